@@ -1,0 +1,62 @@
+# How every target of the project is built.
+
+include(GNUInstallDirs)
+
+set(SALVADEX_ROOT ${PROJECT_SOURCE_DIR})
+
+function(salvadex_compile_options target)
+  target_compile_features(${target} PUBLIC cxx_std_20)
+  set_target_properties(${target} PROPERTIES CXX_EXTENSIONS OFF)
+  target_compile_options(${target} PRIVATE
+    -Wall -Wextra -Wpedantic -Wshadow=local -Wnon-virtual-dtor -Woverloaded-virtual -Wno-missing-field-initializers -Werror)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    # clang spells the local form of -Wshadow without "=local".
+    get_target_property(options ${target} COMPILE_OPTIONS)
+    list(REMOVE_ITEM options -Wshadow=local)
+    set_target_properties(${target} PROPERTIES COMPILE_OPTIONS "${options}")
+  endif()
+  if(SALVADEX_SANITIZE)
+    target_compile_options(${target} PRIVATE -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    target_link_options(${target} PUBLIC -fsanitize=address,undefined)
+  endif()
+endfunction()
+
+# salvadex_library(NAME [FOLDERS folders...] DEPENDS libraries...): the static library salvadex_NAME, made of all sources
+# in the given folders, by default this one.
+function(salvadex_library name)
+  cmake_parse_arguments(ARG "" "" "FOLDERS;DEPENDS" ${ARGN})
+  if(NOT ARG_FOLDERS)
+    set(ARG_FOLDERS .)
+  endif()
+  list(TRANSFORM ARG_FOLDERS PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  set(patterns ${ARG_FOLDERS})
+  list(TRANSFORM patterns APPEND /*.cpp)
+  set(headers ${ARG_FOLDERS})
+  list(TRANSFORM headers APPEND /*.h)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${patterns} ${headers})
+  if(NOT sources)
+    add_library(salvadex_${name} INTERFACE)
+    target_link_libraries(salvadex_${name} INTERFACE ${ARG_DEPENDS})
+    return()
+  endif()
+  add_library(salvadex_${name} STATIC ${sources})
+  salvadex_compile_options(salvadex_${name})
+  target_include_directories(salvadex_${name} PUBLIC ${SALVADEX_ROOT}/src)
+  target_link_libraries(salvadex_${name} PUBLIC ${ARG_DEPENDS})
+  target_precompile_headers(salvadex_${name} PRIVATE ${SALVADEX_ROOT}/cmake/precompiled.h)
+endfunction()
+
+# salvadex_tests(NAME DEPENDS libraries...): the tests in this folder, as one program.
+function(salvadex_tests name)
+  cmake_parse_arguments(ARG "" "" "DEPENDS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(${name}_tests ${sources})
+  salvadex_compile_options(${name}_tests)
+  target_include_directories(${name}_tests PRIVATE ${SALVADEX_ROOT}/tests)
+  target_link_libraries(${name}_tests PRIVATE ${ARG_DEPENDS} GTest::gmock GTest::gtest_main)
+  target_precompile_headers(${name}_tests PRIVATE ${SALVADEX_ROOT}/cmake/precompiled.h <gmock/gmock.h> <gtest/gtest.h>)
+  gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 ENVIRONMENT "SALVADEX_DISKS=")
+endfunction()

@@ -1,0 +1,54 @@
+// Names and labels in the code page of old systems.
+
+#include <unicode/ucnv.h>
+
+#include <atomic>
+#include <memory>
+
+#include "common/text.h"
+
+namespace Common {
+
+namespace {
+
+std::atomic<unsigned> oemCodePage{437};
+
+using Converter = std::unique_ptr<UConverter, decltype(&ucnv_close)>;
+
+Converter openConverter() {
+  UErrorCode status = U_ZERO_ERROR;
+  const std::string name = "ibm-" + std::to_string(oemCodePage.load());
+  Converter converter(ucnv_open(name.c_str(), &status), &ucnv_close);
+  if (U_SUCCESS(status)) ucnv_setSubstChars(converter.get(), "?", 1, &status);
+  return converter;
+}
+
+}  // namespace
+
+void setOemCodePage(unsigned codePage) { oemCodePage = codePage; }
+
+bool wideToOem(std::string& out, const char16_t* text, std::size_t n) {
+  out.clear();
+  const Converter converter = openConverter();
+  if (!converter) return false;
+  out.resize(n * 2);
+  UErrorCode status = U_ZERO_ERROR;
+  const auto length = ucnv_fromUChars(converter.get(), out.data(), static_cast<std::int32_t>(out.size()), text,
+                                      static_cast<std::int32_t>(n), &status);
+  out.resize(U_SUCCESS(status) ? static_cast<std::size_t>(length) : 0);
+  return U_SUCCESS(status);
+}
+
+bool oemToWide(WString& out, const char* text, std::size_t n) {
+  out.clear();
+  const Converter converter = openConverter();
+  if (!converter) return false;
+  out.resize(n * 2);
+  UErrorCode status = U_ZERO_ERROR;
+  const auto length = ucnv_toUChars(converter.get(), out.data(), static_cast<std::int32_t>(out.size()), text,
+                                    static_cast<std::int32_t>(n), &status);
+  out.resize(U_SUCCESS(status) ? static_cast<std::size_t>(length) : 0);
+  return U_SUCCESS(status);
+}
+
+}  // namespace Common

@@ -1,0 +1,50 @@
+// The one way to a disk's sectors, whatever the disk is: a device, an image, memory, a part of another disk.
+#pragma once
+
+#include <cstdint>
+
+#include "common/error.h"
+
+enum class IoOp : std::uint32_t {
+  Read = 2,
+  Write = 3,
+  Invalidate = 6  // the partition table was changed: the system is to look at it again
+};
+
+/// Cylinder, head and sector counts. Cylinders is the highest cylinder number.
+struct Geometry {
+  std::uint8_t sectorsPerTrack = 63;
+  std::uint8_t lastHead = 15;
+  std::uint64_t cylinders = 0;
+};
+
+namespace Fdisk {
+
+class SimpleDisk {
+ public:
+  virtual ~SimpleDisk() = default;
+
+  virtual std::uint32_t sectorSize() const { return sectorSize_; }
+  /// The number of the last sector. The disk has one more.
+  virtual std::uint64_t lastSector() const { return lastSector_; }
+  virtual const Geometry& geometry() const { return geometry_; }
+
+  /// Transfers count sectors of sectorSize() bytes each. Reports failures, never throws them.
+  [[nodiscard]] virtual Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) = 0;
+  virtual void reportChanged(std::uint64_t /*first*/, std::uint64_t /*count*/) {}
+
+ protected:
+  std::uint32_t sectorSize_ = 0;
+  std::uint64_t lastSector_ = 0;
+  Geometry geometry_;
+};
+
+/// The geometry of a disk together with its last sector.
+struct AdvancedLocus : Geometry {
+  AdvancedLocus() = default;
+  AdvancedLocus(std::uint8_t sectors, std::uint8_t highestHead, std::uint64_t last)
+      : Geometry{sectors, highestHead, sectors ? last / (highestHead + 1u) / sectors : 0}, lastSector(last) {}
+  std::uint64_t lastSector = 0;
+};
+
+}  // namespace Fdisk

@@ -1,0 +1,35 @@
+#include "support/memory_disk.h"
+
+#include <cstring>
+
+#include "common/error_codes.h"
+
+MemoryDisk::MemoryDisk(std::uint64_t sectors, std::uint32_t sectorSize) : bytes_(sectors * sectorSize) {
+  sectorSize_ = sectorSize;
+  lastSector_ = sectors - 1;
+  geometry_ = Fdisk::AdvancedLocus(63, 254, lastSector_);
+}
+
+Common::Error MemoryDisk::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  if (operation == IoOp::Invalidate) return {};
+  if (first > lastSector_ || count > lastSector_ + 1 - first) {
+    return Common::ErrorRecord::create(Common::ErrorCode::filePosition);
+  }
+  std::byte* place = bytes_.data() + first * sectorSize_;
+  if (operation == IoOp::Read) {
+    ++reads;
+    const auto bad = unreadable.lower_bound(first);
+    if (bad != unreadable.end() && *bad < first + count) return Common::ErrorRecord::createSystemStatus(23);
+    std::memcpy(buffer, place, count * sectorSize_);
+    return {};
+  }
+  ++writes;
+  if (writesLeft == 0) return Common::ErrorRecord::createSystemStatus(23);
+  --writesLeft;
+  std::memcpy(place, buffer, count * sectorSize_);
+  return {};
+}
+
+std::span<std::byte> MemoryDisk::sector(std::uint64_t number) {
+  return std::span(bytes_).subspan(number * sectorSize_, sectorSize_);
+}
