@@ -1,0 +1,136 @@
+// The application: its event loop, chores and time-outs, the update pass, modality, the wait cursor, colours and fonts.
+#pragma once
+
+#include <unicode/uversion.h>
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "common/text.h"
+#include "platform/toolkit/fx_object.h"
+
+U_NAMESPACE_BEGIN
+class BreakIterator;
+U_NAMESPACE_END
+class FXFont;
+class FXIcon;
+class FXImage;
+class FXRegistry;
+class FXStockColor;
+class FXTheme;
+class FXWindow;
+struct FXFontDesc;
+
+/// Numbers of a chore and of a time-out. One that has run or was removed is as good as 0, and stays so.
+using FXChore = std::uint64_t;
+using FXTimeout = std::uint64_t;
+
+class FXApp : public FXObject {
+  FXDECLARE(FXApp)
+
+ public:
+  FXApp(Common::WStringView name, Common::WStringView vendor);
+  ~FXApp() override;
+  /// The application that was made last; null before there is one.
+  static FXApp* instance();
+
+  const Common::WString& getAppName() const;
+  const Common::WString& getVendorName() const;
+
+  // Life: init() once, then create() for the windows that exist
+  virtual void init(int argc, char** argv);
+  virtual void create();
+  virtual void destroy();
+  bool initialized() const;
+
+  // The loop. Everything that waits runs runOneEvent() until it has what it waits for.
+  virtual int run();
+  virtual void exit(int code);
+  /// Whether runOneEvent() would find something to do at once.
+  virtual bool peekEvent();
+  /// Handles what is there, and waits for something when nothing is. What a handler throws leaves it.
+  virtual bool runOneEvent(bool wait = true);
+  /// Handles what is there and doesn't wait.
+  int runWhileEvents(FXWindow* window = nullptr) { return runWhileEventsStub(window); }
+  /// Ends a wait in runOneEvent(). Any thread.
+  virtual bool wakeEventLoop();
+  /// Asks for an update pass after the events that are there; forceRefresh() runs it now.
+  void refresh();
+  void forceRefresh();
+
+  // Time-outs and chores reach their target once, as SEL_TIMEOUT and SEL_CHORE, and end with it
+  FXTimeout addTimeout(FXObject* target, unsigned id, unsigned milliseconds, void* data = nullptr);
+  /// Answers 0, the number of no time-out.
+  FXTimeout removeTimeout(FXTimeout timeout);
+  void removeTimeouts(FXObject* target, unsigned id);
+  FXChore addChore(FXObject* target, unsigned id, void* data = nullptr);
+  FXChore removeChore(FXChore chore);
+  void removeChores(FXObject* target, unsigned id);
+
+  // Modality: mouse, keys and closing reach only the window on top of the stack and what belongs to it, from
+  // makeModal() on, shown or not
+  void makeModal(FXWindow* window);
+  void doneModal(FXWindow* window);
+  FXWindow* getModalWindow() const;
+  bool isModal(const FXWindow* window) const;
+  /// Runs the loop until stopModal() is called for the window.
+  int runModalFor(FXWindow* window) { return runModalForStub(window); }
+  int runModalWhileShown(FXWindow* window);
+  void stopModal(FXWindow* window, int result);
+  void beginSuperMode() { beginSuperModeStub(); }
+  void endSuperMode() { endSuperModeStub(); }
+
+  // The wait cursor counts: endWaitCursor(0) takes one off, (2) all. Both answer the count before.
+  int beginWaitCursor(int count = 1);
+  int endWaitCursor(int mode = 0);
+
+  FXWindow* getMainWindow() const;
+  void setMainWindow(FXWindow* window);
+  /// The screen: owner of windows that have no other, and the size that placing needs.
+  FXWindow* getRootWindow() const;
+  virtual void destroyWindow(FXWindow* window);
+
+  // Colours (red in the low byte, alpha in the high one) and fonts by their index. Those without an own value follow
+  // the desktop's palette.
+  std::uint32_t getStockColorValue(int index) const;
+  FXStockColor getStockColor(int index) const;
+  FXFont* getStockFont(int index) const;
+  /// Gives a stock colour (kind 1) or font (kind 0) a name, by which texts can use it.
+  void registerSystemAtom(int kind, int id, std::string_view name);
+  /// The index behind a name; -1 when no colour has it.
+  int registerStockColor(std::string_view name) const;
+  int registerStockFont(std::string_view name) const;
+  virtual bool getSystemDefaultColor(int id, std::uint32_t& color) const;
+  virtual bool getSystemDefaultFont(int id, FXFontDesc& font) const;
+  FXTheme* getTheme() const;
+
+  // Pictures by their file name. The application keeps them.
+  FXImage* loadImage(std::string_view name, std::uint32_t options = 0);
+  FXIcon* loadIcon(std::string_view name, std::uint32_t options = 0);
+
+  /// The settings.
+  FXRegistry& reg();
+  icu::BreakIterator* getLineBreakIterator();
+
+  virtual bool isHelpAvailable() const { return false; }
+  bool hasHelp() const { return isHelpAvailable(); }
+
+ protected:
+  /// One chore at a time; whether there was one.
+  virtual bool dispatchChores();
+  virtual int runWhileEventsStub(FXWindow* window);
+  virtual int runModalForStub(FXWindow* window);
+  virtual void beginSuperModeStub();
+  virtual void endSuperModeStub();
+  virtual std::unique_ptr<FXRegistry> createRegistry();
+
+ private:
+  friend class FXObject;
+  friend class FXWindow;
+  /// Takes every time-out and chore of an object away.
+  static void forgetTarget(FXObject* target);
+
+  struct State;
+  std::unique_ptr<State> state_;
+};
