@@ -1,0 +1,17 @@
+#include "engine/model/core_bridge.h"
+
+static CoreBridge bridge;
+
+void setCoreBridge(const CoreBridge& newBridge) { bridge = newBridge; }
+
+void refreshCoreComputer(lu_computer& computer) {
+  if (bridge.refresh) bridge.refresh(computer);
+}
+
+void dropCoreDisk(lu_computer& computer, stddisk& disk) {
+  if (bridge.dropDisk) bridge.dropDisk(computer, disk);
+}
+
+Common::Error applyCoreComputerText(lu_computer& computer, const char16_t* text) {
+  return bridge.applyText ? bridge.applyText(computer, text) : Common::Error();
+}

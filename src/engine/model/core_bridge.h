@@ -1,0 +1,18 @@
+// What the model tells the partitioning core, which keeps a view of the same disks. Without it everything succeeds.
+#pragma once
+
+#include "common/error.h"
+
+class lu_computer;
+class stddisk;
+
+struct CoreBridge {
+  void (*refresh)(lu_computer&) = nullptr;
+  void (*dropDisk)(lu_computer&, stddisk&) = nullptr;
+  Common::Error (*applyText)(lu_computer&, const char16_t*) = nullptr;
+};
+void setCoreBridge(const CoreBridge& bridge);
+
+void refreshCoreComputer(lu_computer& computer);
+void dropCoreDisk(lu_computer& computer, stddisk& disk);
+[[nodiscard]] Common::Error applyCoreComputerText(lu_computer& computer, const char16_t* text);

@@ -1,0 +1,40 @@
+// How a disk is partitioned: its table, the partitions in it, and what else its layout says.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "common/error.h"
+#include "common/guid.h"
+#include "engine/model/table_holders.h"
+
+enum LayoutStyle : std::uint32_t {
+  layoutRaw = 1,  // one file system, no table
+  layoutMbr = 2,
+  layoutGpt = 8,
+  layoutDynamic = 16,
+  layoutComposite = 32,
+  layoutCompositeOther = 64,
+  layoutUnsupported = 0x8000
+};
+
+/// What a layout says beside its holders.
+struct LayoutState {
+  std::uint32_t style = 0;
+  /// 0 for every MBR and GPT; else the type that covers an unsupported disk, 0x1001 for a new one.
+  std::uint32_t coveringType = 0;
+  std::uint32_t baseType = 0;  // what lies under a dynamic disk: 0xEE for a GPT
+  std::uint32_t signature = 0;
+  Common::Guid diskGuid;
+  Common::Error error;   // why the disk could not be read
+  bool changed = false;  // differs from what the disk holds
+};
+
+struct DiskLayout {
+  LayoutState state;
+  std::unique_ptr<MbrTableHolder> mbrTable;
+  std::unique_ptr<holder> main;  // in place of an MBR, or beside the protective one: GPT, raw or unsupported area
+
+  holder* root() const { return main ? main.get() : mbrTable.get(); }
+  GptTableHolder* gpt() const { return state.style == layoutGpt ? static_cast<GptTableHolder*>(main.get()) : nullptr; }
+};

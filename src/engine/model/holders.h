@@ -1,0 +1,67 @@
+// Finding holders, and what callers ask about them.
+#pragma once
+
+#include <boost/shared_ptr.hpp>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "engine/model/holder.h"
+#include "engine/model/stddisk.h"
+
+class file_object;
+class lu_computer;
+struct FirmwareBootEntryRecord;
+
+/// Over the flat lists of all disks. Null for 0 or no match.
+holder* findHolderById(std::uint32_t id);
+/// The same over the tables, without free areas.
+holder* findEnumeratedHolderById(std::uint32_t id);
+inline holder* findPartitionHolderById(std::uint32_t id) { return findEnumeratedHolderById(id); }
+/// The pointer itself if it is still part of the model, else null. Never looks at what it points to.
+holder* findLiveHolder(const holder* maybeStale);
+holder* findEnumeratedHolder(const holder* maybeStale);
+holder* findHolderByLetterInSet(lu_computer& computer, std::uint8_t letter, unsigned set);
+
+/// The first holder that describes the volume and whose handler is absent, unowned or owned by that id.
+holder* findMatchingHolder(HolderList& list, const Common::Guid& volume, std::span<const VolumeExtent> extents,
+                           std::uint32_t kind, std::uint32_t ownerId);
+bool holderMatchesVolume(const holder& candidate, const Common::Guid* volume, std::span<const VolumeExtent> extents);
+/// In any order. Disks compare by the model's number when both are known, else by the system's.
+bool sameExtentSet(std::span<const VolumeExtent> a, std::span<const VolumeExtent> b);
+
+/// A logical partition starts at its table.
+void getHolderExtent(const holder& item, std::uint64_t& first, std::uint64_t& count);
+bool rangesOverlap(std::uint64_t first, std::uint64_t count, std::uint64_t first2, std::uint64_t count2);
+/// Takes the first saved holder that overlaps the range out of its list.
+std::unique_ptr<holder> detachOverlappingSavedHolder(stddisk& disk, std::uint64_t first, std::uint64_t count);
+
+/// Which holders the filtered list shows, and in which order.
+struct HolderFilter {
+  bool includeAll = false;  // tables and containers, too
+  bool skipFreeSpace = false;
+  bool descending = false;
+  bool byNumber = false;             // sort mode 1: by number, not by letter
+  std::uint32_t computerNumber = 0;  // 0: all
+  std::uint32_t diskNumber = 0;      // 0: all
+  std::uint32_t letterSet = liveLetterSet;
+  std::uint32_t numberingScheme = 0;
+  std::uint32_t sortMode = 0;  // 0 as they lie in the model, 1 by letter or number, 3 by disk and first sector
+};
+/// Null: no filter, the list is empty.
+void setHolderFilter(const HolderFilter* filter);
+const HolderFilter* getHolderFilter();
+void rebuildFilteredHolderList();
+const std::vector<holder*>& getFilteredHolderList();
+
+/// The partition that a file or directory lies on.
+holder* resolveHolderReference(file_object& object);
+
+void setHolderUserData(holder& item, boost::shared_ptr<user_holder_data> data);
+
+std::uint32_t getEffectiveHolderLevel(const holder& item);
+std::uint32_t getHolderVolumeInfoWord(const holder& item);
+Common::WString getHolderVolumeName(const holder& item);
+bool areHolderMemberDisksReady(const holder& item);
+[[nodiscard]] Common::Error callComputerForHolder(holder& item, std::vector<FirmwareBootEntryRecord>& entries);

@@ -1,0 +1,100 @@
+// Reading, copying, comparing and changing the layouts of disks.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "common/error.h"
+#include "common/guid.h"
+#include "engine/model/stddisk.h"
+#include "engine/model/vol_handler_ptr.h"
+#include "resizer/partition_info.h"
+
+class lu_computer;
+class vol_handler;
+
+/// What a new layout takes over from the old one.
+struct SavedLayout {
+  std::uint32_t signature = 0;
+  Common::Guid guid;
+  VolHandlerPtr volume;
+};
+
+struct CreateRequest {
+  std::uint64_t reuseFirst = 0;  // the extent of a partition that was removed for this one
+  std::uint64_t reuseCount = 0;
+  std::uint8_t letter = 0;
+  bool inPlace = false;
+  std::uint8_t value102 = 0;
+  bool primary = false;
+  std::uint8_t mbrType = 0;
+  Common::Guid typeGuid;
+};
+
+// Tables: from the disk into the model and back.
+
+/// Reads what the disk holds into its current layout. Writes nothing, whatever it finds.
+[[nodiscard]] Common::Error readDiskLayout(stddisk& disk, bool reset);
+/// Empties the current layout and keeps what a new one takes over. Direct: the old structure goes from the disk.
+[[nodiscard]] Common::Error detachDiskLayout(stddisk& disk, std::unique_ptr<SavedLayout>& saved, bool direct);
+enum NewLayoutFlags : std::uint32_t { newLayoutMarksChanged = 1, newLayoutWithoutReserved = 2 };
+/// Puts an empty layout of the style into the model.
+[[nodiscard]] Common::Error initialiseDiskLayout(std::uint32_t style, stddisk& disk, std::unique_ptr<SavedLayout> saved,
+                                                 std::uint32_t flags);
+/// Writes the boot code, and by mode more, of a 512-byte image to sector 0. The partition table stays the disk's own.
+[[nodiscard]] bool writeDiskLayout(const void* sector0OrNull, stddisk& disk, std::uint32_t mode,
+                                   std::uint32_t signature);
+/// Puts a partition exactly at start and length. tableStart is the absolute sector of a logical partition's table, and
+/// equals start for a primary one. Null when there is no place or no slot for it.
+holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
+                                   const CreateRequest& request, bool direct);
+
+// Flat lists and free areas. None of these reads a table.
+
+void rescanDisk(lu_computer& computer, bool keepLocked, stddisk* disk, std::uint32_t mode, bool* changed);
+void rescanDiskStructure(lu_computer& computer, std::uint32_t flags, stddisk* disk, bool* changed);
+void rescanAllDisks(lu_computer& computer, std::uint32_t flag);
+
+// Current and saved layouts.
+
+void saveAllDiskLayouts();
+void revertAllDiskLayouts();
+void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigned fromLayout);
+void copyLayoutState(DiskLayout& to, const DiskLayout& from);
+bool areDiskLayoutsEqual(stddisk& disk);
+bool layoutStatesEqual(const DiskLayout& a, const DiskLayout& b);
+void refreshDiskLayoutState(stddisk& disk);
+void clearPendingLetterStates(lu_computer& computer);
+/// Tells the system of changes that it did not take notice of before.
+void completePendingDiskOps();
+
+// Computers.
+
+/// Reads the computer's disks again unless it is static. With flag 1 the saved layouts of marked disks are emptied.
+[[nodiscard]] Common::Error rescanComputer(lu_computer& computer, std::uint32_t& flags);
+/// Acts on the changes that were reported. Answers 2 when something went away.
+std::uint32_t refreshChangedComputer(lu_computer& computer, std::uint32_t startFlags);
+
+// Properties of disks.
+
+/// The signature as it is. None is ever made up: the system may find its partitions by it.
+std::uint32_t fixDuplicateDiskSignature(const stddisk& disk);
+/// 0x1008 for a disk that is walked as one unsupported area, else 0.
+std::uint32_t getWholeDiskKind(const stddisk& disk);
+[[nodiscard]] Common::Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes);
+/// Pairs of first sector and count: the areas that a backup or a copy of the disk takes.
+std::vector<std::uint64_t> collectDiskExtents(stddisk& disk, bool all, bool levelZero);
+std::uint64_t sumDiskExtents(stddisk& disk, bool all, bool levelZero);
+
+[[nodiscard]] Common::Error setDiskSectorSize(stddisk& disk, std::uint32_t size);
+void setDiskModelText(stddisk& disk, std::string_view text);
+void setDiskInterface(stddisk& disk, std::uint32_t type, std::uint32_t host, std::uint32_t bus, std::uint32_t target);
+void clearDiskGeometryOverrides(bool refresh);
+/// False when the geometry has no sectors. Else notes how far the BIOS reaches.
+[[nodiscard]] bool checkBiosGeometry(stddisk& disk);
+/// Binds a volume handler to a place. A size of 0 leaves the handler's own.
+void placeVolumeHandler(vol_handler& handler, const stddisk* disk, std::uint64_t first, std::uint64_t size);
+void placeVolumeHandlerWhole(vol_handler& handler, const stddisk* disk, bool whole);
+void initDiskExtent(PartitionParameters& parameters, stddisk* disk, std::uint64_t first, std::uint64_t count);

@@ -1,0 +1,28 @@
+// Drive letters as old systems would give them, and the computer's free ones.
+#pragma once
+
+#include <cstdint>
+#include <list>
+
+class holder;
+class lu_computer;
+class stddisk;
+
+using DiskRefList = std::list<stddisk*>;
+
+void returnHolderLetter(const holder& item);
+/// Flips the letter's bit in the computer's mask and clears both.
+void toggleReservedLetter(std::uint8_t& letter, std::uint32_t& computer);
+/// Every computer's mask goes back to the saved one.
+void resetLetterMasks();
+void commitLetterMasks();
+
+bool diskOrderLess(const stddisk& a, const stddisk& b);
+void listBiosDisks(DiskRefList& list, const lu_computer& computer);
+/// The given disks, then those without a BIOS number in disk order.
+void listDisksBiosFirst(DiskRefList& list, const lu_computer& computer, const DiskRefList& biosDisks);
+/// The same in the computer's order.
+void listDisksBiosThenOthers(DiskRefList& list, const lu_computer& computer, const DiskRefList& biosDisks);
+
+/// Letter sets 1, 2, 3, 4, 6 and 7; the walk over the disks gives 0 and 5.
+void assignEmulatedLetterSets(lu_computer& computer, const DiskRefList& biosDisks);

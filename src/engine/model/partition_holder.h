@@ -1,0 +1,139 @@
+// Partitions of the model.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "engine/model/holder.h"
+
+/// The state that all partitions share. By itself it is a copy that stands outside the model.
+class BasePartitionHolder : public holder {
+ public:
+  /// Draws an id.
+  BasePartitionHolder(stddisk* disk, std::uint64_t first, std::uint64_t count, std::uint32_t entryIndex,
+                      holder* parent);
+  /// Everything but the place in the tree; keeps the ids and shares volume handler and user data.
+  BasePartitionHolder(const BasePartitionHolder& other);
+
+  std::uint32_t getId() const override { return id_; }
+  /// Tells the volume handler, too.
+  void setId(std::uint32_t id) override;
+  std::uint32_t getSecondId() const override { return secondId_; }
+  void setSecondId(std::uint32_t id) override { secondId_ = id; }
+  std::uint32_t getNumber(unsigned scheme) const override;
+  Common::WString getDeviceName() const override;
+  std::span<const VolumeExtent> getExtents() const override { return extents_; }
+
+  bool isFreeSpace() const override { return inUse_; }
+  bool isPartition() const override { return true; }
+
+  std::uint8_t getLetter(unsigned set) const override { return getDriveLetter(set); }
+  std::uint8_t getDriveLetter(unsigned set) const;
+  std::uint32_t getLetterValue(unsigned set) const override;
+  void setLetter(unsigned set, std::uint8_t letter, std::uint32_t value) override;
+  std::uint8_t getLiveLetter() const override { return live_.letter; }
+  void setLiveLetter(std::uint8_t letter) override { live_ = {letter, 0}; }
+  void setPendingLetter(std::uint8_t letter, bool apply) override;
+  /// Takes the cursor's letter and moves the cursor on, as long as there are letters left.
+  void assignNextLetter(unsigned set, std::uint8_t& cursor, std::uint32_t value);
+
+  void setNumber(unsigned scheme, std::uint32_t number);
+  std::uint32_t assignNextNumber(unsigned scheme, std::array<std::uint32_t, 3>& counters);
+  void resetLettersAndNumbers();
+
+  void setVolumeHandler(vol_handler* handler) override;
+  [[nodiscard]] Common::Error attachVolume(bool direct, vol_handler* handler, std::uint8_t letter) override;
+
+  boost::shared_ptr<user_holder_data> getUserData() const override { return userData_; }
+  void setUserData(boost::shared_ptr<user_holder_data> data) override { userData_ = std::move(data); }
+  std::uint8_t getFlagA() const override { return flagA_; }
+  void setFlagA(std::uint8_t value) override { flagA_ = value; }
+  std::uint8_t getFlagB() const override { return flagB_; }
+  void setFlagB(std::uint8_t value) override { flagB_ = value; }
+
+  std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
+  [[nodiscard]] Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr) override;
+  void setInUse(bool inUse) override { inUse_ = inUse; }
+  bool isInUse() const override { return inUse_; }
+
+ protected:
+  /// Puts a fresh copy in its new place. On another disk it draws an id of its own.
+  std::unique_ptr<holder> place(std::unique_ptr<BasePartitionHolder> copy, stddisk* toDisk, holder* toParent) const;
+  std::vector<VolumeExtent> extents_;
+
+ private:
+  struct Letter {
+    std::uint8_t letter = noLetter;
+    std::uint32_t value = 0;
+  };
+  Letter live_;
+  std::array<Letter, 8> letters_;
+  std::array<std::uint32_t, 3> numbers_{noPartitionNumber, noPartitionNumber, noPartitionNumber};
+  std::uint32_t id_;
+  std::uint32_t secondId_ = 0;
+  std::uint8_t flagA_ = 0;
+  std::uint8_t flagB_ = 0;
+  bool inUse_ = false;
+  boost::shared_ptr<user_holder_data> userData_;
+};
+
+/// A partition of the MBR or of an extended table. What its entry says is read there.
+class MbrPartitionHolder : public BasePartitionHolder {
+ public:
+  using BasePartitionHolder::BasePartitionHolder;
+
+  std::uint8_t getTypeByte() const override;
+  std::uint32_t getEntryValue() const override;
+  bool isPrimary() const override;
+  bool isActive() const override;
+
+  std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
+  [[nodiscard]] Common::Error makeActive(bool direct) override;
+  [[nodiscard]] Common::Error moveEntry(std::uint32_t slot, bool direct) override;
+  [[nodiscard]] Common::Error setHiddenValue(std::uint8_t value, bool direct) override;
+  [[nodiscard]] Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) override;
+};
+
+class GptPartitionHolder : public BasePartitionHolder {
+ public:
+  using BasePartitionHolder::BasePartitionHolder;
+
+  const Common::Guid* getGuid() const override;
+  const Common::Guid* getGptTypeGuid() const override;
+  /// The type byte that an MBR would give it.
+  std::uint8_t getTypeByte() const override;
+  std::uint32_t getEntryValue() const override;
+  std::uint64_t getGptAttributes() const override;
+  Common::WString getName() const override;
+  bool isPrimary() const override { return true; }
+  bool isActive() const override;
+
+  std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
+  [[nodiscard]] Common::Error makeActive(bool direct) override;
+  [[nodiscard]] Common::Error moveEntry(std::uint32_t slot, bool direct) override;
+  [[nodiscard]] Common::Error setHiddenValue(std::uint8_t value, bool direct) override;
+  [[nodiscard]] Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) override;
+};
+
+/// A file system that fills a disk without a partition table.
+class RawPartitionHolder : public BasePartitionHolder {
+ public:
+  using BasePartitionHolder::BasePartitionHolder;
+
+  bool isPrimary() const override { return true; }
+  std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
+};
+
+/// A volume that spans disks or lies in a dynamic disk group. It belongs to the list of its pseudo-disk.
+class holder_easy_vol : public BasePartitionHolder {
+ public:
+  holder_easy_vol(stddisk* pseudoDisk, std::vector<VolumeExtent> extents, vol_handler* handler, std::uint32_t kind);
+
+  std::uint32_t kind() const { return kind_; }
+  const Common::Guid* getGuid() const override { return guid_.isZero() ? nullptr : &guid_; }
+  std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
+
+ private:
+  std::uint32_t kind_;
+  Common::Guid guid_;
+};

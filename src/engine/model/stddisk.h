@@ -1,0 +1,192 @@
+// A disk of the model.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/guid.h"
+#include "common/text.h"
+#include "engine/model/disk_layout.h"
+#include "engine/model/holder_list.h"
+#include "engine/model/smart_op_disk.h"
+
+class lu_computer;
+struct CompositeLayout;
+struct BackupDiskDescription;
+
+/// Where a boot-time component finds its loader. Kept in sector 0 of the few disks that have one.
+struct AdvancedBootRecord {
+  std::uint32_t loaderSector = 0;
+  std::uint8_t drive = 0;  // BIOS number; 0: none
+  std::uint8_t mode = 0;
+  std::uint8_t secondMode = 0;
+  bool changed = false;
+  std::array<std::uint8_t, 4> storedTypes{};  // of the entries that a boot manager hid
+};
+
+/// The number by which the BIOS knows a disk. An override, where there is one, counts instead.
+struct BiosNumber {
+  std::uint8_t number = 0;
+  bool isBiosDisk = false;
+};
+
+/// How logical sectors lie on physical ones.
+struct PhysicalSectors {
+  std::uint32_t offset = 0;  // in logical sectors
+  std::uint32_t size = 0;    // in bytes
+};
+
+struct DiskInterface {
+  std::uint32_t type = 0;
+  std::uint32_t host = 0;
+  std::uint32_t bus = 0;
+  std::uint32_t target = 0;
+};
+
+enum DiskStateBits : std::uint32_t { diskIsGone = 2, diskWasReplaced = 8 };
+
+class stddisk : public smart_op_disk {
+ public:
+  stddisk(lu_computer* computer);
+  ~stddisk() override;
+  stddisk(const stddisk&) = delete;
+  stddisk& operator=(const stddisk&) = delete;
+
+  stddisk* next = nullptr;  // of the same computer
+  HolderList holders;       // the current layout in disk order, with the free areas between
+  HolderList savedHolders;  // easy volumes as they were read; the list owns them
+  bool open = false;        // the disk itself could be opened
+  bool readOnly = false;
+  bool wholeDisk = false;  // walked as one unsupported area
+  bool corrupted = false;
+  bool pendingOperation = false;  // the system has still to take notice of a change
+  std::uint32_t stateWord = 0;    // DiskStateBits
+  std::uint32_t diskWord = 0;     // the number of the disk that this one was copied from
+  std::uint32_t level = 0;
+
+  BiosNumber detectedBios;
+  std::optional<BiosNumber> overrideBios;
+  const BiosNumber& bios() const { return overrideBios ? *overrideBios : detectedBios; }
+  std::uint64_t biosLimit = 0;  // the last sector that the BIOS reaches by cylinder, head and sector
+  std::optional<std::array<std::uint8_t, 33>> biosParameters;
+
+  PhysicalSectors reportedPhysical;
+  std::optional<PhysicalSectors> overridePhysical;
+  const PhysicalSectors& physical() const { return overridePhysical ? *overridePhysical : reportedPhysical; }
+
+  DiskInterface interface;
+  std::string modelText;
+  bool letterless = false;
+
+  /// The number that the model gave it. It stays while the program runs.
+  std::uint32_t getNumber() const { return number_; }
+  virtual std::uint32_t getSystemNumber() const { return 0; }
+  virtual std::uint32_t getDriveNumber() const { return getSystemNumber(); }
+  lu_computer* getComputer() const { return computer_; }
+  /// Tells disks apart when their numbers have changed; 0 if it can't.
+  virtual std::uint64_t getIdentity() const { return 0; }
+
+  virtual std::string getName() const { return {}; }
+  /// The system's name, such as "sda". False without one.
+  virtual bool getDeviceName(Common::WString& name) const;
+  bool hasDeviceName() const;
+
+  /// 0 the current one, 1 the saved one, 2 the saved one if it is valid, else the current.
+  DiskLayout& getLayout(unsigned index) const;
+  holder* getRootHolder(unsigned layout) const { return getLayout(layout).root(); }
+  MbrTableHolder* getMbrTableHolder(unsigned layout) const { return getLayout(layout).mbrTable.get(); }
+  std::uint32_t getLayoutStyle(unsigned layout) const { return getLayout(layout).state.style; }
+  std::uint32_t getCoveringType() const { return getLayout(0).state.coveringType; }
+  std::uint32_t getBaseType() const { return getLayout(0).state.baseType; }
+  /// Whether partitions can be changed in place: an ordinary MBR or GPT.
+  bool getLayoutStateByte() const;
+  bool hasPartitionTable() const;
+  std::uint32_t getSignature() const { return getLayout(0).state.signature; }
+  void setSignature(std::uint32_t signature) { getLayout(0).state.signature = signature; }
+  /// Null when the disk has no GPT.
+  const Common::Guid* getDiskGuid() const;
+
+  virtual bool isWritable() const;
+  /// Not to be shown to the partitioning core.
+  virtual bool isExcluded() const { return false; }
+  virtual bool isDynamicVolumeDisk() const { return false; }
+  virtual bool isLetterlessDisk() const { return letterless; }
+  [[nodiscard]] virtual Common::Error isCompositeVolume(bool& answer);
+  virtual const CompositeLayout* getCompositeLayout() { return nullptr; }
+
+  /// Kind 0 a logical partition in the MBR's reach, 1 one behind an extended table, 2 a primary one.
+  bool getAlignmentFlag(unsigned kind, unsigned unit) const;
+  void setAlignmentFlag(unsigned kind, unsigned unit, bool value);
+  /// Only logical partitions fit in.
+  bool getFurtherFlag() const { return furtherFlag_; }
+  void setFurtherFlag(bool value) { furtherFlag_ = value; }
+
+  AdvancedBootRecord& getAdvancedBootRecord() { return advancedBootRecord_; }
+  bool hasAdvancedBootRecord() const { return hasAdvancedBootRecord_; }
+  void setHasAdvancedBootRecord(bool value) { hasAdvancedBootRecord_ = value; }
+
+  std::uint32_t getStateWord() const { return stateWord; }
+  void setStateWord(std::uint32_t value) { stateWord = value; }
+  std::uint32_t getDiskWord() const { return diskWord; }
+  void setDiskWord(std::uint32_t value) { diskWord = value; }
+  /// 0: nothing of the current layout is on the disk any more.
+  void setDiskFlag(unsigned value);
+  void notifyStateChanged();
+
+  /// Empties the flat list. Free areas die, partitions stay in their tables.
+  void releaseHolders();
+  /// Empties the current layout.
+  void resetHolders();
+
+  [[nodiscard]] virtual Common::Error rewritePartitionTable(bool direct);
+  [[nodiscard]] virtual Common::Error initializeDrive(std::uint32_t style);
+  [[nodiscard]] virtual Common::Error assignToDiskGroup(std::uint32_t value, const Common::Guid& group);
+  /// Waits until the system shows the holder's volume.
+  [[nodiscard]] virtual Common::Error matchSystemVolume(holder& volumeHolder);
+  /// A refusal names who holds the disk.
+  [[nodiscard]] virtual Common::Error lock(Common::WString& owner);
+  [[nodiscard]] virtual Common::Error unlock();
+  virtual std::string getGroupId() const { return {}; }
+  virtual void describe(BackupDiskDescription&) const {}
+
+  /// Tells the computer that sectors were changed past the model.
+  void reportChanged(std::uint64_t first, std::uint64_t count) override;
+
+ protected:
+  std::uint32_t numberForQuestions() const override { return number_; }
+  lu_computer* computer_;
+
+ private:
+  friend Common::Error setDiskSectorSize(stddisk& disk, std::uint32_t size);
+  friend bool checkBiosGeometry(stddisk& disk);
+
+  std::uint32_t number_;
+  std::unique_ptr<std::array<DiskLayout, 2>> layouts_;
+  std::array<std::array<bool, 5>, 3> alignmentFlags_{};
+  bool furtherFlag_ = false;
+  AdvancedBootRecord advancedBootRecord_;
+  bool hasAdvancedBootRecord_ = false;
+};
+
+class plain_disk : public stddisk {
+ public:
+  using stddisk::stddisk;
+};
+
+/// A pseudo-disk that carries volumes which lie on no single disk.
+class disk_easy_vol : public stddisk {
+ public:
+  disk_easy_vol(lu_computer* computer, std::string name, std::string secondName, std::uint32_t style);
+
+  std::string getName() const override { return name_; }
+  const std::string& secondName() const { return secondName_; }
+  bool isDynamicVolumeDisk() const override { return true; }
+  std::string getGroupId() const override { return name_; }
+
+ private:
+  std::string name_;
+  std::string secondName_;
+};
