@@ -1,0 +1,76 @@
+// Everything that is asked of the running system and isn't a file, a disk or a window.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "common/text.h"
+#include "platform/windows/registry.h"
+
+namespace Windows {
+
+/// What callers that know several releases of Windows are told, so that they take the way of a current one.
+struct SystemVersion {
+  std::uint32_t platform = 2;  // the NT family
+  std::uint32_t major = 10;
+  std::uint32_t minor = 0;
+  std::uint32_t servicePack = 0;
+  std::uint32_t productType = 1;  // workstation
+};
+
+struct VolumeInformation {
+  Common::WString label;
+  Common::WString fileSystem;  // as the system calls it, such as "ext4"
+};
+
+/// One operation for each call, or for each purpose that takes several calls. Those that answer a number answer a Win32
+/// error number, 0 for success.
+class LayerNT {
+ public:
+  virtual ~LayerNT() = default;
+  static LayerNT& instance();
+
+  /// Puts another layer in place while it lives. For tests.
+  class Replace {
+   public:
+    explicit Replace(LayerNT& layer);
+    ~Replace();
+    Replace(const Replace&) = delete;
+    Replace& operator=(const Replace&) = delete;
+
+   private:
+    LayerNT* previous_;
+  };
+
+  /// Whether this is Windows itself.
+  virtual bool isNative() const = 0;
+  virtual SystemVersion systemVersion() const { return {}; }
+  /// Those that this process may use, 1 to 64.
+  virtual unsigned processorCount() = 0;
+
+  /// In bytes, of the volume that holds the path.
+  virtual std::uint32_t GetDiskFreeSpaceExW(const char16_t* path, std::uint64_t& available, std::uint64_t& total,
+                                            std::uint64_t& free) = 0;
+  /// 1005 when no volume is mounted at the path.
+  virtual std::uint32_t GetVolumeInformationW(const char16_t* path, VolumeInformation& out) = 0;
+  /// 50 when the mounted file system can't change its label.
+  virtual std::uint32_t SetVolumeLabelW(const char16_t* path, const char16_t* label) = 0;
+
+  /// Replaces %NAME% from the environment. Unknown names stay.
+  virtual Common::WString ExpandEnvironmentStringsW(Common::WStringView text) = 0;
+  /// Opens a link (http, https, mailto, file) as the user at the desktop, with that user's programs and session.
+  virtual std::uint32_t ShellExecuteW(const char16_t* link) = 0;
+  /// Restarts the computer; with force also when other programs ask to wait.
+  virtual std::uint32_t restartComputer(bool force) = 0;
+
+  /// A process's name as its user would know it; empty when there is no such process.
+  virtual Common::WString processName(std::uint32_t processId) = 0;
+  virtual Common::WString computerDisplayName() = 0;
+  /// Whether this process has the rights that the privilege, such as "SeShutdownPrivilege", stands for.
+  virtual bool enablePrivilege(const char* name) = 0;
+
+  /// One of the predefined keys (Fdisk::RegRoot); null when there is none.
+  virtual std::unique_ptr<Fdisk::RegKey> registryRoot(std::uint32_t root) = 0;
+};
+
+}  // namespace Windows
