@@ -33,6 +33,12 @@ class SimpleDisk {
   [[nodiscard]] virtual Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) = 0;
   virtual void reportChanged(std::uint64_t /*first*/, std::uint64_t /*count*/) {}
 
+  /// The first sector from here on that may hold anything but zeros; one past the last sector when none does.
+  /// Only an image with holes knows better than the sector itself.
+  virtual std::uint64_t nextWritten(std::uint64_t sector) { return sector; }
+  /// Whether both write to the same medium. A scan may have replaced the object of a disk that stayed.
+  virtual bool isSameDisk(const SimpleDisk& other) const { return this == &other; }
+
  protected:
   std::uint32_t sectorSize_ = 0;
   std::uint64_t lastSector_ = 0;
