@@ -1,0 +1,143 @@
+#include "resizer/recognition.h"
+
+#include <optional>
+
+#include "resizer/entry.h"
+#include "resizer/no_fs_processor.h"
+
+namespace resizer {
+
+namespace {
+
+using Creator = std::unique_ptr<FSProcessor> (*)();
+
+template <class Processor>
+std::unique_ptr<FSProcessor> make() {
+  return std::make_unique<Processor>();
+}
+
+constexpr std::array<Creator, FSType::count> creators = [] {
+  std::array<Creator, FSType::count> made{};
+  made[FSType::none] = make<NoFSProcessor>;
+  return made;
+}();
+
+constexpr std::uint32_t registeredTypes() {
+  std::uint32_t types = 0;
+  for (std::uint32_t type = 1; type < creators.size(); ++type) {
+    if (creators[type]) types |= 1u << type;
+  }
+  return types;
+}
+
+std::unique_ptr<FSProcessor> CreateAndReadSuperblock(const GenericPartitionInfo& source, std::uint32_t type,
+                                                     GenericPartitionInfo& found) {
+  if (source.size == 0) throw InvalidPartitionSize();
+  auto processor = CreateProcessor(type);
+  GenericPartitionInfo place = source;
+  place.bootRecordCopies = {};
+  processor->SetPlacement(place);
+  try {
+    processor->ReadSuperblock();
+  } catch (const ErrorInSuperblock&) {
+    processor->GetPartitionInfo(found);
+    throw;
+  }
+  processor->GetPartitionInfo(found);
+  return processor;
+}
+
+/// Whether the record of an earlier full check describes what was found now.
+bool isSameFileSystem(const GenericPartitionInfo& known, const GenericPartitionInfo& found) {
+  return known.verified && known.type == found.type && known.volumeId == found.volumeId &&
+         known.fileSystemSize == found.fileSystemSize && known.sectorsPerBlock == found.sectorsPerBlock;
+}
+
+Common::Error AnalysePartition(GenericPartitionInfo& partition, std::optional<CheckLevel> level) {
+  GenericPartitionInfo result;
+  result.drive = partition.drive;
+  result.sectorSize = partition.drive ? partition.drive->sectorSize() : partition.sectorSize;
+  result.start = partition.start;
+  result.size = result.fileSystemSize = result.bootSectorSize = partition.size;
+  result.sectorsPerBlock = 1;
+  result.cancelFlag = partition.cancelFlag;
+
+  const Common::Error error = runEntry([&] {
+    if (!partition.drive) throw internalError("source drive not specified");
+    const auto processor = RecogniseFileSystem(partition, result);
+    const bool known = isSameFileSystem(partition, result);
+    if (known) result = partition;
+    if (!level) return;
+    processor->ReadControlStructures(*level, known ? &partition : nullptr);
+    processor->GetPartitionInfo(result);
+    result.verified = known || level == CheckLevel::Full;
+  });
+  if (error.code() == ErrorCode::canceled) return error;
+
+  result.candidates = 0;
+  result.error = error;
+  if (error.failed()) result.verified = false;
+  result.snapshotState = partition.snapshotState;
+  partition = result;
+  return error;
+}
+
+}  // namespace
+
+const std::uint32_t allTypes = registeredTypes();
+
+std::unique_ptr<FSProcessor> CreateProcessor(std::uint32_t type) {
+  if (type >= creators.size() || !creators[type]) throw InvalidFileSystem();
+  return creators[type]();
+}
+
+std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& source, GenericPartitionInfo& found) {
+  const std::uint32_t others = source.candidates & allTypes & ~(1u << source.type % 32);
+  if (others == 0) return CreateAndReadSuperblock(source, source.type, found);
+
+  // A superblock that is damaged, claims too much room or can't be read may be a remnant, or hide nothing but itself:
+  // a sound file system of another type comes first.
+  Common::Error firstError;
+  GenericPartitionInfo damaged;
+  const auto attempt = [&](std::uint32_t type) -> std::unique_ptr<FSProcessor> {
+    GenericPartitionInfo attempted = found;
+    try {
+      auto processor = CreateAndReadSuperblock(source, type, attempted);
+      found = attempted;
+      return processor;
+    } catch (const InvalidFileSystem&) {
+    } catch (const InvalidPartitionSize&) {
+      throw;
+    } catch (const Canceled&) {
+      throw;
+    } catch (const Common::Error& error) {
+      if (firstError.ok()) {
+        firstError = error;
+        damaged = attempted;
+      }
+    }
+    return nullptr;
+  };
+  if (source.type != FSType::none) {
+    if (auto processor = attempt(source.type)) return processor;
+  }
+  for (std::uint32_t type = 1; type < FSType::count; ++type) {
+    if (others >> type & 1) {
+      if (auto processor = attempt(type)) return processor;
+    }
+  }
+  if (firstError.failed()) {
+    found = damaged;
+    throw firstError;
+  }
+  if (source.type != FSType::none) throw InvalidFileSystem();
+  return CreateAndReadSuperblock(source, FSType::none, found);
+}
+
+Common::Error ProbePartition(GenericPartitionInfo& partition) { return AnalysePartition(partition, std::nullopt); }
+Common::Error QuickCheckPartition(GenericPartitionInfo& partition) {
+  return AnalysePartition(partition, CheckLevel::Quick);
+}
+Common::Error CheckPartition(GenericPartitionInfo& partition) { return AnalysePartition(partition, CheckLevel::Full); }
+
+}  // namespace resizer

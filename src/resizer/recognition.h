@@ -1,0 +1,30 @@
+// Which file system lies in a partition, and how large, how full and how sound it is.
+#pragma once
+
+#include <memory>
+
+#include "resizer/fs_processor.h"
+
+namespace resizer {
+
+/// A new processor, not yet placed. Throws InvalidFileSystem for a type without one.
+std::unique_ptr<FSProcessor> CreateProcessor(std::uint32_t type);
+
+/// Each analyses the partition at drive, start and size and fills in what it learns. A file system that is damaged gives
+/// an error, in the result and in the record, which then still has its type and what was readable. A partition without a
+/// known file system has type none and no error. A cancelled analysis leaves the record as it was.
+///
+/// candidates restricts the types that are tried; 0 tries only the record's own type. type, unless it is none, is tried
+/// first.
+Common::Error ProbePartition(GenericPartitionInfo& partition);       // the superblock only
+Common::Error QuickCheckPartition(GenericPartitionInfo& partition);  // with label and free space
+Common::Error CheckPartition(GenericPartitionInfo& partition);       // with a check of all control structures
+
+/// Every type that has a processor, for GenericPartitionInfo::candidates.
+extern const std::uint32_t allTypes;
+
+/// Finds the source's file system. A damaged one, or one that can't be read further, is thrown; found then has what was
+/// learnt of it.
+std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& source, GenericPartitionInfo& found);
+
+}  // namespace resizer

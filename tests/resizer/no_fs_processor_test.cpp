@@ -1,0 +1,89 @@
+#include "resizer/no_fs_processor.h"
+
+#include <gtest/gtest.h>
+
+#include "resizer/recognition.h"
+#include "support/memory_disk.h"
+#include "support/volume.h"
+
+namespace {
+
+constexpr std::uint64_t MiB = 1 << 20;
+
+/// A disk with a volume at a sector.
+MemoryDisk diskWith(Volume volume, std::uint64_t start) {
+  MemoryDisk disk(start + volume.sectors() + 64);
+  EXPECT_TRUE(volume.io(IoOp::Read, 0, disk.sector(start).data(), volume.sectors()).ok());
+  return disk;
+}
+
+struct Case {
+  const char* command;
+  std::uint32_t type;
+  std::uint64_t bytes;
+  std::vector<std::uint64_t> bootRecords;  // from the volume's start
+};
+
+class PutBack : public testing::TestWithParam<Case> {};
+
+TEST_P(PutBack, ChangesOnlyTheHiddenSectorsOfEveryBootRecord) {
+  const Case& c = GetParam();
+  constexpr std::uint64_t start = 2048;
+  MemoryDisk disk = diskWith(makeVolume(c.command, c.bytes), start);
+  auto expected = disk.bytes();
+  for (const std::uint64_t record : c.bootRecords) {
+    const std::uint32_t hidden = start;
+    std::memcpy(expected.data() + (start + record) * 512 + 28, &hidden, sizeof hidden);
+  }
+
+  resizer::GenericPartitionInfo source, destination;
+  source.drive = destination.drive = &disk;
+  source.sectorSize = 512;
+  source.type = c.type;
+  source.start = destination.start = start;
+  source.size = destination.size = source.fileSystemSize = c.bytes / 512;
+  bool changed = false;
+  EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), 0u);
+  EXPECT_EQ(destination.type, c.type);
+  EXPECT_TRUE(disk.bytes() == expected);
+  EXPECT_EQ(disk.writes, c.bootRecords.size());
+
+  // All is right now, so nothing more is written.
+  EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), 0u);
+  EXPECT_EQ(disk.writes, c.bootRecords.size());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    FileSystems, PutBack,
+    testing::Values(Case{"mkfs.fat -F 16", resizer::FSType::fat16, 9 * MiB, {0}},
+                    Case{"mkfs.fat -F 32", resizer::FSType::fat32, 34 * MiB, {0, 6}},
+                    Case{"mkntfs -F -Q", resizer::FSType::ntfs, 2 * MiB, {0, 2 * MiB / 512 - 1}},
+                    Case{"mkfs.exfat", resizer::FSType::exFat, 4 * MiB, {}},
+                    Case{"mkfs.ext4 -q", resizer::FSType::ext4, 2 * MiB, {}}),
+    [](const auto& test) { return "Type" + std::to_string(test.param.type); });
+
+TEST(PutBack, FailureAfterTheFirstWriteIsToldAndACopyElsewhereIsRefused) {
+  constexpr std::uint64_t start = 63;
+  MemoryDisk disk = diskWith(makeVolume("mkfs.fat -F 32", 34 * MiB), start);
+  resizer::GenericPartitionInfo source, destination;
+  source.drive = destination.drive = &disk;
+  source.sectorSize = 512;
+  source.type = resizer::FSType::fat32;
+  source.start = destination.start = start;
+  source.size = destination.size = source.fileSystemSize = 34 * MiB / 512;
+
+  bool changed = false;
+  disk.writesLeft = 0;
+  EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), resizer::ErrorCode::writeFailed);
+  EXPECT_FALSE(changed);
+  disk.writesLeft = 1;
+  EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), resizer::ErrorCode::writeFailed);
+  EXPECT_TRUE(changed);
+
+  disk.writesLeft = 10;
+  destination.start = 64;
+  EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), resizer::ErrorCode::resizeImpossible);
+  EXPECT_EQ(disk.writesLeft, 10u);
+}
+
+}  // namespace
