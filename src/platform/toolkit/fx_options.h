@@ -117,7 +117,15 @@ enum FXStockColorIndex : int {
   FXCOLOR_SELECTION_TEXT = 9,
   FXCOLOR_TIP_BACK = 10,
   FXCOLOR_TIP_TEXT = 11,
-  FXCOLOR_DISABLED_TEXT = 12
+  FXCOLOR_DISABLED_TEXT = 12,
+  FXCOLOR_LINK = 13,
+  FXCOLOR_BUTTON = 14,
+  FXCOLOR_MID = 15,           // lines inside a frame
+  FXCOLOR_ACCENT = 26,        // banners
+  FXCOLOR_ACCENT_2 = 27,      // the same: banners are flat
+  FXCOLOR_ACCENT_TITLE = 28,  // text on them
+  FXCOLOR_ACCENT_TEXT = 29,
+  FXCOLOR_ACCENT_LINE = 30  // the accent as text or line on a window
 };
 
 enum FXStockFontIndex : int { FXFONT_NORMAL = 0, FXFONT_BOLD = 1, FXFONT_ITALIC = 2 };

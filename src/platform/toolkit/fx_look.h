@@ -1,0 +1,19 @@
+// Light or dark: the style of Qt's controls and the palette that all colours come from.
+#pragma once
+
+#include <QPalette>
+
+enum class FXLook { light, dark };
+
+/// Sets style and palette of the QApplication, which must be there. SALVADEX_LOOK=light or dark chooses; without it the
+/// desktop's choice holds, with the desktop's own colours where it has some.
+void fxApplyLook();
+
+/// The look in force, by the brightness of its windows.
+FXLook fxLook();
+
+/// Our own colours, for desktops that say at most whether they are light or dark.
+QPalette fxPalette(FXLook look);
+
+/// Whether the palette is one of high contrast: pictures and shades then give way to its colours.
+bool fxHighContrast();
