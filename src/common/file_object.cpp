@@ -1,5 +1,6 @@
 #include "common/file_object.h"
 
+#include "common/catalogue.h"
 #include "common/error_codes.h"
 
 using Common::ErrorRecord;
@@ -33,7 +34,7 @@ void i_file::readAll(void* buffer, std::size_t size) {
   while (size != 0 && !hasError()) {
     std::size_t done = 0;
     read(next, size, done);
-    if (done == 0) return setFirstError(ErrorRecord::create(ErrorCode::fileEnd));
+    if (done == 0) return setFirstError(ErrorRecord::createWide(ErrorCode::fileEnd, catalogueTexts[1948]));
     next += done;
     size -= done;
   }
@@ -46,7 +47,7 @@ void o_file::writeAll(const void* buffer, std::size_t size) {
   while (size != 0 && !hasError()) {
     std::size_t done = 0;
     write(next, size, done);
-    if (done == 0) return setFirstError(ErrorRecord::create(ErrorCode::fileNoSpace));
+    if (done == 0) return setFirstError(ErrorRecord::createWide(ErrorCode::fileNoSpace, catalogueTexts[1943]));
     next += done;
     size -= done;
   }

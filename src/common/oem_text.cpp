@@ -23,12 +23,21 @@ Converter openConverter() {
   return converter;
 }
 
+/// Old systems fill names and labels up with zeros.
+template <class Unit>
+std::size_t lengthUpTo(const Unit* text, std::size_t n) {
+  std::size_t length = 0;
+  while (text && length < n && text[length]) ++length;
+  return length;
+}
+
 }  // namespace
 
 void setOemCodePage(unsigned codePage) { oemCodePage = codePage; }
 
 bool wideToOem(std::string& out, const char16_t* text, std::size_t n) {
   out.clear();
+  n = lengthUpTo(text, n);
   const Converter converter = openConverter();
   if (!converter) return false;
   out.resize(n * 2);
@@ -41,6 +50,7 @@ bool wideToOem(std::string& out, const char16_t* text, std::size_t n) {
 
 bool oemToWide(WString& out, const char* text, std::size_t n) {
   out.clear();
+  n = lengthUpTo(text, n);
   const Converter converter = openConverter();
   if (!converter) return false;
   out.resize(n * 2);

@@ -52,10 +52,8 @@ TimeoutImpl::TimeoutImpl(void (*function)(void*), void* argument, unsigned milli
         if (!cancelled_.waitFor(milliseconds)) function(argument);
       })) {}
 
-TimeoutImpl::~TimeoutImpl() { cancel(); }
-
-void TimeoutImpl::cancel() {
-  cancelled_.set();
+TimeoutImpl::~TimeoutImpl() {
+  cancel();
   thread_.reset();
 }
 

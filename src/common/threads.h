@@ -72,13 +72,14 @@ class Thread {
 };
 std::unique_ptr<Thread> startThread(std::function<void()> routine);
 
-/// Calls a function once, after the given time, on a thread of its own, unless it is cancelled before.
+/// Calls a function once, after the given time, on a thread of its own, unless it is cancelled before. The destructor
+/// waits for a call that has begun.
 class TimeoutImpl {
  public:
   TimeoutImpl(void (*function)(void*), void* argument, unsigned milliseconds);
   ~TimeoutImpl();
-  /// After it returns the function neither runs nor will run.
-  void cancel();
+  /// A call that has begun goes on: the function may be waiting for a lock that the caller holds.
+  void cancel() { cancelled_.set(); }
 
  private:
   Event cancelled_{true};

@@ -2,12 +2,14 @@
 
 #include <atomic>
 #include <cstdio>
+#include <limits>
 #include <mutex>
 #include <string>
 
 namespace {
 
-std::atomic<int> threshold{-1};
+constexpr int off = std::numeric_limits<int>::max();
+std::atomic<int> threshold{off};
 std::mutex sinkLock;
 std::function<void(const TraceEntry&)> sink;
 
@@ -15,22 +17,24 @@ std::function<void(const TraceEntry&)> sink;
 
 void setTraceLog(int newThreshold, std::function<void(const TraceEntry&)> newSink) {
   const std::scoped_lock lock(sinkLock);
-  threshold = newSink ? newThreshold : -1;
+  threshold = newSink ? newThreshold : off;
   sink = std::move(newSink);
 }
 
+bool tracesLevel(int level) { return level >= threshold; }
+
 void traceMessage(int level, int module, int tag, Common::WStringView text) {
-  if (level > threshold) return;
+  if (!tracesLevel(level)) return;
   const std::scoped_lock lock(sinkLock);
   if (sink) sink({level, module, tag, Common::WString(text)});
 }
 
 void traceMessageA(int level, int module, int tag, const char* text) {
-  if (level <= threshold) traceMessage(level, module, tag, Common::fromUtf8(text));
+  if (tracesLevel(level)) traceMessage(level, module, tag, Common::fromUtf8(text));
 }
 
 void traceMessageExA(int level, int module, int tag, const char* format, int first, int second) {
-  if (level > threshold) return;
+  if (!tracesLevel(level)) return;
   char text[1024];
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
@@ -40,7 +44,7 @@ void traceMessageExA(int level, int module, int tag, const char* format, int fir
 }
 
 void traceText(int level, const Common::Error& error) {
-  if (level > threshold) return;
+  if (!tracesLevel(level)) return;
   for (Common::Error record = error; record.failed(); record = record.cause()) {
     char code[16];
     std::snprintf(code, sizeof code, "0x%X ", record.code());

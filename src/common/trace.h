@@ -13,8 +13,10 @@ struct TraceEntry {
   Common::WString text;
 };
 
-/// Entries with a level above the threshold are dropped before their text is made.
+/// The higher the level, the graver: 1 details, 2 steps, 3 warnings, 4 errors. Entries below the threshold are dropped
+/// before their text is made.
 void setTraceLog(int threshold, std::function<void(const TraceEntry&)> sink);
+bool tracesLevel(int level);
 
 void traceMessage(int level, int module, int tag, Common::WStringView text);
 void traceMessageA(int level, int module, int tag, const char* text);
