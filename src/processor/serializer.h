@@ -26,7 +26,7 @@ class Serializer : public DefineInterface<0x1D03C610, Interface> {
 /// A queue of jobs for the thread that calls loop().
 class SerializerImpl final : public Implement<Serializer> {
  public:
-  /// What the function throws, run throws too. Throws Error 0x4000F when the queue has been stopped.
+  /// What the function throws, run throws too. Error 0x4000F when the queue has been stopped.
   std::uint32_t run(std::uint32_t (*function)(void*), void* argument) override;
   /// The function must not throw.
   std::uint64_t post(void (*function)(void*), void* argument) override;
@@ -38,6 +38,8 @@ class SerializerImpl final : public Implement<Serializer> {
   void stop();
 
  private:
+  bool isLoopThread();
+
   std::mutex mutex_;
   std::condition_variable changed_;
   std::deque<std::function<void()>> jobs_;

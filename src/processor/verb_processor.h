@@ -60,8 +60,8 @@ class VerbProcessorImpl final : public Implement<VerbProcessor> {
     std::string name;
     std::shared_ptr<VerbHandler> handler;
   };
-  /// Null for an unknown number.
-  const Verb* find(unsigned verb) const;
+  /// A copy, since a handler may register verbs. Empty for an unknown number.
+  Verb find(unsigned verb) const { return verb - 1 < verbs_.size() ? verbs_[verb - 1] : Verb(); }
 
   std::map<std::string, unsigned, std::less<>> ids_;
   std::vector<Verb> verbs_;
