@@ -1,0 +1,40 @@
+// Everything that drives the engine from outside.
+//
+// The engine keeps one global state: a current computer, disk and holder (a partition, a free area or a table), the
+// operation being prepared, and the queue of those to be carried out. Commands change it, queries read it, and every
+// failure is left as the last error. One thread at a time may call; only the command requestCancel comes from any.
+#pragma once
+
+#include <cstdint>
+
+#include "common/error.h"
+#include "engine/command_codes.h"
+#include "engine/engine_errors.h"
+#include "engine/query_codes.h"
+
+enum EngineStartFlag : std::uint32_t {
+  engineStartsNormal = 0x100,       // else in trial mode: commands run, but nothing is queued
+  engineStartsWithoutDisks = 0x200  // the computer is opened later, by command openLocalComputer
+};
+
+/// Told by a commit when it begins to change disks and when it has ended, so that systems on them can be repaired.
+class lu_api_boot_restore {
+ public:
+  virtual ~lu_api_boot_restore() = default;
+  virtual void begin() = 0;
+  virtual void end() = 0;
+};
+
+/// Registers the file systems. Call it once, before everything else.
+void lu_api_startup();
+void startEngineModel(std::uint32_t flags);
+void shutdownEngineModel();
+
+/// Carries out a command. The answer is the serial number of its place in the queue, or what the command answers.
+std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument);
+std::uint64_t lu_api_get(std::uint32_t code);
+void lu_api_getLastError(Common::Error& out);
+/// Takes back, or does again, the newest step, count of them, or all.
+void lu_api_undoRedo(bool redo, bool all, std::uint32_t count);
+/// Writes what is queued to the disks. The first failure is the last error.
+void lu_api_commit(lu_api_boot_restore* observer);

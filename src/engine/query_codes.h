@@ -1,0 +1,156 @@
+// The numbers of the engine's queries: what lu_api_get answers. A setting's query has the number of its command.
+#pragma once
+
+#include <cstdint>
+
+namespace EngineQuery {
+
+// The current computer.
+inline constexpr std::uint32_t isArchiveComputer = 6;
+inline constexpr std::uint32_t isEmulatedComputer = 7;
+inline constexpr std::uint32_t isLocalComputer = 8;
+inline constexpr std::uint32_t archivePit = 46;
+inline constexpr std::uint32_t computer = 49;
+inline constexpr std::uint32_t isHookComputer = 50;
+inline constexpr std::uint32_t computerIdentifier = 93;
+inline constexpr std::uint32_t namingStyle = 150;
+inline constexpr std::uint32_t computerFlag13 = 208;
+inline constexpr std::uint32_t firmwareOrderReadable = 209;
+inline constexpr std::uint32_t diskCount = 272;
+inline constexpr std::uint32_t freeLetters = 282;
+inline constexpr std::uint32_t restartRequired = 321;
+inline constexpr std::uint32_t disksUsable = 323;
+
+// The current disk.
+inline constexpr std::uint32_t diskCheckFails = 36;
+inline constexpr std::uint32_t disk = 61;
+inline constexpr std::uint32_t biosNumber = 64;
+inline constexpr std::uint32_t diskValue = 65;
+inline constexpr std::uint32_t systemNumber = 67;
+inline constexpr std::uint32_t driveNumber = 68;
+inline constexpr std::uint32_t diskIdentifier = 94;
+inline constexpr std::uint32_t diskLevel = 142;
+inline constexpr std::uint32_t allVolumesLocked = 156;
+inline constexpr std::uint32_t diskWord = 160;
+inline constexpr std::uint32_t diskLockState = 165;
+inline constexpr std::uint32_t diskChanged = 238;
+inline constexpr std::uint32_t diskGuid = 239;
+inline constexpr std::uint32_t diskGroup = 240;
+inline constexpr std::uint32_t isBootDisk = 242;
+inline constexpr std::uint32_t interfaceType = 245;
+inline constexpr std::uint32_t interfaceHost = 246;
+inline constexpr std::uint32_t interfaceBus = 247;
+inline constexpr std::uint32_t interfaceTarget = 248;
+inline constexpr std::uint32_t diskOpen = 254;
+inline constexpr std::uint32_t alignmentOffset = 258;
+inline constexpr std::uint32_t diskModel = 259;
+inline constexpr std::uint32_t diskSignature = 261;
+inline constexpr std::uint32_t diskSignatureToo = 262;
+inline constexpr std::uint32_t diskObject = 264;
+inline constexpr std::uint32_t physicalSectorSize = 265;
+inline constexpr std::uint32_t layoutStyle = 266;
+inline constexpr std::uint32_t lastSector = 267;
+inline constexpr std::uint32_t diskDeviceName = 269;
+inline constexpr std::uint32_t baseType = 270;
+inline constexpr std::uint32_t coveringType = 271;  // 0: an ordinary disk, MBR and GPT alike
+inline constexpr std::uint32_t isVolumeDisk = 273;
+inline constexpr std::uint32_t cylinders = 315;
+inline constexpr std::uint32_t lastHead = 317;
+inline constexpr std::uint32_t sectorsPerTrack = 318;
+inline constexpr std::uint32_t sectorSize = 342;
+
+// The current partition or other holder; without one, the partition being prepared.
+inline constexpr std::uint32_t isActive = 2;
+inline constexpr std::uint32_t isSource = 12;
+inline constexpr std::uint32_t verified = 33;
+inline constexpr std::uint32_t holderChanged = 38;
+inline constexpr std::uint32_t partitionNumber = 60;
+inline constexpr std::uint32_t gptType = 75;
+inline constexpr std::uint32_t hiddenValue = 76;
+inline constexpr std::uint32_t holder = 77;
+inline constexpr std::uint32_t holderId = 78;
+inline constexpr std::uint32_t label = 80;
+inline constexpr std::uint32_t letter = 81;
+inline constexpr std::uint32_t volumeName = 86;
+inline constexpr std::uint32_t secondId = 92;
+inline constexpr std::uint32_t partitionIdentifier = 95;
+inline constexpr std::uint32_t partitionType = 97;
+inline constexpr std::uint32_t partitionValue = 98;
+inline constexpr std::uint32_t userValue = 100;
+inline constexpr std::uint32_t entrySlot = 102;
+inline constexpr std::uint32_t becomesCopy = 107;
+inline constexpr std::uint32_t holderDisk = 108;
+inline constexpr std::uint32_t firstSector = 110;
+inline constexpr std::uint32_t sectorsPerBlock = 112;
+inline constexpr std::uint32_t reservedSectors = 114;
+inline constexpr std::uint32_t fatCount = 115;
+inline constexpr std::uint32_t fileSystem = 116;
+inline constexpr std::uint32_t bytesPerInode = 119;
+inline constexpr std::uint32_t isPrimary = 131;
+inline constexpr std::uint32_t rootEntries = 132;
+inline constexpr std::uint32_t sectorCount = 134;
+inline constexpr std::uint32_t partitionLevel = 145;
+inline constexpr std::uint32_t volumeUsable = 152;
+inline constexpr std::uint32_t volumeLockState = 162;
+inline constexpr std::uint32_t displayName = 186;
+inline constexpr std::uint32_t blockCount = 203;
+inline constexpr std::uint32_t badBlocks = 204;
+inline constexpr std::uint32_t freeBlocks = 205;
+inline constexpr std::uint32_t mountedFreeBlocks = 206;
+inline constexpr std::uint32_t typeGetsLetter = 207;
+inline constexpr std::uint32_t fatWidth = 277;
+inline constexpr std::uint32_t freeSectors = 280;
+inline constexpr std::uint32_t mountedFreeSectors = 281;
+inline constexpr std::uint32_t fileSystemSize = 284;
+inline constexpr std::uint32_t hasFreeSpace = 299;  // the file system was measured
+inline constexpr std::uint32_t isRootTable = 301;
+inline constexpr std::uint32_t isPartition = 302;
+inline constexpr std::uint32_t isContainer = 304;
+inline constexpr std::uint32_t isFreeSpace = 305;
+inline constexpr std::uint32_t volumeState = 306;
+inline constexpr std::uint32_t holderGuid = 308;
+inline constexpr std::uint32_t letterValue = 309;
+inline constexpr std::uint32_t shownNumber = 324;
+inline constexpr std::uint32_t volumeReady = 332;
+inline constexpr std::uint32_t underlyingGuid = 339;
+inline constexpr std::uint32_t serialNumber = 343;
+inline constexpr std::uint32_t dataBytesHigh = 351;
+inline constexpr std::uint32_t dataBytes = 352;
+inline constexpr std::uint32_t devicePath = 353;
+inline constexpr std::uint32_t spannedDiskCount = 357;
+inline constexpr std::uint32_t spannedDisks = 358;
+inline constexpr std::uint32_t fileSystemSectorSize = 360;
+inline constexpr std::uint32_t deviceName = 361;
+
+// The operation being prepared.
+inline constexpr std::uint32_t isPartitionInWork = 294;
+inline constexpr std::uint32_t operationKind = 210;
+inline constexpr std::uint32_t chosenFileSystem = 216;
+inline constexpr std::uint32_t requestedStart = 213;
+inline constexpr std::uint32_t requestedLength = 226;
+inline constexpr std::uint32_t placedStart = 286;
+inline constexpr std::uint32_t placedLength = 287;
+inline constexpr std::uint32_t placementFits = 303;
+inline constexpr std::uint32_t maximumSize = 319;
+inline constexpr std::uint32_t minimumSize = 320;
+inline constexpr std::uint32_t freeAreaStart = 348;
+inline constexpr std::uint32_t freeAreaSize = 349;
+
+// The engine itself.
+inline constexpr std::uint32_t generatedGuid = 19;
+inline constexpr std::uint32_t cancelRequested = 148;
+inline constexpr std::uint32_t volumesLeftUnlocked = 322;  // in review: the record's count of write locks
+inline constexpr std::uint32_t trialMode = 187;
+inline constexpr std::uint32_t volumeRecordCount = 283;
+inline constexpr std::uint32_t journalLength = 290;
+inline constexpr std::uint32_t filteredHolderCount = 345;
+inline constexpr std::uint32_t savedSettingCount = 346;
+
+// The operation record under the review cursor.
+inline constexpr std::uint32_t hasRecord = 170;
+inline constexpr std::uint32_t recordKind = 325;
+inline constexpr std::uint32_t recordDuration = 326;
+inline constexpr std::uint32_t recordCount = 327;
+inline constexpr std::uint32_t recordValue = 333;
+
+}  // namespace EngineQuery
