@@ -53,8 +53,8 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
 
 // Flat lists and free areas. None of these reads a table.
 
-/// Links free areas into the flat list, between the disk's tables and partitions, and sets its alignment flags. The list
-/// is in disk order and has no free areas yet.
+/// Links free areas into the flat list, between the disk's tables and partitions, and sets its alignment flags. The
+/// list is in disk order and has no free areas yet.
 void addFreeAreas(stddisk& disk);
 /// Builds the flat lists of all open disks anew: tables and partitions, then addFreeAreas, then letters.
 void rescanDisk(lu_computer& computer, bool keepLocked, stddisk* disk, std::uint32_t mode, bool* changed);

@@ -10,6 +10,9 @@ class stddisk;
 
 using DiskRefList = std::list<stddisk*>;
 
+constexpr bool isDriveLetter(std::uint8_t letter) { return letter >= 'A' && letter <= 'Z'; }
+
+/// Flips the bit of the holder's live letter in its computer's mask.
 void returnHolderLetter(const holder& item);
 /// Flips the letter's bit in the computer's mask and clears both.
 void toggleReservedLetter(std::uint8_t& letter, std::uint32_t& computer);

@@ -13,7 +13,7 @@ class stddisk;
 std::uint8_t chooseHolderPartitionType(const holder* item, const PartitionParameters* parameters);
 std::uint8_t chooseMbrPartitionType(const Common::Guid* gptType, std::uint8_t proposed,
                                     const PartitionParameters& parameters, std::uint64_t count);
-std::uint8_t fileSystemKindToMbrType(std::uint32_t kind, bool lba, std::uint64_t count, std::uint32_t flags);
+std::uint8_t fileSystemKindToMbrType(std::int32_t kind, bool lba, std::uint64_t count, std::uint32_t flags);
 
 const Common::Guid& mbrTypeToGptTypeGuid(std::uint8_t type);
 /// 0 for a GUID that has no pair.

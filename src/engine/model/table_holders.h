@@ -11,7 +11,7 @@
 class MbrTableHolder : public holder {
  public:
   struct Entry {
-    Fdisk::Format::MbrEntry raw{};
+    Fdisk::Format::MbrEntry raw{};          // with the partition's own type, also while the disk shows a hidden form
     std::uint32_t state = 0;                // the hidden value; 0: visible
     std::unique_ptr<holder> partition;      // what a data entry describes
     std::unique_ptr<MbrTableHolder> table;  // where an entry of an extended type leads
