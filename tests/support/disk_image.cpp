@@ -1,0 +1,129 @@
+#include "support/disk_image.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <ostream>
+#include <sstream>
+#include <stdexcept>
+
+#include "common/error_codes.h"
+
+DiskImage::DiskImage(std::uint64_t sectors, std::uint32_t sectorSize) {
+  sectorSize_ = sectorSize;
+  lastSector_ = sectors - 1;
+  geometry_ = Fdisk::AdvancedLocus(63, 254, lastSector_);
+  path_ = std::filesystem::temp_directory_path() / "salvadex-XXXXXX.disk";
+  file_ = mkostemps(path_.data(), 5, O_CLOEXEC);
+  if (file_ < 0 || ftruncate(file_, static_cast<off_t>(sectors * sectorSize)) != 0) {
+    throw std::runtime_error("can't make a disk image in the temporary folder");
+  }
+}
+
+DiskImage::~DiskImage() {
+  close(file_);
+  unlink(path_.c_str());
+}
+
+Common::Error DiskImage::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  if (operation == IoOp::Invalidate) return {};
+  if (first > lastSector_ || count > lastSector_ + 1 - first) {
+    return Common::ErrorRecord::create(Common::ErrorCode::filePosition);
+  }
+  auto* bytes = static_cast<std::byte*>(buffer);
+  if (operation == IoOp::Read) {
+    const auto size = static_cast<ssize_t>(count * sectorSize_);
+    if (pread(file_, bytes, count * sectorSize_, static_cast<off_t>(first * sectorSize_)) != size) {
+      return Common::ErrorRecord::createSystemStatus(23);
+    }
+    return {};
+  }
+  for (std::uint64_t i = 0; i < count; ++i, bytes += sectorSize_) {
+    Write write{first + i, sector(first + i), {bytes, bytes + sectorSize_}};
+    if (write.before == write.after) continue;
+    setSector(write.sector, write.after);
+    writes_.push_back(std::move(write));
+  }
+  return {};
+}
+
+std::vector<std::byte> DiskImage::sector(std::uint64_t number) const {
+  std::vector<std::byte> bytes(sectorSize_);
+  if (pread(file_, bytes.data(), bytes.size(), static_cast<off_t>(number * sectorSize_)) != ssize_t(sectorSize_)) {
+    throw std::runtime_error("can't read a disk image");
+  }
+  return bytes;
+}
+
+void DiskImage::setSector(std::uint64_t number, std::span<const std::byte> bytes) {
+  if (pwrite(file_, bytes.data(), bytes.size(), static_cast<off_t>(number * sectorSize_)) != ssize_t(bytes.size())) {
+    throw std::runtime_error("can't write a disk image");
+  }
+}
+
+void DiskImage::cutAfter(std::size_t writes) {
+  for (std::size_t i = writes_.size(); i > 0; --i) setSector(writes_[i - 1].sector, writes_[i - 1].before);
+  for (std::size_t i = 0; i < writes; ++i) setSector(writes_[i].sector, writes_[i].after);
+}
+
+std::string outputOf(const std::string& command) {
+  FILE* pipe = popen(("export LC_ALL=C PATH=$PATH:/usr/sbin:/sbin; " + command + " 2>&1").c_str(), "re");
+  if (!pipe) throw std::runtime_error("can't start a shell");
+  std::string output;
+  for (int c; (c = fgetc(pipe)) != EOF;) output += static_cast<char>(c);
+  pclose(pipe);
+  return output;
+}
+
+void DiskImage::sfdisk(const std::string& script) {
+  const std::string output = outputOf("sfdisk --quiet --no-reread " + path_ + " <<'END'\n" + script + "\nEND\n");
+  if (!output.empty()) throw std::runtime_error("sfdisk: " + output);
+}
+
+void DiskImage::parted(const std::string& commands) {
+  const std::string output = outputOf("PARTED_SECTOR_SIZE=" + std::to_string(sectorSize_) + " parted -sa none " +
+                                      path_ + " unit s " + commands);
+  if (output.find("Error") != output.npos) throw std::runtime_error("parted: " + output);
+}
+
+std::ostream& operator<<(std::ostream& out, const ListedPartition& partition) {
+  return out << partition.number << ": " << partition.first << " +" << partition.count;
+}
+
+std::vector<ListedPartition> listPartitions(const DiskImage& disk) {
+  std::vector<ListedPartition> partitions;
+  ListedPartition next{};
+  if (disk.sectorSize() == 512) {
+    std::istringstream lines(outputOf("sfdisk --dump " + disk.path()));
+    for (std::string line; std::getline(lines, line);) {
+      if (!line.starts_with(disk.path())) continue;
+      unsigned long long first, count;
+      if (std::sscanf(line.c_str() + disk.path().size(), "%u : start= %llu, size= %llu", &next.number, &first,
+                      &count) == 3) {
+        partitions.push_back({next.number, first, count});
+      }
+    }
+    return partitions;
+  }
+  std::istringstream lines(outputOf("PARTED_SECTOR_SIZE=" + std::to_string(disk.sectorSize()) + " parted -sm " +
+                                    disk.path() + " unit s print"));
+  for (std::string line; std::getline(lines, line);) {
+    unsigned long long first, last, count;
+    if (std::sscanf(line.c_str(), "%u:%llus:%llus:%llus:", &next.number, &first, &last, &count) == 4) {
+      partitions.push_back({next.number, first, count});
+    }
+  }
+  return partitions;
+}
+
+std::string complaintsAbout(const DiskImage& disk) {
+  std::string output =
+      outputOf("printf 'v\\nq\\n' | fdisk -b " + std::to_string(disk.sectorSize()) + " " + disk.path());
+  bool content = output.find("No errors detected") != output.npos;
+  for (const char* bad : {"corrupt", "mismatch", "Created a new"}) content = content && output.find(bad) == output.npos;
+  return content ? std::string() : output;
+}
