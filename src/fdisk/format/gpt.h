@@ -3,12 +3,14 @@
 
 #include <array>
 #include <boost/endian/buffers.hpp>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "common/guid.h"
+#include "common/text.h"
 #include "fdisk/simple_disk.h"
 
 namespace Fdisk::Format {
@@ -38,7 +40,67 @@ struct GptEntry {
   boost::endian::little_uint64_buf_t last;  // inclusive
   boost::endian::little_uint64_buf_t attributes;
   std::array<boost::endian::little_uint16_buf_t, 36> name;
+
+  bool isFree() const { return type.isZero(); }
+  Common::WString getName() const;
+  /// Cuts what doesn't fit, never within a character.
+  void setName(Common::WStringView text);
 };
 static_assert(sizeof(GptEntry) == 128);
+
+namespace GptAttribute {
+inline constexpr std::uint64_t required = 1;           // must not be removed or moved
+inline constexpr std::uint64_t active = 1 << 2;        // for systems started by a BIOS
+inline constexpr std::uint64_t hidden = 1ull << 62;    // of basic data partitions
+inline constexpr std::uint64_t noLetter = 1ull << 63;  // of basic data partitions
+}  // namespace GptAttribute
+
+/// A whole GPT. Reading repairs nothing; writing leaves every entry in its slot and what isn't known as it was.
+class Gpt {
+ public:
+  /// The primary copy if it is good, else the backup: where the primary header says, at the disk's end, or at one of
+  /// the further places. Nothing when no copy is good.
+  static std::optional<Gpt> read(SimpleDisk& disk, std::span<const std::uint64_t> furtherPlaces = {});
+  /// An empty table that uses the whole disk. Nothing when the disk is too small for one.
+  static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
+  /// The header of a copy is there, even if its entries are lost.
+  static bool hasHeader(SimpleDisk& disk);
+
+  std::uint64_t firstUsable() const { return header_.firstUsable.value(); }
+  std::uint64_t lastUsable() const { return header_.lastUsable.value(); }
+  const Common::Guid& diskGuid() const { return header_.diskGuid; }
+  std::uint64_t backupHeader() const { return copies_[backup].header; }
+  /// Of each copy's array.
+  std::uint64_t arraySectors(const SimpleDisk& disk) const;
+
+  std::uint32_t slots() const { return header_.entryCount.value(); }
+  GptEntry entry(std::uint32_t slot) const;
+  void setEntry(std::uint32_t slot, const GptEntry& entry);
+
+  /// Makes everything between the tables usable, with the backup copy at the disk's end. False when it doesn't fit.
+  bool useWholeDisk(const SimpleDisk& disk);
+
+  /// Writes both copies, the one that counts until then last: whenever the power goes, one of them is whole.
+  [[nodiscard]] Common::Error write(SimpleDisk& disk);
+
+ private:
+  enum CopyNumber : unsigned { primary = 0, backup = 1 };
+  struct Copy {
+    std::uint64_t header = 0;
+    std::uint64_t array = 0;
+  };
+
+  static std::optional<Gpt> readHeader(SimpleDisk& disk, std::uint64_t place);
+  static std::optional<Gpt> readCopy(SimpleDisk& disk, std::uint64_t place);
+  bool isSound(const SimpleDisk& disk) const;
+  void placeOtherCopy(SimpleDisk& disk);
+  [[nodiscard]] Common::Error writeCopy(SimpleDisk& disk, CopyNumber number) const;
+
+  GptHeader header_{};
+  std::vector<std::byte> headerRest_;  // later versions of the format may have more fields
+  std::vector<std::byte> array_;
+  std::array<Copy, 2> copies_;
+  CopyNumber current_ = primary;  // the copy that counts
+};
 
 }  // namespace Fdisk::Format

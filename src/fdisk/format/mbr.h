@@ -4,11 +4,32 @@
 #include <array>
 #include <boost/endian/buffers.hpp>
 #include <cstdint>
-#include <span>
+#include <functional>
+#include <vector>
 
 #include "fdisk/simple_disk.h"
 
+namespace Fdisk::Mbr {
+
+/// How a partition's type stands in its entry.
+enum HiddenMode : std::uint32_t {
+  Visible = 0,
+  Hidden = 1,  // as a type that old systems don't know
+  Blank = 2    // as type 0
+};
+
+constexpr bool isExtendedType(std::uint32_t type) { return type == 0x05 || type == 0x0F || type == 0x85; }
+
+/// Types that have a hidden form of their own: the type plus 0x10.
+constexpr bool isWindowsDataType(std::uint32_t type) {
+  return type == 0x01 || type == 0x04 || type == 0x06 || type == 0x07 || type == 0x0B || type == 0x0C || type == 0x0E;
+}
+
+}  // namespace Fdisk::Mbr
+
 namespace Fdisk::Format {
+
+using Mbr::isExtendedType;
 
 /// A partition entry as it lies on the disk.
 struct MbrEntry {
@@ -21,6 +42,11 @@ struct MbrEntry {
 
   /// Free by the format's rule: the other bytes don't matter.
   bool isFree() const { return type == 0 && start.value() == 0; }
+  /// Leads to a further table, as Linux sees it.
+  bool isLink() const { return isExtendedType(type) && count.value() != 0; }
+
+  /// Start counts from base; the addresses in cylinders, heads and sectors are absolute.
+  void place(std::uint64_t first, std::uint64_t sectors, std::uint64_t base, const Geometry& geometry);
 };
 static_assert(sizeof(MbrEntry) == 16);
 
@@ -35,10 +61,19 @@ struct HiddenTypeRecord {
   boost::endian::little_uint16_buf_t marker;
 
   bool isValid() const;
+  bool isBlank() const;
   /// Sets the marker and the checksum.
   void seal();
 };
 static_assert(sizeof(HiddenTypeRecord) == 14);
+
+/// A partition's own type, whether its entry shows it or not.
+struct MbrType {
+  std::uint8_t type = 0;
+  Mbr::HiddenMode mode = Mbr::Visible;
+
+  bool operator==(const MbrType&) const = default;
+};
 
 /// The part of a table sector that carries the format, whatever the disk's sector size.
 struct MbrSector {
@@ -50,9 +85,40 @@ struct MbrSector {
   boost::endian::little_uint16_buf_t bootSignature;  // 0xAA55
 
   static constexpr std::uint16_t goodSignature = 0xAA55;
+  bool isSigned() const { return bootSignature.value() == goodSignature; }
+
+  MbrType typeOf(unsigned slot) const;
+  /// False when the type would have to be noted in the hidden-type record and boot code stands there.
+  [[nodiscard]] bool setType(unsigned slot, MbrType type);
 };
 static_assert(sizeof(MbrSector) == 512);
 
-constexpr bool isExtendedType(std::uint8_t type) { return type == 0x05 || type == 0x0F || type == 0x85; }
+/// An address in cylinders, heads and sectors. Past cylinder 1023, and for an end within a cylinder, it is the last one
+/// that the form can hold.
+std::array<std::uint8_t, 3> encodeChs(std::uint64_t sector, const Geometry& geometry, bool end);
+
+/// Fails when the sector can't be read. An unsigned one is no failure.
+[[nodiscard]] Common::Error readTable(SimpleDisk& disk, std::uint64_t sector, MbrSector& table);
+
+/// Reads a sector, lets the function change the part that carries the table, and writes the sector back in one piece if
+/// that changed anything. The rest of it stays.
+[[nodiscard]] Common::Error changeTable(SimpleDisk& disk, std::uint64_t sector,
+                                        const std::function<void(MbrSector&)>& change);
+
+/// Puts a table where there was none. Whatever the sector held there is replaced.
+[[nodiscard]] Common::Error writeNewTable(SimpleDisk& disk, std::uint64_t sector, const MbrSector& table);
+
+/// A table of an extended partition.
+struct ExtendedTable {
+  std::uint64_t sector;
+  MbrSector table;
+
+  /// The slot that leads on: the first link. 4 at the end of the chain.
+  unsigned linkSlot() const;
+};
+
+/// The tables of an extended partition in the order of their links, which is that of the partitions' numbers. A chain
+/// that is damaged, leads out of the extended partition or comes back to itself ends at its last good table.
+std::vector<ExtendedTable> readExtendedTables(SimpleDisk& disk, std::uint64_t first, std::uint64_t count);
 
 }  // namespace Fdisk::Format

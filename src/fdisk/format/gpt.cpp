@@ -1,0 +1,218 @@
+#include "fdisk/format/gpt.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "fdisk/buffer.h"
+#include "fdisk/error_codes.h"
+
+namespace Fdisk::Format {
+
+namespace {
+
+constexpr std::array<char, 8> signature = {'E', 'F', 'I', ' ', 'P', 'A', 'R', 'T'};
+constexpr std::uint64_t primaryPlace = 1;
+constexpr std::uint32_t maxEntries = 16384;
+constexpr std::uint64_t maxArrayBytes = 16 << 20;
+constexpr std::uint64_t smallestArrayBytes = 16384;  // the format's least room for entries
+
+std::uint32_t crc(std::span<const std::byte> bytes) {
+  return static_cast<std::uint32_t>(crc32_z(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()));
+}
+
+/// Writes bytes from the start of a sector on, unless they stand there already. What follows them stays.
+Common::Error putBytes(SimpleDisk& disk, std::uint64_t sector, std::span<const std::byte> bytes) {
+  const std::uint64_t count = (bytes.size() + disk.sectorSize() - 1) / disk.sectorSize();
+  AlignedBuffer buffer(count * disk.sectorSize());
+  if (disk.io(IoOp::Read, sector, buffer.data(), count).failed()) {
+    // What can't be read may still be written: the disk gives it a new place then.
+    std::memset(buffer.data(), 0, count * disk.sectorSize());
+  } else if (std::memcmp(buffer.data(), bytes.data(), bytes.size()) == 0) {
+    return {};
+  }
+  std::memcpy(buffer.data(), bytes.data(), bytes.size());
+  return disk.io(IoOp::Write, sector, buffer.data(), count);
+}
+
+std::vector<std::byte> sealHeader(GptHeader header, std::span<const std::byte> rest) {
+  header.headerCrc = 0;
+  std::vector<std::byte> bytes(sizeof header + rest.size());
+  std::memcpy(bytes.data(), &header, sizeof header);
+  std::copy(rest.begin(), rest.end(), bytes.begin() + sizeof header);
+  header.headerCrc = crc(bytes);
+  std::memcpy(bytes.data(), &header, sizeof header);
+  return bytes;
+}
+
+}  // namespace
+
+Common::WString GptEntry::getName() const {
+  Common::WString text;
+  for (const auto& unit : name) {
+    if (unit.value() == 0) break;
+    text += static_cast<char16_t>(unit.value());
+  }
+  return text;
+}
+
+void GptEntry::setName(Common::WStringView text) {
+  if (text.size() > name.size()) {
+    const bool cutsPair = (text[name.size() - 1] & 0xFC00) == 0xD800;
+    text = text.substr(0, name.size() - cutsPair);
+  }
+  name = {};
+  std::copy(text.begin(), text.end(), name.begin());
+}
+
+std::optional<Gpt> Gpt::readHeader(SimpleDisk& disk, std::uint64_t place) {
+  if (place == 0 || place > disk.lastSector()) return std::nullopt;
+  AlignedBuffer buffer(disk.sectorSize());
+  if (disk.io(IoOp::Read, place, buffer.data(), 1).failed()) return std::nullopt;
+
+  Gpt gpt;
+  std::memcpy(&gpt.header_, buffer.data(), sizeof gpt.header_);
+  const std::uint32_t size = gpt.header_.headerSize.value();
+  if (gpt.header_.signature != signature || size < sizeof(GptHeader) || size > disk.sectorSize()) return std::nullopt;
+  gpt.headerRest_.assign(buffer.data() + sizeof(GptHeader), buffer.data() + size);
+  const std::vector<std::byte> good = sealHeader(gpt.header_, gpt.headerRest_);
+  if (std::memcmp(good.data(), buffer.data(), size) != 0 || gpt.header_.ownSector.value() != place) return std::nullopt;
+
+  gpt.current_ = place == primaryPlace ? primary : backup;
+  gpt.copies_[gpt.current_] = {place, gpt.header_.arraySector.value()};
+  if (!gpt.isSound(disk)) return std::nullopt;
+  return gpt;
+}
+
+/// Nothing that a header names may lie where partitions do, or the next change would write over them.
+bool Gpt::isSound(const SimpleDisk& disk) const {
+  const std::uint64_t entrySize = header_.entrySize.value();
+  if (slots() == 0 || slots() > maxEntries || entrySize < sizeof(GptEntry) || !std::has_single_bit(entrySize) ||
+      slots() * entrySize > maxArrayBytes) {
+    return false;
+  }
+  if (firstUsable() > lastUsable() || lastUsable() > disk.lastSector()) return false;
+
+  const auto isFree = [&](std::uint64_t first, std::uint64_t count) {
+    const bool inside = first > 0 && first <= disk.lastSector() && count <= disk.lastSector() + 1 - first;
+    return inside && (first > lastUsable() || first + count <= firstUsable());
+  };
+  const Copy& own = copies_[current_];
+  const std::uint64_t sectors = arraySectors(disk);
+  const bool overItself = own.header >= own.array && own.header - own.array < sectors;
+  return isFree(own.header, 1) && isFree(own.array, sectors) && !overItself;
+}
+
+std::optional<Gpt> Gpt::readCopy(SimpleDisk& disk, std::uint64_t place) {
+  std::optional<Gpt> gpt = readHeader(disk, place);
+  if (!gpt) return std::nullopt;
+  const std::size_t size = std::size_t{gpt->slots()} * gpt->header_.entrySize.value();
+  const std::uint64_t sectors = gpt->arraySectors(disk);
+  AlignedBuffer buffer(sectors * disk.sectorSize());
+  if (disk.io(IoOp::Read, gpt->header_.arraySector.value(), buffer.data(), sectors).failed()) return std::nullopt;
+  if (crc({buffer.data(), size}) != gpt->header_.arrayCrc.value()) return std::nullopt;
+  gpt->array_.assign(buffer.data(), buffer.data() + size);
+  return gpt;
+}
+
+std::optional<Gpt> Gpt::read(SimpleDisk& disk, std::span<const std::uint64_t> furtherPlaces) {
+  std::optional<Gpt> gpt = readCopy(disk, primaryPlace);
+  if (!gpt) {
+    std::vector<std::uint64_t> places;
+    if (const auto damaged = readHeader(disk, primaryPlace)) places.push_back(damaged->header_.otherSector.value());
+    places.push_back(disk.lastSector());
+    places.insert(places.end(), furtherPlaces.begin(), furtherPlaces.end());
+    for (auto place = places.begin(); !gpt && place != places.end(); ++place) gpt = readCopy(disk, *place);
+  }
+  if (gpt) gpt->placeOtherCopy(disk);
+  return gpt;
+}
+
+/// Where the other copy stands, or belongs when it is lost. Its place stays 0 when there is no room for it.
+void Gpt::placeOtherCopy(SimpleDisk& disk) {
+  const std::uint64_t sectors = arraySectors(disk);
+  const auto arrayOf = [&](std::uint64_t place) -> std::uint64_t {
+    const auto other = readHeader(disk, place);
+    const bool matches = other && other->slots() == slots() && other->arraySectors(disk) == sectors &&
+                         other->firstUsable() == firstUsable() && other->lastUsable() == lastUsable();
+    return matches ? other->header_.arraySector.value() : 0;
+  };
+  if (current_ == backup) {
+    const std::uint64_t array = arrayOf(primaryPlace);
+    copies_[primary] = {primaryPlace, array != 0 && array < firstUsable() ? array : primaryPlace + 1};
+    return;
+  }
+  for (const std::uint64_t place : {header_.otherSector.value(), disk.lastSector()}) {
+    if (place > disk.lastSector() || place <= lastUsable() || place - lastUsable() <= sectors) continue;
+    const std::uint64_t array = arrayOf(place);
+    copies_[backup] = {place, array > lastUsable() ? array : place - sectors};
+    return;
+  }
+}
+
+std::optional<Gpt> Gpt::create(const SimpleDisk& disk, const Common::Guid& diskGuid) {
+  Gpt gpt;
+  gpt.header_.signature = signature;
+  gpt.header_.revision = 0x00010000;
+  gpt.header_.headerSize = sizeof(GptHeader);
+  gpt.header_.diskGuid = diskGuid;
+  gpt.header_.entrySize = sizeof(GptEntry);
+  gpt.header_.entryCount = smallestArrayBytes / sizeof(GptEntry);
+  gpt.array_.resize(smallestArrayBytes);
+  gpt.copies_[primary] = {primaryPlace, primaryPlace + 1};
+  if (!gpt.useWholeDisk(disk)) return std::nullopt;
+  return gpt;
+}
+
+bool Gpt::useWholeDisk(const SimpleDisk& disk) {
+  const std::uint64_t sectors = arraySectors(disk);
+  const std::uint64_t first = copies_[primary].array + sectors;
+  if (disk.lastSector() < first + sectors + 1) return false;
+  copies_[backup] = {disk.lastSector(), disk.lastSector() - sectors};
+  header_.firstUsable = first;
+  header_.lastUsable = copies_[backup].array - 1;
+  return true;
+}
+
+bool Gpt::hasHeader(SimpleDisk& disk) {
+  return readHeader(disk, primaryPlace).has_value() || readHeader(disk, disk.lastSector()).has_value();
+}
+
+std::uint64_t Gpt::arraySectors(const SimpleDisk& disk) const {
+  const std::uint64_t size = std::uint64_t{slots()} * header_.entrySize.value();
+  return (size + disk.sectorSize() - 1) / disk.sectorSize();
+}
+
+GptEntry Gpt::entry(std::uint32_t slot) const {
+  GptEntry entry;
+  std::memcpy(&entry, array_.data() + std::size_t{slot} * header_.entrySize.value(), sizeof entry);
+  return entry;
+}
+
+void Gpt::setEntry(std::uint32_t slot, const GptEntry& entry) {
+  std::memcpy(array_.data() + std::size_t{slot} * header_.entrySize.value(), &entry, sizeof entry);
+}
+
+Common::Error Gpt::writeCopy(SimpleDisk& disk, CopyNumber number) const {
+  GptHeader header = header_;
+  header.ownSector = copies_[number].header;
+  header.otherSector = copies_[number == primary ? backup : primary].header;
+  header.arraySector = copies_[number].array;
+  header.arrayCrc = crc(array_);
+  Common::Error error = putBytes(disk, copies_[number].array, array_);
+  if (error.ok()) error = putBytes(disk, copies_[number].header, sealHeader(header, headerRest_));
+  return error;
+}
+
+Common::Error Gpt::write(SimpleDisk& disk) {
+  if (copies_[backup].header == 0) return Common::ErrorRecord::create(ErrorCode::gptNoRoomForBackup);
+  const CopyNumber other = current_ == primary ? backup : primary;
+  Common::Error error = writeCopy(disk, other);
+  if (error.ok()) error = writeCopy(disk, current_);
+  if (error.ok()) current_ = primary;
+  return error;
+}
+
+}  // namespace Fdisk::Format

@@ -1,0 +1,218 @@
+// The bytes of GPTs, on disks that sfdisk partitioned.
+#include "fdisk/format/gpt.h"
+
+#include <gmock/gmock.h>
+#include <zlib.h>
+
+#include <cstring>
+#include <functional>
+
+#include "fdisk/gpt_types.h"
+#include "support/disk_image.h"
+
+using namespace Fdisk;
+using Format::Gpt;
+using Format::GptEntry;
+using Format::GptHeader;
+
+namespace {
+
+constexpr std::uint64_t last = 131071;
+const std::vector<ListedPartition> made = {{1, 2048, 20480}, {3, 40960, 4096}, {5, 30720, 2048}};
+
+void partition(DiskImage& disk) {
+  disk.sfdisk(
+      "label: gpt\n1: start=2048, size=20480, name=\"Daten \u00e4\"\n3: start=40960, size=4096, type=uefi\n"
+      "5: start=30720, size=2048");
+}
+
+GptHeader headerOf(const DiskImage& disk, std::uint64_t sector) {
+  GptHeader header;
+  std::memcpy(&header, disk.sector(sector).data(), sizeof header);
+  return header;
+}
+
+void putHeader(DiskImage& disk, std::uint64_t sector, GptHeader header) {
+  header.headerCrc = 0;
+  header.headerCrc = static_cast<std::uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(&header), sizeof header));
+  std::vector<std::byte> bytes = disk.sector(sector);
+  std::memcpy(bytes.data(), &header, sizeof header);
+  disk.setSector(sector, bytes);
+}
+
+void wipe(DiskImage& disk, std::uint64_t sector) { disk.setSector(sector, std::vector<std::byte>(disk.sectorSize())); }
+
+/// Adds an entry to the first free slot, the second one.
+Common::Error addPartition(DiskImage& disk) {
+  std::optional<Gpt> gpt = Gpt::read(disk);
+  if (!gpt) return Common::ErrorRecord::create(1);
+  GptEntry entry{};
+  entry.type = GptType::linuxData;
+  entry.unique.data1 = 77;
+  entry.first = 61440;
+  entry.last = 61440 + 2047;
+  gpt->setEntry(1, entry);
+  return gpt->write(disk);
+}
+const std::vector<ListedPartition> withAdded = {{1, 2048, 20480}, {2, 61440, 2048}, {3, 40960, 4096}, {5, 30720, 2048}};
+
+}  // namespace
+
+TEST(GptTables, TypesAreTheFormatsOwn) {
+  EXPECT_EQ(GptType::linuxData.toString(), "0FC63DAF-8483-4772-8E79-3D69D8477DE4");
+  EXPECT_EQ(GptType::fromMbrType(0x82), GptType::linuxSwap);
+  EXPECT_EQ(GptType::fromMbrType(0x0B), GptType::basicData);
+  EXPECT_EQ(GptType::toMbrType(GptType::efiSystem), 0xEF);
+  EXPECT_EQ(GptType::toMbrType(GptType::biosBoot), 0);
+}
+
+TEST(GptTables, EitherCopyWillDo) {
+  struct Case {
+    const char* what;
+    std::function<void(DiskImage&)> damage;
+    bool readable;
+  };
+  const Case cases[] = {
+      {"both good", [](DiskImage&) {}, true},
+      {"no primary header", [](DiskImage& disk) { wipe(disk, 1); }, true},
+      {"no primary entries", [](DiskImage& disk) { wipe(disk, 2); }, true},
+      {"no backup header", [](DiskImage& disk) { wipe(disk, last); }, true},
+      {"a primary and a backup half", [](DiskImage& disk) { wipe(disk, 1), wipe(disk, last - 32); }, false},
+      {"neither", [](DiskImage& disk) { wipe(disk, 1), wipe(disk, last); }, false}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(last + 1);
+    partition(disk);
+    c.damage(disk);
+    disk.forgetWrites();
+    const std::optional<Gpt> gpt = Gpt::read(disk);
+    EXPECT_TRUE(disk.writes().empty());
+    ASSERT_EQ(gpt.has_value(), c.readable);
+    if (!gpt) continue;
+    EXPECT_EQ(gpt->slots(), 128u);
+    EXPECT_EQ(gpt->entry(0).getName(), u"Daten \u00e4");
+    EXPECT_EQ(gpt->entry(2).type, GptType::efiSystem);
+    EXPECT_EQ(gpt->entry(4).first.value(), 30720u);
+    EXPECT_TRUE(gpt->entry(1).isFree());
+
+    ASSERT_TRUE(addPartition(disk).ok());
+    EXPECT_EQ(complaintsAbout(disk), "") << "a change repairs the other copy";
+    EXPECT_EQ(listPartitions(disk), withAdded);
+  }
+}
+
+TEST(GptTables, ThePowerMayGoAfterAnySector) {
+  for (const std::uint64_t damaged : {last + 1, std::uint64_t{1}, std::uint64_t{2}, last, last - 32}) {
+    SCOPED_TRACE(damaged);
+    DiskImage disk(last + 1);
+    partition(disk);
+    if (damaged <= last) wipe(disk, damaged);
+    ASSERT_TRUE(addPartition(disk).ok());
+    bool sawAfter = false;
+    for (std::size_t writes = 0; writes <= disk.writes().size(); ++writes) {
+      disk.cutAfter(writes);
+      const std::vector<ListedPartition> now = listPartitions(disk);
+      sawAfter = sawAfter || now == withAdded;
+      EXPECT_EQ(now, sawAfter ? withAdded : made) << "after " << writes << " of " << disk.writes().size();
+      const std::optional<Gpt> gpt = Gpt::read(disk);
+      ASSERT_TRUE(gpt.has_value());
+      EXPECT_EQ(gpt->entry(1).isFree(), !sawAfter);
+    }
+    EXPECT_TRUE(sawAfter);
+  }
+}
+
+TEST(GptTables, AChangeTouchesNothingElse) {
+  DiskImage disk(last + 1);
+  partition(disk);
+  std::vector<std::byte> header = disk.sector(1);
+  header[500] = std::byte{0x77};
+  disk.setSector(1, header);
+  ASSERT_TRUE(addPartition(disk).ok());
+  for (const DiskImage::Write& write : disk.writes()) {
+    for (std::size_t i = 0; i < write.after.size(); ++i) {
+      if (write.before[i] == write.after[i]) continue;
+      const bool isHeader = write.sector == 1 || write.sector == last;
+      const bool isChecksum = (i >= 16 && i < 20) || (i >= 88 && i < 92);
+      const bool isSecondEntry = (write.sector == 2 || write.sector == last - 32) && i >= 128 && i < 256;
+      EXPECT_TRUE(isHeader ? isChecksum : isSecondEntry) << "byte " << i << " of sector " << write.sector;
+    }
+  }
+}
+
+TEST(GptTables, HostileHeadersAreNoTables) {
+  struct Case {
+    const char* what;
+    std::function<void(GptHeader&)> change;
+  };
+  const Case cases[] = {{"no entries", [](GptHeader& h) { h.entryCount = 0; }},
+                        {"more entries than memory", [](GptHeader& h) { h.entryCount = 0xFFFFFFFF; }},
+                        {"entries of 64 bytes", [](GptHeader& h) { h.entrySize = 64; }},
+                        {"entries of 192 bytes", [](GptHeader& h) { h.entrySize = 192; }},
+                        {"entries of 2 GiB", [](GptHeader& h) { h.entrySize = 0x80000000; }},
+                        {"usable area past the disk", [](GptHeader& h) { h.lastUsable = last + 1; }},
+                        {"usable area backwards", [](GptHeader& h) { h.firstUsable = h.lastUsable.value() + 1; }},
+                        {"usable area over the header", [](GptHeader& h) { h.firstUsable = 0; }},
+                        {"entries among the partitions", [](GptHeader& h) { h.arraySector = 4096; }},
+                        {"entries past the end", [](GptHeader& h) { h.arraySector = ~std::uint64_t{0} - 1; }},
+                        {"entries half past the end", [](GptHeader& h) { h.arraySector = last - 3; }},
+                        {"entries over the header", [](GptHeader& h) { h.arraySector = 1; }},
+                        {"entries over sector 0", [](GptHeader& h) { h.arraySector = 0; }},
+                        {"header of another place", [](GptHeader& h) { h.ownSector = 7; }},
+                        {"header of 0 bytes", [](GptHeader& h) { h.headerSize = 0; }},
+                        {"header of 4 GiB", [](GptHeader& h) { h.headerSize = 0xFFFFFFFF; }}};
+  DiskImage disk(last + 1);
+  partition(disk);
+  wipe(disk, last);
+  const GptHeader good = headerOf(disk, 1);
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    GptHeader header = good;
+    c.change(header);
+    putHeader(disk, 1, header);
+    EXPECT_FALSE(Gpt::read(disk).has_value());
+  }
+  GptHeader header = good;
+  header.otherSector = 4096;
+  putHeader(disk, 1, header);
+  ASSERT_TRUE(addPartition(disk).ok());
+  EXPECT_EQ(headerOf(disk, 1).otherSector.value(), last) << "a backup never lands among the partitions";
+}
+
+TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {
+  DiskImage disk(last + 1);
+  partition(disk);
+  DiskImage larger(4 * last);
+  for (std::uint64_t sector = 0; sector <= last; ++sector) {
+    if (sector < 64 || sector > last - 64) larger.setSector(sector, disk.sector(sector));
+  }
+  EXPECT_TRUE(Gpt::read(larger).has_value());
+  wipe(larger, 2);
+  EXPECT_TRUE(Gpt::read(larger).has_value()) << "the primary header names it";
+  wipe(larger, 1);
+  EXPECT_FALSE(Gpt::read(larger).has_value());
+  const std::uint64_t oldEnd[] = {last};
+  std::optional<Gpt> gpt = Gpt::read(larger, oldEnd);
+  ASSERT_TRUE(gpt.has_value());
+  EXPECT_LT(gpt->lastUsable(), last);
+  ASSERT_TRUE(gpt->useWholeDisk(larger));
+  ASSERT_TRUE(gpt->write(larger).ok());
+  EXPECT_EQ(listPartitions(larger), made);
+}
+
+TEST(GptTables, NewTablesSuitTheDisk) {
+  DiskImage small(40), disk(last + 1), modern(16384, 4096);
+  EXPECT_FALSE(Gpt::create(small, {}).has_value());
+  EXPECT_EQ(Gpt::create(disk, {})->firstUsable(), 34u);
+  EXPECT_EQ(Gpt::create(disk, {})->lastUsable(), last - 33);
+  EXPECT_EQ(Gpt::create(modern, {})->firstUsable(), 6u);
+  EXPECT_EQ(Gpt::create(modern, {})->lastUsable(), 16383u - 5);
+}
+
+TEST(GptTables, LongNamesAreCutBetweenCharacters) {
+  GptEntry entry{};
+  entry.setName(std::u16string(35, u'a') + u"\U0001F4BE");
+  EXPECT_EQ(entry.getName(), std::u16string(35, u'a'));
+  entry.setName(std::u16string(40, u'b'));
+  EXPECT_EQ(entry.getName(), std::u16string(36, u'b'));
+}
