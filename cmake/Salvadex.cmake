@@ -60,3 +60,31 @@ function(salvadex_tests name)
   target_precompile_headers(${name}_tests PRIVATE ${SALVADEX_ROOT}/cmake/precompiled.h <gmock/gmock.h> <gtest/gtest.h>)
   gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 ENVIRONMENT "SALVADEX_DISKS=")
 endfunction()
+
+# salvadex_embed_files(TARGET folder): compiles all files below the folder into every program that links the target.
+# Common::readWholeFile gives them back.
+function(salvadex_embed_files target folder)
+  get_filename_component(folder ${folder} ABSOLUTE)
+  file(GLOB_RECURSE names CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*)
+  set(object ${CMAKE_CURRENT_BINARY_DIR}/${target}_files.o)
+  set(symbol files_of_${target})
+
+  set(assembly ".globl ${symbol}\n.section .rodata\n${symbol}: .byte 0\n")
+  foreach(name IN LISTS names)
+    string(APPEND assembly
+      ".section .rodata\n1: .string \"${name}\"\n2: .incbin \"${folder}/${name}\"\n3:\n"
+      ".section embedded_files,\"aw\"\n.quad 1b, 2b, 3b\n")
+  endforeach()
+  string(APPEND assembly ".section .note.GNU-stack,\"\",%progbits\n")
+  file(CONFIGURE OUTPUT ${object}.s CONTENT "${assembly}" @ONLY)
+
+  list(TRANSFORM names PREPEND ${folder}/)
+  add_custom_command(
+    OUTPUT ${object}
+    COMMAND ${CMAKE_CXX_COMPILER} -c ${object}.s -o ${object}
+    DEPENDS ${object}.s ${names}
+    VERBATIM)
+  target_sources(${target} PRIVATE ${object})
+  # Nothing refers to the files by name, so the linker would leave the object in its library.
+  target_link_options(${target} INTERFACE LINKER:--undefined=${symbol})
+endfunction()
