@@ -36,6 +36,7 @@ inline constexpr std::uint32_t corruptAttributeList = 0x7001B;
 inline constexpr std::uint32_t corruptRunList = 0x7001C;
 inline constexpr std::uint32_t corruptNode = 0x7001D;
 inline constexpr std::uint32_t unfinishedTransactions = 0x7001E;
+inline constexpr std::uint32_t corruptStructure = 0x70020;
 inline constexpr std::uint32_t snapshotError = 0x70021;
 inline constexpr std::uint32_t canceled = 0x70022;
 inline constexpr std::uint32_t badBlocks = 0x70023;

@@ -65,6 +65,13 @@ void FSProcessor::setLabel(std::u16string_view label) {
 }
 
 void FSProcessor::setLabelFromUtf8(std::string_view bytes) {
+  // Tools cut a label at the field's end, in the middle of a character if need be.
+  std::size_t last = bytes.size();
+  while (last > 0 && (bytes[last - 1] & 0xC0) == 0x80) --last;
+  const auto lead = static_cast<unsigned char>(last > 0 ? bytes[last - 1] : 0);
+  const std::size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC0 ? 2 : 1;
+  if (last > 0 && bytes.size() - (last - 1) < length) bytes = bytes.substr(0, last - 1);
+
   std::u16string label;
   Common::utf8ToWide(label, bytes.data(), bytes.size());
   setLabel(label);

@@ -47,11 +47,12 @@ class FSProcessor {
   virtual void GetPartitionInfo(GenericPartitionInfo& info) const;
   virtual void SetPartitionInfo(const GenericPartitionInfo& info);
 
-  /// Binds the processor to the place that the record names: its drive, sector size, start, size, boot-record copies and
-  /// cancel flag. A sector size of 0 asks the drive.
+  /// Binds the processor to the place that the record names: its drive, sector size, start, size, boot-record copies
+  /// and cancel flag. A sector size of 0 asks the drive.
   void SetPlacement(const GenericPartitionInfo& place);
 
-  /// Sectors count from the partition's start, and no transfer passes its end. A buffer must be aligned to the sector size (Fdisk::AlignedBuffer is).
+  /// Sectors count from the partition's start, and no transfer passes its end. A buffer must be aligned to the sector
+  /// size (Fdisk::AlignedBuffer is).
   void ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer) const;
   void WriteSectors(std::uint64_t sector, std::uint64_t count, const void* buffer);
 
@@ -97,7 +98,7 @@ class FSProcessor {
   std::array<char16_t, 256> label_{};
   std::array<std::uint8_t, 16> volumeId_{};
   std::uint64_t fileCount_ = 0, directoryCount_ = 0, dataBytes_ = 0;
-  std::uint64_t minimumSize_ = 0;                     // in sectors; 0: unknown
+  std::uint64_t minimumSize_ = 0;                    // in sectors; 0: unknown
   std::array<std::uint64_t, 4> bootRecordCopies_{};  // sectors on the drive; 0: none
 
  private:

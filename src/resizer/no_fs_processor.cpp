@@ -103,7 +103,8 @@ void NoFSProcessor::updateBootRecords() {
   std::array<std::uint64_t, 5> copies{};
   if (stored_.type == FSType::ntfs) copies[0] = first.ntfsSectors.value();
   if (stored_.type == FSType::fat32) copies[0] = first.fat32.backupSector.value();
-  for (std::size_t i = 0; i < stored_.bootRecordCopies.size(); ++i) copies[i + 1] = stored_.bootRecordCopies[i] - start_;
+  for (std::size_t i = 0; i < stored_.bootRecordCopies.size(); ++i)
+    copies[i + 1] = stored_.bootRecordCopies[i] - start_;
   // The copies first: while they differ from the first, that one is still as systems knew it.
   for (const std::uint64_t number : copies) {
     if (number == 0 || number >= partitionSize_) continue;

@@ -17,9 +17,9 @@ namespace resizer {
 struct GenericPartitionInfo {
   Fdisk::SimpleDisk* drive = nullptr;
   std::uint32_t sectorSize = 0;
-  std::uint64_t start = 0;  // first sector on the drive
-  std::uint64_t size = 0;   // in sectors
-  std::array<std::uint64_t, 4> bootRecordCopies{};  // absolute sectors of further boot records; 0: none
+  std::uint64_t start = 0;                                // first sector on the drive
+  std::uint64_t size = 0;                                 // in sectors
+  std::array<std::uint64_t, 4> bootRecordCopies{};        // absolute sectors of further boot records; 0: none
   const std::atomic<std::uint8_t>* cancelFlag = nullptr;  // not 0: stop
   std::uint32_t type = FSType::none;
   std::uint32_t candidates = 0;  // bit n: type n may be tried

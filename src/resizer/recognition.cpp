@@ -3,7 +3,12 @@
 #include <optional>
 
 #include "resizer/entry.h"
+#include "resizer/exfat_processor.h"
+#include "resizer/ext/ext_processor.h"
+#include "resizer/linux_swap_processor.h"
 #include "resizer/no_fs_processor.h"
+#include "resizer/reiserfs_processor.h"
+#include "resizer/volume_managers.h"
 
 namespace resizer {
 
@@ -19,6 +24,15 @@ std::unique_ptr<FSProcessor> make() {
 constexpr std::array<Creator, FSType::count> creators = [] {
   std::array<Creator, FSType::count> made{};
   made[FSType::none] = make<NoFSProcessor>;
+  made[FSType::reiserFs] = make<ReiserFSProcessor>;
+  made[FSType::ext4] = make<Ext4fsProcessor>;
+  made[FSType::ext3] = make<Ext3fsProcessor>;
+  made[FSType::ext2] = make<Ext2fsProcessor>;
+  made[FSType::exFat] = make<ExFATProcessor>;
+  made[FSType::linuxSwap] = make<LinuxSwapProcessor>;
+  made[FSType::lvm] = make<LvmPvProcessor>;
+  made[FSType::oracleAsm] = make<OracleASMProcessor>;
+  made[FSType::vinum] = make<VinumVmProcessor>;
   return made;
 }();
 

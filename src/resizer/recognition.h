@@ -10,9 +10,9 @@ namespace resizer {
 /// A new processor, not yet placed. Throws InvalidFileSystem for a type without one.
 std::unique_ptr<FSProcessor> CreateProcessor(std::uint32_t type);
 
-/// Each analyses the partition at drive, start and size and fills in what it learns. A file system that is damaged gives
-/// an error, in the result and in the record, which then still has its type and what was readable. A partition without a
-/// known file system has type none and no error. A cancelled analysis leaves the record as it was.
+/// Each analyses the partition at drive, start and size and fills in what it learns. A file system that is damaged
+/// gives an error, in the result and in the record, which then still has its type and what was readable. A partition
+/// without a known file system has type none and no error. A cancelled analysis leaves the record as it was.
 ///
 /// candidates restricts the types that are tried; 0 tries only the record's own type. type, unless it is none, is tried
 /// first.

@@ -53,14 +53,13 @@ TEST_P(PutBack, ChangesOnlyTheHiddenSectorsOfEveryBootRecord) {
   EXPECT_EQ(disk.writes, c.bootRecords.size());
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    FileSystems, PutBack,
-    testing::Values(Case{"mkfs.fat -F 16", resizer::FSType::fat16, 9 * MiB, {0}},
-                    Case{"mkfs.fat -F 32", resizer::FSType::fat32, 34 * MiB, {0, 6}},
-                    Case{"mkntfs -F -Q", resizer::FSType::ntfs, 2 * MiB, {0, 2 * MiB / 512 - 1}},
-                    Case{"mkfs.exfat", resizer::FSType::exFat, 4 * MiB, {}},
-                    Case{"mkfs.ext4 -q", resizer::FSType::ext4, 2 * MiB, {}}),
-    [](const auto& test) { return "Type" + std::to_string(test.param.type); });
+INSTANTIATE_TEST_SUITE_P(FileSystems, PutBack,
+                         testing::Values(Case{"mkfs.fat -F 16", resizer::FSType::fat16, 9 * MiB, {0}},
+                                         Case{"mkfs.fat -F 32", resizer::FSType::fat32, 34 * MiB, {0, 6}},
+                                         Case{"mkntfs -F -Q", resizer::FSType::ntfs, 2 * MiB, {0, 2 * MiB / 512 - 1}},
+                                         Case{"mkfs.exfat", resizer::FSType::exFat, 4 * MiB, {}},
+                                         Case{"mkfs.ext4 -q", resizer::FSType::ext4, 2 * MiB, {}}),
+                         [](const auto& test) { return "Type" + std::to_string(test.param.type); });
 
 TEST(PutBack, FailureAfterTheFirstWriteIsToldAndACopyElsewhereIsRefused) {
   constexpr std::uint64_t start = 63;

@@ -20,7 +20,7 @@ const std::string toolPath = "PATH=\"$PATH:/usr/sbin:/sbin\"; ";
 }  // namespace
 
 std::string runTool(const std::string& command) {
-  const std::string shell = toolPath + "LC_ALL=C; export PATH LC_ALL; { " + command + "; } 2>&1";
+  const std::string shell = toolPath + "LC_ALL=C.UTF-8; export PATH LC_ALL; { " + command + "; } 2>&1";
   FILE* pipe = popen(shell.c_str(), "r");
   if (!pipe) throw std::runtime_error("no shell for: " + command);
   std::string output;

@@ -22,8 +22,8 @@ class Volume : public Fdisk::SimpleDisk {
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   std::uint64_t nextWritten(std::uint64_t sector) override;
 
-  /// Runs a tool on the image, whose path stands for "{}" or, without it, behind the command, and answers what it printed.
-  /// Throws when the tool fails.
+  /// Runs a tool on the image, whose path stands for "{}" or, without it, behind the command, and answers what it
+  /// printed. Throws when the tool fails.
   std::string run(const std::string& command) const;
 
   const std::filesystem::path& path() const { return path_; }

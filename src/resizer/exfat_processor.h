@@ -1,0 +1,25 @@
+// exFAT: its boot sector, and from its directory the label and the bitmap of used clusters.
+#pragma once
+
+#include "resizer/fs_processor.h"
+
+namespace resizer {
+
+class ExFATProcessor : public FSProcessor {
+ public:
+  std::uint32_t GetType() const override { return FSType::exFat; }
+  void ReadSuperblock() override;
+  void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override;
+  void GetPartitionInfo(GenericPartitionInfo& info) const override;
+
+ private:
+  class Chain;
+
+  void countFreeClusters(std::uint32_t firstCluster, std::uint64_t bytes);
+
+  std::uint64_t volumeLength_ = 0;  // the partition's length as the boot sector states it
+  std::uint64_t fatStart_ = 0, heapStart_ = 0;
+  std::uint32_t rootCluster_ = 0, activeFat_ = 0;
+};
+
+}  // namespace resizer

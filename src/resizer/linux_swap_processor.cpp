@@ -1,0 +1,70 @@
+#include "resizer/linux_swap_processor.h"
+
+#include <boost/endian/buffers.hpp>
+
+namespace resizer {
+
+namespace {
+
+using boost::endian::little_uint32_buf_t;
+
+/// The first page. The old form has a bitmap of its usable pages in place of all but the magic.
+struct SwapHeader {
+  static constexpr std::size_t pageSize = 4096;
+
+  std::array<std::byte, 1024> bootBlock;
+  little_uint32_buf_t version, lastPage, badPageCount;
+  std::array<std::uint8_t, 16> volumeId;
+  std::array<char, 16> label;  // UTF-8
+  std::array<little_uint32_buf_t, 117> unused;
+  std::array<little_uint32_buf_t, 637> badPages;
+  std::array<char, 2> padding;
+  std::array<char, 10> magic;
+};
+static_assert(sizeof(SwapHeader) == SwapHeader::pageSize);
+
+/// Whether the list names pages of the area, each once.
+bool isValid(std::span<const little_uint32_buf_t> badPages, std::uint64_t pages) {
+  std::vector<std::uint32_t> sorted;
+  for (const auto& page : badPages) sorted.push_back(page.value());
+  std::ranges::sort(sorted);
+  return sorted.empty() ||
+         (sorted.front() != 0 && sorted.back() < pages && std::ranges::adjacent_find(sorted) == sorted.end());
+}
+
+}  // namespace
+
+void LinuxSwapProcessor::ReadSuperblock() {
+  if (SwapHeader::pageSize % sectorSize_) throw InvalidFileSystem();
+  const auto header = readStructure<SwapHeader>(0);
+  const std::string_view magic(header.magic.data(), header.magic.size());
+  if (magic == "SWAP-SPACE") {
+    Bitmap usable(8 * (SwapHeader::pageSize - magic.size()));
+    std::memcpy(usable.bytes().data(), &header, usable.size() / 8);
+    usable.SetRange(0, 1, false);  // the header's own page
+    const std::uint64_t count = usable.CountSet();
+    if (count == 0) throw InvalidFileSystem();
+    blockCount_ = usable.FindNthSet(0, count - 1, usable.size()) + 1;
+    badBlocks_ = blockCount_ - 1 - count;
+  } else if (magic == "SWAPSPACE2") {
+    if (header.version.value() == 0) throw InvalidFileSystem();
+    blockCount_ = std::uint64_t{header.lastPage.value()} + 1;
+    badBlocks_ = header.badPageCount.value();
+    if (badBlocks_ > header.badPages.size() || badBlocks_ + 1 >= blockCount_ ||
+        !isValid(std::span(header.badPages).first(badBlocks_), blockCount_)) {
+      throw InvalidFileSystem();
+    }
+    setVolumeId(header.volumeId);
+    setLabelFromUtf8({header.label.data(), header.label.size()});
+  } else {
+    throw InvalidFileSystem();
+  }
+  freeBlocks_ = blockCount_ - badBlocks_ - 1;
+  sectorsPerBlock_ = SwapHeader::pageSize / sectorSize_;
+  fileSystemSize_ = sectorsPerBlock_ * blockCount_;
+  minimumSize_ = sectorsPerBlock_;
+  checkFileSystemFits();
+  if (magic == "SWAPSPACE2" && header.version.value() > 1) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
+}
+
+}  // namespace resizer

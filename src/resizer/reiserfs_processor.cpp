@@ -1,0 +1,97 @@
+#include "resizer/reiserfs_processor.h"
+
+#include <boost/endian/buffers.hpp>
+
+namespace resizer {
+
+namespace {
+
+struct ReiserSuperblock {
+  using u16 = boost::endian::little_uint16_buf_t;
+  using u32 = boost::endian::little_uint32_buf_t;
+
+  static constexpr std::uint64_t place = 65536;
+  static constexpr std::uint64_t oldPlace = 8192;  // versions before 3.5.10
+
+  u32 blockCount, freeBlocks, rootBlock;
+  u32 journalStart, journalDevice, journalBlocks, journalMaximumTransaction, journalMagic, journalMaximumBatch,
+      journalMaximumCommitAge, journalMaximumTransactionAge;
+  u16 blockSize;
+  u16 objectIdsMaximum, objectIdsUsed;
+  u16 unmountState;
+  std::array<char, 10> magic;
+  u16 state;
+  u32 hashFunction;
+  u16 treeHeight, bitmapBlocks, version, reservedForJournal;
+  u32 inodeGeneration;  // 3.6 only, as all that follows
+  u32 flags;
+  std::array<std::uint8_t, 16> volumeId;
+  std::array<char, 16> label;  // UTF-8
+  std::array<std::byte, 88> unused;
+};
+static_assert(sizeof(ReiserSuperblock) == 204);
+
+constexpr std::string_view magic35 = "ReIsErFs", magic36 = "ReIsEr2Fs", magicOwnJournal = "ReIsEr3Fs";
+
+/// Whether journal, bitmaps and root lie where they can.
+bool isSound(const ReiserSuperblock& super, bool isOld) {
+  const std::uint64_t blockSize = super.blockSize.value(), blocks = super.blockCount.value();
+  const std::uint64_t superblock = ReiserSuperblock::place / blockSize, groupBlocks = 8 * blockSize;
+  const std::uint64_t journal = super.journalStart.value(), journalBlocks = super.journalBlocks.value();
+  const std::uint64_t root = super.rootBlock.value(), bitmaps = (blocks - 1) / groupBlocks + 1;
+  const std::uint64_t idsMaximum = (blockSize - (isOld ? 76 : sizeof super)) / 4;
+  // Past 65,535 bitmap blocks the field holds 0.
+  const std::uint64_t statedBitmaps = bitmaps > 0xFFFF ? 0 : bitmaps;
+  return journal == superblock + 2 && journal < blocks && journalBlocks < blocks - journal &&
+         super.objectIdsMaximum.value() <= idsMaximum &&
+         super.objectIdsUsed.value() <= super.objectIdsMaximum.value() && super.bitmapBlocks.value() == statedBitmaps &&
+         journal + journalBlocks + 1 <= groupBlocks && root >= journal + journalBlocks + 1 && root < blocks &&
+         root % groupBlocks != 0 && bitmaps < blocks && super.freeBlocks.value() < blocks - bitmaps;
+}
+
+}  // namespace
+
+bool ReiserFSProcessor::hasOldSuperblock() const {
+  const auto super = readStructure<std::array<char, 76>>(ReiserSuperblock::oldPlace);
+  const std::string_view bytes(super.data(), super.size());
+  return bytes.substr(52).starts_with(magic35) || bytes.substr(20).starts_with(magic35);
+}
+
+void ReiserFSProcessor::ReadSuperblock() {
+  std::optional<ReiserSuperblock> found;
+  if (partitionSize_ > (ReiserSuperblock::place + sizeof(ReiserSuperblock) - 1) / sectorSize_) {
+    found = readStructure<ReiserSuperblock>(ReiserSuperblock::place);
+  }
+  const std::string_view magic(found ? found->magic.data() : "", found ? found->magic.size() : 0);
+  const bool isOld = magic.starts_with(magic35), hasOwnJournal = magic.starts_with(magicOwnJournal);
+  if (!isOld && !hasOwnJournal && !magic.starts_with(magic36)) {
+    if (hasOldSuperblock()) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
+    throw InvalidFileSystem();
+  }
+
+  const ReiserSuperblock& super = *found;
+  const std::uint32_t blockSize = super.blockSize.value();
+  if (blockSize < 512 || blockSize > 8192 || (blockSize & (blockSize - 1)) || blockSize % sectorSize_ ||
+      super.blockCount.value() == 0 || (isOld && super.version.value() != 0)) {
+    throw InvalidFileSystem();
+  }
+  sectorsPerBlock_ = blockSize / sectorSize_;
+  blockCount_ = super.blockCount.value();
+  fileSystemSize_ = sectorsPerBlock_ * blockCount_;
+  if (!isOld) {
+    setLabelFromUtf8({super.label.data(), super.label.size()});
+    setVolumeId(super.volumeId);
+  }
+  checkFileSystemFits();
+  freeBlocks_ = std::min<std::uint64_t>(super.freeBlocks.value(), blockCount_ - 1);
+  if (hasOwnJournal || super.version.value() > 2 || super.version.value() == 1) {
+    throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
+  }
+  if (!isSound(super, isOld)) throw ErrorInSuperblock(ErrorCode::corruptStructure);
+}
+
+void ReiserFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
+  if (level != CheckLevel::Quick) FSProcessor::ReadControlStructures(level, known);
+}
+
+}  // namespace resizer

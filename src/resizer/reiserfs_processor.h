@@ -1,0 +1,19 @@
+// ReiserFS 3.6, and 3.5 as far as it can be told.
+#pragma once
+
+#include "resizer/fs_processor.h"
+
+namespace resizer {
+
+class ReiserFSProcessor : public FSProcessor {
+ public:
+  std::uint32_t GetType() const override { return FSType::reiserFs; }
+  void ReadSuperblock() override;
+  /// The superblock has said all that a quick look wants. A full check is not offered.
+  void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
+
+ private:
+  bool hasOldSuperblock() const;
+};
+
+}  // namespace resizer
