@@ -37,7 +37,12 @@ struct ChangeEntry {
   std::uint32_t volume = 0;  // 0: a disk changed
   std::uint64_t first = 0;
   std::uint64_t count = 0;  // 0: all of it
+
+  bool operator==(const ChangeEntry&) const = default;
 };
+
+/// The flag by which the caller of a rescan says that no change waits for a commit: tables may be read again.
+inline constexpr std::uint32_t rescanReadsTables = 1;
 
 class lu_computer : public fdisk_object {
  public:
@@ -79,9 +84,11 @@ class lu_computer : public fdisk_object {
   [[nodiscard]] Common::Error start(std::uint32_t flags);
   /// Keeps the disks that are still there, opens new ones and marks those that are gone.
   [[nodiscard]] virtual Common::Error rebuildDiskList(std::uint32_t flags);
-  /// Reads all partition tables again.
-  [[nodiscard]] virtual Common::Error rescanDisks(std::uint32_t& flags);
+  /// Reads the tables of new disks, and with rescanReadsTables those that may have changed; builds the flat lists anew
+  /// and ties the volumes to the holders. What was read becomes the saved layout.
   [[nodiscard]] virtual Common::Error rescan(std::uint32_t& flags);
+  /// Ties the system's volumes to the holders of getLayout(2).
+  virtual void refreshVolumes() {}
 
   // What the system says. The numbers of drives and volumes start at 1.
   [[nodiscard]] virtual Common::Error getDriveCount(std::uint32_t& count);
@@ -92,7 +99,8 @@ class lu_computer : public fdisk_object {
   [[nodiscard]] virtual Common::Error openVolume(std::uint32_t volume, VolHandlerPtr& handler);
   [[nodiscard]] virtual Common::Error getVolumeNumberOfPath(const char16_t* path, std::uint32_t& volume);
 
-  // Change notices. They come from any thread, under diskModelLock, and only mark the computer.
+  // Change notices. They come from any thread and only mark the computer. That a disk changed which is locked is no
+  // news: it was this program.
   void onDiskSetChanged();
   void onAllDisksChanged();
   void onDiskChanged(std::uint32_t disk);
@@ -105,6 +113,9 @@ class lu_computer : public fdisk_object {
   [[nodiscard]] virtual Common::Error startImpl(std::uint32_t flags);
 
  private:
+  void linkDisks();
+  void noteChange(const ChangeEntry& change);
+
   Common::Error error_;
   std::vector<std::unique_ptr<stddisk>> disks_;
 };

@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "common/error.h"
 #include "common/guid.h"
@@ -117,9 +118,9 @@ class holder {
   [[nodiscard]] virtual Common::Error attachVolume(bool direct, vol_handler* handler, std::uint8_t letter);
   Common::WString getVolumeLabel() const;
   [[nodiscard]] virtual Common::Error getLvmId(std::string& id);
-  /// Locks the disk and, where needed, the disk that the BIOS starts from, too.
+  /// True without a volume. The disk itself has a lock of its own: lockDiskVolume.
   [[nodiscard]] bool lockVolume(std::uint32_t mask, bool wait);
-  void unlockVolume(std::uint32_t mask);
+  Common::Error unlockVolume(std::uint32_t mask);
   /// 2 without a handler.
   std::uint32_t getVolumeLockState() const;
 
@@ -145,7 +146,7 @@ class holder {
   /// 0 shows the partition to old systems, any other value hides it. Never the type byte.
   [[nodiscard]] virtual Common::Error setHiddenValue(std::uint8_t value, bool direct);
   [[nodiscard]] virtual Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct);
-  /// While it is in use, an operation counts the partition's place as free.
+  /// The place of a partition that an operation uses counts as free. The partition itself stays in all lists.
   virtual void setInUse(bool) {}
   virtual bool isInUse() const { return false; }
   virtual void setLevel(std::uint32_t newLevel) { level = newLevel; }
@@ -154,10 +155,17 @@ class holder {
   virtual bool canRollBack() const { return false; }
   [[nodiscard]] virtual Common::Error rollBack();
 
+  /// What the entries of a table describe: in disk order, in an extended partition in that of the links.
+  virtual std::vector<holder*> getContents() const { return {}; }
+
   /// False when there is nothing to describe; the record stays as it was then.
   virtual bool describe(resizer::PartitionDescriptor&) const { return false; }
   /// Builds sector 0 from the model, for the disk's sector size.
   virtual void buildSector(void* /*sector0*/) const {}
+
+ protected:
+  /// Level and, on the same disk, the volume.
+  void takeStateOf(const holder& model);
 
  private:
   friend struct HolderLinks;

@@ -37,3 +37,9 @@ void restoreIdCounters(Common::WStringView name) {
 }
 
 void resetIdPools() { pools() = Pools{}; }
+
+static unsigned stableScopes = 0;
+StableHolderIds::StableHolderIds() { ++stableScopes; }
+StableHolderIds::~StableHolderIds() { --stableScopes; }
+
+std::uint32_t drawHolderId() { return stableScopes ? holderIds().drawStable() : holderIds().drawRewindable(); }

@@ -16,6 +16,8 @@ struct IdPool {
 };
 
 IdPool& holderIds();
+/// For a new partition.
+std::uint32_t drawHolderId();
 IdPool& diskIds();
 IdPool& computerIds();
 
@@ -24,3 +26,12 @@ void saveIdCounters(Common::WStringView name = u"Global");
 /// No effect for a name that wasn't saved.
 void restoreIdCounters(Common::WStringView name = u"Global");
 void resetIdPools();
+
+/// While it lives, partitions draw ids that no replay gives again.
+class StableHolderIds {
+ public:
+  StableHolderIds();
+  ~StableHolderIds();
+  StableHolderIds(const StableHolderIds&) = delete;
+  StableHolderIds& operator=(const StableHolderIds&) = delete;
+};

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
-#include <vector>
 
 #include "common/error.h"
 #include "common/guid.h"
@@ -37,6 +36,9 @@ struct CreateRequest {
 
 /// Reads what the disk holds into its current layout. Writes nothing, whatever it finds.
 [[nodiscard]] Common::Error readDiskLayout(stddisk& disk, bool reset);
+/// The same for a disk that was read before: partitions that are still there keep their ids. While commands are queued,
+/// others draw theirs from the stable pool, where they can't meet those that a replay gives.
+[[nodiscard]] Common::Error readDiskAgain(stddisk& disk, bool nothingQueued);
 /// Empties the current layout and keeps what a new one takes over. Direct: the old structure goes from the disk.
 [[nodiscard]] Common::Error detachDiskLayout(stddisk& disk, std::unique_ptr<SavedLayout>& saved, bool direct);
 enum NewLayoutFlags : std::uint32_t { newLayoutMarksChanged = 1, newLayoutWithoutReserved = 2 };
@@ -56,10 +58,11 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
 /// Links free areas into the flat list, between the disk's tables and partitions, and sets its alignment flags. The
 /// list is in disk order and has no free areas yet.
 void addFreeAreas(stddisk& disk);
-/// Builds the flat lists of all open disks anew: tables and partitions, then addFreeAreas, then letters.
-void rescanDisk(lu_computer& computer, bool keepLocked, stddisk* disk, std::uint32_t mode, bool* changed);
-void rescanDiskStructure(lu_computer& computer, std::uint32_t flags, stddisk* disk, bool* changed);
-void rescanAllDisks(lu_computer& computer, std::uint32_t flag);
+/// Builds the disk's flat list anew: tables and partitions, then the free areas. Holders of free areas die.
+void rescanDisk(stddisk& disk);
+/// The same for all open disks of the computer.
+void rescanAllDisks(lu_computer& computer);
+inline void rescanDiskStructure(lu_computer& computer) { rescanAllDisks(computer); }
 
 // Current and saved layouts.
 
@@ -69,16 +72,15 @@ void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigne
 void copyLayoutState(DiskLayout& to, const DiskLayout& from);
 bool areDiskLayoutsEqual(stddisk& disk);
 bool layoutStatesEqual(const DiskLayout& a, const DiskLayout& b);
-void refreshDiskLayoutState(stddisk& disk);
 void clearPendingLetterStates(lu_computer& computer);
 /// Tells the system of changes that it did not take notice of before.
 void completePendingDiskOps();
 
 // Computers.
 
-/// Reads the computer's disks again unless it is static. With flag 1 the saved layouts of marked disks are emptied.
+/// lu_computer::rescan, unless the computer is static.
 [[nodiscard]] Common::Error rescanComputer(lu_computer& computer, std::uint32_t& flags);
-/// Acts on the changes that were reported. Answers 2 when something went away.
+/// Acts on the changes that were reported, but for the entries in the computer's list. Answers 2 when a disk is gone.
 std::uint32_t refreshChangedComputer(lu_computer& computer, std::uint32_t startFlags);
 
 // Properties of disks.
@@ -88,9 +90,6 @@ std::uint32_t fixDuplicateDiskSignature(const stddisk& disk);
 /// 0x1008 for a disk that is walked as one unsupported area, else 0.
 std::uint32_t getWholeDiskKind(const stddisk& disk);
 [[nodiscard]] Common::Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes);
-/// Pairs of first sector and count: the areas that a backup or a copy of the disk takes.
-std::vector<std::uint64_t> collectDiskExtents(stddisk& disk, bool all, bool levelZero);
-std::uint64_t sumDiskExtents(stddisk& disk, bool all, bool levelZero);
 
 [[nodiscard]] Common::Error setDiskSectorSize(stddisk& disk, std::uint32_t size);
 void setDiskModelText(stddisk& disk, std::string_view text);

@@ -31,7 +31,7 @@ class ChangeNotifyBatch {
   ChangeNotifyBatch& operator=(const ChangeNotifyBatch&) = delete;
 };
 
-// Hooks. All may throw. Null: none.
+// Hooks; null: none. One that throws counts as having given no answer.
 
 enum ErrorAnswer : std::uint32_t { errorAbort = 1, errorIgnore = 2, errorIgnoreAll = 3, errorRetry = 5 };
 using ErrorCallBackHook = std::uint32_t (*)(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
@@ -89,6 +89,6 @@ void setDiskPredicateHook(DiskPredicateHook hook);
 DiskPredicateHook getDiskPredicateHook();
 /// False without a hook.
 bool holdsWholeDiskFileSystem(stddisk& disk);
-/// Sets the test for whole-disk file systems to the recognition's own.
+/// Starts the notices and sets the test for whole-disk file systems to the recognition's own.
 void installDiskModelHooks();
 void clearDiskModelHooks();

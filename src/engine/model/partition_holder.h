@@ -24,7 +24,7 @@ class BasePartitionHolder : public holder {
   Common::WString getDeviceName() const override;
   std::span<const VolumeExtent> getExtents() const override { return extents_; }
 
-  bool isFreeSpace() const override { return inUse_; }
+  bool isFreeSpace() const override { return false; }
   bool isPartition() const override { return true; }
 
   std::uint8_t getLetter(unsigned set) const override { return getDriveLetter(set); }
@@ -53,7 +53,7 @@ class BasePartitionHolder : public holder {
 
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
   [[nodiscard]] Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr) override;
-  void setInUse(bool inUse) override { inUse_ = inUse; }
+  void setInUse(bool inUse) override;
   bool isInUse() const override { return inUse_; }
 
  protected:
@@ -100,8 +100,6 @@ class GptPartitionHolder : public BasePartitionHolder {
 
   const Common::Guid* getGuid() const override;
   const Common::Guid* getGptTypeGuid() const override;
-  /// The type byte that an MBR would give it.
-  std::uint8_t getTypeByte() const override;
   std::uint32_t getEntryValue() const override;
   std::uint64_t getGptAttributes() const override;
   Common::WString getName() const override;

@@ -10,9 +10,12 @@ class holder;
 class lu_computer;
 class stddisk;
 
+/// The type that a partition has, or that its file system would get.
 std::uint8_t chooseHolderPartitionType(const holder* item, const PartitionParameters* parameters);
+/// The type byte for a new entry. Never 0: the entry would be none.
 std::uint8_t chooseMbrPartitionType(const Common::Guid* gptType, std::uint8_t proposed,
                                     const PartitionParameters& parameters, std::uint64_t count);
+/// 0 for a kind without a type.
 std::uint8_t fileSystemKindToMbrType(std::int32_t kind, bool lba, std::uint64_t count, std::uint32_t flags);
 
 const Common::Guid& mbrTypeToGptTypeGuid(std::uint8_t type);
@@ -30,5 +33,6 @@ bool partitionTypeGetsDriveLetter(std::uint8_t type);
 /// Which types besides FAT12 and FAT16 get a letter.
 void setLetterTypes(bool fat32, bool ntfs);
 
-/// Gives FAT and extended partitions that reach past cylinder 1023 their LBA types, and the others the older ones.
-void updateLbaPartitionTypes(lu_computer& computer, bool extended, stddisk* only, bool markChanged);
+/// Gives FAT partitions that are not in the saved layout their LBA types where they reach past cylinder 1023. Those
+/// that the disk had keep what they have.
+void updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool direct);

@@ -1,9 +1,11 @@
 // Transfers that come to terms with damaged places of a disk.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 
+#include "common/threads.h"
 #include "fdisk/simple_disk.h"
 
 class smart_op_disk : public Fdisk::SimpleDisk {
@@ -12,30 +14,39 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   /// through this, for skipped sectors would land on the disk as zeros.
   [[nodiscard]] virtual Common::Error transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count);
 
-  /// Narrows a failed transfer down to the sectors that fail. A read outside a commit takes them for zeros and notes
-  /// their place; in a commit the user decides. A failed write always ends as an error.
+  /// Narrows a failure down to the sectors that can't be read or written. Outside a commit a read takes them for zeros
+  /// and notes their place, which isn't tried again until forgetUnreadable(). In a commit the user decides. A failed
+  /// write always ends as an error, and so does every failure that doesn't lie with single sectors.
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) final;
 
-  /// How many sectors could not be read since the last forgetUnreadable().
+  /// First sector and count of each place that could not be read.
+  std::map<std::uint64_t, std::uint64_t> unreadablePlaces() const;
   std::uint64_t unreadableSectors() const;
-  /// First sector and count of each such place, in order.
-  const std::map<std::uint64_t, std::uint64_t>& unreadablePlaces() const { return unreadable_; }
-  void forgetUnreadable() { unreadable_.clear(); }
+  void forgetUnreadable();
 
  protected:
-  /// The disk's number in questions to the user.
-  virtual std::uint32_t numberForQuestions() const { return 0; }
+  /// How questions to the user name a sector.
+  struct Place {
+    std::uint32_t disk;
+    std::uint64_t sector;
+  };
+  virtual Place placeForQuestions(std::uint64_t sector) const { return {0, sector}; }
+  /// So many sectors fail together.
+  virtual std::uint32_t sectorsPerPhysical() const { return 1; }
 
  private:
-  Common::Error transferAround(IoOp operation, std::uint64_t first, std::byte* buffer, std::uint64_t count,
-                               Common::Error failure);
-  Common::Error failedSector(IoOp operation, std::uint64_t sector, std::byte* buffer, Common::Error failure);
-  bool isKnownUnreadable(std::uint64_t first, std::uint64_t count) const;
-  void noteUnreadable(std::uint64_t sector);
-  void forgetUnreadable(std::uint64_t first, std::uint64_t count);
+  struct Attempt;
+  void tryRange(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count);
+  std::uint32_t decide(const Attempt& attempt, std::uint64_t first, std::uint64_t count, const Common::Error& failure);
+  /// Answers whether to try again.
+  bool handleFailed(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count,
+                    Common::Error failure);
+  void noteUnreadable(std::uint64_t first, std::uint64_t count);
+  void noteWritten(std::uint64_t first, std::uint64_t count);
 
-  std::map<std::uint64_t, std::uint64_t> unreadable_;
-  std::uint64_t ignoredInCommit_ = 0;  // the commit in which the user chose to ignore all further errors
+  mutable Common::CriticalSection lock_;               // drivers read from threads of their own
+  std::map<std::uint64_t, std::uint64_t> unreadable_;  // apart from each other
+  std::atomic<std::uint64_t> ignoresErrorsOfCommit_{0};
 };
 
 /// A commit asks the user about sectors that fail, as long as one of these lives.

@@ -11,7 +11,7 @@ class real_snapshot_volume : public smart_op_disk {
  protected:
   /// Tells the snapshot hook, which then hears of the end as well.
   void announce();
-  std::uint32_t numberForQuestions() const override { return diskId; }
+  Place placeForQuestions(std::uint64_t sector) const override { return {diskId, first + sector}; }
 
   VolHandlerPtr volume_;
   std::uint32_t state_;

@@ -27,7 +27,7 @@ struct AdvancedBootRecord {
   std::array<std::uint8_t, 4> storedTypes{};  // of the entries that a boot manager hid
 };
 
-/// The number by which the BIOS knows a disk. An override, where there is one, counts instead.
+/// The number by which the BIOS knows a disk.
 struct BiosNumber {
   std::uint8_t number = 0;
   bool isBiosDisk = false;
@@ -35,7 +35,7 @@ struct BiosNumber {
 
 /// How logical sectors lie on physical ones.
 struct PhysicalSectors {
-  std::uint32_t offset = 0;  // in logical sectors
+  std::uint32_t offset = 0;  // of logical sector 0 in its physical one, in logical sectors
   std::uint32_t size = 0;    // in bytes
 };
 
@@ -63,19 +63,25 @@ class stddisk : public smart_op_disk {
   bool wholeDisk = false;  // walked as one unsupported area
   bool corrupted = false;
   bool pendingOperation = false;  // the system has still to take notice of a change
+  bool tableUnread = true;        // what the disk holds is to be read at the next rescan
   std::uint32_t stateWord = 0;    // DiskStateBits
   std::uint32_t diskWord = 0;     // the number of the disk that this one was copied from
   std::uint32_t level = 0;
 
   BiosNumber detectedBios;
-  std::optional<BiosNumber> overrideBios;
-  const BiosNumber& bios() const { return overrideBios ? *overrideBios : detectedBios; }
+  BiosNumber overrideBios;
+  bool usesOverrideBios = false;
+  const BiosNumber& bios() const { return usesOverrideBios ? overrideBios : detectedBios; }
   std::uint64_t biosLimit = 0;  // the last sector that the BIOS reaches by cylinder, head and sector
-  std::optional<std::array<std::uint8_t, 33>> biosParameters;
 
   PhysicalSectors reportedPhysical;
   std::optional<PhysicalSectors> overridePhysical;
   const PhysicalSectors& physical() const { return overridePhysical ? *overridePhysical : reportedPhysical; }
+
+  // Of lockDiskVolume.
+  std::uint32_t ordinaryLocks = 0;
+  bool isWriteLocked = false;
+  bool isLockHeld = false;  // not when the user went on without it
 
   DiskInterface interface;
   std::string modelText;
@@ -113,6 +119,9 @@ class stddisk : public smart_op_disk {
   /// Not to be shown to the partitioning core.
   virtual bool isExcluded() const { return false; }
   virtual bool isDynamicVolumeDisk() const { return false; }
+  /// Asks the system anew.
+  virtual bool isUnavailable() { return false; }
+  [[nodiscard]] virtual Common::Error close() { return {}; }
   virtual bool isLetterlessDisk() const { return letterless; }
   [[nodiscard]] virtual Common::Error isCompositeVolume(bool& answer);
   virtual const CompositeLayout* getCompositeLayout() { return nullptr; }
@@ -146,7 +155,7 @@ class stddisk : public smart_op_disk {
   [[nodiscard]] virtual Common::Error assignToDiskGroup(std::uint32_t value, const Common::Guid& group);
   /// Waits until the system shows the holder's volume.
   [[nodiscard]] virtual Common::Error matchSystemVolume(holder& volumeHolder);
-  /// A refusal names who holds the disk.
+  /// Against other programs. In: the name under which to lock. Out, after a refusal: who holds the disk.
   [[nodiscard]] virtual Common::Error lock(Common::WString& owner);
   [[nodiscard]] virtual Common::Error unlock();
   virtual std::string getGroupId() const { return {}; }
@@ -156,7 +165,8 @@ class stddisk : public smart_op_disk {
   void reportChanged(std::uint64_t first, std::uint64_t count) override;
 
  protected:
-  std::uint32_t numberForQuestions() const override { return number_; }
+  Place placeForQuestions(std::uint64_t sector) const override { return {number_, sector}; }
+  std::uint32_t sectorsPerPhysical() const override;
   lu_computer* computer_;
 
  private:

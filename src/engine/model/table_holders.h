@@ -33,6 +33,7 @@ class MbrTableHolder : public holder {
   bool isRootTable() const override { return !parent; }
   bool hasMbrSizeLimit() const override { return isRootTable(); }
 
+  std::vector<holder*> getContents() const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
   void setAllowedAlignments() override;
   void buildSector(void* sector0) const override;
@@ -82,6 +83,7 @@ class GptTableHolder : public holder {
   bool isFreeSpace() const override { return false; }
   bool isContainer() const override { return true; }
 
+  std::vector<holder*> getContents() const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
   void assignSetLetters(unsigned set, std::uint8_t& cursor) override;
   void setAllowedAlignments() override;
@@ -103,6 +105,7 @@ class RawMetaHolder : public holder {
 
   bool isFreeSpace() const override { return false; }
   bool isContainer() const override { return true; }
+  std::vector<holder*> getContents() const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
   [[nodiscard]] Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr) override;
   [[nodiscard]] Common::Error destroyStructure() override;

@@ -106,9 +106,13 @@ class vol_handler : public smart_op_disk {
   static bool isLockedNow(const vol_handler* handler);
 
  protected:
-  std::uint32_t numberForQuestions() const override { return diskId; }
+  Place placeForQuestions(std::uint64_t sector) const override { return {diskId, first + sector}; }
 
  private:
+  void changeLockState(std::uint32_t state);
+  Common::Error takeLock(std::uint32_t hookId, bool isWriting, std::uint32_t& putOff);
+
+  friend void placeVolumeHandler(vol_handler& handler, const stddisk* disk, std::uint64_t first, std::uint64_t size);
   friend void intrusive_ptr_add_ref(const vol_handler* handler) noexcept;
   friend void intrusive_ptr_release(const vol_handler* handler) noexcept;
   mutable std::atomic<std::uint32_t> references_{0};

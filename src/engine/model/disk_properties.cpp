@@ -1,0 +1,103 @@
+// What a disk says of itself, and the areas on it.
+#include <bit>
+
+#include "common/error_codes.h"
+#include "engine/model/align.h"
+#include "engine/model/computer.h"
+#include "engine/model/layout.h"
+#include "engine/model/model.h"
+#include "fdisk/buffer.h"
+
+using Common::Error;
+using Common::ErrorRecord;
+
+std::uint32_t fixDuplicateDiskSignature(const stddisk& disk) { return disk.getSignature(); }
+
+std::uint32_t getWholeDiskKind(const stddisk& disk) {
+  constexpr std::uint32_t oneUnsupportedArea = 0x1008;
+  return disk.wholeDisk || disk.getLayoutStyle(0) == layoutUnsupported ? oneUnsupportedArea : 0;
+}
+
+Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes) {
+  constexpr std::uint32_t pieceSize = 32 << 20;
+  const std::uint64_t piece = pieceSize / disk.sectorSize();
+  Fdisk::AlignedBuffer zeros(std::min(piece, std::max<std::uint64_t>(count, 1)) * disk.sectorSize());
+  std::ranges::fill(zeros.bytes(), std::byte{0});
+  for (std::uint32_t pass = 0; pass < passes; ++pass) {
+    for (std::uint64_t done = 0; done < count;) {
+      const std::uint64_t now = std::min(piece, count - done);
+      if (Error error = disk.io(IoOp::Write, first + done, zeros.data(), now); error.failed()) return error;
+      done += now;
+    }
+  }
+  return {};
+}
+
+Error setDiskSectorSize(stddisk& disk, std::uint32_t size) {
+  constexpr std::uint32_t largest = 1 << 20;
+  if (size == 0) return ErrorRecord::create(Common::ErrorCode::badSectorSizeZero);
+  if (!std::has_single_bit(size) || size > largest) return ErrorRecord::create(Common::ErrorCode::badSectorSizePower);
+  disk.sectorSize_ = size;
+  return {};
+}
+
+void setDiskModelText(stddisk& disk, std::string_view text) {
+  disk.modelText.clear();
+  bool isApart = false;
+  for (const char c : text) {
+    const bool isBlank = static_cast<unsigned char>(c) < 33;
+    if (isBlank) {
+      isApart = !disk.modelText.empty();
+      continue;
+    }
+    if (isApart) disk.modelText += ' ';
+    isApart = false;
+    disk.modelText += c;
+  }
+}
+
+void setDiskInterface(stddisk& disk, std::uint32_t type, std::uint32_t host, std::uint32_t bus, std::uint32_t target) {
+  constexpr std::uint32_t knownTypes = 13;
+  disk.interface = {type < knownTypes ? type : 0, host, bus, target};
+}
+
+void clearDiskGeometryOverrides(bool refresh) {
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    bool cleared = false;
+    for (stddisk* disk = computer->firstDisk; disk; disk = disk->next) {
+      cleared |= disk->overridePhysical || disk->usesOverrideBios;
+      disk->overridePhysical.reset();
+      disk->usesOverrideBios = false;
+    }
+    if (cleared && refresh) rescanAllDisks(*computer);
+  }
+}
+
+bool checkBiosGeometry(stddisk& disk) {
+  Geometry& geometry = disk.geometry_;
+  if (geometry.sectorsPerTrack == 0) return false;
+  disk.biosLimit = chsToLba({geometry.sectorsPerTrack, geometry.lastHead, geometry.cylinders}, geometry);
+  return true;
+}
+
+void placeVolumeHandler(vol_handler& handler, const stddisk* disk, std::uint64_t first, std::uint64_t size) {
+  handler.first = first;
+  handler.diskId = disk ? disk->getNumber() : 0;
+  if (disk) {
+    handler.sectorSize_ = disk->sectorSize();
+    handler.geometry_ = disk->geometry();
+  }
+  if (size) handler.lastSector_ = size - 1;
+  handler.geometry_.cylinders = lbaToChs(handler.lastSector_, handler.geometry_).cylinder;
+}
+
+void placeVolumeHandlerWhole(vol_handler& handler, const stddisk* disk, bool whole) {
+  placeVolumeHandler(handler, disk, whole ? 0 : handler.first, 0);
+}
+
+void initDiskExtent(PartitionParameters& parameters, stddisk* disk, std::uint64_t first, std::uint64_t count) {
+  parameters.drive = disk;
+  parameters.sectorSize = disk ? disk->sectorSize() : 0;
+  parameters.start = first;
+  parameters.size = count;
+}

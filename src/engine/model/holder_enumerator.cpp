@@ -1,0 +1,92 @@
+#include "engine/model/holder_enumerator.h"
+
+#include "engine/model/partition_holder.h"
+#include "engine/model/partition_types.h"
+
+// Links what belongs to the disk in the order of its first sectors.
+static void buildFlatList(stddisk& disk, const std::vector<holder*>& items) {
+  disk.releaseHolders();
+  for (holder* item : items) {
+    holder* position = disk.holders.tail;
+    while (position && position->first > item->first) position = position->link.previous;
+    holderListInsertAfter(disk.holders, position, item);
+  }
+}
+
+// The MBR's holder covers the first track, where boot managers keep their code, as far as nothing else lies there.
+static void stretchOverFirstTrack(stddisk& disk) {
+  MbrTableHolder* table = disk.getMbrTableHolder(0);
+  if (!table) return;
+  table->count = std::max<std::uint64_t>(disk.geometry().sectorsPerTrack, 1);
+  for (const holder* other = disk.holders.head; other; other = other->link.next) {
+    if (other != table && other->count) {
+      table->count = std::clamp<std::uint64_t>(other->first, 1, table->count);
+      break;
+    }
+  }
+}
+
+HolderEnumerator::HolderEnumerator(stddisk& disk, std::uint32_t flags, const DiskLayout* layout)
+    : numbers_(!(flags & walkOnly)) {
+  if (!layout) layout = &disk.getLayout(0);
+  if (layout->mbrTable) collect(*layout->mbrTable);
+  if (layout->main) collect(*layout->main);
+  if (!numbers_) return;
+  buildFlatList(disk, items_);
+  stretchOverFirstTrack(disk);
+}
+
+void HolderEnumerator::collect(holder& item) {
+  items_.push_back(&item);
+  if (!item.isContainer()) return;
+  for (holder* content : item.getContents()) collect(*content);
+}
+
+bool HolderEnumerator::next() {
+  current_ = next_ < items_.size() ? items_[next_++] : nullptr;
+  if (current_ && numbers_) assignNumbers();
+  return current_;
+}
+
+static bool isDataPartition(const holder& item) {
+  const Common::Guid* gptType = item.getGptTypeGuid();
+  return gptType ? isUsableGptTypeGuid(*gptType) : isDataPartitionType(item.getTypeByte(), true);
+}
+
+void HolderEnumerator::assignNumbers() {
+  if (!current_ || !current_->isPartition()) return;
+  auto& partition = static_cast<BasePartitionHolder&>(*current_);
+  partition.resetLettersAndNumbers();
+  if (!partition.isPrimary()) {
+    partition.assignNextNumber(0, counters_);
+  } else if (partition.parent && partition.parent->isContainer()) {
+    partition.setNumber(0, partition.entryIndex + 1);
+  }
+  if (isDataPartition(partition)) {
+    partition.assignNextNumber(1, counters_);
+    partition.assignNextNumber(2, counters_);
+  }
+}
+
+void HolderEnumerator::assignLetters(std::uint8_t& cursor0, std::uint8_t& cursor5) {
+  if (!current_ || !current_->isPartition() || !partitionTypeGetsDriveLetter(current_->getTypeByte())) return;
+  auto& partition = static_cast<BasePartitionHolder&>(*current_);
+  partition.assignNextLetter(0, cursor0, 0);
+  partition.assignNextLetter(5, cursor5, 0);
+}
+
+static bool sameGuid(const Common::Guid* a, const Common::Guid* b) { return a && b ? *a == *b : a == b; }
+
+bool HolderEnumerator::isSameItem(const HolderEnumerator& other) const {
+  const holder* a = current_;
+  const holder* b = other.current_;
+  if (!a || !b) return false;
+  // How much of the first track a table covers follows from the rest.
+  const bool sameRange = a->first == b->first && (a->isContainer() || a->count == b->count);
+  return sameRange && a->isPartition() == b->isPartition() && a->isContainer() == b->isContainer() &&
+         a->entryIndex == b->entryIndex && a->getTypeByte() == b->getTypeByte() &&
+         a->getEntryValue() == b->getEntryValue() && a->isPrimary() == b->isPrimary() &&
+         a->isActive() == b->isActive() && a->getGptAttributes() == b->getGptAttributes() &&
+         sameGuid(a->getGuid(), b->getGuid()) && sameGuid(a->getGptTypeGuid(), b->getGptTypeGuid()) &&
+         a->getName() == b->getName();
+}

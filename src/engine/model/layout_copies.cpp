@@ -1,0 +1,149 @@
+// Current and saved layouts, and the lists that are built from them.
+#include "engine/model/computer.h"
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/holders.h"
+#include "engine/model/ids.h"
+#include "engine/model/layout.h"
+#include "engine/model/letters.h"
+#include "engine/model/model.h"
+
+static std::unique_ptr<MbrTableHolder> cloneTable(const MbrTableHolder* table, stddisk& to) {
+  return std::unique_ptr<MbrTableHolder>(table ? static_cast<MbrTableHolder*>(table->clone(&to, nullptr).release())
+                                               : nullptr);
+}
+
+void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigned fromLayout) {
+  const DiskLayout& source = from.getLayout(fromLayout);
+  DiskLayout& target = to.getLayout(toLayout);
+  if (&source == &target) return;
+  DiskLayout copy;
+  copy.mbrTable = cloneTable(source.mbrTable.get(), to);
+  if (source.main) copy.main = source.main->clone(&to, nullptr);
+  copyLayoutState(copy, source);
+  if (&target == &to.getLayout(0)) to.releaseHolders();
+  target = std::move(copy);
+}
+
+void copyLayoutState(DiskLayout& to, const DiskLayout& from) { to.state = from.state; }
+
+bool layoutStatesEqual(const DiskLayout& a, const DiskLayout& b) {
+  return a.state.style == b.state.style && a.state.coveringType == b.state.coveringType &&
+         a.state.signature == b.state.signature && a.state.diskGuid == b.state.diskGuid;
+}
+
+bool areDiskLayoutsEqual(stddisk& disk) {
+  HolderEnumerator current(disk, walkOnly, &disk.getLayout(0));
+  HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1));
+  while (true) {
+    const bool more = current.next();
+    if (more != saved.next()) return false;
+    if (!more) return layoutStatesEqual(disk.getLayout(0), disk.getLayout(1));
+    if (!current.isSameItem(saved)) return false;
+  }
+}
+
+static bool wasRead(const stddisk& disk) { return disk.open && disk.getLayout(1).state.style; }
+
+void saveAllDiskLayouts() {
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    if (disk->open) copyDiskLayout(*disk, 1, *disk, 0);
+  }
+}
+
+void revertAllDiskLayouts() {
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    if (wasRead(*disk)) copyDiskLayout(*disk, 0, *disk, 1);
+  }
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    rescanAllDisks(*computer);
+  }
+}
+
+Common::Error readDiskAgain(stddisk& disk, bool nothingQueued) {
+  struct Known {
+    std::uint64_t first, count;
+    std::uint32_t id;
+  };
+  std::vector<Known> known;
+  HolderEnumerator before(disk, walkOnly);
+  while (const holder* item = before.next() ? before.current() : nullptr) {
+    if (item->isPartition()) known.push_back({item->first, item->count, item->getId()});
+  }
+
+  std::optional<StableHolderIds> apartFromReplays;
+  if (!nothingQueued || !known.empty()) apartFromReplays.emplace();
+  Common::Error error = readDiskLayout(disk, true);
+  HolderEnumerator after(disk, walkOnly);
+  while (holder* item = after.next() ? after.current() : nullptr) {
+    const auto same = std::ranges::find_if(
+        known, [&](const Known& old) { return old.first == item->first && old.count == item->count; });
+    if (item->isPartition() && same != known.end()) item->setId(same->id);
+  }
+  disk.tableUnread = error.failed();
+  return error;
+}
+
+static bool hasAlignedPlace(const stddisk& disk) {
+  for (unsigned kind = 0; kind < 3; ++kind) {
+    for (unsigned unit = 1; unit < 5; ++unit) {
+      if (disk.getAlignmentFlag(kind, unit)) return true;
+    }
+  }
+  return false;
+}
+
+static void assignLetters(lu_computer& computer) {
+  DiskRefList biosDisks;
+  listBiosDisks(biosDisks, computer);
+  std::uint8_t cursor0 = 'C', cursor5 = 'C';
+  for (stddisk* disk : biosDisks) {
+    HolderEnumerator walk(*disk, walkOnly);
+    while (walk.next()) walk.assignLetters(cursor0, cursor5);
+  }
+  assignEmulatedLetterSets(computer, biosDisks);
+}
+
+static void buildList(stddisk& disk) {
+  HolderEnumerator walk(disk, 0);
+  while (walk.next()) {
+  }
+  addFreeAreas(disk);
+}
+
+static void finishRescan(lu_computer& computer) {
+  computer.alignmentAvailable = false;
+  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
+    computer.alignmentAvailable |= disk->open && hasAlignedPlace(*disk);
+  }
+  assignLetters(computer);
+  rebuildFilteredHolderList();
+}
+
+void rescanDisk(stddisk& disk) {
+  if (disk.open) buildList(disk);
+  if (disk.getComputer()) finishRescan(*disk.getComputer());
+}
+
+void rescanAllDisks(lu_computer& computer) {
+  for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
+    if (disk->open) buildList(*disk);
+  }
+  finishRescan(computer);
+}
+
+void clearPendingLetterStates(lu_computer& computer) {
+  bool changed = false;
+  for (holder* item = nextHolder(nullptr, &computer); item; item = nextHolder(item, &computer)) {
+    if (item->isFreeSpace() || !item->pendingLetter) continue;
+    if (item->pendingLetter == 2) returnHolderLetter(*item);
+    item->pendingLetter = 0;
+    changed = true;
+  }
+  if (changed) rescanAllDisks(computer);
+}
+
+void completePendingDiskOps() {
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    if (disk->pendingOperation) disk->pendingOperation = disk->transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
+  }
+}

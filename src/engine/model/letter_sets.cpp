@@ -1,0 +1,3 @@
+#include "engine/model/letters.h"
+
+void assignEmulatedLetterSets(lu_computer&, const DiskRefList&) {}

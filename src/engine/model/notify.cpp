@@ -1,0 +1,119 @@
+#include "engine/model/notify.h"
+
+#include "common/trace.h"
+#include "engine/model/stddisk.h"
+#include "engine/model/vol_handler.h"
+#include "resizer/recognition.h"
+
+std::atomic<bool> deviceChangeFlag{false};
+
+// Hooks are set by one thread and called from others.
+static std::atomic<ErrorCallBackHook> errorCallBackHook{nullptr};
+static std::atomic<VolumeLockFailedHook> volumeLockFailedHook{nullptr};
+static std::atomic<LockNotifyHook> lockNotifyHook{nullptr};
+static std::atomic<ChangeNotifyHook> changeNotifyHook{nullptr};
+static std::atomic<DiskLockFailedHook> diskLockFailedHook{nullptr};
+static std::atomic<LockQueryHook> lockQueryHook{nullptr};
+static std::atomic<SnapshotEventHook> snapshotEventHook{nullptr};
+static std::atomic<DiskPredicateHook> diskPredicateHook{nullptr};
+
+void setErrorCallBackHook(ErrorCallBackHook hook) { errorCallBackHook = hook; }
+ErrorCallBackHook getErrorCallBackHook() { return errorCallBackHook; }
+void setVolumeLockFailedHook(VolumeLockFailedHook hook) { volumeLockFailedHook = hook; }
+VolumeLockFailedHook getVolumeLockFailedHook() { return volumeLockFailedHook; }
+void setLockNotifyHook(LockNotifyHook hook) { lockNotifyHook = hook; }
+LockNotifyHook getLockNotifyHook() { return lockNotifyHook; }
+void setChangeNotifyHook(ChangeNotifyHook hook) { changeNotifyHook = hook; }
+ChangeNotifyHook getChangeNotifyHook() { return changeNotifyHook; }
+void setDiskLockFailedHook(DiskLockFailedHook hook) { diskLockFailedHook = hook; }
+DiskLockFailedHook getDiskLockFailedHook() { return diskLockFailedHook; }
+void setLockQueryHook(LockQueryHook hook) { lockQueryHook = hook; }
+LockQueryHook getLockQueryHook() { return lockQueryHook; }
+void setSnapshotEventHook(SnapshotEventHook hook) { snapshotEventHook = hook; }
+SnapshotEventHook getSnapshotEventHook() { return snapshotEventHook; }
+void setDiskPredicateHook(DiskPredicateHook hook) { diskPredicateHook = hook; }
+DiskPredicateHook getDiskPredicateHook() { return diskPredicateHook; }
+
+// What a hook throws must not leave the model half changed. It counts as no answer, which is always the careful one.
+template <class Result, class Hook, class... Arguments>
+static Result ask(const std::atomic<Hook>& hook, Result noAnswer, const Arguments&... arguments) {
+  const Hook set = hook;
+  if (!set) return noAnswer;
+  try {
+    if constexpr (std::is_void_v<std::invoke_result_t<Hook, const Arguments&...>>) {
+      set(arguments...);
+    } else {
+      return set(arguments...);
+    }
+  } catch (const Common::Error& error) {
+    traceText(1, error);
+  } catch (const std::exception& error) {
+    traceText(1, error.what());
+  }
+  return noAnswer;
+}
+
+std::uint32_t callErrorCallBackHook(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
+                                    std::uint32_t count, const Common::Error& error) {
+  return ask<std::uint32_t>(errorCallBackHook, errorAbort, disk, operation, sector, count, error);
+}
+
+std::uint32_t callVolumeLockFailedHook(std::uint32_t holderId, std::uint32_t flags, const std::vector<OpenFiles>& files,
+                                       const Common::Error& error) {
+  return ask<std::uint32_t>(volumeLockFailedHook, lockFails, holderId, flags, files, error);
+}
+
+void callLockNotifyHook(std::uint32_t id, std::uint32_t current, std::uint32_t total, std::uint32_t kind) {
+  ask(lockNotifyHook, 0, id, current, total, kind);
+}
+
+std::uint32_t callDiskLockFailedHook(std::uint32_t disk, const char16_t* owner, const Common::Error& error) {
+  return ask<std::uint32_t>(diskLockFailedHook, diskLockCancels, disk, owner, error);
+}
+
+Common::WString callLockQueryHook(std::uint32_t value) { return ask(lockQueryHook, Common::WString(), value); }
+
+void notifySnapshotEvent(std::uint32_t id, void* snapshot, std::uint8_t state) {
+  ask(snapshotEventHook, 0, id, snapshot, state);
+}
+
+static constexpr int notificationsOff = -1;
+static std::atomic<int> batchDepth{0};
+
+int getChangeNotifyDepth() { return batchDepth; }
+void disableChangeNotify() { batchDepth = notificationsOff; }
+
+void notifyModelChanged() {
+  if (batchDepth == 0) ask(changeNotifyHook, std::uint64_t{0});
+}
+
+void changeNotifyBatch(int begin) {
+  if (batchDepth == notificationsOff) return;
+  if (begin) {
+    ++batchDepth;
+  } else if (batchDepth > 0 && --batchDepth == 0) {
+    notifyModelChanged();
+  }
+}
+
+void endChangeNotifyBatch() { changeNotifyBatch(0); }
+
+bool holdsWholeDiskFileSystem(stddisk& disk) {
+  const DiskPredicateHook hook = diskPredicateHook;
+  return hook && hook(disk);
+}
+
+static bool recogniseWholeDisk(stddisk& disk) {
+  resizer::GenericPartitionInfo place;
+  place.drive = &disk;
+  place.sectorSize = disk.sectorSize();
+  place.size = disk.lastSector() + 1;
+  place.candidates = resizer::allTypes;
+  return resizer::ProbePartition(place).ok() && place.type != resizer::FSType::none;
+}
+
+void installDiskModelHooks() {
+  batchDepth = 0;
+  setDiskPredicateHook(recogniseWholeDisk);
+}
+void clearDiskModelHooks() { setDiskPredicateHook(nullptr); }

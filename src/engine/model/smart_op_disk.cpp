@@ -1,0 +1,168 @@
+#include "engine/model/smart_op_disk.h"
+
+#include "common/error_codes.h"
+#include "engine/model/notify.h"
+
+// The commit that runs, numbered from 1; 0: none.
+static std::atomic<std::uint64_t> runningCommit{0};
+
+AskAboutFailedSectors::AskAboutFailedSectors() {
+  static std::uint64_t lastCommit = 0;
+  runningCommit = ++lastCommit;
+}
+AskAboutFailedSectors::~AskAboutFailedSectors() { runningCommit = 0; }
+
+struct smart_op_disk::Attempt {
+  IoOp operation;
+  std::uint64_t commit;
+  Common::Error result;  // the first failure that stays one
+  bool stopped = false;
+};
+
+// Whether a failure may lie with some sectors only. Of a disk that is gone or refuses access none would answer.
+static bool concernsSectors(const Common::Error& failure) {
+  const Common::Error cause = failure.find(Common::ErrorCode::operatingSystem);
+  const auto* code = cause.field("code");
+  const auto* number = code ? std::get_if<std::int64_t>(code) : nullptr;
+  if (!number) return false;
+  switch (*number & 0xFFFF) {
+    case 23:    // bad data
+    case 27:    // sector not found
+    case 29:    // write fault
+    case 30:    // read fault
+    case 31:    // general failure
+    case 121:   // time ran out
+    case 1117:  // I/O error
+      return true;
+    default:
+      return false;
+  }
+}
+
+Common::Error smart_op_disk::transfer(IoOp, std::uint64_t, void*, std::uint64_t) {
+  return Common::ErrorRecord::create(Common::ErrorCode::noTransfer);
+}
+
+Common::Error smart_op_disk::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  if (operation != IoOp::Read && operation != IoOp::Write) return transfer(operation, first, buffer, count);
+  Attempt attempt{operation, runningCommit, {}};
+  auto* bytes = static_cast<std::byte*>(buffer);
+  const bool skipsKnown = operation == IoOp::Read && !attempt.commit;
+  while (count && !attempt.stopped) {
+    std::uint64_t good = count, bad = 0;
+    if (skipsKnown) {
+      Common::ScopedLock guard(lock_);
+      auto place = unreadable_.upper_bound(first);
+      if (place != unreadable_.begin() && std::prev(place)->first + std::prev(place)->second > first) --place;
+      if (place != unreadable_.end() && place->first < first + count) {
+        good = place->first > first ? place->first - first : 0;
+        bad = std::min(place->first + place->second, first + count) - (first + good);
+      }
+    }
+    if (good) tryRange(attempt, first, bytes, good);
+    std::memset(bytes + good * sectorSize(), 0, bad * sectorSize());
+    first += good + bad;
+    bytes += (good + bad) * sectorSize();
+    count -= good + bad;
+  }
+  return attempt.result;
+}
+
+void smart_op_disk::tryRange(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count) {
+  const std::uint64_t unit = std::max<std::uint32_t>(sectorsPerPhysical(), 1);
+  const bool isSingle = first / unit == (first + count - 1) / unit;
+  bool again = true;
+  while (again) {
+    Common::Error failure = transfer(attempt.operation, first, buffer, count);
+    if (failure.ok()) {
+      if (attempt.operation == IoOp::Write) noteWritten(first, count);
+      return;
+    }
+    if (!isSingle && concernsSectors(failure)) break;
+    again = handleFailed(attempt, first, buffer, count, std::move(failure));
+  }
+  if (!again) return;
+  // The middle lies on a border between physical sectors, past the first one.
+  const std::uint64_t middle = std::max((first + count / 2) / unit, first / unit + 1) * unit;
+  tryRange(attempt, first, buffer, middle - first);
+  if (!attempt.stopped) tryRange(attempt, middle, buffer + (middle - first) * sectorSize(), first + count - middle);
+}
+
+std::uint32_t smart_op_disk::decide(const Attempt& attempt, std::uint64_t first, std::uint64_t count,
+                                    const Common::Error& failure) {
+  if (!attempt.commit) return attempt.operation == IoOp::Read ? errorIgnore : errorAbort;
+  if (ignoresErrorsOfCommit_ == attempt.commit) return errorIgnore;
+  const Place place = placeForQuestions(first);
+  const std::uint32_t answer =
+      callErrorCallBackHook(place.disk, static_cast<std::uint32_t>(attempt.operation), place.sector,
+                            static_cast<std::uint32_t>(std::min<std::uint64_t>(count, 0xFFFFFFFF)), failure);
+  if (answer == errorIgnoreAll) ignoresErrorsOfCommit_ = attempt.commit;
+  return answer;
+}
+
+bool smart_op_disk::handleFailed(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count,
+                                 Common::Error failure) {
+  const std::uint32_t answer = decide(attempt, first, count, failure);
+  if (answer == errorRetry) return true;
+  const bool goesOn = (answer == errorIgnore || answer == errorIgnoreAll) && concernsSectors(failure);
+  if (goesOn && attempt.operation == IoOp::Read) {
+    std::memset(buffer, 0, count * sectorSize());
+    if (!attempt.commit) noteUnreadable(first, count);
+    return false;
+  }
+  if (attempt.result.ok()) attempt.result = std::move(failure);
+  attempt.stopped = !goesOn;
+  return false;
+}
+
+void smart_op_disk::noteUnreadable(std::uint64_t first, std::uint64_t count) {
+  Common::ScopedLock guard(lock_);
+  auto place = unreadable_.insert_or_assign(first, count).first;
+  if (place != unreadable_.begin() && std::prev(place)->first + std::prev(place)->second == first) {
+    const auto before = std::prev(place);
+    before->second += count;
+    unreadable_.erase(place);
+    place = before;
+  }
+  const auto after = std::next(place);
+  if (after != unreadable_.end() && place->first + place->second == after->first) {
+    place->second += after->second;
+    unreadable_.erase(after);
+  }
+}
+
+// Disks put written sectors elsewhere when their place is damaged.
+void smart_op_disk::noteWritten(std::uint64_t first, std::uint64_t count) {
+  Common::ScopedLock guard(lock_);
+  const std::uint64_t end = first + count;
+  auto place = unreadable_.upper_bound(first);
+  if (place != unreadable_.begin()) --place;
+  while (place != unreadable_.end() && place->first < end) {
+    const auto [badFirst, badCount] = *place;
+    const std::uint64_t badEnd = badFirst + badCount;
+    if (badEnd <= first) {
+      ++place;
+      continue;
+    }
+    place = unreadable_.erase(place);
+    if (badFirst < first) unreadable_[badFirst] = first - badFirst;
+    if (badEnd > end) unreadable_[end] = badEnd - end;
+  }
+}
+
+std::map<std::uint64_t, std::uint64_t> smart_op_disk::unreadablePlaces() const {
+  Common::ScopedLock guard(lock_);
+  return unreadable_;
+}
+
+std::uint64_t smart_op_disk::unreadableSectors() const {
+  Common::ScopedLock guard(lock_);
+  std::uint64_t sum = 0;
+  for (const auto& [first, count] : unreadable_) sum += count;
+  return sum;
+}
+
+void smart_op_disk::forgetUnreadable() {
+  Common::ScopedLock guard(lock_);
+  unreadable_.clear();
+}
