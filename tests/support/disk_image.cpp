@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -49,6 +50,12 @@ Common::Error DiskImage::io(IoOp operation, std::uint64_t first, void* buffer, s
     writes_.push_back(std::move(write));
   }
   return {};
+}
+
+std::uint64_t DiskImage::nextWritten(std::uint64_t sector) {
+  const off_t found = lseek(file_, static_cast<off_t>(sector * sectorSize_), SEEK_DATA);
+  if (found < 0) return errno == ENXIO ? lastSector_ + 1 : sector;
+  return std::max(sector, static_cast<std::uint64_t>(found) / sectorSize_);
 }
 
 std::vector<std::byte> DiskImage::sector(std::uint64_t number) const {

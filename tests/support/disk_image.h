@@ -19,6 +19,7 @@ class DiskImage : public Fdisk::SimpleDisk {
 
   const std::string& path() const { return path_; }
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
+  std::uint64_t nextWritten(std::uint64_t sector) override;
 
   std::vector<std::byte> sector(std::uint64_t number) const;
   void setSector(std::uint64_t number, std::span<const std::byte> bytes);

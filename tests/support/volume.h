@@ -1,37 +1,24 @@
-// File systems made by the tools that users make them with, in image files that go when the test ends.
+// File systems made by the tools that users make them with.
 #pragma once
 
-#include <cstdint>
-#include <filesystem>
 #include <string>
 
-#include "fdisk/simple_disk.h"
+#include "support/disk_image.h"
 
-/// An image file as a disk. The file is the test's own and is removed with it.
-class Volume : public Fdisk::SimpleDisk {
+/// An image with a file system instead of partitions.
+class Volume : public DiskImage {
  public:
-  /// An empty image. Its sectors take no room until they are written.
-  explicit Volume(std::uint64_t bytes, std::uint32_t sectorSize = 512);
+  /// An empty one. Its sectors take no room until they are written.
+  explicit Volume(std::uint64_t bytes, std::uint32_t sectorSize = 512) : DiskImage(bytes / sectorSize, sectorSize) {}
   Volume(const std::string& command, std::uint64_t bytes, std::uint32_t sectorSize) : Volume(bytes, sectorSize) {
     run(command);
   }
-  ~Volume() override;
-  Volume(const Volume&) = delete;
-  Volume& operator=(const Volume&) = delete;
-
-  [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
-  std::uint64_t nextWritten(std::uint64_t sector) override;
 
   /// Runs a tool on the image, whose path stands for "{}" or, without it, behind the command, and answers what it
   /// printed. Throws when the tool fails.
   std::string run(const std::string& command) const;
 
-  const std::filesystem::path& path() const { return path_; }
-  std::uint64_t sectors() const { return lastSector_ + 1; }
-
- private:
-  std::filesystem::path path_;
-  int file_ = -1;
+  std::uint64_t sectors() const { return lastSector() + 1; }
 };
 
 /// Such as makeVolume("mkfs.ext4 -b 1024 -L name", 10 << 20).
