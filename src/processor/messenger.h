@@ -12,11 +12,13 @@ namespace Processor {
 
 class Messenger : public DefineInterface<0x2058BE10, Interface> {
  public:
-  /// The low three bits of a message's flags.
-  enum Kind : std::uint32_t { noKind, errorKind, informationKind, questionKind, warningKind, kindMask = 7 };
-
   /// The answer to a message is the flag of the button that was pressed, or 0.
   enum Flag : std::uint32_t {
+    errorKind = 1,  // the kinds are a number in the low three bits
+    informationKind = 2,
+    questionKind = 3,
+    warningKind = 4,
+    kindMask = 7,
     offerDontShowAgain = 0x8,  // remembered by the message's code
     writeToLog = 0x10,
     okButton = 0x20,
