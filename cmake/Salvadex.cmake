@@ -16,7 +16,10 @@ function(salvadex_compile_options target)
     set_target_properties(${target} PROPERTIES COMPILE_OPTIONS "${options}")
   endif()
   if(SALVADEX_SANITIZE)
-    target_compile_options(${target} PRIVATE -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    # What the sanitizers add to the code makes gcc see uninitialised values where there are none.
+    target_compile_options(${target} PRIVATE
+      -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer
+      $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
     target_link_options(${target} PUBLIC -fsanitize=address,undefined)
   endif()
 endfunction()
