@@ -190,10 +190,8 @@ TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {
   wipe(larger, 2);
   EXPECT_TRUE(Gpt::read(larger).has_value()) << "the primary header names it";
   wipe(larger, 1);
-  EXPECT_FALSE(Gpt::read(larger).has_value());
-  const std::uint64_t oldEnd[] = {last};
-  std::optional<Gpt> gpt = Gpt::read(larger, oldEnd);
-  ASSERT_TRUE(gpt.has_value());
+  std::optional<Gpt> gpt = Gpt::read(larger);
+  ASSERT_TRUE(gpt.has_value()) << "the protective MBR ends there";
   EXPECT_LT(gpt->lastUsable(), last);
   ASSERT_TRUE(gpt->useWholeDisk(larger));
   ASSERT_TRUE(gpt->write(larger).ok());

@@ -20,6 +20,12 @@ std::vector<std::uint64_t> sectorsOf(const std::vector<Format::ExtendedTable>& t
   return sectors;
 }
 
+void put(DiskImage& disk, std::uint64_t sector, const MbrSector& table) {
+  std::vector<std::byte> bytes(disk.sectorSize());
+  std::memcpy(bytes.data(), &table, sizeof table);
+  disk.setSector(sector, bytes);
+}
+
 MbrSector tableOf(DiskImage& disk, std::uint64_t sector) {
   MbrSector table;
   EXPECT_TRUE(Format::readTable(disk, sector, table).ok());
@@ -97,10 +103,10 @@ TEST(MbrTables, ExtendedTablesFollowTheirLinks) {
     SCOPED_TRACE(c.what);
     second.entries[1].start = c.start;
     second.entries[1].count = c.count;
-    ASSERT_TRUE(Format::writeNewTable(disk, 6144, second).ok());
+    put(disk, 6144, second);
     EXPECT_EQ(sectorsOf(readExtendedTables(disk, 2048, 100000)), c.tables);
   }
-  ASSERT_TRUE(Format::writeNewTable(disk, 6144, good).ok());
+  put(disk, 6144, good);
   EXPECT_THAT(sectorsOf(readExtendedTables(disk, 2048, 14337 - 2048)), ElementsAre(2048, 6144, 14336));
 }
 
@@ -112,20 +118,35 @@ TEST(MbrTables, AnEndlessChainIsCutOff) {
   table.entries[1].count = 1;
   for (std::uint32_t i = 0; i < 3000; ++i) {
     table.entries[1].start = i + 1;
-    ASSERT_TRUE(Format::writeNewTable(disk, 1 + i, table).ok());
+    put(disk, 1 + i, table);
   }
   EXPECT_EQ(readExtendedTables(disk, 1, 1 << 19).size(), 1024u);
 }
 
 TEST(MbrTables, AChangeLeavesTheRestOfTheSector) {
+  const auto setType = [](MbrSector& table) {
+    table.entries[3].type = 0x83;
+    return Common::Error();
+  };
   DiskImage disk(64, 4096);
   std::vector<std::byte> sector(4096, std::byte{0x5A});
   disk.setSector(0, sector);
-  ASSERT_TRUE(Format::changeTable(disk, 0, [](MbrSector& table) { table.entries[3].type = 0x83; }).ok());
+  disk.setSector(7, sector);
+  ASSERT_TRUE(Format::changeMbr(disk, setType).ok());
   sector[446 + 3 * 16 + 4] = std::byte{0x83};
   EXPECT_EQ(disk.sector(0), sector);
 
+  ASSERT_TRUE(Format::changeExtendedTable(disk, 7, setType).ok());
+  std::fill_n(sector.begin(), 512, std::byte{0});
+  sector[446 + 3 * 16 + 4] = std::byte{0x83};
+  EXPECT_EQ(disk.sector(7), sector) << "what wasn't a table begins as an empty one";
+
   disk.forgetWrites();
-  ASSERT_TRUE(Format::changeTable(disk, 0, [](MbrSector& table) { table.entries[3].type = 0x83; }).ok());
+  ASSERT_TRUE(Format::changeMbr(disk, setType).ok());
   EXPECT_TRUE(disk.writes().empty()) << "nothing changed";
+  ASSERT_TRUE(Format::changeMbr(disk, [](MbrSector& table) {
+                table = {};
+                return Common::ErrorRecord::create(1);
+              }).failed());
+  EXPECT_TRUE(disk.writes().empty()) << "a change that failed";
 }

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -124,6 +125,7 @@ std::vector<ListedPartition> listPartitions(const DiskImage& disk) {
       partitions.push_back({next.number, first, count});
     }
   }
+  std::sort(partitions.begin(), partitions.end());
   return partitions;
 }
 

@@ -8,6 +8,7 @@
 
 #include "fdisk/buffer.h"
 #include "fdisk/error_codes.h"
+#include "fdisk/format/mbr.h"
 
 namespace Fdisk::Format {
 
@@ -117,13 +118,18 @@ std::optional<Gpt> Gpt::readCopy(SimpleDisk& disk, std::uint64_t place) {
   return gpt;
 }
 
-std::optional<Gpt> Gpt::read(SimpleDisk& disk, std::span<const std::uint64_t> furtherPlaces) {
+std::optional<Gpt> Gpt::read(SimpleDisk& disk) {
   std::optional<Gpt> gpt = readCopy(disk, primaryPlace);
   if (!gpt) {
     std::vector<std::uint64_t> places;
     if (const auto damaged = readHeader(disk, primaryPlace)) places.push_back(damaged->header_.otherSector.value());
     places.push_back(disk.lastSector());
-    places.insert(places.end(), furtherPlaces.begin(), furtherPlaces.end());
+    MbrSector mbr;
+    if (readTable(disk, 0, mbr).failed()) mbr = {};
+    for (const MbrEntry& entry : mbr.entries) {
+      if (entry.type == MbrEntry::protectiveType)
+        places.push_back(std::uint64_t{entry.start.value()} + entry.count.value() - 1);
+    }
     for (auto place = places.begin(); !gpt && place != places.end(); ++place) gpt = readCopy(disk, *place);
   }
   if (gpt) gpt->placeOtherCopy(disk);
@@ -178,6 +184,20 @@ bool Gpt::useWholeDisk(const SimpleDisk& disk) {
 
 bool Gpt::hasHeader(SimpleDisk& disk) {
   return readHeader(disk, primaryPlace).has_value() || readHeader(disk, disk.lastSector()).has_value();
+}
+
+Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
+  std::vector<std::uint64_t> places = {disk.lastSector()};
+  for (std::optional<Gpt> gpt = read(disk); const Copy& copy : gpt ? gpt->copies_ : decltype(copies_){}) {
+    places.push_back(copy.header);
+  }
+  places.push_back(primaryPlace);
+  for (const std::uint64_t place : places) {
+    if (!readHeader(disk, place)) continue;
+    const std::vector<std::byte> nothing(sizeof(GptHeader));
+    if (Common::Error error = putBytes(disk, place, nothing); error.failed()) return error;
+  }
+  return {};
 }
 
 std::uint64_t Gpt::arraySectors(const SimpleDisk& disk) const {

@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "common/guid.h"
@@ -58,13 +57,15 @@ inline constexpr std::uint64_t noLetter = 1ull << 63;  // of basic data partitio
 /// A whole GPT. Reading repairs nothing; writing leaves every entry in its slot and what isn't known as it was.
 class Gpt {
  public:
-  /// The primary copy if it is good, else the backup: where the primary header says, at the disk's end, or at one of
-  /// the further places. Nothing when no copy is good.
-  static std::optional<Gpt> read(SimpleDisk& disk, std::span<const std::uint64_t> furtherPlaces = {});
+  /// The primary copy if it is good, else the backup: where the primary header says, at the disk's end, or at the end
+  /// that the protective MBR states. Nothing when no copy is good.
+  static std::optional<Gpt> read(SimpleDisk& disk);
   /// An empty table that uses the whole disk. Nothing when the disk is too small for one.
   static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
+  /// Makes the disk one without a GPT. The entries stay where they are.
+  [[nodiscard]] static Common::Error eraseHeaders(SimpleDisk& disk);
 
   std::uint64_t firstUsable() const { return header_.firstUsable.value(); }
   std::uint64_t lastUsable() const { return header_.lastUsable.value(); }

@@ -95,24 +95,30 @@ Common::Error readTable(SimpleDisk& disk, std::uint64_t sector, MbrSector& table
   return error;
 }
 
-Common::Error changeTable(SimpleDisk& disk, std::uint64_t sector, const std::function<void(MbrSector&)>& change) {
+static Common::Error changeSector(SimpleDisk& disk, std::uint64_t sector, std::byte* bytes, MbrSector table,
+                                  const TableChange& change) {
+  Common::Error error = change(table);
+  if (error.failed() || std::memcmp(&table, bytes, sizeof table) == 0) return error;
+  std::memcpy(bytes, &table, sizeof table);
+  return disk.io(IoOp::Write, sector, bytes, 1);
+}
+
+Common::Error changeMbr(SimpleDisk& disk, const TableChange& change) {
   AlignedBuffer buffer(disk.sectorSize());
-  Common::Error error = disk.io(IoOp::Read, sector, buffer.data(), 1);
+  Common::Error error = disk.io(IoOp::Read, 0, buffer.data(), 1);
   if (error.failed()) return error;
   MbrSector table;
   std::memcpy(&table, buffer.data(), sizeof table);
-  change(table);
-  if (std::memcmp(&table, buffer.data(), sizeof table) == 0) return {};
-  std::memcpy(buffer.data(), &table, sizeof table);
-  return disk.io(IoOp::Write, sector, buffer.data(), 1);
+  return changeSector(disk, 0, buffer.data(), table, change);
 }
 
-Common::Error writeNewTable(SimpleDisk& disk, std::uint64_t sector, const MbrSector& table) {
+Common::Error changeExtendedTable(SimpleDisk& disk, std::uint64_t sector, const TableChange& change) {
   AlignedBuffer buffer(disk.sectorSize());
   // A sector that can't be read may still be written: the disk gives it a new place then.
   if (disk.io(IoOp::Read, sector, buffer.data(), 1).failed()) std::memset(buffer.data(), 0, disk.sectorSize());
-  std::memcpy(buffer.data(), &table, sizeof table);
-  return disk.io(IoOp::Write, sector, buffer.data(), 1);
+  MbrSector table;
+  std::memcpy(&table, buffer.data(), sizeof table);
+  return changeSector(disk, sector, buffer.data(), table.isSigned() ? table : MbrSector{}, change);
 }
 
 unsigned ExtendedTable::linkSlot() const {

@@ -40,6 +40,8 @@ struct MbrEntry {
   boost::endian::little_uint32_buf_t start;  // in sectors; from which sector, the table's place decides
   boost::endian::little_uint32_buf_t count;
 
+  static constexpr std::uint8_t protectiveType = 0xEE;  // covers a GPT
+
   /// Free by the format's rule: the other bytes don't matter.
   bool isFree() const { return type == 0 && start.value() == 0; }
   /// Leads to a further table, as Linux sees it.
@@ -100,13 +102,14 @@ std::array<std::uint8_t, 3> encodeChs(std::uint64_t sector, const Geometry& geom
 /// Fails when the sector can't be read. An unsigned one is no failure.
 [[nodiscard]] Common::Error readTable(SimpleDisk& disk, std::uint64_t sector, MbrSector& table);
 
-/// Reads a sector, lets the function change the part that carries the table, and writes the sector back in one piece if
-/// that changed anything. The rest of it stays.
-[[nodiscard]] Common::Error changeTable(SimpleDisk& disk, std::uint64_t sector,
-                                        const std::function<void(MbrSector&)>& change);
+using TableChange = std::function<Common::Error(MbrSector&)>;
 
-/// Puts a table where there was none. Whatever the sector held there is replaced.
-[[nodiscard]] Common::Error writeNewTable(SimpleDisk& disk, std::uint64_t sector, const MbrSector& table);
+/// Reads sector 0, lets the function change the part that carries the table, and writes the sector back in one piece if
+/// that changed anything. The rest of it stays. A change that fails writes nothing.
+[[nodiscard]] Common::Error changeMbr(SimpleDisk& disk, const TableChange& change);
+
+/// The same for a table of an extended partition. Where none can be read, the change begins with an empty one.
+[[nodiscard]] Common::Error changeExtendedTable(SimpleDisk& disk, std::uint64_t sector, const TableChange& change);
 
 /// A table of an extended partition.
 struct ExtendedTable {
