@@ -18,6 +18,13 @@ enum LayoutStyle : std::uint32_t {
   layoutUnsupported = 0x8000
 };
 
+/// Whether the disk had a partition table when it was read.
+enum class TableOrigin : std::uint8_t {
+  disk,
+  planned,  // it had none; the partitions that are put on it decide the kind of the new one
+  written   // it had none; the new one has been written
+};
+
 /// What a layout says beside its holders.
 struct LayoutState {
   std::uint32_t style = 0;
@@ -28,6 +35,7 @@ struct LayoutState {
   Common::Guid diskGuid;
   Common::Error error;   // why the disk could not be read
   bool changed = false;  // differs from what the disk holds
+  TableOrigin origin = TableOrigin::disk;
 };
 
 struct DiskLayout {

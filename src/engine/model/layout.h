@@ -49,15 +49,24 @@ enum NewLayoutFlags : std::uint32_t { newLayoutMarksChanged = 1, newLayoutWithou
 [[nodiscard]] bool writeDiskLayout(const void* sector0OrNull, stddisk& disk, std::uint32_t mode,
                                    std::uint32_t signature);
 /// Puts a partition exactly at start and length. tableStart is the absolute sector of a logical partition's table, and
-/// equals start for a primary one. Null when there is no place or no slot for it.
+/// equals start for a primary one. Null when there is no place or no slot for it, or when a write failed; the reason
+/// says which.
 holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
-                                   const CreateRequest& request, bool direct);
+                                   const CreateRequest& request, bool direct, Common::Error* reason = nullptr);
+/// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
+/// its length too if that isn't shorter. Null without one.
+const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);
+/// Whether the disk still holds the table that the saved layout was read from. If not, nothing may be written to it.
+[[nodiscard]] bool isSavedLayoutOnDisk(stddisk& disk);
 
 // Flat lists and free areas. None of these reads a table.
 
 /// Links free areas into the flat list, between the disk's tables and partitions, and sets its alignment flags. The
 /// list is in disk order and has no free areas yet.
 void addFreeAreas(stddisk& disk);
+/// How far a partition may reach that begins in the free area: on a disk without a table past the area's end, for a file
+/// system that leaves a GPT no room makes the new table an MBR.
+std::uint64_t getLastSectorFor(const holder& freeArea);
 /// Builds the disk's flat list anew: tables and partitions, then the free areas. Holders of free areas die.
 void rescanDisk(stddisk& disk);
 /// The same for all open disks of the computer.

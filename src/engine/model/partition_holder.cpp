@@ -7,6 +7,7 @@
 #include "engine/model/user_holder_data.h"
 #include "engine/model/vol_handler.h"
 #include "fdisk/format/gpt.h"
+#include "fdisk/gpt_types.h"
 
 BasePartitionHolder::BasePartitionHolder(stddisk* onDisk, std::uint64_t firstSector, std::uint64_t sectorCount,
                                          std::uint32_t index, holder* inTable)
@@ -139,69 +140,58 @@ Common::Error BasePartitionHolder::attachVolume(bool direct, vol_handler* handle
   return attached->createVolumeOnRange(*disk, first, count, letter);
 }
 
-// What the entries say. A copy that stands outside the tree has none.
+// What the entry says. A copy that stands outside the tree has none.
 
-static const MbrTableHolder::Entry* mbrEntry(const holder& item) {
-  return item.parent && item.entryIndex < 4
-             ? &static_cast<const MbrTableHolder*>(item.parent)->getEntries()[item.entryIndex]
-             : nullptr;
+const MbrTableHolder::Entry* TablePartitionHolder::mbrEntry() const {
+  const auto* table = dynamic_cast<const MbrTableHolder*>(parent);
+  return table && entryIndex < table->getEntries().size() ? &table->getEntries()[entryIndex] : nullptr;
 }
 
-std::uint8_t MbrPartitionHolder::getTypeByte() const {
-  const auto* entry = mbrEntry(*this);
-  return entry ? entry->raw.type : 0;
+const GptSlot* TablePartitionHolder::gptSlot() const {
+  const auto* table = dynamic_cast<const GptTableHolder*>(parent);
+  return table && table->table && entryIndex < table->table->slots.size() ? &table->table->slots[entryIndex] : nullptr;
 }
 
-std::uint32_t MbrPartitionHolder::getEntryValue() const {
-  const auto* entry = mbrEntry(*this);
-  return entry ? entry->state : 0;
-}
-
-bool MbrPartitionHolder::isPrimary() const { return parent && parent->isRootTable(); }
-
-bool MbrPartitionHolder::isActive() const {
-  const auto* entry = mbrEntry(*this);
-  return entry && entry->raw.status >= 0x80;
-}
-
-std::unique_ptr<holder> MbrPartitionHolder::clone(stddisk* toDisk, holder* toParent) const {
-  return place(std::make_unique<MbrPartitionHolder>(*this), toDisk, toParent);
-}
-
-static const GptSlot* gptSlot(const holder& item) {
-  const auto* table = static_cast<const GptTableHolder*>(item.parent);
-  return table && table->table && item.entryIndex < table->table->slots.size() ? &table->table->slots[item.entryIndex]
-                                                                               : nullptr;
-}
-
-const Common::Guid* GptPartitionHolder::getGuid() const {
-  const GptSlot* slot = gptSlot(*this);
+const Common::Guid* TablePartitionHolder::getGuid() const {
+  const GptSlot* slot = gptSlot();
   return slot ? &slot->unique : nullptr;
 }
 
-const Common::Guid* GptPartitionHolder::getGptTypeGuid() const {
-  const GptSlot* slot = gptSlot(*this);
+const Common::Guid* TablePartitionHolder::getGptTypeGuid() const {
+  const GptSlot* slot = gptSlot();
   return slot ? &slot->type : nullptr;
 }
 
-std::uint32_t GptPartitionHolder::getEntryValue() const {
-  return (getGptAttributes() & Fdisk::Format::GptAttribute::hidden) != 0;
+std::uint8_t TablePartitionHolder::getTypeByte() const {
+  const auto* entry = mbrEntry();
+  return entry ? entry->raw.type : 0;
 }
 
-std::uint64_t GptPartitionHolder::getGptAttributes() const {
-  const GptSlot* slot = gptSlot(*this);
+std::uint32_t TablePartitionHolder::getEntryValue() const {
+  if (const auto* entry = mbrEntry()) return entry->state;
+  const GptSlot* slot = gptSlot();
+  return slot && slot->type == Fdisk::GptType::basicData && slot->attributes & Fdisk::Format::GptAttribute::hidden;
+}
+
+std::uint64_t TablePartitionHolder::getGptAttributes() const {
+  const GptSlot* slot = gptSlot();
   return slot ? slot->attributes : 0;
 }
 
-Common::WString GptPartitionHolder::getName() const {
-  const GptSlot* slot = gptSlot(*this);
+Common::WString TablePartitionHolder::getName() const {
+  const GptSlot* slot = gptSlot();
   return slot ? slot->name : Common::WString();
 }
 
-bool GptPartitionHolder::isActive() const { return getGptAttributes() & Fdisk::Format::GptAttribute::active; }
+bool TablePartitionHolder::isPrimary() const { return parent && (parent->isRootTable() || gptSlot()); }
 
-std::unique_ptr<holder> GptPartitionHolder::clone(stddisk* toDisk, holder* toParent) const {
-  return place(std::make_unique<GptPartitionHolder>(*this), toDisk, toParent);
+bool TablePartitionHolder::isActive() const {
+  if (const auto* entry = mbrEntry()) return entry->raw.status >= 0x80;
+  return getGptAttributes() & Fdisk::Format::GptAttribute::active;
+}
+
+std::unique_ptr<holder> TablePartitionHolder::clone(stddisk* toDisk, holder* toParent) const {
+  return place(std::make_unique<TablePartitionHolder>(*this), toDisk, toParent);
 }
 
 std::unique_ptr<holder> RawPartitionHolder::clone(stddisk* toDisk, holder* toParent) const {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/model/holder.h"
+#include "engine/model/table_holders.h"
 
 /// The state that all partitions share. By itself it is a copy that stands outside the model.
 class BasePartitionHolder : public holder {
@@ -77,13 +78,18 @@ class BasePartitionHolder : public holder {
   boost::shared_ptr<user_holder_data> userData_;
 };
 
-/// A partition of the MBR or of an extended table. What its entry says is read there.
-class MbrPartitionHolder : public BasePartitionHolder {
+/// A partition in a table: an MBR, one of an extended partition, or a GPT. What its entry says is read there, so that
+/// the partition itself stays when a disk gets a table of another kind.
+class TablePartitionHolder : public BasePartitionHolder {
  public:
   using BasePartitionHolder::BasePartitionHolder;
 
+  const Common::Guid* getGuid() const override;
+  const Common::Guid* getGptTypeGuid() const override;
   std::uint8_t getTypeByte() const override;
   std::uint32_t getEntryValue() const override;
+  std::uint64_t getGptAttributes() const override;
+  Common::WString getName() const override;
   bool isPrimary() const override;
   bool isActive() const override;
 
@@ -92,26 +98,13 @@ class MbrPartitionHolder : public BasePartitionHolder {
   [[nodiscard]] Common::Error moveEntry(std::uint32_t slot, bool direct) override;
   [[nodiscard]] Common::Error setHiddenValue(std::uint8_t value, bool direct) override;
   [[nodiscard]] Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) override;
+
+ private:
+  const MbrTableHolder::Entry* mbrEntry() const;
+  const GptSlot* gptSlot() const;
 };
-
-class GptPartitionHolder : public BasePartitionHolder {
- public:
-  using BasePartitionHolder::BasePartitionHolder;
-
-  const Common::Guid* getGuid() const override;
-  const Common::Guid* getGptTypeGuid() const override;
-  std::uint32_t getEntryValue() const override;
-  std::uint64_t getGptAttributes() const override;
-  Common::WString getName() const override;
-  bool isPrimary() const override { return true; }
-  bool isActive() const override;
-
-  std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
-  [[nodiscard]] Common::Error makeActive(bool direct) override;
-  [[nodiscard]] Common::Error moveEntry(std::uint32_t slot, bool direct) override;
-  [[nodiscard]] Common::Error setHiddenValue(std::uint8_t value, bool direct) override;
-  [[nodiscard]] Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) override;
-};
+using MbrPartitionHolder = TablePartitionHolder;
+using GptPartitionHolder = TablePartitionHolder;
 
 /// A file system that fills a disk without a partition table.
 class RawPartitionHolder : public BasePartitionHolder {

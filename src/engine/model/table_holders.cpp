@@ -36,6 +36,8 @@ std::vector<holder*> MbrTableHolder::getContents() const {
 std::unique_ptr<holder> MbrTableHolder::clone(stddisk* toDisk, holder* toParent) const {
   auto copy = std::make_unique<MbrTableHolder>(toDisk, first, entryIndex, static_cast<MbrTableHolder*>(toParent));
   copy->count = count;
+  copy->notesHiddenTypes = notesHiddenTypes;
+  copy->unwritten = unwritten;
   copy->takeStateOf(*this);
   for (unsigned slot = 0; slot < entries_.size(); ++slot) {
     const Entry& from = entries_[slot];
@@ -82,7 +84,6 @@ std::unique_ptr<holder> GptTableHolder::clone(stddisk* toDisk, holder* toParent)
   auto copy = std::make_unique<GptTableHolder>(toDisk, first, count, nullptr);
   copy->parent = toParent;
   copy->takeStateOf(*this);
-  copy->changed = changed;
   if (backup) copy->backup.reset(static_cast<GptTableHolder*>(backup->clone(toDisk, nullptr).release()));
   if (!table) return copy;
   copy->table = std::make_unique<GptTable>();

@@ -38,17 +38,29 @@ class MbrTableHolder : public holder {
   void setAllowedAlignments() override;
   void buildSector(void* sector0) const override;
 
-  /// Writes this table's sector.
+  /// Whether types can be noted that have no hidden form. On most disks boot code stands in that place.
+  bool notesHiddenTypes = true;
+
+  /// What the disk doesn't hold yet. Nothing leads to a new table until the others are written.
+  enum class Unwritten { nothing, entries, newTable } unwritten = Unwritten::nothing;
+  void markChanged() {
+    if (unwritten == Unwritten::nothing) unwritten = Unwritten::entries;
+  }
+  /// Writes this table's sector. All bytes but the entries stay, and a signature that isn't 0.
   [[nodiscard]] Common::Error write();
-  [[nodiscard]] Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr) override;
+  /// Clears the entries of sector 0. What they led to stays on the disk.
   [[nodiscard]] Common::Error destroyStructure() override;
-  [[nodiscard]] Common::Error takeOverTable(holder& source, unsigned mode) override;
 
  private:
+  /// Fails for a hidden type that the table can't note.
+  [[nodiscard]] Common::Error putEntries(Fdisk::Format::MbrSector& sector) const;
+
   std::array<Entry, 4> entries_;
 };
 
-/// A slot of the GPT. Slots keep their numbers: the system names partitions by them.
+/// A slot of the GPT. Slots keep their numbers: the system names partitions by them. One that is in use without a
+/// partition is an old entry: it counts as free until a partition is found at its start, and stays on the disk until
+/// one is put over it.
 struct GptSlot {
   bool inUse = false;
   Common::Guid type;
@@ -78,7 +90,6 @@ class GptTableHolder : public holder {
 
   std::unique_ptr<GptTable> table;         // null in the backup copy
   std::unique_ptr<GptTableHolder> backup;  // null in the backup copy
-  bool changed = false;                    // to be written
 
   bool isFreeSpace() const override { return false; }
   bool isContainer() const override { return true; }
@@ -88,11 +99,9 @@ class GptTableHolder : public holder {
   void assignSetLetters(unsigned set, std::uint8_t& cursor) override;
   void setAllowedAlignments() override;
 
-  /// Writes the backup copy, then the primary one.
+  /// Writes both copies and, if it doesn't name them yet, sector 0 last.
   [[nodiscard]] Common::Error write();
-  [[nodiscard]] Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr) override;
   [[nodiscard]] Common::Error destroyStructure() override;
-  [[nodiscard]] Common::Error takeOverTable(holder& source, unsigned mode) override;
 };
 
 /// Stands for the missing table of a disk that one file system fills. It covers no sector.
@@ -107,8 +116,6 @@ class RawMetaHolder : public holder {
   bool isContainer() const override { return true; }
   std::vector<holder*> getContents() const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
-  [[nodiscard]] Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr) override;
-  [[nodiscard]] Common::Error destroyStructure() override;
 };
 
 /// A whole disk whose partitioning isn't understood. Nothing on it is free.
@@ -120,5 +127,4 @@ class UnsupHolder : public holder {
   std::uint8_t getTypeByte() const override;
   bool isFreeSpace() const override { return false; }
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
-  [[nodiscard]] Common::Error destroyStructure() override;
 };

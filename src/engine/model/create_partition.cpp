@@ -1,0 +1,223 @@
+// Puts partitions at exact places.
+#include <algorithm>
+#include <functional>
+
+#include "common/error_codes.h"
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/holders.h"
+#include "engine/model/layout.h"
+#include "engine/model/letters.h"
+#include "engine/model/logical_partitions.h"
+#include "engine/model/partition_holder.h"
+#include "engine/model/table_io.h"
+#include "fdisk/error_codes.h"
+#include "fdisk/gpt_types.h"
+
+using Common::Error;
+using Common::ErrorRecord;
+namespace ErrorCode = Fdisk::ErrorCode;
+
+namespace {
+
+constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
+
+struct Place {
+  std::uint64_t start, tableStart, length;
+  std::uint64_t last() const { return start + length - 1; }
+};
+
+std::vector<holder*> partitionsOf(stddisk& disk) {
+  std::vector<holder*> partitions;
+  for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
+    if (walk.current()->isPartition()) partitions.push_back(walk.current());
+  }
+  return partitions;
+}
+
+bool isTaken(stddisk& disk, const Place& place) {
+  return std::ranges::any_of(partitionsOf(disk), [&](const holder* other) {
+    return rangesOverlap(other->first, other->count, place.start, place.length);
+  });
+}
+
+/// Puts the partition into an entry that is free. Without one to put, a new partition is made.
+holder* fill(MbrTableHolder& table, unsigned slot, const Place& place, std::uint8_t type,
+             std::unique_ptr<holder> partition) {
+  MbrTableHolder::Entry& entry = table.getEntries()[slot];
+  entry = {};
+  entry.raw.place(place.start, place.length, table.first, table.disk->geometry());
+  entry.raw.type = type;
+  if (!partition) {
+    partition = std::make_unique<MbrPartitionHolder>(table.disk, place.start, place.length, slot, &table);
+  }
+  partition->parent = &table;
+  partition->entryIndex = slot;
+  entry.partition = std::move(partition);
+  table.markChanged();
+  return entry.partition.get();
+}
+
+holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest& request, std::uint8_t type,
+                   std::unique_ptr<holder> partition, Error& reason) {
+  auto& entries = root.getEntries();
+  const auto isFree = [&](unsigned slot) { return entries[slot].raw.isFree(); };
+  const auto around = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
+    return entry.table && rangesOverlap(entry.table->first, entry.raw.count.value(), place.start, place.length);
+  });
+  reason = ErrorRecord::create(ErrorCode::placeTaken);
+  if (place.last() > mbrLimit) return nullptr;
+  if (!request.primary || around != entries.end()) {
+    const LogicalSlot added = addLogicalSlot(root, place.start, place.tableStart, place.length);
+    return added.table ? fill(*added.table, added.slot, place, type, std::move(partition)) : nullptr;
+  }
+  constexpr std::array<unsigned, 4> order = {0, 1, 2, 3};
+  const auto first = std::ranges::find_if(order, isFree);
+  reason = ErrorRecord::create(ErrorCode::mbrTableFull);
+  if (first == order.end()) return nullptr;
+  const bool isWantedFree = request.value102 < entries.size() && isFree(request.value102);
+  return fill(root, isWantedFree ? request.value102 : *first, place, type, std::move(partition));
+}
+
+holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
+                   Error& reason) {
+  GptTable& table = *gpt.table;
+  reason = ErrorRecord::create(ErrorCode::placeTaken);
+  if (place.start < table.firstUsable || place.last() > table.lastUsable) return nullptr;
+
+  GptSlot found{true, type, {}, place.start, place.last(), 0, {}, nullptr};
+  Common::Guid::createRandom(found.unique);
+  std::size_t slot = table.slots.size();
+  if (const GptSlot* old = findOldEntry(*gpt.disk, place.start); old && old->last >= place.last()) {
+    slot = static_cast<std::size_t>(old - table.slots.data());
+    found = {true, old->type, old->unique, place.start, place.last(), old->attributes, old->name, nullptr};
+  } else {
+    slot = static_cast<std::size_t>(std::ranges::find(table.slots, false, &GptSlot::inUse) - table.slots.begin());
+  }
+  // Old entries that the partition lies on are wrong.
+  const auto isOverlapped = [&](const GptSlot& other) {
+    return other.inUse && !other.partition && other.first <= found.last && other.last >= found.first;
+  };
+  if (slot == table.slots.size()) {
+    slot = static_cast<std::size_t>(std::ranges::find_if(table.slots, isOverlapped) - table.slots.begin());
+  }
+  reason = ErrorRecord::create(ErrorCode::gptTableFull);
+  if (slot == table.slots.size()) return nullptr;
+  for (GptSlot& other : table.slots) {
+    if (isOverlapped(other)) other = {};
+  }
+  const auto index = static_cast<std::uint32_t>(slot);
+  if (!partition) partition = std::make_unique<GptPartitionHolder>(gpt.disk, place.start, place.length, index, &gpt);
+  partition->parent = &gpt;
+  partition->entryIndex = index;
+  found.partition = std::move(partition);
+  table.slots[slot] = std::move(found);
+  return table.slots[slot].partition.get();
+}
+
+holder* put(stddisk& disk, const Place& place, const CreateRequest& request, Error& reason) {
+  DiskLayout& layout = disk.getLayout(0);
+  if (GptTableHolder* gpt = layout.gpt()) {
+    const Common::Guid& type =
+        request.typeGuid.isZero() ? Fdisk::GptType::fromMbrType(request.mbrType) : request.typeGuid;
+    return putIntoGpt(*gpt, place, type, nullptr, reason);
+  }
+  if (layout.state.style == layoutMbr) {
+    return putIntoMbr(*layout.mbrTable, place, request, request.mbrType, nullptr, reason);
+  }
+  reason = ErrorRecord::create(Common::ErrorCode::operationNotSupported);
+  return nullptr;
+}
+
+/// Whether all partitions of a disk without a table, and the new one, suit that kind of table as primary ones.
+bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
+  std::vector<Place> places = {added};
+  for (const holder* partition : partitionsOf(disk)) places.push_back({partition->first, 0, partition->count});
+  const DiskLayout empty = makeLayout(style, disk);
+  if (empty.state.style != style) return false;
+  const GptTableHolder* gpt = empty.gpt();
+  return std::ranges::all_of(places, [&](const Place& place) {
+    return gpt ? place.start >= gpt->table->firstUsable && place.last() <= gpt->table->lastUsable
+               : places.size() <= 4 && place.last() <= mbrLimit;
+  });
+}
+
+/// Gives a disk without a table another kind of it. The partitions themselves stay.
+void changePlannedKind(std::uint32_t style, stddisk& disk) {
+  DiskLayout old = std::exchange(disk.getLayout(0), makeLayout(style, disk));
+  DiskLayout& layout = disk.getLayout(0);
+  layout.state.signature = old.state.signature;
+  layout.state.origin = TableOrigin::planned;
+  Error reason;
+  const auto move = [&](std::unique_ptr<holder>& partition, std::uint8_t mbrType, const Common::Guid& gptType) {
+    const Place place = {partition->first, partition->first, partition->count};
+    CreateRequest request;
+    request.primary = true;
+    request.value102 = static_cast<std::uint8_t>(partition->entryIndex);
+    if (GptTableHolder* gpt = layout.gpt()) {
+      putIntoGpt(*gpt, place, gptType, std::move(partition), reason);
+    } else {
+      putIntoMbr(*layout.mbrTable, place, request, mbrType, std::move(partition), reason);
+    }
+  };
+  if (GptTableHolder* gpt = old.gpt()) {
+    for (GptSlot& slot : gpt->table->slots) {
+      constexpr std::uint8_t linuxData = 0x83;
+      const std::uint8_t mbrType = Fdisk::GptType::toMbrType(slot.type);
+      if (slot.partition) move(slot.partition, mbrType ? mbrType : linuxData, slot.type);
+    }
+    return;
+  }
+  const std::function<void(MbrTableHolder&)> moveAll = [&](MbrTableHolder& table) {
+    for (MbrTableHolder::Entry& entry : table.getEntries()) {
+      if (entry.partition) move(entry.partition, entry.raw.type, Fdisk::GptType::fromMbrType(entry.raw.type));
+    }
+    if (MbrTableHolder::Entry* further = table.extendedEntry()) moveAll(*further->table);
+  };
+  moveAll(*old.mbrTable);
+}
+
+}  // namespace
+
+const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  if (!gpt) return nullptr;
+  const auto found = std::ranges::find_if(gpt->table->slots, [&](const GptSlot& slot) {
+    return slot.inUse && !slot.partition && slot.first == start && slot.last >= start;
+  });
+  return found == gpt->table->slots.end() ? nullptr : &*found;
+}
+
+holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
+                                   const CreateRequest& request, bool direct, Error* reasonOrNull) {
+  Error unasked;
+  Error& reason = reasonOrNull ? *reasonOrNull : unasked;
+  reason = ErrorRecord::create(ErrorCode::placeTaken);
+  Place place = {start, tableStart, length};
+  if (start == 0 || length == 0 || start > disk.lastSector() || length > disk.lastSector() + 1 - start) return nullptr;
+  if (isTaken(disk, place)) return nullptr;
+  if (const GptSlot* old = findOldEntry(disk, start); old && old->last > place.last()) {
+    const Place whole = {start, tableStart, old->last + 1 - start};
+    if (!isTaken(disk, whole)) place = whole;
+  }
+
+  const bool isPlanned = disk.getLayout(0).state.origin == TableOrigin::planned;
+  const std::uint32_t style = disk.getLayoutStyle(0);
+  // The first write settles the kind of the table, so it follows from all partitions that the replay before came to.
+  if (isPlanned && direct && disk.plannedStyle != 0 && disk.plannedStyle != style) {
+    changePlannedKind(disk.plannedStyle, disk);
+  }
+  holder* created = put(disk, place, request, reason);
+  if (!created && isPlanned && !direct) {
+    const std::uint32_t otherStyle = style == layoutGpt ? layoutMbr : layoutGpt;
+    if (!suits(otherStyle, disk, place)) return nullptr;
+    changePlannedKind(otherStyle, disk);
+    created = put(disk, place, request, reason);
+  }
+  if (!created) return nullptr;
+  if (isPlanned && !direct) disk.plannedStyle = disk.getLayoutStyle(0);
+  reason = finishTableChange(disk, direct);
+  if (reason.failed()) return nullptr;
+  // A system that doesn't show the partition yet is no reason to do without it.
+  reason = created->attachVolume(direct, nullptr, isDriveLetter(request.letter) ? request.letter : noLetter);
+  return created;
+}

@@ -1,0 +1,251 @@
+#include "engine/model/logical_partitions.h"
+
+#include <algorithm>
+
+#include "engine/model/stddisk.h"
+
+using Entry = MbrTableHolder::Entry;
+using Fdisk::Format::MbrEntry;
+
+namespace {
+
+constexpr std::uint8_t extendedType = 0x05;
+constexpr std::uint8_t extendedLbaType = 0x0F;
+constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
+constexpr unsigned noSlot = 4;
+
+std::uint64_t endOf(const holder& item) { return item.first + item.count; }
+
+bool isFree(const Entry& entry) { return entry.raw.isFree() && !entry.partition && !entry.table; }
+
+unsigned findSlot(const MbrTableHolder& table, std::array<unsigned, 4> order) {
+  const auto found = std::ranges::find_if(order, [&](unsigned slot) { return isFree(table.getEntries()[slot]); });
+  return found == order.end() ? noSlot : *found;
+}
+unsigned findDataSlot(const MbrTableHolder& table) { return findSlot(table, {0, 1, 2, 3}); }
+
+/// The slot that leads on, also if it leads nowhere any more, or one that can.
+unsigned findLinkSlot(const MbrTableHolder& table) {
+  const auto& entries = table.getEntries();
+  const auto link = std::ranges::find_if(entries, &MbrEntry::isLink, &Entry::raw);
+  return link != entries.end() ? static_cast<unsigned>(link - entries.begin()) : findSlot(table, {1, 2, 3, 0});
+}
+
+/// A sector for the table of a partition at start, not before `from`: the wanted one, else as far in front of the
+/// partition as partitioning programs leave room. 0 when there is none.
+std::uint64_t findTablePlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted, const stddisk& disk) {
+  constexpr std::uint64_t cylinder = 16065, track = 63;
+  if (from >= start) return 0;
+  if (wanted >= from && wanted < start) return wanted;
+  const std::uint64_t gap = start % cylinder == track ? track : (1 << 20) / disk.sectorSize();
+  return std::max(from, start - std::min(start, gap));
+}
+
+/// One extended partition with its tables in the order of their links.
+class Chain {
+ public:
+  explicit Chain(Entry& extended) : entry_(extended) {
+    for (MbrTableHolder* table = entry_.table.get(); table;) {
+      tables_.push_back(table);
+      const Entry* link = table->extendedEntry();
+      table = link ? link->table.get() : nullptr;
+    }
+  }
+
+  LogicalSlot add(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length);
+
+ private:
+  static const holder* partitionOf(const MbrTableHolder& table) {
+    for (const Entry& entry : table.getEntries()) {
+      if (entry.partition) return entry.partition.get();
+    }
+    return nullptr;
+  }
+  std::uint64_t findPlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted) const;
+  MbrTableHolder* findHost(std::uint64_t start, std::uint64_t tableStart) const;
+  MbrTableHolder& findPredecessor(std::uint64_t start) const;
+  MbrTableHolder* insertAfter(MbrTableHolder& table, std::uint64_t place, std::uint64_t end);
+  bool makeRoomIn(MbrTableHolder& host, std::uint64_t end);
+
+  Entry& entry_;
+  std::vector<MbrTableHolder*> tables_;
+};
+
+std::uint64_t Chain::findPlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted) const {
+  for (const MbrTableHolder* table : tables_) {
+    if (table->first < start) from = std::max(from, table->first + 1);
+    for (const Entry& entry : table->getEntries()) {
+      if (entry.partition && entry.partition->first < start) from = std::max(from, endOf(*entry.partition));
+    }
+  }
+  return findTablePlace(start, from, wanted, *entry_.table->disk);
+}
+
+/// The table that is to take over a partition instead of a new one: the one at its table's place, or the extended
+/// partition's first table if the partition comes before all others.
+MbrTableHolder* Chain::findHost(std::uint64_t start, std::uint64_t tableStart) const {
+  const auto same = std::ranges::find(tables_, tableStart, &holder::first);
+  if (same != tables_.end()) return *same;
+  const bool comesFirst = std::ranges::none_of(tables_, [&](const MbrTableHolder* table) {
+    const holder* partition = partitionOf(*table);
+    return partition && partition->first < start;
+  });
+  return comesFirst ? tables_.front() : nullptr;
+}
+
+/// In a chain that isn't in disk order all numbers stay if the new table comes last.
+MbrTableHolder& Chain::findPredecessor(std::uint64_t start) const {
+  const auto placeOf = [](const MbrTableHolder* table) {
+    const holder* partition = partitionOf(*table);
+    return partition ? partition->first : table->first;
+  };
+  if (!std::ranges::is_sorted(tables_, {}, placeOf)) return *tables_.back();
+  const auto next = std::ranges::upper_bound(tables_, start, {}, placeOf);
+  return next == tables_.begin() ? *tables_.front() : **std::prev(next);
+}
+
+/// Links a new table in. What came behind the old one comes behind the new one now.
+MbrTableHolder* Chain::insertAfter(MbrTableHolder& table, std::uint64_t place, std::uint64_t end) {
+  const unsigned slot = findLinkSlot(table);
+  if (slot == noSlot) return nullptr;
+  auto added = std::make_unique<MbrTableHolder>(table.disk, place, slot, &table);
+  added->unwritten = MbrTableHolder::Unwritten::newTable;
+  Entry& link = table.getEntries()[slot];
+  if (link.table) {
+    Entry& further = added->getEntries()[1];
+    further.raw = link.raw;
+    further.table = std::move(link.table);
+    further.table->parent = added.get();
+    further.table->entryIndex = 1;
+  }
+  link.raw = {};
+  link.raw.type = extendedType;
+  link.raw.place(place, end - place, tables_.front()->first, table.disk->geometry());
+  link.table = std::move(added);
+  table.markChanged();
+  return link.table.get();
+}
+
+/// A table that describes a later partition gives it a table of its own. Partitioning programs leave such tables when
+/// they delete the extended partition's first partition.
+bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t end) {
+  const auto used =
+      std::ranges::find_if(host.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
+  if (used == host.getEntries().end()) return findDataSlot(host) != noSlot;
+  holder& later = *used->partition;
+  if (later.first < end) return false;
+  const std::uint64_t place = findPlace(later.first, end, 0);
+  if (place == 0) return false;
+  MbrTableHolder* own = insertAfter(host, place, endOf(later));
+  if (!own) return false;
+
+  Entry& moved = own->getEntries()[0];
+  moved.raw = used->raw;
+  moved.raw.start = static_cast<std::uint32_t>(later.first - place);
+  moved.state = used->state;
+  moved.partition = std::move(used->partition);
+  moved.partition->parent = own;
+  moved.partition->entryIndex = 0;
+  used->raw = {};
+  used->state = 0;
+  return true;
+}
+
+LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
+  const std::uint64_t end = start + length;
+  MbrTableHolder* table = findHost(start, tableStart);
+  if (!table || !makeRoomIn(*table, end)) {
+    const std::uint64_t place = findPlace(start, tables_.front()->first + 1, tableStart);
+    table = place != 0 ? insertAfter(findPredecessor(start), place, end) : nullptr;
+  }
+  if (!table) return {};
+  table->markChanged();
+  return {table, findDataSlot(*table)};
+}
+
+bool isExtended(const Entry& entry) { return entry.table != nullptr; }
+
+/// Whether nothing in the MBR lies in the range.
+bool isOpen(const MbrTableHolder& root, std::uint64_t first, std::uint64_t end) {
+  return std::ranges::none_of(root.getEntries(), [&](const Entry& entry) {
+    const std::uint64_t start = entry.raw.start.value(), count = entry.raw.count.value();
+    return entry.raw.type != 0 && start < end && start + count > first;
+  });
+}
+
+LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_t tableStart, std::uint64_t end) {
+  const stddisk& disk = *root.disk;
+  std::uint64_t from = 1;
+  for (const Entry& entry : root.getEntries()) {
+    const std::uint64_t first = entry.raw.start.value(), count = entry.raw.count.value();
+    if (entry.raw.type != 0 && first < start) from = std::max(from, first + count);
+  }
+  const unsigned slot = findSlot(root, {1, 2, 3, 0});
+  const std::uint64_t place = findTablePlace(start, from, tableStart, disk);
+  if (slot == noSlot || place == 0) return {};
+
+  Entry& entry = root.getEntries()[slot];
+  const Geometry& geometry = disk.geometry();
+  const std::uint64_t chsLimit = 1024ull * (geometry.lastHead + 1u) * geometry.sectorsPerTrack;
+  entry.raw.type = end > chsLimit ? extendedLbaType : extendedType;
+  entry.raw.place(place, end - place, 0, geometry);
+  entry.table = std::make_unique<MbrTableHolder>(root.disk, place, slot, &root);
+  entry.table->unwritten = MbrTableHolder::Unwritten::newTable;
+  root.markChanged();
+  return {entry.table.get(), 0};
+}
+
+}  // namespace
+
+LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
+  const std::uint64_t end = start + length;
+  if (end - 1 > mbrLimit) return {};
+  auto& entries = root.getEntries();
+  const auto extended = std::ranges::find_if(entries, isExtended);
+  if (extended == entries.end()) return makeExtended(root, start, tableStart, end);
+
+  // Never downwards: its first table would move, and the numbers of the partitions with it.
+  const std::uint64_t first = extended->table->first, oldEnd = first + extended->raw.count.value();
+  if (start <= first || (end > oldEnd && !isOpen(root, oldEnd, end))) return {};
+  const LogicalSlot added = Chain(*extended).add(start, tableStart, length);
+  if (added.table && end > oldEnd) {
+    extended->raw.place(first, end - first, 0, root.disk->geometry());
+    root.markChanged();
+  }
+  return added;
+}
+
+std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) {
+  std::unique_ptr<holder> removed = std::move(table.getEntries()[slot].partition);
+  table.getEntries()[slot] = {};
+  table.markChanged();
+  const auto isEmpty = [&] {
+    return std::ranges::none_of(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
+  };
+  if (!isEmpty()) return removed;
+
+  auto& previous = static_cast<MbrTableHolder&>(*table.parent);
+  if (!previous.isRootTable()) {
+    Entry& link = previous.getEntries()[table.entryIndex];
+    const std::unique_ptr<MbrTableHolder> emptied = std::move(link.table);
+    Entry* further = emptied->extendedEntry();
+    link = further ? std::move(*further) : Entry{};
+    if (link.table) {
+      link.table->parent = &previous;
+      link.table->entryIndex = emptied->entryIndex;
+    }
+    previous.markChanged();
+    return removed;
+  }
+  while (isEmpty() && table.extendedEntry()) {
+    const std::unique_ptr<MbrTableHolder> second = std::move(table.extendedEntry()->table);
+    table.getEntries() = std::move(second->getEntries());
+    for (Entry& entry : table.getEntries()) {
+      if (entry.table) entry.table->parent = &table;
+      if (!entry.partition) continue;
+      entry.partition->parent = &table;
+      entry.raw.start = static_cast<std::uint32_t>(entry.partition->first - table.first);
+    }
+  }
+  return removed;
+}

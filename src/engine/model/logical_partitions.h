@@ -1,0 +1,17 @@
+// Putting logical partitions into the chain of an extended partition's tables, and taking them out.
+#pragma once
+
+#include "engine/model/table_holders.h"
+
+/// The entry for a new logical partition, in a table that is linked where the partition's place demands: the system
+/// numbers logical partitions by the chain. The extended partition is made or grown upwards if need be. Null when there
+/// is no room; nothing has changed then.
+struct LogicalSlot {
+  MbrTableHolder* table = nullptr;
+  unsigned slot = 0;
+};
+LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length);
+
+/// Takes a partition out of its table, and the table out of the chain if that leaves it empty. The first table stays:
+/// it takes over what the second one holds.
+std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot);

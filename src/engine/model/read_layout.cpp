@@ -1,0 +1,246 @@
+// Reads partition tables into the model. Nothing is repaired and nothing written here.
+#include <algorithm>
+
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/ids.h"
+#include "engine/model/layout.h"
+#include "engine/model/notify.h"
+#include "engine/model/partition_holder.h"
+#include "engine/model/table_io.h"
+#include "fdisk/format/gpt.h"
+#include "fdisk/gpt_types.h"
+
+using Fdisk::Format::Gpt;
+using Fdisk::Format::GptEntry;
+using Fdisk::Format::isExtendedType;
+using Fdisk::Format::MbrEntry;
+using Fdisk::Format::MbrSector;
+
+namespace {
+
+constexpr std::uint8_t dynamicDisk = 0x42;
+
+// Types by which other partitioning programs take a whole disk.
+bool coversDisk(std::uint8_t type) { return type == dynamicDisk || type == 0x44 || type == 0x54 || type == 0x55; }
+
+bool isUsed(const MbrEntry& entry) { return entry.type != 0 && entry.count.value() != 0; }
+
+// Boot records of file systems are signed like a table, but have code or text where it has the entries.
+bool looksLikeTable(const MbrSector& sector) {
+  return sector.isSigned() &&
+         std::ranges::all_of(sector.entries, [](const MbrEntry& e) { return e.status == 0 || e.status == 0x80; });
+}
+
+bool isBootRecord(const MbrSector& sector) {
+  const unsigned bytesPerSector = sector.bootCode[11] | sector.bootCode[12] << 8;
+  const std::string_view name(reinterpret_cast<const char*>(&sector.bootCode[3]), 5);
+  return bytesPerSector == 512 || bytesPerSector == 1024 || bytesPerSector == 2048 || bytesPerSector == 4096 ||
+         name == "EXFAT" || name.starts_with("ReFS");
+}
+
+bool isMbr(const MbrSector& sector, std::uint64_t lastSector) {
+  unsigned inside = 0, cutOff = 0, outside = 0;
+  for (const MbrEntry& entry : sector.entries) {
+    if (!isUsed(entry)) continue;
+    const std::uint64_t first = entry.start.value();
+    ++(first > lastSector ? outside : first + entry.count.value() - 1 > lastSector ? cutOff : inside);
+  }
+  // A copy on a smaller disk has partitions that it cuts off. The others are in use and must not be forgotten.
+  return inside + cutOff != 0 && (cutOff + outside == 0 || !isBootRecord(sector));
+}
+
+// What a smaller disk cuts off doesn't belong to the partition, but stays in its entry.
+template <class Partition>
+std::unique_ptr<holder> makePartition(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t slot,
+                                      holder& table) {
+  if (first > disk.lastSector()) return nullptr;
+  return std::make_unique<Partition>(&disk, first, std::min(count, disk.lastSector() + 1 - first), slot, &table);
+}
+
+void takeEntries(MbrTableHolder& table, const MbrSector& sector) {
+  for (unsigned slot = 0; slot < 4; ++slot) {
+    MbrTableHolder::Entry& entry = table.getEntries()[slot];
+    const Fdisk::Format::MbrType type = sector.typeOf(slot);
+    entry.raw = sector.entries[slot];
+    entry.raw.type = type.type;
+    entry.state = type.mode;
+  }
+  table.notesHiddenTypes = sector.hiddenTypes.isValid() || sector.hiddenTypes.isBlank();
+}
+
+void readLogicalPartitions(stddisk& disk, MbrTableHolder& first, std::uint64_t count) {
+  Medium medium(disk);
+  MbrTableHolder* table = &first;
+  unsigned link = 0;
+  for (const Fdisk::Format::ExtendedTable& read : Fdisk::Format::readExtendedTables(medium, first.first, count)) {
+    if (read.sector != first.first) {
+      auto& next = table->getEntries()[link].table;
+      next = std::make_unique<MbrTableHolder>(&disk, read.sector, link, table);
+      table = next.get();
+    }
+    link = read.linkSlot();
+    takeEntries(*table, read.table);
+    for (unsigned slot = 0; slot < 4; ++slot) {
+      MbrTableHolder::Entry& entry = table->getEntries()[slot];
+      const std::uint64_t start = entry.raw.start.value(), length = entry.raw.count.value();
+      if (!isUsed(entry.raw) || isExtendedType(entry.raw.type) || start == 0) continue;
+      // Old systems left garbage in the last two entries.
+      const bool isInside = read.sector + start + length <= first.first + count;
+      if (slot < 2 || isInside) {
+        entry.partition = makePartition<MbrPartitionHolder>(disk, read.sector + start, length, slot, *table);
+      }
+    }
+  }
+}
+
+DiskLayout readMbr(stddisk& disk, const MbrSector& sector) {
+  DiskLayout layout;
+  layout.state.style = layoutMbr;
+  layout.mbrTable = std::make_unique<MbrTableHolder>(&disk, 0, 0, nullptr);
+  takeEntries(*layout.mbrTable, sector);
+  auto& entries = layout.mbrTable->getEntries();
+  for (unsigned slot = 0; slot < 4; ++slot) {
+    const MbrEntry& raw = entries[slot].raw;
+    if (!isUsed(raw) || raw.isLink()) continue;
+    entries[slot].partition =
+        makePartition<MbrPartitionHolder>(disk, raw.start.value(), raw.count.value(), slot, *layout.mbrTable);
+  }
+  for (unsigned slot = 0; slot < 4; ++slot) {
+    const MbrEntry& raw = entries[slot].raw;
+    if (!raw.isLink() || raw.start.value() == 0 || raw.start.value() > disk.lastSector()) continue;
+    entries[slot].table = std::make_unique<MbrTableHolder>(&disk, raw.start.value(), slot, layout.mbrTable.get());
+    readLogicalPartitions(disk, *entries[slot].table, raw.count.value());
+  }
+  return layout;
+}
+
+DiskLayout readRaw(stddisk& disk) {
+  DiskLayout layout;
+  layout.state.style = layoutRaw;
+  auto meta = std::make_unique<RawMetaHolder>(&disk);
+  meta->partition = std::make_unique<RawPartitionHolder>(&disk, 0, disk.lastSector() + 1, 0, meta.get());
+  layout.main = std::move(meta);
+  return layout;
+}
+
+DiskLayout makeUnsupported(stddisk& disk, std::uint8_t type) {
+  DiskLayout layout;
+  layout.state.style = layoutUnsupported;
+  layout.state.coveringType = layout.state.baseType = type;
+  layout.main = std::make_unique<UnsupHolder>(&disk);
+  return layout;
+}
+
+DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
+  DiskLayout layout = makeGptLayout(disk, gpt);
+  takeEntries(*layout.mbrTable, sector);
+  layout.mbrTable->unwritten = MbrTableHolder::Unwritten::nothing;
+  std::vector<GptSlot>& slots = layout.gpt()->table->slots;
+  for (std::uint32_t slot = 0; slot < slots.size(); ++slot) {
+    const GptSlot& entry = slots[slot];
+    if (!entry.inUse || entry.first == 0 || entry.first > entry.last) continue;
+    slots[slot].partition =
+        makePartition<GptPartitionHolder>(disk, entry.first, entry.last - entry.first + 1, slot, *layout.main);
+  }
+  return layout;
+}
+
+bool isDynamic(const Gpt& gpt) {
+  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
+    const Common::Guid type = gpt.entry(slot).type;
+    if (type == Fdisk::GptType::ldmMetadata || type == Fdisk::GptType::ldmData) return true;
+  }
+  return false;
+}
+
+DiskLayout planLayout(stddisk& disk, bool wasGpt) {
+  Medium medium(disk);
+  constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
+  std::optional<Gpt> gpt = Gpt::read(medium);
+  DiskLayout layout;
+  if (gpt && gpt->useWholeDisk(disk)) {
+    layout = makeGptLayout(disk, *gpt);
+  } else {
+    const bool becomesGpt = wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium);
+    layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
+  }
+  layout.state.origin = TableOrigin::planned;
+  return layout;
+}
+
+DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
+  const auto typeIs = [&](auto&& test) { return std::ranges::find_if(sector.entries, test, &MbrEntry::type); };
+  const auto end = sector.entries.end();
+  const bool namesGpt = sector.isSigned() && typeIs([](auto type) { return type == MbrEntry::protectiveType; }) != end;
+  if (namesGpt) {
+    Medium medium(disk);
+    const std::optional<Gpt> gpt = Gpt::read(medium);
+    if (gpt && isDynamic(*gpt)) return makeUnsupported(disk, MbrEntry::protectiveType);
+    if (gpt) return readGpt(disk, *gpt, sector);
+  } else if (looksLikeTable(sector)) {
+    if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
+    if (isMbr(sector, disk.lastSector())) return readMbr(disk, sector);
+  }
+  // A file system older than a table that was emptied is still there; its boot record isn't.
+  if ((!sector.isSigned() || isBootRecord(sector)) && holdsWholeDiskFileSystem(disk)) return readRaw(disk);
+  return planLayout(disk, namesGpt);
+}
+
+void takeBootRecord(stddisk& disk, const MbrSector& sector) {
+  const auto& record = sector.hiddenTypes;
+  const bool isThere = record.isValid() && record.drive >= 0x80;
+  disk.setHasAdvancedBootRecord(isThere);
+  disk.getAdvancedBootRecord() = {};
+  if (!isThere) return;
+  disk.getAdvancedBootRecord() = {record.loaderSector.value(), record.drive, record.modes[0], record.modes[1], false,
+                                  record.storedTypes};
+}
+
+// Whether two layouts of a disk say the same.
+bool sameLayout(stddisk& disk, const DiskLayout& a, const DiskLayout& b) {
+  HolderEnumerator walkA(disk, walkOnly, &a), walkB(disk, walkOnly, &b);
+  for (bool more = true; more;) {
+    more = walkA.next();
+    if (more != walkB.next() || (more && !walkA.isSameItem(walkB))) return false;
+  }
+  return layoutStatesEqual(a, b);
+}
+
+}  // namespace
+
+DiskLayout readTables(stddisk& disk) {
+  Medium medium(disk);
+  MbrSector sector;
+  if (Common::Error error = readTable(medium, 0, sector); error.failed()) {
+    DiskLayout unread;
+    unread.state.error = error;
+    return unread;
+  }
+  DiskLayout layout = readFrom(disk, sector);
+  layout.state.signature = sector.diskSignature.value();
+  return layout;
+}
+
+Common::Error readDiskLayout(stddisk& disk, bool reset) {
+  Medium medium(disk);
+  MbrSector sector;
+  if (readTable(medium, 0, sector).ok()) takeBootRecord(disk, sector);
+
+  const std::uint32_t nextId = holderIds().rewindableNext;
+  DiskLayout layout = readTables(disk);
+  if (!reset && sameLayout(disk, layout, disk.getLayout(0))) {
+    holderIds().rewindableNext = nextId;
+    disk.getLayout(0).state = layout.state;
+    return layout.state.error;
+  }
+  disk.resetHolders();
+  disk.getLayout(0) = std::move(layout);
+  return disk.getLayout(0).state.error;
+}
+
+bool isSavedLayoutOnDisk(stddisk& disk) {
+  const std::uint32_t nextId = holderIds().rewindableNext;
+  const DiskLayout layout = readTables(disk);
+  holderIds().rewindableNext = nextId;
+  return layout.state.error.ok() && sameLayout(disk, layout, disk.getLayout(1));
+}

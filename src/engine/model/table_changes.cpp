@@ -1,0 +1,128 @@
+// Making, removing and changing partitions: in the model, and on the disk if the change is direct.
+#include <algorithm>
+
+#include "common/error_codes.h"
+#include "engine/model/computer.h"
+#include "engine/model/holders.h"
+#include "engine/model/layout.h"
+#include "engine/model/letters.h"
+#include "engine/model/logical_partitions.h"
+#include "engine/model/partition_holder.h"
+#include "engine/model/partition_types.h"
+#include "engine/model/table_io.h"
+#include "fdisk/error_codes.h"
+#include "fdisk/format/gpt.h"
+#include "fdisk/gpt_types.h"
+
+using Common::Error;
+using Common::ErrorRecord;
+using Fdisk::Format::isExtendedType;
+namespace ErrorCode = Fdisk::ErrorCode;
+namespace GptAttribute = Fdisk::Format::GptAttribute;
+
+static Error notSupported() { return ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
+
+// The tables of an entry's partition, by what kind of table it is.
+
+static MbrTableHolder* mbrOf(const holder& partition) { return dynamic_cast<MbrTableHolder*>(partition.parent); }
+static GptTableHolder* gptOf(const holder& partition) { return dynamic_cast<GptTableHolder*>(partition.parent); }
+
+// Removing.
+
+static std::unique_ptr<holder> takeOut(holder& partition) {
+  if (MbrTableHolder* table = mbrOf(partition)) {
+    if (!table->isRootTable()) return removeLogicalSlot(*table, partition.entryIndex);
+    std::unique_ptr<holder> removed = std::move(table->getEntries()[partition.entryIndex].partition);
+    table->getEntries()[partition.entryIndex] = {};
+    table->markChanged();
+    return removed;
+  }
+  if (GptTableHolder* table = gptOf(partition)) {
+    GptSlot slot = std::exchange(table->table->slots[partition.entryIndex], {});
+    return std::move(slot.partition);
+  }
+  if (auto* meta = dynamic_cast<RawMetaHolder*>(partition.parent)) return std::move(meta->partition);
+  return partition.disk ? holderListRemove(partition.disk->holders, &partition) : nullptr;
+}
+
+Error BasePartitionHolder::removeSelf(std::uint32_t flags, RemovedHolderRecord* record) {
+  if (!disk) return notSupported();
+  stddisk& from = *disk;
+  const bool keepsVolume = record && record->keepVolume;
+  if (record) *record = {getId(), getSecondId(), first, count, volume, keepsVolume};
+  const VolHandlerPtr removedVolume = volume;
+  {
+    const std::unique_ptr<holder> removed = takeOut(*this);
+    if (!removed) return notSupported();
+  }
+  Error error = finishTableChange(from, flags & removeWritesTable);
+  const bool deletesVolume = flags & (removeWritesTable | removeDeletesVolume) && !keepsVolume;
+  if (error.ok() && removedVolume && deletesVolume) error = removedVolume->deleteVolume();
+  return error;
+}
+
+// Changing.
+
+Error TablePartitionHolder::makeActive(bool direct) {
+  if (MbrTableHolder* table = mbrOf(*this)) {
+    for (MbrTableHolder::Entry& entry : table->getEntries()) entry.raw.status = 0;
+    table->getEntries()[entryIndex].raw.status = 0x80;
+    table->markChanged();
+  } else if (GptTableHolder* gpt = gptOf(*this)) {
+    for (GptSlot& slot : gpt->table->slots) slot.attributes &= ~GptAttribute::active;
+    gpt->table->slots[entryIndex].attributes |= GptAttribute::active;
+  }
+  return finishTableChange(*disk, direct);
+}
+
+Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
+  if (slot == entryIndex) return {};
+  if (MbrTableHolder* table = mbrOf(*this)) {
+    auto& entries = table->getEntries();
+    // The number of a logical partition follows from its place in the chain.
+    if (!table->isRootTable()) return notSupported();
+    if (slot >= entries.size() || entries[slot].table || !entries[slot].raw.isFree()) {
+      return ErrorRecord::create(ErrorCode::mbrTableFull);
+    }
+    entries[slot] = std::exchange(entries[entryIndex], {});
+    table->markChanged();
+  } else if (GptTableHolder* gpt = gptOf(*this)) {
+    std::vector<GptSlot>& slots = gpt->table->slots;
+    if (slot >= slots.size() || slots[slot].inUse) return ErrorRecord::create(ErrorCode::gptTableFull);
+    slots[slot] = std::exchange(slots[entryIndex], {});
+  }
+  entryIndex = slot;
+  return finishTableChange(*disk, direct);
+}
+
+Error TablePartitionHolder::setHiddenValue(std::uint8_t value, bool direct) {
+  if (getEntryValue() == value) return {};
+  if (MbrTableHolder* table = mbrOf(*this)) {
+    using namespace Fdisk::Mbr;
+    MbrTableHolder::Entry& entry = table->getEntries()[entryIndex];
+    const std::uint32_t mode = value == Visible || value == Blank ? value : std::uint32_t{Hidden};
+    // Other types would have to be noted where most disks have boot code.
+    const bool isNoted = mode == Blank || (mode == Hidden && !isWindowsDataType(entry.raw.type));
+    if (isNoted && !table->notesHiddenTypes) return ErrorRecord::create(ErrorCode::mbrHiddenTypeRefused);
+    entry.state = mode;
+    table->markChanged();
+  } else if (GptTableHolder* gpt = gptOf(*this)) {
+    GptSlot& slot = gpt->table->slots[entryIndex];
+    // In other types the bit means something else.
+    if (slot.type != Fdisk::GptType::basicData) return notSupported();
+    slot.attributes = value ? slot.attributes | GptAttribute::hidden : slot.attributes & ~GptAttribute::hidden;
+  }
+  return finishTableChange(*disk, direct);
+}
+
+Error TablePartitionHolder::setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) {
+  if (MbrTableHolder* table = mbrOf(*this)) {
+    if (mbrType == 0 || isExtendedType(mbrType)) return notSupported();
+    table->getEntries()[entryIndex].raw.type = mbrType;
+    table->markChanged();
+  } else if (GptTableHolder* gpt = gptOf(*this)) {
+    if (gptType.isZero()) return notSupported();
+    gpt->table->slots[entryIndex].type = gptType;
+  }
+  return finishTableChange(*disk, direct);
+}

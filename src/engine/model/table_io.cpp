@@ -1,0 +1,161 @@
+#include "engine/model/table_io.h"
+
+#include <cstring>
+#include <functional>
+
+#include "engine/model/computer.h"
+#include "engine/model/layout.h"
+#include "fdisk/error_codes.h"
+
+using Common::Error;
+using Fdisk::Format::Gpt;
+using Fdisk::Format::GptEntry;
+using Fdisk::Format::MbrSector;
+
+std::uint32_t makeDiskSignature(const stddisk& disk) {
+  while (true) {
+    std::uint32_t signature = 0;
+    Common::randomBytes(&signature, sizeof signature);
+    bool isTaken = signature == 0;
+    const stddisk* other = disk.getComputer() ? disk.getComputer()->firstDisk : nullptr;
+    for (; other; other = other->next) isTaken |= other->getSignature() == signature;
+    if (!isTaken) return signature;
+  }
+}
+
+Error MbrTableHolder::putEntries(MbrSector& sector) const {
+  for (unsigned slot = 0; slot < entries_.size(); ++slot) {
+    const Entry& entry = entries_[slot];
+    const std::uint8_t shownType = sector.entries[slot].type;
+    sector.entries[slot] = entry.raw;
+    sector.entries[slot].type = shownType;
+    if (!sector.setType(slot, {entry.raw.type, static_cast<Fdisk::Mbr::HiddenMode>(entry.state)})) {
+      return Common::ErrorRecord::create(Fdisk::ErrorCode::mbrHiddenTypeRefused);
+    }
+  }
+  sector.bootSignature = MbrSector::goodSignature;
+  return {};
+}
+
+Error MbrTableHolder::write() {
+  Medium medium(*disk);
+  Error error;
+  if (isRootTable()) {
+    const bool isProtective = disk->getLayoutStyle(0) == layoutGpt;
+    std::uint32_t signature = 0;
+    error = Fdisk::Format::changeMbr(medium, [&](MbrSector& sector) {
+      if (sector.diskSignature.value() == 0 && !isProtective) sector.diskSignature = makeDiskSignature(*disk);
+      signature = sector.diskSignature.value();
+      return putEntries(sector);
+    });
+    if (error.ok()) disk->setSignature(signature);
+  } else {
+    error = Fdisk::Format::changeExtendedTable(medium, first, [&](MbrSector& sector) { return putEntries(sector); });
+  }
+  if (error.ok()) unwritten = Unwritten::nothing;
+  return error;
+}
+
+void MbrTableHolder::buildSector(void* sector0) const {
+  MbrSector sector;
+  std::memcpy(&sector, sector0, sizeof sector);
+  if (putEntries(sector).ok()) std::memcpy(sector0, &sector, sizeof sector);
+}
+
+Error MbrTableHolder::destroyStructure() {
+  Medium medium(*disk);
+  return Fdisk::Format::changeMbr(medium, [](MbrSector& sector) {
+    for (unsigned slot = 0; slot < sector.entries.size(); ++slot) {
+      std::ignore = sector.setType(slot, {});
+      sector.entries[slot] = {};
+    }
+    return Error();
+  });
+}
+
+static void putSlot(Gpt& gpt, std::uint32_t number, const GptSlot& slot) {
+  GptEntry entry = gpt.entry(number);
+  if (!slot.inUse) {
+    // A free slot may hold anything but a type.
+    if (!entry.isFree()) gpt.setEntry(number, {});
+    return;
+  }
+  if (entry.isFree()) entry = {};
+  entry.type = slot.type;
+  entry.unique = slot.unique;
+  entry.first = slot.first;
+  entry.last = slot.last;
+  entry.attributes = slot.attributes;
+  if (entry.getName() != slot.name) entry.setName(slot.name);
+  gpt.setEntry(number, entry);
+}
+
+Error GptTableHolder::write() {
+  Medium medium(*disk);
+  std::optional<Gpt> gpt = Gpt::read(medium);
+  if (!gpt || gpt->diskGuid() != table->diskGuid || gpt->slots() != table->slots.size()) {
+    gpt = Gpt::create(medium, table->diskGuid);
+  } else if (gpt->lastUsable() != table->lastUsable || gpt->firstUsable() != table->firstUsable) {
+    if (!gpt->useWholeDisk(medium)) gpt.reset();
+  }
+  if (!gpt) return Common::ErrorRecord::create(Fdisk::ErrorCode::gptNoRoomForBackup);
+  for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
+  Error error = gpt->write(medium);
+  MbrTableHolder* mbr = disk->getMbrTableHolder(0);
+  if (error.ok() && mbr && mbr->unwritten != MbrTableHolder::Unwritten::nothing) error = mbr->write();
+  return error;
+}
+
+// Sector 0 first: without it the copies are no table.
+Error GptTableHolder::destroyStructure() {
+  Medium medium(*disk);
+  MbrTableHolder* mbr = disk->getMbrTableHolder(0);
+  Error error = mbr ? mbr->destroyStructure() : Error();
+  return error.ok() ? Gpt::eraseHeaders(medium) : error;
+}
+
+// New tables come first, for nothing leads to them yet. Then sector 0: an extended partition grows before its tables
+// lead into the new part. With the power gone in between, every table is as it was or as it is to be.
+static Error writeMbrTables(MbrTableHolder& root) {
+  std::vector<MbrTableHolder*> tables;
+  const std::function<void(MbrTableHolder&)> collect = [&](MbrTableHolder& table) {
+    tables.push_back(&table);
+    for (MbrTableHolder::Entry& entry : table.getEntries()) {
+      if (entry.table) collect(*entry.table);
+    }
+  };
+  collect(root);
+  const auto write = [&](MbrTableHolder::Unwritten kind) {
+    Error error;
+    for (MbrTableHolder* table : tables) {
+      if (error.ok() && table->unwritten == kind) error = table->write();
+    }
+    return error;
+  };
+  Error error = write(MbrTableHolder::Unwritten::newTable);
+  return error.ok() ? write(MbrTableHolder::Unwritten::entries) : error;
+}
+
+static Error writeTables(stddisk& disk) {
+  if (GptTableHolder* gpt = disk.getLayout(0).gpt()) return gpt->write();
+  MbrTableHolder* root = disk.getMbrTableHolder(0);
+  return root ? writeMbrTables(*root) : Error();
+}
+
+Error finishTableChange(stddisk& disk, bool direct) {
+  Error error;
+  if (direct) {
+    error = writeTables(disk);
+    if (error.ok()) {
+      LayoutState& state = disk.getLayout(0).state;
+      if (state.origin == TableOrigin::planned) state.origin = TableOrigin::written;
+      // A system that can't take notice now is told again later.
+      disk.pendingOperation = disk.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
+    } else {
+      // What can't be read either is reported by the layout's own error.
+      std::ignore = readDiskAgain(disk, false);
+    }
+  }
+  rescanDisk(disk);
+  return error;
+}

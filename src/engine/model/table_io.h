@@ -1,0 +1,36 @@
+// How the model's tables get from the disk and back.
+#pragma once
+
+#include "engine/model/stddisk.h"
+#include "fdisk/format/gpt.h"
+
+/// A disk as its medium answers: a table that is written back must not come from skipped sectors.
+class Medium : public Fdisk::SimpleDisk {
+ public:
+  explicit Medium(stddisk& disk) : disk_(disk) {
+    sectorSize_ = disk.sectorSize();
+    lastSector_ = disk.lastSector();
+    geometry_ = disk.geometry();
+  }
+  [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    return disk_.transfer(operation, first, buffer, count);
+  }
+
+ private:
+  stddisk& disk_;
+};
+
+/// What the disk holds, as a layout of its own. Draws ids.
+DiskLayout readTables(stddisk& disk);
+
+/// An empty layout. Where a GPT has no room it is an MBR.
+DiskLayout makeLayout(std::uint32_t style, stddisk& disk);
+/// The GPT with its entries, but without partitions, behind an MBR that is still to be written.
+DiskLayout makeGptLayout(stddisk& disk, const Fdisk::Format::Gpt& gpt);
+
+/// Not 0, and no other disk of the computer has it.
+std::uint32_t makeDiskSignature(const stddisk& disk);
+
+/// Ends every change of a table: builds the disk's lists anew and, if the change is direct, first writes it and tells
+/// the system. After a write that failed the model shows what the disk holds; no holder of the disk survives that.
+[[nodiscard]] Common::Error finishTableChange(stddisk& disk, bool direct);
