@@ -23,42 +23,28 @@ Converter openConverter() {
   return converter;
 }
 
-/// Old systems fill names and labels up with zeros.
-template <class Unit>
-std::size_t lengthUpTo(const Unit* text, std::size_t n) {
+/// Converts up to n units with an ICU function. Old systems fill names and labels up with zeros, which end the text.
+template <class Text, class Unit, class Function>
+bool convert(Text& out, const Unit* text, std::size_t n, Function function) {
+  out.clear();
   std::size_t length = 0;
   while (text && length < n && text[length]) ++length;
-  return length;
+  const Converter converter = openConverter();
+  if (!converter) return false;
+  out.resize(length * 2);
+  UErrorCode status = U_ZERO_ERROR;
+  const std::int32_t written = function(converter.get(), out.data(), static_cast<std::int32_t>(out.size()), text,
+                                        static_cast<std::int32_t>(length), &status);
+  out.resize(U_SUCCESS(status) ? static_cast<std::size_t>(written) : 0);
+  return U_SUCCESS(status);
 }
 
 }  // namespace
 
 void setOemCodePage(unsigned codePage) { oemCodePage = codePage; }
 
-bool wideToOem(std::string& out, const char16_t* text, std::size_t n) {
-  out.clear();
-  n = lengthUpTo(text, n);
-  const Converter converter = openConverter();
-  if (!converter) return false;
-  out.resize(n * 2);
-  UErrorCode status = U_ZERO_ERROR;
-  const auto length = ucnv_fromUChars(converter.get(), out.data(), static_cast<std::int32_t>(out.size()), text,
-                                      static_cast<std::int32_t>(n), &status);
-  out.resize(U_SUCCESS(status) ? static_cast<std::size_t>(length) : 0);
-  return U_SUCCESS(status);
-}
+bool wideToOem(std::string& out, const char16_t* text, std::size_t n) { return convert(out, text, n, ucnv_fromUChars); }
 
-bool oemToWide(WString& out, const char* text, std::size_t n) {
-  out.clear();
-  n = lengthUpTo(text, n);
-  const Converter converter = openConverter();
-  if (!converter) return false;
-  out.resize(n * 2);
-  UErrorCode status = U_ZERO_ERROR;
-  const auto length = ucnv_toUChars(converter.get(), out.data(), static_cast<std::int32_t>(out.size()), text,
-                                    static_cast<std::int32_t>(n), &status);
-  out.resize(U_SUCCESS(status) ? static_cast<std::size_t>(length) : 0);
-  return U_SUCCESS(status);
-}
+bool oemToWide(WString& out, const char* text, std::size_t n) { return convert(out, text, n, ucnv_toUChars); }
 
 }  // namespace Common
