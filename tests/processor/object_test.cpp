@@ -69,7 +69,7 @@ TEST(Object, AnswersForItsInterfacesAndThoseTheyExtend) {
 TEST(Object, CountsReferences) {
   CountedPtr<Item> item = makeCounted<Item>(1);
   CountedPtr<Interface> other = item;
-  item = item;
+  item = CountedPtr<Item>::share(item.get());
   item = nullptr;
   EXPECT_EQ(alive, 1);
   CountedPtr<Interface> moved = std::move(other);
