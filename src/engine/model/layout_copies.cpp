@@ -93,6 +93,9 @@ static bool hasAlignedPlace(const stddisk& disk) {
 }
 
 static void assignLetters(lu_computer& computer) {
+  for (holder* item = nextHolder(nullptr, &computer); item; item = nextHolder(item, &computer)) {
+    for (unsigned set = 0; set < liveLetterSet; ++set) item->setLetter(set, noLetter, 0);
+  }
   DiskRefList biosDisks;
   listBiosDisks(biosDisks, computer);
   std::uint8_t cursor0 = 'C', cursor5 = 'C';
