@@ -4,6 +4,7 @@
 
 #include "common/error_codes.h"
 #include "common/trace.h"
+#include "engine/model/holders.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
@@ -37,6 +38,7 @@ std::unique_ptr<stddisk> lu_computer::removeDisk(stddisk& disk) {
   disks_.erase(found);
   removed->next = nullptr;
   linkDisks();
+  rebuildFilteredHolderList();
   return removed;
 }
 

@@ -6,6 +6,8 @@
 
 static Common::Error notSupported() { return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
 
+std::uint64_t holder::lastSerial_ = 0;
+
 holder::holder(stddisk* onDisk, std::uint64_t firstSector, std::uint64_t sectorCount, std::uint32_t index,
                holder* inTable)
     : first(firstSector), count(sectorCount), entryIndex(index), parent(inTable), disk(onDisk) {}

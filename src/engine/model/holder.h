@@ -45,7 +45,7 @@ inline constexpr unsigned liveLetterSet = 8;
 inline constexpr std::uint32_t noPartitionNumber = 65535;
 
 /// A plain holder is a free area. Everything else overrides isFreeSpace: what forgets to is offered for overwriting.
-/// Rescans free holders, so pointers that outlive one are looked up with findLiveHolder.
+/// Rescans and replays make holders anew. What is to outlive one keeps the serial number and asks findLiveHolder.
 class holder {
  public:
   holder(stddisk* disk, std::uint64_t first, std::uint64_t count, std::uint32_t entryIndex, holder* parent);
@@ -56,6 +56,7 @@ class holder {
   virtual ~holder();
 
   ListLink<holder> link;
+  const std::uint64_t serial = ++lastSerial_;  // unlike an address, never another holder's
   std::uint64_t first;
   std::uint64_t count;
   std::uint32_t entryIndex;  // the slot in the parent's table
@@ -169,6 +170,7 @@ class holder {
 
  private:
   friend struct HolderLinks;
+  static std::uint64_t lastSerial_;
   HolderList* list_ = nullptr;
   bool ownedByList_ = false;
 };

@@ -37,12 +37,12 @@ holder* findEnumeratedHolderById(std::uint32_t id) {
   return id ? findEnumerated([id](const holder* item) { return item->getId() == id; }) : nullptr;
 }
 
-holder* findLiveHolder(const holder* maybeStale) {
-  return maybeStale ? findHolder([=](const holder* item) { return item == maybeStale; }) : nullptr;
+holder* findLiveHolder(std::uint64_t serial) {
+  return findHolder([serial](const holder* item) { return item->serial == serial; });
 }
 
-holder* findEnumeratedHolder(const holder* maybeStale) {
-  return maybeStale ? findEnumerated([=](const holder* item) { return item == maybeStale; }) : nullptr;
+holder* findEnumeratedHolder(std::uint64_t serial) {
+  return findEnumerated([serial](const holder* item) { return item->serial == serial; });
 }
 
 holder* findHolderByLetterInSet(lu_computer& computer, std::uint8_t letter, unsigned set) {

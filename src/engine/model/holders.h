@@ -19,9 +19,9 @@ holder* findHolderById(std::uint32_t id);
 /// The same over the tables, without free areas.
 holder* findEnumeratedHolderById(std::uint32_t id);
 inline holder* findPartitionHolderById(std::uint32_t id) { return findEnumeratedHolderById(id); }
-/// The pointer itself if it is still part of the model, else null. Never looks at what it points to.
-holder* findLiveHolder(const holder* maybeStale);
-holder* findEnumeratedHolder(const holder* maybeStale);
+/// The holder with that serial number if it is still part of the model, else null.
+holder* findLiveHolder(std::uint64_t serial);
+holder* findEnumeratedHolder(std::uint64_t serial);
 holder* findHolderByLetterInSet(lu_computer& computer, std::uint8_t letter, unsigned set);
 
 /// The first holder that describes the volume and whose handler is absent, unowned or owned by that id.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/model/holders.h"
 #include "engine/model/locks.h"
 
 namespace {
@@ -33,6 +34,7 @@ void lu_computer::release() {
   if (found == computers.end()) return;
   dying = std::move(*found);
   computers.erase(found);
+  rebuildFilteredHolderList();
 }
 
 void destroyComputers() {
@@ -55,7 +57,7 @@ local_computer* getOrCreateLocalComputer(std::uint32_t startFlags) {
   local_computer& computer = *model().local;
   Common::Error error = computer.start(startFlags);
   if (error.ok()) error = computer.rebuildDiskList(startFlags);
-  std::uint32_t flags = startFlags;
+  std::uint32_t flags = startFlags | rescanReadsTables;
   if (error.ok()) error = computer.rescan(flags);
   if (error.failed()) computer.setError(std::move(error));
   return &computer;
