@@ -2,10 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
 #include "common/text.h"
-#include "platform/windows/registry.h"
 
 namespace Windows {
 
@@ -68,9 +66,6 @@ class LayerNT {
   virtual Common::WString computerDisplayName() = 0;
   /// Whether this process has the rights that the privilege, such as "SeShutdownPrivilege", stands for.
   virtual bool enablePrivilege(const char* name) = 0;
-
-  /// One of the predefined keys (Fdisk::RegRoot); null when there is none.
-  virtual std::unique_ptr<Fdisk::RegKey> registryRoot(std::uint32_t root) = 0;
 };
 
 }  // namespace Windows

@@ -1,0 +1,23 @@
+// The running Linux system, behind the calls that the program makes.
+#pragma once
+
+#include "platform/windows/layer.h"
+
+class LinuxLayer : public Windows::LayerNT {
+ public:
+  bool isNative() const override { return false; }
+  unsigned processorCount() override;
+
+  std::uint32_t GetDiskFreeSpaceExW(const char16_t* path, std::uint64_t& available, std::uint64_t& total,
+                                    std::uint64_t& free) override;
+  std::uint32_t GetVolumeInformationW(const char16_t* path, Windows::VolumeInformation& out) override;
+  std::uint32_t SetVolumeLabelW(const char16_t* path, const char16_t* label) override;
+
+  Common::WString ExpandEnvironmentStringsW(Common::WStringView text) override;
+  std::uint32_t ShellExecuteW(const char16_t* link) override;
+  std::uint32_t restartComputer(bool force) override;
+
+  Common::WString processName(std::uint32_t processId) override;
+  Common::WString computerDisplayName() override;
+  bool enablePrivilege(const char* name) override;
+};
