@@ -5,6 +5,8 @@
 
 #include "platform/windows/windows_dir.h"
 
+class HostPlace;
+
 /// A directory of the running system. Names take "/" and "\" alike, and are found without regard to case where there is
 /// no exact match, also when something is created.
 ///
@@ -42,20 +44,19 @@ class winnt_dir : public windows_dir, public nocache_dir {
   void removeDir(const char16_t* name) override;
   void createHardLink(const char16_t* name, const char16_t* existing) override;
   void createLink(const char16_t* name, const char16_t* target) override;
-  void setAttributes(const char16_t* name, std::uint32_t attributes) override;
   void setMode(const char16_t* name, std::uint32_t mode) override;
   void setOwner(const char16_t* name, std::uint32_t uid, std::uint32_t gid) override;
-  void makeNode(const char16_t* name, std::uint32_t kind, std::uint32_t mode, std::uint32_t major,
-                std::uint32_t minor) override;
 
   std::unique_ptr<rio_file> openUnbuffered(const char16_t* name, int disposition, bool shared = false) override;
   std::uint32_t alignment() override { return 4096; }
   void control(ControlRequest& request) override;
 
  private:
-  struct Place;
-  explicit winnt_dir(std::shared_ptr<const Place> place);
+  explicit winnt_dir(const HostPlace& place);
+  std::unique_ptr<rio_file> open(const char16_t* name, int flags, bool shared);
+  template <class Change>
+  void change(const char16_t* name, Change change);
 
-  std::shared_ptr<const Place> place_;
+  std::unique_ptr<const HostPlace> place_;
 };
 using win32_dir = winnt_dir;

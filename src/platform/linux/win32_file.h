@@ -1,0 +1,31 @@
+// Files of the running system.
+#pragma once
+
+#include <memory>
+
+#include "common/file_object.h"
+#include "platform/linux/unique_fd.h"
+
+/// The file error that stands for an errno, with the system's own number and text behind it.
+Common::Error hostFileError(int number, std::uint32_t fallback, Common::Site site = {});
+
+class win32_file final : public rio_file {
+ public:
+  explicit win32_file(UniqueFd descriptor) : descriptor_(std::move(descriptor)) {}
+
+  void read(void* buffer, std::size_t size, std::size_t& done) override;
+  void write(const void* buffer, std::size_t size, std::size_t& done) override;
+  /// What was written is on the disk when it returns without an error.
+  void flush() override;
+  std::uint64_t seek(std::uint64_t position) override;
+  std::uint64_t seekRelative(std::int64_t distance) override;
+  std::uint64_t seekFromEnd(std::int64_t distance) override;
+  std::uint64_t getSize() override;
+  void setSize(std::uint64_t size) override;
+
+ private:
+  std::uint64_t seekFrom(std::uint64_t origin, std::int64_t distance);
+
+  UniqueFd descriptor_;
+  std::uint64_t position_ = 0;
+};
