@@ -37,19 +37,21 @@ bool isVectorFile(std::span<const char> file) {
 
 void shade(QImage& pixels, FXImageLook look) {
   if (look == FXImageLook::disabled) {
+    const bool dark = fxLook() == FXLook::dark;
     for (int y = 0; y < pixels.height(); ++y) {
       auto* line = reinterpret_cast<QRgb*>(pixels.scanLine(y));
       for (int x = 0; x < pixels.width(); ++x) {
-        // Grey, and more than half transparent.
-        const int grey = qGray(line[x]) * 2 / 5;
-        line[x] = qRgba(grey, grey, grey, qAlpha(line[x]) * 2 / 5);
+        // Grey, and more than half transparent. On dark windows most colours would vanish, so they are lifted.
+        const int alpha = qAlpha(line[x]);
+        const int grey = (dark ? (qGray(line[x]) + alpha) / 2 : qGray(line[x])) * 2 / 5;
+        line[x] = qRgba(grey, grey, grey, alpha * 2 / 5);
       }
     }
   } else if (look == FXImageLook::hovered) {
     QPainter painter(&pixels);
     painter.setCompositionMode(QPainter::CompositionMode_SourceAtop);
-    QColor glow = fxLook() == FXLook::dark ? QColor(Qt::white) : QGuiApplication::palette().color(QPalette::Highlight);
-    glow.setAlpha(50);
+    QColor glow = fxLook() == FXLook::dark ? Qt::white : Qt::black;
+    glow.setAlpha(24);
     painter.fillRect(pixels.rect(), glow);
   }
 }
