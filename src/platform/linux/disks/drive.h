@@ -1,0 +1,75 @@
+// An open disk of the library.
+#pragma once
+
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "fdisk/buffer.h"
+#include "fdisk/simple_disk.h"
+#include "platform/linux/disks/disk_source.h"
+#include "platform/linux/disks/partition_table.h"
+#include "platform/linux/voltrax.h"
+
+namespace vx {
+
+/// Texts about disks and files that can't be used.
+enum Text : std::size_t {
+  textOwnLock = 3179,
+  textInUse = 3550,
+  textNoDiskFile = 3551,
+  textEmptyFile = 3552,
+  textSectorSize = 3553,
+  textPartition = 3554,
+  textFault = 3555,
+  textSystemVolume = 3556,
+  textLockedHere = 3557,
+  textNoVolume = 3558,
+  textDeviceSectorSize = 3559
+};
+
+/// A failure that names a disk or file, with the reason for an errno, or a text of the catalogue, as its cause.
+Common::Error failure(const std::string& name, int error, Common::Site site = {});
+Common::Error failure(const std::string& name, std::uint32_t status, Text text, Common::Site site = {});
+
+}  // namespace vx
+
+/// Reads ahead on devices: the recognition of file systems asks for a dozen small pieces of one place.
+class VxDrive final : public Fdisk::SimpleDisk {
+ public:
+  VxDrive(std::uint32_t number, std::unique_ptr<vx::DiskSource> source, const VxDriveInfo& info);
+  ~VxDrive() override { source->flush(); }
+
+  [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
+  std::uint64_t nextWritten(std::uint64_t sector) override;
+  /// What was read ahead may be old by now.
+  void forget();
+
+  /// The table's partitions, read once until something changes.
+  [[nodiscard]] Common::Error table(std::vector<vx::TablePartition>& partitions);
+  /// Those that can be mounted, as the kernel has them; of an image, as the table has them.
+  std::vector<vx::KernelPartition> volumes();
+  /// "/dev/sda1", "/dev/nvme0n1p1"; the disk's own for number 0.
+  std::string partitionPath(std::uint32_t partition) const;
+
+  /// A failure with the disk's name and the reason for this errno.
+  Common::Error failure(int error, Common::Site site = {}) const { return vx::failure(source->path(), error, site); }
+
+  const std::uint32_t number;
+  const std::unique_ptr<vx::DiskSource> source;
+
+ private:
+  int read(std::uint64_t offset, std::byte* data, std::size_t size);
+  int write(std::uint64_t offset, const std::byte* data, std::size_t size);
+  bool readWindow(std::uint64_t start);
+
+  std::mutex lock_;              // of what follows
+  Fdisk::AlignedBuffer buffer_;  // the window, or a piece on its way to or from unaligned memory
+  std::uint64_t windowStart_ = 0;
+  std::size_t windowSize_ = 0;                       // 0: nothing was read ahead
+  std::uint64_t refusedWindow_ = ~std::uint64_t{0};  // could not be read as a whole
+  std::chrono::steady_clock::time_point windowTime_;
+  std::optional<std::vector<vx::TablePartition>> table_;
+};

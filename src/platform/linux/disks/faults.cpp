@@ -1,0 +1,107 @@
+#include "platform/linux/disks/faults.h"
+
+#include <cerrno>
+#include <charconv>
+#include <chrono>
+#include <sstream>
+#include <thread>
+
+namespace vx {
+namespace {
+
+template <class Number>
+bool toNumber(std::string_view text, Number& out) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), out);
+  return error == std::errc() && end == text.data() + text.size() && out > 0;
+}
+
+/// "7", "7-9" or "7-": the seventh, up to the ninth, and all that follow.
+bool toRange(std::string_view text, Fault& fault) {
+  const std::size_t dash = text.find('-');
+  if (!toNumber(text.substr(0, dash), fault.first)) return false;
+  if (dash == std::string_view::npos) {
+    fault.last = fault.first;
+  } else if (text.size() == dash + 1) {
+    fault.last = ~std::uint64_t{0};
+  } else {
+    return toNumber(text.substr(dash + 1), fault.last) && fault.last >= fault.first;
+  }
+  return true;
+}
+
+bool parseFault(const std::string& text, Fault& fault) {
+  std::istringstream words(text);
+  std::string word, rest;
+  words >> word;
+  if (word == "disk") {
+    std::uint32_t number = 0;
+    if (!(words >> word) || !toNumber(word, number)) return false;
+    fault.drive = number;
+    words >> word;
+  }
+  if (word == "open") {
+    fault.access = Access::open;
+    fault.last = ~std::uint64_t{0};
+  } else if (word == "read" || word == "write") {
+    fault.access = word == "read" ? Access::read : Access::write;
+    if (!(words >> word) || !toRange(word, fault)) return false;
+  } else {
+    return false;
+  }
+  if (!(words >> word)) return false;
+  if (word == "fails") {
+    fault.effect = Fault::Effect::fails;
+  } else if (word == "gone" && fault.access != Access::open) {
+    fault.effect = Fault::Effect::gone;
+  } else if (word == "lost" && fault.access == Access::write) {
+    fault.effect = Fault::Effect::lost;
+  } else if (word == "takes") {
+    fault.effect = Fault::Effect::takes;
+    if (!(words >> word) || !toNumber(word, fault.seconds)) return false;
+  } else {
+    return false;
+  }
+  return !(words >> rest);
+}
+
+}  // namespace
+
+bool parseFaults(std::string_view text, std::vector<Fault>& faults, std::string& bad) {
+  std::istringstream list{std::string(text)};
+  while (std::getline(list, bad, ',')) {
+    if (!parseFault(bad, faults.emplace_back())) return false;
+  }
+  return true;
+}
+
+FaultPlan::FaultPlan(const std::vector<Fault>& faults, std::uint32_t drive) {
+  for (const Fault& fault : faults) {
+    if (fault.drive.value_or(drive) == drive) faults_.push_back(fault);
+  }
+}
+
+FaultPlan::Outcome FaultPlan::next(Access access) {
+  const std::uint64_t number = ++counts_[static_cast<std::size_t>(access)];
+  Outcome outcome;
+  for (const Fault& fault : faults_) {
+    if (fault.access != access || number < fault.first || number > fault.last) continue;
+    switch (fault.effect) {
+      case Fault::Effect::fails:
+        outcome.error = access == Access::open ? EACCES : EIO;
+        break;
+      case Fault::Effect::takes:
+        std::this_thread::sleep_for(std::chrono::seconds(fault.seconds));
+        break;
+      case Fault::Effect::lost:
+        outcome.lost = true;
+        break;
+      case Fault::Effect::gone:
+        gone_ = true;
+        break;
+    }
+  }
+  if (gone_) outcome.error = ENODEV;
+  return outcome;
+}
+
+}  // namespace vx

@@ -1,0 +1,48 @@
+// Faults that tests and testers bring to disk images through SALVADEX_FAULTS. docs/testing.md describes them.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vx {
+
+enum class Access { open, read, write };
+
+struct Fault {
+  enum class Effect { fails, takes, lost, gone };
+
+  std::optional<std::uint32_t> drive;  // every image without one
+  Access access = Access::read;
+  std::uint64_t first = 1, last = 1;  // which accesses of this kind, counted from 1
+  Effect effect = Effect::fails;
+  unsigned seconds = 0;
+};
+
+/// False when a part of the text is no fault; it is left in bad.
+bool parseFaults(std::string_view text, std::vector<Fault>& faults, std::string& bad);
+
+/// The faults of one image, with its accesses counted for as long as the program runs.
+class FaultPlan {
+ public:
+  FaultPlan(const std::vector<Fault>& faults, std::uint32_t drive);
+
+  struct Outcome {
+    int error = 0;      // an errno: the access fails
+    bool lost = false;  // the write is to seem good and leave the image as it is
+  };
+  /// Counts one access, waits when it is to take long, and tells what becomes of it.
+  Outcome next(Access access);
+  bool isGone() const { return gone_; }
+
+ private:
+  std::vector<Fault> faults_;
+  std::array<std::atomic<std::uint64_t>, 3> counts_{};
+  std::atomic<bool> gone_ = false;
+};
+
+}  // namespace vx

@@ -1,0 +1,45 @@
+#include "platform/linux/disks/open_files.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <set>
+
+namespace vx {
+
+namespace fs = std::filesystem;
+
+std::vector<VxOpenFiles> findOpenFiles(const std::vector<std::uint64_t>& devices) {
+  std::vector<VxOpenFiles> programs;
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator("/proc", ignored)) {
+    const std::string name = entry.path().filename();
+    VxOpenFiles program;
+    if (std::from_chars(name.data(), name.data() + name.size(), program.process).ptr != name.data() + name.size())
+      continue;
+
+    std::set<std::string> files;
+    const auto look = [&](const fs::path& link) {
+      struct stat status {};
+      if (stat(link.c_str(), &status) != 0 || std::find(devices.begin(), devices.end(), status.st_dev) == devices.end())
+        return;
+      std::error_code failed;
+      if (std::string target = fs::read_symlink(link, failed); !failed) files.insert(std::move(target));
+    };
+    look(entry.path() / "cwd");
+    look(entry.path() / "root");
+    look(entry.path() / "exe");
+    for (const char* folder : {"fd", "map_files"}) {
+      std::error_code closed;
+      for (const auto& file : fs::directory_iterator(entry.path() / folder, closed)) look(file.path());
+    }
+    program.files.assign(files.begin(), files.end());
+    if (!program.files.empty()) programs.push_back(std::move(program));
+  }
+  std::sort(programs.begin(), programs.end(), [](const auto& a, const auto& b) { return a.process < b.process; });
+  return programs;
+}
+
+}  // namespace vx

@@ -1,0 +1,135 @@
+// The disks of this computer and the volumes on them, as the running system sees them. Disk images may stand in for
+// them: docs/testing.md describes SALVADEX_DISKS and SALVADEX_FAULTS.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/error.h"
+#include "common/guid.h"
+
+/// An open disk, shared by all who open it.
+class VxDrive;
+using VxDriveHandle = std::shared_ptr<VxDrive>;
+
+/// A partition that the system can mount.
+class VxVolume;
+using VxVolumeHandle = std::shared_ptr<VxVolume>;
+
+// A failure names the disk or file, with the system's reason and number as its cause.
+
+namespace VxStatus {
+inline constexpr std::uint32_t accessDenied = 5;
+inline constexpr std::uint32_t noSuchVolume = 20;
+inline constexpr std::uint32_t mediumError = 23;
+inline constexpr std::uint32_t lockHeld = 33;
+inline constexpr std::uint32_t badValue = 87;
+}  // namespace VxStatus
+
+/// The number behind a failure of this library; 0 for none.
+std::uint32_t vxStatus(const Common::Error& error);
+
+// The library.
+
+struct VxInitInfo {
+  bool hasNoRights = false;  // there are disks, and not one of them may be read
+};
+
+/// Fails when SALVADEX_DISKS or SALVADEX_FAULTS can't be used as they stand.
+[[nodiscard]] Common::Error vxInitLibEx(VxInitInfo& info);
+void vxDoneLib();
+
+struct VxNotifyRecord {
+  enum Kind : std::uint32_t { diskSet = 1, allDisks = 2, disk = 4, volume = 16, diskRange = 64 };
+
+  Kind kind = diskSet;
+  std::uint32_t number = 0;            // of the disk or volume
+  std::uint64_t first = 0, count = 0;  // of a range
+};
+
+/// Called on a thread of the library, or on that of a vxNotify. Changes that this program made itself, or that happen
+/// to a disk while it holds the lock, aren't told; that the disk is gone always is.
+using VxNotification = void (*)(const VxNotifyRecord&);
+void vxAddNotification(VxNotification callback);
+/// The callback neither runs nor will run afterwards.
+void vxRemoveNotification(VxNotification callback);
+void vxNotify(const VxNotifyRecord& record);
+
+// Drives. They are numbered from 1, and a number stays with its disk as long as the library runs.
+
+struct VxDriveInfo {
+  enum Bus : std::uint32_t { other = 1, ide = 3, usb = 7 };
+
+  std::string path;  // "/dev/sda", or that of the image
+  std::string model;
+  std::uint64_t sectorCount = 0;
+  std::uint32_t sectorSize = 512, physicalSectorSize = 512;
+  std::uint32_t alignmentOffset = 0;  // in bytes
+  std::uint32_t heads = 255, sectorsPerTrack = 63;
+  Bus bus = other;
+  std::optional<std::uint8_t> biosNumber;  // 0x80 for the disk that the computer starts from
+  bool isReadOnly = false, isRemovable = false;
+};
+
+[[nodiscard]] Common::Error vxGetDrives(std::uint32_t& count);
+[[nodiscard]] Common::Error vxOpenDrive(std::uint32_t number, VxDriveHandle& drive);
+[[nodiscard]] Common::Error vxGetDriveInfo(VxDrive& drive, VxDriveInfo& info);
+[[nodiscard]] Common::Error vxReadDrive(VxDrive& drive, std::uint64_t first, std::uint64_t count, void* buffer);
+/// Refuses sectors of a partition that is in use, unless it is locked here.
+[[nodiscard]] Common::Error vxWriteDrive(VxDrive& drive, std::uint64_t first, std::uint64_t count, const void* buffer);
+/// The first sector from here on that may hold anything but zeros: images have holes. The disk's end when none does.
+std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector);
+/// Brings everything written to the disk and the system's partitions in line with the table. Fails when a partition
+/// that would have to change is in use: the system sees the new table only after its next start then.
+[[nodiscard]] Common::Error vxInvalidateDrive(VxDrive& drive);
+/// Keeps other programs from changing the disk's table meanwhile. A second lock fails, whoever holds the first.
+[[nodiscard]] Common::Error vxLockDrive(VxDrive& drive);
+/// The program that holds the lock; empty when that can't be told.
+Common::WString vxGetLockDriveOwner(VxDrive& drive);
+[[nodiscard]] Common::Error vxUnlockDrive(VxDrive& drive);
+/// Reports what could not be written. The disk itself is closed when nobody has it open any more.
+[[nodiscard]] Common::Error vxClose(VxDriveHandle& drive);
+
+// Volumes. They are numbered from 1, and a number stays with its partition as long as the library runs.
+
+struct VxVolumeInfo {
+  std::string path;                      // "/dev/sda1", or the image's path and the number
+  std::vector<std::string> mountPoints;  // none for an image
+  std::uint32_t drive = 0;
+  std::uint64_t first = 0, count = 0;
+  std::uint32_t sectorSize = 512;
+  bool isGpt = false;
+  Common::Guid type, unique;  // of a GPT partition
+};
+
+struct VxOpenFiles {
+  std::uint32_t process = 0;
+  std::vector<std::string> files;
+};
+
+/// The highest number. Those of partitions that are gone answer noSuchVolume.
+[[nodiscard]] Common::Error vxGetVolumes(std::uint32_t& count);
+/// The volume that holds a file or folder.
+[[nodiscard]] Common::Error vxGetVolumeNumber(const std::string& path, std::uint32_t& number);
+[[nodiscard]] Common::Error vxOpenVolume(std::uint32_t number, VxVolumeHandle& volume);
+std::uint32_t vxNumberOf(const VxVolume& volume);
+[[nodiscard]] Common::Error vxGetVolumeInfo(VxVolume& volume, VxVolumeInfo& info);
+[[nodiscard]] Common::Error vxReadVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count, void* buffer);
+[[nodiscard]] Common::Error vxWriteVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count,
+                                          const void* buffer);
+/// Fails with accessDenied while anything uses the volume. Until it is unlocked nobody can mount it.
+[[nodiscard]] Common::Error vxLockVolume(VxVolume& volume);
+[[nodiscard]] Common::Error vxUnlockVolume(VxVolume& volume);
+/// Unmounts it everywhere; never what the running system lives on.
+[[nodiscard]] Common::Error vxDismountVolume(VxVolume& volume);
+/// A number that changes with each write, by whomever.
+[[nodiscard]] Common::Error vxGetVolumeStat(VxVolume& volume, std::uint64_t& stamp);
+[[nodiscard]] Common::Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files);
+
+// Each expects the table to be written already, and makes the system follow.
+[[nodiscard]] Common::Error vxCreateVolumeEx(VxDrive& drive, std::uint64_t first, VxVolumeHandle& volume);
+[[nodiscard]] Common::Error vxExtendVolume(VxVolume& volume);
+[[nodiscard]] Common::Error vxDeleteVolume(VxVolume& volume);

@@ -1,0 +1,220 @@
+// The volumes of the disk library.
+
+#include <fcntl.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/swap.h>
+#include <sys/sysmacros.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "platform/linux/disks/library.h"
+#include "platform/linux/disks/open_files.h"
+#include "platform/linux/voltrax.h"
+
+using Common::Error;
+using vx::failure;
+using vx::Library;
+using vx::library;
+
+class VxVolume {
+ public:
+  VxVolume(std::uint32_t number, VxDriveHandle drive, std::uint64_t first, std::uint64_t count)
+      : number(number), drive(std::move(drive)), first(first), count(count) {}
+  ~VxVolume() { unlock(); }
+
+  Error transfer(IoOp operation, std::uint64_t start, std::uint64_t length, void* buffer) const {
+    if (start > count || length > count - start) return drive->failure(EINVAL);
+    return drive->io(operation, first + start, buffer, length);
+  }
+
+  void unlock() {
+    if (!std::exchange(isLocked, false)) return;
+    drive->source->unlockPartition(first * drive->sectorSize());
+    drive->forget();
+  }
+
+  const std::uint32_t number;
+  const VxDriveHandle drive;
+  const std::uint64_t first;
+  std::uint64_t count;
+  bool isLocked = false;
+};
+
+namespace {
+
+/// The partition as it is now: another program may have changed its size, or taken it away.
+std::optional<vx::KernelPartition> findPartition(VxDrive& drive, std::uint64_t first) {
+  for (const vx::KernelPartition& partition : drive.volumes()) {
+    if (partition.first == first) return partition;
+  }
+  return std::nullopt;
+}
+
+Error noSuchVolume(const std::string& name) { return failure(name, VxStatus::noSuchVolume, vx::textNoVolume); }
+
+/// The device that holds a path's file system.
+std::uint64_t deviceOfPath(const std::string& path) {
+  struct statx status {};
+  if (statx(AT_FDCWD, path.c_str(), 0, STATX_MNT_ID, &status) != 0) return 0;
+  for (const vx::Mount& mount : vx::readMounts()) {
+    if (mount.id == status.stx_mnt_id)
+      return major(mount.device) != 0 ? mount.device : vx::blockDeviceNumber(mount.source);
+  }
+  return 0;
+}
+
+/// Without these the running system would go down.
+bool isSystemMount(const std::string& point) { return point == "/" || point == "/boot" || point == "/usr"; }
+
+}  // namespace
+
+Error vxGetVolumes(std::uint32_t& count) {
+  Library& state = library();
+  const std::scoped_lock guard(state.lock);
+  state.findDrives();
+  for (std::uint32_t number = 1; number <= state.drives.size(); ++number) {
+    VxDriveHandle drive;
+    if (state.openDrive(number, drive).failed()) continue;
+    drive->forget();
+    for (const vx::KernelPartition& partition : drive->volumes()) state.numberOf({number, partition.first});
+  }
+  count = static_cast<std::uint32_t>(state.volumes.size());
+  return {};
+}
+
+Error vxGetVolumeNumber(const std::string& path, std::uint32_t& number) {
+  number = 0;
+  std::uint32_t count = 0;
+  if (Error error = vxGetVolumes(count); error.failed()) return error;
+  const std::uint64_t device = deviceOfPath(path);
+  for (std::uint32_t i = 1; i <= count && device != 0; ++i) {
+    VxVolumeHandle volume;
+    VxVolumeInfo info;
+    if (vxOpenVolume(i, volume).failed() || vxGetVolumeInfo(*volume, info).failed()) continue;
+    if (vx::blockDeviceNumber(info.path) != device) continue;
+    number = i;
+    return {};
+  }
+  return noSuchVolume(path);
+}
+
+Error vxOpenVolume(std::uint32_t number, VxVolumeHandle& volume) {
+  volume.reset();
+  Library& state = library();
+  const std::scoped_lock guard(state.lock);
+  if (number == 0 || number > state.volumes.size()) return noSuchVolume(std::to_string(number));
+  const vx::KnownVolume& known = state.volumes[number - 1];
+  VxDriveHandle drive;
+  if (state.openDrive(known.drive, drive).failed()) return noSuchVolume(state.drives[known.drive - 1].path);
+  const auto partition = findPartition(*drive, known.first);
+  if (!partition) return noSuchVolume(drive->source->path());
+  volume = std::make_shared<VxVolume>(number, std::move(drive), known.first, partition->count);
+  return {};
+}
+
+std::uint32_t vxNumberOf(const VxVolume& volume) { return volume.number; }
+
+Error vxGetVolumeInfo(VxVolume& volume, VxVolumeInfo& info) {
+  info = {};
+  const auto partition = findPartition(*volume.drive, volume.first);
+  if (!partition) return noSuchVolume(volume.drive->source->path());
+  info.path = volume.drive->partitionPath(partition->number);
+  if (const std::uint64_t device = vx::blockDeviceNumber(info.path))
+    info.mountPoints = vx::mountPointsOf(device, vx::readMounts());
+  info.drive = volume.drive->number;
+  info.first = partition->first;
+  info.count = partition->count;
+  info.sectorSize = volume.drive->sectorSize();
+  std::vector<vx::TablePartition> table;
+  if (volume.drive->table(table).failed()) return {};
+  const auto entry =
+      std::find_if(table.begin(), table.end(), [&](const auto& other) { return other.first == partition->first; });
+  if (entry == table.end()) return {};
+  info.isGpt = entry->isGpt;
+  info.type = entry->type;
+  info.unique = entry->unique;
+  return {};
+}
+
+Error vxReadVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count, void* buffer) {
+  return volume.transfer(IoOp::Read, first, count, buffer);
+}
+
+Error vxWriteVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count, const void* buffer) {
+  return volume.transfer(IoOp::Write, first, count, const_cast<void*>(buffer));
+}
+
+Error vxLockVolume(VxVolume& volume) {
+  if (volume.isLocked) return {};
+  const auto partition = findPartition(*volume.drive, volume.first);
+  if (!partition) return noSuchVolume(volume.drive->source->path());
+  const int error = volume.drive->source->lockPartition(volume.first * volume.drive->sectorSize());
+  volume.isLocked = error == 0;
+  volume.drive->forget();
+  return error ? failure(volume.drive->partitionPath(partition->number), error) : Error();
+}
+
+Error vxUnlockVolume(VxVolume& volume) {
+  const int error = volume.drive->source->flush();
+  volume.unlock();
+  return error ? volume.drive->failure(error) : Error();
+}
+
+Error vxDismountVolume(VxVolume& volume) {
+  VxVolumeInfo info;
+  if (Error error = vxGetVolumeInfo(volume, info); error.failed()) return error;
+  if (std::any_of(info.mountPoints.begin(), info.mountPoints.end(), isSystemMount)) {
+    return failure(info.path, VxStatus::accessDenied, vx::textSystemVolume);
+  }
+  int error = 0;
+  for (auto point = info.mountPoints.rbegin(); point != info.mountPoints.rend() && error == 0; ++point) {
+    if (umount2(point->c_str(), UMOUNT_NOFOLLOW) != 0) error = errno;
+  }
+  if (error == 0 && vx::isSwappedOn(vx::blockDeviceNumber(info.path)) && swapoff(info.path.c_str()) != 0) error = errno;
+  vx::acceptChanges(*volume.drive);
+  return error ? failure(info.path, error) : Error();
+}
+
+Error vxGetVolumeStat(VxVolume& volume, std::uint64_t& stamp) {
+  const auto partition = findPartition(*volume.drive, volume.first);
+  if (!partition) return noSuchVolume(volume.drive->source->path());
+  stamp = volume.drive->source->writeStamp(partition->number);
+  return {};
+}
+
+Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files) {
+  files.clear();
+  VxVolumeInfo info;
+  if (Error error = vxGetVolumeInfo(volume, info); error.failed()) return error;
+  std::vector<std::uint64_t> devices;
+  for (const std::string& point : info.mountPoints) {
+    struct stat status {};
+    if (stat(point.c_str(), &status) == 0) devices.push_back(status.st_dev);
+  }
+  if (!devices.empty()) files = vx::findOpenFiles(devices);
+  return {};
+}
+
+Error vxCreateVolumeEx(VxDrive& drive, std::uint64_t first, VxVolumeHandle& volume) {
+  volume.reset();
+  const Error error = vxInvalidateDrive(drive);
+  Library& state = library();
+  std::unique_lock guard(state.lock);
+  const std::uint32_t number = state.numberOf({drive.number, first});
+  guard.unlock();
+  const Error missing = vxOpenVolume(number, volume);
+  return missing.ok() || error.ok() ? missing : error;
+}
+
+Error vxExtendVolume(VxVolume& volume) {
+  const Error error = vxInvalidateDrive(*volume.drive);
+  if (const auto partition = findPartition(*volume.drive, volume.first)) volume.count = partition->count;
+  return error;
+}
+
+Error vxDeleteVolume(VxVolume& volume) {
+  volume.unlock();
+  return vxInvalidateDrive(*volume.drive);
+}

@@ -1,0 +1,193 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "common/catalogue.h"
+#include "common/threads.h"
+#include "fdisk/buffer.h"
+#include "platform/linux/unique_fd.h"
+#include "platform/voltrax_test_support.h"
+#include "support/loop_device.h"
+#include "support/volume.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+/// A mounted ext4 file system, unmounted with the object.
+class Mounted {
+ public:
+  explicit Mounted(const std::string& device) {
+    std::string folder = std::filesystem::temp_directory_path() / "salvadex-mount-XXXXXX";
+    point = mkdtemp(folder.data());
+    runTool("mkfs.ext4 -q " + device + " && mount -t ext4 " + device + " " + point);
+  }
+  ~Mounted() {
+    std::system(("umount " + point + " 2>/dev/null").c_str());
+    std::filesystem::remove(point);
+  }
+  std::string point;
+};
+
+/// The partitions of the kernel as "number first count".
+std::string partitionsOf(const LoopDevice& disk) {
+  return runTool("for p in $(ls -v /sys/block/" + disk.path().substr(5) +
+                 "/*/partition); do d=$(dirname $p); echo $(cat $p $d/start $d/size); done");
+}
+
+TEST(VoltraxDevice, KernelFollowsTheTableAroundMountedPartitions) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice disk(64 << 20, "label: dos\\n2048,20480,83\\n40960,20480,83\\n");
+  const GivenDisks disks(disk.path());
+  const VxDriveHandle drive = disks.open();
+  const Mounted first(disk.partition(1));
+
+  // A partition comes, another goes, and the mounted one stays as it is.
+  runTool(
+      "printf '2048,20480,83\\n24576,8192,83\\n65536,60000,5\\n67584,8192,7\\n' | sfdisk -q --force --no-reread "
+      "--no-tell-kernel " +
+      disk.path());
+  EXPECT_EQ(textOf(vxInvalidateDrive(*drive)), "");
+  EXPECT_EQ(partitionsOf(disk), "1 2048 20480\n2 24576 8192\n3 65536 2\n5 67584 8192\n");
+  std::uint32_t count = 0;
+  ASSERT_TRUE(vxGetVolumes(count).ok());
+  EXPECT_EQ(infoOf(1).mountPoints, std::vector{first.point});
+
+  // Only the one in use can't go.
+  runTool("printf '67584,8192,7\\n' | sfdisk -q --force --no-reread --no-tell-kernel " + disk.path());
+  const Common::Error error = vxInvalidateDrive(*drive);
+  EXPECT_EQ(vxStatus(error), VxStatus::accessDenied);
+  EXPECT_THAT(textOf(error), HasSubstr("in use"));
+  EXPECT_EQ(partitionsOf(disk), "1 2048 20480\n");
+}
+
+TEST(VoltraxDevice, MountedPartitionsAreNotWrittenTo) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice disk(64 << 20, "2048,20480,83\\n40960,20480,83\\n");
+  const GivenDisks disks(disk.path());
+  const VxDriveHandle drive = disks.open();
+  Fdisk::AlignedBuffer sectors(2 * 512);
+  const auto write = [&](std::uint64_t first) { return vxStatus(vxWriteDrive(*drive, first, 2, sectors.data())); };
+  {
+    const Mounted mounted(disk.partition(1));
+    EXPECT_EQ(write(2047), VxStatus::accessDenied);
+    EXPECT_EQ(write(22527), VxStatus::accessDenied);
+    EXPECT_EQ(write(1), 0u);
+    EXPECT_EQ(write(22528), 0u);
+    EXPECT_EQ(write(40960), 0u);
+
+    std::uint32_t count = 0, number = 0;
+    ASSERT_TRUE(vxGetVolumes(count).ok());
+    std::ofstream(mounted.point + "/letter") << "text";
+    EXPECT_TRUE(vxGetVolumeNumber(mounted.point + "/letter", number).ok());
+    EXPECT_EQ(infoOf(number).path, disk.partition(1));
+    VxVolumeHandle volume;
+    ASSERT_TRUE(vxOpenVolume(number, volume).ok());
+    EXPECT_EQ(vxStatus(vxLockVolume(*volume)), VxStatus::accessDenied);
+
+    const UniqueFd file(open((mounted.point + "/letter").c_str(), O_RDONLY | O_CLOEXEC));
+    std::vector<VxOpenFiles> users;
+    ASSERT_TRUE(vxGetVolumeOpenedFiles(*volume, users).ok());
+    ASSERT_EQ(users.size(), 1u);
+    EXPECT_EQ(users[0].process, static_cast<std::uint32_t>(getpid()));
+    EXPECT_EQ(users[0].files, std::vector{mounted.point + "/letter"});
+    EXPECT_TRUE(vxDismountVolume(*volume).failed());
+  }
+  // A locked volume is written to, and can't be mounted.
+  VxVolumeHandle volume;
+  ASSERT_TRUE(vxOpenVolume(1, volume).ok());
+  EXPECT_EQ(textOf(vxLockVolume(*volume)), "");
+  EXPECT_EQ(write(2047), 0u);
+  EXPECT_EQ(write(40960), 0u);
+  EXPECT_THROW(runTool("mount -t ext4 " + disk.partition(1) + " /mnt"), std::runtime_error);
+  EXPECT_TRUE(vxUnlockVolume(*volume).ok());
+
+  const Mounted again(disk.partition(1));
+  EXPECT_EQ(textOf(vxDismountVolume(*volume)), "");
+  EXPECT_TRUE(infoOf(1).mountPoints.empty());
+}
+
+TEST(VoltraxDevice, DiskMountedAsAWholeIsNotWrittenTo) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice disk(64 << 20);
+  const GivenDisks disks(disk.path());
+  const VxDriveHandle drive = disks.open();
+  const Mounted mounted(disk.path());
+  std::string sector(512, 'x');
+  EXPECT_EQ(vxStatus(vxWriteDrive(*drive, 0, 1, sector.data())), VxStatus::accessDenied);
+  std::uint32_t count = 0;
+  ASSERT_TRUE(vxGetVolumes(count).ok());
+  EXPECT_EQ(count, 1u);
+  EXPECT_EQ(infoOf(1).path, disk.path());
+}
+
+TEST(VoltraxDevice, LockNamesItsOwner) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice disk(8 << 20);
+  const GivenDisks disks(disk.path());
+  const VxDriveHandle drive = disks.open();
+  EXPECT_TRUE(vxLockDrive(*drive).ok());
+  EXPECT_THROW(runTool("flock --nonblock " + disk.path() + " true"), std::runtime_error);
+  EXPECT_EQ(vxStatus(vxLockDrive(*drive)), VxStatus::lockHeld);
+  EXPECT_EQ(vxGetLockDriveOwner(*drive), catalogueTexts[3179]);
+  EXPECT_TRUE(vxUnlockDrive(*drive).ok());
+
+  const int other = std::stoi(runTool("flock --no-fork " + disk.path() + " sleep 100 >/dev/null 2>&1 & echo $!"));
+  Common::Error error;
+  for (int tries = 0; tries < 50 && (error = vxLockDrive(*drive)).ok(); ++tries) {
+    EXPECT_TRUE(vxUnlockDrive(*drive).ok());
+    usleep(20'000);
+  }
+  EXPECT_EQ(vxStatus(error), VxStatus::lockHeld);
+  EXPECT_EQ(vxGetLockDriveOwner(*drive), u"sleep");
+  kill(other, SIGTERM);
+}
+
+Common::Event told;
+std::vector<VxNotifyRecord> changes;
+
+/// Waits for a change and forgets it. 0: there was none.
+std::uint32_t nextChange(unsigned milliseconds) {
+  if (!told.waitFor(milliseconds) || changes.empty()) return 0;
+  const std::uint32_t kind = changes.back().kind;
+  changes.clear();
+  return kind;
+}
+
+TEST(VoltraxDevice, ChangesOfOthersAreTold) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice disk(64 << 20, "2048,20480,83\\n");
+  const GivenDisks disks(disk.path());
+  VxDriveHandle drive = disks.open();
+  const VxNotification callback = [](const VxNotifyRecord& change) {
+    changes.push_back(change);
+    told.set();
+  };
+  vxAddNotification(callback);
+  {
+    const Mounted mounted(disk.partition(1));
+    EXPECT_EQ(nextChange(5000), VxNotifyRecord::volume);
+  }
+  EXPECT_EQ(nextChange(5000), VxNotifyRecord::volume);
+  runTool("partx --delete " + disk.path());
+  EXPECT_EQ(nextChange(5000), VxNotifyRecord::disk);
+
+  // Its own changes aren't, nor those that come while it holds the disk.
+  EXPECT_TRUE(vxInvalidateDrive(*drive).ok());
+  EXPECT_TRUE(vxLockDrive(*drive).ok());
+  runTool("partx --delete " + disk.path());
+  EXPECT_TRUE(vxUnlockDrive(*drive).ok());
+  EXPECT_EQ(nextChange(1000), 0u);
+
+  EXPECT_TRUE(vxClose(drive).ok());
+  runTool("losetup --detach " + disk.path());
+  EXPECT_EQ(nextChange(5000), VxNotifyRecord::diskSet);
+  vxRemoveNotification(callback);
+}
+
+}  // namespace
