@@ -7,6 +7,8 @@
 #include <QStyle>
 #include <cmath>
 
+#include "platform/toolkit/fx_style.h"
+
 namespace {
 
 /// What GNOME and others set as "dark style". Qt 6.4 doesn't ask for it itself.
@@ -75,7 +77,7 @@ QPalette fxPalette(FXLook look) {
 }
 
 void fxApplyLook() {
-  QApplication::setStyle("Fusion");
+  QApplication::setStyle(new FXStyle);  // the application deletes it
   const QByteArray chosen = qgetenv("SALVADEX_LOOK");
   if (chosen == "dark" || chosen == "light") {
     QApplication::setPalette(fxPalette(chosen == "dark" ? FXLook::dark : FXLook::light));
