@@ -4,6 +4,7 @@
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
 #include "engine/model/ids.h"
+#include "engine/model/partition_types.h"
 #include "engine/model/user_holder_data.h"
 #include "engine/model_support.h"
 #include "support/disk_image.h"
@@ -191,6 +192,22 @@ TEST_F(ModelLayout, ADiskThatWasChangedIsReadAgainWhenNothingIsQueued) {
   EXPECT_FALSE(partition(model.disk(1), 6));
   EXPECT_EQ(partition(model.disk(1), 5)->getId(), id) << "it is the same partition";
   EXPECT_TRUE(areDiskLayoutsEqual(model.disk(1)));
+}
+
+TEST_F(ModelLayout, OnlyNewPartitionsGetTheTypesForWhatLiesFarBehind) {
+  DiskImage large(20 * 1024 * mib);
+  large.sfdisk("label: dos\n1: start=31457280, size=204800, type=b\n");
+  TestModel model({&large});
+  stddisk& disk = model.disk(1);
+  for (const std::uint64_t start : {2048, 33554432}) {
+    ASSERT_TRUE(createPartitionFromRequest(start, start, 204800, disk, {.primary = true, .mbrType = 0x0B}, false));
+  }
+  updateLbaPartitionTypes(model.computer, nullptr, false);
+  std::vector<std::uint8_t> types;
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (item->isPartition()) types.push_back(item->getTypeByte());
+  }
+  EXPECT_EQ(types, (std::vector<std::uint8_t>{0x0B, 0x0B, 0x0C}));
 }
 
 TEST_F(ModelLayout, ADiskThatIsGoneIsReported) {

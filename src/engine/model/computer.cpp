@@ -4,6 +4,7 @@
 
 #include "common/error_codes.h"
 #include "common/trace.h"
+#include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
@@ -77,6 +78,16 @@ Error lu_computer::rebuildDiskList(std::uint32_t flags) {
   return {};
 }
 
+static void takeVolumesOfSavedLayout(stddisk& disk) {
+  HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1));
+  while (saved.next()) {
+    const holder& from = *saved.current();
+    for (holder* item = from.isPartition() ? disk.holders.head : nullptr; item; item = item->link.next) {
+      if (item->getId() == from.getId() && item->volume != from.volume) item->setVolumeHandler(from.volume.get());
+    }
+  }
+}
+
 // The saved layouts are those that the disks hold. Current ones may carry changes that wait for the commit: a disk that
 // was read before is read again only when the caller says that there are none.
 Error lu_computer::rescan(std::uint32_t& flags) {
@@ -91,7 +102,13 @@ Error lu_computer::rescan(std::uint32_t& flags) {
   }
   rescanAllDisks(*this);
   refreshVolumes();
-  for (stddisk* disk : read) copyDiskLayout(*disk, 1, *disk, 0);
+  for (stddisk* disk = firstDisk; disk; disk = disk->next) {
+    if (std::ranges::find(read, disk) != read.end()) {
+      copyDiskLayout(*disk, 1, *disk, 0);
+    } else {
+      takeVolumesOfSavedLayout(*disk);
+    }
+  }
   return {};
 }
 

@@ -47,7 +47,7 @@ struct HolderFilter {
   std::uint32_t diskNumber = 0;      // 0: all
   std::uint32_t letterSet = liveLetterSet;
   std::uint32_t numberingScheme = 0;
-  std::uint32_t sortMode = 0;  // 0 as they lie in the model, 1 by letter or number, 3 by disk and first sector
+  std::uint32_t sortMode = 3;  // 1 by letter or number, 3 by disk and first sector, else as they lie in the model
 };
 /// Null: no filter, the list is empty.
 void setHolderFilter(const HolderFilter* filter);

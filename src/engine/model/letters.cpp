@@ -80,3 +80,7 @@ void listDisksBiosThenOthers(DiskRefList& list, const lu_computer& computer, con
   list = biosDisks;
   addOtherDisks(list, computer, [&](const stddisk&) { return list.end(); });
 }
+
+static SingleOsLetterSetter* singleOsLetterSetter = nullptr;
+void setSingleOsLetterSetter(SingleOsLetterSetter* setter) { singleOsLetterSetter = setter; }
+SingleOsLetterSetter* getSingleOsLetterSetter() { return singleOsLetterSetter; }

@@ -29,3 +29,8 @@ void listDisksBiosThenOthers(DiskRefList& list, const lu_computer& computer, con
 
 /// Letter sets 1, 2, 3, 4, 6 and 7; the walk over the disks gives 0 and 5.
 void assignEmulatedLetterSets(lu_computer& computer, const DiskRefList& biosDisks);
+
+/// Finds the letters that the one system on a computer gives its partitions. Kept for whoever asks; the model doesn't.
+class SingleOsLetterSetter;
+void setSingleOsLetterSetter(SingleOsLetterSetter* setter);
+SingleOsLetterSetter* getSingleOsLetterSetter();

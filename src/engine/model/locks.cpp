@@ -81,8 +81,11 @@ std::uint32_t getDiskLockState(const stddisk& disk) {
 bool lockDiskVolume(stddisk* disk, std::uint32_t mask) {
   if (!disk) return false;
   if (!getDiskLockState(*disk) && !lockAgainstOthers(*disk)) return false;
-  if (mask & volumeLockOrdinary) ++disk->ordinaryLocks;
-  if (mask & volumeLockWrite) disk->isWriteLocked = true;
+  {
+    DiskModelGuard guard;  // notices ask for the state
+    if (mask & volumeLockOrdinary) ++disk->ordinaryLocks;
+    if (mask & volumeLockWrite) disk->isWriteLocked = true;
+  }
   holder* root = disk->getRootHolder(0);
   if (!root || root->lockVolume(mask, true)) return true;
   std::ignore = unlockDiskVolume(disk, mask);
@@ -91,8 +94,11 @@ bool lockDiskVolume(stddisk* disk, std::uint32_t mask) {
 
 Common::Error unlockDiskVolume(stddisk* disk, std::uint32_t mask) {
   if (!disk || !getDiskLockState(*disk)) return {};
-  if (mask & volumeLockOrdinary && disk->ordinaryLocks) --disk->ordinaryLocks;
-  if (mask & volumeLockWrite) disk->isWriteLocked = false;
+  {
+    DiskModelGuard guard;
+    if (mask & volumeLockOrdinary && disk->ordinaryLocks) --disk->ordinaryLocks;
+    if (mask & volumeLockWrite) disk->isWriteLocked = false;
+  }
   Common::Error first;
   if (holder* root = disk->getRootHolder(0)) first = root->unlockVolume(mask & ~getDiskLockState(*disk));
   if (!getDiskLockState(*disk) && std::exchange(disk->isLockHeld, false)) keepFirst(first, disk->unlock());

@@ -62,11 +62,11 @@ class stddisk : public smart_op_disk {
   bool readOnly = false;
   bool wholeDisk = false;  // walked as one unsupported area
   bool corrupted = false;
-  bool pendingOperation = false;  // the system has still to take notice of a change
-  bool tableUnread = true;        // what the disk holds is to be read at the next rescan
+  bool pendingOperation = false;   // the system has still to take notice of a change
+  bool tableUnread = true;         // what the disk holds is to be read at the next rescan
   std::uint32_t plannedStyle = 0;  // of a disk without a table: the kind that the last replay came to
-  std::uint32_t stateWord = 0;    // DiskStateBits
-  std::uint32_t diskWord = 0;     // the number of the disk that this one was copied from
+  std::uint32_t stateWord = 0;     // DiskStateBits
+  std::uint32_t diskWord = 0;      // the number of the disk that this one was copied from
   std::uint32_t level = 0;
 
   BiosNumber detectedBios;
