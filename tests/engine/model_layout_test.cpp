@@ -210,6 +210,23 @@ TEST_F(ModelLayout, OnlyNewPartitionsGetTheTypesForWhatLiesFarBehind) {
   EXPECT_EQ(types, (std::vector<std::uint8_t>{0x0B, 0x0B, 0x0C}));
 }
 
+TEST_F(ModelLayout, AVolumeThatComesWhileCommandsAreQueuedIsThereAtOnceAndAfterAReplay) {
+  TestModel model({&image});
+  stddisk& disk = model.disk(1);
+  const VolHandlerPtr volume(new vol_handler);
+  model.computer.onRefreshVolumes = [&] {
+    HolderEnumerator walk(disk, walkOnly, &disk.getLayout(2));
+    while (walk.next() && walk.current()->getNumber(0) != 5) {
+    }
+    walk.current()->setVolumeHandler(volume.get());
+  };
+  std::uint32_t flags = 0;
+  ASSERT_TRUE(rescanComputer(model.computer, flags).ok());
+  EXPECT_EQ(partition(disk, 5)->volume, volume);
+  revertAllDiskLayouts();
+  EXPECT_EQ(partition(disk, 5)->volume, volume);
+}
+
 TEST_F(ModelLayout, ADiskThatIsGoneIsReported) {
   TestModel model({&image, &gptImage});
   model.disk(2).isGone = true;

@@ -63,7 +63,12 @@ class ModelComputer : public local_computer {
     return {};
   }
 
+  void refreshVolumes() override {
+    if (onRefreshVolumes) onRefreshVolumes();
+  }
+
   std::vector<Fdisk::SimpleDisk*> media;
+  std::function<void()> onRefreshVolumes;
 };
 
 /// An empty model with the local computer over these media. It goes with the object.

@@ -61,6 +61,7 @@ Error lu_computer::rebuildDiskList(std::uint32_t flags) {
   compositeFlag = flags & compositeVolumes;
   for (stddisk* disk = firstDisk; disk; disk = disk->next) {
     if (!disk->open || disk->isDynamicVolumeDisk() || !disk->isUnavailable()) continue;
+    DiskModelGuard guard;  // notices look for disks by their numbers, which go with the drive
     traceText(3, disk->close());
     disk->open = false;
     disk->stateWord |= diskIsGone;

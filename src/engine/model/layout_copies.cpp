@@ -72,7 +72,8 @@ Common::Error readDiskAgain(stddisk& disk, bool nothingQueued) {
 
   std::optional<StableHolderIds> apartFromReplays;
   if (!nothingQueued || !known.empty()) apartFromReplays.emplace();
-  Common::Error error = readDiskLayout(disk, true);
+  disk.forgetUnreadable();
+  Common::Error error = readDiskLayout(disk, false);
   HolderEnumerator after(disk, walkOnly);
   while (holder* item = after.next() ? after.current() : nullptr) {
     const auto same = std::ranges::find_if(

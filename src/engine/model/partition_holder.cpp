@@ -194,6 +194,12 @@ std::unique_ptr<holder> TablePartitionHolder::clone(stddisk* toDisk, holder* toP
   return place(std::make_unique<TablePartitionHolder>(*this), toDisk, toParent);
 }
 
+Common::WString RawPartitionHolder::getDeviceName() const {
+  Common::WString name;
+  if (disk) disk->getDeviceName(name);
+  return name;
+}
+
 std::unique_ptr<holder> RawPartitionHolder::clone(stddisk* toDisk, holder* toParent) const {
   return place(std::make_unique<RawPartitionHolder>(*this), toDisk, toParent);
 }

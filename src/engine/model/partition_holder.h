@@ -111,6 +111,7 @@ class RawPartitionHolder : public BasePartitionHolder {
  public:
   using BasePartitionHolder::BasePartitionHolder;
 
+  Common::WString getDeviceName() const override;
   bool isPrimary() const override { return true; }
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
 };
