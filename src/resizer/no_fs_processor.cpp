@@ -1,48 +1,10 @@
 #include "resizer/no_fs_processor.h"
 
-#include <boost/endian/buffers.hpp>
-
 #include "fdisk/buffer.h"
+#include "resizer/boot_record.h"
 #include "resizer/entry.h"
 
 namespace resizer {
-
-namespace {
-
-using boost::endian::little_uint16_buf_t;
-using boost::endian::little_uint32_buf_t;
-using boost::endian::little_uint64_buf_t;
-
-/// What the boot records of FAT, NTFS and HPFS have in common, with the places of their copies.
-struct BootRecord {
-  std::uint8_t jump;
-  std::uint8_t code[2];
-  char system[8];
-  std::uint8_t layout[13];  // sector and cluster size, FATs, root directory, media
-  std::uint8_t geometry[4];
-  little_uint32_buf_t hiddenSectors;  // in front of the partition
-  std::uint8_t size[8];
-  union {
-    struct {
-      std::uint8_t flags[10];
-      little_uint16_buf_t backupSector;  // from the partition's start
-    } fat32;
-    little_uint64_buf_t ntfsSectors;  // the copy follows the last one
-  };
-  std::uint8_t rest[458];
-  little_uint16_buf_t signature;
-
-  bool isValid() const { return signature.value() == 0xAA55 && (jump == 0xE9 || jump == 0xEB); }
-  /// Whether both describe the same volume. Label and state may differ.
-  bool isCopyOf(const BootRecord& other) const {
-    return isValid() && std::equal(layout, std::end(layout), other.layout) &&
-           std::equal(size, std::end(size), other.size);
-  }
-};
-static_assert(sizeof(BootRecord) == 512);
-static_assert(offsetof(BootRecord, hiddenSectors) == 28 && offsetof(BootRecord, fat32.backupSector) == 50);
-
-}  // namespace
 
 void NoFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   FSProcessor::GetPartitionInfo(info);
@@ -99,12 +61,11 @@ void NoFSProcessor::updateBootRecords() {
   };
 
   const BootRecord first = load(0);
-  if (!first.isValid() || std::string_view(first.system, 5) == "EXFAT") return;
-  std::array<std::uint64_t, 5> copies{};
-  if (stored_.type == FSType::ntfs) copies[0] = first.ntfsSectors.value();
-  if (stored_.type == FSType::fat32) copies[0] = first.fat32.backupSector.value();
-  for (std::size_t i = 0; i < stored_.bootRecordCopies.size(); ++i)
+  if (!first.isValid() || std::string_view(first.system.data(), 5) == "EXFAT") return;
+  std::array<std::uint64_t, 5> copies{first.backupSector(stored_.type)};
+  for (std::size_t i = 0; i < stored_.bootRecordCopies.size(); ++i) {
     copies[i + 1] = stored_.bootRecordCopies[i] - start_;
+  }
   // The copies first: while they differ from the first, that one is still as systems knew it.
   for (const std::uint64_t number : copies) {
     if (number == 0 || number >= partitionSize_) continue;

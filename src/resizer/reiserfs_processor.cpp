@@ -1,5 +1,6 @@
 #include "resizer/reiserfs_processor.h"
 
+#include <bit>
 #include <boost/endian/buffers.hpp>
 
 namespace resizer {
@@ -11,7 +12,6 @@ struct ReiserSuperblock {
   using u32 = boost::endian::little_uint32_buf_t;
 
   static constexpr std::uint64_t place = 65536;
-  static constexpr std::uint64_t oldPlace = 8192;  // versions before 3.5.10
 
   u32 blockCount, freeBlocks, rootBlock;
   u32 journalStart, journalDevice, journalBlocks, journalMaximumTransaction, journalMagic, journalMaximumBatch,
@@ -30,6 +30,16 @@ struct ReiserSuperblock {
   std::array<std::byte, 88> unused;
 };
 static_assert(sizeof(ReiserSuperblock) == 204);
+
+/// Of the versions before 3.5.10, at a place of their own: in this form, or as above.
+struct OldReiserSuperblock {
+  static constexpr std::uint64_t place = 8192;
+
+  boost::endian::little_uint32_buf_t blockCount, freeBlocks, rootBlock;
+  boost::endian::little_uint16_buf_t blockSize, objectIdsMaximum, objectIdsUsed, state;
+  std::array<char, 12> magic;
+};
+static_assert(sizeof(OldReiserSuperblock) == 32);
 
 constexpr std::string_view magic35 = "ReIsErFs", magic36 = "ReIsEr2Fs", magicOwnJournal = "ReIsEr3Fs";
 
@@ -51,10 +61,25 @@ bool isSound(const ReiserSuperblock& super, bool isOld) {
 
 }  // namespace
 
-bool ReiserFSProcessor::hasOldSuperblock() const {
-  const auto super = readStructure<std::array<char, 76>>(ReiserSuperblock::oldPlace);
-  const std::string_view bytes(super.data(), super.size());
-  return bytes.substr(52).starts_with(magic35) || bytes.substr(20).starts_with(magic35);
+bool ReiserFSProcessor::measure(std::uint32_t blockSize, std::uint32_t blocks, std::uint32_t freeBlocks,
+                                std::uint32_t rootBlock) {
+  if (blockSize < 512 || blockSize > 8192 || !std::has_single_bit(blockSize) || blockSize % sectorSize_) return false;
+  if (freeBlocks >= blocks || rootBlock >= blocks) return false;
+  sectorsPerBlock_ = blockSize / sectorSize_;
+  blockCount_ = blocks;
+  freeBlocks_ = freeBlocks;
+  fileSystemSize_ = sectorsPerBlock_ * blockCount_;
+  return true;
+}
+
+bool ReiserFSProcessor::readOldSuperblock() {
+  const auto old = readStructure<OldReiserSuperblock>(OldReiserSuperblock::place);
+  if (std::string_view(old.magic.data(), old.magic.size()).starts_with(magic35)) {
+    return measure(old.blockSize.value(), old.blockCount.value(), old.freeBlocks.value(), old.rootBlock.value());
+  }
+  const auto super = readStructure<ReiserSuperblock>(OldReiserSuperblock::place);
+  return std::string_view(super.magic.data(), super.magic.size()).starts_with(magic35) &&
+         measure(super.blockSize.value(), super.blockCount.value(), super.freeBlocks.value(), super.rootBlock.value());
 }
 
 void ReiserFSProcessor::ReadSuperblock() {
@@ -65,25 +90,21 @@ void ReiserFSProcessor::ReadSuperblock() {
   const std::string_view magic(found ? found->magic.data() : "", found ? found->magic.size() : 0);
   const bool isOld = magic.starts_with(magic35), hasOwnJournal = magic.starts_with(magicOwnJournal);
   if (!isOld && !hasOwnJournal && !magic.starts_with(magic36)) {
-    if (hasOldSuperblock()) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
-    throw InvalidFileSystem();
+    if (!readOldSuperblock()) throw InvalidFileSystem();
+    checkFileSystemFits();
+    throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
   }
 
   const ReiserSuperblock& super = *found;
-  const std::uint32_t blockSize = super.blockSize.value();
-  if (blockSize < 512 || blockSize > 8192 || (blockSize & (blockSize - 1)) || blockSize % sectorSize_ ||
-      super.blockCount.value() == 0 || (isOld && super.version.value() != 0)) {
+  if (!measure(super.blockSize.value(), super.blockCount.value(), super.freeBlocks.value(), super.rootBlock.value()) ||
+      (isOld && super.version.value() != 0)) {
     throw InvalidFileSystem();
   }
-  sectorsPerBlock_ = blockSize / sectorSize_;
-  blockCount_ = super.blockCount.value();
-  fileSystemSize_ = sectorsPerBlock_ * blockCount_;
   if (!isOld) {
     setLabelFromUtf8({super.label.data(), super.label.size()});
     setVolumeId(super.volumeId);
   }
   checkFileSystemFits();
-  freeBlocks_ = std::min<std::uint64_t>(super.freeBlocks.value(), blockCount_ - 1);
   if (hasOwnJournal || super.version.value() > 2 || super.version.value() == 1) {
     throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
   }

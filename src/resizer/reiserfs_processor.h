@@ -13,7 +13,9 @@ class ReiserFSProcessor : public FSProcessor {
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
 
  private:
-  bool hasOldSuperblock() const;
+  /// Sets the size. False when the block size or the counts can't be those of a volume.
+  bool measure(std::uint32_t blockSize, std::uint32_t blocks, std::uint32_t freeBlocks, std::uint32_t rootBlock);
+  bool readOldSuperblock();
 };
 
 }  // namespace resizer

@@ -219,7 +219,11 @@ INSTANTIATE_TEST_SUITE_P(
                reiserFs},
         Damage{
             "ReiserFsOwnJournal", "mkreiserfs -q -f -f -s 513", {}, resizer::ErrorCode::unsupportedFSVersion, reiserFs},
-        Damage{"ReiserFsFirstPlace", "", {{8192 + 20, "ReIsErFs"}}, resizer::ErrorCode::unsupportedFSVersion, reiserFs},
+        Damage{"ReiserFsFirstPlace",
+               "",
+               {{8192, "\0\x20\0\0\1\0\0\0\1\0\0\0\0\x10\0\0\0\0\1\0ReIsErFs"s}},
+               resizer::ErrorCode::unsupportedFSVersion,
+               reiserFs},
         Damage{"ReiserFsLongerThanItsRoom",
                "mkreiserfs -q -f -f",
                {},

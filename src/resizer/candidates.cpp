@@ -1,0 +1,197 @@
+#include "resizer/candidates.h"
+
+#include <sys/mman.h>
+
+#include "fdisk/buffer.h"
+#include "resizer/recognition.h"
+#include "resizer/stray_boot_record.h"
+
+namespace resizer {
+
+namespace {
+
+/// Sectors of any size are looked at in pieces of the smallest.
+constexpr std::uint64_t pieceSize = 512;
+/// A lone place needs less than the first window. The last is large enough for disks that like long transfers.
+constexpr std::uint64_t firstWindow = 72 << 10, largestWindow = 4 << 20;
+
+constexpr std::uint32_t bit(std::uint32_t type) { return 1u << type; }
+constexpr std::uint32_t bootRecordTypes =
+    bit(FSType::ntfs) | bit(FSType::hpfs) | bit(FSType::fat16) | bit(FSType::fat32) | bit(FSType::exFat);
+constexpr std::uint32_t extTypes = bit(FSType::ext2) | bit(FSType::ext3) | bit(FSType::ext4);
+
+/// Up to four bytes that stand in every volume of some types, at a place counted from the volume's start. They don't
+/// cross a multiple of four.
+struct Signature {
+  std::uint64_t place;
+  std::uint32_t types;
+  std::uint32_t text = 0, mask = 0;  // of the four bytes around them
+
+  constexpr Signature(std::uint64_t at, std::string_view bytes, std::uint32_t of) : place(at), types(of) {
+    for (const char byte : bytes) {
+      const std::uint64_t shift = 8 * (at++ % 4);
+      text |= static_cast<std::uint32_t>(static_cast<std::uint8_t>(byte)) << shift;
+      mask |= 0xFFu << shift;
+    }
+  }
+
+  /// Which four bytes of its piece hold it.
+  constexpr std::size_t word() const { return place % pieceSize / 4; }
+
+  bool standsIn(const std::byte* piece) const {
+    std::uint32_t found;
+    std::memcpy(&found, piece + 4 * word(), sizeof found);
+    return (found & mask) == text;
+  }
+};
+
+constexpr std::array signatures = {
+    Signature(510, "\x55\xAA", bootRecordTypes),
+    Signature(16, "FSRS", bit(FSType::refs)),
+    Signature(1080, "\x53\xEF", extTypes),
+    Signature(65588, "ReIs", bit(FSType::reiserFs)),
+    Signature(8244, "ReIs", bit(FSType::reiserFs)),
+    Signature(8212, "ReIs", bit(FSType::reiserFs)),
+    Signature(4086, "SW", bit(FSType::linuxSwap)),
+    Signature(536, "LVM2", bit(FSType::lvm)),
+    Signature(32, "ORCL", bit(FSType::oracleAsm)),
+    Signature(4096, "VINU", bit(FSType::vinum)),
+    Signature(4100, {"INO\0", 4}, bit(FSType::vinum)),
+};
+constexpr std::uint64_t farthestSignature = std::ranges::max(signatures, {}, &Signature::place).place;
+
+/// Four signatures side by side, as the processor compares them.
+using Words [[gnu::vector_size(16)]] = std::uint32_t;
+struct Row {
+  std::size_t offset;
+  std::array<std::uint32_t, 4> text{1, 1, 1, 1}, mask{};  // no masked word is 1
+};
+
+/// The few rows of a piece in which signatures can stand.
+constexpr auto rows = [] {
+  std::array<Row, 5> made{{{0}, {16}, {32}, {48}, {496}}};
+  for (const Signature& signature : signatures) {
+    Row& row = *std::ranges::find(made, signature.word() / 4 * 16, &Row::offset);
+    const std::size_t column = signature.word() % 4;
+    if (row.mask[column] && row.text[column] != signature.text) throw "two signatures share a place";
+    row.text[column] = signature.text;
+    row.mask[column] = signature.mask;
+  }
+  return made;
+}();
+
+Words load(const void* place) {
+  Words words;
+  std::memcpy(&words, place, sizeof words);
+  return words;
+}
+
+/// The next piece with a signature, or the end. Every 512 bytes of a disk pass here, and only two lines of the cache in
+/// each are touched.
+const std::byte* nextSignature(const std::byte* piece, const std::byte* end) {
+  const auto hasSignature = [&]<std::size_t... i>(std::index_sequence<i...>) {
+    const auto hits = (((load(piece + rows[i].offset) & load(&rows[i].mask)) == load(&rows[i].text)) | ...);
+    std::array<std::uint64_t, 2> halves;
+    std::memcpy(&halves, &hits, sizeof halves);
+    return (halves[0] | halves[1]) != 0;
+  };
+  while (piece < end && !hasSignature(std::make_index_sequence<rows.size()>())) piece += pieceSize;
+  return piece;
+}
+
+/// The signatures of two bytes stand in any data now and then. What is around them settles most cases.
+bool isWorthALook(const Signature& signature, const std::byte* piece) {
+  if (signature.types == bootRecordTypes) return piece[0] == std::byte{0xEB} || piece[0] == std::byte{0xE9};
+  if (signature.types == extTypes) return piece[24] <= std::byte{6} && piece[25] == std::byte{0};  // the block size
+  if (signature.types == bit(FSType::linuxSwap)) return std::memcmp(piece + 502, "SWAP", 4) == 0;
+  return true;
+}
+
+bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t types) {
+  GenericPartitionInfo partition;
+  partition.drive = &disk;
+  partition.start = start;
+  partition.size = disk.lastSector() - start + 1;
+  partition.candidates = types;
+  const Common::Error error = ProbePartition(partition);
+  return partition.type != FSType::none && error.code() != ErrorCode::invalidPartitionSize &&
+         !isStrayBootRecord(partition);
+}
+
+/// A thread keeps its window. On large pages it is filled and searched a fifth faster.
+struct Window {
+  Window() { madvise(bytes.data(), largestWindow, MADV_HUGEPAGE); }
+  Fdisk::AlignedBuffer bytes{largestWindow, 2 << 20};
+};
+
+/// Fills the window. Where that fails, each sector is read for itself, and those that can't be are zeros.
+void read(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, std::byte* window, std::uint64_t last,
+          SearchState& state) {
+  if (disk.io(IoOp::Read, first, window, count).ok()) return;
+  const std::uint32_t sectorSize = disk.sectorSize();
+  for (std::uint64_t sector = first; sector < first + count; ++sector, window += sectorSize) {
+    if (!state.isCanceled() && disk.io(IoOp::Read, sector, window, 1).ok()) continue;
+    std::memset(window, 0, sectorSize);
+    if (sector <= last) state.addUnreadable(sector);
+  }
+}
+
+}  // namespace
+
+void SearchState::addUnreadable(std::uint64_t sector) {
+  if (sector < uncounted_) return;
+  if (unreadableSectors++ == 0) firstUnreadable = sector;
+  uncounted_ = sector + 1;
+}
+
+std::uint64_t SearchState::nextWritten(Fdisk::SimpleDisk& disk, std::uint64_t sector) {
+  if (sector < holeStart_ || sector >= holeEnd_) {
+    holeStart_ = sector;
+    holeEnd_ = disk.nextWritten(sector);
+  }
+  return holeEnd_;
+}
+
+std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t last,
+                                           SearchState& state) {
+  const std::uint64_t sectorSize = disk.sectorSize(), reach = farthestSignature / sectorSize + 1;
+  last = std::min(last, disk.lastSector());
+  if (first > last) return std::nullopt;
+
+  thread_local Window buffer;
+  std::byte* const window = buffer.bytes.data();
+  std::optional<std::uint64_t> found;
+  // A signature may stand far behind its volume's start, so that a later one can belong to an earlier start.
+  std::uint64_t end = std::min(last + reach, disk.lastSector() + 1);
+  std::uint64_t windowSize = firstWindow;
+  for (std::uint64_t sector = first; !state.isCanceled();) {
+    sector = state.nextWritten(disk, sector);
+    if (sector >= end) break;
+    const std::uint64_t count = std::min(windowSize / sectorSize, end - sector);
+    read(disk, sector, count, window, last, state);
+    const std::byte* const windowEnd = window + count * sectorSize;
+    for (const std::byte* piece = window; (piece = nextSignature(piece, windowEnd)) < windowEnd; piece += pieceSize) {
+      const std::uint64_t place = sector * sectorSize + static_cast<std::uint64_t>(piece - window);
+      for (const Signature& signature : signatures) {
+        const std::uint64_t before = signature.place / pieceSize * pieceSize;
+        if (!signature.standsIn(piece) || before > place || (place - before) % sectorSize) continue;
+        const std::uint64_t start = (place - before) / sectorSize;
+        if (start < first || start > last || (found && start >= *found)) continue;
+        if (!isWorthALook(signature, piece) || !holdsFileSystem(disk, start, signature.types)) continue;
+        found = start;
+        end = std::min(end, start + reach);
+      }
+    }
+    sector += count;
+    if (sector >= end) break;
+    windowSize = std::min(4 * windowSize, largestWindow);
+  }
+  return found;
+}
+
+std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t last) {
+  SearchState state;
+  return nextCandidate(disk, first, last, state);
+}
+
+}  // namespace resizer

@@ -1,0 +1,97 @@
+#include "resizer/stray_boot_record.h"
+
+#include "fdisk/buffer.h"
+#include "resizer/boot_record.h"
+
+namespace resizer {
+
+namespace {
+
+using boost::endian::little_uint16_buf_t;
+using boost::endian::little_uint32_buf_t;
+using boost::endian::little_uint64_buf_t;
+
+/// A partition's sectors, as far as they can be read.
+class Reader {
+ public:
+  explicit Reader(const GenericPartitionInfo& partition) : partition_(partition), buffer_(partition.sectorSize) {}
+
+  std::optional<BootRecord> bootRecord(std::uint64_t sector) {
+    if (sector >= partition_.size || !read(sector)) return std::nullopt;
+    BootRecord record;
+    std::memcpy(&record, buffer_.data(), sizeof record);
+    return record;
+  }
+
+  /// False for a sector outside the partition. One that can't be read may hold what is looked for.
+  template <class T>
+  bool startsWith(std::uint64_t sector, const T& bytes) {
+    if (sector >= partition_.size) return false;
+    return !read(sector) || std::memcmp(buffer_.data(), &bytes, sizeof bytes) == 0;
+  }
+
+ private:
+  bool read(std::uint64_t sector) {
+    return partition_.drive->io(IoOp::Read, partition_.start + sector, buffer_.data(), 1).ok();
+  }
+
+  const GenericPartitionInfo& partition_;
+  Fdisk::AlignedBuffer buffer_;
+};
+
+template <class T>
+T field(const BootRecord& record, std::size_t offset) {
+  T value;
+  std::memcpy(&value, reinterpret_cast<const std::byte*>(&record) + offset, sizeof value);
+  return value;
+}
+
+bool hasFat(Reader& reader, const BootRecord& boot, std::uint32_t type) {
+  const std::uint64_t reserved = field<little_uint16_buf_t>(boot, 14).value(), copies = field<std::uint8_t>(boot, 16);
+  const std::uint64_t size = type == FSType::fat32 ? field<little_uint32_buf_t>(boot, 36).value()
+                                                   : field<little_uint16_buf_t>(boot, 22).value();
+  // The first entry repeats the media byte of the boot record.
+  const std::array<std::uint8_t, 2> head = {field<std::uint8_t>(boot, 21), 0xFF};
+  for (std::uint64_t copy = 0; copy < std::min<std::uint64_t>(copies, 2); ++copy) {
+    if (reader.startsWith(reserved + copy * size, head)) return true;
+  }
+  return false;
+}
+
+bool hasMft(Reader& reader, const BootRecord& boot) {
+  const std::uint64_t clusterSectors = field<std::uint8_t>(boot, 13);
+  for (const std::size_t table : {48, 56}) {  // the MFT and its mirror
+    const std::uint64_t cluster = field<little_uint64_buf_t>(boot, table).value();
+    for (const char* head : {"FILE", "BAAD"}) {
+      const std::array<char, 4> magic = {head[0], head[1], head[2], head[3]};
+      if (reader.startsWith(cluster * clusterSectors, magic)) return true;
+    }
+  }
+  return false;
+}
+
+bool hasExFat(Reader& reader, const BootRecord& boot, std::uint32_t sectorSize) {
+  const std::array<std::uint8_t, 8> head = {0xF8, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+  const std::uint64_t fat = field<little_uint32_buf_t>(boot, 80).value();
+  return reader.startsWith((fat << field<std::uint8_t>(boot, 108)) / sectorSize, head);
+}
+
+}  // namespace
+
+bool isStrayBootRecord(const GenericPartitionInfo& partition) {
+  const std::uint32_t type = partition.type;
+  const bool isFat = type == FSType::fat16 || type == FSType::fat32;
+  if (!isFat && type != FSType::ntfs && type != FSType::exFat) return false;
+
+  Reader reader(partition);
+  const std::optional<BootRecord> boot = reader.bootRecord(0);
+  if (!boot) return false;
+  if (const std::uint64_t backup = boot->backupSector(type)) {
+    const std::optional<BootRecord> copy = reader.bootRecord(backup);
+    if (copy && copy->system == boot->system && copy->isCopyOf(*boot)) return false;
+  }
+  if (isFat) return !hasFat(reader, *boot, type);
+  return type == FSType::ntfs ? !hasMft(reader, *boot) : !hasExFat(reader, *boot, partition.sectorSize);
+}
+
+}  // namespace resizer
