@@ -15,3 +15,7 @@ void dropCoreDisk(lu_computer& computer, stddisk& disk) {
 Common::Error applyCoreComputerText(lu_computer& computer, const char16_t* text) {
   return bridge.applyText ? bridge.applyText(computer, text) : Common::Error();
 }
+
+Common::Error assignCoreDiskToGroup(stddisk& disk, std::uint32_t value, const Common::Guid& group) {
+  return bridge.assignToGroup ? bridge.assignToGroup(disk, value, group) : Common::Error();
+}

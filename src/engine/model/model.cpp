@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/local/local_computer_with_windows_impl.h"
 #include "engine/model/holders.h"
 #include "engine/model/locks.h"
 
@@ -49,8 +50,9 @@ local_computer* getLocalComputer() { return model().local; }
 bool isLocalComputer(const lu_computer* computer) { return computer && computer == model().local; }
 
 local_computer* getOrCreateLocalComputer(std::uint32_t startFlags) {
-  if (model().local || !model().factory) return model().local;
-  std::unique_ptr<local_computer> made = model().factory();
+  if (model().local) return model().local;
+  std::unique_ptr<local_computer> made =
+      model().factory ? model().factory() : std::make_unique<LocalComputerWithWindowsImpl>();
   if (!made) return nullptr;
   model().local = made.get();
   addComputer(std::move(made));

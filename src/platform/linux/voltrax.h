@@ -114,6 +114,7 @@ struct VxOpenFiles {
 [[nodiscard]] Common::Error vxGetVolumes(std::uint32_t& count);
 /// The volume that holds a file or folder.
 [[nodiscard]] Common::Error vxGetVolumeNumber(const std::string& path, std::uint32_t& number);
+[[nodiscard]] Common::Error vxGetVolumeOfDevice(std::uint32_t major, std::uint32_t minor, std::uint32_t& number);
 [[nodiscard]] Common::Error vxOpenVolume(std::uint32_t number, VxVolumeHandle& volume);
 std::uint32_t vxNumberOf(const VxVolume& volume);
 [[nodiscard]] Common::Error vxGetVolumeInfo(VxVolume& volume, VxVolumeInfo& info);
@@ -129,7 +130,8 @@ std::uint32_t vxNumberOf(const VxVolume& volume);
 [[nodiscard]] Common::Error vxGetVolumeStat(VxVolume& volume, std::uint64_t& stamp);
 [[nodiscard]] Common::Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files);
 
-// Each expects the table to be written already, and makes the system follow.
+// Each expects the table to be written already, and makes the system follow. A new volume that the system can't show
+// before its next start, because the disk is in use, is noSuchVolume.
 [[nodiscard]] Common::Error vxCreateVolumeEx(VxDrive& drive, std::uint64_t first, VxVolumeHandle& volume);
 [[nodiscard]] Common::Error vxExtendVolume(VxVolume& volume);
 [[nodiscard]] Common::Error vxDeleteVolume(VxVolume& volume);

@@ -85,19 +85,25 @@ Error vxGetVolumes(std::uint32_t& count) {
 }
 
 Error vxGetVolumeNumber(const std::string& path, std::uint32_t& number) {
+  const std::uint64_t device = deviceOfPath(path);
+  const Error error = vxGetVolumeOfDevice(major(device), minor(device), number);
+  return vxStatus(error) == VxStatus::noSuchVolume ? noSuchVolume(path) : error;
+}
+
+Error vxGetVolumeOfDevice(std::uint32_t major, std::uint32_t minor, std::uint32_t& number) {
   number = 0;
+  const std::string name = std::to_string(major) + ":" + std::to_string(minor);
   std::uint32_t count = 0;
   if (Error error = vxGetVolumes(count); error.failed()) return error;
-  const std::uint64_t device = deviceOfPath(path);
-  for (std::uint32_t i = 1; i <= count && device != 0; ++i) {
+  for (std::uint32_t i = 1; i <= count && major != 0; ++i) {
     VxVolumeHandle volume;
     VxVolumeInfo info;
     if (vxOpenVolume(i, volume).failed() || vxGetVolumeInfo(*volume, info).failed()) continue;
-    if (vx::blockDeviceNumber(info.path) != device) continue;
+    if (vx::blockDeviceNumber(info.path) != makedev(major, minor)) continue;
     number = i;
     return {};
   }
-  return noSuchVolume(path);
+  return noSuchVolume(name);
 }
 
 Error vxOpenVolume(std::uint32_t number, VxVolumeHandle& volume) {
@@ -200,12 +206,12 @@ Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files) 
 Error vxCreateVolumeEx(VxDrive& drive, std::uint64_t first, VxVolumeHandle& volume) {
   volume.reset();
   const Error error = vxInvalidateDrive(drive);
+  if (error.failed() && vxStatus(error) != VxStatus::accessDenied) return error;
   Library& state = library();
   std::unique_lock guard(state.lock);
   const std::uint32_t number = state.numberOf({drive.number, first});
   guard.unlock();
-  const Error missing = vxOpenVolume(number, volume);
-  return missing.ok() || error.ok() ? missing : error;
+  return vxOpenVolume(number, volume);
 }
 
 Error vxExtendVolume(VxVolume& volume) {

@@ -1,0 +1,103 @@
+#include "engine/local/disk_w.h"
+
+#include "engine/local/local_failure.h"
+#include "engine/model/layout.h"
+
+using Common::Error;
+
+disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_(std::move(drive)), number_(number) {
+  VxDriveInfo info;
+  if (const Error reason = vxGetDriveInfo(*drive_, info); reason.failed()) {
+    error = fail({0x100014, 1437}, reason);
+    return;
+  }
+  if (info.sectorCount == 0) {
+    error = fail({0x100017, 1439});
+    return;
+  }
+  if (error = setDiskSectorSize(*this, info.sectorSize); error.failed()) return;
+
+  lastSector_ = info.sectorCount - 1;
+  geometry_ = Fdisk::AdvancedLocus(static_cast<std::uint8_t>(info.sectorsPerTrack),
+                                   static_cast<std::uint8_t>(info.heads - 1), lastSector_);
+  if (info.biosNumber) setBiosNumber(*info.biosNumber);
+
+  deviceName_ = info.path.substr(info.path.starts_with("/dev/") ? 5 : info.path.rfind('/') + 1);
+  setDiskModelText(*this, info.model);
+  setDiskInterface(*this, info.bus, number - 1, 0, 0);
+  readOnly = info.isReadOnly;
+  // The system says where the first physical sector begins, the model how much of one lies before the disk.
+  const std::uint32_t ratio = std::max(info.physicalSectorSize / info.sectorSize, 1u);
+  reportedPhysical.size = info.physicalSectorSize;
+  reportedPhysical.offset = (ratio - info.alignmentOffset / info.sectorSize % ratio) % ratio;
+  open = true;
+}
+
+void disk_w::setBiosNumber(std::uint8_t number) {
+  constexpr std::uint64_t lastBiosCylinder = 1023;
+  const Geometry whole = geometry_;
+  geometry_.cylinders = std::min(geometry_.cylinders, lastBiosCylinder);
+  if (checkBiosGeometry(*this)) detectedBios = {number, true};
+  geometry_ = whole;
+}
+
+bool disk_w::getDeviceName(Common::WString& name) const {
+  name = Common::fromUtf8(deviceName_);
+  return !name.empty();
+}
+
+Error disk_w::transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  struct Failures {
+    LocalFailure closed, failed;
+  };
+  const Failures failures = operation == IoOp::Read    ? Failures{{0x1000D6}, {0x1000D7, 1447}}
+                            : operation == IoOp::Write ? Failures{{0x1000D9}, {0x1000DA, 1454}}
+                                                       : Failures{{0x1000DC}, {0x1000DD, 1450}};
+  if (!drive_) return fail(failures.closed);
+  Error reason;
+  switch (operation) {
+    case IoOp::Read:
+      reason = vxReadDrive(*drive_, first, count, buffer);
+      break;
+    case IoOp::Write:
+      reason = vxWriteDrive(*drive_, first, count, buffer);
+      break;
+    case IoOp::Invalidate:
+      reason = vxInvalidateDrive(*drive_);
+      // The system goes on with its old view of the disk until it starts anew.
+      if (reason.failed() && computer_) computer_->restartRequired = true;
+      break;
+  }
+  return reason.failed() ? fail(failures.failed, reason) : Error();
+}
+
+std::uint64_t disk_w::nextWritten(std::uint64_t sector) { return drive_ ? vxNextWritten(*drive_, sector) : sector; }
+
+bool disk_w::isSameDisk(const Fdisk::SimpleDisk& other) const {
+  const auto* disk = dynamic_cast<const disk_w*>(&other);
+  return this == &other || (disk && drive_ && drive_ == disk->drive_);
+}
+
+bool disk_w::isUnavailable() {
+  VxDriveInfo info;
+  return !drive_ || vxGetDriveInfo(*drive_, info).failed();
+}
+
+Error disk_w::close() {
+  const Error reason = vxClose(drive_);
+  return reason.failed() ? fail({0x100011, 1436}, reason) : Error();
+}
+
+Error disk_w::lock(Common::WString& owner) {
+  owner.clear();
+  if (!drive_) return fail({0x100003, 1443});
+  const Error reason = vxLockDrive(*drive_);
+  if (reason.ok()) return {};
+  owner = vxGetLockDriveOwner(*drive_);
+  return fail({0x100003, 1443}, reason);
+}
+
+Error disk_w::unlock() {
+  const Error reason = drive_ ? vxUnlockDrive(*drive_) : Error();
+  return reason.failed() ? fail({0x100013, 1451}, reason) : Error();
+}

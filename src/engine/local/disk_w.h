@@ -1,0 +1,34 @@
+// A physical disk over the disk library.
+#pragma once
+
+#include <string>
+
+#include "engine/local/local_disk.h"
+#include "platform/linux/voltrax.h"
+
+class disk_w final : public local_disk {
+ public:
+  /// Leaves an error when the drive can't be used; the disk is of no use then.
+  disk_w(VxDriveHandle drive, std::uint32_t number, Common::Error& error);
+
+  /// Null after close().
+  VxDrive* getNativeHandle() const { return drive_.get(); }
+  std::uint32_t getSystemNumber() const override { return drive_ ? number_ : 0; }
+  bool getDeviceName(Common::WString& name) const override;
+
+  [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
+  std::uint64_t nextWritten(std::uint64_t sector) override;
+  bool isSameDisk(const Fdisk::SimpleDisk& other) const override;
+
+  bool isUnavailable() override;
+  [[nodiscard]] Common::Error close() override;
+  [[nodiscard]] Common::Error lock(Common::WString& owner) override;
+  [[nodiscard]] Common::Error unlock() override;
+
+ private:
+  void setBiosNumber(std::uint8_t number);
+
+  VxDriveHandle drive_;
+  std::uint32_t number_;
+  std::string deviceName_;
+};

@@ -1,0 +1,130 @@
+#include "engine/local/win_vol_handler.h"
+
+#include "engine/local/disk_w.h"
+
+using Common::Error;
+
+win_vol_handler::win_vol_handler(std::uint32_t state, VxVolumeHandle volume)
+    : vol_handler(state), volume_(std::move(volume)) {
+  VxVolumeInfo info;
+  if (!volume_ || vxGetVolumeInfo(*volume_, info).failed()) return;
+  sectorSize_ = info.sectorSize;
+  lastSector_ = info.count - 1;
+  geometry_ = Fdisk::AdvancedLocus(63, 254, lastSector_);
+}
+
+Error win_vol_handler::getInfo(VxVolumeInfo& info, LocalFailure closed, LocalFailure failed) const {
+  if (!volume_) return fail(closed);
+  const Error reason = vxGetVolumeInfo(*volume_, info);
+  return reason.failed() ? fail(failed, reason) : Error();
+}
+
+Error win_vol_handler::transfer(IoOp operation, std::uint64_t firstSector, void* buffer, std::uint64_t count) {
+  if (operation == IoOp::Invalidate) return fail({0x1000D4});
+  const bool isRead = operation == IoOp::Read;
+  if (!volume_) return fail({isRead ? 0x1000CFu : 0x1000D2u});
+  const Error reason =
+      isRead ? vxReadVolume(*volume_, firstSector, count, buffer) : vxWriteVolume(*volume_, firstSector, count, buffer);
+  if (reason.ok()) return {};
+  return isRead ? fail({0x1000D0, 1649}, reason) : fail({0x1000D3, 1656}, reason);
+}
+
+Error win_vol_handler::getName(Common::WString& name) {
+  VxVolumeInfo info;
+  Error error = getInfo(info, {0x1000CB}, {0x1000CC, 1619});
+  name = Common::fromUtf8(info.path);
+  return error;
+}
+
+Error win_vol_handler::getPathName(Common::WString& path) {
+  VxVolumeInfo info;
+  Error error = getInfo(info, {0x1000C9}, {0x1000CA, 1634});
+  path = info.mountPoints.empty() ? Common::WString() : Common::fromUtf8(info.mountPoints.front());
+  return error;
+}
+
+Error win_vol_handler::getVolumeFlags(std::uint32_t& flags) {
+  flags = 0;
+  VxVolumeInfo info;
+  return getInfo(info, {0x1000C0}, {0x1000C1, 1621});
+}
+
+Error win_vol_handler::getUniqueIdTail(Common::Guid& id) {
+  VxVolumeInfo info;
+  Error error = getInfo(info, {0x1000C2}, {0x1000C3, 1627});
+  id = info.unique;
+  return error.ok() && !info.isGpt ? fail({0x1000C4}) : error;
+}
+
+Error win_vol_handler::getExtents(std::vector<VolumeExtent>& extents, std::uint32_t& kind) {
+  constexpr std::uint32_t ordinaryGpt = 8;
+  extents.clear();
+  kind = 0;
+  VxVolumeInfo info;
+  Error error = getInfo(info, {0x10008E}, {0x10008F, 1639});
+  if (error.failed()) return error;
+  extents.push_back({0, info.drive, info.first, info.count});
+  kind = info.isGpt ? ordinaryGpt : 0;
+  return {};
+}
+
+Error win_vol_handler::getOpenedFiles(std::vector<OpenFiles>& files) {
+  files.clear();
+  if (!volume_) return fail({0x100036});
+  std::vector<VxOpenFiles> found;
+  if (const Error reason = vxGetVolumeOpenedFiles(*volume_, found); reason.failed())
+    return fail({0x100037, 1632}, reason);
+  for (const VxOpenFiles& program : found) {
+    OpenFiles& entry = files.emplace_back(OpenFiles{program.process, {}});
+    for (const std::string& name : program.files) entry.names.push_back(Common::fromUtf8(name));
+  }
+  return {};
+}
+
+Error win_vol_handler::getVolumeStat(std::uint64_t& stamp) {
+  stamp = 0;
+  if (!volume_) return fail({0x100039});
+  const Error reason = vxGetVolumeStat(*volume_, stamp);
+  return reason.failed() ? fail({0x10002F, 1641}, reason) : Error();
+}
+
+Error win_vol_handler::lockVolumeMode1() {
+  const Error reason = volume_ ? vxLockVolume(*volume_) : Error();
+  return reason.failed() ? fail({0x100031, 1644}, reason) : Error();
+}
+
+Error win_vol_handler::unlockVolume() {
+  const Error reason = volume_ ? vxUnlockVolume(*volume_) : Error();
+  return reason.failed() ? fail({0x100035, 1653}, reason) : Error();
+}
+
+Error win_vol_handler::dismountVolume() {
+  const Error reason = volume_ ? vxDismountVolume(*volume_) : Error();
+  return reason.failed() ? fail({0x100033, 1651}, reason) : Error();
+}
+
+Error win_vol_handler::deleteVolume() {
+  if (!volume_) return {};
+  const VxVolumeHandle deleted = std::move(volume_);
+  const Error reason = vxDeleteVolume(*deleted);
+  return reason.failed() ? fail({0x10002D, 1615}, reason) : Error();
+}
+
+Error win_vol_handler::extendVolume(std::uint64_t newCount) {
+  const Error reason = volume_ ? vxExtendVolume(*volume_) : Error();
+  return reason.failed() ? fail({0x10002E, 1616}, reason) : vol_handler::extendVolume(newCount);
+}
+
+Error win_vol_handler::createVolumeOnExtent(stddisk& disk, std::uint64_t firstSector, std::uint64_t, std::uint8_t) {
+  created = true;
+  volume_.reset();
+  auto* physical = dynamic_cast<disk_w*>(&disk);
+  if (!physical || !physical->getNativeHandle()) return fail({0x100024, 1613});
+  const Error reason = vxCreateVolumeEx(*physical->getNativeHandle(), firstSector, volume_);
+  if (vxStatus(reason) == VxStatus::noSuchVolume) {
+    // The partition is on the disk all the same.
+    if (disk.getComputer()) disk.getComputer()->restartRequired = true;
+    return {};
+  }
+  return reason.failed() ? fail({0x100025, 1614}, reason) : Error();
+}

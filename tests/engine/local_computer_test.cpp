@@ -1,0 +1,165 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "engine/local/disk_w.h"
+#include "engine/model/holders.h"
+#include "engine/model/ids.h"
+#include "engine/model/layout.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/notify.h"
+#include "engine/model/partition_holder.h"
+#include "support/loop_device.h"
+#include "support/volume.h"
+
+namespace {
+
+/// The running computer with these disks, in the form of SALVADEX_DISKS.
+class RunningComputer {
+ public:
+  explicit RunningComputer(const std::string& disks, const std::string& faults = {}) {
+    setenv("SALVADEX_DISKS", disks.c_str(), 1);
+    setenv("SALVADEX_FAULTS", faults.c_str(), 1);
+    destroyComputers();
+    resetIdPools();
+    computer = getOrCreateLocalComputer();
+  }
+  ~RunningComputer() {
+    destroyComputers();
+    setenv("SALVADEX_DISKS", "", 1);
+    setenv("SALVADEX_FAULTS", "", 1);
+  }
+
+  stddisk& disk(std::uint32_t number = 1) const { return *findDiskBySystemNumber(computer, number); }
+  local_computer* computer;
+};
+
+/// "sda1 2048 20480" for each partition of the flat list, "- first count" for free areas.
+std::string listOf(const stddisk& disk) {
+  std::string text;
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (!item->isPartition() && !item->isFreeSpace()) continue;
+    text += (item->isFreeSpace() ? "-" : Common::toUtf8(item->getDeviceName())) + " " + std::to_string(item->first) +
+            " " + std::to_string(item->count) + "\n";
+  }
+  return text;
+}
+
+holder* partitionAt(const stddisk& disk, std::uint64_t first) {
+  holder* item = disk.holders.head;
+  while (item && (!item->isPartition() || item->first != first)) item = item->link.next;
+  return item;
+}
+
+std::string nameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+
+TEST(LocalComputer, LostPartitionsOfAnImageComeBack) {
+  DiskImage image(262144);
+  image.sfdisk("label: dos\n2048,40960,7\n43008,40960,83\n,,5\n86016,40960,83\n129024,40960,7\n");
+  const std::vector<ListedPartition> whole = listPartitions(image);
+  runTool("sfdisk -q --delete " + image.path() + " 6 2");
+  const std::string name = nameOf(image.path());
+
+  const RunningComputer running(image.path());
+  ASSERT_TRUE(running.computer->getError().ok());
+  stddisk& disk = running.disk();
+  const auto add = [&](std::uint64_t start, std::uint64_t tableStart, std::uint8_t type) {
+    CreateRequest request;
+    request.mbrType = type;
+    request.primary = start == tableStart;
+    Common::Error reason;
+    ASSERT_TRUE(createPartitionFromRequest(start, tableStart, 40960, disk, request, true, &reason));
+    EXPECT_TRUE(reason.ok());
+  };
+  ASSERT_TRUE(lockDiskVolume(&disk, volumeLockOrdinary));
+  add(43008, 43008, 0x83);
+  add(129024, 126976, 7);
+  EXPECT_TRUE(unlockDiskVolume(&disk, volumeLockOrdinary).ok());
+
+  EXPECT_EQ(listPartitions(image), whole);
+  EXPECT_EQ(complaintsAbout(image), "");
+  EXPECT_EQ(Common::toUtf8(partitionAt(disk, 129024)->getDeviceName()), name + "6");
+}
+
+TEST(LocalComputer, DisksThatCantBeUsedLeaveTheOthers) {
+  const Volume first(8 << 20), second(8 << 20);
+  const RunningComputer running(first.path() + ":" + second.path(), "disk 1 open fails");
+  EXPECT_TRUE(running.computer->getError().ok());
+  EXPECT_FALSE(findDiskBySystemNumber(running.computer, 1));
+  Common::WString name;
+  EXPECT_TRUE(running.disk(2).getDeviceName(name));
+  EXPECT_EQ(Common::toUtf8(name), nameOf(second.path()));
+}
+
+TEST(LocalComputer, BadNamesOfDisksEndTheStart) {
+  const RunningComputer running("/no/such.img");
+  ASSERT_TRUE(running.computer);
+  EXPECT_EQ(running.computer->getError().code(), 0x100005u);
+  EXPECT_EQ(running.computer->getError().cause().describe(), u"/no/such.img");
+}
+
+TEST(LocalComputer, DamagedPlacesAreNamed) {
+  const Volume image(8 << 20);
+  const RunningComputer running(image.path(), "read 3- fails");
+  std::vector<std::byte> sector(512);
+  const Common::Error error = running.disk().transfer(IoOp::Read, 9000, sector.data(), 1);
+  EXPECT_EQ(error.code(), 0x1000D7u);
+  EXPECT_EQ(error.cause().code(), 0x100155u);
+}
+
+TEST(LocalComputer, PartitionsFollowTheSystem) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: dos\\n2048,20480,83\\n40960,20480,83\\n");
+  const std::string name = nameOf(device.path());
+  const RunningComputer running(device.path());
+  stddisk& disk = running.disk();
+  EXPECT_EQ(listOf(disk), name + "p1 2048 20480\n- 22528 18432\n" + name + "p2 40960 20480\n- 61440 69632\n");
+
+  // Mounted partitions refuse the lock and tell where they are.
+  holder* first = partitionAt(disk, 2048);
+  runTool("mkfs.ext4 -q " + device.partition(1) + " && mkdir /tmp/" + name + " && mount -t ext4 " +
+          device.partition(1) + " /tmp/" + name);
+  Common::WString path;
+  EXPECT_TRUE(first->volume->getPathName(path).ok());
+  EXPECT_EQ(Common::toUtf8(path), "/tmp/" + name);
+  EXPECT_FALSE(first->lockVolume(volumeLockOrdinary, true));
+  runTool("umount /tmp/" + name + " && rmdir /tmp/" + name);
+  EXPECT_TRUE(first->lockVolume(volumeLockOrdinary, true));
+  EXPECT_TRUE(first->unlockVolume(volumeLockOrdinary).ok());
+
+  // A new partition gets its device at once, and loses it when it is removed.
+  CreateRequest request;
+  request.mbrType = 0x83;
+  request.primary = true;
+  Common::Error reason;
+  holder* created = createPartitionFromRequest(24576, 24576, 8192, disk, request, true, &reason);
+  ASSERT_TRUE(created && reason.ok());
+  EXPECT_EQ(Common::toUtf8(created->getDeviceName()), name + "p3");
+  EXPECT_TRUE(std::filesystem::is_block_file(device.partition(3)));
+  EXPECT_TRUE(created->removeSelf(removeWritesTable).ok());
+  EXPECT_FALSE(std::filesystem::exists(device.partition(3)));
+  EXPECT_FALSE(running.computer->restartRequired);
+}
+
+TEST(LocalComputer, ChangesOfOthersReachTheModel) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: dos\\n2048,20480,83\\n");
+  const RunningComputer running(device.path());
+  static Common::Event changed;
+  setChangeNotifyHook([]() -> std::uint64_t {
+    changed.set();
+    return 0;
+  });
+  runTool("printf '2048,20480,83\\n40960,8192,83\\n' | sfdisk -q --no-reread --no-tell-kernel " + device.path() +
+          " && partx --update " + device.path());
+  EXPECT_TRUE(changed.waitFor(5000));
+  setChangeNotifyHook(nullptr);
+  refreshChangedComputer(*running.computer, 0);
+  std::uint32_t flags = rescanReadsTables;
+  EXPECT_TRUE(rescanComputer(*running.computer, flags).ok());
+  EXPECT_TRUE(partitionAt(running.disk(), 40960));
+}
+
+}  // namespace
