@@ -107,7 +107,8 @@ std::uint32_t Library::numberOf(const KnownVolume& volume) {
 }
 
 Library& library() {
-  static Library instance;
+  // Never destroyed: the model ends the library, and may do so after all other static objects are gone.
+  static Library& instance = *new Library;
   return instance;
 }
 
