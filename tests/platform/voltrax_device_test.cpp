@@ -161,7 +161,7 @@ std::uint32_t nextChange(unsigned milliseconds) {
 
 TEST(VoltraxDevice, ChangesOfOthersAreTold) {
   SKIP_WITHOUT_LOOP_DEVICES();
-  const LoopDevice disk(64 << 20, "2048,20480,83\\n");
+  LoopDevice disk(64 << 20, "2048,20480,83\\n");
   const GivenDisks disks(disk.path());
   VxDriveHandle drive = disks.open();
   const VxNotification callback = [](const VxNotifyRecord& change) {
@@ -185,7 +185,7 @@ TEST(VoltraxDevice, ChangesOfOthersAreTold) {
   EXPECT_EQ(nextChange(1000), 0u);
 
   EXPECT_TRUE(vxClose(drive).ok());
-  runTool("losetup --detach " + disk.path());
+  disk.detach();
   EXPECT_EQ(nextChange(5000), VxNotifyRecord::diskSet);
   vxRemoveNotification(callback);
 }

@@ -13,8 +13,9 @@ LoopDevice::Attachment::Attachment(const DiskImage& file)
   path.erase(path.find_last_not_of('\n') + 1);
 }
 
-LoopDevice::Attachment::~Attachment() {
-  std::ignore = std::system(("losetup --detach " + path + " 2>/dev/null").c_str());
+void LoopDevice::Attachment::detach() {
+  if (!path.empty()) std::ignore = std::system(("losetup --detach " + path).c_str());
+  path.clear();
 }
 
 LoopDevice::LoopDevice(std::uint64_t bytes, const std::string& table, std::uint32_t sectorSize)

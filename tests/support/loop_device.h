@@ -15,14 +15,18 @@ class LoopDevice {
   const std::string& path() const { return device_.path; }
   std::string partition(int number) const { return path() + "p" + std::to_string(number); }
 
+  /// Takes the disk away. Its name may be another's from then on.
+  void detach() { device_.detach(); }
+
   static bool isPossible();
 
  private:
   struct Attachment {
     explicit Attachment(const DiskImage& file);
-    ~Attachment();
+    ~Attachment() { detach(); }
     Attachment(const Attachment&) = delete;
     Attachment& operator=(const Attachment&) = delete;
+    void detach();
     std::string path;
   };
 
