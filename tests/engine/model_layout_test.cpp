@@ -202,7 +202,7 @@ TEST_F(ModelLayout, OnlyNewPartitionsGetTheTypesForWhatLiesFarBehind) {
   for (const std::uint64_t start : {2048, 33554432}) {
     ASSERT_TRUE(createPartitionFromRequest(start, start, 204800, disk, {.primary = true, .mbrType = 0x0B}, false));
   }
-  updateLbaPartitionTypes(model.computer, nullptr, false);
+  EXPECT_TRUE(updateLbaPartitionTypes(model.computer, nullptr, false).ok());
   std::vector<std::uint8_t> types;
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     if (item->isPartition()) types.push_back(item->getTypeByte());

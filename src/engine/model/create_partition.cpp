@@ -10,8 +10,8 @@
 #include "engine/model/logical_partitions.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/table_io.h"
-#include "fdisk/error_codes.h"
 #include "fdisk/gpt_types.h"
+#include "fdisk/table_errors.h"
 
 using Common::Error;
 using Common::ErrorRecord;
@@ -64,7 +64,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   const auto around = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
     return entry.table && rangesOverlap(entry.table->first, entry.raw.count.value(), place.start, place.length);
   });
-  reason = ErrorRecord::create(ErrorCode::placeTaken);
+  reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.last() > mbrLimit) return nullptr;
   if (!request.primary || around != entries.end()) {
     const LogicalSlot added = addLogicalSlot(root, place.start, place.tableStart, place.length);
@@ -72,7 +72,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   }
   constexpr std::array<unsigned, 4> order = {0, 1, 2, 3};
   const auto first = std::ranges::find_if(order, isFree);
-  reason = ErrorRecord::create(ErrorCode::mbrTableFull);
+  reason = Fdisk::tableError(ErrorCode::mbrTableFull);
   if (first == order.end()) return nullptr;
   const bool isWantedFree = request.value102 < entries.size() && isFree(request.value102);
   return fill(root, isWantedFree ? request.value102 : *first, place, type, std::move(partition));
@@ -81,7 +81,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
                    Error& reason) {
   GptTable& table = *gpt.table;
-  reason = ErrorRecord::create(ErrorCode::placeTaken);
+  reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.start < table.firstUsable || place.last() > table.lastUsable) return nullptr;
 
   GptSlot found{true, type, {}, place.start, place.last(), 0, {}, nullptr};
@@ -100,7 +100,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   if (slot == table.slots.size()) {
     slot = static_cast<std::size_t>(std::ranges::find_if(table.slots, isOverlapped) - table.slots.begin());
   }
-  reason = ErrorRecord::create(ErrorCode::gptTableFull);
+  reason = Fdisk::tableError(ErrorCode::gptTableFull);
   if (slot == table.slots.size()) return nullptr;
   for (GptSlot& other : table.slots) {
     if (isOverlapped(other)) other = {};
@@ -191,7 +191,7 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
                                    const CreateRequest& request, bool direct, Error* reasonOrNull) {
   Error unasked;
   Error& reason = reasonOrNull ? *reasonOrNull : unasked;
-  reason = ErrorRecord::create(ErrorCode::placeTaken);
+  reason = Fdisk::tableError(ErrorCode::placeTaken);
   Place place = {start, tableStart, length};
   if (start == 0 || length == 0 || start > disk.lastSector() || length > disk.lastSector() + 1 - start) return nullptr;
   if (isTaken(disk, place)) return nullptr;

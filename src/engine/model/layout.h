@@ -42,15 +42,15 @@ struct CreateRequest {
 /// Empties the current layout and keeps what a new one takes over. Direct: the old structure goes from the disk.
 [[nodiscard]] Common::Error detachDiskLayout(stddisk& disk, std::unique_ptr<SavedLayout>& saved, bool direct);
 enum NewLayoutFlags : std::uint32_t { newLayoutMarksChanged = 1, newLayoutWithoutReserved = 2 };
-/// Puts an empty layout of the style into the model.
+/// Puts an empty layout of the style into the model; with newLayoutMarksChanged onto the disk, too.
 [[nodiscard]] Common::Error initialiseDiskLayout(std::uint32_t style, stddisk& disk, std::unique_ptr<SavedLayout> saved,
                                                  std::uint32_t flags);
 /// Writes the boot code, and by mode more, of a 512-byte image to sector 0. The partition table stays the disk's own.
 [[nodiscard]] bool writeDiskLayout(const void* sector0OrNull, stddisk& disk, std::uint32_t mode,
                                    std::uint32_t signature);
 /// Puts a partition exactly at start and length. tableStart is the absolute sector of a logical partition's table, and
-/// equals start for a primary one. Null when there is no place or no slot for it, or when a write failed; the reason
-/// says which.
+/// equals start for a primary one. Null when there is no place or no slot for it, or when a write failed: the reason
+/// says which. A partition with a reason is on the disk, but the system doesn't show it yet.
 holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
                                    const CreateRequest& request, bool direct, Common::Error* reason = nullptr);
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and

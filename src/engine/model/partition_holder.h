@@ -98,6 +98,8 @@ class TablePartitionHolder : public BasePartitionHolder {
   [[nodiscard]] Common::Error moveEntry(std::uint32_t slot, bool direct) override;
   [[nodiscard]] Common::Error setHiddenValue(std::uint8_t value, bool direct) override;
   [[nodiscard]] Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) override;
+  /// Gives a GPT partition the GUID by which boot menus and firmware know it.
+  [[nodiscard]] Common::Error setGuid(const Common::Guid& unique, bool direct);
 
  private:
   const MbrTableHolder::Entry* mbrEntry() const;

@@ -182,7 +182,7 @@ static bool isInSavedLayout(stddisk& disk, const holder& item) {
   return false;
 }
 
-void updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool direct) {
+Common::Error updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool direct) {
   for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
     if ((only && disk != only) || disk->getLayoutStyle(0) != layoutMbr) continue;
     const Geometry& geometry = disk->geometry();
@@ -193,7 +193,9 @@ void updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool direct) 
       const std::uint8_t type = lbaForm(item.getTypeByte());
       const bool isPast = item.first + item.count - 1 > reach;
       if (!item.isPartition() || !isPast || type == item.getTypeByte() || isInSavedLayout(*disk, item)) continue;
-      std::ignore = item.setPartitionType({}, type, direct);
+      // After a write that failed the disk was read again, and none of its holders is left.
+      if (Common::Error error = item.setPartitionType({}, type, direct); error.failed()) return error;
     }
   }
+  return {};
 }

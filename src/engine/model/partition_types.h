@@ -35,4 +35,4 @@ void setLetterTypes(bool fat32, bool ntfs);
 
 /// Gives FAT partitions that are not in the saved layout their LBA types where they reach past cylinder 1023. Those
 /// that the disk had keep what they have.
-void updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool direct);
+[[nodiscard]] Common::Error updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool direct);

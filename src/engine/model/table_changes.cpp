@@ -10,9 +10,9 @@
 #include "engine/model/partition_holder.h"
 #include "engine/model/partition_types.h"
 #include "engine/model/table_io.h"
-#include "fdisk/error_codes.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/gpt_types.h"
+#include "fdisk/table_errors.h"
 
 using Common::Error;
 using Common::ErrorRecord;
@@ -82,13 +82,13 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
     // The number of a logical partition follows from its place in the chain.
     if (!table->isRootTable()) return notSupported();
     if (slot >= entries.size() || entries[slot].table || !entries[slot].raw.isFree()) {
-      return ErrorRecord::create(ErrorCode::mbrTableFull);
+      return Fdisk::tableError(ErrorCode::mbrTableFull);
     }
     entries[slot] = std::exchange(entries[entryIndex], {});
     table->markChanged();
   } else if (GptTableHolder* gpt = gptOf(*this)) {
     std::vector<GptSlot>& slots = gpt->table->slots;
-    if (slot >= slots.size() || slots[slot].inUse) return ErrorRecord::create(ErrorCode::gptTableFull);
+    if (slot >= slots.size() || slots[slot].inUse) return Fdisk::tableError(ErrorCode::gptTableFull);
     slots[slot] = std::exchange(slots[entryIndex], {});
   }
   entryIndex = slot;
@@ -103,7 +103,7 @@ Error TablePartitionHolder::setHiddenValue(std::uint8_t value, bool direct) {
     const std::uint32_t mode = value == Visible || value == Blank ? value : std::uint32_t{Hidden};
     // Other types would have to be noted where most disks have boot code.
     const bool isNoted = mode == Blank || (mode == Hidden && !isWindowsDataType(entry.raw.type));
-    if (isNoted && !table->notesHiddenTypes) return ErrorRecord::create(ErrorCode::mbrHiddenTypeRefused);
+    if (isNoted && !table->notesHiddenTypes) return Fdisk::tableError(ErrorCode::mbrHiddenTypeRefused);
     entry.state = mode;
     table->markChanged();
   } else if (GptTableHolder* gpt = gptOf(*this)) {
@@ -124,5 +124,13 @@ Error TablePartitionHolder::setPartitionType(const Common::Guid& gptType, std::u
     if (gptType.isZero()) return notSupported();
     gpt->table->slots[entryIndex].type = gptType;
   }
+  return finishTableChange(*disk, direct);
+}
+
+Error TablePartitionHolder::setGuid(const Common::Guid& unique, bool direct) {
+  GptTableHolder* gpt = gptOf(*this);
+  const auto isTaken = [&](const GptSlot& slot) { return slot.inUse && slot.unique == unique; };
+  if (!gpt || unique.isZero() || std::ranges::any_of(gpt->table->slots, isTaken)) return notSupported();
+  gpt->table->slots[entryIndex].unique = unique;
   return finishTableChange(*disk, direct);
 }

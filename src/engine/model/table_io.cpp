@@ -5,7 +5,7 @@
 
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
-#include "fdisk/error_codes.h"
+#include "fdisk/table_errors.h"
 
 using Common::Error;
 using Fdisk::Format::Gpt;
@@ -30,7 +30,7 @@ Error MbrTableHolder::putEntries(MbrSector& sector) const {
     sector.entries[slot] = entry.raw;
     sector.entries[slot].type = shownType;
     if (!sector.setType(slot, {entry.raw.type, static_cast<Fdisk::Mbr::HiddenMode>(entry.state)})) {
-      return Common::ErrorRecord::create(Fdisk::ErrorCode::mbrHiddenTypeRefused);
+      return Fdisk::tableError(Fdisk::ErrorCode::mbrHiddenTypeRefused);
     }
   }
   sector.bootSignature = MbrSector::goodSignature;
@@ -98,7 +98,7 @@ Error GptTableHolder::write() {
   } else if (gpt->lastUsable() != table->lastUsable || gpt->firstUsable() != table->firstUsable) {
     if (!gpt->useWholeDisk(medium)) gpt.reset();
   }
-  if (!gpt) return Common::ErrorRecord::create(Fdisk::ErrorCode::gptNoRoomForBackup);
+  if (!gpt) return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
   Error error = gpt->write(medium);
   MbrTableHolder* mbr = disk->getMbrTableHolder(0);

@@ -7,7 +7,7 @@
 #include <cstring>
 
 #include "fdisk/buffer.h"
-#include "fdisk/error_codes.h"
+#include "fdisk/table_errors.h"
 #include "fdisk/format/mbr.h"
 
 namespace Fdisk::Format {
@@ -227,7 +227,7 @@ Common::Error Gpt::writeCopy(SimpleDisk& disk, CopyNumber number) const {
 }
 
 Common::Error Gpt::write(SimpleDisk& disk) {
-  if (copies_[backup].header == 0) return Common::ErrorRecord::create(ErrorCode::gptNoRoomForBackup);
+  if (copies_[backup].header == 0) return tableError(ErrorCode::gptNoRoomForBackup);
   const CopyNumber other = current_ == primary ? backup : primary;
   Common::Error error = writeCopy(disk, other);
   if (error.ok()) error = writeCopy(disk, current_);

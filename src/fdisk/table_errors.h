@@ -1,0 +1,21 @@
+// Why a partition table can't be changed as asked.
+#pragma once
+
+#include <cstdint>
+
+#include "common/error.h"
+
+namespace Fdisk {
+
+namespace ErrorCode {
+inline constexpr std::uint32_t placeTaken = 0x108001;  // or outside the usable area
+inline constexpr std::uint32_t mbrTableFull = 0x10840A;
+inline constexpr std::uint32_t mbrHiddenTypeRefused = 0x10840C;
+inline constexpr std::uint32_t gptTableFull = 0x108802;
+inline constexpr std::uint32_t gptNoRoomForBackup = 0x108804;
+}  // namespace ErrorCode
+
+/// An error with the text that the user reads.
+Common::Error tableError(std::uint32_t code, Common::Site site = {});
+
+}  // namespace Fdisk
