@@ -102,32 +102,64 @@ std::ostream& operator<<(std::ostream& out, const ListedPartition& partition) {
   return out << partition.number << ": " << partition.first << " +" << partition.count;
 }
 
-std::vector<ListedPartition> listPartitions(const DiskImage& disk) {
-  std::vector<ListedPartition> partitions;
-  ListedPartition next{};
-  if (disk.sectorSize() == 512) {
-    std::istringstream lines(outputOf("sfdisk --dump " + disk.path()));
-    for (std::string line; std::getline(lines, line);) {
-      if (!line.starts_with(disk.path())) continue;
-      unsigned long long first, count;
-      if (std::sscanf(line.c_str() + disk.path().size(), "%u : start= %llu, size= %llu", &next.number, &first,
-                      &count) == 3) {
-        partitions.push_back({next.number, first, count});
-      }
+namespace {
+
+struct Line {
+  ListedPartition partition;
+  bool isExtended;
+};
+
+std::vector<Line> readDump(const DiskImage& disk) {
+  std::vector<Line> found;
+  std::istringstream lines(outputOf("sfdisk --dump " + disk.path()));
+  for (std::string line; std::getline(lines, line);) {
+    if (!line.starts_with(disk.path())) continue;
+    unsigned number;
+    unsigned long long first, count;
+    char type[40];
+    if (std::sscanf(line.c_str() + disk.path().size(), "%u : start= %llu, size= %llu, type=%39[^,]", &number, &first,
+                    &count, type) == 4) {
+      const std::string_view name(type);
+      found.push_back({{number, first, count}, name == "5" || name == "f" || name == "85"});
     }
-    return partitions;
   }
+  return found;
+}
+
+// parted doesn't say which partition is the extended one, but has the logical ones within it.
+std::vector<Line> readPrint(const DiskImage& disk) {
+  std::vector<Line> found;
   std::istringstream lines(outputOf("PARTED_SECTOR_SIZE=" + std::to_string(disk.sectorSize()) + " parted -sm " +
                                     disk.path() + " unit s print"));
   for (std::string line; std::getline(lines, line);) {
+    unsigned number;
     unsigned long long first, last, count;
-    if (std::sscanf(line.c_str(), "%u:%llus:%llus:%llus:", &next.number, &first, &last, &count) == 4) {
-      partitions.push_back({next.number, first, count});
+    if (std::sscanf(line.c_str(), "%u:%llus:%llus:%llus:", &number, &first, &last, &count) == 4) {
+      found.push_back({{number, first, count}, false});
     }
+  }
+  for (Line& outer : found) {
+    outer.isExtended = std::any_of(found.begin(), found.end(), [&](const Line& inner) {
+      return inner.partition.number > 4 && inner.partition.first > outer.partition.first &&
+             inner.partition.first < outer.partition.first + outer.partition.count;
+    });
+  }
+  return found;
+}
+
+std::vector<ListedPartition> list(const DiskImage& disk, bool withExtended) {
+  std::vector<ListedPartition> partitions;
+  for (const Line& line : disk.sectorSize() == 512 ? readDump(disk) : readPrint(disk)) {
+    if (withExtended || !line.isExtended) partitions.push_back(line.partition);
   }
   std::sort(partitions.begin(), partitions.end());
   return partitions;
 }
+
+}  // namespace
+
+std::vector<ListedPartition> listPartitions(const DiskImage& disk) { return list(disk, true); }
+std::vector<ListedPartition> listDataPartitions(const DiskImage& disk) { return list(disk, false); }
 
 std::string complaintsAbout(const DiskImage& disk) {
   std::string output =

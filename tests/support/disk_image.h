@@ -56,6 +56,8 @@ std::ostream& operator<<(std::ostream& out, const ListedPartition& partition);
 
 /// All entries of the disk's table by number, the extended partition among them.
 std::vector<ListedPartition> listPartitions(const DiskImage& disk);
+/// The same without extended partitions.
+std::vector<ListedPartition> listDataPartitions(const DiskImage& disk);
 
 /// The judge of tables: empty when fdisk finds nothing wrong with the disk's, else what it says. Its exit code tells
 /// nothing.

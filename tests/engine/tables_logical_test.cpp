@@ -1,0 +1,129 @@
+// Logical partitions that come back to chains in every state that partitioning programs leave behind.
+#include <gmock/gmock.h>
+
+#include "engine/tables_support.h"
+
+namespace {
+
+struct Created {
+  std::uint64_t start, tableStart, count;
+};
+
+struct Case {
+  const char* what;
+  std::string script;
+  std::string deleted;  // numbers that sfdisk deletes
+  std::vector<Created> created;
+  std::vector<ListedPartition> after;
+};
+
+const std::string three =
+    "label: dos\nstart=2048, size=2048, type=83\nstart=8192, size=80000, type=5\nstart=10240, size=8192, type=83\n"
+    "start=20480, size=8192, type=83\nstart=30720, size=8192, type=83";
+const std::vector<ListedPartition> all = {{1, 2048, 2048}, {5, 10240, 8192}, {6, 20480, 8192}, {7, 30720, 8192}};
+
+const Case cases[] = {
+    {"the first, whose table describes the second now", three, "5", {{10240, 8193, 8192}}, all},
+    {"the first, its table known", three, "5", {{10240, 8192, 8192}}, all},
+    {"the second", three, "6", {{20480, 18432, 8192}}, all},
+    {"the last", three, "7", {{30720, 28672, 8192}}, all},
+    {"the first two, the second one first", three, "5 5", {{20480, 18432, 8192}, {10240, 8193, 8192}}, all},
+    {"the first two in their order", three, "5 5", {{10240, 8193, 8192}, {20480, 18432, 8192}}, all},
+    {"all, the last one first", three, "5 5 5", {{30720, 28672, 8192}, {20480, 18432, 8192}, {10240, 8192, 8192}}, all},
+    {"all, and the extended partition with them",
+     three,
+     "2",
+     {{10240, 8192, 8192}, {20480, 18432, 8192}, {30720, 28672, 8192}},
+     all},
+    {"one behind the extended partition, which grows",
+     "label: dos\nstart=8192, size=12288, type=5\nstart=10240, size=8192, type=83",
+     "",
+     {{30720, 28672, 8192}},
+     {{5, 10240, 8192}, {6, 30720, 8192}}},
+    {"one without room for a partition's usual distance to its table",
+     "label: dos\nstart=8192, size=80000, type=5\nstart=10240, size=8192, type=83",
+     "",
+     {{18433, 18432, 8192}},
+     {{5, 10240, 8192}, {6, 18433, 8192}}},
+    {"one that fills the whole gap before the next",
+     "label: dos\nstart=8192, size=80000, type=5\nstart=10240, size=8192, type=83\nstart=20480, size=8192, type=83",
+     "5",
+     {{8193, 8192, 12287}},
+     {{5, 20480, 8192}}},
+    {"one in a chain that isn't in disk order",
+     "label: dos\nstart=8192, size=80000, type=5\nstart=40960, size=2048, type=83\nstart=20480, size=2048, type=83",
+     "",
+     {{30720, 28672, 2048}},
+     {{5, 40960, 2048}, {6, 20480, 2048}, {7, 30720, 2048}}},
+    {"old partitions on cylinders",
+     "label: dos\nstart=16065, size=64260, type=f\nstart=16128, size=16002, type=7\n"
+     "start=48258, size=16002, type=7",
+     "",
+     {{32193, 32130, 16002}},
+     {{5, 16128, 16002}, {6, 32193, 16002}, {7, 48258, 16002}}},
+    {"one before the extended partition, which never grows downwards", three, "", {{5120, 4608, 1024}}, all},
+    {"one behind a primary partition behind the extended one",
+     "label: dos\nstart=8192, size=12288, type=5\nstart=10240, size=8192, type=83\nstart=24576, size=2048, type=83",
+     "",
+     {{30720, 28672, 8192}},
+     {{2, 24576, 2048}, {5, 10240, 8192}}},
+    {"one over another", three, "", {{12288, 11264, 1024}}, all},
+};
+
+class LogicalPartitions : public testing::TestWithParam<Case> {};
+INSTANTIATE_TEST_SUITE_P(Tables, LogicalPartitions, testing::ValuesIn(cases),
+                         [](const auto& chain) { return "Case" + std::to_string(chain.index); });
+
+}  // namespace
+
+TEST_P(LogicalPartitions, ComeBackToAnyChain) {
+  const Case& chain = GetParam();
+  SCOPED_TRACE(chain.what);
+  DiskImage image(131072);
+  image.sfdisk(chain.script);
+  for (const char number : chain.deleted) {
+    if (number != ' ') outputOf("sfdisk --quiet --no-reread --delete " + image.path() + " " + number);
+  }
+  TableDisk disk(image);
+  EXPECT_EQ(disk.partitions(), listDataPartitions(image));
+  for (const Created& created : chain.created) {
+    const std::vector<ListedPartition> before = listDataPartitions(image);
+    image.forgetWrites();
+    const bool isDone = disk.create(created.start, created.tableStart, created.count);
+    const std::size_t writes = image.writes().size();
+    EXPECT_EQ(isDone, writes != 0);
+    const std::vector<ListedPartition> after = listDataPartitions(image);
+    for (std::size_t done = 1; done < writes; ++done) {
+      image.cutAfter(done);
+      EXPECT_THAT(listDataPartitions(image), testing::AnyOf(before, after)) << done << " of " << writes;
+      EXPECT_EQ(complaintsAbout(image), "") << done << " of " << writes;
+    }
+    image.cutAfter(writes);
+    EXPECT_EQ(disk.partitions(), after);
+  }
+  EXPECT_EQ(listDataPartitions(image), chain.after);
+  EXPECT_EQ(complaintsAbout(image), "");
+  disk.read();
+  EXPECT_EQ(disk.partitions(), chain.after);
+}
+
+TEST(LogicalPartitionsTogether, LeaveAGoodChainInEveryOrder) {
+  for (std::vector<std::uint64_t> order = {10240, 20480, 30720}; order[0] != 0;) {
+    DiskImage image(131072);
+    image.sfdisk(three);
+    TableDisk disk(image);
+    std::vector<ListedPartition> left = all;
+    for (const std::uint64_t first : order) {
+      ASSERT_TRUE(disk.remove(first).ok());
+      std::erase_if(left, [&](const ListedPartition& partition) { return partition.first == first; });
+      for (unsigned i = 1; i < left.size(); ++i) left[i].number = 4 + i;
+      EXPECT_EQ(disk.partitions(), left);
+      EXPECT_EQ(listDataPartitions(image), left);
+      EXPECT_EQ(complaintsAbout(image), "");
+      disk.read();
+      EXPECT_EQ(disk.partitions(), left);
+    }
+    EXPECT_EQ(listPartitions(image).at(1), (ListedPartition{2, 8192, 80000})) << "the extended partition stays";
+    if (!std::ranges::next_permutation(order).found) break;
+  }
+}
