@@ -10,7 +10,7 @@
 class FXDC::Pixels {
  public:
   explicit Pixels(FXDC& dc) : painter_(dc.painter_), logical_(painter_.worldTransform()) {
-    painter_.setWorldTransform(dc.toPixels_.inverted());
+    painter_.setWorldTransform(dc.fromPixels_);
   }
   ~Pixels() { painter_.setWorldTransform(logical_); }
 
@@ -34,6 +34,7 @@ FXDC::FXDC(QPagedPaintDevice& printer) : painter_(&printer), printer_(&printer) 
 
 void FXDC::begin(const FXRegion& area) {
   toPixels_ = painter_.deviceTransform();
+  fromPixels_ = toPixels_.inverted();
   firstClip_ = area;
   clearClip();
 }
@@ -169,7 +170,7 @@ void FXDC::drawText(int x, int y, Common::WStringView text) {
   painter_.setPen(toQColor(foreground_));
   // Letters stand on a real pixel, so that lines of one text look alike.
   QPointF baseline = toPixels_.map(QPointF(x + origin_.x, y + origin_.y));
-  baseline = toPixels_.inverted().map(QPointF(std::round(baseline.x()), std::round(baseline.y())));
+  baseline = fromPixels_.map(QPointF(std::round(baseline.x()), std::round(baseline.y())));
   painter_.drawText(
       baseline - QPointF(origin_.x, origin_.y),
       QString::fromRawData(reinterpret_cast<const QChar*>(text.data()), static_cast<qsizetype>(text.size())));

@@ -101,7 +101,7 @@ class FXDC {
   QBrush brush() const;
 
   QPainter painter_;
-  QTransform toPixels_;  // from logical coordinates without an origin
+  QTransform toPixels_, fromPixels_;  // to and from logical coordinates without an origin
   double ratio_ = 1;
   QPagedPaintDevice* printer_ = nullptr;
 

@@ -1,6 +1,7 @@
 #include "platform/toolkit/fx_image.h"
 
 #include <QGuiApplication>
+#include <QIcon>
 #include <QPainter>
 #include <QPalette>
 #include <QSvgRenderer>
@@ -168,4 +169,17 @@ FXRectangle FXIcon::getState(FXImageLook& look) const {
   if (look == FXImageLook::normal || y + height > getHeight()) return {0, 0, getWidth(), height};
   look = FXImageLook::normal;  // the strip has it
   return {0, y, getWidth(), height};
+}
+
+QIcon FXIcon::toQIcon() const {
+  QIcon icon;
+  for (const double scaling : {1.0, 1.25, 1.5, 2.0, 3.0}) {
+    for (const auto& [mode, wanted] :
+         {std::pair(QIcon::Normal, FXImageLook::normal), std::pair(QIcon::Disabled, FXImageLook::disabled)}) {
+      FXImageLook look = wanted;
+      const FXRectangle state = getState(look);
+      icon.addPixmap(QPixmap::fromImage(getPixels(state, (QSizeF(state.w, state.h) * scaling).toSize(), look)), mode);
+    }
+  }
+  return icon;
 }

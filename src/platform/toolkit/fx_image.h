@@ -12,6 +12,7 @@
 #include "platform/toolkit/fx_rectangle.h"
 
 class FXDC;
+class QIcon;
 class QSvgRenderer;
 
 enum FXImageOption : std::uint32_t {
@@ -95,6 +96,8 @@ class FXIcon : public FXImage {
   int getIconHeight() const;
   /// The part that shows a state, and what is still to be done to its pixels.
   FXRectangle getState(FXImageLook& look) const;
+  /// For menus, lists and window frames that Qt draws: sharp at the usual scalings, with the disabled look.
+  QIcon toQIcon() const;
 };
 
 /// The names under which files become pictures. They read SVG as well.

@@ -4,16 +4,11 @@
 #include <QStyleOption>
 #include <algorithm>
 
+#include "platform/toolkit/fx_stock_color.h"
+
 namespace {
 
 constexpr double corner = 4;
-
-/// The colour of a role, with so many hundredths of another in it.
-QColor mix(const QPalette& palette, QPalette::ColorRole role, QPalette::ColorRole other, int hundredths) {
-  const QColor a = palette.color(role), b = palette.color(other);
-  const auto part = [&](int from, int to) { return from + (to - from) * hundredths / 100; };
-  return QColor(part(a.red(), b.red()), part(a.green(), b.green()), part(a.blue(), b.blue()));
-}
 
 void drawBox(QPainter& painter, const QRect& rect, const QColor& fill, const QColor& line, double radius = corner) {
   painter.save();
@@ -143,7 +138,8 @@ void FXStyle::drawComplexControl(ComplexControl control, const QStyleOptionCompl
   const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
   if (control != CC_ScrollBar || !bar) return QProxyStyle::drawComplexControl(control, option, painter, widget);
   const QPalette& colors = bar->palette;
-  painter->fillRect(bar->rect, mix(colors, QPalette::Window, QPalette::Mid, 15));
+  const FXColor window = fxColor(colors.color(QPalette::Window)), mid = fxColor(colors.color(QPalette::Mid));
+  painter->fillRect(bar->rect, toQColor(fxMix(window, mid, 40)));
   if (bar->minimum >= bar->maximum) return;
   const ControlState state(*bar);
   const bool grabbed = state.pressed && bar->activeSubControls & SC_ScrollBarSlider;
