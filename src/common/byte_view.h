@@ -2,11 +2,13 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <optional>
 #include <span>
+#include <string>
 #include <type_traits>
 
 namespace Common {
@@ -31,7 +33,17 @@ class ByteView {
   /// The part from offset on, at most count bytes; empty when it begins past the end.
   ByteView part(std::uint64_t offset, std::uint64_t count = ~std::uint64_t{0}) const {
     if (offset >= bytes_.size()) return ByteView({});
-    return ByteView(bytes_.subspan(offset, static_cast<std::size_t>(std::min<std::uint64_t>(count, bytes_.size() - offset))));
+    return ByteView(
+        bytes_.subspan(offset, static_cast<std::size_t>(std::min<std::uint64_t>(count, bytes_.size() - offset))));
+  }
+
+  /// Little-endian UTF-16, as much of count units as there is.
+  std::u16string wideText(std::uint64_t offset, std::uint64_t count) const {
+    static_assert(std::endian::native == std::endian::little);
+    const ByteView found = part(offset, 2 * count);
+    std::u16string text(found.size() / 2, u'\0');
+    if (!text.empty()) std::memcpy(text.data(), found.bytes_.data(), 2 * text.size());
+    return text;
   }
 
   std::span<const std::byte> bytes() const { return bytes_; }

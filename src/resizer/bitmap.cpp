@@ -21,6 +21,17 @@ std::uint64_t maskOf(std::uint64_t start, std::uint64_t first, std::uint64_t las
 
 }  // namespace
 
+std::uint64_t CountSetBits(std::span<const std::byte> bytes, std::uint64_t count) {
+  count = std::min<std::uint64_t>(count, 8 * bytes.size());
+  std::uint64_t set = 0;
+  for (std::uint64_t first = 0; first < count; first += 64) {
+    std::uint64_t word = 0;
+    std::memcpy(&word, bytes.data() + first / 8, std::min<std::size_t>(sizeof word, bytes.size() - first / 8));
+    set += static_cast<unsigned>(std::popcount(word & maskOf(first, first, count)));
+  }
+  return set;
+}
+
 void Bitmap::Resize(std::uint64_t bits) {
   words_.assign(bits / 64 + (bits % 64 != 0), 0);
   bits_ = bits;

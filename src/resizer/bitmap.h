@@ -7,6 +7,9 @@
 
 namespace resizer {
 
+/// The set ones among the first count bits, in bytes as they came from a disk.
+std::uint64_t CountSetBits(std::span<const std::byte> bytes, std::uint64_t count);
+
 /// Bit i is bit i % 8 of byte i / 8, as most file systems store it. Bits past the last one stay clear.
 class Bitmap {
  public:

@@ -141,15 +141,13 @@ void ExFATProcessor::countFreeClusters(std::uint32_t cluster, std::uint64_t byte
   const std::uint64_t clusterSize = std::uint64_t{sectorsPerBlock_} * sectorSize_;
   const std::uint64_t step = std::min(clusterSize, bufferSize);
   Fdisk::AlignedBuffer buffer(step);
-  Bitmap part(8 * step);
   std::uint64_t used = 0, left = blockCount_;
   for (Chain file(*this, cluster); left; file.advance()) {
     if (!file.isAtCluster()) throw CorruptBlockBitmap();
     for (std::uint64_t done = 0; done < clusterSize && left; done += step) {
       ReadSectors(file.sector() + done / sectorSize_, step / sectorSize_, buffer.data());
-      std::memcpy(part.bytes().data(), buffer.data(), step);
       const std::uint64_t bits = std::min(left, 8 * step);
-      used += part.CountSet(0, bits);
+      used += CountSetBits(buffer.bytes(), bits);
       left -= bits;
     }
   }

@@ -77,6 +77,14 @@ void FSProcessor::setLabelFromUtf8(std::string_view bytes) {
   setLabel(label);
 }
 
+void FSProcessor::setLabelFromOem(std::string_view field) {
+  std::string text(field);
+  std::ranges::replace(text, '\0', ' ');
+  text.erase(text.find_last_not_of(' ') + 1);
+  std::u16string label;
+  if (Common::oemToWide(label, text.data(), text.size())) setLabel(label);
+}
+
 void FSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   info.Clear();
   info.drive = drive_;

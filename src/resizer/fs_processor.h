@@ -81,6 +81,7 @@ class FSProcessor {
 
   void setLabel(std::u16string_view label);
   void setLabelFromUtf8(std::string_view bytes);  // ends at a NUL
+  void setLabelFromOem(std::string_view field);   // filled up with blanks or NULs
   template <class Id>
   void setVolumeId(const Id& id) {
     static_assert(std::is_trivially_copyable_v<Id> && sizeof(Id) <= 16);

@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "resizer/entry.h"
-#include "resizer/exfat_processor.h"
 #include "resizer/ext/ext_processor.h"
 #include "resizer/linux_swap_processor.h"
 #include "resizer/no_fs_processor.h"
@@ -82,7 +81,12 @@ Common::Error AnalysePartition(GenericPartitionInfo& partition, std::optional<Ch
     const bool known = isSameFileSystem(partition, result);
     if (known) result = partition;
     if (!level) return;
-    processor->ReadControlStructures(*level, known ? &partition : nullptr);
+    try {
+      processor->ReadControlStructures(*level, known ? &partition : nullptr);
+    } catch (const Common::Error&) {
+      processor->GetPartitionInfo(result);  // a label that was read is still the label
+      throw;
+    }
     processor->GetPartitionInfo(result);
     result.verified = known || level == CheckLevel::Full;
   });

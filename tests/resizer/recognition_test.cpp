@@ -1,55 +1,14 @@
-#include "resizer/recognition.h"
-
 #include <gtest/gtest.h>
 
 #include <regex>
 
+#include "analysis.h"
 #include "common/error_codes.h"
 #include "support/memory_disk.h"
-#include "support/volume.h"
 
 namespace {
 
 constexpr std::uint64_t KiB = 1 << 10, MiB = 1 << 20, GiB = 1 << 30;
-
-resizer::GenericPartitionInfo partitionOn(Fdisk::SimpleDisk& disk, std::uint64_t start = 0) {
-  resizer::GenericPartitionInfo partition;
-  partition.drive = &disk;
-  partition.start = start;
-  partition.size = disk.lastSector() + 1 - start;
-  partition.candidates = ~0u;
-  return partition;
-}
-
-std::string labelOf(const resizer::GenericPartitionInfo& partition) { return Common::toUtf8(partition.label.data()); }
-
-/// The identifier as blkid writes it.
-std::string idOf(const resizer::GenericPartitionInfo& partition) {
-  const auto& id = partition.volumeId;
-  std::string text;
-  const auto hex = [&](const char* format, unsigned byte) {
-    char digits[3];
-    std::snprintf(digits, sizeof digits, format, byte);
-    text += digits;
-  };
-  if (partition.type == resizer::FSType::lvm) return std::string(id.begin(), id.end());
-  if (resizer::SerialNumberLength(partition.type) == 4) {
-    for (int i = 3; i >= 0; --i) hex("%02X", id[static_cast<std::size_t>(i)]);
-    return text.insert(4, "-");
-  }
-  for (std::size_t i = 0; i < id.size(); ++i) {
-    if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
-    hex("%02x", id[i]);
-  }
-  return text;
-}
-
-/// What blkid says of one of these: TYPE, LABEL, UUID. Empty when it says nothing.
-std::string blkid(const Volume& volume, const std::string& tag) {
-  std::string text = volume.run("blkid -p -s " + tag + " -o value {} || true");
-  if (!text.empty()) text.pop_back();
-  return text;
-}
 
 struct Case {
   std::string name;
@@ -147,22 +106,6 @@ TEST(Recognition, KnowsPhysicalVolumesOfLvm) {
   std::string id = blkid(volume, "UUID");
   std::erase(id, '-');
   EXPECT_EQ(idOf(partition), id.substr(0, 16));
-}
-
-/// Bytes at a place of a volume.
-struct Edit {
-  std::uint64_t place;
-  std::string bytes;
-};
-
-void edit(Fdisk::SimpleDisk& disk, const std::vector<Edit>& edits) {
-  for (const Edit& each : edits) {
-    std::vector<char> sectors(2 * disk.sectorSize());
-    const std::uint64_t first = each.place / disk.sectorSize();
-    ASSERT_TRUE(disk.io(IoOp::Read, first, sectors.data(), 2).ok());
-    std::ranges::copy(each.bytes, sectors.begin() + static_cast<std::ptrdiff_t>(each.place % disk.sectorSize()));
-    ASSERT_TRUE(disk.io(IoOp::Write, first, sectors.data(), 2).ok());
-  }
 }
 
 using namespace std::string_literals;
