@@ -1,0 +1,148 @@
+#include "resizer/fat/fat_processor.h"
+
+#include <bit>
+
+namespace resizer {
+
+using namespace Fat;
+
+namespace {
+
+constexpr std::uint64_t firstFat16Count = 4085, largestFat16Count = 65525, largestFat32Count = 0x0FFFFFEE;
+/// The format allows no larger directory.
+constexpr std::size_t largestDirectory = 65536;
+
+}  // namespace
+
+void FATProcessor::ReadSuperblock() {
+  const auto boot = readStructure<BootSector>(0);
+  const std::uint32_t sectorSize = boot.sectorSize.value() ? boot.sectorSize.value() : 512;
+  const bool isFat32 = boot.shortTableSectors.value() == 0;
+  if ((boot.jump != 0xE9 && boot.jump != 0xEB) || boot.signature.value() != 0xAA55 || sectorSize != sectorSize_ ||
+      !std::has_single_bit(boot.clusterSectors) || boot.reservedSectors.value() == 0 || boot.tableCount == 0 ||
+      boot.tableCount > 127 || isFat32 != (type_ == FSType::fat32)) {
+    throw InvalidFileSystem();
+  }
+  sectorsPerBlock_ = boot.clusterSectors;
+  reservedSectors_ = boot.reservedSectors.value();
+  tableCount_ = boot.tableCount;
+  const std::uint32_t shortCount = boot.shortSectorCount.value(), longCount = boot.sectorCount.value();
+  if (isFat32) {
+    sectorCount_ = longCount ? longCount : shortCount;
+    tableSectors_ = boot.fat32.tableSectors.value();
+    rootCluster_ = boot.fat32.rootCluster.value();
+    if (boot.fat32.flags.value() & 0x80) activeTable_ = boot.fat32.flags.value() & 0xF;
+  } else {
+    sectorCount_ = shortCount ? shortCount : longCount;
+    tableSectors_ = boot.shortTableSectors.value();
+    const std::uint32_t rootSize = boot.rootEntries.value() * std::uint32_t{sizeof(DirectoryEntry)};
+    rootSectors_ = rootSize / sectorSize;
+    if (rootSize == 0 || rootSize % sectorSize) throw InvalidFileSystem();
+  }
+  measureClusters();
+  if (activeTable_ >= tableCount_) throw InvalidFileSystem();
+  if (isFat32 && (rootCluster_ < Table::firstCluster || rootCluster_ - Table::firstCluster >= blockCount_)) {
+    throw InvalidFileSystem();
+  }
+
+  const BootSector::Description& description = isFat32 ? boot.fat32.description : boot.fat16.description;
+  setVolumeId(description.volumeId);
+  const std::string_view label(description.label.data(), description.label.size());
+  if (description.extended == 0x29 && label != "NO NAME    ") setLabelFromOem(label);
+  const std::uint32_t backup = isFat32 ? boot.fat32.backupSector.value() : 0;
+  if (backup < reservedSectors_ && backup) bootRecordCopies_[0] = start_ + backup;
+  checkFileSystemFits();
+  if (isFat32 && boot.fat32.version.value() != 0) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
+}
+
+std::uint64_t FATProcessor::dataStart() const {
+  return reservedSectors_ + std::uint64_t{tableCount_} * tableSectors_ + rootSectors_;
+}
+
+std::uint64_t FATProcessor::sectorOf(std::uint32_t cluster) const {
+  return dataStart() + std::uint64_t{cluster - Table::firstCluster} * sectorsPerBlock_;
+}
+
+void FATProcessor::measureClusters() {
+  if (tableSectors_ == 0 || dataStart() >= sectorCount_) throw InvalidFileSystem();
+  const bool isFat32 = type_ == FSType::fat32;
+  blockCount_ = (sectorCount_ - dataStart()) / sectorsPerBlock_;
+  if (blockCount_ == 0 || blockCount_ > (isFat32 ? largestFat32Count : largestFat16Count)) throw InvalidFileSystem();
+  entryWidth_ = isFat32 ? 32 : blockCount_ < firstFat16Count ? 12 : 16;
+
+  const std::uint64_t described = std::uint64_t{tableSectors_} * sectorSize_ * 8 / entryWidth_ - Table::firstCluster;
+  if (blockCount_ > described) {
+    if (entryWidth_ == 16 && described < firstFat16Count) throw InvalidFileSystem();
+    blockCount_ = described;
+    processorFlags_ |= TableTooShort;
+  }
+  fileSystemSize_ = dataStart() + blockCount_ * sectorsPerBlock_;
+}
+
+void FATProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
+  if (level != CheckLevel::Quick) return FSProcessor::ReadControlStructures(level, known);
+  Table table(*this, sectorSize_, reservedSectors_ + std::uint64_t{activeTable_} * tableSectors_, entryWidth_,
+              static_cast<std::uint32_t>(blockCount_));
+  if (!table.isMarkedSound()) processorFlags_ |= NeedsCheck;
+  freeBlocks_ = table.countFree();
+  readRootDirectory(table);
+}
+
+/// The entries up to the end mark.
+std::vector<DirectoryEntry> FATProcessor::readDirectory(Table& table, std::uint32_t cluster) const {
+  std::vector<DirectoryEntry> entries;
+  const auto append = [&](std::uint64_t sector, std::uint32_t count) {
+    const std::size_t size = std::size_t{count} * sectorSize_;
+    Fdisk::AlignedBuffer buffer(size);
+    ReadSectors(sector, count, buffer.data());
+    for (std::size_t place = 0; place < size; place += sizeof(DirectoryEntry)) {
+      DirectoryEntry entry;
+      std::memcpy(&entry, buffer.data() + place, sizeof entry);
+      if (entry.name[0] == DirectoryEntry::end) return false;
+      entries.push_back(entry);
+    }
+    return true;
+  };
+  if (cluster == 0) {
+    append(dataStart() - rootSectors_, rootSectors_);
+    return entries;
+  }
+  for (; table.isCluster(cluster); cluster = table[cluster]) {
+    if (entries.size() >= largestDirectory) throw CorruptDirectory();
+    if (table[cluster] == Table::free) throw CorruptFAT();
+    if (!append(sectorOf(cluster), sectorsPerBlock_)) return entries;
+  }
+  if (cluster < Table::endOfFile) throw CorruptFAT();
+  return entries;
+}
+
+void FATProcessor::readRootDirectory(Table& table) {
+  const std::vector<DirectoryEntry> entries = readDirectory(table, rootCluster_);
+  setLabel({});  // the boot sector's is only a copy, and often an old one
+  for (const DirectoryEntry& entry : entries) {
+    std::string name(entry.name.data(), entry.name.size());
+    if (name[0] == DirectoryEntry::deleted || entry.isLongName()) continue;
+    if (entry.isLabel()) {
+      if (name[0] == '\5') name[0] = '\xE5';  // which would mean "deleted"
+      setLabelFromOem(name);
+    }
+    // Where a newer system starts this volume's old one from a file, that file is a copy of the boot sector.
+    if (name == "BOOTSECTDOS" && entry.size.value() == sectorSize_) {
+      const std::uint32_t high = type_ == FSType::fat32 ? entry.clusterHigh.value() : 0u;
+      const std::uint32_t cluster = high << 16 | entry.clusterLow.value();
+      if (table.isCluster(cluster)) bootRecordCopies_[1] = start_ + sectorOf(cluster);
+    }
+  }
+}
+
+void FATProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
+  FSProcessor::GetPartitionInfo(info);
+  if (sectorCount_) info.bootSectorSize = std::min(sectorCount_, partitionSize_);
+  info.typeValue1 = reservedSectors_;
+  info.typeValue2 = entryWidth_ == 12;
+  info.typeValue3 = tableSectors_;
+  info.typeByte = static_cast<std::uint8_t>(tableCount_);
+  info.typeValue4 = rootSectors_;
+}
+
+}  // namespace resizer

@@ -1,0 +1,50 @@
+// FAT12, FAT16 and FAT32.
+#pragma once
+
+#include "resizer/fat/layout.h"
+#include "resizer/fat/table.h"
+#include "resizer/fs_processor.h"
+
+namespace resizer {
+
+class FATProcessor : public FSProcessor {
+ public:
+  enum Flag : std::uint32_t { NeedsCheck = 0x1, TableTooShort = 0x40 };
+
+  std::uint32_t GetType() const override { return type_; }
+  void ReadSuperblock() override;
+  void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
+  /// The first type values: reserved sectors, 1 for FAT12, sectors of a table, sectors of the fixed root directory. The
+  /// type byte is the number of tables.
+  void GetPartitionInfo(GenericPartitionInfo& info) const override;
+
+ protected:
+  explicit FATProcessor(std::uint32_t type) : type_(type) {}
+
+ private:
+  void measureClusters();
+  std::uint64_t dataStart() const;
+  std::uint64_t sectorOf(std::uint32_t cluster) const;
+  std::vector<Fat::DirectoryEntry> readDirectory(Fat::Table& table, std::uint32_t cluster) const;
+  void readRootDirectory(Fat::Table& table);
+
+  const std::uint32_t type_;
+  std::uint64_t sectorCount_ = 0;  // as the boot sector states it
+  std::uint32_t reservedSectors_ = 0, tableSectors_ = 0, tableCount_ = 0, activeTable_ = 0;
+  std::uint32_t rootSectors_ = 0;  // of the fixed root directory
+  std::uint32_t rootCluster_ = 0;  // 0: the root directory is the fixed one
+  unsigned entryWidth_ = 32;
+};
+
+/// FAT12 as well: the number of clusters alone tells them apart.
+class FAT16Processor : public FATProcessor {
+ public:
+  FAT16Processor() : FATProcessor(FSType::fat16) {}
+};
+
+class FAT32Processor : public FATProcessor {
+ public:
+  FAT32Processor() : FATProcessor(FSType::fat32) {}
+};
+
+}  // namespace resizer

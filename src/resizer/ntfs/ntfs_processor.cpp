@@ -1,0 +1,110 @@
+#include "resizer/ntfs/ntfs_processor.h"
+
+#include <bit>
+
+#include "fdisk/buffer.h"
+
+namespace resizer {
+
+using namespace Ntfs;
+
+namespace {
+
+/// The list of its protected bytes must fit into a record's first 512.
+constexpr std::uint64_t smallestRecord = 512, largestRecord = 64 << 10;
+
+std::uint32_t clusterSectorsOf(const BootSector& boot) {
+  const unsigned value = boot.clusterSectors;
+  if (value >= 0xF4 && value <= 0xF8) return 1u << (0x100 - value);
+  return std::has_single_bit(value) ? value : 0;
+}
+
+/// In bytes; 0 for one that can't be.
+std::uint64_t recordSizeOf(std::int8_t value, std::uint64_t clusterSize) {
+  const std::uint64_t size = value > 0     ? clusterSize * static_cast<unsigned>(value)
+                             : value > -32 ? std::uint64_t{1} << -value
+                                           : 0;
+  return std::has_single_bit(size) && size >= smallestRecord ? size : 0;
+}
+
+}  // namespace
+
+void NTFSProcessor::ReadSuperblock() {
+  const auto boot = readStructure<BootSector>(0);
+  const std::uint32_t clusterSectors = clusterSectorsOf(boot);
+  if (boot.signature.value() != 0xAA55 || std::string_view(boot.system.data(), boot.system.size()) != "NTFS    " ||
+      boot.sectorSize.value() != sectorSize_ || clusterSectors == 0) {
+    throw InvalidFileSystem();
+  }
+  const std::uint64_t clusterSize = std::uint64_t{clusterSectors} * sectorSize_;
+  const std::uint64_t recordSize = recordSizeOf(boot.recordSize, clusterSize);
+  sectorCount_ = boot.sectorCount.value();
+  sectorsPerBlock_ = clusterSectors;
+  blockCount_ = sectorCount_ / clusterSectors;
+  mftCluster_ = boot.mftCluster.value();
+  mirrorCluster_ = boot.mirrorCluster.value();
+  if (recordSize == 0 || recordSize > largestRecord || recordSizeOf(boot.indexBlockSize, clusterSize) == 0 ||
+      mftCluster_ == 0 || mirrorCluster_ == 0 || mftCluster_ == mirrorCluster_ || mirrorCluster_ >= blockCount_ ||
+      mftCluster_ >= blockCount_ || blockCount_ - mftCluster_ <= (recordSize - 1) / clusterSize) {
+    throw InvalidFileSystem();
+  }
+  recordSize_ = static_cast<std::uint32_t>(recordSize);
+  setVolumeId(boot.volumeId);
+  fileSystemSize_ = sectorCount_;
+  checkFileSystemFits();
+  fileSystemSize_ = blockCount_ * sectorsPerBlock_;
+  if (sectorCount_ < partitionSize_) bootRecordCopies_[0] = start_ + sectorCount_;
+}
+
+void NTFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
+  if (level != CheckLevel::Quick) return FSProcessor::ReadControlStructures(level, known);
+  const MasterFileTable table(*this, {sectorSize_, sectorsPerBlock_, blockCount_, recordSize_}, mftCluster_);
+  readLabel(table);
+  countFreeClusters(table);
+  checkSystemFiles(table);
+}
+
+void NTFSProcessor::readLabel(const MasterFileTable& table) {
+  const FileRecord volume = table.Load(VolumeFile);
+  const Attribute* name = volume.FindAttr(AttributeType::VolumeName);
+  if (name && name->isResident) setLabel(name->content.wideText(0, name->valueSize / 2));
+}
+
+void NTFSProcessor::countFreeClusters(const MasterFileTable& table) {
+  const FileRecord record = table.Load(BitmapFile);
+  AttributeListReader file(table, record);
+  StoredRunlist runs;
+  const std::uint64_t size = LoadRunlist(table, file, AttributeType::Data, {}, fail<CorruptBlockBitmap>, runs);
+  if (size < (blockCount_ + 7) / 8) throw CorruptBlockBitmap();
+
+  constexpr std::uint64_t bufferSize = 1 << 20;
+  Fdisk::AlignedBuffer buffer(bufferSize);
+  std::uint64_t used = 0;
+  for (std::uint64_t first = 0; first < blockCount_; first += 8 * bufferSize) {
+    const std::uint64_t count = std::min(8 * bufferSize, blockCount_ - first);
+    table.ReadRunlistSectors(runs, first / 8 / sectorSize_, (count - 1) / 8 / sectorSize_ + 1, buffer.data());
+    used += CountSetBits(buffer.bytes(), count);
+  }
+  freeBlocks_ = blockCount_ - used;
+}
+
+/// The copy of the first records and the boot sector must lie where every system looks for them.
+void NTFSProcessor::checkSystemFiles(const MasterFileTable& table) const {
+  for (const auto& [number, cluster] : {std::pair{MirrorFile, mirrorCluster_}, {BootFile, std::uint64_t{0}}}) {
+    const FileRecord record = table.Load(number);
+    AttributeListReader file(table, record);
+    StoredRunlist runs;
+    LoadRunlist(table, file, AttributeType::Data, {}, fail<CorruptFileRecord>, runs);
+    if (runs.Lookup(0).cluster != cluster) throw CorruptFileRecord();
+  }
+}
+
+void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
+  FSProcessor::GetPartitionInfo(info);
+  if (sectorCount_ > partitionSize_) return;
+  // The copy of the boot sector is part of the volume, though no cluster holds it.
+  info.fileSystemSize = std::min(fileSystemSize_ + 1, partitionSize_);
+  info.bootSectorSize = std::min(sectorCount_ + 1, partitionSize_);
+}
+
+}  // namespace resizer

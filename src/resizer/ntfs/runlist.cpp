@@ -1,0 +1,60 @@
+#include "resizer/ntfs/runlist.h"
+
+#include "resizer/errors.h"
+
+namespace resizer::Ntfs {
+
+/// Little-endian and signed, as wide as its value needs.
+std::int64_t RunlistReader::number(unsigned size) {
+  std::uint64_t value = 0;
+  for (unsigned i = 0; i < size; ++i) {
+    const auto byte = bytes_.at<std::uint8_t>(place_++);
+    if (!byte) throw CorruptRunList();
+    value |= std::uint64_t{*byte} << 8 * i;
+  }
+  const unsigned unused = 64 - 8 * size;
+  return size ? static_cast<std::int64_t>(value << unused) >> unused : 0;
+}
+
+bool RunlistReader::Next(Run& run) {
+  const auto sizes = bytes_.at<std::uint8_t>(place_);
+  if (!sizes) throw CorruptRunList();
+  if (*sizes == 0) return false;
+  ++place_;
+  const unsigned lengthSize = *sizes & 0xF, clusterSize = *sizes >> 4;
+  if (lengthSize > 8 || clusterSize > 8) throw CorruptRunList();
+  const std::int64_t length = number(lengthSize);
+  if (length <= 0) throw CorruptRunList();
+  run = {Run::hole, static_cast<std::uint64_t>(length)};
+  if (clusterSize == 0) return true;
+
+  // Old volumes write a hole as a run that begins at -1.
+  cluster_ += static_cast<std::uint64_t>(number(clusterSize));
+  if (cluster_ == Run::hole) return true;
+  if (cluster_ >= clusterCount_ || run.length > clusterCount_ - cluster_) throw CorruptRunList();
+  run.cluster = cluster_;
+  return true;
+}
+
+void StoredRunlist::Add(const Run& run) {
+  if (run.length > ~end_) throw CorruptRunList();
+  if (!entries_.empty() && !run.isHole()) {
+    const Entry& last = entries_.back();
+    if (last.cluster != Run::hole && last.cluster + (end_ - last.vcn) == run.cluster) {
+      end_ += run.length;
+      return;
+    }
+  }
+  entries_.push_back({end_, run.cluster});
+  end_ += run.length;
+}
+
+Run StoredRunlist::Lookup(std::uint64_t vcn) const {
+  if (vcn >= end_) return {};
+  const auto next = std::ranges::upper_bound(entries_, vcn, {}, &Entry::vcn);
+  const Entry& entry = *std::prev(next);
+  const std::uint64_t end = next == entries_.end() ? end_ : next->vcn;
+  return {entry.cluster == Run::hole ? Run::hole : entry.cluster + (vcn - entry.vcn), end - vcn};
+}
+
+}  // namespace resizer::Ntfs

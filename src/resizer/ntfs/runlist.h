@@ -1,0 +1,55 @@
+// Where the clusters of a value lie on the disk.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "common/byte_view.h"
+
+namespace resizer::Ntfs {
+
+/// Clusters that follow each other, on the disk and in the value.
+struct Run {
+  static constexpr std::uint64_t hole = ~std::uint64_t{0};
+
+  std::uint64_t cluster = hole;  // where it begins on the disk
+  std::uint64_t length = 0;
+
+  bool isHole() const { return cluster == hole; }
+};
+
+/// Decodes the runs that one piece of an attribute stores.
+class RunlistReader {
+ public:
+  RunlistReader(Common::ByteView bytes, std::uint64_t clusterCount) : bytes_(bytes), clusterCount_(clusterCount) {}
+
+  /// False after the last one. Throws CorruptRunList for a run that can't be.
+  bool Next(Run& run);
+
+ private:
+  std::int64_t number(unsigned size);
+
+  Common::ByteView bytes_;
+  std::uint64_t place_ = 0;
+  const std::uint64_t clusterCount_;
+  std::uint64_t cluster_ = 0;
+};
+
+/// The runs of a whole value.
+class StoredRunlist {
+ public:
+  void Add(const Run& run);
+  /// Clusters that the runs make up.
+  std::uint64_t EndVcn() const { return end_; }
+  /// The run from a cluster of the value on; empty behind the end.
+  Run Lookup(std::uint64_t vcn) const;
+
+ private:
+  struct Entry {
+    std::uint64_t vcn, cluster;
+  };
+  std::vector<Entry> entries_;
+  std::uint64_t end_ = 0;
+};
+
+}  // namespace resizer::Ntfs
