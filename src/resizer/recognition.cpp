@@ -6,9 +6,11 @@
 #include "resizer/exfat_processor.h"
 #include "resizer/ext/ext_processor.h"
 #include "resizer/fat/fat_processor.h"
+#include "resizer/hpfs_processor.h"
 #include "resizer/linux_swap_processor.h"
 #include "resizer/no_fs_processor.h"
 #include "resizer/ntfs/ntfs_processor.h"
+#include "resizer/refs/refs_processor.h"
 #include "resizer/reiserfs_processor.h"
 #include "resizer/volume_managers.h"
 
@@ -31,6 +33,8 @@ constexpr std::array<Creator, FSType::count> creators = [] {
   made[FSType::ext3] = make<Ext3fsProcessor>;
   made[FSType::ext2] = make<Ext2fsProcessor>;
   made[FSType::ntfs] = make<NTFSProcessor>;
+  made[FSType::refs] = make<ReFSProcessor>;
+  made[FSType::hpfs] = make<HPFSProcessor>;
   made[FSType::fat16] = make<FAT16Processor>;
   made[FSType::fat32] = make<FAT32Processor>;
   made[FSType::exFat] = make<ExFATProcessor>;
