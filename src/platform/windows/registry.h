@@ -60,17 +60,19 @@ class RegKey {
   /// Refuses a key that has subkeys.
   [[nodiscard]] virtual bool deleteKey(const char16_t* name) = 0;
   [[nodiscard]] virtual bool deleteKeyTree(const char16_t* name, unsigned flags = 0) = 0;
-  /// The outcome of the last operation of this key, its values included.
+  /// The outcome of the last operation in this key's hive.
   virtual Common::Error lastError() const { return {}; }
 };
 
-/// A key of the program's own registry, which also stands for a key that doesn't exist: nothing is found in it then.
-/// Null below a root's key that this system doesn't have, such as HKLM\BCD00000000.
+/// A key of the Windows that the program runs on. Null on any other system: the program's own registry must not stand
+/// in for it, or a repair would "succeed" there.
 std::unique_ptr<RegKey> openRegistryKey(std::uint32_t root, const char16_t* path, unsigned flag = 0);
-/// Read-only opens a key that exists. Otherwise the key is made when it is missing.
+/// A key of the program's registry. Read-only opens a key that exists; otherwise it is made when it is missing. Null
+/// also below HKLM\BCD00000000 and all else that there is only on Windows.
 std::unique_ptr<RegKey> openLiveRegistryKey(std::uint32_t root, const char16_t* path, bool readOnly);
-/// The root key of a hive file. Null when it is none, with the reason in the directory's error. Changes are in the file
-/// when the operation that made them returns.
-std::unique_ptr<RegKey> openHiveFile(i_dir& directory, const char16_t* path, bool readOnly);
+/// The root key of a hive file; null when it is none, or can't be changed safely. Changes are in the file when the
+/// operation that made them returns.
+std::unique_ptr<RegKey> openHiveFile(i_dir& directory, const char16_t* path, bool readOnly,
+                                     Common::Error* reason = nullptr);
 
 }  // namespace Fdisk

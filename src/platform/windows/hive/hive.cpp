@@ -1,0 +1,276 @@
+#include "platform/windows/hive/hive.h"
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstring>
+#include <new>
+
+#include "common/byte_view.h"
+#include "common/error_codes.h"
+#include "platform/linux/unique_fd.h"
+#include "platform/linux/win32_file.h"
+#include "platform/windows/hive/check.h"
+#include "platform/windows/hive/format.h"
+#include "platform/windows/hive/log.h"
+
+namespace Fdisk {
+namespace {
+
+using namespace HiveFormat;
+using Common::ByteView;
+using Common::Error;
+using Common::ErrorRecord;
+namespace ErrorCode = Common::ErrorCode;
+using Bytes = std::vector<std::byte>;
+
+/// Far above the largest hive that Windows loads.
+constexpr std::uint64_t largestHive = std::uint64_t{1} << 31;
+
+Error damaged() { return ErrorRecord::create(ErrorCode::fileCorrupt); }
+
+/// A file in memory, for a library that takes only paths.
+struct MemoryPath {
+  UniqueFd file{memfd_create("hive", MFD_CLOEXEC)};
+  std::string path = "/proc/self/fd/" + std::to_string(file.get());
+};
+
+BaseBlock baseOf(const Bytes& hive) { return *ByteView(hive).at<BaseBlock>(0); }
+
+void setBase(Bytes& hive, BaseBlock base) {
+  base.checksum = base.computeChecksum();
+  std::memcpy(hive.data(), &base, sizeof base);
+}
+
+Error readHive(ri_file& file, Bytes& out) {
+  BaseBlock base;
+  // Another program of ours may be writing: once more then, as long as the numbers in front change meanwhile.
+  for (int tries = 0; tries < 10; ++tries) {
+    file.seek(0);
+    file.readAll(&base, sizeof base);
+    const std::uint64_t size = std::uint64_t{pageSize} + base.binsSize.value();
+    if (file.hasError()) return file.takeError();
+    if (!base.isValid() || size > largestHive || size > file.getSize() || size % pageSize != 0) return damaged();
+    out.resize(size);
+    file.seek(0);
+    file.readAll(out.data(), out.size());
+    BaseBlock after;
+    file.seek(0);
+    file.readAll(&after, sizeof after);
+    if (file.hasError()) return file.takeError();
+    if (std::memcmp(&after, out.data(), sizeof after) == 0) return {};
+  }
+  return ErrorRecord::create(ErrorCode::fileSharing);
+}
+
+Bytes readLog(i_dir& folder, const char16_t* name) {
+  const auto file = folder.openRead(name, true);
+  const std::uint64_t size = file ? file->getSize() : 0;
+  if (size == 0 || size > largestHive) return {};
+  Bytes log(size);
+  file->readAll(log.data(), log.size());
+  return file->hasError() ? Bytes() : log;
+}
+
+/// The offsets of the pages behind the base block that differ, or are new.
+std::vector<std::uint32_t> findChangedPages(const Bytes& stored, const Bytes& changed) {
+  std::vector<std::uint32_t> pages;
+  for (std::size_t page = pageSize; page < changed.size(); page += pageSize) {
+    if (page >= stored.size() || std::memcmp(stored.data() + page, changed.data() + page, pageSize) != 0) {
+      pages.push_back(static_cast<std::uint32_t>(page));
+    }
+  }
+  return pages;
+}
+
+void write(rio_file& file, std::uint64_t place, std::span<const std::byte> bytes) {
+  file.seek(place);
+  file.writeAll(bytes.data(), bytes.size());
+}
+
+Error writePages(rio_file& file, const Bytes& changed, std::span<const std::uint32_t> pages) {
+  for (const std::uint32_t page : pages) write(file, page, std::span(changed).subspan(page, pageSize));
+  file.flush();
+  return file.error();
+}
+
+Error writeBase(rio_file& file, const Bytes& hive) {
+  write(file, 0, std::span(hive).first(sizeof(BaseBlock)));
+  file.flush();
+  return file.error();
+}
+
+}  // namespace
+
+std::shared_ptr<Hive> Hive::open(i_dir& directory, const char16_t* path, bool readOnly, Error& error) {
+  auto hive = std::make_shared<Hive>();
+  try {
+    error = hive->load(directory, path, readOnly);
+  } catch (const std::bad_alloc&) {
+    error = ErrorRecord::outOfMemory();
+  }
+  return error.ok() ? hive : nullptr;
+}
+
+Error Hive::load(i_dir& directory, const char16_t* path, bool readOnly) {
+  const char16_t* name = path;
+  folder_ = directory.openParentDir(name);
+  if (!folder_) return directory.error();
+  logName_ = Common::WString(name) + u".LOG1";
+
+  std::unique_ptr<ri_file> read;
+  if (readOnly)
+    read = folder_->openRead(name, true);
+  else
+    file_ = folder_->openReadWrite(name);
+  if (!read && !file_) return folder_->error();
+  if (Error error = readHive(read ? *read : static_cast<ri_file&>(*file_), stored_); error.failed()) return error;
+
+  Bytes copy = stored_;
+  const bool isClean = baseOf(stored_).isClean();
+  const bool isFinished = isClean || applyHiveLog(readLog(*folder_, logName_.c_str()), copy);
+  if (readOnly) return openCopy(std::move(copy));
+
+  // Marking it as clean would lose what the logs of Windows hold.
+  if (!isFinished || !isHiveWhole(copy)) return damaged();
+  if (!isClean) {
+    Error error = writePages(*file_, copy, findChangedPages(stored_, copy));
+    if (error.ok()) error = writeBase(*file_, copy);
+    if (error.failed()) return error;
+    stored_ = copy;
+  }
+  return openCopy(std::move(copy));
+}
+
+Error Hive::openCopy(Bytes copy) {
+  BaseBlock base = baseOf(copy);
+  base.secondarySequence = base.primarySequence.value();
+  setBase(copy, base);
+  MemoryPath memory;
+  win32_file file(std::move(memory.file));
+  file.writeAll(copy.data(), copy.size());
+  if (file.hasError()) return file.takeError();
+  // Unsafe only means that it reads on behind what is damaged.
+  std::unique_ptr<hive_h, CloseHandle> handle(
+      hivex_open(memory.path.c_str(), file_ ? HIVEX_OPEN_WRITE : HIVEX_OPEN_UNSAFE));
+  if (!handle || !hivex_root(handle.get())) return damaged();
+  handle_ = std::move(handle);
+  return {};
+}
+
+Error Hive::readCopy(Bytes& out) const {
+  MemoryPath memory;
+  struct stat status {};
+  if (hivex_commit(handle(), memory.path.c_str(), 0) != 0 || fstat(memory.file.get(), &status) != 0) {
+    return hostFileError(errno, ErrorCode::fileWriteFailed);
+  }
+  out.resize(static_cast<std::size_t>(status.st_size));
+  win32_file file(std::move(memory.file));
+  file.readAll(out.data(), out.size());
+  return file.takeError();
+}
+
+Error Hive::change(const std::function<bool(hive_h*)>& edit) {
+  if (failure_.failed()) return failure_;
+  if (!file_) return ErrorRecord::create(ErrorCode::fileWriteProtected);
+  Bytes changed;
+  if (!edit(handle())) failure_ = hostFileError(errno, ErrorCode::fileWriteFailed);
+  if (failure_.ok()) failure_ = readCopy(changed);
+  if (failure_.ok()) failure_ = writeBack(std::move(changed));
+  if (failure_.failed()) {
+    // The copy may hold half a change, and holds one that the file may not have.
+    file_.reset();
+    std::ignore = openCopy(stored_);
+  }
+  return failure_;
+}
+
+/// The pages go into the log before the hive is marked as being changed, so from then on the change can be finished.
+Error Hive::writeBack(Bytes changed) {
+  const std::vector<std::uint32_t> pages = findChangedPages(stored_, changed);
+  if (pages.empty()) return {};
+  const auto firstNew = std::lower_bound(pages.begin(), pages.end(), stored_.size());
+
+  BaseBlock base = baseOf(stored_);
+  base.primarySequence = base.primarySequence.value() + 1;
+  Bytes marked = stored_;
+  setBase(marked, base);
+  base.secondarySequence = base.primarySequence.value();
+  base.binsSize = static_cast<std::uint32_t>(changed.size() - pageSize);
+  base.written = (Common::currentTimeMillis() + 11644473600000) * 10000;
+  setBase(changed, base);
+
+  // Behind the old end first: a full disk shows before anything else is touched.
+  Error error = writePages(*file_, changed, {firstNew, pages.end()});
+  if (error.failed()) return error;
+  const auto log = folder_->create(logName_.c_str());
+  if (!log) return folder_->error();
+  write(*log, 0, makeHiveLog(changed, pages));
+  log->flush();
+  if (log->hasError()) return log->takeError();
+
+  error = writeBase(*file_, marked);
+  if (error.ok()) error = writePages(*file_, changed, {pages.begin(), firstNew});
+  if (error.ok()) error = writeBase(*file_, changed);
+  if (error.ok()) stored_ = std::move(changed);
+  return error;
+}
+
+Bytes Hive::makeEmpty() {
+  constexpr std::uint32_t rootCell = sizeof(BinHeader);
+  constexpr std::string_view rootName = "ROOT";
+  // Administrators own it, and everybody may do everything: the file's own rights are what counts.
+  constexpr std::uint8_t rights[] = {
+      1, 0, 4,  0x80, 20, 0, 0, 0, 36, 0, 0,  0, 0,    0, 0,    0, 48, 0, 0, 0,  // owner at 20, group at 36, list at 48
+      1, 2, 0,  0,    0,  0, 0, 5, 32, 0, 0,  0, 0x20, 2, 0,    0,               // S-1-5-32-544
+      1, 1, 0,  0,    0,  0, 0, 5, 18, 0, 0,  0,                                 // S-1-5-18
+      2, 0, 28, 0,    1,  0, 0, 0, 0,  2, 20, 0, 0x3F, 0, 0x0F, 0, 1,  1, 0, 0, 0,  // one entry: S-1-1-0 may do all
+      0, 0, 1,  0,    0,  0, 0};
+
+  Bytes hive(2 * pageSize);
+  const auto put = [&](std::size_t place, const auto& record) {
+    std::memcpy(hive.data() + place, &record, sizeof record);
+  };
+  std::uint32_t next = rootCell;
+  const auto addCell = [&](std::size_t size) {
+    const std::uint32_t cell = next;
+    const auto length = static_cast<std::int32_t>((size + 4 + 7) / 8 * 8);
+    put(pageSize + cell, little_int32_buf_t(-length));
+    next += static_cast<std::uint32_t>(length);
+    return cell;
+  };
+
+  put(pageSize, BinHeader{.signature = {'h', 'b', 'i', 'n'}, .size = little_uint32_buf_t(pageSize)});
+  addCell(sizeof(KeyNode) + rootName.size());
+  const std::uint32_t security = addCell(sizeof(SecurityRecord) + sizeof rights);
+  put(pageSize + next, little_int32_buf_t(static_cast<std::int32_t>(pageSize - next)));
+
+  KeyNode root{.signature = {'n', 'k'}};
+  root.flags = 0x2C;  // the hive's root, not to be removed, with a name of bytes
+  root.parent = root.subkeyList = root.volatileSubkeyList = root.valueList = root.className = noCell;
+  root.security = security;
+  root.nameLength = rootName.size();
+  put(pageSize + rootCell + 4, root);
+  std::memcpy(hive.data() + pageSize + rootCell + 4 + sizeof root, rootName.data(), rootName.size());
+
+  SecurityRecord record{.signature = {'s', 'k'}};
+  record.next = record.previous = security;
+  record.references = 1;
+  record.size = sizeof rights;
+  put(pageSize + security + 4, record);
+  put(pageSize + security + 4 + sizeof record, rights);
+
+  BaseBlock base{.signature = {'r', 'e', 'g', 'f'}};
+  base.primarySequence = base.secondarySequence = 1;
+  base.major = 1;
+  base.minor = 5;
+  base.fileFormat = 1;
+  base.rootCell = rootCell;
+  base.binsSize = pageSize;
+  base.clustering = 1;
+  setBase(hive, base);
+  return hive;
+}
+
+}  // namespace Fdisk

@@ -1,0 +1,53 @@
+// A hive file, opened for its keys.
+#pragma once
+
+#include <hivex.h>
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "common/threads.h"
+#include "platform/windows/directory.h"
+
+namespace Fdisk {
+
+/// A private copy in memory, read and edited by libhivex. What changed in it is written back to the file page by page,
+/// in an order that lets the file be opened at any moment as it was before or after the change.
+class Hive {
+ public:
+  /// Null, with the reason in the error, for what is no hive, and for writing also one that can't be changed safely.
+  /// While it is open for writing, nobody else of this program opens it so.
+  static std::shared_ptr<Hive> open(i_dir& directory, const char16_t* path, bool readOnly, Common::Error& error);
+  /// The bytes of a hive that has nothing but a root key.
+  static std::vector<std::byte> makeEmpty();
+
+  hive_h* handle() const { return handle_.get(); }
+  /// Changes the copy, then the file. The edit answers false where the library fails. After a failure the hive reads as
+  /// before the change, and nothing more can be changed.
+  [[nodiscard]] Common::Error change(const std::function<bool(hive_h*)>& edit);
+
+  /// Held by whoever uses the handle.
+  Common::CriticalSection lock;
+  Common::Error lastError;
+
+ private:
+  Common::Error load(i_dir& directory, const char16_t* path, bool readOnly);
+  Common::Error openCopy(std::vector<std::byte> copy);
+  Common::Error readCopy(std::vector<std::byte>& out) const;
+  Common::Error writeBack(std::vector<std::byte> changed);
+
+  struct CloseHandle {
+    void operator()(hive_h* handle) const { hivex_close(handle); }
+  };
+  std::unique_ptr<hive_h, CloseHandle> handle_;
+  std::unique_ptr<rio_dir> folder_;
+  std::unique_ptr<rio_file> file_;  // null when it is only read
+  Common::WString logName_;
+  std::vector<std::byte> stored_;  // what the file holds
+  Common::Error failure_;          // of the first change that couldn't be written back
+};
+
+}  // namespace Fdisk
