@@ -1,10 +1,15 @@
 // The running Linux system, behind the calls that the program makes.
 #pragma once
 
+#include "platform/linux/host_registry.h"
+#include "platform/linux/state_folder.h"
 #include "platform/windows/layer.h"
 
 class LinuxLayer : public Windows::LayerNT {
  public:
+  /// The program's registry lives in this folder.
+  explicit LinuxLayer(std::string folder = stateFolder()) : registry_(std::move(folder)) {}
+
   bool isNative() const override { return false; }
   unsigned processorCount() override;
 
@@ -20,4 +25,11 @@ class LinuxLayer : public Windows::LayerNT {
   Common::WString processName(std::uint32_t processId) override;
   Common::WString computerDisplayName() override;
   bool enablePrivilege(const char* name) override;
+
+  std::unique_ptr<Fdisk::RegKey> openRegistryKey(std::uint32_t root, const char16_t* path, bool readOnly) override {
+    return registry_.openKey(root, path, readOnly);
+  }
+
+ private:
+  HostRegistry registry_;
 };

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "common/text.h"
+#include "platform/windows/registry.h"
 
 namespace Windows {
 
@@ -66,6 +68,9 @@ class LayerNT {
   virtual Common::WString computerDisplayName() = 0;
   /// Whether this process has the rights that the privilege, such as "SeShutdownPrivilege", stands for.
   virtual bool enablePrivilege(const char* name) = 0;
+
+  /// A key of the registry that the program lives with; Fdisk::openLiveRegistryKey says more.
+  virtual std::unique_ptr<Fdisk::RegKey> openRegistryKey(std::uint32_t root, const char16_t* path, bool readOnly) = 0;
 };
 
 }  // namespace Windows
