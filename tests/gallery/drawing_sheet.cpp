@@ -42,13 +42,14 @@ void paintFonts(FXDC& dc, int x, int y) {
   dc.setForeground(stock(FXCOLOR_TEXT));
 
   FXWordLayout text(fonts.getFont(FXFONT_NORMAL));
-  text.adoptText(u"A \x2382long caption is cut between its words, and stands in the middle, left or right.");
+  text.adoptText(u"A long caption is cut between its words, as wide as there is room.");
   text.layout(150);
   y += 16;
-  for (const std::uint32_t side : {0U, std::uint32_t{JUSTIFY_LEFT}, std::uint32_t{JUSTIFY_RIGHT}}) {
-    dc.drawFrame({x, y, 160, text.getHeight() + 8}, FRAME_LINE);
-    text.draw(dc, {x + 5, y + 4, 150, 0}, side);
-    y += text.getHeight() + 16;
+  dc.drawFrame({x, y, 160, text.getHeight() + 8}, FRAME_LINE);
+  y += 4 + dc.getFont()->getFontAscent();
+  for (const auto& line : text.getLines()) {
+    dc.drawText(x + 5, y, text.getText().substr(line.start, line.end - line.start));
+    y += dc.getFont()->getFontHeight();
   }
 }
 

@@ -2,9 +2,6 @@
 
 #include <QTextBoundaryFinder>
 
-#include "platform/toolkit/fx_dc.h"
-#include "platform/toolkit/fx_options.h"
-
 void FXWordLayout::adoptText(const FXWString& text) {
   text_ = text;
   lines_.clear();
@@ -55,19 +52,4 @@ int FXWordLayout::layout(int width) {
   }
   if (start < text.size()) addLine(start, text.size());
   return widest;
-}
-
-void FXWordLayout::draw(FXDC& dc, const FXRectangle& rect, std::uint32_t options, bool underlineHotKey) const {
-  dc.setFont(font_);
-  int baseline = rect.y + font_->getFontAscent();
-  for (const Line& line : lines_) {
-    const int free = rect.w - line.width;
-    const int x = rect.x + (options & JUSTIFY_LEFT ? 0 : options & JUSTIFY_RIGHT ? free : free / 2);
-    dc.drawText(x, baseline, text_.data() + line.start, line.end - line.start);
-    if (underlineHotKey && hotKey_ >= line.start && hotKey_ < line.end) {
-      const int left = x + font_->getTextWidth(text_.data() + line.start, hotKey_ - line.start);
-      dc.drawLine(left, baseline + 1, left + font_->getTextWidth(text_.data() + hotKey_, 1), baseline + 1);
-    }
-    baseline += font_->getFontHeight();
-  }
 }

@@ -4,9 +4,6 @@
 #include <vector>
 
 #include "platform/toolkit/fx_font.h"
-#include "platform/toolkit/fx_rectangle.h"
-
-class FXDC;
 
 /// The sign in front of a caption's letter that presses its control together with Alt.
 inline constexpr char16_t fxHotKeyMark = 0x2382;
@@ -29,9 +26,6 @@ class FXWordLayout {
   /// Answers the width of the longest line. A width of 0 or less breaks at line feeds only.
   int layout(int width);
   int getHeight() const { return static_cast<int>(lines_.size()) * font_->getFontHeight(); }
-  /// Draws the lines from the top of the rectangle, in the context's foreground colour. The options say JUSTIFY_LEFT or
-  /// JUSTIFY_RIGHT; without them the lines are centred.
-  void draw(FXDC& dc, const FXRectangle& rect, std::uint32_t options, bool underlineHotKey = true) const;
 
   const FXWString& getText() const { return text_; }
   const std::vector<Line>& getLines() const { return lines_; }
