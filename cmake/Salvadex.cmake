@@ -22,6 +22,9 @@ function(salvadex_compile_options target)
       $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
     target_link_options(${target} PUBLIC -fsanitize=address,undefined)
   endif()
+  if(SALVADEX_FUZZ)
+    target_compile_options(${target} PRIVATE -fsanitize=fuzzer-no-link)
+  endif()
 endfunction()
 
 # salvadex_library(NAME [FOLDERS folders...] DEPENDS libraries...): the static library salvadex_NAME, made of all sources

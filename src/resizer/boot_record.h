@@ -16,6 +16,11 @@ struct BootRecord {
   using u32 = boost::endian::little_uint32_buf_t;
   using u64 = boost::endian::little_uint64_buf_t;
 
+  struct Fat32Fields {
+    std::array<std::uint8_t, 10> flags;
+    u16 backup;  // from the partition's start
+  };
+
   std::uint8_t jump;
   std::array<std::uint8_t, 2> code;
   std::array<char, 8> system;
@@ -24,10 +29,7 @@ struct BootRecord {
   u32 hiddenSectors;  // in front of the partition
   std::array<std::uint8_t, 8> size;
   union {
-    struct {
-      std::array<std::uint8_t, 10> flags;
-      u16 backup;  // from the partition's start
-    } fat32;
+    Fat32Fields fat32;
     u64 ntfsSectors;  // the copy follows the last one
   };
   std::array<std::uint8_t, 458> rest;

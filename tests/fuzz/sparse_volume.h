@@ -1,0 +1,78 @@
+// What fuzzers feed to the recognisers, and what must hold whatever they feed.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "resizer/candidates.h"
+#include "resizer/recognition.h"
+
+/// A disk of zeros but for a few sectors. As bytes it is a list of them: a number of 32 bits, then the sector's content.
+class SparseVolume : public Fdisk::SimpleDisk {
+ public:
+  static constexpr std::size_t sectorBytes = 512;
+
+  explicit SparseVolume(std::span<const std::uint8_t> list) {
+    sectorSize_ = sectorBytes;
+    lastSector_ = (std::uint64_t{8} << 30) / sectorBytes - 1;
+    for (; list.size() > sizeof(std::uint32_t); list = list.subspan(std::min(list.size(), sectors_.back().size()))) {
+      sectors_.emplace_back(list.begin(), list.begin() + static_cast<std::ptrdiff_t>(std::min(list.size(), recordBytes)));
+    }
+  }
+
+  [[nodiscard]] Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (first > lastSector_ || count > lastSector_ + 1 - first) throw std::logic_error("a transfer leaves the disk");
+    std::memset(buffer, 0, count * sectorBytes);
+    for (const auto& sector : sectors_) {
+      std::uint32_t number;
+      std::memcpy(&number, sector.data(), sizeof number);
+      if (number < first || number - first >= count) continue;
+      std::copy(sector.begin() + sizeof number, sector.end(),
+                static_cast<std::uint8_t*>(buffer) + (number - first) * sectorBytes);
+    }
+    return {};
+  }
+
+  std::uint64_t nextWritten(std::uint64_t from) override {
+    std::uint64_t next = lastSector_ + 1;
+    for (const auto& sector : sectors_) {
+      std::uint32_t number;
+      std::memcpy(&number, sector.data(), sizeof number);
+      if (number >= from) next = std::min<std::uint64_t>(next, number);
+    }
+    return next;
+  }
+
+ private:
+  static constexpr std::size_t recordBytes = sizeof(std::uint32_t) + sectorBytes;
+  std::vector<std::vector<std::uint8_t>> sectors_;
+};
+
+inline void require(bool condition, const char* what) {
+  if (!condition) throw std::logic_error(what);
+}
+
+/// Recognises the volume as the type, measures it, and looks for it as a search does.
+inline void examine(Fdisk::SimpleDisk& disk, std::uint32_t type) {
+  using namespace resizer;
+  GenericPartitionInfo partition;
+  partition.drive = &disk;
+  partition.size = disk.lastSector() + 1;
+  partition.candidates = 1u << type;
+  const Common::Error error = ProbePartition(partition);
+  if (partition.type != FSType::none) {
+    require(partition.type == type, "a type that wasn't asked for");
+    const bool fits = partition.bootSectorSize <= partition.size && partition.fileSystemSize <= partition.size;
+    require(fits || error.code() == ErrorCode::invalidPartitionSize, "larger than its room, without an error");
+    require(partition.freeBlocks <= partition.blockCount || error.failed(), "more free blocks than blocks");
+  }
+  if (QuickCheckPartition(partition).ok()) {
+    require(partition.freeBlocks <= partition.blockCount, "more free blocks than blocks after measuring");
+  }
+  nextCandidate(disk, 0, disk.lastSector());
+}
