@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include "fdisk/buffer.h"
+#include "resizer/journal_copy.h"
 #include "resizer/recognition.h"
 #include "resizer/stray_boot_record.h"
 
@@ -115,7 +116,7 @@ bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t
   partition.candidates = types;
   const Common::Error error = ProbePartition(partition);
   return partition.type != FSType::none && error.code() != ErrorCode::invalidPartitionSize &&
-         !isStrayBootRecord(partition);
+         !isStrayBootRecord(partition) && !isJournalCopy(partition);
 }
 
 /// A thread keeps its window. On large pages it is filled and searched a fifth faster.

@@ -7,8 +7,8 @@
 #include <fstream>
 #include <random>
 
+#include "analysis.h"
 #include "support/memory_disk.h"
-#include "support/volume.h"
 
 namespace {
 
@@ -75,11 +75,45 @@ TEST(Candidates, AreTheVolumesAndNothingInOrBetweenThem) {
                                    {"mkswap", 5 * MiB, 70000},
                                    {"mkfs.exfat", 8 * MiB, 90112},
                                    {"mkfs.ext3 -q -b 4096", 10 * MiB, 150000},
-                                   {"mkfs.exfat", 8 * MiB, 200001}});
+                                   {"mkfs.exfat", 8 * MiB, 180000},
+                                   {"mkfs.fat -F 12", 2 * MiB, 197000},
+                                   {"mkfs.fat -F 16", 9 * MiB, 202000},
+                                   {"mkntfs -F -Q", 4 * MiB, 221001},
+                                   {"mkfs.fat -F 32 -s 1 -h 63", 8 * MiB, 230000}});
   EXPECT_EQ(candidatesOn(disk), starts);
   EXPECT_EQ(resizer::nextCandidate(disk, 20000, 20000), 20000u);
   EXPECT_EQ(resizer::nextCandidate(disk, 19999, 19999), std::nullopt);
   EXPECT_EQ(resizer::nextCandidate(disk, 20001, 40960), std::nullopt);
+}
+
+/// Blocks of a volume, to be written elsewhere.
+std::string blocks(Volume& volume, std::uint64_t first, std::uint64_t size) {
+  std::string bytes(size, '\0');
+  EXPECT_TRUE(volume.io(IoOp::Read, first, bytes.data(), size / volume.sectorSize()).ok());
+  return bytes;
+}
+
+TEST(Candidates, SuperblocksInAJournalAreNone) {
+  for (const std::uint64_t blockSize : {1024, 4096}) {
+    Volume volume(200 * MiB);  // with room behind the file system, in which a copy of it would fit
+    volume.run("mkfs.ext4 -q -b " + std::to_string(blockSize) + " {} 64M");
+    const std::uint64_t home = 1024 / blockSize;
+    Volume content(2 * blockSize);
+    edit(content, {{blockSize, blocks(volume, home * blockSize / 512, blockSize)}});
+    volume.run("printf 'jo\\njw -b 9," + std::to_string(home) + " " + content.path() +
+               "\\njc\\n' | debugfs -w -f - {}");
+    EXPECT_EQ(candidatesOn(volume), std::vector<std::uint64_t>{0});
+  }
+
+  Volume volume(200 * MiB);
+  volume.run("mkreiserfs -q -f -f {} 10240");
+  constexpr std::uint64_t blockSize = 4096, superblock = 16, journal = superblock + 2;
+  std::string transaction(blockSize, '\0');
+  transaction[0] = transaction[4] = 1;  // the first, of one block
+  transaction[12] = superblock;
+  transaction.replace(blockSize - 12, 8, "ReIsErLB");
+  edit(volume, {{journal * blockSize, transaction + blocks(volume, superblock * blockSize / 512, blockSize)}});
+  EXPECT_EQ(candidatesOn(volume), std::vector<std::uint64_t>{0});
 }
 
 TEST(Candidates, AreFoundOnLargeSectorsAndBehindHoles) {
@@ -108,9 +142,11 @@ TEST(Candidates, BadSectorsHideOnlyWhatTheyHoldAndAreCountedOnce) {
 
 TEST(Candidates, CopiesOfALostFirstSectorAreNone) {
   MemoryDisk disk(64 * MiB / 512);
-  place(disk, {{"mkfs.exfat", 20 * MiB, 2048}, {"mkfs.ext4 -q -b 1024", 30 * MiB, 61440}});
-  std::ranges::fill(disk.sector(2048), std::byte{0});
-  std::ranges::fill(disk.sector(61442), std::byte{0});
+  place(disk, {{"mkfs.exfat", 8 * MiB, 2048},
+               {"mkfs.ext4 -q -b 1024", 20 * MiB, 20480},
+               {"mkfs.fat -F 32 -s 1", 8 * MiB, 64000},
+               {"mkntfs -F -Q", 4 * MiB, 81920}});
+  for (const std::uint64_t lost : {2048, 20482, 64000, 81920}) std::ranges::fill(disk.sector(lost), std::byte{0});
   EXPECT_THAT(candidatesOn(disk), testing::IsEmpty());
 }
 
