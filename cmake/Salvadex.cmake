@@ -23,7 +23,7 @@ function(salvadex_compile_options target)
     target_link_options(${target} PUBLIC -fsanitize=address,undefined)
   endif()
   if(SALVADEX_FUZZ)
-    target_compile_options(${target} PRIVATE -fsanitize=fuzzer-no-link)
+    target_compile_options(${target} PRIVATE -fsanitize=fuzzer-no-link -DFUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION)
   endif()
 endfunction()
 

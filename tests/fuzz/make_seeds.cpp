@@ -4,14 +4,14 @@
 #include <iostream>
 
 #include "fuzz/sparse_volume.h"
-#include "support/volume.h"
+#include "resizer/rare_volumes.h"
 
 namespace {
 
 /// Notes which sectors are read, one after the other.
 class Recorder : public Fdisk::SimpleDisk {
  public:
-  explicit Recorder(Volume& volume) : volume_(volume) {
+  explicit Recorder(DiskImage& volume) : volume_(volume) {
     sectorSize_ = volume.sectorSize();
     lastSector_ = volume.lastSector();
   }
@@ -22,8 +22,37 @@ class Recorder : public Fdisk::SimpleDisk {
   std::set<std::uint64_t> read;
 
  private:
-  Volume& volume_;
+  DiskImage& volume_;
 };
+
+/// Writes a seed with all that recognising and measuring the volume reads.
+void writeSeed(const std::filesystem::path& file, DiskImage& volume, std::uint32_t type) {
+  Recorder recorder(volume);
+  auto partition = partitionOn(recorder);
+  partition.candidates = 1u << type;
+  (void)resizer::QuickCheckPartition(partition);
+  if (partition.type != type) throw std::runtime_error("no sound volume for " + file.string());
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream out(file, std::ios::binary);
+  for (const std::uint64_t sector : recorder.read) {
+    const auto bytes = volume.sector(sector);
+    if (std::ranges::all_of(bytes, [](std::byte b) { return b == std::byte{0}; })) continue;
+    const auto number = static_cast<std::uint32_t>(sector);
+    out.write(reinterpret_cast<const char*>(&number), sizeof number);
+    out.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+  }
+}
+
+void writeRefsSeed(const std::filesystem::path& file) {
+  using namespace rare;
+  RefsVolume volume;
+  const std::string objects = addLabel(volume, 100, u"label");
+  const std::string leaf = volume.addNode(120, allocator, {used(0, "\xFF")});
+  const std::string space = volume.addNode(122, allocator, {{"a", leaf}}, true);
+  volume.addCheckpoint(130, 9, objects, space);
+  volume.addSuperblock(RefsVolume::superblock, {130, 130});
+  writeSeed(file, volume, resizer::FSType::refs);
+}
 
 struct Seed {
   const char* type;
@@ -41,31 +70,24 @@ const Seed seeds[] = {
     {"reiserFs", reiserFs, "mkreiserfs -q -f -f -l name", 40},
     {"exFat", exFat, "mkfs.exfat -L name", 8},
     {"linuxSwap", linuxSwap, "mkswap -L name", 1},
+    {"ntfs", ntfs, "mkntfs -F -Q -L name", 4},
+    {"ntfs", ntfs, "mkntfs -F -Q -c 512", 4},
+    {"fat16", fat16, "mkfs.fat -F 12 -n NAME", 1},
+    {"fat16", fat16, "mkfs.fat -F 16 -n NAME", 9},
+    {"fat32", fat32, "mkfs.fat -F 32 -s 1 -n NAME", 8},
 };
 
 }  // namespace
 
 int main(int argc, char** argv) {
   if (argc != 2) return std::cerr << "make_seeds FOLDER\n", 1;
+  const std::filesystem::path folder = argv[1];
   for (int i = 0; const Seed& seed : seeds) {
     Volume volume = makeVolume(seed.command, seed.mebibytes << 20);
-    Recorder recorder(volume);
-    resizer::GenericPartitionInfo partition;
-    partition.drive = &recorder;
-    partition.size = volume.sectors();
-    partition.type = seed.number;
-    if (resizer::ProbePartition(partition).failed() || resizer::QuickCheckPartition(partition).failed()) {
-      return std::cerr << seed.command << " makes no sound volume\n", 1;
-    }
-    const std::filesystem::path folder = std::filesystem::path(argv[1]) / seed.type;
-    std::filesystem::create_directories(folder);
-    std::ofstream file(folder / ("seed" + std::to_string(i++)), std::ios::binary);
-    for (const std::uint64_t sector : recorder.read) {
-      const auto bytes = volume.sector(sector);
-      if (std::ranges::all_of(bytes, [](std::byte b) { return b == std::byte{0}; })) continue;
-      const auto number = static_cast<std::uint32_t>(sector);
-      file.write(reinterpret_cast<const char*>(&number), sizeof number);
-      file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    }
+    writeSeed(folder / seed.type / ("seed" + std::to_string(i++)), volume, seed.number);
   }
+  writeRefsSeed(folder / "refs" / "seed");
+  DiskImage volume(rare::hpfsSectors);
+  rare::addHpfs(volume);
+  writeSeed(folder / "hpfs" / "seed", volume, hpfs);
 }

@@ -12,7 +12,8 @@
 #include "resizer/candidates.h"
 #include "resizer/recognition.h"
 
-/// A disk of zeros but for a few sectors. As bytes it is a list of them: a number of 32 bits, then the sector's content.
+/// A disk of zeros but for a few sectors. As bytes it is a list of them: a number of 32 bits, then the sector's
+/// content.
 class SparseVolume : public Fdisk::SimpleDisk {
  public:
   static constexpr std::size_t sectorBytes = 512;
@@ -21,7 +22,8 @@ class SparseVolume : public Fdisk::SimpleDisk {
     sectorSize_ = sectorBytes;
     lastSector_ = (std::uint64_t{8} << 30) / sectorBytes - 1;
     for (; list.size() > sizeof(std::uint32_t); list = list.subspan(std::min(list.size(), sectors_.back().size()))) {
-      sectors_.emplace_back(list.begin(), list.begin() + static_cast<std::ptrdiff_t>(std::min(list.size(), recordBytes)));
+      sectors_.emplace_back(list.begin(),
+                            list.begin() + static_cast<std::ptrdiff_t>(std::min(list.size(), recordBytes)));
     }
   }
 
@@ -74,5 +76,5 @@ inline void examine(Fdisk::SimpleDisk& disk, std::uint32_t type) {
   if (QuickCheckPartition(partition).ok()) {
     require(partition.freeBlocks <= partition.blockCount, "more free blocks than blocks after measuring");
   }
-  nextCandidate(disk, 0, disk.lastSector());
+  nextCandidate(disk, 0, 64);  // a whole disk takes too long for one of many inputs
 }

@@ -2,6 +2,8 @@
 
 #include <boost/crc.hpp>
 
+#include "resizer/checksums.h"
+
 namespace resizer {
 
 using namespace Ext;
@@ -78,7 +80,7 @@ bool isSupportedVersion(const Superblock& super) {
 }
 
 bool hasValidChecksum(const Superblock& super) {
-  if (!(super.readOnlyFeatures.value() & Checksums)) return true;
+  if (!checksumsCount || !(super.readOnlyFeatures.value() & Checksums)) return true;
   boost::crc_optimal<32, 0x1EDC6F41, 0xFFFFFFFF, 0, true, true> crc;
   crc.process_bytes(&super, offsetof(Superblock, checksum));
   return crc.checksum() == super.checksum.value();

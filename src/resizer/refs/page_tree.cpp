@@ -3,6 +3,7 @@
 #include <boost/crc.hpp>
 
 #include "fdisk/buffer.h"
+#include "resizer/checksums.h"
 
 namespace resizer::Refs {
 
@@ -88,7 +89,8 @@ std::uint64_t HashBytes64(std::span<const std::byte> bytes) {
 bool checkRefsPageReference(std::span<const std::byte, pageSize> page, const PageReference& reference) {
   return Common::ByteView(page).at<u64>(0)->value() == reference.page.value() &&
          reference.checksumKind.value() == PageReference::crc64 &&
-         reference.checksumSize.value() == PageReference::crc64Size && HashBytes64(page) == reference.checksum.value();
+         reference.checksumSize.value() == PageReference::crc64Size &&
+         (!checksumsCount || HashBytes64(page) == reference.checksum.value());
 }
 
 std::vector<std::byte> TreeReader::readPage(std::uint64_t page) const {

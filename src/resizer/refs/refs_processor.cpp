@@ -1,5 +1,7 @@
 #include "resizer/refs/refs_processor.h"
 
+#include "resizer/checksums.h"
+
 namespace resizer {
 
 using namespace Refs;
@@ -72,7 +74,7 @@ void ReFSProcessor::ReadSuperblock() {
   }
   std::vector<std::uint8_t> covered(boot.size.value());
   readBytes(0, covered.data(), covered.size());
-  if (checksumOf(covered) != boot.checksum.value()) throw InvalidFileSystem();
+  if (checksumsCount && checksumOf(covered) != boot.checksum.value()) throw InvalidFileSystem();
 
   sectorsPerBlock_ = boot.clusterSectors.value();
   blockCount_ = sectors / clusterSectors;
