@@ -5,6 +5,7 @@
 #include "common/error_codes.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
+#include "engine/model/ids.h"
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
 #include "engine/model/logical_partitions.h"
@@ -34,13 +35,10 @@ std::vector<holder*> partitionsOf(stddisk& disk) {
   return partitions;
 }
 
-/// By a partition, or by the table of a logical one.
 bool isTaken(stddisk& disk, const Place& place) {
-  for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
-    const holder& item = *walk.current();
-    if (item.parent && rangesOverlap(item.first, item.count, place.start, place.length)) return true;
-  }
-  return false;
+  return std::ranges::any_of(partitionsOf(disk), [&](const holder* other) {
+    return rangesOverlap(other->first, other->count, place.start, place.length);
+  });
 }
 
 /// Puts the partition into an entry that is free. Without one to put, a new partition is made.
@@ -67,8 +65,6 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   const auto around = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
     return entry.table && rangesOverlap(entry.table->first, entry.raw.count.value(), place.start, place.length);
   });
-  reason = ErrorRecord::create(Common::ErrorCode::operationNotSupported);
-  if (type == 0 || Fdisk::Format::isExtendedType(type)) return nullptr;
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.last() > mbrLimit) return nullptr;
   if (!request.primary || around != entries.end()) {
@@ -192,16 +188,13 @@ const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
   return found == gpt->table->slots.end() ? nullptr : &*found;
 }
 
-holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
-                                   const CreateRequest& request, bool direct, Error* reasonOrNull) {
-  Error unasked;
-  Error& reason = reasonOrNull ? *reasonOrNull : unasked;
+/// All of createPartitionFromRequest that happens in the model.
+static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& request, bool direct, Error& reason) {
   reason = Fdisk::tableError(ErrorCode::placeTaken);
-  Place place = {start, tableStart, length};
-  if (start == 0 || length == 0 || start > disk.lastSector() || length > disk.lastSector() + 1 - start) return nullptr;
-  if (isTaken(disk, place)) return nullptr;
-  if (const GptSlot* old = findOldEntry(disk, start); old && old->last > place.last()) {
-    const Place whole = {start, tableStart, old->last + 1 - start};
+  if (place.start == 0 || place.length == 0 || place.start > disk.lastSector()) return nullptr;
+  if (place.length > disk.lastSector() + 1 - place.start || isTaken(disk, place)) return nullptr;
+  if (const GptSlot* old = findOldEntry(disk, place.start); old && old->last > place.last()) {
+    const Place whole = {place.start, place.tableStart, old->last + 1 - place.start};
     if (!isTaken(disk, whole)) place = whole;
   }
 
@@ -212,17 +205,35 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
     changePlannedKind(disk.plannedStyle, disk);
   }
   holder* created = put(disk, place, request, reason);
-  if (!created && isPlanned && !direct) {
-    const std::uint32_t otherStyle = style == layoutGpt ? layoutMbr : layoutGpt;
-    if (!suits(otherStyle, disk, place)) return nullptr;
-    changePlannedKind(otherStyle, disk);
-    created = put(disk, place, request, reason);
-  }
+  if (created || !isPlanned || direct) return created;
+  const std::uint32_t otherStyle = style == layoutGpt ? layoutMbr : layoutGpt;
+  if (!suits(otherStyle, disk, place)) return nullptr;
+  changePlannedKind(otherStyle, disk);
+  return put(disk, place, request, reason);
+}
+
+holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
+                                   const CreateRequest& request, bool direct, Error* reasonOrNull) {
+  Error unasked;
+  Error& reason = reasonOrNull ? *reasonOrNull : unasked;
+  holder* created = putIntoLayout({start, tableStart, length}, disk, request, direct, reason);
   if (!created) return nullptr;
-  if (isPlanned && !direct) disk.plannedStyle = disk.getLayoutStyle(0);
+  if (!direct && disk.getLayout(0).state.origin == TableOrigin::planned) disk.plannedStyle = disk.getLayoutStyle(0);
   reason = finishTableChange(disk, direct);
   if (reason.failed()) return nullptr;
   // A system that doesn't show the partition yet is no reason to do without it.
   reason = created->attachVolume(direct, nullptr, isDriveLetter(request.letter) ? request.letter : noLetter);
   return created;
+}
+
+Error checkPartitionRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
+                            const CreateRequest& request) {
+  const std::uint32_t nextId = holderIds().rewindableNext;
+  DiskLayout& layout = disk.getLayout(0);
+  DiskLayout current = std::exchange(layout, duplicateLayout(layout, disk));
+  Error reason;
+  const bool isPossible = putIntoLayout({start, tableStart, length}, disk, request, false, reason);
+  layout = std::move(current);
+  holderIds().rewindableNext = nextId;
+  return isPossible ? Error() : reason;
 }

@@ -53,6 +53,9 @@ enum NewLayoutFlags : std::uint32_t { newLayoutMarksChanged = 1, newLayoutWithou
 /// says which. A partition with a reason is on the disk, but the system doesn't show it yet.
 holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
                                    const CreateRequest& request, bool direct, Common::Error* reason = nullptr);
+/// The reason for which it would be null, found out without a change to anything.
+[[nodiscard]] Common::Error checkPartitionRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length,
+                                                  stddisk& disk, const CreateRequest& request);
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
 /// its length too if that isn't shorter. Null without one.
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);

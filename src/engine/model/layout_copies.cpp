@@ -6,20 +6,26 @@
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
+#include "engine/model/table_io.h"
 
 static std::unique_ptr<MbrTableHolder> cloneTable(const MbrTableHolder* table, stddisk& to) {
   return std::unique_ptr<MbrTableHolder>(table ? static_cast<MbrTableHolder*>(table->clone(&to, nullptr).release())
                                                : nullptr);
 }
 
-void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigned fromLayout) {
-  const DiskLayout& source = from.getLayout(fromLayout);
-  DiskLayout& target = to.getLayout(toLayout);
-  if (&source == &target) return;
+DiskLayout duplicateLayout(const DiskLayout& source, stddisk& to) {
   DiskLayout copy;
   copy.mbrTable = cloneTable(source.mbrTable.get(), to);
   if (source.main) copy.main = source.main->clone(&to, nullptr);
   copyLayoutState(copy, source);
+  return copy;
+}
+
+void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigned fromLayout) {
+  const DiskLayout& source = from.getLayout(fromLayout);
+  DiskLayout& target = to.getLayout(toLayout);
+  if (&source == &target) return;
+  DiskLayout copy = duplicateLayout(source, to);
   if (&target == &to.getLayout(0)) to.releaseHolders();
   target = std::move(copy);
 }

@@ -1,6 +1,6 @@
 #include "engine/model/notify.h"
 
-#include "common/trace.h"
+#include "engine/model/ask_hook.h"
 #include "engine/model/stddisk.h"
 #include "engine/model/vol_handler.h"
 #include "resizer/recognition.h"
@@ -34,47 +34,28 @@ SnapshotEventHook getSnapshotEventHook() { return snapshotEventHook; }
 void setDiskPredicateHook(DiskPredicateHook hook) { diskPredicateHook = hook; }
 DiskPredicateHook getDiskPredicateHook() { return diskPredicateHook; }
 
-// What a hook throws must not leave the model half changed. It counts as no answer, which is always the careful one.
-template <class Result, class Hook, class... Arguments>
-static Result ask(const std::atomic<Hook>& hook, Result noAnswer, const Arguments&... arguments) {
-  const Hook set = hook;
-  if (!set) return noAnswer;
-  try {
-    if constexpr (std::is_void_v<std::invoke_result_t<Hook, const Arguments&...>>) {
-      set(arguments...);
-    } else {
-      return set(arguments...);
-    }
-  } catch (const Common::Error& error) {
-    traceText(1, error);
-  } catch (const std::exception& error) {
-    traceText(1, error.what());
-  }
-  return noAnswer;
-}
-
 std::uint32_t callErrorCallBackHook(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
                                     std::uint32_t count, const Common::Error& error) {
-  return ask<std::uint32_t>(errorCallBackHook, errorAbort, disk, operation, sector, count, error);
+  return askHook<std::uint32_t>(errorCallBackHook, errorAbort, disk, operation, sector, count, error);
 }
 
 std::uint32_t callVolumeLockFailedHook(std::uint32_t holderId, std::uint32_t flags, const std::vector<OpenFiles>& files,
                                        const Common::Error& error) {
-  return ask<std::uint32_t>(volumeLockFailedHook, lockFails, holderId, flags, files, error);
+  return askHook<std::uint32_t>(volumeLockFailedHook, lockFails, holderId, flags, files, error);
 }
 
 void callLockNotifyHook(std::uint32_t id, std::uint32_t current, std::uint32_t total, std::uint32_t kind) {
-  ask(lockNotifyHook, 0, id, current, total, kind);
+  askHook(lockNotifyHook, 0, id, current, total, kind);
 }
 
 std::uint32_t callDiskLockFailedHook(std::uint32_t disk, const char16_t* owner, const Common::Error& error) {
-  return ask<std::uint32_t>(diskLockFailedHook, diskLockCancels, disk, owner, error);
+  return askHook<std::uint32_t>(diskLockFailedHook, diskLockCancels, disk, owner, error);
 }
 
-Common::WString callLockQueryHook(std::uint32_t value) { return ask(lockQueryHook, Common::WString(), value); }
+Common::WString callLockQueryHook(std::uint32_t value) { return askHook(lockQueryHook, Common::WString(), value); }
 
 void notifySnapshotEvent(std::uint32_t id, void* snapshot, std::uint8_t state) {
-  ask(snapshotEventHook, 0, id, snapshot, state);
+  askHook(snapshotEventHook, 0, id, snapshot, state);
 }
 
 static constexpr int notificationsOff = -1;
@@ -84,7 +65,7 @@ int getChangeNotifyDepth() { return batchDepth; }
 void disableChangeNotify() { batchDepth = notificationsOff; }
 
 void notifyModelChanged() {
-  if (batchDepth == 0) ask(changeNotifyHook, std::uint64_t{0});
+  if (batchDepth == 0) askHook(changeNotifyHook, std::uint64_t{0});
 }
 
 void changeNotifyBatch(int begin) {

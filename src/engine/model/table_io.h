@@ -23,6 +23,8 @@ class Medium : public Fdisk::SimpleDisk {
 /// What the disk holds, as a layout of its own. Draws ids.
 DiskLayout readTables(stddisk& disk);
 
+/// On another disk partitions get ids of their own.
+DiskLayout duplicateLayout(const DiskLayout& source, stddisk& to);
 /// An empty layout. Where a GPT has no room it is an MBR.
 DiskLayout makeLayout(std::uint32_t style, stddisk& disk);
 /// The GPT with its entries, but without partitions, behind an MBR that is still to be written.
