@@ -54,7 +54,9 @@ void NoFSProcessor::updateBootRecords() {
     return record;
   };
   const auto update = [&](std::uint64_t number, BootRecord record) {
-    if (record.hiddenSectors.value() == hiddenSectors_) return;
+    // In logical partitions some systems count from the disk's start, too. Either serves them all.
+    const std::uint32_t hidden = record.hiddenSectors.value();
+    if (hidden == hiddenSectors_ || hidden == static_cast<std::uint32_t>(start_)) return;
     record.hiddenSectors = hiddenSectors_;
     std::memcpy(sector.data(), &record, sizeof record);
     WriteSectors(number, 1, sector.data());
