@@ -5,20 +5,21 @@
 
 namespace EngineError {
 
-inline constexpr std::uint32_t noOperation = 0x2160001;        // none is being prepared
-inline constexpr std::uint32_t doesNotFit = 0x2160002;         // no room at this place
+inline constexpr std::uint32_t noOperation = 0x2160001;  // none is being prepared
+inline constexpr std::uint32_t doesNotFit = 0x2160002;   // no room at this place
 inline constexpr std::uint32_t noDisk = 0x2160003;
 inline constexpr std::uint32_t noSuitableSource = 0x2160004;
-inline constexpr std::uint32_t sizesUnknown = 0x2160005;       // with the cause
+inline constexpr std::uint32_t sizesUnknown = 0x2160005;  // with the cause
 inline constexpr std::uint32_t unknownCommand = 0x2160006;
 inline constexpr std::uint32_t noPartition = 0x2160007;
-inline constexpr std::uint32_t fileSystemFailed = 0x2160008;   // or the find is no longer there; with the cause
+inline constexpr std::uint32_t fileSystemFailed = 0x2160008;  // or the find is no longer there; with the cause
 inline constexpr std::uint32_t noSourceDisk = 0x216000B;
 inline constexpr std::uint32_t notCreated = 0x216000C;
 inline constexpr std::uint32_t labelNotSet = 0x216000D;
 inline constexpr std::uint32_t nothingToRestore = 0x216000E;
 inline constexpr std::uint32_t parametersRefused = 0x216000F;
-inline constexpr std::uint32_t operationFailed = 0x2160010;    // the table could not be written, a text not read; with the cause
+inline constexpr std::uint32_t operationFailed =
+    0x2160010;  // the table could not be written, a text not read; with the cause
 inline constexpr std::uint32_t alignmentImpossible = 0x2160011;
 inline constexpr std::uint32_t noValue = 0x2160012;
 inline constexpr std::uint32_t noComputer = 0x2160013;
@@ -28,7 +29,7 @@ inline constexpr std::uint32_t notWritable = 0x2160016;
 inline constexpr std::uint32_t refusedByCaller = 0x2160017;
 inline constexpr std::uint32_t wipeFailed = 0x2160018;
 inline constexpr std::uint32_t volumeNotLocked = 0x216001C;
-inline constexpr std::uint32_t partitionBusy = 0x216001F;      // takes no new operation before the commit
+inline constexpr std::uint32_t partitionBusy = 0x216001F;  // takes no new operation before the commit
 inline constexpr std::uint32_t rollBackFailed = 0x2160027;
 inline constexpr std::uint32_t levelOutOfRange = 0x2160029;
 inline constexpr std::uint32_t notSupported = 0x216002A;

@@ -29,11 +29,24 @@ class lu_api_boot_restore {
 void lu_api_startup();
 void startEngineModel(std::uint32_t flags);
 void shutdownEngineModel();
+bool isEngineModelStarted();
+
+enum EngineChange : std::uint32_t {
+  modelChanged = 1,
+  queueIsLost = 2  // a disk is gone, and what was queued with it
+};
+/// Acts on what the system reported of its disks. Call it when the change hook of the disk model was called, and from
+/// time to time: EngineChange tells what has become of the model.
+std::uint32_t handleDeviceChange();
 
 /// Carries out a command. The answer is the serial number of its place in the queue, or what the command answers.
 std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument);
 std::uint64_t lu_api_get(std::uint32_t code);
 void lu_api_getLastError(Common::Error& out);
+/// Why the current computer can't be used.
+void getComputerLastError(Common::Error& out);
+/// What is wrong with the file system of the current partition, or of the one being prepared.
+void getCurrentHolderFsError(Common::Error& out);
 /// Takes back, or does again, the newest step, count of them, or all.
 void lu_api_undoRedo(bool redo, bool all, std::uint32_t count);
 /// Writes what is queued to the disks. The first failure is the last error.

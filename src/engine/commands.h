@@ -1,0 +1,41 @@
+// The tables of commands.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+struct EngineState;
+
+/// A command in the form in which the queue keeps it. Handlers put names that stay valid over replays in place of
+/// others.
+struct CommandCall {
+  std::uint32_t code;
+  std::uint64_t argument;
+  std::uint64_t answer = 0;     // of a command that isn't queued
+  bool isQueued = true;         // if commands of that code are
+  std::shared_ptr<void> owned;  // what the argument points to, if that is the engine's own
+
+  std::uint32_t number() const { return static_cast<std::uint32_t>(argument); }
+  bool flag() const { return argument != 0; }
+};
+
+/// What must be selected before a command can do anything.
+enum class Selected { nothing, computer, disk, holder, operation };
+
+/// Handlers leave their failure as the last error.
+struct Command {
+  std::uint32_t code;
+  Selected needs;
+  void (*run)(EngineState& state, CommandCall& call);
+};
+
+/// Runs it if all is there that it needs. A failure is left as the last error.
+void runCommand(EngineState& state, CommandCall& call);
+/// Whether a replay repeats commands of the code.
+bool isQueuedCode(std::uint32_t code);
+
+std::span<const Command> selectionCommands();
+std::span<const Command> operationCommands();
+std::span<const Command> queueCommands();
+std::span<const Command> settingCommands();

@@ -1,0 +1,162 @@
+#include "engine/commit.h"
+
+#include <set>
+
+#include "common/catalogue.h"
+#include "common/trace.h"
+#include "engine/command_codes.h"
+#include "engine/engine_failure.h"
+#include "engine/engine_model.h"
+#include "engine/engine_state.h"
+#include "engine/hooks.h"
+#include "engine/lu_api.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/notify.h"
+#include "engine/replay.h"
+#include "resizer/errors.h"
+#include "resizer/no_fs_processor.h"
+
+using Common::Error;
+
+static void keepFirst(Error& first, Error error) {
+  if (first.ok()) first = std::move(error);
+}
+
+// Putting partitions back.
+
+/// The boot record says how many sectors lie before the partition, and some systems don't start from a wrong number.
+static Error correctBootRecord(const PartitionParameters& found, const holder& partition) {
+  PartitionParameters place = found;
+  place.size = partition.count;
+  resizer::DestinationOptions options;
+  if (!partition.isPrimary()) options.hiddenSectorBase = static_cast<std::uint32_t>(partition.parent->first);
+  PartitionParameters destination = place;
+  bool hasChanged = false;
+  return resizer::CopyPartition(destination, place, options, hasChanged);
+}
+
+Error carryOutPlacement(EngineState& state) {
+  if (!state.runningRecord->placement) return {};
+  Engine::callEventHook(EngineCommand::setPlacementMode);
+  Placement placement = *state.runningRecord->placement;
+  state.operation.reset();
+  stddisk* disk = findDiskByNumber(placement.disk);
+  if (!disk) return engineFailure(EngineError::noSourceDisk);
+  const VolumeRecord* found = state.volumeRecords.known(*disk, placement.start);
+  if (!found || !state.volumeRecords.isStillThere(*found)) {
+    return engineFailure(EngineError::fileSystemFailed, {}, disk);
+  }
+
+  Error reason;
+  const holder* created = putBack(placement, true, reason);
+  if (!created) return engineFailure(EngineError::operationFailed, reason, disk);
+  if (reason.failed()) {
+    traceText(3, reason);
+    disk->getComputer()->restartRequired = true;  // the partition is there, but the system doesn't see it yet
+  }
+  state.selectHolder(created);
+  reason = correctBootRecord(found->parameters, *created);
+  return reason.failed() ? engineFailure(EngineError::operationFailed, reason, disk) : Error();
+}
+
+// The commit.
+
+/// The disks that the queue changes.
+static std::set<stddisk*> findDisksToWrite(const EngineState& state) {
+  std::set<stddisk*> disks;
+  for (const OperationRecord& record : state.operationRecords) {
+    for (const HolderSnapshot* partition : {record.before.get(), record.after.get(), record.third.get()}) {
+      if (!partition) continue;
+      disks.insert(findDiskByNumber(partition->disk));
+      for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));
+    }
+  }
+  disks.erase(nullptr);
+  return disks;
+}
+
+/// Nothing is written unless every disk is still as it was when the user chose.
+static Error lockDisks(const std::set<stddisk*>& disks) {
+  for (stddisk* disk : disks) {
+    if (disk->isUnavailable()) return engineFailure(EngineError::noDisk, {}, disk);
+  }
+  for (stddisk* disk : disks) {
+    if (!lockDiskVolume(disk, volumeLockWrite)) return engineFailure(EngineError::volumeNotLocked, {}, disk);
+  }
+  for (stddisk* disk : disks) {
+    if (isSavedLayoutOnDisk(*disk)) continue;
+    disk->tableUnread = true;
+    constexpr std::size_t disksHaveChanged = 2158;
+    return Common::ErrorRecord::createWide(EngineError::operationFailed, catalogueTexts[disksHaveChanged]);
+  }
+  return {};
+}
+
+static Error canceled() {
+  constexpr std::size_t operationCanceled = 3423;
+  return Common::ErrorRecord::createWide(resizer::ErrorCode::canceled, catalogueTexts[operationCanceled]);
+}
+
+/// Ends with the first command that fails, or when the user cancels.
+static Error runQueue(EngineState& state) {
+  Journal& journal = state.journal;
+  while (journal.begin() != journal.cursor()) {
+    if (state.cancelRequested) return canceled();
+    JournalRecord& record = *journal.begin();
+    state.runningRecord = &record;
+    lu_api_set(record.code, record.argument);
+    // A command that the replay refused has nothing to do with the disks.
+    const Error error = record.wasRefused ? Error() : state.lastError;
+    if (error.find(resizer::ErrorCode::canceled).failed()) return canceled();
+    if (error.failed()) {
+      const std::uint32_t disk = record.placement ? record.placement->disk : state.currentDiskNumber;
+      Engine::callErrorHook(disk, 0, record.placement ? EngineCommand::setPlacementMode : record.code, error);
+      return error;
+    }
+    journal.removeFirst();
+  }
+  return {};
+}
+
+void prepareCommit(EngineState& state) {
+  state.cancelRequested = 0;
+  state.journal.truncateAtCursor();
+  discardDescription(state);
+  applyJournal(state);
+}
+
+void lu_api_commit(lu_api_boot_restore* observer) {
+  EngineState& state = engineState();
+  if (!state.journalApplied) prepareCommit(state);
+  if (observer) observer->begin();
+  ChangeNotifyBatch batch;
+  const AskAboutFailedSectors asking;
+
+  const std::set<stddisk*> disks = findDisksToWrite(state);
+  Error result = lockDisks(disks);
+  if (result.failed()) Engine::callErrorHook(0, 0, 0, result);
+  revertModel();
+  state.resetSelection();
+  state.trialMode = false;
+  state.directMode = true;
+  if (result.ok()) result = runQueue(state);
+  state.runningRecord = nullptr;
+  state.directMode = false;
+
+  // What is on the disks now is what the next operations begin with.
+  state.journal.clear();
+  discardDescription(state);
+  state.savedSettings.clear();
+  saveModel();
+  readChangedTables(state);
+  state.resetSelection();
+  if (observer) observer->end();
+
+  for (stddisk* disk : disks) keepFirst(result, unlockDiskVolume(disk, volumeLockWrite));
+  keepFirst(result, unlockAllVolumes(volumeLockOrdinary | volumeLockWrite | volumeLockDeferred));
+  completePendingDiskOps();
+  Engine::callEventHook(EngineCommand::commitFinished);
+  state.trialMode = !(state.startupFlags & engineStartsNormal);
+  state.lastError = result;
+}

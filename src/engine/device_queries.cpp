@@ -1,0 +1,114 @@
+// Queries about the current computer and the current disk.
+#include "engine/command_codes.h"
+#include "engine/engine_failure.h"
+#include "engine/engine_state.h"
+#include "engine/model/computer.h"
+#include "engine/model/layout.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/queries.h"
+#include "engine/query_codes.h"
+
+namespace Code = EngineQuery;
+
+static std::uint64_t countDisks(const lu_computer& computer) {
+  std::uint64_t count = 0;
+  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) count += !disk->isDynamicVolumeDisk();
+  return count;
+}
+
+Answer answerFromComputer(EngineState& state, std::uint32_t code) {
+  struct Row {
+    std::uint32_t code;
+    std::uint64_t (*answer)(const lu_computer&);
+  };
+  using C = const lu_computer&;
+  static constexpr Row rows[] = {
+      {Code::isArchiveComputer, [](C) -> std::uint64_t { return 0; }},
+      {Code::isEmulatedComputer, [](C c) -> std::uint64_t { return c.isEmulated(); }},
+      {Code::isLocalComputer, [](C c) -> std::uint64_t { return isLocalComputer(&c); }},
+      {Code::isHookComputer, [](C c) -> std::uint64_t { return c.isHookComputer(); }},
+      {Code::namingStyle, [](C c) -> std::uint64_t { return c.kind; }},
+      {Code::computerFlag13, [](C c) -> std::uint64_t { return c.capability >> 13 & 1; }},
+      {Code::firmwareOrderReadable, [](C c) -> std::uint64_t { return (c.capability & bootsFromFirmware) != 0; }},
+      {Code::diskCount, [](C c) { return countDisks(c); }},
+      {Code::freeLetters, [](C c) -> std::uint64_t { return c.workingFreeLetters; }},
+      {Code::restartRequired, [](C c) -> std::uint64_t { return c.restartRequired; }},
+      {Code::disksUsable, [](C c) -> std::uint64_t { return c.disksUsable; }},
+  };
+  constexpr std::uint64_t noArchivePit = 0xFFFFFFFF;
+  const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
+  if (code == Code::archivePit) {
+    state.lastError = engineFailure(EngineError::noComputer);  // there are no archive computers
+    return noArchivePit;
+  }
+  if (computer) return answerFromTable(rows, code, *computer);
+  const bool isKnown = std::ranges::find(rows, code, &Row::code) != std::end(rows);
+  if (!isKnown) return std::nullopt;
+  state.lastError = engineFailure(EngineError::noComputer);
+  return 0;
+}
+
+static std::uint64_t deviceNameOf(const stddisk& disk) {
+  Common::WString name;
+  return disk.getDeviceName(name) ? keepText(name) : 0;
+}
+
+static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
+  const holder* item = disk.holders.head;
+  while (item && (!item->isPartition() || !item->volume || isHolderVolumeLockedNow(*item))) item = item->link.next;
+  return !item;
+}
+
+Answer answerFromDisk(EngineState& state, std::uint32_t code) {
+  struct Row {
+    std::uint32_t code;
+    std::uint64_t (*answer)(stddisk&);
+  };
+  using D = stddisk&;
+  static constexpr Row rows[] = {
+      {Code::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(&d); }},
+      {Code::sectorSize, [](D d) -> std::uint64_t { return d.sectorSize(); }},
+      {Code::lastSector, [](D d) { return d.lastSector(); }},
+      {Code::cylinders, [](D d) { return d.geometry().cylinders + 1; }},
+      {Code::lastHead, [](D d) -> std::uint64_t { return d.geometry().lastHead; }},
+      {Code::sectorsPerTrack, [](D d) -> std::uint64_t { return d.geometry().sectorsPerTrack; }},
+      {Code::physicalSectorSize, [](D d) -> std::uint64_t { return d.physical().size; }},
+      {Code::alignmentOffset, [](D d) -> std::uint64_t { return d.physical().offset; }},
+
+      {Code::systemNumber, [](D d) -> std::uint64_t { return d.getSystemNumber(); }},
+      {Code::driveNumber, [](D d) -> std::uint64_t { return d.getDriveNumber(); }},
+      {Code::biosNumber, [](D d) -> std::uint64_t { return d.bios().number; }},
+      {Code::isBootDisk, [](D d) -> std::uint64_t { return d.bios().isBiosDisk; }},
+      {EngineCommand::setBiosNumber, [](D d) -> std::uint64_t { return d.overrideBios.number; }},
+      {EngineCommand::useBiosNumber, [](D d) -> std::uint64_t { return d.usesOverrideBios; }},
+      {EngineCommand::markBiosNumber, [](D d) -> std::uint64_t { return d.overrideBios.isBiosDisk; }},
+
+      {Code::diskDeviceName, [](D d) { return deviceNameOf(d); }},
+      {Code::diskModel, [](D d) { return d.modelText.empty() ? 0 : addressOf(d.modelText.c_str()); }},
+      {Code::interfaceType, [](D d) -> std::uint64_t { return d.interface.type; }},
+      {Code::interfaceHost, [](D d) -> std::uint64_t { return d.interface.host; }},
+      {Code::interfaceBus, [](D d) -> std::uint64_t { return d.interface.bus; }},
+      {Code::interfaceTarget, [](D d) -> std::uint64_t { return d.interface.target; }},
+      {Code::diskOpen, [](D d) -> std::uint64_t { return d.open; }},
+
+      {Code::layoutStyle, [](D d) -> std::uint64_t { return d.getLayoutStyle(0); }},
+      {Code::coveringType, [](D d) -> std::uint64_t { return d.getCoveringType(); }},
+      {Code::baseType, [](D d) -> std::uint64_t { return d.getBaseType(); }},
+      {Code::isVolumeDisk, [](D d) -> std::uint64_t { return d.isDynamicVolumeDisk(); }},
+      {Code::diskSignature, [](D d) -> std::uint64_t { return fixDuplicateDiskSignature(d); }},
+      {Code::diskSignatureToo, [](D d) -> std::uint64_t { return fixDuplicateDiskSignature(d); }},
+      {Code::diskGuid, [](D d) { return addressOf(d.getDiskGuid()); }},
+
+      {Code::diskLevel, [](D d) -> std::uint64_t { return d.level; }},
+      {Code::diskWord, [](D d) -> std::uint64_t { return d.getDiskWord(); }},
+      {Code::diskLockState, [](D d) -> std::uint64_t { return getDiskLockState(d); }},
+      {EngineCommand::lockDiskAsVolume, [](D d) -> std::uint64_t { return getDiskLockState(d); }},
+      {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
+  };
+  if (stddisk* disk = findDiskByNumber(state.currentDiskNumber)) return answerFromTable(rows, code, *disk);
+  const bool isKnown = std::ranges::find(rows, code, &Row::code) != std::end(rows);
+  if (!isKnown) return std::nullopt;
+  state.lastError = engineFailure(EngineError::noDisk);
+  return 0;
+}

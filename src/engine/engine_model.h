@@ -1,0 +1,20 @@
+// The engine's hold on the disk model: opening and closing computers, and the state that every replay begins from.
+#pragma once
+
+#include "common/error.h"
+
+class lu_computer;
+struct EngineState;
+
+/// Makes the running computer at the first call and reads its disks. Its getError() says what went wrong.
+lu_computer* openLocalComputer(EngineState& state);
+/// Takes its disks out of the model, and with them all that was queued.
+void closeComputer(EngineState& state, lu_computer& computer);
+
+/// Makes layouts, drive letters and the numbers of partitions those that revertModel() brings back.
+void saveModel();
+void revertModel();
+/// Brings back the saved state and forgets what was queued.
+void resetEngineModel(EngineState& state);
+/// Reads the tables of disks that may have changed. Nothing may be queued.
+void readChangedTables(EngineState& state);

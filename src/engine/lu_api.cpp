@@ -1,0 +1,104 @@
+#include "engine/lu_api.h"
+
+#include "common/error_codes.h"
+#include "engine/commands.h"
+#include "engine/engine_failure.h"
+#include "engine/engine_state.h"
+#include "engine/file_system_types.h"
+#include "engine/model/computer.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/queries.h"
+#include "engine/replay.h"
+
+using Common::Error;
+
+void lu_api_startup() {
+  registerFileSystems();
+  engineState();
+}
+
+/// What is thrown on the way is a failure like any other.
+template <class Function>
+static void runGuarded(EngineState& state, Function function) {
+  try {
+    function();
+  } catch (const Error& error) {
+    state.lastError = error;
+  } catch (const std::bad_alloc&) {
+    state.lastError = Common::ErrorRecord::outOfMemory();
+  }
+}
+
+static bool selectsNothing(const CommandCall& call) {
+  using namespace EngineCommand;
+  const std::uint32_t code = call.code;
+  return call.argument == 0 && (code == selectPartitionNumber || code == selectHolderId || code == selectDisk);
+}
+
+/// Answers the serial number in the queue.
+static std::uint64_t record(EngineState& state, CommandCall& call) {
+  Journal& journal = state.journal;
+  journal.truncateAtCursor();
+  discardDescription(state);
+  // A queue that only says "nothing" would still count as the user's choice.
+  if (journal.empty() && selectsNothing(call)) return 0;
+  if (journal.empty() && !state.keepVolumesLocked) state.lastError = unlockAllVolumes(volumeLockWrite);
+  return journal.append(call.code, call.argument, std::move(call.owned));
+}
+
+std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
+  EngineState& state = engineState();
+  if (code == EngineCommand::requestCancel) {
+    state.cancelRequested = argument != 0;
+    return 0;
+  }
+  state.lastError = {};
+  if (state.locked && code != EngineCommand::assertUnchanged) {
+    const bool isAsBefore = lu_api_get(code) == argument;
+    state.lastError = isAsBefore ? Error() : engineFailure(EngineError::refusedWhileLocked);
+    return 0;
+  }
+  CommandCall call{code, argument};
+  runGuarded(state, [&] { runCommand(state, call); });
+  const bool isQueueing = !state.trialMode && !state.isReplaying && !state.directMode && !state.operationListMode;
+  return isQueueing && call.isQueued && isQueuedCode(call.code) ? record(state, call) : call.answer;
+}
+
+std::uint64_t lu_api_get(std::uint32_t code) {
+  EngineState& state = engineState();
+  if (code == EngineQuery::cancelRequested) return state.cancelRequested;
+  state.lastError = {};
+  std::uint64_t answer = 0;
+  runGuarded(state, [&] { answer = answerQuery(state, code); });
+  return answer;
+}
+
+void lu_api_getLastError(Error& out) { out = engineState().lastError; }
+
+void lu_api_undoRedo(bool redo, bool all, std::uint32_t count) {
+  EngineState& state = engineState();
+  Journal& journal = state.journal;
+  state.lastError = {};
+  if (all) {
+    redo ? journal.doAllAgain() : journal.takeAllBack();
+  } else {
+    redo ? journal.doAgain(count) : journal.takeBack(count);
+  }
+  discardDescription(state);
+  applyJournal(state);
+}
+
+void getComputerLastError(Error& out) {
+  const lu_computer* computer = findComputerByNumber(engineState().currentComputerNumber);
+  out = computer ? computer->getError() : engineFailure(EngineError::noComputer);
+}
+
+void getCurrentHolderFsError(Error& out) {
+  const EngineState& state = engineState();
+  const holder* item = state.currentHolder.get();
+  const PartitionParameters* known = item              ? state.volumeRecords.of(*item)
+                                     : state.operation ? &state.operation->found
+                                                       : nullptr;
+  out = known ? known->error : Error();
+}

@@ -1,0 +1,199 @@
+// Queries about the current holder, the operation in hand, and what is known of a file system.
+#include "engine/command_codes.h"
+#include "engine/engine_failure.h"
+#include "engine/engine_state.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/partition_types.h"
+#include "engine/model/vol_handler.h"
+#include "engine/queries.h"
+#include "engine/query_codes.h"
+
+namespace Code = EngineQuery;
+namespace FSType = resizer::FSType;
+
+static std::uint64_t fatWidthOf(const PartitionParameters& volume) {
+  constexpr std::uint32_t isFat12 = 1;
+  if (volume.type == FSType::fat32) return 32;
+  return volume.type == FSType::fat16 ? volume.typeValue2 & isFat12 ? 12 : 16 : 0;
+}
+
+Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code) {
+  struct Row {
+    std::uint32_t code;
+    std::uint64_t (*answer)(const PartitionParameters&);
+  };
+  using P = const PartitionParameters&;
+  static constexpr Row rows[] = {
+      {Code::firstSector, [](P p) { return p.start; }},
+      {Code::sectorCount, [](P p) { return p.size; }},
+      {Code::fileSystemSectorSize, [](P p) -> std::uint64_t { return p.sectorSize; }},
+      {Code::fileSystem, [](P p) -> std::uint64_t { return p.type; }},
+      {Code::fileSystemSize, [](P p) { return p.fileSystemSize; }},
+      {Code::sectorsPerBlock, [](P p) -> std::uint64_t { return p.sectorsPerBlock; }},
+      {Code::blockCount, [](P p) { return p.blockCount; }},
+      {Code::freeBlocks, [](P p) { return p.freeBlocks; }},
+      {Code::mountedFreeBlocks, [](P p) { return p.freeBlocks; }},
+      {Code::freeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
+      {Code::mountedFreeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
+      {Code::hasFreeSpace, [](P p) -> std::uint64_t { return resizer::IsDetailedType(p.type) && p.blockCount != 0; }},
+      {Code::label, [](P p) { return addressOf(p.label.data()); }},
+      {Code::serialNumber, [](P p) { return addressOf(p.volumeId.data()); }},
+      {Code::verified, [](P p) -> std::uint64_t { return p.verified; }},
+      {Code::dataBytes, [](P p) { return p.processorValues[0]; }},
+      {Code::dataBytesHigh, [](P p) { return p.processorValues[0] >> 32; }},
+      {Code::badBlocks, [](P p) { return p.processorValues[1]; }},
+      {Code::reservedSectors, [](P p) -> std::uint64_t { return p.typeValue1; }},
+      {Code::fatCount, [](P p) -> std::uint64_t { return p.typeByte; }},
+      {Code::rootEntries, [](P p) -> std::uint64_t { return std::uint64_t{p.typeValue4} * 16; }},
+      {Code::bytesPerInode, [](P p) -> std::uint64_t { return p.typeValue7; }},
+      {Code::fatWidth, [](P p) { return fatWidthOf(p); }},
+      {Code::typeGetsLetter,
+       [](P p) -> std::uint64_t {
+         return p.type == FSType::ntfs || p.type == FSType::fat16 || p.type == FSType::fat32;
+       }},
+  };
+  return answerFromTable(rows, code, parameters);
+}
+
+// The current holder.
+
+static std::uint64_t numberIn(const holder& item, unsigned scheme) {
+  const std::uint32_t number = item.getNumber(scheme);
+  return number < noPartitionNumber ? number : 0;
+}
+
+static std::uint64_t volumeStateOf(const holder& item) {
+  constexpr std::uint64_t isShown = 2;
+  return item.volume && item.volume->getNativeHandle() ? isShown : 0;
+}
+
+static Answer answerFromPlace(const EngineState& state, std::uint32_t code, const holder& item) {
+  struct Row {
+    std::uint32_t code;
+    std::uint64_t (*answer)(const EngineState&, const holder&);
+  };
+  using S = const EngineState&;
+  using H = const holder&;
+  static constexpr Row rows[] = {
+      {Code::isPartition, [](S, H h) -> std::uint64_t { return h.isPartition(); }},
+      {Code::isFreeSpace, [](S, H h) -> std::uint64_t { return h.isFreeSpace(); }},
+      {Code::isContainer, [](S, H h) -> std::uint64_t { return h.isContainer(); }},
+      {Code::isRootTable, [](S, H h) -> std::uint64_t { return h.isRootTable(); }},
+      {Code::isPrimary, [](S, H h) -> std::uint64_t { return h.isPrimary(); }},
+      {Code::isActive, [](S, H h) -> std::uint64_t { return h.isActive(); }},
+
+      {Code::holderDisk, [](S, H h) -> std::uint64_t { return getHolderDiskNumber(&h); }},
+      {Code::firstSector, [](S, H h) { return h.first; }},
+      {Code::sectorCount, [](S, H h) { return h.count; }},
+      {Code::spannedDiskCount, [](S, H h) -> std::uint64_t { return h.getExtents().size(); }},
+      // An extent begins with the number of its disk, which is all that callers look for.
+      {Code::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
+
+      {Code::holderId, [](S, H h) -> std::uint64_t { return h.getId(); }},
+      {Code::secondId, [](S, H h) -> std::uint64_t { return h.getSecondId(); }},
+      {Code::partitionNumber, [](S, H h) { return numberIn(h, 0); }},
+      {Code::shownNumber, [](S s, H h) { return numberIn(h, s.holderFilter.numberingScheme); }},
+      {Code::entrySlot, [](S, H h) -> std::uint64_t { return h.entryIndex; }},
+      {Code::letter, [](S s, H h) -> std::uint64_t { return h.getLetter(s.holderFilter.letterSet); }},
+      {Code::letterValue, [](S s, H h) -> std::uint64_t { return h.getLetterValue(s.holderFilter.letterSet); }},
+      {Code::deviceName, [](S, H h) { return keepText(h.getDeviceName()); }},
+      {Code::devicePath,
+       [](S, H h) {
+         const Common::WString name = h.getDeviceName();
+         return name.empty() ? 0 : keepText(u"/dev/" + name);
+       }},
+
+      {Code::partitionType,
+       [](S s, H h) -> std::uint64_t { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
+      {Code::gptType, [](S, H h) { return addressOf(h.getGptTypeGuid()); }},
+      {Code::holderGuid, [](S, H h) { return addressOf(h.getGuid()); }},
+      {Code::underlyingGuid, [](S, H h) { return addressOf(h.getUnderlyingGuid()); }},
+      {Code::hiddenValue, [](S, H h) -> std::uint64_t { return h.getEntryValue(); }},
+
+      {Code::volumeName, [](S, H h) { return keepText(getHolderVolumeName(h)); }},
+      {Code::volumeUsable, [](S, H h) -> std::uint64_t { return h.volume != nullptr; }},
+      {Code::volumeState, [](S, H h) { return volumeStateOf(h); }},
+      {Code::volumeReady, [](S, H h) -> std::uint64_t { return volumeStateOf(h) && !isHolderVolumeLockedNow(h); }},
+      {Code::volumeLockState, [](S, H h) -> std::uint64_t { return h.getVolumeLockState(); }},
+      {Code::partitionLevel, [](S, H h) -> std::uint64_t { return h.level; }},
+  };
+  return answerFromTable(rows, code, state, item);
+}
+
+// The operation in hand.
+
+static Answer answerFromNewPartition(const PartitionOperation& operation, std::uint32_t code) {
+  struct Row {
+    std::uint32_t code;
+    std::uint64_t (*answer)(const PartitionOperation&);
+  };
+  using O = const PartitionOperation&;
+  static constexpr Row rows[] = {
+      {Code::isPartition, [](O) -> std::uint64_t { return 1; }},
+      {Code::holderDisk, [](O o) -> std::uint64_t { return o.disk; }},
+      {Code::isPrimary,
+       [](O o) -> std::uint64_t { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
+      {Code::partitionType, [](O o) -> std::uint64_t { return o.placement ? o.placement->mbrType : 0; }},
+      {Code::isActive, [](O) -> std::uint64_t { return 0; }},
+  };
+  const Answer answer = answerFromTable(rows, code, operation);
+  return answer ? answer : answerFromParameters(operation.found, code);
+}
+
+static std::uint64_t tableSectorsOf(const Placement& placement) {
+  return placement.isPrimary ? 0 : placement.start - placement.tableStart;
+}
+
+static Answer answerFromOperation(EngineState& state, std::uint32_t code) {
+  enum class Known { always, withFreeArea, withPlacement };
+  struct Row {
+    std::uint32_t code;
+    Known known;
+    std::uint64_t (*answer)(const PartitionOperation&);
+  };
+  using O = const PartitionOperation&;
+  static constexpr Row rows[] = {
+      {Code::operationKind, Known::always, [](O) -> std::uint64_t { return EngineCommand::createPartition; }},
+      {Code::freeAreaStart, Known::withFreeArea, [](O o) { return o.freeStart; }},
+      {Code::freeAreaSize, Known::withFreeArea, [](O o) { return o.freeCount; }},
+      {Code::maximumSize, Known::withFreeArea, [](O o) { return o.freeStart + o.freeCount - o.start; }},
+      {Code::minimumSize, Known::withPlacement, [](O o) { return o.found.fileSystemSize; }},
+      {Code::placementFits, Known::withPlacement, [](O) -> std::uint64_t { return 1; }},
+      // With the table of a logical partition.
+      {Code::placedStart, Known::withPlacement, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
+      {Code::placedLength, Known::withPlacement,
+       [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
+  };
+  const auto row = std::ranges::find(rows, code, &Row::code);
+  if (row == std::end(rows)) return std::nullopt;
+  const auto fail = [&](std::uint32_t error) {
+    state.lastError = engineFailure(error);
+    return 0;
+  };
+  if (!state.operation) return fail(EngineError::noOperation);
+  const bool isKnown =
+      row->known == Known::always ||
+      (row->known == Known::withFreeArea ? state.operation->freeCount != 0 : state.operation->placement.has_value());
+  return isKnown ? row->answer(*state.operation) : fail(EngineError::noValue);
+}
+
+Answer answerFromHolder(EngineState& state, std::uint32_t code) {
+  if (code == Code::userValue) return state.customOperationValue;
+  if (code == Code::volumesLeftUnlocked) return putOffLockCount;
+  if (code == Code::isPartitionInWork) return 0;  // a partition that is there is never in hand
+  if (const Answer answer = answerFromOperation(state, code)) return answer;
+
+  const holder* item = state.currentHolder.get();
+  if (item) {
+    const PartitionParameters* known = state.volumeRecords.of(*item);
+    const bool isOfVolume = code == Code::firstSector || code == Code::sectorCount;
+    if (state.useVolumeRecord && isOfVolume && known) return answerFromParameters(*known, code);
+    if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
+    return answerFromParameters(known ? *known : PartitionParameters(), code);
+  }
+  if (state.operation) return answerFromNewPartition(*state.operation, code);
+  if (code != Code::partitionNumber && code != Code::holderId)
+    state.lastError = engineFailure(EngineError::noPartition);
+  return 0;
+}

@@ -1,0 +1,97 @@
+#include "engine/queries.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/command_codes.h"
+#include "engine/engine_failure.h"
+#include "engine/engine_state.h"
+#include "engine/model/notify.h"
+#include "engine/query_codes.h"
+
+namespace Code = EngineQuery;
+
+std::uint64_t keepText(const Common::WString& text) {
+  // There are no more of them than disks and partitions.
+  static std::set<Common::WString> texts;
+  return text.empty() ? 0 : addressOf(texts.insert(text).first->c_str());
+}
+
+static const OperationRecord* recordInReview(const EngineState& s) {
+  return s.operationListCursor == s.operationRecords.end() ? nullptr : &*s.operationListCursor;
+}
+
+Answer answerFromState(EngineState& state, std::uint32_t code) {
+  struct Row {
+    std::uint32_t code;
+    std::uint64_t (*answer)(EngineState&);
+  };
+  static constexpr Row rows[] = {
+      {Code::computer, [](EngineState& s) -> std::uint64_t { return s.currentComputerNumber; }},
+      {Code::disk, [](EngineState& s) -> std::uint64_t { return s.currentDiskNumber; }},
+      {Code::holder,
+       [](EngineState& s) -> std::uint64_t {
+         const holder* item = s.currentHolder.get();
+         return item ? item->serial : 0;
+       }},
+      {Code::generatedGuid, [](EngineState& s) { return addressOf(&s.generatedGuid); }},
+
+      {EngineCommand::setTrialMode, [](EngineState& s) -> std::uint64_t { return s.trialMode; }},
+      {EngineCommand::assertUnchanged, [](EngineState& s) -> std::uint64_t { return s.locked; }},
+      {EngineCommand::keepVolumesLocked, [](EngineState& s) -> std::uint64_t { return s.keepVolumesLocked; }},
+      {EngineCommand::useVolumeRecord, [](EngineState& s) -> std::uint64_t { return s.useVolumeRecord; }},
+      {EngineCommand::endNotifyBatch, [](EngineState&) -> std::uint64_t { return getChangeNotifyDepth() >= 0; }},
+      {EngineCommand::notifyBatch,
+       [](EngineState&) { return static_cast<std::uint64_t>(std::int64_t{getChangeNotifyDepth()}); }},
+
+      {EngineCommand::filterIncludeAll, [](EngineState& s) -> std::uint64_t { return s.holderFilter.includeAll; }},
+      {EngineCommand::filterComputer, [](EngineState& s) -> std::uint64_t { return s.holderFilter.computerNumber; }},
+      {EngineCommand::filterDescending, [](EngineState& s) -> std::uint64_t { return s.holderFilter.descending; }},
+      {EngineCommand::filterDisk, [](EngineState& s) -> std::uint64_t { return s.holderFilter.diskNumber; }},
+      {EngineCommand::letterSet, [](EngineState& s) -> std::uint64_t { return s.holderFilter.letterSet; }},
+      {EngineCommand::filterSortMode, [](EngineState& s) -> std::uint64_t { return s.holderFilter.sortMode; }},
+      {EngineCommand::filterByNumber, [](EngineState& s) -> std::uint64_t { return s.holderFilter.byNumber; }},
+      {EngineCommand::numberingScheme, [](EngineState& s) -> std::uint64_t { return s.holderFilter.numberingScheme; }},
+      {EngineCommand::filterSkipFreeSpace,
+       [](EngineState& s) -> std::uint64_t { return s.holderFilter.skipFreeSpace; }},
+
+      {EngineCommand::setFlag74, [](EngineState& s) { return s.callerValues[EngineCommand::setFlag74]; }},
+      {EngineCommand::setFlag79, [](EngineState& s) { return s.callerValues[EngineCommand::setFlag79]; }},
+      {EngineCommand::setValue149, [](EngineState& s) { return s.callerValues[EngineCommand::setValue149]; }},
+      {EngineCommand::setValue188, [](EngineState& s) { return s.callerValues[EngineCommand::setValue188]; }},
+      {EngineCommand::setValue189, [](EngineState& s) { return s.callerValues[EngineCommand::setValue189]; }},
+      {EngineCommand::setFlag368, [](EngineState& s) { return s.callerValues[EngineCommand::setFlag368]; }},
+
+      {Code::volumeRecordCount, [](EngineState& s) -> std::uint64_t { return s.volumeRecords.size(); }},
+      {Code::journalLength, [](EngineState& s) -> std::uint64_t { return s.journal.size(); }},
+      {Code::filteredHolderCount, [](EngineState&) -> std::uint64_t { return getFilteredHolderList().size(); }},
+      {Code::savedSettingCount, [](EngineState& s) -> std::uint64_t { return s.savedSettings.size(); }},
+
+      {EngineCommand::reviewOperations, [](EngineState& s) -> std::uint64_t { return s.operationListMode; }},
+      {EngineCommand::showResultState, [](EngineState& s) -> std::uint64_t { return s.operationListShowNew; }},
+      {EngineCommand::showThirdState, [](EngineState& s) -> std::uint64_t { return s.operationListShowThird; }},
+      {Code::hasRecord, [](EngineState& s) -> std::uint64_t { return recordInReview(s) != nullptr; }},
+      {Code::recordCount, [](EngineState& s) -> std::uint64_t { return s.operationRecords.size(); }},
+      {Code::recordKind,
+       [](EngineState& s) -> std::uint64_t {
+         const OperationRecord* record = recordInReview(s);
+         return record ? record->kind : 0;
+       }},
+      {Code::recordDuration,
+       [](EngineState& s) -> std::uint64_t {
+         const OperationRecord* record = recordInReview(s);
+         return record ? record->duration : 0;
+       }},
+  };
+  return answerFromTable(rows, code, state);
+}
+
+std::uint64_t answerQuery(EngineState& state, std::uint32_t code) {
+  for (const auto& answerFrom : {answerFromState, answerFromComputer, answerFromDisk}) {
+    if (const Answer answer = answerFrom(state, code)) return *answer;
+  }
+  const Answer answer = state.operationListMode ? answerFromReview(state, code) : answerFromHolder(state, code);
+  if (answer) return *answer;
+  state.lastError = engineFailure(EngineError::unknownCommand);
+  return 0;
+}

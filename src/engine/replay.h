@@ -1,0 +1,9 @@
+// Applies the queue to the model, from the saved layouts on.
+#pragma once
+
+struct EngineState;
+
+/// What the records of operations say is old.
+void discardDescription(EngineState& state);
+/// Brings the model and the records of operations to what the journal says, unless they are there already.
+void applyJournal(EngineState& state);

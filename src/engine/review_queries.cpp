@@ -1,0 +1,77 @@
+// Queries about the operation record under the cursor.
+#include "engine/engine_failure.h"
+#include "engine/engine_state.h"
+#include "engine/queries.h"
+#include "engine/query_codes.h"
+
+namespace Code = EngineQuery;
+
+static std::uint64_t numberIn(const HolderSnapshot& partition, unsigned scheme) {
+  const std::uint32_t number = scheme < partition.numbers.size() ? partition.numbers[scheme] : noPartitionNumber;
+  return number < noPartitionNumber ? number : 0;
+}
+
+static const HolderSnapshot::Letter& letterOf(const HolderSnapshot& partition, std::uint32_t set) {
+  return partition.letters[std::min<std::uint32_t>(set, liveLetterSet)];
+}
+
+static Answer answerFromSnapshot(const EngineState& state, std::uint32_t code, const HolderSnapshot& partition) {
+  struct Row {
+    std::uint32_t code;
+    std::uint64_t (*answer)(const EngineState&, const HolderSnapshot&);
+  };
+  using S = const EngineState&;
+  using P = const HolderSnapshot&;
+  static constexpr Row rows[] = {
+      {Code::isPartition, [](S, P) -> std::uint64_t { return 1; }},
+      {Code::isFreeSpace, [](S, P) -> std::uint64_t { return 0; }},
+      {Code::isContainer, [](S, P) -> std::uint64_t { return 0; }},
+      {Code::isRootTable, [](S, P) -> std::uint64_t { return 0; }},
+      {Code::isActive, [](S, P p) -> std::uint64_t { return p.isActive; }},
+      {Code::isPrimary, [](S, P p) -> std::uint64_t { return p.isPrimary; }},
+      {Code::holderDisk, [](S, P p) -> std::uint64_t { return p.disk; }},
+      {Code::firstSector, [](S, P p) { return p.first; }},
+      {Code::sectorCount, [](S, P p) { return p.count; }},
+      {Code::spannedDiskCount, [](S, P p) -> std::uint64_t { return p.extents.size(); }},
+      {Code::spannedDisks, [](S, P p) { return addressOf(p.extents.data()); }},
+      {Code::holderId, [](S, P p) -> std::uint64_t { return p.id; }},
+      {Code::secondId, [](S, P p) -> std::uint64_t { return p.secondId; }},
+      {Code::partitionNumber, [](S, P p) { return numberIn(p, 0); }},
+      {Code::shownNumber, [](S s, P p) { return numberIn(p, s.holderFilter.numberingScheme); }},
+      {Code::entrySlot, [](S, P p) -> std::uint64_t { return p.entrySlot; }},
+      {Code::letter, [](S s, P p) -> std::uint64_t { return letterOf(p, s.holderFilter.letterSet).letter; }},
+      {Code::letterValue, [](S s, P p) -> std::uint64_t { return letterOf(p, s.holderFilter.letterSet).value; }},
+      {Code::deviceName, [](S, P p) { return keepText(p.deviceName); }},
+      {Code::partitionType, [](S, P p) -> std::uint64_t { return p.partitionType; }},
+      {Code::gptType, [](S, P p) { return p.gptType ? addressOf(&*p.gptType) : 0; }},
+      {Code::hiddenValue, [](S, P p) -> std::uint64_t { return p.hiddenValue; }},
+  };
+  const Answer answer = answerFromTable(rows, code, state, partition);
+  return answer ? answer : answerFromParameters(partition.parameters, code);
+}
+
+/// The operation's own locks: records say how many there were in all.
+static std::uint64_t countLocks(const EngineState& state, OperationRecords::const_iterator record) {
+  const std::uint32_t before = record == state.operationRecords.begin() ? 0 : std::prev(record)->writeLocks;
+  return record->writeLocks - std::min(before, record->writeLocks);
+}
+
+Answer answerFromReview(EngineState& state, std::uint32_t code) {
+  const auto cursor = state.operationListCursor;
+  if (cursor == state.operationRecords.end()) {
+    state.lastError = engineFailure(EngineError::noPartition);
+    return 0;
+  }
+  const OperationRecord& record = *cursor;
+  if (code == Code::userValue) return state.operationListShowNew ? record.newUserValue : record.oldUserValue;
+  if (code == Code::volumesLeftUnlocked) return countLocks(state, cursor);
+  if (code == Code::recordValue) return record.value;
+
+  const HolderSnapshot* partition = record.third.get();
+  if (!state.operationListShowThird) {
+    const auto& [wanted, other] =
+        state.operationListShowNew ? std::tie(record.after, record.before) : std::tie(record.before, record.after);
+    partition = wanted ? wanted.get() : other.get();
+  }
+  return partition ? answerFromSnapshot(state, code, *partition) : 0;
+}
