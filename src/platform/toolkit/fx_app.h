@@ -4,6 +4,7 @@
 #include <unicode/uversion.h>
 
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <string_view>
 
@@ -18,9 +19,11 @@ class FXIcon;
 class FXImage;
 class FXRegistry;
 class FXStockColor;
-class FXTheme;
 class FXWindow;
+class QEvent;
+class QObject;
 struct FXFontDesc;
+struct HelpRequest;
 
 /// Numbers of a chore and of a time-out. One that has run or was removed is as good as 0, and stays so.
 using FXChore = std::uint64_t;
@@ -73,6 +76,8 @@ class FXApp : public FXObject {
   void makeModal(FXWindow* window);
   void doneModal(FXWindow* window);
   FXWindow* getModalWindow() const;
+  /// The frontmost of the modal windows that are in view: new dialogs belong to it.
+  FXWindow* getShownModalWindow() const;
   bool isModal(const FXWindow* window) const;
   /// Runs the loop until stopModal() is called for the window.
   int runModalFor(FXWindow* window) { return runModalForStub(window); }
@@ -89,6 +94,8 @@ class FXApp : public FXObject {
   void setMainWindow(FXWindow* window);
   /// The screen: owner of windows that have no other, and the size that placing needs.
   FXWindow* getRootWindow() const;
+  /// The one under the pointer, if it is one of ours.
+  FXWindow* getCursorWindow() const;
   virtual void destroyWindow(FXWindow* window);
 
   // Colours (red in the low byte, alpha in the high one) and fonts by their index. Those without an own value follow
@@ -103,17 +110,19 @@ class FXApp : public FXObject {
   int registerStockFont(std::string_view name) const;
   virtual bool getSystemDefaultColor(int id, std::uint32_t& color) const;
   virtual bool getSystemDefaultFont(int id, FXFontDesc& font) const;
-  FXTheme* getTheme() const;
 
-  // Pictures by their file name. The application keeps them.
+  // Pictures by their file name; null when there is none. The application keeps them, one for each name and options.
   FXImage* loadImage(std::string_view name, std::uint32_t options = 0);
   FXIcon* loadIcon(std::string_view name, std::uint32_t options = 0);
+  FXIcon* loadIconByName(std::string_view name, std::uint32_t options = 0) { return loadIcon(name, options); }
 
   /// The settings.
   FXRegistry& reg();
   icu::BreakIterator* getLineBreakIterator();
 
   virtual bool isHelpAvailable() const { return false; }
+  /// 0 when nothing was shown.
+  virtual int showHelp(const HelpRequest&) { return 0; }
   bool hasHelp() const { return isHelpAvailable(); }
 
  protected:
@@ -124,13 +133,41 @@ class FXApp : public FXObject {
   virtual void beginSuperModeStub();
   virtual void endSuperModeStub();
   virtual std::unique_ptr<FXRegistry> createRegistry();
+  /// Takes every time-out and chore of an object away. It is going, and its virtual functions are gone already.
+  virtual void removeTarget(FXObject* target);
 
  private:
+  friend class FXHost;
+  friend class FXLazyText;
   friend class FXObject;
+  friend class FXPump;
+  friend class FXShell;
   friend class FXWindow;
-  /// Takes every time-out and chore of an object away.
-  static void forgetTarget(FXObject* target);
-
   struct State;
+
+  /// Runs what Qt calls. An error waits until Qt's loop has returned: none may pass through Qt's code.
+  template <class F>
+  void guard(const F& function) {
+    try {
+      function();
+    } catch (...) {
+      keepError(std::current_exception());
+    }
+  }
+  void keepError(std::exception_ptr error);
+  void addShell(FXWindow* shell);
+  void windowGone(FXWindow* window);
+  void tellAll(FXWindow& window, unsigned type);
+  void clipboardLost(FXWindow* window, int origin);
+  Common::WString fetchClipboard(FXWindow* window, int origin);
+  /// What was copied stays when its window closes.
+  void keepClipboard(FXWindow* closing);
+  void doWork();
+  void dispatchTimeout(int timer);
+  void scheduleLayout();
+  void layoutShells();
+  /// Whether an event must not reach its widget, because another window is modal.
+  bool filterInput(QObject* receiver, QEvent* event);
+
   std::unique_ptr<State> state_;
 };

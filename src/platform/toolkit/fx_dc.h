@@ -60,7 +60,7 @@ class FXDC {
   /// The outline takes in column x + w and row y + h.
   void drawRectangle(int x, int y, int w, int h);
 
-  /// These stay within the rectangle. The frame is one of FXFrameOption.
+  /// These stay within the rectangle. The frame is one of the FRAME_ options.
   void drawFrame(const FXRectangle& rect, std::uint32_t frame);
   void drawRaisedRectangle(int x, int y, int w, int h);
   void drawSunkenRectangle(int x, int y, int w, int h);

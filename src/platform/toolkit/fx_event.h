@@ -5,6 +5,8 @@
 
 #include "common/text.h"
 
+class QEvent;
+
 struct FXEvent {
   std::uint32_t type = 0;   // the message type
   std::uint32_t time = 0;   // in milliseconds
@@ -15,5 +17,6 @@ struct FXEvent {
   int clickX = 0, clickY = 0;    // where the button went down
   std::uint32_t clickCount = 0;  // 1 to 3
   bool moved = false;            // since the button went down
+  QEvent* source = nullptr;      // for controls that let Qt do the rest
   Common::WString text;          // what the key writes
 };

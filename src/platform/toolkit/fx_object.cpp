@@ -1,5 +1,7 @@
 #include "platform/toolkit/fx_object.h"
 
+#include "platform/toolkit/fx_app.h"
+
 namespace {
 constinit const FXMetaClassEntry* allClasses = nullptr;
 }
@@ -35,7 +37,9 @@ FXMetaClassEntry::FXMetaClassEntry(const FXMetaClass& described) : metaClass(des
   allClasses = this;
 }
 
-FXObject::~FXObject() = default;
+FXObject::~FXObject() {
+  if (FXApp* app = awaited_ ? FXApp::instance() : nullptr) app->removeTarget(this);
+}
 
 long FXObject::handle(FXObject* sender, FXSelector selector, void* data) {
   const FXMapEntry* entry = getMetaClass()->search(selector);

@@ -4,12 +4,17 @@
 
 #include <cstdint>
 
-/// Where a container puts a child, and how large.
-enum FXLayoutOption : std::uint32_t {
+/// One word for each window. The bits of a class that isn't meant have other meanings.
+enum FXOption : std::uint32_t {
+
+  // Where a container puts a child, and how large
   LAYOUT_SIDE_TOP = 0x0,
   LAYOUT_SIDE_BOTTOM = 0x1,
   LAYOUT_SIDE_LEFT = 0x2,
   LAYOUT_SIDE_RIGHT = 0x3,
+  // In a matrix the same bits let a column or row grow, when all of its children have them.
+  LAYOUT_FILL_COLUMN = 0x1,
+  LAYOUT_FILL_ROW = 0x2,
   LAYOUT_RIGHT = 0x4,
   LAYOUT_CENTER_X = 0x8,
   LAYOUT_FIX_X = 0xC,
@@ -20,10 +25,9 @@ enum FXLayoutOption : std::uint32_t {
   LAYOUT_FIX_HEIGHT = 0x200,
   LAYOUT_FILL_X = 0x400,
   LAYOUT_FILL_Y = 0x800,
-  LAYOUT_FILL = LAYOUT_FILL_X | LAYOUT_FILL_Y
-};
+  LAYOUT_FILL = LAYOUT_FILL_X | LAYOUT_FILL_Y,
 
-enum FXFrameOption : std::uint32_t {
+  // Borders
   FRAME_NONE = 0x0,
   FRAME_SUNKEN = 0x1000,
   FRAME_RAISED = 0x2000,
@@ -31,16 +35,14 @@ enum FXFrameOption : std::uint32_t {
   FRAME_THICK = 0x4000,
   FRAME_GROOVE = 0x4000,
   FRAME_RIDGE = 0x7000,
-  FRAME_NORMAL = FRAME_SUNKEN | FRAME_THICK
-};
+  FRAME_NORMAL = FRAME_SUNKEN | FRAME_THICK,
 
-enum FXPackOption : std::uint32_t {
+  // Containers
   PACK_UNIFORM_HEIGHT = 0x8000,
   PACK_UNIFORM_WIDTH = 0x10000,
-  MATRIX_BY_COLUMNS = 0x20000
-};
+  MATRIX_BY_COLUMNS = 0x20000,
 
-enum FXLabelOption : std::uint32_t {
+  // Labels and buttons
   JUSTIFY_LEFT = 0x8000,
   JUSTIFY_RIGHT = 0x10000,
   JUSTIFY_TOP = 0x20000,
@@ -48,39 +50,36 @@ enum FXLabelOption : std::uint32_t {
   ICON_AFTER_TEXT = 0x80000,
   ICON_BEFORE_TEXT = 0x100000,
   ICON_ABOVE_TEXT = 0x200000,
-  ICON_BELOW_TEXT = 0x400000
-};
-
-enum FXButtonOption : std::uint32_t {
+  ICON_BELOW_TEXT = 0x400000,
   BUTTON_TOOLBAR = 0x2000000,  // flat until the pointer is over it
   BUTTON_DEFAULT = 0x4000000,  // Enter presses it, wherever the focus is
-  BUTTON_INITIAL = 0x8000000   // gets the focus when its dialog opens
-};
+  BUTTON_INITIAL = 0x8000000,  // gets the focus when its dialog opens
+  ARROW_UP = 0x80000,
+  ARROW_DOWN = 0x100000,
+  ARROW_LEFT = 0x200000,
+  ARROW_RIGHT = 0x400000,
 
-enum FXScrollOption : std::uint32_t { HSCROLLER_NEVER = 0x10000, VSCROLLER_NEVER = 0x40000 };
+  // Scroll areas
+  HSCROLLER_NEVER = 0x10000,
+  VSCROLLER_NEVER = 0x40000,
 
-enum FXHeaderOption : std::uint32_t { HEADER_BUTTON = 0x8000, HEADER_RESIZE = 0x20000 };
-
-enum FXTextFieldOption : std::uint32_t { TEXTFIELD_PASSWD = 0x800000 };
-
-enum FXListOption : std::uint32_t {
+  // Headers, fields, lists and tooltips
+  HEADER_BUTTON = 0x8000,
+  HEADER_RESIZE = 0x20000,
+  TEXTFIELD_PASSWD = 0x800000,
   LIST_SINGLESELECT = 0x100000,
   LIST_BROWSESELECT = 0x200000,
-  LIST_MULTIPLESELECT = 0x300000  // each click toggles its row
-};
+  LIST_MULTIPLESELECT = 0x300000,  // each click toggles its row
+  TOOLTIP_PERMANENT = 0x20000,     // until the pointer leaves
+  TOOLTIP_VARIABLE = 0x40000,      // longer for longer texts
 
-enum FXTooltipOption : std::uint32_t {
-  TOOLTIP_PERMANENT = 0x20000,  // until the pointer leaves
-  TOOLTIP_VARIABLE = 0x40000    // longer for longer texts
-};
-
-enum FXDecorOption : std::uint32_t {
+  // What the window manager puts around a window
   DECOR_TITLE = 0x20000,
   DECOR_MINIMIZE = 0x40000,
   DECOR_CLOSE = 0x100000,
   DECOR_BORDER = 0x200000,
   DECOR_SHRINKABLE = 0x400000,
-  DECOR_STRETCHABLE = 0x800000
+  DECOR_STRETCHABLE = 0x800000,
 };
 
 enum FXPlacement : std::uint32_t {
@@ -130,7 +129,7 @@ enum FXStockColorIndex : int {
 
 enum FXStockFontIndex : int { FXFONT_NORMAL = 0, FXFONT_BOLD = 1, FXFONT_ITALIC = 2 };
 
-enum FXCursorIndex : int { CURSOR_ARROW = 0, CURSOR_LINK = 1, CURSOR_HSPLIT = 3, CURSOR_MOVE = 7 };
+enum FXCursorIndex : int { CURSOR_ARROW = 0, CURSOR_LINK = 1, CURSOR_HSPLIT = 3, CURSOR_MOVE = 7, CURSOR_HAND = 8 };
 
 /// The state word of mouse and key events.
 enum FXModifier : std::uint32_t {

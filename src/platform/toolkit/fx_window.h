@@ -1,7 +1,9 @@
 // The base of everything that is seen: a rectangle in its parent, with colours, messages and a Qt widget under it.
 #pragma once
 
+#include <QWidget>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -9,15 +11,17 @@
 #include "platform/toolkit/fx_event.h"
 #include "platform/toolkit/fx_id.h"
 #include "platform/toolkit/fx_options.h"
+#include "platform/toolkit/fx_stock_color.h"
 
 class FXComposite;
 class FXDC;
 class FXFont;
+class FXHost;
+class FXIcon;
+class FXWindow;
 class FXShell;
-class FXStockColor;
 struct FXRectangle;
 class QEvent;
-class QWidget;
 
 /// A row, block or cell inside a window, as screen readers find it.
 struct FXAccessibleItem {
@@ -25,6 +29,23 @@ struct FXAccessibleItem {
   int x = 0, y = 0, width = 0, height = 0;  // in the window
   bool selectable = false, selected = false, focused = false, enabled = true;
   bool checkable = false, checked = false;
+};
+
+/// Where code looks again after it has called somebody who may have deleted the window.
+class FXWatch {
+ public:
+  explicit FXWatch(FXWindow* window);
+  ~FXWatch();
+  FXWatch(const FXWatch&) = delete;
+  /// Watches another window, or none.
+  FXWatch& operator=(FXWindow* window);
+  operator FXWindow*() const { return window_; }
+  FXWindow* operator->() const { return window_; }
+
+ private:
+  friend class FXWindow;
+  FXWindow* window_ = nullptr;
+  FXWatch* next_ = nullptr;
 };
 
 enum class FXAccessibleRole {
@@ -36,6 +57,7 @@ enum class FXAccessibleRole {
   checkBox,
   edit,
   progress,
+  slider,
   list,
   tree,
   header,
@@ -62,6 +84,7 @@ class FXWindow : public FXId {
   FXWindow* getParent() const { return parent_; }
   /// The parent, or the window that a dialog, menu or tooltip belongs to.
   FXWindow* getOwner() const { return owner_; }
+  virtual void setOwner(FXWindow* owner) { owner_ = owner; }
   FXShell* getShell();
   FXWindow* getRoot() const;
   FXWindow* getFirst() const { return children_.empty() ? nullptr : children_.front(); }
@@ -115,7 +138,7 @@ class FXWindow : public FXId {
   virtual void doPrint(FXDC& dc);
   void scroll(int x, int y, int width, int height, int dx, int dy);
   virtual void setBackColor(const FXStockColor& color);
-  FXStockColor getBackColor() const;
+  const FXStockColor& getBackColor() const { return backColor_; }
   void setTransparent(bool transparent = true);
   bool isTransparent() const { return hasFlag(FLAG_TRANSPARENT); }
 
@@ -125,6 +148,8 @@ class FXWindow : public FXId {
 
   // Keys and the pointer
   virtual bool canFocus() const;
+  /// Whether Tab stops here. Of a group of radio buttons only one does.
+  virtual bool isTabStop() const { return canFocus(); }
   virtual void setFocus();
   void killFocus();
   bool hasFocus() const { return hasFlag(FLAG_FOCUSED); }
@@ -177,7 +202,15 @@ class FXWindow : public FXId {
   virtual Common::WString accessibleName() const;
   void setAccessibleName(Common::WStringView name) { accessibleName_ = name; }
   virtual int accessibleItemCount() const { return 0; }
+  /// Item -1 is the window itself, when it can be checked.
   virtual FXAccessibleItem accessibleItem(int index) const;
+  /// The reader's user presses an item, or the window itself.
+  virtual void accessiblePress(int index);
+  /// What a bar or a field shows besides its name.
+  virtual Common::WString accessibleValue() const { return {}; }
+  /// Tells the reader that the cursor went to an item, or that the value is another.
+  void accessibleFocus(int index);
+  void accessibleValueChanged();
 
   /// The Qt widget while the window is created: for tests, and for what only Qt can do.
   QWidget* widget() const { return widget_.get(); }
@@ -208,6 +241,8 @@ class FXWindow : public FXId {
   long onParentShown(FXObject*, FXSelector, void*);
   long onDisplayChanged(FXObject*, FXSelector, void*);
   long onSettingChanged(FXObject*, FXSelector, void*);
+  long onQueryTip(FXObject*, FXSelector, void*);
+  long onQueryHelpText(FXObject*, FXSelector, void*);
   long onCmdShow(FXObject*, FXSelector, void*);
   long onCmdHide(FXObject*, FXSelector, void*);
   long onCmdToggleShown(FXObject*, FXSelector, void*);
@@ -216,20 +251,53 @@ class FXWindow : public FXId {
   long onCmdDisable(FXObject*, FXSelector, void*);
 
  protected:
+  /// A window on the screen itself.
   FXWindow(FXApp* app, FXWindow* owner, std::uint32_t options, int x, int y, int width, int height);
 
   /// Makes the widget. Windows that paint themselves keep the plain one; text fields and the like bring Qt's.
   virtual std::unique_ptr<QWidget> makeWidget();
+  /// Lets the Qt class under the window handle a message that came from Qt. Whether it did.
+  bool passToQt(const FXEvent* event);
+  /// Whether the update pass comes to it: to all that are shown.
+  virtual bool wantsUpdate() const { return shown() && created(); }
+  /// Runs what a signal of a Qt class asks for; errors take the way that all take.
+  void callFromQt(const std::function<void()>& function);
+  /// Whether the window used the turn of the wheel, in eighths of a degree.
+  virtual bool scrollWheel(int dx, int dy);
+  /// The name that was set, or the text of the label in front.
+  Common::WString captionName() const;
+  /// What the window manager did to a shell. Whether Qt's own handling is to be left out.
+  virtual bool frameEvent(QEvent* event);
+  /// Takes over what the window manager gave, without telling it.
+  void setPlace(const FXRectangle& place);
+  /// The mouse is held no more, though its button is still down.
+  void loseGrab();
 
  private:
+  friend class FXApp;
+  friend class FXHost;
+  friend class FXWatch;
+
+  bool acquire(DNDOrigin origin);
+  void release(DNDOrigin origin);
+  void updatePass();
+  void pointerOver(bool over);
+  bool pressHotKey(FXEvent& event);
+  void applyGeometry();
+  void tellChildrenShown(bool shown);
+
   FXWindow* parent_ = nullptr;
   FXWindow* owner_ = nullptr;
   std::vector<FXWindow*> children_;
   std::unique_ptr<QWidget> widget_;
+  FXWatch* watches_ = nullptr;
   FXObject* target_ = nullptr;
   unsigned selector_ = 0;
-  std::uint32_t flags_ = FLAG_ENABLED | FLAG_UPDATE;
+  std::uint32_t flags_ = FLAG_ENABLED | FLAG_UPDATE | FLAG_DIRTY;
   std::uint32_t options_ = 0;
+  std::uint32_t refreshFlags_ = 0;
   int x_ = 0, y_ = 0, width_ = 0, height_ = 0;
+  int defaultCursor_ = CURSOR_ARROW, dragCursor_ = CURSOR_ARROW;
+  FXStockColor backColor_ = FXStockColor::follow(FXCOLOR_FACE);
   Common::WString accessibleName_;
 };

@@ -20,6 +20,7 @@ class FXWordLayout {
   explicit FXWordLayout(const FXFont* font) : font_(font) {}
 
   void setFont(const FXFont* font) { font_ = font; }
+  const FXFont* getFont() const { return font_; }
   /// The first mark of an access key is taken out of the text. The lines stay empty until layout().
   void adoptText(const FXWString& text);
 

@@ -1,0 +1,50 @@
+#include "platform/toolkit/fx_color_well.h"
+
+#include <QColorDialog>
+
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_dc.h"
+
+FXIMPLEMENT(FXColorWell, FXButton, {})
+
+FXColorWell::FXColorWell(FXComposite* parent, FXColor color, FXObject* target, unsigned selector, std::uint32_t options,
+                         const FXRectangle& place)
+    : FXButton(parent, {}, nullptr, target, selector, options, 4, place), color_(color) {}
+
+void FXColorWell::setRGBA(FXColor color) {
+  if (color == color_) return;
+  color_ = color;
+  update();
+  accessibleValueChanged();
+}
+
+int FXColorWell::getDefaultWidth() { return 48; }
+int FXColorWell::getDefaultHeight(int) { return 24; }
+
+void FXColorWell::paint(FXDC& dc, const FXRectangle& area) {
+  FXWindow::paint(dc, area);
+  dc.setForeground(isEnabled() ? color_ : fxMix(color_, getBackColor(), 128));
+  dc.fillRectangle(inner());
+  dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
+  const FXRectangle well = inner();
+  dc.drawRectangle(well.x, well.y, well.w - 1, well.h - 1);
+  if (!hasFocus()) return;
+  dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
+  dc.drawFocusRectangle(0, 0, getWidth(), getHeight());
+}
+
+Common::WString FXColorWell::accessibleValue() const { return FXWString(toQColor(color_).name()); }
+
+void FXColorWell::clicked() {
+  // It belongs to this widget, so that it has the input when this window has, and it goes with it.
+  auto* dialog = new QColorDialog(toQColor(color_), widget());
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  dialog->setOption(QColorDialog::DontUseNativeDialog);
+  QObject::connect(dialog, &QColorDialog::colorSelected, dialog, [this](const QColor& chosen) {
+    callFromQt([&] {
+      setRGBA(fxColor(chosen));
+      tellTarget(SEL_COMMAND, fxData(color_));
+    });
+  });
+  dialog->show();
+}

@@ -1,0 +1,3 @@
+#include "platform/toolkit/fx_document.h"
+
+FXIMPLEMENT(FXDocument, FXObject, {})
