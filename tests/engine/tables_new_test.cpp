@@ -44,7 +44,7 @@ TEST(NewTables, SuitWhatIsPutOnThem) {
               secondLogical = {63488, 62000, 8192};
   struct Case {
     const char* what;
-    std::string lost;  // the table that was wiped; empty: none was there
+    std::string lost;  // parted's commands for the table that was wiped; empty: none was there
     std::vector<Found> finds;
     std::uint32_t style;
     std::vector<ListedPartition> after;
@@ -65,32 +65,36 @@ TEST(NewTables, SuitWhatIsPutOnThem) {
        {a, logical, secondLogical},
        layoutMbr,
        {{1, 2048, 8192}, {5, 53248, 8192}, {6, 63488, 8192}}},
-      {"a GPT was there", "label: gpt\nstart=100000, size=2048", {a}, layoutGpt, {{1, 100000, 2048}, {2, 2048, 8192}}},
+      {"a GPT was there", "mklabel gpt mkpart x 100000 102047", {a}, layoutGpt, {{1, 100000, 2048}, {2, 2048, 8192}}},
       {"a file system over the GPT's backup",
-       "label: gpt",
+       "mklabel gpt",
        {a, toTheEnd},
        layoutMbr,
        {{1, 2048, 8192}, {2, 61440, last + 1 - 61440}}},
   };
-  for (const Case& c1 : cases) {
-    SCOPED_TRACE(c1.what);
-    DiskImage image(last + 1);
-    if (!c1.lost.empty()) image.sfdisk(c1.lost);
-    std::vector<std::byte> sector(512);
-    std::fill_n(sector.begin(), 440, std::byte{0xA7});
-    image.setSector(0, sector);
-    TableDisk disk(image);
-    recover(disk, c1.finds);
-    EXPECT_EQ(disk.disk.getLayoutStyle(0), c1.style);
-    EXPECT_EQ(listDataPartitions(image), c1.after);
-    EXPECT_EQ(complaintsAbout(image), "");
-    EXPECT_EQ(bootCodeOf(image), std::vector<std::byte>(440, std::byte{0xA7}));
-    EXPECT_EQ(disk.disk.getSignature() != 0, c1.style == layoutMbr);
-    if (c1.style == layoutMbr) {
-      for (const DiskImage::Write& write : image.writes()) EXPECT_NE(write.sector, last) << "a file system lies there";
+  const std::vector<std::byte> bootCode(440, std::byte{0xA7});
+  for (const std::uint32_t sectorSize : {512, 4096}) {
+    for (const Case& table : cases) {
+      SCOPED_TRACE(table.what + (" on sectors of " + std::to_string(sectorSize)));
+      DiskImage image(last + 1, sectorSize);
+      if (!table.lost.empty()) image.parted(table.lost);
+      std::vector<std::byte> sector(sectorSize);
+      std::ranges::copy(bootCode, sector.begin());
+      image.setSector(0, sector);
+      TableDisk disk(image);
+      recover(disk, table.finds);
+      EXPECT_EQ(disk.disk.getLayoutStyle(0), table.style);
+      EXPECT_EQ(listDataPartitions(image), table.after);
+      EXPECT_EQ(complaintsAbout(image), "");
+      EXPECT_EQ(bootCodeOf(image), bootCode);
+      EXPECT_EQ(disk.disk.getSignature() != 0, table.style == layoutMbr);
+      if (table.style == layoutMbr) {
+        for (const DiskImage::Write& write : image.writes())
+          EXPECT_NE(write.sector, last) << "a file system lies there";
+      }
+      disk.read();
+      EXPECT_EQ(disk.partitions(), table.after);
     }
-    disk.read();
-    EXPECT_EQ(disk.partitions(), c1.after);
   }
 }
 
