@@ -40,6 +40,13 @@ std::string partitionsOf(const LoopDevice& disk) {
                  "/*/partition); do d=$(dirname $p); echo $(cat $p $d/start $d/size); done");
 }
 
+std::vector<std::string> mountPointsOf(std::uint32_t volume) {
+  VxVolumeHandle handle;
+  std::vector<std::string> points;
+  EXPECT_TRUE(vxOpenVolume(volume, handle).ok() && vxGetMountPoints(*handle, points).ok());
+  return points;
+}
+
 TEST(VoltraxDevice, KernelFollowsTheTableAroundMountedPartitions) {
   SKIP_WITHOUT_LOOP_DEVICES();
   const LoopDevice disk(64 << 20, "label: dos\\n2048,20480,83\\n40960,20480,83\\n");
@@ -56,7 +63,7 @@ TEST(VoltraxDevice, KernelFollowsTheTableAroundMountedPartitions) {
   EXPECT_EQ(partitionsOf(disk), "1 2048 20480\n2 24576 8192\n3 65536 2\n5 67584 8192\n");
   std::uint32_t count = 0;
   ASSERT_TRUE(vxGetVolumes(count).ok());
-  EXPECT_EQ(infoOf(1).mountPoints, std::vector{first.point});
+  EXPECT_EQ(mountPointsOf(1), std::vector{first.point});
 
   // Only the one in use can't go.
   runTool("printf '67584,8192,7\\n' | sfdisk -q --force --no-reread --no-tell-kernel " + disk.path());
@@ -109,7 +116,7 @@ TEST(VoltraxDevice, MountedPartitionsAreNotWrittenTo) {
 
   const Mounted again(disk.partition(1));
   EXPECT_EQ(textOf(vxDismountVolume(*volume)), "");
-  EXPECT_TRUE(infoOf(1).mountPoints.empty());
+  EXPECT_TRUE(mountPointsOf(1).empty());
 }
 
 TEST(VoltraxDevice, DiskMountedAsAWholeIsNotWrittenTo) {

@@ -75,7 +75,7 @@ std::uint64_t disk_w::nextWritten(std::uint64_t sector) { return drive_ ? vxNext
 
 bool disk_w::isSameDisk(const Fdisk::SimpleDisk& other) const {
   const auto* disk = dynamic_cast<const disk_w*>(&other);
-  return this == &other || (disk && drive_ && drive_ == disk->drive_);
+  return disk && disk->number_ == number_;
 }
 
 bool disk_w::isUnavailable() {

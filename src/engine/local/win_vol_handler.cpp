@@ -37,10 +37,12 @@ Error win_vol_handler::getName(Common::WString& name) {
 }
 
 Error win_vol_handler::getPathName(Common::WString& path) {
-  VxVolumeInfo info;
-  Error error = getInfo(info, {0x1000C9}, {0x1000CA, 1634});
-  path = info.mountPoints.empty() ? Common::WString() : Common::fromUtf8(info.mountPoints.front());
-  return error;
+  path.clear();
+  if (!volume_) return fail({0x1000C9});
+  std::vector<std::string> points;
+  if (const Error reason = vxGetMountPoints(*volume_, points); reason.failed()) return fail({0x1000CA, 1634}, reason);
+  if (!points.empty()) path = Common::fromUtf8(points.front());
+  return {};
 }
 
 Error win_vol_handler::getVolumeFlags(std::uint32_t& flags) {

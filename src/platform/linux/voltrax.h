@@ -96,8 +96,7 @@ Common::WString vxGetLockDriveOwner(VxDrive& drive);
 // Volumes. They are numbered from 1, and a number stays with its partition as long as the library runs.
 
 struct VxVolumeInfo {
-  std::string path;                      // "/dev/sda1", or the image's path and the number
-  std::vector<std::string> mountPoints;  // none for an image
+  std::string path;  // "/dev/sda1", or the image's path and the number
   std::uint32_t drive = 0;
   std::uint64_t first = 0, count = 0;
   std::uint32_t sectorSize = 512;
@@ -118,6 +117,8 @@ struct VxOpenFiles {
 [[nodiscard]] Common::Error vxOpenVolume(std::uint32_t number, VxVolumeHandle& volume);
 std::uint32_t vxNumberOf(const VxVolume& volume);
 [[nodiscard]] Common::Error vxGetVolumeInfo(VxVolume& volume, VxVolumeInfo& info);
+/// In the order in which it was mounted. Of an image none is known.
+[[nodiscard]] Common::Error vxGetMountPoints(VxVolume& volume, std::vector<std::string>& points);
 [[nodiscard]] Common::Error vxReadVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count, void* buffer);
 [[nodiscard]] Common::Error vxWriteVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count,
                                           const void* buffer);

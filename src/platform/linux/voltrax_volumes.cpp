@@ -52,6 +52,12 @@ std::optional<vx::KernelPartition> findPartition(VxDrive& drive, std::uint64_t f
   return std::nullopt;
 }
 
+/// "/dev/sda1"; empty when the partition is gone.
+std::string pathOf(const VxVolume& volume) {
+  const auto partition = findPartition(*volume.drive, volume.first);
+  return partition ? volume.drive->partitionPath(partition->number) : std::string();
+}
+
 Error noSuchVolume(const std::string& name) { return failure(name, VxStatus::noSuchVolume, vx::textNoVolume); }
 
 /// The device that holds a path's file system.
@@ -127,8 +133,6 @@ Error vxGetVolumeInfo(VxVolume& volume, VxVolumeInfo& info) {
   const auto partition = findPartition(*volume.drive, volume.first);
   if (!partition) return noSuchVolume(volume.drive->source->path());
   info.path = volume.drive->partitionPath(partition->number);
-  if (const std::uint64_t device = vx::blockDeviceNumber(info.path))
-    info.mountPoints = vx::mountPointsOf(device, vx::readMounts());
   info.drive = volume.drive->number;
   info.first = partition->first;
   info.count = partition->count;
@@ -141,6 +145,15 @@ Error vxGetVolumeInfo(VxVolume& volume, VxVolumeInfo& info) {
   info.isGpt = entry->isGpt;
   info.type = entry->type;
   info.unique = entry->unique;
+  return {};
+}
+
+Error vxGetMountPoints(VxVolume& volume, std::vector<std::string>& points) {
+  points.clear();
+  const std::string path = pathOf(volume);
+  if (path.empty()) return noSuchVolume(volume.drive->source->path());
+  const std::uint64_t device = vx::blockDeviceNumber(path);
+  if (device != 0) points = vx::mountPointsOf(device, vx::readMounts());
   return {};
 }
 
@@ -169,18 +182,19 @@ Error vxUnlockVolume(VxVolume& volume) {
 }
 
 Error vxDismountVolume(VxVolume& volume) {
-  VxVolumeInfo info;
-  if (Error error = vxGetVolumeInfo(volume, info); error.failed()) return error;
-  if (std::any_of(info.mountPoints.begin(), info.mountPoints.end(), isSystemMount)) {
-    return failure(info.path, VxStatus::accessDenied, vx::textSystemVolume);
+  std::vector<std::string> points;
+  if (Error error = vxGetMountPoints(volume, points); error.failed()) return error;
+  const std::string path = pathOf(volume);
+  if (std::any_of(points.begin(), points.end(), isSystemMount)) {
+    return failure(path, VxStatus::accessDenied, vx::textSystemVolume);
   }
   int error = 0;
-  for (auto point = info.mountPoints.rbegin(); point != info.mountPoints.rend() && error == 0; ++point) {
+  for (auto point = points.rbegin(); point != points.rend() && error == 0; ++point) {
     if (umount2(point->c_str(), UMOUNT_NOFOLLOW) != 0) error = errno;
   }
-  if (error == 0 && vx::isSwappedOn(vx::blockDeviceNumber(info.path)) && swapoff(info.path.c_str()) != 0) error = errno;
+  if (error == 0 && vx::isSwappedOn(vx::blockDeviceNumber(path)) && swapoff(path.c_str()) != 0) error = errno;
   vx::acceptChanges(*volume.drive);
-  return error ? failure(info.path, error) : Error();
+  return error ? failure(path, error) : Error();
 }
 
 Error vxGetVolumeStat(VxVolume& volume, std::uint64_t& stamp) {
@@ -192,10 +206,10 @@ Error vxGetVolumeStat(VxVolume& volume, std::uint64_t& stamp) {
 
 Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files) {
   files.clear();
-  VxVolumeInfo info;
-  if (Error error = vxGetVolumeInfo(volume, info); error.failed()) return error;
+  std::vector<std::string> points;
+  if (Error error = vxGetMountPoints(volume, points); error.failed()) return error;
   std::vector<std::uint64_t> devices;
-  for (const std::string& point : info.mountPoints) {
+  for (const std::string& point : points) {
     struct stat status {};
     if (stat(point.c_str(), &status) == 0) devices.push_back(status.st_dev);
   }

@@ -61,6 +61,7 @@ int VxDrive::write(std::uint64_t offset, const std::byte* data, std::size_t size
   const std::scoped_lock guard(lock_);
   windowSize_ = 0;
   table_.reset();
+  volumes_.reset();
   if (reinterpret_cast<std::uintptr_t>(data) % source->memoryAlignment() == 0) return source->write(offset, data, size);
   for (std::size_t done = 0; done < size;) {
     const std::size_t piece = std::min(size - done, windowSize);
@@ -90,6 +91,7 @@ void VxDrive::forget() {
   windowSize_ = 0;
   refusedWindow_ = ~std::uint64_t{0};
   table_.reset();
+  volumes_.reset();
 }
 
 Common::Error VxDrive::table(std::vector<vx::TablePartition>& partitions) {
@@ -107,13 +109,21 @@ Common::Error VxDrive::table(std::vector<vx::TablePartition>& partitions) {
 }
 
 std::vector<vx::KernelPartition> VxDrive::volumes() {
-  if (auto volumes = source->volumes()) return *volumes;
-  std::vector<vx::TablePartition> partitions;
-  std::vector<vx::KernelPartition> found;
-  if (table(partitions).failed()) return found;
-  for (const vx::TablePartition& partition : partitions) {
-    if (!partition.isExtended) found.push_back(partition);
+  {
+    const std::scoped_lock guard(lock_);
+    if (volumes_) return *volumes_;
   }
+  std::vector<vx::KernelPartition> found;
+  std::vector<vx::TablePartition> partitions;
+  if (auto volumes = source->volumes()) {
+    found = std::move(*volumes);
+  } else if (table(partitions).ok()) {
+    for (const vx::TablePartition& partition : partitions) {
+      if (!partition.isExtended) found.push_back(partition);
+    }
+  }
+  const std::scoped_lock guard(lock_);
+  volumes_ = found;
   return found;
 }
 

@@ -44,12 +44,12 @@ class VxDrive final : public Fdisk::SimpleDisk {
 
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   std::uint64_t nextWritten(std::uint64_t sector) override;
-  /// What was read ahead may be old by now.
+  /// What was read before may be old by now.
   void forget();
 
   /// The table's partitions, read once until something changes.
   [[nodiscard]] Common::Error table(std::vector<vx::TablePartition>& partitions);
-  /// Those that can be mounted, as the kernel has them; of an image, as the table has them.
+  /// Those that can be mounted, as the kernel has them; of an image, as the table has them. Read once, like the table.
   std::vector<vx::KernelPartition> volumes();
   /// "/dev/sda1", "/dev/nvme0n1p1"; the disk's own for number 0.
   std::string partitionPath(std::uint32_t partition) const;
@@ -72,4 +72,5 @@ class VxDrive final : public Fdisk::SimpleDisk {
   std::uint64_t refusedWindow_ = ~std::uint64_t{0};  // could not be read as a whole
   std::chrono::steady_clock::time_point windowTime_;
   std::optional<std::vector<vx::TablePartition>> table_;
+  std::optional<std::vector<vx::KernelPartition>> volumes_;
 };

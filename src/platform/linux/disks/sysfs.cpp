@@ -1,5 +1,6 @@
 #include "platform/linux/disks/sysfs.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -11,6 +12,8 @@
 #include <fstream>
 #include <sstream>
 #include <tuple>
+
+#include "platform/linux/unique_fd.h"
 
 namespace vx {
 namespace {
@@ -42,9 +45,11 @@ bool isRealDisk(const std::string& name) {
 }  // namespace
 
 std::optional<std::string> readSmallFile(const std::string& path) {
-  std::ifstream file(path);
-  std::string text;
-  if (!file || (!std::getline(file, text, '\0') && !file.eof())) return std::nullopt;
+  const UniqueFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  std::string text(4096, '\0');  // files of /sys are a page at most
+  const ssize_t size = read(file.get(), text.data(), text.size());
+  if (size < 0) return std::nullopt;
+  text.resize(static_cast<std::size_t>(size));
   while (!text.empty() && text.back() == '\n') text.pop_back();
   return text;
 }
@@ -78,8 +83,10 @@ std::string devicePath(std::string_view name) {
 std::vector<SystemPartition> readPartitions(const std::string& diskFolder) {
   std::vector<SystemPartition> partitions;
   std::error_code ignored;
+  const std::string disk = diskFolder.substr(diskFolder.rfind('/') + 1);
   for (const auto& entry : std::filesystem::directory_iterator(diskFolder, ignored)) {
     const std::string folder = entry.path();
+    if (!entry.path().filename().string().starts_with(disk)) continue;
     const auto number = static_cast<std::uint32_t>(readNumber(folder + "/partition"));
     if (number == 0) continue;
     partitions.push_back({entry.path().filename(), number, readNumber(folder + "/start") * sysfsSector,
