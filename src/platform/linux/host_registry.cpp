@@ -1,29 +1,25 @@
 #include "platform/linux/host_registry.h"
 
 #include "common/error_codes.h"
+#include "platform/linux/replace_file.h"
+#include "platform/linux/state_folder.h"
 #include "platform/windows/hive/key.h"
 #include "platform/windows/winnt_dir.h"
 
 using Common::WString;
-using Common::WStringView;
 
 std::shared_ptr<Fdisk::Hive> HostRegistry::openHive(const char16_t* name, std::weak_ptr<Fdisk::Hive>& open,
                                                     bool readOnly) {
   if (auto hive = open.lock()) return hive;
+  if (folder_.empty()) folder_ = stateFolder();
   const auto folder = winnt_dir().openDir(Common::fromUtf8(folder_).c_str());
   if (!folder) return nullptr;
   Common::Error error;
   auto hive = Fdisk::Hive::open(*folder, name, false, error);
   if (!hive && readOnly) return Fdisk::Hive::open(*folder, name, true, error);
   if (!hive && error.code() == Common::ErrorCode::fileNotFound) {
-    // Whole before it has its name, so that no half one is ever found.
-    const WString unfinished = WString(name) + u".new";
-    const auto bytes = Fdisk::Hive::makeEmpty();
-    if (const auto file = folder->create(unfinished.c_str())) {
-      file->writeAll(bytes.data(), bytes.size());
-      file->flush();
-      if (!file->hasError()) folder->rename(unfinished.c_str(), name);
-    }
+    error = replaceFile(folder_ + '/' + Common::toUtf8(name), Fdisk::Hive::makeEmpty());
+    if (error.failed()) return nullptr;
     hive = Fdisk::Hive::open(*folder, name, false, error);
   }
   open = hive;

@@ -11,6 +11,7 @@
 
 class HostRegistry {
  public:
+  /// Without a folder it is the state folder, from the first use on.
   explicit HostRegistry(std::string folder) : folder_(std::move(folder)) {}
 
   /// Null for a key that doesn't exist, when it is only to be read, and for all that has no hive here.

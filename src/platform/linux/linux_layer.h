@@ -2,13 +2,12 @@
 #pragma once
 
 #include "platform/linux/host_registry.h"
-#include "platform/linux/state_folder.h"
 #include "platform/windows/layer.h"
 
 class LinuxLayer : public Windows::LayerNT {
  public:
-  /// The program's registry lives in this folder.
-  explicit LinuxLayer(std::string folder = stateFolder()) : registry_(std::move(folder)) {}
+  /// The program's registry lives in this folder, by default in the state folder.
+  explicit LinuxLayer(std::string folder = {}) : registry_(std::move(folder)) {}
 
   bool isNative() const override { return false; }
   unsigned processorCount() override;
