@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "platform/windows/winnt_dir.h"
-#include "support/own_mounts.h"
+#include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
 
@@ -56,13 +56,14 @@ TEST(RunningSystem, TellsVolumesFromFolders) {
   EXPECT_EQ(layer.GetDiskFreeSpaceExW(u"/no/such/path", available, total, free), 2u);
 }
 
-TEST(RunningSystem, KnowsTheLabelOfAMountedVolume) {
-  if (geteuid() != 0) GTEST_SKIP() << "mounting takes root's rights";
-  const Volume disk = makeVolume("mkfs.ext4 -q -L 'My Disk'", 4 << 20);
+TEST(RunningSystem, KnowsMountedVolumes) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice disk(4 << 20);
+  runTool("mkfs.ext4 -q -L 'My Disk' " + disk.path());
   const TemporaryFolder folder;
   const Common::WString path = Common::fromUtf8(folder.path());
-  runWithOwnMounts([&] {
-    runTool("mount -o loop " + disk.path() + ' ' + folder.path());
+  runTool("mount " + disk.path() + ' ' + folder.path());
+  {
     LinuxLayer layer;
     Windows::VolumeInformation volume;
     EXPECT_EQ(layer.GetVolumeInformationW(path.c_str(), volume), 0u);
@@ -71,14 +72,18 @@ TEST(RunningSystem, KnowsTheLabelOfAMountedVolume) {
     EXPECT_EQ(layer.SetVolumeLabelW(path.c_str(), u"Other"), 0u);
     EXPECT_EQ(layer.SetVolumeLabelW(path.c_str(), u"longer than ext4 has room for"), 87u);
 
-    const i_dir::Dir root = winnt_dir().openDir(path.c_str());
-    ASSERT_TRUE(root);
-    char16_t label[4];
-    root->label(label, std::size(label));
+    const i_dir::Dir root = winnt_dir().openDir(Common::fromUtf8("\\\\?\\GLOBALROOT" + disk.path()).c_str());
+    EXPECT_TRUE(root && root->openDir(u"lost+found"));
+    char16_t label[4] = {};
+    if (root) root->label(label, std::size(label));
     EXPECT_EQ(Common::WString(label), u"Oth");
-    root->label(nullptr, 0);
-    EXPECT_TRUE(root->error().ok());
-  });
+    if (root) root->label(nullptr, 0);
+    EXPECT_TRUE(root && root->error().ok());
+  }
+  runTool("umount " + folder.path());
+  winnt_dir directory;
+  EXPECT_FALSE(directory.openDir(Common::fromUtf8("\\\\?\\GLOBALROOT" + disk.path()).c_str()));
+  EXPECT_EQ(directory.error().code(), 0x40007u);
 }
 
 /// Puts a program in front of all others that writes down how it was called.

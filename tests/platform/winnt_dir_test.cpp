@@ -2,12 +2,15 @@
 
 #include "platform/windows/winnt_dir.h"
 
+#include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <functional>
+#include <thread>
+
 #include "common/error_codes.h"
-#include "support/own_mounts.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -111,6 +114,15 @@ TEST(HostFiles, AreListedWithWhatIsKnownOfThem) {
   EXPECT_EQ(root->relation(inner.get()), i_dir::otherIsBelow);
   EXPECT_EQ(inner->relation(root.get()), i_dir::unrelated);
   EXPECT_EQ(inner->relation(root->openDir(u"link").get()), i_dir::same);
+}
+
+/// Runs with mounts that nobody else sees and that end with it. Takes root's rights.
+void runWithOwnMounts(const std::function<void()>& body) {
+  std::thread([&] {
+    ASSERT_EQ(unshare(CLONE_FS | CLONE_NEWNS), 0);
+    ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+    body();
+  }).join();
 }
 
 TEST(HostFiles, OfAMountedVolumeAreItsOwnAlone) {

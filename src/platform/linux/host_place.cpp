@@ -11,13 +11,16 @@
 #include <filesystem>
 
 #include "common/error_codes.h"
+#include "platform/linux/disks/sysfs.h"
 #include "platform/linux/win32_file.h"
 
 namespace {
 
 using Common::WString;
-using Common::WStringView;
 namespace ErrorCode = Common::ErrorCode;
+
+constexpr std::string_view extendedPrefix = "\\\\?\\";
+constexpr std::string_view devicePrefix = "GLOBALROOT";  // before a device, whose volume is meant
 
 constexpr int asPlace = O_PATH | O_DIRECTORY;
 
@@ -120,10 +123,14 @@ Common::Error HostPlace::findPath(std::string path, HostEntry& out) const {
 }
 
 Common::Error HostPlace::find(const char16_t* name, HostEntry& out) const {
-  WStringView text = name ? WStringView(name) : WStringView();
-  if (text.starts_with(u"\\\\?\\")) text.remove_prefix(4);
   std::string narrow;
-  if (!Common::wideToUtf8(narrow, text.data(), text.size())) return Common::ErrorRecord::create(ErrorCode::fileBadName);
+  if (!Common::wideToUtf8(narrow, name)) return Common::ErrorRecord::create(ErrorCode::fileBadName);
+  if (narrow.starts_with(extendedPrefix)) narrow.erase(0, extendedPrefix.size());
+  if (narrow.starts_with(devicePrefix)) {
+    const std::uint64_t device = vx::blockDeviceNumber(narrow.substr(devicePrefix.size()));
+    const auto points = vx::mountPointsOf(device, vx::readMounts());
+    narrow = device == 0 || points.empty() ? "" : points.front();
+  }
   // There are no drives here.
   const bool hasDrive =
       narrow.size() >= 2 && narrow[1] == ':' && (narrow.size() == 2 || narrow[2] == '\\' || narrow[2] == '/');
