@@ -126,6 +126,7 @@ TEST(Hives, RefuseValuesThatTheyCannotHold) {
   EXPECT_FALSE(root->value(u"a")->set({"BNR", std::vector<char>(16345)}));
   EXPECT_TRUE(root->value(u"b")->set({"DW", Fdisk::ULong(1)}));
   EXPECT_FALSE(root->createKey(WString(256, u'k').c_str()));
+  EXPECT_FALSE(root->createKey(u"gr\u00FCn"));
   EXPECT_FALSE(root->openKey(u"missing"));
   EXPECT_EQ(listHive(folder), "\\a = BNR of 16344\n\\b = DW 1\n");
 }

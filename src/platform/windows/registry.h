@@ -54,7 +54,7 @@ class RegKey {
   virtual std::unique_ptr<RegValue> value(const char16_t* name) = 0;
   std::unique_ptr<RegValue> findValue(const char16_t* name) { return value(name); }
   [[nodiscard]] virtual bool deleteValue(const char16_t* name) = 0;
-  /// Opens the key when it exists.
+  /// Opens the key when it exists. New names are ASCII.
   virtual std::unique_ptr<RegKey> createKey(const char16_t* path, unsigned options = 0) = 0;
   virtual std::unique_ptr<RegKey> openKey(const char16_t* path) = 0;
   /// Refuses a key that has subkeys.

@@ -47,17 +47,17 @@ bool isSameName(std::optional<WString> stored, WString name) {
   return *stored == name;
 }
 
-/// A value as it is stored.
+/// A value as it is stored. Its type may be one that the library's enumeration doesn't have.
 struct StoredValue {
   WString name;
-  hive_type type = hive_t_REG_NONE;
+  std::uint32_t type = hive_t_REG_NONE;
   std::vector<char> data;
 };
 
 std::optional<StoredValue> readValue(hive_h* hive, hive_value_h value) {
-  hive_type type = hive_t_REG_NONE;
+  std::uint32_t type = 0;
   std::size_t size = 0;
-  const FromHivex<char> data(hivex_value_value(hive, value, &type, &size));
+  const FromHivex<char> data(hivex_value_value(hive, value, reinterpret_cast<hive_type*>(&type), &size));
   auto name = toName(hivex_value_key(hive, value));
   if (!data || !name) return std::nullopt;
   return StoredValue{std::move(*name), type, {data.get(), data.get() + size}};
@@ -93,9 +93,12 @@ Common::Error changeValues(Hive& hive, hive_node_h node, const WString& name, co
     if (value.data.size() > HiveFormat::largestPlainValue) return ErrorRecord::create(ErrorCode::fileNotSupported);
     names.push_back(Common::toUtf8(value.name));
   }
-  std::vector<hive_set_value> records;
+  std::vector<hive_set_value> records(values.size());
   for (std::size_t i = 0; i < values.size(); ++i) {
-    records.push_back({names[i].data(), values[i].type, values[i].data.size(), values[i].data.data()});
+    records[i].key = names[i].data();
+    std::memcpy(&records[i].t, &values[i].type, sizeof values[i].type);
+    records[i].len = values[i].data.size();
+    records[i].value = values[i].data.data();
   }
   return hive.change(
       [&](hive_h* handle) { return hivex_node_set_values(handle, node, records.size(), records.data(), 0) == 0; });
@@ -144,14 +147,13 @@ NamedVars::Var toVar(const StoredValue& value) {
 
 /// Nothing for a type that isn't known.
 std::optional<StoredValue> fromVar(const NamedVars::Var& var) {
+  constexpr std::pair<std::string_view, std::uint32_t> textTypes[] = {
+      {"SZ", hive_t_REG_SZ}, {"ESZ", hive_t_REG_EXPAND_SZ}, {"MSZ", hive_t_REG_MULTI_SZ}};
   const std::string& type = var.name();
-  if (type == "SZ" || type == "ESZ" || type == "MSZ") {
-    const auto& text = var.get<WString>();  // its end gives the closing NUL
-    return StoredValue{{},
-                       type == "SZ"    ? hive_t_REG_SZ
-                       : type == "ESZ" ? hive_t_REG_EXPAND_SZ
-                                       : hive_t_REG_MULTI_SZ,
-                       toData(text.c_str(), (text.size() + 1) * 2)};
+  for (const auto& [name, number] : textTypes) {
+    if (type != name) continue;
+    const auto& text = var.get<WString>();
+    return StoredValue{{}, number, toData(text.c_str(), (text.size() + 1) * 2)};  // with the closing NUL
   }
   if (type == "DW") return StoredValue{{}, hive_t_REG_DWORD, toNumberData<std::uint32_t>(var.get<ULong>())};
   if (type == "QW" && var.holds<std::int64_t>()) {
@@ -218,6 +220,12 @@ hive_node_h findChild(hive_h* hive, hive_node_h node, const WString& name) {
     if (isSameName(toName(hivex_node_name(hive, child)), name)) return child;
   }
   return 0;
+}
+
+/// Windows finds a key by a hash of its name, which the library gets right for ASCII alone.
+bool canBeKey(const WString& name) {
+  return name.size() <= longestKeyName &&
+         std::all_of(name.begin(), name.end(), [](char16_t unit) { return unit < 128; });
 }
 
 std::vector<WString> splitPath(WStringView path) {
@@ -290,7 +298,7 @@ std::unique_ptr<RegKey> HiveKey::createKey(const char16_t* path, unsigned) {
     if (!child) break;
     node = child;
   }
-  if (std::any_of(missing, names.end(), [](const WString& name) { return name.size() > longestKeyName; })) {
+  if (!std::all_of(missing, names.end(), canBeKey)) {
     hive_->lastError = ErrorRecord::create(ErrorCode::fileBadName);
   } else if (missing == names.end()) {
     hive_->lastError = {};
