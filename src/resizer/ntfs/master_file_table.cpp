@@ -65,6 +65,7 @@ std::uint64_t LoadRunlist(const MasterFileTable& table, AttributeListReader& fil
       if (run.isHole()) fail();
       runs.Add(run);
     }
+    if (runs.EndVcn() > geometry.clusterCount) fail();
     if (runs.EndVcn() == begin) break;
   }
   const std::uint64_t clusterSize = std::uint64_t{geometry.clusterSectors} * geometry.sectorSize;
