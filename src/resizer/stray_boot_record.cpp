@@ -58,8 +58,7 @@ bool hasFat(Reader& reader, const BootRecord& boot, std::uint32_t type) {
   return false;
 }
 
-bool hasMft(Reader& reader, const BootRecord& boot) {
-  const std::uint64_t clusterSectors = field<std::uint8_t>(boot, 13);
+bool hasMft(Reader& reader, const BootRecord& boot, std::uint64_t clusterSectors) {
   for (const std::size_t table : {48, 56}) {  // the MFT and its mirror
     const std::uint64_t cluster = field<little_uint64_buf_t>(boot, table).value();
     for (const char* head : {"FILE", "BAAD"}) {
@@ -76,10 +75,24 @@ bool hasExFat(Reader& reader, const BootRecord& boot, std::uint32_t sectorSize) 
   return reader.startsWith((fat << field<std::uint8_t>(boot, 108)) / sectorSize, head);
 }
 
+/// The copy of a ReFS boot record is its volume's last sector. Three pages before the end lies the superblock, which
+/// begins with its own number.
+bool isBehindRefsSuperblock(const GenericPartitionInfo& partition) {
+  constexpr std::uint64_t pageSize = 16384;
+  const std::uint64_t distance = 3 * pageSize / partition.sectorSize - 1;
+  if (partition.start < distance) return false;
+  GenericPartitionInfo pages = partition;
+  pages.start -= distance;
+  const std::optional<BootRecord> page = Reader(pages).bootRecord(0);
+  const std::uint64_t number = partition.fileSystemSize * partition.sectorSize / pageSize - 3;
+  return page && field<little_uint64_buf_t>(*page, 0).value() == number;
+}
+
 }  // namespace
 
 bool isStrayBootRecord(const GenericPartitionInfo& partition) {
   const std::uint32_t type = partition.type;
+  if (type == FSType::refs) return isBehindRefsSuperblock(partition);
   const bool isFat = type == FSType::fat16 || type == FSType::fat32;
   if (!isFat && type != FSType::ntfs && type != FSType::exFat) return false;
 
@@ -91,7 +104,8 @@ bool isStrayBootRecord(const GenericPartitionInfo& partition) {
     if (copy && copy->system == boot->system && copy->isCopyOf(*boot)) return false;
   }
   if (isFat) return !hasFat(reader, *boot, type);
-  return type == FSType::ntfs ? !hasMft(reader, *boot) : !hasExFat(reader, *boot, partition.sectorSize);
+  return type == FSType::ntfs ? !hasMft(reader, *boot, partition.sectorsPerBlock)
+                              : !hasExFat(reader, *boot, partition.sectorSize);
 }
 
 }  // namespace resizer

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "resizer/candidates.h"
 #include "resizer/refs/page_tree.h"
 #include "support/memory_disk.h"
 
@@ -70,6 +71,18 @@ TEST(Refs, OnlyWholeVolumesAreRecognised) {
   EXPECT_EQ(typeOf(RefsVolume(0)), std::pair(none, 0u));
   EXPECT_EQ(typeOf(RefsVolume(128, 576 * MiB)), std::pair(refs, invalidPartitionSize));
   EXPECT_EQ(typeOf(RefsVolume(8)), std::pair(refs, corruptNode));
+}
+
+TEST(Refs, TheCopyOfALostBootRecordIsNoVolume) {
+  RefsVolume volume;
+  DiskImage disk(3 * RefsVolume::bytes / 512);
+  constexpr std::uint64_t start = 2048, copy = start + RefsVolume::bytes / 512 - 1;
+  disk.setSector(copy, volume.sector(0));
+  EXPECT_EQ(resizer::nextCandidate(disk, 0, disk.lastSector()), copy) << "nothing tells that it is one";
+  edit(disk, {{start * 512 + RefsVolume::superblock * 16384, number(RefsVolume::superblock)}});
+  EXPECT_EQ(resizer::nextCandidate(disk, 0, disk.lastSector()), std::nullopt);
+  disk.setSector(start, volume.sector(0));
+  EXPECT_EQ(resizer::nextCandidate(disk, 0, disk.lastSector()), start);
 }
 
 TEST(Refs, PagesAreHashedAsPublished) {
