@@ -1,0 +1,60 @@
+#include "app/recovery/partition_item.h"
+
+#include <algorithm>
+
+#include "engine/lu_api.h"
+#include "resizer/fs_type.h"
+
+namespace Ask = EngineQuery;
+
+namespace {
+
+Common::WString textOf(std::uint32_t query) {
+  const auto* text = reinterpret_cast<const char16_t*>(lu_api_get(query));
+  return text ? Common::WString(text) : Common::WString();
+}
+
+}  // namespace
+
+void FXQPartitionItem::fill() {
+  *this = {};
+  id = lu_api_get(Ask::holder);
+  disk = lu_api_get(Ask::disk);
+  diskName = textOf(Ask::diskDeviceName);
+  sectorSize = static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize));
+  start = lu_api_get(Ask::firstSector);
+  length = lu_api_get(Ask::sectorCount);
+
+  const auto flag = [this](std::uint32_t query, Flag bit) {
+    if (lu_api_get(query)) flags |= bit;
+  };
+  flag(Ask::isPartition, isPartition);
+  flag(Ask::isPrimary, isPrimary);
+  if (id) {
+    flag(Ask::isFreeSpace, isFreeSpace);
+    flag(Ask::isRootTable, isRootTable);
+    flag(Ask::isContainer, isContainer);
+  }
+  if (id && !has(isPartition)) {
+    scheme = static_cast<std::uint8_t>(lu_api_get(Ask::coveringType));
+    return;
+  }
+
+  flag(Ask::isActive, isActive);
+  flag(Ask::hiddenValue, isHidden);
+  flag(Ask::verified, isVerified);
+  flag(Ask::hasFreeSpace, hasFreeSpace);
+  number = static_cast<std::uint32_t>(lu_api_get(Ask::partitionNumber));
+  holderId = id ? static_cast<std::uint32_t>(lu_api_get(Ask::holderId)) : 0;
+  const std::uint64_t asked = lu_api_get(Ask::letter);
+  if (asked >= 'A' && asked <= 'Z') letter = static_cast<char16_t>(asked);
+  free = std::min(lu_api_get(Ask::freeSectors), length);
+  type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
+  fileSystem = static_cast<std::uint32_t>(lu_api_get(Ask::fileSystem));
+  label = textOf(Ask::label);
+  if (id) name = textOf(Ask::deviceName);
+  if (const auto* serial = reinterpret_cast<const std::uint8_t*>(lu_api_get(Ask::serialNumber))) {
+    std::copy_n(serial, resizer::SerialNumberLength(fileSystem), serialNumber.begin());
+  }
+  lu_api_getLastError(error);
+}

@@ -1,0 +1,43 @@
+// What a list of partitions shows of one, as plain data: windows may keep it while the engine goes on.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "common/error.h"
+#include "common/text.h"
+
+struct FXQPartitionItem {
+  enum Flag : std::uint32_t {
+    isPartition = 0x1,
+    isActive = 0x2,
+    isPrimary = 0x4,
+    isHidden = 0x8,
+    isFreeSpace = 0x10,
+    isVerified = 0x20,
+    hasFreeSpace = 0x40,  // the file system was measured
+    isRootTable = 0x80,
+    isContainer = 0x100
+  };
+
+  /// Reads the engine's current place: a holder or, without one, the partition being prepared.
+  void fill();
+
+  bool has(Flag flag) const { return flags & flag; }
+  std::uint64_t usedSectors() const { return length - free; }
+
+  std::uint64_t id = 0;  // of the current holder; 0: none
+  std::uint64_t disk = 0;
+  std::uint32_t number = 0;
+  std::uint32_t holderId = 0;
+  char16_t letter = 0;
+  std::uint64_t start = 0, length = 0, free = 0;  // in sectors; never more free than there is
+  std::uint32_t sectorSize = 512;
+  std::uint8_t type = 0;
+  std::uint32_t fileSystem = 0;
+  std::uint32_t flags = 0;
+  std::uint8_t scheme = 0;  // the type that covers the whole disk; 0 for ordinary disks
+  Common::WString label, diskName, name;
+  std::array<std::uint8_t, 16> serialNumber{};
+  Common::Error error;  // what is wrong with the file system
+};

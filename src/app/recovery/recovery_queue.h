@@ -1,0 +1,20 @@
+// Queues finds to be restored, and tells which of the others still fit beside them.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "app/recovery/found_partition.h"
+
+/// False, with the find marked as conflicting and nothing queued, when there is no room for it.
+bool queueFoundPartition(FoundPartition& find);
+
+/// Queues all finds in the order found. False when some exclude others.
+bool queueChosenPartitions(std::vector<FoundPartition>& finds);
+
+/// Queues the chosen ones and marks what no longer fits.
+void applyChosenPartitions(std::vector<FoundPartition>& finds,
+                           const std::function<bool(const FoundPartition&)>& isChosen);
+
+/// Takes back all that was queued, and forgets conflicts.
+void unqueueChosenPartitions(std::vector<FoundPartition>& finds);

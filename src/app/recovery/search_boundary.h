@@ -1,0 +1,48 @@
+// The places where a search looks: sequences of sectors at which partitions begin.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+/// One sequence of places, in ascending order.
+class SearchBoundary {
+ public:
+  explicit SearchBoundary(std::uint64_t first) : sector(first) {}
+  virtual ~SearchBoundary() = default;
+  virtual void advance() = 0;
+
+  std::uint64_t sector;
+};
+
+/// Every MiB, where today's partitions begin, or the same places moved by some sectors.
+class VistaSearchBoundary : public SearchBoundary {
+ public:
+  VistaSearchBoundary(std::uint64_t regionStart, std::uint32_t sectorSize, std::uint32_t offset);
+  void advance() override { sector += step_; }
+
+ private:
+  std::uint64_t step_;
+};
+
+/// The starts of cylinders and of the second track in each, where old partitions begin.
+class ChsSearchBoundary : public SearchBoundary {
+ public:
+  ChsSearchBoundary(std::uint64_t regionStart, std::uint32_t sectorsPerTrack, std::uint32_t heads);
+  void advance() override;
+
+ private:
+  std::uint32_t track_;
+  std::uint64_t cylinder_;
+};
+
+using SearchBoundaries = std::vector<std::unique_ptr<SearchBoundary>>;
+
+/// The sequences of a quick search from a sector on. A disk without a geometry goes without its own cylinders.
+SearchBoundaries quickSearchBoundaries(std::uint64_t regionStart, std::uint32_t sectorSize,
+                                       std::uint32_t sectorsPerTrack, std::uint32_t heads);
+
+/// The next place of all sequences.
+std::uint64_t nextPlace(const SearchBoundaries& boundaries);
+/// Moves every sequence behind a place, so that none is looked at twice.
+void passPlace(const SearchBoundaries& boundaries, std::uint64_t place);

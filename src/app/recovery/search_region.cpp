@@ -1,0 +1,46 @@
+#include "app/recovery/search_region.h"
+
+#include "engine/lu_api.h"
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+PartStructLocker::PartStructLocker(std::uint64_t disk) : disk_(disk) {
+  lu_api_set(Do::selectDisk, disk_);
+  locked_ = lu_api_set(Do::lockDisk, 1) != 0;
+}
+
+PartStructLocker::~PartStructLocker() {
+  if (!locked_) return;
+  lu_api_set(Do::selectDisk, disk_);
+  lu_api_set(Do::lockDisk, 0);
+}
+
+std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDisks) {
+  std::vector<SearchRegion> regions;
+  lu_api_set(Do::selectLocalComputer, 0);
+  lu_api_set(Do::filterComputer, lu_api_get(Ask::computer));
+  lu_api_set(Do::selectDisk, 0);
+  for (lu_api_set(Do::nextDisk, 1); const std::uint64_t disk = lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 1)) {
+    if (lu_api_get(Ask::coveringType) != 0) continue;
+    const std::size_t before = regions.size();
+    lu_api_set(Do::filterDisk, disk);
+    lu_api_set(Do::selectHolder, 0);
+    for (lu_api_set(Do::nextFilteredHolder, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextFilteredHolder, 0)) {
+      if (!lu_api_get(Ask::isFreeSpace)) continue;
+      regions.push_back({disk, lu_api_get(Ask::firstSector), lu_api_get(Ask::sectorCount), nullptr});
+    }
+    lu_api_set(Do::selectDisk, disk);
+    if (!lockedDisks || regions.size() == before) continue;
+
+    const auto lock = std::make_shared<PartStructLocker>(disk);
+    if (!lock->isLocked()) {
+      lockedDisks->push_back({disk});
+      regions.resize(before);
+      continue;
+    }
+    for (std::size_t i = before; i < regions.size(); ++i) regions[i].lock = lock;
+  }
+  lu_api_set(Do::filterDisk, 0);
+  return regions;
+}

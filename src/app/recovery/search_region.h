@@ -1,0 +1,35 @@
+// The unallocated areas of the disks, where lost partitions are searched.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+/// Keeps other programs from changing a disk's partitions while it exists.
+class PartStructLocker {
+ public:
+  explicit PartStructLocker(std::uint64_t disk);
+  ~PartStructLocker();
+  PartStructLocker(const PartStructLocker&) = delete;
+  PartStructLocker& operator=(const PartStructLocker&) = delete;
+
+  bool isLocked() const { return locked_; }
+
+ private:
+  std::uint64_t disk_;
+  bool locked_;
+};
+
+struct SearchRegion {
+  std::uint64_t disk, first, count;
+  std::shared_ptr<PartStructLocker> lock;  // only in an automatic search
+};
+
+/// A disk that stays out of a search because another program holds it.
+struct LockedDisk {
+  std::uint64_t disk;
+};
+
+/// All unallocated areas, by disk and start. With a list to name them in, disks are locked, and those that can't be
+/// are left out.
+std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDisks = nullptr);

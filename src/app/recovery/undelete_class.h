@@ -1,0 +1,63 @@
+// The search for lost partitions. It runs in short steps on the thread that owns the engine.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+#include "app/recovery/found_partition.h"
+#include "app/recovery/search_boundary.h"
+#include "app/recovery/search_region.h"
+#include "resizer/candidates.h"
+
+/// Everything but requestStop belongs to the engine's thread, the on… functions too.
+class undelete_class {
+ public:
+  enum Method : std::uint32_t { quick = 0, complete = 1 };
+
+  undelete_class() = default;
+  undelete_class(const undelete_class&) = delete;
+  undelete_class& operator=(const undelete_class&) = delete;
+  virtual ~undelete_class() = default;
+
+  /// From the first region on; earlier finds are forgotten.
+  void startSearch();
+  /// From where the search was stopped. Finds stay.
+  void continueSearch();
+  /// Looks at the next places, for some milliseconds or a few file systems. False: there is nothing more to do.
+  bool searchStep();
+  void stopSearch();
+  /// Ends a step early that waits for a slow disk. From any thread.
+  void requestStop() { stopRequested_ = 1; }
+
+  std::uint64_t totalSectors() const;
+  std::uint64_t searchedSectors() const { return done_; }
+  std::uint64_t unreadableBytes() const;
+  bool isActive() const { return active_; }
+
+  Method method = quick;
+  std::vector<SearchRegion> regions;
+  std::vector<FoundPartition> finds;
+
+ protected:
+  virtual void onRestarted() {}
+  virtual void onFound(const FoundPartition& /*found*/) {}
+  virtual void onFinished() {}
+
+ private:
+  void beginRegion(std::size_t region);
+  /// The next place worth asking the engine about, or nothing when the time for this step is up.
+  std::optional<std::uint64_t> findCandidate(std::uint64_t untilMillis);
+  void probe(std::uint64_t place);
+  bool isCopy(const FoundPartition& found) const;
+  void finish();
+
+  std::size_t region_ = 0;
+  std::uint64_t next_ = 0;  // the first sector of the region that wasn't looked at
+  std::uint64_t done_ = 0;
+  SearchBoundaries boundaries_;
+  resizer::SearchState state_;
+  std::uint64_t unreadableBytes_ = 0;
+  std::atomic<std::uint8_t> stopRequested_{0};
+  bool active_ = false;
+};

@@ -1,0 +1,105 @@
+// The search and the queue, on disks made by real tools.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "app/recovery/recovery_queue.h"
+#include "app/recovery/undelete_class.h"
+#include "engine/lu_api.h"
+#include "support/volume.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<std::uint64_t> places(SearchBoundaries boundaries, std::size_t count) {
+  std::vector<std::uint64_t> all;
+  while (all.size() < count) {
+    all.push_back(nextPlace(boundaries));
+    passPlace(boundaries, all.back());
+  }
+  return all;
+}
+
+TEST(SearchBoundaries, AreThePlacesWherePartitionsBegin) {
+  EXPECT_THAT(places(quickSearchBoundaries(0, 512, 63, 255), 8),
+              ElementsAre(0, 63, 2048, 2055, 4096, 4103, 6144, 6151));
+  EXPECT_THAT(places(quickSearchBoundaries(16065, 512, 63, 255), 4), ElementsAre(16065, 16128, 16384, 16391));
+  EXPECT_THAT(places(quickSearchBoundaries(1, 4096, 0, 0), 4), ElementsAre(63, 256, 263, 512));
+  EXPECT_THAT(places(quickSearchBoundaries(1, 512, 32, 64), 5), ElementsAre(32, 63, 2048, 2055, 2080))
+      << "a disk's own cylinders too";
+}
+
+class Search : public testing::Test, public undelete_class {
+ protected:
+  void open() {
+    setenv("SALVADEX_DISKS", disk.path().c_str(), 1);
+    lu_api_startup();
+    startEngineModel(engineStartsWithoutDisks);
+    lu_api_set(EngineCommand::openLocalComputer, 0);
+    regions = collectSearchRegions();
+  }
+  void TearDown() override {
+    regions.clear();
+    shutdownEngineModel();
+  }
+  std::vector<std::uint64_t> starts() const {
+    std::vector<std::uint64_t> all;
+    for (const FoundPartition& find : finds) all.push_back(find.start);
+    return all;
+  }
+  std::vector<std::uint32_t> states() const {
+    std::vector<std::uint32_t> all;
+    for (const FoundPartition& find : finds) all.push_back(find.state);
+    return all;
+  }
+  void search(Method how) {
+    method = how;
+    startSearch();
+    while (searchStep()) {
+    }
+  }
+  void onFinished() override { ++finished; }
+
+  DiskImage disk{100 * 2048};
+  int finished = 0;
+};
+
+/// Writes a volume's sectors to a place on the disk.
+void put(DiskImage& disk, Volume&& volume, std::uint64_t place) {
+  for (std::uint64_t next = volume.nextWritten(0); next < volume.sectors(); next = volume.nextWritten(next + 1)) {
+    disk.setSector(place + next, volume.sector(next));
+  }
+}
+
+TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
+  put(disk, makeVolume("mkfs.ext4 -q -L photos", 40 << 20), 2048);
+  put(disk, makeVolume("mkfs.fat -F 16 -n OLD", 20 << 20), 62 * 2048);
+  put(disk, makeVolume("mkfs.ext2 -q", 10 << 20), 70 * 2048 + 5);  // where only a complete search looks
+  open();
+
+  search(quick);
+  EXPECT_THAT(starts(), ElementsAre(2048, 62 * 2048));
+  EXPECT_EQ(finds[0].details->label, u"photos");
+  EXPECT_EQ(finished, 1);
+  EXPECT_EQ(searchedSectors(), totalSectors());
+  EXPECT_TRUE(queueChosenPartitions(finds));
+  unqueueChosenPartitions(finds);
+
+  search(complete);
+  EXPECT_THAT(starts(), ElementsAre(2048, 62 * 2048, 70 * 2048 + 5));
+  EXPECT_EQ(searchedSectors(), totalSectors());
+  EXPECT_FALSE(queueChosenPartitions(finds)) << "the last lies inside the second";
+  EXPECT_THAT(states(), ElementsAre(1, 1, 2));
+  EXPECT_NE(finds[0].details->name, u"");
+
+  unqueueChosenPartitions(finds);
+  EXPECT_THAT(states(), ElementsAre(0, 0, 0));
+  applyChosenPartitions(finds, [](const FoundPartition& find) { return find.start > 62 * 2048; });
+  EXPECT_THAT(states(), ElementsAre(0, 2, 1));
+  unqueueChosenPartitions(finds);
+  EXPECT_EQ(lu_api_get(EngineQuery::journalLength), 0u);
+}
+
+}  // namespace
