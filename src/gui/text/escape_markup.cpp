@@ -1,0 +1,28 @@
+#include "gui/text/escape_markup.h"
+
+namespace {
+
+bool isControl(char16_t unit) {
+  return unit < 0x20 || (unit >= 0x7F && unit <= 0x9F) || unit == 0x2028 || unit == 0x2029 ||
+         (unit >= 0x202A && unit <= 0x202E) || (unit >= 0x2066 && unit <= 0x2069) ||
+         (unit >= 0xF800 && unit <= 0xF808);  // signs of the mark-up and of the layout
+}
+
+}  // namespace
+
+Common::WString escapeMarkup(Common::WStringView foreign) {
+  Common::WString out;
+  out.reserve(foreign.size());
+  for (const char16_t unit : foreign) {
+    if (unit == u'<') {
+      out += u"&#60;";
+    } else if (unit == u'>') {
+      out += u"&#62;";
+    } else if (unit == u'&') {
+      out += u"&#38;";
+    } else {
+      out += isControl(unit) ? u' ' : unit;
+    }
+  }
+  return out;
+}
