@@ -73,8 +73,8 @@ void tellChanges(const vx::DiskStates& before, const vx::DiskStates& now) {
 
 std::optional<std::uint8_t> biosNumberOf(VxDrive& drive) {
   std::array<std::byte, 4096> sector;
-  if (!std::filesystem::exists("/sys/firmware/edd") || drive.io(IoOp::Read, 0, sector.data(), 1).failed())
-    return std::nullopt;
+  if (!std::filesystem::exists("/sys/firmware/edd")) return std::nullopt;
+  if (drive.sectorSize() > sector.size() || drive.io(IoOp::Read, 0, sector.data(), 1).failed()) return std::nullopt;
   const auto table = Common::ByteView(sector).at<Fdisk::Format::MbrSector>(0);
   return vx::findBiosNumber(table->diskSignature.value(), drive.lastSector() + 1);
 }
@@ -101,6 +101,7 @@ Error vxInitLibEx(VxInitInfo& info) {
   }
 
   const char* given = std::getenv("SALVADEX_DISKS");
+  state.hasGivenDisks = given;
   if (given) return state.useGivenDisks(given, faults);
   state.findDrives();
   info.hasNoRights =
@@ -114,11 +115,12 @@ Error vxInitLibEx(VxInitInfo& info) {
 void vxDoneLib() {
   Library& state = library();
   std::unique_lock guard(state.lock);
-  const std::shared_ptr<vx::DiskWatch> watch = std::move(state.watch);
-  state.hasGivenDisks = false;
+  std::shared_ptr<vx::DiskWatch> watch = std::move(state.watch);
+  guard.unlock();
+  watch.reset();  // its thread may still need the lock
+  guard.lock();
   state.drives.clear();
   state.volumes.clear();
-  guard.unlock();  // the watch ends here, and may need the lock for that
 }
 
 void vxAddNotification(VxNotification callback) {
@@ -127,10 +129,12 @@ void vxAddNotification(VxNotification callback) {
     const std::scoped_lock guard(state.callbackLock);
     state.callbacks.push_back(callback);
   }
-  const bool areAllImages = watchedFolders().empty() && state.hasGivenDisks;
-  if (state.watch || areAllImages) return;
+  const std::vector<std::string> folders = watchedFolders();
+  std::unique_lock guard(state.lock);
+  if (state.watch || (state.hasGivenDisks && folders.empty())) return;
+  guard.unlock();
   auto watch = std::make_shared<vx::DiskWatch>([] { return vx::readDiskStates(watchedFolders()); }, tellChanges);
-  const std::scoped_lock guard(state.lock);
+  guard.lock();
   state.watch = std::move(watch);
 }
 
@@ -180,7 +184,7 @@ std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector) { return drive
 
 Error vxInvalidateDrive(VxDrive& drive) {
   drive.forget();
-  if (const int error = drive.source->flush()) return drive.failure(error);
+  if (const int error = drive.flush()) return drive.failure(error);
   std::vector<vx::TablePartition> partitions;
   if (Error error = drive.table(partitions); error.failed()) return error;
   std::vector<vx::KernelPartition> wanted;
@@ -219,7 +223,7 @@ Common::WString vxGetLockDriveOwner(VxDrive& drive) {
 
 Error vxUnlockDrive(VxDrive& drive) {
   // udev looks at a disk as soon as it is closed for writing. Under the lock it leaves the partitions alone.
-  const int error = drive.source->flush();
+  const int error = drive.flush();
   vx::acceptChanges(drive);
   drive.source->unlock();
   return error ? drive.failure(error) : Error();
@@ -228,6 +232,6 @@ Error vxUnlockDrive(VxDrive& drive) {
 Error vxClose(VxDriveHandle& drive) {
   if (!drive) return {};
   const VxDriveHandle closed = std::move(drive);
-  const int error = closed->source->flush();
+  const int error = closed->flush();
   return error ? closed->failure(error) : Error();
 }

@@ -176,7 +176,7 @@ Error vxLockVolume(VxVolume& volume) {
 }
 
 Error vxUnlockVolume(VxVolume& volume) {
-  const int error = volume.drive->source->flush();
+  const int error = volume.drive->flush();
   volume.unlock();
   return error ? volume.drive->failure(error) : Error();
 }

@@ -86,6 +86,11 @@ bool VxDrive::readWindow(std::uint64_t start) {
   return false;
 }
 
+int VxDrive::flush() {
+  const std::scoped_lock guard(lock_);
+  return source->flush();
+}
+
 void VxDrive::forget() {
   const std::scoped_lock guard(lock_);
   windowSize_ = 0;

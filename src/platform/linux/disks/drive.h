@@ -40,10 +40,12 @@ Common::Error failure(const std::string& name, std::uint32_t status, Text text, 
 class VxDrive final : public Fdisk::SimpleDisk {
  public:
   VxDrive(std::uint32_t number, std::unique_ptr<vx::DiskSource> source, const VxDriveInfo& info);
-  ~VxDrive() override { source->flush(); }
+  ~VxDrive() override { flush(); }
 
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   std::uint64_t nextWritten(std::uint64_t sector) override;
+  /// What was written stands on the disk afterwards. Answers an errno.
+  int flush();
   /// What was read before may be old by now.
   void forget();
 

@@ -58,7 +58,6 @@ Error parseGivenDisk(const std::string& text, KnownDrive& drive) {
 }  // namespace
 
 Error Library::useGivenDisks(const std::string& list, const std::vector<Fault>& faults) {
-  hasGivenDisks = true;
   std::istringstream parts(list);
   for (std::string part; std::getline(parts, part, ':');) {
     KnownDrive drive;
