@@ -119,13 +119,14 @@ TEST(LocalComputer, PartitionsFollowTheSystem) {
 
   // Mounted partitions refuse the lock and tell where they are.
   holder* first = partitionAt(disk, 2048);
-  runTool("mkfs.ext4 -q " + device.partition(1) + " && mkdir /tmp/" + name + " && mount -t ext4 " +
-          device.partition(1) + " /tmp/" + name);
-  Common::WString path;
-  EXPECT_TRUE(first->volume->getPathName(path).ok());
-  EXPECT_EQ(Common::toUtf8(path), "/tmp/" + name);
-  EXPECT_FALSE(first->lockVolume(volumeLockOrdinary, true));
-  runTool("umount /tmp/" + name + " && rmdir /tmp/" + name);
+  runTool("mkfs.ext4 -q " + device.partition(1));
+  {
+    const MountedFolder mounted(device.partition(1));
+    Common::WString path;
+    EXPECT_TRUE(first->volume->getPathName(path).ok());
+    EXPECT_EQ(Common::toUtf8(path), mounted.path());
+    EXPECT_FALSE(first->lockVolume(volumeLockOrdinary, true));
+  }
   EXPECT_TRUE(first->lockVolume(volumeLockOrdinary, true));
   EXPECT_TRUE(first->unlockVolume(volumeLockOrdinary).ok());
 

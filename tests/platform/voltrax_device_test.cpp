@@ -19,19 +19,9 @@ namespace {
 
 using testing::HasSubstr;
 
-/// A mounted ext4 file system, unmounted with the object.
-class Mounted {
- public:
-  explicit Mounted(const std::string& device) {
-    std::string folder = std::filesystem::temp_directory_path() / "salvadex-mount-XXXXXX";
-    point = mkdtemp(folder.data());
-    runTool("mkfs.ext4 -q " + device + " && mount -t ext4 " + device + " " + point);
-  }
-  ~Mounted() {
-    std::system(("umount " + point + " 2>/dev/null").c_str());
-    std::filesystem::remove(point);
-  }
-  std::string point;
+/// A new file system on the device, mounted.
+struct Mounted : MountedFolder {
+  explicit Mounted(const std::string& device) : MountedFolder((runTool("mkfs.ext4 -q " + device), device)) {}
 };
 
 /// The partitions of the kernel as "number first count".
@@ -63,7 +53,7 @@ TEST(VoltraxDevice, KernelFollowsTheTableAroundMountedPartitions) {
   EXPECT_EQ(partitionsOf(disk), "1 2048 20480\n2 24576 8192\n3 65536 2\n5 67584 8192\n");
   std::uint32_t count = 0;
   ASSERT_TRUE(vxGetVolumes(count).ok());
-  EXPECT_EQ(mountPointsOf(1), std::vector{first.point});
+  EXPECT_EQ(mountPointsOf(1), std::vector{first.path()});
 
   // Only the one in use can't go.
   runTool("printf '67584,8192,7\\n' | sfdisk -q --force --no-reread --no-tell-kernel " + disk.path());
@@ -90,19 +80,19 @@ TEST(VoltraxDevice, MountedPartitionsAreNotWrittenTo) {
 
     std::uint32_t count = 0, number = 0;
     ASSERT_TRUE(vxGetVolumes(count).ok());
-    std::ofstream(mounted.point + "/letter") << "text";
-    EXPECT_TRUE(vxGetVolumeNumber(mounted.point + "/letter", number).ok());
+    std::ofstream(mounted.path() + "/letter") << "text";
+    EXPECT_TRUE(vxGetVolumeNumber(mounted.path() + "/letter", number).ok());
     EXPECT_EQ(infoOf(number).path, disk.partition(1));
     VxVolumeHandle volume;
     ASSERT_TRUE(vxOpenVolume(number, volume).ok());
     EXPECT_EQ(vxStatus(vxLockVolume(*volume)), VxStatus::accessDenied);
 
-    const UniqueFd file(open((mounted.point + "/letter").c_str(), O_RDONLY | O_CLOEXEC));
+    const UniqueFd file(open((mounted.path() + "/letter").c_str(), O_RDONLY | O_CLOEXEC));
     std::vector<VxOpenFiles> users;
     ASSERT_TRUE(vxGetVolumeOpenedFiles(*volume, users).ok());
     ASSERT_EQ(users.size(), 1u);
     EXPECT_EQ(users[0].process, static_cast<std::uint32_t>(getpid()));
-    EXPECT_EQ(users[0].files, std::vector{mounted.point + "/letter"});
+    EXPECT_EQ(users[0].files, std::vector{mounted.path() + "/letter"});
     EXPECT_TRUE(vxDismountVolume(*volume).failed());
   }
   // A locked volume is written to, and can't be mounted.

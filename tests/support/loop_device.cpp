@@ -22,7 +22,27 @@ LoopDevice::LoopDevice(std::uint64_t bytes, const std::string& table, std::uint3
     : file_(bytes / sectorSize, sectorSize), device_(file_) {
   if (table.empty()) return;
   runTool("printf '%b' '" + table + "' | sfdisk -q --no-reread --no-tell-kernel --wipe never " + path());
-  runTool("partx --update " + path());  // not every kernel reads tables itself
+  readTable();
 }
 
+// Not every kernel reads tables itself, and partx's own update leaves out partitions behind a gap in the numbers.
+void LoopDevice::readTable() const { runTool("partx --delete " + path() + "; partx --add " + path()); }
+
 bool LoopDevice::isPossible() { return geteuid() == 0 && std::filesystem::exists("/dev/loop-control"); }
+
+MountedFolder::MountedFolder(const std::string& device)
+    : path_(std::filesystem::temp_directory_path() / "salvadex-mounted-XXXXXX") {
+  if (!mkdtemp(path_.data())) throw std::runtime_error("cannot make " + path_);
+  try {
+    runTool("mount -t ext4 " + device + " " + path_);
+  } catch (...) {
+    rmdir(path_.c_str());
+    throw;
+  }
+}
+
+MountedFolder::~MountedFolder() {
+  // The test may have unmounted it itself.
+  std::ignore = std::system(("umount " + path_ + " 2>/dev/null").c_str());
+  rmdir(path_.c_str());
+}

@@ -15,6 +15,8 @@ class LoopDevice {
   const std::string& path() const { return device_.path; }
   std::string partition(int number) const { return path() + "p" + std::to_string(number); }
 
+  /// Makes the kernel see the partitions of a table that was written past it.
+  void readTable() const;
   /// Takes the disk away. Its name may be another's from then on.
   void detach() { device_.detach(); }
 
@@ -32,6 +34,20 @@ class LoopDevice {
 
   DiskImage file_;
   Attachment device_;
+};
+
+/// A device's ext4 file system, mounted in a folder of its own while the object lives.
+class MountedFolder {
+ public:
+  explicit MountedFolder(const std::string& device);
+  ~MountedFolder();
+  MountedFolder(const MountedFolder&) = delete;
+  MountedFolder& operator=(const MountedFolder&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
 };
 
 #define SKIP_WITHOUT_LOOP_DEVICES() \

@@ -1,0 +1,67 @@
+// A recovery on a disk of the kernel, while the system uses other partitions of it.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "engine/api_support.h"
+#include "support/loop_device.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace Ask = EngineQuery;
+
+/// The file in the folder of the project that this program was built in.
+fs::path projectFile(const std::string& name) {
+  fs::path folder = fs::read_symlink("/proc/self/exe");
+  while (folder.has_relative_path() && !fs::exists(folder / name)) folder = folder.parent_path();
+  return folder / name;
+}
+
+/// The sample disk, attached, with one of its partitions mounted.
+class LocalRecovery : public testing::Test {
+ protected:
+  void SetUp() override {
+    SKIP_WITHOUT_LOOP_DEVICES();
+    device = std::make_unique<LoopDevice>(512 << 20);
+    const std::string image = fs::temp_directory_path() / ("sample-" + device->path().substr(5));
+    runTool(projectFile("scripts/make-sample-disk").string() + " " + image + " && dd if=" + image +
+            " of=" + device->path() + " bs=1M conv=sparse status=none; rm " + image);
+    device->readTable();
+  }
+  void recoverAll() const {
+    const std::vector<Find> finds = Recovery::search();
+    EXPECT_EQ(finds.size(), 3u);
+    for (const Find& find : finds) EXPECT_TRUE(Recovery::queue(find).ok());
+    EXPECT_TRUE(Recovery::commit().ok());
+    EXPECT_EQ(table(),
+              "1 2048 131072\n2 133120 131072\n3 268288 780288\n5 270336 131072\n6 403456 131072\n7 536576 131072\n");
+  }
+  std::string table() const { return runTool("partx --raw --noheadings -o NR,START,SECTORS " + device->path()); }
+
+  std::unique_ptr<LoopDevice> device;
+};
+
+TEST_F(LocalRecovery, FilesAreThereAtOnce) {
+  const MountedFolder home(device->partition(1));
+  const Recovery recovery(device->path());
+  recoverAll();
+  EXPECT_FALSE(lu_api_get(Ask::restartRequired));
+  EXPECT_THAT(runTool("ntfsls " + device->partition(2)), testing::HasSubstr("Garden.txt"));
+  EXPECT_THAT(runTool("mdir -b -i " + device->partition(5)), testing::HasSubstr("First song.txt"));
+  EXPECT_THAT(runTool("ntfsls " + device->partition(7)), testing::HasSubstr("Thesis.txt"));
+  EXPECT_TRUE(fs::exists(home.path() + "/Recipes.txt"));
+}
+
+TEST_F(LocalRecovery, AMountedPartitionWhoseNumberChangesTakesARestart) {
+  const MountedFolder archive(device->partition(5));
+  const Recovery recovery(device->path());
+  recoverAll();
+  EXPECT_TRUE(lu_api_get(Ask::restartRequired));
+  EXPECT_TRUE(fs::exists(archive.path() + "/Taxes 2021.txt"));
+  EXPECT_THAT(runTool("ntfsls " + device->partition(2)), testing::HasSubstr("Garden.txt"));
+}
+
+}  // namespace
