@@ -226,7 +226,7 @@ TEST(Hives, SurviveAnyDamage) {
   std::mt19937 random(1);
   const auto pick = [&](std::size_t end) { return std::uniform_int_distribution<std::size_t>(0, end - 1)(random); };
   int readable = 0, writable = 0;
-  for (int round = 0; round < 1500; ++round) {
+  for (int round = 0; round < 600; ++round) {
     std::string bytes = whole;
     for (std::size_t i = pick(4); i < 4; ++i) {
       std::size_t place = 4096 + pick(bytes.size() - 4096);

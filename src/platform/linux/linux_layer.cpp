@@ -81,12 +81,6 @@ std::string readFileSystemType(const std::string& mountPoint) {
   return type;
 }
 
-std::string withoutLastSeparator(const char16_t* path) {
-  std::string narrow = Common::toUtf8(path);
-  if (narrow.size() > 1 && narrow.ends_with('/')) narrow.pop_back();
-  return narrow;
-}
-
 }  // namespace
 
 Windows::LayerNT& Windows::LayerNT::instance() {
@@ -116,7 +110,8 @@ std::uint32_t LinuxLayer::GetDiskFreeSpaceExW(const char16_t* path, std::uint64_
 }
 
 std::uint32_t LinuxLayer::GetVolumeInformationW(const char16_t* path, Windows::VolumeInformation& out) {
-  const std::string mountPoint = withoutLastSeparator(path);
+  std::error_code ignored;
+  const std::string mountPoint = std::filesystem::canonical(Common::toUtf8(path), ignored);
   const std::string type = readFileSystemType(mountPoint);
   if (type.empty()) return unrecognizedVolume;
   out.fileSystem = Common::fromUtf8(type);
