@@ -108,8 +108,9 @@ bool isWorthALook(const Signature& signature, const std::byte* piece) {
   return true;
 }
 
-bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t types) {
+bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t types, const SearchState& state) {
   GenericPartitionInfo partition;
+  partition.cancelFlag = state.cancelFlag;
   partition.drive = &disk;
   partition.start = start;
   partition.size = disk.lastSector() - start + 1;
@@ -117,6 +118,21 @@ bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t
   const Common::Error error = ProbePartition(partition);
   return partition.type != FSType::none && error.code() != ErrorCode::invalidPartitionSize &&
          !isStrayBootRecord(partition) && !isJournalCopy(partition);
+}
+
+/// The first sector from first to last at which a file system begins that has a signature in this piece. place: the
+/// piece's, on the disk, in bytes.
+std::optional<std::uint64_t> startOfVolume(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place,
+                                           std::uint64_t first, std::uint64_t last, const SearchState& state) {
+  std::optional<std::uint64_t> found;
+  for (const Signature& signature : signatures) {
+    const std::uint64_t before = signature.place / pieceSize * pieceSize;
+    if (!signature.standsIn(piece) || before > place || (place - before) % disk.sectorSize()) continue;
+    const std::uint64_t start = (place - before) / disk.sectorSize();
+    if (start < first || start > last || (found && start >= *found)) continue;
+    if (isWorthALook(signature, piece) && holdsFileSystem(disk, start, signature.types, state)) found = start;
+  }
+  return found;
 }
 
 /// A thread keeps its window. On large pages it is filled and searched a fifth faster.
@@ -131,7 +147,8 @@ void read(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, std
   if (disk.io(IoOp::Read, first, window, count).ok()) return;
   const std::uint32_t sectorSize = disk.sectorSize();
   for (std::uint64_t sector = first; sector < first + count; ++sector, window += sectorSize) {
-    if (!state.isCanceled() && disk.io(IoOp::Read, sector, window, 1).ok()) continue;
+    if (state.isCanceled()) return;
+    if (disk.io(IoOp::Read, sector, window, 1).ok()) continue;
     std::memset(window, 0, sectorSize);
     if (sector <= last) state.addUnreadable(sector);
   }
@@ -170,17 +187,15 @@ std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_
     if (sector >= end) break;
     const std::uint64_t count = std::min(windowSize / sectorSize, end - sector);
     read(disk, sector, count, window, last, state);
+    if (state.isCanceled()) break;
     const std::byte* const windowEnd = window + count * sectorSize;
     for (const std::byte* piece = window; (piece = nextSignature(piece, windowEnd)) < windowEnd; piece += pieceSize) {
       const std::uint64_t place = sector * sectorSize + static_cast<std::uint64_t>(piece - window);
-      for (const Signature& signature : signatures) {
-        const std::uint64_t before = signature.place / pieceSize * pieceSize;
-        if (!signature.standsIn(piece) || before > place || (place - before) % sectorSize) continue;
-        const std::uint64_t start = (place - before) / sectorSize;
-        if (start < first || start > last || (found && start >= *found)) continue;
-        if (!isWorthALook(signature, piece) || !holdsFileSystem(disk, start, signature.types)) continue;
+      if (const auto start = startOfVolume(disk, piece, place, first, last, state)) {
         found = start;
-        end = std::min(end, start + reach);
+        if (*start == first) return found;
+        last = *start - 1;  // only what lies in front of it counts now
+        end = std::min(end, last + reach);
       }
     }
     sector += count;

@@ -140,6 +140,13 @@ TEST(Candidates, BadSectorsHideOnlyWhatTheyHoldAndAreCountedOnce) {
   EXPECT_EQ(resizer::nextCandidate(disk, 0, disk.lastSector(), search), std::nullopt);
 }
 
+TEST(Candidates, DamagedVolumesStayOnes) {
+  MemoryDisk disk(64 * MiB / 512);
+  const auto starts = place(disk, {{"mkfs.fat -F 32 -s 1", 8 * MiB, 2048}, {"mkntfs -F -Q -c 4096", 4 * MiB, 40960}});
+  for (const std::uint64_t lost : {2048 + 32, 40960 + 4 * 8}) std::ranges::fill(disk.sector(lost), std::byte{0});
+  EXPECT_EQ(candidatesOn(disk), starts);
+}
+
 TEST(Candidates, CopiesOfALostFirstSectorAreNone) {
   MemoryDisk disk(64 * MiB / 512);
   place(disk, {{"mkfs.exfat", 8 * MiB, 2048},
