@@ -1,4 +1,4 @@
-#include "resizer/fat/fat_processor.h"
+#include "resizer/fat/check.h"
 
 #include <bit>
 
@@ -11,6 +11,13 @@ namespace {
 constexpr std::uint64_t firstFat16Count = 4085, largestFat16Count = 65525, largestFat32Count = 0x0FFFFFEE;
 /// The format allows no larger directory.
 constexpr std::size_t largestDirectory = 65536;
+
+const DirectoryEntry* findEntry(const std::vector<DirectoryEntry>& directory, std::string_view name) {
+  const auto found = std::ranges::find_if(directory, [&](const DirectoryEntry& entry) {
+    return std::string_view(entry.name.data(), entry.name.size()) == name && !entry.isLabel() && !entry.isLongName();
+  });
+  return found == directory.end() ? nullptr : &*found;
+}
 
 }  // namespace
 
@@ -31,7 +38,8 @@ void FATProcessor::ReadSuperblock() {
     sectorCount_ = longCount ? longCount : shortCount;
     tableSectors_ = boot.fat32.tableSectors.value();
     rootCluster_ = boot.fat32.rootCluster.value();
-    if (boot.fat32.flags.value() & 0x80) activeTable_ = boot.fat32.flags.value() & 0xF;
+    keepsAllTables_ = !(boot.fat32.flags.value() & 0x80);
+    if (!keepsAllTables_) activeTable_ = boot.fat32.flags.value() & 0xF;
   } else {
     sectorCount_ = shortCount ? shortCount : longCount;
     tableSectors_ = boot.shortTableSectors.value();
@@ -79,13 +87,17 @@ void FATProcessor::measureClusters() {
   fileSystemSize_ = dataStart() + blockCount_ * sectorsPerBlock_;
 }
 
-void FATProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
-  if (level != CheckLevel::Quick) return FSProcessor::ReadControlStructures(level, known);
-  Table table(*this, sectorSize_, reservedSectors_ + std::uint64_t{activeTable_} * tableSectors_, entryWidth_,
-              static_cast<std::uint32_t>(blockCount_));
+Table FATProcessor::openTable(std::uint32_t number) const {
+  return Table(*this, sectorSize_, reservedSectors_ + std::uint64_t{number} * tableSectors_, entryWidth_,
+               static_cast<std::uint32_t>(blockCount_));
+}
+
+void FATProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo*) {
+  Table table = openTable(activeTable_);
   if (!table.isMarkedSound()) processorFlags_ |= NeedsCheck;
   freeBlocks_ = table.countFree();
   readRootDirectory(table);
+  if (level == CheckLevel::Full) Check(*this, table).run();
 }
 
 /// The entries up to the end mark.
@@ -116,22 +128,32 @@ std::vector<DirectoryEntry> FATProcessor::readDirectory(Table& table, std::uint3
   return entries;
 }
 
+/// 0 for an empty file, and for the root directory as seen from the directories in it.
+std::uint32_t FATProcessor::clusterOf(const DirectoryEntry& entry) const {
+  const std::uint32_t high = type_ == FSType::fat32 ? entry.clusterHigh.value() : 0u;
+  return high << 16 | entry.clusterLow.value();
+}
+
 void FATProcessor::readRootDirectory(Table& table) {
-  const std::vector<DirectoryEntry> entries = readDirectory(table, rootCluster_);
+  const std::vector<DirectoryEntry> root = readDirectory(table, rootCluster_);
   setLabel({});  // the boot sector's is only a copy, and often an old one
-  for (const DirectoryEntry& entry : entries) {
+  for (const DirectoryEntry& entry : root) {
+    if (entry.name[0] == DirectoryEntry::deleted || !entry.isLabel()) continue;
     std::string name(entry.name.data(), entry.name.size());
-    if (name[0] == DirectoryEntry::deleted || entry.isLongName()) continue;
-    if (entry.isLabel()) {
-      if (name[0] == '\5') name[0] = '\xE5';  // which would mean "deleted"
-      setLabelFromOem(name);
-    }
-    // Where a newer system starts this volume's old one from a file, that file is a copy of the boot sector.
-    if (name == "BOOTSECTDOS" && entry.size.value() == sectorSize_) {
-      const std::uint32_t high = type_ == FSType::fat32 ? entry.clusterHigh.value() : 0u;
-      const std::uint32_t cluster = high << 16 | entry.clusterLow.value();
-      if (table.isCluster(cluster)) bootRecordCopies_[1] = start_ + sectorOf(cluster);
-    }
+    if (name[0] == '\5') name[0] = DirectoryEntry::deleted;  // a letter of some scripts has that code
+    setLabelFromOem(name);
+  }
+
+  // Windows NT and its recovery console start the system that was there before from a copy of its boot sector.
+  const auto copyIn = [&](const std::vector<DirectoryEntry>& directory, std::string_view name) -> std::uint64_t {
+    const DirectoryEntry* file = findEntry(directory, name);
+    const bool isCopy = file && file->size.value() == sectorSize_ && table.isCluster(clusterOf(*file));
+    return isCopy ? start_ + sectorOf(clusterOf(*file)) : 0;
+  };
+  bootRecordCopies_[1] = copyIn(root, "BOOTSECTDOS");
+  const DirectoryEntry* console = findEntry(root, "CMDCONS    ");
+  if (console && console->isDirectory() && table.isCluster(clusterOf(*console))) {
+    bootRecordCopies_[2] = copyIn(readDirectory(table, clusterOf(*console)), "BOOTSECTDAT");
   }
 }
 

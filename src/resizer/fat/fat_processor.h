@@ -9,7 +9,7 @@ namespace resizer {
 
 class FATProcessor : public FSProcessor {
  public:
-  enum Flag : std::uint32_t { NeedsCheck = 0x1, TableTooShort = 0x40 };
+  enum Flag : std::uint32_t { NeedsCheck = 0x1, TablesDiffer = 0x2, InvalidLongName = 0x4, TableTooShort = 0x40 };
 
   std::uint32_t GetType() const override { return type_; }
   void ReadSuperblock() override;
@@ -22,15 +22,20 @@ class FATProcessor : public FSProcessor {
   explicit FATProcessor(std::uint32_t type) : type_(type) {}
 
  private:
+  class Check;
+
   void measureClusters();
   std::uint64_t dataStart() const;
   std::uint64_t sectorOf(std::uint32_t cluster) const;
+  Fat::Table openTable(std::uint32_t number) const;
+  std::uint32_t clusterOf(const Fat::DirectoryEntry& entry) const;
   std::vector<Fat::DirectoryEntry> readDirectory(Fat::Table& table, std::uint32_t cluster) const;
   void readRootDirectory(Fat::Table& table);
 
   const std::uint32_t type_;
   std::uint64_t sectorCount_ = 0;  // as the boot sector states it
   std::uint32_t reservedSectors_ = 0, tableSectors_ = 0, tableCount_ = 0, activeTable_ = 0;
+  bool keepsAllTables_ = true;
   std::uint32_t rootSectors_ = 0;  // of the fixed root directory
   std::uint32_t rootCluster_ = 0;  // 0: the root directory is the fixed one
   unsigned entryWidth_ = 32;

@@ -21,6 +21,22 @@ struct BootSector {
     std::array<char, 8> type;  // a remark, often wrong
   };
 
+  struct Fat16Part {
+    Description description;
+    std::array<std::byte, 448> code;
+  };
+
+  struct Fat32Part {
+    u32 tableSectors;
+    u16 flags;  // bits 0 to 3: the active table, bit 7: only that one is kept
+    u16 version;
+    u32 rootCluster;
+    u16 informationSector, backupSector;
+    std::array<std::byte, 12> reserved;
+    Description description;
+    std::array<std::byte, 420> code;
+  };
+
   std::uint8_t jump;
   std::array<std::uint8_t, 2> code;
   std::array<char, 8> system;
@@ -36,20 +52,8 @@ struct BootSector {
   u32 hiddenSectors;
   u32 sectorCount;  // one of this and the short one is 0
   union {
-    struct {
-      Description description;
-      std::array<std::byte, 448> code;
-    } fat16;
-    struct {
-      u32 tableSectors;
-      u16 flags;  // bits 0 to 3: the active table, bit 7: only that one is kept
-      u16 version;
-      u32 rootCluster;
-      u16 informationSector, backupSector;
-      std::array<std::byte, 12> reserved;
-      Description description;
-      std::array<std::byte, 420> code;
-    } fat32;
+    Fat16Part fat16;
+    Fat32Part fat32;
   };
   u16 signature;
 };

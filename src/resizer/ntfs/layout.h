@@ -43,7 +43,16 @@ struct FileReference {
 };
 
 /// The numbers of the files that hold the volume together.
-enum SystemFile : std::uint64_t { MftFile = 0, MirrorFile = 1, VolumeFile = 3, BitmapFile = 6, BootFile = 7 };
+enum SystemFile : std::uint64_t {
+  MftFile = 0,
+  MirrorFile = 1,
+  VolumeFile = 3,
+  RootDirectory = 5,
+  BitmapFile = 6,
+  BootFile = 7,
+  BadClusterFile = 8
+};
+constexpr std::uint64_t firstUserFile = 16;
 
 struct RecordHeader {
   enum Flag : std::uint16_t { InUse = 0x1, Directory = 0x2 };

@@ -4,12 +4,6 @@
 
 namespace resizer::Ntfs {
 
-namespace {
-
-constexpr std::uint64_t fewestRecords = 16;  // those of the system's own files
-
-}  // namespace
-
 MasterFileTable::MasterFileTable(const FSProcessor& volume, const Geometry& geometry, std::uint64_t firstCluster)
     : volume_(volume), geometry_(geometry) {
   const std::uint64_t clusterSize = std::uint64_t{geometry.clusterSectors} * geometry.sectorSize;
@@ -18,7 +12,7 @@ MasterFileTable::MasterFileTable(const FSProcessor& volume, const Geometry& geom
   const Attribute* data = own.FindAttr(AttributeType::Data);
   if (!own.isBase() || !data || data->isResident) throw CorruptFileRecord();
   recordCount_ = data->valueSize / geometry.recordSize;
-  if (recordCount_ < fewestRecords || data->valueSize % geometry.recordSize) throw CorruptFileRecord();
+  if (recordCount_ < firstUserFile || data->valueSize % geometry.recordSize) throw CorruptFileRecord();
 
   // The records that describe the table's later parts lie in its earlier ones.
   runs_ = {};

@@ -1,4 +1,4 @@
-#include "resizer/ntfs/ntfs_processor.h"
+#include "resizer/ntfs/check.h"
 
 #include <bit>
 
@@ -56,12 +56,16 @@ void NTFSProcessor::ReadSuperblock() {
   if (sectorCount_ < partitionSize_) bootRecordCopies_[0] = start_ + sectorCount_;
 }
 
-void NTFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
-  if (level != CheckLevel::Quick) return FSProcessor::ReadControlStructures(level, known);
+void NTFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo*) {
   const MasterFileTable table(*this, {sectorSize_, sectorsPerBlock_, blockCount_, recordSize_}, mftCluster_);
   readLabel(table);
-  countFreeClusters(table);
+  std::uint64_t used = 0;
+  readBitmap(table, [&](std::uint64_t, std::uint64_t count, std::span<const std::byte> bytes) {
+    used += CountSetBits(bytes, count);
+  });
+  freeBlocks_ = blockCount_ - used;
   checkSystemFiles(table);
+  if (level == CheckLevel::Full) Check(*this, table).run();
 }
 
 void NTFSProcessor::readLabel(const MasterFileTable& table) {
@@ -70,7 +74,9 @@ void NTFSProcessor::readLabel(const MasterFileTable& table) {
   if (name && name->isResident) setLabel(name->content.wideText(0, name->valueSize / 2));
 }
 
-void NTFSProcessor::countFreeClusters(const MasterFileTable& table) {
+void NTFSProcessor::readBitmap(
+    const MasterFileTable& table,
+    const std::function<void(std::uint64_t, std::uint64_t, std::span<const std::byte>)>& callback) const {
   const FileRecord record = table.Load(BitmapFile);
   AttributeListReader file(table, record);
   StoredRunlist runs;
@@ -79,13 +85,11 @@ void NTFSProcessor::countFreeClusters(const MasterFileTable& table) {
 
   constexpr std::uint64_t bufferSize = 1 << 20;
   Fdisk::AlignedBuffer buffer(bufferSize);
-  std::uint64_t used = 0;
   for (std::uint64_t first = 0; first < blockCount_; first += 8 * bufferSize) {
     const std::uint64_t count = std::min(8 * bufferSize, blockCount_ - first);
     table.ReadRunlistSectors(runs, first / 8 / sectorSize_, (count - 1) / 8 / sectorSize_ + 1, buffer.data());
-    used += CountSetBits(buffer.bytes(), count);
+    callback(first, count, buffer.bytes());
   }
-  freeBlocks_ = blockCount_ - used;
 }
 
 /// The copy of the first records and the boot sector must lie where every system looks for them.
@@ -101,6 +105,7 @@ void NTFSProcessor::checkSystemFiles(const MasterFileTable& table) const {
 
 void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   FSProcessor::GetPartitionInfo(info);
+  info.processorValues[5] = furtherNames_;
   if (sectorCount_ > partitionSize_) return;
   // The copy of the boot sector is part of the volume, though no cluster holds it.
   info.fileSystemSize = std::min(fileSystemSize_ + 1, partitionSize_);
