@@ -12,6 +12,8 @@ static std::size_t textOf(std::uint32_t code) {
       return 1305;
     case ErrorCode::mbrHiddenTypeRefused:
       return 1308;
+    case ErrorCode::gptMissing:
+      return 987;
     case ErrorCode::gptTableFull:
       return 989;
     case ErrorCode::gptNoRoomForBackup:

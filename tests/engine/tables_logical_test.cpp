@@ -68,6 +68,11 @@ const Case cases[] = {
      {{30720, 28672, 8192}},
      {{2, 24576, 2048}, {5, 10240, 8192}}},
     {"one over another", three, "", {{12288, 11264, 1024}}, all},
+    {"one over another's table",
+     three,
+     "7",
+     {{28700, 28699, 20000}, {18432 - 10, 18432 - 11, 12}},
+     {{1, 2048, 2048}, {5, 10240, 8192}, {6, 20480, 8192}, {7, 28700, 20000}}},
 };
 
 class LogicalPartitions : public testing::TestWithParam<Case> {};

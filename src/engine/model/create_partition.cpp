@@ -35,10 +35,13 @@ std::vector<holder*> partitionsOf(stddisk& disk) {
   return partitions;
 }
 
+/// By a partition, or by the table of a logical one.
 bool isTaken(stddisk& disk, const Place& place) {
-  return std::ranges::any_of(partitionsOf(disk), [&](const holder* other) {
-    return rangesOverlap(other->first, other->count, place.start, place.length);
-  });
+  for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
+    const holder& item = *walk.current();
+    if (item.parent && rangesOverlap(item.first, item.count, place.start, place.length)) return true;
+  }
+  return false;
 }
 
 /// Puts the partition into an entry that is free. Without one to put, a new partition is made.
@@ -65,6 +68,8 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   const auto around = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
     return entry.table && rangesOverlap(entry.table->first, entry.raw.count.value(), place.start, place.length);
   });
+  reason = ErrorRecord::create(Common::ErrorCode::operationNotSupported);
+  if (type == 0 || Fdisk::Format::isExtendedType(type)) return nullptr;
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.last() > mbrLimit) return nullptr;
   if (!request.primary || around != entries.end()) {

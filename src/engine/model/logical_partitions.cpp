@@ -163,14 +163,10 @@ LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint6
   return {table, findDataSlot(*table)};
 }
 
-bool isExtended(const Entry& entry) { return entry.table != nullptr; }
-
-/// Whether nothing in the MBR lies in the range.
-bool isOpen(const MbrTableHolder& root, std::uint64_t first, std::uint64_t end) {
-  return std::ranges::none_of(root.getEntries(), [&](const Entry& entry) {
-    const std::uint64_t start = entry.raw.start.value(), count = entry.raw.count.value();
-    return entry.raw.type != 0 && start < end && start + count > first;
-  });
+/// Whether an entry of the MBR leads into the range.
+bool reachesInto(const Entry& entry, std::uint64_t first, std::uint64_t end) {
+  const std::uint64_t start = entry.raw.start.value(), count = entry.raw.count.value();
+  return entry.raw.type != 0 && count != 0 && start < end && start + count > first;
 }
 
 LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_t tableStart, std::uint64_t end) {
@@ -201,12 +197,17 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
   const std::uint64_t end = start + length;
   if (end - 1 > mbrLimit) return {};
   auto& entries = root.getEntries();
-  const auto extended = std::ranges::find_if(entries, isExtended);
+  const auto isExtended = [](const Entry& entry) { return Fdisk::Format::isExtendedType(entry.raw.type); };
+  auto extended = std::ranges::find_if(
+      entries, [&](const Entry& entry) { return isExtended(entry) && reachesInto(entry, start, start + 1); });
+  if (extended == entries.end()) extended = std::ranges::find_if(entries, isExtended);
   if (extended == entries.end()) return makeExtended(root, start, tableStart, end);
+  if (!extended->table) return {};
 
   // Never downwards: its first table would move, and the numbers of the partitions with it.
   const std::uint64_t first = extended->table->first, oldEnd = first + extended->raw.count.value();
-  if (start <= first || (end > oldEnd && !isOpen(root, oldEnd, end))) return {};
+  const auto isInTheWay = [&](const Entry& entry) { return reachesInto(entry, oldEnd, end); };
+  if (start <= first || (end > oldEnd && std::ranges::any_of(entries, isInTheWay))) return {};
   const LogicalSlot added = Chain(*extended).add(start, tableStart, length);
   if (added.table && end > oldEnd) {
     extended->raw.place(first, end - first, 0, root.disk->geometry());

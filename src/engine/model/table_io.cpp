@@ -92,18 +92,16 @@ static void putSlot(Gpt& gpt, std::uint32_t number, const GptSlot& slot) {
 
 Error GptTableHolder::write() {
   Medium medium(*disk);
+  MbrTableHolder& mbr = *disk->getMbrTableHolder(0);
+  const bool isNew = mbr.unwritten != MbrTableHolder::Unwritten::nothing;
   std::optional<Gpt> gpt = Gpt::read(medium);
-  if (!gpt || gpt->diskGuid() != table->diskGuid || gpt->slots() != table->slots.size()) {
-    gpt = Gpt::create(medium, table->diskGuid);
-  } else if (gpt->lastUsable() != table->lastUsable || gpt->firstUsable() != table->firstUsable) {
-    if (!gpt->useWholeDisk(medium)) gpt.reset();
-  }
-  if (!gpt) return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
+  const bool isKnown = gpt && gpt->diskGuid() == table->diskGuid && gpt->slots() == table->slots.size();
+  if (!isKnown && !isNew) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
+  if (!isKnown) gpt = Gpt::create(medium, table->diskGuid);
+  if (!gpt || (isNew && !gpt->useWholeDisk(medium))) return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
   Error error = gpt->write(medium);
-  MbrTableHolder* mbr = disk->getMbrTableHolder(0);
-  if (error.ok() && mbr && mbr->unwritten != MbrTableHolder::Unwritten::nothing) error = mbr->write();
-  return error;
+  return error.ok() && isNew ? mbr.write() : error;
 }
 
 // Sector 0 first: without it the copies are no table.
