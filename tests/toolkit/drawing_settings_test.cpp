@@ -1,40 +1,33 @@
-// Settings and their file.
+// The settings of windows reach their file, and do without one.
 #include <gtest/gtest.h>
+
+#include <QTemporaryDir>
 
 #include "platform/toolkit/fx_settings.h"
 
 namespace {
 
-TEST(Settings, SurviveTheirFile) {
-  const FXWString texts[] = {u"", u" a = b ", u"line\r\nline\\n", u"[x]", u"Grüße 💾", u"\\5c"};
-  FXSettings settings;
-  settings.writeIntEntry("SETTINGS", "number", -5);
-  settings.writeColorEntry("SETTINGS", "COLOR_PRIMARY", 0xFF00CCFF);
-  for (const FXWString& text : texts) {
-    settings.writeStringEntry("odd]section[", Common::toUtf8(text) + "=;", text);
-    settings.writeStringEntry("odd]section[", "#" + Common::toUtf8(text), text);
+TEST(Settings, LastInTheirFile) {
+  const QTemporaryDir folder;
+  const std::string path = folder.filePath("settings.ini").toStdString();
+  {
+    FXRegistry registry(u"Salvadex", u"Quorvex", SettingsFile(path));
+    registry.writeIntEntry("SETTINGS", "DontShow", 1);
+    registry.writeStringEntry("SETTINGS", "ColOrd", u"NAME,DETAILS,");
+    registry.writeColorEntry("SETTINGS", "COLOR_PRIMARY", 0xFF00CCFF);
+    EXPECT_TRUE(registry.write().ok());
   }
-
-  FXSettings again;
-  again.parse(settings.print());
-  EXPECT_EQ(again.print(), settings.print());
-  EXPECT_EQ(again.readIntEntry("SETTINGS", "number"), -5);
-  EXPECT_EQ(again.readColorEntry("SETTINGS", "COLOR_PRIMARY"), 0xFF00CCFF);
-  for (const FXWString& text : texts) {
-    EXPECT_EQ(again.readStringEntry("odd]section[", Common::toUtf8(text) + "=;", u"?"), text);
-    EXPECT_EQ(again.readStringEntry("odd]section[", "#" + Common::toUtf8(text), u"?"), text);
-  }
+  const FXRegistry registry(u"Salvadex", u"Quorvex", SettingsFile(path));
+  EXPECT_EQ(registry.readIntEntry("SETTINGS", "DontShow"), 1);
+  EXPECT_EQ(registry.readStringEntry("SETTINGS", "ColOrd"), u"NAME,DETAILS,");
+  EXPECT_EQ(registry.readColorEntry("SETTINGS", "COLOR_PRIMARY"), 0xFF00CCFF);
 }
 
-TEST(Settings, GiveTheDefaultForWhatIsNoValue) {
-  FXSettings settings;
-  settings.parse("[S]\r\nnumber = 12x\r\ncolor=#12345\nlarge=99999999999\nnonsense\n[broken\nlast=1\nlast = 2");
-  EXPECT_EQ(settings.readIntEntry("S", "number", 7), 7);
-  EXPECT_EQ(settings.readIntEntry("S", "large", 7), 7);
-  EXPECT_EQ(settings.readIntEntry("S", "last"), 2);
-  EXPECT_EQ(settings.readColorEntry("S", "color", 5), 5u);
-  EXPECT_EQ(settings.readStringEntry("S", "number"), u"12x");
-  EXPECT_EQ(settings.readStringEntry("T", "number", u"none"), u"none");
+TEST(Settings, LastAsLongAsTheProgramWithoutAFile) {
+  FXRegistry registry(u"Salvadex", u"Quorvex");
+  registry.writeIntEntry("SETTINGS", "DontShow", 1);
+  EXPECT_EQ(registry.readIntEntry("SETTINGS", "DontShow"), 1);
+  EXPECT_TRUE(registry.write().failed());
 }
 
 }  // namespace

@@ -71,6 +71,8 @@ FXApp::~FXApp() {
   // Whoever made these windows is gone by now; a window without its application could do nothing any more.
   while (!state_->shells.empty()) delete state_->shells.back();
   state_->root.reset();
+  // Settings that can't be kept are no reason to hold up the end.
+  if (state_->registry) static_cast<void>(state_->registry->write());
   // Widgets that were destroyed by their own events are still waiting for their end.
   if (state_->initialized) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
   if (theApp == this) theApp = nullptr;
@@ -302,10 +304,7 @@ bool FXApp::getSystemDefaultColor(int id, std::uint32_t& color) const { return F
 bool FXApp::getSystemDefaultFont(int id, FXFontDesc& font) const { return FXStock::systemFont(id, font); }
 
 FXRegistry& FXApp::reg() {
-  if (!state_->registry) {
-    state_->registry = createRegistry();
-    state_->registry->read();
-  }
+  if (!state_->registry) state_->registry = createRegistry();
   return *state_->registry;
 }
 
