@@ -45,10 +45,7 @@ FXMenuCommand::FXMenuCommand(FXComposite* pane, Common::WStringView text, FXIcon
 void FXMenuCommand::addTo(QMenu& menu) {
   QAction* action = menu.addAction(fxToQtLabel(text_));
   action->setEnabled(isEnabled());
-  if (icon_) {
-    FXImageLook look = FXImageLook::normal;
-    action->setIcon(QIcon(QPixmap::fromImage(icon_->getPixels(icon_->getState(look), QSize(32, 32)))));
-  }
+  if (icon_) action->setIcon(icon_->toQIcon());
   if (isChecked()) {
     action->setCheckable(true);
     action->setChecked(true);

@@ -49,10 +49,7 @@ void FXTopWindow::setTitle(Common::WStringView title) {
 
 void FXTopWindow::setIcon(FXIcon* icon) {
   icon_ = icon;
-  if (widget())
-    widget()->setWindowIcon(icon ? QIcon(QPixmap::fromImage(
-                                       icon->getPixels({0, 0, icon->getWidth(), icon->getIconHeight()}, QSize(64, 64))))
-                                 : QIcon());
+  if (widget()) widget()->setWindowIcon(icon ? icon->toQIcon() : QIcon());
 }
 
 void FXTopWindow::create() {

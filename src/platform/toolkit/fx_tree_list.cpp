@@ -19,10 +19,7 @@ using Items = std::vector<std::unique_ptr<FXTreeItem>>;
 void addRows(const Items& items, QTreeWidgetItem* parent) {
   for (const auto& item : items) {
     auto* row = new QTreeWidgetItem(parent, {item->getText().toQString()});
-    if (const FXIcon* icon = item->getIcon()) {
-      FXImageLook look = FXImageLook::normal;
-      row->setIcon(0, QIcon(QPixmap::fromImage(icon->getPixels(icon->getState(look), QSize(32, 32)))));
-    }
+    if (const FXIcon* icon = item->getIcon()) row->setIcon(0, icon->toQIcon());
     addRows(item->children(), row);
   }
 }
