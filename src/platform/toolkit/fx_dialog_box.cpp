@@ -15,7 +15,8 @@ constexpr FXMapEntry dialogMap[] = {
 FXButton* findDefaultButton(const FXWindow& window) {
   for (FXWindow* child : window.children()) {
     if (!child->shown()) continue;
-    auto* button = dynamic_cast<FXButton*>(child);
+    // Enter on a choice goes on; it doesn't choose.
+    auto* button = dynamic_cast<FXCheckButton*>(child) ? nullptr : dynamic_cast<FXButton*>(child);
     if (button && button->isDefault()) return button;
     if (FXButton* inside = findDefaultButton(*child)) return inside;
   }

@@ -152,8 +152,8 @@ void FXWindow::create() {
     flags_ |= FLAG_CREATED;
   }
   for (std::size_t i = 0; i < children_.size(); ++i) children_[i]->create();
-  // A widget that its parent gained later must be shown by hand.
-  if (parent_ && shown()) widget_->show();
+  // Left to itself, Qt shows a widget with its parent, and not at all when the parent got it later.
+  if (parent_) widget_->setVisible(shown());
 }
 
 void FXWindow::destroy() {

@@ -1,0 +1,304 @@
+#include "gui/wizard/fxq_wizard_dialog.h"
+
+#include <algorithm>
+
+#include "common/catalogue.h"
+#include "gui/wizard/fxq_wizard_button.h"
+#include "gui/wizard/fxq_wizard_choose_page.h"
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_font.h"
+#include "platform/toolkit/fx_group_box.h"
+#include "platform/toolkit/fx_image.h"
+#include "platform/toolkit/fx_scroll_area.h"
+
+namespace {
+
+constexpr std::size_t backText = 3790, nextText = 3791, cancelText = 135, helpText = 164, finishText = 2147,
+                      proceedText = 2148;
+constexpr std::uint32_t wizardOptions = WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL;
+constexpr int smallestWidth = 500, smallestHeight = 400, usualWidth = 780, usualHeight = 540;
+
+}  // namespace
+
+constexpr FXMapEntry wizardMap[] = {
+    fxMap<&FXQWizardDialog::onCmdNext>(SEL_COMMAND, FXQWizardDialog::ID_NEXT),
+    fxMap<&FXQWizardDialog::onCmdBack>(SEL_COMMAND, FXQWizardDialog::ID_BACK),
+    fxMap<&FXQWizardDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL),
+    fxMap<&FXQWizardDialog::onCmdHelp>(SEL_COMMAND, ID_HELP),
+    fxMap<&FXQWizardDialog::onClose>(SEL_CLOSE, 0),
+};
+FXIMPLEMENT(FXQWizardDialog, FXDialogBox, wizardMap)
+
+FXQWizardDialog::HistoryEntry::HistoryEntry(int pageId, std::uint32_t pageFlags,
+                                            std::unique_ptr<FXQWizardBaseSubitem> content)
+    : id(pageId), flags(pageFlags), items(std::move(content)) {}
+FXQWizardDialog::HistoryEntry::HistoryEntry(HistoryEntry&&) noexcept = default;
+FXQWizardDialog::HistoryEntry::~HistoryEntry() = default;
+
+/// While the wizard goes to another page its buttons do nothing. The focus comes back to where it was, if that is
+/// still there.
+class FXQWizardDialog::Transition {
+ public:
+  explicit Transition(FXQWizardDialog& wizard) : wizard_(wizard), focus_(wizard.getFocusWindow()) {
+    for (FXQWizardButton* button : wizard_.buttons()) button->setBlocked(true);
+    FXApp::instance()->beginWaitCursor();
+  }
+  ~Transition() {
+    FXApp::instance()->endWaitCursor();
+    for (FXQWizardButton* button : wizard_.buttons()) button->setBlocked(false);
+    const HistoryEntry* page = wizard_.findPage(wizard_.current_);
+    FXWindow* initial = page && page->packer ? page->packer->getInitialWindow() : nullptr;
+    if (initial) {
+      initial->setFocus();
+    } else if (focus_ && focus_->isEnabled() && focus_->isVisible()) {
+      focus_->setFocus();
+    } else if (wizard_.next_ && wizard_.next_->isEnabled()) {
+      wizard_.next_->setFocus();
+    }
+  }
+  Transition(const Transition&) = delete;
+  Transition& operator=(const Transition&) = delete;
+
+ private:
+  FXQWizardDialog& wizard_;
+  FXWatch focus_;
+};
+
+FXQWizardDialog::FXQWizardDialog(FXApp* app, Common::WStringView title, FXIcon* logo, std::uint32_t options,
+                                 const FXRectangle& place)
+    : FXDialogBox(app, title, options & ~wizardOptions, place, 0, 0) {
+  if (place.w == 0) resize(usualWidth, usualHeight);
+  auto* all = new FXVerticalFrame(this, LAYOUT_FILL, 0, 0);
+  makeHeader(all, logo);
+  new FXHorizontalSeparator(all, LAYOUT_FILL_X, {}, 0);
+  makeButtons(all, options);
+  app->setMainWindow(this);
+}
+
+FXQWizardDialog::~FXQWizardDialog() {
+  for (const auto& page : pages_) destroyPage(*page);
+}
+
+void FXQWizardDialog::makeHeader(FXComposite* parent, FXIcon* logo) {
+  header_ = new FXSwitcher(parent, LAYOUT_FILL);
+
+  auto* welcome = new FXHorizontalFrame(header_, LAYOUT_FILL, 0, 0);
+  auto* side = new FXVerticalFrame(welcome, LAYOUT_FILL_Y, FXPadding(28, 20, 28, 20), 0);
+  new FXLabel(side, {}, logo, LAYOUT_CENTER_X);
+  welcomeArea_ = new FXVerticalFrame(welcome, LAYOUT_FILL, FXPadding(4, 20, 20, 8), 0);
+
+  auto* inner = new FXVerticalFrame(header_, LAYOUT_FILL, 0, 0);
+  auto* banner = new FXVerticalFrame(inner, LAYOUT_FILL_X, FXPadding(20, 20, 12, 12), 2);
+  banner->setBackColor(FXStockColor::follow(FXCOLOR_ACCENT));
+  const auto addLine = [banner](int font, int color) {
+    auto* label = new FXLabel(banner, {}, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, 0);
+    label->setFont(FXApp::instance()->getStockFont(font));
+    label->setTextColor(FXStockColor::follow(color));
+    label->setBackColor(FXStockColor::follow(FXCOLOR_ACCENT));
+    return label;
+  };
+  title_ = addLine(FXFONT_BOLD, FXCOLOR_ACCENT_TITLE);
+  subtitle_ = addLine(FXFONT_NORMAL, FXCOLOR_ACCENT_TEXT);
+  pageArea_ = new FXVerticalFrame(inner, LAYOUT_FILL, FXPadding(16, 16, 12, 8), 0);
+}
+
+void FXQWizardDialog::makeButtons(FXComposite* parent, std::uint32_t options) {
+  auto* row = new FXHorizontalFrame(parent, LAYOUT_FILL_X, FXPadding(16, 16, 10, 10), 8);
+  const auto add = [&](std::uint32_t option, std::size_t text, unsigned id, std::uint32_t style) {
+    if (!(options & option)) return static_cast<FXQWizardButton*>(nullptr);
+    return new FXQWizardButton(row, catalogueTexts[text], nullptr, this, id, FRAME_RAISED | FRAME_THICK | style);
+  };
+  if (FXApp::instance()->hasHelp()) help_ = add(WIZARD_HELP, helpText, ID_HELP, 0);
+  new FXFrame(row, LAYOUT_FILL_X);
+  back_ = add(WIZARD_BACK, backText, ID_BACK, 0);
+  next_ = add(WIZARD_NEXT, nextText, ID_NEXT, BUTTON_DEFAULT | BUTTON_INITIAL);
+  cancel_ = add(WIZARD_CANCEL, cancelText, ID_CANCEL, 0);
+}
+
+std::vector<FXQWizardButton*> FXQWizardDialog::buttons() const {
+  std::vector<FXQWizardButton*> all = {help_, back_, next_, cancel_};
+  std::erase(all, nullptr);
+  return all;
+}
+
+int FXQWizardDialog::getMinimalWidth() { return std::max(smallestWidth, FXDialogBox::getMinimalWidth()); }
+int FXQWizardDialog::getMinimalHeight(int) { return smallestHeight; }
+
+int FXQWizardDialog::addPage(HistoryEntry page) {
+  pages_.push_back(std::make_unique<HistoryEntry>(std::move(page)));
+  return pages_.back()->id;
+}
+
+FXQWizardDialog::HistoryEntry* FXQWizardDialog::findPage(int id) {
+  const auto found = std::ranges::find_if(pages_, [id](const auto& page) { return page->id == id; });
+  return found == pages_.end() ? nullptr : found->get();
+}
+
+void FXQWizardDialog::create() {
+  const bool isNew = !created();
+  if (isNew && next_) {
+    // All buttons are as wide as the widest, whatever Next will be called.
+    int width = 90;
+    for (const std::size_t text : {finishText, proceedText, nextText}) {
+      next_->setText(catalogueTexts[text]);
+      width = std::max(width, next_->getDefaultWidth());
+    }
+    for (FXQWizardButton* button : buttons()) width = std::max(width, button->getDefaultWidth());
+    for (FXQWizardButton* button : buttons()) {
+      button->setOptions(button->getOptions() | LAYOUT_FIX_WIDTH);
+      button->resize(width, button->getDefaultHeight(width));
+    }
+  }
+  FXDialogBox::create();
+  if (isNew && current_ == noPage) goNext();
+}
+
+void FXQWizardDialog::destroy() {
+  if (created()) {
+    current_ = END;
+    for (const auto& page : pages_) destroyPage(*page);
+  }
+  FXDialogBox::destroy();
+}
+
+void FXQWizardDialog::buildPage(HistoryEntry& page) {
+  FXComposite* area = page.flags & WIZARDPAGE_WELCOME ? welcomeArea_ : pageArea_;
+  auto* view = new FXScrollWindow(area, LAYOUT_FILL | HSCROLLER_NEVER);
+  page.view = view;
+  page.packer = new FXPagePacker(view, LAYOUT_FILL, 4, 4);
+  if (!page.pageClass) {
+    page.page = std::make_unique<FXQWizardChoosePage>(page.items.get());
+  } else if (std::unique_ptr<FXObject> made = page.pageClass->make();
+             made && made->isMemberOf(FXQWizardPage::metaClass)) {
+    page.page.reset(static_cast<FXQWizardPage*>(made.release()));
+  }
+  if (page.page && !page.page->init(*this, page.id, *page.packer, page.flags)) page.page.reset();
+}
+
+void FXQWizardDialog::destroyPage(HistoryEntry& page) {
+  if (page.page) page.page->onDestroyContents();
+  delete std::exchange(page.view, nullptr);
+  page.packer = nullptr;
+  page.page.reset();
+}
+
+void FXQWizardDialog::setCurrentPage(int id) {
+  if (id == current_) return;
+  HistoryEntry* const old = findPage(current_);
+  if (old && old->page) {
+    onPageLeaving(current_);
+    old->page->onDeactivate();
+  }
+  current_ = id;
+  HistoryEntry* const page = findPage(id);
+  if (page) {
+    if (!page->view) buildPage(*page);
+    page->view->show();
+    onPageEntering(id);
+    updateHeader(*page);
+    page->view->create();
+    onPageEntered(id);
+    if (page->page) page->page->onActivate();
+  }
+  if (old && old != page) {
+    if (old->flags & WIZARDPAGE_KEEP) {
+      old->view->hide();
+    } else {
+      destroyPage(*old);
+    }
+  }
+  recalc();
+}
+
+void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
+  title_->setText(page.title);
+  subtitle_->setText(page.subtitle);
+  page.subtitle.empty() ? subtitle_->hide() : subtitle_->show();
+  header_->setCurrent(page.flags & WIZARDPAGE_WELCOME ? 0 : 1);
+  setNextCaption(page.flags & WIZARDPAGE_FINISH    ? finishText
+                 : page.flags & WIZARDPAGE_PROCEED ? proceedText
+                                                   : nextText);
+  if (back_) history_.empty() ? back_->disable() : back_->enable();
+}
+
+void FXQWizardDialog::setNextCaption(std::size_t text) {
+  if (next_) next_->setText(catalogueTexts[text]);
+}
+
+int FXQWizardDialog::getNextPage(int id) {
+  int last = 0;
+  for (const auto& page : pages_) last = std::max(last, page->id);
+  return id < last ? id + 1 : END;
+}
+
+int FXQWizardDialog::getPrevPage(int) { return history_.empty() ? noPage : history_.back(); }
+
+int FXQWizardDialog::resolve(int id) {
+  while (id != STAY && id != END && !findPage(std::abs(id))) id = getNextPage(std::abs(id));
+  return id;
+}
+
+int FXQWizardDialog::goNext() {
+  const Transition transition(*this);
+  int target = resolve(getNextPage(current_));
+  while (target != END) {
+    if (target < 0) return STAY;
+    const int answer = canEnterPage(target);
+    if (answer == 0 || answer == STAY) return STAY;
+    if (answer > 0) break;
+    const int redirected = resolve(-answer);
+    target = redirected == STAY ? -answer : redirected;
+  }
+  if (target != END) {
+    if (findPage(current_)) history_.push_back(current_);
+    setCurrentPage(target);
+  }
+  return target;
+}
+
+long FXQWizardDialog::onCmdNext(FXObject*, FXSelector, void*) {
+  const HistoryEntry* page = findPage(current_);
+  if (page && page->page && !page->page->onNext()) return 1;
+  if (goNext() != END) return 1;
+  setCurrentPage(END);
+  onFinished();
+  close();
+  return 1;
+}
+
+long FXQWizardDialog::onCmdBack(FXObject*, FXSelector, void*) {
+  const HistoryEntry* page = findPage(current_);
+  if (history_.empty() || (page && page->page && !page->page->onBack())) return 1;
+  const Transition transition(*this);
+  const int previous = getPrevPage(current_);
+  if (!canGoBack(previous)) return 1;
+  while (!history_.empty() && history_.back() != previous) history_.pop_back();
+  if (!history_.empty()) history_.pop_back();
+  if (next_) next_->enable();
+  setCurrentPage(previous);
+  return 1;
+}
+
+long FXQWizardDialog::onCmdCancel(FXObject*, FXSelector, void*) {
+  const HistoryEntry* page = findPage(current_);
+  if (!page || !page->page || page->page->onCancel()) close();
+  return 1;
+}
+
+long FXQWizardDialog::onClose(FXObject*, FXSelector, void*) {
+  close();
+  return 1;
+}
+
+bool FXQWizardDialog::close() {
+  if (!canClose()) return false;
+  FXApp::instance()->stopModal(this, 0);
+  hide();
+  return true;
+}
+
+long FXQWizardDialog::onCmdHelp(FXObject* sender, FXSelector selector, void* data) {
+  const HistoryEntry* page = findPage(current_);
+  if (page && page->page && !page->page->onHelp()) return 1;
+  return FXDialogBox::onCmdHelp(sender, selector, data);
+}

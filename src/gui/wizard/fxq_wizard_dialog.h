@@ -1,0 +1,125 @@
+// The wizard's window: a header, the page, and the buttons that lead from one page to the next.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "gui/wizard/fxq_wizard_page.h"
+#include "platform/toolkit/fx_dialog_box.h"
+
+class FXIcon;
+class FXQWizardBaseSubitem;
+class FXQWizardButton;
+
+enum FXQWizardPageFlag : std::uint32_t {
+  WIZARDPAGE_WELCOME = 0x1,  // with the side panel, without a banner
+  WIZARDPAGE_KEEP = 0x2,     // its windows stay when it is left
+  WIZARDPAGE_PROCEED = 0x10,
+  WIZARDPAGE_FINISH = 0x20  // other captions of Next
+};
+
+enum FXQWizardOption : std::uint32_t {
+  WIZARD_HELP = 0x10000000,
+  WIZARD_BACK = 0x20000000,
+  WIZARD_NEXT = 0x40000000,
+  WIZARD_CANCEL = 0x80000000
+};
+
+/// A derived class decides which page follows which, and what happens on the way. A page is made when it is entered.
+class FXQWizardDialog : public FXDialogBox {
+  FXDECLARE(FXQWizardDialog)
+
+ public:
+  enum : unsigned { ID_BACK = 72, ID_NEXT = 73 };
+  static constexpr int noPage = -1;
+  static constexpr int END = 0x7FFFFFFF;            // past the last page: the wizard ends
+  static constexpr int STAY = -0x7FFFFFFD;  // don't move
+
+  /// A page as the wizard knows it.
+  struct HistoryEntry {
+    HistoryEntry(int page, std::uint32_t pageFlags, std::unique_ptr<FXQWizardBaseSubitem> content);
+    HistoryEntry(HistoryEntry&&) noexcept;
+    ~HistoryEntry();
+
+    int id;
+    std::uint32_t flags;
+    Common::WString title, subtitle;
+    std::unique_ptr<FXQWizardBaseSubitem> items;
+    const FXMetaClass* pageClass = nullptr;  // of a page that isn't described by items
+    std::uint32_t helpId = 0;
+
+    FXWindow* view = nullptr;  // both while the page is built
+    FXPagePacker* packer = nullptr;
+    std::unique_ptr<FXQWizardPage> page;
+  };
+
+  FXQWizardDialog() = default;
+  FXQWizardDialog(FXApp* app, Common::WStringView title, FXIcon* logo, std::uint32_t options,
+                  const FXRectangle& place = {});
+  ~FXQWizardDialog() override;
+
+  int addPage(HistoryEntry page);
+  void setCurrentPage(int id);
+  int getCurrentPage() const { return current_; }
+
+  FXQWizardButton* getNextButton() const { return next_; }
+  FXQWizardButton* getBackButton() const { return back_; }
+  /// Another caption than the page's own, such as Finish.
+  void setNextCaption(std::size_t text);
+
+  // The flow
+  virtual int getNextPage(int id);
+  virtual int getPrevPage(int id);
+  /// 0 keeps the page that is shown; a negative answer leads to the page of its amount.
+  virtual int canEnterPage(int /*id*/) { return 1; }
+  virtual bool canGoBack(int /*id*/) { return true; }
+  virtual bool canClose() { return true; }
+  virtual void onPageEntering(int /*id*/) {}
+  virtual void onPageEntered(int /*id*/) {}
+  virtual void onPageLeaving(int /*id*/) {}
+  virtual void onFinished() {}
+  // What the controls of the page report
+  virtual long onPageUpdate(FXObject*, int /*id*/, void*) { return 1; }
+  virtual long onPageCommand(FXObject*, int /*id*/, void*) { return 1; }
+  virtual long onPageChanged(FXObject*, int /*id*/, void*) { return 1; }
+
+  void create() override;
+  void destroy() override;
+  int getMinimalWidth() override;
+  int getMinimalHeight(int width = 0) override;
+
+  long onCmdNext(FXObject*, FXSelector, void*);
+  long onCmdBack(FXObject*, FXSelector, void*);
+  long onCmdCancel(FXObject*, FXSelector, void*);
+  long onCmdHelp(FXObject*, FXSelector, void*);
+  long onClose(FXObject*, FXSelector, void*);
+
+ protected:
+  virtual void updateHeader(const HistoryEntry& page);
+  HistoryEntry* findPage(int id);
+  /// Goes on as Next does, without asking the page.
+  int goNext();
+
+ private:
+  class Transition;
+
+  void makeHeader(FXComposite* parent, FXIcon* logo);
+  void makeButtons(FXComposite* parent, std::uint32_t options);
+  void buildPage(HistoryEntry& page);
+  void destroyPage(HistoryEntry& page);
+  int resolve(int id);
+  bool close();
+  std::vector<FXQWizardButton*> buttons() const;
+
+  std::vector<std::unique_ptr<HistoryEntry>> pages_;
+  std::vector<int> history_;
+  int current_ = noPage;
+  FXSwitcher* header_ = nullptr;
+  FXComposite* welcomeArea_ = nullptr;
+  FXComposite* pageArea_ = nullptr;
+  class FXLabel* title_ = nullptr;
+  class FXLabel* subtitle_ = nullptr;
+  FXQWizardButton *help_ = nullptr, *back_ = nullptr, *next_ = nullptr, *cancel_ = nullptr;
+};

@@ -1,0 +1,87 @@
+// The wizard's frame: pages, buttons, keys and choices.
+#include "gui/wizard/fxq_wizard_button.h"
+#include "gui/wizard/fxq_wizard_dialog.h"
+#include "gui/wizard/fxq_wizard_items.h"
+#include "toolkit/window_test.h"
+
+namespace {
+
+class Wizard : public FXQWizardDialog {
+ public:
+  explicit Wizard(FXApp* app)
+      : FXQWizardDialog(app, u"Test", nullptr,
+                        WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL | DECOR_TITLE | DECOR_CLOSE | DECOR_STRETCHABLE) {
+    const std::map<int, std::uint32_t> pages = {{0, WIZARDPAGE_WELCOME}, {1, 0}, {2, 0}, {5, WIZARDPAGE_FINISH}};
+    for (const auto& [id, pageFlags] : pages) {
+      auto content = std::make_unique<FXQWizardVerticalItem>();
+      if (id == 1) {
+        auto* choice = content->addSubitem(std::make_unique<FXQWizardChooseItem>(u"Which?", &chosen));
+        choice->addSubitem(std::make_unique<FXQWizardRadio>(14, u"First", u"What the first does"));
+        choice->addSubitem(std::make_unique<FXQWizardRadio>(15, u"Second", u"What the second does"));
+      }
+      content->addSubitem(std::make_unique<FXQWizardTextView>(u"Page"));
+      addPage(HistoryEntry(id, pageFlags, std::move(content)));
+    }
+  }
+
+  int getNextPage(int id) override {
+    ++asked;
+    return id == stayAt ? STAY : FXQWizardDialog::getNextPage(id);
+  }
+  bool canClose() override { return mayClose; }
+  long onPageChanged(FXObject*, int, void*) override { return ++changes; }
+
+  std::uint32_t chosen = 14;
+  int asked = 0, changes = 0, stayAt = 100;
+  bool mayClose = true;
+};
+
+class WizardTest : public WindowTest {
+ protected:
+  WizardTest() {
+    wizard.create();
+    wizard.show(PLACEMENT_SCREEN);
+    pump();
+  }
+  Wizard wizard{&app};
+};
+
+TEST_F(WizardTest, GoesForthAndBack) {
+  EXPECT_EQ(wizard.getCurrentPage(), 0);
+  EXPECT_FALSE(wizard.getBackButton()->isEnabled());
+  key(Qt::Key_Return);
+  EXPECT_EQ(wizard.getCurrentPage(), 1);
+  click(*wizard.getNextButton());
+  click(*wizard.getNextButton());
+  EXPECT_EQ(wizard.getCurrentPage(), 5) << "numbers without a page are passed over";
+  EXPECT_EQ(wizard.getNextButton()->getText(), u"Finish");
+  click(*wizard.getBackButton());
+  EXPECT_EQ(wizard.getCurrentPage(), 2);
+
+  wizard.stayAt = 2;
+  click(*wizard.getNextButton());
+  EXPECT_EQ(wizard.getCurrentPage(), 2);
+  EXPECT_TRUE(wizard.getNextButton()->isEnabled()) << "the buttons work again";
+}
+
+TEST_F(WizardTest, ChoicesFollowTheKeysAndStay) {
+  key(Qt::Key_Return);
+  key(Qt::Key_Down);
+  EXPECT_EQ(wizard.chosen, 15u);
+  EXPECT_EQ(wizard.changes, 1);
+  key(Qt::Key_Return);
+  EXPECT_EQ(wizard.getCurrentPage(), 2) << "Enter presses Next from everywhere";
+  click(*wizard.getBackButton());
+  EXPECT_EQ(wizard.chosen, 15u);
+}
+
+TEST_F(WizardTest, ClosesOnlyWhenItMay) {
+  wizard.mayClose = false;
+  key(Qt::Key_Escape);
+  EXPECT_TRUE(wizard.shown());
+  wizard.mayClose = true;
+  key(Qt::Key_Escape);
+  EXPECT_FALSE(wizard.shown());
+}
+
+}  // namespace
