@@ -1,83 +1,568 @@
 #include "gui/text/fxq_text_view.h"
 
-#include "platform/toolkit/fx_dc.h"
-#include "platform/toolkit/fx_word_layout.h"
+#include <algorithm>
 
-FXIMPLEMENT(FXQTextView, FXScrollArea, {})
+#include "common/catalogue.h"
+#include "gui/text/fxq_text_layout.h"
+#include "platform/linux/programs.h"
+#include "platform/toolkit/fx_dc.h"
+#include "platform/toolkit/fx_menu.h"
+#include "platform/toolkit/fx_shell.h"
+#include "platform/windows/layer.h"
+#include "processor/resource_string.h"
 
 namespace {
 
-FXWordLayout wrapped(const Common::WString& text, const FXFont* font, int width) {
-  FXWordLayout layout(font);
-  layout.adoptText(text);
-  layout.layout(width);
-  return layout;
-}
+constexpr int margin = 4;
+
+constexpr FXMapEntry textViewMap[] = {
+    fxMap<&FXQTextView::onMotion>(SEL_MOTION, 0),
+    fxMap<&FXQTextView::onLeave>(SEL_LEAVE, 0),
+    fxMap<&FXWindow::onUpdate>(SEL_UPDATE, 0),
+    fxMap<&FXQTextView::onFocusIn>(SEL_FOCUSIN, 0),
+    fxMap<&FXQTextView::onFocusOut>(SEL_FOCUSOUT, 0),
+    fxMap<&FXQTextView::onLeftBtnPress>(SEL_LEFTBUTTONPRESS, 0),
+    fxMap<&FXQTextView::onLeftBtnRelease>(SEL_LEFTBUTTONRELEASE, 0),
+    fxMap<&FXQTextView::onCmdOpenLink>(SEL_COMMAND, FXQTextView::ID_OPEN_LINK),
+    fxMap<&FXQTextView::onKeyPress>(SEL_KEYPRESS, 0),
+    fxMap<&FXWindow::onKeyRelease>(SEL_KEYRELEASE, 0),
+    fxMap<&FXQTextView::onHotKeyPress>(SEL_KEYPRESS, ID_HOTKEY),
+    fxMap<&FXObject::onSwallow>(SEL_KEYRELEASE, ID_HOTKEY),
+    fxMap<&FXQTextView::onDisplayChanged>(SEL_DISPLAY_CHANGED, 0),
+    fxMap<&FXQTextView::onSettingChanged>(SEL_SETTING_CHANGED, 0),
+    fxMap<&FXQTextView::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP),
+    fxMap<&FXQTextView::onCmdCopySelection>(SEL_COMMAND, FXQTextView::ID_COPY_SELECTION),
+    fxMap<&FXQTextView::onClipboardLost>(SEL_CLIPBOARD_LOST, 0),
+    fxMap<&FXWindow::onClipboardGained>(SEL_CLIPBOARD_GAINED, 0),
+    fxMap<&FXQTextView::onClipboardRequest>(SEL_CLIPBOARD_REQUEST, 0),
+    fxMap<&FXWindow::onSelectionLost>(SEL_SELECTION_LOST, 0),
+    fxMap<&FXWindow::onSelectionGained>(SEL_SELECTION_GAINED, 0),
+    fxMap<&FXQTextView::onSelectionRequest>(SEL_SELECTION_REQUEST, 0),
+    fxMap<&FXQTextView::onUngrabbed>(SEL_UNGRABBED, 0),
+    fxMap<&FXQTextView::onCmdSelectAll>(SEL_COMMAND, FXQTextView::ID_SELECT_ALL),
+    fxMap<&FXQTextView::onAutoScroll>(SEL_TIMEOUT, ID_AUTOSCROLL),
+    fxMap<&FXQTextView::onRightBtnPress>(SEL_RIGHTBUTTONPRESS, 0),
+    fxMap<&FXQTextView::onCmdCopyAll>(SEL_COMMAND, FXQTextView::ID_COPY_ALL),
+};
+
+/// Knows where in the window its text stands.
+class FXQTextLayoutView : public FXQTextLayout {
+ public:
+  FXQTextLayoutView(FXQTextView* view, bool justified) : FXQTextLayout(view, justified), view_(view) {}
+
+  void updateRect(const FXRectangle& area) override {
+    view_->update(area.x + margin + view_->getXPosition(), area.y + margin + view_->getYPosition(), area.w, area.h);
+  }
+
+ private:
+  FXQTextView* view_;
+};
+
+const FXEvent& eventOf(const void* data) { return *static_cast<const FXEvent*>(data); }
 
 }  // namespace
 
+FXIMPLEMENT(FXQTextView, FXScrollArea, textViewMap)
+
+FXQTextView::FXQTextView() = default;
+
 FXQTextView::FXQTextView(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options, int x, int y,
                          int width, int height)
-    : FXScrollArea(parent, options, x, y, width, height) {
+    : FXScrollArea(parent, options, x, y, width, height),
+      layout_(std::make_unique<FXQTextLayoutView>(this, (options & TEXTVIEW_JUSTIFY) != 0)) {
   setTarget(target);
   setSelector(selector);
-  FXScrollArea::setBackColor(options & TEXTVIEW_PARENT_BACKCOLOR ? parent->getBackColor()
-                                                                 : FXStockColor::follow(FXCOLOR_WINDOW));
+  setBackColor(options & TEXTVIEW_PARENT_BACKCOLOR ? parent->getBackColor() : FXStockColor::follow(FXCOLOR_WINDOW));
 }
 
+FXQTextView::~FXQTextView() = default;
+
 bool FXQTextView::setText(Common::WStringView markup) {
-  text_.clear();
-  bool tag = false;
-  for (std::size_t i = 0; i < markup.size(); ++i) {
-    if (markup[i] == u'<') {
-      tag = true;
-    } else if (markup[i] == u'>' && tag) {
-      tag = false;
-    } else if (markup.substr(i, 2) == u"&#" && markup.substr(i).find(u';') == 4) {
-      text_ += static_cast<char16_t>((markup[i + 2] - u'0') * 10 + markup[i + 3] - u'0');
-      i += 4;
-    } else if (!tag) {
-      text_ += markup[i];
-    }
-  }
+  if (!layout_) return false;
+  layout_->readMarkup(markup);
+  newText_ = true;
+  if (hotKey_) removeHotKey(hotKey_);
+  hotKey_ = layout_->document().hotKey;
+  if (hotKey_ && created()) addHotKey(hotKey_);
+  setPosition(0, 0);
   recalc();
   update();
   return true;
 }
 
-Common::WString FXQTextView::getText() const { return text_; }
+Common::WString FXQTextView::getText() const { return layout_ ? layout_->documentText() : Common::WString(); }
 
 void FXQTextView::setTextColor(const FXStockColor& color) {
-  if (color) textColor_ = color;
+  if (!color || !layout_) return;
+  layout_->setTextColor(color);
   update();
 }
 
 void FXQTextView::setBackColor(const FXStockColor& color) {
-  if (color) FXScrollArea::setBackColor(color);
+  if (!color) return;
+  FXScrollArea::setBackColor(color);
+  if (layout_) layout_->setBackColor(color);
 }
 
-int FXQTextView::getDefaultWidth() {
-  FXWordLayout layout(getApp()->getStockFont(FXFONT_NORMAL));
-  layout.adoptText(text_);
-  return layout.layout(0) + 2 * margin;
+// Life and sizes
+
+void FXQTextView::create() {
+  FXScrollArea::create();
+  if (hotKey_) addHotKey(hotKey_);
+  if (layout_) layout_->create();
 }
-int FXQTextView::getMinimalWidth() { return std::min(getDefaultWidth(), 100); }
+
+void FXQTextView::destroy() {
+  closePopup();
+  if (hotKey_) removeHotKey(hotKey_);
+  FXScrollArea::destroy();
+}
+
+void FXQTextView::hide() {
+  closePopup();
+  FXScrollArea::hide();
+}
+
+int FXQTextView::getDefaultWidth() { return layout_ ? layout_->maximumWidth() + 2 * margin : 1; }
+int FXQTextView::getMinimalWidth() { return layout_ ? layout_->minimumWidth() + 2 * margin : 1; }
 int FXQTextView::getDefaultHeight(int width) {
-  return wrapped(text_, getApp()->getStockFont(FXFONT_NORMAL), std::max(width - 2 * margin, 0)).getHeight() +
-         2 * margin;
+  if (!layout_) return 1;
+  return layout_->heightForWidth(std::max((width > 0 ? width : getDefaultWidth()) - 2 * margin, 0)) + 2 * margin;
 }
-int FXQTextView::getContentHeight() { return getDefaultHeight(getViewportWidth()); }
-void FXQTextView::layout() { FXScrollArea::layout(); }
+int FXQTextView::getContentWidth() { return std::max(getMinimalWidth(), getViewportWidth()); }
+int FXQTextView::getContentHeight() { return getDefaultHeight(std::max(getViewportWidth(), 1)); }
+
+void FXQTextView::layout() {
+  if (!layout_) return FXScrollArea::layout();
+  verticalScrollBar()->setLine(layout_->lineHeight());
+  horizontalScrollBar()->setLine(layout_->lineHeight());
+  FXScrollArea::layout();
+  layout_->layout(getViewportWidth() - 2 * margin, getViewportHeight() - 2 * margin);
+  updateViewport();
+  if (newText_) {
+    newText_ = false;
+    if (const auto target = layout_->getScrollTarget()) makeRectVisible(*target);
+  }
+  update();
+}
+
+void FXQTextView::updateViewport() {
+  if (!layout_) return;
+  layout_->setViewport({margin + getXPosition(), margin + getYPosition()}, getViewportWidth(), getViewportHeight());
+}
+
+void FXQTextView::moveContents(int x, int y) {
+  FXScrollArea::moveContents(x, y);
+  updateViewport();
+}
 
 void FXQTextView::paint(FXDC& dc, const FXRectangle& area) {
   FXScrollArea::paint(dc, area);
-  const FXFont* font = getApp()->getStockFont(FXFONT_NORMAL);
-  const FXWordLayout layout = wrapped(text_, font, getViewportWidth() - 2 * margin);
-  dc.setFont(font);
-  dc.setForeground(textColor_);
-  int y = margin + getYPosition() + font->getFontAscent();
-  for (const FXWordLayout::Line& line : layout.getLines()) {
-    dc.drawText(margin, y, Common::WStringView(layout.getText()).substr(line.start, line.end - line.start));
-    y += font->getFontHeight();
+  if (!layout_) return;
+  const int x = margin + getXPosition(), y = margin + getYPosition();
+  dc.moveOrigin(x, y);
+  layout_->paint(dc, area.offset(-x, -y),
+                 FXQTextLayout::transparent | (getOptions() & TEXTVIEW_PAINTFLAG ? FXQTextLayout::ellipsis : 0u));
+  dc.moveOrigin(-x, -y);
+  if (hasFocus() && layout_->focusedLink() < 0) {
+    dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
+    dc.drawFocusRectangle(0, 0, getViewportWidth(), getViewportHeight());
   }
+}
+
+void FXQTextView::doPrint(FXDC& dc) {
+  if (layout_) layout_->print(dc);
+}
+
+// Places
+
+bool FXQTextView::isSelectable() const {
+  return layout_ && (getOptions() & TEXTVIEW_SELECTABLE) && !isTransparent() && isEnabled();
+}
+
+bool FXQTextView::canFocus() const {
+  return layout_ &&
+         (isSelectable() || layout_->hasLinks() || verticalScrollBar()->shown() || horizontalScrollBar()->shown());
+}
+
+FXPoint FXQTextView::toDocument(int x, int y) const {
+  return {x - margin - getXPosition(), y - margin - getYPosition()};
+}
+
+void FXQTextView::makeRectVisible(const FXRectangle& rect) {
+  // The near edge wins when there is no room for all.
+  const auto shift = [](int position, int start, int size, int room) {
+    if (start + size + position > room) position = room - start - size;
+    return start + position < 0 ? -start : position;
+  };
+  setPosition(shift(getXPosition(), rect.x, rect.w + 2 * margin, getViewportWidth()),
+              shift(getYPosition(), rect.y, rect.h + 2 * margin, getViewportHeight()));
+}
+
+// Links
+
+long FXQTextView::followLink(int link) {
+  // A copy: whoever is told may set another text, or end this window.
+  const FXWString href = layout_->document().links[link].href;
+  const FXWatch self(this);
+  if (tellTarget(SEL_COMMAND, const_cast<char16_t*>(href.c_str()))) return 1;
+  return self ? handle(this, fxSelector(SEL_COMMAND, ID_OPEN_LINK), const_cast<char16_t*>(href.c_str())) : 1;
+}
+
+bool FXQTextView::openLink(Common::WStringView link) {
+  constexpr Common::WStringView ownText = u"string:", program = u"execute://";
+  FXWString text(link);
+  bool isOurs = false;
+  if (text.starts_with(ownText)) {
+    const std::string name = Common::toUtf8(text.substr(ownText.size()));
+    const char16_t* own = Processor::loadResourceString(name.c_str());
+    if (!own) own = lookupCatalogueText(name.c_str());
+    if (!own) return false;
+    text = own;
+    isOurs = true;
+  }
+  Windows::LayerNT& system = Windows::LayerNT::instance();
+  text = system.ExpandEnvironmentStringsW(text);
+  for (const Common::WStringView scheme : {u"http://", u"https://", u"mailto:", u"file:"}) {
+    if (text.starts_with(scheme)) {
+      system.ShellExecuteW(text.c_str());
+      return true;
+    }
+  }
+  if (!isOurs || !text.starts_with(program)) return false;
+  // The program, a blank, "@" and the parameters.
+  text.erase(0, program.size());
+  const std::size_t at = text.find(u" @");
+  std::vector<std::string> command = {Common::toUtf8(text.substr(0, at))};
+  if (at != text.npos) command.push_back(Common::toUtf8(text.substr(at + 2)));
+  if (command[0].empty()) return false;
+  startAsDesktopUser(command);
+  return true;
+}
+
+long FXQTextView::onCmdOpenLink(FXObject*, FXSelector, void* data) {
+  const FXWString link(static_cast<const char16_t*>(data));
+  if (!layout_ || link.empty() || openLink(link)) return 1;
+  if (layout_->verbs().execute(Common::toUtf8(link), {})) return 1;
+  const FXQTextAnchor* anchor = layout_->findAnchor(link);
+  if (!anchor) return 1;
+  if (const auto place = layout_->rangeBounds(anchor->start, std::max(anchor->end, anchor->start + 1))) {
+    makeRectVisible(*place);
+  }
+  return 1;
+}
+
+void FXQTextView::focusLink(int link) {
+  layout_->setFocusedLink(link);
+  update();
+  if (link < 0) return;
+  if (const auto bounds = layout_->linkBounds(link)) makeRectVisible(*bounds);
+  int item = 0;
+  for (int i = layout_->nextLink(-1, 1); i >= 0 && i != link; i = layout_->nextLink(i, 1)) ++item;
+  accessibleFocus(item);
+}
+
+int FXQTextView::accessibleItemCount() const {
+  int count = 0;
+  if (!layout_) return count;
+  for (int i = layout_->nextLink(-1, 1); i >= 0; i = layout_->nextLink(i, 1)) ++count;
+  return count;
+}
+
+FXAccessibleItem FXQTextView::accessibleItem(int index) const {
+  if (!layout_ || index < 0) return FXScrollArea::accessibleItem(index);
+  int link = layout_->nextLink(-1, 1);
+  while (index-- > 0 && link >= 0) link = layout_->nextLink(link, 1);
+  FXAccessibleItem item;
+  if (link < 0) return item;
+  item.text = layout_->rangeText(layout_->document().links[link].start, layout_->document().links[link].end);
+  if (const auto bounds = layout_->linkBounds(link)) {
+    item.x = bounds->x + margin + getXPosition();
+    item.y = bounds->y + margin + getYPosition();
+    item.width = bounds->w;
+    item.height = bounds->h;
+  }
+  item.focused = link == layout_->focusedLink();
+  return item;
+}
+
+void FXQTextView::accessiblePress(int index) {
+  int link = layout_ ? layout_->nextLink(-1, 1) : -1;
+  while (index-- > 0 && link >= 0) link = layout_->nextLink(link, 1);
+  if (link >= 0) followLink(link);
+}
+
+// Mouse
+
+long FXQTextView::onLeftBtnPress(FXObject* sender, FXSelector selector, void* data) {
+  const FXEvent& event = eventOf(data);
+  pressed_ = true;
+  const FXWatch self(this);
+  const long result = FXScrollArea::onLeftBtnPress(sender, selector, data);
+  if (result || !self || !isSelectable()) return result;
+  const FXPoint point = toDocument(event.x, event.y);
+  if (event.state & SHIFTMASK) {
+    layout_->extendSelectionTo(point.x, point.y);
+  } else if ((event.state & CONTROLMASK) || event.clickCount >= 3) {
+    layout_->selectFrameAt(point.x, point.y);
+  } else if (event.clickCount == 2) {
+    layout_->selectWordAt(point.x, point.y);
+  } else {
+    layout_->selectAt(point.x, point.y);
+  }
+  selectionChanged();
+  return 1;
+}
+
+long FXQTextView::onLeftBtnRelease(FXObject* sender, FXSelector selector, void* data) {
+  const FXEvent& event = eventOf(data);
+  const bool wasPressed = std::exchange(pressed_, false);
+  const FXWatch self(this);
+  const long result = FXScrollArea::onLeftBtnRelease(sender, selector, data);
+  if (result || !self || !layout_ || !isEnabled()) return result;
+  if (isSelectable()) {
+    stopAutoScroll();
+    selectionChanged();
+  }
+  if (!wasPressed || layout_->hasSelection()) return result;
+  const FXPoint point = toDocument(event.x, event.y), start = toDocument(event.clickX, event.clickY);
+  const int link = layout_->linkAt(point.x, point.y);
+  // A press that began elsewhere was no click on the link.
+  return link >= 0 && link == layout_->linkAt(start.x, start.y) ? followLink(link) : result;
+}
+
+long FXQTextView::onMotion(FXObject* sender, FXSelector selector, void* data) {
+  const FXEvent& event = eventOf(data);
+  if (layout_ && isEnabled()) {
+    const FXPoint point = toDocument(event.x, event.y);
+    if (pressed_ && isSelectable()) {
+      if (!startAutoScroll(event)) layout_->extendSelectionTo(point.x, point.y);
+    } else if (layout_->hoverAt(point.x, point.y)) {
+      setDefaultCursor(CURSOR_LINK);
+      setDragCursor(CURSOR_LINK);
+      FXScrollArea::onMotion(sender, selector, data);
+      return 1;
+    }
+  }
+  setDefaultCursor(CURSOR_ARROW);
+  setDragCursor(CURSOR_ARROW);
+  return FXScrollArea::onMotion(sender, selector, data);
+}
+
+long FXQTextView::onLeave(FXObject* sender, FXSelector selector, void* data) {
+  if (layout_) layout_->clearHover();
+  setDefaultCursor(CURSOR_ARROW);
+  setDragCursor(CURSOR_ARROW);
+  return FXScrollArea::onLeave(sender, selector, data);
+}
+
+long FXQTextView::onAutoScroll(FXObject* sender, FXSelector selector, void* data) {
+  FXScrollArea::onAutoScroll(sender, selector, data);
+  if (pressed_ && isSelectable() && data) {
+    const FXPoint point = toDocument(eventOf(data).x, eventOf(data).y);
+    layout_->extendSelectionTo(point.x, point.y);
+  }
+  return 1;
+}
+
+long FXQTextView::onUngrabbed(FXObject* sender, FXSelector selector, void* data) {
+  pressed_ = false;
+  if (isSelectable()) stopAutoScroll();
+  return FXScrollArea::onUngrabbed(sender, selector, data);
+}
+
+long FXQTextView::onRightBtnPress(FXObject* sender, FXSelector selector, void* data) {
+  const FXWatch self(this);
+  const long result = FXScrollArea::onRightBtnPress(sender, selector, data);
+  if (!self || !isSelectable()) return result;
+  const FXEvent& event = eventOf(data);
+  closePopup();
+  popup_ = std::make_unique<FXMenuPane>(this);
+  fillContextMenu(*popup_);
+  popup_->create();
+  int x = event.x, y = event.y;
+  clientToScreen(x, y);
+  popup_->popup(x, y);
+  return 1;
+}
+
+void FXQTextView::fillContextMenu(FXMenuPane& menu) {
+  if (layout_->hasSelection()) new FXMenuCommand(&menu, catalogueTexts[2674], nullptr, this, ID_COPY_SELECTION);
+  new FXMenuCommand(&menu, catalogueTexts[2675], nullptr, this, ID_COPY_ALL);
+  new FXMenuCommand(&menu, catalogueTexts[2679], nullptr, this, ID_SELECT_ALL);
+}
+
+void FXQTextView::closePopup() {
+  if (popup_) popup_->popdown();
+  popup_.reset();
+}
+
+long FXQTextView::onQueryTip(FXObject* sender, FXSelector selector, void* data) {
+  if (layout_ && hasFlag(FLAG_TIP) && created()) {
+    int x = 0, y = 0;
+    std::uint32_t state = 0;
+    getCursorPosition(x, y, state);
+    const FXPoint point = toDocument(x, y);
+    FXWString tip = layout_->tooltipAt(point.x, point.y);
+    if (!tip.empty()) return sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &tip);
+  }
+  return FXScrollArea::onQueryTip(sender, selector, data);
+}
+
+// Keys
+
+long FXQTextView::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
+  update();
+  return FXScrollArea::onFocusIn(sender, selector, data);
+}
+
+long FXQTextView::onFocusOut(FXObject* sender, FXSelector selector, void* data) {
+  if (layout_) {
+    layout_->setFocusedLink(-1);
+    layout_->clearHover();
+  }
+  update();
+  return FXScrollArea::onFocusOut(sender, selector, data);
+}
+
+long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  const FXWatch self(this);
+  if (const long result = FXScrollArea::onKeyPress(sender, selector, data); result || !self || !layout_ || !isEnabled())
+    return result;
+  const FXEvent& event = eventOf(data);
+  const int focused = layout_->focusedLink();
+  const auto scrollBy = [this](int dx, int dy) {
+    const int x = getXPosition(), y = getYPosition();
+    setPosition(x + dx, y + dy);
+    return x != getXPosition() || y != getYPosition() ? 1L : 0L;
+  };
+  const auto step = [&](FXQTextLayout::Direction direction, int dx, int dy) {
+    const int next = focused >= 0 ? layout_->linkInDirection(focused, direction) : -1;
+    if (next >= 0) {
+      // Far links are reached by scrolling, so that nothing is passed over unread.
+      const FXRectangle bounds = layout_->linkBounds(next)->offset(margin + getXPosition(), margin + getYPosition());
+      if (!bounds.intersect({0, 0, getViewportWidth(), getViewportHeight()}).isEmpty()) {
+        focusLink(next);
+        return 1L;
+      }
+    }
+    return scrollBy(dx * horizontalScrollBar()->getLine(), dy * verticalScrollBar()->getLine());
+  };
+  switch (event.code) {
+    case KEY_Return:
+    case KEY_KP_Enter:
+      return focused >= 0 ? followLink(focused) : 0;
+    case KEY_Tab: {
+      const int next = layout_->nextLink(focused, event.state & SHIFTMASK ? -1 : 1);
+      // From outside it is the view's turn first; behind the last link the focus goes on.
+      if (next < 0 || (focused < 0 && (event.state & SHIFTMASK))) return 0;
+      focusLink(next);
+      return 1;
+    }
+    case KEY_Left:
+    case KEY_KP_Left:
+      return step(FXQTextLayout::left, 1, 0);
+    case KEY_Right:
+    case KEY_KP_Right:
+      return step(FXQTextLayout::right, -1, 0);
+    case KEY_Up:
+    case KEY_KP_Up:
+      return step(FXQTextLayout::up, 0, 1);
+    case KEY_Down:
+    case KEY_KP_Down:
+      return step(FXQTextLayout::down, 0, -1);
+    case KEY_Page_Up:
+    case KEY_KP_Page_Up:
+      return scrollBy(0, verticalScrollBar()->getPage());
+    case KEY_Page_Down:
+    case KEY_KP_Page_Down:
+      return scrollBy(0, -verticalScrollBar()->getPage());
+    case KEY_Home:
+    case KEY_KP_Home:
+      return scrollBy(0, getContentHeight());
+    case KEY_End:
+    case KEY_KP_End:
+      return scrollBy(0, -getContentHeight());
+    case 'c':
+    case KEY_Insert:
+    case KEY_KP_Insert:
+      if (!(event.state & CONTROLMASK) || !isSelectable()) return 0;
+      return handle(this, fxSelector(SEL_COMMAND, ID_COPY_SELECTION), nullptr);
+    case 'a':
+      if (!(event.state & CONTROLMASK) || !isSelectable()) return 0;
+      return handle(this, fxSelector(SEL_COMMAND, ID_SELECT_ALL), nullptr);
+    default:
+      return 0;
+  }
+}
+
+long FXQTextView::onHotKeyPress(FXObject*, FXSelector, void* data) {
+  if (FXShell* shell = getShell()) shell->handle(this, fxSelector(SEL_FOCUS_NEXT, 0), data);
+  return 1;
+}
+
+// Selection and clipboard
+
+void FXQTextView::selectionChanged() {
+  if (layout_->hasSelection() && !hasSelection()) acquireSelection();
+  if (!layout_->hasSelection() && hasSelection()) releaseSelection();
+}
+
+void FXQTextView::copy(Common::WString text) {
+  clipText_ = std::move(text);
+  acquireClipboard();
+}
+
+long FXQTextView::onCmdCopySelection(FXObject*, FXSelector, void*) {
+  if (layout_ && layout_->hasSelection()) copy(layout_->selectedText());
+  return 1;
+}
+
+long FXQTextView::onCmdCopyAll(FXObject*, FXSelector, void*) {
+  if (layout_) copy(layout_->documentText());
+  return 1;
+}
+
+long FXQTextView::onCmdSelectAll(FXObject*, FXSelector, void*) {
+  if (!layout_) return 1;
+  layout_->selectAll();
+  selectionChanged();
+  return 1;
+}
+
+long FXQTextView::onClipboardLost(FXObject* sender, FXSelector selector, void* data) {
+  FXScrollArea::onClipboardLost(sender, selector, data);
+  clipText_.clear();
+  return 1;
+}
+
+long FXQTextView::onClipboardRequest(FXObject* sender, FXSelector selector, void* data) {
+  if (FXScrollArea::onClipboardRequest(sender, selector, data)) return 1;
+  if (eventOf(data).code != stringType) return 0;
+  setDNDText(DNDOrigin::clipboard, clipText_);
+  return 1;
+}
+
+long FXQTextView::onSelectionRequest(FXObject* sender, FXSelector selector, void* data) {
+  if (FXScrollArea::onSelectionRequest(sender, selector, data)) return 1;
+  if (eventOf(data).code != stringType || !layout_) return 0;
+  setDNDText(DNDOrigin::selection, layout_->selectedText());
+  return 1;
+}
+
+// Fonts
+
+void FXQTextView::fontsChanged() {
+  if (layout_) layout_->dropSizeCaches();
+  recalc();
+}
+
+long FXQTextView::onDisplayChanged(FXObject* sender, FXSelector selector, void* data) {
+  fontsChanged();
+  return FXScrollArea::onDisplayChanged(sender, selector, data);
+}
+
+long FXQTextView::onSettingChanged(FXObject* sender, FXSelector selector, void* data) {
+  fontsChanged();
+  return FXScrollArea::onSettingChanged(sender, selector, data);
 }

@@ -1,0 +1,795 @@
+#include "gui/text/markup_reader.h"
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <set>
+
+#include "common/catalogue.h"
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_hot_key.h"
+#include "platform/toolkit/fx_options.h"
+#include "platform/toolkit/fx_word_layout.h"
+
+namespace {
+
+using Style = FXQTextStyle;
+using Frame = FXQTextFrame;
+using Length = FXQTextLength;
+
+constexpr std::size_t deepestFrame = 64;  // more blocks inside each other would eat up the stack
+constexpr int largestLength = 100000;
+constexpr int smallestFont = -4, largestFont = 8;
+constexpr char16_t literalQuote = u'\uF800';
+
+struct Attribute {
+  FXWString name, value;
+};
+
+struct Tag {
+  FXWString name;
+  std::vector<Attribute> attributes;
+
+  /// The value of the first of these names that isn't empty.
+  FXWString get(std::initializer_list<Common::WStringView> names) const {
+    for (const Common::WStringView name : names) {
+      for (auto i = attributes.rbegin(); i != attributes.rend(); ++i) {
+        if (i->name == name && !i->value.empty()) return i->value;
+      }
+    }
+    return {};
+  }
+};
+
+bool isBlank(char16_t unit) { return unit == u' ' || unit == u'\n' || unit == u'\t' || unit == u'\r'; }
+
+Tag parseTag(Common::WStringView source) {
+  std::vector<FXWString> tokens;
+  std::vector<bool> isValue;  // stands behind "="
+  bool value = false, open = false;
+  char16_t quote = 0;
+  for (const char16_t unit : source) {
+    const bool isQuote = unit == u'"' || unit == u'\'' || unit == literalQuote;
+    if (!quote && (isBlank(unit) || unit == u'=')) {
+      open = false;
+      if (unit == u'=') value = true;
+      continue;
+    }
+    if (!open) {
+      tokens.emplace_back();
+      isValue.push_back(value);
+      value = false;
+      open = true;
+    }
+    if (quote ? unit == quote : isQuote) {
+      quote = quote ? 0 : unit;
+    } else {
+      tokens.back() += unit;
+    }
+  }
+
+  Tag tag;
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    if (i == 0) {
+      tag.name = tokens[i];
+      Common::toLower(tag.name);
+    } else if (isValue[i] && !tag.attributes.empty()) {
+      tag.attributes.back().value = tokens[i];
+    } else {
+      tag.attributes.push_back({tokens[i], {}});
+    }
+  }
+  return tag;
+}
+
+int number(const FXWString& text) { return static_cast<std::int32_t>(text.getUnsignedValue()); }
+/// "true" and every number but 0.
+bool isOn(const FXWString& text) { return text == u"true" || number(text) != 0; }
+/// The attribute is there and says no.
+bool isOff(const FXWString& text) { return !text.empty() && !isOn(text); }
+
+bool isEnabled(const Tag& tag) {
+  return tag.get({u"state"}) != u"disabled" && !isOff(tag.get({u"enabled"})) && !isOn(tag.get({u"disabled"}));
+}
+
+class Reader {
+ public:
+  explicit Reader(const FXQMarkupContext& context) : context_(context) {
+    if (context.justified) style_.flags = Style::justify;
+    out_.frames.emplace_back();
+    open_.push_back(0);
+    out_.styles.push_back({0, style_});
+  }
+
+  FXQTextDocument read(Common::WStringView markup);
+
+ private:
+  friend struct Rule;
+
+  void addText(Common::WStringView text);
+  void addPrimitive(std::unique_ptr<FXQTextPrimitive> primitive);
+  bool apply(Common::WStringView source);
+  void styleChanged();
+  int position() const { return static_cast<int>(out_.text.size()); }
+  Frame& current() { return out_.frames[open_.back()]; }
+  std::string name(const FXWString& text) const { return Common::toUtf8(text); }
+
+  // Values
+  FXStockColor color(const FXWString& text) const;
+  Length length(const FXWString& text) const;
+  const FXImage* image(const FXWString& name) const;
+  int tooltip(const FXWString& text);
+
+  // Attributes
+  void applyClass(const Tag& tag, const FXWString& className, Frame* frame);
+  void applyNamedStyle(const FXWString& key, const FXWString& tagName, Frame* frame, std::set<FXWString>& seen);
+  void applyAttributes(const std::vector<Attribute>& attributes, Frame* frame);
+  void applyAttribute(const FXWString& name, const FXWString& value, Frame* frame);
+  void applySize(const Tag& tag, Frame& frame);
+
+  // Tags
+  Frame* openFrame(const Tag& tag, Frame::Kind kind);
+  void closeFrame(const Tag&);
+  template <Frame::Kind kind>
+  void openBlock(const Tag& tag);
+  void openDiv(const Tag& tag);
+  void openParagraph(const Tag& tag);
+  void openPad(const Tag& tag);
+  void openSeparator(const Tag& tag);
+  void openLink(const Tag& tag);
+  void closeLink(const Tag&);
+  void openAnchor(const Tag& tag);
+  void closeAnchor(const Tag&);
+  void openContext(const Tag&) { contexts_.push_back(style_); }
+  void closeContext(const Tag&);
+  void defineStyle(const Tag& tag);
+  void breakLine(const Tag&) { out_.text += u'\n'; }
+  void openFont(const Tag& tag);
+  void closeFont(const Tag&);
+  void openIndent(const Tag& tag);
+  void closeIndent(const Tag&) { style_.indent = 0; }
+  void openTabPoint(const Tag& tag);
+  void closeTabPoint(const Tag&) { style_.tabSize = 8; }
+  void openHotKey(const Tag&);
+  void closeHotKey(const Tag&) { style_.flags &= ~Style::underline; }
+  void openHtml(const Tag&) { current().html = true; }
+  void closeHtml(const Tag&) { current().html = false; }
+  void insertCatalogueText(const Tag& tag);
+  void openTextColor(const Tag& tag);
+  void closeTextColor(const Tag&) { style_.textColor = style_.hoverTextColor = 0; }
+  void setBackground(const Tag& tag);
+  void setForeground(const Tag& tag);
+  void setBackImage(const Tag& tag);
+  void setWatermark(const Tag& tag);
+  void insertImage(const Tag& tag);
+  void insertIcon(const Tag& tag);
+  void insertAnimation(const Tag& tag);
+  void insertControl(const Tag& tag);
+
+  const FXQMarkupContext& context_;
+  FXQTextDocument out_;
+  Style style_;
+  std::vector<std::size_t> open_;  // the frames that are open, the innermost last
+  std::size_t tooDeep_ = 0;        // blocks that were opened below them
+  struct OpenLink {
+    std::size_t link, depth;
+    Style outer;
+  };
+  std::vector<OpenLink> links_;
+  std::vector<std::size_t> anchors_;
+  std::vector<Style> contexts_;
+  struct NamedStyle {
+    FXWString base;
+    std::vector<Attribute> attributes;
+  };
+  std::map<FXWString, NamedStyle> namedStyles_;  // by tag name, full stop and class
+  std::map<FXWString, int> namedTooltips_;
+};
+
+/// What a tag does. Most only set and clear flags of the style.
+struct Rule {
+  using Action = void (Reader::*)(const Tag&);
+  enum Block : std::uint8_t { none = 0, afterBegin = 1, afterEnd = 2 };  // where a line feed means nothing
+
+  Common::WStringView name;
+  std::uint32_t set = 0, clear = 0;
+  Action begin = nullptr, end = nullptr;
+  Block block = none;
+
+  static const Rule* find(Common::WStringView name);
+};
+
+const Rule* Rule::find(Common::WStringView name) {
+  using R = Reader;
+  static const Rule rules[] = {
+      {u"text"},
+      {u"aml:text", 0, 0, nullptr, nullptr, afterBegin},
+      {u"left", 0, 0x3, nullptr, nullptr, afterBegin},
+      {u"center", 0x2, 0x3, nullptr, nullptr, afterBegin},
+      {u"right", 0x1, 0x1, nullptr, nullptr, afterBegin},
+      {u"justify", 0x3, 0x3, nullptr, nullptr, afterBegin},
+      {u"width", 0x3, 0x3, nullptr, nullptr, afterBegin},
+      {u"center_y", 0x10, 0x30, nullptr, nullptr, afterBegin},
+      {u"nowrap", Style::noWrap},
+      {u"nobr", Style::noWrap},
+      {u"bold", Style::bold},
+      {u"b", Style::bold},
+      {u"italic", Style::italic},
+      {u"i", Style::italic},
+      {u"underline", Style::underline},
+      {u"u", Style::underline},
+      {u"shadow", Style::shadow},
+      // Only the end breaks the line: "<br>" alone does nothing, "<br/>" does.
+      {u"\\n", 0, 0, nullptr, &R::breakLine},
+      {u"endl", 0, 0, nullptr, &R::breakLine},
+      {u"br", 0, 0, nullptr, &R::breakLine},
+      {u"context", 0, 0, &R::openContext, &R::closeContext},
+      {u"style", 0, 0, &R::defineStyle},
+      {u"link", 0, 0, &R::openLink, &R::closeLink},
+      {u"a", 0, 0, &R::openLink, &R::closeLink},
+      {u"anchor", 0, 0, &R::openAnchor, &R::closeAnchor},
+      {u"layer", 0, 0, &R::openBlock<Frame::layer>, &R::closeFrame},
+      {u"table", 0, 0, &R::openBlock<Frame::table>, &R::closeFrame, afterEnd},
+      {u"row", 0, 0, &R::openBlock<Frame::row>, &R::closeFrame, afterEnd},
+      {u"tr", 0, 0, &R::openBlock<Frame::row>, &R::closeFrame, afterEnd},
+      {u"column", 0, 0, &R::openBlock<Frame::column>, &R::closeFrame, afterEnd},
+      {u"col", 0, 0, &R::openBlock<Frame::column>, &R::closeFrame, afterEnd},
+      {u"td", 0, 0, &R::openBlock<Frame::column>, &R::closeFrame, afterEnd},
+      {u"div", 0, 0, &R::openDiv, &R::closeFrame},
+      {u"separator", 0, 0, &R::openSeparator, &R::closeFrame},
+      {u"hr", 0, 0, &R::openSeparator, &R::closeFrame},
+      {u"vpad", 0, 0, &R::openPad, &R::closeFrame},
+      {u"p", 0, 0, &R::openParagraph, &R::closeFrame, afterEnd},
+      {u"image", 0, 0, &R::insertImage},
+      {u"img", 0, 0, &R::insertImage},
+      {u"icon", 0, 0, &R::insertIcon},
+      {u"animation", 0, 0, &R::insertAnimation},
+      {u"control", 0, 0, &R::insertControl},
+      {u"indent", 0, 0, &R::openIndent, &R::closeIndent},
+      {u"font", 0, 0, &R::openFont, &R::closeFont},
+      {u"tab", 0, 0, nullptr, nullptr, afterEnd},
+      {u"tabpoint", 0, 0, &R::openTabPoint, &R::closeTabPoint},
+      {u"hotkey", 0, 0, &R::openHotKey, &R::closeHotKey},
+      {u"html", 0, 0, &R::openHtml, &R::closeHtml},
+      {u"tag", 0, 0, &R::insertCatalogueText},
+      {u"background", 0, 0, &R::setBackground},
+      {u"backcolor", 0, 0, &R::setBackground},
+      {u"foreground", 0, 0, &R::setForeground},
+      {u"textcolor", 0, 0, &R::openTextColor, &R::closeTextColor},
+      {u"backimage", 0, 0, &R::setBackImage},
+      {u"bgimage", 0, 0, &R::setBackImage},
+      {u"waterimage", 0, 0, &R::setWatermark},
+  };
+  const auto found = std::ranges::find(rules, name, &Rule::name);
+  return found == std::end(rules) ? nullptr : found;
+}
+
+// Characters
+
+/// The length of a reference such as "&#60;" at the start of a text, and the unit that it stands for.
+std::optional<std::pair<std::size_t, char16_t>> readReference(Common::WStringView text) {
+  if (!text.starts_with(u"&#")) return std::nullopt;
+  std::size_t end = 2;
+  unsigned value = 0;
+  while (end < text.size() && end < 7 && text[end] >= u'0' && text[end] <= u'9')
+    value = value * 10 + (text[end++] - u'0');
+  if (end < 4 || end >= text.size() || text[end] != u';') return std::nullopt;
+  return std::pair(end + 1, static_cast<char16_t>(value));
+}
+
+FXQTextDocument Reader::read(Common::WStringView markup) {
+  bool literal = false;
+  bool afterBlock = false;  // a line feed there means nothing
+  bool openTooltip = false;
+  std::size_t i = 0;
+  while (i < markup.size()) {
+    const char16_t unit = markup[i];
+    if (unit == literalQuote) {
+      literal = !literal;
+      ++i;
+    } else if (unit == u'\n') {
+      if (!current().html && !afterBlock) out_.text += u'\n';
+      afterBlock = false;
+      ++i;
+    } else if (unit == u'<' && !literal) {
+      // A tag ends at ">". What has none, or another "<" before it, was no tag.
+      const std::size_t end = markup.find_first_of(u"<>", i + 1);
+      if (end == markup.npos || markup[end] == u'<' || end == i + 1 || isBlank(markup[i + 1])) {
+        addText(markup.substr(i, 1));
+        afterBlock = false;
+        ++i;
+        continue;
+      }
+      const Common::WStringView source = markup.substr(i + 1, end - i - 1);
+      i = end + 1;
+      if (source.starts_with(u"tooltip") && !openTooltip) {
+        const std::size_t bodyEnd = markup.find(u"</tooltip", i);
+        if (bodyEnd == markup.npos) {
+          openTooltip = true;  // none of those that follow has an end either
+        } else {
+          namedTooltips_[u"#" + parseTag(source).get({u"name"})] = tooltip(markup.substr(i, bodyEnd - i));
+          i = std::min(markup.find(u'>', bodyEnd), markup.size() - 1) + 1;
+        }
+        continue;
+      }
+      if (apply(source)) afterBlock = true;
+    } else if (const auto reference = readReference(markup.substr(i, 8))) {
+      addText({&reference->second, 1});
+      afterBlock = false;
+      i += reference->first;
+    } else {
+      std::size_t end = markup.find_first_of(u"<&\n\uF800", i + 1);
+      if (end == markup.npos) end = markup.size();
+      addText(markup.substr(i, end - i));
+      afterBlock = false;
+      i = end;
+    }
+  }
+  tooDeep_ = 0;
+  while (open_.size() > 1) closeFrame({});
+  out_.frames[0].end = position();
+  out_.frames[0].endFrame = static_cast<int>(out_.frames.size());
+  while (!links_.empty()) closeLink({});
+  for (const std::size_t anchor : anchors_) out_.anchors[anchor].end = position();
+  return std::move(out_);
+}
+
+void Reader::addText(Common::WStringView text) {
+  for (const char16_t unit : text) {
+    if (unit == u'\r') continue;
+    const bool foreign = (unit < 0x20 && unit != u'\t' && unit != u'\n') || unit == 0x2028 || unit == 0x2029 ||
+                         unit == FXQTextDocument::placeholder;
+    out_.text += foreign ? u' ' : unit;
+  }
+}
+
+void Reader::addPrimitive(std::unique_ptr<FXQTextPrimitive> primitive) {
+  if (!primitive) return;
+  out_.objects.push_back({position(), std::move(primitive)});
+  out_.text += FXQTextDocument::placeholder;
+}
+
+void Reader::styleChanged() {
+  auto& last = out_.styles.back();
+  if (last.style == style_) return;
+  if (last.position == position()) {
+    last.style = style_;
+  } else {
+    out_.styles.push_back({position(), style_});
+  }
+}
+
+/// Whether a line feed behind the tag means nothing.
+bool Reader::apply(Common::WStringView source) {
+  const bool closes = source.front() == u'/';
+  const bool closesItself = !closes && source.back() == u'/';
+  if (closes) source.remove_prefix(1);
+  if (closesItself) source.remove_suffix(1);
+  const Tag tag = parseTag(source);
+  const Rule* rule = Rule::find(tag.name);
+  if (!rule) return false;
+  if (!closes) {
+    style_.flags = (style_.flags & ~rule->clear) | rule->set;
+    if (rule->begin) (this->*rule->begin)(tag);
+  }
+  if (closes || closesItself) {
+    style_.flags &= ~rule->set;
+    if (rule->end) (this->*rule->end)(tag);
+  }
+  styleChanged();
+  return (rule->block & (closes || closesItself ? Rule::afterEnd : Rule::afterBegin)) != 0;
+}
+
+// Values
+
+FXStockColor Reader::color(const FXWString& text) const {
+  const bool bgr = text.size() == 8 && text.starts_with(u"0x");
+  if (bgr || (text.size() == 7 && text[0] == u'#')) {
+    const auto value = static_cast<unsigned>(std::strtoul(name(text).c_str() + (bgr ? 2 : 1), nullptr, 16));
+    const unsigned high = value >> 16 & 0xFF, low = value & 0xFF;
+    return fxColor(bgr ? low : high, value >> 8 & 0xFF, bgr ? high : low);
+  }
+  const int index = context_.app->registerStockColor(name(text));
+  return index < 0 ? FXStockColor() : FXStockColor::follow(index);
+}
+
+Length Reader::length(const FXWString& text) const {
+  Length out;
+  out.value = std::clamp(number(text), -largestLength, largestLength);
+  if (text.ends_with(u"%")) {
+    out.unit = Length::percent;
+    out.value = std::clamp(out.value, 0, 100);
+  } else if (text.ends_with(u"px") || (out_.frames[open_.back()].html && !text.ends_with(u"pt"))) {
+    out.unit = Length::pixels;
+  }
+  return out;
+}
+
+const FXImage* Reader::image(const FXWString& file) const {
+  return file.empty() ? nullptr : context_.app->loadImage(name(file), IMAGE_ALPHA);
+}
+
+int Reader::tooltip(const FXWString& text) {
+  if (text.starts_with(u"#")) {
+    const auto found = namedTooltips_.find(text);
+    return found == namedTooltips_.end() ? -1 : found->second;
+  }
+  out_.tooltips.push_back(text);
+  return static_cast<int>(out_.tooltips.size()) - 1;
+}
+
+// Attributes
+
+/// The style of the class for every tag, and then that of the class for this tag.
+void Reader::applyClass(const Tag& tag, const FXWString& className, Frame* frame) {
+  if (namedStyles_.empty()) return;
+  std::set<FXWString> seen;
+  if (!className.empty()) applyNamedStyle(u"." + className, {}, frame, seen);
+  applyNamedStyle(tag.name + u"." + className, tag.name, frame, seen);
+}
+
+void Reader::applyNamedStyle(const FXWString& key, const FXWString& tagName, Frame* frame, std::set<FXWString>& seen) {
+  const auto found = namedStyles_.find(key);
+  if (found == namedStyles_.end() || seen.size() >= 32 || !seen.insert(key).second) return;
+  const NamedStyle style = found->second;
+  if (!style.base.empty()) {
+    applyNamedStyle(u"." + style.base, {}, frame, seen);
+    if (!tagName.empty()) applyNamedStyle(tagName + u"." + style.base, tagName, frame, seen);
+  }
+  applyAttributes(style.attributes, frame);
+}
+
+void Reader::applyAttributes(const std::vector<Attribute>& attributes, Frame* frame) {
+  for (const Attribute& attribute : attributes) applyAttribute(attribute.name, attribute.value, frame);
+}
+
+void Reader::applyAttribute(const FXWString& key, const FXWString& value, Frame* frame) {
+  const auto isOneOf = [&key](std::initializer_list<Common::WStringView> names) {
+    return std::ranges::find(names, Common::WStringView(key)) != names.end();
+  };
+  const auto setFlags = [&](std::uint32_t mask, std::uint32_t set) {
+    style_.flags = (style_.flags & ~mask) | set;
+    if (frame) frame->alignment = (frame->alignment & ~mask) | set;
+  };
+  if (isOneOf({u"font-color", u"stock"})) {
+    style_.textColor = style_.hoverTextColor = color(value);
+  } else if (key == u"font-color-hover") {
+    style_.hoverTextColor = color(value);
+  } else if (isOneOf({u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"background"})) {
+    (frame ? frame->backColor : style_.backColor) = (frame ? frame->hoverBackColor : style_.hoverBackColor) =
+        color(value);
+  } else if (key == u"bgcolor-hover") {
+    (frame ? frame->hoverBackColor : style_.hoverBackColor) = color(value);
+  } else if (key == u"bgcolor-gradient-2" && frame) {
+    frame->gradientColor = color(value);
+  } else if (key == u"gradient" && frame) {
+    if (value == u"vertical") frame->verticalGradient = true;
+  } else if (key == u"font-weight") {
+    if (value == u"bold" || value == u"b") style_.flags |= Style::bold;
+  } else if (key == u"font-decoration") {
+    style_.flags = (style_.flags & ~Style::underline) | (value == u"underline" ? Style::underline : 0u);
+  } else if (isOneOf({u"align", u"halign"})) {
+    setFlags(Style::alignment, value == u"right"                          ? Style::right
+                               : value == u"center"                       ? Style::center
+                               : value == u"width" || value == u"justify" ? Style::justify
+                                                                          : 0u);
+  } else if (key == u"valign") {
+    setFlags(Style::verticalAlignment, value == u"bottom" ? Style::bottom : value == u"center" ? Style::middle : 0u);
+  } else if (key == u"center_y") {
+    setFlags(Style::verticalAlignment, Style::middle);
+  } else if (!frame) {
+    return;
+  } else if (key == u"transparent") {
+    frame->opaque = !isOn(value);
+  } else if (key == u"opaque") {
+    frame->opaque = isOn(value);
+  } else if (isOneOf({u"bgimage", u"backimage", u"bgicon"})) {
+    frame->backImage.image = image(value);
+  } else if (key == u"bgimage-hover") {
+    frame->backImage.hoverImage = image(value);
+  } else if (isOneOf({u"bgimage-align", u"bgimage-style"})) {
+    frame->backImage.style |= value == u"left"     ? FXQBackImage::left
+                              : value == u"center" ? FXQBackImage::center
+                              : value == u"tile"   ? FXQBackImage::tile
+                              : value == u"border" ? FXQBackImage::border
+                                                   : 0u;
+  } else if (key == u"bgimage-valign") {
+    frame->backImage.style |= value == u"top"      ? FXQBackImage::top
+                              : value == u"bottom" ? FXQBackImage::bottom
+                                                   : FXQBackImage::middle;
+  }
+}
+
+void Reader::applySize(const Tag& tag, Frame& frame) {
+  const FXWString width = tag.get({u"width", u"column_width"}), height = tag.get({u"height"});
+  if (!width.empty()) frame.width = length(width);
+  if (!height.empty()) frame.height = length(height);
+  const auto span = [&tag](Common::WStringView key) { return std::clamp(number(tag.get({key})), 1, 255); };
+  frame.colspan = span(u"colspan");
+  frame.rowspan = span(u"rowspan");
+  if (frame.kind == Frame::table) {
+    const FXWString spacing = tag.get({u"column_pad", u"cellspacing"}), padding = tag.get({u"cellpadding"});
+    if (!spacing.empty()) frame.spacing = length(spacing);
+    if (!padding.empty()) frame.padding = length(padding);
+  }
+  frame.fixedX = isOn(tag.get({u"constant_x"}));
+  frame.fixedY = isOn(tag.get({u"constant_y"}));
+  if (frame.level == Frame::normal && (frame.fixedX || frame.fixedY)) frame.level = Frame::fixed;
+  if (!isEnabled(tag)) frame.disabled = true;
+  if (isOff(tag.get({u"visible"})) || isOn(tag.get({u"hidden", u"hiddden"}))) frame.hidden = true;
+  if (isOn(tag.get({u"make-visible"}))) {
+    out_.lastVisible = static_cast<int>(open_.back());
+    if (out_.firstVisible < 0) out_.firstVisible = out_.lastVisible;
+  }
+  if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) style_.tooltip = tooltip(tip);
+}
+
+// Blocks
+
+Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
+  if (open_.size() > deepestFrame) {
+    ++tooDeep_;
+    return nullptr;
+  }
+  const std::size_t parent = open_.back();
+  Frame frame;
+  frame.kind = kind;
+  frame.parent = static_cast<int>(parent);
+  frame.start = position();
+  frame.outer = style_;
+  frame.link = style_.link;
+  frame.indent = style_.indent;
+  const Frame& outer = out_.frames[parent];
+  frame.html = outer.html;
+  frame.disabled = outer.disabled;
+  frame.opaque = outer.opaque;
+  frame.level = kind == Frame::layer ? Frame::above : outer.level;
+  frame.fixedX = outer.fixedX;
+  frame.fixedY = outer.fixedY;
+  if (kind == Frame::row || kind == Frame::column || kind == Frame::div) {
+    frame.alignment = outer.alignment;
+    frame.spacing = outer.spacing;
+    frame.padding = outer.padding;
+  }
+  style_.indent = 0;
+  style_.tabSize = 8;
+  if (kind == Frame::table) style_.textColor = style_.hoverTextColor = 0;
+
+  const std::size_t index = out_.frames.size();
+  out_.frames[parent].children.push_back(static_cast<int>(index));
+  out_.frames.push_back(std::move(frame));
+  open_.push_back(index);
+  Frame& opened = out_.frames.back();
+  applyClass(tag, tag.get({u"class", u"style"}), &opened);
+  return &opened;
+}
+
+void Reader::closeFrame(const Tag&) {
+  if (tooDeep_ > 0) {
+    --tooDeep_;
+    return;
+  }
+  if (open_.size() == 1) return;
+  Frame& frame = current();
+  frame.end = position();
+  frame.endFrame = static_cast<int>(out_.frames.size());
+  while (!links_.empty() && links_.back().depth == open_.size()) closeLink({});
+  style_ = frame.outer;
+  open_.pop_back();
+}
+
+template <Frame::Kind kind>
+void Reader::openBlock(const Tag& tag) {
+  Frame* frame = openFrame(tag, kind);
+  if (!frame) return;
+  if (kind == Frame::table) frame->alignment = 0;
+  applySize(tag, *frame);
+  applyAttributes(tag.attributes, frame);
+}
+
+void Reader::openDiv(const Tag& tag) {
+  openBlock<Frame::div>(tag);
+  if (tooDeep_ > 0) return;
+  current().uniform = tag.get({u"uniform_width", u"uniform-width"}) == u"true";
+  current().stacked = tag.get({u"vertical"}) == u"true";
+}
+
+void Reader::openParagraph(const Tag& tag) {
+  Frame* frame = openFrame(tag, Frame::paragraph);
+  if (!frame) return;
+  frame->gap = {2, frame->html ? Length::pixels : Length::font};
+  applyAttributes(tag.attributes, frame);
+}
+
+void Reader::openPad(const Tag& tag) {
+  Frame* frame = openFrame(tag, Frame::block);
+  if (!frame) return;
+  const FXWString height = tag.get({u"height"});
+  frame->gap = height.empty() ? Length{1, frame->html ? Length::pixels : Length::font} : length(height);
+}
+
+void Reader::openSeparator(const Tag& tag) {
+  Frame* frame = openFrame(tag, Frame::block);
+  if (!frame) return;
+  applyAttributes(tag.attributes, frame);
+  const FXWString kind = tag.get({u"type", u"style"});
+  const auto style = kind == u"gradient"        ? FXQTextLineStyle::gradient
+                     : kind == u"cyclegradient" ? FXQTextLineStyle::doubleGradient
+                     : kind == u"sunken"        ? FXQTextLineStyle::sunken
+                                                : FXQTextLineStyle::plain;
+  const Length width = length(tag.get({u"width"}));
+  const int height = std::clamp(number(tag.get({u"height"})), 1, 1000);
+  addPrimitive(makeTextLine(width.value == 0                ? 100
+                            : width.unit == Length::percent ? width.value
+                                                            : -std::abs(width.value),
+                            style == FXQTextLineStyle::sunken ? 2 : height,
+                            color(tag.get({u"color", u"value", u"stock", u"font-color", u"bgcolor", u"backcolor"})),
+                            style));
+}
+
+// Links and scopes
+
+void Reader::openLink(const Tag& tag) {
+  FXQTextLink link;
+  link.start = position();
+  link.firstFrame = link.endFrame = static_cast<int>(out_.frames.size());
+  link.href = tag.get({u"href", u"verb", u"url"});
+  const FXWString format = tag.get({u"format", u"style"});
+  link.flatex = format == u"flatex";
+  link.flat = format == u"flat";
+  link.enabled = !isOff(tag.get({u"enabled"})) && !current().disabled;
+  links_.push_back({out_.links.size(), open_.size(), style_});
+
+  const FXWString underline = tag.get({u"underline"});
+  const bool underlined = underline.empty() ? !link.flatex : isOn(underline);
+  if (underlined) style_.flags |= Style::underline;
+  if (!link.flat) {
+    style_.textColor = style_.hoverTextColor =
+        FXStockColor::follow(link.enabled ? FXCOLOR_LINK : FXCOLOR_DISABLED_TEXT);
+  }
+  applyClass(tag, tag.get({u"class"}), nullptr);
+  for (const Attribute& attribute : tag.attributes) {
+    if (attribute.name != u"style") applyAttribute(attribute.name, attribute.value, nullptr);
+  }
+  if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) style_.tooltip = tooltip(tip);
+  style_.link = static_cast<int>(out_.links.size());
+  out_.links.push_back(std::move(link));
+}
+
+void Reader::closeLink(const Tag&) {
+  if (links_.empty()) return;
+  const OpenLink& open = links_.back();
+  out_.links[open.link].end = position();
+  out_.links[open.link].endFrame = static_cast<int>(out_.frames.size());
+  style_.flags = open.outer.flags;
+  style_.textColor = open.outer.textColor;
+  style_.hoverTextColor = open.outer.hoverTextColor;
+  style_.backColor = open.outer.backColor;
+  style_.hoverBackColor = open.outer.hoverBackColor;
+  style_.link = open.outer.link;
+  style_.tooltip = open.outer.tooltip;
+  links_.pop_back();
+}
+
+void Reader::openAnchor(const Tag& tag) {
+  anchors_.push_back(out_.anchors.size());
+  out_.anchors.push_back({position(), position(), tag.get({u"id", u"name"})});
+}
+
+void Reader::closeAnchor(const Tag&) {
+  if (anchors_.empty()) return;
+  out_.anchors[anchors_.back()].end = position();
+  anchors_.pop_back();
+}
+
+void Reader::closeContext(const Tag&) {
+  if (contexts_.empty()) return;
+  style_ = contexts_.back();
+  contexts_.pop_back();
+}
+
+void Reader::defineStyle(const Tag& tag) {
+  NamedStyle style{tag.get({u"baseclass"}), tag.attributes};
+  namedStyles_[tag.get({u"class"}) + u"." + tag.get({u"name"})] = std::move(style);
+}
+
+// Style
+
+void Reader::openFont(const Tag& tag) {
+  if (const FXWString stock = tag.get({u"stock"}); !stock.empty())
+    style_.font = context_.app->registerStockFont(name(stock));
+  const FXWString size = tag.get({u"size"});
+  if (size.starts_with(u"-")) {
+    style_.fontSize = std::clamp(number(size), smallestFont, 0);
+  } else if (size.starts_with(u"+")) {
+    style_.fontSize = std::clamp(number(size.substr(1)), 0, largestFont);
+  }
+}
+
+void Reader::closeFont(const Tag&) {
+  style_.font = -1;
+  style_.fontSize = 0;
+}
+
+void Reader::openIndent(const Tag& tag) {
+  const FXWString value = tag.get({u"value"});
+  const int indent = std::clamp(number(value), 0, 10000);
+  style_.indent = value.ends_with(u"x") ? -indent : indent;
+}
+
+void Reader::openTabPoint(const Tag& tag) {
+  const FXWString value = tag.get({u"value"});
+  style_.tabSize = value.empty() ? 8 : std::clamp(number(value), 0, 1000);
+}
+
+void Reader::openHotKey(const Tag&) {
+  style_.flags |= Style::underline;
+  out_.hotKey = fxparsehotkey({&fxHotKeyMark, 1});
+}
+
+void Reader::insertCatalogueText(const Tag& tag) {
+  if (const char16_t* text = lookupCatalogueText(name(tag.get({u"map"})).c_str())) addText(text);
+}
+
+void Reader::openTextColor(const Tag& tag) {
+  style_.textColor = style_.hoverTextColor = color(tag.get({u"value", u"font-color", u"stock"}));
+}
+
+void Reader::setForeground(const Tag& tag) {
+  openTextColor({tag.name, {{u"value", tag.get({u"value", u"color", u"stock", u"textcolor", u"font-color"})}}});
+}
+
+void Reader::setBackground(const Tag& tag) {
+  const FXStockColor back =
+      color(tag.get({u"value", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"stock", u"color"}));
+  if (back) current().backColor = current().hoverBackColor = back;
+}
+
+void Reader::setBackImage(const Tag& tag) {
+  current().backImage.image = image(tag.get({u"file", u"href", u"src", u"backimage", u"bgimage", u"bgicon"}));
+  for (const auto& [name, value] : tag.attributes) {
+    const bool across = name == u"align" || name == u"halign";
+    applyAttribute(across              ? FXWString(u"bgimage-align")
+                   : name == u"valign" ? FXWString(u"bgimage-valign")
+                                       : name,
+                   value, &current());
+  }
+}
+
+void Reader::setWatermark(const Tag& tag) { out_.watermark = image(tag.get({u"file", u"href", u"src"})); }
+
+// Objects
+
+void Reader::insertImage(const Tag& tag) {
+  if (const FXImage* picture = image(tag.get({u"file", u"href", u"src"}))) addPrimitive(makeTextImage(*picture));
+}
+
+void Reader::insertIcon(const Tag& tag) {
+  const FXWString file = tag.get({u"file", u"href", u"src"}), overlay = tag.get({u"overlay"});
+  const FXIcon* icon = file.empty() ? nullptr : context_.app->loadIcon(name(file));
+  if (!icon) return;
+  addPrimitive(makeTextIcon(*icon, overlay.empty() ? nullptr : context_.app->loadIcon(name(overlay)), isEnabled(tag)));
+}
+
+void Reader::insertAnimation(const Tag& tag) {
+  const FXImage* picture = image(tag.get({u"file", u"href", u"src"}));
+  const int interval = number(tag.get({u"speed"}));
+  if (!picture || interval <= 0 || !context_.layout) return;
+  addPrimitive(makeTextAnimation(*context_.layout, *picture, number(tag.get({u"width"})), number(tag.get({u"height"})),
+                                 static_cast<unsigned>(std::max(interval, 20))));
+}
+
+void Reader::insertControl(const Tag& tag) {
+  const FXWString kind = tag.get({u"standard", u"class"});
+  if (!context_.window || (kind != u"checkbox" && kind != u"button")) return;
+  const FXWString verb = tag.get({u"verb"});
+  const FXQTextControl control{kind == u"checkbox", tag.get({u"align", u"halign"}) == u"width", tag.get({u"title"})};
+  addPrimitive(
+      makeTextControl(context_.window, control, context_.verbs, context_.verbId(verb.empty() ? "dummy" : name(verb))));
+}
+
+}  // namespace
+
+FXQTextDocument readMarkup(Common::WStringView markup, const FXQMarkupContext& context) {
+  return Reader(context).read(markup);
+}

@@ -1,0 +1,19 @@
+// Reads the mark-up of texts: characters with tags in angle brackets.
+#pragma once
+
+#include "gui/text/text_document.h"
+
+class FXQTextLayout;
+
+/// What the layout lends to a document that is read for it.
+struct FXQMarkupContext {
+  FXApp* app = nullptr;
+  FXQTextLayout* layout = nullptr;  // of animations; without one they are left out
+  FXComposite* window = nullptr;    // parent of buttons; without one they are left out
+  FXObject* verbs = nullptr;        // their target
+  std::function<unsigned(const std::string&)> verbId;
+  bool justified = false;
+};
+
+/// Never fails: what it can't read stays as text, and tags without a meaning are left out.
+FXQTextDocument readMarkup(Common::WStringView markup, const FXQMarkupContext& context);

@@ -1,0 +1,133 @@
+// What a marked-up text says, before it has a width: characters, styles, blocks, links and the objects between them.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "gui/text/text_primitive.h"
+#include "platform/toolkit/fx_stock_color.h"
+#include "platform/toolkit/fx_wstring.h"
+
+class FXApp;
+class FXImage;
+
+/// How the characters from a position on look. Colours of value 0 aren't set.
+struct FXQTextStyle {
+  enum Flag : std::uint32_t {
+    right = 0x1,
+    center = 0x2,
+    justify = 0x3,
+    alignment = 0x3,
+    middle = 0x10,
+    bottom = 0x20,
+    verticalAlignment = 0x30,
+    bold = 0x200,
+    italic = 0x400,
+    underline = 0x800,
+    shadow = 0x1000,
+    noWrap = 0x8000
+  };
+
+  std::uint32_t flags = 0;
+  FXStockColor textColor, hoverTextColor, backColor, hoverBackColor;
+  int indent = 0;  // in widths of "x", or negative in pixels
+  int tabSize = 8;
+  int font = -1;     // a stock font
+  int fontSize = 0;  // steps up or down
+  int link = -1;
+  int tooltip = -1;
+
+  bool operator==(const FXQTextStyle&) const = default;
+};
+
+/// A length of the mark-up. Without a unit it counts widths of "x", or thirds of a line's height.
+struct FXQTextLength {
+  enum Unit : std::uint8_t { font, pixels, percent };
+  int value = 0;
+  Unit unit = font;
+};
+
+struct FXQBackImage {
+  enum Style : std::uint32_t {
+    left = 0x1,
+    center = 0x2,
+    bottom = 0x4,
+    top = 0x8,
+    middle = 0x10,
+    tile = 0x40,
+    border = 0x80
+  };
+  const FXImage* image = nullptr;  // the application's
+  const FXImage* hoverImage = nullptr;
+  std::uint32_t style = 0;
+};
+
+/// A block: its text from start to end, with the blocks inside it. Its number is its place in the document's list,
+/// where the blocks inside follow it, up to endFrame.
+struct FXQTextFrame {
+  enum Kind : std::uint8_t { block, paragraph, table, row, column, div, layer };
+  /// Fixed blocks stay where they are while the rest scrolls; layers lie over the text.
+  enum Level : std::uint8_t { normal, fixed, above };
+
+  Kind kind = block;
+  Level level = normal;
+  bool fixedX = false, fixedY = false;
+  bool hidden = false, disabled = false, opaque = false;
+  bool html = false;     // line feeds of the mark-up mean nothing inside
+  bool stacked = false;  // a div whose blocks stand below each other
+  bool uniform = false;  // a div whose blocks are of one width
+  bool verticalGradient = false;
+  int parent = -1;
+  int endFrame = 0;
+  int start = 0, end = 0;
+  int firstWord = 0, endWord = 0;
+  int colspan = 1, rowspan = 1;
+  int link = -1;
+  int indent = 0;
+  FXQTextLength width, height, padding, spacing{1}, gap;  // the gap is left free below
+  std::uint32_t alignment = 0;                            // of what is inside
+  FXStockColor backColor, hoverBackColor, gradientColor;
+  FXQBackImage backImage;
+  FXQTextStyle outer;  // back in force after the block
+  std::vector<int> children;
+};
+
+struct FXQTextLink {
+  int start = 0, end = 0;
+  int firstFrame = 0, endFrame = 0;  // the blocks inside
+  FXWString href;
+  bool enabled = true;
+  bool flat = false;    // in the colours of the text around it; underlined under the pointer
+  bool flatex = false;  // in the link colour, underlined under the pointer
+};
+
+struct FXQTextAnchor {
+  int start = 0, end = 0;
+  FXWString name;
+};
+
+struct FXQTextDocument {
+  /// In text: where an object stands.
+  static constexpr char16_t placeholder = u'\uF805';
+
+  struct StyleStart {
+    int position;
+    FXQTextStyle style;
+  };
+  struct Object {
+    int position;
+    std::unique_ptr<FXQTextPrimitive> primitive;
+  };
+
+  FXWString text;  // a line feed ends a line
+  std::vector<StyleStart> styles;
+  std::vector<FXQTextFrame> frames;  // the first is the whole text
+  std::vector<FXQTextLink> links;
+  std::vector<FXQTextAnchor> anchors;
+  std::vector<Object> objects;
+  std::vector<FXWString> tooltips;  // mark-up themselves
+  std::uint32_t hotKey = 0;
+  const FXImage* watermark = nullptr;       // in the view's lower right corner
+  int firstVisible = -1, lastVisible = -1;  // blocks to scroll to at first
+};

@@ -1,0 +1,216 @@
+// How a marked-up text is painted: the blocks' backgrounds, then the lines, then what lies over them.
+#include <algorithm>
+
+#include "gui/text/fxq_text_layout.h"
+#include "platform/toolkit/fx_theme.h"
+
+class FXQTextLayout::Painter {
+ public:
+  Painter(FXQTextLayout& layout, FXDC& dc, const FXRectangle& area, unsigned flags)
+      : layout_(layout), document_(layout.document_), at_(layout.placement_), dc_(dc), area_(area), flags_(flags) {}
+
+  void paint() {
+    if (!(flags_ & transparent)) {
+      dc_.setForeground(layout_.backColor_);
+      dc_.fillRectangle(area_);
+    }
+    if (document_.watermark && !(flags_ & printing) && !FXTheme::usesSystemColors()) {
+      const FXImage& image = *document_.watermark;
+      dc_.drawImage(image, layout_.viewWidth_ - image.getWidth() - layout_.origin_.x,
+                    layout_.viewHeight_ - image.getHeight() - layout_.origin_.y);
+    }
+    for (const auto level : {frame::normal, frame::fixed, frame::above}) paintLevel(level);
+  }
+
+ private:
+  /// How far a block stands from its place because the text has scrolled.
+  FXPoint shiftOf(const frame& frame) const {
+    return {frame.fixedX ? -layout_.origin_.x : 0, frame.fixedY ? -layout_.origin_.y : 0};
+  }
+
+  void paintLevel(frame::Level level) {
+    for (std::size_t i = 1; i < at_.frames.size(); ++i) {
+      const frame& frame = document_.frames[i];
+      if (frame.level != level) continue;
+      const FXPoint shift = shiftOf(frame);
+      const FXRectangle bounds = at_.frames[i].offset(shift.x, shift.y);
+      if (!bounds.intersect(area_).isEmpty()) paintBackground(frame, bounds);
+    }
+    const line* cut = nullptr;
+    for (const line& line : at_.lines) {
+      const frame& frame = document_.frames[line.frame];
+      if (frame.level != level) continue;
+      const FXPoint shift = shiftOf(frame);
+      if (line.top + shift.y >= area_.y + area_.h || line.bottom() + shift.y <= area_.y) continue;
+      if (flags_ & ellipsis) {
+        // The last line that has room says that others follow.
+        const int end = layout_.viewHeight_ - layout_.origin_.y;
+        const auto next = &line + 1;
+        if (cut || line.bottom() > end) continue;
+        if (next != at_.lines.data() + at_.lines.size() && next->bottom() > end) cut = &line;
+      }
+      dc_.moveOrigin(shift.x, shift.y);
+      paintLine(line, cut == &line);
+      dc_.moveOrigin(-shift.x, -shift.y);
+    }
+  }
+
+  void paintBackground(const frame& frame, const FXRectangle& bounds) {
+    const bool hovered = frame.link >= 0 && frame.link == layout_.hoverLink_;
+    const FXStockColor color = hovered && frame.hoverBackColor ? frame.hoverBackColor : frame.backColor;
+    if (!FXTheme::usesSystemColors()) {
+      if (frame.gradientColor) {
+        dc_.setForeground(frame.gradientColor);
+        dc_.setBackground(color ? color : layout_.backColor_);
+        FXTheme::GradientFill(dc_, bounds, frame.verticalGradient);
+      } else if (color || frame.opaque) {
+        dc_.setForeground(color ? color : layout_.backColor_);
+        dc_.fillRectangle(bounds);
+      }
+    }
+    const FXQBackImage& back = frame.backImage;
+    const FXImage* image = hovered && back.hoverImage ? back.hoverImage : back.image;
+    if (!image || image->getWidth() <= 0 || image->getHeight() <= 0 || FXTheme::usesSystemColors()) return;
+    const int width = image->getWidth(), height = image->getHeight();
+    if (back.style & FXQBackImage::tile) {
+      FXTheme::Tile(dc_, bounds, *image);
+    } else if (back.style & FXQBackImage::border) {
+      FXTheme::DrawBorder(dc_, bounds, *image, {0, 0, width, height},
+                          FXTheme::BORDER_SIDES | FXTheme::BORDER_MIDDLE | FXTheme::BORDER_ALPHA);
+    } else {
+      const int right = bounds.w - width, below = bounds.h - height;
+      const int x = back.style & FXQBackImage::left ? 0 : back.style & FXQBackImage::center ? right / 2 : right;
+      const int y = back.style & FXQBackImage::top ? 0 : back.style & FXQBackImage::middle ? below / 2 : below;
+      dc_.drawImage(*image, bounds.x + x, bounds.y + y);
+    }
+  }
+
+  void paintLine(const line& line, bool cut) {
+    const int start = layout_.selectionStart_, end = layout_.selectionEnd_;
+    for (int i = line.firstWord; i < line.endWord; ++i) paintWord(line, i, false);
+    if (cut) {
+      dc_.setFont(layout_.words_.fonts[layout_.words_.words[line.endWord - 1].style]);
+      dc_.setForeground(layout_.textColor_);
+      dc_.drawText(line.x + line.width, line.top + line.ascent, u"...");
+    }
+    if (start >= end || (flags_ & printing)) return;
+    const FXRegion clip = dc_.getClipRegion();
+    for (int i = line.firstWord; i < line.endWord; ++i) {
+      const word& word = layout_.words_.words[i];
+      if (word.start >= end || word.end <= start) continue;
+      const bool last = i + 1 == line.endWord;
+      const int a = layout_.xInWord(i, std::max(start, word.start));
+      const int b = layout_.xInWord(i, std::min(end, last ? word.trimmedEnd : word.end));
+      const FXRectangle selected{line.x + std::min(a, b), line.top, std::abs(b - a), line.height};
+      dc_.setClipRegion(FXRegion(clip).intersect(selected));
+      dc_.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
+      dc_.fillRectangle(selected);
+      paintWord(line, i, true);
+    }
+    dc_.setClipRegion(clip);
+  }
+
+  void paintWord(const line& line, int index, bool selected) {
+    const word& word = layout_.words_.words[index];
+    const style& style = document_.styles[word.style].style;
+    const int x = line.x + at_.wordX[index];
+    const bool hovered = style.link >= 0 && style.link == layout_.hoverLink_;
+    if (word.object >= 0) {
+      const FXRectangle& place = at_.objects[word.object];
+      const bool disabled = document_.frames[line.frame].disabled;
+      document_.objects[word.object].primitive->paint(dc_, {x, line.bottom() - place.h, place.w, place.h},
+                                                      hovered    ? FXImageLook::hovered
+                                                      : disabled ? FXImageLook::disabled
+                                                                 : FXImageLook::normal);
+      return;
+    }
+    const bool last = index + 1 == line.endWord;
+    const int width = last ? word.trimmedWidth : word.width;
+    const FXStockColor back = hovered && style.hoverBackColor ? style.hoverBackColor : style.backColor;
+    if (back && !selected && !FXTheme::usesSystemColors()) {
+      dc_.setForeground(back);
+      dc_.fillRectangle(x, line.top, width, line.height);
+    }
+    const FXStockColor color = hovered && style.hoverTextColor ? style.hoverTextColor : style.textColor;
+    const FXColor own = color && !FXTheme::usesSystemColors() ? color : layout_.textColor_;
+    const FXColor foreground = selected ? FXColor(FXStockColor::follow(FXCOLOR_SELECTION_TEXT)) : own;
+
+    const int baseline = line.top + line.ascent;
+    const auto text = Common::WStringView(document_.text).substr(word.start, word.trimmedEnd - word.start);
+    // The blanks behind a word from right to left stand on its left.
+    const int textX = word.isRightToLeft() && !last ? x + word.width - word.trimmedWidth : x;
+    dc_.setFont(layout_.words_.fonts[word.style]);
+    dc_.painter().setLayoutDirection(word.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
+    if (style.flags & style::shadow) {
+      dc_.setForeground(FXStockColor::follow(FXCOLOR_SHADOW));
+      dc_.drawText(textX + 1, baseline + 1, text);
+    }
+    dc_.setForeground(foreground);
+    dc_.drawText(textX, baseline, text);
+    dc_.painter().setLayoutDirection(Qt::LeftToRight);
+
+    const bool flat = style.link >= 0 && (document_.links[style.link].flat || document_.links[style.link].flatex);
+    if (flat ? hovered : (style.flags & style::underline) != 0) {
+      const bool onwards = !last && document_.styles[layout_.words_.words[index + 1].style].style.link == style.link &&
+                           (document_.styles[layout_.words_.words[index + 1].style].style.flags & style::underline);
+      dc_.fillRectangle(onwards ? x : textX, baseline + 2, onwards ? word.width : word.trimmedWidth, 1);
+    }
+    if (style.link >= 0 && style.link == layout_.focusedLink_ && !selected) {
+      dc_.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
+      dc_.fillRectangle(x, baseline + 1, width, 2);
+    }
+  }
+
+  FXQTextLayout& layout_;
+  const FXQTextDocument& document_;
+  const FXQTextPlacement& at_;
+  FXDC& dc_;
+  const FXRectangle area_;
+  const unsigned flags_;
+};
+
+void FXQTextLayout::paint(FXDC& dc, const FXRectangle& area, unsigned flags) {
+  if (!measured_ || placement_.frames.size() != document_.frames.size()) return;
+  Painter(*this, dc, area, flags).paint();
+}
+
+std::vector<int> FXQTextLayout::pages(int width, int height) {
+  measure();
+  const FXQTextPlacement text = placeText(document_, words_, widths_, width, 0);
+  std::vector<int> out = {0};
+  while (height > 0 && out.back() < text.height) {
+    const int top = out.back();
+    // A line that the page's end would cut begins the next page, unless it is higher than a page. Columns have lines of
+    // different heights: what begins the next page may cut others.
+    int next = std::min(top + height, text.height);
+    for (bool cut = true; cut;) {
+      cut = false;
+      for (const line& line : text.lines) {
+        if (line.top <= top || line.top >= next || line.bottom() <= next) continue;
+        next = line.top;
+        cut = true;
+      }
+    }
+    out.push_back(next);
+  }
+  return out;
+}
+
+void FXQTextLayout::print(FXDC& dc) {
+  const FXRectangle page = dc.getPage();
+  const std::vector<int> tops = page.isEmpty() ? std::vector<int>() : pages(page.w, page.h);
+  if (tops.size() < 2) return;
+  const FXStockColor shownColor = std::exchange(textColor_, fxColor(0, 0, 0));  // the paper is white
+  FXQTextPlacement shown = std::exchange(placement_, placeText(document_, words_, widths_, page.w, 0));
+  for (std::size_t i = 0; i + 1 < tops.size(); ++i) {
+    if (i > 0 && !dc.nextPage()) break;
+    const FXRectangle part{0, tops[i], page.w, tops[i + 1] - tops[i]};
+    dc.moveOrigin(page.x, page.y - part.y);
+    dc.setClipRectangle(part);
+    paint(dc, part, transparent | printing);
+    dc.clearClip();
+    dc.moveOrigin(-page.x, part.y - page.y);
+  }
+  placement_ = std::move(shown);
+  textColor_ = shownColor;
+}

@@ -1,0 +1,182 @@
+#include "gui/text/text_primitive.h"
+
+#include "gui/text/fxq_text_layout.h"
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_button.h"
+#include "platform/toolkit/fx_theme.h"
+
+namespace {
+
+class Image : public FXQTextPrimitive {
+ public:
+  explicit Image(const FXImage& image) : image_(image) {}
+
+  int getWidth(int) override { return image_.getWidth(); }
+  int getHeight(int) override { return image_.getHeight(); }
+  void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override { dc.drawImage(image_, at.x, at.y); }
+
+ private:
+  const FXImage& image_;
+};
+
+class Icon : public FXQTextPrimitive {
+ public:
+  Icon(const FXIcon& icon, const FXIcon* overlay, bool enabled) : icon_(icon), overlay_(overlay), enabled_(enabled) {}
+
+  int getWidth(int) override { return icon_.getWidth(); }
+  int getHeight(int) override { return icon_.getIconHeight(); }
+  void paint(FXDC& dc, const FXRectangle& at, FXImageLook look) override {
+    if (!enabled_ && look == FXImageLook::normal) look = FXImageLook::disabled;
+    dc.drawIcon(icon_, at.x, at.y, look);
+    if (overlay_) dc.drawIcon(*overlay_, at.x, at.y, look);
+  }
+
+ private:
+  const FXIcon& icon_;
+  const FXIcon* overlay_;
+  const bool enabled_;
+};
+
+class Animation : public FXQTextPrimitive, public FXObject {
+  FXDECLARE(Animation)
+
+ public:
+  Animation(FXQTextLayout* layout, const FXImage& image, int width, int height, unsigned interval)
+      : layout_(layout),
+        image_(image),
+        width_(width),
+        height_(height),
+        columns_(image.getWidth() / width),
+        rows_(image.getHeight() / height),
+        interval_(interval) {
+    wait();
+  }
+
+  int getWidth(int) override { return width_; }
+  int getHeight(int) override { return height_; }
+  void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override {
+    dc.drawArea(image_, {frame_ % columns_ * width_, frame_ / columns_ * height_, width_, height_}, at.x, at.y);
+  }
+  void place(const FXRectangle& at) override { at_ = at; }
+
+  long onTimeout(FXObject*, FXSelector, void*) {
+    frame_ = (frame_ + 1) % (columns_ * rows_);
+    layout_->updateRect(at_);
+    wait();
+    return 1;
+  }
+
+ private:
+  void wait() { FXApp::instance()->addTimeout(this, 0, interval_); }
+
+  FXQTextLayout* layout_ = nullptr;
+  const FXImage& image_;
+  int width_ = 0, height_ = 0;
+  int columns_, rows_;
+  unsigned interval_ = 0;
+  int frame_ = 0;
+  FXRectangle at_;
+};
+
+class Line : public FXQTextPrimitive {
+ public:
+  Line(int width, int thickness, FXStockColor color, FXQTextLineStyle style)
+      : width_(width), thickness_(thickness), color_(color), style_(style) {}
+
+  int getWidth(int available) override {
+    return width_ < 0 ? std::min(-width_, available) : static_cast<int>(std::int64_t{available} * width_ / 100);
+  }
+  int getHeight(int) override { return thickness_; }
+  void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override {
+    const FXColor foreground = dc.getForeground(), background = dc.getBackground();
+    const FXColor color = color_ ? FXColor(color_) : FXColor(FXStockColor::follow(FXCOLOR_MID));
+    dc.setForeground(color);
+    switch (style_) {
+      case FXQTextLineStyle::plain:
+        dc.fillRectangle(at);
+        break;
+      case FXQTextLineStyle::gradient:
+        FXTheme::GradientFill(dc, at, false);
+        break;
+      case FXQTextLineStyle::doubleGradient:
+        FXTheme::GradientFill(dc, {at.x + at.w / 2, at.y, at.w - at.w / 2, at.h}, false);
+        dc.setForeground(background);
+        dc.setBackground(color);
+        FXTheme::GradientFill(dc, {at.x, at.y, at.w / 2, at.h}, false);
+        break;
+      case FXQTextLineStyle::sunken:
+        dc.setForeground(FXStockColor::follow(FXCOLOR_SHADOW));
+        dc.fillRectangle(at.x, at.y, at.w, 1);
+        dc.setForeground(FXStockColor::follow(FXCOLOR_HIGHLIGHT));
+        dc.fillRectangle(at.x, at.y + 1, at.w, 1);
+        break;
+    }
+    dc.setForeground(foreground);
+    dc.setBackground(background);
+  }
+
+ private:
+  const int width_, thickness_;
+  const FXStockColor color_;
+  const FXQTextLineStyle style_;
+};
+
+class Control : public FXQTextPrimitive {
+ public:
+  Control(FXWindow* window, bool fillsWidth) : window_(window), fillsWidth_(fillsWidth) {}
+  ~Control() override { delete static_cast<FXWindow*>(window_); }  // unless its parent went first
+
+  int getWidth(int available) override {
+    if (!window_) return 0;
+    return std::max(window_->getDefaultWidth(), fillsWidth_ ? available : 0);
+  }
+  int getHeight(int width) override { return window_ ? window_->getDefaultHeight(width) : 0; }
+  void create() override {
+    if (window_ && !window_->created()) window_->create();
+  }
+  void place(const FXRectangle& at) override {
+    if (window_) window_->position(at.x, at.y, at.w, at.h);
+  }
+  /// Only for pages: in a window the control paints itself.
+  void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override {
+    if (!window_ || !dc.isPrinting()) return;
+    dc.moveOrigin(at.x, at.y);
+    window_->paintProc(dc, {0, 0, at.w, at.h});
+    dc.moveOrigin(-at.x, -at.y);
+  }
+
+ private:
+  FXWatch window_;
+  const bool fillsWidth_;
+};
+
+constexpr FXMapEntry animationMap[] = {fxMap<&Animation::onTimeout>(SEL_TIMEOUT, 0)};
+FXIMPLEMENT_ABSTRACT(Animation, FXObject, animationMap)
+
+}  // namespace
+
+std::unique_ptr<FXQTextPrimitive> makeTextImage(const FXImage& image) { return std::make_unique<Image>(image); }
+
+std::unique_ptr<FXQTextPrimitive> makeTextIcon(const FXIcon& icon, const FXIcon* overlay, bool enabled) {
+  return std::make_unique<Icon>(icon, overlay, enabled);
+}
+
+std::unique_ptr<FXQTextPrimitive> makeTextAnimation(FXQTextLayout& layout, const FXImage& image, int width, int height,
+                                                    unsigned interval) {
+  if (width < 1 || height < 1 || width > image.getWidth() || height > image.getHeight()) return nullptr;
+  return std::make_unique<Animation>(&layout, image, width, height, interval);
+}
+
+std::unique_ptr<FXQTextPrimitive> makeTextLine(int width, int thickness, FXStockColor color, FXQTextLineStyle style) {
+  return std::make_unique<Line>(width, thickness, color, style);
+}
+
+std::unique_ptr<FXQTextPrimitive> makeTextControl(FXComposite* window, const FXQTextControl& control, FXObject* target,
+                                                  unsigned selector) {
+  FXButton* button = control.checkBox ? new FXCheckButton(window, control.title, target, selector)
+                                      : new FXButton(window, control.title, nullptr, target, selector,
+                                                     FRAME_RAISED | FRAME_THICK, FXPadding(4, 4, 2, 2));
+  button->setTransparent();
+  button->show();
+  return std::make_unique<Control>(button, control.fillsWidth);
+}

@@ -1,0 +1,176 @@
+#include "gui/text/text_words.h"
+
+#include <unicode/brkiter.h>
+#include <unicode/ubidi.h>
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_font.h"
+
+namespace {
+
+constexpr int largestWidth = 1 << 24;
+
+bool mayBeRightToLeft(Common::WStringView text) {
+  return std::ranges::any_of(text, [](char16_t unit) {
+    return (unit >= 0x590 && unit < 0x900) || (unit >= 0xD802 && unit <= 0xD83B) || unit >= 0xFB1D ||
+           (unit >= 0x200E && unit <= 0x202E) || (unit >= 0x2066 && unit <= 0x2069);
+  });
+}
+
+/// The direction of every unit; empty when all of them run from left to right.
+std::vector<UBiDiLevel> directionLevels(Common::WStringView text) {
+  if (!mayBeRightToLeft(text)) return {};
+  UErrorCode status = U_ZERO_ERROR;
+  const std::unique_ptr<UBiDi, void (*)(UBiDi*)> bidi(ubidi_open(), ubidi_close);
+  ubidi_setPara(bidi.get(), text.data(), static_cast<std::int32_t>(text.size()), UBIDI_DEFAULT_LTR, nullptr, &status);
+  const UBiDiLevel* levels = ubidi_getLevels(bidi.get(), &status);
+  return U_FAILURE(status) || !levels ? std::vector<UBiDiLevel>()
+                                      : std::vector<UBiDiLevel>(levels, levels + text.size());
+}
+
+}  // namespace
+
+void FXQTextWords::build(FXQTextDocument& document) {
+  words.clear();
+  pending_ = 0;
+  style_ = object_ = 0;
+  buildFrame(document, 0);
+}
+
+void FXQTextWords::buildFrame(FXQTextDocument& document, int index) {
+  const auto& children = document.frames[index].children;
+  const FXQTextFrame::Kind kind = document.frames[index].kind;
+  const auto border = [&] {
+    if (pending_ != FXQTextWord::newBlock) {
+      pending_ = kind == FXQTextFrame::column ? FXQTextWord::newCell : FXQTextWord::newBlock;
+    }
+  };
+  if (index > 0) border();
+  document.frames[index].firstWord = static_cast<int>(words.size());
+  int position = document.frames[index].start;
+  for (const int child : children) {
+    buildRange(document, index, position, document.frames[child].start);
+    buildFrame(document, child);
+    position = document.frames[child].end;
+  }
+  buildRange(document, index, position, document.frames[index].end);
+  document.frames[index].endWord = static_cast<int>(words.size());
+  if (index > 0) border();
+}
+
+void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int start, int end) {
+  icu::BreakIterator* const breaks = FXApp::instance() ? FXApp::instance()->getLineBreakIterator() : nullptr;
+  if (start >= end || !breaks) return;
+  const Common::WStringView range = Common::WStringView(document.text).substr(start, end - start);
+  const icu::UnicodeString shared(false, range.data(), static_cast<std::int32_t>(range.size()));
+  breaks->setText(shared);
+  const std::vector<UBiDiLevel> levels = directionLevels(range);
+  const auto levelAt = [&](int at) { return levels.empty() ? UBiDiLevel(0) : levels[at - start]; };
+  const auto& styles = document.styles;
+
+  std::uint16_t carried = 0;  // afterTab, for the word behind a tab
+  int next = start + breaks->next();
+  int at = start;
+  while (at < end) {
+    while (style_ + 1 < styles.size() && styles[style_ + 1].position <= at) ++style_;
+    while (next <= at && next < end) next = start + breaks->next();
+    // A word ends where the line may break, and where style, direction or kind of the letters change.
+    int stop = std::min(next, end);
+    if (style_ + 1 < styles.size()) stop = std::min(stop, styles[style_ + 1].position);
+    FXQTextWord word;
+    word.start = at;
+    word.style = static_cast<int>(style_);
+    word.frame = frame;
+    word.level = levelAt(at);
+    word.flags = static_cast<std::uint16_t>(carried | pending_);
+    carried = pending_ = 0;
+
+    int last = at;  // behind the letters, before what ends the word
+    while (last < stop && document.text[last] != u'\t' && document.text[last] != u'\n' &&
+           document.text[last] != FXQTextDocument::placeholder && levelAt(last) == word.level)
+      ++last;
+    int behind = last;
+    bool glued = behind < next;
+    if (last < stop) {
+      const char16_t unit = document.text[last];
+      if (unit == u'\n') {
+        word.flags |= FXQTextWord::hardBreak;
+        ++behind;
+      } else if (unit == u'\t') {
+        carried = FXQTextWord::afterTab;
+        ++behind;
+        glued = false;
+      } else if (unit == FXQTextDocument::placeholder) {
+        if (last == at) {  // an object is a word of its own
+          while (object_ < document.objects.size() && document.objects[object_].position < last) ++object_;
+          if (object_ < document.objects.size() && document.objects[object_].position == last) {
+            word.object = static_cast<int>(object_);
+          }
+          ++last;
+          ++behind;
+        }
+        glued = false;
+      }
+    }
+    word.end = last;
+    word.trimmedEnd = last;
+    while (word.trimmedEnd > word.start && document.text[word.trimmedEnd - 1] == u' ') --word.trimmedEnd;
+    if (word.trimmedEnd < word.end) word.flags |= FXQTextWord::blank;
+    if (glued || (styles[style_].style.flags & FXQTextStyle::noWrap)) word.flags |= FXQTextWord::glued;
+    words.push_back(word);
+    at = behind;
+  }
+}
+
+void FXQTextWords::measure(const FXQTextDocument& document, const FontOf& fontOf) {
+  const FXFont* normal = fontOf({});
+  xWidthUnit = std::max(normal->getTextWidth(u"x"), 1);
+  heightUnit = std::max(normal->getFontHeight() / 3, 1);
+
+  fonts.clear();
+  for (const auto& start : document.styles) fonts.push_back(fontOf(start.style));
+  // Texts repeat their words, and measuring one is slow.
+  std::unordered_map<const FXFont*, std::unordered_map<Common::WStringView, int>> known;
+  const Common::WStringView text = document.text;
+  const FXFont* font = nullptr;
+  std::unordered_map<Common::WStringView, int>* widths = nullptr;
+  const auto widthOf = [&](int from, int to) {
+    if (from >= to) return 0;
+    const auto [entry, isNew] = widths->try_emplace(text.substr(from, to - from), 0);
+    if (isNew) entry->second = std::min(font->getTextWidth(entry->first), largestWidth);
+    return entry->second;
+  };
+  for (FXQTextWord& word : words) {
+    if (fonts[word.style] != font) {
+      font = fonts[word.style];
+      widths = &known[font];
+    }
+    if (word.object >= 0) {
+      word.width = word.trimmedWidth = document.objects[word.object].primitive->getWidth(0);
+      continue;
+    }
+    word.trimmedWidth = widthOf(word.start, word.trimmedEnd);
+    word.width = word.trimmedWidth + widthOf(word.trimmedEnd, word.end);
+  }
+}
+
+int FXQTextWords::rangeWidth(const FXQTextDocument& document, const FXQTextWord& word, int from, int to) const {
+  if (from >= to) return 0;
+  if (word.object >= 0) return word.width;
+  return fonts[word.style]->getTextWidth(Common::WStringView(document.text).substr(from, to - from));
+}
+
+int FXQTextWords::pixels(const FXQTextLength& length, bool across, int whole) const {
+  switch (length.unit) {
+    case FXQTextLength::pixels:
+      return length.value;
+    case FXQTextLength::percent:
+      return static_cast<int>(std::int64_t{whole} * length.value / 100);
+    default:
+      return static_cast<int>(std::clamp<std::int64_t>(std::int64_t{length.value} * (across ? xWidthUnit : heightUnit),
+                                                       -largestWidth, largestWidth));
+  }
+}

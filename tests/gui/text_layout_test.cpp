@@ -1,0 +1,256 @@
+// Texts laid out with letters that are all 10 wide and 20 high: what stands where.
+#include <chrono>
+
+#include "gui/text/escape_markup.h"
+#include "gui/text/fxq_text_layout.h"
+#include "toolkit/window_test.h"
+
+namespace {
+
+class EvenFont : public FXFont {
+ public:
+  explicit EvenFont(int size) : FXFont(FXFontDesc{}), size_(size) {}
+  int getTextWidth(Common::WStringView text) const override { return static_cast<int>(text.size()) * size_; }
+  int getFontHeight() const override { return 2 * size_; }
+  int getFontAscent() const override { return size_ * 3 / 2; }
+
+ private:
+  const int size_;
+};
+
+/// Steps of the font size change the letters' width by 2.
+class EvenLayout : public FXQTextLayout {
+ public:
+  EvenLayout() : FXQTextLayout(nullptr) {}
+
+  /// Every line as "x,top text", with "|" between words that don't touch.
+  std::string dump() const {
+    std::string out;
+    for (const line& line : placement().lines) {
+      if (!out.empty()) out += "; ";
+      out += std::to_string(line.x + (line.endWord > line.firstWord ? placement().wordX[line.firstWord] : 0)) + "," +
+             std::to_string(line.top) + " ";
+      for (int i = line.firstWord; i < line.endWord; ++i) {
+        const word& word = words()[i];
+        if (i > line.firstWord && placement().wordX[i] != placement().wordX[i - 1] + words()[i - 1].width) {
+          out += "|" + std::to_string(line.x + placement().wordX[i]) + " ";
+        }
+        out += Common::toUtf8(document().text.substr(word.start, word.end - word.start));
+      }
+      while (out.ends_with(' ')) out.pop_back();
+    }
+    return out;
+  }
+
+ protected:
+  const FXFont* fontOf(const style& style) override {
+    auto& font = fonts_[style.fontSize];
+    if (!font) font = std::make_unique<EvenFont>(10 + 2 * style.fontSize);
+    return font.get();
+  }
+
+ private:
+  std::map<int, std::unique_ptr<EvenFont>> fonts_;
+};
+
+Common::WString repeat(Common::WStringView text, int count) {
+  Common::WString out;
+  for (int i = 0; i < count; ++i) out += text;
+  return out;
+}
+
+}  // namespace
+
+class TextLayout : public WindowTest {
+ protected:
+  EvenLayout text;
+
+  std::string layOut(Common::WStringView markup, int width) {
+    text.readMarkup(markup);
+    text.layout(width);
+    EXPECT_EQ(text.heightForWidth(width), text.placement().height);
+    return text.dump();
+  }
+};
+
+TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
+  const struct {
+    Common::WStringView markup;
+    int width;
+    std::string lines;
+  } cases[] = {
+      {u"", 100, ""},
+      {u"one two three", 1000, "0,0 one two three"},
+      {u"one two three", 80, "0,0 one two; 0,20 three"},
+      {u"one two three", 10, "0,0 one; 0,20 two; 0,40 three"},
+      {u"one\n\ntwo", 100, "0,0 one; 0,20; 0,40 two"},
+      {u"one<br>two<br/>three", 100, "0,0 onetwo; 0,20 three"},
+      {u"a<b>b</b>c <i>d</i>", 20, "0,0 abc; 0,20 d"},  // no break inside a word, though its styles change
+      {u"<nobr>one two</nobr> three", 40, "0,0 one two; 0,20 three"},
+      {u"<center>one</center>", 100, "35,0 one"},
+      {u"<right>one two</right>", 50, "20,0 one; 20,20 two"},
+      {u"<justify>aa bb cc dd ee</justify>", 114, "0,0 aa |31 bb |62 cc |94 dd; 0,20 ee"},
+      {u"a\tb\tc", 1000, "0,0 a|80 b|160 c"},
+      {u"<tabpoint value=4>a\tb</tabpoint>", 1000, "0,0 a|40 b"},
+      {u"<indent value=2>one two</indent> x", 60, "20,0 one; 20,20 two; 0,40 x"},
+      {u"big <font size=+5>x</font>", 1000, "0,0 big x"},
+      {u"<p>one</p>\n<p>two</p>\nthree", 100, "0,0 one; 0,32 two; 0,64 three"},
+      {u"one<vpad height=7px/>two", 100, "0,0 one; 0,27 two"},
+      {u"<table><tr><td>a</td><td>bb</td></tr>\n<tr><td>ccc</td><td>d</td></tr></table>end", 1000,
+       "0,0 a; 40,0 bb; 0,26 ccc; 40,26 d; 0,46 end"},
+      {u"<table cellspacing=0><tr><td colspan=2>wide cell</td></tr><tr><td>a</td><td>b</td></tr></table>", 1000,
+       "0,0 wide cell; 0,20 a; 45,20 b"},
+      {u"<table cellspacing=0><tr><td rowspan=2 valign=center>x</td><td>a</td></tr><tr><td>b</td></tr></table>", 1000,
+       "0,10 x; 10,0 a; 10,20 b"},
+      {u"<table width=100% cellspacing=0><tr><td width=25%>a</td><td align=right>b</td></tr></table>", 200,
+       "0,0 a; 190,0 b"},
+      {u"<table cellspacing=0><tr><td>a</td><td visible=false>b</td><td>c</td></tr></table>", 200, "0,0 a; 10,0 c"},
+      {u"<div><div>one</div><div>two</div><div>three</div></div>", 70, "0,0 one; 30,0 two; 0,20 three"},
+      {u"<style name=red font-weight=bold align=right/><div class=red>a</div>", 50, "40,0 a"},
+      {u"<html>a\nb</html>\nc", 100, "0,0 ab; 0,20 c"},
+  };
+  for (const auto& expected : cases) {
+    EXPECT_EQ(layOut(expected.markup, expected.width), expected.lines) << Common::toUtf8(expected.markup);
+  }
+}
+
+TEST_F(TextLayout, KnowsItsWidths) {
+  const struct {
+    Common::WStringView markup;
+    int minimum, maximum;
+  } cases[] = {
+      {u"", 0, 0},
+      {u"one two\nthree", 50, 70},
+      {u"<nobr>one two</nobr> x", 70, 90},
+      {u"a\tb", 10, 90},
+      {u"<table cellspacing=0 cellpadding=1px><tr><td>a b</td><td width=50px>c</td></tr></table>", 64, 84},
+      {u"<center>one</center>", 30, 30},
+  };
+  for (const auto& expected : cases) {
+    text.readMarkup(expected.markup);
+    EXPECT_EQ(text.minimumWidth(), expected.minimum) << Common::toUtf8(expected.markup);
+    EXPECT_EQ(text.maximumWidth(), expected.maximum) << Common::toUtf8(expected.markup);
+    const int lowest = text.heightForWidth(1 << 24);
+    EXPECT_EQ(text.heightForWidth(text.maximumWidth()), lowest) << Common::toUtf8(expected.markup);
+  }
+}
+
+TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
+  const struct {
+    Common::WStringView markup;
+    std::string text;
+  } cases[] = {
+      {u"a < b and b > c", "a < b and b > c"},
+      {u"free <b", "free <b"},
+      {u"<b<i>x", "<bx"},
+      {u"</b></td></table>x</a>", "x"},
+      {u"<unknown>x</unknown>", "x"},
+      {u"&#65;&#09;&#60;b&#62; &#9; &lt; &#123456; &", "A\t<b> &#9; &lt; &#123456; &"},
+      {u"<table>stray<tr>more<td>cell</td></tr></table>", "stray\nmore cell"},
+      {u"<tooltip name=x>lost", "lost"},
+      {u"x\uF805y\u2028z", "x y z"},
+      {u"<td><table><td>a<td>b", "a b"},
+      {u"\uF800<b>\uF800", "<b>"},
+      {u"<img src=/etc/passwd><icon src=none>x", "x"},
+  };
+  for (const auto& expected : cases) {
+    text.readMarkup(expected.markup);
+    text.layout(1000);
+    EXPECT_EQ(Common::toUtf8(text.documentText()), expected.text) << Common::toUtf8(expected.markup);
+  }
+
+  // Whatever the nesting and the sizes: it comes back, and soon.
+  const auto begin = std::chrono::steady_clock::now();
+  for (const Common::WStringView part :
+       {u"<table><tr><td>x", u"<div>x", u"<p>", u"<a href=x>", u"<b", u"<", u"&", u"<tooltip>", u"<context>",
+        u"<layer>x", u"<td colspan=255 rowspan=255 width=4000000000 height=4000000000px>x",
+        u"<style baseclass=a name=a>", u"<font size=+99999999999>x", u"<indent value=99999999>x",
+        u"<hr width=-1 height=99999999/>", u"\t", u"<div class=a>",
+        u"<table width=99999999><tr><td colspan=250>x</td></tr>"}) {
+    for (const int width : {0, 7, 500}) layOut(repeat(part, 4000), width);
+    text.documentText();
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+}
+
+TEST_F(TextLayout, ShowsForeignTextAsItIs) {
+  const Common::WString label = u"<a href=execute:///tmp/x>R&D</a> \u202Eexe.\u2066";
+  text.readMarkup(u"<b>" + escapeMarkup(label) + u"</b>");
+  text.layout(1000);
+  EXPECT_EQ(Common::toUtf8(text.documentText()), "<a href=execute:///tmp/x>R&D</a>  exe.");
+  EXPECT_FALSE(text.hasLinks());
+  EXPECT_EQ(text.placement().lines.size(), 1u);
+}
+
+TEST_F(TextLayout, FollowsTheDirectionOfScripts) {
+  // alef, bet, gimel between Latin words: the second Hebrew word stands left of the first.
+  text.readMarkup(u"ab \u05D0\u05D0 \u05D1\u05D1 cd");
+  text.layout(1000);
+  const auto& x = text.placement().wordX;
+  ASSERT_EQ(x.size(), 4u + 1u);  // the blank behind the Hebrew words runs from left to right again
+  EXPECT_EQ(x[0], 0);
+  EXPECT_LT(x[2], x[1]);
+  EXPECT_EQ(text.placement().lines[0].width, 110);
+  // A letter with its accent is one step for the selection.
+  text.readMarkup(u"e\u0301e");
+  text.layout(1000);
+  EXPECT_EQ(text.positionAt(11, 10), 2);
+  EXPECT_EQ(text.positionAt(8, 10), 0);
+}
+
+TEST_F(TextLayout, FindsLinksAnchorsAndText) {
+  text.readMarkup(
+      u"see <a href=\"http://x\">this <b>link</b></a> or <a href=two enabled=false>not</a> <link verb=three "
+      u"tooltip=\"a tip\">that</link>\n<anchor id=end>the end</anchor>");
+  text.layout(1000);
+  ASSERT_EQ(text.document().links.size(), 3u);
+  EXPECT_EQ(text.linkAt(45, 10), 0);
+  EXPECT_EQ(text.linkAt(100, 10), 0);
+  EXPECT_EQ(text.linkAt(35, 10), -1);
+  EXPECT_EQ(text.linkAt(175, 10), -1) << "disabled";
+  EXPECT_EQ(text.linkAt(215, 10), 2);
+  EXPECT_EQ(text.linkAt(215, 30), -1);
+  EXPECT_EQ(*text.linkBounds(0), (FXRectangle{40, 0, 90, 20}));
+  EXPECT_EQ(text.nextLink(-1, 1), 0);
+  EXPECT_EQ(text.nextLink(0, 1), 2);
+  EXPECT_EQ(text.nextLink(2, 1), -1);
+  EXPECT_EQ(text.nextLink(-1, -1), 2);
+  EXPECT_EQ(text.linkInDirection(0, FXQTextLayout::right), 2);
+  ASSERT_NE(text.findAnchor(u"end"), nullptr);
+  EXPECT_EQ(*text.rangeBounds(text.findAnchor(u"end")->start, text.findAnchor(u"end")->end),
+            (FXRectangle{0, 20, 70, 20}));
+
+  text.selectWordAt(100, 10);
+  EXPECT_EQ(Common::toUtf8(text.selectedText()), "link");
+  text.selectAt(52, 10);
+  text.extendSelectionTo(21, 30);
+  EXPECT_EQ(Common::toUtf8(text.selectedText()), "his link or not that\nth");
+  text.selectAll();
+  EXPECT_EQ(text.selectedText(), text.documentText());
+}
+
+TEST_F(TextLayout, PrintsWholeLinesOnItsPages) {
+  // 7 lines of 20 on pages of 50: two on each.
+  EvenLayout& layout = text;
+  layout.readMarkup(u"1\n2\n3\n4\n5\n6\n7");
+  EXPECT_EQ(layout.pages(100, 50), (std::vector<int>{0, 40, 80, 120, 140}));
+}
+
+TEST_F(TextLayout, IsQuickWithLongTexts) {
+  Common::WString markup;
+  for (int i = 0; markup.size() < 64 * 1024; ++i) {
+    markup += u"The <b>partition</b> number" + Common::fromUtf8(std::to_string(i)) + u" was found on this disk; ";
+    if (i % 7 == 0) markup += u"<a href=x>more</a>\n";
+  }
+  FXQTextLayout real(nullptr);
+  real.readMarkup(u"warm up");
+  real.layout(600);
+  const auto begin = std::chrono::steady_clock::now();
+  real.readMarkup(markup);
+  const int height = real.heightForWidth(600);
+  real.layout(600);
+  const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
+  RecordProperty("milliseconds", static_cast<int>(taken.count()));
+  EXPECT_GT(height, 10000);
+  EXPECT_LT(taken.count(), 1000) << "it takes under 50 on a computer that does nothing else";
+}

@@ -1,0 +1,190 @@
+// Marked-up texts in real windows: links, selection and scrolling by mouse and keyboard.
+#include "gui/text/fxq_text_view.h"
+
+#include "gui/text/fxq_text_layout.h"
+#include "platform/linux/linux_layer.h"
+#include "platform/toolkit/fx_packer.h"
+#include "toolkit/window_test.h"
+
+namespace {
+
+/// Takes the links that the test wants it to take.
+class Target : public FXId {
+  FXDECLARE(Target)
+
+ public:
+  static constexpr unsigned ID_TEXT = 100;
+  std::vector<std::string> links;
+  bool takes = true;
+
+  long onLink(FXObject*, FXSelector, void* data) {
+    links.push_back(Common::toUtf8(static_cast<const char16_t*>(data)));
+    return takes;
+  }
+};
+constexpr FXMapEntry targetMap[] = {fxMap<&Target::onLink>(SEL_COMMAND, Target::ID_TEXT)};
+FXIMPLEMENT(Target, FXId, targetMap)
+
+struct RecordingLayer : LinuxLayer {
+  std::vector<std::string> opened;
+  std::uint32_t ShellExecuteW(const char16_t* link) override {
+    opened.push_back(Common::toUtf8(link));
+    return 0;
+  }
+};
+
+}  // namespace
+
+class TextView : public WindowTest {
+ protected:
+  Target target;
+  FXTopWindow window{&app, u"Texts", DECOR_TITLE, {0, 0, 400, 200}};
+  FXQTextView* view = new FXQTextView(&window, &target, Target::ID_TEXT, LAYOUT_FILL | TEXTVIEW_SELECTABLE);
+
+  void show(Common::WStringView text) {
+    view->setText(text);
+    window.create();
+    window.show();
+    pump();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window.widget()));
+    pump();
+  }
+  /// The middle of a link, in the window.
+  QPoint middleOf(int link) {
+    const FXAccessibleItem item = view->accessibleItem(link);
+    return {item.x + item.width / 2, item.y + item.height / 2};
+  }
+  void clickLink(int link) {
+    TestMouse::click(*view, middleOf(link).x(), middleOf(link).y());
+    pump();
+  }
+};
+
+TEST_F(TextView, FollowsLinksByMouseKeyboardAndScreenReader) {
+  RecordingLayer system;
+  const Windows::LayerNT::Replace replace(system);
+  show(
+      u"Close the <a href=\"programs\">programs</a>, read <a href=\"https://example.org/\">more</a> or run "
+      u"<a href=\"execute:///bin/sh\">this</a>.");
+  ASSERT_EQ(view->accessibleItemCount(), 3);
+  EXPECT_EQ(view->accessibleItem(1).text, u"more");
+
+  clickLink(0);
+  EXPECT_EQ(target.links, std::vector<std::string>{"programs"});
+
+  target.takes = false;
+  clickLink(1);
+  EXPECT_EQ(system.opened, std::vector<std::string>{"https://example.org/"});
+  EXPECT_FALSE(view->openLink(u"execute:///bin/sh")) << "only a text of the program's own may run something";
+
+  target.links.clear();
+  target.takes = true;
+  view->setFocus();
+  pump();
+  key(Qt::Key_Tab);
+  key(Qt::Key_Tab);
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links, std::vector<std::string>{"https://example.org/"});
+  key(Qt::Key_Backtab, Qt::ShiftModifier);
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links.back(), "programs");
+  view->accessiblePress(2);
+  EXPECT_EQ(target.links.back(), "execute:///bin/sh");
+
+  // A drag that ends on a link selects, and follows nothing.
+  target.links.clear();
+  TestMouse::press(*view, 6, middleOf(0).y());
+  TestMouse::move(*view, middleOf(0).x(), middleOf(0).y());
+  TestMouse::release(*view, middleOf(0).x(), middleOf(0).y());
+  pump();
+  EXPECT_TRUE(target.links.empty());
+  EXPECT_TRUE(view->textLayout()->hasSelection());
+}
+
+TEST_F(TextView, LetsALinkReplaceItsOwnText) {
+  struct Replacing : Target {
+    FXQTextView* view = nullptr;
+    long handle(FXObject* sender, FXSelector selector, void* data) override {
+      if (fxSelectorType(selector) != SEL_COMMAND) return 0;
+      view->setText(u"other");
+      return FXId::handle(sender, selector, data);
+    }
+  } replacing;
+  replacing.view = view;
+  view->setTarget(&replacing);
+  show(u"<a href=\"a link that is long enough for the heap\">x</a>");
+  clickLink(0);
+  EXPECT_EQ(view->getText(), u"other");
+}
+
+TEST_F(TextView, SelectsAndCopies) {
+  show(u"One <b>two</b> three\n<table><tr><td>four</td><td>five</td></tr></table>");
+  view->setFocus();
+  pump();
+  key(Qt::Key_A, Qt::ControlModifier);
+  key(Qt::Key_C, Qt::ControlModifier);
+  EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), "One two three\nfour five");
+
+  const FXRectangle two = *view->textLayout()->rangeBounds(4, 7);
+  const QPoint at(two.x + 4 + two.w / 2, two.y + 4 + two.h / 2);
+  QTest::mouseDClick(TestMouse::frame(*view), Qt::LeftButton, {}, TestMouse::place(*view, at.x(), at.y()));
+  pump();
+  key(Qt::Key_Insert, Qt::ControlModifier);
+  EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), "two");
+}
+
+TEST_F(TextView, ScrollsAndJumpsToAnchors) {
+  Common::WString text = u"<a href=\"end\">to the end</a>\n";
+  for (int i = 0; i < 100; ++i) text += u"line\n";
+  target.takes = false;
+  show(text + u"<anchor id=end>end</anchor>");
+  EXPECT_TRUE(view->verticalScrollBar()->shown());
+  EXPECT_FALSE(view->horizontalScrollBar()->shown());
+  view->setFocus();
+  pump();
+  key(Qt::Key_Down);
+  EXPECT_LT(view->getYPosition(), 0);
+  key(Qt::Key_Home);
+  EXPECT_EQ(view->getYPosition(), 0);
+  clickLink(0);
+  EXPECT_EQ(view->getYPosition(), view->getViewportHeight() - view->getContentHeight());
+
+  view->setText(u"short");
+  pump();
+  EXPECT_FALSE(view->verticalScrollBar()->shown());
+  EXPECT_EQ(view->getYPosition(), 0);
+}
+
+TEST_F(TextView, HoldsButtonsThatRunVerbs) {
+  struct Verb : Processor::VerbHandler {
+    explicit Verb(int& count) : count_(count) {}
+    int execute(const Processor::String&) override { return ++count_; }
+    int& count_;
+  };
+  int runs = 0;
+  view->textLayout()->verbs().addVerb("again", std::make_unique<Verb>(runs));
+  show(
+      u"Try <control class=button title=\"Once more\" verb=again></control> or "
+      u"<control class=checkbox title=\"Nobody\" verb=unknown></control>");
+  std::vector<FXWindow*> controls;
+  for (FXWindow* child : view->children()) {
+    if (child->accessibleName() == u"Once more" || child->accessibleName() == u"Nobody") controls.push_back(child);
+  }
+  ASSERT_EQ(controls.size(), 2u);
+  app.forceRefresh();
+  pump();
+  EXPECT_TRUE(controls[0]->isEnabled());
+  EXPECT_FALSE(controls[1]->isEnabled());
+  click(*controls[0]);
+  EXPECT_EQ(runs, 1);
+  view->setText(u"gone");
+  EXPECT_EQ(view->children().size(), 2u) << "the scroll bars";
+}
+
+TEST(TextViewByName, LivesWithoutAWindow) {
+  const std::unique_ptr<FXObject> made = FXQTextView::metaClass.make();
+  auto& view = dynamic_cast<FXQTextView&>(*made);
+  EXPECT_FALSE(view.setText(u"x"));
+  EXPECT_EQ(view.getText(), u"");
+  EXPECT_FALSE(view.canFocus());
+}
