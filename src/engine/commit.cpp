@@ -44,9 +44,8 @@ Error carryOutPlacement(EngineState& state) {
   stddisk* disk = findDiskByNumber(placement.disk);
   if (!disk) return engineFailure(EngineError::noSourceDisk);
   const VolumeRecord* found = state.volumeRecords.known(*disk, placement.start);
-  if (!found || !state.volumeRecords.isStillThere(*found)) {
-    return engineFailure(EngineError::fileSystemFailed, {}, disk);
-  }
+  const Error gone = found ? state.volumeRecords.confirm(*found) : resizer::InvalidFileSystem();
+  if (gone.failed()) return engineFailure(EngineError::fileSystemFailed, gone, disk);
 
   Error reason;
   const holder* created = putBack(placement, true, reason);

@@ -64,12 +64,15 @@ const VolumeRecord* VolumeRecords::known(const stddisk& disk, std::uint64_t star
   return found == records_.end() ? nullptr : &found->second;
 }
 
-bool VolumeRecords::isStillThere(const VolumeRecord& record) const {
+Error VolumeRecords::confirm(const VolumeRecord& record) const {
   const PartitionParameters& known = record.parameters;
   PartitionParameters now = describePlace(static_cast<stddisk&>(*known.drive), known.start, known.size, cancelFlag_);
-  // What is wrong with it was known before.
-  std::ignore = resizer::ProbePartition(now);
-  return now.type == known.type && now.volumeId == known.volumeId && now.fileSystemSize == known.fileSystemSize;
+  // Anything else that is wrong was wrong before.
+  const Error error = resizer::ProbePartition(now);
+  if (error.code() == ErrorCode::canceled || error.code() == ErrorCode::readFailed) return error;
+  const bool isSame =
+      now.type == known.type && now.volumeId == known.volumeId && now.fileSystemSize == known.fileSystemSize;
+  return isSame ? Error() : resizer::InvalidFileSystem();
 }
 
 const PartitionParameters* VolumeRecords::of(const holder& partition) const {

@@ -24,8 +24,8 @@ class VolumeRecords {
   const VolumeRecord* find(stddisk& disk, std::uint64_t start, std::uint64_t room, Common::Error& error);
   /// Null for a place that find() didn't come to.
   const VolumeRecord* known(const stddisk& disk, std::uint64_t start) const;
-  /// Whether the disk still holds what the record says, as far as it tells volumes apart.
-  bool isStillThere(const VolumeRecord& record) const;
+  /// Fails unless the disk still holds what the record says, as far as it tells volumes apart.
+  [[nodiscard]] Common::Error confirm(const VolumeRecord& record) const;
 
   /// What is known of a partition; null before refresh() came to it.
   const PartitionParameters* of(const holder& partition) const;

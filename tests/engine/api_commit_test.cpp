@@ -1,0 +1,138 @@
+// Commits that don't go as planned.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/api_support.h"
+#include "engine/hooks.h"
+#include "resizer/errors.h"
+#include "support/volume.h"
+
+namespace {
+
+struct Report {
+  int events = 0;
+  int cancelsAt = -1;
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> errors;
+} report;
+
+/// Two lost partitions in the MBR's own table and two logical ones between others that are still there.
+class ApiCommit : public testing::Test {
+ protected:
+  ApiCommit() {
+    image.sfdisk(
+        "label: dos\n2048,20480,83\n22528,20480,83\n43008,20480,83\n63488,90112,5\n"
+        "65536,20480,83\n88064,20480,83\n110592,20480,83\n");
+    whole = listDataPartitions(image);
+    for (const unsigned lost : {1u, 2u, 4u, 5u}) {
+      const Volume volume = makeVolume("mkswap", 20480 * 512);
+      runTool("dd if=" + volume.path() + " of=" + image.path() + " bs=1M oflag=seek_bytes conv=sparse,notrunc seek=" +
+              std::to_string(whole[lost].first * 512) + " status=none");
+    }
+    outputOf("sfdisk -q --delete " + image.path() + " 7 6 3 2");
+    left = listDataPartitions(image);
+    report = {};
+    Engine::setEventHook([](std::uint32_t kind) -> std::uint64_t {
+      if (kind == EngineCommand::commitFinished) return 0;
+      if (report.events++ == report.cancelsAt) lu_api_set(EngineCommand::requestCancel, 1);
+      return 0;
+    });
+    Engine::setErrorHook([](std::uint32_t, std::uint32_t, std::uint32_t kind, Common::Error error, std::uint8_t) {
+      report.errors.push_back({kind, error.code()});
+    });
+  }
+  ~ApiCommit() override {
+    Engine::setEventHook(nullptr);
+    Engine::setErrorHook(nullptr);
+  }
+
+  void queueAll(const std::string& faults = {}) {
+    recovery.emplace(image.path(), faults);
+    for (const Find& find : Recovery::search()) EXPECT_TRUE(Recovery::queue(find).ok()) << find;
+  }
+
+  /// By their first sectors, for the numbers of logical partitions follow from those that are there.
+  std::vector<std::uint64_t> starts(const std::vector<ListedPartition>& partitions) const {
+    std::vector<std::uint64_t> found;
+    for (const ListedPartition& partition : partitions) found.push_back(partition.first);
+    std::ranges::sort(found);
+    return found;
+  }
+
+  DiskImage image{160 * 2048};
+  std::vector<ListedPartition> whole, left;
+  std::optional<Recovery> recovery;
+};
+
+}  // namespace
+
+TEST_F(ApiCommit, CancelingKeepsWhatIsDone) {
+  std::vector<std::uint64_t> expected = starts(left);
+  for (const std::uint64_t finished : {22528, 43008, 88064, 110592}) {
+    SCOPED_TRACE(finished);
+    report = {0, 1, {}};  // when the second one begins
+    queueAll();
+    EXPECT_EQ(Recovery::commit().code(), finished == 110592 ? 0 : resizer::ErrorCode::canceled);
+    expected.push_back(finished);
+    std::ranges::sort(expected);
+    EXPECT_EQ(starts(listDataPartitions(image)), expected);
+    EXPECT_EQ(complaintsAbout(image), "");
+    EXPECT_THAT(report.errors, testing::IsEmpty());
+    recovery.reset();
+  }
+  EXPECT_EQ(listDataPartitions(image), whole);
+}
+
+TEST_F(ApiCommit, FailedWritesLeaveTheFinishedPartitions) {
+  const std::string saved = image.path() + ".lost";
+  runTool("cp --sparse=always " + image.path() + " " + saved);
+  std::vector<std::uint64_t> before = starts(left);
+  bool hasFailed = true;
+  for (int write = 1; hasFailed; ++write) {
+    SCOPED_TRACE(write);
+    runTool("dd if=" + saved + " of=" + image.path() + " bs=1M conv=notrunc status=none");
+    report = {};
+    queueAll("write " + std::to_string(write) + "- fails");
+    const Common::Error error = Recovery::commit();
+    recovery.reset();
+    hasFailed = error.failed();
+    EXPECT_EQ(report.errors.size(), hasFailed ? 1u : 0u);
+    EXPECT_EQ(error.code(), hasFailed ? EngineError::operationFailed : 0);
+
+    const std::vector<std::uint64_t> after = starts(listDataPartitions(image));
+    EXPECT_TRUE(std::ranges::includes(after, before)) << "nothing that was there is lost";
+    EXPECT_TRUE(std::ranges::includes(starts(whole), after));
+    EXPECT_EQ(complaintsAbout(image), "");
+    before = after;
+  }
+  EXPECT_EQ(listDataPartitions(image), whole);
+  runTool("rm " + saved);
+}
+
+TEST_F(ApiCommit, NothingIsWrittenOverATableThatChanged) {
+  queueAll();
+  outputOf("sfdisk -q --delete " + image.path() + " 1");
+  const std::vector<ListedPartition> now = listDataPartitions(image);
+  EXPECT_EQ(Recovery::commit().describe().substr(0, 22), u"The disks have changed");
+  EXPECT_EQ(listDataPartitions(image), now);
+  EXPECT_EQ(report.events, 0);
+  EXPECT_EQ(report.errors.size(), 1u);
+  // What the disk holds now can be chosen from.
+  EXPECT_EQ(Recovery::freeAreas().front().first, 63u);
+}
+
+TEST_F(ApiCommit, AFindThatIsGoneIsNotPutBack) {
+  queueAll();
+  runTool("dd if=/dev/zero of=" + image.path() + " bs=512 seek=43008 count=16 conv=notrunc status=none");
+  EXPECT_EQ(Recovery::commit().code(), EngineError::fileSystemFailed);
+  std::vector<std::uint64_t> expected = starts(left);
+  expected.push_back(22528);
+  std::ranges::sort(expected);
+  EXPECT_EQ(starts(listDataPartitions(image)), expected);
+}
+
+TEST_F(ApiCommit, ADiskThatGoesAwayIsAnErrorWithItsName) {
+  queueAll("write 2 gone");
+  const Common::Error error = Recovery::commit();
+  EXPECT_TRUE(error.failed());
+  EXPECT_THAT(Common::toUtf8(error.describe()), testing::HasSubstr(image.path().substr(image.path().rfind('/') + 1)));
+}
