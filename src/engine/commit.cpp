@@ -129,6 +129,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   EngineState& state = engineState();
   if (!state.journalApplied) prepareCommit(state);
   if (observer) observer->begin();
+  applyJournal(state);  // the observer may have looked at the disks without what is queued
   ChangeNotifyBatch batch;
   const AskAboutFailedSectors asking;
 

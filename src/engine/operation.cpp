@@ -15,16 +15,28 @@ void beginOperation(EngineState& state) {
   state.selectHolder(nullptr);  // queries answer for the operation
 }
 
-/// Whether a partition of that length could be put there. It counts as what was found there before, if anything was.
-static Error tryRange(EngineState& state, stddisk& disk, const holder& freeArea) {
+static Placement choosePlacement(const EngineState& state, stddisk& disk, const holder& freeArea,
+                                 const VolumeRecord& found) {
+  const PartitionParameters& volume = found.parameters;
+  const std::uint64_t next = state.volumeRecords.nextOccupied(disk, volume.start + volume.fileSystemSize);
+  return choosePlacement(disk, freeArea, found, next, state.operation->isPrimary);
+}
+
+/// Whether what was found there could be put back, or else a partition of the given length.
+static Error tryPlace(EngineState& state, stddisk& disk, const holder& freeArea, std::uint64_t room) {
   PartitionOperation& operation = *state.operation;
-  if (operation.length == 0) return {};
-  VolumeRecord range;
-  range.parameters.start = operation.start;
-  range.parameters.fileSystemSize = operation.length;
   const VolumeRecord* found = state.volumeRecords.known(disk, operation.start);
-  operation.placement = choosePlacement(disk, freeArea, found ? *found : range, operation.isPrimary);
-  operation.placement->length = operation.length;
+  if (!found && operation.length == 0) return {};
+  if (found) {
+    operation.placement = choosePlacement(state, disk, freeArea, *found);
+  } else {
+    VolumeRecord range;
+    range.parameters.start = operation.start;
+    range.parameters.fileSystemSize = operation.length;
+    operation.placement = choosePlacement(state, disk, freeArea, range);
+    operation.placement->length = operation.length;
+  }
+  if (operation.placement->length > room) return engineFailure(EngineError::doesNotFit);
   const Error refusal = tryToPutBack(*operation.placement);
   return refusal.failed() ? engineFailure(EngineError::notCreated, refusal) : Error();
 }
@@ -56,12 +68,13 @@ Error evaluateOperation(EngineState& state) {
   stddisk* disk = findDiskByNumber(operation.disk);
   if (!disk) return engineFailure(EngineError::noSourceDisk);
   const holder* freeArea = findFreeArea(*disk, operation.start);
-  std::uint64_t room = freeArea ? getLastSectorFor(*freeArea) + 1 - operation.start : 0;
-  if (room == 0 || operation.length > room) return engineFailure(EngineError::doesNotFit);
+  if (!freeArea) return engineFailure(EngineError::doesNotFit);
+  std::uint64_t room = getLastSectorFor(*freeArea) + 1 - operation.start;
   operation.freeStart = freeArea->first;
   operation.freeCount = freeArea->count;
-  if (operation.mode == placeRange) return tryRange(state, *disk, *freeArea);
+  if (operation.mode == placeRange) return tryPlace(state, *disk, *freeArea, room);
 
+  if (operation.length > room) return engineFailure(EngineError::doesNotFit);
   if (operation.length) room = operation.length;
   Error unreadable;
   const VolumeRecord* found = state.volumeRecords.find(*disk, operation.start, room, unreadable);
@@ -69,7 +82,7 @@ Error evaluateOperation(EngineState& state) {
     const bool isAnswer = state.trialMode && unreadable.ok();
     return isAnswer ? Error() : engineFailure(EngineError::fileSystemFailed, unreadable, disk);
   }
-  operation.placement = choosePlacement(*disk, *freeArea, *found, operation.isPrimary);
+  operation.placement = choosePlacement(state, *disk, *freeArea, *found);
   operation.found = found->parameters;
   operation.found.size = operation.placement->length;
   if (operation.found.size > room) return engineFailure(EngineError::doesNotFit);

@@ -28,21 +28,26 @@ static std::uint64_t unitOf(std::uint64_t start, std::uint32_t sectorSize) {
   return start % small == 0 ? small : 1;
 }
 
-static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const VolumeRecord& found) {
+static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const VolumeRecord& found,
+                                  std::uint64_t nextOccupied) {
   const PartitionParameters& volume = found.parameters;
-  const std::uint64_t start = volume.start, room = getLastSectorFor(freeArea) + 1 - start;
+  const std::uint64_t start = volume.start, areaEnd = freeArea.first + freeArea.count;
+  const std::uint64_t farthestEnd = getLastSectorFor(freeArea) + 1;
   // File systems of some types end a little before their partition.
   const std::uint64_t needed = std::max(volume.fileSystemSize, volume.bootSectorSize);
-  const auto holds = [&](std::uint64_t length) { return length >= needed && length <= room; };
-  if (found.oldTable && holds(found.oldTable->length)) return found.oldTable->length;
-  if (const GptSlot* old = findOldEntry(disk, start); old && holds(old->last + 1 - start)) return old->last + 1 - start;
+  const auto isPossible = [&](std::uint64_t length) {
+    return length >= needed && start + length <= std::min(farthestEnd, nextOccupied);
+  };
+  if (found.oldTable && isPossible(found.oldTable->length)) return found.oldTable->length;
+  const GptSlot* oldEntry = findOldEntry(disk, start);
+  if (oldEntry && isPossible(oldEntry->last + 1 - start)) return oldEntry->last + 1 - start;
   if (volume.type == FSType::ntfs || volume.type == FSType::exFat) return needed;
 
   const std::uint64_t unit = unitOf(start, disk.sectorSize());
   const std::uint64_t end = (start + needed + unit - 1) / unit * unit;
   // Only a file system that ends past the area itself may take the room behind it.
-  const std::uint64_t areaEnd = freeArea.first + freeArea.count;
-  return std::max(std::min(end, start + needed > areaEnd ? start + room : areaEnd) - start, needed);
+  const std::uint64_t reach = start + needed > areaEnd ? farthestEnd : areaEnd;
+  return std::max(std::min({end, reach, nextOccupied}) - start, needed);
 }
 
 static std::uint64_t chooseTableStart(const stddisk& disk, const holder& freeArea, const VolumeRecord& found) {
@@ -69,12 +74,12 @@ static bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector) {
   return extended && sector >= extended->table->first && sector - extended->table->first < extended->raw.count.value();
 }
 
-Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRecord& found,
+Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRecord& found, std::uint64_t nextOccupied,
                           std::optional<bool> isPrimary) {
   Placement placement;
   placement.disk = disk.getNumber();
   placement.start = found.parameters.start;
-  placement.length = chooseLength(disk, freeArea, found);
+  placement.length = chooseLength(disk, freeArea, found, nextOccupied);
   placement.tableStart = chooseTableStart(disk, freeArea, found);
   placement.mbrType = chooseType(disk, found, placement.length);
   if (disk.getLayoutStyle(0) == layoutGpt) {

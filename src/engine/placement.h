@@ -20,8 +20,9 @@ struct Placement {
 const holder* findFreeArea(const stddisk& disk, std::uint64_t sector);
 
 /// The place that the file system had, as an old table has it or else as partitioning programs would have chosen it.
-/// isPrimary decides where the partition may be either; without it, an old table does.
-Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRecord& found,
+/// Another one begins at nextOccupied. isPrimary decides where the partition may be either; without it, an old table
+/// does.
+Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRecord& found, std::uint64_t nextOccupied,
                           std::optional<bool> isPrimary);
 
 /// Puts the partition into the model, and if direct onto the disk. It becomes a logical one where no primary one is

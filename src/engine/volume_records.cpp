@@ -64,6 +64,13 @@ const VolumeRecord* VolumeRecords::known(const stddisk& disk, std::uint64_t star
   return found == records_.end() ? nullptr : &found->second;
 }
 
+std::uint64_t VolumeRecords::nextOccupied(const stddisk& disk, std::uint64_t from) const {
+  const auto next = records_.lower_bound({disk.getNumber(), from});
+  if (next == records_.end() || next->first.first != disk.getNumber()) return disk.lastSector() + 1;
+  const std::optional<OldTable>& table = next->second.oldTable;
+  return table && table->sector >= from ? table->sector : next->first.second;
+}
+
 Error VolumeRecords::confirm(const VolumeRecord& record) const {
   const PartitionParameters& known = record.parameters;
   PartitionParameters now = describePlace(static_cast<stddisk&>(*known.drive), known.start, known.size, cancelFlag_);

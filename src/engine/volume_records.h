@@ -24,6 +24,8 @@ class VolumeRecords {
   const VolumeRecord* find(stddisk& disk, std::uint64_t start, std::uint64_t room, Common::Error& error);
   /// Null for a place that find() didn't come to.
   const VolumeRecord* known(const stddisk& disk, std::uint64_t start) const;
+  /// Where the next file system begins that find() came to, or its old table; past the disk's end when there is none.
+  std::uint64_t nextOccupied(const stddisk& disk, std::uint64_t from) const;
   /// Fails unless the disk still holds what the record says, as far as it tells volumes apart.
   [[nodiscard]] Common::Error confirm(const VolumeRecord& record) const;
 
