@@ -13,7 +13,8 @@ static constexpr std::uint32_t codeCount = EngineCommand::setFlag368 + 1;
 static const Command* findCommand(std::uint32_t code) {
   static const auto byCode = [] {
     std::array<const Command*, codeCount> found{};
-    for (const auto& table : {selectionCommands(), operationCommands(), queueCommands(), settingCommands()}) {
+    for (const auto& table :
+         {selectionCommands(), operationCommands(), queueCommands(), settingCommands(), objectCommands()}) {
       for (const Command& command : table) found[command.code] = &command;
     }
     return found;
@@ -44,6 +45,12 @@ static std::uint32_t findMissing(const EngineState& state, Selected needed) {
       return state.operation ? 0 : EngineError::noOperation;
   }
   return 0;
+}
+
+void CommandCall::keepText() {
+  const auto text = std::make_shared<Common::WString>(reinterpret_cast<const char16_t*>(argument));
+  argument = reinterpret_cast<std::uint64_t>(text->c_str());
+  owned = text;
 }
 
 void runCommand(EngineState& state, CommandCall& call) {

@@ -18,6 +18,8 @@ struct CommandCall {
 
   std::uint32_t number() const { return static_cast<std::uint32_t>(argument); }
   bool flag() const { return argument != 0; }
+  /// Lets the queue have a copy of the text that the caller points to.
+  void keepText();
 };
 
 /// What must be selected before a command can do anything.
@@ -39,3 +41,4 @@ std::span<const Command> selectionCommands();
 std::span<const Command> operationCommands();
 std::span<const Command> queueCommands();
 std::span<const Command> settingCommands();
+std::span<const Command> objectCommands();

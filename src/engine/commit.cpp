@@ -145,6 +145,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   state.directMode = false;
 
   // What is on the disks now is what the next operations begin with.
+  for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});
   state.journal.clear();
   discardDescription(state);
   state.savedSettings.clear();

@@ -106,8 +106,11 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {EngineCommand::lockDiskAsVolume, [](D d) -> std::uint64_t { return getDiskLockState(d); }},
       {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
   };
-  if (stddisk* disk = findDiskByNumber(state.currentDiskNumber)) return answerFromTable(rows, code, *disk);
-  const bool isKnown = std::ranges::find(rows, code, &Row::code) != std::end(rows);
+  const bool isKept = code == Code::diskValue || code == Code::diskChanged;
+  if (stddisk* disk = findDiskByNumber(state.currentDiskNumber)) {
+    return isKept ? state.callerValue(code, disk->getNumber()) : answerFromTable(rows, code, *disk);
+  }
+  const bool isKnown = isKept || std::ranges::find(rows, code, &Row::code) != std::end(rows);
   if (!isKnown) return std::nullopt;
   state.lastError = engineFailure(EngineError::noDisk);
   return 0;

@@ -21,6 +21,11 @@ void EngineState::selectHolder(const holder* item) {
   if (item && item->getDisk()) selectDisk(item->getDisk());
 }
 
+std::uint64_t EngineState::callerValue(std::uint32_t command, std::uint32_t object) const {
+  const auto found = callerValues.find({command, object});
+  return found == callerValues.end() ? 0 : found->second;
+}
+
 void EngineState::resetSelection() {
   currentDiskNumber = 0;
   currentHolder = {};

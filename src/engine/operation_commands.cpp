@@ -1,8 +1,11 @@
 // Commands that prepare an operation, and its parameters.
 #include "engine/command_codes.h"
 #include "engine/commands.h"
+#include "engine/engine_failure.h"
 #include "engine/engine_state.h"
+#include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/partition_change.h"
 
 namespace Code = EngineCommand;
 
@@ -43,6 +46,30 @@ static void begin(EngineState& state, CommandCall&) {
   beginOperation(state);
 }
 
+static void wipePartition(EngineState& state, CommandCall& call) {
+  state.operation.reset();
+  holder& place = *state.currentHolder.get();
+  const std::uint32_t passes = call.number();
+  if (passes == 0) return;
+  if (!place.isPartition() && !place.isFreeSpace()) {
+    state.lastError = engineFailure(EngineError::noPartition);
+    return;
+  }
+  PartitionChange change(state, Code::wipePartition);
+  if (!change.begin(place)) return;
+  if (state.directMode) {
+    stddisk& disk = *place.getDisk();
+    const Common::Error error = wipeSectors(disk, place.first, place.count, passes);
+    if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
+    state.volumeRecords.forget(disk, place.first, place.count);
+  } else if (place.isPartition()) {
+    PartitionParameters& plan = planFor(state, place);
+    plan.Clear();
+    initDiskExtent(plan, place.getDisk(), place.first, place.count);
+  }
+  change.end(&place, 0, passes);
+}
+
 std::span<const Command> operationCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
@@ -53,6 +80,7 @@ std::span<const Command> operationCommands() {
       {Code::setLength, operation, chooseLength},
       {Code::setPrimary, operation, chooseKind},
       {Code::setPlacementMode, operation, chooseMode},
+      {Code::wipePartition, holder, wipePartition},
   };
   return commands;
 }

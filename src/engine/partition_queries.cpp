@@ -117,13 +117,15 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::volumeReady, [](S, H h) -> std::uint64_t { return volumeStateOf(h) && !isHolderVolumeLockedNow(h); }},
       {Code::volumeLockState, [](S, H h) -> std::uint64_t { return h.getVolumeLockState(); }},
       {Code::partitionLevel, [](S, H h) -> std::uint64_t { return h.level; }},
+      {Code::holderChanged, [](S s, H h) { return s.callerValue(Code::holderChanged, h.getId()); }},
+      {Code::partitionValue, [](S s, H h) { return s.callerValue(Code::partitionValue, h.getId()); }},
   };
   return answerFromTable(rows, code, state, item);
 }
 
 // The operation in hand.
 
-static Answer answerFromNewPartition(const PartitionOperation& operation, std::uint32_t code) {
+static Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
   struct Row {
     std::uint32_t code;
     std::uint64_t (*answer)(const PartitionOperation&);
@@ -131,14 +133,20 @@ static Answer answerFromNewPartition(const PartitionOperation& operation, std::u
   using O = const PartitionOperation&;
   static constexpr Row rows[] = {
       {Code::isPartition, [](O) -> std::uint64_t { return 1; }},
-      {Code::holderDisk, [](O o) -> std::uint64_t { return o.disk; }},
+      {Code::isFreeSpace, [](O) -> std::uint64_t { return 0; }},
       {Code::isPrimary,
        [](O o) -> std::uint64_t { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
       {Code::partitionType, [](O o) -> std::uint64_t { return o.placement ? o.placement->mbrType : 0; }},
-      {Code::isActive, [](O) -> std::uint64_t { return 0; }},
+      {Code::holderDisk, [](O o) -> std::uint64_t { return o.disk; }},
+      {Code::firstSector, [](O o) { return o.start; }},
+      {Code::sectorCount, [](O o) { return o.placement ? o.placement->length : o.length; }},
   };
-  const Answer answer = answerFromTable(rows, code, operation);
-  return answer ? answer : answerFromParameters(operation.found, code);
+  const PartitionOperation& operation = *state.operation;
+  if (const Answer answer = answerFromTable(rows, code, operation)) return answer;
+  // Number, letter and the like come with the partition.
+  static const holder notThereYet(nullptr);
+  if (const Answer answer = answerFromPlace(state, code, notThereYet)) return answer;
+  return answerFromParameters(operation.found, code);
 }
 
 static std::uint64_t tableSectorsOf(const Placement& placement) {
@@ -155,6 +163,8 @@ static Answer answerFromOperation(EngineState& state, std::uint32_t code) {
   using O = const PartitionOperation&;
   static constexpr Row rows[] = {
       {Code::operationKind, Known::always, [](O) -> std::uint64_t { return EngineCommand::createPartition; }},
+      {Code::requestedStart, Known::always, [](O o) { return o.start; }},
+      {Code::requestedLength, Known::always, [](O o) { return o.length; }},
       {Code::freeAreaStart, Known::withFreeArea, [](O o) { return o.freeStart; }},
       {Code::freeAreaSize, Known::withFreeArea, [](O o) { return o.freeCount; }},
       {Code::maximumSize, Known::withFreeArea, [](O o) { return o.freeStart + o.freeCount - o.start; }},
@@ -181,7 +191,8 @@ static Answer answerFromOperation(EngineState& state, std::uint32_t code) {
 Answer answerFromHolder(EngineState& state, std::uint32_t code) {
   if (code == Code::userValue) return state.customOperationValue;
   if (code == Code::volumesLeftUnlocked) return putOffLockCount;
-  if (code == Code::isPartitionInWork) return 0;  // a partition that is there is never in hand
+  // Partitions that are there are not moved, copied or resized.
+  if (code == Code::isPartitionInWork || code == Code::isSource || code == Code::becomesCopy) return 0;
   if (const Answer answer = answerFromOperation(state, code)) return answer;
 
   const holder* item = state.currentHolder.get();
@@ -192,7 +203,7 @@ Answer answerFromHolder(EngineState& state, std::uint32_t code) {
     if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
     return answerFromParameters(known ? *known : PartitionParameters(), code);
   }
-  if (state.operation) return answerFromNewPartition(*state.operation, code);
+  if (state.operation) return answerFromNewPartition(state, code);
   if (code != Code::partitionNumber && code != Code::holderId)
     state.lastError = engineFailure(EngineError::noPartition);
   return 0;

@@ -55,12 +55,12 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
       {EngineCommand::filterSkipFreeSpace,
        [](EngineState& s) -> std::uint64_t { return s.holderFilter.skipFreeSpace; }},
 
-      {EngineCommand::setFlag74, [](EngineState& s) { return s.callerValues[EngineCommand::setFlag74]; }},
-      {EngineCommand::setFlag79, [](EngineState& s) { return s.callerValues[EngineCommand::setFlag79]; }},
-      {EngineCommand::setValue149, [](EngineState& s) { return s.callerValues[EngineCommand::setValue149]; }},
-      {EngineCommand::setValue188, [](EngineState& s) { return s.callerValues[EngineCommand::setValue188]; }},
-      {EngineCommand::setValue189, [](EngineState& s) { return s.callerValues[EngineCommand::setValue189]; }},
-      {EngineCommand::setFlag368, [](EngineState& s) { return s.callerValues[EngineCommand::setFlag368]; }},
+      {EngineCommand::setFlag74, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag74); }},
+      {EngineCommand::setFlag79, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag79); }},
+      {EngineCommand::setValue149, [](EngineState& s) { return s.callerValue(EngineCommand::setValue149); }},
+      {EngineCommand::setValue188, [](EngineState& s) { return s.callerValue(EngineCommand::setValue188); }},
+      {EngineCommand::setValue189, [](EngineState& s) { return s.callerValue(EngineCommand::setValue189); }},
+      {EngineCommand::setFlag368, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag368); }},
 
       {Code::volumeRecordCount, [](EngineState& s) -> std::uint64_t { return s.volumeRecords.size(); }},
       {Code::journalLength, [](EngineState& s) -> std::uint64_t { return s.journal.size(); }},

@@ -28,9 +28,9 @@ static void setFilter(EngineState& state, CommandCall& call) {
 
 // Kept for the caller.
 
-static void keepFlag(EngineState& state, CommandCall& call) { state.callerValues[call.code] = call.flag(); }
-static void keepNumber(EngineState& state, CommandCall& call) { state.callerValues[call.code] = call.number(); }
-static void keepValue(EngineState& state, CommandCall& call) { state.callerValues[call.code] = call.argument; }
+static void keepFlag(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.flag(); }
+static void keepNumber(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.number(); }
+static void keepValue(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.argument; }
 
 static void saveSetting(EngineState& state, CommandCall& call) {
   pushSetting(state, call.number());

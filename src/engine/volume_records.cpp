@@ -9,6 +9,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/vol_handler.h"
+#include "engine/virt_fs.h"
 #include "resizer/candidates.h"
 #include "resizer/errors.h"
 #include "resizer/recognition.h"
@@ -83,6 +84,7 @@ Error VolumeRecords::confirm(const VolumeRecord& record) const {
 }
 
 const PartitionParameters* VolumeRecords::of(const holder& partition) const {
+  if (const auto plan = getHolderVirtFs(partition)) return plan.get();
   const VolumeRecord* record = partition.getDisk() ? known(*partition.getDisk(), partition.first) : nullptr;
   return record ? &record->parameters : nullptr;
 }

@@ -29,7 +29,7 @@ class VolumeRecords {
   /// Fails unless the disk still holds what the record says, as far as it tells volumes apart.
   [[nodiscard]] Common::Error confirm(const VolumeRecord& record) const;
 
-  /// What is known of a partition; null before refresh() came to it.
+  /// What is known of a partition, or what it becomes if that is another; null before refresh() came to it.
   const PartitionParameters* of(const holder& partition) const;
   /// Reads the partitions of all disks that aren't known or were written to since, and reports each.
   void refresh();

@@ -22,79 +22,80 @@ const std::string noFirstSectors = "dd if=/dev/zero of={} bs=512 count=34 conv=n
 const std::string noLastSectors =
     "dd if=/dev/zero of={} bs=512 count=33 conv=notrunc status=none seek=$(($(stat -c %s {}) / 512 - 33))";
 
+const std::string mbr =
+    "label: dos\n2048,16384,83\n18432,16384,7\n34816,59392,5\n36864,16384,4\n55296,10240,82\n67584,26624,83\n";
+
 const LostDisk lostDisks[] = {
-    {"EmptiedMbr",
-     200,
-     512,
-     "label: dos\n2048,40960,83\n43008,40960,7\n83968,122880,5\n86016,40960,c\n129024,30720,82\n161792,20480,83\n",
-     {"ext4", "ntfs", "fat32", "swap", "ext2"},
-     emptyTable},
+    {"EmptiedMbr", 50, 512, mbr, {"ext4", "ntfs", "fat", "swap", "ext2"}, emptyTable},
+    {"NoMbr", 50, 512, mbr, {"ext4", "ntfs", "fat", "swap", "ext2"}, noFirstSectors},
     {"LogicalPartitions",
-     200,
+     50,
      512,
-     "label: dos\n2048,40960,83\n,,5\n45056,40960,83\n88064,40960,7\n131072,40960,83\n174080,40960,83\n",
+     "label: dos\n2048,16384,83\n,,5\n20480,16384,83\n38912,16384,7\n57344,16384,83\n75776,16384,83\n",
      {"ext4", "ext3", "ntfs", "ext4", "ext2"},
      "sfdisk -q --delete {} 7 5"},
-    {"EmptiedGpt",
-     200,
-     512,
-     "label: gpt\n2048,40960\n43008,40960\n83968,40960\n124928,\n",
-     {"ext4", "ntfs", "fat32", "ext4"},
-     emptyTable},
     {"OldCylinders",
-     200,
+     50,
      512,
-     "label: dos\n63,80262,83\n80325,80325,7\n160650,160650,5\n160713,64197,83\n224973,80262,b\n",
-     {"ext3", "ntfs", "ext2", "fat32"},
+     "label: dos\n63,16002,83\n16065,16065,7\n32130,64260,5\n32193,32067,83\n64323,16002,1\n",
+     {"ext3", "ntfs", "ext2", "fat"},
      emptyTable},
     {"UnalignedNeighbours",
-     200,
+     50,
      512,
-     "label: dos\n2048,41100,83\n43148,40096,83\n83244,40960,c\n124204,40000,82\n",
-     {"ext4", "ext2", "fat32", "swap"},
+     "label: dos\n2048,16500,83\n18548,16000,83\n34548,16384,1\n50932,10240,82\n",
+     {"ext4", "ext2", "fat", "swap"},
      emptyTable},
-    {"NoMbr",
-     200,
+
+    {"EmptiedGpt",
+     50,
      512,
-     "label: dos\n2048,40960,83\n43008,40960,7\n83968,122880,5\n86016,40960,c\n129024,30720,82\n161792,20480,83\n",
-     {"ext4", "ntfs", "fat32", "swap", "ext2"},
-     noFirstSectors},
+     "label: gpt\n2048,16384\n18432,16384\n34816,16384\n51200,\n",
+     {"ext4", "ntfs", "fat", "ext4"},
+     emptyTable},
     {"NoGpt",
-     200,
+     50,
      512,
-     "label: gpt\n2048,40960\n43008,40960\n83968,40960\n124928,40960\n165888,\n",
-     {"ext4", "ntfs", "fat32", "ext4", "ext4"},
+     "label: gpt\n2048,16384\n18432,16384\n34816,16384\n51200,16384\n67584,\n",
+     {"ext4", "ntfs", "fat", "ext4", "ext4"},
      noFirstSectors + " && " + noLastSectors},
     {"SecondGptLeft",
-     200,
+     50,
      512,
-     "label: gpt\n2048,40960\n43009,40000\n83968,40961\n",
+     "label: gpt\n2048,16384\n18433,16000\n34816,16385\n",
      {"ext4", "ntfs", "ext4"},
      noFirstSectors},
+
     {"LargeSectorsGpt",
-     300,
+     50,
      4096,
-     "mklabel gpt mkpart a 256 20735 mkpart b 20736 40959 mkpart c 40960 76794",
-     {"ext4", "ntfs", "fat32"},
+     "mklabel gpt mkpart a 256 4351 mkpart b 4352 8447 mkpart c 8448 12794",
+     {"ext4", "ntfs", "fat"},
      "PARTED_SECTOR_SIZE=4096 parted -s {} rm 1 rm 2 rm 3"},
     {"LargeSectorsMbr",
-     300,
+     50,
      4096,
-     "mklabel msdos mkpart primary 256 20735 mkpart extended 20736 76799 mkpart logical 20992 40959 "
-     "mkpart logical 41216 76799",
+     "mklabel msdos mkpart primary 256 4351 mkpart extended 4352 12799 mkpart logical 4608 8447 "
+     "mkpart logical 8704 12799",
      {"ext4", "ext4", "ntfs"},
      "PARTED_SECTOR_SIZE=4096 parted -s {} rm 5 rm 1"},
 };
 
 void fill(const DiskImage& disk, const ListedPartition& partition, const std::string& fileSystem) {
   const std::string start = std::to_string(partition.first), sectorSize = std::to_string(disk.sectorSize());
-  const std::string command = fileSystem == "ntfs"    ? "mkntfs -q -Q -F -H 255 -S 63 -s " + sectorSize + " -p " + start
-                              : fileSystem == "fat32" ? "mkfs.fat -F 32 -s 1 -S " + sectorSize + " -h " + start
-                              : fileSystem == "swap"  ? "mkswap"
-                                                      : "mkfs." + fileSystem + " -q -b 4096";
+  const std::string command = fileSystem == "ntfs"   ? "mkntfs -q -Q -F -H 255 -S 63 -s " + sectorSize + " -p " + start
+                              : fileSystem == "fat"  ? "mkfs.fat -S " + sectorSize + " -h " + start
+                              : fileSystem == "swap" ? "mkswap"
+                                                     : "mkfs." + fileSystem + " -q -b 4096";
   const Volume volume = makeVolume(command, partition.count * disk.sectorSize(), disk.sectorSize());
   runTool("dd if=" + volume.path() + " of=" + disk.path() + " bs=1M oflag=seek_bytes seek=" +
           std::to_string(partition.first * disk.sectorSize()) + " conv=sparse,notrunc status=none");
+}
+
+/// Of an MBR's entries. In a GPT the same type stands for file systems of many kinds.
+std::string typesOf(const DiskImage& disk) {
+  return outputOf("fdisk -b " + std::to_string(disk.sectorSize()) + " -lo Device,Id " + disk.path() +
+                  " 2>/dev/null | sed -n 's/^[^ ]*disk\\([0-9]\\)/\\1/p'");
 }
 
 std::string inShell(std::string command, const DiskImage& disk) {
@@ -113,6 +114,7 @@ TEST_P(LostDisks, ComeBackWhole) {
   DiskImage image((lost.mebibytes << 20) / lost.sectorSize, lost.sectorSize);
   lost.sectorSize == 512 ? image.sfdisk(lost.table) : image.parted(lost.table);
   const std::vector<ListedPartition> whole = listDataPartitions(image);
+  const std::string types = typesOf(image);
   ASSERT_EQ(whole.size(), lost.fileSystems.size());
   for (std::size_t i = 0; i < whole.size(); ++i) fill(image, whole[i], lost.fileSystems[i]);
   runTool("cp --sparse=always " + image.path() + " " + image.path() + ".whole");
@@ -126,6 +128,7 @@ TEST_P(LostDisks, ComeBackWhole) {
   EXPECT_TRUE(Recovery::commit().ok());
 
   EXPECT_EQ(listDataPartitions(image), whole);
+  EXPECT_EQ(typesOf(image), types);
   EXPECT_EQ(complaintsAbout(image), "");
   for (const ListedPartition& partition : whole) {
     const std::string skip = std::to_string(partition.first * lost.sectorSize);

@@ -1,0 +1,39 @@
+#include "engine/partition_change.h"
+
+#include "engine/engine_failure.h"
+#include "engine/engine_state.h"
+#include "engine/hooks.h"
+#include "engine/model/vol_handler.h"
+
+bool PartitionChange::begin(holder& partition) {
+  const stddisk* disk = partition.getDisk();
+  if (!disk || !disk->isWritable()) {
+    state_.lastError = engineFailure(EngineError::notWritable, {}, disk);
+    return false;
+  }
+  // The lock is held until the commit, or until a replay comes to an end that doesn't need it.
+  if (!state_.trialMode && !partition.lockVolume(volumeLockWrite, false)) {
+    state_.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
+    return false;
+  }
+  if (state_.isReplaying) before_ = std::make_unique<HolderSnapshot>(partition, state_.volumeRecords.of(partition));
+  if (state_.directMode) Engine::callEventHook(kind_);
+  return true;
+}
+
+void PartitionChange::end(const holder* partition, std::uint64_t amount, std::uint64_t value) {
+  if (!state_.isReplaying) return;
+  std::unique_ptr<HolderSnapshot> after;
+  if (partition) after = std::make_unique<HolderSnapshot>(*partition, state_.volumeRecords.of(*partition));
+  addOperationRecord(state_.operationRecords, kind_, std::move(before_), std::move(after), amount, value);
+}
+
+virt_fs& planFor(EngineState& state, holder& partition) {
+  boost::shared_ptr<virt_fs> plan = getHolderVirtFs(partition);
+  if (!plan) {
+    const PartitionParameters* known = state.volumeRecords.of(partition);
+    plan = boost::make_shared<virt_fs>(known ? *known : PartitionParameters());
+    partition.setUserData(plan);
+  }
+  return *plan;
+}
