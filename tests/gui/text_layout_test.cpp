@@ -87,7 +87,7 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"one<br>two<br/>three", 100, "0,0 onetwo; 0,20 three"},
       {u"a<b>b</b>c <i>d</i>", 20, "0,0 abc; 0,20 d"},  // no break inside a word, though its styles change
       {u"<nobr>one two</nobr> three", 40, "0,0 one two; 0,20 three"},
-      {u"<center>one</center>", 100, "35,0 one"},
+      {u"<center>one</center>\nx", 100, "35,0 one; 0,20 x"},
       {u"<right>one two</right>", 50, "20,0 one; 20,20 two"},
       {u"<justify>aa bb cc dd ee</justify>", 114, "0,0 aa |31 bb |62 cc |94 dd; 0,20 ee"},
       {u"a\tb\tc", 1000, "0,0 a|80 b|160 c"},
@@ -191,6 +191,13 @@ TEST_F(TextLayout, FollowsTheDirectionOfScripts) {
   EXPECT_EQ(x[0], 0);
   EXPECT_LT(x[2], x[1]);
   EXPECT_EQ(text.placement().lines[0].width, 110);
+  // Brackets belong to the text around them, and the number behind them stays there.
+  text.readMarkup(u"\u05D0\u05D0\nab (\u05D0) 12 cd");
+  text.layout(1000);
+  for (int i = text.placement().lines[1].firstWord; i < text.placement().lines[1].endWord; ++i) {
+    const int first = text.words()[text.placement().lines[1].firstWord].start;
+    EXPECT_EQ(text.placement().wordX[i], (text.words()[i].start - first) * 10);
+  }
   // A letter with its accent is one step for the selection.
   text.readMarkup(u"e\u0301e");
   text.layout(1000);
@@ -204,6 +211,8 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
       u"tooltip=\"a tip\">that</link>\n<anchor id=end>the end</anchor>");
   text.layout(1000);
   ASSERT_EQ(text.document().links.size(), 3u);
+  EXPECT_EQ(Common::toUtf8(text.tooltipAt(215, 10)), "a tip");
+  EXPECT_EQ(text.tooltipAt(45, 10), u"");
   EXPECT_EQ(text.linkAt(45, 10), 0);
   EXPECT_EQ(text.linkAt(100, 10), 0);
   EXPECT_EQ(text.linkAt(35, 10), -1);

@@ -156,13 +156,13 @@ TEST_F(TextView, ScrollsAndJumpsToAnchors) {
 }
 
 TEST_F(TextView, HoldsButtonsThatRunVerbs) {
+  /// Its text, and with it the button, is replaced while the button is pressed.
   struct Verb : Processor::VerbHandler {
-    explicit Verb(int& count) : count_(count) {}
-    int execute(const Processor::String&) override { return ++count_; }
-    int& count_;
+    explicit Verb(FXQTextView* text) : view(text) {}
+    int execute(const Processor::String&) override { return view->setText(u"gone"); }
+    FXQTextView* view;
   };
-  int runs = 0;
-  view->textLayout()->verbs().addVerb("again", std::make_unique<Verb>(runs));
+  view->textLayout()->verbs().addVerb("again", std::make_unique<Verb>(view));
   show(
       u"Try <control class=button title=\"Once more\" verb=again></control> or "
       u"<control class=checkbox title=\"Nobody\" verb=unknown></control>");
@@ -176,8 +176,7 @@ TEST_F(TextView, HoldsButtonsThatRunVerbs) {
   EXPECT_TRUE(controls[0]->isEnabled());
   EXPECT_FALSE(controls[1]->isEnabled());
   click(*controls[0]);
-  EXPECT_EQ(runs, 1);
-  view->setText(u"gone");
+  EXPECT_EQ(view->getText(), u"gone");
   EXPECT_EQ(view->children().size(), 2u) << "the scroll bars";
 }
 

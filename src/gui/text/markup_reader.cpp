@@ -32,9 +32,9 @@ struct Tag {
 
   /// The value of the first of these names that isn't empty.
   FXWString get(std::initializer_list<Common::WStringView> names) const {
-    for (const Common::WStringView name : names) {
+    for (const Common::WStringView key : names) {
       for (auto i = attributes.rbegin(); i != attributes.rend(); ++i) {
-        if (i->name == name && !i->value.empty()) return i->value;
+        if (i->name == key && !i->value.empty()) return i->value;
       }
     }
     return {};
@@ -151,7 +151,7 @@ class Reader {
   void openTabPoint(const Tag& tag);
   void closeTabPoint(const Tag&) { style_.tabSize = 8; }
   void openHotKey(const Tag&);
-  void closeHotKey(const Tag&) { style_.flags &= ~Style::underline; }
+  void closeHotKey(const Tag&);
   void openHtml(const Tag&) { current().html = true; }
   void closeHtml(const Tag&) { current().html = false; }
   void insertCatalogueText(const Tag& tag);
@@ -177,6 +177,7 @@ class Reader {
   };
   std::vector<OpenLink> links_;
   std::vector<std::size_t> anchors_;
+  std::size_t hotKeyStart_ = FXWString::npos;
   std::vector<Style> contexts_;
   struct NamedStyle {
     FXWString base;
@@ -507,6 +508,10 @@ void Reader::applySize(const Tag& tag, Frame& frame) {
   const auto span = [&tag](Common::WStringView key) { return std::clamp(number(tag.get({key})), 1, 255); };
   frame.colspan = span(u"colspan");
   frame.rowspan = span(u"rowspan");
+  if (frame.rowspan > 1) {
+    frame.backColor = out_.frames[frame.parent].backColor;
+    frame.hoverBackColor = out_.frames[frame.parent].hoverBackColor;
+  }
   if (frame.kind == Frame::table) {
     const FXWString spacing = tag.get({u"column_pad", u"cellspacing"}), padding = tag.get({u"cellpadding"});
     if (!spacing.empty()) frame.spacing = length(spacing);
@@ -724,7 +729,12 @@ void Reader::openTabPoint(const Tag& tag) {
 
 void Reader::openHotKey(const Tag&) {
   style_.flags |= Style::underline;
-  out_.hotKey = fxparsehotkey({&fxHotKeyMark, 1});
+  hotKeyStart_ = out_.text.size();
+}
+
+void Reader::closeHotKey(const Tag&) {
+  style_.flags &= ~Style::underline;
+  if (hotKeyStart_ < out_.text.size()) out_.hotKey = fxparsehotkey(Common::WString{fxHotKeyMark, out_.text[hotKeyStart_]});
 }
 
 void Reader::insertCatalogueText(const Tag& tag) {

@@ -29,13 +29,7 @@ class FXQTextLayout::Painter {
   }
 
   void paintLevel(frame::Level level) {
-    for (std::size_t i = 1; i < at_.frames.size(); ++i) {
-      const frame& frame = document_.frames[i];
-      if (frame.level != level) continue;
-      const FXPoint shift = shiftOf(frame);
-      const FXRectangle bounds = at_.frames[i].offset(shift.x, shift.y);
-      if (!bounds.intersect(area_).isEmpty()) paintBackground(frame, bounds);
-    }
+    paintBackgrounds(level, 0, static_cast<int>(at_.frames.size()));
     const line* cut = nullptr;
     for (const line& line : at_.lines) {
       const frame& frame = document_.frames[line.frame];
@@ -53,6 +47,24 @@ class FXQTextLayout::Painter {
       paintLine(line, cut == &line);
       dc_.moveOrigin(-shift.x, -shift.y);
     }
+  }
+
+  /// Cells that reach down into other rows lie over the rows' backgrounds.
+  void paintBackgrounds(frame::Level level, int first, int end) {
+    std::vector<int> reaching;
+    for (int i = first; i < end; ++i) {
+      const frame& frame = document_.frames[i];
+      if (frame.rowspan > 1 && i > first) {
+        reaching.push_back(i);
+        i = frame.endFrame - 1;
+        continue;
+      }
+      if (frame.level != level) continue;
+      const FXPoint shift = shiftOf(frame);
+      const FXRectangle bounds = at_.frames[i].offset(shift.x, shift.y);
+      if (!bounds.intersect(area_).isEmpty()) paintBackground(frame, bounds);
+    }
+    for (const int i : reaching) paintBackgrounds(level, i, document_.frames[i].endFrame);
   }
 
   void paintBackground(const frame& frame, const FXRectangle& bounds) {

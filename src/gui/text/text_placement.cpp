@@ -488,7 +488,10 @@ class Placer : TextBase {
     if (rightToLeft) order(first, end);
 
     const int room = width - line.width;
-    const std::uint32_t align = styleOf(words_.words[end - 1]).flags & Style::alignment;
+    int shown = end - 1;  // a line feed behind the text may be of another style
+    while (shown > first && words_.words[shown].object < 0 && words_.words[shown].start == words_.words[shown].end)
+      --shown;
+    const std::uint32_t align = styleOf(words_.words[shown]).flags & Style::alignment;
     if (room > 0 && align == Style::center) {
       line.x += room / 2;
     } else if (room > 0 && align == Style::right) {

@@ -23,12 +23,23 @@ bool mayBeRightToLeft(Common::WStringView text) {
 /// The direction of every unit; empty when all of them run from left to right.
 std::vector<UBiDiLevel> directionLevels(Common::WStringView text) {
   if (!mayBeRightToLeft(text)) return {};
-  UErrorCode status = U_ZERO_ERROR;
+  std::vector<UBiDiLevel> out(text.size());
   const std::unique_ptr<UBiDi, void (*)(UBiDi*)> bidi(ubidi_open(), ubidi_close);
-  ubidi_setPara(bidi.get(), text.data(), static_cast<std::int32_t>(text.size()), UBIDI_DEFAULT_LTR, nullptr, &status);
-  const UBiDiLevel* levels = ubidi_getLevels(bidi.get(), &status);
-  return U_FAILURE(status) || !levels ? std::vector<UBiDiLevel>()
-                                      : std::vector<UBiDiLevel>(levels, levels + text.size());
+  // Line by line: ICU mixes up the brackets of a paragraph with those of the one before.
+  for (std::size_t start = 0; start < text.size();) {
+    const std::size_t end = std::min(text.find(u'\n', start), text.size() - 1) + 1;
+    const Common::WStringView line = text.substr(start, end - start);
+    UErrorCode status = U_ZERO_ERROR;
+    if (mayBeRightToLeft(line)) {
+      ubidi_setPara(bidi.get(), line.data(), static_cast<std::int32_t>(line.size()), UBIDI_DEFAULT_LTR, nullptr,
+                    &status);
+      const UBiDiLevel* levels = ubidi_getLevels(bidi.get(), &status);
+      if (U_SUCCESS(status) && levels)
+        std::copy_n(levels, line.size(), out.begin() + static_cast<std::ptrdiff_t>(start));
+    }
+    start = end;
+  }
+  return out;
 }
 
 }  // namespace
