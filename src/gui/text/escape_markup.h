@@ -1,9 +1,4 @@
-// Foreign text inside mark-up.
+// Foreign text inside mark-up: lies in src/common, for the texts that are made below the windows.
 #pragma once
 
-#include "common/text.h"
-
-/// For every value that isn't ours (labels, names, paths, what a system call said) where it enters a marked-up text,
-/// and nowhere else. Mark-up becomes the letters that it was written with; controls, line breaks and signs that turn
-/// the direction of the text around become blanks.
-Common::WString escapeMarkup(Common::WStringView foreign);
+#include "common/escape_markup.h"

@@ -1,4 +1,4 @@
-#include "gui/text/escape_markup.h"
+#include "common/escape_markup.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Labels, names and paths as they enter marked-up texts.
 #include <gtest/gtest.h>
 
-#include "gui/text/escape_markup.h"
+#include "common/escape_markup.h"
 
 TEST(EscapeMarkup, LeavesNoMarkupAndNoSignsOfControl) {
   EXPECT_EQ(escapeMarkup(u"<a href=x>R&D</a>"), u"&#60;a href=x&#62;R&#38;D&#60;/a&#62;");
