@@ -75,6 +75,7 @@ std::uint64_t lu_api_get(std::uint32_t code) {
 }
 
 void lu_api_getLastError(Error& out) { out = engineState().lastError; }
+void lu_api_setLastError(const Error& error) { engineState().lastError = error; }
 
 void lu_api_undoRedo(bool redo, bool all, std::uint32_t count) {
   EngineState& state = engineState();

@@ -43,6 +43,8 @@ std::uint32_t handleDeviceChange();
 std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument);
 std::uint64_t lu_api_get(std::uint32_t code);
 void lu_api_getLastError(Common::Error& out);
+/// Puts back a last error that commands and queries of no interest to others have cleared.
+void lu_api_setLastError(const Common::Error& error);
 /// Why the current computer can't be used.
 void getComputerLastError(Common::Error& out);
 /// What is wrong with the file system of the current partition, or of the one being prepared.
