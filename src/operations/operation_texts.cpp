@@ -1,0 +1,276 @@
+#include "operations/operation_texts.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "common/catalogue.h"
+#include "common/escape_markup.h"
+#include "engine/file_system_types.h"
+#include "operations/engine_text.h"
+#include "operations/operation_titles.h"
+#include "operations/selection_guard.h"
+#include "operations/type_names.h"
+#include "processor/message_format.h"
+#include "processor/size_format.h"
+#include "resizer/fs_type.h"
+
+using Processor::String;
+using Processor::Variant;
+namespace Ask = EngineQuery;
+namespace Do = EngineCommand;
+
+namespace LuProcessor {
+
+namespace {
+
+constexpr std::size_t titleLineText = 2035, diskLineText = 2036, diskDetailText = 2037, partitionLineText = 2032,
+                      partitionDetailText = 2038, mergeLineText = 2039, mergeLineEndText = 2040;
+
+/// The engine shows the queued operations one after the other while this exists.
+class ReviewMode {
+ public:
+  ReviewMode() {
+    lu_api_set(Do::saveSetting, Do::keepVolumesLocked);
+    lu_api_set(Do::keepVolumesLocked, 0);
+    lu_api_set(Do::reviewOperations, 1);
+  }
+  ~ReviewMode() {
+    lu_api_set(Do::showThirdState, 0);
+    lu_api_set(Do::showResultState, 0);
+    lu_api_set(Do::reviewOperations, 0);
+    lu_api_set(Do::restoreSetting, Do::keepVolumesLocked);
+  }
+  ReviewMode(const ReviewMode&) = delete;
+  ReviewMode& operator=(const ReviewMode&) = delete;
+};
+
+struct Operation {
+  std::uint32_t kind = 0;
+  std::uint64_t weight = 0;
+  bool locksVolumes = false;
+  OperationStates states;
+  OperationTitle title;
+  String titleText;
+};
+
+OperationStates readStates() {
+  OperationStates states;
+  states.value = lu_api_get(Ask::recordValue);
+  lu_api_set(Do::showResultState, 0);
+  states.before = PartitionState::read();
+  lu_api_set(Do::showResultState, 1);
+  states.after = PartitionState::read();
+  lu_api_set(Do::showThirdState, 1);
+  states.isMerge = lu_api_get(Ask::isPartition) != 0;
+  if (states.isMerge) states.second = PartitionState::read();
+  lu_api_set(Do::showThirdState, 0);
+  return states;
+}
+
+/// A partition that keeps its contents keeps their name.
+void keepFileSystem(Operation& operation) {
+  const bool keepsContents = operation.kind == Do::changePartition || operation.kind == Do::copyPartition ||
+                             operation.kind == Do::copyFromSource;
+  const PartitionState& before = operation.states.before;
+  PartitionState& after = operation.states.after;
+  if (!keepsContents || after.fileSystem) return;
+  after.fileSystem = before.fileSystem;
+  after.fileSystemName = before.fileSystemName;
+  after.label = before.label;
+}
+
+Operation readOperation() {
+  Operation operation;
+  operation.kind = static_cast<std::uint32_t>(lu_api_get(Ask::recordKind));
+  operation.weight = lu_api_get(Ask::recordDuration);
+  operation.locksVolumes = lu_api_get(Ask::volumesLeftUnlocked) != 0;
+  operation.states = readStates();
+  operation.title = titleOfOperation(operation.kind, operation.states);
+  operation.titleText = operation.kind == Do::runUserOperation
+                            ? String(reinterpret_cast<const char16_t*>(operation.states.value))
+                            : operation.title.words();
+  keepFileSystem(operation);
+  return operation;
+}
+
+// The lines are mark-up, in which only our own texts may have a say. Details are plain.
+
+String escaped(const String& foreign) { return escapeMarkup(foreign); }
+
+String letterText(const PartitionState& state) { return state.letter ? String(state.letter) + u":" : String(u"-"); }
+
+String sizeText(double bytes, unsigned unit) {
+  String text;
+  Processor::SizeFormat::create()->format(text, bytes, unit);
+  return text;
+}
+
+/// Sizes of one line share their unit.
+unsigned commonUnit(const OperationStates& s) {
+  const auto format = Processor::SizeFormat::create();
+  return format->chooseUnit(std::max({s.before.size, s.after.size, s.second.size}), Processor::bytesUnit);
+}
+
+String formatted(std::size_t pattern, const std::vector<Variant>& arguments) {
+  return Processor::formatMessage(catalogueTexts[pattern], arguments.data(), arguments.size());
+}
+
+std::vector<Variant> titleArguments(const Operation& operation, std::size_t number, std::size_t count) {
+  return {number, count > 1 ? Variant(count) : Variant(), operation.locksVolumes, escaped(operation.titleText)};
+}
+
+void append(std::vector<Variant>& arguments, std::initializer_list<Variant> more) {
+  arguments.insert(arguments.end(), more);
+}
+
+bool changesDisk(const OperationStates& s) { return s.before.diskName != s.after.diskName && !s.before.isOnArchive; }
+
+void appendDisks(std::vector<Variant>& arguments, const Operation& operation) {
+  const OperationStates& s = operation.states;
+  append(arguments,
+         {escaped(s.before.diskName), changesDisk(s), s.value, operation.title.showsValue, escaped(s.after.diskName)});
+}
+
+bool showsLetters(const OperationStates& s) {
+  return !s.after.hasLinuxNames && (resizer::IsWindowsFamily(s.before.fileSystem) || s.after.letter || s.before.letter);
+}
+
+bool typeFits(const PartitionState& state) { return mbrTypeMatchesFileSystemKind(state.fileSystem, state.type); }
+bool hasLabel(const PartitionState& state) { return resizer::MaxLabelLength(state.fileSystem) != 0; }
+
+String partitionLine(const Operation& operation, std::vector<Variant> arguments) {
+  using Processor::bytesUnit, Processor::kilobytesUnit;
+  const PartitionState& before = operation.states.before;
+  const PartitionState& after = operation.states.after;
+  const bool keepsType = before.fileSystem == after.fileSystem;
+  const auto both = [&](bool (*isFamily)(std::uint32_t)) {
+    return isFamily(before.fileSystem) && isFamily(after.fileSystem);
+  };
+  const unsigned unit = commonUnit(operation.states);
+  const String sizeBefore = sizeText(before.size, unit), sizeAfter = sizeText(after.size, unit);
+
+  appendDisks(arguments, operation);
+  append(arguments, {0, formatMbrTypeText(before.type), 0, 0, formatMbrTypeText(after.type), 0,
+                     /*15*/ before.type != after.type});
+  append(arguments, {before.fileSystemName, after.fileSystemName,
+                     /*18*/ after.fileSystem && before.fileSystemName != after.fileSystemName});
+  append(arguments, {escaped(before.label), escaped(after.label), /*21*/ before.label != after.label});
+  append(arguments, {/*22*/ showsLetters(operation.states),
+                     /*23*/ before.type && !(typeFits(before) && typeFits(after)),
+                     /*24*/ hasLabel(before) || hasLabel(after)});
+  append(arguments, {sizeBefore, sizeAfter, /*27*/ sizeBefore != sizeAfter});
+  append(arguments, {sizeText(before.clusterSize, kilobytesUnit), sizeText(after.clusterSize, kilobytesUnit),
+                     /*30*/ resizer::IsWindowsFamily(after.fileSystem),
+                     /*31*/ keepsType && resizer::IsCommonResizeType(after.fileSystem) &&
+                         before.clusterSize != after.clusterSize});
+  append(arguments, {before.fatCount, after.fatCount,
+                     /*34*/ both(resizer::IsFATFamily) && before.fatCount != after.fatCount});
+  append(arguments, {sizeText(before.bytesPerInode, bytesUnit), sizeText(after.bytesPerInode, bytesUnit),
+                     /*37*/ both(resizer::IsExtFamily) && before.bytesPerInode != after.bytesPerInode});
+  append(arguments, {before.rootEntries, after.rootEntries,
+                     /*40*/ keepsType && before.rootEntries != after.rootEntries, /*41*/ before.type != 0});
+  append(arguments, {letterText(before), letterText(after), /*44*/ before.letter != after.letter});
+  append(arguments, {/*45*/ after.hasLinuxNames && !before.deviceName.isEmpty(), escaped(before.deviceName),
+                     /*47*/ before.deviceName != after.deviceName, escaped(after.deviceName),
+                     /*49*/ after.hasLinuxNames});
+  return formatted(partitionLineText, arguments);
+}
+
+String partitionDetail(const OperationStates& s) {
+  const bool hasLetters = showsLetters(s);
+  const bool changes = s.before.label != s.after.label || (hasLetters && s.before.letter != s.after.letter);
+  return formatted(partitionDetailText,
+                   {changes, s.before.label, s.after.label, hasLetters, letterText(s.before), letterText(s.after)});
+}
+
+/// The two partitions of a merge and their result, and whether they differ.
+template <class Text>
+void appendThree(std::vector<Variant>& arguments, const OperationStates& s, Text text) {
+  const auto before = text(s.before), second = text(s.second), after = text(s.after);
+  append(arguments, {before, second, after, !(before == second && before == after)});
+}
+
+String mergeLine(const Operation& operation, std::vector<Variant> arguments) {
+  using State = const PartitionState&;
+  const OperationStates& s = operation.states;
+  const auto all = [&](auto holds) { return holds(s.before) && holds(s.second) && holds(s.after); };
+  const auto any = [&](auto holds) { return holds(s.before) || holds(s.second) || holds(s.after); };
+  const auto allOf = [&](bool (*isFamily)(std::uint32_t)) {
+    return all([&](State state) { return isFamily(state.fileSystem); });
+  };
+  const auto isSame = [&](auto PartitionState::*member) {
+    return s.before.*member == s.second.*member && s.before.*member == s.after.*member;
+  };
+  const bool isOneType = isSame(&PartitionState::fileSystem);
+  const unsigned unit = commonUnit(s);
+
+  appendThree(arguments, s, [](State state) { return escaped(state.diskName); });
+  append(arguments,
+         {letterText(s.before), letterText(s.second), letterText(s.after),
+          /*11*/ resizer::IsWindowsFamily(s.before.fileSystem) || any([](State state) { return state.letter != 0; })});
+  append(arguments, {0, formatMbrTypeText(s.before.type), 0, 0, formatMbrTypeText(s.second.type), 0, 0,
+                     formatMbrTypeText(s.after.type), 0, /*21*/ !all(typeFits) && !isSame(&PartitionState::type)});
+  appendThree(arguments, s, [](State state) { return state.fileSystemName; });
+
+  std::vector<Variant> rest;
+  appendThree(rest, s, [](State state) { return escaped(state.label); });
+  append(rest, {/*4*/ any(hasLabel)});
+  append(rest, {sizeText(s.before.size, unit), sizeText(s.second.size, unit), sizeText(s.after.size, unit)});
+  const auto clusters = [](State state) { return sizeText(state.clusterSize, Processor::kilobytesUnit); };
+  append(rest, {clusters(s.before), clusters(s.second), clusters(s.after),
+                /*11*/ resizer::IsWindowsFamily(s.after.fileSystem),
+                /*12*/ isOneType && !isSame(&PartitionState::clusterSize)});
+  append(rest, {s.before.fatCount, s.second.fatCount, s.after.fatCount,
+                /*16*/ allOf(resizer::IsFATFamily) && !isSame(&PartitionState::fatCount)});
+  const auto inodes = [](State state) { return sizeText(state.bytesPerInode, Processor::bytesUnit); };
+  append(rest, {inodes(s.before), inodes(s.second), inodes(s.after),
+                /*20*/ allOf(resizer::IsExtFamily) && !isSame(&PartitionState::bytesPerInode)});
+  append(rest,
+         {s.before.rootEntries, s.second.rootEntries, s.after.rootEntries,
+          /*24*/ isOneType && s.after.fileSystem == resizer::FSType::fat16 && !isSame(&PartitionState::rootEntries)});
+  return formatted(mergeLineText, arguments) + formatted(mergeLineEndText, rest);
+}
+
+OperationTextLine describe(const Operation& operation, std::size_t number, std::size_t count) {
+  OperationTextLine line{{}, operation.titleText, {}, operation.kind, operation.weight};
+  const OperationStates& s = operation.states;
+  std::vector<Variant> arguments = titleArguments(operation, number, count);
+  switch (operation.title.shape) {
+    case OperationShape::titleOnly:
+      line.line = formatted(titleLineText, arguments);
+      break;
+    case OperationShape::disk:
+      appendDisks(arguments, operation);
+      line.line = formatted(diskLineText, arguments);
+      line.detail = formatted(diskDetailText, {changesDisk(s), s.before.diskName, s.after.diskName});
+      break;
+    case OperationShape::partition:
+      line.line =
+          s.isMerge ? mergeLine(operation, std::move(arguments)) : partitionLine(operation, std::move(arguments));
+      if (!s.isMerge) line.detail = partitionDetail(s);
+      break;
+  }
+  return line;
+}
+
+}  // namespace
+
+std::vector<OperationTextLine> describeQueuedOperations() {
+  const SelectionGuard guard;
+  std::vector<Operation> operations;
+  {
+    const ReviewMode review;
+    for (lu_api_set(Do::moveReviewCursor, 0); lu_api_get(Ask::hasRecord); lu_api_set(Do::moveReviewCursor, 1)) {
+      operations.push_back(readOperation());
+    }
+  }
+  std::vector<OperationTextLine> lines;
+  for (const Operation& operation : operations) {
+    lines.push_back(describe(operation, lines.size() + 1, operations.size()));
+  }
+  return lines;
+}
+
+void buildOperationTexts() { operationTexts().assign(describeQueuedOperations()); }
+
+}  // namespace LuProcessor

@@ -1,0 +1,25 @@
+// What planned operations are called.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "operations/partition_state.h"
+
+namespace LuProcessor {
+
+/// What a text tells of an operation besides its title.
+enum class OperationShape { titleOnly, disk, partition };
+
+struct OperationTitle {
+  std::size_t text = 0;  // in the catalogue; 0: none
+  OperationShape shape = OperationShape::partition;
+  bool showsValue = false;  // such as how often something is overwritten
+
+  Processor::String words() const;
+};
+
+/// The kind is the engine's code of the operation.
+OperationTitle titleOfOperation(std::uint32_t kind, const OperationStates& states);
+
+}  // namespace LuProcessor

@@ -1,0 +1,21 @@
+// The short names by which texts speak of partitions.
+#pragma once
+
+#include <cstdint>
+
+#include "processor/string.h"
+
+namespace LuProcessor {
+
+enum PartitionNameStyle : std::uint32_t {
+  PartitionNameDefault = 0,  // as the computer names its partitions
+  PartitionNameBios = 1,     // d(0)p(1)
+  PartitionNameLinux = 2     // sda1
+};
+
+/// The name of the holder with this id or, for 0, of the one that the engine stands at. Empty when it has none.
+Processor::String getPartitionName(PartitionNameStyle style, std::uint32_t holderId = 0);
+/// A Linux computer's device name, else the drive letter, else disk and number: "sda1", "C:", "1-2".
+Processor::String getPartitionShortName(std::uint32_t holderId = 0);
+
+}  // namespace LuProcessor

@@ -1,0 +1,82 @@
+#include "operations/partition_state.h"
+
+#include <string>
+
+#include "engine/model/volume_extent.h"
+#include "operations/engine_text.h"
+#include "operations/partition_name.h"
+#include "operations/type_names.h"
+
+using Processor::String;
+namespace Ask = EngineQuery;
+
+namespace LuProcessor {
+
+namespace {
+
+constexpr std::uint64_t namesByDevice = 3;
+
+std::uint32_t ask(std::uint32_t query) { return static_cast<std::uint32_t>(lu_api_get(query)); }
+
+/// "sda", or the number under which the system shows the disk.
+String currentDiskName() {
+  if (lu_api_get(Ask::namingStyle) == namesByDevice) {
+    if (String name = engineText(Ask::diskDeviceName); !name.isEmpty()) return name;
+  }
+  const std::uint64_t number = lu_api_get(Ask::systemNumber);
+  return number ? Processor::fromUtf8(std::to_string(number)) : String(u"?");
+}
+
+String namesOfDisks(std::uint32_t disk) {
+  const std::uint64_t count = lu_api_get(Ask::spannedDiskCount);
+  const auto* extents = reinterpret_cast<const VolumeExtent*>(lu_api_get(Ask::spannedDisks));
+  if (!extents || count < 2) return currentDiskName();
+  String names;
+  for (std::uint64_t i = 0; i < count; ++i) {
+    if (i) names += u", ";
+    lu_api_set(EngineCommand::selectDisk, extents[i].diskId);
+    names += currentDiskName();
+  }
+  lu_api_set(EngineCommand::selectDisk, disk);
+  return names;
+}
+
+}  // namespace
+
+PartitionState PartitionState::read() {
+  PartitionState state;
+  state.disk = ask(Ask::holderDisk);
+  lu_api_set(EngineCommand::selectDisk, state.disk);
+  state.diskName = namesOfDisks(state.disk);
+  state.isOnArchive = lu_api_get(Ask::isArchiveComputer) != 0;
+  state.isOnEmulation = lu_api_get(Ask::isEmulatedComputer) != 0;
+  state.isVolume = lu_api_get(Ask::isVolumeDisk) != 0;
+  state.hasLinuxNames = lu_api_get(Ask::namingStyle) == namesByDevice;
+
+  const std::uint64_t first = lu_api_get(Ask::firstSector), count = lu_api_get(Ask::sectorCount);
+  const std::uint64_t sectorSize = lu_api_get(Ask::sectorSize);
+  const std::uint64_t cylinder = (lu_api_get(Ask::lastHead) + 1) * lu_api_get(Ask::sectorsPerTrack);
+  state.isPrimary = lu_api_get(Ask::isPrimary) != 0;
+  if (cylinder && count) {
+    state.firstCylinder = first / cylinder;
+    state.lastCylinder = (first + count - 1) / cylinder;
+    state.bytesPerCylinder = cylinder * sectorSize;
+  }
+  state.size = static_cast<double>(count) * static_cast<double>(sectorSize);
+  state.hidden = ask(Ask::hiddenValue);
+  state.type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
+  const std::uint64_t letter = lu_api_get(Ask::letter);
+  if (letter >= 'A' && letter <= 'Z') state.letter = static_cast<char16_t>(letter);
+  state.deviceName = getPartitionName(PartitionNameLinux);
+
+  state.fileSystem = ask(Ask::fileSystem);
+  state.fileSystemName = getFileSystemTypeName(state.fileSystem, ask(Ask::fatWidth));
+  state.label = engineText(Ask::label);
+  state.clusterSize = static_cast<double>(lu_api_get(Ask::sectorsPerBlock)) * static_cast<double>(sectorSize);
+  state.fatCount = ask(Ask::fatCount);
+  state.bytesPerInode = ask(Ask::bytesPerInode);
+  state.rootEntries = ask(Ask::rootEntries);
+  return state;
+}
+
+}  // namespace LuProcessor

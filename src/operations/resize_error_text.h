@@ -1,0 +1,12 @@
+// What was wrong with a file system, in words for the user.
+#pragma once
+
+#include "common/error.h"
+#include "processor/string.h"
+
+namespace LuProcessor {
+
+/// The text for an error of the file systems, else what the error says of itself. Empty without an error.
+Processor::String describeResizeError(const Common::Error& error);
+
+}  // namespace LuProcessor

@@ -1,0 +1,88 @@
+// Names of partitions, file systems and errors, and the guard under which they are asked.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "operations/engine_support.h"
+#include "operations/partition_name.h"
+#include "operations/resize_error_text.h"
+#include "operations/selection_guard.h"
+#include "operations/type_names.h"
+#include "resizer/errors.h"
+
+using namespace LuProcessor;
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+TEST(TypeNames, TellFileSystemAndType) {
+  lu_api_startup();
+  EXPECT_EQ(getFileSystemTypeName(13, 12).toUtf8(), "FAT12");
+  EXPECT_EQ(getFileSystemTypeName(15).toUtf8(), "exFAT");
+  EXPECT_EQ(getFileSystemTypeName(17).toUtf8(), "Unknown file system");
+  EXPECT_EQ(formatMbrTypeText(0xA5).toUtf8(), "0xA5 (FreeBSD)");
+  EXPECT_EQ(describePartitionType(0x0E, 13).toUtf8(), "FAT16 (LBA)");
+  EXPECT_EQ(describePartitionType(0xA5, 0).toUtf8(), "0xA5 (FreeBSD)");
+  EXPECT_EQ(describePartitionType(0x83, 10).toUtf8(), "NTFS, but its type says 0x83 (Linux)");
+  EXPECT_EQ(getBusTypeName(11).toUtf8(), "SATA");
+  EXPECT_EQ(getBusTypeName(0).toUtf8(), "Unknown interface");
+}
+
+TEST(ResizeErrorText, SaysWhatWasWrong) {
+  using Common::ErrorRecord;
+  EXPECT_EQ(describeResizeError({}).toUtf8(), "");
+  EXPECT_EQ(describeResizeError(resizer::CorruptFAT()).toUtf8(), "The file allocation table is damaged.");
+  EXPECT_EQ(describeResizeError(ErrorRecord::createNarrow(0x70001, "Internal error: x")).toUtf8(), "Internal error: x");
+  EXPECT_NE(describeResizeError(ErrorRecord::create(0x70024)).toUtf8(), "") << "never without a word";
+}
+
+class SelectionGuardTest : public testing::Test {
+ protected:
+  SelectionGuardTest() { disk.sfdisk("2048,20480\n22528,20480\n"); }
+
+  static std::vector<std::uint64_t> place() {
+    std::vector<std::uint64_t> all;
+    for (const std::uint32_t query : {Ask::computer, Ask::disk, Ask::holder, Do::filterDisk, Do::useVolumeRecord,
+                                      Do::numberingScheme, Do::letterSet, Ask::trialMode, Ask::journalLength}) {
+      all.push_back(lu_api_get(query));
+    }
+    return all;
+  }
+
+  DiskImage disk{30 * 2048};
+};
+
+TEST_F(SelectionGuardTest, LeavesNoTrace) {
+  const OpenEngine engine(disk.path());
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  const std::uint64_t diskNumber = lu_api_get(Ask::disk);
+  lu_api_set(Do::selectHolderAtSector, 22528);
+  const auto second = static_cast<std::uint32_t>(lu_api_get(Ask::holderId));
+  EXPECT_EQ(getPartitionName(PartitionNameLinux).toUtf8(), nameOf(disk) + "2");
+  lu_api_set(Do::selectHolderAtSector, 2048);
+
+  for (const std::uint64_t trialMode : {1, 0}) {
+    lu_api_set(Do::setTrialMode, trialMode);
+    const std::vector<std::uint64_t> before = place();
+    lu_api_set(Do::requestCancel, 1);
+    lu_api_setLastError(resizer::CorruptFAT());
+    {
+      const SelectionGuard guard;
+      lu_api_set(Do::selectDisk, 0);
+      EXPECT_EQ(getPartitionShortName(second).toUtf8(), nameOf(disk) + "2");
+      EXPECT_EQ(lu_api_get(Ask::disk), 0u) << "an inner guard gives back what it found";
+      lu_api_set(Do::selectHolder, 0);
+      lu_api_set(Do::filterDisk, diskNumber + 1);
+      lu_api_set(Do::letterSet, 2);
+    }
+    Common::Error error;
+    lu_api_getLastError(error);
+    EXPECT_EQ(error.code(), resizer::ErrorCode::corruptFAT);
+    EXPECT_EQ(lu_api_get(Ask::cancelRequested), 1u);
+    EXPECT_EQ(place(), before);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,114 @@
+// What the summary says of partitions that will be restored, on disks made by real tools.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "operations/engine_support.h"
+#include "operations/operation_texts.h"
+#include "operations/operation_titles.h"
+
+using namespace LuProcessor;
+
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<std::string> lines() {
+  std::vector<std::string> all;
+  for (const OperationTextLine& line : operationTexts().lines()) all.push_back(line.line.toUtf8());
+  return all;
+}
+
+TEST(OperationTexts, SayWhatIsRestored) {
+  DiskImage disk(200 * 2048);
+  disk.sfdisk("label: dos\n");
+  putVolume(disk, makeVolume("mkfs.ext4 -q -L 'a <b>R&D</b>'", 40 << 20), 2048);
+  putVolume(disk, makeVolume("mkfs.fat -F 32 -s 1 -n HOLIDAY", 50 << 20), 62 * 2048);
+  putVolume(disk, makeVolume("mkntfs -q -Q -F -p 245760", 30 << 20), 120 * 2048);
+  OpenEngine engine(disk.path());
+  buildOperationTexts();
+  EXPECT_THAT(lines(), ElementsAre());
+
+  const std::vector<FoundPartition> finds = engine.queueLostPartitions();
+  lu_api_set(EngineCommand::selectDisk, finds.front().disk);
+  const std::uint64_t queued = lu_api_get(EngineQuery::journalLength);
+  buildOperationTexts();
+  const std::string name = nameOf(disk);
+  EXPECT_THAT(lines(), ElementsAre("1 of 3: <b>Recover partition</b> " + name +
+                                       "1: “a &#60;b&#62;R&#38;D&#60;/b&#62;”, Ext4, 40 MB",
+                                   "2 of 3: <b>Recover partition</b> " + name + "2: “HOLIDAY”, FAT32, 50 MB",
+                                   "3 of 3: <b>Recover partition</b> " + name + "3: NTFS, 30 MB"));
+  EXPECT_EQ(operationTexts().lines().front().detail, Processor::String(u"a <b>R&D</b>"));
+  EXPECT_EQ(lu_api_get(EngineQuery::journalLength), queued);
+  EXPECT_EQ(lu_api_get(EngineQuery::disk), finds.front().disk);
+
+  lu_api_undoRedo(false, false, 0);
+  lu_api_undoRedo(false, false, 0);
+  buildOperationTexts();
+  EXPECT_THAT(lines(), ElementsAre(testing::StartsWith("<b>Recover partition</b> ")));
+}
+
+TEST(OperationTexts, ShareTheProgressByTheirTime) {
+  OperationTextList list;
+  EXPECT_EQ(list.current(), nullptr);
+  list.assign({{.weight = 20'000}, {.weight = 50'000}, {.weight = 30'000}});
+  EXPECT_EQ(list.totalShare(), 1000u);
+  EXPECT_EQ(list.shareDone(), 0u);
+  for (const std::uint32_t done : {0u, 200u, 700u, 700u}) {
+    list.nextOperationText();
+    EXPECT_EQ(list.shareDone(), done);
+  }
+  EXPECT_EQ(list.current()->share, 300u);
+  list.seekOperationText(2);
+  EXPECT_EQ(list.shareDone(), 200u);
+  list.clearOperationTexts();
+  EXPECT_EQ(list.current(), nullptr);
+}
+
+/// A partition of an old disk with a cylinder of one mebibyte.
+PartitionState partition(std::uint64_t first, std::uint64_t last, std::uint32_t fileSystem = 10) {
+  PartitionState state;
+  state.firstCylinder = first;
+  state.lastCylinder = last;
+  state.bytesPerCylinder = 1 << 20;
+  state.size = static_cast<double>((last - first + 1) << 20);
+  state.fileSystem = fileSystem;
+  state.isPrimary = true;
+  return state;
+}
+
+std::string titleOf(std::uint32_t kind, const OperationStates& states) {
+  return titleOfOperation(kind, states).words().toUtf8();
+}
+
+TEST(OperationTitles, FollowFromWhatChanges) {
+  const PartitionState before = partition(10, 19);
+  const auto changed = [&](auto change) {
+    OperationStates states{before, before};
+    change(states.after);
+    return titleOf(EngineCommand::changePartition, states);
+  };
+  using State = PartitionState&;
+  EXPECT_EQ(changed([](State after) { after = partition(20, 29); }), "Move partition");
+  EXPECT_EQ(changed([](State after) { after = partition(20, 39); }), "Move and resize partition");
+  EXPECT_EQ(changed([](State after) { after = partition(20, 29, 14); }), "Move and convert partition");
+  EXPECT_EQ(changed([](State after) { after = partition(10, 39); }), "Resize partition");
+  EXPECT_EQ(changed([](State after) { after = partition(10, 39, 14); }), "Convert and resize partition");
+  EXPECT_EQ(changed([](State after) { after.isPrimary = false; }), "Convert partition");
+  EXPECT_EQ(changed([](State after) { after.clusterSize = 4096; }), "Change the cluster size of a partition");
+  EXPECT_EQ(changed([](State) {}), "Change the file-system settings of a partition");
+
+  OperationStates merge{partition(0, 9), partition(0, 19), partition(10, 19), true};
+  EXPECT_EQ(titleOf(EngineCommand::changePartition, merge), "Merge partitions");
+  merge.after = partition(0, 29);
+  EXPECT_EQ(titleOf(EngineCommand::changePartition, merge), "Merge and resize partitions");
+  merge.after = partition(5, 24);
+  EXPECT_EQ(titleOf(EngineCommand::changePartition, merge), "Merge and move partitions");
+
+  OperationStates copy{before, before};
+  EXPECT_EQ(titleOf(EngineCommand::copyPartition, copy), "Copy partition");
+  copy.before.isOnArchive = copy.after.isVolume = true;
+  EXPECT_EQ(titleOf(EngineCommand::copyPartition, copy), "Restore partition to volume");
+  EXPECT_EQ(titleOf(12345, copy), "");
+}
+
+}  // namespace
