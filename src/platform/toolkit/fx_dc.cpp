@@ -19,14 +19,11 @@ class FXDC::Pixels {
   QTransform logical_;
 };
 
-FXDC::FXDC(QPaintDevice& device, const FXRegion& area) : painter_(&device), ratio_(device.devicePixelRatioF()) {
-  begin(area);
-}
+FXDC::FXDC(QPaintDevice& device, const FXRegion& area) : painter_(&device) { begin(area); }
 
 FXDC::FXDC(FXImage& image) {
   if (image.pixels_.isNull()) return;  // nothing to paint on
   painter_.begin(&image.pixels_);
-  ratio_ = image.pixels_.devicePixelRatio();
   begin(FXRectangle{0, 0, image.getWidth(), image.getHeight()});
 }
 
@@ -35,6 +32,8 @@ FXDC::FXDC(QPagedPaintDevice& printer) : painter_(&printer), printer_(&printer) 
 void FXDC::begin(const FXRegion& area) {
   toPixels_ = painter_.deviceTransform();
   fromPixels_ = toPixels_.inverted();
+  // A window that is painted into a picture has the scaling of the picture, not its own.
+  if (!printer_) ratio_ = toPixels_.m11();
   firstClip_ = area;
   clearClip();
 }

@@ -104,6 +104,17 @@ void drawField(QPainter& painter, const QStyleOption& option) {
           colors.color(state.focused ? QPalette::Highlight : QPalette::Mid));
 }
 
+void drawArrow(QPainter& painter, const QStyleOption& option, int degrees) {
+  const double side = std::min({option.rect.width(), option.rect.height(), 12}) / 4.0;
+  painter.save();
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(QPen(option.palette.color(QPalette::ButtonText), 1.5, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+  painter.translate(QRectF(option.rect).center());
+  painter.rotate(degrees);
+  painter.drawPolyline(QPolygonF({{-side, -side / 2}, {0, side / 2}, {side, -side / 2}}));
+  painter.restore();
+}
+
 }  // namespace
 
 void FXStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
@@ -116,6 +127,14 @@ void FXStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
       return drawIndicator(*painter, *option, false);
     case PE_IndicatorRadioButton:
       return drawIndicator(*painter, *option, true);
+    case PE_IndicatorArrowDown:
+      return drawArrow(*painter, *option, 0);
+    case PE_IndicatorArrowLeft:
+      return drawArrow(*painter, *option, 90);
+    case PE_IndicatorArrowUp:
+      return drawArrow(*painter, *option, 180);
+    case PE_IndicatorArrowRight:
+      return drawArrow(*painter, *option, 270);
     case PE_PanelLineEdit: {
       const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
       if (frame && frame->lineWidth > 0) return drawField(*painter, *option);
