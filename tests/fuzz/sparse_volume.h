@@ -76,5 +76,6 @@ inline void examine(Fdisk::SimpleDisk& disk, std::uint32_t type) {
   if (QuickCheckPartition(partition).ok()) {
     require(partition.freeBlocks <= partition.blockCount, "more free blocks than blocks after measuring");
   }
+  (void)CheckPartition(partition);
   nextCandidate(disk, 0, 64);  // a whole disk takes too long for one of many inputs
 }
