@@ -80,4 +80,17 @@ String getPartitionShortName(std::uint32_t holderId) {
   return digits(lu_api_get(Ask::systemNumber)) + u"-" + digits(lu_api_get(Ask::shownNumber));
 }
 
+String getDiskName(std::uint32_t disk) {
+  std::optional<SelectionGuard> guard;
+  if (disk) {
+    guard.emplace();
+    lu_api_set(EngineCommand::selectDisk, disk);
+  }
+  if (lu_api_get(Ask::namingStyle) == namesByDevice) {
+    if (String name = engineText(Ask::diskDeviceName); !name.isEmpty()) return name;
+  }
+  const std::uint64_t number = lu_api_get(Ask::systemNumber);
+  return number ? digits(number) : String(u"?");
+}
+
 }  // namespace LuProcessor

@@ -1,4 +1,4 @@
-// The short names by which texts speak of partitions.
+// The short names by which texts speak of partitions and disks.
 #pragma once
 
 #include <cstdint>
@@ -17,5 +17,8 @@ enum PartitionNameStyle : std::uint32_t {
 Processor::String getPartitionName(PartitionNameStyle style, std::uint32_t holderId = 0);
 /// A Linux computer's device name, else the drive letter, else disk and number: "sda1", "C:", "1-2".
 Processor::String getPartitionShortName(std::uint32_t holderId = 0);
+
+/// "sda", or the number under which the system shows the disk; of the current disk for 0.
+Processor::String getDiskName(std::uint32_t disk = 0);
 
 }  // namespace LuProcessor

@@ -1,7 +1,5 @@
 #include "operations/partition_state.h"
 
-#include <string>
-
 #include "engine/model/volume_extent.h"
 #include "operations/engine_text.h"
 #include "operations/partition_name.h"
@@ -18,24 +16,15 @@ constexpr std::uint64_t namesByDevice = 3;
 
 std::uint32_t ask(std::uint32_t query) { return static_cast<std::uint32_t>(lu_api_get(query)); }
 
-/// "sda", or the number under which the system shows the disk.
-String currentDiskName() {
-  if (lu_api_get(Ask::namingStyle) == namesByDevice) {
-    if (String name = engineText(Ask::diskDeviceName); !name.isEmpty()) return name;
-  }
-  const std::uint64_t number = lu_api_get(Ask::systemNumber);
-  return number ? Processor::fromUtf8(std::to_string(number)) : String(u"?");
-}
-
 String namesOfDisks(std::uint32_t disk) {
   const std::uint64_t count = lu_api_get(Ask::spannedDiskCount);
   const auto* extents = reinterpret_cast<const VolumeExtent*>(lu_api_get(Ask::spannedDisks));
-  if (!extents || count < 2) return currentDiskName();
+  if (!extents || count < 2) return getDiskName();
   String names;
   for (std::uint64_t i = 0; i < count; ++i) {
     if (i) names += u", ";
     lu_api_set(EngineCommand::selectDisk, extents[i].diskId);
-    names += currentDiskName();
+    names += getDiskName();
   }
   lu_api_set(EngineCommand::selectDisk, disk);
   return names;

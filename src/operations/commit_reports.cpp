@@ -1,0 +1,187 @@
+// What a commit makes of the engine's reports: progress for its listeners, questions, and lines in the log.
+#include <algorithm>
+
+#include "common/catalogue.h"
+#include "common/escape_markup.h"
+#include "engine/lu_api.h"
+#include "fdisk/simple_disk.h"
+#include "operations/commit.h"
+#include "operations/operation_text_list.h"
+#include "operations/partition_name.h"
+#include "operations/resize_error_text.h"
+#include "processor/log.h"
+#include "processor/message_format.h"
+
+using Processor::MessageRecord;
+using Processor::Messenger;
+using Processor::ProgressState;
+using Processor::String;
+using Processor::Variant;
+
+namespace LuProcessor {
+
+namespace {
+
+constexpr std::size_t workingText = 39, lockingText = 2566, finishingText = 2907, startedText = 2248,
+                      startedDetailText = 2249, failedText = 2254;
+
+enum StepState : std::uint32_t { stepRuns = 1, stepRests = 2 };
+constexpr std::uint32_t engineSource = 2;
+
+constexpr int logLevel = 2, errorLogLevel = 4, logModule = 1;
+enum LogTag : int { progressTag = 503, operationTag = 504, errorTag = 505, lockTag = 506 };
+
+void writeLog(int level, LogTag tag, std::size_t pattern, std::initializer_list<Variant> arguments) {
+  Processor::logMessage(level, logModule, tag, catalogueTexts[pattern], arguments.begin(), arguments.size());
+}
+
+void addNumber(ProgressState& state, const char* name, std::uint64_t number) {
+  auto item = std::make_unique<xml_node>(name);
+  item->setAttributeUInt("value", number);
+  state.addXmlData(std::move(item));
+}
+
+void addItemName(ProgressState& state, const String& name) {
+  auto item = std::make_unique<xml_node>("xml_data_item_name");
+  item->setAttributeWide("value", name);
+  state.addXmlData(std::move(item));
+}
+
+void setOverall(ProgressState& state, std::uint32_t value, std::uint32_t total) {
+  state.flags |= ProgressState::hasOverallValue | ProgressState::hasOverallTotal;
+  state.overallValue = value;
+  state.overallTotal = total;
+}
+
+void setStep(ProgressState& state, std::uint32_t value, std::uint32_t total) {
+  state.flags |= ProgressState::hasValue | ProgressState::hasTotal;
+  state.value = value;
+  state.total = total;
+}
+
+void setStepState(ProgressState& state, StepState step) {
+  state.flags |= ProgressState::hasState | ProgressState::hasSource;
+  state.state = step;
+  state.source = engineSource;
+}
+
+}  // namespace
+
+void CommitImpl::publishStep(std::size_t pattern, std::uint32_t holderId, std::uint32_t current, std::uint32_t total,
+                             std::uint32_t flags) {
+  if (isCancelled()) return;
+  ProgressState state;
+  state.flags = flags | ProgressState::hasSubText;
+  const bool isRunning = current < total;
+  setStepState(state, isRunning ? stepRuns : stepRests);
+  setStep(state, isRunning ? current : 0, isRunning ? total : 0);
+  if (isRunning) {
+    const String name = holderId ? getPartitionShortName(holderId) : String();
+    state.subText = Processor::formatMessage(catalogueTexts[pattern], {name});
+    writeLog(logLevel, pattern == lockingText ? lockTag : progressTag, pattern, {name});
+  }
+  setProgress(state);
+}
+
+void CommitImpl::lockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total) {
+  publishStep(lockingText, holderId, current, total, 0);
+}
+
+void CommitImpl::engineProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total) {
+  publishStep(workingText, holderId, current, total, ProgressState::isEngineProgress);
+}
+
+void CommitImpl::operationStarted(std::uint32_t kind) {
+  OperationTextList& texts = operationTexts();
+  const bool isEnd = kind == EngineCommand::commitFinished;
+  if (!isEnd) texts.nextOperationText();
+  const OperationTextLine* line = isEnd ? nullptr : texts.current();
+
+  ProgressState state;
+  state.flags = ProgressState::hasText | ProgressState::hasSubText;
+  state.text = isEnd ? String(catalogueTexts[finishingText]) : line ? line->line : String();
+  addItemName(state, line ? line->detail : String());
+  setStep(state, 0, 0);
+  setStepState(state, isEnd ? stepRests : stepRuns);
+  setOverall(state, isEnd ? texts.totalShare() : texts.shareDone(), texts.totalShare());
+  setProgress(state);
+
+  if (!line) return;
+  const String text = Processor::formatMessage(catalogueTexts[startedDetailText], {line->title, line->detail});
+  writeLog(logLevel, operationTag, startedText, {line->kind, text});
+}
+
+void CommitImpl::bytesProgress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes, std::int64_t savedBytes) {
+  const OperationTextList& texts = operationTexts();
+  const std::uint32_t share = texts.current() ? texts.current()->share : 0;
+  const auto part = total ? static_cast<std::uint32_t>(std::uint64_t{share} * std::min(done, total) / total) : 0;
+  const std::uint32_t overall = texts.shareDone() + part;
+
+  ProgressState state;
+  setOverall(state, overall, texts.totalShare());
+  setStep(state, part, share);
+  setStepState(state, stepRests);
+  addNumber(state, "xml_data_bytes_processed", bytes);
+  addNumber(state, "xml_data_bytes_saved", static_cast<std::uint64_t>(savedBytes));
+
+  const std::uint64_t now = Common::currentTimeMillis();
+  {
+    const Common::ScopedLock guard(lock);
+    const std::uint64_t elapsed = now - std::min(startTime_, now);
+    addNumber(state, "xml_data_elapsed_time", elapsed);
+    if (elapsed && part) {
+      addNumber(state, "xml_data_estimated_time", elapsed * (texts.totalShare() - overall) / overall);
+    }
+    if (bytes > lastBytesProcessed_ && now > lastSampleTime_) {
+      addNumber(state, "xml_data_speed", (bytes - lastBytesProcessed_) / (now - lastSampleTime_));
+    }
+    lastBytesProcessed_ = bytes;
+    lastSampleTime_ = now;
+  }
+  setProgress(state);
+}
+
+ErrorAnswer CommitImpl::diskIoErrorMessage(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
+                                           std::uint32_t /*count*/, const Common::Error& error) {
+  struct Texts {
+    std::uint32_t operation;
+    std::size_t caption, text;
+  };
+  constexpr std::uint32_t verify = 5;
+  static constexpr Texts texts[] = {{static_cast<std::uint32_t>(IoOp::Write), 2251, 759},
+                                    {static_cast<std::uint32_t>(IoOp::Invalidate), 2253, 755},
+                                    {verify, 2252, 757},
+                                    {static_cast<std::uint32_t>(IoOp::Read), 2250, 753}};
+  Processor::logError(errorLogLevel, error);
+  auto known = std::ranges::find(texts, operation, &Texts::operation);
+  if (known == std::end(texts)) known = std::prev(known);  // a question needs words
+
+  MessageRecord message;
+  message.code = 0x101F4;
+  message.caption = catalogueTexts[known->caption];
+  message.text = Processor::formatMessage(catalogueTexts[known->text], {sector, escapeMarkup(getDiskName(disk))});
+  message.flags = Messenger::errorKind | Messenger::writeToLog | Messenger::tryAgainButton | Messenger::continueButton |
+                  Messenger::alwaysContinueButton | Messenger::cancelButton;
+  switch (callHandler(message)) {
+    case Messenger::tryAgainButton:
+      return errorRetry;
+    case Messenger::continueButton:
+      return errorIgnore;
+    case Messenger::alwaysContinueButton:
+      return errorIgnoreAll;
+    default:
+      return errorAbort;
+  }
+}
+
+void CommitImpl::operationErrorMessage(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind,
+                                       const Common::Error& error) {
+  const String partition = holderId ? getPartitionShortName(holderId) : String();
+  writeLog(errorLogLevel, errorTag, failedText,
+           {getDiskName(disk), partition, error.code(), describeResizeError(error), false,
+            kind == EngineCommand::handOverParameters});
+  Processor::logError(errorLogLevel, error);
+  setError(error);
+}
+
+}  // namespace LuProcessor

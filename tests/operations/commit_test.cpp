@@ -1,0 +1,192 @@
+// The engine's reports on their way to a commit and its listeners, on disks made by real tools.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "operations/callback_controller.h"
+#include "operations/commit.h"
+#include "operations/computer_check.h"
+#include "operations/engine_support.h"
+#include "operations/operation_text_list.h"
+#include "operations/partition_name.h"
+#include "processor/serializer.h"
+#include "resizer/errors.h"
+
+using namespace LuProcessor;
+using Processor::makeCounted;
+
+namespace {
+
+class Handler : public Processor::Implement<Callback> {
+ public:
+  explicit Handler(ErrorAnswer answer) : answer_(answer) {}
+  ErrorAnswer onDiskIoError(std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t, const Common::Error&) override {
+    thread = std::this_thread::get_id();
+    lu_api_setLastError({});
+    return answer_;
+  }
+  std::thread::id thread;
+
+ private:
+  ErrorAnswer answer_;
+};
+
+std::uint32_t askAboutSector() { return callErrorCallBackHook(1, 2, 0, 1, resizer::CorruptFAT()); }
+
+TEST(CallbackController, PutsTheLastHandlerInCharge) {
+  const EngineHooks before = EngineHooks::installed();
+  const auto first = makeCounted<Handler>(errorRetry), second = makeCounted<Handler>(errorIgnore);
+  first->registerCallback();
+  second->registerCallback();
+  EXPECT_EQ(askAboutSector(), errorIgnore);
+  first->registerCallback();
+  EXPECT_EQ(askAboutSector(), errorRetry);
+  first->unregisterCallback();
+  EXPECT_FALSE(first->isRegistered());
+  lu_api_setLastError(resizer::CorruptFAT());
+  EXPECT_EQ(askAboutSector(), errorIgnore);
+  Common::Error kept;
+  lu_api_getLastError(kept);
+  EXPECT_TRUE(kept.failed()) << "what a handler asks doesn't clear it";
+  second->unregisterCallback();
+  EXPECT_EQ(EngineHooks::installed(), before);
+  EXPECT_EQ(askAboutSector(), errorAbort);
+}
+
+/// As the window's thread takes the reports.
+class ElsewhereHandler final : public Handler, public virtual Processor::Serializer {
+ public:
+  ElsewhereHandler() : Handler(errorRetry) {}
+  Processor::InterfaceRef queryInterface(std::uint32_t id) override {
+    return Processor::findInterface<Callback, Processor::Serializer>(this, id);
+  }
+  const Processor::MetaClass& getMetaClass() const override { return Handler::getMetaClass(); }
+  std::uint32_t run(std::uint32_t (*function)(void*), void* argument) override {
+    std::uint32_t answer = 0;
+    std::thread other([&] {
+      otherThread = std::this_thread::get_id();
+      answer = function(argument);
+    });
+    other.join();
+    return answer;
+  }
+  std::thread::id otherThread;
+};
+
+TEST(CallbackController, CallsOnTheSerializersThread) {
+  const auto handler = makeCounted<ElsewhereHandler>();
+  handler->registerCallback();
+  EXPECT_EQ(askAboutSector(), errorRetry);
+  EXPECT_EQ(handler->thread, handler->otherThread);
+  EXPECT_NE(handler->thread, std::thread::id());
+  handler->unregisterCallback();
+}
+
+class Listener final : public Processor::Implement<Processor::ProgressHandler> {
+ public:
+  void handleProgress(const Processor::ProgressState& state) override {
+    last.merge(state);
+    if (state.flags & Processor::ProgressState::hasText) texts.push_back(state.text.toUtf8());
+    if (state.flags & Processor::ProgressState::hasOverallValue) overall.push_back(state.overallValue);
+  }
+  Processor::ProgressState last;
+  std::vector<std::string> texts;
+  std::vector<std::uint32_t> overall;
+};
+
+class CommitTest : public testing::Test {
+ protected:
+  CommitTest() {
+    disk.sfdisk("label: dos\n");
+    putVolume(disk, makeVolume("mkfs.ext4 -q -L one", 20 << 20), 2048);
+    putVolume(disk, makeVolume("mkfs.ext4 -q -L two", 20 << 20), 30 * 2048);
+    commit->addListener(listener);
+  }
+
+  DiskImage disk{60 * 2048};
+  Processor::CountedPtr<CommitImpl> commit = makeCounted<CommitImpl>();
+  Processor::CountedPtr<Listener> listener = makeCounted<Listener>();
+};
+
+TEST_F(CommitTest, TellsHowFarItIs) {
+  OpenEngine engine(disk.path());
+  EXPECT_FALSE(findComputerProblem());
+  EXPECT_FALSE(commit->commit()) << "nothing is queued";
+  EXPECT_EQ(commit->getResultState(), Processor::commitFailed);
+
+  engine.queueLostPartitions();
+  ASSERT_TRUE(commit->commit());
+  EXPECT_TRUE(commit->isRegistered());
+  lu_api_commit(nullptr);
+  commit->keepEngineError();
+  EXPECT_EQ(commit->getResultState(), Processor::commitDone);
+  EXPECT_THAT(listener->texts,
+              testing::ElementsAre(testing::HasSubstr("one"), testing::HasSubstr("two"), "All done. Finishing…"));
+  EXPECT_TRUE(std::ranges::is_sorted(listener->overall));
+  EXPECT_EQ(listener->overall.back(), listener->last.overallTotal);
+  commit->finish();
+  EXPECT_FALSE(commit->isRegistered());
+  EXPECT_EQ(listDataPartitions(disk).size(), 2u);
+}
+
+TEST_F(CommitTest, EndsWithWhatFailedFirst) {
+  OpenEngine engine(disk.path());
+  engine.queueLostPartitions();
+  ASSERT_TRUE(commit->commit());
+  disk.sfdisk("label: gpt\n");  // somebody else's doing
+  lu_api_commit(nullptr);
+  commit->keepEngineError();
+  commit->setError(resizer::CorruptFAT());
+  EXPECT_EQ(commit->getResultState(), Processor::commitFailed);
+  EXPECT_EQ(commit->getError().code(), EngineError::operationFailed);
+  commit->finish();
+}
+
+TEST_F(CommitTest, StopsWhenItIsCancelled) {
+  OpenEngine engine(disk.path());
+  engine.queueLostPartitions();
+  ASSERT_TRUE(commit->commit());
+  commit->cancel();
+  lu_api_commit(nullptr);
+  commit->keepEngineError();
+  EXPECT_EQ(commit->getResultState(), Processor::commitCancelled);
+  EXPECT_TRUE(commit->isRegistered()) << "to the end";
+  commit->finish();
+  EXPECT_EQ(listDataPartitions(disk).size(), 0u);
+}
+
+class Messenger final : public Processor::Implement<Processor::Messenger> {
+ public:
+  std::uint32_t askUser(const Processor::MessageRecord& message) override {
+    text = message.text.toUtf8();
+    return answer;
+  }
+  void cancel(std::uint32_t) override {}
+  void cancelAll() override {}
+  std::string text;
+  std::uint32_t answer = 0;
+};
+
+TEST_F(CommitTest, AsksAboutBadSectors) {
+  const OpenEngine engine(disk.path());
+  lu_api_set(EngineCommand::selectDisk, 0);
+  lu_api_set(EngineCommand::nextDisk, 0);
+  const auto number = static_cast<std::uint32_t>(lu_api_get(EngineQuery::disk));
+  const auto messenger = makeCounted<Messenger>();
+  commit->setHandler(messenger);
+  commit->registerCallback();
+  const std::pair<std::uint32_t, std::uint32_t> answers[] = {{Messenger::tryAgainButton, errorRetry},
+                                                             {Messenger::continueButton, errorIgnore},
+                                                             {Messenger::alwaysContinueButton, errorIgnoreAll},
+                                                             {0, errorAbort}};
+  for (const auto& [button, answer] : answers) {
+    messenger->answer = button;
+    EXPECT_EQ(callErrorCallBackHook(number, 3, 5'000'000'000, 1, {}), answer);
+  }
+  EXPECT_THAT(messenger->text,
+              testing::StartsWith("Sector 5,000,000,000 of disk " + nameOf(disk) + " can't be written"));
+  commit->unregisterCallback();
+}
+
+}  // namespace
