@@ -1,7 +1,7 @@
 // Texts laid out with letters that are all 10 wide and 20 high: what stands where.
-#include <chrono>
+#include <ctime>
 
-#include "common/escape_markup.h"
+#include "gui/text/escape_markup.h"
 #include "gui/text/fxq_text_layout.h"
 #include "toolkit/window_test.h"
 
@@ -133,6 +133,9 @@ TEST_F(TextLayout, KnowsItsWidths) {
     const int lowest = text.heightForWidth(1 << 24);
     EXPECT_EQ(text.heightForWidth(text.maximumWidth()), lowest) << Common::toUtf8(expected.markup);
   }
+  text.readMarkup(repeat(u"a", 255));  // such labels exist
+  EXPECT_EQ(text.minimumWidth(), 320);
+  EXPECT_EQ(text.maximumWidth(), 2550);
 }
 
 TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
@@ -160,7 +163,7 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
   }
 
   // Whatever the nesting and the sizes: it comes back, and soon.
-  const auto begin = std::chrono::steady_clock::now();
+  const std::clock_t begin = std::clock();
   for (const Common::WStringView part :
        {u"<table><tr><td>x", u"<div>x", u"<p>", u"<a href=x>", u"<b", u"<", u"&", u"<tooltip>", u"<context>",
         u"<layer>x", u"<td colspan=255 rowspan=255 width=4000000000 height=4000000000px>x",
@@ -170,7 +173,7 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
     for (const int width : {0, 7, 500}) layOut(repeat(part, 4000), width);
     text.documentText();
   }
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+  EXPECT_LT(std::clock() - begin, 20 * CLOCKS_PER_SEC);
 }
 
 TEST_F(TextLayout, ShowsForeignTextAsItIs) {
@@ -254,12 +257,12 @@ TEST_F(TextLayout, IsQuickWithLongTexts) {
   FXQTextLayout real(nullptr);
   real.readMarkup(u"warm up");
   real.layout(600);
-  const auto begin = std::chrono::steady_clock::now();
+  const std::clock_t begin = std::clock();
   real.readMarkup(markup);
   const int height = real.heightForWidth(600);
   real.layout(600);
-  const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
-  RecordProperty("milliseconds", static_cast<int>(taken.count()));
+  const std::clock_t taken = (std::clock() - begin) * 1000 / CLOCKS_PER_SEC;
+  RecordProperty("milliseconds", static_cast<int>(taken));
   EXPECT_GT(height, 10000);
-  EXPECT_LT(taken.count(), 1000) << "it takes under 50 on a computer that does nothing else";
+  EXPECT_LT(taken, 1000) << "it takes under 50 on a computer that does nothing else";
 }

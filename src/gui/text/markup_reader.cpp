@@ -734,7 +734,8 @@ void Reader::openHotKey(const Tag&) {
 
 void Reader::closeHotKey(const Tag&) {
   style_.flags &= ~Style::underline;
-  if (hotKeyStart_ < out_.text.size()) out_.hotKey = fxparsehotkey(Common::WString{fxHotKeyMark, out_.text[hotKeyStart_]});
+  if (hotKeyStart_ < out_.text.size())
+    out_.hotKey = fxparsehotkey(Common::WString{fxHotKeyMark, out_.text[hotKeyStart_]});
 }
 
 void Reader::insertCatalogueText(const Tag& tag) {

@@ -2,6 +2,8 @@
 
 #include <unicode/brkiter.h>
 #include <unicode/ubidi.h>
+#include <unicode/uchar.h>
+#include <unicode/utf16.h>
 
 #include <algorithm>
 #include <unordered_map>
@@ -12,6 +14,12 @@
 namespace {
 
 constexpr int largestWidth = 1 << 24;
+constexpr int longestWord = 32;  // labels of 255 letters without a blank would make windows wider than the screen
+
+/// What stays with the character before it.
+bool goesOn(char16_t unit) {
+  return unit == u' ' || U16_IS_TRAIL(unit) || u_getCombiningClass(unit) != 0 || unit == 0x200D;
+}
 
 bool mayBeRightToLeft(Common::WStringView text) {
   return std::ranges::any_of(text, [](char16_t unit) {
@@ -101,10 +109,11 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
 
     int last = at;  // behind the letters, before what ends the word
     while (last < stop && document.text[last] != u'\t' && document.text[last] != u'\n' &&
-           document.text[last] != FXQTextDocument::placeholder && levelAt(last) == word.level)
+           document.text[last] != FXQTextDocument::placeholder && levelAt(last) == word.level &&
+           (last - at < longestWord || goesOn(document.text[last])))
       ++last;
     int behind = last;
-    bool glued = behind < next;
+    bool glued = behind < next && last - at < longestWord;
     if (last < stop) {
       const char16_t unit = document.text[last];
       if (unit == u'\n') {
