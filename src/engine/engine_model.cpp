@@ -59,6 +59,7 @@ void readChangedTables(EngineState& state) {
 
 lu_computer* openLocalComputer(EngineState& state) {
   ChangeNotifyBatch batch;
+  state.cancelRequested = 0;  // whoever gave up an earlier reading wants this one
   const bool isOpen = getLocalComputer();
   lu_computer* computer = getOrCreateLocalComputer(state.startupFlags);
   if (!state.journal.empty()) return computer;

@@ -154,6 +154,7 @@ TEST_F(CommitTest, StopsWhenItIsCancelled) {
   EXPECT_TRUE(commit->isRegistered()) << "to the end";
   commit->finish();
   EXPECT_EQ(listDataPartitions(disk).size(), 0u);
+  EXPECT_EQ(lu_api_get(EngineQuery::cancelRequested), 0u) << "or the disks couldn't be read again";
 }
 
 class Messenger final : public Processor::Implement<Processor::Messenger> {
