@@ -7,11 +7,11 @@
 #include "common/escape_markup.h"
 #include "engine/file_system_types.h"
 #include "operations/engine_text.h"
+#include "operations/number_text.h"
 #include "operations/operation_titles.h"
 #include "operations/selection_guard.h"
 #include "operations/type_names.h"
 #include "processor/message_format.h"
-#include "processor/size_format.h"
 #include "resizer/fs_type.h"
 
 using Processor::String;
@@ -99,16 +99,11 @@ String escaped(const String& foreign) { return escapeMarkup(foreign); }
 
 String letterText(const PartitionState& state) { return state.letter ? String(state.letter) + u":" : String(u"-"); }
 
-String sizeText(double bytes, unsigned unit) {
-  String text;
-  Processor::SizeFormat::create()->format(text, bytes, unit);
-  return text;
-}
-
 /// Sizes of one line share their unit.
-unsigned commonUnit(const OperationStates& s) {
+Processor::SizeUnit commonUnit(const OperationStates& s) {
   const auto format = Processor::SizeFormat::create();
-  return format->chooseUnit(std::max({s.before.size, s.after.size, s.second.size}), Processor::bytesUnit);
+  const double largest = std::max({s.before.size, s.after.size, s.second.size});
+  return static_cast<Processor::SizeUnit>(format->chooseUnit(largest, Processor::bytesUnit));
 }
 
 String formatted(std::size_t pattern, const std::vector<Variant>& arguments) {
@@ -146,8 +141,8 @@ String partitionLine(const Operation& operation, std::vector<Variant> arguments)
   const auto both = [&](bool (*isFamily)(std::uint32_t)) {
     return isFamily(before.fileSystem) && isFamily(after.fileSystem);
   };
-  const unsigned unit = commonUnit(operation.states);
-  const String sizeBefore = sizeText(before.size, unit), sizeAfter = sizeText(after.size, unit);
+  const Processor::SizeUnit unit = commonUnit(operation.states);
+  const String sizeBefore = formatSizeText(before.size, unit), sizeAfter = formatSizeText(after.size, unit);
 
   appendDisks(arguments, operation);
   append(arguments, {0, formatMbrTypeText(before.type), 0, 0, formatMbrTypeText(after.type), 0,
@@ -159,13 +154,14 @@ String partitionLine(const Operation& operation, std::vector<Variant> arguments)
                      /*23*/ before.type && !(typeFits(before) && typeFits(after)),
                      /*24*/ hasLabel(before) || hasLabel(after)});
   append(arguments, {sizeBefore, sizeAfter, /*27*/ sizeBefore != sizeAfter});
-  append(arguments, {sizeText(before.clusterSize, kilobytesUnit), sizeText(after.clusterSize, kilobytesUnit),
-                     /*30*/ resizer::IsWindowsFamily(after.fileSystem),
-                     /*31*/ keepsType && resizer::IsCommonResizeType(after.fileSystem) &&
-                         before.clusterSize != after.clusterSize});
+  append(
+      arguments,
+      {formatSizeText(before.clusterSize, kilobytesUnit), formatSizeText(after.clusterSize, kilobytesUnit),
+       /*30*/ resizer::IsWindowsFamily(after.fileSystem),
+       /*31*/ keepsType && resizer::IsCommonResizeType(after.fileSystem) && before.clusterSize != after.clusterSize});
   append(arguments, {before.fatCount, after.fatCount,
                      /*34*/ both(resizer::IsFATFamily) && before.fatCount != after.fatCount});
-  append(arguments, {sizeText(before.bytesPerInode, bytesUnit), sizeText(after.bytesPerInode, bytesUnit),
+  append(arguments, {formatSizeText(before.bytesPerInode, bytesUnit), formatSizeText(after.bytesPerInode, bytesUnit),
                      /*37*/ both(resizer::IsExtFamily) && before.bytesPerInode != after.bytesPerInode});
   append(arguments, {before.rootEntries, after.rootEntries,
                      /*40*/ keepsType && before.rootEntries != after.rootEntries, /*41*/ before.type != 0});
@@ -202,7 +198,7 @@ String mergeLine(const Operation& operation, std::vector<Variant> arguments) {
     return s.before.*member == s.second.*member && s.before.*member == s.after.*member;
   };
   const bool isOneType = isSame(&PartitionState::fileSystem);
-  const unsigned unit = commonUnit(s);
+  const Processor::SizeUnit unit = commonUnit(s);
 
   appendThree(arguments, s, [](State state) { return escaped(state.diskName); });
   append(arguments,
@@ -215,14 +211,15 @@ String mergeLine(const Operation& operation, std::vector<Variant> arguments) {
   std::vector<Variant> rest;
   appendThree(rest, s, [](State state) { return escaped(state.label); });
   append(rest, {/*4*/ any(hasLabel)});
-  append(rest, {sizeText(s.before.size, unit), sizeText(s.second.size, unit), sizeText(s.after.size, unit)});
-  const auto clusters = [](State state) { return sizeText(state.clusterSize, Processor::kilobytesUnit); };
+  append(rest, {formatSizeText(s.before.size, unit), formatSizeText(s.second.size, unit),
+                formatSizeText(s.after.size, unit)});
+  const auto clusters = [](State state) { return formatSizeText(state.clusterSize, Processor::kilobytesUnit); };
   append(rest, {clusters(s.before), clusters(s.second), clusters(s.after),
                 /*11*/ resizer::IsWindowsFamily(s.after.fileSystem),
                 /*12*/ isOneType && !isSame(&PartitionState::clusterSize)});
   append(rest, {s.before.fatCount, s.second.fatCount, s.after.fatCount,
                 /*16*/ allOf(resizer::IsFATFamily) && !isSame(&PartitionState::fatCount)});
-  const auto inodes = [](State state) { return sizeText(state.bytesPerInode, Processor::bytesUnit); };
+  const auto inodes = [](State state) { return formatSizeText(state.bytesPerInode, Processor::bytesUnit); };
   append(rest, {inodes(s.before), inodes(s.second), inodes(s.after),
                 /*20*/ allOf(resizer::IsExtFamily) && !isSame(&PartitionState::bytesPerInode)});
   append(rest,

@@ -1,0 +1,52 @@
+#include "operations/computer.h"
+
+#include <algorithm>
+
+#include "common/catalogue.h"
+#include "engine/lu_api.h"
+#include "operations/selection_guard.h"
+#include "platform/windows/layer.h"
+
+using Processor::CountedPtr;
+using Processor::String;
+namespace Do = EngineCommand;
+
+namespace LuProcessor {
+
+Computer::Computer()
+    : number(static_cast<std::uint32_t>(lu_api_get(EngineQuery::computer))),
+      name(Windows::LayerNT::instance().computerDisplayName()) {
+  const SelectionGuard guard;
+  lu_api_set(Do::selectDisk, 0);
+  for (lu_api_set(Do::nextDisk, 0); lu_api_get(EngineQuery::disk); lu_api_set(Do::nextDisk, 0)) {
+    disks.push_back(Processor::makeCounted<Disk>());
+  }
+}
+
+std::optional<String> Computer::textOf(std::uint32_t column) const {
+  constexpr std::size_t computerText = 2218, thisComputerText = 2219;
+  switch (column) {
+    case nameColumn:
+      return name;
+    case 1:
+    case typeColumn + 1:
+    case typeColumn + 2:
+      return catalogueTexts[computerText];
+    case typeColumn:
+      return catalogueTexts[thisComputerText];
+    default:
+      return std::nullopt;
+  }
+}
+
+std::uint32_t Computer::compareTree(Processor::Interface* other) {
+  const auto computer = Processor::query<Computer>(other);
+  return computer && computer->number == number ? same : unrelated;
+}
+
+CountedPtr<Disk> Computer::findDisk(std::uint32_t diskNumber) const {
+  const auto disk = std::ranges::find(disks, diskNumber, [](const auto& each) { return each->number; });
+  return disk == disks.end() ? nullptr : *disk;
+}
+
+}  // namespace LuProcessor

@@ -1,0 +1,31 @@
+// A computer with its disks: the root of what windows show.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "operations/disk.h"
+
+namespace LuProcessor {
+
+class Computer : public DefineItem<Computer, Processor::DefineInterface<0x21278464, Holder>> {
+ public:
+  /// Reads the engine's current computer, and all disks to the last partition. Takes as long as its slowest disk.
+  Computer();
+
+  ItemKind getKind() const override { return computerItem; }
+  bool hasChildren() const override { return true; }
+  std::optional<Processor::String> textOf(std::uint32_t column) const override;
+  std::uint32_t compareTree(Processor::Interface* other) override;
+  std::uint32_t getColor() override { return 3; }
+  std::uint32_t getIcon(std::uint32_t) override { return 0; }
+
+  /// The disk with the engine's number; null when there is none.
+  Processor::CountedPtr<Disk> findDisk(std::uint32_t diskNumber) const;
+
+  std::uint32_t number = 0;  // the engine's
+  Processor::String name;
+  std::vector<Processor::CountedPtr<Disk>> disks;
+};
+
+}  // namespace LuProcessor

@@ -1,0 +1,141 @@
+#include "operations/disk.h"
+
+#include <algorithm>
+
+#include "common/catalogue.h"
+#include "operations/engine_text.h"
+#include "operations/number_text.h"
+#include "operations/partition.h"
+#include "operations/selection_guard.h"
+#include "operations/type_names.h"
+#include "processor/message_format.h"
+
+using Processor::CountedPtr;
+using Processor::String;
+namespace Ask = EngineQuery;
+namespace Do = EngineCommand;
+
+namespace LuProcessor {
+
+namespace {
+
+ItemKind kindOfCurrentDisk() {
+  if (lu_api_get(Ask::isVolumeDisk)) return volumeDisk;
+  switch (lu_api_get(Ask::coveringType)) {
+    case 0x42:
+      return dynamicDisk;
+    case 0x44:
+    case 0x54:
+    case 0x55:
+      return managedDisk;
+    case 0xEE:
+      return gptDisk;
+    default:
+      return plainDisk;
+  }
+}
+
+std::vector<CountedPtr<DiskSpace>> readSpaces() {
+  const SelectionGuard guard;
+  std::vector<CountedPtr<DiskSpace>> spaces;
+  lu_api_set(Do::selectHolder, 0);
+  for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
+    if (lu_api_get(Ask::isPartition)) {
+      spaces.push_back(Processor::makeCounted<Partition>());
+    } else {
+      spaces.push_back(Processor::makeCounted<DiskSpace>());
+    }
+  }
+  std::ranges::stable_sort(spaces, {}, [](const auto& space) { return space->first; });
+  return spaces;
+}
+
+String lettersOf(const std::vector<CountedPtr<DiskSpace>>& spaces) {
+  std::set<char16_t> letters;
+  for (const auto& space : spaces) {
+    const auto partition = Processor::query<Partition>(space);
+    if (partition && partition->letter) letters.insert(partition->letter);
+  }
+  String text;
+  for (const char16_t letter : letters) {
+    if (!text.isEmpty()) text += u", ";
+    text.append(letter).append(u':');
+  }
+  return text;
+}
+
+}  // namespace
+
+Disk::Disk()
+    : kind(kindOfCurrentDisk()),
+      number(static_cast<std::uint32_t>(lu_api_get(Ask::disk))),
+      ordinal(static_cast<std::uint32_t>(lu_api_get(Ask::systemNumber))),
+      sectorSize(static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize))),
+      sectorCount(lu_api_get(Ask::lastSector) + 1),
+      deviceName(engineText(Ask::diskDeviceName)) {
+  if (const auto* model = reinterpret_cast<const char*>(lu_api_get(Ask::diskModel))) modelText = Common::wideDup(model);
+  constexpr std::uint64_t namesByDevice = 3;
+  hasLinuxNames = lu_api_get(Ask::namingStyle) == namesByDevice;
+  connection = {static_cast<std::uint32_t>(lu_api_get(Ask::interfaceType)), lu_api_get(Ask::interfaceHost),
+                lu_api_get(Ask::interfaceBus), lu_api_get(Ask::interfaceTarget)};
+  spaces = readSpaces();
+  letters = lettersOf(spaces);
+}
+
+static String displayName(const Disk& disk) {
+  constexpr std::size_t diskWithWordText = 2225, defaultWordText = 2226, diskText = 2227, volumesText = 2228;
+  const bool usesDeviceName = disk.hasLinuxNames && !disk.deviceName.isEmpty();
+  const String name = usesDeviceName ? disk.deviceName : formatNumberText(disk.ordinal);
+  if (disk.kind == managedDisk || disk.kind == dynamicDisk) {
+    const String word = disk.textOf(dynamicColumn).value_or(catalogueTexts[defaultWordText]);
+    return Processor::formatMessage(catalogueTexts[diskWithWordText], {name, word});
+  }
+  if (disk.kind == volumeDisk) return catalogueTexts[volumesText];
+  return usesDeviceName ? name : Processor::formatMessage(catalogueTexts[diskText], {name});
+}
+
+/// Such as "(1) secondary master".
+static std::optional<String> positionText(const Disk::Connection& connection) {
+  constexpr std::uint32_t atapi = 2, ata = 3;
+  constexpr std::size_t channelTexts[] = {2230, 2231}, deviceTexts[] = {2232, 2233};
+  if (connection.bus != atapi && connection.bus != ata) return std::nullopt;
+  return u"(" + formatNumberText(connection.port) + u") " + catalogueTexts[channelTexts[connection.channel != 0]] +
+         u" " + catalogueTexts[deviceTexts[connection.device != 0]];
+}
+
+std::optional<String> Disk::textOf(std::uint32_t column) const {
+  constexpr std::size_t dynamicText = 2229;
+  switch (column) {
+    case nameColumn:
+    case typeColumn:
+    case typeColumn + 1:
+    case typeColumn + 2:
+      return displayName(*this);
+    case capacityColumn:
+      return kind == volumeDisk ? String() : formatSizeText(capacity());
+    case numberColumn:
+      return formatNumberText(ordinal);
+    case deviceColumn:
+      return deviceName;
+    case modelColumn:
+      return modelText;
+    case interfaceColumn:
+      return getBusTypeName(connection.bus);
+    case positionColumn:
+      return positionText(connection);
+    case dynamicColumn:
+      return kind == dynamicDisk ? std::optional<String>(catalogueTexts[dynamicText]) : std::nullopt;
+    default:
+      return std::nullopt;
+  }
+}
+
+std::uint32_t Disk::compareTree(Processor::Interface* other) {
+  if (const auto disk = Processor::query<Disk>(other)) return disk->number == number ? same : unrelated;
+  const auto space = Processor::query<DiskSpace>(other);
+  return space && space->disk == number ? inside : unrelated;
+}
+
+std::uint32_t Disk::getIcon(std::uint32_t /*variant*/) { return kind == volumeDisk ? 2 : 1; }
+
+}  // namespace LuProcessor

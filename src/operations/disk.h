@@ -1,0 +1,46 @@
+// A disk, with all that lies on it.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "operations/disk_space.h"
+
+namespace LuProcessor {
+
+class Disk : public DefineItem<Disk, Processor::DefineInterface<0x13159864, Holder>> {
+ public:
+  /// The engine's current disk.
+  Disk();
+
+  ItemKind getKind() const override { return kind; }
+  bool hasChildren() const override { return true; }
+  std::optional<Processor::String> textOf(std::uint32_t column) const override;
+  /// The same disk, or a space on it.
+  std::uint32_t compareTree(Processor::Interface* other) override;
+  std::uint32_t getColor() override { return 3; }
+  std::uint32_t getIcon(std::uint32_t variant) override;
+
+  double capacity() const { return static_cast<double>(sectorCount) * sectorSize; }
+
+  ItemKind kind = plainDisk;
+  std::uint32_t number = 0;   // the engine's
+  std::uint32_t ordinal = 0;  // the system's, as users know it
+  std::uint32_t sectorSize = 512;
+  std::uint64_t sectorCount = 0;
+  Processor::String deviceName;  // "sda"; may be empty
+  Processor::String modelText;
+  Processor::String letters;  // "C:, D:"
+  bool hasLinuxNames = false;
+
+  struct Connection {
+    std::uint32_t bus = 0;
+    std::uint64_t port = 0, channel = 0, device = 0;
+  };
+  Connection connection;
+
+  /// In the order in which they lie on the disk. Partitions are among them.
+  std::vector<Processor::CountedPtr<DiskSpace>> spaces;
+};
+
+}  // namespace LuProcessor

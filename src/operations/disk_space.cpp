@@ -1,0 +1,80 @@
+#include "operations/disk_space.h"
+
+#include "common/catalogue.h"
+#include "engine/lu_api.h"
+#include "operations/number_text.h"
+
+using Processor::String;
+namespace Ask = EngineQuery;
+
+namespace LuProcessor {
+
+static ItemKind kindOfCurrentHolder() {
+  if (lu_api_get(Ask::isPartition)) {
+    if (lu_api_get(Ask::isVolumeDisk)) return volumePartition;
+    return lu_api_get(Ask::isPrimary) ? primaryPartition : logicalPartition;
+  }
+  if (lu_api_get(Ask::isRootTable)) return mbrSpace;
+  if (lu_api_get(Ask::isContainer)) return tableSpace;
+  if (!lu_api_get(Ask::isFreeSpace)) return unknownSpace;
+  return lu_api_get(Ask::coveringType) ? foreignSpace : freeSpace;
+}
+
+DiskSpace::DiskSpace()
+    : kind(kindOfCurrentHolder()),
+      disk(static_cast<std::uint32_t>(lu_api_get(Ask::holderDisk))),
+      first(lu_api_get(Ask::firstSector)),
+      count(lu_api_get(Ask::sectorCount)),
+      sectorSize(static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize))),
+      coveringType(static_cast<std::uint8_t>(lu_api_get(Ask::coveringType))) {}
+
+std::optional<String> DiskSpace::textOf(std::uint32_t column) const {
+  constexpr std::size_t tableText = 2181, freeText = 2182;
+  switch (column) {
+    case nameColumn:
+    case typeColumn:
+    case typeColumn + 1:
+    case typeColumn + 2:
+      if (kind == mbrSpace || kind == tableSpace) return catalogueTexts[tableText];
+      if (kind == freeSpace) return catalogueTexts[freeText];
+      switch (coveringType) {
+        case 0x42:
+          return catalogueTexts[2183];
+        case 0x44:
+          return catalogueTexts[2184];
+        case 0x54:
+          return catalogueTexts[2185];
+        case 0x55:
+          return catalogueTexts[2186];
+        case 0xEE:
+          return catalogueTexts[2187];
+        default:
+          return std::nullopt;
+      }
+    case capacityColumn:
+      if (kind == mbrSpace) return String();
+      return formatSizeText(size());
+    default:
+      return std::nullopt;
+  }
+}
+
+std::uint32_t DiskSpace::compareTree(Processor::Interface* other) {
+  const auto space = Processor::query<DiskSpace>(other);
+  if (!space) return unrelated;
+  const bool isSame = kind == space->kind && disk == space->disk && first == space->first && count == space->count;
+  return isSame ? same : unrelated;
+}
+
+std::uint32_t DiskSpace::getColor() {
+  constexpr std::uint32_t free = 2, other = 3, ofForeignDisk = 4;
+  if (kind == freeSpace) return free;
+  return coveringType == 0x42 || coveringType == 0xEE ? ofForeignDisk : other;
+}
+
+std::uint32_t DiskSpace::getIcon(std::uint32_t /*variant*/) {
+  constexpr std::uint32_t free = 8, table = 9, none = 12;
+  return kind == freeSpace ? free : kind == tableSpace ? table : none;
+}
+
+}  // namespace LuProcessor

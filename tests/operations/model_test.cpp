@@ -1,0 +1,111 @@
+// The disks as windows show them, against what sfdisk and the tools of file systems say.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "operations/engine_support.h"
+#include "operations/lu_browser.h"
+#include "operations/partition.h"
+
+using namespace LuProcessor;
+using Processor::makeCounted;
+using testing::ElementsAre;
+
+namespace {
+
+std::string text(Processor::Interface* item, std::uint32_t column) {
+  Processor::String out = u"-";
+  Processor::query<Processor::TextInterface>(item)->getText(column, out, 0);
+  return out.toUtf8();
+}
+
+/// The partitions as sfdisk lists them.
+std::vector<ListedPartition> partitionsOf(const Disk& disk) {
+  std::vector<ListedPartition> all;
+  for (const auto& space : disk.spaces) {
+    const auto partition = Processor::query<Partition>(space);
+    if (partition) all.push_back({partition->number, partition->first, partition->count});
+  }
+  std::ranges::sort(all);
+  return all;
+}
+
+class Model : public testing::Test {
+ protected:
+  Model() {
+    // Wide gaps, so that free areas lie between all of them.
+    mbr.sfdisk("label: dos\n2048,40960,83,*\n61440,81920,5\n65536,30720,b\n");
+    gpt.sfdisk("label: gpt\n2048,40960\n61440,40960\n");
+    putVolume(mbr, makeVolume("mkfs.ext4 -q -L photos", 20 << 20), 2048);
+    putVolume(mbr, makeVolume("mkfs.fat -F 16 -n OLD", 15 << 20), 65536);
+  }
+  DiskImage mbr{100 * 2048}, gpt{100 * 2048};
+};
+
+TEST_F(Model, ShowsWhatToolsShow) {
+  Processor::CountedPtr<Computer> computer;
+  {
+    const OpenEngine engine(mbr.path() + ":" + gpt.path());
+    lu_api_set(EngineCommand::selectDisk, 0);
+    computer = makeCounted<Computer>();
+    EXPECT_EQ(lu_api_get(EngineQuery::disk), 0u);
+  }
+  // The engine is gone; the items stay.
+  ASSERT_EQ(computer->disks.size(), 2u);
+  const Disk& disk = *computer->disks[0];
+  EXPECT_EQ(partitionsOf(disk), listDataPartitions(mbr));
+  EXPECT_EQ(partitionsOf(*computer->disks[1]), listDataPartitions(gpt));
+  EXPECT_EQ(disk.kind, plainDisk);
+  EXPECT_EQ(computer->disks[1]->kind, plainDisk);
+  EXPECT_EQ(disk.sectorCount, mbr.lastSector() + 1);
+
+  std::vector<std::string> names;
+  for (const auto& space : disk.spaces)
+    names.push_back(text(space.get(), nameColumn) + ", " + text(space.get(), capacityColumn));
+  const std::string name = nameOf(mbr);
+  EXPECT_EQ(text(computer->disks[0].get(), nameColumn), name);
+  EXPECT_THAT(names, ElementsAre("Partition table, ", name + "1 (photos), 20 MB", "Unallocated, 9 MB",
+                                 "Partition table, 512 bytes", "Unallocated, 2 MB", name + "5 (OLD), 15 MB",
+                                 "Unallocated, 23 MB", "Unallocated, 30 MB"));
+
+  const auto photos = Processor::query<Partition>(disk.spaces[1]);
+  EXPECT_EQ(text(photos.get(), flagsColumn), "Primary, Active");
+  EXPECT_EQ(text(photos.get(), fileSystemColumn), "Ext4");
+}
+
+TEST_F(Model, IsWalkedByBrowsers) {
+  const OpenEngine engine(mbr.path());
+  LuBrowser browser(makeCounted<Computer>());
+  const auto disks = browser.createIterator(nullptr);
+  ASSERT_TRUE(disks->isValid());
+  const auto disk = disks->current();
+  const auto spaces = browser.createIterator(disk.get());
+  ASSERT_TRUE(spaces->isValid());
+  const auto space = spaces->current();
+  EXPECT_EQ(browser.getParent(space.get()), disk);
+  EXPECT_EQ(browser.getParent(disk.get()), browser.computer());
+  EXPECT_FALSE(browser.createIterator(space.get())->isValid());
+  disks->next();
+  EXPECT_FALSE(disks->isValid());
+
+  const auto compare = [](const auto& item, const auto& other) {
+    return Processor::query<Processor::CompareTree>(item)->compareTree(other.get());
+  };
+  const auto again = makeCounted<Computer>();
+  EXPECT_EQ(compare(disk, space), Processor::CompareTree::inside);
+  EXPECT_EQ(compare(space, disk), Processor::CompareTree::unrelated);
+  EXPECT_EQ(compare(disk, again->disks[0]), Processor::CompareTree::same);
+  const auto photos = Processor::query<Partition>(again->disks[0]->spaces[1]);
+  EXPECT_EQ(compare(browser.computer()->disks[0]->spaces[1], photos), Processor::CompareTree::same);
+  photos->label = u"other";
+  EXPECT_EQ(compare(browser.computer()->disks[0]->spaces[1], photos), Processor::CompareTree::unrelated);
+}
+
+TEST_F(Model, HoldsWhatWillBeRestored) {
+  mbr.sfdisk("label: dos\n");
+  OpenEngine engine(mbr.path());
+  engine.queueLostPartitions();
+  const auto computer = makeCounted<Computer>();
+  EXPECT_EQ(partitionsOf(*computer->disks[0]).size(), 2u);
+}
+
+}  // namespace
