@@ -1,7 +1,7 @@
 // Texts laid out with letters that are all 10 wide and 20 high: what stands where.
 #include <ctime>
 
-#include "gui/text/escape_markup.h"
+#include "common/escape_markup.h"
 #include "gui/text/fxq_text_layout.h"
 #include "toolkit/window_test.h"
 
