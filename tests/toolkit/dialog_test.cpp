@@ -18,10 +18,12 @@ class DialogTest : public WindowTest {
     std::size_t next = 0;
     driver.answer = [&](unsigned, unsigned, void*) {
       pump();
+      // Under X the focus comes when the window manager likes.
+      if (!QGuiApplication::focusWindow()) return static_cast<long>(app.addTimeout(&driver, 1, 5));
       const std::size_t step = next++;
       if (next < steps.size()) app.addTimeout(&driver, 1, 5);
       steps[step]();
-      return 1;
+      return 1L;
     };
     app.addTimeout(&driver, 1, 5);
     return dialog.execute();
@@ -89,9 +91,7 @@ TEST_F(DialogTest, OnlyTheWindowInFrontTakesInput) {
   Listener pressed;
   FXTopWindow main(&app, u"Main", DECOR_TITLE, {0, 0, 300, 200});
   auto* button = new FXButton(&main, u"Press", nullptr, &pressed, 1, buttonLook);
-  main.create();
-  main.show(PLACEMENT_SCREEN);
-  pump();
+  open(main);
   click(*button);
   EXPECT_EQ(pressed.commands(), 1);
 
@@ -115,8 +115,7 @@ TEST_F(DialogTest, OnlyTheWindowInFrontTakesInput) {
 
 TEST_F(DialogTest, DialogsNestAndBelongToTheOneInFront) {
   FXTopWindow main(&app, u"Main", DECOR_TITLE, {0, 0, 300, 200});
-  main.create();
-  main.show(PLACEMENT_SCREEN);
+  open(main);
   FXDialogBox outer(&main, u"Outer", DECOR_TITLE, {0, 0, 200, 100});
   FXDialogBox inner(&main, u"Inner", DECOR_TITLE, {0, 0, 100, 50});
   int innerResult = 0;
@@ -140,9 +139,7 @@ TEST_F(DialogTest, AWindowMayGoInTheMiddleOfItsOwnClick) {
     if (type == SEL_COMMAND) delete std::exchange(window, nullptr);
     return 1;
   };
-  window->create();
-  window->show(PLACEMENT_SCREEN);
-  pump();
+  open(*window);
   TestMouse::click(*button);
   pump();
   EXPECT_EQ(window, nullptr);
@@ -171,9 +168,7 @@ TEST_F(DialogTest, ClicksAreCountedToThree) {
   };
   FXTopWindow window(&app, u"Clicks", DECOR_TITLE, {0, 0, 300, 200});
   auto* canvas = new Canvas(&window, LAYOUT_FILL);
-  window.create();
-  window.show(PLACEMENT_SCREEN);
-  pump();
+  open(window);
   const QPoint place = TestMouse::place(*canvas, 50, 50);
   QTest::mouseDClick(TestMouse::frame(*canvas), Qt::LeftButton, {}, place);
   // QTest lets its clock jump after each click, so that two of them are never one double click.

@@ -121,9 +121,7 @@ TEST_F(LayoutTest, ATextThatGrowsWrapsInsteadOfBeingCut) {
 TEST_F(LayoutTest, AWindowIsNeverLargerThanItsScreen) {
   auto* area = new FXScrollWindow(&window, LAYOUT_FILL);
   new Block(area, LAYOUT_FILL, 5000, 5000);
-  window.create();
-  window.show(PLACEMENT_SCREEN);
-  pump();
+  open(window);
   const FXRectangle screen = window.freeScreen();
   EXPECT_LE(window.getWidth(), screen.w);
   EXPECT_LE(window.getHeight(), screen.h);

@@ -71,9 +71,7 @@ TEST_F(LoopTest, AnIdleProgramSleeps) {
   Listener target;
   auto* window = new FXTopWindow(&app, u"Idle", DECOR_TITLE, {0, 0, 200, 100});
   new FXButton(window, u"Button", nullptr, &target, 1);
-  window->create();
-  window->show(PLACEMENT_SCREEN);
-  pump();
+  open(*window);
   const auto used = [] {
     rusage usage;
     getrusage(RUSAGE_THREAD, &usage);

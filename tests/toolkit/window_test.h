@@ -40,6 +40,13 @@ class WindowTestOf : public testing::Test {
 
   /// Lets everything happen that is due.
   void pump() { app.runWhileEvents(); }
+  /// Shows a window and waits until it has the focus: under X that is the window manager's affair.
+  void open(FXTopWindow& window) {
+    window.create();
+    window.show(PLACEMENT_SCREEN);
+    while (!window.widget()->isActiveWindow()) app.runOneEvent();
+    pump();
+  }
   /// To the window that has the focus.
   void key(Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
     ASSERT_NE(QGuiApplication::focusWindow(), nullptr);

@@ -135,6 +135,8 @@ class FXApp : public FXObject {
   virtual std::unique_ptr<FXRegistry> createRegistry();
   /// Takes every time-out and chore of an object away. It is going, and its virtual functions are gone already.
   virtual void removeTarget(FXObject* target);
+  /// Makes sure that removeTarget() is called at the object's end. Any thread.
+  static void expect(FXObject* target) { target->awaited_ = true; }
 
  private:
   friend class FXHost;

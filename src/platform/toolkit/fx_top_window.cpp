@@ -62,7 +62,8 @@ void FXTopWindow::create() {
 
 void FXTopWindow::position(int x, int y, int width, int height) {
   const FXRectangle screen = freeScreen();
-  FXShell::position(x, y, std::min(width, screen.w - frameWidth), std::min(height, screen.h - frameHeight));
+  // Qt doesn't show a window without a size.
+  FXShell::position(x, y, std::clamp(width, 1, screen.w - frameWidth), std::clamp(height, 1, screen.h - frameHeight));
   limitSize();
 }
 

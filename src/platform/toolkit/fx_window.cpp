@@ -301,6 +301,10 @@ void FXWindow::paint(FXDC& dc, const FXRectangle& area) {
 }
 
 void FXWindow::paintProc(FXDC& dc, const FXRectangle& area) {
+  if (const FXHost* host = FXHost::of(widget_.get()); host && !host->isPlain()) {
+    widget_->render(&dc.painter(), QPoint(), QRegion(), QWidget::DrawChildren);
+    return;
+  }
   paint(dc, area);
   for (FXWindow* child : children_) {
     const FXRectangle place{child->x_, child->y_, child->width_, child->height_};
