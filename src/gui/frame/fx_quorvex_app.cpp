@@ -1,0 +1,182 @@
+#include "gui/frame/fx_quorvex_app.h"
+
+#include <cstdlib>
+
+#include "common/catalogue.h"
+#include "gui/frame/engine_thread.h"
+#include "gui/frame/fxq_progress_dialog.h"
+#include "gui/frame/instance_socket.h"
+#include "platform/toolkit/fx_button.h"
+#include "platform/toolkit/fx_dialog_box.h"
+#include "platform/toolkit/fx_font.h"
+#include "platform/toolkit/fx_settings.h"
+#include "processor/error_format.h"
+
+namespace {
+
+enum Text : std::size_t { textOk = 176, textSomethingWentWrong = 3792 };
+
+constexpr FXMapEntry appMap[] = {
+    fxMap<&FXQuorvexApp::onSwallow>(SEL_TIMEOUT, 4),
+    fxMap<&FXQuorvexApp::onRunCall>(SEL_CHORE, 8),
+    fxMap<&FXQuorvexApp::onShowWait>(SEL_TIMEOUT, 9),
+    fxMap<&FXQuorvexApp::onLeaveWait>(SEL_COMMAND, 10),
+};
+
+/// Fonts made from a stock font: the size is multiplied and divided, the weight raised.
+struct DerivedFont {
+  int id;
+  const char* name;
+  int from;
+  unsigned times, by;
+  unsigned heavier, heaviest;
+  std::uint32_t flags;
+};
+constexpr unsigned anyWeight = 0xFFFF;
+constexpr DerivedFont derivedFonts[] = {
+    {8, "helptitlefont", FXFONT_NORMAL, 2, 1, 300, 900, 0},
+    {9, nullptr, FXFONT_NORMAL, 3, 2, 300, 900, 0},
+    {10, "helptitle2font", FXFONT_BOLD, 5, 4, 0, anyWeight, 0},
+    {11, "helpfigurefont", FXFONT_NORMAL, 5, 4, 0, anyWeight, 1},
+    {12, "categorytitle", FXFONT_NORMAL, 5, 3, 100, anyWeight, 0},
+    {13, "categorytitle1", FXFONT_NORMAL, 3, 2, 300, 900, 0},
+    {14, "categorytitle2", FXFONT_NORMAL, 4, 3, 300, 900, 0},
+    {15, "grouptitle", FXFONT_BOLD, 5, 4, 0, anyWeight, 0},
+    {16, "hugetitle", FXFONT_NORMAL, 4, 1, 0, anyWeight, 0},
+    {17, "smallfont", FXFONT_NORMAL, 4, 5, 0, anyWeight, 0},
+    {18, "smallbodfont", FXFONT_NORMAL, 4, 5, 300, anyWeight, 0},
+    {19, "headerfont", FXFONT_NORMAL, 11, 9, 0, anyWeight, 0},
+};
+
+constexpr std::pair<int, const char*> colorNames[] = {{FXCOLOR_ACCENT, "bannergradient1"},
+                                                      {FXCOLOR_ACCENT_2, "bannergradient2"},
+                                                      {FXCOLOR_ACCENT_TITLE, "bannertitle"},
+                                                      {FXCOLOR_ACCENT_TEXT, "bannertext"},
+                                                      {FXCOLOR_ACCENT_LINE, "quorblue"}};
+
+/// Passes reports on for as long as there is an application.
+class AppProgress final : public Processor::Implement<Processor::Progress> {
+ public:
+  bool report(const Report& report) override {
+    FXQuorvexApp* app = FXQuorvexApp::instance();
+    if (!app) return false;
+    app->updateModalWait(report);
+    return true;
+  }
+};
+
+}  // namespace
+
+FXIMPLEMENT_ABSTRACT(FXQuorvexApp, FXApp, appMap)
+
+FXQuorvexApp::FXQuorvexApp(Common::WStringView name, Common::WStringView vendor, std::string instanceName)
+    : FXApp(name, vendor),
+      instanceName_(std::move(instanceName)),
+      engine_(std::make_unique<EngineThread>()),
+      progress_(Processor::CountedPtr<Processor::Progress>::adopt(new AppProgress)) {
+  for (const DerivedFont& font : derivedFonts) {
+    if (font.name) registerSystemAtom(0, font.id, font.name);
+  }
+  for (const auto& [id, color] : colorNames) registerSystemAtom(1, id, color);
+}
+
+FXQuorvexApp::~FXQuorvexApp() {
+  endWorker();
+  delete waitWindow_;
+}
+
+void FXQuorvexApp::endWorker() {
+  {
+    // Threads that wait for a call wait in vain from now on.
+    const std::lock_guard lock(choreLock_);
+    closed_ = true;
+  }
+  dropChores([](const ChoreEntry&) { return true; });
+  instanceSocket_.reset();
+  if (engine_->stop(1000)) return;
+  // A disk that hangs holds the thread in the kernel. Only a commit writes, and while it does the program can't be
+  // quit: nothing is lost.
+  static_cast<void>(reg().write());
+  std::_Exit(exitCode_);
+}
+
+void FXQuorvexApp::init(int argc, char** argv) {
+  arguments_.assign(argv, argv + argc);
+  FXApp::init(argc, argv);
+}
+
+void FXQuorvexApp::create() {
+  if (!instanceSocket_ && !instanceName_.empty()) {
+    instanceSocket_ =
+        InstanceSocket::open(instanceName_, arguments_, [this](const std::vector<std::string>& arguments) {
+          executeChore([&] {
+            onOtherInstanceArgs(arguments);
+            FXWindow* window = getActivationWindow();
+            auto* top = window ? dynamic_cast<FXTopWindow*>(window->getShell()) : nullptr;
+            if (top) top->restore();
+          });
+        });
+    if (!instanceSocket_) std::_Exit(1);
+  }
+  FXApp::create();
+}
+
+void FXQuorvexApp::exit(int code) {
+  exitRequested_ = true;
+  exitCode_ = code;
+  FXApp::exit(code);
+}
+
+FXWindow* FXQuorvexApp::getActivationWindow() const {
+  FXWindow* front = getShownModalWindow();
+  return front ? front : getMainWindow();
+}
+
+bool FXQuorvexApp::runOneEvent(bool wait) {
+  // What an event does has nothing to do with the call that the engine's thread may be waiting for.
+  const struct Turn {
+    bool& turn;
+    const bool before = std::exchange(turn, false);
+    ~Turn() { turn = before; }
+  } turn{engineTurn_};
+  try {
+    return FXApp::runOneEvent(wait);
+  } catch (const Common::Error& error) {
+    if (!exitRequested_ && !handleError(error)) exit(0);
+    return true;
+  }
+}
+
+bool FXQuorvexApp::handleError(const Common::Error& error) {
+  Processor::String text;
+  Processor::ErrorFormat::create()->format(text, error);
+  FXDialogBox dialog(getRootWindow(), catalogueTexts[textSomethingWentWrong], DECOR_TITLE | DECOR_BORDER | DECOR_CLOSE,
+                     {}, 10, 10);
+  new FXLabel(&dialog, FXWString(text), loadIcon("message_error"), LAYOUT_FILL_X | JUSTIFY_LEFT | ICON_BEFORE_TEXT);
+  new FXButton(&dialog, catalogueTexts[textOk], nullptr, &dialog, FXDialogBox::ID_ACCEPT,
+               FRAME_RAISED | FRAME_THICK | LAYOUT_RIGHT | BUTTON_DEFAULT | BUTTON_INITIAL, {20, 20, 2, 2});
+  dialog.execute(PLACEMENT_SCREEN);
+  return true;
+}
+
+FXColor FXQuorvexApp::getBannerColor() const { return getStockColorValue(FXCOLOR_ACCENT); }
+
+bool FXQuorvexApp::getSystemDefaultColor(int id, std::uint32_t& color) const {
+  return FXApp::getSystemDefaultColor(id, color);
+}
+
+bool FXQuorvexApp::getSystemDefaultFont(int id, FXFontDesc& font) const {
+  const auto derived = std::ranges::find(derivedFonts, id, &DerivedFont::id);
+  if (derived == std::end(derivedFonts)) return FXApp::getSystemDefaultFont(id, font);
+  font = getStockFont(derived->from)->getFontDesc();
+  font.size = font.size * derived->times / derived->by;
+  font.weight = std::min(font.weight + derived->heavier, derived->heaviest);
+  font.flags |= derived->flags;
+  return true;
+}
+
+std::unique_ptr<FXRegistry> FXQuorvexApp::createRegistry() {
+  return std::make_unique<FXRegistry>(getAppName(), getVendorName(), SettingsFile());
+}
+
+Processor::CountedPtr<Processor::Progress> FXQuorvexApp::getProgress() { return progress_; }

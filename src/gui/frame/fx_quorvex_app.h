@@ -1,0 +1,168 @@
+// The application behind every window: one running instance, calls from other threads, the thread that owns the engine
+// and the wait window over its jobs.
+#pragma once
+
+#include <functional>
+#include <list>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <type_traits>
+
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_stock_color.h"
+#include "processor/messenger.h"
+#include "processor/progress.h"
+
+class EngineThread;
+class FXQProgressDialog;
+class InstanceSocket;
+struct EngineJob;
+
+class FXQuorvexApp : public FXApp {
+  FXDECLARE(FXQuorvexApp)
+
+ public:
+  /// What a chore carries: it belongs to the queue until its target has handled it.
+  struct choreParam {
+    virtual ~choreParam() = default;
+  };
+
+  /// Without an instance name the program may run as often as the user starts it.
+  FXQuorvexApp(Common::WStringView name, Common::WStringView vendor, std::string instanceName = {});
+  ~FXQuorvexApp() override;
+  static FXQuorvexApp* instance() { return static_cast<FXQuorvexApp*>(FXApp::instance()); }
+
+  void init(int argc, char** argv) override;
+  /// Ends the process when the program runs already: that instance has come to the front.
+  void create() override;
+  void exit(int code) override;
+
+  // The loop
+  bool peekEvent() override;
+  /// Shows what a handler threw; other errors than Common::Error leave it.
+  bool runOneEvent(bool wait = true) override;
+  /// Whether the program goes on after an error that nobody has handled.
+  virtual bool handleError(const Common::Error& error);
+
+  // Other threads reach windows only through these
+  /// Sends the target SEL_CHORE with this number, later. The data is what the handler gets; a handler that answers 0
+  /// gets it again after all others. With replace, earlier ones of the same target and number are dropped, for number 0
+  /// all of the target.
+  void postChore(FXObject* target, unsigned message, std::unique_ptr<choreParam> data, bool replace = false);
+  void postChore(FXObject* target, unsigned message, std::intptr_t word = 0, bool replace = false);
+  void removeChores(FXObject* target, unsigned message,
+                    const std::function<bool(const choreParam*)>& predicate = nullptr);
+  /// Runs a function on the GUI thread and waits for its result. An error that it throws is shown there, and the result
+  /// is T(). Throws when the program ends before the function has run.
+  template <class F>
+  auto executeChore(const F& function) {
+    using Result = std::invoke_result_t<const F&>;
+    if constexpr (std::is_void_v<Result>) {
+      execute(function);
+    } else {
+      Result result{};
+      execute([&] { result = function(); });
+      return result;
+    }
+  }
+  /// The same without waiting.
+  void postCall(std::function<void()> function);
+  bool isGuiThread() const { return std::this_thread::get_id() == guiThread_; }
+  /// Handles events until a descriptor has something to read, or the time is over.
+  void waitForHandle(int descriptor, unsigned milliseconds);
+
+  // The engine belongs to one thread: whoever calls it does so in a job of its queue
+  /// With a text, the job is waited for. The windows take no input meanwhile; after 2.5 seconds they say why. A job
+  /// that may be left goes on by itself when the user cancels: it must own everything it touches. Whether it has ended;
+  /// its error is thrown here.
+  ///
+  /// Without a text it comes back at once and the windows stay live; any thread may call it.
+  bool runEngineJob(Common::WStringView text, std::function<void()> job, bool mayLeave = false);
+  /// The same for a job with a result; nothing when the user left it.
+  template <class T>
+  std::optional<T> runEngineJob(Common::WStringView text, std::function<T()> job, bool mayLeave) {
+    const auto result = std::make_shared<std::optional<T>>();
+    if (!runEngineJob(text, std::function<void()>([=] { *result = job(); }), mayLeave)) return std::nullopt;
+    return std::move(*result);
+  }
+  /// Whether this thread may call the engine now: its own, or the GUI thread while a job waits for it.
+  bool mayCallEngine() const;
+  /// What the next wait says while a job that was left still hangs: which disk doesn't answer.
+  virtual Common::WString describeLeftJob() const { return {}; }
+  /// Text and share done for the wait window, if there is one. Any thread.
+  void updateModalWait(const Processor::Progress::Report& report);
+  /// Reports to the wait window.
+  Processor::CountedPtr<Processor::Progress> getProgress();
+
+  Processor::CountedPtr<Processor::Messenger> getMessenger() const { return messenger_; }
+  void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) { messenger_ = std::move(messenger); }
+
+  /// What a second start brings to the front.
+  virtual FXWindow* getActivationWindow() const;
+  /// The arguments of a second start.
+  virtual void onOtherInstanceArgs(const std::vector<std::string>&) {}
+
+  /// The colour behind the pictures of dialogs.
+  FXColor getBannerColor() const;
+  bool getSystemDefaultColor(int id, std::uint32_t& color) const override;
+  bool getSystemDefaultFont(int id, FXFontDesc& font) const override;
+
+  long onRunCall(FXObject*, FXSelector, void*);
+  long onShowWait(FXObject*, FXSelector, void*);
+  long onLeaveWait(FXObject*, FXSelector, void*);
+
+ protected:
+  bool dispatchChores() override;
+  int runWhileEventsStub(FXWindow* window) override;
+  int runModalForStub(FXWindow* window) override;
+  void beginSuperModeStub() override;
+  void endSuperModeStub() override;
+  void destroyWindow(FXWindow* window) override;
+  void removeTarget(FXObject* target) override;
+  std::unique_ptr<FXRegistry> createRegistry() override;
+
+  /// Shorter waits show no window: it would only flash up. In milliseconds; tests have less patience.
+  unsigned waitDelay_ = 2500;
+
+ private:
+  enum { ID_RUN_CALL = 8, ID_SHOW_WAIT = 9, ID_LEAVE_WAIT = 10 };
+  struct ChoreEntry {
+    FXObject* target;
+    unsigned message;
+    std::unique_ptr<choreParam> data;
+    std::intptr_t word;
+  };
+  struct Call;
+  struct Wait;
+
+  void execute(const std::function<void()>& function);
+  void queue(ChoreEntry entry, bool replace);
+  void dropChores(const std::function<bool(const ChoreEntry&)>& which);
+  void showWait();
+  void endWorker();
+
+  const std::thread::id guiThread_ = std::this_thread::get_id();
+  const std::string instanceName_;
+  std::vector<std::string> arguments_;
+  std::unique_ptr<InstanceSocket> instanceSocket_;
+  int exitCode_ = 0;
+  bool exitRequested_ = false;
+
+  mutable std::mutex choreLock_;
+  std::list<ChoreEntry> chores_;
+  std::list<ChoreEntry> parked_;    // from before the super mode
+  std::vector<FXObject*> running_;  // whose chores are being handled; null for one that is gone
+  int superModes_ = 0;
+  bool closed_ = false;  // nobody runs chores any more
+
+  std::unique_ptr<EngineThread> engine_;
+  bool engineTurn_ = false;  // the engine's thread waits for what the GUI thread does
+  std::vector<Wait*> waits_;
+  FXQProgressDialog* waitWindow_ = nullptr;
+  FXTimeout waitTimer_ = 0;
+  int questions_ = 0;  // dialogs over the wait
+
+  Processor::CountedPtr<Processor::Messenger> messenger_;
+  Processor::CountedPtr<Processor::Progress> progress_;
+};

@@ -1,0 +1,125 @@
+// Jobs of the engine's thread, and the window that is shown while the user waits for one.
+#include "common/catalogue.h"
+#include "gui/frame/engine_thread.h"
+#include "gui/frame/fx_quorvex_app.h"
+#include "gui/frame/fxq_progress_dialog.h"
+#include "platform/toolkit/fx_wstring.h"
+
+namespace {
+
+enum Text : std::size_t { textReadingDisks = 247 };
+
+}  // namespace
+
+/// Somebody who waits for a job. The last one made is in view.
+struct FXQuorvexApp::Wait {
+  Wait(FXQuorvexApp& owner, Common::WStringView why, bool leave, std::shared_ptr<EngineJob> what)
+      : app(owner), text(why), mayLeave(leave), job(std::move(what)) {
+    app.waits_.push_back(this);
+    app.beginWaitCursor();
+    if (app.waits_.size() > 1) return;
+    app.waitWindow_ = new FXQProgressDialog(app.getRootWindow(), catalogueTexts[textReadingDisks]);
+    app.waitWindow_->setCancel(&app, ID_LEAVE_WAIT);
+    app.makeModal(app.waitWindow_);
+    app.waitTimer_ = app.addTimeout(&app, ID_SHOW_WAIT, app.waitDelay_);
+  }
+  ~Wait() {
+    app.waits_.pop_back();
+    app.endWaitCursor();
+    app.showWait();
+    if (!app.waits_.empty()) return;
+    app.waitTimer_ = app.removeTimeout(app.waitTimer_);
+    delete std::exchange(app.waitWindow_, nullptr);
+  }
+
+  bool hasBegun() const { return job->state != EngineJob::queued; }
+  /// One that hasn't begun can always be taken back.
+  bool canLeave() const { return mayLeave || !hasBegun(); }
+
+  FXQuorvexApp& app;
+  const Common::WString text;
+  const bool mayLeave;
+  const std::shared_ptr<EngineJob> job;
+  bool left = false;
+};
+
+bool FXQuorvexApp::runEngineJob(Common::WStringView text, std::function<void()> job, bool mayLeave) {
+  auto record = std::make_shared<EngineJob>(std::move(job));
+  if (text.empty()) {
+    engine_->post(record, [this, record] {
+      // Nobody waits for it: its error is one like any other that a window meets.
+      if (record->error) postCall([error = record->error] { std::rethrow_exception(error); });
+    });
+    return true;
+  }
+  if (engineTurn_) {
+    // A job waits for this thread: another one would never come to its turn.
+    record->work();
+    return true;
+  }
+  const Wait wait(*this, text, mayLeave, record);
+  engine_->post(record, [this] { wakeEventLoop(); });
+  for (bool begun = false; record->state != EngineJob::done && !wait.left && !exitRequested_;) {
+    runOneEvent();
+    if (!begun && wait.hasBegun()) {
+      begun = true;
+      showWait();
+    }
+  }
+  if (record->state != EngineJob::done) {
+    record->left = true;
+    engine_->withdraw(*record);
+    return false;
+  }
+  if (record->error) std::rethrow_exception(record->error);
+  return true;
+}
+
+bool FXQuorvexApp::mayCallEngine() const { return engine_->isCurrent() || (isGuiThread() && engineTurn_); }
+
+void FXQuorvexApp::showWait() {
+  if (!waitWindow_ || waits_.empty() || questions_ > 0) return;
+  const Wait& wait = *waits_.back();
+  const Common::WString hanging = !wait.hasBegun() && engine_->hangs() ? describeLeftJob() : Common::WString();
+  waitWindow_->setText(hanging.empty() ? wait.text : hanging);
+  waitWindow_->enableCancel(wait.canLeave());
+  if (waitTimer_ == 0 && !waitWindow_->shown()) waitWindow_->FXTopWindow::show(PLACEMENT_SCREEN);
+}
+
+long FXQuorvexApp::onShowWait(FXObject*, FXSelector, void*) {
+  waitTimer_ = 0;
+  showWait();
+  return 1;
+}
+
+long FXQuorvexApp::onLeaveWait(FXObject*, FXSelector, void*) {
+  if (!waits_.empty() && waits_.back()->canLeave()) waits_.back()->left = true;
+  return 1;
+}
+
+void FXQuorvexApp::updateModalWait(const Processor::Progress::Report& report) {
+  executeChore([&] {
+    if (!waitWindow_) return;
+    if (report.flags & Processor::Progress::Report::hasTitle) waitWindow_->setTitle(FXWString(report.title));
+    if (report.flags & Processor::Progress::Report::hasText) waitWindow_->setText(FXWString(report.text));
+    if (report.flags & Processor::Progress::Report::hasPercent) waitWindow_->setProgress(report.percent);
+  });
+}
+
+int FXQuorvexApp::runModalForStub(FXWindow* window) {
+  // A question in the middle of a job: the wait window makes room, and comes back afterwards.
+  struct Question {
+    FXQuorvexApp& app;
+    const int cursors = app.endWaitCursor(2);
+    explicit Question(FXQuorvexApp& owner) : app(owner) {
+      ++app.questions_;
+      if (app.waitWindow_) app.waitWindow_->hide();
+    }
+    ~Question() {
+      --app.questions_;
+      app.beginWaitCursor(cursors);
+      app.showWait();
+    }
+  } question{*this};
+  return FXApp::runModalForStub(window);
+}

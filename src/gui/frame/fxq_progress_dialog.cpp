@@ -1,0 +1,67 @@
+#include "gui/frame/fxq_progress_dialog.h"
+
+#include "common/catalogue.h"
+#include "platform/toolkit/fx_button.h"
+#include "platform/toolkit/fx_progress_bar.h"
+
+namespace {
+
+enum Text : std::size_t { textCancel = 135 };
+
+constexpr FXMapEntry dialogMap[] = {fxMap<&FXQProgressDialog::onCmdCancel>(SEL_COMMAND, FXDialogBox::ID_CANCEL)};
+
+}  // namespace
+
+FXIMPLEMENT_ABSTRACT(FXQProgressDialog, FXDialogBox, dialogMap)
+
+FXQProgressDialog::FXQProgressDialog(FXWindow* owner, Common::WStringView title, std::uint32_t options, int width)
+    : FXDialogBox(owner, title, options, {0, 0, width, 0}, 10, 4), FXQProgressBase(owner->getApp(), options) {
+  auto* frame = new FXVerticalFrame(this, LAYOUT_FILL, 0, 8);
+  auto* row = new FXHorizontalFrame(frame, LAYOUT_FILL_X | LAYOUT_CENTER_Y, 0, 8);
+  animation_ = new FXQIconAnimation(row, LAYOUT_CENTER_Y);
+  animation_->FXWindow::hide();
+  label_ = new FXLabel(row, title, nullptr, LAYOUT_FILL_X | LAYOUT_CENTER_Y | JUSTIFY_LEFT);
+  bar_ = new FXProgressBar(frame, nullptr, 0, LAYOUT_FILL_X);
+  bar_->hide();
+}
+
+void FXQProgressDialog::setCancel(FXObject* target, unsigned selector) {
+  setTarget(target);
+  setSelector(selector);
+  if (cancel_) return;
+  cancel_ = new FXButton(getFirst() ? static_cast<FXComposite*>(getFirst()) : this, catalogueTexts[textCancel], nullptr,
+                         this, ID_CANCEL, FRAME_RAISED | FRAME_THICK | LAYOUT_RIGHT, {20, 20, 2, 2});
+  cancel_->hide();
+}
+
+void FXQProgressDialog::enableCancel(bool enable) {
+  if (!cancel_ || cancel_->shown() == enable) return;
+  if (enable) {
+    cancel_->show();
+  } else {
+    cancel_->hide();
+  }
+  recalc();
+}
+
+Common::WString FXQProgressDialog::getWaitText() const { return label_->getText(); }
+
+void FXQProgressDialog::recalc() { FXDialogBox::recalc(); }
+
+void FXQProgressDialog::create() {
+  if (!animation_->getImage()) setAnimation(nullptr);
+  FXDialogBox::create();
+}
+
+void FXQProgressDialog::layout() {
+  // The text has become longer, or a bar has come.
+  if (const int needed = getDefaultHeight(getWidth()); shown() && needed > getHeight()) {
+    return position(getX(), getY(), getWidth(), needed);
+  }
+  FXDialogBox::layout();
+}
+
+long FXQProgressDialog::onCmdCancel(FXObject*, FXSelector, void* data) {
+  if (cancel_ && cancel_->shown()) tellTarget(SEL_COMMAND, data);
+  return 1;
+}

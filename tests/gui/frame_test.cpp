@@ -1,0 +1,255 @@
+// The application frame: calls from other threads, the engine's jobs and the wait for them.
+#include "common/error_codes.h"
+#include "common/threads.h"
+#include "gui/app_test.h"
+#include "gui/frame/engine_thread.h"
+#include "gui/frame/fxq_progress_dialog.h"
+#include "platform/toolkit/fx_button.h"
+#include "platform/toolkit/fx_dialog_box.h"
+#include "toolkit/listener.h"
+
+namespace {
+
+class App : public FXQuorvexApp {
+ public:
+  App(Common::WStringView name, Common::WStringView vendor) : FXQuorvexApp(name, vendor) { waitDelay_ = 200; }
+  bool handleError(const Common::Error& error) override {
+    errors.push_back(error.code());
+    return true;
+  }
+  Common::WString describeLeftJob() const override { return u"sda doesn't answer"; }
+
+  std::vector<std::uint32_t> errors;
+};
+
+class FrameTest : public AppTestOf<App> {
+ protected:
+  void waitFor(const std::function<bool()>& what) {
+    while (!what()) app.runOneEvent();
+  }
+  /// Calls the function as soon as the wait window is in view.
+  void whenShown(std::function<void()> function) {
+    watcher_.answer = [this, function = std::move(function)](unsigned, unsigned, void*) {
+      if (waitWindow() && waitWindow()->shown()) {
+        function();
+      } else {
+        app.addTimeout(&watcher_, 1, 10);
+      }
+      return 1;
+    };
+    app.addTimeout(&watcher_, 1, 10);
+  }
+  FXQProgressDialog* waitWindow() const { return dynamic_cast<FXQProgressDialog*>(app.getModalWindow()); }
+
+ private:
+  Listener watcher_;
+};
+
+TEST_F(FrameTest, ChoresComeInOrderAndAgainWhenTheyArePutOff) {
+  Listener target, other;
+  int put = 0;
+  std::string order;
+  target.answer = [&](unsigned, unsigned id, void*) -> long {
+    order += static_cast<char>('0' + id);
+    return id == 1 && ++put < 3 ? 0 : 1;
+  };
+  std::thread([&] {
+    for (const unsigned id : {1, 2, 3}) app.postChore(&target, id);
+    app.postChore(&target, 4, 0, true);  // replaces none
+    app.postChore(&target, 2, 0, true);  // replaces itself
+    app.postChore(&other, 9);
+  }).join();
+  app.removeChores(&target, 3);
+  waitFor([&] { return put == 3; });
+  EXPECT_EQ(order, "14211");
+  EXPECT_EQ(other.heard.size(), 1u);
+}
+
+TEST_F(FrameTest, ADestroyedTargetLosesItsChoresWithTheirData) {
+  struct Data : FXQuorvexApp::choreParam {
+    explicit Data(int& counter) : count(counter) {}
+    ~Data() override { ++count; }
+    int& count;
+  };
+  int deleted = 0;
+  {
+    Listener target;
+    app.postChore(&target, 1, std::make_unique<Data>(deleted));
+  }
+  EXPECT_EQ(deleted, 1);
+  pump();
+}
+
+TEST_F(FrameTest, ChoresFromBeforeTheSuperModeRunAfterIt) {
+  Listener target;
+  app.postChore(&target, 1);
+  app.beginSuperMode();
+  app.beginSuperMode();  // a second one loses nothing
+  app.postChore(&target, 2);
+  pump();
+  EXPECT_EQ(target.heard.size(), 1u);
+  app.endSuperMode();
+  app.endSuperMode();
+  pump();
+  ASSERT_EQ(target.heard.size(), 2u);
+  EXPECT_EQ(target.heard.back().second, 1u);
+}
+
+TEST_F(FrameTest, OtherThreadsGetTheResultOfACall) {
+  std::atomic<int> result = 0;
+  std::thread thread([&] {
+    result = app.executeChore([&] { return app.isGuiThread() ? 42 : 0; });
+    // An error is shown where it happens; the caller is released with the result that means nothing.
+    result = result + app.executeChore([]() -> int { throw Common::ErrorRecord::create(7); });
+    app.postCall([&] { app.wakeEventLoop(); });
+    result = result + 100;
+  });
+  waitFor([&] { return result == 142; });
+  thread.join();
+  EXPECT_EQ(app.errors, std::vector<std::uint32_t>{7});
+}
+
+TEST(FrameEnd, ACallThatCannotRunAnyMoreReleasesItsThread) {
+  std::atomic<std::uint32_t> code = 0;
+  std::atomic<bool> calling = false;
+  std::thread thread;
+  {
+    App app(u"Salvadex", u"Quorvex");
+    char name[] = "test";
+    char* arguments[] = {name, nullptr};
+    app.init(1, arguments);
+    thread = std::thread([&] {
+      calling = true;
+      try {
+        app.executeChore([] {});
+      } catch (const Common::Error& error) {
+        code = error.code();
+      }
+    });
+    while (!calling) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  thread.join();
+  EXPECT_EQ(code, Common::ErrorCode::fileCancelled);
+}
+
+TEST_F(FrameTest, EngineJobsRunOneByOneOnTheirOwnThread) {
+  EXPECT_FALSE(app.mayCallEngine());
+  std::string order;
+  for (const char letter : {'a', 'b'}) {
+    app.runEngineJob(u"", [&, letter] { order += letter; });
+  }
+  const auto result = app.runEngineJob<int>(u"Reading", std::function<int()>([&] {
+                                              order += app.mayCallEngine() ? 'c' : '-';
+                                              // While the job waits, the GUI thread stands in for it, with jobs of its
+                                              // own too.
+                                              app.executeChore([&] {
+                                                order += app.mayCallEngine() ? 'd' : '-';
+                                                app.runEngineJob(u"Asking", [&] { order += 'e'; });
+                                              });
+                                              return 5;
+                                            }),
+                                            false);
+  EXPECT_EQ(result, 5);
+  EXPECT_EQ(order, "abcde");
+  EXPECT_EQ(app.getModalWindow(), nullptr);
+}
+
+TEST_F(FrameTest, TheErrorOfAJobReachesWhoeverWaits) {
+  EXPECT_THROW(app.runEngineJob(u"Reading", [] { throw Common::ErrorRecord::create(8); }), Common::Error);
+  EXPECT_TRUE(app.errors.empty());
+  app.runEngineJob(u"", [] { throw Common::ErrorRecord::create(9); });
+  waitFor([&] { return !app.errors.empty(); });
+  EXPECT_EQ(app.errors, std::vector<std::uint32_t>{9});
+}
+
+TEST_F(FrameTest, AWaitHoldsInputBackAtOnceAndShowsAWindowLater) {
+  Listener pressed;
+  FXTopWindow main(&app, u"Main", DECOR_TITLE, {0, 0, 300, 200});
+  auto* button = new FXButton(&main, u"Press", nullptr, &pressed, 1, FRAME_RAISED | FRAME_THICK);
+  open(main);
+
+  Listener early;
+  bool shownEarly = true;
+  early.answer = [&](unsigned, unsigned, void*) {
+    shownEarly = waitWindow()->shown();
+    TestMouse::click(*button);
+    return 1;
+  };
+  Common::Event go;
+  app.addTimeout(&early, 1, 20);
+  whenShown([&] {
+    TestMouse::click(*button);
+    go.set();
+  });
+  EXPECT_TRUE(app.runEngineJob(u"Reading the disks", [&] { go.wait(); }));
+  EXPECT_FALSE(shownEarly);
+  EXPECT_EQ(pressed.commands(), 0);
+  pump();
+  TestMouse::click(*button);
+  EXPECT_EQ(pressed.commands(), 1);
+}
+
+TEST_F(FrameTest, AQuestionMakesTheWaitWindowGoAndComeBack) {
+  FXDialogBox question(app.getRootWindow(), u"Question", DECOR_TITLE, {0, 0, 100, 50});
+  Listener user;
+  FXWindow* inFront = nullptr;
+  user.answer = [&](unsigned, unsigned, void*) {
+    inFront = app.getShownModalWindow();
+    app.stopModal(&question, 3);
+    question.hide();
+    return 1;
+  };
+  Common::Event shown, shownAgain;
+  whenShown([&] { shown.set(); });
+  int answer = 0;
+  app.runEngineJob(u"Working", [&] {
+    shown.wait();
+    answer = app.executeChore([&] {
+      app.addTimeout(&user, 1, 20);
+      return question.execute();
+    });
+    app.executeChore([&] { whenShown([&] { shownAgain.set(); }); });
+    shownAgain.wait();
+  });
+  EXPECT_EQ(answer, 3);
+  EXPECT_EQ(inFront, &question);
+}
+
+TEST_F(FrameTest, AJobThatHangsCanBeLeftAndTheNextSaysWhy) {
+  const auto go = std::make_shared<Common::Event>(true);
+  Common::WString text;
+  const auto leave = [&] {
+    text = waitWindow()->getWaitText();
+    QTest::keyClick(waitWindow()->widget()->windowHandle(), Qt::Key_Escape);
+  };
+  whenShown(leave);
+  EXPECT_FALSE(app.runEngineJob(
+      u"Reading", [go] { go->wait(); }, true));
+  EXPECT_EQ(text, u"Reading");
+
+  // This one may not be left, but it hasn't begun.
+  bool ran = false;
+  whenShown(leave);
+  EXPECT_FALSE(app.runEngineJob(u"Queueing", [&] { ran = true; }));
+  EXPECT_EQ(text, u"sda doesn't answer");
+  go->set();
+  EXPECT_TRUE(app.runEngineJob(u"Reading", [] {}));
+  EXPECT_FALSE(ran);
+}
+
+TEST(FrameEnd, QuittingDoesNotWaitForADiskThatHangs) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto quit = [] {
+    App app(u"Salvadex", u"Quorvex");
+    char name[] = "test";
+    char* arguments[] = {name, nullptr};
+    app.init(1, arguments);
+    app.runEngineJob(u"", [] { std::this_thread::sleep_for(std::chrono::hours(1)); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    app.exit(3);
+  };
+  EXPECT_EXIT(quit(), testing::ExitedWithCode(3), "");
+}
+
+}  // namespace
