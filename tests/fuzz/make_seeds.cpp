@@ -30,7 +30,7 @@ void writeSeed(const std::filesystem::path& file, DiskImage& volume, std::uint32
   Recorder recorder(volume);
   auto partition = partitionOn(recorder);
   partition.candidates = 1u << type;
-  (void)resizer::QuickCheckPartition(partition);
+  (void)resizer::CheckPartition(partition);
   if (partition.type != type) throw std::runtime_error("no sound volume for " + file.string());
   std::filesystem::create_directories(file.parent_path());
   std::ofstream out(file, std::ios::binary);
@@ -57,9 +57,16 @@ void writeRefsSeed(const std::filesystem::path& file) {
 struct Seed {
   const char* type;
   std::uint32_t number;
-  const char* command;
+  std::string command;
   std::uint64_t mebibytes;
 };
+
+/// A FAT volume with a file and a folder that holds a long name and another folder.
+std::string filled(const std::string& make) {
+  return "v={} && " + make +
+         " $v && f=$(mktemp) && head -c 1500 /dev/zero > $f && mcopy -i $v $f ::/FILE && mmd -i $v ::/FOLDER "
+         "::/FOLDER/INNER && mcopy -i $v $f '::/FOLDER/a long name' && rm $f";
+}
 
 using namespace resizer::FSType;
 const Seed seeds[] = {
@@ -72,9 +79,9 @@ const Seed seeds[] = {
     {"linuxSwap", linuxSwap, "mkswap -L name", 1},
     {"ntfs", ntfs, "mkntfs -F -Q -L name", 4},
     {"ntfs", ntfs, "mkntfs -F -Q -c 512", 4},
-    {"fat16", fat16, "mkfs.fat -F 12 -n NAME", 1},
-    {"fat16", fat16, "mkfs.fat -F 16 -n NAME", 9},
-    {"fat32", fat32, "mkfs.fat -F 32 -s 1 -n NAME", 8},
+    {"fat16", fat16, filled("mkfs.fat -F 12 -n NAME"), 1},
+    {"fat16", fat16, filled("mkfs.fat -F 16"), 9},
+    {"fat32", fat32, filled("mkfs.fat -F 32 -s 1 -n NAME"), 35},
 };
 
 }  // namespace
