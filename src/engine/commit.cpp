@@ -143,7 +143,6 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   if (result.ok()) result = runQueue(state);
   state.runningRecord = nullptr;
   state.directMode = false;
-  state.cancelRequested = 0;  // it was meant for the queue, not for reading what has become of the disks
 
   // What is on the disks now is what the next operations begin with.
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});

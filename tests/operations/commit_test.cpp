@@ -6,9 +6,11 @@
 
 #include "operations/callback_controller.h"
 #include "operations/commit.h"
+#include "operations/computer.h"
 #include "operations/computer_check.h"
 #include "operations/engine_support.h"
 #include "operations/operation_text_list.h"
+#include "operations/partition.h"
 #include "operations/partition_name.h"
 #include "processor/serializer.h"
 #include "resizer/errors.h"
@@ -95,6 +97,19 @@ class Listener final : public Processor::Implement<Processor::ProgressHandler> {
   std::vector<std::uint32_t> overall;
 };
 
+/// Cancels when the second operation begins.
+class ImpatientListener final : public Processor::Implement<Processor::ProgressHandler> {
+ public:
+  explicit ImpatientListener(CommitImpl& commit) : commit_(commit) {}
+  void handleProgress(const Processor::ProgressState& state) override {
+    if (state.flags & Processor::ProgressState::hasText && ++begun_ == 2) commit_.cancel();
+  }
+
+ private:
+  CommitImpl& commit_;
+  int begun_ = 0;
+};
+
 class CommitTest : public testing::Test {
  protected:
   CommitTest() {
@@ -154,7 +169,23 @@ TEST_F(CommitTest, StopsWhenItIsCancelled) {
   EXPECT_TRUE(commit->isRegistered()) << "to the end";
   commit->finish();
   EXPECT_EQ(listDataPartitions(disk).size(), 0u);
-  EXPECT_EQ(lu_api_get(EngineQuery::cancelRequested), 0u) << "or the disks couldn't be read again";
+}
+
+TEST_F(CommitTest, KeepsWhatCameBackBeforeItWasCancelled) {
+  putVolume(disk, makeVolume("mkfs.fat -F 16 -n ONE", 20 << 20), 2048);  // its boot record will be corrected
+  OpenEngine engine(disk.path());
+  engine.queueLostPartitions();
+  ASSERT_TRUE(commit->commit());
+  commit->addListener(makeCounted<ImpatientListener>(*commit));
+  lu_api_commit(nullptr);
+  commit->keepEngineError();
+  EXPECT_EQ(commit->getResultState(), Processor::commitCancelled);
+  EXPECT_EQ(listDataPartitions(disk).size(), 1u);
+  const auto computer = makeCounted<Computer>();
+  const auto partition = Processor::query<Partition>(computer->disks[0]->spaces[1]);
+  ASSERT_TRUE(partition);
+  EXPECT_EQ(partition->label.toUtf8(), "ONE");
+  commit->finish();
 }
 
 class Messenger final : public Processor::Implement<Processor::Messenger> {

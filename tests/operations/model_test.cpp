@@ -44,6 +44,7 @@ class Model : public testing::Test {
 TEST_F(Model, ShowsWhatToolsShow) {
   Processor::CountedPtr<Computer> computer;
   {
+    lu_api_set(EngineCommand::requestCancel, 1);  // of an earlier reading, which the user gave up
     const OpenEngine engine(mbr.path() + ":" + gpt.path());
     lu_api_set(EngineCommand::selectDisk, 0);
     computer = makeCounted<Computer>();
