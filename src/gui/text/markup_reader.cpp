@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <functional>
-#include <optional>
 #include <set>
 
 #include "common/catalogue.h"
+#include "gui/text/markup_tag.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_hot_key.h"
 #include "platform/toolkit/fx_options.h"
@@ -16,77 +16,11 @@ namespace {
 using Style = FXQTextStyle;
 using Frame = FXQTextFrame;
 using Length = FXQTextLength;
+using namespace Markup;
 
 constexpr std::size_t deepestFrame = 64;  // more blocks inside each other would eat up the stack
 constexpr int largestLength = 100000;
 constexpr int smallestFont = -4, largestFont = 8;
-constexpr char16_t literalQuote = u'\uF800';
-
-struct Attribute {
-  FXWString name, value;
-};
-
-struct Tag {
-  FXWString name;
-  std::vector<Attribute> attributes;
-
-  /// The value of the first of these names that isn't empty.
-  FXWString get(std::initializer_list<Common::WStringView> names) const {
-    for (const Common::WStringView key : names) {
-      for (auto i = attributes.rbegin(); i != attributes.rend(); ++i) {
-        if (i->name == key && !i->value.empty()) return i->value;
-      }
-    }
-    return {};
-  }
-};
-
-bool isBlank(char16_t unit) { return unit == u' ' || unit == u'\n' || unit == u'\t' || unit == u'\r'; }
-
-Tag parseTag(Common::WStringView source) {
-  std::vector<FXWString> tokens;
-  std::vector<bool> isValue;  // stands behind "="
-  bool value = false, open = false;
-  char16_t quote = 0;
-  for (const char16_t unit : source) {
-    const bool isQuote = unit == u'"' || unit == u'\'' || unit == literalQuote;
-    if (!quote && (isBlank(unit) || unit == u'=')) {
-      open = false;
-      if (unit == u'=') value = true;
-      continue;
-    }
-    if (!open) {
-      tokens.emplace_back();
-      isValue.push_back(value);
-      value = false;
-      open = true;
-    }
-    if (quote ? unit == quote : isQuote) {
-      quote = quote ? 0 : unit;
-    } else {
-      tokens.back() += unit;
-    }
-  }
-
-  Tag tag;
-  for (std::size_t i = 0; i < tokens.size(); ++i) {
-    if (i == 0) {
-      tag.name = tokens[i];
-      Common::toLower(tag.name);
-    } else if (isValue[i] && !tag.attributes.empty()) {
-      tag.attributes.back().value = tokens[i];
-    } else {
-      tag.attributes.push_back({tokens[i], {}});
-    }
-  }
-  return tag;
-}
-
-int number(const FXWString& text) { return static_cast<std::int32_t>(text.getUnsignedValue()); }
-/// "true" and every number but 0.
-bool isOn(const FXWString& text) { return text == u"true" || number(text) != 0; }
-/// The attribute is there and says no.
-bool isOff(const FXWString& text) { return !text.empty() && !isOn(text); }
 
 bool isEnabled(const Tag& tag) {
   return tag.get({u"state"}) != u"disabled" && !isOff(tag.get({u"enabled"})) && !isOn(tag.get({u"disabled"}));
@@ -263,19 +197,6 @@ const Rule* Rule::find(Common::WStringView name) {
   };
   const auto found = std::ranges::find(rules, name, &Rule::name);
   return found == std::end(rules) ? nullptr : found;
-}
-
-// Characters
-
-/// The length of a reference such as "&#60;" at the start of a text, and the unit that it stands for.
-std::optional<std::pair<std::size_t, char16_t>> readReference(Common::WStringView text) {
-  if (!text.starts_with(u"&#")) return std::nullopt;
-  std::size_t end = 2;
-  unsigned value = 0;
-  while (end < text.size() && end < 7 && text[end] >= u'0' && text[end] <= u'9')
-    value = value * 10 + (text[end++] - u'0');
-  if (end < 4 || end >= text.size() || text[end] != u';') return std::nullopt;
-  return std::pair(end + 1, static_cast<char16_t>(value));
 }
 
 FXQTextDocument Reader::read(Common::WStringView markup) {
