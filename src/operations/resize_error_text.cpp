@@ -22,13 +22,19 @@ constexpr ErrorText errorTexts[] = {
     {0x70023, 3422}, {0x70025, 3431},
 };
 
+Processor::String knownText(const Common::Error& error) {
+  const auto known = std::ranges::find(errorTexts, error.code(), &ErrorText::code);
+  return known == std::end(errorTexts) ? u"" : catalogueTexts[known->text];
+}
+
 }  // namespace
 
 Processor::String describeResizeError(const Common::Error& error) {
   if (error.ok()) return {};
-  const auto known = std::ranges::find(errorTexts, error.code(), &ErrorText::code);
-  if (known != std::end(errorTexts)) return catalogueTexts[known->text];
-  return Processor::describeError(error).message;
+  const Processor::String known = knownText(error);
+  return known.isEmpty() ? Processor::describeError(error).message : known;
 }
+
+void provideResizeErrorTexts() { Processor::setErrorTextFallback(knownText); }
 
 }  // namespace LuProcessor

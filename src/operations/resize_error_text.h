@@ -9,4 +9,7 @@ namespace LuProcessor {
 /// The text for an error of the file systems, else what the error says of itself. Empty without an error.
 Processor::String describeResizeError(const Common::Error& error);
 
+/// Lets every description of an error use these texts, also where such an error is only the cause. Call it once.
+void provideResizeErrorTexts();
+
 }  // namespace LuProcessor

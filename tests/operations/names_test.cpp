@@ -7,6 +7,7 @@
 #include "operations/resize_error_text.h"
 #include "operations/selection_guard.h"
 #include "operations/type_names.h"
+#include "processor/error_format.h"
 #include "resizer/errors.h"
 
 using namespace LuProcessor;
@@ -35,6 +36,12 @@ TEST(ResizeErrorText, SaysWhatWasWrong) {
   EXPECT_EQ(describeResizeError(resizer::CorruptFAT()).toUtf8(), "The file allocation table is damaged.");
   EXPECT_EQ(describeResizeError(ErrorRecord::createNarrow(0x70001, "Internal error: x")).toUtf8(), "Internal error: x");
   EXPECT_NE(describeResizeError(ErrorRecord::create(0x70024)).toUtf8(), "") << "never without a word";
+
+  provideResizeErrorTexts();
+  const auto outer =
+      ErrorRecord::createNarrow(EngineError::operationFailed, "Not put back.").setCause(resizer::CorruptFAT());
+  EXPECT_EQ(Processor::errorDescription(outer).toUtf8(), "Not put back.\nThe file allocation table is damaged.");
+  Processor::setErrorTextFallback(nullptr);
 }
 
 class SelectionGuardTest : public testing::Test {
