@@ -75,22 +75,42 @@ static std::set<stddisk*> findDisksToWrite(const EngineState& state) {
   return disks;
 }
 
-/// Nothing is written unless every disk is still as it was when the user chose.
-static Error lockDisks(const std::set<stddisk*>& disks) {
-  for (stddisk* disk : disks) {
-    if (disk->isUnavailable()) return engineFailure(EngineError::noDisk, {}, disk);
+namespace {
+
+/// Keeps other programs from the disks, and the system from mounting partitions that aren't finished.
+class DiskLocks {
+ public:
+  explicit DiskLocks(std::set<stddisk*> disks) : disks_(std::move(disks)) {}
+  ~DiskLocks() { traceText(3, release()); }
+  DiskLocks(const DiskLocks&) = delete;
+  DiskLocks& operator=(const DiskLocks&) = delete;
+
+  /// Fails unless every disk is still as it was when the user chose.
+  Error take() const {
+    for (stddisk* disk : disks_) {
+      if (disk->isUnavailable()) return engineFailure(EngineError::noDisk, {}, disk);
+      if (!lockDiskVolume(disk, volumeLockWrite)) return engineFailure(EngineError::volumeNotLocked, {}, disk);
+    }
+    for (stddisk* disk : disks_) {
+      disk->tableUnread = true;  // whatever comes of it
+      if (isSavedLayoutOnDisk(*disk)) continue;
+      constexpr std::size_t disksHaveChanged = 2158;
+      return Common::ErrorRecord::createWide(EngineError::operationFailed, catalogueTexts[disksHaveChanged]);
+    }
+    return {};
   }
-  for (stddisk* disk : disks) {
-    if (!lockDiskVolume(disk, volumeLockWrite)) return engineFailure(EngineError::volumeNotLocked, {}, disk);
+  /// What was written may turn out to be lost only now.
+  Error release() {
+    Error first;
+    for (stddisk* disk : std::exchange(disks_, {})) keepFirst(first, unlockDiskVolume(disk, volumeLockWrite));
+    return first;
   }
-  for (stddisk* disk : disks) {
-    if (isSavedLayoutOnDisk(*disk)) continue;
-    disk->tableUnread = true;
-    constexpr std::size_t disksHaveChanged = 2158;
-    return Common::ErrorRecord::createWide(EngineError::operationFailed, catalogueTexts[disksHaveChanged]);
-  }
-  return {};
-}
+
+ private:
+  std::set<stddisk*> disks_;
+};
+
+}  // namespace
 
 static Error canceled() {
   constexpr std::size_t operationCanceled = 3423;
@@ -125,26 +145,20 @@ void prepareCommit(EngineState& state) {
   applyJournal(state);
 }
 
-void lu_api_commit(lu_api_boot_restore* observer) {
-  EngineState& state = engineState();
-  if (!state.journalApplied) prepareCommit(state);
-  if (observer) observer->begin();
-  applyJournal(state);  // the observer may have looked at the disks without what is queued
-  ChangeNotifyBatch batch;
-  const AskAboutFailedSectors asking;
-
-  const std::set<stddisk*> disks = findDisksToWrite(state);
-  Error result = lockDisks(disks);
-  if (result.failed()) Engine::callErrorHook(0, 0, 0, result);
+/// Carries out the queue from the saved state on.
+static Error runFromSavedState(EngineState& state) {
   revertModel();
   state.resetSelection();
   state.trialMode = false;
   state.directMode = true;
-  if (result.ok()) result = runQueue(state);
+  const Error error = runQueue(state);
   state.runningRecord = nullptr;
   state.directMode = false;
+  return error;
+}
 
-  // What is on the disks now is what the next operations begin with.
+/// What is on the disks now is what the next operations begin with.
+static void beginAnew(EngineState& state) {
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});
   state.journal.clear();
   discardDescription(state);
@@ -152,12 +166,33 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   saveModel();
   readChangedTables(state);
   state.resetSelection();
+  state.trialMode = !(state.startupFlags & engineStartsNormal);
+}
+
+void lu_api_commit(lu_api_boot_restore* observer) {
+  EngineState& state = engineState();
+  if (!state.journalApplied) prepareCommit(state);
+  if (observer) observer->begin();
+  applyJournal(state);  // the observer may have looked at the disks without what is queued
+
+  ChangeNotifyBatch batch;
+  const AskAboutFailedSectors asking;
+  DiskLocks locks(findDisksToWrite(state));
+  Error result = locks.take();
+  if (result.ok()) {
+    result = runFromSavedState(state);
+  } else {
+    revertModel();
+    Engine::callErrorHook(0, 0, 0, result);
+  }
+  beginAnew(state);
   if (observer) observer->end();
 
-  for (stddisk* disk : disks) keepFirst(result, unlockDiskVolume(disk, volumeLockWrite));
-  keepFirst(result, unlockAllVolumes(volumeLockOrdinary | volumeLockWrite | volumeLockDeferred));
+  Error lost = locks.release();
+  keepFirst(lost, unlockAllVolumes(volumeLockOrdinary | volumeLockWrite | volumeLockDeferred));
+  if (lost.failed()) Engine::callErrorHook(0, 0, 0, lost);
+  keepFirst(result, lost);
   completePendingDiskOps();
   Engine::callEventHook(EngineCommand::commitFinished);
-  state.trialMode = !(state.startupFlags & engineStartsNormal);
   state.lastError = result;
 }

@@ -18,23 +18,19 @@ static std::uint64_t countDisks(const lu_computer& computer) {
 }
 
 Answer answerFromComputer(EngineState& state, std::uint32_t code) {
-  struct Row {
-    std::uint32_t code;
-    std::uint64_t (*answer)(const lu_computer&);
-  };
   using C = const lu_computer&;
-  static constexpr Row rows[] = {
-      {Code::isArchiveComputer, [](C) -> std::uint64_t { return 0; }},
-      {Code::isEmulatedComputer, [](C c) -> std::uint64_t { return c.isEmulated(); }},
-      {Code::isLocalComputer, [](C c) -> std::uint64_t { return isLocalComputer(&c); }},
-      {Code::isHookComputer, [](C c) -> std::uint64_t { return c.isHookComputer(); }},
-      {Code::namingStyle, [](C c) -> std::uint64_t { return c.kind; }},
-      {Code::computerFlag13, [](C c) -> std::uint64_t { return c.capability >> 13 & 1; }},
-      {Code::firmwareOrderReadable, [](C c) -> std::uint64_t { return (c.capability & bootsFromFirmware) != 0; }},
+  static constexpr QueryRow<C> rows[] = {
+      {Code::isArchiveComputer, [](C) { return 0; }},
+      {Code::isEmulatedComputer, [](C c) { return c.isEmulated(); }},
+      {Code::isLocalComputer, [](C c) { return isLocalComputer(&c); }},
+      {Code::isHookComputer, [](C c) { return c.isHookComputer(); }},
+      {Code::namingStyle, [](C c) { return c.kind; }},
+      {Code::computerFlag13, [](C c) { return c.capability >> 13 & 1; }},
+      {Code::firmwareOrderReadable, [](C c) { return (c.capability & bootsFromFirmware) != 0; }},
       {Code::diskCount, [](C c) { return countDisks(c); }},
-      {Code::freeLetters, [](C c) -> std::uint64_t { return c.workingFreeLetters; }},
-      {Code::restartRequired, [](C c) -> std::uint64_t { return c.restartRequired; }},
-      {Code::disksUsable, [](C c) -> std::uint64_t { return c.disksUsable; }},
+      {Code::freeLetters, [](C c) { return c.workingFreeLetters; }},
+      {Code::restartRequired, [](C c) { return c.restartRequired; }},
+      {Code::disksUsable, [](C c) { return c.disksUsable; }},
   };
   constexpr std::uint64_t noArchivePit = 0xFFFFFFFF;
   const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
@@ -43,8 +39,7 @@ Answer answerFromComputer(EngineState& state, std::uint32_t code) {
     return noArchivePit;
   }
   if (computer) return answerFromTable(rows, code, *computer);
-  const bool isKnown = std::ranges::find(rows, code, &Row::code) != std::end(rows);
-  if (!isKnown) return std::nullopt;
+  if (!findRow(rows, code)) return std::nullopt;
   state.lastError = engineFailure(EngineError::noComputer);
   return 0;
 }
@@ -61,57 +56,53 @@ static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
 }
 
 Answer answerFromDisk(EngineState& state, std::uint32_t code) {
-  struct Row {
-    std::uint32_t code;
-    std::uint64_t (*answer)(stddisk&);
-  };
   using D = stddisk&;
-  static constexpr Row rows[] = {
+  static constexpr QueryRow<D> rows[] = {
       {Code::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(&d); }},
-      {Code::sectorSize, [](D d) -> std::uint64_t { return d.sectorSize(); }},
+      {Code::sectorSize, [](D d) { return d.sectorSize(); }},
       {Code::lastSector, [](D d) { return d.lastSector(); }},
       {Code::cylinders, [](D d) { return d.geometry().cylinders + 1; }},
-      {Code::lastHead, [](D d) -> std::uint64_t { return d.geometry().lastHead; }},
-      {Code::sectorsPerTrack, [](D d) -> std::uint64_t { return d.geometry().sectorsPerTrack; }},
-      {Code::physicalSectorSize, [](D d) -> std::uint64_t { return d.physical().size; }},
-      {Code::alignmentOffset, [](D d) -> std::uint64_t { return d.physical().offset; }},
+      {Code::lastHead, [](D d) { return d.geometry().lastHead; }},
+      {Code::sectorsPerTrack, [](D d) { return d.geometry().sectorsPerTrack; }},
+      {Code::physicalSectorSize, [](D d) { return d.physical().size; }},
+      {Code::alignmentOffset, [](D d) { return d.physical().offset; }},
 
-      {Code::systemNumber, [](D d) -> std::uint64_t { return d.getSystemNumber(); }},
-      {Code::driveNumber, [](D d) -> std::uint64_t { return d.getDriveNumber(); }},
-      {Code::biosNumber, [](D d) -> std::uint64_t { return d.bios().number; }},
-      {Code::isBootDisk, [](D d) -> std::uint64_t { return d.bios().isBiosDisk; }},
-      {EngineCommand::setBiosNumber, [](D d) -> std::uint64_t { return d.overrideBios.number; }},
-      {EngineCommand::useBiosNumber, [](D d) -> std::uint64_t { return d.usesOverrideBios; }},
-      {EngineCommand::markBiosNumber, [](D d) -> std::uint64_t { return d.overrideBios.isBiosDisk; }},
+      {Code::systemNumber, [](D d) { return d.getSystemNumber(); }},
+      {Code::driveNumber, [](D d) { return d.getDriveNumber(); }},
+      {Code::biosNumber, [](D d) { return d.bios().number; }},
+      {Code::isBootDisk, [](D d) { return d.bios().isBiosDisk; }},
+      {EngineCommand::setBiosNumber, [](D d) { return d.overrideBios.number; }},
+      {EngineCommand::useBiosNumber, [](D d) { return d.usesOverrideBios; }},
+      {EngineCommand::markBiosNumber, [](D d) { return d.overrideBios.isBiosDisk; }},
 
       {Code::diskDeviceName, [](D d) { return deviceNameOf(d); }},
       {Code::diskModel, [](D d) { return d.modelText.empty() ? 0 : addressOf(d.modelText.c_str()); }},
-      {Code::interfaceType, [](D d) -> std::uint64_t { return d.interface.type; }},
-      {Code::interfaceHost, [](D d) -> std::uint64_t { return d.interface.host; }},
-      {Code::interfaceBus, [](D d) -> std::uint64_t { return d.interface.bus; }},
-      {Code::interfaceTarget, [](D d) -> std::uint64_t { return d.interface.target; }},
-      {Code::diskOpen, [](D d) -> std::uint64_t { return d.open; }},
+      {Code::interfaceType, [](D d) { return d.interface.type; }},
+      {Code::interfaceHost, [](D d) { return d.interface.host; }},
+      {Code::interfaceBus, [](D d) { return d.interface.bus; }},
+      {Code::interfaceTarget, [](D d) { return d.interface.target; }},
+      {Code::diskOpen, [](D d) { return d.open; }},
 
-      {Code::layoutStyle, [](D d) -> std::uint64_t { return d.getLayoutStyle(0); }},
-      {Code::coveringType, [](D d) -> std::uint64_t { return d.getCoveringType(); }},
-      {Code::baseType, [](D d) -> std::uint64_t { return d.getBaseType(); }},
-      {Code::isVolumeDisk, [](D d) -> std::uint64_t { return d.isDynamicVolumeDisk(); }},
-      {Code::diskSignature, [](D d) -> std::uint64_t { return fixDuplicateDiskSignature(d); }},
-      {Code::diskSignatureToo, [](D d) -> std::uint64_t { return fixDuplicateDiskSignature(d); }},
+      {Code::layoutStyle, [](D d) { return d.getLayoutStyle(0); }},
+      {Code::coveringType, [](D d) { return d.getCoveringType(); }},
+      {Code::baseType, [](D d) { return d.getBaseType(); }},
+      {Code::lacksTable, [](D d) { return d.getLayout(0).state.origin == TableOrigin::planned; }},
+      {Code::isVolumeDisk, [](D d) { return d.isDynamicVolumeDisk(); }},
+      {Code::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
+      {Code::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},
       {Code::diskGuid, [](D d) { return addressOf(d.getDiskGuid()); }},
 
-      {Code::diskLevel, [](D d) -> std::uint64_t { return d.level; }},
-      {Code::diskWord, [](D d) -> std::uint64_t { return d.getDiskWord(); }},
-      {Code::diskLockState, [](D d) -> std::uint64_t { return getDiskLockState(d); }},
-      {EngineCommand::lockDiskAsVolume, [](D d) -> std::uint64_t { return getDiskLockState(d); }},
+      {Code::diskLevel, [](D d) { return d.level; }},
+      {Code::diskWord, [](D d) { return d.getDiskWord(); }},
+      {Code::diskLockState, [](D d) { return getDiskLockState(d); }},
+      {EngineCommand::lockDiskAsVolume, [](D d) { return getDiskLockState(d); }},
       {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
   };
   const bool isKept = code == Code::diskValue || code == Code::diskChanged;
   if (stddisk* disk = findDiskByNumber(state.currentDiskNumber)) {
     return isKept ? state.callerValue(code, disk->getNumber()) : answerFromTable(rows, code, *disk);
   }
-  const bool isKnown = isKept || std::ranges::find(rows, code, &Row::code) != std::end(rows);
-  if (!isKnown) return std::nullopt;
+  if (!isKept && !findRow(rows, code)) return std::nullopt;
   state.lastError = engineFailure(EngineError::noDisk);
   return 0;
 }

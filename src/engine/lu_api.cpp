@@ -1,12 +1,14 @@
 #include "engine/lu_api.h"
 
+#include <atomic>
+#include <cassert>
+
 #include "common/error_codes.h"
 #include "engine/commands.h"
 #include "engine/engine_failure.h"
 #include "engine/engine_state.h"
 #include "engine/file_system_types.h"
 #include "engine/model/computer.h"
-#include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/queries.h"
 #include "engine/replay.h"
@@ -16,6 +18,14 @@ using Common::Error;
 void lu_api_startup() {
   registerFileSystems();
   engineState();
+}
+
+static std::atomic<bool (*)()> threadCheck{nullptr};
+void setEngineThreadCheck(bool (*mayCall)()) { threadCheck = mayCall; }
+
+static void checkThread() {
+  [[maybe_unused]] const auto mayCall = threadCheck.load();
+  assert(!mayCall || mayCall());
 }
 
 /// What is thrown on the way is a failure like any other.
@@ -43,7 +53,6 @@ static std::uint64_t record(EngineState& state, CommandCall& call) {
   discardDescription(state);
   // A queue that only says "nothing" would still count as the user's choice.
   if (journal.empty() && selectsNothing(call)) return 0;
-  if (journal.empty() && !state.keepVolumesLocked) state.lastError = unlockAllVolumes(volumeLockWrite);
   return journal.append(call.code, call.argument, std::move(call.owned));
 }
 
@@ -53,6 +62,7 @@ std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
     state.cancelRequested = argument != 0;
     return 0;
   }
+  checkThread();
   state.lastError = {};
   if (state.locked && code != EngineCommand::assertUnchanged) {
     const bool isAsBefore = lu_api_get(code) == argument;
@@ -68,6 +78,7 @@ std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
 std::uint64_t lu_api_get(std::uint32_t code) {
   EngineState& state = engineState();
   if (code == EngineQuery::cancelRequested) return state.cancelRequested;
+  checkThread();
   state.lastError = {};
   std::uint64_t answer = 0;
   runGuarded(state, [&] { answer = answerQuery(state, code); });

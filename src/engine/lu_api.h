@@ -27,6 +27,8 @@ class lu_api_boot_restore {
 
 /// Registers the file systems. Call it once, before everything else.
 void lu_api_startup();
+/// From then on each call asserts that its thread may use the engine.
+void setEngineThreadCheck(bool (*mayCall)());
 void startEngineModel(std::uint32_t flags);
 void shutdownEngineModel();
 bool isEngineModelStarted();
@@ -35,12 +37,13 @@ enum EngineChange : std::uint32_t {
   modelChanged = 1,
   queueIsLost = 2  // a disk is gone, and what was queued with it
 };
-/// Acts on what the system reported of its disks. Call it when the change hook of the disk model was called, and from
-/// time to time: EngineChange tells what has become of the model.
+/// Acts on what the system reported of its disks since the last call. The change hook of the disk model tells when to
+/// call. Answers EngineChange.
 std::uint32_t handleDeviceChange();
 
 /// Carries out a command. The answer is the serial number of its place in the queue, or what the command answers.
 std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument);
+/// What an answer points to belongs to the engine and is good until the next command.
 std::uint64_t lu_api_get(std::uint32_t code);
 void lu_api_getLastError(Common::Error& out);
 /// Puts back a last error that commands and queries of no interest to others have cleared.
@@ -49,7 +52,7 @@ void lu_api_setLastError(const Common::Error& error);
 void getComputerLastError(Common::Error& out);
 /// What is wrong with the file system of the current partition, or of the one being prepared.
 void getCurrentHolderFsError(Common::Error& out);
-/// Takes back, or does again, the newest step, count of them, or all.
+/// Takes back, or does again, the newest step and count further ones, or all.
 void lu_api_undoRedo(bool redo, bool all, std::uint32_t count);
 /// Writes what is queued to the disks. The first failure is the last error.
 void lu_api_commit(lu_api_boot_restore* observer);

@@ -19,39 +19,33 @@ static std::uint64_t fatWidthOf(const PartitionParameters& volume) {
 }
 
 Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code) {
-  struct Row {
-    std::uint32_t code;
-    std::uint64_t (*answer)(const PartitionParameters&);
-  };
   using P = const PartitionParameters&;
-  static constexpr Row rows[] = {
+  static constexpr QueryRow<P> rows[] = {
       {Code::firstSector, [](P p) { return p.start; }},
       {Code::sectorCount, [](P p) { return p.size; }},
-      {Code::fileSystemSectorSize, [](P p) -> std::uint64_t { return p.sectorSize; }},
-      {Code::fileSystem, [](P p) -> std::uint64_t { return p.type; }},
+      {Code::fileSystemSectorSize, [](P p) { return p.sectorSize; }},
+      {Code::fileSystem, [](P p) { return p.type; }},
       {Code::fileSystemSize, [](P p) { return p.fileSystemSize; }},
-      {Code::sectorsPerBlock, [](P p) -> std::uint64_t { return p.sectorsPerBlock; }},
+      {Code::sectorsPerBlock, [](P p) { return p.sectorsPerBlock; }},
       {Code::blockCount, [](P p) { return p.blockCount; }},
       {Code::freeBlocks, [](P p) { return p.freeBlocks; }},
       {Code::mountedFreeBlocks, [](P p) { return p.freeBlocks; }},
       {Code::freeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
       {Code::mountedFreeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
-      {Code::hasFreeSpace, [](P p) -> std::uint64_t { return resizer::IsDetailedType(p.type) && p.blockCount != 0; }},
+      {Code::hasFreeSpace, [](P p) { return resizer::IsDetailedType(p.type) && p.blockCount != 0; }},
       {Code::label, [](P p) { return addressOf(p.label.data()); }},
       {Code::serialNumber, [](P p) { return addressOf(p.volumeId.data()); }},
-      {Code::verified, [](P p) -> std::uint64_t { return p.verified; }},
+      {Code::verified, [](P p) { return p.verified; }},
       {Code::dataBytes, [](P p) { return p.processorValues[0]; }},
       {Code::dataBytesHigh, [](P p) { return p.processorValues[0] >> 32; }},
       {Code::badBlocks, [](P p) { return p.processorValues[1]; }},
-      {Code::reservedSectors, [](P p) -> std::uint64_t { return p.typeValue1; }},
-      {Code::fatCount, [](P p) -> std::uint64_t { return p.typeByte; }},
-      {Code::rootEntries, [](P p) -> std::uint64_t { return std::uint64_t{p.typeValue4} * 16; }},
-      {Code::bytesPerInode, [](P p) -> std::uint64_t { return p.typeValue7; }},
+      {Code::reservedSectors, [](P p) { return p.typeValue1; }},
+      {Code::fatCount, [](P p) { return p.typeByte; }},
+      {Code::rootEntries, [](P p) { return std::uint64_t{p.typeValue4} * 16; }},
+      {Code::bytesPerInode, [](P p) { return p.typeValue7; }},
       {Code::fatWidth, [](P p) { return fatWidthOf(p); }},
       {Code::typeGetsLetter,
-       [](P p) -> std::uint64_t {
-         return p.type == FSType::ntfs || p.type == FSType::fat16 || p.type == FSType::fat32;
-       }},
+       [](P p) { return p.type == FSType::ntfs || p.type == FSType::fat16 || p.type == FSType::fat32; }},
   };
   return answerFromTable(rows, code, parameters);
 }
@@ -69,34 +63,30 @@ static std::uint64_t volumeStateOf(const holder& item) {
 }
 
 static Answer answerFromPlace(const EngineState& state, std::uint32_t code, const holder& item) {
-  struct Row {
-    std::uint32_t code;
-    std::uint64_t (*answer)(const EngineState&, const holder&);
-  };
   using S = const EngineState&;
   using H = const holder&;
-  static constexpr Row rows[] = {
-      {Code::isPartition, [](S, H h) -> std::uint64_t { return h.isPartition(); }},
-      {Code::isFreeSpace, [](S, H h) -> std::uint64_t { return h.isFreeSpace(); }},
-      {Code::isContainer, [](S, H h) -> std::uint64_t { return h.isContainer(); }},
-      {Code::isRootTable, [](S, H h) -> std::uint64_t { return h.isRootTable(); }},
-      {Code::isPrimary, [](S, H h) -> std::uint64_t { return h.isPrimary(); }},
-      {Code::isActive, [](S, H h) -> std::uint64_t { return h.isActive(); }},
+  static constexpr QueryRow<S, H> rows[] = {
+      {Code::isPartition, [](S, H h) { return h.isPartition(); }},
+      {Code::isFreeSpace, [](S, H h) { return h.isFreeSpace(); }},
+      {Code::isContainer, [](S, H h) { return h.isContainer(); }},
+      {Code::isRootTable, [](S, H h) { return h.isRootTable(); }},
+      {Code::isPrimary, [](S, H h) { return h.isPrimary(); }},
+      {Code::isActive, [](S, H h) { return h.isActive(); }},
 
-      {Code::holderDisk, [](S, H h) -> std::uint64_t { return getHolderDiskNumber(&h); }},
+      {Code::holderDisk, [](S, H h) { return getHolderDiskNumber(&h); }},
       {Code::firstSector, [](S, H h) { return h.first; }},
       {Code::sectorCount, [](S, H h) { return h.count; }},
-      {Code::spannedDiskCount, [](S, H h) -> std::uint64_t { return h.getExtents().size(); }},
+      {Code::spannedDiskCount, [](S, H h) { return h.getExtents().size(); }},
       // An extent begins with the number of its disk, which is all that callers look for.
       {Code::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
 
-      {Code::holderId, [](S, H h) -> std::uint64_t { return h.getId(); }},
-      {Code::secondId, [](S, H h) -> std::uint64_t { return h.getSecondId(); }},
+      {Code::holderId, [](S, H h) { return h.getId(); }},
+      {Code::secondId, [](S, H h) { return h.getSecondId(); }},
       {Code::partitionNumber, [](S, H h) { return numberIn(h, 0); }},
       {Code::shownNumber, [](S s, H h) { return numberIn(h, s.holderFilter.numberingScheme); }},
-      {Code::entrySlot, [](S, H h) -> std::uint64_t { return h.entryIndex; }},
-      {Code::letter, [](S s, H h) -> std::uint64_t { return h.getLetter(s.holderFilter.letterSet); }},
-      {Code::letterValue, [](S s, H h) -> std::uint64_t { return h.getLetterValue(s.holderFilter.letterSet); }},
+      {Code::entrySlot, [](S, H h) { return h.entryIndex; }},
+      {Code::letter, [](S s, H h) { return h.getLetter(s.holderFilter.letterSet); }},
+      {Code::letterValue, [](S s, H h) { return h.getLetterValue(s.holderFilter.letterSet); }},
       {Code::deviceName, [](S, H h) { return keepText(h.getDeviceName()); }},
       {Code::devicePath,
        [](S, H h) {
@@ -104,19 +94,18 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
          return name.empty() ? 0 : keepText(u"/dev/" + name);
        }},
 
-      {Code::partitionType,
-       [](S s, H h) -> std::uint64_t { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
+      {Code::partitionType, [](S s, H h) { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
       {Code::gptType, [](S, H h) { return addressOf(h.getGptTypeGuid()); }},
       {Code::holderGuid, [](S, H h) { return addressOf(h.getGuid()); }},
       {Code::underlyingGuid, [](S, H h) { return addressOf(h.getUnderlyingGuid()); }},
-      {Code::hiddenValue, [](S, H h) -> std::uint64_t { return h.getEntryValue(); }},
+      {Code::hiddenValue, [](S, H h) { return h.getEntryValue(); }},
 
       {Code::volumeName, [](S, H h) { return keepText(getHolderVolumeName(h)); }},
-      {Code::volumeUsable, [](S, H h) -> std::uint64_t { return h.volume != nullptr; }},
+      {Code::volumeUsable, [](S, H h) { return h.volume != nullptr; }},
       {Code::volumeState, [](S, H h) { return volumeStateOf(h); }},
-      {Code::volumeReady, [](S, H h) -> std::uint64_t { return volumeStateOf(h) && !isHolderVolumeLockedNow(h); }},
-      {Code::volumeLockState, [](S, H h) -> std::uint64_t { return h.getVolumeLockState(); }},
-      {Code::partitionLevel, [](S, H h) -> std::uint64_t { return h.level; }},
+      {Code::volumeReady, [](S, H h) { return volumeStateOf(h) && !isHolderVolumeLockedNow(h); }},
+      {Code::volumeLockState, [](S, H h) { return h.getVolumeLockState(); }},
+      {Code::partitionLevel, [](S, H h) { return h.level; }},
       {Code::holderChanged, [](S s, H h) { return s.callerValue(Code::holderChanged, h.getId()); }},
       {Code::partitionValue, [](S s, H h) { return s.callerValue(Code::partitionValue, h.getId()); }},
   };
@@ -126,18 +115,13 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
 // The operation in hand.
 
 static Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
-  struct Row {
-    std::uint32_t code;
-    std::uint64_t (*answer)(const PartitionOperation&);
-  };
   using O = const PartitionOperation&;
-  static constexpr Row rows[] = {
-      {Code::isPartition, [](O) -> std::uint64_t { return 1; }},
-      {Code::isFreeSpace, [](O) -> std::uint64_t { return 0; }},
-      {Code::isPrimary,
-       [](O o) -> std::uint64_t { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
-      {Code::partitionType, [](O o) -> std::uint64_t { return o.placement ? o.placement->mbrType : 0; }},
-      {Code::holderDisk, [](O o) -> std::uint64_t { return o.disk; }},
+  static constexpr QueryRow<O> rows[] = {
+      {Code::isPartition, [](O) { return 1; }},
+      {Code::isFreeSpace, [](O) { return 0; }},
+      {Code::isPrimary, [](O o) { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
+      {Code::partitionType, [](O o) { return o.placement ? o.placement->mbrType : 0; }},
+      {Code::holderDisk, [](O o) { return o.disk; }},
       {Code::firstSector, [](O o) { return o.start; }},
       {Code::sectorCount, [](O o) { return o.placement ? o.placement->length : o.length; }},
   };
@@ -154,38 +138,33 @@ static std::uint64_t tableSectorsOf(const Placement& placement) {
 }
 
 static Answer answerFromOperation(EngineState& state, std::uint32_t code) {
-  enum class Known { always, withFreeArea, withPlacement };
-  struct Row {
-    std::uint32_t code;
-    Known known;
-    std::uint64_t (*answer)(const PartitionOperation&);
-  };
   using O = const PartitionOperation&;
-  static constexpr Row rows[] = {
-      {Code::operationKind, Known::always, [](O) -> std::uint64_t { return EngineCommand::createPartition; }},
-      {Code::requestedStart, Known::always, [](O o) { return o.start; }},
-      {Code::requestedLength, Known::always, [](O o) { return o.length; }},
-      {Code::freeAreaStart, Known::withFreeArea, [](O o) { return o.freeStart; }},
-      {Code::freeAreaSize, Known::withFreeArea, [](O o) { return o.freeCount; }},
-      {Code::maximumSize, Known::withFreeArea, [](O o) { return o.freeStart + o.freeCount - o.start; }},
-      {Code::minimumSize, Known::withPlacement, [](O o) { return o.found.fileSystemSize; }},
-      {Code::placementFits, Known::withPlacement, [](O) -> std::uint64_t { return 1; }},
+  static constexpr QueryRow<O> given[] = {
+      {Code::operationKind, [](O) { return EngineCommand::createPartition; }},
+      {Code::requestedStart, [](O o) { return o.start; }},
+      {Code::requestedLength, [](O o) { return o.length; }},
+  };
+  static constexpr QueryRow<O> ofFreeArea[] = {
+      {Code::freeAreaStart, [](O o) { return o.freeStart; }},
+      {Code::freeAreaSize, [](O o) { return o.freeCount; }},
+      {Code::maximumSize, [](O o) { return o.freeStart + o.freeCount - o.start; }},
+  };
+  static constexpr QueryRow<O> ofPlacement[] = {
+      {Code::minimumSize, [](O o) { return o.found.fileSystemSize; }},
+      {Code::placementFits, [](O) { return true; }},
       // With the table of a logical partition.
-      {Code::placedStart, Known::withPlacement, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
-      {Code::placedLength, Known::withPlacement,
-       [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
+      {Code::placedStart, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
+      {Code::placedLength, [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
   };
-  const auto row = std::ranges::find(rows, code, &Row::code);
-  if (row == std::end(rows)) return std::nullopt;
-  const auto fail = [&](std::uint32_t error) {
-    state.lastError = engineFailure(error);
+  const bool needsArea = findRow(ofFreeArea, code), needsPlacement = findRow(ofPlacement, code);
+  if (!needsArea && !needsPlacement && !findRow(given, code)) return std::nullopt;
+  const PartitionOperation* operation = state.operation ? &*state.operation : nullptr;
+  if (!operation || (needsArea && !operation->freeCount) || (needsPlacement && !operation->placement)) {
+    state.lastError = engineFailure(operation ? EngineError::noValue : EngineError::noOperation);
     return 0;
-  };
-  if (!state.operation) return fail(EngineError::noOperation);
-  const bool isKnown =
-      row->known == Known::always ||
-      (row->known == Known::withFreeArea ? state.operation->freeCount != 0 : state.operation->placement.has_value());
-  return isKnown ? row->answer(*state.operation) : fail(EngineError::noValue);
+  }
+  if (needsArea) return answerFromTable(ofFreeArea, code, *operation);
+  return needsPlacement ? answerFromTable(ofPlacement, code, *operation) : answerFromTable(given, code, *operation);
 }
 
 Answer answerFromHolder(EngineState& state, std::uint32_t code) {

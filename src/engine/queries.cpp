@@ -22,38 +22,33 @@ static const OperationRecord* recordInReview(const EngineState& s) {
 }
 
 Answer answerFromState(EngineState& state, std::uint32_t code) {
-  struct Row {
-    std::uint32_t code;
-    std::uint64_t (*answer)(EngineState&);
-  };
-  static constexpr Row rows[] = {
-      {Code::computer, [](EngineState& s) -> std::uint64_t { return s.currentComputerNumber; }},
-      {Code::disk, [](EngineState& s) -> std::uint64_t { return s.currentDiskNumber; }},
+  static constexpr QueryRow<EngineState&> rows[] = {
+      {Code::computer, [](EngineState& s) { return s.currentComputerNumber; }},
+      {Code::disk, [](EngineState& s) { return s.currentDiskNumber; }},
       {Code::holder,
-       [](EngineState& s) -> std::uint64_t {
+       [](EngineState& s) {
          const holder* item = s.currentHolder.get();
          return item ? item->serial : 0;
        }},
       {Code::generatedGuid, [](EngineState& s) { return addressOf(&s.generatedGuid); }},
 
-      {EngineCommand::setTrialMode, [](EngineState& s) -> std::uint64_t { return s.trialMode; }},
-      {EngineCommand::assertUnchanged, [](EngineState& s) -> std::uint64_t { return s.locked; }},
-      {EngineCommand::keepVolumesLocked, [](EngineState& s) -> std::uint64_t { return s.keepVolumesLocked; }},
-      {EngineCommand::useVolumeRecord, [](EngineState& s) -> std::uint64_t { return s.useVolumeRecord; }},
-      {EngineCommand::endNotifyBatch, [](EngineState&) -> std::uint64_t { return getChangeNotifyDepth() >= 0; }},
+      {EngineCommand::setTrialMode, [](EngineState& s) { return s.trialMode; }},
+      {EngineCommand::assertUnchanged, [](EngineState& s) { return s.locked; }},
+      {EngineCommand::keepVolumesLocked, [](EngineState& s) { return s.keepVolumesLocked; }},
+      {EngineCommand::useVolumeRecord, [](EngineState& s) { return s.useVolumeRecord; }},
+      {EngineCommand::endNotifyBatch, [](EngineState&) { return getChangeNotifyDepth() >= 0; }},
       {EngineCommand::notifyBatch,
        [](EngineState&) { return static_cast<std::uint64_t>(std::int64_t{getChangeNotifyDepth()}); }},
 
-      {EngineCommand::filterIncludeAll, [](EngineState& s) -> std::uint64_t { return s.holderFilter.includeAll; }},
-      {EngineCommand::filterComputer, [](EngineState& s) -> std::uint64_t { return s.holderFilter.computerNumber; }},
-      {EngineCommand::filterDescending, [](EngineState& s) -> std::uint64_t { return s.holderFilter.descending; }},
-      {EngineCommand::filterDisk, [](EngineState& s) -> std::uint64_t { return s.holderFilter.diskNumber; }},
-      {EngineCommand::letterSet, [](EngineState& s) -> std::uint64_t { return s.holderFilter.letterSet; }},
-      {EngineCommand::filterSortMode, [](EngineState& s) -> std::uint64_t { return s.holderFilter.sortMode; }},
-      {EngineCommand::filterByNumber, [](EngineState& s) -> std::uint64_t { return s.holderFilter.byNumber; }},
-      {EngineCommand::numberingScheme, [](EngineState& s) -> std::uint64_t { return s.holderFilter.numberingScheme; }},
-      {EngineCommand::filterSkipFreeSpace,
-       [](EngineState& s) -> std::uint64_t { return s.holderFilter.skipFreeSpace; }},
+      {EngineCommand::filterIncludeAll, [](EngineState& s) { return s.holderFilter.includeAll; }},
+      {EngineCommand::filterComputer, [](EngineState& s) { return s.holderFilter.computerNumber; }},
+      {EngineCommand::filterDescending, [](EngineState& s) { return s.holderFilter.descending; }},
+      {EngineCommand::filterDisk, [](EngineState& s) { return s.holderFilter.diskNumber; }},
+      {EngineCommand::letterSet, [](EngineState& s) { return s.holderFilter.letterSet; }},
+      {EngineCommand::filterSortMode, [](EngineState& s) { return s.holderFilter.sortMode; }},
+      {EngineCommand::filterByNumber, [](EngineState& s) { return s.holderFilter.byNumber; }},
+      {EngineCommand::numberingScheme, [](EngineState& s) { return s.holderFilter.numberingScheme; }},
+      {EngineCommand::filterSkipFreeSpace, [](EngineState& s) { return s.holderFilter.skipFreeSpace; }},
 
       {EngineCommand::setFlag74, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag74); }},
       {EngineCommand::setFlag79, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag79); }},
@@ -62,23 +57,23 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
       {EngineCommand::setValue189, [](EngineState& s) { return s.callerValue(EngineCommand::setValue189); }},
       {EngineCommand::setFlag368, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag368); }},
 
-      {Code::volumeRecordCount, [](EngineState& s) -> std::uint64_t { return s.volumeRecords.size(); }},
-      {Code::journalLength, [](EngineState& s) -> std::uint64_t { return s.journal.size(); }},
-      {Code::filteredHolderCount, [](EngineState&) -> std::uint64_t { return getFilteredHolderList().size(); }},
-      {Code::savedSettingCount, [](EngineState& s) -> std::uint64_t { return s.savedSettings.size(); }},
+      {Code::volumeRecordCount, [](EngineState& s) { return s.volumeRecords.size(); }},
+      {Code::journalLength, [](EngineState& s) { return s.journal.size(); }},
+      {Code::filteredHolderCount, [](EngineState&) { return getFilteredHolderList().size(); }},
+      {Code::savedSettingCount, [](EngineState& s) { return s.savedSettings.size(); }},
 
-      {EngineCommand::reviewOperations, [](EngineState& s) -> std::uint64_t { return s.operationListMode; }},
-      {EngineCommand::showResultState, [](EngineState& s) -> std::uint64_t { return s.operationListShowNew; }},
-      {EngineCommand::showThirdState, [](EngineState& s) -> std::uint64_t { return s.operationListShowThird; }},
-      {Code::hasRecord, [](EngineState& s) -> std::uint64_t { return recordInReview(s) != nullptr; }},
-      {Code::recordCount, [](EngineState& s) -> std::uint64_t { return s.operationRecords.size(); }},
+      {EngineCommand::reviewOperations, [](EngineState& s) { return s.operationListMode; }},
+      {EngineCommand::showResultState, [](EngineState& s) { return s.operationListShowNew; }},
+      {EngineCommand::showThirdState, [](EngineState& s) { return s.operationListShowThird; }},
+      {Code::hasRecord, [](EngineState& s) { return recordInReview(s) != nullptr; }},
+      {Code::recordCount, [](EngineState& s) { return s.operationRecords.size(); }},
       {Code::recordKind,
-       [](EngineState& s) -> std::uint64_t {
+       [](EngineState& s) {
          const OperationRecord* record = recordInReview(s);
          return record ? record->kind : 0;
        }},
       {Code::recordDuration,
-       [](EngineState& s) -> std::uint64_t {
+       [](EngineState& s) {
          const OperationRecord* record = recordInReview(s);
          return record ? record->duration : 0;
        }},

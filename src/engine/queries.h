@@ -1,6 +1,7 @@
 // The tables of queries.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -26,13 +27,27 @@ Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t
 
 std::uint64_t answerQuery(EngineState& state, std::uint32_t code);
 
-/// Answers the row's function for the arguments.
+/// A row of a table: a code, and the lambda that finds the answer.
+template <class... Arguments>
+struct QueryRow {
+  template <class Function>
+  constexpr QueryRow(std::uint32_t of, Function)
+      : code(of), answer([](Arguments... arguments) -> std::uint64_t { return Function{}(arguments...); }) {}
+
+  std::uint32_t code;
+  std::uint64_t (*answer)(Arguments...);
+};
+
+template <class Row, std::size_t size>
+const Row* findRow(const Row (&rows)[size], std::uint32_t code) {
+  const Row* row = std::ranges::find(rows, code, &Row::code);
+  return row == std::end(rows) ? nullptr : row;
+}
+
 template <class Row, std::size_t size, class... Arguments>
 Answer answerFromTable(const Row (&rows)[size], std::uint32_t code, Arguments&... arguments) {
-  for (const Row& row : rows) {
-    if (row.code == code) return row.answer(arguments...);
-  }
-  return std::nullopt;
+  const Row* row = findRow(rows, code);
+  return row ? Answer(row->answer(arguments...)) : std::nullopt;
 }
 
 template <class T>

@@ -58,6 +58,7 @@ inline constexpr std::uint32_t cylinders = 315;
 inline constexpr std::uint32_t lastHead = 317;
 inline constexpr std::uint32_t sectorsPerTrack = 318;
 inline constexpr std::uint32_t sectorSize = 342;
+inline constexpr std::uint32_t lacksTable = 369;  // a partition that is put back gives it a new one
 
 // The current partition or other holder; without one, the partition being prepared.
 inline constexpr std::uint32_t isActive = 2;

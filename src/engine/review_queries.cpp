@@ -16,35 +16,31 @@ static const HolderSnapshot::Letter& letterOf(const HolderSnapshot& partition, s
 }
 
 static Answer answerFromSnapshot(const EngineState& state, std::uint32_t code, const HolderSnapshot& partition) {
-  struct Row {
-    std::uint32_t code;
-    std::uint64_t (*answer)(const EngineState&, const HolderSnapshot&);
-  };
   using S = const EngineState&;
   using P = const HolderSnapshot&;
-  static constexpr Row rows[] = {
-      {Code::isPartition, [](S, P) -> std::uint64_t { return 1; }},
-      {Code::isFreeSpace, [](S, P) -> std::uint64_t { return 0; }},
-      {Code::isContainer, [](S, P) -> std::uint64_t { return 0; }},
-      {Code::isRootTable, [](S, P) -> std::uint64_t { return 0; }},
-      {Code::isActive, [](S, P p) -> std::uint64_t { return p.isActive; }},
-      {Code::isPrimary, [](S, P p) -> std::uint64_t { return p.isPrimary; }},
-      {Code::holderDisk, [](S, P p) -> std::uint64_t { return p.disk; }},
+  static constexpr QueryRow<S, P> rows[] = {
+      {Code::isPartition, [](S, P) { return 1; }},
+      {Code::isFreeSpace, [](S, P) { return 0; }},
+      {Code::isContainer, [](S, P) { return 0; }},
+      {Code::isRootTable, [](S, P) { return 0; }},
+      {Code::isActive, [](S, P p) { return p.isActive; }},
+      {Code::isPrimary, [](S, P p) { return p.isPrimary; }},
+      {Code::holderDisk, [](S, P p) { return p.disk; }},
       {Code::firstSector, [](S, P p) { return p.first; }},
       {Code::sectorCount, [](S, P p) { return p.count; }},
-      {Code::spannedDiskCount, [](S, P p) -> std::uint64_t { return p.extents.size(); }},
+      {Code::spannedDiskCount, [](S, P p) { return p.extents.size(); }},
       {Code::spannedDisks, [](S, P p) { return addressOf(p.extents.data()); }},
-      {Code::holderId, [](S, P p) -> std::uint64_t { return p.id; }},
-      {Code::secondId, [](S, P p) -> std::uint64_t { return p.secondId; }},
+      {Code::holderId, [](S, P p) { return p.id; }},
+      {Code::secondId, [](S, P p) { return p.secondId; }},
       {Code::partitionNumber, [](S, P p) { return numberIn(p, 0); }},
       {Code::shownNumber, [](S s, P p) { return numberIn(p, s.holderFilter.numberingScheme); }},
-      {Code::entrySlot, [](S, P p) -> std::uint64_t { return p.entrySlot; }},
-      {Code::letter, [](S s, P p) -> std::uint64_t { return letterOf(p, s.holderFilter.letterSet).letter; }},
-      {Code::letterValue, [](S s, P p) -> std::uint64_t { return letterOf(p, s.holderFilter.letterSet).value; }},
+      {Code::entrySlot, [](S, P p) { return p.entrySlot; }},
+      {Code::letter, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).letter; }},
+      {Code::letterValue, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).value; }},
       {Code::deviceName, [](S, P p) { return keepText(p.deviceName); }},
-      {Code::partitionType, [](S, P p) -> std::uint64_t { return p.partitionType; }},
+      {Code::partitionType, [](S, P p) { return p.partitionType; }},
       {Code::gptType, [](S, P p) { return p.gptType ? addressOf(&*p.gptType) : 0; }},
-      {Code::hiddenValue, [](S, P p) -> std::uint64_t { return p.hiddenValue; }},
+      {Code::hiddenValue, [](S, P p) { return p.hiddenValue; }},
   };
   const Answer answer = answerFromTable(rows, code, state, partition);
   return answer ? answer : answerFromParameters(partition.parameters, code);

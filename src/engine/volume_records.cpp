@@ -51,6 +51,10 @@ const VolumeRecord* VolumeRecords::find(stddisk& disk, std::uint64_t start, std:
     error = readFileSystem(record.parameters);
     if (error.failed()) return nullptr;
   }
+  if (search.isCanceled()) {
+    error = resizer::Canceled();
+    return nullptr;
+  }
   const PartitionParameters& found = record.parameters;
   if (found.type == resizer::FSType::none || found.error.code() == ErrorCode::invalidPartitionSize) {
     if (known != records_.end()) records_.erase(known);

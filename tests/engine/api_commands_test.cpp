@@ -148,6 +148,17 @@ TEST_F(ApiCommands, EveryColumnOfAFindCanBeAsked) {
   EXPECT_EQ(lastError().code(), EngineError::doesNotFit);
 }
 
+TEST_F(ApiCommands, SaysWhichDisksGetANewTable) {
+  set(Do::selectDisk, disk);
+  EXPECT_EQ(lu_api_get(Ask::lacksTable), 0u);
+  const Volume empty(8 << 20);
+  set(Do::closeComputer);
+  const Recovery other(empty.path());
+  set(Do::selectDisk, 0);
+  set(Do::nextDisk);
+  EXPECT_EQ(lu_api_get(Ask::lacksTable), 1u);
+}
+
 TEST_F(ApiCommands, StepsAreTakenBackAndDoneAgain) {
   const auto starts = [] {
     std::vector<std::string> lines = Recovery::summary();

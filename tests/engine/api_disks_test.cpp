@@ -53,7 +53,7 @@ const LostDisk lostDisks[] = {
      "label: gpt\n2048,16384\n18432,16384\n34816,16384\n51200,\n",
      {"ext4", "ntfs", "fat", "ext4"},
      emptyTable},
-    {"NoGpt",
+    {"NoGptOfFive",
      50,
      512,
      "label: gpt\n2048,16384\n18432,16384\n34816,16384\n51200,16384\n67584,\n",
@@ -122,10 +122,14 @@ TEST_P(LostDisks, ComeBackWhole) {
   ASSERT_NE(listDataPartitions(image), whole);
 
   const Recovery recovery(image.path() + "," + std::to_string(lost.sectorSize));
-  const std::vector<Find> finds = Recovery::search();
-  for (const Find& find : finds) EXPECT_TRUE(Recovery::queue(find).ok()) << find;
-  EXPECT_EQ(Recovery::summary().size(), finds.size());
-  EXPECT_TRUE(Recovery::commit().ok());
+  // The last two come back in a commit of their own. But an MBR, once written, has no room for five.
+  for (const std::size_t later : whole.size() == 5 && types.empty() ? std::vector{0} : std::vector{2, 0}) {
+    const std::vector<Find> finds = Recovery::search();
+    ASSERT_GE(finds.size(), later);
+    for (std::size_t i = 0; i < finds.size() - later; ++i) EXPECT_TRUE(Recovery::queue(finds[i]).ok()) << finds[i];
+    EXPECT_EQ(Recovery::summary().size(), finds.size() - later);
+    EXPECT_EQ(Common::toUtf8(Recovery::commit().describe()), "");
+  }
 
   EXPECT_EQ(listDataPartitions(image), whole);
   EXPECT_EQ(typesOf(image), types);

@@ -5,7 +5,6 @@
 #include <memory>
 
 #include "common/error.h"
-#include "common/guid.h"
 #include "engine/model/table_holders.h"
 
 enum LayoutStyle : std::uint32_t {
@@ -32,7 +31,6 @@ struct LayoutState {
   std::uint32_t coveringType = 0;
   std::uint32_t baseType = 0;  // what lies under a dynamic disk: 0xEE for a GPT
   std::uint32_t signature = 0;
-  Common::Guid diskGuid;
   Common::Error error;   // why the disk could not be read
   bool changed = false;  // differs from what the disk holds
   TableOrigin origin = TableOrigin::disk;

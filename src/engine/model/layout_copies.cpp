@@ -32,9 +32,15 @@ void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigne
 
 void copyLayoutState(DiskLayout& to, const DiskLayout& from) { to.state = from.state; }
 
+// A GPT that is only planned gets another GUID each time.
+static Common::Guid diskGuidOf(const DiskLayout& layout) {
+  const GptTableHolder* gpt = layout.gpt();
+  return gpt && layout.state.origin != TableOrigin::planned ? gpt->table->diskGuid : Common::Guid();
+}
+
 bool layoutStatesEqual(const DiskLayout& a, const DiskLayout& b) {
   return a.state.style == b.state.style && a.state.coveringType == b.state.coveringType &&
-         a.state.signature == b.state.signature && a.state.diskGuid == b.state.diskGuid;
+         a.state.signature == b.state.signature && diskGuidOf(a) == diskGuidOf(b);
 }
 
 bool areDiskLayoutsEqual(stddisk& disk) {

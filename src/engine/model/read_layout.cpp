@@ -133,7 +133,6 @@ DiskLayout makeUnsupported(stddisk& disk, std::uint8_t type) {
 
 DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
   DiskLayout layout = makeGptLayout(disk, gpt);
-  layout.state.diskGuid = gpt.diskGuid();
   takeEntries(*layout.mbrTable, sector);
   layout.mbrTable->unwritten = MbrTableHolder::Unwritten::nothing;
   std::vector<GptSlot>& slots = layout.gpt()->table->slots;

@@ -1,0 +1,135 @@
+// Operations in the queue besides partitions that are put back.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/api_support.h"
+#include "engine/hooks.h"
+#include "engine/user_operation.h"
+#include "support/loop_device.h"
+#include "support/temporary_folder.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+class LoggedOperation : public UserOperation {
+ public:
+  explicit LoggedOperation(std::string& log) : log_(log) {}
+  ~LoggedOperation() override { log_ += "-"; }
+  void apply() override { log_ += "a"; }
+  std::uint64_t describe(Common::WString& title) override {
+    title = u"Own";
+    log_ += "d";
+    return 7;
+  }
+  void undo() override { log_ += "u"; }
+  void commit() override { log_ += "c"; }
+  void discard() override { log_ += "x"; }
+
+ private:
+  std::string& log_;
+};
+
+void queue(std::uint32_t code, std::uint64_t argument) {
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::beginStep, 0);
+  lu_api_set(code, argument);
+  const Common::Error error = lastError();
+  lu_api_set(Do::setTrialMode, 1);
+  EXPECT_EQ(Common::toUtf8(error.describe()), "");
+}
+
+}  // namespace
+
+TEST(ApiOperations, CallersCanQueueTheirOwn) {
+  const Volume image(8 << 20);
+  const Recovery recovery(image.path());
+  std::string log;
+  const auto add = [&] { return reinterpret_cast<std::uint64_t>(new LoggedOperation(log)); };
+  lu_api_set(Do::runUserOperation, add());
+  EXPECT_EQ(std::exchange(log, ""), "x-") << "nothing is queued in trial mode";
+
+  queue(Do::runUserOperation, add());
+  lu_api_set(Do::reviewOperations, 1);
+  lu_api_set(Do::moveReviewCursor, 0);
+  EXPECT_EQ(lu_api_get(Ask::recordKind), Do::runUserOperation);
+  EXPECT_EQ(lu_api_get(Ask::recordDuration), 7u);
+  EXPECT_EQ(Common::WString(reinterpret_cast<const char16_t*>(lu_api_get(Ask::recordValue))), u"Own");
+  lu_api_set(Do::reviewOperations, 0);
+  EXPECT_EQ(std::exchange(log, ""), "ad");
+
+  Recovery::takeBack();
+  queue(Do::runUserOperation, add());
+  EXPECT_EQ(std::exchange(log, ""), "ux-a") << "a new step ends what was taken back";
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(log, "dcx-");
+}
+
+TEST(ApiOperations, ACallersValueIsSetIfItAgrees) {
+  static std::uint64_t offered = 0;
+  const Volume image(8 << 20);
+  const Recovery recovery(image.path());
+  queue(Do::setUserValue, 5);
+  EXPECT_EQ(lu_api_get(Ask::userValue), 5u);
+  Engine::setConfirmHook([](std::uint32_t, std::uint64_t, std::uint64_t* wanted) {
+    offered = *wanted;
+    return false;
+  });
+  EXPECT_EQ(Recovery::commit().code(), EngineError::refusedByCaller);
+  Engine::setConfirmHook(nullptr);
+  EXPECT_EQ(offered, 5u);
+}
+
+TEST(ApiOperations, AWipedPartitionHoldsNothing) {
+  DiskImage image(40 * 2048);
+  image.sfdisk("label: dos\n2048,20480,83\n22528,20480,83\n");
+  for (const char* seek : {"1", "11"}) {
+    const Volume volume = makeVolume("mkswap", 20480 * 512);
+    runTool("dd if=" + volume.path() + " of=" + image.path() + " bs=1M conv=notrunc,sparse status=none seek=" + seek);
+  }
+  const Recovery recovery(image.path());
+  lu_api_set(Do::selectDisk, 3);
+  lu_api_set(Do::selectHolderAtSector, 22528);
+  const std::uint64_t id = lu_api_get(Ask::holderId);
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectHolderId, id);
+  queue(Do::wipePartition, 1);
+  EXPECT_EQ(lu_api_get(Ask::fileSystem), 0u);
+  EXPECT_EQ(Recovery::summary().size(), 1u);
+  Recovery::takeBack();
+  lu_api_set(Do::selectHolderId, id);
+  EXPECT_EQ(lu_api_get(Ask::fileSystem), 16u) << "nothing is written before the commit";
+
+  lu_api_undoRedo(true, true, 0);
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(outputOf("cmp -n $((20480 * 512)) -i $((22528 * 512)):0 " + image.path() + " /dev/zero"), "");
+  lu_api_set(Do::selectHolderId, id);
+  EXPECT_EQ(lu_api_get(Ask::fileSystem), 0u);
+  lu_api_set(Do::selectHolderAtSector, 2048);
+  EXPECT_EQ(lu_api_get(Ask::fileSystem), 16u);
+}
+
+TEST(ApiOperations, VolumesStayLockedWhileTheQueueWritesToThem) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(40 << 20, "label: dos\\n2048,40960,83\\n");
+  runTool("mkfs.ext4 -q " + device.partition(1));
+  const TemporaryFolder folder;
+  const std::string mount = "mount -t ext4 " + device.partition(1) + " " + folder.path();
+  const Recovery recovery(device.path());
+  lu_api_set(Do::selectDisk, 3);
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectHolderAtSector, 2048);
+  queue(Do::wipePartition, 1);
+  EXPECT_NE(outputOf(mount), "") << "it can't be mounted";
+  Recovery::takeBack();
+  EXPECT_EQ(outputOf(mount), "");
+
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectDisk, 3);
+  lu_api_set(Do::selectHolderAtSector, 2048);
+  lu_api_set(Do::wipePartition, 1);
+  EXPECT_EQ(lastError().code(), EngineError::volumeNotLocked);
+  EXPECT_EQ(outputOf("umount " + folder.path()), "");
+}
