@@ -164,7 +164,10 @@ static void beginAnew(EngineState& state) {
   discardDescription(state);
   state.savedSettings.clear();
   saveModel();
+  // A cancel was meant for the queue. The caller still wants to know of it.
+  const std::uint8_t wasCanceled = state.cancelRequested.exchange(0);
   readChangedTables(state);
+  if (wasCanceled) state.cancelRequested = wasCanceled;
   state.resetSelection();
   state.trialMode = !(state.startupFlags & engineStartsNormal);
 }

@@ -71,7 +71,12 @@ TEST_F(ApiCommit, CancelingKeepsWhatIsDone) {
     SCOPED_TRACE(finished);
     report = {0, 1, {}};  // when the second one begins
     queueAll();
-    EXPECT_EQ(Recovery::commit().code(), finished == 110592 ? 0 : resizer::ErrorCode::canceled);
+    const bool isCanceled = finished != 110592;
+    EXPECT_EQ(Recovery::commit().code(), isCanceled ? resizer::ErrorCode::canceled : 0);
+    EXPECT_EQ(lu_api_get(EngineQuery::cancelRequested), isCanceled);
+    lu_api_set(EngineCommand::selectDisk, 3);
+    lu_api_set(EngineCommand::selectHolderAtSector, finished);
+    EXPECT_EQ(lu_api_get(EngineQuery::fileSystem), 16u) << "what is on the disk is known all the same";
     expected.push_back(finished);
     std::ranges::sort(expected);
     EXPECT_EQ(starts(listDataPartitions(image)), expected);
