@@ -5,6 +5,7 @@
 #include <QWidget>
 #include <iostream>
 
+#include "gui/frame/fx_quorvex_app.h"
 #include "platform/toolkit/fx_look.h"
 #include "platform/toolkit/fx_options.h"
 
@@ -55,7 +56,7 @@ int main(int argc, char** argv) {
     return 1;
   }
   qputenv("QT_QPA_PLATFORM", "offscreen");
-  FXApp app(u"Salvadex", u"Quorvex");
+  FXQuorvexApp app(u"Salvadex", u"Quorvex");
   app.init(argc, argv);
   const QDir folder(argv[1]);
   folder.mkpath(".");

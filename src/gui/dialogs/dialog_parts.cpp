@@ -1,0 +1,43 @@
+#include "gui/dialogs/dialog_parts.h"
+
+#include "gui/dialogs/fxq_pending_dialog.h"
+#include "platform/toolkit/fx_app.h"
+
+FXIMPLEMENT(FXQButtonRow, FXHorizontalFrame, {})
+
+namespace {
+
+constexpr int smallestButton = 80;
+
+class RowButton : public FXButton {
+ public:
+  using FXButton::FXButton;
+  int getDefaultWidth() override { return std::max(FXButton::getDefaultWidth(), smallestButton); }
+};
+
+}  // namespace
+
+FXQButtonRow::FXQButtonRow(FXComposite* parent, std::uint32_t options)
+    : FXHorizontalFrame(parent, options | PACK_UNIFORM_WIDTH | PACK_UNIFORM_HEIGHT, {0, 0, 8, 0}, 8) {}
+
+FXButton* FXQButtonRow::addButton(Common::WStringView text, FXObject* target, unsigned command, bool isDefault) {
+  const std::uint32_t options = FRAME_RAISED | FRAME_THICK | (isDefault ? BUTTON_DEFAULT | BUTTON_INITIAL : 0);
+  return new RowButton(this, text, nullptr, target, command, options, {8, 8, 2, 2});
+}
+
+int wrappedWidth(const FXPacker& dialog, int naturalWidth, int limit, FXWindow* buttons) {
+  if (naturalWidth <= limit) return naturalWidth;
+  return std::max(limit, buttons ? buttons->getDefaultWidth() + dialog.getPadding().width() : 0);
+}
+
+FXWindow* dialogOwner(FXApp* app, FXWindow* wanted) {
+  for (FXWindow* window = app->getModalWindow(); window; window = window->getOwner()) {
+    if (auto* commit = dynamic_cast<FXQPendingDialog*>(window)) {
+      commit->makeRoom();
+      break;
+    }
+  }
+  if (FXWindow* front = app->getShownModalWindow()) return front;
+  while (wanted && !wanted->isVisible()) wanted = wanted->getOwner();
+  return wanted ? wanted : app->getRootWindow();
+}

@@ -1,0 +1,27 @@
+// What the program's dialogs have in common: the row of buttons, the width at which texts wrap, the window that a
+// dialog belongs to.
+#pragma once
+
+#include "platform/toolkit/fx_button.h"
+#include "platform/toolkit/fx_dialog_box.h"
+
+constexpr std::uint32_t dialogDecorations = DECOR_TITLE | DECOR_CLOSE | DECOR_BORDER;
+
+/// At the bottom of a dialog, to the right. Make it before what fills the dialog: on a small screen the texts give way
+/// and scroll, and the buttons stay. All of them are as wide as the widest.
+class FXQButtonRow : public FXHorizontalFrame {
+  FXDECLARE(FXQButtonRow)
+
+ public:
+  FXQButtonRow() = default;
+  explicit FXQButtonRow(FXComposite* parent, std::uint32_t options = LAYOUT_SIDE_BOTTOM | LAYOUT_RIGHT);
+
+  FXButton* addButton(Common::WStringView text, FXObject* target, unsigned command, bool isDefault = false);
+};
+
+/// The width of a dialog whose texts wrap: the natural one up to the limit, or what its buttons need.
+int wrappedWidth(const FXPacker& dialog, int naturalWidth, int limit, FXWindow* buttons);
+
+/// Whom a new dialog belongs to: the modal window in front, else the first one in view from the wanted one upwards,
+/// else the screen.
+FXWindow* dialogOwner(FXApp* app, FXWindow* wanted = nullptr);

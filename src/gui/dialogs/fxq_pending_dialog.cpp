@@ -1,0 +1,187 @@
+#include "gui/dialogs/fxq_pending_dialog.h"
+
+#include "common/catalogue.h"
+#include "common/threads.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "gui/frame/fx_quorvex_app.h"
+#include "gui/text/fxq_text_view.h"
+#include "platform/toolkit/fx_label.h"
+#include "platform/toolkit/fx_progress_bar.h"
+#include "processor/message_format.h"
+
+namespace {
+
+enum Text : std::size_t {
+  textCancel = 135,
+  textStopQuestion = 236,
+  textStopCaption = 237,
+  textTimeLeft = 3112,
+  textStep = 3187,
+  textAllSteps = 3188,
+  textStopping = 3191,
+  textDays = 3644,
+  textHours = 3645,
+  textMinutes = 3650,
+  textSeconds = 3652,
+  textTitle = 3653
+};
+
+constexpr unsigned appearDelay = 500;
+constexpr int panelWidth = 370;
+/// A first guess from less than this says nothing, and a time that goes up again and again only worries.
+constexpr std::uint64_t estimateSeconds = 10;
+
+constexpr FXMapEntry pendingMap[] = {
+    fxMap<&FXQPendingDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL),
+    fxMap<&FXQPendingDialog::onCmdAnswer>(SEL_COMMAND, FXQPendingDialog::ID_ANSWER),
+    fxMap<&FXQPendingDialog::onAnswer>(SEL_CHORE, FXQPendingDialog::ID_ANSWER),
+    fxMap<&FXQPendingDialog::onAppear>(SEL_TIMEOUT, FXQPendingDialog::ID_APPEAR),
+};
+
+}  // namespace
+
+FXIMPLEMENT(FXQPendingDialog, FXDialogBox, pendingMap)
+
+FXQPendingDialog::FXQPendingDialog() = default;
+
+FXQPendingDialog::FXQPendingDialog(FXWindow* owner)
+    : FXDialogBox(owner, catalogueTexts[textTitle], dialogDecorations, {}, {16, 16, 16, 12}, 8) {
+  auto* buttons = new FXQButtonRow(this);
+  cancelButton_ = buttons->addButton(catalogueTexts[textCancel], this, ID_CANCEL);
+
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 16);
+  new FXLabel(row, {}, getApp()->loadIcon("banner"), LAYOUT_CENTER_Y, 0);
+  auto* panel = new FXVerticalFrame(row, LAYOUT_FILL, 0, 6);
+  text_ = new FXQTextView(panel, nullptr, 0, std::uint32_t{TEXTVIEW_PARENT_BACKCOLOR} | LAYOUT_FILL);
+  subText_ = new FXLabel(panel, catalogueTexts[textStep], nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X);
+  operationBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X);
+  auto* captions = new FXHorizontalFrame(panel, LAYOUT_FILL_X, {0, 0, 8, 0}, 8);
+  new FXLabel(captions, catalogueTexts[textAllSteps], nullptr, JUSTIFY_LEFT);
+  estimate_ = new FXLabel(captions, {}, nullptr, JUSTIFY_RIGHT | LAYOUT_FILL_X);
+  overallBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X);
+}
+
+FXQPendingDialog::~FXQPendingDialog() { close(); }
+
+void FXQPendingDialog::open() {
+  create();
+  getApp()->makeModal(this);
+  getApp()->addTimeout(this, ID_APPEAR, appearDelay);
+}
+
+void FXQPendingDialog::makeRoom() {
+  closeQuestion();
+  getApp()->removeTimeouts(this, ID_APPEAR);
+  if (!shown()) show(PLACEMENT_SCREEN);
+}
+
+void FXQPendingDialog::close() {
+  if (!getApp()) return;
+  closeQuestion();
+  getApp()->removeTimeouts(this, ID_APPEAR);
+  getApp()->doneModal(this);
+  hide();
+}
+
+void FXQPendingDialog::closeQuestion() {
+  if (!question_) return;
+  getApp()->doneModal(question_.get());
+  question_.reset();
+}
+
+void FXQPendingDialog::showProgress(const Processor::ProgressState& state) {
+  using State = Processor::ProgressState;
+  if (state.flags & State::hasOverallTotal) overallBar_->setTotal(state.overallTotal);
+  if (state.flags & State::hasOverallValue) setOverallProgress(state.overallValue);
+  if (state.flags & State::hasTotal) operationBar_->setTotal(state.total);
+  if (state.flags & State::hasValue) operationBar_->setProgress(state.value);
+  if (state.flags & State::hasText) setText(state.text);
+  if (state.flags & State::hasSubText) setSubText(state.subText);
+  if (state.flags & State::hasCancelAllowed) enableCancel(state.cancelAllowed);
+  if (state.flags & State::hasElapsedSeconds) updateEstimate(state.elapsedSeconds);
+}
+
+void FXQPendingDialog::setText(Common::WStringView markup) { text_->setText(markup); }
+
+void FXQPendingDialog::setSubText(Common::WStringView text) {
+  if (!stopping_) subText_->setText(text);
+}
+
+void FXQPendingDialog::enableCancel(bool enable) {
+  if (enable && !stopping_) {
+    cancelButton_->enable();
+  } else {
+    cancelButton_->disable();
+  }
+}
+
+void FXQPendingDialog::setOverallProgress(std::uint32_t value) {
+  overallBar_->setProgress(value);
+  const std::uint64_t now = Common::currentTimeMillis();
+  if (start_ == 0) start_ = now;
+  if (value != 0 && value < overallBar_->getTotal()) updateEstimate((now - start_) / 1000);
+}
+
+void FXQPendingDialog::updateEstimate(std::uint64_t elapsed) {
+  const std::uint64_t done = overallBar_->getProgress(), left = overallBar_->getTotal() - done;
+  elapsed = std::min<std::uint64_t>(elapsed, 0xFFFFFFFF);
+  if (elapsed > estimateSeconds && done != 0) showEstimate(left * elapsed / done + (left * elapsed % done != 0));
+}
+
+void FXQPendingDialog::showEstimate(std::uint64_t secondsLeft) {
+  const std::uint64_t now = Common::currentTimeMillis();
+  if (estimateTime_ != 0 && secondsLeft >= secondsLeft_ && now - estimateTime_ <= estimateSeconds * 1000) return;
+  estimateTime_ = now;
+  secondsLeft_ = secondsLeft;
+  const std::uint64_t days = secondsLeft / 86400, hours = secondsLeft / 3600 % 24, minutes = secondsLeft / 60 % 60,
+                      seconds = secondsLeft % 60;
+  const auto part = [](std::size_t pattern, std::uint64_t number) {
+    return Processor::formatMessageArg(catalogueTexts[pattern], number);
+  };
+  estimate_->setText(FXWString(Processor::formatMessage(
+      catalogueTexts[textTimeLeft], {days, hours, minutes, seconds, part(textDays, days), part(textHours, hours),
+                                     part(textMinutes, minutes), part(textSeconds, seconds)})));
+}
+
+int FXQPendingDialog::getDefaultWidth() {
+  const FXWindow* panel = text_->getParent();
+  return FXDialogBox::getDefaultWidth() - text_->getParent()->getDefaultWidth() +
+         std::max(panelWidth, panel->children().back()->getDefaultWidth());
+}
+
+long FXQPendingDialog::onAppear(FXObject*, FXSelector, void*) {
+  show(PLACEMENT_SCREEN);
+  return 1;
+}
+
+long FXQPendingDialog::onCmdCancel(FXObject*, FXSelector, void*) {
+  if (question_ || !cancelButton_->isEnabled()) return 1;
+  question_ = FXQMessageBox::createDialog(
+      {.owner = this,
+       .flags = FXQMessageBox::kindQuestion,
+       .text = catalogueTexts[textStopQuestion],
+       .caption = catalogueTexts[textStopCaption],
+       .buttons = FXQMessageBox::buttonYes | FXQMessageBox::buttonNo | FXQMessageBox::secondIsDefault});
+  question_->setTarget(this);
+  question_->setSelector(ID_ANSWER);
+  // No loop of its own: the writing goes on, and its progress is shown.
+  question_->FXTopWindow::show(PLACEMENT_SCREEN);
+  getApp()->makeModal(question_.get());
+  return 1;
+}
+
+long FXQPendingDialog::onCmdAnswer(FXObject*, FXSelector, void* answer) {
+  // The question's button is still at work: the question can't go yet.
+  static_cast<FXQuorvexApp*>(getApp())->postChore(this, ID_ANSWER, fxValue(answer));
+  return 1;
+}
+
+long FXQPendingDialog::onAnswer(FXObject*, FXSelector, void* answer) {
+  closeQuestion();
+  if (fxValue(answer) != FXQMessageBox::buttonYes || stopping_) return 1;
+  setSubText(catalogueTexts[textStopping]);
+  stopping_ = true;
+  enableCancel(false);
+  cancel();
+  return 1;
+}

@@ -1,0 +1,46 @@
+// Dialogs that are answered from inside their own loops, with keys and the mouse.
+#pragma once
+
+#include "gui/app_test.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "toolkit/listener.h"
+
+class DialogsTest : public AppTestOf<FXQuorvexApp> {
+ protected:
+  using Steps = std::vector<std::function<void()>>;
+
+  /// Runs something that doesn't come back before the last step has answered it.
+  template <class F>
+  auto answer(const F& function, Steps steps) {
+    Listener driver;
+    std::size_t next = 0;
+    driver.answer = [&](unsigned, unsigned, void*) {
+      pump();
+      const std::size_t step = next++;
+      if (next < steps.size()) app.addTimeout(&driver, 1, 5);
+      steps[step]();
+      return 1;
+    };
+    app.addTimeout(&driver, 1, 5);
+    return function();
+  }
+  void press(Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
+    ASSERT_NE(QGuiApplication::focusWindow(), nullptr);
+    QTest::keyClick(QGuiApplication::focusWindow(), code, modifiers);
+  }
+  std::function<void()> pressing(Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
+    return [=, this] { press(code, modifiers); };
+  }
+  void waitFor(const std::function<bool()>& what) {
+    while (!what()) app.runOneEvent();
+  }
+
+  static FXButton* findButton(const FXWindow& window, Common::WStringView text) {
+    for (FXWindow* child : window.children()) {
+      auto* button = dynamic_cast<FXButton*>(child);
+      if (button && button->getText() == text) return button;
+      if (FXButton* inside = findButton(*child, text)) return inside;
+    }
+    return nullptr;
+  }
+};
