@@ -50,11 +50,11 @@ static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const V
   return std::max(std::min({end, reach, nextOccupied}) - start, needed);
 }
 
-static std::uint64_t chooseTableStart(const stddisk& disk, const holder& freeArea, const VolumeRecord& found) {
+static std::uint64_t chooseTableStart(const holder& freeArea, const VolumeRecord& found) {
   const std::uint64_t start = found.parameters.start;
   if (found.oldTable && found.oldTable->sector >= freeArea.first) return found.oldTable->sector;
-  const std::uint64_t gap = start % cylinder == track ? track : (1 << 20) / disk.sectorSize();
-  return std::max(freeArea.first, start - std::min(start, gap));
+  // Farther away may be the end of a neighbour that is still lost.
+  return std::max(freeArea.first, start - 1);
 }
 
 static std::uint8_t chooseType(const stddisk& disk, const VolumeRecord& found, std::uint64_t length) {
@@ -80,7 +80,7 @@ Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRec
   placement.disk = disk.getNumber();
   placement.start = found.parameters.start;
   placement.length = chooseLength(disk, freeArea, found, nextOccupied);
-  placement.tableStart = chooseTableStart(disk, freeArea, found);
+  placement.tableStart = chooseTableStart(freeArea, found);
   placement.mbrType = chooseType(disk, found, placement.length);
   if (disk.getLayoutStyle(0) == layoutGpt) {
     placement.isPrimary = true;

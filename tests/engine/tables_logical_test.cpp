@@ -132,3 +132,21 @@ TEST(LogicalPartitionsTogether, LeaveAGoodChainInEveryOrder) {
     if (!std::ranges::next_permutation(order).found) break;
   }
 }
+
+TEST(LogicalPartitionsTogether, LeaveRoomForNeighboursThatAreStillLost) {
+  DiskImage image(131072);
+  // As parted places them when it is told megabytes: a sector for the table is all that lies between two of them.
+  image.parted(
+      "mklabel msdos mkpart extended 2048 99999 mkpart logical 2080 19999 mkpart logical 20001 39999 "
+      "mkpart logical 40001 59999");
+  const std::vector<ListedPartition> whole = listDataPartitions(image);
+  ASSERT_EQ(whole.size(), 3u);
+  image.parted("rm 5 rm 5");
+  TableDisk disk(image);
+  image.forgetWrites();
+  ASSERT_TRUE(disk.create(2080, 2079, 17920));
+  for (const DiskImage::Write& write : image.writes()) EXPECT_TRUE(write.sector < 2080 || write.sector == 40000);
+  ASSERT_TRUE(disk.create(20001, 20000, 19999));
+  EXPECT_EQ(listDataPartitions(image), whole);
+  EXPECT_EQ(complaintsAbout(image), "");
+}

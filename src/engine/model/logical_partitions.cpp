@@ -31,14 +31,12 @@ unsigned findLinkSlot(const MbrTableHolder& table) {
   return link != entries.end() ? static_cast<unsigned>(link - entries.begin()) : findSlot(table, {1, 2, 3, 0});
 }
 
-/// A sector for the table of a partition at start, not before `from`: the wanted one, else as far in front of the
-/// partition as partitioning programs leave room. 0 when there is none.
-std::uint64_t findTablePlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted, const stddisk& disk) {
-  constexpr std::uint64_t cylinder = 16065, track = 63;
+/// A sector for the table of a partition at start, not before `from`: the wanted one, else the one right in front of the
+/// partition. Any other may belong to a neighbour that is still lost: some programs leave no more room between two
+/// logical partitions. 0 when there is none.
+std::uint64_t findTablePlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted) {
   if (from >= start) return 0;
-  if (wanted >= from && wanted < start) return wanted;
-  const std::uint64_t gap = start % cylinder == track ? track : (1 << 20) / disk.sectorSize();
-  return std::max(from, start - std::min(start, gap));
+  return wanted >= from && wanted < start ? wanted : start - 1;
 }
 
 /// One extended partition with its tables in the order of their links.
@@ -78,7 +76,7 @@ std::uint64_t Chain::findPlace(std::uint64_t start, std::uint64_t from, std::uin
       if (entry.partition && entry.partition->first < start) from = std::max(from, endOf(*entry.partition));
     }
   }
-  return findTablePlace(start, from, wanted, *entry_.table->disk);
+  return findTablePlace(start, from, wanted);
 }
 
 /// The table that is to take over a partition instead of a new one: the one at its table's place, or the extended
@@ -177,7 +175,7 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
     if (entry.raw.type != 0 && first < start) from = std::max(from, first + count);
   }
   const unsigned slot = findSlot(root, {1, 2, 3, 0});
-  const std::uint64_t place = findTablePlace(start, from, tableStart, disk);
+  const std::uint64_t place = findTablePlace(start, from, tableStart);
   if (slot == noSlot || place == 0) return {};
 
   Entry& entry = root.getEntries()[slot];
