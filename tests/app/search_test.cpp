@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "app/recovery/disk_map_data.h"
 #include "app/recovery/recovery_queue.h"
 #include "app/recovery/undelete_class.h"
 #include "engine/lu_api.h"
@@ -93,6 +94,13 @@ TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
   EXPECT_FALSE(queueChosenPartitions(finds)) << "the last lies inside the second";
   EXPECT_THAT(states(), ElementsAre(1, 1, 2));
   EXPECT_NE(finds[0].details->name, u"");
+
+  const std::vector<MapDisk> map = readDiskMap();
+  ASSERT_EQ(map.size(), 1u);
+  EXPECT_THAT(map[0].blocks, ElementsAre(testing::Field(&MapBlock::label, u"photos"),
+                                         testing::Field(&MapBlock::kind, MapBlock::freeSpace),
+                                         testing::Field(&MapBlock::label, u"OLD"),
+                                         testing::Field(&MapBlock::kind, MapBlock::freeSpace)));
 
   unqueueChosenPartitions(finds);
   EXPECT_THAT(states(), ElementsAre(0, 0, 0));

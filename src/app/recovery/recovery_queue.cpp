@@ -17,8 +17,19 @@ bool lastCallFailed() {
   return error.failed();
 }
 
-/// Marks the finds that no longer fit beside those that are queued.
+/// The row of a queued partition says where it will be.
+void readQueuedPartition(FoundPartition& find) {
+  lu_api_set(Do::selectDisk, find.disk);
+  lu_api_set(Do::selectHolderAtSector, find.start);
+  const auto details = std::make_shared<FXQPartitionItem>();
+  details->fill();
+  find.details = details;
+}
+
+}  // namespace
+
 void markConflicts(std::vector<FoundPartition>& finds) {
+  if (std::ranges::none_of(finds, [](const auto& find) { return find.state == FoundPartition::queued; })) return;
   lu_api_set(Do::createPartition, 0);
   lu_api_set(Do::setPlacementMode, 2);
   for (FoundPartition& find : finds) {
@@ -31,17 +42,6 @@ void markConflicts(std::vector<FoundPartition>& finds) {
   }
   lu_api_set(Do::endOperation, 0);
 }
-
-/// The row of a queued partition says where it will be.
-void readQueuedPartition(FoundPartition& find) {
-  lu_api_set(Do::selectDisk, find.disk);
-  lu_api_set(Do::selectHolderAtSector, find.start);
-  const auto details = std::make_shared<FXQPartitionItem>();
-  details->fill();
-  find.details = details;
-}
-
-}  // namespace
 
 bool queueFoundPartition(FoundPartition& find) {
   lu_api_set(Do::setTrialMode, 0);

@@ -16,5 +16,8 @@ bool queueChosenPartitions(std::vector<FoundPartition>& finds);
 void applyChosenPartitions(std::vector<FoundPartition>& finds,
                            const std::function<bool(const FoundPartition&)>& isChosen);
 
+/// Marks the finds that no longer fit beside those that are queued.
+void markConflicts(std::vector<FoundPartition>& finds);
+
 /// Takes back all that was queued, and forgets conflicts.
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds);

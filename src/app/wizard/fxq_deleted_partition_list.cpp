@@ -1,0 +1,185 @@
+#include "app/wizard/fxq_deleted_partition_list.h"
+
+#include <array>
+
+#include "app/wizard/size_text.h"
+#include "common/catalogue.h"
+#include "operations/type_names.h"
+#include "platform/toolkit/fx_menu.h"
+
+namespace {
+
+using List = FXQDeletedPartitionList;
+
+struct ColumnText {
+  std::uint32_t id;
+  std::size_t text;
+  std::uint32_t flags;
+};
+
+constexpr std::uint32_t sorted = FXQColumnInfo::SORTABLE, number = FXQColumnInfo::RIGHT | sorted;
+constexpr std::array<ColumnText, 14> columnTexts = {{
+    {List::disk, 2256, sorted},
+    {List::state, 2162, sorted},
+    {List::label, 2164, FXQColumnInfo::STRETCHED | sorted},
+    {List::type, 2170, sorted},
+    {List::capacity, 2165, number},
+    {List::free, 2166, number},
+    {List::flags, 2163, 0},
+    {List::freeShare, 2167, number},
+    {List::used, 2168, number},
+    {List::usedShare, 2169, number},
+    {List::typeNumber, 2171, sorted},
+    {List::number, 2172, number},
+    {List::firstSector, 2173, number},
+    {List::lastSector, 2174, number},
+}};
+constexpr std::uint32_t usualColumns = List::disk | List::state | List::label | List::type | List::capacity | List::free;
+constexpr std::size_t foundText = 2175, primaryText = 2178, activeText = 2179, hiddenText = 2180;
+
+Common::WString numberText(std::uint64_t value) { return Common::wideDup(std::to_string(value).c_str()); }
+
+FXWString shareText(std::uint64_t part, std::uint64_t whole) {
+  if (whole == 0) return {};
+  const auto percent = static_cast<unsigned>(static_cast<double>(part) * 100 / static_cast<double>(whole));
+  return percent ? FXWString(numberText(percent)) : FXWString(u"<1");
+}
+
+int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
+
+}  // namespace
+
+constexpr unsigned firstColumnCommand = 100;
+constexpr FXMapEntry deletedListMap[] = {
+    fxMap<&FXQDeletedPartitionList::onColumnMenu>(SEL_RIGHTBUTTONRELEASE, 0),
+    fxMap<&FXQDeletedPartitionList::onColumnMenu>(SEL_RIGHTBUTTONRELEASE, 66),
+    fxMap<&FXQDeletedPartitionList::onColumnCommand>(SEL_COMMAND, firstColumnCommand, firstColumnCommand + 13),
+    fxMap<&FXQDeletedPartitionList::onColumnUpdate>(SEL_UPDATE, firstColumnCommand, firstColumnCommand + 13),
+};
+FXIMPLEMENT(FXQDeletedPartitionListItem, FXQListViewItem, {})
+FXIMPLEMENT(FXQDeletedPartitionList, FXQListView, deletedListMap)
+
+FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
+  const FXQPartitionItem& item = *find_.details;
+  const bool isMeasured = item.has(FXQPartitionItem::hasFreeSpace);
+  switch (column) {
+    case List::disk: return item.diskName;
+    case List::state: return catalogueTexts[foundText + find_.state];
+    case List::label: return item.label;
+    case List::type: return LuProcessor::getFileSystemTypeName(item.fileSystem).toWString();
+    case List::capacity: return sizeText(find_.length, item.sectorSize);
+    case List::free: return isMeasured ? FXWString(sizeText(item.free, item.sectorSize)) : FXWString();
+    case List::used: return isMeasured ? FXWString(sizeText(item.usedSectors(), item.sectorSize)) : FXWString();
+    case List::freeShare: return isMeasured ? shareText(item.free, item.length) : FXWString();
+    case List::usedShare: return isMeasured ? shareText(item.usedSectors(), item.length) : FXWString();
+    case List::typeNumber: return FXWString::format(u"0x%02X", item.type);
+    case List::number: return item.number ? FXWString(numberText(item.number)) : FXWString();
+    case List::firstSector: return numberText(find_.start);
+    case List::lastSector: return numberText(find_.start + find_.length - 1);
+    case List::flags: {
+      FXWString words;
+      const auto add = [&](FXQPartitionItem::Flag flag, std::size_t text) {
+        if (!item.has(flag)) return;
+        if (!words.empty()) words += u", ";
+        words += catalogueTexts[text];
+      };
+      add(FXQPartitionItem::isPrimary, primaryText);
+      add(FXQPartitionItem::isActive, activeText);
+      add(FXQPartitionItem::isHidden, hiddenText);
+      return words;
+    }
+    default: return {};
+  }
+}
+
+FXIcon* FXQDeletedPartitionListItem::getCellIcon(std::uint32_t column) const {
+  if (column != List::disk) return nullptr;
+  const FXQPartitionItem& item = *find_.details;
+  const bool isHidden = item.has(FXQPartitionItem::isHidden);
+  if (!find_.primary) return FXApp::instance()->loadIcon(isHidden ? "logical_hidden" : "logical");
+  return FXApp::instance()->loadIcon(isHidden                                 ? "partition_hidden"
+                                     : item.has(FXQPartitionItem::isActive) ? "partition_active"
+                                                                              : "partition");
+}
+
+int FXQDeletedPartitionListItem::compare(const FXQListViewItem& other, std::uint32_t column) const {
+  const FoundPartition& that = static_cast<const FXQDeletedPartitionListItem&>(other).find_;
+  switch (column) {
+    case List::disk: return find_.disk == that.disk ? order(find_.start, that.start) : order(find_.disk, that.disk);
+    case List::capacity: return order(find_.length, that.length);
+    case List::free:
+    case List::freeShare: return order(find_.details->free, that.details->free);
+    case List::used:
+    case List::usedShare: return order(find_.details->usedSectors(), that.details->usedSectors());
+    case List::number: return order(find_.details->number, that.details->number);
+    case List::firstSector:
+    case List::lastSector: return order(find_.start, that.start);
+    default: return FXQListViewItem::compare(other, column);
+  }
+}
+
+FXQDeletedPartitionList::FXQDeletedPartitionList(FXComposite* parent, FXObject* target, unsigned selector,
+                                                 std::uint32_t options)
+    : FXQListView(parent, target, selector, options), menu_(new FXMenuPane(this)) {
+  for (unsigned i = 0; i < columnTexts.size(); ++i) {
+    new FXMenuCommand(menu_, catalogueTexts[columnTexts[i].text], nullptr, this, firstColumnCommand + i);
+  }
+  showColumns(usualColumns);
+}
+
+void FXQDeletedPartitionList::showColumns(std::uint32_t columns) {
+  shown_ = columns;
+  std::vector<FXQColumnInfo> infos;
+  for (const ColumnText& column : columnTexts) {
+    if (shown_ & column.id) infos.push_back({column.id, catalogueTexts[column.text], column.flags, 0});
+  }
+  setColumns(std::move(infos));
+}
+
+void FXQDeletedPartitionList::addFoundPartition(const FoundPartition& find) {
+  appendItem(std::make_unique<FXQDeletedPartitionListItem>(find));
+  FXQListView::updateItems();
+}
+
+void FXQDeletedPartitionList::updateItems(const std::vector<FoundPartition>& finds) {
+  for (int row = 0; row < getList()->getNumItems(); ++row) {
+    auto* item = static_cast<FXQDeletedPartitionListItem*>(getItem(row));
+    const auto found = std::ranges::find_if(finds, [&](const FoundPartition& find) {
+      return find.disk == item->getFind().disk && find.start == item->getFind().start;
+    });
+    if (found == finds.end()) continue;
+    item->setFind(*found);
+    found->state == FoundPartition::conflicting ? getList()->disableItem(row) : getList()->enableItem(row);
+  }
+  FXQListView::updateItems();
+}
+
+bool FXQDeletedPartitionList::isChosen(const FoundPartition& find) const {
+  for (int row = 0; row < getList()->getNumItems(); ++row) {
+    const FoundPartition& shown = static_cast<const FXQDeletedPartitionListItem*>(getItem(row))->getFind();
+    if (shown.disk == find.disk && shown.start == find.start) return getList()->isItemSelected(row);
+  }
+  return false;
+}
+
+long FXQDeletedPartitionList::onColumnMenu(FXObject*, FXSelector, void*) {
+  int x, y;
+  std::uint32_t buttons;
+  getCursorPosition(x, y, buttons);
+  clientToScreen(x, y);
+  menu_->popup(x, y);
+  return 1;
+}
+
+long FXQDeletedPartitionList::onColumnCommand(FXObject*, FXSelector selector, void*) {
+  const std::uint32_t column = columnTexts[fxSelectorId(selector) - firstColumnCommand].id;
+  if (column != disk) showColumns(shown_ ^ column);  // the first always stays
+  return 1;
+}
+
+long FXQDeletedPartitionList::onColumnUpdate(FXObject* sender, FXSelector selector, void*) {
+  const std::uint32_t column = columnTexts[fxSelectorId(selector) - firstColumnCommand].id;
+  sender->handle(this, fxSelector(SEL_COMMAND, shown_ & column ? ID_CHECK : ID_UNCHECK), nullptr);
+  sender->handle(this, fxSelector(SEL_COMMAND, column == disk ? ID_DISABLE : ID_ENABLE), nullptr);
+  return 1;
+}

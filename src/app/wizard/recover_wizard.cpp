@@ -1,0 +1,514 @@
+#include "app/wizard/recover_wizard.h"
+
+#include "app/recovery/recovery_queue.h"
+#include "app/wizard/rights.h"
+#include "app/wizard/size_text.h"
+#include "app/wizard/wizard_commit.h"
+#include "app/wizard/wizard_subitems.h"
+#include "common/catalogue.h"
+#include "common/error_codes.h"
+#include "common/escape_markup.h"
+#include "common/threads.h"
+#include "engine/lu_api.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "gui/dialogs/fxq_progress_commit.h"
+#include "gui/frame/fx_quorvex_app.h"
+#include "gui/wizard/fxq_wizard_button.h"
+#include "gui/wizard/fxq_wizard_items.h"
+#include "operations/operation_texts.h"
+#include "operations/resize_error_text.h"
+#include "operations/type_names.h"
+#include "platform/toolkit/fx_progress_bar.h"
+#include "platform/toolkit/fx_image.h"
+#include "platform/windows/layer.h"
+#include "processor/message_format.h"
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+FXIMPLEMENT(recover_wizard, FXQWizardDialog, {})
+
+namespace {
+
+constexpr std::uint32_t wizardOptions = DECOR_TITLE | DECOR_CLOSE | DECOR_MINIMIZE | DECOR_BORDER | DECOR_SHRINKABLE |
+                                        DECOR_STRETCHABLE | WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL;
+constexpr std::uint32_t barTotal = 400;
+
+const char16_t* text(std::size_t number) { return catalogueTexts[number]; }
+
+template <class... Args>
+Common::WString fill(std::size_t number, const Args&... arguments) {
+  return Processor::formatMessage(text(number), {arguments...}).toWString();
+}
+
+/// What was found when the disks were opened.
+struct OpenedDisks {
+  Common::Error error;
+  unsigned count = 0, usable = 0;
+  bool hasFreeSpace = false;
+  Common::WString unreadable;  // a line for each, as mark-up
+};
+
+OpenedDisks openDisks() {
+  OpenedDisks opened;
+  lu_api_set(Do::selectLocalComputer, 0);
+  if (lu_api_get(Ask::computer)) lu_api_set(Do::closeComputer, 0);
+  lu_api_set(Do::openLocalComputer, 0);
+  lu_api_getLastError(opened.error);
+  for (const MapDisk& disk : readDiskMap()) {
+    ++opened.count;
+    if (!disk.isReadable) opened.unreadable += u"\n" + escapeMarkup(disk.name + u" " + disk.model);
+    opened.usable += disk.isReadable && disk.scheme == 0;
+  }
+  opened.hasFreeSpace = !collectSearchRegions().empty();
+  return opened;
+}
+
+/// "sda1 Ext4, 120 GB photos", a line for each.
+Common::WString listOf(const std::vector<FoundPartition>& finds) {
+  Common::WString lines;
+  for (const FoundPartition& find : finds) {
+    if (!lines.empty()) lines += u'\n';
+    const FXQPartitionItem& item = *find.details;
+    lines += fill(2305, escapeMarkup(item.name.empty() ? item.diskName : item.name),
+                  LuProcessor::getFileSystemTypeName(item.fileSystem), sizeText(find.length, item.sectorSize),
+                  escapeMarkup(item.label));
+  }
+  return lines.empty() ? Common::WString(text(2306)) : lines;
+}
+
+Common::WString timeLeft(std::uint64_t elapsed, double share) {
+  constexpr std::uint64_t tooEarly = 2000;
+  if (elapsed < tooEarly || share <= 0.001) return text(2303);
+  const double minutes = static_cast<double>(elapsed) / 60000 * (1 - share) / share;
+  constexpr double manyMinutes = 90;
+  if (minutes < 1) return text(2300);
+  if (minutes < manyMinutes) return fill(2301, static_cast<std::uint32_t>(minutes + 0.5));
+  return fill(2302, static_cast<std::uint32_t>(minutes / 60 + 0.5));
+}
+
+}  // namespace
+
+recover_wizard::recover_wizard(FXQuorvexApp* app)
+    : FXQWizardDialog(app, text(2102), app->loadIcon("quorvex"), wizardOptions), app_(app) {
+  setIcon(app->loadIcon("salvadex"));
+  search_ = std::make_shared<WizardSearch>(*app, [this](const SearchNews& news) { showNews(news); });
+  addPages();
+}
+
+recover_wizard::~recover_wizard() {
+  if (search_) search_->forget();
+}
+
+void recover_wizard::addPages() {
+  const auto addText = [](FXQWizardBaseItem& item, std::size_t number) {
+    return item.addSubitem(std::make_unique<FXQWizardTextView>(text(number)));
+  };
+  const auto add = [this](Page id, std::uint32_t flags, std::unique_ptr<FXQWizardBaseItem> content, std::size_t title = 0) {
+    HistoryEntry page(id, flags, std::move(content));
+    if (title) {
+      page.title = text(title);
+      page.subtitle = text(title + 1);
+    }
+    addPage(std::move(page));
+  };
+  const auto addEnd = [&](Page id, std::size_t number) {
+    auto content = std::make_unique<FXQWizardVerticalItem>();
+    addText(*content, number);
+    add(id, WIZARDPAGE_WELCOME | WIZARDPAGE_FINISH, std::move(content));
+  };
+  const auto addChoice = [&](Page id, std::size_t title, std::size_t caption, std::uint32_t* value,
+                             std::initializer_list<std::pair<std::uint32_t, std::size_t>> choices) {
+    auto content = std::make_unique<FXQWizardChooseItem>(text(caption), value);
+    for (const auto& [answer, name] : choices) {
+      content->addSubitem(std::make_unique<FXQWizardRadio>(answer, text(name), text(name + 1)));
+    }
+    add(id, 0, std::move(content), title);
+  };
+
+  auto welcome = std::make_unique<FXQWizardVerticalItem>();
+  welcome->addSubitem(std::make_unique<FXQWizardStatic>(u"", app_->loadIcon("welcome")));
+  if (needsRights()) addText(*welcome, 2154);
+  for (const std::size_t number : {2103, 2104, 2105}) addText(*welcome, number);
+  add(welcomePage, WIZARDPAGE_WELCOME, std::move(welcome));
+
+  addEnd(nothingToSearchPage, 2106);
+  addEnd(stoppedPage, 2131);
+  addEnd(completeNothingPage, 2132);
+  addEnd(manualNothingPage, 2146);
+  addChoice(modePage, 2107, 2109, &mode_, {{automatic, 2110}, {manual, 2112}});
+  addChoice(methodPage, 2139, 2141, &method_, {{undelete_class::quick, 2142}, {undelete_class::complete, 2144}});
+  addChoice(searchAgainPage, 2124, 2126, &method_, {{undelete_class::complete, 2127}, {undelete_class::quick, 2129}});
+
+  auto search = std::make_unique<FXQWizardVerticalItem>();
+  status_ = addText(*search, 2116);
+  list_ = search->addSubitem(std::make_unique<FoundListSubitem>());
+  progress_ = search->addSubitem(std::make_unique<FXQWizardSwitcher>());
+  auto running = std::make_unique<FXQWizardVerticalItem>(u"", LAYOUT_FILL_X);
+  bar_ = running->addSubitem(std::make_unique<FXQWizardProgressBar>());
+  progressText_ = addText(*running, 2303);
+  progress_->addSubitem(std::move(running));
+  for (const std::size_t number : {2118, 2119, 2308}) addText(*progress_, number);
+  add(searchPage, 0, std::move(search), 2114);
+
+  auto result = std::make_unique<FXQWizardVerticalItem>();
+  resultMap_ = result->addSubitem(std::make_unique<MapSubitem>(false));
+  result->addSubitem(std::make_unique<LegendSubitem>());
+  addText(*result, 2104);
+  add(resultPage, 0, std::move(result), 2120);
+
+  auto region = std::make_unique<FXQWizardVerticalItem>(text(2138));
+  regionMap_ = region->addSubitem(std::make_unique<MapSubitem>(true));
+  region->addSubitem(std::make_unique<LegendSubitem>());
+  add(regionPage, 0, std::move(region), 2136);
+
+  auto conflict = std::make_unique<FXQWizardVerticalItem>();
+  addText(*conflict, 2135);
+  add(conflictPage, 0, std::move(conflict), 2133);
+
+  auto summary = std::make_unique<FXQWizardVerticalItem>();
+  addText(*summary, 2122);
+  summary_ = addText(*summary, 2122);
+  addText(*summary, 2123);
+  add(summaryPage, WIZARDPAGE_WELCOME | WIZARDPAGE_PROCEED, std::move(summary));
+}
+
+int recover_wizard::getNextPage(int id) {
+  switch (id) {
+    case noPage: return welcomePage;
+    case welcomePage: return leaveWelcome();
+    case modePage: return leaveModePage();
+    case searchPage: return leaveSearchPage();
+    case resultPage: return summaryPage;
+    case summaryPage: return commit() ? END : STAY;
+    case searchAgainPage:
+      if (method_ == undelete_class::quick) return stoppedPage;
+      startSearch(undelete_class::complete, search_->regions);
+      return searchPage;
+    case conflictPage:
+      unqueueAll();
+      mode_ = manual;
+      return searchPage;
+    case regionPage:
+      method_ = undelete_class::quick;
+      return methodPage;
+    case methodPage:
+      startSearch(static_cast<undelete_class::Method>(method_), chosenRegions_);
+      return searchPage;
+    default: return END;
+  }
+}
+
+int recover_wizard::leaveWelcome() {
+  if (needsRights()) {
+    hide();
+    if (const std::optional<int> code = runWithRights()) {
+      app_->exit(*code);
+      return END;
+    }
+    show(PLACEMENT_SCREEN);
+    return STAY;
+  }
+  const auto opened = app_->runEngineJob<OpenedDisks>(text(247), openDisks, true);
+  if (!opened) return STAY;
+  const auto tell = [&](std::uint32_t kind, const Common::WString& message) {
+    FXQMessageBox::show({.owner = this, .flags = kind, .text = message, .buttons = FXQMessageBox::buttonOk});
+  };
+  if (opened->error.find(Common::ErrorCode::noRightsToDisks).failed()) {
+    tell(FXQMessageBox::kindError, text(2154));
+    return STAY;
+  }
+  if (opened->usable == 0) {
+    const Common::WString reason = opened->error.failed() ? escapeMarkup(opened->error.describe()) : Common::WString();
+    tell(FXQMessageBox::kindError, text(opened->count ? 2221 : 2222) + opened->unreadable + u"\n" + reason);
+    return STAY;
+  }
+  if (!opened->unreadable.empty()) tell(FXQMessageBox::kindWarning, fill(2159, opened->unreadable));
+  return opened->hasFreeSpace ? modePage : nothingToSearchPage;
+}
+
+int recover_wizard::canEnterPage(int id) {
+  if (id == searchPage) list_->setManual(mode_ == manual);
+  return 1;
+}
+
+int recover_wizard::leaveModePage() {
+  if (mode_ == manual) return regionPage;
+  std::optional<std::vector<SearchRegion>> regions = lockRegions();
+  if (!regions) return STAY;
+  if (regions->empty()) return nothingToSearchPage;
+  method_ = undelete_class::quick;
+  startSearch(undelete_class::quick, std::move(*regions));
+  return searchPage;
+}
+
+std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
+  struct Locked {
+    std::vector<SearchRegion> regions;
+    Common::WString others;
+  };
+  while (true) {
+    const auto locked = app_->runEngineJob<Locked>(
+        text(247),
+        [] {
+          std::vector<LockedDisk> disks;
+          Locked result{collectSearchRegions(&disks), {}};
+          for (const LockedDisk& disk : disks) {
+            lu_api_set(Do::selectDisk, disk.disk);
+            const auto* name = reinterpret_cast<const char16_t*>(lu_api_get(Ask::diskDeviceName));
+            if (!result.others.empty()) result.others += u", ";
+            result.others += name ? Common::WString(name) : Common::WString();
+          }
+          return result;
+        },
+        true);
+    if (!locked) return std::nullopt;
+    if (locked->others.empty()) return locked->regions;
+    const std::uint32_t answer =
+        FXQMessageBox::show({.owner = this,
+                             .flags = FXQMessageBox::kindWarning,
+                             .text = fill(2155, escapeMarkup(locked->others), text(2307)),
+                             .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCustom1 |
+                                        FXQMessageBox::buttonCancel,
+                             .customButtons = text(2304)});
+    if (answer & FXQMessageBox::buttonCustom1) return locked->regions;
+    if (!(answer & FXQMessageBox::buttonTryAgain)) return std::nullopt;
+  }
+}
+
+void recover_wizard::startSearch(undelete_class::Method method, std::vector<SearchRegion> regions) {
+  news_ = {};
+  news_.active = true;
+  searchBegan_ = Common::currentTimeMillis();
+  search_->start(method, std::move(regions));
+}
+
+bool recover_wizard::stopSearch() {
+  search_->requestStop();
+  const auto news = app_->runEngineJob<SearchNews>(
+      text(247),
+      [search = search_] {
+        search->stopSearch();
+        return search->getNews();
+      },
+      true);
+  if (news) news_ = *news;
+  return news.has_value();
+}
+
+int recover_wizard::leaveSearchPage() {
+  if (!stopSearch()) return STAY;
+  if (news_.finds.empty()) {
+    if (mode_ == manual) return manualNothingPage;
+    if (search_->method == undelete_class::complete) return completeNothingPage;
+    method_ = undelete_class::complete;
+    return searchAgainPage;
+  }
+  if (mode_ == automatic && !queueAll()) return conflictPage;
+  return resultPage;
+}
+
+bool recover_wizard::queueAll() {
+  const auto news = app_->runEngineJob<SearchNews>(
+      text(2153),
+      [search = search_] {
+        queueChosenPartitions(search->finds);
+        return search->getNews();
+      },
+      false);
+  if (news) news_ = *news;
+  return queuedPlaces().size() == news_.finds.size();
+}
+
+void recover_wizard::unqueueAll() {
+  const auto news = app_->runEngineJob<SearchNews>(
+      text(2153),
+      [search = search_] {
+        unqueueChosenPartitions(search->finds);
+        return search->getNews();
+      },
+      false);
+  if (news) news_ = *news;
+}
+
+// After a tick: what is ticked is queued anew, and the rest is tested beside it.
+void recover_wizard::applyChoice() {
+  FXQDeletedPartitionList* list = list_->getList();
+  if (!list || applying_) return;
+  std::set<Place> chosen;
+  for (const FoundPartition& find : news_.finds) {
+    if (list->isChosen(find)) chosen.insert({find.disk, find.start});
+  }
+  if (chosen == queuedPlaces()) return;
+  applying_ = true;
+  const auto news = app_->runEngineJob<SearchNews>(
+      text(2153),
+      [search = search_, chosen] {
+        unqueueChosenPartitions(search->finds);
+        applyChosenPartitions(search->finds,
+                              [&](const FoundPartition& find) { return chosen.contains({find.disk, find.start}); });
+        return search->getNews();
+      },
+      false);
+  applying_ = false;
+  if (news) showNews(*news);
+}
+
+std::set<recover_wizard::Place> recover_wizard::queuedPlaces() const {
+  std::set<Place> places;
+  for (const FoundPartition& find : news_.finds) {
+    if (find.state == FoundPartition::queued) places.insert({find.disk, find.start});
+  }
+  return places;
+}
+
+void recover_wizard::showNews(const SearchNews& news) {
+  news_ = news;
+  if (getCurrentPage() != searchPage) return;
+  FXQDeletedPartitionList* list = list_->getList();
+  if (!list) return;
+  for (std::size_t row = static_cast<std::size_t>(list->getList()->getNumItems()); row < news_.finds.size(); ++row) {
+    list->addFoundPartition(news_.finds[row]);
+  }
+  list->updateItems(news_.finds);
+  showStatus();
+  updateNext();
+}
+
+void recover_wizard::showStatus() {
+  status_->setText(text(mode_ == manual ? 2117 : news_.active ? 2116 : 2309));
+  if (!news_.active) {
+    progress_->setCurrent(news_.finds.empty() ? 2 : mode_ == manual ? 3 : 1);
+    return;
+  }
+  progress_->setCurrent(0);
+  if (FXProgressBar* bar = bar_->getBar()) {
+    bar->setTotal(barTotal);
+    bar->setProgress(static_cast<std::uint32_t>(news_.share * barTotal));
+  }
+  Common::WString line = fill(2255, static_cast<std::uint32_t>(news_.share * 100),
+                              timeLeft(Common::currentTimeMillis() - searchBegan_, news_.share));
+  if (news_.unreadableBytes) line += u"\n" + fill(2257, sizeText(news_.unreadableBytes, 1));
+  progressText_->setText(line);
+}
+
+void recover_wizard::updateNext() {
+  bool enabled = true;
+  if (getCurrentPage() == regionPage) enabled = !regionMap_->getMap()->getSelected().empty();
+  if (getCurrentPage() == searchPage) {
+    const bool isComplete = search_->method == undelete_class::complete;
+    enabled = mode_ == manual ? !queuedPlaces().empty() || (!news_.active && news_.finds.empty())
+                              : !news_.active || (isComplete && !news_.finds.empty());
+  }
+  enabled ? getNextButton()->enable() : getNextButton()->disable();
+}
+
+void recover_wizard::readMap(MapSubitem& map) {
+  auto disks = app_->runEngineJob<std::vector<MapDisk>>(text(247), readDiskMap, true);
+  if (disks && map.getMap()) map.getMap()->setDisks(std::move(*disks));
+}
+
+void recover_wizard::onPageEntered(int id) {
+  if (id == searchPage) {
+    showNews(news_);
+    FXList* list = list_->getList()->getList();
+    for (int row = 0; mode_ == manual && row < list->getNumItems(); ++row) {
+      if (news_.finds[static_cast<std::size_t>(row)].state == FoundPartition::queued) list->selectItem(row);
+    }
+  }
+  if (id == resultPage) {
+    readMap(*resultMap_);
+    resultMap_->getMap()->setMarked(queuedPlaces());
+  }
+  if (id == regionPage) {
+    readMap(*regionMap_);
+    std::set<Place> places;
+    for (const SearchRegion& region : chosenRegions_) places.insert({region.disk, region.first});
+    regionMap_->getMap()->setSelected(std::move(places));
+  }
+  if (id == summaryPage) {
+    const auto lines = app_->runEngineJob<std::vector<LuProcessor::OperationTextLine>>(
+        text(247), LuProcessor::describeQueuedOperations, true);
+    Common::WString all;
+    for (std::size_t i = 0; lines && i < lines->size(); ++i) all += (i ? u"\n" : u"") + (*lines)[i].line.toWString();
+    summary_->setText(all);
+  }
+  const bool isEnd = id == nothingToSearchPage || id == stoppedPage || id == completeNothingPage || id == manualNothingPage;
+  if (isEnd) getBackButton()->disable();
+  updateNext();
+}
+
+long recover_wizard::onPageCommand(FXObject*, int id, void*) {
+  if (id == searchPage && mode_ == manual) applyChoice();
+  if (id == regionPage) {
+    chosenRegions_.clear();
+    for (const auto& [disk, start] : regionMap_->getMap()->getSelected()) {
+      chosenRegions_.push_back({disk, start, regionMap_->getMap()->getBlockCount({disk, start}), nullptr});
+    }
+    updateNext();
+  }
+  return 1;
+}
+
+bool recover_wizard::canGoBack(int id) {
+  if (getCurrentPage() == searchPage) {
+    if (!stopSearch()) return false;
+    unqueueAll();
+    news_ = {};
+  }
+  if (id == searchPage && mode_ == automatic) unqueueAll();
+  if (id == modePage) {
+    // Other programs may have the disks again.
+    app_->runEngineJob({}, [search = search_] { search->regions.clear(); });
+  }
+  return true;
+}
+
+bool recover_wizard::canClose() {
+  if (questionOpen_) return false;
+  const bool mayLose = !committed_ && getCurrentPage() != END && (news_.active || !news_.finds.empty());
+  if (mayLose) {
+    questionOpen_ = true;
+    const bool ends = FXQMessageBox::confirm(this, text(2149));
+    questionOpen_ = false;
+    if (!ends) return false;
+  }
+  search_->requestStop();
+  search_->forget();
+  return true;
+}
+
+bool recover_wizard::commit() {
+  const std::size_t wanted = queuedPlaces().size();
+  const auto commit = Processor::makeCounted<WizardCommit>();
+  commit->setHandler(app_->getMessenger());
+  const auto progress = Processor::makeCounted<FXQProgressCommit>(app_, commit);
+  commit->addListener(progress);
+  const auto result = std::make_shared<CommitResult>();
+  progress->run([=, search = search_] { *result = commitFinds(search->finds, *commit); });
+  commit->removeListener(progress.get());
+  committed_ = true;
+  showOutcome(*result, result->restored.size() == wanted);
+  return true;
+}
+
+void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
+  Common::WString message = fill(2150, listOf(result.restored));
+  if (result.cancelled) {
+    message = fill(2157, listOf(result.restored), listOf(result.notRestored));
+  } else if (!isWhole || result.error.failed()) {
+    const Common::WString reason =
+        result.error.ok() ? Common::WString(text(2158)) : LuProcessor::describeResizeError(result.error).toWString();
+    message = fill(2156, escapeMarkup(reason), listOf(result.restored), listOf(result.notRestored));
+  }
+  const bool isGood = isWhole && result.error.ok();
+  FXQMessageBox::show({.owner = this,
+                       .flags = isGood ? FXQMessageBox::kindInformation : FXQMessageBox::kindError,
+                       .text = message,
+                       .caption = text(2102),
+                       .buttons = FXQMessageBox::buttonOk,
+                       .icon = isGood ? app_->loadIcon("congratulation") : nullptr});
+  if (result.restartRequired && FXQMessageBox::confirm(this, text(2151))) {
+    Windows::LayerNT::instance().restartComputer(false);
+  }
+}

@@ -1,0 +1,11 @@
+// The commit with the questions that only the user can answer.
+#pragma once
+
+#include "operations/commit.h"
+
+class WizardCommit : public LuProcessor::CommitImpl {
+ public:
+  VolumeLockAnswer onVolumeLockFailed(std::uint32_t holderId, std::uint32_t flags, const std::vector<OpenFiles>& files,
+                                      const Common::Error& error) override;
+  DiskLockAnswer onDiskLockFailed(std::uint32_t disk, Common::WStringView owner, const Common::Error& error) override;
+};

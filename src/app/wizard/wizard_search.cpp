@@ -1,0 +1,54 @@
+#include "app/wizard/wizard_search.h"
+
+#include "app/recovery/recovery_queue.h"
+#include "common/threads.h"
+#include "gui/frame/fx_quorvex_app.h"
+
+namespace {
+
+constexpr std::uint64_t newsInterval = 100;  // in milliseconds
+
+}  // namespace
+
+void WizardSearch::start(Method how, std::vector<SearchRegion> where) {
+  app_.runEngineJob({}, [self = shared_from_this(), how, where = std::move(where)]() mutable {
+    self->method = how;
+    self->regions = std::move(where);
+    self->startSearch();
+    self->sendNews();
+    self->post();
+  });
+}
+
+void WizardSearch::goOn() {
+  app_.runEngineJob({}, [self = shared_from_this()] {
+    self->continueSearch();
+    self->post();
+  });
+}
+
+void WizardSearch::post() {
+  app_.runEngineJob({}, [self = shared_from_this()] { self->step(); });
+}
+
+// One step of the search, behind which everything else has its turn.
+void WizardSearch::step() {
+  const std::size_t before = finds.size();
+  const bool more = searchStep();
+  if (finds.size() != before) markConflicts(finds);
+  if (finds.size() != before || !more || Common::currentTimeMillis() - lastNews_ >= newsInterval) sendNews();
+  if (more) post();
+}
+
+SearchNews WizardSearch::getNews() const {
+  const std::uint64_t total = totalSectors();
+  const double share = total ? static_cast<double>(searchedSectors()) / static_cast<double>(total) : 1;
+  return {finds, share, unreadableBytes(), isActive()};
+}
+
+void WizardSearch::sendNews() {
+  lastNews_ = Common::currentTimeMillis();
+  app_.postCall([self = shared_from_this(), news = getNews()] {
+    if (self->tell_) self->tell_(news);
+  });
+}

@@ -1,0 +1,43 @@
+// The search as the wizard runs it: on the engine's thread, with news for the window.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "app/recovery/undelete_class.h"
+
+class FXQuorvexApp;
+
+/// What the window shows of a search.
+struct SearchNews {
+  std::vector<FoundPartition> finds;
+  double share = 0;  // of the work done
+  std::uint64_t unreadableBytes = 0;
+  bool active = false;
+};
+
+class WizardSearch : public undelete_class, public std::enable_shared_from_this<WizardSearch> {
+ public:
+  /// Tells the window the news; it is called on the GUI thread, never more often than the eye follows.
+  WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
+
+  // On the GUI thread; each returns at once
+  void start(Method how, std::vector<SearchRegion> where);
+  void goOn();
+  /// No more news after it.
+  void forget() { tell_ = nullptr; }
+
+  // On the engine's thread
+  SearchNews getNews() const;
+
+ private:
+  void step();
+  void post();
+  void sendNews();
+
+  FXQuorvexApp& app_;
+  std::function<void(const SearchNews&)> tell_;  // GUI thread
+  std::uint64_t lastNews_ = 0;
+};
