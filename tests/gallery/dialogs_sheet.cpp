@@ -1,6 +1,11 @@
 // Every dialog, in the order in which somebody may meet them.
+#include "common/error_codes.h"
 #include "gallery/gallery.h"
+#include "gui/dialogs/fxq_error_dialog.h"
+#include "gui/dialogs/fxq_finish_dialog.h"
+#include "gui/dialogs/fxq_lu_lock_dialog.h"
 #include "gui/dialogs/fxq_message_box.h"
+#include "gui/dialogs/fxq_password_dialog.h"
 #include "gui/dialogs/fxq_pending_dialog.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "platform/toolkit/fx_stock.h"
@@ -14,7 +19,8 @@ class Desk {
 
   void put(FXTopWindow& dialog) {
     dialog.create();
-    const int w = dialog.getDefaultWidth(), h = dialog.getDefaultHeight(w);
+    const int w = dialog.getWidth() > 1 ? dialog.getWidth() : dialog.getDefaultWidth();
+    const int h = dialog.getHeight() > 1 ? dialog.getHeight() : dialog.getDefaultHeight(w);
     if (x_ + w + gap > width_) {
       x_ = gap;
       y_ += rowHeight_ + gap;
@@ -77,6 +83,37 @@ void paintCommit(FXDC& dc, int width, int) {
   desk.put(dialog);
 }
 
+void paintEnds(FXDC& dc, int width, int) {
+  Desk desk(dc, width);
+  FXWindow* root = FXApp::instance()->getRootWindow();
+  FXQFinishDialog finish(
+      root, u"Partition recovery",
+      u"<b>Your partitions are back.</b>\n\n<b>sda1</b> Ext4, 120 GB, photos\n<b>sda3</b> NTFS, 80 GB, "
+      u"music\n\nOpen them as you did before. Copy what matters to another disk soon.");
+  desk.put(finish);
+  const Common::Error error = Common::ErrorRecord::createWide(0x70022, u"The file system of <sda1> isn't complete.");
+  FXQErrorDialog closed(root, error), open(root, error);
+  desk.put(closed);
+  open.handle(nullptr, fxSelector(SEL_COMMAND, FXQErrorDialog::ID_DETAILS), nullptr);
+  desk.put(open);
+  FXQPasswordDialog password(root, u"Sign in", u"Enter the user name and the password for //server/folder.",
+                             FXQPasswordDialog::asksUserName);
+  desk.put(password);
+}
+
+void paintLocks(FXDC& dc, int width, int) {
+  Desk desk(dc, width);
+  FXWindow* root = FXApp::instance()->getRootWindow();
+  const std::vector<LockHolder> holders = {{1, {u"/home/user/letter.odt", u"/home/user/photos/one.jpg"}},
+                                           {99999999, {}}};
+  FXQLuLockDialog lock(root, u"sda2 (Photos)", holders, FXQLuLockDialog::unlocked, true);
+  desk.put(lock);
+  FXQLockHoldersDialog programs(root, u"sda2 (Photos)", holders);
+  desk.put(programs);
+}
+
+const Sheet ends("dialogs_ends", 1040, 640, paintEnds);
+const Sheet locks("dialogs_locks", 1040, 460, paintLocks);
 const Sheet commit("dialogs_commit", 620, 360, paintCommit);
 const Sheet messages("dialogs_messages", 1100, 560, paintMessages);
 

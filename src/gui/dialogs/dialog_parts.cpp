@@ -30,13 +30,15 @@ int wrappedWidth(const FXPacker& dialog, int naturalWidth, int limit, FXWindow* 
   return std::max(limit, buttons ? buttons->getDefaultWidth() + dialog.getPadding().width() : 0);
 }
 
-FXWindow* dialogOwner(FXApp* app, FXWindow* wanted) {
+FXQPendingDialog* runningCommit(const FXApp* app) {
   for (FXWindow* window = app->getModalWindow(); window; window = window->getOwner()) {
-    if (auto* commit = dynamic_cast<FXQPendingDialog*>(window)) {
-      commit->makeRoom();
-      break;
-    }
+    if (auto* commit = dynamic_cast<FXQPendingDialog*>(window)) return commit;
   }
+  return nullptr;
+}
+
+FXWindow* dialogOwner(FXApp* app, FXWindow* wanted) {
+  if (FXQPendingDialog* commit = runningCommit(app)) commit->makeRoom();
   if (FXWindow* front = app->getShownModalWindow()) return front;
   while (wanted && !wanted->isVisible()) wanted = wanted->getOwner();
   return wanted ? wanted : app->getRootWindow();

@@ -22,6 +22,9 @@ class FXQButtonRow : public FXHorizontalFrame {
 /// The width of a dialog whose texts wrap: the natural one up to the limit, or what its buttons need.
 int wrappedWidth(const FXPacker& dialog, int naturalWidth, int limit, FXWindow* buttons);
 
+/// The dialog of the commit that is running, or null.
+class FXQPendingDialog* runningCommit(const FXApp* app);
+
 /// Whom a new dialog belongs to: the modal window in front, else the first one in view from the wanted one upwards,
 /// else the screen.
 FXWindow* dialogOwner(FXApp* app, FXWindow* wanted = nullptr);

@@ -2,19 +2,15 @@
 
 #include <cstdlib>
 
-#include "common/catalogue.h"
+#include "gui/dialogs/fxq_error_dialog.h"
+#include "gui/dialogs/fxq_messenger.h"
 #include "gui/frame/engine_thread.h"
 #include "gui/frame/fxq_progress_dialog.h"
 #include "gui/frame/instance_socket.h"
-#include "platform/toolkit/fx_button.h"
-#include "platform/toolkit/fx_dialog_box.h"
 #include "platform/toolkit/fx_font.h"
 #include "platform/toolkit/fx_settings.h"
-#include "processor/error_format.h"
 
 namespace {
-
-enum Text : std::size_t { textOk = 176, textSomethingWentWrong = 3792 };
 
 constexpr FXMapEntry appMap[] = {
     fxMap<&FXQuorvexApp::onSwallow>(SEL_TIMEOUT, 4),
@@ -74,6 +70,7 @@ FXQuorvexApp::FXQuorvexApp(Common::WStringView name, Common::WStringView vendor,
       instanceName_(std::move(instanceName)),
       engine_(std::make_unique<EngineThread>()),
       progress_(Processor::CountedPtr<Processor::Progress>::adopt(new AppProgress)) {
+  messenger_ = Processor::makeCounted<FXQMessenger>(this);
   for (const DerivedFont& font : derivedFonts) {
     if (font.name) registerSystemAtom(0, font.id, font.name);
   }
@@ -148,15 +145,7 @@ bool FXQuorvexApp::runOneEvent(bool wait) {
 }
 
 bool FXQuorvexApp::handleError(const Common::Error& error) {
-  Processor::String text;
-  Processor::ErrorFormat::create()->format(text, error);
-  FXDialogBox dialog(getRootWindow(), catalogueTexts[textSomethingWentWrong], DECOR_TITLE | DECOR_BORDER | DECOR_CLOSE,
-                     {}, 10, 10);
-  new FXLabel(&dialog, FXWString(text), loadIcon("message_error"), LAYOUT_FILL_X | JUSTIFY_LEFT | ICON_BEFORE_TEXT);
-  new FXButton(&dialog, catalogueTexts[textOk], nullptr, &dialog, FXDialogBox::ID_ACCEPT,
-               FRAME_RAISED | FRAME_THICK | LAYOUT_RIGHT | BUTTON_DEFAULT | BUTTON_INITIAL, {20, 20, 2, 2});
-  dialog.execute(PLACEMENT_SCREEN);
-  return true;
+  return showErrorDialog(error, this);
 }
 
 FXColor FXQuorvexApp::getBannerColor() const { return getStockColorValue(FXCOLOR_ACCENT); }

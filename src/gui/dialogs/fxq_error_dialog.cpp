@@ -1,0 +1,102 @@
+#include "gui/dialogs/fxq_error_dialog.h"
+
+#include "common/catalogue.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "gui/text/fxq_text_view.h"
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_text_field.h"
+#include "platform/toolkit/fx_wstring.h"
+#include "processor/error_format.h"
+
+namespace {
+
+enum Text : std::size_t {
+  textQuit = 3779,
+  textContinue = 3782,
+  textTitle = 3792,
+  textDetails = 3793,
+  textCopy = 3794,
+  textAdvice = 3795
+};
+
+constexpr int wrapWidth = 470, detailsHeight = 160;
+
+constexpr FXMapEntry errorMap[] = {
+    fxMap<&FXQErrorDialog::onCmdDetails>(SEL_COMMAND, FXQErrorDialog::ID_DETAILS),
+    fxMap<&FXQErrorDialog::onCmdCopy>(SEL_COMMAND, FXQErrorDialog::ID_COPY),
+    fxMap<&FXQErrorDialog::onCmdQuit>(SEL_COMMAND, FXQErrorDialog::ID_QUIT),
+    fxMap<&FXQErrorDialog::onClipboardRequest>(SEL_CLIPBOARD_REQUEST, 0),
+};
+
+}  // namespace
+
+FXIMPLEMENT(FXQErrorDialog, FXDialogBox, errorMap)
+
+FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textTitle], dialogDecorations, {},
+                  {16, 16, 16, 12}, 8) {
+  Processor::String report;
+  Processor::ErrorFormat::create()->format(report, error);
+  report_ = report.toWString();
+  std::erase(report_, u'\r');
+  const Processor::ErrorDescription description = Processor::describeError(error);
+  const Common::WString advice =
+      description.advice.isEmpty() ? Common::WString(catalogueTexts[textAdvice]) : description.advice.toWString();
+
+  buttons_ = new FXQButtonRow(this);
+  toggle_ = buttons_->addButton(catalogueTexts[textDetails], this, ID_DETAILS);
+  buttons_->addButton(catalogueTexts[textCopy], this, ID_COPY);
+  // Whoever quits in the middle of the writing loses data.
+  if (!runningCommit(getApp())) buttons_->addButton(catalogueTexts[textQuit], this, ID_QUIT);
+  buttons_->addButton(catalogueTexts[textContinue], this, ID_ACCEPT, true);
+
+  details_ =
+      new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | LAYOUT_FIX_HEIGHT, 0, 0, {0, 0, 0, detailsHeight});
+  auto* text = new FXQTextView(details_, nullptr, 0, FRAME_LINE | LAYOUT_FILL | TEXTVIEW_SELECTABLE);
+  text->setText(FXQMessageBox::formatMessageText(0, 0, 0, report_, {}));
+  details_->hide();
+
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 12);
+  new FXLabel(row, {}, getApp()->loadIcon("message_error"), 0, 0);
+  auto* summary = new FXQTextView(row, nullptr, 0, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
+  summary->setText(FXQMessageBox::formatMessageText(FXQMessageBox::kindError, description.code >> 16,
+                                                    description.code & 0xFFFF, description.message, advice));
+}
+
+int FXQErrorDialog::getDefaultWidth() {
+  return wrappedWidth(*this, FXDialogBox::getDefaultWidth(), wrapWidth, buttons_);
+}
+
+long FXQErrorDialog::onCmdDetails(FXObject*, FXSelector, void*) {
+  if (details_->shown()) {
+    details_->hide();
+  } else {
+    details_->show();
+  }
+  recalc();
+  if (created()) position(getX(), getY(), getWidth(), getDefaultHeight(getWidth()));
+  return 1;
+}
+
+long FXQErrorDialog::onCmdCopy(FXObject*, FXSelector, void*) {
+  acquireClipboard();
+  return 1;
+}
+
+long FXQErrorDialog::onClipboardRequest(FXObject* sender, FXSelector selector, void* data) {
+  if (FXDialogBox::onClipboardRequest(sender, selector, data)) return 1;
+  setDNDText(DNDOrigin::clipboard, report_);
+  return 1;
+}
+
+long FXQErrorDialog::onCmdQuit(FXObject*, FXSelector, void*) {
+  getApp()->stopModal(this, ID_QUIT);
+  hide();
+  return 1;
+}
+
+bool showErrorDialog(const Common::Error& error, FXApp* app) {
+  FXWindow* main = app->getMainWindow();
+  FXQErrorDialog dialog(main ? main : app->getRootWindow(), error);
+  return dialog.execute(PLACEMENT_SCREEN) != FXQErrorDialog::ID_QUIT;
+}

@@ -1,0 +1,38 @@
+#include "gui/dialogs/fxq_finish_dialog.h"
+
+#include "common/catalogue.h"
+#include "gui/text/fxq_text_view.h"
+#include "platform/toolkit/fx_app.h"
+
+namespace {
+
+enum Text : std::size_t { textOk = 176, textClose = 3796 };
+
+constexpr int wrapWidth = 470;
+
+}  // namespace
+
+FXIMPLEMENT(FXQFinishDialog, FXDialogBox, {})
+
+FXQFinishDialog::FXQFinishDialog(FXWindow* owner, Common::WStringView title, Common::WStringView text, FXIcon* banner,
+                                 bool saysOk)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), title, dialogDecorations, {}, {16, 16, 16, 12}, 8) {
+  FXApp* app = getApp();
+  buttons_ = new FXQButtonRow(this);
+  buttons_->addButton(catalogueTexts[saysOk ? textOk : textClose], this, ID_ACCEPT, true);
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 16);
+  panel_ = new FXVerticalFrame(row, 0, 0, 0);
+  new FXLabel(panel_, {}, banner ? banner : app->loadIcon("congratulation"), 0, 0);
+  auto* view = new FXQTextView(row, nullptr, 0, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
+  view->setText(text);
+}
+
+void FXQFinishDialog::setBackColor(const FXStockColor& color) {
+  if (!panel_) return FXDialogBox::setBackColor(color);
+  panel_->setBackColor(color);
+  for (FXWindow* child : panel_->children()) child->setBackColor(color);
+}
+
+int FXQFinishDialog::getDefaultWidth() {
+  return wrappedWidth(*this, FXDialogBox::getDefaultWidth(), wrapWidth, buttons_);
+}

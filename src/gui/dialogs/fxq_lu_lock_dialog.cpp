@@ -1,0 +1,102 @@
+#include "gui/dialogs/fxq_lu_lock_dialog.h"
+
+#include <set>
+
+#include "common/catalogue.h"
+#include "gui/text/escape_markup.h"
+#include "gui/text/fxq_text_view.h"
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_tree_list.h"
+#include "platform/windows/layer.h"
+#include "processor/message_format.h"
+
+namespace {
+
+enum Text : std::size_t {
+  textOk = 176,
+  textTitle = 2197,
+  textInUse = 2198,
+  textCannotBeCompleted = 2199,
+  textTryAgain = 2200,
+  textFreeNow = 2201,
+  textWithout = 2202,  // by kind, from 1
+  textGiveUp = 2206,
+  textUsedBy = 2564,
+  textPrograms = 2726
+};
+
+constexpr int widest = 400;
+
+constexpr FXMapEntry lockMap[] = {
+    fxMap<&FXQLuLockDialog::onLink>(SEL_COMMAND, FXQLuLockDialog::ID_LINK),
+    fxMap<&FXQLuLockDialog::onCmdAnswer>(SEL_COMMAND, FXQLuLockDialog::ID_ANSWER, FXQLuLockDialog::ID_ANSWER + 5),
+    fxMap<&FXQLuLockDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL),
+};
+
+}  // namespace
+
+FXIMPLEMENT(FXQLuLockDialog, FXDialogBox, lockMap)
+
+FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, std::vector<LockHolder> holders,
+                                 Without without, bool mayBeFreed)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textTitle], dialogDecorations, {}, 16, 8),
+      partition_(partition),
+      holders_(std::move(holders)) {
+  auto* choices = new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | PACK_UNIFORM_HEIGHT, {0, 0, 8, 0}, 6);
+  const auto add = [&](std::size_t text, const char* icon, Answer answer) {
+    return new FXButton(choices, catalogueTexts[text], getApp()->loadIcon(icon), this, ID_ANSWER + answer,
+                        FRAME_RAISED | FRAME_THICK | LAYOUT_FILL_X | JUSTIFY_LEFT | ICON_BEFORE_TEXT, {4, 8, 4, 4});
+  };
+  add(textTryAgain, "lock_retry", tryAgain)->setDefault();
+  if (mayBeFreed) add(textFreeNow, "lock_force", freeNow);
+  if (without != noWay) {
+    add(std::size_t{textWithout} + std::size_t{without} - 1, "lock_continue",
+        without == unlocked ? goOnUnlocked : goOnWithout);
+  }
+  add(textGiveUp, "lock_cancel", giveUp);
+
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 12);
+  new FXLabel(row, {}, getApp()->loadIcon("message_warning"), 0, 0);
+  auto* text = new FXQTextView(row, this, ID_LINK, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
+  text->setText(Processor::formatMessageArg(catalogueTexts[without == way4 ? textCannotBeCompleted : textInUse],
+                                            escapeMarkup(partition_)));
+}
+
+int FXQLuLockDialog::getDefaultWidth() {
+  return wrappedWidth(*this, FXDialogBox::getDefaultWidth(), widest, getFirst());
+}
+
+long FXQLuLockDialog::onLink(FXObject*, FXSelector, void*) {
+  FXQLockHoldersDialog(this, partition_, holders_).execute(PLACEMENT_SCREEN);
+  return 1;
+}
+
+long FXQLuLockDialog::onCmdAnswer(FXObject*, FXSelector selector, void*) {
+  getApp()->stopModal(this, static_cast<int>(fxSelectorId(selector)) - ID_ANSWER);
+  hide();
+  return 1;
+}
+
+long FXQLuLockDialog::onCmdCancel(FXObject* sender, FXSelector, void* data) {
+  return onCmdAnswer(sender, fxSelector(SEL_COMMAND, ID_ANSWER + giveUp), data);
+}
+
+FXQLockHoldersDialog::FXQLockHoldersDialog(FXWindow* owner, Common::WStringView partition,
+                                           const std::vector<LockHolder>& holders)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textPrograms],
+                  dialogDecorations | DECOR_SHRINKABLE | DECOR_STRETCHABLE, {0, 0, 500, 400}, {16, 16, 16, 12}, 8) {
+  (new FXQButtonRow(this))->addButton(catalogueTexts[textOk], this, ID_ACCEPT, true);
+  new FXLabel(this, FXWString(Processor::formatMessageArg(catalogueTexts[textUsedBy], partition)), nullptr,
+              LAYOUT_FILL_X | JUSTIFY_LEFT);
+  auto* tree = new FXTreeList(this, 20, nullptr, 0, LAYOUT_FILL);
+  for (const LockHolder& holder : holders) {
+    const Common::WString name = Windows::LayerNT::instance().processName(holder.process);
+    FXTreeItem* program = tree->appendItem(
+        nullptr, std::make_unique<FXTreeItem>(name.empty() ? FXWString::format(u"%u", holder.process) : FXWString(name),
+                                              FXIcon::load("program")));
+    for (const Common::WString& file : std::set<Common::WString>(holder.files.begin(), holder.files.end())) {
+      tree->appendItem(program, std::make_unique<FXTreeItem>(file));
+    }
+  }
+  tree->sortItems();
+}

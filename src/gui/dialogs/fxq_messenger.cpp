@@ -1,0 +1,98 @@
+#include "gui/dialogs/fxq_messenger.h"
+
+#include "common/catalogue.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "gui/frame/fx_quorvex_app.h"
+
+namespace {
+
+using Box = FXQMessageBox;
+using Processor::Messenger;
+
+enum Text : std::size_t { textClosedIn = 3787 };
+
+struct ButtonFlag {
+  std::uint32_t message, box;
+};
+constexpr ButtonFlag buttons[] = {
+    {Messenger::okButton, Box::buttonOk},
+    {Messenger::yesButton, Box::buttonYes},
+    {Messenger::noButton, Box::buttonNo},
+    {Messenger::goOnButton, Box::buttonGoOn},
+    {Messenger::tryAgainButton, Box::buttonTryAgain},
+    {Messenger::continueButton, Box::buttonContinue},
+    {Messenger::alwaysContinueButton, Box::buttonAlwaysContinue},
+    {Messenger::customButton1, Box::buttonCustom1},
+    {Messenger::customButton2, Box::buttonCustom2},
+    {Messenger::customButton3, Box::buttonCustom3},
+    {Messenger::customButton4, Box::buttonCustom4},
+    {Messenger::quitButton, Box::buttonQuit},
+    {Messenger::cancelButton, Box::buttonCancel},
+    {Messenger::detailsButton, Box::buttonDetails},
+};
+
+Box::Description describe(const Messenger::Message& message) {
+  Box::Description box;
+  const std::uint32_t kind = message.flags & Messenger::kindMask;
+  box.flags = kind;
+  box.text = Box::formatMessageText(kind, message.code >> 16, message.code & 0xFFFF, message.text, message.details);
+  box.details = message.details.toWString();
+  box.caption = message.caption.toWString();
+  box.customButtons = message.customButtons.toWString();
+  box.registryKey = FXWString::format(u"%X", message.code);
+  if (message.flags & Messenger::offerDontShowAgain) box.flags |= Box::offerDontShow;
+  for (const ButtonFlag& button : buttons) {
+    if (message.flags & button.message) box.buttons |= button.box;
+  }
+  box.buttons |=
+      (message.flags & Messenger::fourthButtonIsDefault) / Messenger::secondButtonIsDefault * Box::secondIsDefault;
+  if (message.flags & Messenger::countdown) {
+    box.flags |= Box::hasCountdown;
+    if (const auto seconds = message.parameters.find("countdown_interval"); seconds != message.parameters.end()) {
+      box.countdown = FXWString(seconds->second).getUnsignedValue();
+    }
+  }
+  if (message.flags & Messenger::countdownText) box.countdownText = catalogueTexts[textClosedIn];
+  return box;
+}
+
+}  // namespace
+
+std::uint32_t FXQMessenger::askUser(const Message& message) {
+  if (message.flags & writeToLog) logMessage(message);
+  return app_->executeChore([&] { return showBox(message); });
+}
+
+std::uint32_t FXQMessenger::showBox(const Message& message) {
+  const Box::Description description = describe(message);
+  if (description.flags & Box::offerDontShow && Box::isSuppressed(app_, description.registryKey)) return okButton;
+  const std::unique_ptr<FXQMessageBoxImpl> box = Box::createDialog(description);
+  const auto entry = open_.emplace(message.identifier, box.get());
+  std::uint32_t answer = 0;
+  try {
+    answer = static_cast<std::uint32_t>(box->execute(PLACEMENT_SCREEN));
+  } catch (...) {
+    open_.erase(entry);
+    throw;
+  }
+  open_.erase(entry);
+  Box::rememberAnswer(app_, description.registryKey, answer);
+  answer &= ~std::uint32_t{Box::dontShowAgain};
+  for (const ButtonFlag& button : buttons) {
+    if (answer == button.box) return button.message;
+  }
+  return 0;
+}
+
+void FXQMessenger::cancel(std::uint32_t identifier) {
+  app_->postCall([self = Processor::CountedPtr<FXQMessenger>::share(this), identifier] {
+    const auto [first, last] = self->open_.equal_range(identifier);
+    for (auto box = first; box != last; ++box) self->app_->stopModal(box->second, 0);
+  });
+}
+
+void FXQMessenger::cancelAll() {
+  app_->postCall([self = Processor::CountedPtr<FXQMessenger>::share(this)] {
+    for (const auto& [identifier, box] : self->open_) self->app_->stopModal(box, 0);
+  });
+}

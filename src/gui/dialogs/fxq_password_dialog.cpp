@@ -1,0 +1,79 @@
+#include "gui/dialogs/fxq_password_dialog.h"
+
+#include "common/catalogue.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_text_field.h"
+
+namespace {
+
+enum Text : std::size_t {
+  textCancel = 135,
+  textOk = 176,
+  textUserName = 3797,
+  textPassword = 3798,
+  textOldPassword = 3799,
+  textNewPassword = 3800,
+  textRepeat = 3801,
+  textDiffer = 3802
+};
+
+constexpr int wrapWidth = 470, columns = 24;
+
+constexpr FXMapEntry passwordMap[] = {fxMap<&FXQPasswordDialog::onCmdAccept>(SEL_COMMAND, ID_ACCEPT)};
+
+Common::WString textOf(const FXTextField* field) { return field ? field->getText() : Common::WString(); }
+
+}  // namespace
+
+FXIMPLEMENT(FXQPasswordDialog, FXDialogBox, passwordMap)
+
+FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title, Common::WStringView prompt,
+                                     std::uint32_t fields)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), title, dialogDecorations, {}, {16, 16, 16, 12}, 8) {
+  buttons_ = new FXQButtonRow(this);
+  buttons_->addButton(catalogueTexts[textOk], this, ID_ACCEPT)->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);
+  buttons_->addButton(catalogueTexts[textCancel], this, ID_CANCEL);
+
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 12);
+  new FXLabel(row, {}, getApp()->loadIcon("message_question"), 0, 0);
+  auto* column = new FXVerticalFrame(row, LAYOUT_FILL, 0, 8);
+  new FXLabel(column, prompt, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X);
+  auto* rows = new FXMatrix(column, 2, MATRIX_BY_COLUMNS | LAYOUT_FILL_X, 0, 8);
+  const auto add = [&](std::size_t text, std::uint32_t options) {
+    new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y);
+    return new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | options);
+  };
+  const bool changes = fields & asksNewPassword;
+  if (fields & asksUserName) userName_ = add(textUserName, 0);
+  if (!changes || !(fields & hasNoOldPassword))
+    password_ = add(changes ? textOldPassword : textPassword, TEXTFIELD_PASSWD);
+  if (changes) {
+    newPassword_ = add(textNewPassword, TEXTFIELD_PASSWD);
+    repeated_ = add(textRepeat, TEXTFIELD_PASSWD);
+  }
+  setInitialWindow(userName_ ? userName_ : password_ ? password_ : newPassword_);
+}
+
+Common::WString FXQPasswordDialog::getUserName() const { return textOf(userName_); }
+Common::WString FXQPasswordDialog::getPassword() const { return textOf(password_); }
+Common::WString FXQPasswordDialog::getNewPassword() const { return textOf(newPassword_); }
+
+void FXQPasswordDialog::setUserName(Common::WStringView name) {
+  if (!userName_) return;
+  userName_->setText(name);
+  // What is known needn't be typed.
+  if (!name.empty() && password_) setInitialWindow(password_);
+}
+
+int FXQPasswordDialog::getDefaultWidth() {
+  return wrappedWidth(*this, FXDialogBox::getDefaultWidth(), wrapWidth, buttons_);
+}
+
+long FXQPasswordDialog::onCmdAccept(FXObject* sender, FXSelector selector, void* data) {
+  if (newPassword_ && newPassword_->getText() != repeated_->getText()) {
+    FXQMessageBox::show({.owner = this, .flags = FXQMessageBox::kindError, .text = catalogueTexts[textDiffer]});
+    return 1;
+  }
+  return FXDialogBox::onCmdAccept(sender, selector, data);
+}

@@ -1,0 +1,101 @@
+// Errors, messages of the engine, partitions in use, passwords.
+#include <thread>
+
+#include "common/error_codes.h"
+#include "gui/dialogs/disk_questions.h"
+#include "gui/dialogs/fxq_error_dialog.h"
+#include "gui/dialogs/fxq_lu_lock_dialog.h"
+#include "gui/dialogs/fxq_password_dialog.h"
+#include "gui/dialogs_test.h"
+
+namespace {
+
+using OtherDialogsTest = DialogsTest;
+using Processor::Messenger;
+
+TEST_F(OtherDialogsTest, AnErrorIsExplainedAndItsReportCopied) {
+  const Common::Error error = Common::ErrorRecord::createWide(0x70022, u"Sector <5> is gone");
+  const auto show = [&] { return showErrorDialog(error, &app); };
+  const auto current = [this] { return static_cast<FXQErrorDialog*>(app.getModalWindow()); };
+  int closed = 0;
+  EXPECT_TRUE(answer(show, {[&] {
+                              closed = current()->getHeight();
+                              press(Qt::Key_D, Qt::AltModifier);
+                            },
+                            [&] {
+                              EXPECT_GT(current()->getHeight(), closed + 100);
+                              press(Qt::Key_Y, Qt::AltModifier);
+                            },
+                            pressing(Qt::Key_C, Qt::AltModifier)}));
+  EXPECT_EQ(QGuiApplication::clipboard()->text(), "Sector <5> is gone (0x70022)");
+  EXPECT_FALSE(answer(show, {pressing(Qt::Key_Q, Qt::AltModifier)}));
+  EXPECT_TRUE(answer(show, {pressing(Qt::Key_Escape)}));
+}
+
+TEST_F(OtherDialogsTest, TheMessengerBringsBackTheButton) {
+  const auto ask = [&](std::uint32_t flags, Qt::Key key) {
+    Messenger::Message message;
+    message.text = Processor::String(u"Go on?");
+    message.flags = flags;
+    return answer([&] { return app.getMessenger()->askUser(message); }, {pressing(key)});
+  };
+  constexpr std::uint32_t question = Messenger::questionKind | Messenger::yesButton | Messenger::noButton;
+  EXPECT_EQ(ask(question, Qt::Key_Return), Messenger::yesButton);
+  EXPECT_EQ(ask(question | Messenger::secondButtonIsDefault, Qt::Key_Return), Messenger::noButton);
+  EXPECT_EQ(ask(question, Qt::Key_Escape), Messenger::cancelButton);
+
+  Messenger::Message open;
+  open.identifier = 7;
+  open.flags = question;
+  EXPECT_EQ(answer([&] { return app.getMessenger()->askUser(open); }, {[&] {
+                     app.getMessenger()->cancel(8);
+                     pump();
+                     EXPECT_NE(app.getModalWindow(), nullptr);
+                     app.getMessenger()->cancel(7);
+                   }}),
+            0u);
+}
+
+TEST_F(OtherDialogsTest, APartitionInUseIsAskedAbout) {
+  const auto ask = [&](FXQLuLockDialog::Without without, Steps steps) {
+    FXQLuLockDialog dialog(app.getRootWindow(), u"sda1 <b>", {{static_cast<std::uint32_t>(getpid()), {u"/a", u"/a"}}},
+                           without, true);
+    return answer([&] { return dialog.execute(); }, std::move(steps));
+  };
+  using Lock = FXQLuLockDialog;
+  EXPECT_EQ(ask(Lock::noWay, {pressing(Qt::Key_Return)}), Lock::tryAgain);
+  EXPECT_EQ(ask(Lock::noWay, {pressing(Qt::Key_F, Qt::AltModifier)}), Lock::freeNow);
+  EXPECT_EQ(ask(Lock::way1, {pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnWithout);
+  EXPECT_EQ(ask(Lock::unlocked, {pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnUnlocked);
+  EXPECT_EQ(ask(Lock::way1, {pressing(Qt::Key_Escape)}), Lock::giveUp);
+}
+
+TEST_F(OtherDialogsTest, ADiskErrorHasFourAnswers) {
+  const auto ask = [] { return askDiskIoError(u"sda", 2, 5); };
+  EXPECT_EQ(answer(ask, {pressing(Qt::Key_Return)}), DiskErrorAnswer::retry);
+  EXPECT_EQ(answer(ask, {pressing(Qt::Key_C, Qt::AltModifier)}), DiskErrorAnswer::ignore);
+  EXPECT_EQ(answer(ask, {pressing(Qt::Key_A, Qt::AltModifier)}), DiskErrorAnswer::ignoreAll);
+  EXPECT_EQ(answer(ask, {pressing(Qt::Key_Escape)}), DiskErrorAnswer::abort);
+  EXPECT_TRUE(answer([] { return askDiskLocked(u"sda", u"gparted"); }, {pressing(Qt::Key_Return)}));
+  EXPECT_FALSE(answer([] { return askDiskLocked(u"sda", {}); }, {pressing(Qt::Key_Escape)}));
+}
+
+TEST_F(OtherDialogsTest, ANewPasswordIsTypedTwice) {
+  FXQPasswordDialog dialog(app.getRootWindow(), u"New", u"Choose one.",
+                           FXQPasswordDialog::asksNewPassword | FXQPasswordDialog::hasNoOldPassword);
+  EXPECT_EQ(answer([&] { return dialog.execute(); },
+                   {pressing(Qt::Key_A), pressing(Qt::Key_Tab), pressing(Qt::Key_B), pressing(Qt::Key_Return),
+                    [&] {
+                      EXPECT_NE(app.getModalWindow(), &dialog);
+                      press(Qt::Key_Return);
+                    },
+                    [&] {
+                      EXPECT_TRUE(dialog.shown());
+                      press(Qt::Key_Backspace);
+                    },
+                    pressing(Qt::Key_A), pressing(Qt::Key_Return)}),
+            1);
+  EXPECT_EQ(dialog.getNewPassword(), u"a");
+}
+
+}  // namespace
