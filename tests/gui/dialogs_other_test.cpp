@@ -7,6 +7,7 @@
 #include "gui/dialogs/fxq_lu_lock_dialog.h"
 #include "gui/dialogs/fxq_password_dialog.h"
 #include "gui/dialogs_test.h"
+#include "platform/toolkit/fx_help.h"
 
 namespace {
 
@@ -78,6 +79,19 @@ TEST_F(OtherDialogsTest, ADiskErrorHasFourAnswers) {
   EXPECT_EQ(answer(ask, {pressing(Qt::Key_Escape)}), DiskErrorAnswer::abort);
   EXPECT_TRUE(answer([] { return askDiskLocked(u"sda", u"gparted"); }, {pressing(Qt::Key_Return)}));
   EXPECT_FALSE(answer([] { return askDiskLocked(u"sda", {}); }, {pressing(Qt::Key_Escape)}));
+}
+
+TEST_F(OtherDialogsTest, AnExplanationGoesAway) {
+  const Common::WString text(400, u'x');
+  HelpRequest request;
+  request.text = &text;
+  request.x = request.y = 300;
+  EXPECT_EQ(answer([&] { return app.showHelp(request); }, {[&] {
+                     EXPECT_LE(app.getModalWindow()->getWidth(), 310);
+                     press(Qt::Key_Escape);
+                   }}),
+            1);
+  EXPECT_EQ(app.showHelp({}), 0);
 }
 
 TEST_F(OtherDialogsTest, ANewPasswordIsTypedTwice) {

@@ -3,12 +3,15 @@
 #include <cstdlib>
 
 #include "gui/dialogs/fxq_error_dialog.h"
+#include "gui/dialogs/fxq_help_popup.h"
 #include "gui/dialogs/fxq_messenger.h"
 #include "gui/frame/engine_thread.h"
 #include "gui/frame/fxq_progress_dialog.h"
 #include "gui/frame/instance_socket.h"
 #include "platform/toolkit/fx_font.h"
+#include "platform/toolkit/fx_help.h"
 #include "platform/toolkit/fx_settings.h"
+#include "platform/windows/layer.h"
 
 namespace {
 
@@ -144,8 +147,22 @@ bool FXQuorvexApp::runOneEvent(bool wait) {
   }
 }
 
-bool FXQuorvexApp::handleError(const Common::Error& error) {
-  return showErrorDialog(error, this);
+bool FXQuorvexApp::handleError(const Common::Error& error) { return showErrorDialog(error, this); }
+
+void FXQuorvexApp::setHelp(Common::WStringView file) {
+  helpFile_ = file.empty() ? reg().readStringEntry("SETTINGS", "HelpFile") : FXWString(file);
+}
+
+int FXQuorvexApp::showHelp(const HelpRequest& request) {
+  if (request.text) {
+    FXQHelpPopup popup(request.owner ? request.owner : getRootWindow());
+    popup.setText(*request.text);
+    popup.popup(request.x, request.y);
+    runModalWhileShown(&popup);
+    return 1;
+  }
+  const Common::WString& file = request.file.empty() ? helpFile_ : request.file;
+  return !file.empty() && Windows::LayerNT::instance().ShellExecuteW((u"file://" + file).c_str()) == 0;
 }
 
 FXColor FXQuorvexApp::getBannerColor() const { return getStockColorValue(FXCOLOR_ACCENT); }

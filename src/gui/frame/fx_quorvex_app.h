@@ -103,6 +103,12 @@ class FXQuorvexApp : public FXApp {
   /// The arguments of a second start.
   virtual void onOtherInstanceArgs(const std::vector<std::string>&) {}
 
+  /// An empty name stands for the one in the settings.
+  void setHelp(Common::WStringView file);
+  bool isHelpAvailable() const override { return !helpFile_.empty(); }
+  /// A text is shown beside its place, everything else by the desktop's program for the help file.
+  int showHelp(const HelpRequest& request) override;
+
   /// The colour behind the pictures of dialogs.
   FXColor getBannerColor() const;
   bool getSystemDefaultColor(int id, std::uint32_t& color) const override;
@@ -163,6 +169,7 @@ class FXQuorvexApp : public FXApp {
   FXTimeout waitTimer_ = 0;
   int questions_ = 0;  // dialogs over the wait
 
+  Common::WString helpFile_;
   Processor::CountedPtr<Processor::Messenger> messenger_;
   Processor::CountedPtr<Processor::Progress> progress_;
 };
