@@ -84,7 +84,10 @@ TEST_F(LoopTest, AnIdleProgramSleeps) {
   bool late = false;
   target.answer = [&](unsigned type, unsigned, void*) { return late = late || type == SEL_TIMEOUT; };
   app.addTimeout(&target, 9, 500);
-  for (; !late; ++turns) app.runOneEvent();
+  while (!late) {
+    app.runOneEvent();
+    ++turns;
+  }
   EXPECT_LT(turns, 10);
   EXPECT_LT(used() - before, 50);
   EXPECT_LT(target.heard.size(), 5u);
