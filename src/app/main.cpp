@@ -7,6 +7,7 @@
 #include "common/catalogue.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
+#include "operations/resize_error_text.h"
 
 int main(int argc, char** argv) {
   takeHandedSettings(argc, argv);
@@ -14,6 +15,7 @@ int main(int argc, char** argv) {
     // Without rights the window opens all the same, and says what to do.
     if (const std::optional<int> code = runWithRights()) return *code;
   }
+  LuProcessor::provideResizeErrorTexts();
   lu_api_startup();
   startEngineModel(engineStartsWithoutDisks);
 

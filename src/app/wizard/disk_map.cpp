@@ -183,16 +183,19 @@ void FXQLuGraphView::paintBlock(FXDC& dc, const Cell& cell, bool isCurrent) cons
   Common::WString title = block.name;
   if (block.kind == MapBlock::freeSpace) title = catalogueTexts[unallocatedText];
   if (block.kind == MapBlock::unsupported) title = catalogueTexts[unsupportedText];
-  if (!block.label.empty()) title += u" (" + block.label + u")";
-  dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
-  drawLine(dc, bold, x, y, width, title);
-  y += bold.getFontHeight();
-  drawLine(dc, normal, x, y, width, sizeText(block.count, disk.sectorSize));
-  y += normal.getFontHeight();
+  Common::WString size = sizeText(block.count, disk.sectorSize), type;
   if (block.kind == MapBlock::primary || block.kind == MapBlock::logical) {
-    drawLine(dc, normal, x, y, width - (mark ? mark->getWidth() : 0),
-             LuProcessor::getFileSystemTypeName(block.fileSystem).toWString());
+    type = LuProcessor::getFileSystemTypeName(block.fileSystem).toWString();
   }
+  // A label that doesn't fit behind the name takes the line of the type.
+  const Common::WString whole = title + u" (" + block.label + u")";
+  const bool isBeside = !block.label.empty() && bold.getTextWidth(whole) <= width;
+  dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
+  drawLine(dc, bold, x, y, width, isBeside ? whole : title);
+  y += bold.getFontHeight();
+  drawLine(dc, normal, x, y, width, isBeside || block.label.empty() ? type : block.label);
+  y += normal.getFontHeight();
+  drawLine(dc, normal, x, y, width - (mark ? mark->getWidth() : 0), size);
   if (isCurrent) dc.drawFocusRectangle(place.x + 2, place.y + stripe + 2, place.w - 5, place.h - stripe - 5);
 }
 

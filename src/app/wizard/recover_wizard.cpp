@@ -15,6 +15,7 @@
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/wizard/fxq_wizard_button.h"
 #include "gui/wizard/fxq_wizard_items.h"
+#include "operations/computer_check.h"
 #include "operations/operation_texts.h"
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
@@ -43,8 +44,7 @@ Common::WString fill(std::size_t number, const Args&... arguments) {
 
 /// What was found when the disks were opened.
 struct OpenedDisks {
-  Common::Error error;
-  unsigned count = 0, usable = 0;
+  std::optional<LuProcessor::ComputerProblem> problem;
   bool hasFreeSpace = false;
   Common::WString unreadable;  // a line for each, as mark-up
 };
@@ -54,11 +54,11 @@ OpenedDisks openDisks() {
   lu_api_set(Do::selectLocalComputer, 0);
   if (lu_api_get(Ask::computer)) lu_api_set(Do::closeComputer, 0);
   lu_api_set(Do::openLocalComputer, 0);
-  lu_api_getLastError(opened.error);
+  Common::Error error;
+  lu_api_getLastError(error);
+  opened.problem = LuProcessor::findComputerProblem(error);
   for (const MapDisk& disk : readDiskMap()) {
-    ++opened.count;
     if (!disk.isReadable) opened.unreadable += u"\n" + escapeMarkup(disk.name + u" " + disk.model);
-    opened.usable += disk.isReadable && disk.scheme == 0;
   }
   opened.hasFreeSpace = !collectSearchRegions().empty();
   return opened;
@@ -214,13 +214,12 @@ int recover_wizard::leaveWelcome() {
   const auto tell = [&](std::uint32_t kind, const Common::WString& message) {
     FXQMessageBox::show({.owner = this, .flags = kind, .text = message, .buttons = FXQMessageBox::buttonOk});
   };
-  if (opened->error.find(Common::ErrorCode::noRightsToDisks).failed()) {
-    tell(FXQMessageBox::kindError, text(2154));
-    return STAY;
-  }
-  if (opened->usable == 0) {
-    const Common::WString reason = opened->error.failed() ? escapeMarkup(opened->error.describe()) : Common::WString();
-    tell(FXQMessageBox::kindError, text(opened->count ? 2221 : 2222) + opened->unreadable + u"\n" + reason);
+  if (opened->problem) {
+    const bool hasNoRights = opened->problem->error.find(Common::ErrorCode::noRightsToDisks).failed();
+    tell(FXQMessageBox::kindError,
+         hasNoRights ? text(2154)
+                     : u"<b>" + opened->problem->caption.toWString() + u"</b>\n\n" +
+                           escapeMarkup(opened->problem->text) + opened->unreadable);
     return STAY;
   }
   if (!opened->unreadable.empty()) tell(FXQMessageBox::kindWarning, fill(2159, opened->unreadable));
