@@ -10,6 +10,7 @@
 #include "common/escape_markup.h"
 #include "common/threads.h"
 #include "engine/lu_api.h"
+#include "gui/dialogs/fxq_finish_dialog.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/dialogs/fxq_progress_commit.h"
 #include "gui/frame/fx_quorvex_app.h"
@@ -62,6 +63,19 @@ OpenedDisks openDisks() {
   }
   opened.hasFreeSpace = !collectSearchRegions().empty();
   return opened;
+}
+
+/// What failed, and why as far as anybody knows. Mark-up.
+Common::WString reasonOf(const Common::Error& error) {
+  constexpr int enough = 3;  // behind them come words of the system
+  Common::WString reason;
+  Common::Error part = error;
+  for (int i = 0; i < enough && part.failed(); ++i, part = part.cause()) {
+    const Common::WString line = escapeMarkup(LuProcessor::describeResizeError(part));
+    if (line.empty() || reason.find(line) != Common::WString::npos) continue;
+    reason += (reason.empty() ? u"" : u" ") + line;
+  }
+  return reason;
 }
 
 /// "sda1 Ext4, 120 GB photos", a line for each.
@@ -496,17 +510,17 @@ void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
   if (result.cancelled) {
     message = fill(2157, listOf(result.restored), listOf(result.notRestored));
   } else if (!isWhole || result.error.failed()) {
-    const Common::WString reason =
-        result.error.ok() ? Common::WString(text(2158)) : LuProcessor::describeResizeError(result.error).toWString();
-    message = fill(2156, escapeMarkup(reason), listOf(result.restored), listOf(result.notRestored));
+    message = fill(2156, result.error.ok() ? Common::WString(text(2158)) : reasonOf(result.error), listOf(result.restored), listOf(result.notRestored));
   }
-  const bool isGood = isWhole && result.error.ok();
-  FXQMessageBox::show({.owner = this,
-                       .flags = isGood ? FXQMessageBox::kindInformation : FXQMessageBox::kindError,
-                       .text = message,
-                       .caption = text(2102),
-                       .buttons = FXQMessageBox::buttonOk,
-                       .icon = isGood ? app_->loadIcon("congratulation") : nullptr});
+  if (isWhole && result.error.ok()) {
+    FXQFinishDialog(this, text(2102), message).execute();
+  } else {
+    FXQMessageBox::show({.owner = this,
+                         .flags = FXQMessageBox::kindError,
+                         .text = message,
+                         .caption = text(2102),
+                         .buttons = FXQMessageBox::buttonOk});
+  }
   if (result.restartRequired && FXQMessageBox::confirm(this, text(2151))) {
     Windows::LayerNT::instance().restartComputer(false);
   }

@@ -5,6 +5,8 @@
 
 class WizardCommit : public LuProcessor::CommitImpl {
  public:
+  ErrorAnswer onDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector, std::uint32_t count,
+                            const Common::Error& error) override;
   VolumeLockAnswer onVolumeLockFailed(std::uint32_t holderId, std::uint32_t flags, const std::vector<OpenFiles>& files,
                                       const Common::Error& error) override;
   DiskLockAnswer onDiskLockFailed(std::uint32_t disk, Common::WStringView owner, const Common::Error& error) override;
