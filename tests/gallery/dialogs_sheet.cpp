@@ -115,6 +115,6 @@ void paintLocks(FXDC& dc, int width, int) {
 const Sheet ends("dialogs_ends", 1040, 640, paintEnds);
 const Sheet locks("dialogs_locks", 1040, 460, paintLocks);
 const Sheet commit("dialogs_commit", 620, 360, paintCommit);
-const Sheet messages("dialogs_messages", 1100, 560, paintMessages);
+const Sheet messages("dialogs_messages", 1100, 620, paintMessages);
 
 }  // namespace
