@@ -35,7 +35,7 @@ TEST_F(MessageBoxTest, KeysAnswer) {
   for (const auto& [what, description, keys, expected] : cases) {
     Steps steps;
     for (const auto& [key, modifiers] : keys) steps.push_back(pressing(key, modifiers));
-    EXPECT_EQ(answer([&] { return Box::show(description); }, steps), expected) << what;
+    EXPECT_EQ(answer([&box = description] { return Box::show(box); }, steps), expected) << what;
     EXPECT_EQ(app.getModalWindow(), nullptr);
   }
 }
