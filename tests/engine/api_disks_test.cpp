@@ -142,3 +142,20 @@ TEST_P(LostDisks, ComeBackWhole) {
   }
   runTool("rm " + image.path() + ".whole");
 }
+
+TEST(LostDisksTogether, APartitionComesBackFromUnderItsNeighboursTable) {
+  DiskImage image(131072);
+  image.parted(
+      "mklabel msdos mkpart extended 2048 130000 mkpart logical 4096 38911 mkpart logical 38913 78125 "
+      "mkpart logical 78127 117187");
+  const std::vector<ListedPartition> whole = listDataPartitions(image);
+  fill(image, whole.at(1), "ext4");
+  image.parted("rm 6");  // puts the next partition's table on a round sector, over the end of this one
+  const Recovery recovery(image.path());
+  const std::vector<Find> finds = Recovery::search();
+  ASSERT_EQ(finds.size(), 1u);
+  EXPECT_TRUE(Recovery::queue(finds[0]).ok());
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(listDataPartitions(image), whole);
+  EXPECT_EQ(complaintsAbout(image), "");
+}

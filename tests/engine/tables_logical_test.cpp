@@ -150,3 +150,28 @@ TEST(LogicalPartitionsTogether, LeaveRoomForNeighboursThatAreStillLost) {
   EXPECT_EQ(listDataPartitions(image), whole);
   EXPECT_EQ(complaintsAbout(image), "");
 }
+
+TEST(LogicalPartitionsTogether, TablesGiveWayToWhatTheyWerePutOver) {
+  DiskImage image(131072);
+  image.parted(
+      "mklabel msdos mkpart extended 2048 130000 mkpart logical 4096 38911 mkpart logical 38913 78125 "
+      "mkpart logical 78127 117187 mkpart logical 117189 130000");
+  const std::vector<ListedPartition> whole = listDataPartitions(image);
+  ASSERT_EQ(whole.size(), 4u);
+  image.parted("rm 6");  // the next one's table goes to a round sector
+  TableDisk disk(image);
+  ASSERT_LT(disk.tableOf(78127), 78125u);
+  const std::vector<ListedPartition> left = listDataPartitions(image);
+  image.forgetWrites();
+  EXPECT_FALSE(disk.create(38913, 38912, 39214)) << "the sector in front of the next partition is its table's";
+  ASSERT_TRUE(disk.create(38913, 38912, 39213));
+  EXPECT_EQ(disk.partitions(), whole);
+  const std::size_t writes = image.writes().size();
+  for (std::size_t done = 0; done <= writes; ++done) {
+    image.cutAfter(done);
+    EXPECT_EQ(listDataPartitions(image), done == writes ? whole : left) << done;
+    EXPECT_EQ(complaintsAbout(image), "");
+  }
+  disk.read();
+  EXPECT_EQ(disk.partitions(), whole);
+}

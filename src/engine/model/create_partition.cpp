@@ -39,7 +39,8 @@ std::vector<holder*> partitionsOf(stddisk& disk) {
 bool isTaken(stddisk& disk, const Place& place) {
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
     const holder& item = *walk.current();
-    if (item.parent && rangesOverlap(item.first, item.count, place.start, place.length)) return true;
+    if (!item.parent || !rangesOverlap(item.first, item.count, place.start, place.length)) continue;
+    if (getLastSectorIfMoved(item) < place.last()) return true;
   }
   return false;
 }

@@ -3,6 +3,7 @@
 
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/layout.h"
+#include "engine/model/logical_partitions.h"
 
 namespace {
 
@@ -108,7 +109,11 @@ void addFreeAreas(stddisk& disk) {
 std::uint64_t getLastSectorFor(const holder& freeArea) {
   const std::uint64_t last = freeArea.first + freeArea.count - 1;
   const stddisk* disk = freeArea.disk;
-  if (!disk || disk->getLayout(0).state.origin == TableOrigin::disk) return last;
+  if (!disk) return last;
+  if (disk->getLayout(0).state.origin == TableOrigin::disk) {
+    const holder* next = freeArea.link.next;
+    return next && next->first == last + 1 ? std::max(last, getLastSectorIfMoved(*next)) : last;
+  }
   const bool mayBecomeMbr = disk->lastSector() <= mbrLimit && last == betweenGptCopies(*disk).last;
   return mayBecomeMbr ? disk->lastSector() : last;
 }

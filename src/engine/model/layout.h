@@ -67,8 +67,8 @@ const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);
 /// Links free areas into the flat list, between the disk's tables and partitions, and sets its alignment flags. The
 /// list is in disk order and has no free areas yet.
 void addFreeAreas(stddisk& disk);
-/// How far a partition may reach that begins in the free area: on a disk without a table past the area's end, for a
-/// file system that leaves a GPT no room makes the new table an MBR.
+/// How far a partition may reach that begins in the free area. It may be past the area's end: a table of the extended
+/// partition gives way, and on a disk without a table a file system that leaves a GPT no room makes the new one an MBR.
 std::uint64_t getLastSectorFor(const holder& freeArea);
 /// Builds the disk's flat list anew: tables and partitions, then the free areas. Holders of free areas die.
 void rescanDisk(stddisk& disk);

@@ -31,12 +31,17 @@ unsigned findLinkSlot(const MbrTableHolder& table) {
   return link != entries.end() ? static_cast<unsigned>(link - entries.begin()) : findSlot(table, {1, 2, 3, 0});
 }
 
-/// A sector for the table of a partition at start, not before `from`: the wanted one, else the one right in front of the
-/// partition. Any other may belong to a neighbour that is still lost: some programs leave no more room between two
+/// A sector for the table of a partition at start, not before `from`: the wanted one, else the one right in front of
+/// the partition. Any other may belong to a neighbour that is still lost: some programs leave no more room between two
 /// logical partitions. 0 when there is none.
 std::uint64_t findTablePlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted) {
   if (from >= start) return 0;
   return wanted >= from && wanted < start ? wanted : start - 1;
+}
+
+unsigned countPartitions(const MbrTableHolder& table) {
+  return static_cast<unsigned>(
+      std::ranges::count_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; }));
 }
 
 /// One extended partition with its tables in the order of their links.
@@ -64,6 +69,7 @@ class Chain {
   MbrTableHolder& findPredecessor(std::uint64_t start) const;
   MbrTableHolder* insertAfter(MbrTableHolder& table, std::uint64_t place, std::uint64_t end);
   bool makeRoomIn(MbrTableHolder& host, std::uint64_t end);
+  void moveUp(MbrTableHolder& table);
 
   Entry& entry_;
   std::vector<MbrTableHolder*> tables_;
@@ -149,6 +155,18 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t end) {
   return true;
 }
 
+/// Right in front of its partition. What the old sector holds is left to the partition that lies there.
+void Chain::moveUp(MbrTableHolder& table) {
+  Entry& own = *std::ranges::find_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
+  auto& previous = static_cast<MbrTableHolder&>(*table.parent);
+  table.first = own.partition->first - 1;
+  own.raw.start = 1;
+  table.unwritten = MbrTableHolder::Unwritten::newTable;
+  previous.getEntries()[table.entryIndex].raw.place(table.first, own.partition->count + 1, tables_.front()->first,
+                                                    table.disk->geometry());
+  previous.markChanged();
+}
+
 LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
   const std::uint64_t end = start + length;
   MbrTableHolder* table = findHost(start, tableStart);
@@ -158,6 +176,9 @@ LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint6
   }
   if (!table) return {};
   table->markChanged();
+  for (MbrTableHolder* covered : tables_) {
+    if (covered->first >= start && covered->first < end) moveUp(*covered);
+  }
   return {table, findDataSlot(*table)};
 }
 
@@ -247,4 +268,13 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
     }
   }
   return removed;
+}
+
+std::uint64_t getLastSectorIfMoved(const holder& item) {
+  const auto* table = dynamic_cast<const MbrTableHolder*>(&item);
+  // The extended partition begins with its first table.
+  if (!table || !table->parent || !table->parent->parent || countPartitions(*table) != 1) return 0;
+  const std::vector<holder*> contents = table->getContents();
+  const holder& partition = **std::ranges::find_if(contents, &holder::isPartition);
+  return partition.first > table->first + 1 ? partition.first - 2 : 0;
 }

@@ -15,3 +15,8 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
 /// Takes a partition out of its table, and the table out of the chain if that leaves it empty. The first table stays:
 /// it takes over what the second one holds.
 std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot);
+
+/// Some programs that delete a logical partition put the next one's table over its end. For such a table, the last
+/// sector that a partition may take in front of it if the table moves up to its own partition. 0 for every other
+/// holder.
+std::uint64_t getLastSectorIfMoved(const holder& item);
