@@ -76,6 +76,7 @@ void SelectPartition(benchmark::State& state) {
 }
 
 void WalkFilteredList(benchmark::State& state) {
+  selectLatePartition();
   lu_api_set(Do::filterDisk, 0);
   std::int64_t steps = 0;
   for (auto _ : state) {
@@ -83,6 +84,22 @@ void WalkFilteredList(benchmark::State& state) {
     ++steps;
   }
   state.SetItemsProcessed(steps);
+}
+
+void ProbeEmptyPlaces(benchmark::State& state) {
+  const std::uint64_t disk = computer().finds.front().disk;
+  const std::vector<FreeArea> areas = Recovery::freeAreas();
+  const FreeArea area = *std::ranges::find(areas, disk, &FreeArea::disk);
+  lu_api_set(Do::createPartition, 0);
+  lu_api_set(Do::setPlacementMode, 1);
+  std::uint64_t place = area.first + 9;
+  for (auto _ : state) {
+    lu_api_set(Do::setOperationDisk, area.disk);
+    lu_api_set(Do::setStart, place);
+    benchmark::DoNotOptimize(lu_api_get(Ask::fileSystem));
+    place += place < area.first + area.count - 1 ? 1 : -area.count / 2;
+  }
+  lu_api_set(Do::endOperation, 0);
 }
 
 void TestConflict(benchmark::State& state) {
@@ -117,6 +134,7 @@ BENCHMARK(Query)
     ->Arg(Ask::volumeReady);
 BENCHMARK(SelectPartition);
 BENCHMARK(WalkFilteredList);
+BENCHMARK(ProbeEmptyPlaces);
 BENCHMARK(TestConflict);
 BENCHMARK(Queue100AndTakeBack)->Unit(benchmark::kMillisecond);
 BENCHMARK(Replay100)->Unit(benchmark::kMillisecond);
