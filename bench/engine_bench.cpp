@@ -103,12 +103,14 @@ void ProbeEmptyPlaces(benchmark::State& state) {
 }
 
 void TestConflict(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(Recovery::test(computer().finds.back()));
+  const Find& find = computer().finds.back();
+  for (auto _ : state) benchmark::DoNotOptimize(Recovery::test(find));
 }
 
 void Queue100AndTakeBack(benchmark::State& state) {
+  const std::vector<Find>& finds = computer().finds;
   for (auto _ : state) {
-    for (const Find& find : computer().finds) std::ignore = Recovery::queue(find);
+    for (const Find& find : finds) std::ignore = Recovery::queue(find);
     state.PauseTiming();
     lu_api_undoRedo(false, true, 0);
     state.ResumeTiming();

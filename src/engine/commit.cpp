@@ -65,7 +65,7 @@ Error carryOutPlacement(EngineState& state) {
 static std::set<stddisk*> findDisksToWrite(const EngineState& state) {
   std::set<stddisk*> disks;
   for (const OperationRecord& record : state.operationRecords) {
-    for (const HolderSnapshot* partition : {record.before.get(), record.after.get(), record.third.get()}) {
+    for (const HolderSnapshot* partition : {record.before.get(), record.after.get()}) {
       if (!partition) continue;
       disks.insert(findDiskByNumber(partition->disk));
       for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));

@@ -50,7 +50,7 @@ struct EngineState {
 
   // What the queries of operation records answer from.
   bool operationListMode = false;
-  OperationRecords::const_iterator operationListCursor;
+  OperationRecords::const_iterator operationListCursor = operationRecords.end();
   bool operationListShowNew = false;
   bool operationListShowThird = false;
 

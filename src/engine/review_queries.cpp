@@ -63,11 +63,9 @@ Answer answerFromReview(EngineState& state, std::uint32_t code) {
   if (code == Code::volumesLeftUnlocked) return countLocks(state, cursor);
   if (code == Code::recordValue) return record.value;
 
-  const HolderSnapshot* partition = record.third.get();
-  if (!state.operationListShowThird) {
-    const auto& [wanted, other] =
-        state.operationListShowNew ? std::tie(record.after, record.before) : std::tie(record.before, record.after);
-    partition = wanted ? wanted.get() : other.get();
-  }
+  if (state.operationListShowThird) return 0;  // only merged partitions would have one
+  const HolderSnapshot* wanted = state.operationListShowNew ? record.after.get() : record.before.get();
+  const HolderSnapshot* other = state.operationListShowNew ? record.before.get() : record.after.get();
+  const HolderSnapshot* partition = wanted ? wanted : other;
   return partition ? answerFromSnapshot(state, code, *partition) : 0;
 }

@@ -36,7 +36,7 @@ static Error readFileSystem(PartitionParameters& place) {
 const VolumeRecord* VolumeRecords::find(stddisk& disk, std::uint64_t start, std::uint64_t room, Error& error) {
   const Place key(disk.getNumber(), start);
   const auto known = records_.find(key);
-  if (known != records_.end()) {
+  if (known != records_.end() && known->second.isFind) {
     const PartitionParameters& parameters = known->second.parameters;
     // Some types don't say how long they are, and take all there is.
     const bool takesAll = parameters.fileSystemSize == parameters.size;
@@ -60,6 +60,7 @@ const VolumeRecord* VolumeRecords::find(stddisk& disk, std::uint64_t start, std:
     if (known != records_.end()) records_.erase(known);
     return nullptr;
   }
+  record.isFind = true;
   record.oldTable = findOldTable(disk, start);
   return &records_.insert_or_assign(key, std::move(record)).first->second;
 }

@@ -11,8 +11,9 @@
 
 struct VolumeRecord {
   PartitionParameters parameters;
-  std::optional<OldTable> oldTable;  // of a file system that was found in a free area
-  std::uint64_t changeStamp = 0;     // of the system's volume when it was read
+  bool isFind = false;  // looked for in a free area, with its old table
+  std::optional<OldTable> oldTable;
+  std::uint64_t changeStamp = 0;  // of the system's volume when it was read
 };
 
 class VolumeRecords {
