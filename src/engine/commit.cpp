@@ -56,7 +56,7 @@ Error carryOutPlacement(EngineState& state) {
   }
   state.selectHolder(created);
   reason = correctBootRecord(found->parameters, *created);
-  return reason.failed() ? engineFailure(EngineError::operationFailed, reason, disk) : Error();
+  return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, disk) : Error();
 }
 
 // The commit.

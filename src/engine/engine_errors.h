@@ -33,5 +33,6 @@ inline constexpr std::uint32_t partitionBusy = 0x216001F;  // takes no new opera
 inline constexpr std::uint32_t rollBackFailed = 0x2160027;
 inline constexpr std::uint32_t levelOutOfRange = 0x2160029;
 inline constexpr std::uint32_t notSupported = 0x216002A;
+inline constexpr std::uint32_t bootRecordFailed = 0x2160031;  // the partition is back; with the cause
 
 }  // namespace EngineError

@@ -52,6 +52,8 @@ static std::size_t textOf(std::uint32_t code) {
       return 444;
     case EngineError::notSupported:
       return 3504;
+    case EngineError::bootRecordFailed:
+      return 3506;
     default:
       return 0;
   }
