@@ -67,17 +67,10 @@ class Search : public testing::Test, public undelete_class {
   int finished = 0;
 };
 
-/// Writes a volume's sectors to a place on the disk.
-void put(DiskImage& disk, Volume&& volume, std::uint64_t place) {
-  for (std::uint64_t next = volume.nextWritten(0); next < volume.sectors(); next = volume.nextWritten(next + 1)) {
-    disk.setSector(place + next, volume.sector(next));
-  }
-}
-
 TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
-  put(disk, makeVolume("mkfs.ext4 -q -L photos", 40 << 20), 2048);
-  put(disk, makeVolume("mkfs.fat -F 16 -n OLD", 20 << 20), 62 * 2048);
-  put(disk, makeVolume("mkfs.ext2 -q", 10 << 20), 70 * 2048 + 5);  // where only a complete search looks
+  disk.put(makeVolume("mkfs.ext4 -q -L photos", 40 << 20), 2048);
+  disk.put(makeVolume("mkfs.fat -F 16 -n OLD", 20 << 20), 62 * 2048);
+  disk.put(makeVolume("mkfs.ext2 -q", 10 << 20), 70 * 2048 + 5);  // where only a complete search looks
   open();
 
   search(quick);

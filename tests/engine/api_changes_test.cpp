@@ -17,7 +17,7 @@ class ApiChanges : public testing::Test {
   ApiChanges() {
     for (DiskImage* disk : {&first, &second}) {
       disk->sfdisk("label: dos\n2048,20480,83\n");
-      runTool("dd if=" + volume.path() + " of=" + disk->path() + " bs=1M seek=11 conv=notrunc,sparse status=none");
+      disk->put(volume, 11 * 2048);
     }
     setLocalComputerFactory([this] {
       auto made = std::make_unique<ModelComputer>();

@@ -20,10 +20,7 @@ class ApiCommands : public testing::Test {
     image = std::make_unique<DiskImage>(80 * 2048);
     image->sfdisk("label: dos\n2048,20480,83\n");
     const Volume volume = makeVolume("mkswap", 20480 * 512);
-    for (const char* seek : {"11", "21", "31"}) {
-      runTool("dd if=" + volume.path() + " of=" + image->path() +
-              " bs=1M conv=sparse,notrunc status=none seek=" + seek);
-    }
+    for (const std::uint64_t start : {11, 21, 31}) image->put(volume, start * 2048);
   }
   static void TearDownTestSuite() { image.reset(); }
 

@@ -25,8 +25,7 @@ class ApiCommit : public testing::Test {
     whole = listDataPartitions(image);
     for (const unsigned lost : {1u, 2u, 4u, 5u}) {
       const Volume volume = makeVolume("mkswap", 20480 * 512);
-      runTool("dd if=" + volume.path() + " of=" + image.path() + " bs=1M oflag=seek_bytes conv=sparse,notrunc seek=" +
-              std::to_string(whole[lost].first * 512) + " status=none");
+      image.put(volume, whole[lost].first);
     }
     outputOf("sfdisk -q --delete " + image.path() + " 7 6 3 2");
     left = listDataPartitions(image);

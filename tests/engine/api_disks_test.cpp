@@ -88,8 +88,7 @@ void fill(const DiskImage& disk, const ListedPartition& partition, const std::st
                               : fileSystem == "swap" ? "mkswap"
                                                      : "mkfs." + fileSystem + " -q -b 4096";
   const Volume volume = makeVolume(command, partition.count * disk.sectorSize(), disk.sectorSize());
-  runTool("dd if=" + volume.path() + " of=" + disk.path() + " bs=1M oflag=seek_bytes seek=" +
-          std::to_string(partition.first * disk.sectorSize()) + " conv=sparse,notrunc status=none");
+  disk.put(volume, partition.first);
 }
 
 /// Of an MBR's entries. In a GPT the same type stands for file systems of many kinds.

@@ -85,10 +85,7 @@ TEST(ApiOperations, ACallersValueIsSetIfItAgrees) {
 TEST(ApiOperations, AWipedPartitionHoldsNothing) {
   DiskImage image(40 * 2048);
   image.sfdisk("label: dos\n2048,20480,83\n22528,20480,83\n");
-  for (const char* seek : {"1", "11"}) {
-    const Volume volume = makeVolume("mkswap", 20480 * 512);
-    runTool("dd if=" + volume.path() + " of=" + image.path() + " bs=1M conv=notrunc,sparse status=none seek=" + seek);
-  }
+  for (const std::uint64_t start : {2048, 22528}) image.put(makeVolume("mkswap", 20480 * 512), start);
   const Recovery recovery(image.path());
   lu_api_set(Do::selectDisk, 3);
   lu_api_set(Do::selectHolderAtSector, 22528);

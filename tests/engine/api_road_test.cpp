@@ -12,9 +12,7 @@ namespace Ask = EngineQuery;
 
 /// Fills a partition of the image with a file system made by its own tool; "{}" in the command stands for the volume.
 void fill(const DiskImage& disk, const ListedPartition& partition, const std::string& command) {
-  const Volume volume = makeVolume(command, partition.count * disk.sectorSize(), disk.sectorSize());
-  runTool("dd if=" + volume.path() + " of=" + disk.path() + " bs=" + std::to_string(disk.sectorSize()) +
-          " seek=" + std::to_string(partition.first) + " conv=sparse,notrunc status=none");
+  disk.put(makeVolume(command, partition.count * disk.sectorSize(), disk.sectorSize()), partition.first);
 }
 
 class ApiRoad : public testing::Test {

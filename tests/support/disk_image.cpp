@@ -59,6 +59,22 @@ std::uint64_t DiskImage::nextWritten(std::uint64_t sector) {
   return std::max(sector, static_cast<std::uint64_t>(found) / sectorSize_);
 }
 
+void DiskImage::put(const DiskImage& volume, std::uint64_t at) const {
+  const auto place = static_cast<off_t>(at * sectorSize_);
+  std::vector<std::byte> bytes(1 << 20);
+  for (off_t next = lseek(volume.file_, 0, SEEK_DATA); next >= 0; next = lseek(volume.file_, next, SEEK_DATA)) {
+    const off_t end = lseek(volume.file_, next, SEEK_HOLE);
+    while (next < end) {
+      const auto size = std::min(bytes.size(), static_cast<std::size_t>(end - next));
+      const ssize_t got = pread(volume.file_, bytes.data(), size, next);
+      if (got <= 0 || pwrite(file_, bytes.data(), static_cast<std::size_t>(got), place + next) != got) {
+        throw std::runtime_error("can't copy a disk image");
+      }
+      next += got;
+    }
+  }
+}
+
 std::vector<std::byte> DiskImage::sector(std::uint64_t number) const {
   std::vector<std::byte> bytes(sectorSize_);
   if (pread(file_, bytes.data(), bytes.size(), static_cast<off_t>(number * sectorSize_)) != ssize_t(sectorSize_)) {

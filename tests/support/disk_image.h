@@ -24,6 +24,9 @@ class DiskImage : public Fdisk::SimpleDisk {
   std::vector<std::byte> sector(std::uint64_t number) const;
   void setSector(std::uint64_t number, std::span<const std::byte> bytes);
 
+  /// Writes the whole of another image from a sector on. Its holes are left out.
+  void put(const DiskImage& volume, std::uint64_t at) const;
+
   /// Partitions the disk by a script for sfdisk, which knows sectors of 512 bytes only.
   void sfdisk(const std::string& script);
   /// Partitions it by commands for parted, which count in sectors.

@@ -1,8 +1,8 @@
 #include "gui/dialogs/disk_questions.h"
 
 #include "common/catalogue.h"
+#include "common/escape_markup.h"
 #include "gui/dialogs/fxq_message_box.h"
-#include "gui/text/escape_markup.h"
 #include "processor/message_format.h"
 
 namespace {

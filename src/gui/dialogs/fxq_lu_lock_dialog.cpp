@@ -3,7 +3,7 @@
 #include <set>
 
 #include "common/catalogue.h"
-#include "gui/text/escape_markup.h"
+#include "common/escape_markup.h"
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_tree_list.h"

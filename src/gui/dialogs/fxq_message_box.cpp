@@ -1,8 +1,8 @@
 #include "gui/dialogs/fxq_message_box.h"
 
 #include "common/catalogue.h"
+#include "common/escape_markup.h"
 #include "gui/frame/fx_quorvex_app.h"
-#include "gui/text/escape_markup.h"
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_settings.h"
