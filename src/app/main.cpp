@@ -6,7 +6,6 @@
 #include "app/wizard/rights.h"
 #include "common/catalogue.h"
 #include "engine/lu_api.h"
-#include "gui/dialogs/fxq_messenger.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "operations/resize_error_text.h"
 
@@ -26,7 +25,6 @@ int main(int argc, char** argv) {
   FXQuorvexApp app(catalogueTexts[productName], catalogueTexts[vendorName], instance);
   app.init(argc, argv);
   app.create();
-  app.setMessenger(Processor::makeCounted<FXQMessenger>(&app));
   {
     recover_wizard wizard(&app);
     wizard.execute(PLACEMENT_SCREEN);

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "engine/lu_api.h"
+#include "engine/model/smart_op_disk.h"
 #include "resizer/fs_type.h"
 
 namespace Do = EngineCommand;
@@ -45,6 +46,10 @@ void undelete_class::startSearch() {
   stopRequested_ = 0;
   active_ = true;
   onRestarted();
+  for (const SearchRegion& region : regions) {
+    // What couldn't be read last time may be readable now, and is counted anew.
+    if (auto* disk = dynamic_cast<smart_op_disk*>(selectDisk(region.disk))) disk->forgetUnreadable();
+  }
   beginRegion(0);
 }
 

@@ -18,6 +18,7 @@
 #include "gui/wizard/fxq_wizard_items.h"
 #include "operations/computer_check.h"
 #include "operations/operation_texts.h"
+#include "operations/partition_name.h"
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
 #include "platform/toolkit/fx_progress_bar.h"
@@ -89,6 +90,19 @@ Common::WString listOf(const std::vector<FoundPartition>& finds) {
                   escapeMarkup(item.label));
   }
   return lines.empty() ? Common::WString(text(2306)) : lines;
+}
+
+/// A line for each change that the commit will make.
+Common::WString describeChanges(const std::set<std::uint64_t>& disks) {
+  Common::WString lines;
+  for (const LuProcessor::OperationTextLine& operation : LuProcessor::describeQueuedOperations()) {
+    lines += (lines.empty() ? u"" : u"\n") + operation.line.toWString();
+  }
+  for (const std::uint64_t disk : disks) {
+    lu_api_set(Do::selectDisk, disk);
+    if (lu_api_get(Ask::lacksTable)) lines += u"\n" + fill(2259, escapeMarkup(LuProcessor::getDiskName()));
+  }
+  return lines;
 }
 
 Common::WString timeLeft(std::uint64_t elapsed, double share) {
@@ -440,11 +454,11 @@ void recover_wizard::onPageEntered(int id) {
     regionMap_->getMap()->setSelected(std::move(places));
   }
   if (id == summaryPage) {
-    const auto lines = app_->runEngineJob<std::vector<LuProcessor::OperationTextLine>>(
-        text(247), LuProcessor::describeQueuedOperations, true);
-    Common::WString all;
-    for (std::size_t i = 0; lines && i < lines->size(); ++i) all += (i ? u"\n" : u"") + (*lines)[i].line.toWString();
-    summary_->setText(all);
+    std::set<std::uint64_t> disks;
+    for (const auto& [disk, start] : queuedPlaces()) disks.insert(disk);
+    const auto summary =
+        app_->runEngineJob<Common::WString>(text(247), [disks] { return describeChanges(disks); }, true);
+    summary_->setText(summary.value_or(u""));
   }
   const bool isEnd = id == nothingToSearchPage || id == stoppedPage || id == completeNothingPage || id == manualNothingPage;
   if (isEnd) getBackButton()->disable();
