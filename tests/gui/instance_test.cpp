@@ -35,17 +35,16 @@ TEST(Instance, ASecondStartBringsTheMinimisedWindowBack) {
   named.setMainWindow(&window);
   named.create();
   window.show(PLACEMENT_SCREEN);
+  while (!window.widget()->isActiveWindow()) named.runOneEvent();
   window.minimize();
-  named.runWhileEvents();
-  EXPECT_TRUE(window.widget()->isMinimized());
+  while (!window.widget()->isMinimized()) named.runOneEvent();
   std::atomic<bool> told = false;
   std::thread second([&] {
     told = InstanceSocket::tellRunning("RAISE", {"salvadex", "again"});
     named.wakeEventLoop();
   });
-  while (!told) named.runOneEvent();
+  while (!told || window.widget()->isMinimized()) named.runOneEvent();
   second.join();
-  EXPECT_FALSE(window.widget()->isMinimized());
   EXPECT_EQ(named.arguments, (Arguments{"salvadex", "again"}));
 }
 

@@ -107,10 +107,8 @@ TEST_F(LayoutTest, HeightsFollowTheWidthThroughAllContainers) {
 TEST_F(LayoutTest, ATextThatGrowsWrapsInsteadOfBeingCut) {
   auto* label =
       new FXLabel(&window, u"A text of several words that needs some room", nullptr, LAYOUT_FILL_X | JUSTIFY_LEFT);
-  window.create();
   window.position(0, 0, label->getDefaultWidth() / 2 + 20, 200);
-  window.show();
-  pump();
+  open(window);
   const int before = label->getHeight();
   EXPECT_GE(before, 2 * label->getFont()->getFontHeight());
   label->setText(label->getText() + u" and then some more words that come later");
@@ -132,10 +130,8 @@ TEST_F(LayoutTest, ScrollingStaysWithinTheContent) {
   auto* area = new FXScrollWindow(&window, LAYOUT_FILL);
   auto* column = new FXVerticalFrame(area, 0, 0, 0);
   for (int i = 0; i < 10; ++i) new Block(column, LAYOUT_FIX_HEIGHT | LAYOUT_FIX_WIDTH, 50, 50);
-  window.create();
   window.position(0, 0, 200, 200);
-  window.show();
-  pump();
+  open(window);
   ASSERT_TRUE(area->verticalScrollBar()->shown());
   EXPECT_FALSE(area->horizontalScrollBar()->shown());
   area->setPosition(-100, -10000);

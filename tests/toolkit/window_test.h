@@ -44,7 +44,11 @@ class WindowTestOf : public testing::Test {
   void open(FXTopWindow& window) {
     window.create();
     window.show(PLACEMENT_SCREEN);
-    while (!window.widget()->isActiveWindow()) app.runOneEvent();
+    for (int i = 1; !window.widget()->isActiveWindow(); ++i) {
+      if (!app.runOneEvent(false)) QTest::qSleep(5);
+      // Managers don't always believe a program that the user wants its window in front.
+      if (i % 100 == 0) window.setFocus();
+    }
     pump();
   }
   /// To the window that has the focus.

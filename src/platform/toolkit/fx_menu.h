@@ -87,4 +87,6 @@ class FXMenuPane : public FXPopup {
 
  protected:
   std::unique_ptr<QWidget> makeWidget() override;
+  /// Qt opens and closes it.
+  bool frameEvent(QEvent*) override { return false; }
 };

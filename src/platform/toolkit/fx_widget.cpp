@@ -209,6 +209,7 @@ bool FXHost::mouse(QEvent* event) {
 
   if (event->type() == QEvent::MouseMove) {
     out.type = SEL_MOTION;
+    if (!window_->underCursor()) window_->pointerOver(true);
     app->refresh();
     if (!plain_) return false;
     window_->handle(window_, fxSelector(SEL_MOTION, 0), &out);

@@ -140,7 +140,8 @@ bool FXWindow::isChildOf(const FXWindow* other) const {
 std::unique_ptr<QWidget> FXWindow::makeWidget() { return std::make_unique<FXWidget<QWidget>>(this); }
 
 void FXWindow::create() {
-  if (!getApp()) return;
+  // Its parent creates it too, when its time comes.
+  if (!getApp() || (parent_ && !parent_->created())) return;
   if (!created()) {
     widget_ = makeWidget();
     widget_->setMouseTracking(true);
