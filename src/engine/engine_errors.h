@@ -28,6 +28,10 @@ inline constexpr std::uint32_t copyRefused = 0x2160015;
 inline constexpr std::uint32_t notWritable = 0x2160016;
 inline constexpr std::uint32_t refusedByCaller = 0x2160017;
 inline constexpr std::uint32_t wipeFailed = 0x2160018;
+// An identifier named the object that is selected now, but
+inline constexpr std::uint32_t identifierGoesOn = 0x2160019;  // names something in it, too
+inline constexpr std::uint32_t identifierUncertain = 0x216001A;
+inline constexpr std::uint32_t identifierGoesOnUncertain = 0x216001B;
 inline constexpr std::uint32_t volumeNotLocked = 0x216001C;
 inline constexpr std::uint32_t partitionBusy = 0x216001F;  // takes no new operation before the commit
 inline constexpr std::uint32_t rollBackFailed = 0x2160027;

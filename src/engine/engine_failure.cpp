@@ -42,6 +42,12 @@ static std::size_t textOf(std::uint32_t code) {
       return 474;
     case EngineError::wipeFailed:
       return 475;
+    case EngineError::identifierGoesOn:
+      return 471;
+    case EngineError::identifierUncertain:
+      return 473;
+    case EngineError::identifierGoesOnUncertain:
+      return 472;
     case EngineError::volumeNotLocked:
       return 458;
     case EngineError::partitionBusy:

@@ -82,7 +82,7 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
 }
 
 std::uint64_t answerQuery(EngineState& state, std::uint32_t code) {
-  for (const auto& answerFrom : {answerFromState, answerFromComputer, answerFromDisk}) {
+  for (const auto& answerFrom : {answerFromState, answerFromNames, answerFromComputer, answerFromDisk}) {
     if (const Answer answer = answerFrom(state, code)) return *answer;
   }
   const Answer answer = state.operationListMode ? answerFromReview(state, code) : answerFromHolder(state, code);

@@ -24,6 +24,8 @@ Answer answerFromHolder(EngineState& state, std::uint32_t code);
 /// From the operation record under the cursor.
 Answer answerFromReview(EngineState& state, std::uint32_t code);
 Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code);
+/// What the current objects are called: by the system, and in texts that lead to them again.
+Answer answerFromNames(EngineState& state, std::uint32_t code);
 
 std::uint64_t answerQuery(EngineState& state, std::uint32_t code);
 

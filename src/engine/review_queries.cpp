@@ -38,6 +38,7 @@ static Answer answerFromSnapshot(const EngineState& state, std::uint32_t code, c
       {Code::letter, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).letter; }},
       {Code::letterValue, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).value; }},
       {Code::deviceName, [](S, P p) { return keepText(p.deviceName); }},
+      {Code::displayName, [](S, P p) { return keepText(p.deviceName); }},
       {Code::partitionType, [](S, P p) { return p.partitionType; }},
       {Code::gptType, [](S, P p) { return p.gptType ? addressOf(&*p.gptType) : 0; }},
       {Code::hiddenValue, [](S, P p) { return p.hiddenValue; }},

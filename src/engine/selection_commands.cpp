@@ -6,6 +6,7 @@
 #include "engine/engine_failure.h"
 #include "engine/engine_model.h"
 #include "engine/engine_state.h"
+#include "engine/identifiers.h"
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/model.h"
@@ -119,6 +120,55 @@ static void selectEntryOfTable(EngineState& state, CommandCall& call) {
   state.selectHolder(entry.table ? entry.table.get() : entry.partition.get());
 }
 
+// By identifiers. The queue names what they led to, for the disks may not always answer to them in the same way.
+
+/// The object is selected all the same.
+template <class T>
+static void reportDoubts(EngineState& state, const Identified<T>& found, std::uint32_t missing) {
+  std::uint32_t error = 0;
+  if (!found.object) {
+    error = missing;
+  } else if (found.hasMore) {
+    error = found.isUncertain ? EngineError::identifierGoesOnUncertain : EngineError::identifierGoesOn;
+  } else if (found.isUncertain) {
+    error = EngineError::identifierUncertain;
+  }
+  if (error) state.lastError = engineFailure(error);
+}
+
+static const char16_t* textOf(const CommandCall& call) { return reinterpret_cast<const char16_t*>(call.argument); }
+
+static void selectComputerById(EngineState& state, CommandCall& call) {
+  const auto found = findComputerById(currentComputer(state), textOf(call));
+  state.selectComputer(found.object);
+  call.code = Code::selectComputer;
+  call.argument = state.currentComputerNumber;
+  reportDoubts(state, found, EngineError::noComputer);
+}
+
+static void selectDiskById(EngineState& state, CommandCall& call) {
+  const auto found = findDiskById(state.volumeRecords, currentComputer(state), textOf(call));
+  selectFoundDisk(state, call, found.object);
+  reportDoubts(state, found, EngineError::noDisk);
+}
+
+static void selectPartitionById(EngineState& state, CommandCall& call) {
+  const auto found = parseHolderIdentifier(state.volumeRecords, currentComputer(state), textOf(call));
+  selectFoundHolder(state, call, found.object);
+  reportDoubts(state, found, EngineError::noPartition);
+}
+
+/// Whatever it names, with the disk and the computer that it is on.
+static void selectById(EngineState& state, CommandCall& call) {
+  const Common::WString text = call.argument ? textOf(call) : u"";
+  const auto components = std::ranges::count(text, u'\\');
+  state.selectDisk(nullptr);
+  state.selectHolder(nullptr);
+  if (components <= 1) return selectComputerById(state, call);
+  if (components == 2) return selectDiskById(state, call);
+  selectPartitionById(state, call);
+}
+
 std::span<const Command> selectionCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
@@ -129,6 +179,7 @@ std::span<const Command> selectionCommands() {
        [](EngineState& s, CommandCall& c) { s.selectComputer(findComputerByNumber(c.number())); }},
       {Code::selectComputerByKey, nothing,
        [](EngineState& s, CommandCall& c) { s.selectComputer(findComputerByKey(c.argument, getLocalComputer())); }},
+      {Code::selectComputerByIdentifier, nothing, selectComputerById},
       {Code::checkComputer, computer, [](EngineState&, CommandCall&) {}},
 
       {Code::selectDisk, nothing, [](EngineState& s, CommandCall& c) { s.selectDisk(findDiskByNumber(c.number())); }},
@@ -144,6 +195,7 @@ std::span<const Command> selectionCommands() {
        [](EngineState& s, CommandCall& c) {
          selectFoundDisk(s, c, findDiskBySystemNumber(currentComputer(s), c.number()));
        }},
+      {Code::selectDiskByIdentifier, nothing, selectDiskById},
       {Code::nextDisk, nothing, selectNextDisk},
       {Code::nextDiskOfAll, nothing, [](EngineState& s, CommandCall&) { s.selectDisk(::nextDisk(currentDisk(s))); }},
 
@@ -160,6 +212,8 @@ std::span<const Command> selectionCommands() {
          auto* reference = reinterpret_cast<file_object*>(c.argument);
          selectFoundHolder(s, c, reference ? resolveHolderReference(*reference) : nullptr);
        }},
+      {Code::selectPartitionByIdentifier, nothing, selectPartitionById},
+      {Code::selectByIdentifier, nothing, selectById},
       {Code::selectTableEntry, holder, selectEntryOfTable},
       {Code::nextHolderOfDisk, nothing, selectNextOnDisk},
       {Code::nextPartition, nothing, selectNextUsedOnDisk},
