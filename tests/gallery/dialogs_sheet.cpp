@@ -8,6 +8,7 @@
 #include "gui/dialogs/fxq_password_dialog.h"
 #include "gui/dialogs/fxq_pending_dialog.h"
 #include "gui/frame/fx_quorvex_app.h"
+#include "gui/frame/fxq_progress_dialog.h"
 #include "platform/toolkit/fx_stock.h"
 
 namespace {
@@ -101,6 +102,18 @@ void paintEnds(FXDC& dc, int width, int) {
   desk.put(password);
 }
 
+void paintWaits(FXDC& dc, int width, int) {
+  Desk desk(dc, width);
+  FXWindow* root = FXApp::instance()->getRootWindow();
+  FXQProgressDialog plain(root, u"Reading the disks…"), longer(root, u"Reading the disks…");
+  desk.put(plain);
+  longer.setCancel(nullptr, 0);
+  longer.enableCancel(true);
+  longer.setText(u"sdb doesn't answer yet. It may be damaged; you can go on waiting, or go on without it.");
+  longer.setProgress(30);
+  desk.put(longer);
+}
+
 void paintLocks(FXDC& dc, int width, int) {
   Desk desk(dc, width);
   FXWindow* root = FXApp::instance()->getRootWindow();
@@ -113,6 +126,7 @@ void paintLocks(FXDC& dc, int width, int) {
 }
 
 const Sheet ends("dialogs_ends", 1040, 640, paintEnds);
+const Sheet waits("dialogs_waits", 800, 220, paintWaits);
 const Sheet locks("dialogs_locks", 1040, 460, paintLocks);
 const Sheet commit("dialogs_commit", 620, 360, paintCommit);
 const Sheet messages("dialogs_messages", 1100, 620, paintMessages);

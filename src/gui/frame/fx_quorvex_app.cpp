@@ -1,5 +1,6 @@
 #include "gui/frame/fx_quorvex_app.h"
 
+#include <QGuiApplication>
 #include <cstdlib>
 
 #include "gui/dialogs/fxq_error_dialog.h"
@@ -93,6 +94,10 @@ void FXQuorvexApp::endWorker() {
   }
   dropChores([](const ChoreEntry&) { return true; });
   instanceSocket_.reset();
+  if (engine_->stop(0)) return;
+  // For the user the program has ended.
+  FXApp::destroy();
+  if (initialized()) QGuiApplication::sync();
   if (engine_->stop(1000)) return;
   // A disk that hangs holds the thread in the kernel. Only a commit writes, and while it does the program can't be
   // quit: nothing is lost.
