@@ -33,10 +33,12 @@ inline constexpr std::uint32_t identifierGoesOn = 0x2160019;  // names something
 inline constexpr std::uint32_t identifierUncertain = 0x216001A;
 inline constexpr std::uint32_t identifierGoesOnUncertain = 0x216001B;
 inline constexpr std::uint32_t volumeNotLocked = 0x216001C;
+inline constexpr std::uint32_t notInTrial = 0x216001D;
 inline constexpr std::uint32_t partitionBusy = 0x216001F;  // takes no new operation before the commit
 inline constexpr std::uint32_t rollBackFailed = 0x2160027;
 inline constexpr std::uint32_t levelOutOfRange = 0x2160029;
 inline constexpr std::uint32_t notSupported = 0x216002A;
 inline constexpr std::uint32_t bootRecordFailed = 0x2160031;  // the partition is back; with the cause
+inline constexpr std::uint32_t tableNotChanged = 0x2160034;   // with the cause
 
 }  // namespace EngineError

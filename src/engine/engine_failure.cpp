@@ -38,6 +38,7 @@ static std::size_t textOf(std::uint32_t code) {
       return 3503;
     case EngineError::notWritable:
       return 466;
+    case EngineError::notInTrial:
     case EngineError::refusedByCaller:
       return 474;
     case EngineError::wipeFailed:
@@ -60,6 +61,8 @@ static std::size_t textOf(std::uint32_t code) {
       return 3504;
     case EngineError::bootRecordFailed:
       return 3506;
+    case EngineError::tableNotChanged:
+      return 3510;
     default:
       return 0;
   }

@@ -4,15 +4,18 @@
 #include "engine/engine_state.h"
 #include "engine/hooks.h"
 #include "engine/model/vol_handler.h"
+#include "engine/replay.h"
 
-bool PartitionChange::begin(holder& partition) {
+bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
+  // The user was told that it can't be done. It must not happen after all because a program has ended since.
+  if (state_.directMode && state_.runningRecord && state_.runningRecord->wasRefused) return false;
   const stddisk* disk = partition.getDisk();
-  if (!disk || !disk->isWritable()) {
+  if (needs != ChangeNeeds::nothing && (!disk || !disk->isWritable())) {
     state_.lastError = engineFailure(EngineError::notWritable, {}, disk);
     return false;
   }
   // The lock is held until the commit, or until a replay comes to an end that doesn't need it.
-  if (!state_.trialMode && !partition.lockVolume(volumeLockWrite, false)) {
+  if (needs == ChangeNeeds::lockedVolume && !state_.trialMode && !partition.lockVolume(volumeLockWrite, false)) {
     state_.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
     return false;
   }
@@ -22,6 +25,7 @@ bool PartitionChange::begin(holder& partition) {
 }
 
 void PartitionChange::end(const holder* partition, std::uint64_t amount, std::uint64_t value) {
+  if (state_.trialMode) discardDescription(state_);  // so that the next replay takes back what was only tried
   if (!state_.isReplaying) return;
   std::unique_ptr<HolderSnapshot> after;
   if (partition) after = std::make_unique<HolderSnapshot>(*partition, state_.volumeRecords.of(*partition));

@@ -1,0 +1,100 @@
+// Partitions that are removed, or get other entries in their table.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "common/guid.h"
+#include "engine/api_support.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+constexpr char mbrTable[] =
+    "label: dos\n2048,20480,7,*\n22528,20480,83\n43008,61440,5\n45056,20480,83\n67584,20480,83\n";
+constexpr char gptTable[] =
+    "label: gpt\n2048,20480,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n22528,20480,0FC63DAF-8483-4772-8E79-3D69D8477DE4\n";
+
+/// An own line for each partition, without the name of the disk: "1 : start=2048, size=20480, type=7, bootable".
+std::string listingOf(const DiskImage& image) {
+  return outputOf("sfdisk --dump " + image.path() + " | sed -n 's,^" + image.path() +
+                  "p\\?\\([0-9]\\),\\1,p' | sed 's/ \\+//g; s/,uuid=[^,]*//'");
+}
+
+void selectAt(std::uint64_t sector) {
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  lu_api_set(Do::selectHolderAtSector, sector);
+  lu_api_set(Do::selectHolder, lu_api_get(Ask::holder));
+}
+
+struct Case {
+  const char* what;
+  const char* table;
+  std::uint64_t partition;  // its first sector
+  std::uint32_t command;
+  std::uint64_t argument;
+  const char* summary;  // of one operation
+  const char* change;   // a sed script that makes the new listing of the old one
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.what; }
+
+const Common::Guid linuxHome = [] {
+  Common::Guid type;
+  Common::Guid::fromString(type, "933AC7E1-2EB4-4F13-B844-0E14E2AEF915");
+  return type;
+}();
+
+class ApiAttributes : public testing::TestWithParam<Case> {};
+
+}  // namespace
+
+TEST_P(ApiAttributes, AreQueuedUndoneDescribedAndWritten) {
+  const Case& c = GetParam();
+  DiskImage image(160 * 2048);
+  image.sfdisk(c.table);
+  const std::string before = listingOf(image);
+  const std::string wanted = outputOf("printf '%s\\n' '" + before + "' | sed '/^$/d; " + c.change + "'");
+  ASSERT_NE(before, wanted);
+  const Recovery recovery(image.path());
+
+  const auto queue = [&] {
+    lu_api_set(Do::setTrialMode, 0);
+    lu_api_set(Do::beginStep, 0);
+    selectAt(c.partition);
+    lu_api_set(c.command, c.argument);
+    EXPECT_TRUE(lastError().ok()) << Common::toUtf8(lastError().describe());
+    lu_api_set(Do::setTrialMode, 1);
+  };
+  queue();
+  EXPECT_THAT(Recovery::summary(), testing::ElementsAre(testing::HasSubstr(c.summary)));
+  EXPECT_TRUE(Recovery::takeBack().ok());
+  EXPECT_THAT(Recovery::summary(), testing::IsEmpty());
+  EXPECT_EQ(listingOf(image), before);
+
+  queue();
+  const Common::Error error = Recovery::commit();
+  EXPECT_TRUE(error.ok()) << Common::toUtf8(error.describe());
+  EXPECT_EQ(listingOf(image), wanted);
+  EXPECT_EQ(complaintsAbout(image), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Mbr, ApiAttributes,
+    testing::Values(Case{"delete primary", mbrTable, 22528, Do::deletePartition, 0, "18 ", "/^2:/d"},
+                    Case{"delete logical", mbrTable, 45056, Do::deletePartition, 0, "18 ", "/^5:/d; s/^6:/5:/"},
+                    Case{"active", mbrTable, 22528, Do::makeActive, 0, "2 ", "s/,bootable//; /^2:/s/$/,bootable/"},
+                    Case{"hide", mbrTable, 2048, Do::setHidden, 1, "76 ", "/^1:/s/type=7/type=17/"},
+                    Case{"type", mbrTable, 45056, Do::setPartitionType, 0x82, "97 ", "/^5:/s/type=83/type=82/"},
+                    Case{"slot", mbrTable, 22528, Do::moveEntry, 3, "102 ", "/^2:/{s/2/4/;h;d}; /^3:/{G}"}));
+
+INSTANTIATE_TEST_SUITE_P(
+    Gpt, ApiAttributes,
+    testing::Values(Case{"delete", gptTable, 2048, Do::deletePartition, 0, "18 ", "/^1:/d"},
+                    Case{"active", gptTable, 22528, Do::makeActive, 0, "2 ", "/^2:/s/$/,attrs=\"LegacyBIOSBootable\"/"},
+                    Case{"hide", gptTable, 2048, Do::setHidden, 1, "76 ", "/^1:/s/$/,attrs=\"GUID:62\"/"},
+                    Case{"type byte", gptTable, 22528, Do::setPartitionType, 0x82, "97 ",
+                         "/^2:/s/type=.*/type=0657FD6D-A4AB-43C4-84E5-0933C84B4F4F/"},
+                    Case{"type", gptTable, 22528, Do::setGptType, reinterpret_cast<std::uint64_t>(&linuxHome), "97 ",
+                         "/^2:/s/type=.*/type=933AC7E1-2EB4-4F13-B844-0E14E2AEF915/"},
+                    Case{"slot", gptTable, 22528, Do::moveEntry, 6, "102 ", "s/^2:/7:/"}));
