@@ -6,7 +6,7 @@
 namespace EngineCommand {
 
 inline constexpr std::uint32_t makeActive = 2;
-inline constexpr std::uint32_t cleanDisk = 4;
+inline constexpr std::uint32_t restoreDisks = 4;  // from a backup
 inline constexpr std::uint32_t nextArchivePit = 5;
 inline constexpr std::uint32_t nextArchiveComputer = 6;
 inline constexpr std::uint32_t nextEmulatedComputer = 7;
@@ -24,7 +24,7 @@ inline constexpr std::uint32_t newGuid = 16;
 inline constexpr std::uint32_t setCoreText = 17;
 inline constexpr std::uint32_t deletePartition = 18;
 inline constexpr std::uint32_t replaceQueuedFiles = 20;
-inline constexpr std::uint32_t copyStartArea = 21;
+inline constexpr std::uint32_t rewriteTable = 21;
 inline constexpr std::uint32_t endOperation = 22;
 
 // Walking and opening.
@@ -38,7 +38,7 @@ inline constexpr std::uint32_t refreshVolumes = 32;
 inline constexpr std::uint32_t handOverParameters = 33;
 inline constexpr std::uint32_t handOverParametersOption8 = 34;
 inline constexpr std::uint32_t closeComputer = 35;
-inline constexpr std::uint32_t checkDisk = 36;
+inline constexpr std::uint32_t checkDisk = 36;  // reads the file systems that aren't known yet
 inline constexpr std::uint32_t refreshVolume = 37;
 inline constexpr std::uint32_t markChanged = 38;
 inline constexpr std::uint32_t nextFilteredHolder = 39;
@@ -46,15 +46,19 @@ inline constexpr std::uint32_t saveFilter = 40;
 inline constexpr std::uint32_t applyJournal = 41;
 inline constexpr std::uint32_t selectArchivePit = 46;
 inline constexpr std::uint32_t selectArchivePitByIdentifier = 47;
-inline constexpr std::uint32_t initialiseDisk = 48;
+inline constexpr std::uint32_t cleanDisk = 48;  // with so many passes over all sectors
+inline constexpr std::uint32_t copyStartArea = 56;
+inline constexpr std::uint32_t copyStartAreaAndSignature = 57;
+inline constexpr std::uint32_t copyStartAreaOnly = 58;
+inline constexpr std::uint32_t copyStartAreaWithNewSignature = 59;
 inline constexpr std::uint32_t selectComputer = 49;
 inline constexpr std::uint32_t selectComputerByKey = 50;
 inline constexpr std::uint32_t selectPartitionNumber = 60;
 inline constexpr std::uint32_t selectDisk = 61;
-inline constexpr std::uint32_t wipeDisk = 63;
+inline constexpr std::uint32_t makeDynamic = 63;
 inline constexpr std::uint32_t selectDiskByBiosNumber = 64;
 inline constexpr std::uint32_t setDiskValue = 65;
-inline constexpr std::uint32_t rewriteTable = 66;
+inline constexpr std::uint32_t initialiseDisk = 66;  // by the style of the new table
 inline constexpr std::uint32_t selectDiskBySystemNumber = 67;
 inline constexpr std::uint32_t selectDiskByDriveNumber = 68;
 inline constexpr std::uint32_t queueFileReplacement = 70;

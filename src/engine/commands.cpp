@@ -14,7 +14,7 @@ static const Command* findCommand(std::uint32_t code) {
   static const auto byCode = [] {
     std::array<const Command*, codeCount> found{};
     for (const auto& table : {selectionCommands(), operationCommands(), partitionCommands(), queueCommands(),
-                              settingCommands(), objectCommands()}) {
+                              settingCommands(), objectCommands(), diskCommands()}) {
       for (const Command& command : table) found[command.code] = &command;
     }
     return found;

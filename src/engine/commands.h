@@ -43,3 +43,4 @@ std::span<const Command> partitionCommands();
 std::span<const Command> queueCommands();
 std::span<const Command> settingCommands();
 std::span<const Command> objectCommands();
+std::span<const Command> diskCommands();

@@ -55,6 +55,12 @@ static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
   return !item;
 }
 
+static std::uint64_t areVolumesKnown(const stddisk& disk) {
+  const holder* item = disk.holders.head;
+  while (item && (!item->isPartition() || engineState().volumeRecords.isCurrent(*item))) item = item->link.next;
+  return !item;
+}
+
 Answer answerFromDisk(EngineState& state, std::uint32_t code) {
   using D = stddisk&;
   static constexpr QueryRow<D> rows[] = {
@@ -96,6 +102,7 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Code::diskWord, [](D d) { return d.getDiskWord(); }},
       {Code::diskLockState, [](D d) { return getDiskLockState(d); }},
       {EngineCommand::lockDiskAsVolume, [](D d) { return getDiskLockState(d); }},
+      {Code::volumesAreKnown, [](D d) { return areVolumesKnown(d); }},
       {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
   };
   const bool isKept = code == Code::diskValue || code == Code::diskChanged;

@@ -40,5 +40,7 @@ inline constexpr std::uint32_t levelOutOfRange = 0x2160029;
 inline constexpr std::uint32_t notSupported = 0x216002A;
 inline constexpr std::uint32_t bootRecordFailed = 0x2160031;  // the partition is back; with the cause
 inline constexpr std::uint32_t tableNotChanged = 0x2160034;   // with the cause
+inline constexpr std::uint32_t diskNotChanged = 0x2160035;    // not as it should be; with the cause
+inline constexpr std::uint32_t noTable = 0x2160036;
 
 }  // namespace EngineError

@@ -63,6 +63,10 @@ static std::size_t textOf(std::uint32_t code) {
       return 3506;
     case EngineError::tableNotChanged:
       return 3510;
+    case EngineError::diskNotChanged:
+      return 3512;
+    case EngineError::noTable:
+      return 3513;
     default:
       return 0;
   }

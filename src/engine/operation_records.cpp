@@ -44,14 +44,14 @@ static std::uint64_t estimateSectors(const OperationRecord& record, std::uint64_
     case setLabel:
       return 1;
     case deletePartition:
-    case copyStartArea:
+    case rewriteTable:
     case setHidden:
     case setPartitionType:
     case moveEntry:
       return 2 * countTables(record.before.get());
-    case initialiseDisk:
+    case cleanDisk:
       return (amount + 1) * record.value + 1;
-    case wipeDisk:
+    case makeDynamic:
       return amount;
     case wipePartition:
       return record.before ? record.before->count * record.value : 0;

@@ -22,7 +22,7 @@ inline constexpr std::uint32_t restartRequired = 321;
 inline constexpr std::uint32_t disksUsable = 323;
 
 // The current disk.
-inline constexpr std::uint32_t diskCheckFails = 36;
+inline constexpr std::uint32_t volumesAreKnown = 36;  // checkDisk has nothing to read
 inline constexpr std::uint32_t disk = 61;
 inline constexpr std::uint32_t biosNumber = 64;
 inline constexpr std::uint32_t diskValue = 65;

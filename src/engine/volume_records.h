@@ -35,6 +35,8 @@ class VolumeRecords {
   /// Reads the partitions of all disks that aren't known or were written to since, and reports each.
   void refresh();
   void refresh(const holder& partition);
+  /// Whether refresh() would leave it as it is.
+  bool isCurrent(const holder& partition) const;
 
   void forget(const stddisk& disk) { forget(disk, 0, ~std::uint64_t{0}); }
   void forget(const stddisk& disk, std::uint64_t first, std::uint64_t count);
@@ -44,7 +46,6 @@ class VolumeRecords {
  private:
   using Place = std::pair<std::uint32_t, std::uint64_t>;  // number of the disk, first sector
 
-  bool isCurrent(const holder& partition) const;
   void read(const holder& partition);
 
   const std::atomic<std::uint8_t>& cancelFlag_;

@@ -90,11 +90,13 @@ struct FixedTitle {
 };
 constexpr FixedTitle fixedTitles[] = {
     {Kind::makeActive, 2825, 2825},
-    {Kind::cleanDisk, 2827, 2827, OperationShape::titleOnly},
+    {Kind::restoreDisks, 2827, 2827, OperationShape::titleOnly},
     {Kind::createPartition13, 2871, 2871},
     {Kind::createPartition, 2871, 2871},
     {Kind::deletePartition, 2872, 2872},
     {Kind::replaceQueuedFiles, 2894, 2894, OperationShape::titleOnly},
+    {Kind::rewriteTable, 2265, 2265, OperationShape::disk},
+    {Kind::initialiseDisk, 2266, 2266, OperationShape::disk},
     {makeDynamic, 2873, 2873, OperationShape::disk},
     {Kind::setLabel, 2880, 2881},
     {Kind::setLetter, 2884, 2885},
@@ -118,7 +120,7 @@ OperationTitle titleOfOperation(std::uint32_t kind, const OperationStates& s) {
     case Kind::copyPartition:
     case Kind::copyFromSource:
       return {titleOfCopy(s)};
-    case Kind::initialiseDisk:
+    case Kind::cleanDisk:
       return {s.value ? 2912u : 2839u, OperationShape::disk, s.value != 0};
     case copyDisk:
       return {isRestore ? 2897u : 2861u, OperationShape::disk};

@@ -1,0 +1,206 @@
+// Commands that change whole disks, judged by the tools that users have.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/api_support.h"
+#include "support/loop_device.h"
+#include "support/temporary_folder.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+constexpr std::uint64_t firstDisk = 3, secondDisk = 5;
+constexpr std::size_t bootCodeSize = 440;
+
+const char* const withLogical = "label: dos\nlabel-id: 0x1A2B3C4D\n2048,20480,83\n22528,40960,5\n24576,20480,83\n";
+const char* const withGpt = "label: gpt\n2048,20480\n22528,20480\n";
+
+std::vector<std::byte> bootCodeOf(const DiskImage& disk) {
+  std::vector<std::byte> sector = disk.sector(0);
+  sector.resize(bootCodeSize);
+  return sector;
+}
+
+void fill(DiskImage& disk, std::uint64_t number, std::size_t size, unsigned value) {
+  std::vector<std::byte> sector = disk.sector(number);
+  std::fill_n(sector.begin(), size, static_cast<std::byte>(value));
+  disk.setSector(number, sector);
+}
+
+std::string sha(const DiskImage& disk) { return outputOf("sha256sum " + disk.path()); }
+std::string kindOf(const DiskImage& disk) { return outputOf("blkid -p -o value -s PTTYPE -s TYPE " + disk.path()); }
+std::string signatureOf(const DiskImage& disk) { return outputOf("blkid -p -o value -s PTUUID " + disk.path()); }
+
+Common::Error queue(std::uint32_t code, std::uint64_t argument) {
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::beginStep, 0);
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(code, argument);
+  const Common::Error error = lastError();
+  lu_api_set(Do::setTrialMode, 1);
+  return error;
+}
+
+}  // namespace
+
+TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
+  const struct {
+    const std::string script;  // or the file system that fills the disk
+    std::uint32_t command;
+    std::uint64_t argument;
+    const char* kind;
+  } cases[] = {
+      {withLogical, Do::initialiseDisk, 2, "dos\n"},     {withLogical, Do::initialiseDisk, 8, "gpt\n"},
+      {withGpt, Do::initialiseDisk, 2, "dos\n"},         {withGpt, Do::initialiseDisk, 8, "gpt\n"},
+      {withLogical, Do::cleanDisk, 0, "dos\n"},          {withGpt, Do::cleanDisk, 0, "gpt\n"},
+      {withLogical, Do::cleanDisk, 1, "dos\n"},          {"mkfs.fat -I ", Do::cleanDisk, 0, "dos\n"},
+      {"mkfs.ext4 -q ", Do::initialiseDisk, 8, "gpt\n"},
+  };
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.script + std::to_string(example.command) + " " + std::to_string(example.argument));
+    DiskImage disk(40 * 2048);
+    const bool isVolume = example.script.starts_with("mkfs");
+    if (!isVolume) {
+      disk.sfdisk(example.script);
+      fill(disk, 0, bootCodeSize, 0x5A);
+      fill(disk, 30000, 512, 0x77);
+    } else {
+      runTool(example.script + disk.path());
+    }
+    const std::vector<std::byte> bootCode = bootCodeOf(disk);
+    const std::string before = sha(disk);
+    const Recovery recovery(disk.path());
+    EXPECT_TRUE(queue(example.command, example.argument).ok());
+    EXPECT_EQ(Recovery::freeAreas().size(), 1u);
+    EXPECT_THAT(Recovery::summary(), testing::ElementsAre(testing::StartsWith(std::to_string(example.command) + " ")));
+    Recovery::takeBack();
+    EXPECT_THAT(Recovery::summary(), testing::IsEmpty());
+    lu_api_undoRedo(true, true, 0);
+    EXPECT_EQ(sha(disk), before) << "nothing is written before the commit";
+
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(kindOf(disk), example.kind);
+    EXPECT_THAT(listPartitions(disk), testing::IsEmpty());
+    EXPECT_EQ(complaintsAbout(disk), "");
+    EXPECT_EQ(bootCodeOf(disk), isVolume ? std::vector<std::byte>(bootCodeSize) : bootCode);
+    const bool isWiped = example.command == Do::cleanDisk && example.argument;
+    if (isWiped) {
+      EXPECT_EQ(outputOf("cmp -n $((81919 * 512)) -i 512:0 " + disk.path() + " /dev/zero"), "");
+    }
+  }
+}
+
+TEST(ApiDiskCommands, RewritingATableMendsItsCopy) {
+  DiskImage disk(40 * 2048);
+  disk.sfdisk(withGpt);
+  const std::vector<ListedPartition> partitions = listPartitions(disk);
+  fill(disk, 40 * 2048 - 1, 512, 0);
+  EXPECT_NE(complaintsAbout(disk), "");
+  const Recovery recovery(disk.path());
+  EXPECT_TRUE(queue(Do::rewriteTable, 0).ok());
+  EXPECT_EQ(Recovery::summary().size(), 1u);
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(complaintsAbout(disk), "");
+  EXPECT_EQ(listPartitions(disk), partitions);
+}
+
+TEST(ApiDiskCommands, TheStartAreaEndsBeforeTheFirstPartition) {
+  const struct {
+    std::uint32_t command;
+    const char* script;
+    std::uint64_t copied;
+    const char* signature;  // null: a new one
+  } cases[] = {
+      {Do::copyStartAreaOnly, "label: dos\nlabel-id: 0x1\n2048,2048,83\n", 512, "00000001\n"},
+      {Do::copyStartAreaOnly, "label: dos\nlabel-id: 0x1\n63,2048,83\n", 63, "00000001\n"},
+      {Do::copyStartAreaAndSignature, "label: dos\nlabel-id: 0x1\n2048,2048,83\n", 512, "1a2b3c4d\n"},
+      {Do::copyStartAreaWithNewSignature, "label: dos\nlabel-id: 0x1\n2048,2048,83\n", 512, nullptr},
+      {Do::copyStartArea, "label: dos\nlabel-id: 0x1A2B3C4D\n2048,2048,83\n", 512, "1a2b3c4d\n"},
+      {Do::copyStartAreaOnly, withGpt, 1, nullptr},
+  };
+  DiskImage source(40 * 2048);
+  source.sfdisk(withLogical);
+  fill(source, 0, bootCodeSize, 0x5A);
+  for (std::uint64_t number = 1; number < 2048; ++number) fill(source, number, 512, 0x77);
+  for (const auto& example : cases) {
+    SCOPED_TRACE(std::string(example.script) + std::to_string(example.command));
+    DiskImage disk(40 * 2048);
+    disk.sfdisk(example.script);
+    const std::vector<ListedPartition> partitions = listPartitions(disk);
+    const std::vector<std::byte> next = disk.sector(example.copied);
+    const Recovery recovery(disk.path() + ":" + source.path());
+    EXPECT_EQ(queue(example.command, 99).code(), EngineError::noSourceDisk);
+    Recovery::takeBack();
+    EXPECT_TRUE(queue(example.command, secondDisk).ok());
+    EXPECT_EQ(Recovery::summary().size(), 1u);
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(bootCodeOf(disk), bootCodeOf(source));
+    for (std::uint64_t number = 1; number < example.copied; ++number) {
+      ASSERT_EQ(disk.sector(number), source.sector(number)) << number;
+    }
+    EXPECT_EQ(disk.sector(example.copied), next);
+    EXPECT_EQ(listPartitions(disk), partitions);
+    EXPECT_EQ(complaintsAbout(disk), "");
+    if (example.signature) {
+      EXPECT_EQ(signatureOf(disk), example.signature);
+    }
+  }
+}
+
+TEST(ApiDiskCommands, FailedWritesAreReported) {
+  const std::pair<std::uint32_t, std::uint64_t> commands[] = {
+      {Do::initialiseDisk, 8}, {Do::cleanDisk, 0}, {Do::cleanDisk, 1}, {Do::copyStartAreaAndSignature, secondDisk}};
+  DiskImage source(40 * 2048);
+  source.sfdisk(withLogical);
+  for (const auto& [command, argument] : commands) {
+    bool hasFailed = true;
+    for (int write = 1; hasFailed && write < 8; ++write) {
+      SCOPED_TRACE(std::to_string(command) + ", write " + std::to_string(write));
+      DiskImage disk(40 * 2048);
+      disk.sfdisk("label: dos\n2048,20480,83\n22528,20480,83\n");
+      const Recovery recovery(disk.path() + ":" + source.path(), "write " + std::to_string(write) + "- fails");
+      EXPECT_TRUE(queue(command, argument).ok());
+      const Common::Error error = Recovery::commit();
+      hasFailed = error.failed();
+      if (write == 1) {
+        EXPECT_TRUE(hasFailed);
+      }
+      EXPECT_EQ(complaintsAbout(disk), "");
+    }
+  }
+}
+
+TEST(ApiDiskCommands, TheCheckReadsWhatIsNotKnown) {
+  DiskImage disk(40 * 2048);
+  disk.sfdisk(withLogical);
+  const Recovery recovery(disk.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  EXPECT_EQ(lu_api_set(Do::checkDisk, 0), 1u);
+  EXPECT_EQ(lu_api_get(Ask::volumesAreKnown), 1u);
+  lu_api_set(Do::requestCancel, 1);
+  EXPECT_EQ(lu_api_set(Do::checkDisk, 0), 0u);
+  lu_api_set(Do::requestCancel, 0);
+}
+
+TEST(ApiDiskCommands, MountedPartitionsAreNotDeleted) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(40 << 20, "label: dos\\n2048,20480,83\\n22528,20480,83\\n");
+  runTool("mkfs.ext4 -q " + device.partition(2));
+  const TemporaryFolder folder;
+  runTool("mount -t ext4 " + device.partition(2) + " " + folder.path());
+  {
+    const Recovery recovery(device.path());
+    EXPECT_EQ(queue(Do::cleanDisk, 0).code(), EngineError::volumeNotLocked);
+    Recovery::commit();
+    EXPECT_NE(outputOf("sfdisk -d " + device.path() + " | grep start="), "");
+  }
+  runTool("umount " + folder.path());
+  const Recovery recovery(device.path());
+  EXPECT_EQ(queue(Do::cleanDisk, 0).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(outputOf("sfdisk -d " + device.path() + " | grep start="), "");
+  EXPECT_EQ(outputOf("grep " + device.path().substr(5) + "p /proc/partitions"), "");
+}
