@@ -93,6 +93,26 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
   }
 }
 
+TEST(ApiDiskCommands, PartitionsCanBePutIntoTheNewTable) {
+  for (const std::uint64_t style : {2, 8}) {
+    SCOPED_TRACE(style);
+    DiskImage disk(40 * 2048);
+    disk.sfdisk(style == 2 ? withGpt : "label: dos\n2048,20480,83\n22528,20480,83\n");
+    const std::vector<ListedPartition> partitions = listPartitions(disk);
+    const Volume volume = makeVolume("mkswap", 20480 * 512);
+    for (const ListedPartition& partition : partitions) disk.put(volume, partition.first);
+    const Recovery recovery(disk.path());
+    EXPECT_TRUE(queue(Do::initialiseDisk, style).ok());
+    const std::vector<Find> finds = Recovery::search();
+    EXPECT_EQ(finds.size(), 2u);
+    for (const Find& find : finds) EXPECT_TRUE(Recovery::queue(find).ok()) << find;
+    EXPECT_EQ(Recovery::summary().size(), 3u);
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listPartitions(disk), partitions);
+    EXPECT_EQ(complaintsAbout(disk), "");
+  }
+}
+
 TEST(ApiDiskCommands, RewritingATableMendsItsCopy) {
   DiskImage disk(40 * 2048);
   disk.sfdisk(withGpt);
