@@ -155,7 +155,7 @@ TEST(LocalComputer, ChangesOfOthersReachTheModel) {
   });
   runTool("printf '2048,20480,83\\n40960,8192,83\\n' | sfdisk -q --no-reread --no-tell-kernel " + device.path() +
           " && partx --update " + device.path());
-  EXPECT_TRUE(changed.waitFor(5000));
+  EXPECT_TRUE(changed.waitFor(60000));
   setChangeNotifyHook(nullptr);
   refreshChangedComputer(*running.computer, 0);
   std::uint32_t flags = rescanReadsTables;

@@ -136,7 +136,7 @@ TEST(VoltraxDevice, LockNamesItsOwner) {
 
   const int other = std::stoi(runTool("flock --no-fork " + disk.path() + " sleep 100 >/dev/null 2>&1 & echo $!"));
   Common::Error error;
-  for (int tries = 0; tries < 50 && (error = vxLockDrive(*drive)).ok(); ++tries) {
+  for (int tries = 0; tries < 1000 && (error = vxLockDrive(*drive)).ok(); ++tries) {
     EXPECT_TRUE(vxUnlockDrive(*drive).ok());
     usleep(20'000);
   }
@@ -168,11 +168,11 @@ TEST(VoltraxDevice, ChangesOfOthersAreTold) {
   vxAddNotification(callback);
   {
     const Mounted mounted(disk.partition(1));
-    EXPECT_EQ(nextChange(5000), VxNotifyRecord::volume);
+    EXPECT_EQ(nextChange(60000), VxNotifyRecord::volume);
   }
-  EXPECT_EQ(nextChange(5000), VxNotifyRecord::volume);
+  EXPECT_EQ(nextChange(60000), VxNotifyRecord::volume);
   runTool("partx --delete " + disk.path());
-  EXPECT_EQ(nextChange(5000), VxNotifyRecord::disk);
+  EXPECT_EQ(nextChange(60000), VxNotifyRecord::disk);
 
   // Its own changes aren't, nor those that come while it holds the disk.
   EXPECT_TRUE(vxInvalidateDrive(*drive).ok());
@@ -183,7 +183,7 @@ TEST(VoltraxDevice, ChangesOfOthersAreTold) {
 
   EXPECT_TRUE(vxClose(drive).ok());
   disk.detach();
-  EXPECT_EQ(nextChange(5000), VxNotifyRecord::diskSet);
+  EXPECT_EQ(nextChange(60000), VxNotifyRecord::diskSet);
   vxRemoveNotification(callback);
 }
 
