@@ -56,7 +56,7 @@ TEST(Refs, DamagedTreesEndTheReadingAndKeepTheVolume) {
   expectDamage(volume, objects, volume.addNode(122, allocator, {{"a", sound}, {"b", sound}}, true));  // a shared child
   expectDamage(volume, objects, volume.addNode(123, allocator + 1, {}));                              // another tree's
   RefsVolume::Row tooShort = used(0, "\x01");
-  put<std::uint32_t>(tooShort.value, 52, 9);
+  putNumber<std::uint32_t>(tooShort.value, 52, 9);
   expectDamage(volume, objects, volume.addNode(124, allocator, {tooShort}));
 }
 
