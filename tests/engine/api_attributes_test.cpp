@@ -4,6 +4,10 @@
 
 #include "common/guid.h"
 #include "engine/api_support.h"
+#include "engine/model/computer.h"
+#include "engine/model/model.h"
+#include "support/loop_device.h"
+#include "support/volume.h"
 
 namespace {
 
@@ -98,3 +102,83 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"type", gptTable, 22528, Do::setGptType, reinterpret_cast<std::uint64_t>(&linuxHome), "97 ",
                          "/^2:/s/type=.*/type=933AC7E1-2EB4-4F13-B844-0E14E2AEF915/"},
                     Case{"slot", gptTable, 22528, Do::moveEntry, 6, "102 ", "s/^2:/7:/"}));
+
+TEST(ApiAttributeRefusals, LeaveTheDiskAlone) {
+  DiskImage image(160 * 2048);
+  image.sfdisk(mbrTable);
+  std::vector<std::byte> sector = image.sector(0);
+  std::fill_n(sector.begin(), 440, std::byte{0x90});  // boot code
+  image.setSector(0, sector);
+  const std::string before = listingOf(image);
+  const Recovery recovery(image.path());
+  selectAt(22528);
+  lu_api_set(Do::deletePartition, 0);
+  EXPECT_EQ(lastError().code(), EngineError::notInTrial);
+
+  lu_api_set(Do::setTrialMode, 0);
+  const struct {
+    std::uint64_t place;
+    std::uint32_t command;
+    std::uint64_t argument;
+    std::uint32_t error;
+  } cases[] = {
+      {0, Do::deletePartition, 0, EngineError::noPartition},
+      {130000, Do::deletePartition, 0, EngineError::noPartition},  // free
+      {22528, Do::moveEntry, 0, EngineError::tableNotChanged},     // taken
+      {22528, Do::setHidden, 1, EngineError::tableNotChanged},     // would have to be noted among the boot code
+      {22528, Do::setPartitionType, 5, EngineError::tableNotChanged},
+      {22528, Do::setLetter, 'D', EngineError::notSupported},
+      {22528, Do::setLabel, reinterpret_cast<std::uint64_t>(u"Music"), EngineError::labelNotSet},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.command);
+    selectAt(c.place);
+    lu_api_set(c.command, c.argument);
+    EXPECT_EQ(lastError().code(), c.error);
+  }
+  EXPECT_THAT(Recovery::summary(), testing::IsEmpty());
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(listingOf(image), before);
+  EXPECT_EQ(image.sector(0), sector);
+}
+
+TEST(ApiAttributeRefusals, HoldWhenTheReasonIsGoneByTheCommit) {
+  struct AllowWriting : lu_api_boot_restore {
+    void begin() override { getLocalComputer()->disksUsable = true; }
+    void end() override {}
+  } allowWriting;
+  DiskImage image(160 * 2048);
+  image.sfdisk(mbrTable);
+  const std::string before = listingOf(image);
+  const Recovery recovery(image.path());
+  lu_api_set(Do::setTrialMode, 0);
+  selectAt(22528);
+  getLocalComputer()->disksUsable = false;
+  lu_api_set(Do::deletePartition, 0);
+  EXPECT_EQ(lastError().code(), EngineError::notWritable);
+  EXPECT_TRUE(Recovery::commit(&allowWriting).ok());
+  EXPECT_EQ(listingOf(image), before);
+}
+
+TEST(ApiAttributeLabels, ChangeWhileMounted) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: gpt\n2048,40960\n");
+  runTool("mkfs.ext4 -q -L Before " + device.partition(1));
+  const MountedFolder folder(device.partition(1));
+  const auto label = [&] { return runTool("e2label " + device.partition(1)); };
+  const Recovery recovery(device.path());
+  lu_api_set(Do::setTrialMode, 0);
+  selectAt(2048);
+  lu_api_set(Do::setLabel, reinterpret_cast<std::uint64_t>(u"Music"));
+  ASSERT_TRUE(lastError().ok()) << Common::toUtf8(lastError().describe());
+  EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(lu_api_get(Ask::label))), u"Music");
+  EXPECT_THAT(Recovery::summary(), testing::ElementsAre(testing::HasSubstr("80 ")));
+  EXPECT_EQ(label(), "Before\n");
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(label(), "Music\n");
+
+  selectAt(2048);
+  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"Films"));
+  EXPECT_TRUE(lastError().ok());
+  EXPECT_EQ(label(), "Films\n");
+}
