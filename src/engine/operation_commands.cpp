@@ -1,4 +1,5 @@
 // Commands that prepare an operation, and its parameters.
+#include "engine/adv_boot_ext.h"
 #include "engine/command_codes.h"
 #include "engine/commands.h"
 #include "engine/engine_failure.h"
@@ -46,6 +47,16 @@ static void begin(EngineState& state, CommandCall&) {
   beginOperation(state);
 }
 
+/// No computer is to start from what was overwritten.
+static Common::Error wipe(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes) {
+  adv_boot_ext noteOnBootDisk(BootNoteOn::bootDisk), noteOnDisk(BootNoteOn::ownDisk);
+  noteOnBootDisk.locate(disk, first, count);
+  noteOnDisk.locate(disk, first, count);
+  Common::Error error = wipeSectors(disk, first, count, passes);
+  if (error.ok()) error = noteOnBootDisk.disable();
+  return error.ok() ? noteOnDisk.disable() : error;
+}
+
 static void wipePartition(EngineState& state, CommandCall& call) {
   state.operation.reset();
   holder& place = *state.currentHolder.get();
@@ -59,7 +70,7 @@ static void wipePartition(EngineState& state, CommandCall& call) {
   if (!change.begin(place)) return;
   if (state.directMode) {
     stddisk& disk = *place.getDisk();
-    const Common::Error error = wipeSectors(disk, place.first, place.count, passes);
+    const Common::Error error = wipe(disk, place.first, place.count, passes);
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
     state.volumeRecords.forget(disk, place.first, place.count);
   } else if (place.isPartition()) {

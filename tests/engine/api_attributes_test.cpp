@@ -182,3 +182,35 @@ TEST(ApiAttributeLabels, ChangeWhileMounted) {
   EXPECT_TRUE(lastError().ok());
   EXPECT_EQ(label(), "Films\n");
 }
+
+// The note is 14 bytes at 426: the loader's sector, four types, its drive, two modes, a checksum, the length.
+TEST(ApiBootNote, LeadsNowhereOnceItsLoaderIsOverwritten) {
+  const struct {
+    std::uint32_t loader;
+    bool isOverwritten;
+  } cases[] = {{22527, false}, {22528, true}, {43007, true}, {43008, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.loader);
+    DiskImage image(160 * 2048);
+    image.sfdisk(mbrTable);
+    std::vector<std::byte> sector = image.sector(0);
+    std::fill_n(sector.begin(), 426, std::byte{0x90});
+    const auto put = [&](std::uint32_t loader, std::uint8_t drive) {
+      std::uint8_t note[14] = {std::uint8_t(loader), std::uint8_t(loader >> 8), std::uint8_t(loader >> 16)};
+      note[8] = drive;
+      note[12] = 14;
+      for (const std::uint8_t byte : {note[0], note[1], note[2], drive, note[12]}) note[11] -= byte;
+      std::memcpy(&sector[426], note, sizeof note);
+    };
+    put(c.loader, 0x80);
+    image.setSector(0, sector);
+
+    const Recovery recovery(image.path());
+    lu_api_set(Do::setTrialMode, 0);
+    selectAt(22528);
+    lu_api_set(Do::wipePartition, 1);
+    EXPECT_TRUE(Recovery::commit().ok());
+    if (c.isOverwritten) put(0, 0);
+    EXPECT_EQ(image.sector(0), sector);
+  }
+}
