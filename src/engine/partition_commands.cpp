@@ -185,6 +185,7 @@ static void changeLabel(EngineState& state, const Common::WString& label, bool d
   PartitionParameters& plan = planFor(state, *partition);
   plan.label.fill(0);
   std::ranges::copy(label, plan.label.begin());
+  if (direct) state.volumeRecords.forget(*partition->getDisk(), partition->first, partition->count);
   change.end(partition);
 }
 

@@ -10,6 +10,7 @@
 #include "engine/model/model.h"
 #include "engine/model/vol_handler.h"
 #include "engine/virt_fs.h"
+#include "platform/windows/layer.h"
 #include "resizer/candidates.h"
 #include "resizer/errors.h"
 #include "resizer/recognition.h"
@@ -106,13 +107,18 @@ bool VolumeRecords::isCurrent(const holder& partition) const {
 }
 
 /// What the disk says of a mounted file system is old.
-static void askSystemForFreeSpace(const holder& partition, PartitionParameters& parameters) {
+static void askSystem(const holder& partition, PartitionParameters& parameters) {
   Common::WString path;
   const std::uint64_t blockSize = std::uint64_t{parameters.sectorsPerBlock} * parameters.sectorSize;
   if (!partition.volume || partition.volume->getPathName(path).failed() || path.empty() || blockSize == 0) return;
   std::error_code failure;
   const std::filesystem::space_info space = std::filesystem::space(path, failure);
   if (!failure) parameters.freeBlocks = std::min<std::uint64_t>(space.free / blockSize, parameters.blockCount);
+
+  Windows::VolumeInformation volume;
+  if (Windows::LayerNT::instance().GetVolumeInformationW(path.c_str(), volume) != 0 || volume.label.empty()) return;
+  parameters.label.fill(0);
+  volume.label.copy(parameters.label.data(), parameters.label.size() - 1);
 }
 
 void VolumeRecords::read(const holder& partition) {
@@ -125,7 +131,7 @@ void VolumeRecords::read(const holder& partition) {
   if (readFileSystem(parameters).failed()) return;
   // No more than that the partition's type promised too much.
   if (parameters.error.code() == ErrorCode::invalidFileSystem) parameters.error = {};
-  askSystemForFreeSpace(partition, parameters);
+  askSystem(partition, parameters);
   records_.insert_or_assign({disk.getNumber(), partition.first}, std::move(record));
 }
 

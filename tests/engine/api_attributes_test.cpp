@@ -178,6 +178,8 @@ TEST(ApiAttributeLabels, ChangeWhileMounted) {
   EXPECT_EQ(label(), "Music\n");
 
   selectAt(2048);
+  lu_api_set(Do::refreshVolumes, 0);
+  EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(lu_api_get(Ask::label))), u"Music");
   lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"Films"));
   EXPECT_TRUE(lastError().ok());
   EXPECT_EQ(label(), "Films\n");
