@@ -11,6 +11,7 @@ class FoundListSubitem : public FXQWizardBaseSubitem {
   FoundListSubitem() : FXQWizardBaseSubitem(LAYOUT_FILL) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
+  bool isInitial() const override { return isManual_; }
   void setManual(bool manual) { isManual_ = manual; }
   FXQDeletedPartitionList* getList() const { return static_cast<FXQDeletedPartitionList*>(control_); }
 
@@ -24,6 +25,7 @@ class MapSubitem : public FXQWizardBaseSubitem {
   explicit MapSubitem(bool isSelectable) : FXQWizardBaseSubitem(LAYOUT_FILL), isSelectable_(isSelectable) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
+  bool isInitial() const override { return isSelectable_; }
   FXQLuGraphView* getMap() const { return static_cast<FXQLuGraphView*>(control_); }
 
  private:

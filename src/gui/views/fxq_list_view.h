@@ -73,6 +73,8 @@ class FXQListView : public FXScrollArea {
   /// Measures the columns anew; rows that changed are painted again.
   void updateItems();
 
+  /// The rows take the keys.
+  void setFocus() override { list_->setFocus(); }
   int getContentWidth() override;
   int getContentHeight() override;
   int getDefaultWidth() override { return 400; }
