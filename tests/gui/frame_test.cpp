@@ -101,8 +101,8 @@ TEST_F(FrameTest, OtherThreadsGetTheResultOfACall) {
     result = app.executeChore([&] { return app.isGuiThread() ? 42 : 0; });
     // An error is shown where it happens; the caller is released with the result that means nothing.
     result = result + app.executeChore([]() -> int { throw Common::ErrorRecord::create(7); });
-    app.postCall([&] { app.wakeEventLoop(); });
     result = result + 100;
+    app.postCall([&] { app.wakeEventLoop(); });
   });
   waitFor([&] { return result == 142; });
   thread.join();
