@@ -21,6 +21,7 @@
 #include "operations/partition_name.h"
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
+#include "platform/linux/voltrax.h"
 #include "platform/toolkit/fx_progress_bar.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/windows/layer.h"
@@ -47,9 +48,23 @@ Common::WString fill(std::size_t number, const Args&... arguments) {
 /// What was found when the disks were opened.
 struct OpenedDisks {
   std::optional<LuProcessor::ComputerProblem> problem;
-  bool hasFreeSpace = false;
+  bool hasFreeSpace = false, hasRefusedDisk = false;
   Common::WString unreadable;  // a line for each, as mark-up
 };
+
+/// The engine lists no disk that can't be opened, but the user sees it in the computer.
+void addRefusedDisks(OpenedDisks& opened) {
+  std::uint32_t count = 0;
+  if (vxGetDrives(count).failed()) return;
+  for (std::uint32_t number = 1; number <= count; ++number) {
+    VxDriveHandle drive;
+    const Common::Error refusal = vxOpenDrive(number, drive);
+    constexpr std::uint32_t noSuchFile = 2, notReady = 21;  // it was unplugged, or has no medium
+    if (refusal.ok() || vxStatus(refusal) == noSuchFile || vxStatus(refusal) == notReady) continue;
+    opened.unreadable += u"\n" + escapeMarkup(refusal.describe() + u": " + refusal.cause().describe());
+    opened.hasRefusedDisk = true;
+  }
+}
 
 OpenedDisks openDisks() {
   OpenedDisks opened;
@@ -62,6 +77,7 @@ OpenedDisks openDisks() {
   for (const MapDisk& disk : readDiskMap()) {
     if (!disk.isReadable) opened.unreadable += u"\n" + escapeMarkup(disk.name + u" " + disk.model);
   }
+  addRefusedDisks(opened);
   opened.hasFreeSpace = !collectSearchRegions().empty();
   return opened;
 }
@@ -246,7 +262,7 @@ int recover_wizard::leaveWelcome() {
     const bool hasNoRights = opened->problem->error.find(Common::ErrorCode::noRightsToDisks).failed();
     tell(FXQMessageBox::kindError,
          hasNoRights ? text(2154)
-                     : u"<b>" + opened->problem->caption.toWString() + u"</b>\n\n" +
+                     : u"<b>" + (opened->hasRefusedDisk ? text(2221) : opened->problem->caption.toWString()) + u"</b>\n\n" +
                            escapeMarkup(opened->problem->text) + opened->unreadable);
     return STAY;
   }
@@ -403,7 +419,10 @@ void recover_wizard::showNews(const SearchNews& news) {
 }
 
 void recover_wizard::showStatus() {
-  status_->setText(text(mode_ == manual ? 2117 : news_.active ? 2116 : 2309));
+  Common::WString status = text(mode_ == manual ? 2117 : news_.active ? 2116 : 2309);
+  // It stays when the search has ended: what wasn't read may be what the user looks for.
+  if (news_.unreadableBytes) status += u"\n<b>" + fill(2257, sizeText(news_.unreadableBytes, 1)) + u"</b>";
+  status_->setText(status);
   if (!news_.active) {
     progress_->setCurrent(news_.finds.empty() ? 2 : mode_ == manual ? 3 : 1);
     return;
@@ -415,7 +434,6 @@ void recover_wizard::showStatus() {
   }
   Common::WString line = fill(2255, static_cast<std::uint32_t>(news_.share * 100),
                               timeLeft(Common::currentTimeMillis() - searchBegan_, news_.share));
-  if (news_.unreadableBytes) line += u"\n" + fill(2257, sizeText(news_.unreadableBytes, 1));
   progressText_->setText(line);
 }
 
