@@ -73,7 +73,20 @@ std::uint64_t undelete_class::totalSectors() const {
   return total;
 }
 
-std::uint64_t undelete_class::unreadableBytes() const { return unreadableBytes_; }
+std::uint64_t undelete_class::unreadableBytes() const {
+  std::uint64_t bytes = unreadableBytes_;
+  for (const SearchRegion& region : regions) {
+    // The disk takes damaged sectors for zeros, so that the search goes on behind them, and keeps their places.
+    const auto* disk = dynamic_cast<smart_op_disk*>(selectDisk(region.disk));
+    if (!disk) continue;
+    for (const auto& [first, count] : disk->unreadablePlaces()) {
+      const std::uint64_t begin = std::max(first, region.first);
+      const std::uint64_t end = std::min(first + count, region.first + region.count);
+      if (begin < end) bytes += (end - begin) * disk->sectorSize();
+    }
+  }
+  return bytes;
+}
 
 void undelete_class::beginRegion(std::size_t region) {
   region_ = region;
