@@ -12,6 +12,7 @@ struct CommitResult {
   bool cancelled = false;
   bool restartRequired = false;
   std::vector<FoundPartition> restored, notRestored;  // with their new names
+  std::vector<FoundPartition> unknown;                // their disk can't be read any more
 };
 
 /// On the engine's thread. The commit asks and reports.

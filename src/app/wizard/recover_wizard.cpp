@@ -544,6 +544,9 @@ void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
   } else if (!isWhole || result.error.failed()) {
     message = fill(2156, result.error.ok() ? Common::WString(text(2158)) : reasonOf(result.error), listOf(result.restored), listOf(result.notRestored));
   }
+  if (!result.unknown.empty()) {
+    message = fill(2310, reasonOf(result.error), listOf(result.unknown), listOf(result.restored));
+  }
   if (isWhole && result.error.ok()) {
     FXQFinishDialog(this, text(2102), message).execute();
   } else {
