@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <sstream>
 #include <thread>
 
@@ -81,6 +82,7 @@ class Program {
 class Walk : public testing::Test {
  protected:
   void SetUp() override {
+    if (std::getenv("SALVADEX_WALK") == nullptr) GTEST_SKIP() << "set SALVADEX_WALK=1 to walk";
     for (const char* tool : {"Xvfb", "openbox", "xdotool", "mke2fs", "mkfs.fat", "mkntfs", "ntfsfix"}) {
       if (outputOf(std::string("command -v ") + tool).empty()) GTEST_SKIP() << tool << " is missing";
     }

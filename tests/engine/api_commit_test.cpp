@@ -2,6 +2,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <set>
+#include <thread>
+
 #include "engine/api_support.h"
 #include "engine/hooks.h"
 #include "resizer/errors.h"
@@ -84,6 +88,41 @@ TEST_F(ApiCommit, CancelingKeepsWhatIsDone) {
     recovery.reset();
   }
   EXPECT_EQ(listDataPartitions(image), whole);
+}
+
+TEST_F(ApiCommit, CancelingAtAnyMomentLeavesASoundTable) {
+  const std::string saved = image.path() + ".lost";
+  runTool("cp --sparse=always " + image.path() + " " + saved);
+  std::set<std::size_t> outcomes;
+  constexpr int steps = 10;
+  std::chrono::steady_clock::duration wholeCommit{};
+  for (int step = steps; step >= 0; --step) {
+    SCOPED_TRACE(step);
+    runTool("dd if=" + saved + " of=" + image.path() + " bs=1M conv=notrunc status=none");
+    report = {};
+    queueAll();
+    const auto begin = std::chrono::steady_clock::now();
+    std::jthread canceler;
+    if (step < steps) {
+      canceler = std::jthread([delay = wholeCommit * step / steps] {
+        std::this_thread::sleep_for(delay);
+        lu_api_set(EngineCommand::requestCancel, 1);
+      });
+    }
+    const std::uint32_t result = Recovery::commit().code();
+    if (step == steps) wholeCommit = std::chrono::steady_clock::now() - begin;
+    if (canceler.joinable()) canceler.join();
+    recovery.reset();
+
+    const std::vector<std::uint64_t> after = starts(listDataPartitions(image));
+    EXPECT_TRUE(std::ranges::includes(after, starts(left)));
+    EXPECT_TRUE(std::ranges::includes(starts(whole), after));
+    EXPECT_EQ(result, after.size() == whole.size() ? 0 : resizer::ErrorCode::canceled);
+    EXPECT_EQ(complaintsAbout(image), "");
+    outcomes.insert(after.size());
+  }
+  EXPECT_GT(outcomes.size(), 1u);
+  runTool("rm " + saved);
 }
 
 TEST_F(ApiCommit, FailedWritesLeaveTheFinishedPartitions) {
