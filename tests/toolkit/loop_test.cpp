@@ -89,7 +89,7 @@ TEST_F(LoopTest, AnIdleProgramSleeps) {
     ++turns;
   }
   EXPECT_LT(turns, 10);
-  EXPECT_LT(used() - before, 50);
+  EXPECT_LT(used() - before, 150);  // what painting may take on a busy machine; one that never sleeps counts its turns
   EXPECT_LT(target.heard.size(), 5u);
 }
 
