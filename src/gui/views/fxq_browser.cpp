@@ -1,0 +1,240 @@
+#include "gui/views/fxq_browser.h"
+
+#include <algorithm>
+#include <set>
+
+#include "gui/frame/fx_quorvex_app.h"
+#include "platform/toolkit/fx_options.h"
+
+namespace {
+
+std::set<FXQBrowser*>& allBrowsers() {
+  static std::set<FXQBrowser*> browsers;
+  return browsers;
+}
+
+}  // namespace
+
+constexpr FXMapEntry browserMap[] = {fxMap<&FXQBrowser::onUpdateChore>(SEL_CHORE, FXQBrowser::ID_UPDATE_CHORE)};
+FXIMPLEMENT(FXQBrowser, FXQDocument, browserMap)
+
+FXQBrowser::FXQBrowser() { allBrowsers().insert(this); }
+
+FXQBrowser::~FXQBrowser() { allBrowsers().erase(this); }
+
+std::unique_ptr<FXQBrowserIterator> FXQBrowser::getChildren(FXQBrowserItem* parent) {
+  FXQBrowserItem* item = parent ? parent : root_.get();
+  if (!item || !mayHaveChildren(item)) return nullptr;
+  auto iterator = createIterator(item);
+  if (iterator && iterator->begin()) return iterator;
+  setInSet(childless, item, true, false);
+  return nullptr;
+}
+
+void FXQBrowser::setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates) {
+  current_ = FXQBrowserItemPtr::share(item);
+  if (!notify) return;
+  tell({current_, setCount, newCurrent});
+  scheduleUpdate(updates);
+}
+
+void FXQBrowser::setCurrentIfDifferent(FXQBrowserItem* item, bool notify) {
+  if (!fxSameItem(current_.get(), item)) setCurrentItem(item, notify);
+}
+
+void FXQBrowser::setOpenedItem(FXQBrowserItem* item, bool notify) {
+  opened_ = FXQBrowserItemPtr::share(item);
+  if (!notify) return;
+  tell({opened_, setCount, newOpened});
+  scheduleUpdate(currentChanged);
+}
+
+void FXQBrowser::setOpenedIfDifferent(FXQBrowserItem* item, bool notify) {
+  if (!fxSameItem(opened_.get(), item)) setOpenedItem(item, notify);
+}
+
+bool FXQBrowser::selectItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify) {
+  if (!isEnabled(item)) return false;
+  const auto keep = FXQBrowserItemPtr::share(item);
+  setCurrentIfDifferent(item, notify);
+  if (mode_ & toggles) {
+    if (reason == byClick || reason == bySpaceBar) setInSet(selection, item, !isSelected(item), notify);
+    return true;
+  }
+  const bool keepsOthers = mode_ & extends ? state & (SHIFTMASK | CONTROLMASK) : !(mode_ & (singleItem | selectsItem));
+  if (!keepsOthers) removeFrom(selection, notify, [&](const FXQBrowserItem& other) { return !other.equals(item); });
+  if (mode_ & (selectsItem | extends)) setInSet(selection, item, true, notify);
+  return true;
+}
+
+bool FXQBrowser::ensureSelected(FXQBrowserItem* item, bool notify) {
+  if (!isEnabled(item)) return false;
+  const auto keep = FXQBrowserItemPtr::share(item);
+  setCurrentIfDifferent(item, notify);
+  if (isSelected(item)) return true;
+  clearSet(selection, notify);
+  setInSet(selection, item, true, notify);
+  return true;
+}
+
+bool FXQBrowser::clickItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify) {
+  return clickSet_ == checks ? checkItem(item, notify, toggleCheck) : selectItem(item, reason, state, notify);
+}
+
+bool FXQBrowser::checkItem(FXQBrowserItem* item, bool notify, CheckAction action) {
+  if (!isEnabled(item)) return false;
+  const auto keep = FXQBrowserItemPtr::share(item);
+  const bool on = action == toggleCheck ? getCheckState(item) != checked : action == check;
+  if (on && mode_ & singleItem) {
+    removeFrom(checks, notify, [&](const FXQBrowserItem& other) { return !other.equals(item); });
+  }
+  if (mode_ & checksTree) {
+    // What was said about the items below is void, and what the items above say needn't be said again.
+    const auto isBelow = [&](const FXQBrowserItem& other) { return item->compare(other) == FXQBrowserItem::inside; };
+    removeFrom(checks, true, isBelow);
+    removeFrom(checkExclusions, true, isBelow);
+    const bool covered = isCheckedFromAbove(item);
+    setInSet(checkExclusions, item, !on && covered, notify);
+    setInSet(checks, item, on && !covered, notify);
+  } else {
+    setInSet(checks, item, on, notify);
+  }
+  if (notify) scheduleUpdate(checksChanged);
+  return true;
+}
+
+FXQBrowser::CheckState FXQBrowser::getCheckState(const FXQBrowserItem* item) const {
+  const bool isOn = contains(checks, item);
+  if (!(mode_ & checksTree)) return isOn ? checked : unchecked;
+  const bool isChecked = isOn || (!contains(checkExclusions, item) && isCheckedFromAbove(item));
+  const bool isMixed = std::ranges::any_of(sets_[isChecked ? checkExclusions : checks], [&](const auto& other) {
+    return item->compare(*other) == FXQBrowserItem::inside;
+  });
+  return isMixed ? partlyChecked : isChecked ? checked : unchecked;
+}
+
+bool FXQBrowser::isCheckedFromAbove(const FXQBrowserItem* item) const {
+  const FXQBrowserItem* top = findAbove(checks, item);
+  const FXQBrowserItem* exclusion = findAbove(checkExclusions, item);
+  return top && !(exclusion && top->compare(*exclusion) == FXQBrowserItem::inside);
+}
+
+const FXQBrowserItem* FXQBrowser::findAbove(Set set, const FXQBrowserItem* item) const {
+  const FXQBrowserItem* nearest = nullptr;
+  for (const FXQBrowserItemPtr& other : sets_[set]) {
+    if (other->compare(*item) != FXQBrowserItem::inside) continue;
+    if (!nearest || nearest->compare(*other) == FXQBrowserItem::inside) nearest = other.get();
+  }
+  return nearest;
+}
+
+bool FXQBrowser::contains(Set set, const FXQBrowserItem* item) const {
+  return std::ranges::any_of(sets_[set], [&](const auto& other) { return other->equals(item); });
+}
+
+bool FXQBrowser::isInSet(Set set, const FXQBrowserItem* item) const {
+  return set == checks ? getCheckState(item) != unchecked : contains(set, item);
+}
+
+void FXQBrowser::setInSet(Set set, FXQBrowserItem* item, bool on, bool notify) {
+  if (!on) return removeFrom(set, notify, [&](const FXQBrowserItem& other) { return other.equals(item); });
+  if (contains(set, item)) return;
+  sets_[set].push_back(FXQBrowserItemPtr::share(item));
+  if (notify) tell({sets_[set].back(), set, added});
+}
+
+void FXQBrowser::clearSet(Set set, bool notify) {
+  removeFrom(set, notify, [](const FXQBrowserItem&) { return true; });
+}
+
+// The items leave the set before anybody hears of it: a handler may look into it or change it.
+void FXQBrowser::removeFrom(Set set, bool notify, const std::function<bool(const FXQBrowserItem&)>& which) {
+  Items& items = sets_[set];
+  const auto gone = std::stable_partition(items.begin(), items.end(), [&](const auto& item) { return !which(*item); });
+  const Items taken(gone, items.end());
+  items.erase(gone, items.end());
+  if (!notify) return;
+  for (const FXQBrowserItemPtr& item : taken) tell({item, set, removed});
+}
+
+void FXQBrowser::setItemEnabled(FXQBrowserItem* item, bool enabled, bool notify) {
+  if (enabled != contains(disabled, item)) return;
+  if (!enabled) setInSet(selection, item, false, notify);
+  setInSet(disabled, item, !enabled, notify);
+  if (notify) scheduleUpdate(itemsChanged);
+}
+
+void FXQBrowser::setMode(std::uint32_t mode) {
+  if (mode == mode_) return;
+  mode_ = mode;
+  clearSet(selection, false);
+  if (current_) selectItem(current_.get(), byClick, 0, true);
+}
+
+void FXQBrowser::setTarget(FXObject* target, unsigned message) {
+  target_ = target;
+  message_ = message;
+}
+
+// A handler may cause further changes, and so replace the record.
+void FXQBrowser::tell(Change change) {
+  const auto keep = Processor::CountedPtr<FXQBrowser>::share(this);
+  lastChange_ = change;
+  if (target_) target_->handle(this, fxSelector(SEL_CHANGED, message_), change.item.get());
+  if (change.set == setCount) return;
+  lastChange_ = change;
+  notifyViews(change.kind == added ? SEL_SELECTED : SEL_DESELECTED, change.item.get());
+  scheduleUpdate(setsChanged);
+}
+
+void FXQBrowser::scheduleUpdate(std::uint32_t updates) {
+  pendingUpdates_ |= updates;
+  FXQuorvexApp::instance()->postChore(this, ID_UPDATE_CHORE, 0, true);
+}
+
+void FXQBrowser::scheduleUpdateAll(std::uint32_t updates) {
+  for (FXQBrowser* browser : allBrowsers()) browser->scheduleUpdate(updates);
+}
+
+void FXQBrowser::refreshViews() {
+  notifyViews(SEL_CHANGED, fxData(everything));
+  FXApp::instance()->forceRefresh();
+}
+
+long FXQBrowser::onUpdateChore(FXObject*, FXSelector, void*) {
+  update(pendingUpdates_.exchange(0));
+  return 1;
+}
+
+void FXQBrowser::update(std::uint32_t updates) {
+  if (updates & (itemsListed | itemsChanged)) clearSet(childless, false);
+  if (updates & itemsGone) dropGoneItems();
+  notifyViews(SEL_CHANGED, fxData(updates));
+  FXApp::instance()->refresh();
+}
+
+void FXQBrowser::dropGoneItems() {
+  Items there{root_};
+  for (std::size_t i = 0; i < there.size(); ++i) {
+    const FXQBrowserItemPtr parent = there[i];
+    for (const auto child = getChildren(parent.get()); child && child->valid(); child->next()) {
+      there.push_back(child->current());
+    }
+  }
+  // What stays is replaced by what was just listed, which may know more.
+  const auto renew = [&](FXQBrowserItemPtr& item) {
+    const auto found =
+        std::ranges::find_if(there, [&](const auto& other) { return fxSameItem(other.get(), item.get()); });
+    if (found != there.end()) item = *found;
+    return found != there.end();
+  };
+  if (opened_ && !renew(opened_)) setOpenedItem(nullptr, true);
+  if (current_ && !renew(current_)) setCurrentItem(nullptr, true);
+  for (unsigned set = 0; set < setCount; ++set) {
+    Items gone;
+    for (FXQBrowserItemPtr& item : sets_[set]) {
+      if (!renew(item)) gone.push_back(item);
+    }
+    for (const FXQBrowserItemPtr& item : gone) setInSet(static_cast<Set>(set), item.get(), false, true);
+  }
+}

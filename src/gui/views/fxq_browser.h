@@ -1,0 +1,172 @@
+// A tree of items and what the user has done with them: the current one, the selection, the checks. Views attach
+// themselves and follow.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "common/text.h"
+#include "gui/views/fxq_browser_item.h"
+#include "gui/views/fxq_document.h"
+
+class FXIcon;
+class FXMenuPane;
+class FXWindow;
+
+/// Knows nothing about the things behind its items: a derived browser sets the root and answers for them. It belongs to
+/// the GUI thread and lives as long as anybody refers to it.
+///
+/// Each change goes to the target, as SEL_CHANGED with the item and the details in getLastChange(), and then to the
+/// views. Updates gather, and reach the views once after the events that are there.
+class FXQBrowser : public FXQDocument, public Processor::RefObject {
+  FXDECLARE(FXQBrowser)
+
+ public:
+  enum Set : unsigned {
+    selection,
+    checks,           // with checksTree: the tops of checked subtrees
+    checkExclusions,  // with checksTree: the tops of unchecked subtrees in checked ones
+    disabled,         // can't be selected, checked or clicked
+    hidden,
+    childless,    // known to have no children, until the items are listed again
+    uncheckable,  // the user can't change the check
+    setCount
+  };
+  enum Mode : std::uint32_t {
+    singleItem = 0x1,   // selecting or checking an item takes the others out
+    selectsItem = 0x2,  // selecting adds the item
+    toggles = 0x4,      // a click or the space bar changes the item's selection and leaves the others
+    extends = 0x8,      // the others stay while Shift or Control is held
+    clickChecks = 0x10,
+    checksTree = 0x100  // a check covers all below the item
+  };
+  enum Update : std::uint32_t {
+    itemsListed = 0x1,  // list them again
+    itemsChanged = 0x10,
+    currentChanged = 0x20,
+    setsChanged = 0x40,
+    checksChanged = 0x80,
+    colorsChanged = 0x100,
+    currentItemData = 0x400,
+    everything = 0x800,
+    itemsGone = 0x1000  // drop items that are no longer there from the sets
+  };
+  enum CheckState : std::uint32_t { unchecked, checked, partlyChecked };
+  enum CheckAction : std::uint32_t { uncheck, check, toggleCheck };
+  enum ChangeKind : std::uint32_t { noChange, added, removed, newCurrent, newOpened };
+  /// What a selection comes from: a click, or the code of a key.
+  static constexpr unsigned byClick = 0, bySpaceBar = 32;
+
+  struct Change {
+    FXQBrowserItemPtr item;
+    Set set = setCount;  // setCount: no set has changed
+    ChangeKind kind = noChange;
+  };
+
+  FXQBrowser();
+  ~FXQBrowser() override;
+
+  // What a derived browser answers for its items
+  /// Null when the item has no children.
+  virtual std::unique_ptr<FXQBrowserIterator> createIterator(FXQBrowserItem*) { return nullptr; }
+  virtual bool isEnabled(const FXQBrowserItem* item) const { return !isInSet(disabled, item); }
+  virtual bool isVisible(const FXQBrowserItem* item) const { return !isInSet(hidden, item); }
+  virtual bool isCheckable(const FXQBrowserItem* item) const { return !isInSet(uncheckable, item); }
+  virtual Common::WString getItemName(const FXQBrowserItem*) const { return {}; }
+  virtual Common::WString getItemText(const FXQBrowserItem*) const { return {}; }
+  virtual Common::WString getItemDescription(const FXQBrowserItem*) const { return {}; }
+  virtual Common::WString getItemTip(const FXQBrowserItem* item) const { return getItemText(item); }
+  /// The size is 0, 1 or 2: small, middle, large.
+  virtual FXIcon* getItemIcon(const FXQBrowserItem*, unsigned) const { return nullptr; }
+  virtual FXIcon* getItemOpenIcon(const FXQBrowserItem* item, unsigned size) const { return getItemIcon(item, size); }
+  /// Small pictures over the icon.
+  virtual unsigned getItemOverlayCount(const FXQBrowserItem*) const { return 0; }
+  virtual FXIcon* getItemOverlayIcon(const FXQBrowserItem*, unsigned, unsigned) const { return nullptr; }
+  /// Whether it has put anything into the item's menu.
+  virtual bool fillItemMenu(FXMenuPane*, FXQBrowserItem*) { return false; }
+  /// Shows a menu of its own when fillItemMenu() has none. The place is on the screen.
+  virtual bool showItemMenu(FXQBrowserItem*, FXWindow*, int, int) { return false; }
+
+  // The tree
+  FXQBrowserItem* getRoot() const { return root_.get(); }
+  /// Null stands for the root. The iterator stands on the first child; null when there is none.
+  std::unique_ptr<FXQBrowserIterator> getChildren(FXQBrowserItem* parent);
+  bool mayHaveChildren(const FXQBrowserItem* item) const { return !isInSet(childless, item); }
+
+  // The item with the focus, and the one whose children the views show. Null is none, and for the second the root.
+  FXQBrowserItem* getCurrentItem() const { return current_.get(); }
+  FXQBrowserItem* getOpenedItem() const { return opened_.get(); }
+  void setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates = currentChanged);
+  void setCurrentIfDifferent(FXQBrowserItem* item, bool notify);
+  void setOpenedItem(FXQBrowserItem* item, bool notify);
+  void setOpenedIfDifferent(FXQBrowserItem* item, bool notify);
+
+  // What the user does. False when the item can't be chosen; nothing changes then.
+  /// The state has the modifier keys of the event.
+  bool selectItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
+  bool checkItem(FXQBrowserItem* item, bool notify, CheckAction action);
+  /// Selects or checks, as setClickSet() says.
+  bool clickItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
+  /// For the menu of an item: a selection that has it stays.
+  bool ensureSelected(FXQBrowserItem* item, bool notify);
+
+  // The sets
+  bool isSelected(const FXQBrowserItem* item) const { return isInSet(selection, item); }
+  CheckState getCheckState(const FXQBrowserItem* item) const;
+  bool isInSet(Set set, const FXQBrowserItem* item) const;
+  const std::vector<FXQBrowserItemPtr>& getSet(Set set) const { return sets_[set]; }
+  void setInSet(Set set, FXQBrowserItem* item, bool on, bool notify);
+  void clearSet(Set set, bool notify);
+  void setItemEnabled(FXQBrowserItem* item, bool enabled, bool notify);
+
+  std::uint32_t getMode() const { return mode_; }
+  /// Another mode drops the selection and selects the current item again.
+  void setMode(std::uint32_t mode);
+  Set getClickSet() const { return clickSet_; }
+  void setClickSet(Set set) { clickSet_ = set; }
+
+  void setTarget(FXObject* target, unsigned message);
+  /// What the message says that is being handled.
+  const Change& getLastChange() const { return lastChange_; }
+
+  // Updates of the views
+  /// Any thread.
+  void scheduleUpdate(std::uint32_t updates);
+  /// All browsers of the program.
+  static void scheduleUpdateAll(std::uint32_t updates);
+  /// At once.
+  void refreshViews();
+
+  long onUpdateChore(FXObject*, FXSelector, void*);
+
+  enum { ID_UPDATE_CHORE = 10067 };
+
+ protected:
+  /// The item whose children are the top level.
+  void setRoot(FXQBrowserItemPtr root) { root_ = std::move(root); }
+  virtual void update(std::uint32_t updates);
+
+ private:
+  using Items = std::vector<FXQBrowserItemPtr>;
+
+  void tell(Change change);
+  /// Takes the items out for which the function answers true.
+  void removeFrom(Set set, bool notify, const std::function<bool(const FXQBrowserItem&)>& which);
+  /// The nearest item of the set that has this one below it.
+  const FXQBrowserItem* findAbove(Set set, const FXQBrowserItem* item) const;
+  bool isCheckedFromAbove(const FXQBrowserItem* item) const;
+  bool contains(Set set, const FXQBrowserItem* item) const;
+  void dropGoneItems();
+
+  FXQBrowserItemPtr root_, current_, opened_;
+  std::array<Items, setCount> sets_;
+  std::uint32_t mode_ = selectsItem;
+  Set clickSet_ = selection;
+  FXObject* target_ = nullptr;
+  unsigned message_ = 0;
+  Change lastChange_;
+  std::atomic<std::uint32_t> pendingUpdates_ = 0;
+};
