@@ -14,8 +14,8 @@
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "engine/replay.h"
+#include "resizer/driver.h"
 #include "resizer/errors.h"
-#include "resizer/no_fs_processor.h"
 
 using Common::Error;
 

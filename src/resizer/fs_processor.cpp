@@ -5,8 +5,12 @@
 namespace resizer {
 
 void FSProcessor::ReadControlStructures(CheckLevel, const GenericPartitionInfo*) { throw UnsupportedFS(); }
-void FSProcessor::CalculateParameters(const DestinationOptions&, const FSProcessor*) { throw FormatImpossible(); }
+void FSProcessor::CalculateParameters(const DestinationOptions&, const FSProcessor* source) {
+  if (source) throw ResizeImpossible();
+  throw FormatImpossible();
+}
 void FSProcessor::Resize(FSProcessor&) { throw ResizeImpossible(); }
+void FSProcessor::Format() { throw FormatImpossible(); }
 
 void FSProcessor::SetPlacement(const GenericPartitionInfo& place) {
   if (place.sectorSize == 0 && !place.drive) throw internalError("sector size not specified");

@@ -44,6 +44,8 @@ class FSProcessor {
   virtual void CalculateParameters(const DestinationOptions& options, const FSProcessor* source);
   /// Writes the source's content here.
   virtual void Resize(FSProcessor& source);
+  /// Writes the new, empty file system.
+  virtual void Format();
 
   virtual void GetPartitionInfo(GenericPartitionInfo& info) const;
   virtual void SetPartitionInfo(const GenericPartitionInfo& info);

@@ -1,8 +1,9 @@
 #include "resizer/no_fs_processor.h"
 
+#include <algorithm>
+
 #include "fdisk/buffer.h"
 #include "resizer/boot_record.h"
-#include "resizer/entry.h"
 
 namespace resizer {
 
@@ -26,10 +27,17 @@ void NoFSProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
 }
 
 void NoFSProcessor::CalculateParameters(const DestinationOptions& options, const FSProcessor* source) {
-  if (!source || options.sectorsPerBlock > 1) throw FormatImpossible();
+  if (options.sectorsPerBlock > 1) throw FormatImpossible();
+  if (!source) {
+    stored_.Clear();
+    if (options.minimumSize) fileSystemSize_ = 1;
+    blockCount_ = freeBlocks_ = fileSystemSize_;
+    return;
+  }
   source->GetPartitionInfo(stored_);
   if (stored_.sectorSize != sectorSize_) throw SectorSizeMismatch();
-  if (stored_.fileSystemSize > partitionSize_) throw ResizeImpossible();
+  const bool isInPlace = stored_.drive && drive_ && drive_->isSameDisk(*stored_.drive) && stored_.start == start_;
+  if (!isInPlace || stored_.fileSystemSize > partitionSize_) throw ResizeImpossible();
   blockCount_ = fileSystemSize_ = stored_.fileSystemSize;
 
   // An exFAT boot sector has no such field: its bytes are covered by a checksum.
@@ -40,9 +48,18 @@ void NoFSProcessor::CalculateParameters(const DestinationOptions& options, const
 }
 
 void NoFSProcessor::Resize(FSProcessor&) {
-  if (!stored_.drive || !drive_->isSameDisk(*stored_.drive) || stored_.start != start_) throw ResizeImpossible();
   DisableCancel();
   if (updatesBootRecords_) updateBootRecords();
+}
+
+void NoFSProcessor::Format() {
+  constexpr std::uint64_t startBytes = (1 << 20) + 4096, endBytes = 128 << 10;
+  const std::uint64_t first = std::min(startBytes / sectorSize_, partitionSize_);
+  const std::uint64_t last = std::min(endBytes / sectorSize_, partitionSize_ - first);
+  Fdisk::AlignedBuffer zeros(first * sectorSize_);
+  std::ranges::fill(zeros.bytes(), std::byte{0});
+  WriteSectors(0, first, zeros.data());
+  if (last != 0) WriteSectors(partitionSize_ - last, last, zeros.data());
 }
 
 void NoFSProcessor::updateBootRecords() {
@@ -76,29 +93,6 @@ void NoFSProcessor::updateBootRecords() {
   }
   load(0);
   update(0, first);
-}
-
-Common::Error CopyPartition(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                            const DestinationOptions& options, bool& changed) {
-  changed = false;
-  return runEntry([&] {
-    if (options.type != FSType::none) throw FormatImpossible();
-    if (!source.drive || !destination.drive) throw internalError("drive not specified");
-    NoFSProcessor from, to;
-    from.SetPlacement(source);
-    from.SetPartitionInfo(source);
-    GenericPartitionInfo place = destination;
-    place.cancelFlag = source.cancelFlag;
-    to.SetPlacement(place);
-    to.CalculateParameters(options, &from);
-    try {
-      to.Resize(from);
-    } catch (const Common::Error&) {
-      changed = to.writtenSectors() != 0;
-      throw;
-    }
-    to.GetPartitionInfo(destination);
-  });
 }
 
 }  // namespace resizer

@@ -11,10 +11,12 @@ class NoFSProcessor : public FSProcessor {
   std::uint32_t GetType() const override { return FSType::none; }
   void ReadSuperblock() override { blockCount_ = fileSystemSize_; }
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override {}
+  /// Only a source in its own place: no copy to another one is made.
   void CalculateParameters(const DestinationOptions& options, const FSProcessor* source) override;
-  /// Puts the source back in its own place: no sector changes but the boot records, and they only where their
-  /// hidden-sectors field is wrong. A copy to another place is refused.
+  /// No sector changes but the boot records, and they only where their hidden-sectors field is wrong.
   void Resize(FSProcessor& source) override;
+  /// Clears both ends, where file systems are recognised by.
+  void Format() override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
 
@@ -25,10 +27,5 @@ class NoFSProcessor : public FSProcessor {
   bool updatesBootRecords_ = false;
   std::uint32_t hiddenSectors_ = 0;
 };
-
-/// Brings the partition's file system, as source describes it, to the destination. The only way so far is back into its
-/// own place, with options of type none. changed becomes true when a failure comes after the first write.
-Common::Error CopyPartition(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                            const DestinationOptions& options, bool& changed);
 
 }  // namespace resizer

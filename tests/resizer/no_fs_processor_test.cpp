@@ -1,4 +1,4 @@
-#include "resizer/no_fs_processor.h"
+#include "resizer/driver.h"
 
 #include <gtest/gtest.h>
 
@@ -83,6 +83,30 @@ TEST(PutBack, FailureAfterTheFirstWriteIsToldAndACopyElsewhereIsRefused) {
   destination.start = 64;
   EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), resizer::ErrorCode::resizeImpossible);
   EXPECT_EQ(disk.writesLeft, 10u);
+}
+
+TEST(NewPartition, KeepsNothingThatCouldBeRecognised) {
+  constexpr std::uint64_t start = 64;
+  MemoryDisk disk = diskWith(makeVolume("mkntfs -F -Q", 4 * MiB), start);
+  auto expected = disk.bytes();
+  const auto clear = [&](std::uint64_t from, std::uint64_t size) {
+    std::fill_n(expected.begin() + static_cast<std::ptrdiff_t>(start * 512 + from), size, std::byte{0});
+  };
+  clear(0, MiB + 4096);
+  clear(4 * MiB - (128 << 10), 128 << 10);
+
+  resizer::GenericPartitionInfo place;
+  place.drive = &disk;
+  place.start = start;
+  place.size = 4 * MiB / 512;
+  resizer::DestinationOptions options;
+  EXPECT_EQ(resizer::FormatDestination(place, options).code(), 0u);
+  EXPECT_TRUE(disk.bytes() == expected);
+  options.type = resizer::FSType::ntfs;
+  EXPECT_EQ(resizer::FormatDestination(place, options).code(), resizer::ErrorCode::formatImpossible);
+  options.type = 7;  // nobody knows it
+  EXPECT_EQ(resizer::CalculateDestination(place, options).code(), resizer::ErrorCode::unsupportedFS);
+  EXPECT_TRUE(disk.bytes() == expected);
 }
 
 }  // namespace
