@@ -5,7 +5,6 @@
 #include "app/wizard/size_text.h"
 #include "common/catalogue.h"
 #include "operations/type_names.h"
-#include "platform/toolkit/fx_menu.h"
 
 namespace {
 
@@ -19,7 +18,7 @@ struct ColumnText {
 
 constexpr std::uint32_t sorted = FXQColumnInfo::SORTABLE, number = FXQColumnInfo::RIGHT | sorted;
 constexpr std::array<ColumnText, 14> columnTexts = {{
-    {List::disk, 2256, sorted},
+    {List::disk, 2256, FXQColumnInfo::ALWAYS_SHOWN | sorted},
     {List::state, 2162, sorted},
     {List::label, 2164, FXQColumnInfo::STRETCHED | sorted},
     {List::type, 2170, sorted},
@@ -49,15 +48,8 @@ int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
 
 }  // namespace
 
-constexpr unsigned firstColumnCommand = 100;
-constexpr FXMapEntry deletedListMap[] = {
-    fxMap<&FXQDeletedPartitionList::onColumnMenu>(SEL_RIGHTBUTTONRELEASE, 0),
-    fxMap<&FXQDeletedPartitionList::onColumnMenu>(SEL_RIGHTBUTTONRELEASE, 66),
-    fxMap<&FXQDeletedPartitionList::onColumnCommand>(SEL_COMMAND, firstColumnCommand, firstColumnCommand + 13),
-    fxMap<&FXQDeletedPartitionList::onColumnUpdate>(SEL_UPDATE, firstColumnCommand, firstColumnCommand + 13),
-};
 FXIMPLEMENT(FXQDeletedPartitionListItem, FXQListViewItem, {})
-FXIMPLEMENT(FXQDeletedPartitionList, FXQListView, deletedListMap)
+FXIMPLEMENT(FXQDeletedPartitionList, FXQListView, {})
 
 FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
   const FXQPartitionItem& item = *find_.details;
@@ -120,25 +112,17 @@ int FXQDeletedPartitionListItem::compare(const FXQListViewItem& other, std::uint
 
 FXQDeletedPartitionList::FXQDeletedPartitionList(FXComposite* parent, FXObject* target, unsigned selector,
                                                  std::uint32_t options)
-    : FXQListView(parent, target, selector, options), menu_(new FXMenuPane(this)) {
-  for (unsigned i = 0; i < columnTexts.size(); ++i) {
-    new FXMenuCommand(menu_, catalogueTexts[columnTexts[i].text], nullptr, this, firstColumnCommand + i);
-  }
-  showColumns(usualColumns);
-}
-
-void FXQDeletedPartitionList::showColumns(std::uint32_t columns) {
-  shown_ = columns;
-  std::vector<FXQColumnInfo> infos;
+    : FXQListView(parent, target, selector, options) {
+  std::vector<FXQColumnInfo> columns;
   for (const ColumnText& column : columnTexts) {
-    if (shown_ & column.id) infos.push_back({column.id, catalogueTexts[column.text], column.flags, 0});
+    columns.push_back({column.id, catalogueTexts[column.text], column.flags, 0});
+    if (!(usualColumns & column.id)) columns.back().flags |= FXQColumnInfo::HIDDEN;
   }
-  setColumns(std::move(infos));
+  setColumns(columns);
 }
 
 void FXQDeletedPartitionList::addFoundPartition(const FoundPartition& find) {
   appendItem(std::make_unique<FXQDeletedPartitionListItem>(find));
-  FXQListView::updateItems();
 }
 
 void FXQDeletedPartitionList::updateItems(const std::vector<FoundPartition>& finds) {
@@ -160,26 +144,4 @@ bool FXQDeletedPartitionList::isChosen(const FoundPartition& find) const {
     if (shown.disk == find.disk && shown.start == find.start) return getList()->isItemSelected(row);
   }
   return false;
-}
-
-long FXQDeletedPartitionList::onColumnMenu(FXObject*, FXSelector, void*) {
-  int x, y;
-  std::uint32_t buttons;
-  getCursorPosition(x, y, buttons);
-  clientToScreen(x, y);
-  menu_->popup(x, y);
-  return 1;
-}
-
-long FXQDeletedPartitionList::onColumnCommand(FXObject*, FXSelector selector, void*) {
-  const std::uint32_t column = columnTexts[fxSelectorId(selector) - firstColumnCommand].id;
-  if (column != disk) showColumns(shown_ ^ column);  // the first always stays
-  return 1;
-}
-
-long FXQDeletedPartitionList::onColumnUpdate(FXObject* sender, FXSelector selector, void*) {
-  const std::uint32_t column = columnTexts[fxSelectorId(selector) - firstColumnCommand].id;
-  sender->handle(this, fxSelector(SEL_COMMAND, shown_ & column ? ID_CHECK : ID_UNCHECK), nullptr);
-  sender->handle(this, fxSelector(SEL_COMMAND, column == disk ? ID_DISABLE : ID_ENABLE), nullptr);
-  return 1;
 }

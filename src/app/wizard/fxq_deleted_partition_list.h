@@ -4,8 +4,6 @@
 #include "app/recovery/found_partition.h"
 #include "gui/views/fxq_list_view.h"
 
-class FXMenuPane;
-
 class FXQDeletedPartitionListItem : public FXQListViewItem {
   FXDECLARE(FXQDeletedPartitionListItem)
 
@@ -24,7 +22,6 @@ class FXQDeletedPartitionListItem : public FXQListViewItem {
   FoundPartition find_;
 };
 
-/// Its columns can be hidden by the menu over it.
 class FXQDeletedPartitionList : public FXQListView {
   FXDECLARE(FXQDeletedPartitionList)
 
@@ -53,14 +50,4 @@ class FXQDeletedPartitionList : public FXQListView {
   /// Shows the finds' present states. Rows of conflicting ones can't be chosen.
   void updateItems(const std::vector<FoundPartition>& finds);
   bool isChosen(const FoundPartition& find) const;
-
-  long onColumnMenu(FXObject*, FXSelector, void*);
-  long onColumnCommand(FXObject*, FXSelector, void*);
-  long onColumnUpdate(FXObject*, FXSelector, void*);
-
- private:
-  void showColumns(std::uint32_t columns);
-
-  std::uint32_t shown_ = 0;
-  FXMenuPane* menu_ = nullptr;
 };

@@ -8,6 +8,7 @@
 
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_image.h"
+#include "platform/toolkit/fx_tooltip.h"
 
 namespace {
 
@@ -19,13 +20,18 @@ int checkBoxSize() { return QApplication::style()->pixelMetric(QStyle::PM_Indica
 
 constexpr FXMapEntry listViewMap[] = {
     fxMap<&FXQListView::onHeaderClick>(SEL_COMMAND, 63),
-    fxMap<&FXQListView::onHeaderSized>(SEL_CHANGED, 63),
+    fxMap<&FXQListView::onHeaderChanged>(SEL_CHANGED, 63),
     fxMap<&FXQListView::onListMessage>(SEL_SELECTED, 66),
     fxMap<&FXQListView::onListMessage>(SEL_DESELECTED, 66),
     fxMap<&FXQListView::onListMessage>(SEL_CHANGED, 66),
+    fxMap<&FXQListView::onListMenu>(SEL_RIGHTBUTTONRELEASE, 0),
+    fxMap<&FXQListView::onListMenu>(SEL_RIGHTBUTTONRELEASE, 66),
+    fxMap<&FXQListView::onKeyPress>(SEL_KEYPRESS, 0),
     fxMap<&FXQListView::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP),
 };
+constexpr FXMapEntry listMap[] = {fxMap<&FXQList::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP)};
 FXIMPLEMENT(FXQListViewItem, FXListItem, {})
+FXIMPLEMENT(FXQList, FXList, listMap)
 FXIMPLEMENT(FXQListView, FXScrollArea, listViewMap)
 
 int FXQListViewItem::compare(const FXQListViewItem& other, std::uint32_t column) const {
@@ -73,10 +79,12 @@ void FXQListViewItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, in
   dc.setForeground(!isEnabled() ? FXStockColor::follow(FXCOLOR_DISABLED_TEXT)
                    : isMarked   ? list->getSelTextColor()
                                 : list->getTextColor());
-  for (std::size_t i = 0; i < view_->getColumns().size(); ++i) {
+  const FXQHeader& header = *view_->getHeader();
+  for (int i = 0; i < header.getNumItems(); ++i) {
+    if (!header.isColumnVisible(i)) continue;
     const int room = i == 0 ? view_->checkRoom() : 0;
-    drawCell(list, dc, view_->getColumns()[i],
-             {x + view_->getColumnOffset(i) + room, y, view_->getColumnWidth(i) - room, h});
+    drawCell(list, dc, header.getColumnInfo(i),
+             {x + header.getItemOffset(i) + room, y, header.getItemSize(i) - room, h});
   }
   if (hasFocus()) drawFocus(list, dc, x, y, w, h);
 }
@@ -85,21 +93,25 @@ int FXQListViewItem::getWidth(const FXList*) const { return 1; }  // the columns
 
 int FXQListViewItem::getHeight(const FXList* list) const {
   int height = std::max(list->getFont()->getFontHeight(), checkBoxSize());
-  for (const FXQColumnInfo& column : view_->getColumns()) {
-    if (const FXIcon* cellIcon = getCellIcon(column.id)) height = std::max(height, cellIcon->getIconHeight());
+  for (int i = 0; i < view_->getHeader()->getNumItems(); ++i) {
+    if (const FXIcon* cellIcon = getCellIcon(view_->getHeader()->getColumnInfo(i).id)) height = std::max(height, cellIcon->getIconHeight());
   }
   return height + rowGap;
 }
 
 FXWString FXQListViewItem::getAccessibleText() const {
   FXWString all;
-  for (const FXQColumnInfo& column : view_->getColumns()) {
-    const FXWString text = getCellText(column.id);
-    if (text.empty()) continue;
+  for (int i = 0; i < view_->getHeader()->getNumItems(); ++i) {
+    const FXWString text = getCellText(view_->getHeader()->getColumnInfo(i).id);
+    if (text.empty() || !view_->getHeader()->isColumnVisible(i)) continue;
     if (!all.empty()) all += u", ";
     all += text;
   }
   return all;
+}
+
+long FXQList::onQueryTip(FXObject* sender, FXSelector selector, void* data) {
+  return getTarget() ? getTarget()->handle(sender, selector, data) : 0;
 }
 
 FXQListView::FXQListView(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options,
@@ -107,60 +119,63 @@ FXQListView::FXQListView(FXComposite* parent, FXObject* target, unsigned selecto
     : FXScrollArea(parent, options, area.x, area.y, area.w, area.h) {
   setTarget(target);
   setSelector(selector);
-  list_ = new FXList(this, this, ID_LIST, options & LIST_MULTIPLESELECT);
-  header_ = new FXHeader(this, this, ID_HEADER);
+  list_ = new FXQList(this, this, ID_LIST, options & LIST_MULTIPLESELECT);
+  header_ = new FXQHeader(this, this, ID_HEADER);
   setBackColor(FXStockColor::follow(FXCOLOR_WINDOW));
 }
 
 int FXQListView::checkRoom() const { return getOptions() & LISTVIEW_CHECKS ? checkBoxSize() + side : 0; }
 
-void FXQListView::setColumns(std::vector<FXQColumnInfo> columns) {
-  columns_ = std::move(columns);
-  natural_.clear();
+void FXQListView::setColumns(const std::vector<FXQColumnInfo>& columns) {
   header_->clearItems();
-  for (const FXQColumnInfo& column : columns_) header_->appendItem(column.label);
-  sortColumn_ = SIZE_MAX;
+  for (const FXQColumnInfo& column : columns) header_->appendColumn(column);
+  sortColumn_ = -1;
   updateItems();
 }
 
-int FXQListView::appendItem(std::unique_ptr<FXQListViewItem> item) {
+void FXQListView::appendItem(std::unique_ptr<FXQListViewItem> item) {
   item->view_ = this;
-  return list_->appendItem(std::move(item));
+  measure(*item);
+  list_->appendItem(std::move(item));
+  if (sortColumn_ >= 0) sortItems();
+}
+
+void FXQListView::measure(const FXQListViewItem& item) {
+  for (int i = 0; i < header_->getNumItems(); ++i) {
+    const int needed = item.cellWidth(*list_->getFont(), header_->getColumnInfo(i).id) + (i == 0 ? checkRoom() : 0);
+    natural_[i] = std::max(natural_[i], needed);
+  }
 }
 
 void FXQListView::updateItems() {
-  const FXFont& font = *list_->getFont();
-  natural_.assign(columns_.size(), 0);
-  for (std::size_t i = 0; i < columns_.size(); ++i) {
-    int& width = natural_[i];
-    constexpr int arrowRoom = 16;
-    width = std::max(columns_[i].minWidth, font.getTextWidth(columns_[i].label) + 2 * side + arrowRoom);
-    for (int row = 0; row < list_->getNumItems(); ++row) {
-      width = std::max(width, getItem(row)->cellWidth(font, columns_[i].id) + (i == 0 ? checkRoom() : 0));
-    }
+  natural_.clear();
+  for (int i = 0; i < header_->getNumItems(); ++i) {
+    natural_.push_back(std::max(header_->getColumnInfo(i).minWidth, header_->getNaturalColumnWidth(i)));
   }
+  for (int row = 0; row < list_->getNumItems(); ++row) measure(*getItem(row));
   list_->recalc();
   recalc();
   list_->update();
 }
 
+// What the user has sized stays; the others take what they need, and those that stretch the rest.
 void FXQListView::fitColumns() {
-  if (header_->isSizedByUser() || natural_.size() != columns_.size()) return;
-  const int spare = getViewportWidth() - std::accumulate(natural_.begin(), natural_.end(), 0);
-  const auto stretched = std::ranges::count_if(columns_, [](const auto& c) { return c.flags & FXQColumnInfo::STRETCHED; });
-  for (std::size_t i = 0; i < columns_.size(); ++i) {
-    const bool grows = spare > 0 && columns_[i].flags & FXQColumnInfo::STRETCHED;
-    header_->setItemSize(static_cast<int>(i), natural_[i] + (grows ? spare / static_cast<int>(stretched) : 0));
+  int spare = getViewportWidth(), stretched = 0;
+  for (int i = 0; i < header_->getNumItems(); ++i) {
+    if (!header_->isColumnVisible(i)) continue;
+    spare -= natural_[i];
+    stretched += header_->getColumnInfo(i).has(FXQColumnInfo::STRETCHED);
+  }
+  for (int i = 0; i < header_->getNumItems(); ++i) {
+    if (header_->isSizedByUser() && header_->getItemSize(i) > 0) continue;
+    const bool grows = spare > 0 && header_->getColumnInfo(i).has(FXQColumnInfo::STRETCHED);
+    header_->setItemSize(i, natural_[i] + (grows ? spare / stretched : 0));
   }
 }
 
 int FXQListView::headerHeight() const { return header_->getDefaultHeight(); }
 
-int FXQListView::getContentWidth() {
-  int width = 0;
-  for (int i = 0; i < header_->getNumItems(); ++i) width += header_->getItemSize(i);
-  return width;
-}
+int FXQListView::getContentWidth() { return header_->getDefaultWidth(); }
 
 int FXQListView::getContentHeight() { return headerHeight() + list_->getDefaultHeight(); }
 
@@ -193,12 +208,16 @@ void FXQListView::paint(FXDC& dc, const FXRectangle& area) {
   dc.drawRectangle(0, 0, getWidth() - 1, getHeight() - 1);
 }
 
-void FXQListView::sortByColumn(std::size_t column) {
+void FXQListView::sortByColumn(int column) {
   descending_ = column == sortColumn_ && !descending_;
-  if (sortColumn_ < columns_.size()) header_->setArrowDir(static_cast<int>(sortColumn_), FXHeaderItem::Arrow::none);
+  if (sortColumn_ >= 0) header_->setArrowDir(sortColumn_, FXHeaderItem::Arrow::none);
   sortColumn_ = column;
-  header_->setArrowDir(static_cast<int>(column), descending_ ? FXHeaderItem::Arrow::up : FXHeaderItem::Arrow::down);
-  const std::uint32_t id = columns_[column].id;
+  header_->setArrowDir(column, descending_ ? FXHeaderItem::Arrow::up : FXHeaderItem::Arrow::down);
+  sortItems();
+}
+
+void FXQListView::sortItems() {
+  const std::uint32_t id = header_->getColumnInfo(sortColumn_).id;
   list_->sortItems([&](const FXListItem& a, const FXListItem& b) {
     const int order = static_cast<const FXQListViewItem&>(a).compare(static_cast<const FXQListViewItem&>(b), id);
     return descending_ ? order > 0 : order < 0;
@@ -206,12 +225,12 @@ void FXQListView::sortByColumn(std::size_t column) {
 }
 
 long FXQListView::onHeaderClick(FXObject*, FXSelector, void* data) {
-  const auto column = static_cast<std::size_t>(fxValue(data));
-  if (column < columns_.size() && columns_[column].flags & FXQColumnInfo::SORTABLE) sortByColumn(column);
+  const int column = static_cast<int>(fxValue(data));
+  if (header_->getColumnInfo(column).has(FXQColumnInfo::SORTABLE)) sortByColumn(column);
   return 1;
 }
 
-long FXQListView::onHeaderSized(FXObject*, FXSelector, void*) {
+long FXQListView::onHeaderChanged(FXObject*, FXSelector, void*) {
   recalc();
   list_->update();
   return 1;
@@ -226,16 +245,33 @@ long FXQListView::onListMessage(FXObject*, FXSelector selector, void* data) {
   return tellTarget(fxSelectorType(selector), data);
 }
 
-// A text that was cut shows itself whole.
+long FXQListView::onListMenu(FXObject*, FXSelector, void*) {
+  return header_->handle(this, fxSelector(SEL_COMMAND, ID_POST), nullptr);
+}
+
+long FXQListView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  if (static_cast<const FXEvent*>(data)->code != KEY_Menu) return FXScrollArea::onKeyPress(sender, selector, data);
+  return header_->handle(this, selector, data);
+}
+
+// A text that was cut shows itself whole, in its own place.
 long FXQListView::onQueryTip(FXObject* sender, FXSelector, void*) {
   int x, y;
   std::uint32_t state;
   list_->getCursorPosition(x, y, state);
   const int row = list_->getItemAt(x, y), column = header_->getItemAt(x);
   if (row < 0 || column < 0) return 0;
-  const std::uint32_t id = columns_[static_cast<std::size_t>(column)].id;
-  const int room = header_->getItemSize(column) - (column == 0 ? checkRoom() : 0);
-  if (getItem(row)->cellWidth(*list_->getFont(), id) <= room) return 0;
-  Common::WString text = getItem(row)->getCellText(id);
+  const FXQListViewItem& item = *getItem(row);
+  const std::uint32_t id = header_->getColumnInfo(column).id;
+  const int checks = column == 0 ? checkRoom() : 0;
+  if (item.cellWidth(*list_->getFont(), id) <= header_->getItemSize(column) - checks) return 0;
+  if (auto* tip = dynamic_cast<FXTooltip*>(sender)) {
+    const FXIcon* icon = item.getCellIcon(id);
+    int left = header_->getItemOffset(column) + checks + side + (icon ? icon->getWidth() + iconGap : 0);
+    int top = row * list_->getRowHeight() + (list_->getRowHeight() - list_->getFont()->getFontHeight()) / 2;
+    list_->clientToScreen(left, top);
+    tip->coverText(left, top);
+  }
+  Common::WString text = item.getCellText(id);
   return sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &text);
 }

@@ -1,26 +1,11 @@
 // A list with columns, for rows that are few: partitions, programs.
 #pragma once
 
-#include <functional>
 #include <vector>
 
-#include "platform/toolkit/fx_header.h"
+#include "gui/views/fxq_header.h"
 #include "platform/toolkit/fx_list.h"
 #include "platform/toolkit/fx_scroll_area.h"
-
-struct FXQColumnInfo {
-  enum Flag : std::uint32_t {
-    CENTERED = 0x1,
-    RIGHT = 0x2,
-    STRETCHED = 0x20,  // shares the room that the others leave
-    SORTABLE = 0x100
-  };
-
-  std::uint32_t id = 0;
-  FXWString label;
-  std::uint32_t flags = 0;
-  int minWidth = 0;
-};
 
 class FXQListView;
 
@@ -47,6 +32,17 @@ class FXQListViewItem : public FXListItem {
   const FXQListView* view_ = nullptr;
 };
 
+/// Its target is asked for the tips of its rows.
+class FXQList : public FXList {
+  FXDECLARE(FXQList)
+
+ public:
+  using FXList::FXList;
+  FXQList() = default;
+
+  long onQueryTip(FXObject*, FXSelector, void*);
+};
+
 enum FXQListViewOption : std::uint32_t {
   LISTVIEW_CHECKS = 0x10000000  // a check box in front of each row shows whether it is selected
 };
@@ -60,16 +56,16 @@ class FXQListView : public FXScrollArea {
   FXQListView(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options,
               const FXRectangle& place = {});
 
-  void setColumns(std::vector<FXQColumnInfo> columns);
-  const std::vector<FXQColumnInfo>& getColumns() const { return columns_; }
-  int getColumnOffset(std::size_t column) const { return header_->getItemOffset(static_cast<int>(column)); }
-  int getColumnWidth(std::size_t column) const { return header_->getItemSize(static_cast<int>(column)); }
+  void setColumns(const std::vector<FXQColumnInfo>& columns);
+  FXQHeader* getHeader() const { return header_; }
   int checkRoom() const;
 
   FXList* getList() const { return list_; }
   FXQListViewItem* getItem(int row) const { return static_cast<FXQListViewItem*>(list_->getItem(row)); }
-  int appendItem(std::unique_ptr<FXQListViewItem> item);
-  void sortByColumn(std::size_t column);
+  /// To its place, when the rows are sorted.
+  void appendItem(std::unique_ptr<FXQListViewItem> item);
+  /// The first time in the order that compare() says, then from the other end.
+  void sortByColumn(int column);
   /// Measures the columns anew; rows that changed are painted again.
   void updateItems();
 
@@ -84,20 +80,23 @@ class FXQListView : public FXScrollArea {
   void paint(FXDC& dc, const FXRectangle& area) override;
 
   long onHeaderClick(FXObject*, FXSelector, void*);
-  long onHeaderSized(FXObject*, FXSelector, void*);
+  long onHeaderChanged(FXObject*, FXSelector, void*);
   long onListMessage(FXObject*, FXSelector, void*);
+  long onListMenu(FXObject*, FXSelector, void*);
+  long onKeyPress(FXObject*, FXSelector, void*);
   long onQueryTip(FXObject*, FXSelector, void*);
 
  private:
   enum { ID_HEADER = 63, ID_LIST = 66 };
   int headerHeight() const;
+  void measure(const FXQListViewItem& item);
+  void sortItems();
   void fitColumns();
   void place();
 
-  std::vector<FXQColumnInfo> columns_;
   std::vector<int> natural_;  // what each column needs
-  FXHeader* header_ = nullptr;
+  FXQHeader* header_ = nullptr;
   FXList* list_ = nullptr;
-  std::size_t sortColumn_ = SIZE_MAX;
+  int sortColumn_ = -1;
   bool descending_ = false;
 };

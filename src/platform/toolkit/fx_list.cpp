@@ -62,10 +62,12 @@ FXList::FXList(FXComposite* parent, FXObject* target, unsigned selector, std::ui
 }
 
 int FXList::appendItem(std::unique_ptr<FXListItem> item, bool notify) {
+  const int height = std::max(items_.empty() ? 0 : getRowHeight(), item->getHeight(this));
   items_.push_back(std::move(item));
   const int index = getNumItems() - 1;
-  if (current_ < 0) setCurrentItem(index);
   recalc();
+  rowHeight_ = height;  // else it is measured anew for every row of a long list
+  if (current_ < 0) setCurrentItem(index);
   updateItem(index);
   if (notify) tellTarget(SEL_INSERTED, fxData(index));
   return index;

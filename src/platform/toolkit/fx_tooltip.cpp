@@ -80,8 +80,9 @@ FXWindow* FXTooltip::tippedWindow() const {
 long FXTooltip::onUpdate(FXObject*, FXSelector, void*) {
   FXWindow* window = tippedWindow();
   const FXWString before = text_;
+  const std::optional<FXPoint> coveredBefore = std::exchange(covered_, std::nullopt);
   if (window && window->handle(this, fxSelector(SEL_UPDATE, ID_QUERY_TIP), nullptr) && !text_.empty()) {
-    if (window == asked_ && text_ == before) return 1;
+    if (window == asked_ && text_ == before && covered_ == coveredBefore) return 1;
     hide();
     asked_ = window;
     getApp()->removeTimeout(showTimer_);
@@ -106,10 +107,18 @@ void FXTooltip::placeAtPointer() {
            height);
 }
 
+void FXTooltip::placeOverText() {
+  const FXRectangle screen = freeScreen();
+  const int width = getDefaultWidth(), height = getDefaultHeight(width);
+  const int right = screen.x + screen.w - width, bottom = screen.y + screen.h - height;
+  position(std::max(std::min(covered_->x - margin, right), screen.x),
+           std::max(std::min(covered_->y - margin + 1, bottom), screen.y), width, height);
+}
+
 long FXTooltip::onTipShow(FXObject*, FXSelector, void*) {
   showTimer_ = 0;
   if (text_.empty() || shown()) return 1;
-  placeAtPointer();
+  covered_ ? placeOverText() : placeAtPointer();
   show();
   if (!(getOptions() & TOOLTIP_PERMANENT)) hideTimer_ = getApp()->addTimeout(this, ID_TIP_HIDE, getTipTime());
   return 1;

@@ -20,6 +20,8 @@ class FXTooltip : public FXShell {
   void setFont(const FXFont* font) { font_ = font; }
   const FXStockColor& getTextColor() const { return textColor_; }
   void setTextColor(const FXStockColor& color) { textColor_ = color; }
+  /// Lays the text over a place on the screen, where a cut one stands. For a window that is asked for its tip.
+  void coverText(int x, int y) { covered_ = {x, y}; }
   /// How long it stays, in milliseconds.
   unsigned getTipTime() const;
 
@@ -41,10 +43,12 @@ class FXTooltip : public FXShell {
 
  private:
   void placeAtPointer();
+  void placeOverText();
 
   FXWString text_;
   const FXFont* font_ = nullptr;
   FXStockColor textColor_ = FXStockColor::follow(FXCOLOR_TIP_TEXT);
+  std::optional<FXPoint> covered_;
   FXWatch asked_{nullptr};
   FXTimeout showTimer_ = 0, hideTimer_ = 0;
 };

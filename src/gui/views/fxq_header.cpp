@@ -1,0 +1,133 @@
+#include "gui/views/fxq_header.h"
+
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_dc.h"
+
+namespace {
+
+constexpr int arrowRoom = 16;
+
+constexpr FXMapEntry headerMap[] = {
+    fxMap<&FXQHeader::onRightBtnPress>(SEL_RIGHTBUTTONPRESS, 0),
+    fxMap<&FXQHeader::onRightBtnRelease>(SEL_RIGHTBUTTONRELEASE, 0),
+    fxMap<&FXQHeader::onKeyPress>(SEL_KEYPRESS, 0),
+    fxMap<&FXQHeader::onFocusIn>(SEL_FOCUSIN, 0),
+    fxMap<&FXQHeader::onCmdPost>(SEL_COMMAND, ID_POST),
+    fxMap<&FXQHeader::onCmdColumn>(SEL_COMMAND, FXQHeader::ID_COLUMN, FXQHeader::ID_LAST_COLUMN),
+    fxMap<&FXQHeader::onUpdColumn>(SEL_UPDATE, FXQHeader::ID_COLUMN, FXQHeader::ID_LAST_COLUMN),
+};
+
+}  // namespace
+
+FXIMPLEMENT(FXQHeaderItem, FXHeaderItem, {})
+FXIMPLEMENT(FXQHeader, FXHeader, headerMap)
+
+int FXQHeader::findColumn(std::uint32_t id) const {
+  for (int i = 0; i < getNumItems(); ++i) {
+    if (getColumnInfo(i).id == id) return i;
+  }
+  return -1;
+}
+
+void FXQHeader::showColumn(int index, bool notify) { setHidden(index, false, notify); }
+void FXQHeader::hideColumn(int index, bool notify) { setHidden(index, true, notify); }
+
+void FXQHeader::setHidden(int index, bool hidden, bool notify) {
+  if (column(index).isHidden() == hidden) return;
+  column(index).info.flags ^= FXQColumnInfo::HIDDEN;
+  if (hidden && current_ == index) current_ = -1;
+  recalc();
+  update();
+  if (notify) tellTarget(hidden ? SEL_DELETED : SEL_INSERTED, fxData(index));
+}
+
+int FXQHeader::getNaturalColumnWidth(int index) const {
+  return getFont()->getTextWidth(getColumnInfo(index).label) + getPadding().width() +
+         (getColumnInfo(index).has(FXQColumnInfo::SORTABLE) ? arrowRoom : 0);
+}
+
+void FXQHeader::paint(FXDC& dc, const FXRectangle& area) {
+  FXHeader::paint(dc, area);
+  if (!hasFocus() || current_ < 0) return;
+  dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
+  dc.drawFocusRectangle(getItemOffset(current_), 0, column(current_).getShownSize() - 1, getHeight() - 1);
+}
+
+FXAccessibleItem FXQHeader::accessibleItem(int index) const {
+  FXAccessibleItem item = FXHeader::accessibleItem(index);
+  item.focused = index >= 0 && hasFocus() && index == current_;
+  return item;
+}
+
+void FXQHeader::moveCursor(int step) {
+  for (int index = current_ + step; index >= 0 && index < getNumItems(); index += step) {
+    if (!isColumnVisible(index)) continue;
+    current_ = index;
+    accessibleFocus(index);
+    return update();
+  }
+}
+
+// The menu opens when the button is let go: Qt would take the release for a choice in it.
+long FXQHeader::onRightBtnPress(FXObject*, FXSelector, void*) { return 1; }
+
+long FXQHeader::onRightBtnRelease(FXObject*, FXSelector, void*) {
+  return handle(this, fxSelector(SEL_COMMAND, ID_POST), nullptr);
+}
+
+long FXQHeader::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
+  if (current_ < 0) moveCursor(1);
+  return FXHeader::onFocusIn(sender, selector, data);
+}
+
+long FXQHeader::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  const auto& event = *static_cast<const FXEvent*>(data);
+  switch (event.code) {
+    case KEY_Left:
+    case KEY_KP_Left: moveCursor(-1); return 1;
+    case KEY_Right:
+    case KEY_KP_Right: moveCursor(1); return 1;
+    case KEY_space: accessiblePress(current_); return 1;
+    case KEY_Menu: {
+      int x = current_ < 0 ? 0 : getItemOffset(current_), y = getHeight();
+      clientToScreen(x, y);
+      postMenu(x, y);
+      return 1;
+    }
+    default: return FXHeader::onKeyPress(sender, selector, data);
+  }
+}
+
+long FXQHeader::onCmdPost(FXObject*, FXSelector, void*) {
+  int x, y;
+  std::uint32_t state;
+  getRoot()->getCursorPosition(x, y, state);
+  postMenu(x, y);
+  return 1;
+}
+
+void FXQHeader::postMenu(int x, int y) {
+  popup_ = std::make_unique<FXMenuPane>(this);
+  for (int i = 0; i < getNumItems(); ++i) {
+    if (getColumnInfo(i).has(FXQColumnInfo::NOT_IN_MENU)) continue;
+    new FXMenuCommand(popup_.get(), getColumnInfo(i).label, nullptr, this, ID_COLUMN + static_cast<unsigned>(i));
+  }
+  popup_->popup(x, y);
+}
+
+long FXQHeader::onCmdColumn(FXObject*, FXSelector selector, void*) {
+  const int index = static_cast<int>(fxSelectorId(selector)) - ID_COLUMN;
+  if (index >= getNumItems() || getColumnInfo(index).has(FXQColumnInfo::ALWAYS_SHOWN)) return 0;
+  setHidden(index, isColumnVisible(index), true);
+  tellTarget(SEL_CHANGED, fxData(-1));
+  return 1;
+}
+
+long FXQHeader::onUpdColumn(FXObject* sender, FXSelector selector, void*) {
+  const int index = static_cast<int>(fxSelectorId(selector)) - ID_COLUMN;
+  if (index >= getNumItems()) return 0;
+  const bool isFixed = getColumnInfo(index).has(FXQColumnInfo::ALWAYS_SHOWN);
+  sender->handle(this, fxSelector(SEL_COMMAND, isColumnVisible(index) ? ID_CHECK : ID_UNCHECK), nullptr);
+  sender->handle(this, fxSelector(SEL_COMMAND, isFixed ? ID_DISABLE : ID_ENABLE), nullptr);
+  return 1;
+}

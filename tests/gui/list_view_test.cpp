@@ -1,0 +1,148 @@
+// Lists with columns: sorted, narrowed and widened by mouse and keyboard.
+#include "gui/views/fxq_list_view.h"
+
+#include <QAction>
+#include <QMenu>
+#include <ctime>
+
+#include "platform/toolkit/fx_tooltip.h"
+#include "toolkit/window_test.h"
+
+namespace {
+
+enum Column : std::uint32_t { name = 1, number = 2, remark = 4 };
+
+class Row : public FXQListViewItem {
+ public:
+  explicit Row(int value) : value(value) {}
+  FXWString getCellText(std::uint32_t column) const override {
+    return column == remark ? FXWString(u"<b>") : FXWString(Common::fromUtf8(std::to_string(value)));
+  }
+  int compare(const FXQListViewItem& other, std::uint32_t column) const override {
+    if (column != number) return FXQListViewItem::compare(other, column);
+    return value - static_cast<const Row&>(other).value;
+  }
+  const int value;
+};
+
+}  // namespace
+
+class ListView : public WindowTest {
+ protected:
+  ListView() {
+    view->setColumns({{name, u"Name", FXQColumnInfo::SORTABLE | FXQColumnInfo::ALWAYS_SHOWN, 0},
+                      {number, u"Number", FXQColumnInfo::SORTABLE, 0},
+                      {remark, u"Remark", FXQColumnInfo::STRETCHED, 0}});
+  }
+  void add(std::initializer_list<int> values) {
+    for (const int value : values) view->appendItem(std::make_unique<Row>(value));
+  }
+  std::vector<int> shown() const {
+    std::vector<int> values;
+    for (int row = 0; row < view->getList()->getNumItems(); ++row) {
+      values.push_back(static_cast<Row*>(view->getItem(row))->value);
+    }
+    return values;
+  }
+  void clickHeader(int column) {
+    TestMouse::click(*header, header->getItemOffset(column) + 10, 5);
+    pump();
+  }
+  /// Chooses in the menu that is open.
+  void choose(Common::WStringView text) {
+    auto* menu = dynamic_cast<QMenu*>(QApplication::activePopupWidget());
+    ASSERT_NE(menu, nullptr);
+    for (QAction* action : menu->actions()) {
+      if (action->text() != FXWString(text).toQString()) continue;
+      menu->setActiveAction(action);
+      QTest::keyClick(menu, Qt::Key_Return);
+    }
+    menu->close();
+    window.widget()->activateWindow();
+    pump();
+  }
+
+  FXTopWindow window{&app, u"List", DECOR_TITLE, {0, 0, 500, 200}};
+  FXQListView* view = new FXQListView(&window, nullptr, 0, LAYOUT_FILL);
+  FXQHeader* header = view->getHeader();
+};
+
+TEST_F(ListView, SortsByMouseAndKeyboard) {
+  add({10, 9, 100});
+  open(window);
+  clickHeader(1);
+  EXPECT_EQ(shown(), (std::vector{9, 10, 100}));
+  clickHeader(1);
+  EXPECT_EQ(shown(), (std::vector{100, 10, 9}));
+  add({50});
+  EXPECT_EQ(shown(), (std::vector{100, 50, 10, 9}));
+  clickHeader(2);
+  EXPECT_EQ(shown(), (std::vector{100, 50, 10, 9})) << "nothing to sort by";
+
+  view->setFocus();
+  pump();
+  key(Qt::Key_Backtab, Qt::ShiftModifier);
+  ASSERT_TRUE(header->hasFocus());
+  key(Qt::Key_Space);
+  EXPECT_EQ(shown(), (std::vector{10, 100, 50, 9})) << "as texts";
+  key(Qt::Key_Right);
+  key(Qt::Key_Space);
+  EXPECT_EQ(shown(), (std::vector{9, 10, 50, 100}));
+}
+
+TEST_F(ListView, HidesColumnsAndShowsThemAgain) {
+  add({1});
+  open(window);
+  EXPECT_EQ(header->getDefaultWidth(), view->getViewportWidth());
+  TestMouse::click(*header, 20, 5, Qt::RightButton);
+  pump();
+  choose(u"Number");
+  EXPECT_FALSE(header->isColumnVisible(1));
+  EXPECT_EQ(header->getItemOffset(2), header->getItemSize(0));
+  EXPECT_EQ(header->getDefaultWidth(), view->getViewportWidth()) << "the others take its room";
+  EXPECT_EQ(view->getItem(0)->getAccessibleText(), u"1, <b>");
+
+  view->setFocus();
+  pump();
+  key(Qt::Key_Menu);
+  choose(u"Name");
+  EXPECT_TRUE(header->isColumnVisible(0)) << "this one always stays";
+  key(Qt::Key_Menu);
+  choose(u"Number");
+  EXPECT_TRUE(header->isColumnVisible(1));
+}
+
+TEST_F(ListView, ShowsCutTextsWhole) {
+  FXTooltip tip(&app);
+  tip.create();
+  add({1234567});
+  open(window);
+  const auto pointAt = [&](int x) {
+    QCursor::setPos(view->getList()->widget()->mapToGlobal(QPoint(x, 5)));
+    TestMouse::move(*view->getList(), x, 5);
+    pump();
+  };
+  pointAt(20);
+  EXPECT_EQ(tip.getText(), u"");
+  const int edge = header->getItemSize(0);
+  TestMouse::press(*header, edge, 5);
+  TestMouse::move(*header, 40, 5);
+  TestMouse::release(*header, 40, 5);
+  pointAt(20);
+  EXPECT_EQ(tip.getText(), u"1234567");
+}
+
+TEST_F(ListView, IsQuickWithManyRows) {
+  std::clock_t begin = std::clock();
+  const auto taken = [&] { return static_cast<int>((std::clock() - begin) * 1000 / CLOCKS_PER_SEC); };
+  for (int i = 0; i < 10000; ++i) add({i * 7919 % 10000});
+  open(window);
+  RecordProperty("fill", taken());
+  for (const int column : {0, 1}) {
+    begin = std::clock();
+    clickHeader(column);
+    RecordProperty(column == 0 ? "texts" : "numbers", taken());
+    EXPECT_LT(taken(), 2000) << "it takes under 100 on a computer that does nothing else";
+  }
+  EXPECT_EQ(shown()[9999], 9999);
+}
