@@ -1,4 +1,5 @@
-// A browser over paths: "/sda/1" lies in "/sda", and everything lies in "".
+// A browser over paths: "/sda/1" lies in "/sda", and everything lies in "". Those with one letter may have
+// children.
 #pragma once
 
 #include <set>
@@ -15,6 +16,7 @@ class PathItem : public FXQBrowserItem {
     const std::string& path2 = dynamic_cast<const PathItem&>(other).path;
     return path2 == path ? same : path2.starts_with(path + "/") ? inside : unrelated;
   }
+  bool hasChildren() const override { return path.size() <= 2; }
   FXQBrowserItemPtr getParent() const override {
     const auto slash = path.rfind('/');
     return slash == path.npos ? nullptr : Processor::makeCounted<PathItem>(path.substr(0, slash));

@@ -196,11 +196,6 @@ void FXQBrowser::scheduleUpdateAll(std::uint32_t updates) {
   for (FXQBrowser* browser : allBrowsers()) browser->scheduleUpdate(updates);
 }
 
-void FXQBrowser::refreshViews() {
-  notifyViews(SEL_CHANGED, fxData(everything));
-  FXApp::instance()->forceRefresh();
-}
-
 long FXQBrowser::onUpdateChore(FXObject*, FXSelector, void*) {
   update(pendingUpdates_.exchange(0));
   return 1;

@@ -50,8 +50,6 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
     setsChanged = 0x40,
     checksChanged = 0x80,
     colorsChanged = 0x100,
-    currentItemData = 0x400,
-    everything = 0x800,
     itemsGone = 0x1000  // drop items that are no longer there from the sets
   };
   enum CheckState : std::uint32_t { unchecked, checked, partlyChecked };
@@ -137,8 +135,6 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   void scheduleUpdate(std::uint32_t updates);
   /// All browsers of the program.
   static void scheduleUpdateAll(std::uint32_t updates);
-  /// At once.
-  void refreshViews();
 
   long onUpdateChore(FXObject*, FXSelector, void*);
 

@@ -1,0 +1,180 @@
+// A view of a browser in a real window, with keys and mouse.
+#include <gmock/gmock.h>
+
+#include "gui/app_test.h"
+#include "gui/path_browser.h"
+#include "gui/views/fxq_browser_view.h"
+#include "toolkit/listener.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int cellWidth = 40, cellHeight = 20;
+
+struct Cell : FXQBrowserViewItem {
+  using FXQBrowserViewItem::FXQBrowserViewItem;
+  int getDefaultWidth() override { return cellWidth; }
+};
+
+struct Row : FXQBrowserViewGroup {
+  using FXQBrowserViewGroup::FXQBrowserViewGroup;
+  int getDefaultWidth() override { return static_cast<int>(children().size()) * cellWidth; }
+  int getDefaultHeight(int) override { return cellHeight; }
+  void layout() override {
+    int x = 0;
+    for (const auto& cell : children()) cell->position({std::exchange(x, x + cellWidth), 0, cellWidth, cellHeight});
+  }
+};
+
+/// A row for each letter, with a cell for each digit below it.
+class Table : public FXQBrowserView {
+ public:
+  using FXQBrowserView::FXQBrowserView;
+
+  std::vector<std::string> cells() const {
+    std::vector<std::string> paths;
+    for (const FXQBrowserViewItem* cell : getItems()) paths.push_back(pathOf(cell->getItem()));
+    return paths;
+  }
+  std::string cursor() const { return pathOf(getCursor() ? getCursor()->getItem() : nullptr); }
+
+ protected:
+  bool isRecursive() const override { return true; }
+  bool acceptsItem(const FXQBrowserItem& item) const override { return pathOf(&item).size() > 2; }
+  std::uint32_t getGroupKey(const FXQBrowserItem& item) const override { return pathOf(&item)[1]; }
+  std::unique_ptr<FXQBrowserViewGroup> createGroup(std::uint32_t key, const FXQBrowserItem&) override {
+    return std::make_unique<Row>(key);
+  }
+  std::unique_ptr<FXQBrowserViewItem> createItem(FXQBrowserItemPtr item) override {
+    return std::make_unique<Cell>(std::move(item));
+  }
+};
+
+class BrowserViewTest : public AppTestOf<FXQuorvexApp> {
+ protected:
+  BrowserViewTest() {
+    for (const char* path : {"/a/1", "/a/2", "/a/3", "/b/1", "/c/1", "/c/2", "/c/3"}) {
+      browser->paths.insert(path);
+      browser->paths.insert(std::string(path, 2));
+    }
+    view = new Table(&window_, browser, LAYOUT_FILL);
+    view->setTarget(&target);
+  }
+  void show() { open(window_); }
+  void click(int column, int row, Qt::MouseButton button = Qt::LeftButton) {
+    TestMouse::click(*view, column * cellWidth + cellWidth / 2, row * cellHeight + cellHeight / 2, button);
+    pump();
+  }
+  std::vector<std::string> selected() const {
+    std::vector<std::string> paths;
+    for (const auto& item : browser->getSet(FXQBrowser::selection)) paths.push_back(pathOf(item.get()));
+    return paths;
+  }
+
+  Processor::CountedPtr<PathBrowser> browser = Processor::makeCounted<PathBrowser>(std::set<std::string>());
+  Listener target;
+  Table* view = nullptr;
+
+ private:
+  FXTopWindow window_{&app, u"Table", DECOR_TITLE, {0, 0, 300, 100}};
+};
+
+}  // namespace
+
+TEST_F(BrowserViewTest, ShowsWhatTheBrowserListsAndKeepsTheCursor) {
+  show();
+  EXPECT_THAT(view->cells(), ElementsAre("/a/1", "/a/2", "/a/3", "/b/1", "/c/1", "/c/2", "/c/3"));
+  EXPECT_EQ(view->cursor(), "/a/1");
+  browser->setCurrentItem(item("/c/2").get(), true);
+  pump();
+  EXPECT_EQ(view->cursor(), "/c/2");
+  for (const char* gone : {"/a/1", "/b/1"}) browser->paths.erase(gone);
+  browser->scheduleUpdate(FXQBrowser::itemsListed);
+  pump();
+  EXPECT_THAT(view->cells(), ElementsAre("/a/2", "/a/3", "/c/1", "/c/2", "/c/3"));
+  EXPECT_EQ(view->cursor(), "/c/2");
+  browser->setOpenedItem(item("/a").get(), true);
+  pump();
+  EXPECT_THAT(view->cells(), ElementsAre("/a/2", "/a/3"));
+  EXPECT_EQ(view->cursor(), "/a/2");
+}
+
+TEST_F(BrowserViewTest, AClickSelectsAndTellsTheTarget) {
+  browser->setItemEnabled(item("/a/2").get(), false, false);
+  show();
+  std::vector<std::string> clicked;
+  target.answer = [&](unsigned type, unsigned, void* data) {
+    if (type == SEL_CLICKED) clicked.push_back(pathOf(static_cast<FXQBrowserItem*>(data)));
+    return 1;
+  };
+  click(2, 0);
+  EXPECT_THAT(selected(), ElementsAre("/a/3"));
+  click(1, 0);
+  EXPECT_THAT(selected(), ElementsAre("/a/3"));
+  click(2, 2, Qt::RightButton);
+  EXPECT_THAT(selected(), ElementsAre("/c/3"));
+  click(3, 0);
+  EXPECT_THAT(selected(), IsEmpty());
+  EXPECT_THAT(clicked, ElementsAre("/a/3", "/a/2"));
+}
+
+TEST_F(BrowserViewTest, AClickChecksWhereTheBrowserSaysSo) {
+  target.answer = [](unsigned, unsigned, void*) { return 0; };
+  browser->setMode(FXQBrowser::selectsItem | FXQBrowser::clickChecks);
+  browser->setInSet(FXQBrowser::uncheckable, item("/b/1").get(), true, false);
+  show();
+  click(0, 0);
+  click(0, 1);
+  EXPECT_TRUE(browser->getCheckState(item("/a/1").get()));
+  EXPECT_FALSE(browser->getCheckState(item("/b/1").get()));
+}
+
+TEST_F(BrowserViewTest, FindsNeighboursInEveryDirection) {
+  using enum Table::Direction;
+  browser->setItemEnabled(item("/c/2").get(), false, false);
+  show();
+  const struct {
+    std::string from;
+    Table::Direction direction;
+    std::string to;
+  } cases[] = {
+      {"/a/3", left, "/a/2"}, {"/a/1", left, "none"}, {"/c/1", right, "/c/3"}, {"/b/1", right, "none"},
+      {"/a/1", down, "/b/1"}, {"/a/3", down, "/c/3"}, {"/a/2", down, "none"},  {"/c/3", up, "/a/3"},
+      {"/c/1", up, "/b/1"},   {"/a/1", up, "none"},
+  };
+  for (const auto& [from, direction, to] : cases) {
+    view->setCursor(view->findItem(item(from).get()));
+    const FXQBrowserViewItem* found = view->findNeighbour(direction);
+    EXPECT_EQ(pathOf(found ? found->getItem() : nullptr), to) << from;
+  }
+  view->setCursor(view->findItem(item("/c/3").get()));
+  EXPECT_EQ(view->findNext(1), nullptr);
+  EXPECT_EQ(pathOf(view->findNext(-1)->getItem()), "/c/1");
+}
+
+TEST_F(BrowserViewTest, ScrollsToTheCursor) {
+  for (char letter = 'd'; letter <= 'z'; ++letter) {
+    browser->paths.insert(std::string("/") + letter);
+    browser->paths.insert(std::string("/") + letter + "/1");
+  }
+  browser->setCurrentItem(item("/z/1").get(), false);
+  show();
+  browser->scheduleUpdate(FXQBrowser::currentChanged);
+  pump();
+  const FXRectangle last = view->getCursor()->getPlaceInWindow();
+  EXPECT_EQ(last.y + last.h, view->getViewportHeight());
+  view->setCursor(view->getItems().front());
+  EXPECT_EQ(view->getYPosition(), 0);
+}
+
+TEST_F(BrowserViewTest, OneThatOnlyShowsCantBeChanged) {
+  view->setOptions(view->getOptions() | BROWSERVIEW_DISPLAY_ONLY);
+  browser->setItemEnabled(item("/a/1").get(), false, false);
+  show();
+  click(0, 0);
+  click(0, 1, Qt::RightButton);
+  EXPECT_THAT(selected(), IsEmpty());
+  EXPECT_TRUE(view->isItemEnabled(*view->getItems().front()));
+}
