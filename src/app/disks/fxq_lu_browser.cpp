@@ -1,0 +1,147 @@
+#include "app/disks/fxq_lu_browser.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/lu_api.h"
+#include "gui/frame/fx_quorvex_app.h"
+#include "operations/lu_browser.h"
+#include "platform/toolkit/fx_image.h"
+#include "platform/toolkit/fx_settings.h"
+
+using Processor::CountedPtr;
+using Processor::makeCounted;
+
+FXIMPLEMENT(FXQLuBrowser, FXQBrowser, {})
+
+namespace {
+
+constexpr char settingsSection[] = "SETTINGS";
+
+struct ColorSetting {
+  const char* key;
+  FXColor usual;
+};
+constexpr std::array<ColorSetting, FXQLuBrowser::colorCount> colorSettings = {{
+    {"COLOR_PRIMARY", fxColor(255, 204, 0)},
+    {"COLOR_LOGICAL", fxColor(102, 102, 204)},
+    {"COLOR_UNALLOC", fxColor(102, 204, 51)},
+    {"COLOR_UNSUPPORTED", fxColor(102, 102, 102)},
+    {"COLOR_VOLUME", fxColor(204, 102, 51)},
+}};
+
+// By the codes that the items answer.
+constexpr const char* iconNames[] = {"computer", "disk",           "disk_volume", "partition",       "partition_active",
+                                     "partition_hidden", "logical", "logical_hidden", "free_space", "partition_table",
+                                     "partition_secure", "state_error"};
+constexpr std::uint32_t stateIcon = 11, noIcon = 12, usualIcon = 6;
+
+FXIcon* loadIcon(std::uint32_t code, unsigned size) {
+  static constexpr const char* sizes[] = {"", "_32", "_48"};
+  return FXApp::instance()->loadIcon(std::string(iconNames[code < noIcon ? code : usualIcon]) + sizes[size]);
+}
+
+LuProcessor::Holder& modelOf(const FXQBrowserItem* item) { return static_cast<const FXQLuBrowserItem&>(*item).model(); }
+
+class Children final : public FXQBrowserIterator {
+ public:
+  Children(FXQLuBrowserItem::Computer computer, LuProcessor::Holder& parent)
+      : computer_(computer), models_(LuProcessor::LuBrowser(computer).createIterator(&parent)) {}
+
+  bool begin() override { return models_->reset(), valid(); }
+  void next() override { models_->next(); }
+  bool valid() const override { return models_->isValid(); }
+  FXQBrowserItemPtr current() const override {
+    return makeCounted<FXQLuBrowserItem>(computer_, Processor::query<LuProcessor::Holder>(models_->current()));
+  }
+
+ private:
+  FXQLuBrowserItem::Computer computer_;
+  std::unique_ptr<Processor::Browser::Iterator> models_;
+};
+
+}  // namespace
+
+Common::WString FXQLuBrowserItem::getText(std::uint32_t column) const {
+  Processor::String text;
+  return model_->getText(column, text, 0) ? text.toWString() : Common::WString();
+}
+
+FXQBrowserItem::Relation FXQLuBrowserItem::compare(const FXQBrowserItem& other) const {
+  return static_cast<Relation>(model_->compareTree(&static_cast<const FXQLuBrowserItem&>(other).model()));
+}
+
+FXQBrowserItemPtr FXQLuBrowserItem::getParent() const {
+  const Model parent = LuProcessor::LuBrowser(computer_).getParent(model_.get());
+  return parent ? makeCounted<FXQLuBrowserItem>(computer_, parent) : nullptr;
+}
+
+bool FXQLuBrowser::load(Common::WStringView waitText) {
+  const auto read = [] {
+    lu_api_set(EngineCommand::selectLocalComputer, 0);
+    return makeCounted<LuProcessor::Computer>();
+  };
+  auto computer = FXQuorvexApp::instance()->runEngineJob<FXQLuBrowserItem::Computer>(waitText, read, true);
+  if (computer) setComputer(std::move(*computer));
+  return computer.has_value();
+}
+
+void FXQLuBrowser::setComputer(FXQLuBrowserItem::Computer computer) {
+  computer_ = std::move(computer);
+  setRoot(makeCounted<FXQLuBrowserItem>(computer_, computer_));
+  scheduleUpdate(itemsListed | itemsGone);
+}
+
+FXQBrowserItemPtr FXQLuBrowser::findSpace(std::uint64_t disk, std::uint64_t first) const {
+  const auto found = computer_ ? computer_->findDisk(static_cast<std::uint32_t>(disk)) : nullptr;
+  if (!found) return nullptr;
+  const auto space = std::ranges::find(found->spaces, first, [](const auto& each) { return each->first; });
+  return space == found->spaces.end() ? nullptr : makeCounted<FXQLuBrowserItem>(computer_, *space);
+}
+
+void FXQLuBrowser::setKindSelectable(std::uint32_t kind, bool selectable) {
+  selectable ? void(unselectableKinds_.erase(kind)) : void(unselectableKinds_.insert(kind));
+  scheduleUpdate(itemsChanged);
+}
+
+void FXQLuBrowser::setAllKindsSelectable(bool selectable) {
+  clearSet(disabled, false);
+  for (std::uint32_t kind = LuProcessor::computerItem; kind <= LuProcessor::mbrSpace; ++kind) {
+    setKindSelectable(kind, selectable);
+  }
+}
+
+std::unique_ptr<FXQBrowserIterator> FXQLuBrowser::createIterator(FXQBrowserItem* parent) {
+  return std::make_unique<Children>(computer_, modelOf(parent));
+}
+
+bool FXQLuBrowser::isEnabled(const FXQBrowserItem* item) const {
+  return FXQBrowser::isEnabled(item) && !unselectableKinds_.contains(item->getKind());
+}
+
+Common::WString FXQLuBrowser::getItemName(const FXQBrowserItem* item) const {
+  return static_cast<const FXQLuBrowserItem*>(item)->getText(LuProcessor::nameColumn);
+}
+
+FXIcon* FXQLuBrowser::getItemIcon(const FXQBrowserItem* item, unsigned size) const {
+  return loadIcon(modelOf(item).getIcon(0), size);
+}
+
+unsigned FXQLuBrowser::getItemOverlayCount(const FXQBrowserItem* item) const { return modelOf(item).getStateIcon(); }
+
+FXIcon* FXQLuBrowser::getItemOverlayIcon(const FXQBrowserItem* item, unsigned position, unsigned size) const {
+  return modelOf(item).getIcon(position + 1) == stateIcon ? loadIcon(stateIcon, size) : nullptr;
+}
+
+FXColor FXQLuBrowser::getItemColor(const FXQBrowserItem* item) const { return getColor(modelOf(item).getColor()); }
+
+FXColor FXQLuBrowser::getColor(unsigned index) {
+  const auto& [key, usual] = colorSettings.at(index);
+  return FXApp::instance()->reg().readColorEntry(settingsSection, key, usual);
+}
+
+void FXQLuBrowser::setColor(unsigned index, FXColor color) {
+  if (color == getColor(index)) return;
+  FXApp::instance()->reg().writeColorEntry(settingsSection, colorSettings.at(index).key, color);
+  scheduleUpdateAll(colorsChanged);
+}

@@ -1,0 +1,72 @@
+// The computer's disks and what lies on them, for the lists and maps of the window.
+#pragma once
+
+#include <cstdint>
+#include <set>
+
+#include "gui/views/fxq_browser.h"
+#include "operations/computer.h"
+#include "platform/toolkit/fx_stock_color.h"
+
+/// A disk, or a space on it. It was read from the engine before, and is asked at any time.
+class FXQLuBrowserItem final : public FXQBrowserItem {
+ public:
+  using Computer = Processor::CountedPtr<LuProcessor::Computer>;
+  using Model = Processor::CountedPtr<LuProcessor::Holder>;
+
+  FXQLuBrowserItem(Computer computer, Model model) : computer_(std::move(computer)), model_(std::move(model)) {}
+
+  LuProcessor::Holder& model() const { return *model_.get(); }
+  /// As a Disk, a DiskSpace or a Partition, which is a space too; null when it is none.
+  template <class T>
+  const T* as() const {
+    return dynamic_cast<const T*>(model_.get());
+  }
+  /// A column of LuProcessor::TextColumn; empty where the item shows nothing.
+  Common::WString getText(std::uint32_t column) const;
+
+  Relation compare(const FXQBrowserItem& other) const override;
+  std::uint32_t getKind() const override { return model_->getKind(); }
+  bool hasChildren() const override { return model_->hasChildren(); }
+  FXQBrowserItemPtr getParent() const override;
+
+ private:
+  Computer computer_;
+  Model model_;
+};
+
+/// Nothing in it asks the engine but load().
+class FXQLuBrowser : public FXQBrowser {
+  FXDECLARE(FXQLuBrowser)
+
+ public:
+  enum Color : unsigned { primaryColor, logicalColor, freeColor, unsupportedColor, volumeColor, colorCount };
+
+  /// Reads the disks anew, with all that is queued. False when the user gave up waiting: the items stay as they were.
+  bool load(Common::WStringView waitText);
+  void setComputer(FXQLuBrowserItem::Computer computer);
+  const FXQLuBrowserItem::Computer& getComputer() const { return computer_; }
+  /// The space of a disk, by the engine's number, that begins at this sector; null when none does.
+  FXQBrowserItemPtr findSpace(std::uint64_t disk, std::uint64_t first) const;
+
+  /// Kinds of LuProcessor::ItemKind that can't be selected: at first none.
+  void setKindSelectable(std::uint32_t kind, bool selectable);
+  void setAllKindsSelectable(bool selectable);
+
+  std::unique_ptr<FXQBrowserIterator> createIterator(FXQBrowserItem* parent) override;
+  bool isEnabled(const FXQBrowserItem* item) const override;
+  Common::WString getItemName(const FXQBrowserItem* item) const override;
+  Common::WString getItemText(const FXQBrowserItem* item) const override { return getItemName(item); }
+  FXIcon* getItemIcon(const FXQBrowserItem* item, unsigned size) const override;
+  unsigned getItemOverlayCount(const FXQBrowserItem* item) const override;
+  FXIcon* getItemOverlayIcon(const FXQBrowserItem* item, unsigned position, unsigned size) const override;
+  FXColor getItemColor(const FXQBrowserItem* item) const;
+
+  /// The user's colours, kept in the settings. A new one is shown at once wherever there is a browser.
+  static FXColor getColor(unsigned index);
+  static void setColor(unsigned index, FXColor color);
+
+ private:
+  FXQLuBrowserItem::Computer computer_;
+  std::set<std::uint32_t> unselectableKinds_;
+};

@@ -1,0 +1,73 @@
+// The disks as the window's lists and maps know them.
+#include <gmock/gmock.h>
+
+#include "app/disks/fxq_lu_browser.h"
+#include "app/disks/fxq_lu_color_control.h"
+#include "gui/app_test.h"
+#include "operations/disk.h"
+#include "operations/engine_support.h"
+#include "platform/toolkit/fx_color_well.h"
+#include "platform/toolkit/fx_settings.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+FXQLuBrowserItem::Computer readComputer() { return Processor::makeCounted<LuProcessor::Computer>(); }
+
+std::vector<std::string> namesBelow(FXQLuBrowser& browser, FXQBrowserItem* parent) {
+  std::vector<std::string> names;
+  for (const auto child = browser.getChildren(parent); child && child->valid(); child->next()) {
+    names.push_back(Common::toUtf8(browser.getItemName(child->current().get())));
+  }
+  return names;
+}
+
+}  // namespace
+
+using DisksTest = AppTestOf<FXQuorvexApp>;
+
+TEST_F(DisksTest, TheChoiceOutlastsAnotherReading) {
+  DiskImage disk(100 * 2048);
+  disk.sfdisk("label: gpt\n2048,40960\n61440,40960\n");
+  const OpenEngine engine(disk.path());
+  const auto browser = Processor::makeCounted<FXQLuBrowser>();
+  EXPECT_EQ(browser->getChildren(nullptr), nullptr) << "nothing was read yet";
+  browser->setComputer(readComputer());
+  const std::string name = nameOf(disk);
+  EXPECT_THAT(namesBelow(*browser, nullptr), ElementsAre(name));
+  const auto number = browser->getComputer()->disks[0]->number;
+  const FXQBrowserItemPtr partition = browser->findSpace(number, 61440), free = browser->findSpace(number, 43008);
+  EXPECT_EQ(browser->getItemName(partition.get()), Common::fromUtf8(name + "2"));
+  EXPECT_EQ(browser->getItemName(partition->getParent().get()), Common::fromUtf8(name));
+  EXPECT_EQ(browser->findSpace(number, 5), nullptr);
+
+  browser->setAllKindsSelectable(false);
+  browser->setKindSelectable(LuProcessor::freeSpace, true);
+  EXPECT_FALSE(browser->selectItem(partition.get(), FXQBrowser::byClick, 0, true));
+  EXPECT_TRUE(browser->selectItem(free.get(), FXQBrowser::byClick, 0, true));
+  browser->setComputer(readComputer());
+  pump();
+  EXPECT_TRUE(browser->isSelected(free.get()));
+  disk.sfdisk("label: gpt\n2048,40960\n");
+  lu_api_set(EngineCommand::closeComputer, 0);
+  lu_api_set(EngineCommand::openLocalComputer, 0);
+  browser->setComputer(readComputer());
+  pump();
+  EXPECT_TRUE(browser->getSet(FXQBrowser::selection).empty()) << "that area is another one now";
+}
+
+TEST_F(DisksTest, AColourChangesEverywhereAtOnceAndIsKept) {
+  const auto browser = Processor::makeCounted<FXQLuBrowser>(), other = Processor::makeCounted<FXQLuBrowser>();
+  FXTopWindow window(&app, u"Colours", DECOR_TITLE, {0, 0, 400, 100});
+  auto* first = new FXQLuColorControl(&window, browser, FXQLuBrowser::freeColor);
+  auto* second = new FXQLuColorControl(&window, other, FXQLuBrowser::freeColor);
+  open(window);
+  const auto wellOf = [](FXWindow* control) { return dynamic_cast<FXColorWell*>(control->getFirst()); };
+  const FXColor green = FXQLuBrowser::getColor(FXQLuBrowser::freeColor), red = fxColor(200, 0, 0);
+  EXPECT_EQ(wellOf(first)->getRGBA(), green);
+  wellOf(first)->tellTarget(SEL_COMMAND, fxData(red));
+  pump();
+  EXPECT_EQ(wellOf(second)->getRGBA(), red);
+  EXPECT_EQ(app.reg().readColorEntry("SETTINGS", "COLOR_UNALLOC"), red);
+}
