@@ -125,6 +125,21 @@ TEST(NewTables, TakeOverWhatAnOldGptSays) {
   EXPECT_EQ(complaintsAbout(image), "");
 }
 
+TEST(NewTables, LeaveALoaderBehindTheFirstSectorAlone) {
+  DiskImage image(last + 1);
+  image.sfdisk("label: gpt\nstart=100000, size=2048");  // its copy at the end outlived it
+  for (const auto& [sector, text] : {std::pair{0, "GRUB"}, {1, "loading"}}) {
+    std::vector<std::byte> loader(512);
+    std::memcpy(loader.data() + 100 * (1 - sector), text, std::strlen(text));
+    image.setSector(static_cast<std::uint64_t>(sector), loader);
+  }
+  const std::vector<std::byte> before = image.sector(1);
+  TableDisk disk(image);
+  recover(disk, {{2048, 2048, 8192}});
+  EXPECT_EQ(listDataPartitions(image), (std::vector<ListedPartition>{{1, 2048, 8192}}));
+  EXPECT_EQ(image.sector(1), before);
+}
+
 TEST(NewTables, AppearInOneWrite) {
   for (const char* lost : {"", "label: gpt\nstart=100000, size=2048"}) {
     SCOPED_TRACE(lost);

@@ -153,15 +153,26 @@ bool isDynamic(const Gpt& gpt) {
   return false;
 }
 
-DiskLayout planLayout(stddisk& disk, bool wasGpt) {
+/// Whether the boot loader in the first sector goes on where a GPT would lie. A GPT's copy at the end of such a disk is
+/// older than the loader.
+bool hasLoaderBehind(const MbrSector& sector, Medium& medium) {
+  const std::string_view code(reinterpret_cast<const char*>(sector.bootCode.data()), sector.bootCode.size());
+  MbrSector next;
+  if (code.find("GRUB") == code.npos || readTable(medium, 1, next).failed()) return false;
+  const std::string_view start(reinterpret_cast<const char*>(next.bootCode.data()), 8);
+  return start != "EFI PART" && start.find_first_not_of('\0') != start.npos;
+}
+
+DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   Medium medium(disk);
   constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
-  std::optional<Gpt> gpt = Gpt::read(medium);
+  const bool staysMbr = !wasGpt && disk.lastSector() <= mbrLimit && hasLoaderBehind(sector, medium);
+  std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(disk)) {
     layout = makeGptLayout(disk, *gpt);
   } else {
-    const bool becomesGpt = wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium);
+    const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
   }
   layout.state.origin = TableOrigin::planned;
@@ -183,7 +194,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   }
   // A file system older than a table that was emptied is still there; its boot record isn't.
   if ((!sector.isSigned() || isBootRecord(sector)) && holdsWholeDiskFileSystem(disk)) return readRaw(disk);
-  return planLayout(disk, namesGpt);
+  return planLayout(disk, sector, namesGpt);
 }
 
 void takeBootRecord(stddisk& disk, const MbrSector& sector) {
