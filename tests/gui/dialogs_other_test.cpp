@@ -6,8 +6,10 @@
 #include "gui/dialogs/fxq_error_dialog.h"
 #include "gui/dialogs/fxq_lu_lock_dialog.h"
 #include "gui/dialogs/fxq_password_dialog.h"
+#include "gui/dialogs/running_programs.h"
 #include "gui/dialogs_test.h"
 #include "platform/toolkit/fx_help.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -69,6 +71,21 @@ TEST_F(OtherDialogsTest, APartitionInUseIsAskedAbout) {
   EXPECT_EQ(ask(Lock::way1, {pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnWithout);
   EXPECT_EQ(ask(Lock::unlocked, {pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnUnlocked);
   EXPECT_EQ(ask(Lock::way1, {pressing(Qt::Key_Escape)}), Lock::giveUp);
+}
+
+TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {
+  const TemporaryFolder folder;
+  folder.put("applications/viewer.desktop",
+             "[Desktop Entry]\nName=Photo Viewer\nExec=/usr/bin/gui_tests %U\nIcon=none\n[Desktop Action x]\nName=x\n");
+  qputenv("XDG_DATA_DIRS", folder.path().c_str());
+  std::vector<ProcessEntry> programs(2);
+  programs[0].processId = static_cast<std::uint32_t>(getpid());
+  programs[1].processId = 0xFFFFFFFF;
+  describeProcesses(programs);
+  qunsetenv("XDG_DATA_DIRS");
+  EXPECT_EQ(programs[0].name, u"Photo Viewer");
+  EXPECT_EQ(programs[1].name, u"4294967295");
+  EXPECT_TRUE(programs[0].icon && programs[1].icon);
 }
 
 TEST_F(OtherDialogsTest, ADiskErrorHasFourAnswers) {

@@ -4,10 +4,10 @@
 
 #include "common/catalogue.h"
 #include "common/escape_markup.h"
+#include "gui/dialogs/running_programs.h"
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_tree_list.h"
-#include "platform/windows/layer.h"
 #include "processor/message_format.h"
 
 namespace {
@@ -89,12 +89,13 @@ FXQLockHoldersDialog::FXQLockHoldersDialog(FXWindow* owner, Common::WStringView 
   new FXLabel(this, FXWString(Processor::formatMessageArg(catalogueTexts[textUsedBy], partition)), nullptr,
               LAYOUT_FILL_X | JUSTIFY_LEFT);
   auto* tree = new FXTreeList(this, 20, nullptr, 0, LAYOUT_FILL);
-  for (const LockHolder& holder : holders) {
-    const Common::WString name = Windows::LayerNT::instance().processName(holder.process);
-    FXTreeItem* program = tree->appendItem(
-        nullptr, std::make_unique<FXTreeItem>(name.empty() ? FXWString::format(u"%u", holder.process) : FXWString(name),
-                                              FXIcon::load("program")));
-    for (const Common::WString& file : std::set<Common::WString>(holder.files.begin(), holder.files.end())) {
+  std::vector<ProcessEntry> programs;
+  for (const LockHolder& holder : holders) programs.push_back({holder.process, {}, nullptr});
+  describeProcesses(programs);
+  for (std::size_t i = 0; i < holders.size(); ++i) {
+    FXTreeItem* program =
+        tree->appendItem(nullptr, std::make_unique<FXTreeItem>(programs[i].name, std::move(programs[i].icon)));
+    for (const Common::WString& file : std::set<Common::WString>(holders[i].files.begin(), holders[i].files.end())) {
       tree->appendItem(program, std::make_unique<FXTreeItem>(file));
     }
   }

@@ -1,0 +1,17 @@
+// Running programs by the names and icons under which users know them.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/toolkit/fx_image.h"
+#include "platform/toolkit/fx_wstring.h"
+
+struct ProcessEntry {
+  std::uint32_t processId = 0;
+  FXWString name;  // the number, when nothing else is known
+  std::unique_ptr<FXIcon> icon;
+};
+
+/// From the desktop's menu where the program is in it, else from the system.
+void describeProcesses(std::vector<ProcessEntry>& entries);
