@@ -1,4 +1,4 @@
-// Foreign text inside mark-up.
+// Foreign text among our own.
 #pragma once
 
 #include "common/text.h"
@@ -7,3 +7,6 @@
 /// and nowhere else. Mark-up becomes the letters that it was written with; controls, line breaks and signs that turn
 /// the direction of the text around become blanks.
 Common::WString escapeMarkup(Common::WStringView foreign);
+
+/// The same for labels, lists, maps and tips, which show mark-up as the letters that it is.
+Common::WString withoutControls(Common::WStringView foreign);

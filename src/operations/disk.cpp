@@ -73,7 +73,8 @@ Disk::Disk()
       sectorSize(static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize))),
       sectorCount(lu_api_get(Ask::lastSector) + 1),
       deviceName(engineText(Ask::diskDeviceName)) {
-  if (const auto* model = reinterpret_cast<const char*>(lu_api_get(Ask::diskModel))) modelText = Common::wideDup(model);
+  const auto* model = reinterpret_cast<const char*>(lu_api_get(Ask::diskModel));
+  if (model) modelText = withoutControls(Common::wideDup(model));
   constexpr std::uint64_t namesByDevice = 3;
   hasLinuxNames = lu_api_get(Ask::namingStyle) == namesByDevice;
   connection = {static_cast<std::uint32_t>(lu_api_get(Ask::interfaceType)), lu_api_get(Ask::interfaceHost),

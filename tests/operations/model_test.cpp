@@ -35,7 +35,8 @@ class Model : public testing::Test {
     // Wide gaps, so that free areas lie between all of them.
     mbr.sfdisk("label: dos\n2048,40960,83,*\n61440,81920,5\n65536,30720,b\n");
     gpt.sfdisk("label: gpt\n2048,40960\n61440,40960\n");
-    putVolume(mbr, makeVolume("mkfs.ext4 -q -L photos", 20 << 20), 2048);
+    // A sign in the label turns the direction of what follows: it must not reach the window.
+    putVolume(mbr, makeVolume("mkfs.ext4 -q -L my\u202Ephotos", 20 << 20), 2048);
     putVolume(mbr, makeVolume("mkfs.fat -F 16 -n OLD", 15 << 20), 65536);
   }
   DiskImage mbr{100 * 2048}, gpt{100 * 2048};
@@ -64,7 +65,7 @@ TEST_F(Model, ShowsWhatToolsShow) {
     names.push_back(text(space.get(), nameColumn) + ", " + text(space.get(), capacityColumn));
   const std::string name = nameOf(mbr);
   EXPECT_EQ(text(computer->disks[0].get(), nameColumn), name);
-  EXPECT_THAT(names, ElementsAre("Partition table, ", name + "1 (photos), 20 MB", "Unallocated, 9 MB",
+  EXPECT_THAT(names, ElementsAre("Partition table, ", name + "1 (my photos), 20 MB", "Unallocated, 9 MB",
                                  "Partition table, 512 bytes", "Unallocated, 2 MB", name + "5 (OLD), 15 MB",
                                  "Unallocated, 23 MB", "Unallocated, 30 MB"));
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/escape_markup.h"
 #include "engine/lu_api.h"
 #include "resizer/fs_type.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 Common::WString textOf(std::uint32_t query) {
   const auto* text = reinterpret_cast<const char16_t*>(lu_api_get(query));
-  return text ? Common::WString(text) : Common::WString();
+  return text ? withoutControls(text) : Common::WString();
 }
 
 }  // namespace

@@ -86,7 +86,7 @@ FXQLockHoldersDialog::FXQLockHoldersDialog(FXWindow* owner, Common::WStringView 
     : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textPrograms],
                   dialogDecorations | DECOR_SHRINKABLE | DECOR_STRETCHABLE, {0, 0, 500, 400}, {16, 16, 16, 12}, 8) {
   (new FXQButtonRow(this))->addButton(catalogueTexts[textOk], this, ID_ACCEPT, true);
-  new FXLabel(this, FXWString(Processor::formatMessageArg(catalogueTexts[textUsedBy], partition)), nullptr,
+  new FXLabel(this, FXWString(Processor::formatMessageArg(catalogueTexts[textUsedBy], withoutControls(partition))), nullptr,
               LAYOUT_FILL_X | JUSTIFY_LEFT);
   auto* tree = new FXTreeList(this, 20, nullptr, 0, LAYOUT_FILL);
   std::vector<ProcessEntry> programs;
@@ -96,7 +96,7 @@ FXQLockHoldersDialog::FXQLockHoldersDialog(FXWindow* owner, Common::WStringView 
     FXTreeItem* program =
         tree->appendItem(nullptr, std::make_unique<FXTreeItem>(programs[i].name, std::move(programs[i].icon)));
     for (const Common::WString& file : std::set<Common::WString>(holders[i].files.begin(), holders[i].files.end())) {
-      tree->appendItem(program, std::make_unique<FXTreeItem>(file));
+      tree->appendItem(program, std::make_unique<FXTreeItem>(withoutControls(file)));
     }
   }
   tree->sortItems();

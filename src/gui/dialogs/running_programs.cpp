@@ -7,6 +7,7 @@
 #include <fstream>
 #include <set>
 
+#include "common/escape_markup.h"
 #include "platform/windows/layer.h"
 
 namespace {
@@ -58,7 +59,7 @@ std::unique_ptr<FXIcon> loadMenuIcon(const std::string& name) {
 void describeProcesses(std::vector<ProcessEntry>& entries) {
   const Menu menu = readMenu();
   for (ProcessEntry& entry : entries) {
-    entry.name = Windows::LayerNT::instance().processName(entry.processId);
+    entry.name = withoutControls(Windows::LayerNT::instance().processName(entry.processId));
     if (const auto found = menu.find(Common::toUtf8(entry.name)); found != menu.end()) {
       entry.name = Common::fromUtf8(found->second.name);
       entry.icon = loadMenuIcon(found->second.icon);
