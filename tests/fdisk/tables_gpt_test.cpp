@@ -6,6 +6,7 @@
 
 #include <cstring>
 #include <functional>
+#include <map>
 
 #include "fdisk/gpt_types.h"
 #include "support/disk_image.h"
@@ -117,9 +118,32 @@ TEST(GptTables, ThePowerMayGoAfterAnySector) {
       const std::optional<Gpt> gpt = Gpt::read(disk);
       ASSERT_TRUE(gpt.has_value());
       EXPECT_EQ(gpt->entry(1).isFree(), !sawAfter);
+      EXPECT_TRUE(gpt->isPrimaryGood() || damaged < 3) << "systems would show no partitions";
     }
     EXPECT_TRUE(sawAfter);
+
+    // A change that was cut off is no hindrance for the next one.
+    if (damaged <= last) continue;
+    for (std::size_t writes = 0, all = disk.writes().size(); writes <= all; ++writes) {
+      disk.cutAfter(writes);
+      ASSERT_TRUE(addPartition(disk).ok());
+      EXPECT_EQ(listPartitions(disk), withAdded);
+      EXPECT_EQ(complaintsAbout(disk), "");
+    }
   }
+}
+
+TEST(GptTables, ABootLoaderBehindTheHeaderStays) {
+  DiskImage disk(last + 1);
+  partition(disk);
+  // As some small computers have it: the entries right before the first usable sector.
+  for (std::uint64_t i = 0; i < 32; ++i) disk.setSector(2016 + i, disk.sector(2 + i));
+  const std::vector<std::byte> loader(512, std::byte{0xB1});
+  disk.setSector(16, loader);
+  wipe(disk, 1);
+  ASSERT_TRUE(addPartition(disk).ok());
+  EXPECT_EQ(disk.sector(16), loader);
+  EXPECT_EQ(complaintsAbout(disk), "");
 }
 
 TEST(GptTables, AChangeTouchesNothingElse) {
@@ -129,13 +153,15 @@ TEST(GptTables, AChangeTouchesNothingElse) {
   header[500] = std::byte{0x77};
   disk.setSector(1, header);
   ASSERT_TRUE(addPartition(disk).ok());
-  for (const DiskImage::Write& write : disk.writes()) {
-    for (std::size_t i = 0; i < write.after.size(); ++i) {
-      if (write.before[i] == write.after[i]) continue;
-      const bool isHeader = write.sector == 1 || write.sector == last;
+  std::map<std::uint64_t, std::vector<std::byte>> before;
+  for (const DiskImage::Write& write : disk.writes()) before.emplace(write.sector, write.before);
+  for (const auto& [sector, bytes] : before) {
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+      if (bytes[i] == disk.sector(sector)[i]) continue;
+      const bool isHeader = sector == 1 || sector == last;
       const bool isChecksum = (i >= 16 && i < 20) || (i >= 88 && i < 92);
-      const bool isSecondEntry = (write.sector == 2 || write.sector == last - 32) && i >= 128 && i < 256;
-      EXPECT_TRUE(isHeader ? isChecksum : isSecondEntry) << "byte " << i << " of sector " << write.sector;
+      const bool isSecondEntry = (sector == 2 || sector == last - 32) && i >= 128 && i < 256;
+      EXPECT_TRUE(isHeader ? isChecksum : isSecondEntry) << "byte " << i << " of sector " << sector;
     }
   }
 }

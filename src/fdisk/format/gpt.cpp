@@ -24,18 +24,28 @@ std::uint32_t crc(std::span<const std::byte> bytes) {
   return static_cast<std::uint32_t>(crc32_z(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()));
 }
 
+std::uint64_t sectorsFor(std::uint64_t bytes, const SimpleDisk& disk) {
+  return (bytes + disk.sectorSize() - 1) / disk.sectorSize();
+}
+
+/// Reads the sectors that the bytes take, and says whether the bytes stand there.
+bool holds(SimpleDisk& disk, std::uint64_t sector, std::span<const std::byte> bytes, AlignedBuffer& buffer) {
+  const std::uint64_t count = sectorsFor(bytes.size(), disk);
+  buffer.allocate(count * disk.sectorSize());
+  if (disk.io(IoOp::Read, sector, buffer.data(), count).ok()) {
+    return std::memcmp(buffer.data(), bytes.data(), bytes.size()) == 0;
+  }
+  // What can't be read may still be written: the disk gives it a new place then.
+  std::ranges::fill(buffer.bytes(), std::byte{0});
+  return false;
+}
+
 /// Writes bytes from the start of a sector on, unless they stand there already. What follows them stays.
 Common::Error putBytes(SimpleDisk& disk, std::uint64_t sector, std::span<const std::byte> bytes) {
-  const std::uint64_t count = (bytes.size() + disk.sectorSize() - 1) / disk.sectorSize();
-  AlignedBuffer buffer(count * disk.sectorSize());
-  if (disk.io(IoOp::Read, sector, buffer.data(), count).failed()) {
-    // What can't be read may still be written: the disk gives it a new place then.
-    std::memset(buffer.data(), 0, count * disk.sectorSize());
-  } else if (std::memcmp(buffer.data(), bytes.data(), bytes.size()) == 0) {
-    return {};
-  }
+  AlignedBuffer buffer(disk.sectorSize());
+  if (holds(disk, sector, bytes, buffer)) return {};
   std::memcpy(buffer.data(), bytes.data(), bytes.size());
-  return disk.io(IoOp::Write, sector, buffer.data(), count);
+  return disk.io(IoOp::Write, sector, buffer.data(), sectorsFor(bytes.size(), disk));
 }
 
 std::vector<std::byte> sealHeader(GptHeader header, std::span<const std::byte> rest) {
@@ -148,14 +158,23 @@ void Gpt::placeOtherCopy(SimpleDisk& disk) {
   if (current_ == backup) {
     const std::uint64_t array = arrayOf(primaryPlace);
     copies_[primary] = {primaryPlace, array != 0 && array < firstUsable() ? array : primaryPlace + 1};
+    // Some small computers have their boot loader behind the header, and the entries after it.
+    const std::uint64_t lastPlace = std::max(firstUsable(), sectors) - sectors;
+    AlignedBuffer buffer(disk.sectorSize());
+    if (array == 0 && lastPlace > primaryPlace && holds(disk, lastPlace, array_, buffer)) {
+      copies_[primary].array = lastPlace;
+    }
     return;
   }
   for (const std::uint64_t place : {header_.otherSector.value(), disk.lastSector()}) {
     if (place > disk.lastSector() || place <= lastUsable() || place - lastUsable() <= sectors) continue;
     const std::uint64_t array = arrayOf(place);
     copies_[backup] = {place, array > lastUsable() ? array : place - sectors};
-    return;
+    break;
   }
+  // A change that was cut off left the primary header with the backup's entries.
+  const bool hasRoom = primaryPlace + sectors < firstUsable();
+  if (copies_[primary].array == copies_[backup].array && hasRoom) copies_[primary].array = primaryPlace + 1;
 }
 
 std::optional<Gpt> Gpt::create(const SimpleDisk& disk, const Common::Guid& diskGuid) {
@@ -201,8 +220,7 @@ Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
 }
 
 std::uint64_t Gpt::arraySectors(const SimpleDisk& disk) const {
-  const std::uint64_t size = std::uint64_t{slots()} * header_.entrySize.value();
-  return (size + disk.sectorSize() - 1) / disk.sectorSize();
+  return sectorsFor(std::uint64_t{slots()} * header_.entrySize.value(), disk);
 }
 
 GptEntry Gpt::entry(std::uint32_t slot) const {
@@ -215,24 +233,34 @@ void Gpt::setEntry(std::uint32_t slot, const GptEntry& entry) {
   std::memcpy(array_.data() + std::size_t{slot} * header_.entrySize.value(), &entry, sizeof entry);
 }
 
-Common::Error Gpt::writeCopy(SimpleDisk& disk, CopyNumber number) const {
+Common::Error Gpt::writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector) const {
   GptHeader header = header_;
   header.ownSector = copies_[number].header;
   header.otherSector = copies_[number == primary ? backup : primary].header;
-  header.arraySector = copies_[number].array;
+  header.arraySector = arraySector;
   header.arrayCrc = crc(array_);
+  return putBytes(disk, copies_[number].header, sealHeader(header, headerRest_));
+}
+
+Common::Error Gpt::writeCopy(SimpleDisk& disk, CopyNumber number) const {
   Common::Error error = putBytes(disk, copies_[number].array, array_);
-  if (error.ok()) error = putBytes(disk, copies_[number].header, sealHeader(header, headerRest_));
-  return error;
+  return error.ok() ? writeHeader(disk, number, copies_[number].array) : error;
 }
 
 Common::Error Gpt::write(SimpleDisk& disk) {
   if (copies_[backup].header == 0) return tableError(ErrorCode::gptNoRoomForBackup);
-  const CopyNumber other = current_ == primary ? backup : primary;
-  Common::Error error = writeCopy(disk, other);
-  if (error.ok()) error = writeCopy(disk, current_);
-  if (error.ok()) current_ = primary;
-  return error;
+  // Systems read only the primary copy. While its own entries change, its header leads to those of the backup.
+  const bool usesOwnEntries = current_ == primary && header_.arraySector.value() == copies_[primary].array;
+  AlignedBuffer buffer(disk.sectorSize());
+  if (usesOwnEntries && !holds(disk, copies_[primary].array, array_, buffer)) {
+    Common::Error error = writeCopy(disk, backup);
+    if (error.ok()) error = writeHeader(disk, primary, copies_[backup].array);
+    if (error.failed()) return error;
+  }
+  if (Common::Error error = writeCopy(disk, primary); error.failed()) return error;
+  current_ = primary;
+  header_.arraySector = copies_[primary].array;
+  return writeCopy(disk, backup);
 }
 
 }  // namespace Fdisk::Format

@@ -62,6 +62,8 @@ class Gpt {
   static std::optional<Gpt> read(SimpleDisk& disk);
   /// An empty table that uses the whole disk. Nothing when the disk is too small for one.
   static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
+  /// Whether the primary copy is good. Systems look at no other and show no partitions without it.
+  bool isPrimaryGood() const { return current_ == primary; }
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
   /// Makes the disk one without a GPT. The entries stay where they are.
@@ -81,7 +83,7 @@ class Gpt {
   /// Makes everything between the tables usable, with the backup copy at the disk's end. False when it doesn't fit.
   bool useWholeDisk(const SimpleDisk& disk);
 
-  /// Writes both copies, the one that counts until then last: whenever the power goes, one of them is whole.
+  /// Writes both copies. A table whose primary copy was good shows the old partitions or the new ones at any moment.
   [[nodiscard]] Common::Error write(SimpleDisk& disk);
 
  private:
@@ -95,6 +97,7 @@ class Gpt {
   static std::optional<Gpt> readCopy(SimpleDisk& disk, std::uint64_t place);
   bool isSound(const SimpleDisk& disk) const;
   void placeOtherCopy(SimpleDisk& disk);
+  [[nodiscard]] Common::Error writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector) const;
   [[nodiscard]] Common::Error writeCopy(SimpleDisk& disk, CopyNumber number) const;
 
   GptHeader header_{};

@@ -27,7 +27,8 @@ class BlockDevice final : public DiskSource {
   explicit BlockDevice(const std::string& path) : DiskSource(path) {}
 
   int open() {
-    if (const int error = DiskSource::open(O_DIRECT)) return error;
+    // A table stays whole when the power goes only if writes reach the medium one after the other.
+    if (const int error = DiskSource::open(O_DIRECT | O_DSYNC)) return error;
     struct stat status {};
     if (fstat(reader_.get(), &status) != 0) return errno;
     device_ = status.st_rdev;
