@@ -158,3 +158,27 @@ TEST(LostDisksTogether, APartitionComesBackFromUnderItsNeighboursTable) {
   EXPECT_EQ(listDataPartitions(image), whole);
   EXPECT_EQ(complaintsAbout(image), "");
 }
+
+TEST(LostDisksTogether, OneFindBringsBackAGptWithoutItsFirstCopy) {
+  for (const char* lost : {"header", "entries"}) {
+    SCOPED_TRACE(lost);
+    DiskImage image(131072);
+    image.sfdisk(
+        "label: gpt\n2: start=2048, size=16384, name=\"Fotos\", attrs=\"RequiredPartition\"\n"
+        "3: start=18432, size=16384, name=\"of an unknown file system\"\n7: start=34816, size=16000, type=swap\n");
+    const std::vector<ListedPartition> partitions = listDataPartitions(image);
+    fill(image, partitions[0], "ext4");
+    fill(image, partitions[2], "swap");
+    const std::string dump = "sfdisk --dump " + image.path() + " | grep start=", before = outputOf(dump);
+    image.setSector(*lost == 'h' ? 1 : 2, std::vector<std::byte>(512));
+
+    const Recovery recovery(image.path());
+    const std::vector<Find> finds = Recovery::search();
+    ASSERT_EQ(finds.size(), 2u);
+    EXPECT_EQ(finds[1].length, 16000u);
+    EXPECT_TRUE(Recovery::queue(finds[0]).ok());
+    EXPECT_TRUE(Recovery::commit().ok());
+    EXPECT_EQ(outputOf(dump), before) << "the others come back with it";
+    EXPECT_THAT(outputOf("sgdisk -v " + image.path()), testing::HasSubstr("No problems found"));
+  }
+}

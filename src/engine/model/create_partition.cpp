@@ -135,6 +135,14 @@ holder* put(stddisk& disk, const Place& place, const CreateRequest& request, Err
   return nullptr;
 }
 
+/// Whether another kind of table would lose entries of an old GPT that no partition lies on.
+bool losesOldEntries(const stddisk& disk, const Place& added) {
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  return gpt && std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) {
+           return slot.inUse && !slot.partition && (slot.first > added.last() || slot.last < added.start);
+         });
+}
+
 /// Whether all partitions of a disk without a table, and the new one, suit that kind of table as primary ones.
 bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
   std::vector<Place> places = {added};
@@ -213,7 +221,7 @@ static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& re
   holder* created = put(disk, place, request, reason);
   if (created || !isPlanned || direct) return created;
   const std::uint32_t otherStyle = style == layoutGpt ? layoutMbr : layoutGpt;
-  if (!suits(otherStyle, disk, place)) return nullptr;
+  if (losesOldEntries(disk, place) || !suits(otherStyle, disk, place)) return nullptr;
   changePlannedKind(otherStyle, disk);
   return put(disk, place, request, reason);
 }

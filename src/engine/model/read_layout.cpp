@@ -171,6 +171,8 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(disk)) {
     layout = makeGptLayout(disk, *gpt);
+    // Beside the one for the GPT there may be entries that a computer starts by.
+    if (wasGpt) takeEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
@@ -187,7 +189,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
     if (gpt && isDynamic(*gpt)) return makeUnsupported(disk, MbrEntry::protectiveType);
-    if (gpt) return readGpt(disk, *gpt, sector);
+    if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
     if (isMbr(sector, disk.lastSector())) return readMbr(disk, sector);
