@@ -70,6 +70,7 @@ Disk::Disk()
     : kind(kindOfCurrentDisk()),
       number(static_cast<std::uint32_t>(lu_api_get(Ask::disk))),
       ordinal(static_cast<std::uint32_t>(lu_api_get(Ask::systemNumber))),
+      isReadable(lu_api_get(Ask::diskOpen) != 0),
       sectorSize(static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize))),
       sectorCount(lu_api_get(Ask::lastSector) + 1),
       deviceName(engineText(Ask::diskDeviceName)) {

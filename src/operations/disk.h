@@ -26,6 +26,7 @@ class Disk : public DefineItem<Disk, Processor::DefineInterface<0x13159864, Hold
   ItemKind kind = plainDisk;
   std::uint32_t number = 0;   // the engine's
   std::uint32_t ordinal = 0;  // the system's, as users know it
+  bool isReadable = true;     // it could be opened
   std::uint32_t sectorSize = 512;
   std::uint64_t sectorCount = 0;
   Processor::String deviceName;  // "sda"; may be empty

@@ -4,10 +4,11 @@
 
 #include <cstdlib>
 
-#include "app/recovery/disk_map_data.h"
 #include "app/recovery/recovery_queue.h"
 #include "app/recovery/undelete_class.h"
 #include "engine/lu_api.h"
+#include "operations/computer.h"
+#include "operations/partition.h"
 #include "support/volume.h"
 
 namespace {
@@ -88,12 +89,14 @@ TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
   EXPECT_THAT(states(), ElementsAre(1, 1, 2));
   EXPECT_NE(finds[0].details->name, u"");
 
-  const std::vector<MapDisk> map = readDiskMap();
-  ASSERT_EQ(map.size(), 1u);
-  EXPECT_THAT(map[0].blocks, ElementsAre(testing::Field(&MapBlock::label, u"photos"),
-                                         testing::Field(&MapBlock::kind, MapBlock::freeSpace),
-                                         testing::Field(&MapBlock::label, u"OLD"),
-                                         testing::Field(&MapBlock::kind, MapBlock::freeSpace)));
+  // So the disk will look.
+  std::vector<Processor::String> labels;
+  const auto computer = Processor::makeCounted<LuProcessor::Computer>();
+  for (const auto& space : computer->disks.at(0)->spaces) {
+    const auto partition = Processor::query<LuProcessor::Partition>(space);
+    if (partition || space->kind == LuProcessor::freeSpace) labels.push_back(partition ? partition->label : u"free");
+  }
+  EXPECT_THAT(labels, ElementsAre(u"photos", u"free", u"OLD", u"free"));
 
   unqueueChosenPartitions(finds);
   EXPECT_THAT(states(), ElementsAre(0, 0, 0));

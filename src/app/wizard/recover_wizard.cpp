@@ -1,5 +1,6 @@
 #include "app/wizard/recover_wizard.h"
 
+#include "app/disks/fxq_lu_browser.h"
 #include "app/recovery/recovery_queue.h"
 #include "app/wizard/rights.h"
 #include "app/wizard/size_text.h"
@@ -74,8 +75,9 @@ OpenedDisks openDisks() {
   Common::Error error;
   lu_api_getLastError(error);
   opened.problem = LuProcessor::findComputerProblem(error);
-  for (const MapDisk& disk : readDiskMap()) {
-    if (!disk.isReadable) opened.unreadable += u"\n" + escapeMarkup(disk.name + u" " + disk.model);
+  const auto computer = Processor::makeCounted<LuProcessor::Computer>();
+  for (const auto& disk : computer->disks) {
+    if (!disk->isReadable) opened.unreadable += u"\n" + escapeMarkup(Processor::String(disk->deviceName + u" " + disk->modelText));
   }
   addRefusedDisks(opened);
   opened.hasFreeSpace = !collectSearchRegions().empty();
@@ -196,14 +198,19 @@ void recover_wizard::addPages() {
   add(searchPage, 0, std::move(search), 2114);
 
   auto result = std::make_unique<FXQWizardVerticalItem>();
-  resultMap_ = result->addSubitem(std::make_unique<MapSubitem>(false));
-  result->addSubitem(std::make_unique<LegendSubitem>());
+  resultDisks_ = Processor::makeCounted<FXQLuBrowser>();
+  result->addSubitem(std::make_unique<MapSubitem>(resultDisks_, false));
+  result->addSubitem(std::make_unique<LegendSubitem>(resultDisks_));
   addText(*result, 2104);
   add(resultPage, 0, std::move(result), 2120);
 
   auto region = std::make_unique<FXQWizardVerticalItem>(text(2138));
-  regionMap_ = region->addSubitem(std::make_unique<MapSubitem>(true));
-  region->addSubitem(std::make_unique<LegendSubitem>());
+  regionDisks_ = Processor::makeCounted<FXQLuBrowser>();
+  regionDisks_->setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
+  regionDisks_->setAllKindsSelectable(false);
+  regionDisks_->setKindSelectable(LuProcessor::freeSpace, true);
+  region->addSubitem(std::make_unique<MapSubitem>(regionDisks_, true));
+  region->addSubitem(std::make_unique<LegendSubitem>(regionDisks_));
   add(regionPage, 0, std::move(region), 2136);
 
   auto conflict = std::make_unique<FXQWizardVerticalItem>();
@@ -237,7 +244,7 @@ int recover_wizard::getNextPage(int id) {
       method_ = undelete_class::quick;
       return methodPage;
     case methodPage:
-      startSearch(static_cast<undelete_class::Method>(method_), chosenRegions_);
+      startSearch(static_cast<undelete_class::Method>(method_), chosenRegions());
       return searchPage;
     default: return END;
   }
@@ -439,7 +446,7 @@ void recover_wizard::showStatus() {
 
 void recover_wizard::updateNext() {
   bool enabled = true;
-  if (getCurrentPage() == regionPage) enabled = !regionMap_->getMap()->getSelected().empty();
+  if (getCurrentPage() == regionPage) enabled = !regionDisks_->getSet(FXQBrowser::selection).empty();
   if (getCurrentPage() == searchPage) {
     const bool isComplete = search_->method == undelete_class::complete;
     enabled = mode_ == manual ? !queuedPlaces().empty() || (!news_.active && news_.finds.empty())
@@ -448,9 +455,13 @@ void recover_wizard::updateNext() {
   enabled ? getNextButton()->enable() : getNextButton()->disable();
 }
 
-void recover_wizard::readMap(MapSubitem& map) {
-  auto disks = app_->runEngineJob<std::vector<MapDisk>>(text(247), readDiskMap, true);
-  if (disks && map.getMap()) map.getMap()->setDisks(std::move(*disks));
+std::vector<SearchRegion> recover_wizard::chosenRegions() const {
+  std::vector<SearchRegion> regions;
+  for (const FXQBrowserItemPtr& item : regionDisks_->getSet(FXQBrowser::selection)) {
+    const auto& space = *static_cast<FXQLuBrowserItem&>(*item).as<LuProcessor::DiskSpace>();
+    regions.push_back({space.disk, space.first, space.count, nullptr});
+  }
+  return regions;
 }
 
 void recover_wizard::onPageEntered(int id) {
@@ -462,15 +473,14 @@ void recover_wizard::onPageEntered(int id) {
     }
   }
   if (id == resultPage) {
-    readMap(*resultMap_);
-    resultMap_->getMap()->setMarked(queuedPlaces());
+    resultDisks_->load(text(247));
+    resultDisks_->clearSet(FXQBrowser::checks, false);
+    for (const auto& [disk, start] : queuedPlaces()) {
+      const FXQBrowserItemPtr partition = resultDisks_->findSpace(disk, start);
+      if (partition) resultDisks_->setInSet(FXQBrowser::checks, partition.get(), true, false);
+    }
   }
-  if (id == regionPage) {
-    readMap(*regionMap_);
-    std::set<Place> places;
-    for (const SearchRegion& region : chosenRegions_) places.insert({region.disk, region.first});
-    regionMap_->getMap()->setSelected(std::move(places));
-  }
+  if (id == regionPage) regionDisks_->load(text(247));
   if (id == summaryPage) {
     std::set<std::uint64_t> disks;
     for (const auto& [disk, start] : queuedPlaces()) disks.insert(disk);
@@ -485,13 +495,7 @@ void recover_wizard::onPageEntered(int id) {
 
 long recover_wizard::onPageCommand(FXObject*, int id, void*) {
   if (id == searchPage && mode_ == manual) applyChoice();
-  if (id == regionPage) {
-    chosenRegions_.clear();
-    for (const auto& [disk, start] : regionMap_->getMap()->getSelected()) {
-      chosenRegions_.push_back({disk, start, regionMap_->getMap()->getBlockCount({disk, start}), nullptr});
-    }
-    updateNext();
-  }
+  if (id == regionPage) updateNext();
   return 1;
 }
 

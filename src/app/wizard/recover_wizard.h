@@ -4,18 +4,16 @@
 #include <memory>
 #include <set>
 
-#include "app/recovery/disk_map_data.h"
 #include "app/wizard/commit_runner.h"
 #include "app/wizard/wizard_search.h"
 #include "gui/wizard/fxq_wizard_dialog.h"
 
 class FXQDeletedPartitionList;
-class FXQLuGraphView;
+class FXQLuBrowser;
 class FXQuorvexApp;
 class FXQWizardProgressBar;
 class FXQWizardSwitcher;
 class FXQWizardTextView;
-class MapSubitem;
 class FoundListSubitem;
 
 class recover_wizard : public FXQWizardDialog {
@@ -61,7 +59,7 @@ class recover_wizard : public FXQWizardDialog {
   void updateNext();
   void showNews(const SearchNews& news);
   void showStatus();
-  void readMap(MapSubitem& map);
+  std::vector<SearchRegion> chosenRegions() const;
 
   // The engine's work
   /// The free areas; empty when the user gave up. Disks that others hold are left out when the user says so.
@@ -82,12 +80,11 @@ class recover_wizard : public FXQWizardDialog {
   std::uint64_t searchBegan_ = 0;
   std::uint32_t mode_ = automatic;
   std::uint32_t method_ = undelete_class::quick;
-  std::vector<SearchRegion> chosenRegions_;
   bool questionOpen_ = false, applying_ = false, committed_ = false;
 
   FXQWizardTextView *status_ = nullptr, *progressText_ = nullptr, *summary_ = nullptr;
   FXQWizardSwitcher* progress_ = nullptr;
   FXQWizardProgressBar* bar_ = nullptr;
   FoundListSubitem* list_ = nullptr;
-  MapSubitem *resultMap_ = nullptr, *regionMap_ = nullptr;
+  Processor::CountedPtr<FXQLuBrowser> regionDisks_, resultDisks_;
 };

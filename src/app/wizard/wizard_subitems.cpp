@@ -1,7 +1,7 @@
 #include "app/wizard/wizard_subitems.h"
 
-#include "common/catalogue.h"
-#include "platform/toolkit/fx_label.h"
+#include "app/disks/fxq_lu_color_control.h"
+#include "app/disks/fxq_lu_graph_view.h"
 
 void FoundListSubitem::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   std::uint32_t options = style_;
@@ -10,20 +10,20 @@ void FoundListSubitem::createControl(FXComposite* parent, FXObject* target, unsi
 }
 
 void MapSubitem::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
-  auto* map = new FXQLuGraphView(parent, target, selector, style_);
-  map->setSelectable(isSelectable_);
-  control_ = map;
+  const std::uint32_t options = isSelectable_ ? style_ : style_ | BROWSERVIEW_DISPLAY_ONLY;
+  control_ = new FXQLuGraphView(parent, browser_, options);
+  browser_->setTarget(target, selector);
+}
+
+void MapSubitem::release() {
+  browser_->setTarget(nullptr, 0);
+  FXQWizardBaseSubitem::release();
 }
 
 void LegendSubitem::createControl(FXComposite* parent, FXObject*, unsigned) {
-  auto* row = new FXHorizontalFrame(parent, style_, 0, 6);
-  constexpr std::pair<MapBlock::Kind, std::size_t> kinds[] = {
-      {MapBlock::primary, 2188}, {MapBlock::logical, 2189}, {MapBlock::freeSpace, 2190}, {MapBlock::unsupported, 2192}};
-  for (const auto& [kind, text] : kinds) {
-    constexpr int size = 12;
-    auto* square = new FXFrame(row, LAYOUT_FIX_WIDTH | LAYOUT_FIX_HEIGHT | LAYOUT_CENTER_Y, {0, 0, size, size});
-    square->setBackColor(mapColor(kind));
-    new FXLabel(row, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y, FXPadding(0, 12, 2, 2));
+  control_ = new FXHorizontalFrame(parent, style_, 0, 12);
+  for (const auto color : {FXQLuBrowser::primaryColor, FXQLuBrowser::logicalColor, FXQLuBrowser::freeColor,
+                           FXQLuBrowser::volumeColor, FXQLuBrowser::unsupportedColor}) {
+    new FXQLuColorControl(static_cast<FXComposite*>(control_), browser_, color, LAYOUT_CENTER_Y);
   }
-  control_ = row;
 }

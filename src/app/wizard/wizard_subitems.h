@@ -1,7 +1,7 @@
 // The parts of the wizard's pages that only this program has.
 #pragma once
 
-#include "app/wizard/disk_map.h"
+#include "app/disks/fxq_lu_browser.h"
 #include "app/wizard/fxq_deleted_partition_list.h"
 #include "gui/wizard/fxq_wizard_items.h"
 
@@ -19,22 +19,29 @@ class FoundListSubitem : public FXQWizardBaseSubitem {
   bool isManual_ = false;
 };
 
-/// The disks with their partitions.
+/// The disks with their partitions. The browser outlives the page's windows, and so does what was chosen in it.
 class MapSubitem : public FXQWizardBaseSubitem {
  public:
-  explicit MapSubitem(bool isSelectable) : FXQWizardBaseSubitem(LAYOUT_FILL), isSelectable_(isSelectable) {}
+  MapSubitem(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable)
+      : FXQWizardBaseSubitem(LAYOUT_FILL), browser_(std::move(browser)), isSelectable_(isSelectable) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
+  void release() override;
   bool isInitial() const override { return isSelectable_; }
-  FXQLuGraphView* getMap() const { return static_cast<FXQLuGraphView*>(control_); }
 
  private:
-  bool isSelectable_;
+  const Processor::CountedPtr<FXQLuBrowser> browser_;
+  const bool isSelectable_;
 };
 
-/// What the colours of the map mean.
+/// What the colours of the map mean. The user can change them.
 class LegendSubitem : public FXQWizardBaseSubitem {
  public:
-  LegendSubitem() : FXQWizardBaseSubitem(LAYOUT_FILL_X) {}
+  explicit LegendSubitem(Processor::CountedPtr<FXQLuBrowser> browser)
+      : FXQWizardBaseSubitem(LAYOUT_FILL_X), browser_(std::move(browser)) {}
+
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
+
+ private:
+  const Processor::CountedPtr<FXQLuBrowser> browser_;
 };

@@ -208,7 +208,9 @@ long FXQBrowserView::onLeftBtnPress(FXObject*, FXSelector, void* data) {
   const auto& event = *static_cast<const FXEvent*>(data);
   FXQBrowserViewItem* shown = findItemAt(event.x, event.y);
   if (!shown) {
-    if (cursor_) browser_->setInSet(FXQBrowser::selection, cursor_->getItem(), false, true);
+    // Where each click changes one item, a stray one changes nothing.
+    const bool clears = cursor_ && !(browser_->getMode() & FXQBrowser::toggles);
+    if (clears) browser_->setInSet(FXQBrowser::selection, cursor_->getItem(), false, true);
     return 1;
   }
   const FXWatch self(this);

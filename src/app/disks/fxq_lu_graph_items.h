@@ -1,0 +1,64 @@
+// The parts of the disk map, which measure and paint themselves.
+#pragma once
+
+#include "app/disks/fxq_lu_graph_view.h"
+#include "operations/disk_space.h"
+
+class FXQLuGraphViewItem : public FXQBrowserViewItem {
+ public:
+  FXQLuGraphViewItem(const FXQLuGraphView& view, FXQBrowserItemPtr item)
+      : FXQBrowserViewItem(std::move(item)), view_(view) {}
+
+  virtual Common::WString getTooltipText() const = 0;
+  /// One line, for screen readers.
+  virtual Common::WString getAccessibleText() const = 0;
+
+ protected:
+  const FXQLuBrowserItem& item() const { return static_cast<const FXQLuBrowserItem&>(*getItem()); }
+
+  const FXQLuGraphView& view_;
+};
+
+/// The disk, at the beginning of its line.
+class FXQLuGraphDiskItem : public FXQLuGraphViewItem {
+ public:
+  using FXQLuGraphViewItem::FXQLuGraphViewItem;
+
+  int getDefaultWidth() override;
+  void paint(FXDC& dc, const FXRectangle& area) override;
+  Common::WString getTooltipText() const override;
+  Common::WString getAccessibleText() const override;
+  /// "sda", where the system has such names.
+  static Common::WString nameOf(const FXQLuBrowserItem& disk);
+
+ private:
+  FXIcon* icon() const { return view_.browser().getItemIcon(getItem(), 0); }
+};
+
+/// A partition, or space without one.
+class FXQLuGraphHolderItem : public FXQLuGraphViewItem {
+ public:
+  using FXQLuGraphViewItem::FXQLuGraphViewItem;
+
+  double getWeight() const { return static_cast<double>(item().as<LuProcessor::DiskSpace>()->count); }
+  void paint(FXDC& dc, const FXRectangle& area) override;
+  Common::WString getTooltipText() const override;
+  Common::WString getAccessibleText() const override;
+
+ private:
+  void paintTexts(FXDC& dc, bool isMarked) const;
+  Common::WString diskName() const;
+};
+
+/// A disk and its blocks, which share the width by their sizes.
+class FXQLuGraphViewLine : public FXQBrowserViewGroup {
+ public:
+  FXQLuGraphViewLine(const FXQLuGraphView& view, std::uint32_t disk) : FXQBrowserViewGroup(disk), view_(view) {}
+
+  int getDefaultWidth() override;
+  int getDefaultHeight(int width) override;
+  void layout() override;
+
+ private:
+  const FXQLuGraphView& view_;
+};

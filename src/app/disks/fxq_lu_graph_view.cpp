@@ -1,0 +1,167 @@
+#include "app/disks/fxq_lu_graph_view.h"
+
+#include <algorithm>
+
+#include "app/disks/fxq_lu_graph_items.h"
+#include "platform/toolkit/fx_dc.h"
+
+constexpr FXMapEntry graphMap[] = {
+    fxMap<&FXQLuGraphView::onKeyPress>(SEL_KEYPRESS, 0),
+    fxMap<&FXQLuGraphView::onMotion>(SEL_MOTION, 0),
+};
+FXIMPLEMENT(FXQLuGraphView, FXQBrowserView, graphMap)
+
+FXQLuGraphView::FXQLuGraphView(FXComposite* parent, Processor::CountedPtr<FXQLuBrowser> browser, std::uint32_t options)
+    : FXQBrowserView(parent, std::move(browser), options) {
+  setBackColor(FXStockColor::follow(FXCOLOR_WINDOW));
+}
+
+bool FXQLuGraphView::acceptsItem(const FXQBrowserItem& item) const {
+  if (!FXQBrowserView::acceptsItem(item)) return false;
+  const auto* space = static_cast<const FXQLuBrowserItem&>(item).as<LuProcessor::DiskSpace>();
+  if (!space) return true;  // a disk
+  switch (space->kind) {
+    case LuProcessor::mbrSpace:
+    case LuProcessor::tableSpace:
+      return false;
+    case LuProcessor::unknownSpace:
+      return space->coveringType != 0;
+    default:
+      return true;
+  }
+}
+
+std::uint32_t FXQLuGraphView::getGroupKey(const FXQBrowserItem& item) const {
+  const auto& shown = static_cast<const FXQLuBrowserItem&>(item);
+  const auto* space = shown.as<LuProcessor::DiskSpace>();
+  return space ? space->disk : shown.as<LuProcessor::Disk>()->number;
+}
+
+std::unique_ptr<FXQBrowserViewGroup> FXQLuGraphView::createGroup(std::uint32_t key, const FXQBrowserItem&) {
+  return std::make_unique<FXQLuGraphViewLine>(*this, key);
+}
+
+std::unique_ptr<FXQBrowserViewItem> FXQLuGraphView::createItem(FXQBrowserItemPtr item) {
+  if (static_cast<FXQLuBrowserItem&>(*item).as<LuProcessor::DiskSpace>()) {
+    return std::make_unique<FXQLuGraphHolderItem>(*this, std::move(item));
+  }
+  return std::make_unique<FXQLuGraphDiskItem>(*this, std::move(item));
+}
+
+Common::WString FXQLuGraphView::getItemTip(const FXQBrowserViewItem& item) const {
+  return static_cast<const FXQLuGraphViewItem&>(item).getTooltipText();
+}
+
+Common::WString FXQLuGraphView::getItemText(const FXQBrowserViewItem& item) const {
+  return static_cast<const FXQLuGraphViewItem&>(item).getAccessibleText();
+}
+
+int FXQLuGraphView::getContentHeight() {
+  constexpr int below = 10;
+  return FXQBrowserView::getContentHeight() + below;
+}
+
+void FXQLuGraphView::layout() {
+  // Long names of models are cut rather than that the blocks have no room.
+  constexpr int narrowest = 132, widest = 200;
+  diskBoxWidth_ = narrowest;
+  for (const auto& line : root().children()) {
+    const auto& disk = static_cast<FXQLuGraphViewLine&>(*line).children().front();
+    diskBoxWidth_ = std::clamp(disk->getDefaultWidth(), diskBoxWidth_, widest);
+  }
+  FXQBrowserView::layout();
+}
+
+void FXQLuGraphView::refresh(std::uint32_t updates) {
+  FXQBrowserView::refresh(updates);
+  if (updates & FXQBrowser::colorsChanged) update();
+}
+
+void FXQLuGraphView::paint(FXDC& dc, const FXRectangle& area) {
+  FXQBrowserView::paint(dc, area);
+  dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
+  dc.drawRectangle(0, 0, getWidth() - 1, getHeight() - 1);
+}
+
+bool FXQLuGraphView::canFocus() const {
+  return !isDisplayOnly() || horizontalScrollBar()->shown() || verticalScrollBar()->shown();
+}
+
+long FXQLuGraphView::onMotion(FXObject*, FXSelector, void* data) {
+  const auto& event = *static_cast<const FXEvent*>(data);
+  const FXQBrowserViewItem* item = findItemAt(event.x, event.y);
+  setDefaultCursor(item && !isDisplayOnly() && isItemEnabled(*item) ? CURSOR_HAND : CURSOR_ARROW);
+  return 0;
+}
+
+// Where nothing lies in the direction of an arrow, it goes on in reading order: so each block is reached by one key.
+bool FXQLuGraphView::moveCursor(std::uint32_t key, std::uint32_t state) {
+  Direction direction;
+  switch (key) {
+    case KEY_Left:
+    case KEY_KP_Left:
+      direction = Direction::left;
+      break;
+    case KEY_Right:
+    case KEY_KP_Right:
+      direction = Direction::right;
+      break;
+    case KEY_Up:
+    case KEY_KP_Up:
+      direction = Direction::up;
+      break;
+    case KEY_Down:
+    case KEY_KP_Down:
+      direction = Direction::down;
+      break;
+    default:
+      return false;
+  }
+  FXQBrowserViewItem* next = findNeighbour(direction);
+  if (!next) next = findNext(direction == Direction::left || direction == Direction::up ? -1 : 1);
+  if (next) chooseItem(*next, key, state);
+  return true;
+}
+
+bool FXQLuGraphView::scrollByKey(std::uint32_t key) {
+  int dx = 0, dy = 0;
+  switch (key) {
+    case KEY_Left:
+    case KEY_KP_Left:
+      dx = 1;
+      break;
+    case KEY_Right:
+    case KEY_KP_Right:
+      dx = -1;
+      break;
+    case KEY_Up:
+    case KEY_KP_Up:
+    case KEY_Page_Up:
+    case KEY_KP_Page_Up:
+      dy = 1;
+      break;
+    case KEY_Down:
+    case KEY_KP_Down:
+    case KEY_Page_Down:
+    case KEY_KP_Page_Down:
+      dy = -1;
+      break;
+    default:
+      return false;
+  }
+  setPosition(getXPosition() + dx * getViewportWidth(), getYPosition() + dy * getViewportHeight());
+  return true;
+}
+
+long FXQLuGraphView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  setFlag(FLAG_TIP, false);
+  const auto& event = *static_cast<const FXEvent*>(data);
+  if (isEnabled()) {
+    if (!isDisplayOnly() && event.code == KEY_space && !(event.state & (CONTROLMASK | ALTMASK))) {
+      if (getCursor()) chooseItem(*getCursor(), FXQBrowser::bySpaceBar, event.state);
+      return 1;
+    }
+    if ((!isDisplayOnly() && moveCursor(event.code, event.state)) || scrollByKey(event.code)) return 1;
+  }
+  return FXQBrowserView::onKeyPress(sender, selector, data);
+}

@@ -1,0 +1,47 @@
+// The map of the disks: a line for each, with a block for everything that lies on it.
+#pragma once
+
+#include "app/disks/fxq_lu_browser.h"
+#include "gui/views/fxq_browser_view.h"
+
+class FXQLuGraphViewItem;
+
+/// Selected and checked blocks are marked. What can't be selected isn't reached by the keys.
+class FXQLuGraphView : public FXQBrowserView {
+  FXDECLARE(FXQLuGraphView)
+
+ public:
+  FXQLuGraphView() = default;
+  FXQLuGraphView(FXComposite* parent, Processor::CountedPtr<FXQLuBrowser> browser, std::uint32_t options);
+
+  const FXQLuBrowser& browser() const { return static_cast<const FXQLuBrowser&>(*getBrowser().get()); }
+  /// All lines begin alike: the boxes of the disks are as wide as the widest.
+  int getDiskBoxWidth() const { return diskBoxWidth_; }
+
+  int getDefaultWidth() override { return 500; }
+  int getDefaultHeight(int = 0) override { return 200; }
+  int getContentHeight() override;
+  void layout() override;
+  void refresh(std::uint32_t updates) override;
+  void paint(FXDC& dc, const FXRectangle& area) override;
+  /// One that only shows takes the keys when there is something to scroll.
+  bool canFocus() const override;
+
+  long onKeyPress(FXObject*, FXSelector, void*);
+  long onMotion(FXObject*, FXSelector, void*);
+
+ protected:
+  bool isRecursive() const override { return true; }
+  bool acceptsItem(const FXQBrowserItem& item) const override;
+  std::uint32_t getGroupKey(const FXQBrowserItem& item) const override;
+  std::unique_ptr<FXQBrowserViewGroup> createGroup(std::uint32_t key, const FXQBrowserItem& first) override;
+  std::unique_ptr<FXQBrowserViewItem> createItem(FXQBrowserItemPtr item) override;
+  Common::WString getItemTip(const FXQBrowserViewItem& item) const override;
+  Common::WString getItemText(const FXQBrowserViewItem& item) const override;
+
+ private:
+  bool moveCursor(std::uint32_t key, std::uint32_t state);
+  bool scrollByKey(std::uint32_t key);
+
+  int diskBoxWidth_ = 0;
+};

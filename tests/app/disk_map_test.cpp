@@ -1,0 +1,109 @@
+// The map of real disk images, with keys and mouse.
+#include <gmock/gmock.h>
+
+#include "app/disks/fxq_lu_graph_view.h"
+#include "gui/app_test.h"
+#include "operations/engine_support.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class DiskMapTest : public AppTestOf<FXQuorvexApp> {
+ protected:
+  DiskMapTest() {
+    browser->setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
+    browser->setAllKindsSelectable(false);
+    browser->setKindSelectable(LuProcessor::freeSpace, true);
+  }
+  void show(const std::string& disks, std::uint32_t options = 0) {
+    {
+      const OpenEngine engine(disks);
+      browser->setComputer(Processor::makeCounted<LuProcessor::Computer>());
+    }
+    map = new FXQLuGraphView(&window_, browser, LAYOUT_FILL | options);
+    open(window_);
+    map->setFocus();
+    pump();
+  }
+  std::vector<std::string> texts() const {
+    std::vector<std::string> all;
+    for (int i = 0; i < map->accessibleItemCount(); ++i) all.push_back(Common::toUtf8(map->accessibleItem(i).text));
+    return all;
+  }
+  /// The first sectors of the areas that are chosen.
+  std::vector<std::uint64_t> chosen() const {
+    std::vector<std::uint64_t> starts;
+    for (const auto& item : browser->getSet(FXQBrowser::selection)) {
+      starts.push_back(static_cast<FXQLuBrowserItem&>(*item).as<LuProcessor::DiskSpace>()->first);
+    }
+    return starts;
+  }
+  void clickItem(int index) {
+    const FXAccessibleItem item = map->accessibleItem(index);
+    TestMouse::click(*map, item.x + item.width / 2, item.y + item.height / 2);
+    pump();
+  }
+
+  Processor::CountedPtr<FXQLuBrowser> browser = Processor::makeCounted<FXQLuBrowser>();
+  FXQLuGraphView* map = nullptr;
+
+ private:
+  FXTopWindow window_{&app, u"Map", DECOR_TITLE, {0, 0, 600, 200}};
+};
+
+}  // namespace
+
+TEST_F(DiskMapTest, NamesEverythingAndLetsFreeAreasBeChosen) {
+  DiskImage one(100 * 2048), two(100 * 2048);
+  one.sfdisk("label: dos\n2048,40960\n61440,40960\n");
+  putVolume(one, makeVolume("mkfs.ext4 -q -L photos", 20 << 20), 2048);
+  two.sfdisk("label: dos\n2048,202752\n");
+  DiskImage three(100 * 2048);
+  show(one.path() + ":" + two.path() + ":" + three.path());
+  const std::string a = nameOf(one), b = nameOf(two), c = nameOf(three);
+  EXPECT_THAT(texts(), ElementsAre(a + ", 100 MB", a + "1 (photos), Ext4, 20 MB", a + ", Unallocated, 9 MB",
+                                   a + "2, No file system, 20 MB", a + ", Unallocated, 50 MB", b + ", 100 MB",
+                                   b + "1, No file system, 99 MB", c + ", 100 MB", c + ", Unallocated, 99.97 MB"));
+
+  // The keys pass by what can't be chosen, and reach the rest.
+  key(Qt::Key_Space);
+  key(Qt::Key_Right);
+  key(Qt::Key_Right);
+  key(Qt::Key_Space);
+  EXPECT_THAT(chosen(), ElementsAre(43008, 34));
+  key(Qt::Key_Up);
+  key(Qt::Key_Space);
+  EXPECT_THAT(chosen(), ElementsAre(34));
+
+  clickItem(4);
+  clickItem(1);
+  TestMouse::click(*map, 2, 2);
+  pump();
+  EXPECT_THAT(chosen(), ElementsAre(34, 102400));
+  EXPECT_TRUE(map->accessibleItem(4).selected);
+  EXPECT_FALSE(map->accessibleItem(1).selectable);
+}
+
+TEST_F(DiskMapTest, GivesSmallPartitionsRoomToBeSeen) {
+  DiskImage disk(200 * 2048);
+  std::string table = "label: gpt\n";
+  for (int i = 0; i < 60; ++i) table += "size=2048\n";
+  disk.sfdisk(table + "size=40960\n");
+  show(disk.path(), BROWSERVIEW_DISPLAY_ONLY);
+  int end = 0;
+  for (int i = 0; i < map->accessibleItemCount(); ++i) {
+    const FXAccessibleItem item = map->accessibleItem(i);
+    EXPECT_GE(item.width, 24);
+    EXPECT_GE(item.x, end);
+    end = item.x + item.width;
+  }
+  EXPECT_GT(end, map->getWidth());
+  // The keys scroll where nothing can be chosen.
+  key(Qt::Key_Right);
+  EXPECT_LT(map->accessibleItem(0).x, 0);
+  key(Qt::Key_Left);
+  EXPECT_GT(map->accessibleItem(0).x, 0);
+  EXPECT_THAT(chosen(), IsEmpty());
+}
