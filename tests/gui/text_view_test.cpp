@@ -1,6 +1,8 @@
 // Marked-up texts in real windows: links, selection and scrolling by mouse and keyboard.
 #include "gui/text/fxq_text_view.h"
 
+#include <ctime>
+
 #include "gui/text/fxq_text_layout.h"
 #include "platform/linux/linux_layer.h"
 #include "platform/toolkit/fx_packer.h"
@@ -153,6 +155,20 @@ TEST_F(TextView, ScrollsAndJumpsToAnchors) {
   pump();
   EXPECT_FALSE(view->verticalScrollBar()->shown());
   EXPECT_EQ(view->getYPosition(), 0);
+}
+
+TEST_F(TextView, ScrollsLongTextsAtOnce) {
+  Common::WString text;
+  while (text.size() < 64 * 1024) text += u"A <b>long</b> text with <a href=x>links</a> in it, and many, many lines; ";
+  show(text);
+  view->setFocus();
+  pump();
+  const std::clock_t begin = std::clock();
+  constexpr int steps = 50;
+  for (int i = 0; i < steps; ++i) key(Qt::Key_Down);
+  const int taken = static_cast<int>((std::clock() - begin) * 1000 / CLOCKS_PER_SEC) / steps;
+  RecordProperty("milliseconds", taken);
+  EXPECT_LT(taken, 100) << "a step takes under 10 on a computer that does nothing else";
 }
 
 TEST_F(TextView, HoldsButtonsThatRunVerbs) {

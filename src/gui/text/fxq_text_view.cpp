@@ -375,15 +375,16 @@ long FXQTextView::onRightBtnPress(FXObject* sender, FXSelector selector, void* d
   const FXWatch self(this);
   const long result = FXScrollArea::onRightBtnPress(sender, selector, data);
   if (!self || !isSelectable()) return result;
-  const FXEvent& event = eventOf(data);
+  showMenu(eventOf(data).x, eventOf(data).y);
+  return 1;
+}
+
+void FXQTextView::showMenu(int x, int y) {
   closePopup();
   popup_ = std::make_unique<FXMenuPane>(this);
   fillContextMenu(*popup_);
-  popup_->create();
-  int x = event.x, y = event.y;
   clientToScreen(x, y);
   popup_->popup(x, y);
-  return 1;
 }
 
 void FXQTextView::fillContextMenu(FXMenuPane& menu) {
@@ -491,6 +492,10 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
     case 'a':
       if (!(event.state & CONTROLMASK) || !isSelectable()) return 0;
       return handle(this, fxSelector(SEL_COMMAND, ID_SELECT_ALL), nullptr);
+    case KEY_Menu:
+      if (!isSelectable()) return 0;
+      showMenu(margin, margin);
+      return 1;
     default:
       return 0;
   }

@@ -102,6 +102,7 @@ class FXQTextView : public FXScrollArea {
   void focusLink(int link);
   void copy(Common::WString text);
   void selectionChanged();
+  void showMenu(int x, int y);
   void closePopup();
   void fontsChanged();
 

@@ -567,7 +567,10 @@ void Reader::openLink(const Tag& tag) {
   links_.push_back({out_.links.size(), open_.size(), style_});
 
   const FXWString underline = tag.get({u"underline"});
-  const bool underlined = underline.empty() ? !link.flatex : isOn(underline);
+  const FXWString decoration = tag.get({u"font-decoration-hover"});
+  const bool underlined = !underline.empty()    ? isOn(underline)
+                          : !decoration.empty() ? decoration == u"underline"
+                                                : !link.flatex;
   if (underlined) style_.flags |= Style::underline;
   if (!link.flat) {
     style_.textColor = style_.hoverTextColor =
