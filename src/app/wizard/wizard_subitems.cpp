@@ -6,7 +6,8 @@
 void FoundListSubitem::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   std::uint32_t options = style_;
   if (isManual_) options = options | LIST_MULTIPLESELECT | std::uint32_t{LISTVIEW_CHECKS};
-  control_ = new FXQDeletedPartitionList(parent, target, selector, options);
+  auto* frame = new FXVerticalFrame(parent, style_ | FRAME_LINE, 0, 0);
+  control_ = new FXQDeletedPartitionList(frame, target, selector, options);
 }
 
 void MapSubitem::createControl(FXComposite* parent, FXObject* target, unsigned selector) {

@@ -32,6 +32,7 @@ class FXQHeaderItem : public FXHeaderItem {
   explicit FXQHeaderItem(const FXQColumnInfo& column) : FXHeaderItem(column.label, nullptr, 0, nullptr), info(column) {}
 
   bool isHidden() const override { return info.has(FXQColumnInfo::HIDDEN); }
+  bool isRightAligned() const override { return info.has(FXQColumnInfo::RIGHT); }
 
   FXQColumnInfo info;
 };

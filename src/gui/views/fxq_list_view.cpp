@@ -120,7 +120,7 @@ FXQListView::FXQListView(FXComposite* parent, FXObject* target, unsigned selecto
   setTarget(target);
   setSelector(selector);
   list_ = new FXQList(this, this, ID_LIST, options & LIST_MULTIPLESELECT);
-  header_ = new FXQHeader(this, this, ID_HEADER);
+  header_ = new FXQHeader(this, this, ID_HEADER, HEADER_BUTTON | HEADER_RESIZE, {}, {side, side, 4, 4});
   setBackColor(FXStockColor::follow(FXCOLOR_WINDOW));
 }
 
@@ -200,12 +200,6 @@ void FXQListView::layout() {
 void FXQListView::moveContents(int x, int y) {
   FXScrollArea::moveContents(x, y);
   place();
-}
-
-void FXQListView::paint(FXDC& dc, const FXRectangle& area) {
-  FXScrollArea::paint(dc, area);
-  dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
-  dc.drawRectangle(0, 0, getWidth() - 1, getHeight() - 1);
 }
 
 void FXQListView::sortByColumn(int column) {

@@ -77,7 +77,6 @@ class FXQListView : public FXScrollArea {
   int getDefaultHeight(int = 0) override { return 160; }
   void layout() override;
   void moveContents(int x, int y) override;
-  void paint(FXDC& dc, const FXRectangle& area) override;
 
   long onHeaderClick(FXObject*, FXSelector, void*);
   long onHeaderChanged(FXObject*, FXSelector, void*);

@@ -19,6 +19,8 @@ class FXHeaderItem : public FXObject {
 
   /// A hidden column takes no room, but keeps its size.
   virtual bool isHidden() const { return false; }
+  /// Over numbers, the caption stands at their side.
+  virtual bool isRightAligned() const { return false; }
   int getShownSize() const { return isHidden() ? 0 : size; }
 
   FXWString label;
