@@ -6,7 +6,7 @@
 namespace {
 
 constexpr unsigned ID_WELL = 63;
-constexpr std::size_t names[FXQLuBrowser::colorCount] = {2188, 2189, 2190, 2192, 2191};
+constexpr std::size_t names[FXQLuBrowser::colorCount] = {2188, 2189, 2190, 2192, 2191}, tipText = 2330;
 
 constexpr FXMapEntry controlMap[] = {fxMap<&FXQLuColorControl::onColorChanged>(SEL_COMMAND, ID_WELL)};
 
@@ -18,11 +18,12 @@ FXQLuColorControl::FXQLuColorControl() = default;
 
 FXQLuColorControl::FXQLuColorControl(FXComposite* parent, const Processor::CountedPtr<FXQLuBrowser>& browser,
                                      unsigned index, std::uint32_t options)
-    : FXHorizontalFrame(parent, options, 0, 4), browser_(browser), index_(index) {
-  constexpr int width = 24, height = 16;
+    : FXHorizontalFrame(parent, options, 0, 0), browser_(browser), index_(index) {
+  constexpr int width = 28, height = 20;
   well_ = new FXColorWell(this, FXQLuBrowser::getColor(index), this, ID_WELL,
                           LAYOUT_CENTER_Y | LAYOUT_FIX_WIDTH | LAYOUT_FIX_HEIGHT, {0, 0, width, height});
   well_->setAccessibleName(catalogueTexts[names[index]]);
+  well_->setTipText(catalogueTexts[tipText]);
   new FXLabel(this, catalogueTexts[names[index]], nullptr, LAYOUT_CENTER_Y, 2);
   browser_->handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
 }
