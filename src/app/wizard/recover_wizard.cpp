@@ -188,7 +188,7 @@ void recover_wizard::addPages() {
 
   auto search = std::make_unique<FXQWizardVerticalItem>();
   status_ = addText(*search, 2116);
-  list_ = search->addSubitem(std::make_unique<FoundListSubitem>());
+  list_ = search->addSubitem(std::make_unique<FXQWizardDeletedPartitionList>());
   progress_ = search->addSubitem(std::make_unique<FXQWizardSwitcher>());
   auto running = std::make_unique<FXQWizardVerticalItem>(u"", LAYOUT_FILL_X);
   bar_ = running->addSubitem(std::make_unique<FXQWizardProgressBar>());
@@ -199,8 +199,8 @@ void recover_wizard::addPages() {
 
   auto result = std::make_unique<FXQWizardVerticalItem>();
   resultDisks_ = Processor::makeCounted<FXQLuBrowser>();
-  result->addSubitem(std::make_unique<MapSubitem>(resultDisks_, false));
-  result->addSubitem(std::make_unique<LegendSubitem>(resultDisks_));
+  result->addSubitem(std::make_unique<FXQWizardLuGraphView>(resultDisks_, false));
+  result->addSubitem(std::make_unique<FXQWizardLuColorPanel>(resultDisks_));
   addText(*result, 2104);
   add(resultPage, 0, std::move(result), 2120);
 
@@ -209,8 +209,8 @@ void recover_wizard::addPages() {
   regionDisks_->setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
   regionDisks_->setAllKindsSelectable(false);
   regionDisks_->setKindSelectable(LuProcessor::freeSpace, true);
-  region->addSubitem(std::make_unique<MapSubitem>(regionDisks_, true));
-  region->addSubitem(std::make_unique<LegendSubitem>(regionDisks_));
+  region->addSubitem(std::make_unique<FXQWizardLuGraphView>(regionDisks_, true));
+  region->addSubitem(std::make_unique<FXQWizardLuColorPanel>(regionDisks_));
   add(regionPage, 0, std::move(region), 2136);
 
   auto conflict = std::make_unique<FXQWizardVerticalItem>();

@@ -14,7 +14,7 @@ class FXQuorvexApp;
 class FXQWizardProgressBar;
 class FXQWizardSwitcher;
 class FXQWizardTextView;
-class FoundListSubitem;
+class FXQWizardDeletedPartitionList;
 
 class recover_wizard : public FXQWizardDialog {
   FXDECLARE(recover_wizard)
@@ -85,6 +85,6 @@ class recover_wizard : public FXQWizardDialog {
   FXQWizardTextView *status_ = nullptr, *progressText_ = nullptr, *summary_ = nullptr;
   FXQWizardSwitcher* progress_ = nullptr;
   FXQWizardProgressBar* bar_ = nullptr;
-  FoundListSubitem* list_ = nullptr;
+  FXQWizardDeletedPartitionList* list_ = nullptr;
   Processor::CountedPtr<FXQLuBrowser> regionDisks_, resultDisks_;
 };

@@ -3,25 +3,25 @@
 #include "app/disks/fxq_lu_color_control.h"
 #include "app/disks/fxq_lu_graph_view.h"
 
-void FoundListSubitem::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
+void FXQWizardDeletedPartitionList::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   std::uint32_t options = style_;
   if (isManual_) options = options | LIST_MULTIPLESELECT | std::uint32_t{LISTVIEW_CHECKS};
   auto* frame = new FXVerticalFrame(parent, style_ | FRAME_LINE, 0, 0);
   control_ = new FXQDeletedPartitionList(frame, target, selector, options);
 }
 
-void MapSubitem::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
+void FXQWizardLuGraphView::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   const std::uint32_t options = isSelectable_ ? style_ : style_ | BROWSERVIEW_DISPLAY_ONLY;
   control_ = new FXQLuGraphView(parent, browser_, options);
   browser_->setTarget(target, selector);
 }
 
-void MapSubitem::release() {
+void FXQWizardLuGraphView::release() {
   browser_->setTarget(nullptr, 0);
   FXQWizardBaseSubitem::release();
 }
 
-void LegendSubitem::createControl(FXComposite* parent, FXObject*, unsigned) {
+void FXQWizardLuColorPanel::createControl(FXComposite* parent, FXObject*, unsigned) {
   control_ = new FXHorizontalFrame(parent, style_, 0, 12);
   for (const auto color : {FXQLuBrowser::primaryColor, FXQLuBrowser::logicalColor, FXQLuBrowser::freeColor,
                            FXQLuBrowser::volumeColor, FXQLuBrowser::unsupportedColor}) {

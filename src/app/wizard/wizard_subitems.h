@@ -6,9 +6,9 @@
 #include "gui/wizard/fxq_wizard_items.h"
 
 /// The list of finds. In a manual search rows can be ticked.
-class FoundListSubitem : public FXQWizardBaseSubitem {
+class FXQWizardDeletedPartitionList : public FXQWizardBaseSubitem {
  public:
-  FoundListSubitem() : FXQWizardBaseSubitem(LAYOUT_FILL) {}
+  FXQWizardDeletedPartitionList() : FXQWizardBaseSubitem(LAYOUT_FILL) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
   bool isInitial() const override { return isManual_; }
@@ -20,9 +20,9 @@ class FoundListSubitem : public FXQWizardBaseSubitem {
 };
 
 /// The disks with their partitions. The browser outlives the page's windows, and so does what was chosen in it.
-class MapSubitem : public FXQWizardBaseSubitem {
+class FXQWizardLuGraphView : public FXQWizardBaseSubitem {
  public:
-  MapSubitem(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable)
+  FXQWizardLuGraphView(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable)
       : FXQWizardBaseSubitem(LAYOUT_FILL), browser_(std::move(browser)), isSelectable_(isSelectable) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
@@ -35,9 +35,9 @@ class MapSubitem : public FXQWizardBaseSubitem {
 };
 
 /// What the colours of the map mean. The user can change them.
-class LegendSubitem : public FXQWizardBaseSubitem {
+class FXQWizardLuColorPanel : public FXQWizardBaseSubitem {
  public:
-  explicit LegendSubitem(Processor::CountedPtr<FXQLuBrowser> browser)
+  explicit FXQWizardLuColorPanel(Processor::CountedPtr<FXQLuBrowser> browser)
       : FXQWizardBaseSubitem(LAYOUT_FILL_X), browser_(std::move(browser)) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
