@@ -67,6 +67,21 @@ TEST_F(ModelTransfer, SectorsOfOnePhysicalSectorFailTogether) {
   EXPECT_EQ(disk.unreadablePlaces(), (Places{{96, 8}, {496, 8}}));
 }
 
+TEST_F(ModelTransfer, ADeadAreaIsNotReadSectorBySector) {
+  medium.unreadable.clear();
+  for (std::uint64_t sector = 100; sector < 700; ++sector) medium.unreadable.insert(sector);
+  ASSERT_TRUE(disk.io(IoOp::Read, 0, buffer.data(), 1000).ok());
+  EXPECT_EQ(disk.unreadablePlaces(), (Places{{100, 600}}));
+  EXPECT_LT(medium.reads, 100u);
+
+  disk.forgetUnreadable();
+  medium.reads = 0;
+  const std::atomic<std::uint8_t> stop{1};
+  disk.setStopFlag(&stop);
+  EXPECT_TRUE(disk.io(IoOp::Read, 0, buffer.data(), 1000).failed());
+  EXPECT_EQ(medium.reads, 1u);
+}
+
 TEST_F(ModelTransfer, ACommitAsks) {
   AskAboutFailedSectors commit;
   answer = errorIgnore;

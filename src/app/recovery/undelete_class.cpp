@@ -32,6 +32,23 @@ class Probing {
   Probing& operator=(const Probing&) = delete;
 };
 
+/// Lets a read of damaged places end when the search is to stop.
+class StoppableReads {
+ public:
+  StoppableReads(Fdisk::SimpleDisk* disk, const std::atomic<std::uint8_t>& stop)
+      : disk_(dynamic_cast<smart_op_disk*>(disk)) {
+    if (disk_) disk_->setStopFlag(&stop);
+  }
+  ~StoppableReads() {
+    if (disk_) disk_->setStopFlag(nullptr);
+  }
+  StoppableReads(const StoppableReads&) = delete;
+  StoppableReads& operator=(const StoppableReads&) = delete;
+
+ private:
+  smart_op_disk* const disk_;
+};
+
 Fdisk::SimpleDisk* selectDisk(std::uint64_t disk) {
   lu_api_set(Do::selectDisk, disk);
   return reinterpret_cast<Fdisk::SimpleDisk*>(lu_api_get(Ask::diskObject));
@@ -105,6 +122,7 @@ std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMi
   const std::uint64_t end = region.first + region.count;
   Fdisk::SimpleDisk* disk = selectDisk(region.disk);
   if (!disk) next_ = end;  // it is gone
+  const StoppableReads reads(disk, stopRequested_);
 
   std::optional<std::uint64_t> candidate;
   const std::uint64_t unreadableBefore = state_.unreadableSectors;

@@ -71,9 +71,10 @@ Common::Error smart_op_disk::io(IoOp operation, std::uint64_t first, void* buffe
 void smart_op_disk::tryRange(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count) {
   const std::uint64_t unit = std::max<std::uint32_t>(sectorsPerPhysical(), 1);
   const bool isSingle = first / unit == (first + count - 1) / unit;
+  Common::Error failure;
   bool again = true;
   while (again) {
-    Common::Error failure = transfer(attempt.operation, first, buffer, count);
+    failure = transfer(attempt.operation, first, buffer, count);
     if (failure.ok()) {
       if (attempt.operation == IoOp::Write) noteWritten(first, count);
       return;
@@ -82,10 +83,30 @@ void smart_op_disk::tryRange(Attempt& attempt, std::uint64_t first, std::byte* b
     again = handleFailed(attempt, first, buffer, count, std::move(failure));
   }
   if (!again) return;
+  if (const auto* stop = stopFlag_.load(); stop && *stop && !attempt.commit) {
+    attempt.result = std::move(failure);
+    attempt.stopped = true;
+    return;
+  }
+  if (attempt.operation == IoOp::Read && !attempt.commit && isDeadArea(first, buffer, count, unit)) {
+    std::memset(buffer, 0, count * sectorSize());
+    noteUnreadable(first, count);
+    return;
+  }
   // The middle lies on a border between physical sectors, past the first one.
   const std::uint64_t middle = std::max((first + count / 2) / unit, first / unit + 1) * unit;
   tryRange(attempt, first, buffer, middle - first);
   if (!attempt.stopped) tryRange(attempt, middle, buffer + (middle - first) * sectorSize(), first + count - middle);
+}
+
+// A dying disk may take half a minute for each sector that it can't read, and each try wears it down further. Where all
+// samples of an area fail, the rest of it isn't tried.
+bool smart_op_disk::isDeadArea(std::uint64_t first, std::byte* buffer, std::uint64_t count, std::uint64_t unit) {
+  constexpr std::uint64_t fewEnoughToTry = 4;
+  if (count <= fewEnoughToTry * unit) return false;
+  return std::ranges::all_of(std::array{std::uint64_t{0}, count / 2, count - 1}, [&](std::uint64_t sample) {
+    return concernsSectors(transfer(IoOp::Read, first + sample, buffer + sample * sectorSize(), 1));
+  });
 }
 
 std::uint32_t smart_op_disk::decide(const Attempt& attempt, std::uint64_t first, std::uint64_t count,

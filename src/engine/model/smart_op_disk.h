@@ -23,6 +23,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   std::map<std::uint64_t, std::uint64_t> unreadablePlaces() const;
   std::uint64_t unreadableSectors() const;
   void forgetUnreadable();
+  /// Once this isn't 0, nobody narrows a failure down any more outside a commit: each try may take half a minute.
+  void setStopFlag(const std::atomic<std::uint8_t>* flag) { stopFlag_ = flag; }
 
  protected:
   /// How questions to the user name a sector.
@@ -37,6 +39,7 @@ class smart_op_disk : public Fdisk::SimpleDisk {
  private:
   struct Attempt;
   void tryRange(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count);
+  bool isDeadArea(std::uint64_t first, std::byte* buffer, std::uint64_t count, std::uint64_t unit);
   std::uint32_t decide(const Attempt& attempt, std::uint64_t first, std::uint64_t count, const Common::Error& failure);
   /// Answers whether to try again.
   bool handleFailed(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count,
@@ -47,6 +50,7 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   mutable Common::CriticalSection lock_;               // drivers read from threads of their own
   std::map<std::uint64_t, std::uint64_t> unreadable_;  // apart from each other
   std::atomic<std::uint64_t> ignoresErrorsOfCommit_{0};
+  std::atomic<const std::atomic<std::uint8_t>*> stopFlag_{nullptr};
 };
 
 /// A commit asks the user about sectors that fail, as long as one of these lives.
