@@ -23,4 +23,9 @@ String formatSizeText(double bytes, Processor::SizeUnit unit) {
   return text;
 }
 
+String formatShareText(std::uint64_t part, std::uint64_t whole) {
+  const auto percent = static_cast<std::uint64_t>(static_cast<double>(part) * 100 / static_cast<double>(whole));
+  return part && !percent ? String(u"<1") : formatNumberText(percent);
+}
+
 }  // namespace LuProcessor

@@ -105,11 +105,6 @@ String flagWords(const Partition& partition) {
   return words;
 }
 
-String percentText(std::uint64_t part, std::uint64_t whole) {
-  const auto percent = static_cast<std::uint64_t>(static_cast<double>(part) * 100 / static_cast<double>(whole));
-  return part && !percent ? String(u"<1") : formatNumberText(percent);
-}
-
 }  // namespace
 
 Partition::Partition() : PartitionDetails(readDetails(count)) {}
@@ -169,8 +164,8 @@ std::optional<String> Partition::textOfUse(std::uint32_t column) const {
   if (!isMeasured || !count) return std::nullopt;
   const bool isFree = column == freeColumn || column == freePercentColumn;
   const std::uint64_t part = isFree ? freeSectors : usedSectors();
-  if (column == freeColumn || column == usedColumn) return formatSizeText(static_cast<double>(part) * sectorSize);
-  return percentText(part, count);
+  if (column == freeColumn || column == usedColumn) return formatSizeText(part, sectorSize);
+  return formatShareText(part, count);
 }
 
 std::uint32_t Partition::compareTree(Processor::Interface* other) {

@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "app/wizard/size_text.h"
 #include "common/catalogue.h"
+#include "operations/number_text.h"
 #include "operations/type_names.h"
 
 namespace {
@@ -36,13 +36,10 @@ constexpr std::array<ColumnText, 14> columnTexts = {{
 constexpr std::uint32_t usualColumns = List::disk | List::state | List::label | List::type | List::capacity | List::free;
 constexpr std::size_t foundText = 2175, primaryText = 2178, activeText = 2179, hiddenText = 2180;
 
-Common::WString numberText(std::uint64_t value) { return Common::wideDup(std::to_string(value).c_str()); }
-
-FXWString shareText(std::uint64_t part, std::uint64_t whole) {
-  if (whole == 0) return {};
-  const auto percent = static_cast<unsigned>(static_cast<double>(part) * 100 / static_cast<double>(whole));
-  return percent ? FXWString(numberText(percent)) : FXWString(u"<1");
+FXWString sizeText(std::uint64_t sectors, const FXQPartitionItem& item) {
+  return FXWString(LuProcessor::formatSizeText(sectors, item.sectorSize));
 }
+FXWString numberText(std::uint64_t value) { return FXWString(LuProcessor::formatNumberText(value)); }
 
 int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
 
@@ -54,18 +51,21 @@ FXIMPLEMENT(FXQDeletedPartitionList, FXQListView, {})
 FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
   const FXQPartitionItem& item = *find_.details;
   const bool isMeasured = item.has(FXQPartitionItem::hasFreeSpace);
+  const auto shareText = [&](std::uint64_t part) {
+    return isMeasured && item.length ? FXWString(LuProcessor::formatShareText(part, item.length)) : FXWString();
+  };
   switch (column) {
     case List::disk: return item.diskName;
     case List::state: return catalogueTexts[foundText + find_.state];
     case List::label: return item.label;
     case List::type: return LuProcessor::getFileSystemTypeName(item.fileSystem).toWString();
-    case List::capacity: return sizeText(find_.length, item.sectorSize);
-    case List::free: return isMeasured ? FXWString(sizeText(item.free, item.sectorSize)) : FXWString();
-    case List::used: return isMeasured ? FXWString(sizeText(item.usedSectors(), item.sectorSize)) : FXWString();
-    case List::freeShare: return isMeasured ? shareText(item.free, item.length) : FXWString();
-    case List::usedShare: return isMeasured ? shareText(item.usedSectors(), item.length) : FXWString();
+    case List::capacity: return sizeText(find_.length, item);
+    case List::free: return isMeasured ? sizeText(item.free, item) : FXWString();
+    case List::used: return isMeasured ? sizeText(item.usedSectors(), item) : FXWString();
+    case List::freeShare: return shareText(item.free);
+    case List::usedShare: return shareText(item.usedSectors());
     case List::typeNumber: return FXWString::format(u"0x%02X", item.type);
-    case List::number: return item.number ? FXWString(numberText(item.number)) : FXWString();
+    case List::number: return item.number ? numberText(item.number) : FXWString();
     case List::firstSector: return numberText(find_.start);
     case List::lastSector: return numberText(find_.start + find_.length - 1);
     case List::flags: {

@@ -3,7 +3,6 @@
 #include "app/disks/fxq_lu_browser.h"
 #include "app/recovery/recovery_queue.h"
 #include "app/wizard/rights.h"
-#include "app/wizard/size_text.h"
 #include "app/wizard/wizard_commit.h"
 #include "app/wizard/wizard_subitems.h"
 #include "common/catalogue.h"
@@ -18,6 +17,7 @@
 #include "gui/wizard/fxq_wizard_button.h"
 #include "gui/wizard/fxq_wizard_items.h"
 #include "operations/computer_check.h"
+#include "operations/number_text.h"
 #include "operations/operation_texts.h"
 #include "operations/partition_name.h"
 #include "operations/resize_error_text.h"
@@ -104,8 +104,8 @@ Common::WString listOf(const std::vector<FoundPartition>& finds) {
     if (!lines.empty()) lines += u'\n';
     const FXQPartitionItem& item = *find.details;
     lines += fill(2305, escapeMarkup(item.name.empty() ? item.diskName : item.name),
-                  LuProcessor::getFileSystemTypeName(item.fileSystem), sizeText(find.length, item.sectorSize),
-                  escapeMarkup(item.label));
+                  LuProcessor::getFileSystemTypeName(item.fileSystem),
+                  LuProcessor::formatSizeText(find.length, item.sectorSize), escapeMarkup(item.label));
   }
   return lines.empty() ? Common::WString(text(2306)) : lines;
 }
@@ -428,7 +428,9 @@ void recover_wizard::showNews(const SearchNews& news) {
 void recover_wizard::showStatus() {
   Common::WString status = text(mode_ == manual ? 2117 : news_.active ? 2116 : 2309);
   // It stays when the search has ended: what wasn't read may be what the user looks for.
-  if (news_.unreadableBytes) status += u"\n<b>" + fill(2257, sizeText(news_.unreadableBytes, 1)) + u"</b>";
+  if (news_.unreadableBytes) {
+    status += u"\n<b>" + fill(2257, LuProcessor::formatSizeText(news_.unreadableBytes, 1)) + u"</b>";
+  }
   status_->setText(status);
   if (!news_.active) {
     progress_->setCurrent(news_.finds.empty() ? 2 : mode_ == manual ? 3 : 1);
