@@ -31,7 +31,8 @@
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
 
-FXIMPLEMENT(recover_wizard, FXQWizardDialog, {})
+constexpr FXMapEntry recoverMap[] = {fxMap<&recover_wizard::onWatch>(SEL_TIMEOUT, 0)};
+FXIMPLEMENT(recover_wizard, FXQWizardDialog, recoverMap)
 
 namespace {
 
@@ -441,9 +442,20 @@ void recover_wizard::showStatus() {
     bar->setTotal(barTotal);
     bar->setProgress(static_cast<std::uint32_t>(news_.share * barTotal));
   }
-  Common::WString line = fill(2255, static_cast<std::uint32_t>(news_.share * 100),
-                              timeLeft(Common::currentTimeMillis() - searchBegan_, news_.share));
-  progressText_->setText(line);
+  constexpr std::uint64_t patience = 10000;
+  const std::uint64_t now = Common::currentTimeMillis();
+  progressText_->setText(fill(
+      2255, static_cast<std::uint32_t>(news_.share * 100),
+      now - search_->getLastStep() > patience ? Common::WString(text(2311)) : timeLeft(now - searchBegan_, news_.share)));
+}
+
+// A damaged place of a disk can keep the search from sending news for minutes.
+long recover_wizard::onWatch(FXObject*, FXSelector, void*) {
+  if (!news_.active || getCurrentPage() != searchPage) return 1;
+  news_.share = search_->getShare();
+  showStatus();
+  app_->addTimeout(this, 0, 1000);
+  return 1;
 }
 
 void recover_wizard::updateNext() {
@@ -469,6 +481,8 @@ std::vector<SearchRegion> recover_wizard::chosenRegions() const {
 void recover_wizard::onPageEntered(int id) {
   if (id == searchPage) {
     showNews(news_);
+    app_->removeTimeouts(this, 0);
+    app_->addTimeout(this, 0, 1000);
     FXList* list = list_->getList()->getList();
     for (int row = 0; mode_ == manual && row < list->getNumItems(); ++row) {
       if (news_.finds[static_cast<std::size_t>(row)].state == FoundPartition::queued) list->selectItem(row);

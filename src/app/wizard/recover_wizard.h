@@ -46,6 +46,7 @@ class recover_wizard : public FXQWizardDialog {
   bool canClose() override;
   void onPageEntered(int id) override;
   long onPageCommand(FXObject*, int id, void*) override;
+  long onWatch(FXObject*, FXSelector, void*);
 
  private:
   using Place = std::pair<std::uint64_t, std::uint64_t>;

@@ -11,6 +11,8 @@ constexpr std::uint64_t newsInterval = 100;  // in milliseconds
 }  // namespace
 
 void WizardSearch::start(Method how, std::vector<SearchRegion> where) {
+  share_ = 0;
+  lastStep_ = Common::currentTimeMillis();
   app_.runEngineJob({}, [self = shared_from_this(), how, where = std::move(where)]() mutable {
     self->method = how;
     self->regions = std::move(where);
@@ -35,15 +37,16 @@ void WizardSearch::post() {
 void WizardSearch::step() {
   const std::size_t before = finds.size();
   const bool more = searchStep();
+  const std::uint64_t total = totalSectors();
+  share_ = total ? static_cast<double>(searchedSectors()) / static_cast<double>(total) : 1;
+  lastStep_ = Common::currentTimeMillis();
   if (finds.size() != before) markConflicts(finds);
   if (finds.size() != before || !more || Common::currentTimeMillis() - lastNews_ >= newsInterval) sendNews();
   if (more) post();
 }
 
 SearchNews WizardSearch::getNews() const {
-  const std::uint64_t total = totalSectors();
-  const double share = total ? static_cast<double>(searchedSectors()) / static_cast<double>(total) : 1;
-  return {finds, share, unreadableBytes(), isActive()};
+  return {finds, share_, unreadableBytes(), isActive()};
 }
 
 void WizardSearch::sendNews() {

@@ -28,6 +28,9 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   void goOn();
   /// No more news after it.
   void forget() { tell_ = nullptr; }
+  // On any thread, also while the disk keeps a step waiting
+  double getShare() const { return share_; }
+  std::uint64_t getLastStep() const { return lastStep_; }
 
   // On the engine's thread
   SearchNews getNews() const;
@@ -40,4 +43,6 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   FXQuorvexApp& app_;
   std::function<void(const SearchNews&)> tell_;  // GUI thread
   std::uint64_t lastNews_ = 0;
+  std::atomic<double> share_{0};
+  std::atomic<std::uint64_t> lastStep_{0};  // when it ended
 };
