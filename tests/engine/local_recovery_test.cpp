@@ -64,4 +64,28 @@ TEST_F(LocalRecovery, AMountedPartitionWhoseNumberChangesTakesARestart) {
   EXPECT_THAT(runTool("ntfsls " + device->partition(2)), testing::HasSubstr("Garden.txt"));
 }
 
+TEST(LocalRecoveries, WhatTheSystemUsesIsNotGivenToOthers) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  for (const char* const label : {"dos", "gpt"}) {
+    SCOPED_TRACE(label);
+    const LoopDevice device(64 << 20, std::string("label: ") + label + "\n2048,40960\n43008,40960\n");
+    const std::string list = "sfdisk -qlo Device,Start,Sectors " + device.path(), table = runTool(list);
+    runTool("mkfs.ext4 -q " + device.partition(1) + " && mkswap " + device.partition(2));
+    // What is left of an older partition begins within the first one.
+    runTool("dd if=" + device.partition(2) + " of=" + device.partition(1) + " bs=4096 count=1 seek=4096 status=none");
+    const MountedFolder mounted(device.partition(1));
+    runTool("dd if=/dev/zero of=" + device.path() + " bs=512 count=1 status=none");
+
+    const Recovery recovery(device.path());
+    const std::vector<Find> finds = Recovery::search();
+    ASSERT_EQ(finds.size(), 3u);
+    EXPECT_TRUE(Recovery::queue(finds[1]).failed()) << finds[1];
+    EXPECT_TRUE(Recovery::queue(finds[0]).ok());
+    EXPECT_TRUE(Recovery::queue(finds[2]).ok());
+    EXPECT_TRUE(Recovery::commit().ok());
+    EXPECT_FALSE(lu_api_get(Ask::restartRequired));
+    EXPECT_EQ(runTool(list), table);
+  }
+}
+
 }  // namespace

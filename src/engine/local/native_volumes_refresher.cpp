@@ -23,6 +23,7 @@ void NativeVolumesRefresher::refresh() {
   const auto isUnnumbered = [](const holder& item) { return item.volume && item.volume->getVolumeNumber() == 0; };
   while (holder* partition = findPartition(isUnnumbered)) partition->detachVolumeHandler();
   for (std::uint32_t volume = 1; volume <= count; ++volume) match(volume);
+  for (stddisk* disk = computer_.firstDisk; disk; disk = disk->next) disk->usedAndLost.clear();
   for (const VolHandlerPtr& handler : newVolumes_) place(*handler);
 
   // What the system doesn't show can be worked on without a lock.
@@ -54,7 +55,11 @@ void NativeVolumesRefresher::place(vol_handler& handler) const {
   if (!disk) return;
   holder* partition =
       findPartition([&](const holder& item) { return !item.volume && item.first == extent.first; }, disk);
-  if (!partition) return;
+  if (!partition) {
+    // Only what nobody uses can be locked.
+    if (handler.lockVolumeMode1().failed()) disk->usedAndLost.push_back(extent);
+    return traceText(3, handler.unlockVolume());
+  }
   placeVolumeHandler(handler, disk, extent.first, extent.count);
   partition->setVolumeHandler(&handler);
 }

@@ -35,8 +35,11 @@ std::vector<holder*> partitionsOf(stddisk& disk) {
   return partitions;
 }
 
-/// By a partition, or by the table of a logical one.
+/// By a partition, by the table of a logical one, or by what the running system uses.
 bool isTaken(stddisk& disk, const Place& place) {
+  for (const VolumeExtent& used : disk.usedAndLost) {
+    if (used.first != place.start && rangesOverlap(used.first, used.count, place.start, place.length)) return true;
+  }
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
     const holder& item = *walk.current();
     if (!item.parent || !rangesOverlap(item.first, item.count, place.start, place.length)) continue;

@@ -6,12 +6,14 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "common/guid.h"
 #include "common/text.h"
 #include "engine/model/disk_layout.h"
 #include "engine/model/holder_list.h"
 #include "engine/model/smart_op_disk.h"
+#include "engine/model/volume_extent.h"
 
 class lu_computer;
 struct CompositeLayout;
@@ -64,6 +66,8 @@ class stddisk : public smart_op_disk {
   bool corrupted = false;
   bool pendingOperation = false;   // the system has still to take notice of a change
   bool tableUnread = true;         // what the disk holds is to be read at the next rescan
+  /// Where the running system uses partitions that the table has lost. Nothing but these can belong there.
+  std::vector<VolumeExtent> usedAndLost;
   std::uint32_t plannedStyle = 0;  // of a disk without a table: the kind that the last replay came to
   std::uint32_t stateWord = 0;     // DiskStateBits
   std::uint32_t diskWord = 0;      // the number of the disk that this one was copied from
