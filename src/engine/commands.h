@@ -40,6 +40,7 @@ bool isQueuedCode(std::uint32_t code);
 std::span<const Command> selectionCommands();
 std::span<const Command> operationCommands();
 std::span<const Command> partitionCommands();
+std::span<const Command> labelCommands();
 std::span<const Command> queueCommands();
 std::span<const Command> settingCommands();
 std::span<const Command> objectCommands();

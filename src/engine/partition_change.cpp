@@ -6,6 +6,13 @@
 #include "engine/model/vol_handler.h"
 #include "engine/replay.h"
 
+holder* currentPartition(EngineState& state) {
+  holder* item = state.currentHolder.get();
+  if (item && item->isPartition() && item->getDisk()) return item;
+  state.lastError = engineFailure(EngineError::noPartition);
+  return nullptr;
+}
+
 bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
   // The user was told that it can't be done. It must not happen after all because a program has ended since.
   if (state_.directMode && state_.runningRecord && state_.runningRecord->wasRefused) return false;

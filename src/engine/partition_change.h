@@ -30,5 +30,8 @@ class PartitionChange {
   std::unique_ptr<HolderSnapshot> before_;
 };
 
+/// Null, with the last error set, when something else is selected.
+holder* currentPartition(EngineState& state);
+
 /// The partition's future, to be changed. It begins with what is on the disk.
 virt_fs& planFor(EngineState& state, holder& partition);

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/catalogue.h"
 #include "engine/command_codes.h"
 #include "engine/commands.h"
 #include "engine/engine_failure.h"
@@ -13,18 +12,9 @@
 #include "engine/model/partition_types.h"
 #include "engine/model/vol_handler.h"
 #include "engine/partition_change.h"
-#include "platform/windows/layer.h"
 
 using Common::Error;
 namespace Code = EngineCommand;
-
-/// Null, with the last error set, when something else is selected.
-static holder* currentPartition(EngineState& state) {
-  holder* item = state.currentHolder.get();
-  if (item && item->isPartition() && item->getDisk()) return item;
-  state.lastError = engineFailure(EngineError::noPartition);
-  return nullptr;
-}
 
 // Removing.
 
@@ -146,62 +136,6 @@ static void setLetter(EngineState& state, CommandCall& call) {
   change.end(partition);
 }
 
-/// Empty for a volume that the system hasn't mounted.
-static Common::WString findMountPoint(const holder& partition) {
-  Common::WString path;
-  if (partition.volume && partition.volume->getPathName(path).failed()) path.clear();
-  return path;
-}
-
-/// The system changes the labels of what it has mounted. Nothing else here can write into a file system.
-static void refuseUnmounted(EngineState& state) {
-  constexpr std::size_t onlyWhileMounted = 3511;
-  const Error reason = Common::ErrorRecord::createWide(EngineError::notSupported, catalogueTexts[onlyWhileMounted]);
-  state.lastError = engineFailure(EngineError::labelNotSet, reason);
-}
-
-static void changeLabel(EngineState& state, const Common::WString& label, bool direct) {
-  holder* partition = currentPartition(state);
-  if (!partition) return;
-  state.volumeRecords.refresh(*partition);
-  const PartitionParameters* known = state.volumeRecords.of(*partition);
-  if (!known || resizer::MaxLabelLength(known->type) == 0) {
-    state.lastError = engineFailure(EngineError::labelNotSet);
-    return;
-  }
-  const Common::WString path = findMountPoint(*partition);
-  if (path.empty()) return refuseUnmounted(state);
-
-  PartitionChange change(state, Code::setLabel);
-  if (!change.begin(*partition, ChangeNeeds::writableDisk)) return;
-  if (direct) {
-    const std::uint32_t status = Windows::LayerNT::instance().SetVolumeLabelW(path.c_str(), label.c_str());
-    if (status) {
-      const Error reason = Common::ErrorRecord::createSystemStatus(status);
-      state.lastError = engineFailure(EngineError::labelNotSet, reason);
-      return;
-    }
-  }
-  PartitionParameters& plan = planFor(state, *partition);
-  plan.label.fill(0);
-  std::ranges::copy(label, plan.label.begin());
-  if (direct) state.volumeRecords.forget(*partition->getDisk(), partition->first, partition->count);
-  change.end(partition);
-}
-
-static Common::WString labelFrom(std::uint64_t argument) {
-  constexpr std::size_t longest = 32;
-  const auto* text = reinterpret_cast<const char16_t*>(argument);
-  return text ? Common::WString(text).substr(0, longest) : Common::WString();
-}
-
-static void setLabel(EngineState& state, CommandCall& call) {
-  if (call.argument) call.keepText();
-  changeLabel(state, labelFrom(call.argument), state.directMode);
-}
-
-static void setLabelNow(EngineState& state, CommandCall& call) { changeLabel(state, labelFrom(call.argument), true); }
-
 std::span<const Command> partitionCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
@@ -212,8 +146,6 @@ std::span<const Command> partitionCommands() {
       {Code::setPartitionType, holder, setMbrType},
       {Code::setGptType, holder, setGptType},
       {Code::setLetter, holder, setLetter},
-      {Code::setLabel, holder, setLabel},
-      {Code::setLabelNow, holder, setLabelNow},
   };
   return commands;
 }

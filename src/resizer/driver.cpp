@@ -66,4 +66,21 @@ Common::Error CopyPartition(GenericPartitionInfo& destination, const GenericPart
   });
 }
 
+Common::Error SetPartitionLabel(GenericPartitionInfo& partition, const DestinationOptions& options, bool& changed) {
+  changed = false;
+  return runEntry([&] {
+    if (!partition.drive) throw internalError("source drive not specified");
+    GenericPartitionInfo found;
+    const auto processor = RecogniseFileSystem(partition, found);
+    try {
+      processor->SetVolumeLabel(options);
+    } catch (const Common::Error&) {
+      changed = processor->writtenSectors() != 0;
+      throw;
+    }
+    processor->GetPartitionInfo(found);
+    partition.label = found.label;
+  });
+}
+
 }  // namespace resizer

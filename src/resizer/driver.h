@@ -1,4 +1,4 @@
-// What others have the resizer do with whole file systems: plan, format and copy them.
+// What others have the resizer do with whole file systems: plan, format, copy and label them.
 #pragma once
 
 #include "resizer/partition_info.h"
@@ -20,5 +20,8 @@ Common::Error FormatDestination(GenericPartitionInfo& destination, const Destina
 /// comes after the first write.
 Common::Error CopyPartition(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
                             const DestinationOptions& options, bool& changed);
+
+/// Writes the options' label into the partition's file system, or the mark for a check at its next start.
+Common::Error SetPartitionLabel(GenericPartitionInfo& partition, const DestinationOptions& options, bool& changed);
 
 }  // namespace resizer

@@ -11,6 +11,7 @@ void FSProcessor::CalculateParameters(const DestinationOptions&, const FSProcess
 }
 void FSProcessor::Resize(FSProcessor&) { throw ResizeImpossible(); }
 void FSProcessor::Format() { throw FormatImpossible(); }
+void FSProcessor::SetVolumeLabel(const DestinationOptions&) { throw UnableToSetVolumeLabel(); }
 
 void FSProcessor::SetPlacement(const GenericPartitionInfo& place) {
   if (place.sectorSize == 0 && !place.drive) throw internalError("sector size not specified");
@@ -59,6 +60,14 @@ void FSProcessor::readBytes(std::uint64_t offset, void* out, std::size_t size) c
   std::memcpy(out, buffer.data() + offset % sectorSize_, size);
 }
 
+void FSProcessor::writeBytes(std::uint64_t offset, const void* bytes, std::size_t size) {
+  const std::uint64_t first = offset / sectorSize_, end = (offset + size - 1) / sectorSize_ + 1;
+  Fdisk::AlignedBuffer buffer((end - first) * sectorSize_);
+  ReadSectors(first, end - first, buffer.data());
+  std::memcpy(buffer.data() + offset % sectorSize_, bytes, size);
+  WriteSectors(first, end - first, buffer.data());
+}
+
 void FSProcessor::checkFileSystemFits() const {
   if (fileSystemSize_ > partitionSize_) throw ErrorInSuperblock(ErrorCode::invalidPartitionSize);
 }
@@ -79,6 +88,16 @@ void FSProcessor::setLabelFromUtf8(std::string_view bytes) {
   std::u16string label;
   Common::utf8ToWide(label, bytes.data(), bytes.size());
   setLabel(label);
+}
+
+void FSProcessor::putUtf8(std::span<char> field, std::u16string_view text) {
+  std::string bytes;
+  do {
+    Common::wideToUtf8(bytes, text.data(), text.size());
+    text = text.substr(0, text.size() - !text.empty());
+  } while (bytes.size() > field.size());
+  std::ranges::fill(field, '\0');
+  std::ranges::copy(bytes, field.begin());
 }
 
 void FSProcessor::setLabelFromOem(std::string_view field) {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <type_traits>
 
@@ -46,6 +47,8 @@ class FSProcessor {
   virtual void Resize(FSProcessor& source);
   /// Writes the new, empty file system.
   virtual void Format();
+  /// Writes the label, or the mark for a check at the next start: whichever the options ask for.
+  virtual void SetVolumeLabel(const DestinationOptions& options);
 
   virtual void GetPartitionInfo(GenericPartitionInfo& info) const;
   virtual void SetPartitionInfo(const GenericPartitionInfo& info);
@@ -75,6 +78,14 @@ class FSProcessor {
     return structure;
   }
 
+  /// Writes bytes at any place. What else lies in their sectors stays.
+  void writeBytes(std::uint64_t offset, const void* bytes, std::size_t size);
+  template <class T>
+  void writeStructure(std::uint64_t offset, const T& structure) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    writeBytes(offset, &structure, sizeof structure);
+  }
+
   /// Throws Canceled when the user has given up. For loops that read nothing for long.
   void checkCanceled() const;
 
@@ -84,6 +95,8 @@ class FSProcessor {
   void setLabel(std::u16string_view label);
   void setLabelFromUtf8(std::string_view bytes);  // ends at a NUL
   void setLabelFromOem(std::string_view field);   // filled up with blanks or NULs
+  /// The text as UTF-8, cut between two characters where the field ends, and filled up with NULs.
+  static void putUtf8(std::span<char> field, std::u16string_view text);
   template <class Id>
   void setVolumeId(const Id& id) {
     static_assert(std::is_trivially_copyable_v<Id> && sizeof(Id) <= 16);

@@ -67,4 +67,14 @@ void LinuxSwapProcessor::ReadSuperblock() {
   if (magic == "SWAPSPACE2" && header.version.value() > 1) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
 }
 
+void LinuxSwapProcessor::SetVolumeLabel(const DestinationOptions& options) {
+  auto header = readStructure<SwapHeader>(0);
+  const bool hasLabel = std::string_view(header.magic.data(), header.magic.size()) == "SWAPSPACE2";
+  if (!options.labelPresent || !hasLabel) throw UnableToSetVolumeLabel();
+  DisableCancel();
+  putUtf8(header.label, options.label.data());
+  writeStructure(0, header);
+  setLabelFromUtf8({header.label.data(), header.label.size()});
+}
+
 }  // namespace resizer

@@ -10,6 +10,7 @@ class LinuxSwapProcessor : public FSProcessor {
   std::uint32_t GetType() const override { return FSType::linuxSwap; }
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override {}  // there are none
+  void SetVolumeLabel(const DestinationOptions& options) override;
 };
 
 }  // namespace resizer

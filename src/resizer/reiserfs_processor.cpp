@@ -115,4 +115,17 @@ void ReiserFSProcessor::ReadControlStructures(CheckLevel level, const GenericPar
   if (level != CheckLevel::Quick) FSProcessor::ReadControlStructures(level, known);
 }
 
+void ReiserFSProcessor::SetVolumeLabel(const DestinationOptions& options) {
+  auto super = readStructure<ReiserSuperblock>(ReiserSuperblock::place);
+  const bool isOld = std::string_view(super.magic.data(), super.magic.size()).starts_with(magic35);
+  if (!options.labelPresent || isOld) throw UnableToSetVolumeLabel();
+  // What the journal still holds could bring the old superblock back.
+  constexpr std::uint16_t cleanlyUnmounted = 1;
+  if (super.unmountState.value() != cleanlyUnmounted) throw UnfinishedTransactions();
+  DisableCancel();
+  putUtf8(super.label, options.label.data());
+  writeStructure(ReiserSuperblock::place, super);
+  setLabelFromUtf8({super.label.data(), super.label.size()});
+}
+
 }  // namespace resizer

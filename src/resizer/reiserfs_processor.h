@@ -11,6 +11,7 @@ class ReiserFSProcessor : public FSProcessor {
   void ReadSuperblock() override;
   /// The superblock has said all that a quick look wants. A full check is not offered.
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
+  void SetVolumeLabel(const DestinationOptions& options) override;
 
  private:
   /// Sets the size. False when the block size or the counts can't be those of a volume.

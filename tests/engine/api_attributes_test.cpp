@@ -185,6 +185,44 @@ TEST(ApiAttributeLabels, ChangeWhileMounted) {
   EXPECT_EQ(label(), "Films\n");
 }
 
+TEST(ApiAttributeLabels, ChangeWithoutMounting) {
+  DiskImage image(160 * 2048);
+  image.sfdisk("label: gpt\n2048,81920\n83968,40960\n124928,40960\n");
+  const char* const commands[] = {"mkfs.fat -F 32 -n BEFORE", "mkfs.ext4 -q", "mkfs.exfat"};
+  const std::vector<ListedPartition> partitions = listPartitions(image);
+  for (unsigned i = 0; i < 3; ++i) image.put(makeVolume(commands[i], partitions[i].count * 512), partitions[i].first);
+  const auto label = [&](unsigned number) {
+    return outputOf("blkid -p -s LABEL -o value -O " + std::to_string(partitions[number].first * 512) + " " +
+                    image.path());
+  };
+  const Recovery recovery(image.path());
+  lu_api_set(Do::setTrialMode, 0);
+  const auto change = [&](unsigned number, const char16_t* text) {
+    selectAt(partitions[number].first);
+    lu_api_set(Do::setLabel, reinterpret_cast<std::uint64_t>(text));
+    return lastError().code();
+  };
+  image.forgetWrites();
+  EXPECT_EQ(change(0, u"A/B"), EngineError::labelNotSet) << "the letter isn't allowed there";
+  EXPECT_EQ(change(2, u"Music"), EngineError::labelNotSet) << "only the system can do that";
+  EXPECT_EQ(change(0, u"Music and films"), 0u);
+  EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(lu_api_get(Ask::label))), u"Music and f");
+  lu_api_set(Do::requestCheck, 0);
+  EXPECT_EQ(change(1, u"Photos"), 0u);
+  EXPECT_EQ(label(0), "BEFORE\n");
+  EXPECT_EQ(Recovery::summary().size(), 3u);
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(label(0), "Music and f\n");
+  EXPECT_EQ(label(1), "Photos\n");
+  EXPECT_EQ(label(2), "");
+
+  selectAt(partitions[1].first);
+  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"At once"));
+  EXPECT_TRUE(lastError().ok());
+  EXPECT_EQ(label(1), "At once\n");
+  EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(lu_api_get(Ask::label))), u"At once");
+}
+
 // The note is 14 bytes at 426: the loader's sector, four types, its drive, two modes, a checksum, the length.
 TEST(ApiBootNote, LeadsNowhereOnceItsLoaderIsOverwritten) {
   const struct {

@@ -64,8 +64,8 @@ class stddisk : public smart_op_disk {
   bool readOnly = false;
   bool wholeDisk = false;  // walked as one unsupported area
   bool corrupted = false;
-  bool pendingOperation = false;   // the system has still to take notice of a change
-  bool tableUnread = true;         // what the disk holds is to be read at the next rescan
+  bool pendingOperation = false;  // the system has still to take notice of a change
+  bool tableUnread = true;        // what the disk holds is to be read at the next rescan
   /// Where the running system uses partitions that the table has lost. Nothing but these can belong there.
   std::vector<VolumeExtent> usedAndLost;
   std::uint32_t plannedStyle = 0;  // of a disk without a table: the kind that the last replay came to

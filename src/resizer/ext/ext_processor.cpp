@@ -79,11 +79,15 @@ bool isSupportedVersion(const Superblock& super) {
          super.revision.value() <= 1 && super.creatorSystem.value() == 0;
 }
 
-bool hasValidChecksum(const Superblock& super) {
-  if (!checksumsCount || !(super.readOnlyFeatures.value() & Checksums)) return true;
+std::uint32_t checksumOf(const Superblock& super) {
   boost::crc_optimal<32, 0x1EDC6F41, 0xFFFFFFFF, 0, true, true> crc;
   crc.process_bytes(&super, offsetof(Superblock, checksum));
-  return crc.checksum() == super.checksum.value();
+  return crc.checksum();
+}
+
+bool hasValidChecksum(const Superblock& super) {
+  if (!checksumsCount || !(super.readOnlyFeatures.value() & Checksums)) return true;
+  return checksumOf(super) == super.checksum.value();
 }
 
 }  // namespace
@@ -109,6 +113,18 @@ void ExtProcessor::ReadSuperblock() {
 
 void ExtProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
   if (level != CheckLevel::Quick) FSProcessor::ReadControlStructures(level, known);
+}
+
+void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {
+  auto super = readStructure<Superblock>(Superblock::place);
+  // What the journal still holds could bring the old superblock back.
+  if (super.incompatibleFeatures.value() & NeedsRecovery) throw UnfinishedTransactions();
+  if (options.labelPresent) putUtf8(super.label, options.label.data());
+  if (options.checkAtNextStart) super.state = super.state.value() | Superblock::hasErrors;
+  if (super.readOnlyFeatures.value() & Checksums) super.checksum = checksumOf(super);
+  DisableCancel();
+  writeStructure(Superblock::place, super);
+  setLabelFromUtf8({super.label.data(), super.label.size()});
 }
 
 }  // namespace resizer

@@ -15,6 +15,7 @@ struct Superblock {
 
   static constexpr std::uint64_t place = 1024;
   static constexpr std::uint16_t validMagic = 0xEF53;
+  static constexpr std::uint16_t hasErrors = 2;  // in state: a check is due
 
   u32 inodeCount;
   u32 blockCountLow, reservedBlocksLow, freeBlocksLow;

@@ -140,8 +140,9 @@ void FATProcessor::readRootDirectory(Table& table) {
   for (const DirectoryEntry& entry : root) {
     if (entry.name[0] == DirectoryEntry::deleted || !entry.isLabel()) continue;
     std::string name(entry.name.data(), entry.name.size());
-    if (name[0] == '\5') name[0] = DirectoryEntry::deleted;  // a letter of some scripts has that code
+    if (name[0] == DirectoryEntry::replacesDeleted) name[0] = DirectoryEntry::deleted;
     setLabelFromOem(name);
+    break;
   }
 
   // Windows NT and its recovery console start the system that was there before from a copy of its boot sector.

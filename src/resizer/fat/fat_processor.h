@@ -1,6 +1,8 @@
 // FAT12, FAT16 and FAT32.
 #pragma once
 
+#include <functional>
+
 #include "resizer/fat/layout.h"
 #include "resizer/fat/table.h"
 #include "resizer/fs_processor.h"
@@ -17,6 +19,7 @@ class FATProcessor : public FSProcessor {
   /// The first type values: reserved sectors, 1 for FAT12, sectors of a table, sectors of the fixed root directory. The
   /// type byte is the number of tables.
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
+  void SetVolumeLabel(const DestinationOptions& options) override;
 
  protected:
   explicit FATProcessor(std::uint32_t type) : type_(type) {}
@@ -31,6 +34,9 @@ class FATProcessor : public FSProcessor {
   std::uint32_t clusterOf(const Fat::DirectoryEntry& entry) const;
   std::vector<Fat::DirectoryEntry> readDirectory(Fat::Table& table, std::uint32_t cluster) const;
   void readRootDirectory(Fat::Table& table);
+  std::uint64_t placeInRoot(Fat::Table& table, std::size_t index) const;
+  void writeLabelEntry(Fat::Table& table, std::string_view name);
+  void updateBootSectors(const std::function<void(Fat::BootSector::Description&)>& change);
 
   const std::uint32_t type_;
   std::uint64_t sectorCount_ = 0;  // as the boot sector states it

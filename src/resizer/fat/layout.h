@@ -64,6 +64,7 @@ static_assert(offsetof(BootSector, fat32.description.volumeId) == 67);
 struct DirectoryEntry {
   enum Attribute : std::uint8_t { label = 0x08, directory = 0x10, longName = 0x0F };
   static constexpr char end = 0, deleted = '\xE5';
+  static constexpr char replacesDeleted = '\5';  // where a name begins with the letter of that code
 
   std::array<char, 11> name;  // eight characters and three, filled up with blanks
   std::uint8_t attributes;

@@ -1,0 +1,99 @@
+// Labels that are written without mounting the volume, as its own tools see them.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "analysis.h"
+#include "resizer/driver.h"
+#include "resizer/errors.h"
+
+namespace {
+
+constexpr std::uint64_t MiB = 1 << 20;
+
+struct Case {
+  const char* name;
+  std::string command;
+  std::uint64_t bytes;
+  std::string check;  // ends with 0 for a sound volume
+  std::uint32_t sectorSize = 512;
+};
+
+Common::Error setLabel(Volume& volume, const char16_t* label, bool checkAtNextStart = false) {
+  auto partition = partitionOn(volume);
+  resizer::DestinationOptions options;
+  options.labelPresent = label;
+  if (label) std::u16string_view(label).copy(options.label.data(), options.label.size());
+  options.checkAtNextStart = checkAtNextStart;
+  bool changed = false;
+  const Common::Error error = resizer::SetPartitionLabel(partition, options, changed);
+  EXPECT_EQ(changed, false);
+  EXPECT_TRUE(error.failed() || !label || labelOf(partition) == Common::toUtf8(label));
+  return error;
+}
+
+class Labels : public testing::TestWithParam<Case> {};
+INSTANTIATE_TEST_SUITE_P(, Labels,
+                         testing::Values(Case{"Fat12", "mkfs.fat", MiB, "fsck.fat -n"},
+                                         Case{"Fat16", "mkfs.fat -n OLD", 20 * MiB, "fsck.fat -n"},
+                                         Case{"Fat32", "mkfs.fat -F 32", 40 * MiB, "fsck.fat -n"},
+                                         Case{"Fat32On4KSectors", "mkfs.fat -F 32 -S 4096 -n OLD", 300 * MiB,
+                                              "fsck.fat -n", 4096},
+                                         Case{"Ext2", "mkfs.ext2 -q", 4 * MiB, "e2fsck -fn"},
+                                         Case{"Ext3", "mkfs.ext3 -q -L old", 20 * MiB, "e2fsck -fn"},
+                                         Case{"Ext4", "mkfs.ext4 -q", 20 * MiB, "e2fsck -fn"},
+                                         Case{"Ext4On4KSectors", "mkfs.ext4 -q -b 4096", 20 * MiB, "e2fsck -fn", 4096},
+                                         Case{"Swap", "mkswap", MiB, "swaplabel"},
+                                         Case{"ReiserFs", "mkreiserfs -q -ff", 40 * MiB, "reiserfsck --check -y -q"}),
+                         [](const auto& c) { return std::string(c.param.name); });
+
+TEST_P(Labels, AreThoseThatTheToolsRead) {
+  const Case& c = GetParam();
+  SKIP_WITHOUT(c.command.substr(0, c.command.find(' ')));
+  Volume volume = makeVolume(c.command, c.bytes, c.sectorSize);
+  const std::string id = blkid(volume, "UUID");
+  for (const char16_t* label : {u"Photos 25", u"", u"\u00DCBER"}) {
+    EXPECT_EQ(setLabel(volume, label).code(), 0u);
+    // The FAT tools don't read letters beyond ASCII.
+    if (*label > 127 && c.command.starts_with("mkfs.fat")) continue;
+    EXPECT_NO_THROW(volume.run(c.check)) << Common::toUtf8(label);
+    EXPECT_EQ(blkid(volume, "LABEL"), Common::toUtf8(label));
+  }
+  EXPECT_EQ(blkid(volume, "UUID"), id);
+}
+
+TEST(LabelsOfVolumes, AreRefusedWhereNothingIsWritten) {
+  struct Refused {
+    std::string command;
+    const char16_t* label;
+    std::uint32_t error;
+  };
+  const Refused cases[] = {
+      {"mkfs.exfat", u"NEW", resizer::ErrorCode::unableToSetVolumeLabel},
+      {"mkntfs -q -Q -F", u"NEW", resizer::ErrorCode::unableToSetVolumeLabel},
+      {"mkfs.fat", u"A*B", resizer::ErrorCode::unableToSetVolumeLabel},
+      {"mkfs.fat", u"\u6771\u4EAC", resizer::ErrorCode::unableToSetVolumeLabel},  // not in the code page
+      {"f={}; mkfs.fat -a -r 16 $f && for i in $(seq 16); do mmd -i $f d$i; done", u"NEW",
+       resizer::ErrorCode::resizeImpossible},
+      {"f={}; mkfs.ext4 -q $f && debugfs -w -R 'feature needs_recovery' $f", u"NEW",
+       resizer::ErrorCode::unfinishedTransactions},
+  };
+  for (const Refused& c : cases) {
+    SCOPED_TRACE(c.command);
+    Volume volume = makeVolume(c.command, 10 * MiB);
+    volume.forgetWrites();
+    EXPECT_EQ(setLabel(volume, c.label).code(), c.error);
+    EXPECT_THAT(volume.writes(), testing::IsEmpty());
+  }
+}
+
+TEST(LabelsOfVolumes, AMarkForTheNextCheckStandsBesideThem) {
+  Volume fat = makeVolume("mkfs.fat -F 32 -n KEPT", 40 * MiB), ext = makeVolume("mkfs.ext4 -q -L kept", 20 * MiB);
+  EXPECT_TRUE(setLabel(fat, nullptr, true).ok());
+  EXPECT_TRUE(setLabel(ext, nullptr, true).ok());
+  EXPECT_THAT(outputOf("fsck.fat -n " + fat.path()), testing::HasSubstr("Dirty bit is set"));
+  EXPECT_THAT(outputOf("e2fsck -n " + ext.path()), testing::HasSubstr("check forced"));
+  EXPECT_EQ(blkid(fat, "LABEL"), "KEPT");
+  EXPECT_EQ(blkid(ext, "LABEL"), "kept");
+}
+
+}  // namespace
