@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "platform/linux/disks/sysfs.h"
 #include "platform/voltrax_test_support.h"
@@ -87,7 +88,10 @@ TEST(VoltraxImage, FaultsComeWhereTheyAreWanted) {
     const GivenDisks disks(list, "read 1 takes 1, disk 1 write 1 gone");
     const VxDriveHandle drive = disks.open(1);
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(sectorOf(*drive, 5), "one");
+    std::thread reader([&] { EXPECT_EQ(sectorOf(*drive, 5), "one"); });
+    while (vxGetBusyDrive() != first.path()) std::this_thread::yield();
+    reader.join();
+    EXPECT_EQ(vxGetBusyDrive(), "");
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
     EXPECT_TRUE(write(*drive, 5, "late").failed());
     VxDriveInfo info;

@@ -89,7 +89,7 @@ class FXQuorvexApp : public FXApp {
   /// Whether this thread may call the engine now: its own, or the GUI thread while a job waits for it.
   bool mayCallEngine() const;
   /// What the next wait says while a job that was left still hangs: which disk doesn't answer.
-  virtual Common::WString describeLeftJob() const { return {}; }
+  virtual Common::WString describeLeftJob() const;
   /// Text and share done for the wait window, if there is one. Any thread.
   void updateModalWait(const Processor::Progress::Report& report);
   /// Reports to the wait window.

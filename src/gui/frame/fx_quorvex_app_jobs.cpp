@@ -1,13 +1,17 @@
 // Jobs of the engine's thread, and the window that is shown while the user waits for one.
+#include <filesystem>
+
 #include "common/catalogue.h"
 #include "gui/frame/engine_thread.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/frame/fxq_progress_dialog.h"
+#include "platform/linux/voltrax.h"
 #include "platform/toolkit/fx_wstring.h"
+#include "processor/message_format.h"
 
 namespace {
 
-enum Text : std::size_t { textReadingDisks = 247 };
+enum Text : std::size_t { textReadingDisks = 247, textNoAnswer = 2258 };
 
 }  // namespace
 
@@ -76,6 +80,12 @@ bool FXQuorvexApp::runEngineJob(Common::WStringView text, std::function<void()> 
 }
 
 bool FXQuorvexApp::mayCallEngine() const { return engine_->isCurrent() || (isGuiThread() && engineTurn_); }
+
+Common::WString FXQuorvexApp::describeLeftJob() const {
+  const std::string disk = std::filesystem::path(vxGetBusyDrive()).filename().string();
+  if (disk.empty()) return {};
+  return Processor::formatMessageArg(catalogueTexts[textNoAnswer], Common::fromUtf8(disk)).toWString();
+}
 
 void FXQuorvexApp::showWait() {
   if (!waitWindow_ || waits_.empty() || questions_ > 0) return;

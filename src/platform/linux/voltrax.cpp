@@ -13,6 +13,7 @@
 #include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "fdisk/format/mbr.h"
+#include "platform/linux/disks/disk_access.h"
 #include "platform/linux/disks/library.h"
 
 using Common::Error;
@@ -181,6 +182,8 @@ Error vxWriteDrive(VxDrive& drive, std::uint64_t first, std::uint64_t count, con
 }
 
 std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector) { return drive.nextWritten(sector); }
+
+std::string vxGetBusyDrive() { return vx::DiskAccess::oldest(); }
 
 Error vxInvalidateDrive(VxDrive& drive) {
   drive.forget();

@@ -82,6 +82,8 @@ struct VxDriveInfo {
 [[nodiscard]] Common::Error vxWriteDrive(VxDrive& drive, std::uint64_t first, std::uint64_t count, const void* buffer);
 /// The first sector from here on that may hold anything but zeros: images have holes. The disk's end when none does.
 std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector);
+/// The path of the disk that has kept somebody waiting longest; empty when nobody waits for one.
+std::string vxGetBusyDrive();
 /// Brings everything written to the disk and the system's partitions in line with the table. Fails when a partition
 /// that would have to change is in use: the system sees the new table only after its next start then.
 [[nodiscard]] Common::Error vxInvalidateDrive(VxDrive& drive);

@@ -6,6 +6,7 @@
 
 #include "common/catalogue.h"
 #include "common/error_codes.h"
+#include "platform/linux/disks/disk_access.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ Common::Error VxDrive::io(IoOp operation, std::uint64_t first, void* buffer, std
   const std::uint64_t offset = first * sectorSize_;
   const std::size_t size = count * sectorSize_;
   auto* bytes = static_cast<std::byte*>(buffer);
+  const vx::DiskAccess access(source->path());
   const int error = operation == IoOp::Read ? read(offset, bytes, size) : write(offset, bytes, size);
   return error ? failure(error) : Common::Error();
 }
@@ -88,6 +90,7 @@ bool VxDrive::readWindow(std::uint64_t start) {
 
 int VxDrive::flush() {
   const std::scoped_lock guard(lock_);
+  const vx::DiskAccess access(source->path());
   return source->flush();
 }
 

@@ -9,6 +9,8 @@
 #include <filesystem>
 #include <sstream>
 
+#include "platform/linux/disks/disk_access.h"
+
 using Common::Error;
 
 namespace vx {
@@ -87,6 +89,7 @@ Error Library::openDrive(std::uint32_t number, VxDriveHandle& drive) {
   const bool isImage = known.imageSectorSize != 0;
   std::unique_ptr<DiskSource> source;
   VxDriveInfo info;
+  const DiskAccess access(known.path);
   int error = isImage ? openDiskImage(known.path, known.imageSectorSize, known.faults, source)
                       : openBlockDevice(known.path, source);
   if (error == 0) error = source->describe(info);
