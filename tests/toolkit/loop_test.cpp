@@ -68,10 +68,20 @@ TEST_F(LoopTest, AnObjectLeftToQtIsDeletedByPumpingAlone) {
 }
 
 TEST_F(LoopTest, AnIdleProgramSleeps) {
+  struct Button : FXButton {
+    using FXButton::FXButton;
+    void paint(FXDC& dc, const FXRectangle& area) override {
+      FXButton::paint(dc, area);
+      painted = true;
+    }
+    bool painted = false;
+  };
   Listener target;
-  auto* window = new FXTopWindow(&app, u"Idle", DECOR_TITLE, {0, 0, 200, 100});
-  new FXButton(window, u"Button", nullptr, &target, 1);
-  open(*window);
+  FXTopWindow window(&app, u"Idle", DECOR_TITLE, {0, 0, 200, 100});
+  auto* button = new Button(&window, u"Button", nullptr, &target, 1);
+  open(window);
+  while (!button->painted) app.runOneEvent();
+  pump();
   const auto used = [] {
     rusage usage;
     getrusage(RUSAGE_THREAD, &usage);
@@ -89,7 +99,7 @@ TEST_F(LoopTest, AnIdleProgramSleeps) {
     ++turns;
   }
   EXPECT_LT(turns, 10);
-  EXPECT_LT(used() - before, 150);  // what painting may take on a busy machine; one that never sleeps counts its turns
+  EXPECT_LT(used() - before, 50);
   EXPECT_LT(target.heard.size(), 5u);
 }
 
