@@ -33,18 +33,18 @@ void addFields(FXComposite* parent) {
   constexpr std::uint32_t wide = FRAME_SUNKEN | FRAME_THICK | LAYOUT_FILL_X;
   (new FXTextField(fields, 20, nullptr, 0, wide))->setText(u"Text");
   (new FXTextField(fields, 20, nullptr, 0, wide | TEXTFIELD_PASSWD))->setText(u"secret");
-  (new FXProgressBar(fields, nullptr, 0, wide))->setProgress(40);
+  (new FXProgressBar(fields, nullptr, 0, LAYOUT_FILL_X, 0))->setProgress(40);
   new FXSlider(fields, nullptr, 0, LAYOUT_FILL_X);
   new FXColorWell(fields, 0xFF00CCFF);
 }
 
 void addLists(FXApp& app, FXComposite* parent) {
-  auto* column = new FXVerticalFrame(parent, LAYOUT_FILL, 0, 0);
+  auto* column = new FXVerticalFrame(parent, FRAME_LINE | LAYOUT_FILL, 0, 0);
   auto* header = new FXHeader(column, nullptr, 0, HEADER_BUTTON | HEADER_RESIZE | LAYOUT_FILL_X);
   header->appendItem(u"Disk", nullptr, 90);
   header->appendItem(u"Label", nullptr, 120);
   header->setArrowDir(0, FXHeaderItem::Arrow::up);
-  auto* list = new FXList(column, nullptr, 0, LIST_BROWSESELECT | FRAME_LINE | LAYOUT_FILL);
+  auto* list = new FXList(column, nullptr, 0, LIST_BROWSESELECT | LAYOUT_FILL);
   for (const char16_t* name : {u"sda1 (Data)", u"sda2 (Photos)", u"sda3"}) {
     list->appendItem(std::make_unique<FXListItem>(name, app.loadIcon("partition")));
   }

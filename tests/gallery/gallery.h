@@ -26,3 +26,6 @@ struct Sheet {
 
   static std::vector<const Sheet*>& all();
 };
+
+/// Opens a window and waits until it has the focus, so that it looks as on a screen.
+void showForPicture(FXTopWindow& window);
