@@ -21,7 +21,8 @@ FXQProgressDialog::FXQProgressDialog(FXWindow* owner, Common::WStringView title,
   animation_ = new FXQIconAnimation(row, LAYOUT_CENTER_Y);
   animation_->FXWindow::hide();
   label_ = new FXLabel(row, title, nullptr, LAYOUT_FILL_X | LAYOUT_CENTER_Y | JUSTIFY_LEFT);
-  bar_ = new FXProgressBar(frame, nullptr, 0, LAYOUT_FILL_X);
+  bar_ = new FXProgressBar(frame, nullptr, 0, LAYOUT_FILL_X, FXPadding(0, 0, 2, 2));
+  bar_->setAccessibleName(title);
   bar_->hide();
 }
 
@@ -42,6 +43,11 @@ void FXQProgressDialog::enableCancel(bool enable) {
     cancel_->hide();
   }
   recalc();
+}
+
+void FXQProgressDialog::setText(Common::WStringView text) {
+  bar_->setAccessibleName(text);
+  FXQProgressBase::setText(text);
 }
 
 Common::WString FXQProgressDialog::getWaitText() const { return label_->getText(); }

@@ -23,6 +23,7 @@ class FXQProgressDialog : public FXDialogBox, public FXQProgressBase {
   Common::WString getWaitText() const;
 
   void setTitle(Common::WStringView title) override { FXDialogBox::setTitle(title); }
+  void setText(Common::WStringView text) override;
   void setWindowIcon(FXIcon* icon) override { FXDialogBox::setIcon(icon); }
   void setIcon(FXIcon* icon) override { FXDialogBox::setIcon(icon); }
   void recalc() override;

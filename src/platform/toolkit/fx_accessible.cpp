@@ -3,6 +3,7 @@
 #include <QAccessibleWidget>
 
 #include "platform/toolkit/fx_label.h"
+#include "platform/toolkit/fx_scroll_area.h"
 #include "platform/toolkit/fx_shell.h"
 #include "platform/toolkit/fx_widget.h"
 
@@ -28,8 +29,6 @@ QAccessible::Role roleOf(FXAccessibleRole role) {
       return QAccessible::List;
     case FXAccessibleRole::tree:
       return QAccessible::Tree;
-    case FXAccessibleRole::header:
-      return QAccessible::ColumnHeader;
     case FXAccessibleRole::menu:
       return QAccessible::PopupMenu;
     case FXAccessibleRole::dialog:
@@ -217,13 +216,13 @@ Common::WString FXWindow::accessibleName() const {
 
 Common::WString FXWindow::captionName() const {
   if (!accessibleName_.empty()) return accessibleName_;
-  // The caption stands in front, or in front of the frame that holds the control alone.
+  // The caption stands in front, or in front of the frame that begins with the control or scrolls it.
   for (const FXWindow* window = this; window; window = window->parent_) {
     for (const FXWindow* before = window->getPrev(); before; before = before->getPrev()) {
-      const auto* label = dynamic_cast<const FXLabel*>(before);
-      if (label && !label->canFocus() && label->shown() && !label->getText().empty()) return label->getText();
+      if (before->accessibleRole() != FXAccessibleRole::text || before->canFocus() || !before->shown()) continue;
+      if (Common::WString caption = before->accessibleName(); !caption.empty()) return caption;
     }
-    if (window->parent_ && window->parent_->children_.size() > 1) break;
+    if (window->getPrev() && !dynamic_cast<const FXScrollArea*>(window->parent_)) break;
   }
   return {};
 }

@@ -23,6 +23,7 @@ class FXProgressBar : public FXFrame {
   int getDefaultHeight(int width = 0) override;
   void paint(FXDC& dc, const FXRectangle& area) override;
   FXAccessibleRole accessibleRole() const override { return FXAccessibleRole::progress; }
+  Common::WString accessibleName() const override { return captionName(); }
   Common::WString accessibleValue() const override;
 
   long onCmdSetValue(FXObject*, FXSelector, void*);

@@ -1,0 +1,90 @@
+// The messages that windows take by number from whoever holds them: timers, menus, mark-up, other threads.
+#include <gtest/gtest.h>
+
+#include <QImage>
+#include <cstdio>
+#include <sstream>
+
+#include "gui/app_test.h"
+#include "gui/dialogs/fxq_error_dialog.h"
+#include "gui/dialogs/fxq_finish_dialog.h"
+#include "gui/dialogs/fxq_help_popup.h"
+#include "gui/dialogs/fxq_lu_lock_dialog.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "gui/dialogs/fxq_password_dialog.h"
+#include "gui/dialogs/fxq_pending_dialog.h"
+#include "gui/frame/fxq_progress_dialog.h"
+#include "gui/text/fxq_text_view.h"
+#include "gui/text/fxq_verb_processor.h"
+#include "gui/views/fxq_document.h"
+#include "gui/views/fxq_list_view.h"
+#include "gui/wizard/fxq_wizard_choose_page.h"
+#include "gui/wizard/fxq_wizard_dialog.h"
+#include "platform/toolkit/fx_dc.h"
+
+namespace {
+
+struct Class {
+  const FXMetaClass& meta;
+  const FXMetaClass& base;
+  const char* keys;  // type:identifier, or a range of identifiers
+  bool isMadeByName = true;
+};
+const Class classes[] = {
+    {FXQuorvexApp::metaClass, FXApp::metaClass, "53:4 58:8", false},
+    {FXQMessageBox::metaClass, FXDialogBox::metaClass, "", false},
+    {FXQMessageBoxImpl::metaClass, FXQMessageBox::metaClass, "33:72 33:70 33:74-32841 53:74 9:0", false},
+    {FXQFinishDialog::metaClass, FXDialogBox::metaClass, ""},
+    {FXQListView::metaClass, FXScrollArea::metaClass, "33:63 41:66 40:66 38:66"},
+    {FXQListViewItem::metaClass, FXListItem::metaClass, ""},
+    {FXQProgressDialog::metaClass, FXDialogBox::metaClass, "26:0", false},
+    {FXQErrorDialog::metaClass, FXDialogBox::metaClass, "33:72 33:73 33:74 57:0"},
+    {FXQHelpPopup::metaClass, FXPopup::metaClass, "3:0 4:0 5:0 6:0 7:0 8:0"},
+    {FXQPasswordDialog::metaClass, FXDialogBox::metaClass, "33:71"},
+    {FXQDocument::metaClass, FXDocument::metaClass, "16:0 17:0"},
+    {FXQTextView::metaClass, FXScrollArea::metaClass,
+     "9:0 11:0 32:0 12:0 13:0 3:0 4:0 33:63 1:0 2:0 1:38 2:38 81:0 82:0 32:31 33:64 55:0 56:0 57:0 21:0 22:0 23:0 15:0 "
+     "33:66 53:15 7:0 33:65"},
+    {FXQIconAnimation::metaClass, FXWindow::metaClass, "53:63 33:62"},
+    {FXQVerbProcessorCore::metaClass, FXObject::metaClass, "32:1-10000 33:1-10000"},
+    {FXQLuLockDialog::metaClass, FXDialogBox::metaClass, "33:72 33:73-78"},
+    {FXQPendingDialog::metaClass, FXDialogBox::metaClass, "1:0 26:0 33:70 33:81 58:81"},
+    {FXQWizardDialog::metaClass, FXDialogBox::metaClass, "26:0 33:72 33:73 33:63 33:70 33:34"},
+    {FXQWizardChoosePage::metaClass, FXQWizardPage::metaClass,
+     "33:10000-40000 38:10000-40000 32:10000-40000 41:10000-40000 40:10000-40000"},
+};
+
+TEST(MessageMaps, HaveAHandlerForEachKey) {
+  for (const Class& c : classes) {
+    EXPECT_EQ(c.meta.base, &c.base) << c.meta.name;
+    EXPECT_EQ(FXMetaClass::find(c.meta.name), &c.meta);
+    std::istringstream keys(c.keys);
+    for (std::string key; keys >> key;) {
+      unsigned type = 0, first = 0, last = 0;
+      if (std::sscanf(key.c_str(), "%u:%u-%u", &type, &first, &last) < 3) last = first;
+      const FXMapEntry* entry = c.meta.search(fxSelector(type, first));
+      EXPECT_TRUE(entry && entry == c.meta.search(fxSelector(type, last))) << c.meta.name << " " << key;
+    }
+  }
+  EXPECT_EQ(FXQMessageBoxImpl::metaClass.search(fxSelector(SEL_COMMAND, 73)), nullptr);
+  EXPECT_EQ(FXQuorvexApp::metaClass.search(fxSelector(SEL_CHORE, 9)), nullptr);
+}
+
+class MadeByName : public AppTestOf<FXQuorvexApp> {};
+
+TEST_F(MadeByName, ClassesLiveAndPaintWithoutAParent) {
+  QImage image(100, 100, QImage::Format_ARGB32_Premultiplied);
+  const FXRectangle area = {0, 0, 100, 100};
+  for (const Class& c : classes) {
+    const std::unique_ptr<FXObject> object = c.meta.make();
+    if (c.isMadeByName) {
+      ASSERT_NE(object, nullptr) << c.meta.name;
+    }
+    auto* window = dynamic_cast<FXWindow*>(object.get());
+    if (!window) continue;
+    FXDC dc(image, area);
+    window->paint(dc, area);
+  }
+}
+
+}  // namespace
