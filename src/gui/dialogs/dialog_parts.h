@@ -7,6 +7,11 @@
 
 constexpr std::uint32_t dialogDecorations = DECOR_TITLE | DECOR_CLOSE | DECOR_BORDER;
 
+/// Between the picture of a dialog and its text.
+inline constexpr int pictureGap = 16;
+/// Around labels that begin where the texts over and under them do.
+inline constexpr FXPadding flushLabel(0, 0, 2, 2);
+
 /// At the bottom of a dialog, to the right. Make it before what fills the dialog: on a small screen the texts give way
 /// and scroll, and the buttons stay. All of them are as wide as the widest.
 class FXQButtonRow : public FXHorizontalFrame {

@@ -44,19 +44,19 @@ FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error)
       description.advice.isEmpty() ? Common::WString(catalogueTexts[textAdvice]) : description.advice.toWString();
 
   buttons_ = new FXQButtonRow(this);
-  toggle_ = buttons_->addButton(catalogueTexts[textDetails], this, ID_DETAILS);
+  buttons_->addButton(catalogueTexts[textDetails], this, ID_DETAILS);
   buttons_->addButton(catalogueTexts[textCopy], this, ID_COPY);
   // Whoever quits in the middle of the writing loses data.
   if (!runningCommit(getApp())) buttons_->addButton(catalogueTexts[textQuit], this, ID_QUIT);
   buttons_->addButton(catalogueTexts[textContinue], this, ID_ACCEPT, true);
 
-  details_ =
-      new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | LAYOUT_FIX_HEIGHT, 0, 0, {0, 0, 0, detailsHeight});
-  auto* text = new FXQTextView(details_, nullptr, 0, FRAME_LINE | LAYOUT_FILL | TEXTVIEW_SELECTABLE);
+  details_ = new FXVerticalFrame(this, FRAME_LINE | LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | LAYOUT_FIX_HEIGHT, 0, 0,
+                                 {0, 0, 0, detailsHeight});
+  auto* text = new FXQTextView(details_, nullptr, 0, std::uint32_t{LAYOUT_FILL} | TEXTVIEW_SELECTABLE);
   text->setText(FXQMessageBox::formatMessageText(0, 0, 0, report_, {}));
   details_->hide();
 
-  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 12);
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("message_error"), 0, 0);
   auto* summary = new FXQTextView(row, nullptr, 0, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
   summary->setText(FXQMessageBox::formatMessageText(FXQMessageBox::kindError, description.code >> 16,

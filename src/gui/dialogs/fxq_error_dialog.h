@@ -27,7 +27,6 @@ class FXQErrorDialog : public FXDialogBox {
  private:
   Common::WString report_;
   FXQButtonRow* buttons_ = nullptr;
-  FXButton* toggle_ = nullptr;
   FXVerticalFrame* details_ = nullptr;
 };
 

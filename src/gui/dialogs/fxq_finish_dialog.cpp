@@ -20,7 +20,7 @@ FXQFinishDialog::FXQFinishDialog(FXWindow* owner, Common::WStringView title, Com
   FXApp* app = getApp();
   buttons_ = new FXQButtonRow(this);
   buttons_->addButton(catalogueTexts[saysOk ? textOk : textClose], this, ID_ACCEPT, true);
-  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 16);
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   panel_ = new FXVerticalFrame(row, 0, 0, 0);
   new FXLabel(panel_, {}, banner ? banner : app->loadIcon("congratulation"), 0, 0);
   auto* view = new FXQTextView(row, nullptr, 0, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);

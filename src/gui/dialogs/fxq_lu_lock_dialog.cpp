@@ -55,7 +55,7 @@ FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition,
   }
   add(textGiveUp, "lock_cancel", giveUp);
 
-  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 12);
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("message_warning"), 0, 0);
   auto* text = new FXQTextView(row, this, ID_LINK, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
   text->setText(Processor::formatMessageArg(catalogueTexts[without == way4 ? textCannotBeCompleted : textInUse],
@@ -86,8 +86,8 @@ FXQLockHoldersDialog::FXQLockHoldersDialog(FXWindow* owner, Common::WStringView 
     : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textPrograms],
                   dialogDecorations | DECOR_SHRINKABLE | DECOR_STRETCHABLE, {0, 0, 500, 400}, {16, 16, 16, 12}, 8) {
   (new FXQButtonRow(this))->addButton(catalogueTexts[textOk], this, ID_ACCEPT, true);
-  new FXLabel(this, FXWString(Processor::formatMessageArg(catalogueTexts[textUsedBy], withoutControls(partition))), nullptr,
-              LAYOUT_FILL_X | JUSTIFY_LEFT);
+  new FXLabel(this, FXWString(Processor::formatMessageArg(catalogueTexts[textUsedBy], withoutControls(partition))),
+              nullptr, LAYOUT_FILL_X | JUSTIFY_LEFT, flushLabel);
   auto* tree = new FXTreeList(this, 20, nullptr, 0, LAYOUT_FILL);
   std::vector<ProcessEntry> programs;
   for (const LockHolder& holder : holders) programs.push_back({holder.process, {}, nullptr});

@@ -29,7 +29,6 @@ enum Text : std::size_t {
 };
 
 constexpr int wrapWidth = 470, smallestWidth = 260;
-constexpr int iconGap = 12;
 constexpr unsigned second = 1000;
 constexpr std::uint32_t usualCountdown = 15;
 
@@ -138,7 +137,7 @@ FXQMessageBoxImpl::FXQMessageBoxImpl(const Description& description)
       countdownText_(description.countdownText) {
   if (!(description.flags & hasNoButtons)) makeButtons(description);
   // Below the text, not below the icon.
-  const FXPadding indent(description.icon ? description.icon->getWidth() + iconGap + 4 : 2, 2, 2, 2);
+  const FXPadding indent(description.icon ? description.icon->getWidth() + pictureGap : 0, 0, 2, 2);
   if (description.flags & offerDontShow && buttons_) {
     new FXCheckButton(this, description.checkText.empty() ? catalogueTexts[textDontShow] : description.checkText, this,
                       ID_CHECK, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | JUSTIFY_LEFT, indent);
@@ -148,7 +147,7 @@ FXQMessageBoxImpl::FXQMessageBoxImpl(const Description& description)
     countdown_ = new FXLabel(this, {}, nullptr, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | JUSTIFY_LEFT, indent);
     showSeconds();
   }
-  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, iconGap);
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   if (description.icon) new FXLabel(row, {}, description.icon, 0, 0);
   auto* text =
       new FXQTextView(row, nullptr, 0, std::uint32_t{TEXTVIEW_PARENT_BACKCOLOR} | LAYOUT_FILL_X | LAYOUT_CENTER_Y);

@@ -35,13 +35,13 @@ FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title,
   buttons_->addButton(catalogueTexts[textOk], this, ID_ACCEPT)->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);
   buttons_->addButton(catalogueTexts[textCancel], this, ID_CANCEL);
 
-  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 12);
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("message_question"), 0, 0);
   auto* column = new FXVerticalFrame(row, LAYOUT_FILL, 0, 8);
-  new FXLabel(column, prompt, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X);
+  new FXLabel(column, prompt, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
   auto* rows = new FXMatrix(column, 2, MATRIX_BY_COLUMNS | LAYOUT_FILL_X, 0, 8);
   const auto add = [&](std::size_t text, std::uint32_t options) {
-    new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y);
+    new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y, flushLabel);
     return new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | options);
   };
   const bool changes = fields & asksNewPassword;

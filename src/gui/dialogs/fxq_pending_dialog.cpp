@@ -49,16 +49,17 @@ FXQPendingDialog::FXQPendingDialog(FXWindow* owner)
   auto* buttons = new FXQButtonRow(this);
   cancelButton_ = buttons->addButton(catalogueTexts[textCancel], this, ID_CANCEL);
 
-  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 16);
+  auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("banner"), LAYOUT_CENTER_Y, 0);
   auto* panel = new FXVerticalFrame(row, LAYOUT_FILL, 0, 6);
   text_ = new FXQTextView(panel, nullptr, 0, std::uint32_t{TEXTVIEW_PARENT_BACKCOLOR} | LAYOUT_FILL);
-  subText_ = new FXLabel(panel, catalogueTexts[textStep], nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X);
-  operationBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X);
+  subText_ = new FXLabel(panel, catalogueTexts[textStep], nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
+  operationBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X, flushLabel);
   auto* captions = new FXHorizontalFrame(panel, LAYOUT_FILL_X, {0, 0, 8, 0}, 8);
-  new FXLabel(captions, catalogueTexts[textAllSteps], nullptr, JUSTIFY_LEFT);
-  estimate_ = new FXLabel(captions, {}, nullptr, JUSTIFY_RIGHT | LAYOUT_FILL_X);
-  overallBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X);
+  new FXLabel(captions, catalogueTexts[textAllSteps], nullptr, JUSTIFY_LEFT, flushLabel);
+  estimate_ = new FXLabel(captions, {}, nullptr, JUSTIFY_RIGHT | LAYOUT_FILL_X, flushLabel);
+  overallBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X, flushLabel);
+  overallBar_->setAccessibleName(catalogueTexts[textAllSteps]);
 }
 
 FXQPendingDialog::~FXQPendingDialog() { close(); }

@@ -51,7 +51,7 @@ class FXQTextLayoutView : public FXQTextLayout {
   FXQTextLayoutView(FXQTextView* view, bool justified) : FXQTextLayout(view, justified), view_(view) {}
 
   void updateRect(const FXRectangle& area) override {
-    view_->update(area.x + margin + view_->getXPosition(), area.y + margin + view_->getYPosition(), area.w, area.h);
+    view_->update(area.x + view_->side() + view_->getXPosition(), area.y + margin + view_->getYPosition(), area.w, area.h);
   }
 
  private:
@@ -123,11 +123,13 @@ void FXQTextView::hide() {
   FXScrollArea::hide();
 }
 
-int FXQTextView::getDefaultWidth() { return layout_ ? layout_->maximumWidth() + 2 * margin : 1; }
-int FXQTextView::getMinimalWidth() { return layout_ ? layout_->minimumWidth() + 2 * margin : 1; }
+int FXQTextView::side() const { return getOptions() & TEXTVIEW_PARENT_BACKCOLOR ? 0 : margin; }
+
+int FXQTextView::getDefaultWidth() { return layout_ ? layout_->maximumWidth() + 2 * side() : 1; }
+int FXQTextView::getMinimalWidth() { return layout_ ? layout_->minimumWidth() + 2 * side() : 1; }
 int FXQTextView::getDefaultHeight(int width) {
   if (!layout_) return 1;
-  return layout_->heightForWidth(std::max((width > 0 ? width : getDefaultWidth()) - 2 * margin, 0)) + 2 * margin;
+  return layout_->heightForWidth(std::max((width > 0 ? width : getDefaultWidth()) - 2 * side(), 0)) + 2 * margin;
 }
 int FXQTextView::getContentWidth() { return std::max(getMinimalWidth(), getViewportWidth()); }
 int FXQTextView::getContentHeight() { return getDefaultHeight(std::max(getViewportWidth(), 1)); }
@@ -137,7 +139,7 @@ void FXQTextView::layout() {
   verticalScrollBar()->setLine(layout_->lineHeight());
   horizontalScrollBar()->setLine(layout_->lineHeight());
   FXScrollArea::layout();
-  layout_->layout(getViewportWidth() - 2 * margin, getViewportHeight() - 2 * margin);
+  layout_->layout(getViewportWidth() - 2 * side(), getViewportHeight() - 2 * margin);
   updateViewport();
   if (newText_) {
     newText_ = false;
@@ -148,7 +150,7 @@ void FXQTextView::layout() {
 
 void FXQTextView::updateViewport() {
   if (!layout_) return;
-  layout_->setViewport({margin + getXPosition(), margin + getYPosition()}, getViewportWidth(), getViewportHeight());
+  layout_->setViewport({side() + getXPosition(), margin + getYPosition()}, getViewportWidth(), getViewportHeight());
 }
 
 void FXQTextView::moveContents(int x, int y) {
@@ -159,7 +161,7 @@ void FXQTextView::moveContents(int x, int y) {
 void FXQTextView::paint(FXDC& dc, const FXRectangle& area) {
   FXScrollArea::paint(dc, area);
   if (!layout_) return;
-  const int x = margin + getXPosition(), y = margin + getYPosition();
+  const int x = side() + getXPosition(), y = margin + getYPosition();
   dc.moveOrigin(x, y);
   layout_->paint(dc, area.offset(-x, -y),
                  FXQTextLayout::transparent | (getOptions() & TEXTVIEW_PAINTFLAG ? FXQTextLayout::ellipsis : 0u));
@@ -186,7 +188,7 @@ bool FXQTextView::canFocus() const {
 }
 
 FXPoint FXQTextView::toDocument(int x, int y) const {
-  return {x - margin - getXPosition(), y - margin - getYPosition()};
+  return {x - side() - getXPosition(), y - margin - getYPosition()};
 }
 
 void FXQTextView::makeRectVisible(const FXRectangle& rect) {
@@ -195,7 +197,7 @@ void FXQTextView::makeRectVisible(const FXRectangle& rect) {
     if (start + size + position > room) position = room - start - size;
     return start + position < 0 ? -start : position;
   };
-  setPosition(shift(getXPosition(), rect.x, rect.w + 2 * margin, getViewportWidth()),
+  setPosition(shift(getXPosition(), rect.x, rect.w + 2 * side(), getViewportWidth()),
               shift(getYPosition(), rect.y, rect.h + 2 * margin, getViewportHeight()));
 }
 
@@ -277,7 +279,7 @@ FXAccessibleItem FXQTextView::accessibleItem(int index) const {
   if (link < 0) return item;
   item.text = layout_->rangeText(layout_->document().links[link].start, layout_->document().links[link].end);
   if (const auto bounds = layout_->linkBounds(link)) {
-    item.x = bounds->x + margin + getXPosition();
+    item.x = bounds->x + side() + getXPosition();
     item.y = bounds->y + margin + getYPosition();
     item.width = bounds->w;
     item.height = bounds->h;
@@ -441,7 +443,7 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
     const int next = focused >= 0 ? layout_->linkInDirection(focused, direction) : -1;
     if (next >= 0) {
       // Far links are reached by scrolling, so that nothing is passed over unread.
-      const FXRectangle bounds = layout_->linkBounds(next)->offset(margin + getXPosition(), margin + getYPosition());
+      const FXRectangle bounds = layout_->linkBounds(next)->offset(side() + getXPosition(), margin + getYPosition());
       if (!bounds.intersect({0, 0, getViewportWidth(), getViewportHeight()}).isEmpty()) {
         focusLink(next);
         return 1L;

@@ -50,6 +50,8 @@ class FXQTextView : public FXScrollArea {
   int getDefaultWidth() override;
   int getDefaultHeight(int width = 0) override;
   int getMinimalWidth() override;
+  /// The room beside the text. One without a background of its own is flush with what stands over and under it.
+  int side() const;
   int getMinimalHeight(int width = 0) override { return getDefaultHeight(width); }
   int getContentWidth() override;
   int getContentHeight() override;

@@ -103,7 +103,7 @@ void FXQWizardDialog::makeHeader(FXComposite* parent, FXIcon* logo) {
 }
 
 void FXQWizardDialog::makeButtons(FXComposite* parent, std::uint32_t options) {
-  auto* row = new FXHorizontalFrame(parent, LAYOUT_FILL_X, FXPadding(16, 16, 10, 10), 8);
+  auto* row = new FXHorizontalFrame(parent, LAYOUT_FILL_X, FXPadding(20, 20, 10, 10), 8);
   const auto add = [&](std::uint32_t option, std::size_t text, unsigned id, std::uint32_t style) {
     if (!(options & option)) return static_cast<FXQWizardButton*>(nullptr);
     return new FXQWizardButton(row, catalogueTexts[text], nullptr, this, id, FRAME_RAISED | FRAME_THICK | style);

@@ -48,7 +48,6 @@ class FXQWizardDialog : public FXDialogBox {
     Common::WString title, subtitle;
     std::unique_ptr<FXQWizardBaseSubitem> items;
     const FXMetaClass* pageClass = nullptr;  // of a page that isn't described by items
-    std::uint32_t helpId = 0;
 
     FXWindow* view = nullptr;  // both while the page is built
     FXPagePacker* packer = nullptr;

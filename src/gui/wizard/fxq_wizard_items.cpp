@@ -83,7 +83,7 @@ void FXQWizardProgressBar::createControl(FXComposite* parent, FXObject* target, 
 FXProgressBar* FXQWizardProgressBar::getBar() const { return static_cast<FXProgressBar*>(control_); }
 
 void FXQWizardStatic::createControl(FXComposite* parent, FXObject*, unsigned) {
-  control_ = new FXLabel(parent, text_, icon_, style_);
+  control_ = new FXLabel(parent, text_, icon_, style_, FXPadding(0, 0, 2, 2));
 }
 
 void FXQWizardTextView::createControl(FXComposite* parent, FXObject* target, unsigned selector) {

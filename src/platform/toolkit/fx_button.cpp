@@ -64,6 +64,8 @@ void FXButton::setDefault(bool on) {
 
 int FXButton::getDefaultWidth() { return FXLabel::getDefaultWidth() + (framed() ? bevelWidth : 0); }
 
+int FXButton::getMinimalWidth() { return FXLabel::getMinimalWidth() + (framed() ? bevelWidth : 0); }
+
 int FXButton::getDefaultHeight(int width) {
   const int bevel = framed() ? bevelWidth : 0;
   return FXLabel::getDefaultHeight(width > bevel ? width - bevel : 0) + (framed() ? bevelHeight : 0);

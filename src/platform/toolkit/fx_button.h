@@ -21,7 +21,7 @@ class FXButton : public FXLabel {
 
   int getDefaultWidth() override;
   int getDefaultHeight(int width = 0) override;
-  int getMinimalWidth() override { return getDefaultWidth(); }
+  int getMinimalWidth() override;
   void create() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
   FXAccessibleRole accessibleRole() const override { return FXAccessibleRole::button; }

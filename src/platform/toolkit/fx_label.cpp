@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int iconGap = 4;
+constexpr int iconGap = 6;
 
 constexpr FXMapEntry labelMap[] = {
     fxMap<&FXLabel::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP),

@@ -140,6 +140,7 @@ void FXStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
       if (frame && frame->lineWidth > 0) return drawField(*painter, *option);
       break;
     }
+    case PE_Frame:
     case PE_FrameMenu:
       return drawBox(*painter, option->rect, {}, option->palette.color(QPalette::Mid), 0);
     case PE_FrameFocusRect:

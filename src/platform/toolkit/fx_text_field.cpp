@@ -10,7 +10,7 @@
 namespace {
 
 /// Around the text of a QLineEdit in our style.
-constexpr int fieldWidth = 8, fieldHeight = 6;
+constexpr int fieldMargin = 4, fieldWidth = 8 + 2 * fieldMargin, fieldHeight = 6;
 
 constexpr FXMapEntry fieldMap[] = {
     fxMap<&FXTextField::onKeyPress>(SEL_KEYPRESS, 0),
@@ -42,6 +42,7 @@ QLineEdit* FXTextField::line() const { return static_cast<FXWidget<QLineEdit>*>(
 std::unique_ptr<QWidget> FXTextField::makeWidget() {
   auto widget = std::make_unique<FXWidget<QLineEdit>>(this);
   if (getOptions() & TEXTFIELD_PASSWD) widget->setEchoMode(QLineEdit::Password);
+  widget->setTextMargins(fieldMargin, 0, fieldMargin, 0);
   widget->setText(FXWString(text_).toQString());
   widget->setEnabled(isEnabled());
   QObject::connect(widget.get(), &QLineEdit::textChanged, [this](const QString& text) {
