@@ -25,6 +25,7 @@ int main(int argc, char** argv) {
   FXQuorvexApp app(catalogueTexts[productName], catalogueTexts[vendorName], instance);
   app.init(argc, argv);
   app.create();
+  setEngineThreadCheck([] { return !FXQuorvexApp::instance() || FXQuorvexApp::instance()->mayCallEngine(); });
   {
     recover_wizard wizard(&app);
     wizard.execute(PLACEMENT_SCREEN);

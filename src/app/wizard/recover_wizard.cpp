@@ -140,7 +140,7 @@ Common::WString timeLeft(std::uint64_t elapsed, double share) {
 recover_wizard::recover_wizard(FXQuorvexApp* app)
     : FXQWizardDialog(app, text(2102), app->loadIcon("quorvex"), wizardOptions), app_(app) {
   setIcon(app->loadIcon("salvadex"));
-  search_ = std::make_shared<WizardSearch>(*app, [this](const SearchNews& news) { showNews(news); });
+  search_ = WizardSearch::create(*app, [this](const SearchNews& news) { showNews(news); });
   addPages();
 }
 
@@ -308,7 +308,7 @@ std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
     Common::WString others;
   };
   while (true) {
-    const auto locked = app_->runEngineJob<Locked>(
+    auto locked = app_->runEngineJob<Locked>(
         text(247),
         [] {
           std::vector<LockedDisk> disks;
@@ -331,6 +331,8 @@ std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
          .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCustom1 | FXQMessageBox::buttonCancel,
          .customButtons = text(2304)});
     if (answer & FXQMessageBox::buttonCustom1) return locked->regions;
+    // The disks are unlocked where they were locked.
+    app_->runEngineJob({}, [regions = std::move(locked->regions)] {});
     if (!(answer & FXQMessageBox::buttonTryAgain)) return std::nullopt;
   }
 }

@@ -20,8 +20,9 @@ struct SearchNews {
 
 class WizardSearch : public undelete_class, public std::enable_shared_from_this<WizardSearch> {
  public:
-  /// Tells the window the news; it is called on the GUI thread, never more often than the eye follows.
-  WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
+  /// Tells the window the news, on the GUI thread and never more often than the eye follows. Whoever has the search
+  /// last, it ends on the engine's thread: the locks of its disks belong there.
+  static std::shared_ptr<WizardSearch> create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell);
 
   // On the GUI thread; each returns at once
   void start(Method how, std::vector<SearchRegion> where);
@@ -36,6 +37,7 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   SearchNews getNews() const;
 
  private:
+  WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
   void step();
   void post();
   void sendNews();

@@ -40,6 +40,12 @@ struct EngineThread::Shared {
       if (entry.ended) entry.ended();
       lock.lock();
     }
+    // What the dropped jobs own goes on this thread too.
+    std::deque<Entry> dropped;
+    dropped.swap(jobs);
+    lock.unlock();
+    dropped.clear();
+    lock.lock();
     ended = true;
     changed.notify_all();
   }
@@ -66,10 +72,8 @@ bool EngineThread::withdraw(EngineJob& job) {
 }
 
 bool EngineThread::stop(unsigned milliseconds) {
-  std::deque<Shared::Entry> dropped;
   std::unique_lock lock(shared_->mutex);
   shared_->stopped = true;
-  dropped.swap(shared_->jobs);
   shared_->changed.notify_all();
   return shared_->changed.wait_for(lock, std::chrono::milliseconds(milliseconds), [this] { return shared_->ended; });
 }

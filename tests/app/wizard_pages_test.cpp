@@ -1,0 +1,72 @@
+// Each page of the wizard, as somebody meets it who can't see it.
+#include <cstdlib>
+
+#include "app/wizard/recover_wizard.h"
+#include "engine/lu_api.h"
+#include "gui/app_test.h"
+#include "gui/wizard/fxq_wizard_button.h"
+#include "support/disk_image.h"
+#include "support/volume.h"
+#include "toolkit/accessible_tree.h"
+
+namespace {
+
+class WizardPages : public AppTestOf<FXQuorvexApp> {
+ protected:
+  WizardPages() {
+    disk_.put(makeVolume("mkfs.ext4 -q -L photos", 40 << 20), 2048);
+    disk_.put(makeVolume("mkfs.fat -F 16 -n OLD", 20 << 20), 62 * 2048);
+    setenv("SALVADEX_DISKS", disk_.path().c_str(), 1);
+    lu_api_startup();
+    startEngineModel(engineStartsWithoutDisks);
+    setEngineThreadCheck([] { return FXQuorvexApp::instance()->mayCallEngine(); });
+  }
+  ~WizardPages() override {
+    setEngineThreadCheck(nullptr);
+    shutdownEngineModel();
+  }
+
+  void next(recover_wizard& wizard) {
+    while (!wizard.getNextButton()->isEnabled()) app.runOneEvent();
+    wizard.getNextButton()->press();
+    pump();
+  }
+
+ private:
+  DiskImage disk_{100 * 2048};
+};
+
+std::vector<std::string> partsOf(const FXTopWindow& window) {
+  std::vector<std::string> parts;
+  for (const AccessibleThing& thing : accessibleThings(window)) {
+    if (thing.isPart()) parts.push_back(thing.name);
+  }
+  return parts;
+}
+
+TEST_F(WizardPages, NameAllThatIsInThem) {
+  using testing::Contains, testing::HasSubstr, testing::IsEmpty;
+  recover_wizard wizard(&app);
+  open(wizard);
+  for (const int id : {recover_wizard::welcomePage, recover_wizard::modePage, recover_wizard::searchPage,
+                       recover_wizard::resultPage, recover_wizard::summaryPage}) {
+    ASSERT_EQ(wizard.getCurrentPage(), id);
+    if (id == recover_wizard::searchPage) {
+      while (!wizard.getNextButton()->isEnabled()) app.runOneEvent();
+    }
+    pump();
+    EXPECT_THAT(namelessThings(wizard), IsEmpty()) << "page " << id;
+    if (id == recover_wizard::searchPage || id == recover_wizard::resultPage) {
+      EXPECT_THAT(partsOf(wizard), Contains(HasSubstr("photos")));
+      EXPECT_THAT(partsOf(wizard), Contains(HasSubstr("OLD")));
+    }
+    if (id != recover_wizard::summaryPage) next(wizard);
+  }
+  for (int id = recover_wizard::searchAgainPage; id <= recover_wizard::manualNothingPage; ++id) {
+    wizard.setCurrentPage(id);
+    pump();
+    EXPECT_THAT(namelessThings(wizard), IsEmpty()) << "page " << id;
+  }
+}
+
+}  // namespace
