@@ -4,11 +4,14 @@
 
 #include <benchmark/benchmark.h>
 
+#include <sys/resource.h>
+
 #include <cstdlib>
 #include <random>
 
+#include "app/recovery/undelete_class.h"
+#include "engine/lu_api.h"
 #include "fdisk/buffer.h"
-#include "resizer/candidates.h"
 #include "support/volume.h"
 
 namespace {
@@ -70,43 +73,36 @@ void PlainRead(benchmark::State& state) {
 }
 BENCHMARK(PlainRead)->Unit(benchmark::kMillisecond);
 
-void expectAll(benchmark::State& state, std::uint64_t found) {
-  if (found != lostPartitions) state.SkipWithError("not all partitions were found");
+/// The search of the wizard, from the list of free areas to the last find.
+void search(benchmark::State& state, DiskImage& disk, undelete_class::Method method) {
+  setenv("SALVADEX_DISKS", disk.path().c_str(), 1);
+  lu_api_startup();
+  startEngineModel(engineStartsWithoutDisks);
+  lu_api_set(EngineCommand::openLocalComputer, 0);
+  for (auto _ : state) {
+    undelete_class search;
+    search.method = method;
+    search.regions = collectSearchRegions();
+    search.startSearch();
+    while (search.searchStep()) {
+    }
+    if (search.finds.size() != lostPartitions) state.SkipWithError("not all partitions were found");
+  }
+  shutdownEngineModel();
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  state.counters["peakMiB"] = static_cast<double>(usage.ru_maxrss) / 1024;
 }
 
 void CompleteSearch(benchmark::State& state) {
-  DiskImage& disk = writtenDisk();
-  for (auto _ : state) {
-    std::uint64_t found = 0;
-    resizer::SearchState search;
-    for (std::uint64_t sector = 0; const auto next = resizer::nextCandidate(disk, sector, disk.lastSector(), search);) {
-      ++found;
-      sector = *next + 1;
-    }
-    expectAll(state, found);
-  }
-  setSpeed(state, disk);
+  search(state, writtenDisk(), undelete_class::complete);
+  setSpeed(state, writtenDisk());
 }
 BENCHMARK(CompleteSearch)->Unit(benchmark::kMillisecond);
 
-/// Looks where partitions of all times begin: at cylinders, heads and whole MiB.
-void quickSearch(benchmark::State& state, DiskImage& disk) {
-  constexpr std::uint64_t head = 63, cylinder = 255 * head, unit = MiB / 512;
-  for (auto _ : state) {
-    std::uint64_t found = 0;
-    for (const auto& [first, step] :
-         {std::pair{unit, unit}, {unit + 7, unit}, {std::uint64_t{0}, cylinder}, {head, cylinder}}) {
-      resizer::SearchState search;
-      for (std::uint64_t sector = first; sector <= disk.lastSector(); sector += step) {
-        found += resizer::nextCandidate(disk, sector, sector, search).has_value();
-      }
-    }
-    expectAll(state, found);
-  }
-}
-void QuickSearch(benchmark::State& state) { quickSearch(state, writtenDisk()); }
+void QuickSearch(benchmark::State& state) { search(state, writtenDisk(), undelete_class::quick); }
 BENCHMARK(QuickSearch)->Unit(benchmark::kMillisecond);
-void QuickSearchOfAnEmptyTebibyte(benchmark::State& state) { quickSearch(state, sparseDisk()); }
+void QuickSearchOfAnEmptyTebibyte(benchmark::State& state) { search(state, sparseDisk(), undelete_class::quick); }
 BENCHMARK(QuickSearchOfAnEmptyTebibyte)->Unit(benchmark::kMillisecond);
 
 }  // namespace
