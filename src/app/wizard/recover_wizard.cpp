@@ -23,8 +23,8 @@
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
 #include "platform/linux/voltrax.h"
-#include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_progress_bar.h"
+#include "platform/toolkit/fx_image.h"
 #include "platform/windows/layer.h"
 #include "processor/message_format.h"
 
@@ -78,8 +78,7 @@ OpenedDisks openDisks() {
   opened.problem = LuProcessor::findComputerProblem(error);
   const auto computer = Processor::makeCounted<LuProcessor::Computer>();
   for (const auto& disk : computer->disks) {
-    if (!disk->isReadable)
-      opened.unreadable += u"\n" + escapeMarkup(Processor::String(disk->deviceName + u" " + disk->modelText));
+    if (!disk->isReadable) opened.unreadable += u"\n" + escapeMarkup(Processor::String(disk->deviceName + u" " + disk->modelText));
   }
   addRefusedDisks(opened);
   opened.hasFreeSpace = !collectSearchRegions().empty();
@@ -152,8 +151,7 @@ void recover_wizard::addPages() {
   const auto addText = [](FXQWizardBaseItem& item, std::size_t number) {
     return item.addSubitem(std::make_unique<FXQWizardTextView>(text(number)));
   };
-  const auto add = [this](Page id, std::uint32_t flags, std::unique_ptr<FXQWizardBaseItem> content,
-                          std::size_t title = 0) {
+  const auto add = [this](Page id, std::uint32_t flags, std::unique_ptr<FXQWizardBaseItem> content, std::size_t title = 0) {
     HistoryEntry page(id, flags, std::move(content));
     if (title) {
       page.title = text(title);
@@ -229,18 +227,12 @@ void recover_wizard::addPages() {
 
 int recover_wizard::getNextPage(int id) {
   switch (id) {
-    case noPage:
-      return welcomePage;
-    case welcomePage:
-      return leaveWelcome();
-    case modePage:
-      return leaveModePage();
-    case searchPage:
-      return leaveSearchPage();
-    case resultPage:
-      return summaryPage;
-    case summaryPage:
-      return commit() ? END : STAY;
+    case noPage: return welcomePage;
+    case welcomePage: return leaveWelcome();
+    case modePage: return leaveModePage();
+    case searchPage: return leaveSearchPage();
+    case resultPage: return summaryPage;
+    case summaryPage: return commit() ? END : STAY;
     case searchAgainPage:
       if (method_ == undelete_class::quick) return stoppedPage;
       startSearch(undelete_class::complete, search_->regions);
@@ -255,8 +247,7 @@ int recover_wizard::getNextPage(int id) {
     case methodPage:
       startSearch(static_cast<undelete_class::Method>(method_), chosenRegions());
       return searchPage;
-    default:
-      return END;
+    default: return END;
   }
 }
 
@@ -279,8 +270,8 @@ int recover_wizard::leaveWelcome() {
     const bool hasNoRights = opened->problem->error.find(Common::ErrorCode::noRightsToDisks).failed();
     tell(FXQMessageBox::kindError,
          hasNoRights ? text(2154)
-                     : u"<b>" + (opened->hasRefusedDisk ? text(2221) : opened->problem->caption.toWString()) +
-                           u"</b>\n\n" + escapeMarkup(opened->problem->text) + opened->unreadable);
+                     : u"<b>" + (opened->hasRefusedDisk ? text(2221) : opened->problem->caption.toWString()) + u"</b>\n\n" +
+                           escapeMarkup(opened->problem->text) + opened->unreadable);
     return STAY;
   }
   if (!opened->unreadable.empty()) tell(FXQMessageBox::kindWarning, fill(2159, opened->unreadable));
@@ -324,12 +315,13 @@ std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
         true);
     if (!locked) return std::nullopt;
     if (locked->others.empty()) return locked->regions;
-    const std::uint32_t answer = FXQMessageBox::show(
-        {.owner = this,
-         .flags = FXQMessageBox::kindWarning,
-         .text = fill(2155, escapeMarkup(locked->others), text(2307)),
-         .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCustom1 | FXQMessageBox::buttonCancel,
-         .customButtons = text(2304)});
+    const std::uint32_t answer =
+        FXQMessageBox::show({.owner = this,
+                             .flags = FXQMessageBox::kindWarning,
+                             .text = fill(2155, escapeMarkup(locked->others), text(2307)),
+                             .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCustom1 |
+                                        FXQMessageBox::buttonCancel,
+                             .customButtons = text(2304)});
     if (answer & FXQMessageBox::buttonCustom1) return locked->regions;
     // The disks are unlocked where they were locked.
     app_->runEngineJob({}, [regions = std::move(locked->regions)] {});
@@ -406,9 +398,8 @@ void recover_wizard::applyChoice() {
       text(2153),
       [search = search_, chosen] {
         unqueueChosenPartitions(search->finds);
-        applyChosenPartitions(search->finds, [&](const FoundPartition& find) {
-          return chosen.contains({find.disk, find.start});
-        });
+        applyChosenPartitions(search->finds,
+                              [&](const FoundPartition& find) { return chosen.contains({find.disk, find.start}); });
         return search->getNews();
       },
       false);
@@ -511,12 +502,11 @@ void recover_wizard::onPageEntered(int id) {
   if (id == summaryPage) {
     std::set<std::uint64_t> disks;
     for (const auto& [disk, start] : queuedPlaces()) disks.insert(disk);
-    const auto summary = app_->runEngineJob<Common::WString>(
-        text(247), [disks] { return describeChanges(disks); }, true);
+    const auto summary =
+        app_->runEngineJob<Common::WString>(text(247), [disks] { return describeChanges(disks); }, true);
     summary_->setText(summary.value_or(u""));
   }
-  const bool isEnd =
-      id == nothingToSearchPage || id == stoppedPage || id == completeNothingPage || id == manualNothingPage;
+  const bool isEnd = id == nothingToSearchPage || id == stoppedPage || id == completeNothingPage || id == manualNothingPage;
   if (isEnd) getBackButton()->disable();
   updateNext();
 }
@@ -574,8 +564,7 @@ void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
   if (result.cancelled) {
     message = fill(2157, listOf(result.restored), listOf(result.notRestored));
   } else if (!isWhole || result.error.failed()) {
-    message = fill(2156, result.error.ok() ? Common::WString(text(2158)) : reasonOf(result.error),
-                   listOf(result.restored), listOf(result.notRestored));
+    message = fill(2156, result.error.ok() ? Common::WString(text(2158)) : reasonOf(result.error), listOf(result.restored), listOf(result.notRestored));
   }
   if (!result.unknown.empty()) {
     message = fill(2310, reasonOf(result.error), listOf(result.unknown), listOf(result.restored));
