@@ -24,7 +24,7 @@ FXQLuColorControl::FXQLuColorControl(FXComposite* parent, const Processor::Count
                           LAYOUT_CENTER_Y | LAYOUT_FIX_WIDTH | LAYOUT_FIX_HEIGHT, {0, 0, width, height});
   well_->setAccessibleName(catalogueTexts[names[index]]);
   well_->setTipText(catalogueTexts[tipText]);
-  new FXLabel(this, catalogueTexts[names[index]], nullptr, LAYOUT_CENTER_Y, 2);
+  new FXLabel(this, catalogueTexts[names[index]], nullptr, JUSTIFY_LEFT | LAYOUT_CENTER_Y, 2);
   browser_->handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
 }
 

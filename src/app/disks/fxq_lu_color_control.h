@@ -18,7 +18,6 @@ class FXQLuColorControl : public FXHorizontalFrame {
 
   ~FXQLuColorControl() override;
 
-  int getMinimalWidth() override { return getDefaultWidth(); }
   void refresh(std::uint32_t flags) override;
 
   long onColorChanged(FXObject*, FXSelector, void*);
