@@ -1,13 +1,14 @@
 // The disks as the window's lists and maps know them.
 #include <gmock/gmock.h>
 
-#include "app/disks/fxq_lu_browser.h"
+#include "app/disks/disk_follower.h"
 #include "app/disks/fxq_lu_color_control.h"
 #include "gui/app_test.h"
 #include "operations/disk.h"
 #include "operations/engine_support.h"
 #include "platform/toolkit/fx_color_well.h"
 #include "platform/toolkit/fx_settings.h"
+#include "support/loop_device.h"
 
 using testing::ElementsAre;
 
@@ -55,6 +56,20 @@ TEST_F(DisksTest, TheChoiceOutlastsAnotherReading) {
   browser->setComputer(readComputer());
   pump();
   EXPECT_TRUE(browser->getSet(FXQBrowser::selection).empty()) << "that area is another one now";
+}
+
+TEST_F(DisksTest, TheyAreFollowed) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: dos\\n2048,20480,83\\n");
+  const OpenEngine engine(device.path());
+  const auto browser = Processor::makeCounted<FXQLuBrowser>();
+  browser->setComputer(readComputer());
+  const DiskFollower follower(browser);
+  const auto number = browser->getComputer()->disks[0]->number;
+  EXPECT_EQ(browser->findSpace(number, 40960), nullptr);
+  outputOf("printf '2048,20480,83\\n40960,8192,83\\n' | sfdisk -q --no-reread --no-tell-kernel " + device.path() +
+           " && partx --update " + device.path());
+  while (!browser->findSpace(number, 40960)) app.runOneEvent();
 }
 
 TEST_F(DisksTest, AColourChangesEverywhereAtOnceAndIsKept) {

@@ -76,12 +76,13 @@ FXQBrowserItemPtr FXQLuBrowserItem::getParent() const {
   return parent ? makeCounted<FXQLuBrowserItem>(computer_, parent) : nullptr;
 }
 
+FXQLuBrowserItem::Computer FXQLuBrowser::readComputer() {
+  lu_api_set(EngineCommand::selectLocalComputer, 0);
+  return makeCounted<LuProcessor::Computer>();
+}
+
 bool FXQLuBrowser::load(Common::WStringView waitText) {
-  const auto read = [] {
-    lu_api_set(EngineCommand::selectLocalComputer, 0);
-    return makeCounted<LuProcessor::Computer>();
-  };
-  auto computer = FXQuorvexApp::instance()->runEngineJob<FXQLuBrowserItem::Computer>(waitText, read, true);
+  auto computer = FXQuorvexApp::instance()->runEngineJob<FXQLuBrowserItem::Computer>(waitText, readComputer, true);
   if (computer) setComputer(std::move(*computer));
   return computer.has_value();
 }

@@ -35,7 +35,7 @@ class FXQLuBrowserItem final : public FXQBrowserItem {
   Model model_;
 };
 
-/// Nothing in it asks the engine but load().
+/// Nothing in it asks the engine but load() and readComputer().
 class FXQLuBrowser : public FXQBrowser {
   FXDECLARE(FXQLuBrowser)
 
@@ -44,6 +44,8 @@ class FXQLuBrowser : public FXQBrowser {
 
   /// Reads the disks anew, with all that is queued. False when the user gave up waiting: the items stay as they were.
   bool load(Common::WStringView waitText);
+  /// For the engine's thread.
+  static FXQLuBrowserItem::Computer readComputer();
   void setComputer(FXQLuBrowserItem::Computer computer);
   const FXQLuBrowserItem::Computer& getComputer() const { return computer_; }
   /// The space of a disk, by the engine's number, that begins at this sector; null when none does.

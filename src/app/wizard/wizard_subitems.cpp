@@ -14,9 +14,11 @@ void FXQWizardLuGraphView::createControl(FXComposite* parent, FXObject* target, 
   const std::uint32_t options = isSelectable_ ? style_ : style_ | BROWSERVIEW_DISPLAY_ONLY;
   control_ = new FXQLuGraphView(parent, browser_, options);
   browser_->setTarget(target, selector);
+  if (isSelectable_) follower_.emplace(browser_);
 }
 
 void FXQWizardLuGraphView::release() {
+  follower_.reset();
   browser_->setTarget(nullptr, 0);
   FXQWizardBaseSubitem::release();
 }

@@ -1,7 +1,7 @@
 // The parts of the wizard's pages that only this program has.
 #pragma once
 
-#include "app/disks/fxq_lu_browser.h"
+#include "app/disks/disk_follower.h"
 #include "app/wizard/fxq_deleted_partition_list.h"
 #include "gui/wizard/fxq_wizard_items.h"
 
@@ -19,7 +19,8 @@ class FXQWizardDeletedPartitionList : public FXQWizardBaseSubitem {
   bool isManual_ = false;
 };
 
-/// The disks with their partitions. The browser outlives the page's windows, and so does what was chosen in it.
+/// The disks with their partitions. The browser outlives the page's windows, and so does what was chosen in it. Where
+/// something can be chosen, it follows the disks.
 class FXQWizardLuGraphView : public FXQWizardBaseSubitem {
  public:
   FXQWizardLuGraphView(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable)
@@ -32,6 +33,7 @@ class FXQWizardLuGraphView : public FXQWizardBaseSubitem {
  private:
   const Processor::CountedPtr<FXQLuBrowser> browser_;
   const bool isSelectable_;
+  std::optional<DiskFollower> follower_;
 };
 
 /// What the colours of the map mean. The user can change them.
