@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "common/catalogue.h"
 #include "common/threads.h"
@@ -171,8 +172,18 @@ TEST(VoltraxDevice, ChangesOfOthersAreTold) {
     EXPECT_EQ(nextChange(60000), VxNotifyRecord::volume);
   }
   EXPECT_EQ(nextChange(60000), VxNotifyRecord::volume);
-  runTool("partx --delete " + disk.path());
-  EXPECT_EQ(nextChange(60000), VxNotifyRecord::disk);
+  {
+    // Another disk that is never quiet keeps nothing back.
+    const LoopDevice other(1 << 20);
+    std::jthread noise([event = "/sys/block/" + other.path().substr(5) + "/uevent"](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        std::ofstream(event) << "change";
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      }
+    });
+    runTool("partx --delete " + disk.path());
+    EXPECT_EQ(nextChange(60000), VxNotifyRecord::disk);
+  }
 
   // Its own changes aren't, nor those that come while it holds the disk.
   EXPECT_TRUE(vxInvalidateDrive(*drive).ok());

@@ -9,7 +9,9 @@
 
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
+#include <optional>
 #include <string_view>
 
 namespace vx {
@@ -17,6 +19,8 @@ namespace {
 
 /// Events come in bursts: udev takes all partitions away and brings them back. What counts is how it ends.
 constexpr int quietMilliseconds = 300;
+/// Other disks may never be quiet.
+constexpr std::chrono::seconds longestBurst{2};
 
 std::uint64_t deviceOf(const std::string& folder) {
   unsigned major = 0, minor = 0;
@@ -70,9 +74,9 @@ DiskStates readDiskStates(const std::vector<std::string>& folders) {
 DiskWatch::DiskWatch(Look look, Tell tell)
     : look_(std::move(look)),
       tell_(std::move(tell)),
-      known_(look_()),
       events_(openKernelEvents()),
       mounts_(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)),
+      known_(look_()),
       stop_(eventfd(0, EFD_CLOEXEC)),
       thread_(Common::startThread([this] { run(); })) {}
 
@@ -88,14 +92,16 @@ void DiskWatch::accept(const std::string& folder) {
 }
 
 void DiskWatch::run() {
-  for (bool changed = false;;) {
+  using Clock = std::chrono::steady_clock;
+  std::optional<Clock::time_point> changed;  // since when
+  while (true) {
     std::array<pollfd, 3> files{{{stop_.get(), POLLIN, 0}, {events_.get(), POLLIN, 0}, {mounts_.get(), POLLPRI, 0}}};
     const int ready = poll(files.data(), files.size(), changed ? quietMilliseconds : -1);
     if (files[0].revents != 0) return;
-    if (files[1].revents != 0 && takeDiskEvents(events_.get())) changed = true;
-    if (files[2].revents != 0) changed = true;
-    if (ready != 0 || !changed) continue;
-    changed = false;
+    const bool isNew = (files[1].revents != 0 && takeDiskEvents(events_.get())) || files[2].revents != 0;
+    if (isNew && !changed) changed = Clock::now();
+    if (!changed || (ready != 0 && Clock::now() - *changed < longestBurst)) continue;
+    changed.reset();
     DiskStates before;
     DiskStates now;
     {

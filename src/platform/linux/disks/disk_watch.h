@@ -47,8 +47,9 @@ class DiskWatch {
   const Look look_;
   const Tell tell_;
   std::mutex lock_;
+  UniqueFd events_, mounts_;  // open before the first look: nothing is missed
   DiskStates known_;
-  UniqueFd events_, mounts_, stop_;
+  UniqueFd stop_;
   std::unique_ptr<Common::Thread> thread_;
 };
 
