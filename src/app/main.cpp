@@ -7,11 +7,16 @@
 #include "common/catalogue.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
+#include "gui/frame/instance_socket.h"
 #include "operations/resize_error_text.h"
 
 int main(int argc, char** argv) {
   takeHandedSettings(argc, argv);
+  // Whoever works on disk images may do so several times at once.
+  const char* instance = std::getenv("SALVADEX_DISKS") ? "" : "salvadex";
   if (needsRights()) {
+    // Nobody types a password for a window that is open already.
+    if (InstanceSocket::tellRunning(instance, {argv, argv + argc})) return 1;
     // Without rights the window opens all the same, and says what to do.
     if (const std::optional<int> code = runWithRights()) return *code;
   }
@@ -20,8 +25,6 @@ int main(int argc, char** argv) {
   startEngineModel(engineStartsWithoutDisks);
 
   constexpr std::size_t productName = 2100, vendorName = 2101;
-  // Whoever works on disk images may do so several times at once.
-  const char* instance = std::getenv("SALVADEX_DISKS") ? "" : "salvadex";
   FXQuorvexApp app(catalogueTexts[productName], catalogueTexts[vendorName], instance);
   app.init(argc, argv);
   app.create();
