@@ -1,6 +1,8 @@
 // Dialogs that are answered from inside their own loops, with keys and the mouse.
 #pragma once
 
+#include <optional>
+
 #include "gui/app_test.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "toolkit/listener.h"
@@ -14,11 +16,20 @@ class DialogsTest : public AppTestOf<FXQuorvexApp> {
   auto answer(const F& function, Steps steps) {
     Listener driver;
     std::size_t next = 0;
+    std::optional<FXWindow*> busy;  // the dialog that a step is still working on
     driver.answer = [&](unsigned, unsigned, void*) {
       pump();
+      FXWindow* const front = app.getShownModalWindow();
+      if (busy && (!front || front == *busy)) {
+        // The keys of that step are on their way. Only a dialog that they have opened may be answered meanwhile.
+        app.addTimeout(&driver, 1, 5);
+        return 1;
+      }
       const std::size_t step = next++;
       if (next < steps.size()) app.addTimeout(&driver, 1, 5);
+      const auto before = std::exchange(busy, front);
       steps[step]();
+      busy = before;
       return 1;
     };
     app.addTimeout(&driver, 1, 5);
