@@ -14,7 +14,7 @@ static const Command* findCommand(std::uint32_t code) {
   static const auto byCode = [] {
     std::array<const Command*, codeCount> found{};
     for (const auto& table : {selectionCommands(), operationCommands(), partitionCommands(), labelCommands(),
-                              queueCommands(), settingCommands(), objectCommands(), diskCommands()}) {
+                              queueCommands(), settingCommands(), objectCommands(), diskCommands(), fileCommands()}) {
       for (const Command& command : table) found[command.code] = &command;
     }
     return found;

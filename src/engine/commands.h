@@ -45,3 +45,4 @@ std::span<const Command> queueCommands();
 std::span<const Command> settingCommands();
 std::span<const Command> objectCommands();
 std::span<const Command> diskCommands();
+std::span<const Command> fileCommands();

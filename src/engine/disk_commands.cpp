@@ -211,6 +211,20 @@ static void copyStartArea(EngineState& state, CommandCall& call) {
   }
 }
 
+/// Partitions that end at cylinders do so on their copies, too. The BIOS has a geometry of its own for its disks.
+static void changeGeometry(EngineState& state, CommandCall& call) {
+  stddisk& to = currentDisk(state);
+  const stddisk* from = findDiskByNumber(call.number());
+  if (!mayChange(state, to)) return;
+  if (to.bios().isBiosDisk) {
+    state.lastError = engineFailure(EngineError::notSupported);
+  } else if (!from || !from->hasPartitionTable() || from->sectorSize() != to.sectorSize()) {
+    state.lastError = engineFailure(EngineError::noSourceDisk, {}, from);
+  } else {
+    takeOverGeometry(to, from->geometry());
+  }
+}
+
 // What is known of its partitions.
 
 static void checkDisk(EngineState& state, CommandCall& call) {
@@ -234,6 +248,7 @@ std::span<const Command> diskCommands() {
       {Code::checkDisk, disk, checkDisk},
       {Code::cleanDisk, disk, cleanDisk},
       {Code::initialiseDisk, disk, initialiseDisk},
+      {Code::takeOverGeometry, disk, changeGeometry},
       {Code::copyStartArea, disk, copyStartArea},
       {Code::copyStartAreaAndSignature, disk, copyStartArea},
       {Code::copyStartAreaOnly, disk, copyStartArea},

@@ -42,5 +42,7 @@ inline constexpr std::uint32_t bootRecordFailed = 0x2160031;  // the partition i
 inline constexpr std::uint32_t tableNotChanged = 0x2160034;   // with the cause
 inline constexpr std::uint32_t diskNotChanged = 0x2160035;    // not as it should be; with the cause
 inline constexpr std::uint32_t noTable = 0x2160036;
+inline constexpr std::uint32_t filesNotReplaced = 0x2160037;  // with the cause
+inline constexpr std::uint32_t notMounted = 0x2160038;
 
 }  // namespace EngineError

@@ -67,6 +67,10 @@ static std::size_t textOf(std::uint32_t code) {
       return 3512;
     case EngineError::noTable:
       return 3513;
+    case EngineError::filesNotReplaced:
+      return 3514;
+    case EngineError::notMounted:
+      return 3515;
     default:
       return 0;
   }

@@ -32,6 +32,7 @@ void EngineState::resetSelection() {
   selectComputer(getLocalComputer());
   operation.reset();
   customOperationValue = 0;
+  fileReplacements.clear();
   operationListMode = operationListShowNew = operationListShowThird = false;
   useVolumeRecord = locked = false;
   lastError = {};

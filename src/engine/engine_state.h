@@ -26,6 +26,13 @@ class HolderReference {
   std::uint64_t serial_;
 };
 
+/// A file that the queue replaces, by its path on the partition.
+struct FileReplacement {
+  std::uint32_t partition;  // its id
+  Common::WString file;
+  Common::WString newFile;
+};
+
 struct EngineState {
   // The caller's place. Selecting a holder selects its disk and computer, selecting a disk its computer.
   std::uint32_t currentComputerNumber = 0;
@@ -46,7 +53,8 @@ struct EngineState {
   bool journalApplied = false;             // the model and the records show what is queued
   JournalRecord* runningRecord = nullptr;  // of a replay or a commit
   OperationRecords operationRecords;
-  std::optional<PartitionOperation> operation;  // the one in hand
+  std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
+  std::optional<PartitionOperation> operation;    // the one in hand
 
   // What the queries of operation records answer from.
   bool operationListMode = false;

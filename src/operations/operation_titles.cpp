@@ -94,7 +94,7 @@ constexpr FixedTitle fixedTitles[] = {
     {Kind::createPartition13, 2871, 2871},
     {Kind::createPartition, 2871, 2871},
     {Kind::deletePartition, 2872, 2872},
-    {Kind::replaceQueuedFiles, 2894, 2894, OperationShape::titleOnly},
+    {Kind::replaceFiles, 2894, 2894, OperationShape::titleOnly},
     {Kind::rewriteTable, 2265, 2265, OperationShape::disk},
     {Kind::initialiseDisk, 2266, 2266, OperationShape::disk},
     {makeDynamic, 2873, 2873, OperationShape::disk},

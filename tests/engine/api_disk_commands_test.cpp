@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/api_support.h"
+#include "engine/model/layout.h"
+#include "engine/model/model.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -168,6 +170,19 @@ TEST(ApiDiskCommands, TheStartAreaEndsBeforeTheFirstPartition) {
       EXPECT_EQ(signatureOf(disk), example.signature);
     }
   }
+}
+
+TEST(ApiDiskCommands, ACopyIsCountedInTheCylindersOfItsSource) {
+  DiskImage source(40 * 2048), disk(40 * 2048), bare(40 * 2048);
+  source.sfdisk(withGpt);
+  disk.sfdisk(withGpt);
+  const Recovery recovery(disk.path() + ":" + source.path() + ":" + bare.path());
+  lu_api_set(Do::selectDisk, secondDisk);
+  takeOverGeometry(*findDiskByNumber(secondDisk), {32, 15, 0});
+  EXPECT_EQ(queue(Do::takeOverGeometry, secondDisk).code(), 0u);
+  EXPECT_EQ(lu_api_get(Ask::sectorsPerTrack), 32u);
+  EXPECT_EQ(lu_api_get(Ask::lastHead), 15u);
+  EXPECT_EQ(queue(Do::takeOverGeometry, 99).code(), EngineError::noSourceDisk);
 }
 
 TEST(ApiDiskCommands, FailedWritesAreReported) {

@@ -61,6 +61,10 @@ void setDiskInterface(stddisk& disk, std::uint32_t type, std::uint32_t host, std
   disk.interface = {type < knownTypes ? type : 0, host, bus, target};
 }
 
+void takeOverGeometry(stddisk& disk, const Geometry& other) {
+  disk.geometry_ = Fdisk::AdvancedLocus(other.sectorsPerTrack, other.lastHead, disk.lastSector());
+}
+
 void clearDiskGeometryOverrides(bool refresh) {
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
     bool cleared = false;

@@ -106,6 +106,8 @@ std::uint32_t getWholeDiskKind(const stddisk& disk);
 [[nodiscard]] Common::Error setDiskSectorSize(stddisk& disk, std::uint32_t size);
 void setDiskModelText(stddisk& disk, std::string_view text);
 void setDiskInterface(stddisk& disk, std::uint32_t type, std::uint32_t host, std::uint32_t bus, std::uint32_t target);
+/// Lets the disk be counted in cylinders, heads and sectors as another one is.
+void takeOverGeometry(stddisk& disk, const Geometry& other);
 void clearDiskGeometryOverrides(bool refresh);
 /// False when the geometry has no sectors. Else notes how far the BIOS reaches.
 [[nodiscard]] bool checkBiosGeometry(stddisk& disk);

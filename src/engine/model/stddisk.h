@@ -177,6 +177,7 @@ class stddisk : public smart_op_disk {
  private:
   friend Common::Error setDiskSectorSize(stddisk& disk, std::uint32_t size);
   friend bool checkBiosGeometry(stddisk& disk);
+  friend void takeOverGeometry(stddisk& disk, const Geometry& other);
 
   std::uint32_t number_;
   std::unique_ptr<std::array<DiskLayout, 2>> layouts_;

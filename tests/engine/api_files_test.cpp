@@ -1,0 +1,75 @@
+// Files that the queue replaces on mounted partitions.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "engine/api_support.h"
+#include "support/loop_device.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+
+void write(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
+std::string read(const std::string& path) {
+  std::ostringstream text;
+  text << std::ifstream(path).rdbuf();
+  return text.str();
+}
+
+/// What each command left as the last error, the first one that isn't 0.
+std::uint32_t queueReplacement(const char16_t* file, const char16_t* newFile) {
+  std::uint32_t first = 0;
+  const std::pair<std::uint32_t, std::uint64_t> commands[] = {
+      {Do::selectDisk, 3},
+      {Do::selectHolderAtSector, 2048},
+      {Do::chooseReplacedFile, reinterpret_cast<std::uint64_t>(file)},
+      {Do::chooseNewFile, reinterpret_cast<std::uint64_t>(newFile)},
+      {Do::chooseNewFile, reinterpret_cast<std::uint64_t>(u"another")},
+      {Do::replaceFiles, 0}};
+  for (const auto& [command, argument] : commands) {
+    lu_api_set(command, argument);
+    if (!first) first = lastError().code();
+  }
+  return first;
+}
+
+TEST(ApiFiles, AreReplacedInOneStep) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: gpt\n2048,40960\n");
+  runTool("mkfs.ext4 -q " + device.partition(1));
+  const MountedFolder folder(device.partition(1));
+  runTool("mkdir " + folder.path() + "/boot");
+  const std::string old = folder.path() + "/boot/settings", made = folder.path() + "/settings.new";
+  write(old, "old");
+  write(made, "new");
+  const Recovery recovery(device.path());
+  lu_api_set(Do::setTrialMode, 0);
+  EXPECT_EQ(queueReplacement(u"boot/settings", u"settings.new"), 0u);
+  EXPECT_EQ(Recovery::summary().size(), 1u);
+  EXPECT_EQ(read(old), "old");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(read(old), "new");
+  EXPECT_FALSE(std::ifstream(made).is_open());
+
+  lu_api_set(Do::setTrialMode, 0);
+  EXPECT_EQ(queueReplacement(u"boot/settings", u"missing"), 0u);
+  EXPECT_EQ(Recovery::commit().code(), EngineError::filesNotReplaced);
+  EXPECT_EQ(read(old), "new") << "without a new file the old one stays";
+}
+
+TEST(ApiFiles, TakeAMountedPartition) {
+  DiskImage image(131072);
+  image.sfdisk("label: gpt\n2048,40960\n");
+  const Recovery recovery(image.path());
+  lu_api_set(Do::setTrialMode, 0);
+  queueReplacement(u"a", u"b");
+  EXPECT_THAT(Recovery::summary(), testing::IsEmpty());
+  lu_api_set(Do::prepareCommit, 1);
+  EXPECT_EQ(lastError().code(), EngineError::filesNotReplaced);
+}
+
+}  // namespace
