@@ -68,6 +68,24 @@ std::string filled(const std::string& make) {
          "::/FOLDER/INNER && mcopy -i $v $f '::/FOLDER/a long name' && rm $f";
 }
 
+/// Moves a FAT32 volume's first files to the front and leaves it four sectors of each FAT. No tool fills so small a one,
+/// but reading whole FATs would take nearly all of a fuzzer's time.
+void shrinkFat32(DiskImage& volume) {
+  constexpr std::uint32_t kept = 4, files = 400;
+  std::vector<std::byte> boot = volume.sector(0);
+  const std::uint32_t reserved = static_cast<std::uint8_t>(boot[14]);
+  std::uint32_t fat;
+  std::memcpy(&fat, &boot[36], sizeof fat);
+  for (std::uint32_t i = 0; i < kept; ++i) volume.setSector(reserved + kept + i, volume.sector(reserved + fat + i));
+  for (std::uint32_t i = 0; i < files; ++i) {
+    volume.setSector(reserved + 2 * kept + i, volume.sector(reserved + 2 * fat + i));
+  }
+  const std::uint32_t size = reserved + 2 * kept + files;
+  std::memcpy(&boot[32], &size, sizeof size);
+  std::memcpy(&boot[36], &kept, sizeof kept);
+  for (const std::uint64_t copy : {0, 6}) volume.setSector(copy, boot);
+}
+
 using namespace resizer::FSType;
 const Seed seeds[] = {
     {"ext4", ext4, "mkfs.ext4 -q -L name", 20},
@@ -91,6 +109,7 @@ int main(int argc, char** argv) {
   const std::filesystem::path folder = argv[1];
   for (int i = 0; const Seed& seed : seeds) {
     Volume volume = makeVolume(seed.command, seed.mebibytes << 20);
+    if (seed.number == fat32) shrinkFat32(volume);
     writeSeed(folder / seed.type / ("seed" + std::to_string(i++)), volume, seed.number);
   }
   writeRefsSeed(folder / "refs" / "seed");
