@@ -1,7 +1,6 @@
 #include "gui/views/fxq_terminal.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "gui/views/fxq_container_window.h"
 #include "platform/toolkit/fx_dc.h"
@@ -51,12 +50,12 @@ void FXQContainer::layout() {
 
 void FXQContainer::paint(FXDC& dc, const FXRectangle& area) {
   const FXRegion clip = dc.getClipRegion();
-  for (const auto& child : std::views::reverse(children_)) {
-    const FXRectangle place = child->getPlace(), part = place.intersect(area);
+  for (std::size_t i = children_.size(); i-- > 0;) {
+    const FXRectangle place = children_[i]->getPlace(), part = place.intersect(area);
     if (part.isEmpty()) continue;
     dc.setClipRegion(FXRegion(clip).intersect(part));
     dc.moveOrigin(place.x, place.y);
-    child->paint(dc, part.offset(-place.x, -place.y));
+    children_[i]->paint(dc, part.offset(-place.x, -place.y));
     dc.moveOrigin(-place.x, -place.y);
   }
   dc.setClipRegion(clip);
