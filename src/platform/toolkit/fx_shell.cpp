@@ -1,6 +1,6 @@
 #include "platform/toolkit/fx_shell.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QScreen>
 #include <QWindow>
 
@@ -86,6 +86,8 @@ void FXShell::show() {
       owner && owner != this && owner->widget() ? owner->widget()->windowHandle() : nullptr);
   FXPacker::show();
   widget()->show();
+  // A window that was hidden for a moment has never lost the focus, so nobody tells Qt's widgets that it has it.
+  if (QGuiApplication::focusWindow() == widget()->windowHandle()) QApplication::setActiveWindow(widget());
 }
 
 void FXShell::setFocus() {
