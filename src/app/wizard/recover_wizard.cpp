@@ -254,7 +254,9 @@ int recover_wizard::getNextPage(int id) {
 int recover_wizard::leaveWelcome() {
   if (needsRights()) {
     hide();
-    if (const std::optional<int> code = runWithRights()) {
+    constexpr unsigned forAsLongAsItTakes = ~0u;
+    if (const std::optional<int> code =
+            runWithRights([this](int descriptor) { app_->waitForHandle(descriptor, forAsLongAsItTakes); })) {
       app_->exit(*code);
       return END;
     }
@@ -521,8 +523,9 @@ bool recover_wizard::canGoBack(int id) {
   if (getCurrentPage() == searchPage) {
     if (!stopSearch()) return false;
     unqueueAll();
-    news_ = {};
+    if (id != conflictPage) news_ = {};
   }
+  if (id == conflictPage) mode_ = automatic;
   if (id == searchPage && mode_ == automatic) unqueueAll();
   if (id == modePage) {
     // Other programs may have the disks again.

@@ -1,0 +1,72 @@
+// A user in front of the real program: a screen of its own, keys, a mouse, and eyes.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/types.h>
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "support/disk_image.h"
+#include "support/temporary_folder.h"
+
+/// A command of the shell that runs beside the test, and ends with it.
+class Program {
+ public:
+  explicit Program(const std::string& command, int input = -1);
+  ~Program();
+  Program(const Program&) = delete;
+  Program& operator=(const Program&) = delete;
+
+  bool hasEnded();
+  int exitCode() const;
+
+ private:
+  const pid_t process_;
+  int status_ = 0;
+  bool ended_ = false;
+};
+
+/// Whatever doesn't happen in time ends the test, and says what was on the screen instead.
+///
+/// SALVADEX_PICTURES names a folder for pictures of all that the tests see.
+class Walk : public testing::Test {
+ protected:
+  void SetUp() override;
+  void TearDown() override;
+
+  /// Starts the program; the settings are variables of its environment.
+  void start(const std::string& settings, const std::string& user = {});
+
+  /// Waits until the window in front shows the text and takes input.
+  void see(const std::string& text);
+  bool sees(const std::string& text);
+  /// Clicks what has this text, once it can be clicked.
+  void press(const std::string& text);
+  void type(const std::string& keys);
+  void seeEnd(int exitCode = 0);
+
+  TemporaryFolder folder_;
+
+ private:
+  /// A thing in the window in front.
+  struct Thing {
+    std::string text;
+    bool isEnabled;
+    std::string place;  // its centre, as xdotool wants it
+  };
+  void look(const std::string& picture = {});
+  void waitFor(const std::string& what, const std::function<bool()>& condition);
+  std::string describeScreen() const;
+
+  std::string display_;
+  std::optional<Program> screen_, windowManager_, program_;
+  int onlooker_ = -1;
+  std::vector<Thing> things_;
+  int pictures_ = 0;
+  bool isShown_ = false;
+  std::chrono::milliseconds worked_{}, slept_{};  // the longest that the windows didn't answer
+};
