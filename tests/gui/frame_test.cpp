@@ -190,6 +190,18 @@ TEST_F(FrameTest, AWaitHoldsInputBackAtOnceAndShowsAWindowLater) {
   EXPECT_EQ(pressed.commands(), 1);
 }
 
+TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
+  Common::Event shown;
+  whenShown([&] { shown.set(); });
+  Common::WString text;
+  app.runEngineJob(u"Reading", [&] {
+    shown.wait();
+    EXPECT_TRUE(app.getProgress()->report({Processor::Progress::Report::hasText, 0, {}, u"Reading sdb"}));
+    app.executeChore([&] { text = waitWindow()->getWaitText(); });
+  });
+  EXPECT_EQ(text, u"Reading sdb");
+}
+
 TEST_F(FrameTest, AQuestionMakesTheWaitWindowGoAndComeBack) {
   FXDialogBox question(app.getRootWindow(), u"Question", DECOR_TITLE, {0, 0, 100, 50});
   Listener user;

@@ -108,6 +108,7 @@ void FXQuorvexApp::endWorker() {
 void FXQuorvexApp::init(int argc, char** argv) {
   arguments_.assign(argv, argv + argc);
   FXApp::init(argc, argv);
+  setHelp({});
 }
 
 void FXQuorvexApp::create() {
@@ -169,8 +170,6 @@ int FXQuorvexApp::showHelp(const HelpRequest& request) {
   const Common::WString& file = request.file.empty() ? helpFile_ : request.file;
   return !file.empty() && Windows::LayerNT::instance().ShellExecuteW((u"file://" + file).c_str()) == 0;
 }
-
-FXColor FXQuorvexApp::getBannerColor() const { return getStockColorValue(FXCOLOR_ACCENT); }
 
 bool FXQuorvexApp::getSystemDefaultColor(int id, std::uint32_t& color) const {
   return FXApp::getSystemDefaultColor(id, color);

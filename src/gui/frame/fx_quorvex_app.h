@@ -69,8 +69,6 @@ class FXQuorvexApp : public FXApp {
   /// The same without waiting.
   void postCall(std::function<void()> function);
   bool isGuiThread() const { return std::this_thread::get_id() == guiThread_; }
-  /// Handles events until a descriptor has something to read, or the time is over.
-  void waitForHandle(int descriptor, unsigned milliseconds);
 
   // The engine belongs to one thread: whoever calls it does so in a job of its queue
   /// With a text, the job is waited for. The windows take no input meanwhile; after 2.5 seconds they say why. A job
@@ -109,8 +107,6 @@ class FXQuorvexApp : public FXApp {
   /// A text is shown beside its place, everything else by the desktop's program for the help file.
   int showHelp(const HelpRequest& request) override;
 
-  /// The colour behind the pictures of dialogs.
-  FXColor getBannerColor() const;
   bool getSystemDefaultColor(int id, std::uint32_t& color) const override;
   bool getSystemDefaultFont(int id, FXFontDesc& font) const override;
 

@@ -1,6 +1,4 @@
 // Chores and calls from other threads.
-#include <poll.h>
-
 #include "common/error_codes.h"
 #include "common/threads.h"
 #include "gui/frame/engine_thread.h"
@@ -161,18 +159,4 @@ int FXQuorvexApp::runWhileEventsStub(FXWindow* window) {
   if (isGuiThread()) return FXApp::runWhileEventsStub(window);
   wakeEventLoop();
   return 0;
-}
-
-void FXQuorvexApp::waitForHandle(int descriptor, unsigned milliseconds) {
-  beginWaitCursor();
-  std::atomic<bool> done = false;
-  std::thread waiting([&] {
-    pollfd poll{descriptor, POLLIN, 0};
-    ::poll(&poll, 1, static_cast<int>(std::min(milliseconds, 0x7FFFFFFFu)));
-    done = true;
-    wakeEventLoop();
-  });
-  while (!done) runOneEvent();
-  waiting.join();
-  endWaitCursor();
 }
