@@ -41,7 +41,7 @@ FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title,
   new FXLabel(column, prompt, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
   auto* rows = new FXMatrix(column, 2, MATRIX_BY_COLUMNS | LAYOUT_FILL_X, 0, 8);
   const auto add = [&](std::size_t text, std::uint32_t options) {
-    new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y, flushLabel);
+    new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y | JUSTIFY_LEFT, flushLabel);
     return new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | options);
   };
   const bool changes = fields & asksNewPassword;

@@ -198,9 +198,7 @@ void FXCheckButton::paint(FXDC& dc, const FXRectangle& area) {
   place.x += indicatorRoom();
   place.w -= indicatorRoom();
   paintContents(dc, place);
-  if (!hasFocus()) return;
-  dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
-  dc.drawFocusRectangle(0, 0, getWidth(), getHeight());
+  fxPaintFocus(dc, *this);
 }
 
 void FXCheckButton::setCheck(State check) {

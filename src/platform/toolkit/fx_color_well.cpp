@@ -28,9 +28,7 @@ void FXColorWell::paint(FXDC& dc, const FXRectangle& area) {
   dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
   const FXRectangle well = inner();
   dc.drawRectangle(well.x, well.y, well.w - 1, well.h - 1);
-  if (!hasFocus()) return;
-  dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
-  dc.drawFocusRectangle(0, 0, getWidth(), getHeight());
+  fxPaintFocus(dc, *this);
 }
 
 Common::WString FXColorWell::accessibleValue() const { return FXWString(toQColor(color_).name()); }

@@ -1,5 +1,8 @@
 #include "platform/toolkit/fx_frame.h"
 
+#include <QApplication>
+#include <QStyleOption>
+
 #include "platform/toolkit/fx_dc.h"
 
 FXIMPLEMENT(FXFrame, FXWindow, {})
@@ -13,6 +16,13 @@ void fxPaintBorder(FXDC& dc, const FXWindow& window) {
   if (fxBorderWidth(window.getOptions()) == 0) return;
   dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
   dc.drawRectangle(0, 0, window.getWidth() - 1, window.getHeight() - 1);
+}
+
+void fxPaintFocus(FXDC& dc, const FXWindow& window) {
+  if (!window.hasFocus()) return;
+  QStyleOptionFocusRect option;
+  option.initFrom(window.widget());
+  QApplication::style()->drawPrimitive(QStyle::PE_FrameFocusRect, &option, &dc.painter());
 }
 
 void FXFrame::setPadding(const FXPadding& padding) {

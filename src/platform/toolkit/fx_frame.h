@@ -16,6 +16,8 @@ struct FXPadding {
 /// The width of the border that the FRAME_ options ask for.
 int fxBorderWidth(std::uint32_t options);
 void fxPaintBorder(FXDC& dc, const FXWindow& window);
+/// A line around the window while it has the focus.
+void fxPaintFocus(FXDC& dc, const FXWindow& window);
 
 class FXFrame : public FXWindow {
   FXDECLARE(FXFrame)

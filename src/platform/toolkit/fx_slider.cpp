@@ -65,9 +65,7 @@ void FXSlider::paint(FXDC& dc, const FXRectangle& area) {
   painter.setBrush(toQColor(FXStockColor::follow(isEnabled() ? FXCOLOR_SELECTION_BACK : FXCOLOR_DISABLED_TEXT)));
   painter.drawEllipse(QRectF(headPosition(), track.y + (track.h - headSize) / 2.0, headSize, headSize));
   painter.restore();
-  if (!hasFocus()) return;
-  dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
-  dc.drawFocusRectangle(0, 0, getWidth(), getHeight());
+  fxPaintFocus(dc, *this);
 }
 
 Common::WString FXSlider::accessibleValue() const { return FXWString::format(u"%d", value_); }

@@ -9,6 +9,7 @@
 
 namespace {
 
+constexpr int smallestWidth = 100;
 /// Around the text of a QLineEdit in our style.
 constexpr int fieldMargin = 4, fieldWidth = 8 + 2 * fieldMargin, fieldHeight = 6;
 
@@ -83,6 +84,8 @@ int FXTextField::getDefaultWidth() {
   if (!getApp()) return FXFrame::getDefaultWidth();
   return columns_ * getApp()->getStockFont(FXFONT_NORMAL)->getTextWidth(u"x") + fieldWidth + FXFrame::getDefaultWidth();
 }
+
+int FXTextField::getMinimalWidth() { return std::min(getDefaultWidth(), smallestWidth); }
 
 int FXTextField::getDefaultHeight(int) {
   if (!getApp()) return FXFrame::getDefaultHeight();

@@ -24,6 +24,7 @@ class FXTextField : public FXFrame {
   void enable() override;
   void disable() override;
   int getDefaultWidth() override;
+  int getMinimalWidth() override;
   int getDefaultHeight(int width = 0) override;
   Common::WString accessibleName() const override;
 

@@ -62,9 +62,7 @@ void FXMenuButton::paint(FXDC& dc, const FXRectangle& area) {
     dc.fillRectangle(0, 0, getWidth(), getHeight());
   }
   paintContents(dc, inner());
-  if (!hasFocus()) return;
-  dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
-  dc.drawFocusRectangle(0, 0, getWidth(), getHeight());
+  fxPaintFocus(dc, *this);
 }
 
 void FXMenuButton::accessiblePress(int) { handle(this, fxSelector(SEL_COMMAND, ID_POST), nullptr); }
