@@ -18,9 +18,9 @@ class SparseVolume : public Fdisk::SimpleDisk {
  public:
   static constexpr std::size_t sectorBytes = 512;
 
-  explicit SparseVolume(std::span<const std::uint8_t> list) {
+  explicit SparseVolume(std::span<const std::uint8_t> list, std::uint64_t bytes = std::uint64_t{8} << 30) {
     sectorSize_ = sectorBytes;
-    lastSector_ = (std::uint64_t{8} << 30) / sectorBytes - 1;
+    lastSector_ = bytes / sectorBytes - 1;
     for (; list.size() > sizeof(std::uint32_t); list = list.subspan(std::min(list.size(), sectors_.back().size()))) {
       sectors_.emplace_back(list.begin(),
                             list.begin() + static_cast<std::ptrdiff_t>(std::min(list.size(), recordBytes)));
