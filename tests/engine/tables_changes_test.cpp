@@ -133,6 +133,29 @@ TEST(TableChanges, AFailedWriteIsReportedAndTheDiskReadAgain) {
   }
 }
 
+TEST(TableChanges, AGptThatCameWithASmallImageGrowsForLostPartitions) {
+  constexpr std::uint64_t smallSize = 16384, size = 131072, lost = 65536;
+  DiskImage written(smallSize), image(size);
+  written.sfdisk("label: gpt\nstart=2048, size=2048");
+  image.put(written, 0);
+  TableDisk disk(image);
+  image.forgetWrites();
+  ASSERT_TRUE(disk.create(lost, lost, 4096));
+  const std::vector<ListedPartition> before = {{1, 2048, 2048}}, after = {{1, 2048, 2048}, {2, lost, 4096}};
+  EXPECT_EQ(listPartitions(image), after);
+  EXPECT_EQ(complaintsAbout(image), "");
+  for (std::size_t done = 0; done < image.writes().size(); ++done) {
+    image.cutAfter(done);
+    disk.read();
+    EXPECT_TRUE(disk.partitions() == before || disk.partitions() == after) << done;
+  }
+
+  image.cutAfter(0);
+  image.setSector(size - 2, std::vector<std::byte>(512, std::byte{7}));
+  disk.read();
+  EXPECT_FALSE(disk.create(lost, lost, 4096)) << "a file system may end there";
+}
+
 TEST(TableChanges, ARemovedPartitionLeavesARecord) {
   DiskImage image(last + 1);
   image.sfdisk(dos);

@@ -135,6 +135,8 @@ DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
   DiskLayout layout = makeGptLayout(disk, gpt);
   takeEntries(*layout.mbrTable, sector);
   layout.mbrTable->unwritten = MbrTableHolder::Unwritten::nothing;
+  Medium medium(disk);
+  layout.gpt()->table->lastUsable = gpt.lastPossible(medium);
   std::vector<GptSlot>& slots = layout.gpt()->table->slots;
   for (std::uint32_t slot = 0; slot < slots.size(); ++slot) {
     const GptSlot& entry = slots[slot];

@@ -10,6 +10,7 @@
 using Common::Error;
 using Fdisk::Format::Gpt;
 using Fdisk::Format::GptEntry;
+using Fdisk::Format::MbrEntry;
 using Fdisk::Format::MbrSector;
 
 std::uint32_t makeDiskSignature(const stddisk& disk) {
@@ -99,9 +100,22 @@ Error GptTableHolder::write() {
   if (!isKnown && !isNew) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
   if (!isKnown) gpt = Gpt::create(medium, table->diskGuid);
   if (!gpt || (isNew && !gpt->useWholeDisk(medium))) return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
+  const bool isOutgrown = table->lastUsable > gpt->lastUsable() &&
+                          std::ranges::any_of(table->slots, [&](const GptSlot& slot) {
+                            return slot.inUse && slot.last > gpt->lastUsable();
+                          });
+  if (isOutgrown) {
+    for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
+      const bool endsWithTable = std::uint64_t{entry.raw.start.value()} + entry.raw.count.value() == gpt->backupHeader() + 1;
+      if (entry.raw.type == MbrEntry::protectiveType && endsWithTable) {
+        entry.raw.place(1, std::min<std::uint64_t>(disk->lastSector(), 0xFFFFFFFF), 0, disk->geometry());
+      }
+    }
+    gpt->moveBackupToEnd(medium);
+  }
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
   Error error = gpt->write(medium);
-  return error.ok() && isNew ? mbr.write() : error;
+  return error.ok() && (isNew || isOutgrown) ? mbr.write() : error;
 }
 
 // Sector 0 first: without it the copies are no table.

@@ -195,10 +195,24 @@ bool Gpt::useWholeDisk(const SimpleDisk& disk) {
   const std::uint64_t sectors = arraySectors(disk);
   const std::uint64_t first = copies_[primary].array + sectors;
   if (disk.lastSector() < first + sectors + 1) return false;
-  copies_[backup] = {disk.lastSector(), disk.lastSector() - sectors};
   header_.firstUsable = first;
-  header_.lastUsable = copies_[backup].array - 1;
+  moveBackupToEnd(disk);
   return true;
+}
+
+std::uint64_t Gpt::lastPossible(SimpleDisk& disk) const {
+  const std::uint64_t sectors = arraySectors(disk) + 1, last = disk.lastSector() - sectors;
+  if (copies_[backup].header == disk.lastSector() || last <= lastUsable()) return lastUsable();
+  AlignedBuffer buffer(sectors * disk.sectorSize());
+  if (disk.io(IoOp::Read, last + 1, buffer.data(), sectors).failed()) return lastUsable();
+  const auto end = buffer.bytes().first(sectors * disk.sectorSize());
+  const bool isFree = std::ranges::all_of(end, [](std::byte byte) { return byte == std::byte{0}; });
+  return isFree || readHeader(disk, disk.lastSector()) ? last : lastUsable();
+}
+
+void Gpt::moveBackupToEnd(const SimpleDisk& disk) {
+  copies_[backup] = {disk.lastSector(), disk.lastSector() - arraySectors(disk)};
+  header_.lastUsable = copies_[backup].array - 1;
 }
 
 bool Gpt::hasHeader(SimpleDisk& disk) {

@@ -83,6 +83,11 @@ class Gpt {
   /// Makes everything between the tables usable, with the backup copy at the disk's end. False when it doesn't fit.
   bool useWholeDisk(const SimpleDisk& disk);
 
+  /// The last sector for partitions if the backup copy moved to the disk's end. Tables that
+  /// came with an image or from a smaller disk have it farther in front, and keep it there if the end isn't free.
+  std::uint64_t lastPossible(SimpleDisk& disk) const;
+  void moveBackupToEnd(const SimpleDisk& disk);
+
   /// Writes both copies. A table whose primary copy was good shows the old partitions or the new ones at any moment.
   [[nodiscard]] Common::Error write(SimpleDisk& disk);
 
