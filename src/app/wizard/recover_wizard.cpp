@@ -1,5 +1,8 @@
 #include "app/wizard/recover_wizard.h"
 
+#include <atomic>
+#include <thread>
+
 #include "app/disks/fxq_lu_browser.h"
 #include "app/recovery/recovery_queue.h"
 #include "app/wizard/rights.h"
@@ -254,9 +257,16 @@ int recover_wizard::getNextPage(int id) {
 int recover_wizard::leaveWelcome() {
   if (needsRights()) {
     hide();
-    constexpr unsigned forAsLongAsItTakes = ~0u;
-    if (const std::optional<int> code =
-            runWithRights([this](int descriptor) { app_->waitForHandle(descriptor, forAsLongAsItTakes); })) {
+    std::optional<int> code;
+    std::atomic<bool> answered = false;
+    std::thread question([&] {
+      code = runWithRights();
+      answered = true;
+      app_->wakeEventLoop();
+    });
+    while (!answered) app_->runOneEvent();
+    question.join();
+    if (code) {
       app_->exit(*code);
       return END;
     }

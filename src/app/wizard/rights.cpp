@@ -1,7 +1,6 @@
 #include "app/wizard/rights.h"
 
 #include <spawn.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,8 +12,6 @@
 #include <filesystem>
 #include <string>
 #include <vector>
-
-#include "platform/linux/unique_fd.h"
 
 namespace {
 
@@ -28,7 +25,7 @@ constexpr std::array display = {"DISPLAY", "XAUTHORITY"};
 
 bool needsRights() { return geteuid() != 0 && !std::getenv("SALVADEX_DISKS"); }
 
-std::optional<int> runWithRights(const std::function<void(int)>& wait) {
+std::optional<int> runWithRights() {
   const std::string program = std::filesystem::read_symlink("/proc/self/exe");
   std::vector<std::string> words = {"pkexec"};
   // Only an installed program has a policy that lets it keep the display.
@@ -48,7 +45,6 @@ std::optional<int> runWithRights(const std::function<void(int)>& wait) {
   arguments.push_back(nullptr);
   pid_t child;
   if (posix_spawnp(&child, "pkexec", nullptr, nullptr, arguments.data(), environ) != 0) return std::nullopt;
-  if (const UniqueFd process(static_cast<int>(syscall(SYS_pidfd_open, child, 0))); wait && process.isOpen()) wait(process.get());
   int status = 0;
   while (waitpid(child, &status, 0) < 0) {
     if (errno != EINTR) return std::nullopt;

@@ -1,16 +1,14 @@
 // Reading disks needs root's rights. The program asks for them by starting itself again.
 #pragma once
 
-#include <functional>
 #include <optional>
 
 /// Whether the disks can't be read as this user. Disk images can.
 bool needsRights();
 
 /// Asks the user for an administrator's password and runs the program as root. Answers how that one ended, or nothing
-/// when the user or the system refused. A program with windows waits itself, until there is something to read from the
-/// descriptor.
-std::optional<int> runWithRights(const std::function<void(int descriptor)>& wait = {});
+/// when the user or the system refused.
+std::optional<int> runWithRights();
 
 /// Takes the settings of the user's desktop over that runWithRights() handed on. Call it first of all.
 void takeHandedSettings(int& argc, char** argv);
