@@ -9,6 +9,7 @@
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/frame/instance_socket.h"
 #include "operations/resize_error_text.h"
+#include "platform/toolkit/fx_tooltip.h"
 
 int main(int argc, char** argv) {
   takeHandedSettings(argc, argv);
@@ -30,6 +31,8 @@ int main(int argc, char** argv) {
   app.create();
   setEngineThreadCheck([] { return !FXQuorvexApp::instance() || FXQuorvexApp::instance()->mayCallEngine(); });
   {
+    FXTooltip tips(&app);
+    tips.create();
     recover_wizard wizard(&app);
     wizard.execute(PLACEMENT_SCREEN);
   }

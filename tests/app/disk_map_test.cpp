@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 
 #include "app/disks/fxq_lu_graph_view.h"
+#include "common/catalogue.h"
 #include "gui/app_test.h"
 #include "operations/engine_support.h"
+#include "platform/toolkit/fx_tooltip.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -84,6 +86,23 @@ TEST_F(DiskMapTest, NamesEverythingAndLetsFreeAreasBeChosen) {
   EXPECT_THAT(chosen(), ElementsAre(34, 102400));
   EXPECT_TRUE(map->accessibleItem(4).selected);
   EXPECT_FALSE(map->accessibleItem(1).selectable);
+}
+
+TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {
+  DiskImage disk(100 * 2048);
+  disk.sfdisk("label: dos\n2048,40960,b\n");
+  putVolume(disk, makeVolume("mkfs.fat -F 32 -s 1 -n TOOLARGE", 40 << 20), 2048);
+  FXTooltip tip(&app);
+  tip.create();
+  show(disk.path());
+  const FXAccessibleItem block = map->accessibleItem(1);
+  QCursor::setPos(map->widget()->mapToGlobal(QPoint(block.x + 5, block.y + 5)));
+  TestMouse::move(*map, block.x + 5, block.y + 5);
+  pump();
+  const std::string name = nameOf(disk) + "1 (TOOLARGE)";
+  const std::string problem = Common::toUtf8(catalogueTexts[3449]);
+  EXPECT_EQ(Common::toUtf8(tip.getText()), name + "\nFAT32 20 MB\n" + problem);
+  EXPECT_EQ(Common::toUtf8(block.text), name + ", FAT32, 20 MB, " + problem);
 }
 
 TEST_F(DiskMapTest, GivesSmallPartitionsRoomToBeSeen) {

@@ -19,8 +19,10 @@ const FXFont& fontOf(int index) { return *FXApp::instance()->getStockFont(index)
 int lineHeight() { return 3 * fontOf(FXFONT_NORMAL).getFontHeight() + stripe + 2 * inner; }
 
 void drawLine(FXDC& dc, int font, int x, int y, int width, const Common::WString& text) {
+  const Common::WString cut = CutStringToWidth(text, fontOf(font), width);
+  if (cut == u"...") return;  // nothing of it fits
   dc.setFont(&fontOf(font));
-  dc.drawText(x, y + fontOf(font).getFontAscent(), CutStringToWidth(text, fontOf(font), width));
+  dc.drawText(x, y + fontOf(font).getFontAscent(), cut);
 }
 
 /// "a, b, c", without those that are empty.
@@ -109,7 +111,8 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
 // What has no room says the part that counts: the number of the partition, and its label rather than its type.
 void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isMarked) const {
   const FXFont &bold = fontOf(FXFONT_BOLD), &normal = fontOf(FXFONT_NORMAL);
-  int room = getPlace().w - 2 * inner;
+  const int margin = getPlace().w < readableBlock - blockGap ? blockGap : inner;
+  int room = getPlace().w - 2 * margin;
   const auto* partition = item().as<Partition>();
   Common::WString title = item().getText(LuProcessor::nameColumn);
   Common::WString type = partition ? item().getText(LuProcessor::fileSystemColumn) : Common::WString();
@@ -117,9 +120,9 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isMarked) const {
     title = partition->linuxName.toWString();
     if (!partition->label.isEmpty()) type = partition->label.toWString();
     const Common::WString disk = diskName();
-    if (bold.getTextWidth(title) > room && title.starts_with(disk)) title.replace(0, disk.size(), u"…");
+    if (bold.getTextWidth(title) > room && title.starts_with(disk)) title.erase(0, disk.size());
   }
-  int x = inner, y = stripe + inner;
+  int x = margin, y = stripe + inner;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
   drawLine(dc, FXFONT_BOLD, x, y, room, title);
   y += bold.getFontHeight();
@@ -177,7 +180,9 @@ void FXQLuGraphViewLine::layout() {
   items[0]->position({lineGap, lineGap, view_.getDiskBoxWidth(), lineHeight()});
   const int count = static_cast<int>(items.size()) - 1;
   if (count == 0) return;
-  const int left = lineGap + view_.getDiskBoxWidth(), room = getPlace().w - left - lineGap;
+  // A disk with many blocks needn't drag the others out of view.
+  const int width = std::max(getDefaultWidth(), view_.getViewportWidth());
+  const int left = lineGap + view_.getDiskBoxWidth(), room = width - left - lineGap;
   const int least = std::clamp(room / count, smallestBlock + blockGap, readableBlock);
   double total = 0, before = 0;
   const auto weightOf = [&](int i) { return static_cast<FXQLuGraphHolderItem&>(*items[i]).getWeight(); };

@@ -53,12 +53,12 @@ class FXQLuGraphHolderItem : public FXQLuGraphViewItem {
 /// A disk and its blocks, which share the width by their sizes.
 class FXQLuGraphViewLine : public FXQBrowserViewGroup {
  public:
-  FXQLuGraphViewLine(const FXQLuGraphView& view, std::uint32_t disk) : FXQBrowserViewGroup(disk), view_(view) {}
+  FXQLuGraphViewLine(FXQLuGraphView& view, std::uint32_t disk) : FXQBrowserViewGroup(disk), view_(view) {}
 
   int getDefaultWidth() override;
   int getDefaultHeight(int width) override;
   void layout() override;
 
  private:
-  const FXQLuGraphView& view_;
+  FXQLuGraphView& view_;
 };

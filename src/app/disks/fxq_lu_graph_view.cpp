@@ -87,11 +87,11 @@ bool FXQLuGraphView::canFocus() const {
   return !isDisplayOnly() || horizontalScrollBar()->shown() || verticalScrollBar()->shown();
 }
 
-long FXQLuGraphView::onMotion(FXObject*, FXSelector, void* data) {
+long FXQLuGraphView::onMotion(FXObject* sender, FXSelector selector, void* data) {
   const auto& event = *static_cast<const FXEvent*>(data);
   const FXQBrowserViewItem* item = findItemAt(event.x, event.y);
   setDefaultCursor(item && !isDisplayOnly() && isItemEnabled(*item) ? CURSOR_HAND : CURSOR_ARROW);
-  return 0;
+  return FXQBrowserView::onMotion(sender, selector, data);
 }
 
 // Where nothing lies in the direction of an arrow, it goes on in reading order: so each block is reached by one key.

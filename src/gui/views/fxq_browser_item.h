@@ -20,6 +20,7 @@ class FXQBrowserItem : public Processor::RefObject {
   bool equals(const FXQBrowserItem* other) const { return other && compare(*other) == same; }
 
   virtual std::uint32_t getKind() const { return 0; }
+  /// False when there can't be any; the browser doesn't ask then.
   virtual bool hasChildren() const { return false; }
   /// Null above everything.
   virtual FXQBrowserItemPtr getParent() const { return nullptr; }

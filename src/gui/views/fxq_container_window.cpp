@@ -34,8 +34,10 @@ void FXQContainerWindow::layout() {
 
 void FXQContainerWindow::paint(FXDC& dc, const FXRectangle& area) {
   FXScrollArea::paint(dc, area);
+  // Not between the scroll bars.
+  const FXRectangle part = area.intersect({0, 0, getViewportWidth(), getViewportHeight()});
   dc.moveOrigin(getXPosition(), getYPosition());
-  root_.paint(dc, area.offset(-getXPosition(), -getYPosition()));
+  root_.paint(dc, part.offset(-getXPosition(), -getYPosition()));
   dc.moveOrigin(-getXPosition(), -getYPosition());
 }
 
