@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "engine/command_codes.h"
 #include "engine/engine_failure.h"
@@ -41,8 +42,6 @@ static std::uint32_t findMissing(const EngineState& state, Selected needed) {
       return findDiskByNumber(state.currentDiskNumber) ? 0 : EngineError::noDisk;
     case Selected::holder:
       return state.currentHolder.get() ? 0 : EngineError::noPartition;
-    case Selected::operation:
-      return state.operation ? 0 : EngineError::noOperation;
   }
   return 0;
 }
@@ -53,7 +52,16 @@ void CommandCall::keepText() {
   owned = text;
 }
 
+const Common::Guid& CommandCall::keepGuid() {
+  const auto guid = std::make_shared<Common::Guid>();
+  if (argument) std::memcpy(guid.get(), reinterpret_cast<const void*>(argument), sizeof *guid);
+  argument = reinterpret_cast<std::uint64_t>(guid.get());
+  owned = guid;
+  return *guid;
+}
+
 void runCommand(EngineState& state, CommandCall& call) {
+  if (changeNewPartition(state, call)) return;
   const Command* command = findCommand(call.code);
   std::uint32_t error = 0;
   if (!command) {

@@ -5,6 +5,8 @@
 #include <memory>
 #include <span>
 
+#include "common/guid.h"
+
 struct EngineState;
 
 /// A command in the form in which the queue keeps it. Handlers put names that stay valid over replays in place of
@@ -20,10 +22,12 @@ struct CommandCall {
   bool flag() const { return argument != 0; }
   /// Lets the queue have a copy of the text that the caller points to.
   void keepText();
+  /// The same for the 16 bytes of a GUID; without them it is all zeros.
+  const Common::Guid& keepGuid();
 };
 
 /// What must be selected before a command can do anything.
-enum class Selected { nothing, computer, disk, holder, operation };
+enum class Selected { nothing, computer, disk, holder };
 
 /// Handlers leave their failure as the last error.
 struct Command {

@@ -13,6 +13,7 @@
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
+#include "engine/partition_plan.h"
 #include "engine/replay.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
@@ -25,8 +26,7 @@ static void keepFirst(Error& first, Error error) {
 
 // Putting partitions back.
 
-/// The boot record says how many sectors lie before the partition, and some systems don't start from a wrong number.
-static Error correctBootRecord(const PartitionParameters& found, const holder& partition) {
+Error correctBootRecord(const PartitionParameters& found, const holder& partition) {
   PartitionParameters place = found;
   place.size = partition.count;
   resizer::DestinationOptions options;
@@ -126,11 +126,14 @@ static Error runQueue(EngineState& state) {
     state.runningRecord = &record;
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
-    const Error error = record.wasRefused ? Error() : state.lastError;
+    const Error error = record.wasRefused() ? Error() : state.lastError;
     if (error.find(resizer::ErrorCode::canceled).failed()) return canceled();
     if (error.failed()) {
-      const std::uint32_t disk = record.placement ? record.placement->disk : state.currentDiskNumber;
-      Engine::callErrorHook(disk, 0, record.placement ? EngineCommand::setPlacementMode : record.code, error);
+      const Placement* place = record.placement ? &*record.placement : record.plan ? &record.plan->placement : nullptr;
+      const std::uint32_t kind = record.placement ? EngineCommand::setPlacementMode
+                                 : record.plan    ? record.plan->kind
+                                                  : record.code;
+      Engine::callErrorHook(place ? place->disk : state.currentDiskNumber, 0, kind, error);
       return error;
     }
     journal.removeFirst();

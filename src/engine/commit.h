@@ -2,10 +2,15 @@
 #pragma once
 
 #include "common/error.h"
+#include "resizer/partition_info.h"
 
+class holder;
 struct EngineState;
 
 /// Settles what the commit will do: what was taken back is given up, and the rest is applied to the model once more.
 void prepareCommit(EngineState& state);
 /// Puts a partition back on its disk exactly as the last replay put it into the model. Nothing happens if that didn't.
 [[nodiscard]] Common::Error carryOutPlacement(EngineState& state);
+/// The boot record of the file system found there says how many sectors lie before the partition, and some systems
+/// don't start from a wrong number.
+[[nodiscard]] Common::Error correctBootRecord(const PartitionParameters& found, const holder& partition);

@@ -27,7 +27,7 @@ static std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {
 
 /// Nothing happens to a disk whose partitioning isn't understood, nor in a commit what the last replay refused.
 static bool mayChange(EngineState& state, const stddisk& disk) {
-  if (state.directMode && state.runningRecord->wasRefused) return false;
+  if (state.directMode && state.runningRecord->wasRefused()) return false;
   if (disk.isWritable() && getWholeDiskKind(disk) == 0 && disk.getRootHolder(0)) return true;
   state.lastError = engineFailure(EngineError::notWritable, {}, &disk);
   return false;
@@ -112,7 +112,7 @@ static std::uint32_t styleFor(const stddisk& disk) {
 static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t style, std::uint32_t passes) {
   stddisk& disk = currentDisk(state);
   if (!mayChange(state, disk)) return;
-  if (state.operation && state.operation->disk == disk.getNumber()) state.operation.reset();
+  if (state.operation && state.operation->disk == disk.getNumber()) endOperation(state);
   if (state.trialMode) return;
   bool isRefused = false;
   if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) {

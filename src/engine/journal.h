@@ -6,7 +6,10 @@
 #include <memory>
 #include <optional>
 
+#include "common/error.h"
 #include "engine/placement.h"
+
+struct PartitionPlan;
 
 struct JournalRecord {
   std::uint32_t code = 0;
@@ -15,8 +18,10 @@ struct JournalRecord {
   std::shared_ptr<void> owned;  // what the argument points to
 
   // How the last replay ended.
-  bool wasRefused = false;
-  std::optional<Placement> placement;  // where it put a partition back
+  Common::Error refusal;
+  bool wasRefused() const { return refusal.failed(); }
+  std::optional<Placement> placement;         // where it put a partition back
+  std::shared_ptr<const PartitionPlan> plan;  // what it made of another one
 };
 
 /// The records before the cursor are applied, the others can be done again. Steps begin with the command beginStep.

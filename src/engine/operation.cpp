@@ -6,14 +6,100 @@
 #include "engine/engine_state.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/vol_handler.h"
+#include "engine/partition_planning.h"
+#include "engine/virt_fs.h"
 
 using Common::Error;
 
+// Beginning and ending.
+
+bool PartitionOperation::replacesContents() const {
+  return mode == placeNewFileSystem &&
+         (kind == EngineCommand::createPartition || kind == EngineCommand::createPartition13 ||
+          kind == EngineCommand::convertToCopy);
+}
+
 void beginOperation(EngineState& state) {
-  state.operation.emplace();
-  state.operation->disk = state.currentDiskNumber;
+  endOperation(state);
+  PartitionOperation& operation = state.operation.emplace();
+  operation.disk = state.currentDiskNumber;
+  operation.options.type = resizer::FSType::fat16;
+  if (const holder* selected = state.currentHolder.get(); selected && selected->isPartition()) {
+    operation.alignment.sourceDisk = getHolderDiskNumber(selected);
+    operation.alignment.sourceUnit = detectHolderAlignmentMode(selected);
+  }
   state.selectHolder(nullptr);  // queries answer for the operation
 }
+
+/// What a partition holds is of no use before the queue has been carried out that makes it.
+static bool hasContents(const holder& partition) {
+  const auto future = getHolderVirtFs(partition);
+  return !future || !future->isEmpty;
+}
+
+/// Whether a new partition takes after the current one, rather than this one changing.
+static bool isCopy(std::uint32_t kind) {
+  return kind == EngineCommand::copyPartition || kind == EngineCommand::createPartition13;
+}
+
+Error beginOperation(EngineState& state, std::uint32_t kind) {
+  endOperation(state);
+  holder* selected = state.currentHolder.get();
+  if (!selected || !selected->isPartition() || !selected->getDisk()) return engineFailure(EngineError::noPartition);
+  const stddisk& disk = *selected->getDisk();
+  if (!areHolderMemberDisksReady(*selected)) return engineFailure(EngineError::notWritable, {}, &disk);
+  if (!state.trialMode && !selected->lockVolume(volumeLockWrite, false)) {
+    return engineFailure(EngineError::volumeNotLocked, {}, &disk);
+  }
+  if (!hasContents(*selected)) {
+    kind = isCopy(kind) ? EngineCommand::createPartition13 : EngineCommand::convertToCopy;
+  }
+
+  PartitionOperation operation;
+  operation.kind = kind;
+  operation.disk = disk.getNumber();
+  operation.isPrimary = selected->isPrimary();
+  operation.alignment.sourceDisk = operation.disk;
+  operation.alignment.sourceUnit = detectHolderAlignmentMode(selected);
+  std::uint64_t first = 0;
+  getHolderExtent(*selected, first, operation.length);
+  if (const PartitionParameters* known = state.volumeRecords.of(*selected)) operation.options.type = known->type;
+  if (isCopy(kind)) {
+    operation.source = selected->getId();
+    operation.isPrimary.reset();
+    state.selectHolder(nullptr);
+  } else {
+    operation.partition = selected->getId();
+    operation.start = first;
+  }
+  state.operation = std::move(operation);
+  return {};
+}
+
+static void describe(EngineState& state) {
+  PartitionOperation& operation = *state.operation;
+  const holder* made = findHolderById(operation.made);
+  if (!made) return;
+  if (operation.areaBefore) {
+    addOperationRecord(state.operationRecords, EngineCommand::deletePartition, std::move(operation.areaBefore),
+                       nullptr);
+  }
+  addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore),
+                     std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made)));
+}
+
+void endOperation(EngineState& state) {
+  if (state.operation && state.operation->settledBy) describe(state);
+  state.operation.reset();
+}
+
+void dropOperation(EngineState& state) {
+  if (state.operation) takeBackPlan(state);
+  state.operation.reset();
+}
+
+// Lost partitions.
 
 static Placement choosePlacement(const EngineState& state, stddisk& disk, const holder& freeArea,
                                  const VolumeRecord& found) {
@@ -61,8 +147,9 @@ Error evaluateOperation(EngineState& state) {
   operation.freeStart = operation.freeCount = 0;
   operation.placement.reset();
   operation.found = {};
+  if (!state.directMode) takeBackPlan(state);
+  if (operation.mode == placeNewFileSystem) return planPartition(state);
   if (operation.start == 0) return {};
-  if (operation.mode == placeNewFileSystem) return engineFailure(EngineError::notSupported);
   if (state.directMode) return carryOutPlacement(state);
 
   stddisk* disk = findDiskByNumber(operation.disk);

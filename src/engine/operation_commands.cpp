@@ -1,64 +1,43 @@
 // Commands that prepare an operation, and its parameters.
-#include "engine/adv_boot_ext.h"
 #include "engine/command_codes.h"
 #include "engine/commands.h"
 #include "engine/engine_failure.h"
 #include "engine/engine_state.h"
 #include "engine/model/layout.h"
-#include "engine/model/model.h"
 #include "engine/partition_change.h"
+#include "engine/partition_plan.h"
 
 namespace Code = EngineCommand;
 
-/// After every parameter.
-static void evaluate(EngineState& state) { state.lastError = evaluateOperation(state); }
-
-static void chooseDisk(EngineState& state, CommandCall& call) {
-  state.selectDisk(findDiskByNumber(call.number()));
-  PartitionOperation& operation = *state.operation;
-  operation.disk = call.number();
-  operation.start = 0;
-  operation.isPrimary.reset();
-  evaluate(state);
-}
-
-static void chooseStart(EngineState& state, CommandCall& call) {
-  state.operation->start = call.argument;
-  evaluate(state);
-}
-
-static void chooseLength(EngineState& state, CommandCall& call) {
-  state.operation->length = call.argument;
-  evaluate(state);
-}
-
-static void chooseKind(EngineState& state, CommandCall& call) {
-  state.operation->isPrimary = call.flag();
-  evaluate(state);
-}
-
-static void chooseMode(EngineState& state, CommandCall& call) {
-  state.operation->mode = call.number();
-  evaluate(state);
-}
-
-static void begin(EngineState& state, CommandCall&) {
+static void beginNew(EngineState& state, CommandCall&) {
   if (state.trialMode) state.cancelRequested = 0;  // a search begins
   beginOperation(state);
 }
 
-/// No computer is to start from what was overwritten.
-static Common::Error wipe(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes) {
-  adv_boot_ext noteOnBootDisk(BootNoteOn::bootDisk), noteOnDisk(BootNoteOn::ownDisk);
-  noteOnBootDisk.locate(disk, first, count);
-  noteOnDisk.locate(disk, first, count);
-  Common::Error error = wipeSectors(disk, first, count, passes);
-  if (error.ok()) error = noteOnBootDisk.disable();
-  return error.ok() ? noteOnDisk.disable() : error;
+static void begin(EngineState& state, std::uint32_t kind, bool isFlagged, bool keepsSectors) {
+  state.lastError = beginOperation(state, kind);
+  if (state.lastError.failed()) return;
+  state.operation->flag117 = isFlagged;
+  if (keepsSectors) state.operation->options.type = resizer::FSType::none;
+  state.lastError = evaluateOperation(state);
+}
+
+/// One that is changed already stays so.
+static void beginChange(EngineState& state, CommandCall& call) {
+  const holder* current = state.currentHolder.get();
+  const bool isInHand = current && state.operation && state.operation->partition == current->getId();
+  if (isInHand && call.code == Code::changePartition) return;
+  begin(state, Code::changePartition, call.code == Code::changePartitionFlagged,
+        call.code == Code::changePartitionKeepType);
+}
+
+static void beginCopy(EngineState& state, CommandCall& call) {
+  const bool isFlagged = call.code == Code::copyPartitionFlagged;
+  begin(state, isFlagged ? Code::copyPartition : call.code, isFlagged, false);
 }
 
 static void wipePartition(EngineState& state, CommandCall& call) {
-  state.operation.reset();
+  endOperation(state);
   holder& place = *state.currentHolder.get();
   const std::uint32_t passes = call.number();
   if (passes == 0) return;
@@ -70,12 +49,14 @@ static void wipePartition(EngineState& state, CommandCall& call) {
   if (!change.begin(place)) return;
   if (state.directMode) {
     stddisk& disk = *place.getDisk();
-    const Common::Error error = wipe(disk, place.first, place.count, passes);
+    const Common::Error error =
+        overwrite(disk, place.first, place.count, [&] { return wipeSectors(disk, place.first, place.count, passes); });
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
     state.volumeRecords.forget(disk, place.first, place.count);
   } else if (place.isPartition()) {
-    PartitionParameters& plan = planFor(state, place);
+    virt_fs& plan = planFor(state, place);
     plan.Clear();
+    plan.isEmpty = true;
     initDiskExtent(plan, place.getDisk(), place.first, place.count);
   }
   change.end(&place, 0, passes);
@@ -83,15 +64,22 @@ static void wipePartition(EngineState& state, CommandCall& call) {
 
 std::span<const Command> operationCommands() {
   using enum Selected;
-  static constexpr Command commands[] = {
-      {Code::createPartition, nothing, begin},
-      {Code::endOperation, nothing, [](EngineState& s, CommandCall&) { s.operation.reset(); }},
-      {Code::setOperationDisk, operation, chooseDisk},
-      {Code::setStart, operation, chooseStart},
-      {Code::setLength, operation, chooseLength},
-      {Code::setPrimary, operation, chooseKind},
-      {Code::setPlacementMode, operation, chooseMode},
-      {Code::wipePartition, holder, wipePartition},
-  };
+  static const std::vector<Command> commands = [] {
+    std::vector<Command> all = {
+        {Code::createPartition, nothing, beginNew},
+        {Code::createPartition13, nothing, beginCopy},
+        {Code::copyPartition, nothing, beginCopy},
+        {Code::copyPartitionFlagged, nothing, beginCopy},
+        {Code::changePartition, nothing, beginChange},
+        {Code::changePartitionFlagged, nothing, beginChange},
+        {Code::changePartitionKeepType, nothing, beginChange},
+        {Code::endOperation, nothing, [](EngineState& s, CommandCall&) { endOperation(s); }},
+        {Code::wipePartition, holder, wipePartition},
+    };
+    for (std::uint32_t code = Code::setAlignmentSectors; code <= Code::setPlacementMode; ++code) {
+      all.push_back({code, nothing, setOperationParameter});
+    }
+    return all;
+  }();
   return commands;
 }

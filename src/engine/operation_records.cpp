@@ -38,6 +38,7 @@ static std::uint64_t countTables(const HolderSnapshot* partition) {
 /// The sectors that an operation transfers.
 static std::uint64_t estimateSectors(const OperationRecord& record, std::uint64_t amount) {
   using namespace EngineCommand;
+  constexpr std::uint64_t clearedEnds = 137;  // more sectors, but in large pieces
   switch (record.kind) {
     case makeActive:
       return 2;
@@ -55,6 +56,12 @@ static std::uint64_t estimateSectors(const OperationRecord& record, std::uint64_
       return amount;
     case wipePartition:
       return record.before ? record.before->count * record.value : 0;
+    case createPartition:
+    case createPartition13:
+    case convertToCopy:
+      return 2 * countTables(record.after.get()) + clearedEnds;
+    case changePartition:
+      return 2 * (countTables(record.before.get()) + countTables(record.after.get()));
     case setPlacementMode:  // a partition put back
       return 2 * (countTables(record.after.get()) + 1);
     default:

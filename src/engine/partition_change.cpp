@@ -15,7 +15,7 @@ holder* currentPartition(EngineState& state) {
 
 bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
   // The user was told that it can't be done. It must not happen after all because a program has ended since.
-  if (state_.directMode && state_.runningRecord && state_.runningRecord->wasRefused) return false;
+  if (state_.directMode && state_.runningRecord && state_.runningRecord->wasRefused()) return false;
   const stddisk* disk = partition.getDisk();
   if (needs != ChangeNeeds::nothing && (!disk || !disk->isWritable())) {
     state_.lastError = engineFailure(EngineError::notWritable, {}, disk);
@@ -26,6 +26,7 @@ bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
     state_.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
     return false;
   }
+  if (state_.operation && state_.operation->made) endOperation(state_);  // it wouldn't know of the change
   if (state_.isReplaying) before_ = std::make_unique<HolderSnapshot>(partition, state_.volumeRecords.of(partition));
   if (state_.directMode) Engine::callEventHook(kind_);
   return true;

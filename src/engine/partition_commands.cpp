@@ -1,6 +1,5 @@
 // Commands that remove a partition, or change what its table or the system says of it.
 #include <algorithm>
-#include <cstring>
 
 #include "engine/command_codes.h"
 #include "engine/commands.h"
@@ -101,13 +100,7 @@ static void setMbrType(EngineState& state, CommandCall& call) {
   setType(state, {}, static_cast<std::uint8_t>(call.argument));
 }
 
-static void setGptType(EngineState& state, CommandCall& call) {
-  const auto type = std::make_shared<Common::Guid>();
-  if (call.argument) std::memcpy(type.get(), reinterpret_cast<const void*>(call.argument), sizeof *type);
-  call.argument = reinterpret_cast<std::uint64_t>(type.get());
-  call.owned = type;
-  setType(state, *type, 0);
-}
+static void setGptType(EngineState& state, CommandCall& call) { setType(state, call.keepGuid(), 0); }
 
 // What the system says.
 

@@ -112,66 +112,9 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
   return answerFromTable(rows, code, state, item);
 }
 
-// The operation in hand.
-
-static Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
-  using O = const PartitionOperation&;
-  static constexpr QueryRow<O> rows[] = {
-      {Code::isPartition, [](O) { return 1; }},
-      {Code::isFreeSpace, [](O) { return 0; }},
-      {Code::isPrimary, [](O o) { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
-      {Code::partitionType, [](O o) { return o.placement ? o.placement->mbrType : 0; }},
-      {Code::holderDisk, [](O o) { return o.disk; }},
-      {Code::firstSector, [](O o) { return o.start; }},
-      {Code::sectorCount, [](O o) { return o.placement ? o.placement->length : o.length; }},
-  };
-  const PartitionOperation& operation = *state.operation;
-  if (const Answer answer = answerFromTable(rows, code, operation)) return answer;
-  // Number, letter and the like come with the partition.
-  static const holder notThereYet(nullptr);
-  if (const Answer answer = answerFromPlace(state, code, notThereYet)) return answer;
-  return answerFromParameters(operation.found, code);
-}
-
-static std::uint64_t tableSectorsOf(const Placement& placement) {
-  return placement.isPrimary ? 0 : placement.start - placement.tableStart;
-}
-
-static Answer answerFromOperation(EngineState& state, std::uint32_t code) {
-  using O = const PartitionOperation&;
-  static constexpr QueryRow<O> given[] = {
-      {Code::operationKind, [](O) { return EngineCommand::createPartition; }},
-      {Code::requestedStart, [](O o) { return o.start; }},
-      {Code::requestedLength, [](O o) { return o.length; }},
-  };
-  static constexpr QueryRow<O> ofFreeArea[] = {
-      {Code::freeAreaStart, [](O o) { return o.freeStart; }},
-      {Code::freeAreaSize, [](O o) { return o.freeCount; }},
-      {Code::maximumSize, [](O o) { return o.freeStart + o.freeCount - o.start; }},
-  };
-  static constexpr QueryRow<O> ofPlacement[] = {
-      {Code::minimumSize, [](O o) { return o.found.fileSystemSize; }},
-      {Code::placementFits, [](O) { return true; }},
-      // With the table of a logical partition.
-      {Code::placedStart, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
-      {Code::placedLength, [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
-  };
-  const bool needsArea = findRow(ofFreeArea, code), needsPlacement = findRow(ofPlacement, code);
-  if (!needsArea && !needsPlacement && !findRow(given, code)) return std::nullopt;
-  const PartitionOperation* operation = state.operation ? &*state.operation : nullptr;
-  if (!operation || (needsArea && !operation->freeCount) || (needsPlacement && !operation->placement)) {
-    state.lastError = engineFailure(operation ? EngineError::noValue : EngineError::noOperation);
-    return 0;
-  }
-  if (needsArea) return answerFromTable(ofFreeArea, code, *operation);
-  return needsPlacement ? answerFromTable(ofPlacement, code, *operation) : answerFromTable(given, code, *operation);
-}
-
 Answer answerFromHolder(EngineState& state, std::uint32_t code) {
   if (code == Code::userValue) return state.customOperationValue;
   if (code == Code::volumesLeftUnlocked) return putOffLockCount;
-  // Partitions that are there are not moved, copied or resized.
-  if (code == Code::isPartitionInWork || code == Code::isSource || code == Code::becomesCopy) return 0;
   if (const Answer answer = answerFromOperation(state, code)) return answer;
 
   const holder* item = state.currentHolder.get();
@@ -182,7 +125,13 @@ Answer answerFromHolder(EngineState& state, std::uint32_t code) {
     if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
     return answerFromParameters(known ? *known : PartitionParameters(), code);
   }
-  if (state.operation) return answerFromNewPartition(state, code);
+  if (state.operation) {
+    if (const Answer answer = answerFromNewPartition(state, code)) return answer;
+    // Number, letter and the like come with the partition.
+    static const holder notThereYet(nullptr);
+    if (const Answer answer = answerFromPlace(state, code, notThereYet)) return answer;
+    return answerFromParameters(state.operation->found, code);
+  }
   if (code != Code::partitionNumber && code != Code::holderId)
     state.lastError = engineFailure(EngineError::noPartition);
   return 0;

@@ -68,7 +68,7 @@ static std::uint8_t chooseType(const stddisk& disk, const VolumeRecord& found, s
   return type ? type : 0x83;  // type 0 would be no partition
 }
 
-static bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector) {
+bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector) {
   const MbrTableHolder* mbr = disk.getMbrTableHolder(0);
   const MbrTableHolder::Entry* extended = mbr ? mbr->extendedEntry() : nullptr;
   return extended && sector >= extended->table->first && sector - extended->table->first < extended->raw.count.value();

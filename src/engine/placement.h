@@ -19,6 +19,8 @@ struct Placement {
 /// The free area that the sector lies in; null when something else is there.
 const holder* findFreeArea(const stddisk& disk, std::uint64_t sector);
 
+bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector);
+
 /// The place that the file system had, as an old table has it or else as partitioning programs would have chosen it.
 /// Another one begins at nextOccupied. isPrimary decides where the partition may be either; without it, an old table
 /// does.

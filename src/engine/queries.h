@@ -21,6 +21,10 @@ Answer answerFromComputer(EngineState& state, std::uint32_t code);
 Answer answerFromDisk(EngineState& state, std::uint32_t code);
 /// From the current holder, or from the operation in hand when there is none.
 Answer answerFromHolder(EngineState& state, std::uint32_t code);
+/// What the caller gave for the operation in hand, and what came of it.
+Answer answerFromOperation(EngineState& state, std::uint32_t code);
+/// What is different for a partition that isn't there yet.
+Answer answerFromNewPartition(const EngineState& state, std::uint32_t code);
 /// From the operation record under the cursor.
 Answer answerFromReview(EngineState& state, std::uint32_t code);
 Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code);

@@ -1,5 +1,7 @@
 #include "engine/replay.h"
 
+#include <algorithm>
+
 #include "common/trace.h"
 #include "engine/engine_model.h"
 #include "engine/engine_state.h"
@@ -57,18 +59,19 @@ void applyJournal(EngineState& state) {
   state.resetSelection();
   const bool wasTrial = std::exchange(state.trialMode, false);
   state.isReplaying = true;
-  Common::Error first;
   for (auto record = state.journal.begin(); record != state.journal.cursor(); ++record) {
     state.runningRecord = &*record;
     record->placement.reset();
+    record->plan.reset();
     lu_api_set(record->code, record->argument);
-    record->wasRefused = state.lastError.failed();
-    if (first.ok()) first = state.lastError;
+    record->refusal = state.lastError;
   }
   state.runningRecord = nullptr;
-  state.operation.reset();
+  endOperation(state);
   state.isReplaying = false;
   state.trialMode = wasTrial;
-  state.lastError = first;
+  const auto refused = std::find_if(state.journal.begin(), state.journal.cursor(),
+                                    [](const JournalRecord& record) { return record.wasRefused(); });
+  state.lastError = refused == state.journal.cursor() ? Common::Error() : refused->refusal;
   state.journalApplied = true;
 }

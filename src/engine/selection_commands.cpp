@@ -103,7 +103,7 @@ static void selectNextFiltered(EngineState& state, CommandCall&) {
 }
 
 static void selectAtSector(EngineState& state, CommandCall& call) {
-  if (!state.trialMode) state.operation.reset();
+  if (!state.trialMode) endOperation(state);
   const holder* item = currentDisk(state)->holders.head;
   while (item && !rangesOverlap(item->first, item->count, call.argument, 1)) item = item->link.next;
   state.selectHolder(item);

@@ -12,6 +12,8 @@ class virt_fs : public user_holder_data, public PartitionParameters {
  public:
   explicit virt_fs(const PartitionParameters& onDisk) : PartitionParameters(onDisk) {}
   boost::shared_ptr<user_holder_data> clone() const override { return boost::make_shared<virt_fs>(*this); }
+
+  bool isEmpty = false;  // what lies there is of no use to anybody
 };
 
 /// Empty for a partition that stays as it is.

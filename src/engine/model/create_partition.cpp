@@ -210,7 +210,11 @@ static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& re
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.start == 0 || place.length == 0 || place.start > disk.lastSector()) return nullptr;
   if (place.length > disk.lastSector() + 1 - place.start || isTaken(disk, place)) return nullptr;
-  if (const GptSlot* old = findOldEntry(disk, place.start); old && old->last > place.last()) {
+  const GptSlot* old = findOldEntry(disk, place.start);
+  if (old && request.isNew) {
+    std::vector<GptSlot>& slots = disk.getLayout(0).gpt()->table->slots;
+    slots[static_cast<std::size_t>(old - slots.data())] = {};
+  } else if (old && old->last > place.last()) {
     const Place whole = {place.start, place.tableStart, old->last + 1 - place.start};
     if (!isTaken(disk, whole)) place = whole;
   }

@@ -30,6 +30,7 @@ struct CreateRequest {
   bool primary = false;
   std::uint8_t mbrType = 0;
   Common::Guid typeGuid;
+  bool isNew = false;  // takes nothing over from the entry that a lost table had there
 };
 
 // Tables: from the disk into the model and back.

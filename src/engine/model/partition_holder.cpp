@@ -54,6 +54,12 @@ void BasePartitionHolder::setId(std::uint32_t id) {
   if (volume) std::ignore = volume->setHolderId(id);
 }
 
+void BasePartitionHolder::setExtent(std::uint64_t firstSector, std::uint64_t sectorCount) {
+  first = firstSector;
+  count = sectorCount;
+  extents_.assign(1, {disk ? disk->getNumber() : 0, 0, first, count});
+}
+
 void BasePartitionHolder::setInUse(bool inUse) {
   if (std::exchange(inUse_, inUse) != inUse && disk) rescanDisk(*disk);
 }

@@ -58,6 +58,7 @@ class BasePartitionHolder : public holder {
   bool isInUse() const override { return inUse_; }
 
  protected:
+  void setExtent(std::uint64_t firstSector, std::uint64_t sectorCount);
   /// Puts a fresh copy in its new place. On another disk it draws an id of its own.
   std::unique_ptr<holder> place(std::unique_ptr<BasePartitionHolder> copy, stddisk* toDisk, holder* toParent) const;
   std::vector<VolumeExtent> extents_;
@@ -100,6 +101,8 @@ class TablePartitionHolder : public BasePartitionHolder {
   [[nodiscard]] Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) override;
   /// Gives a GPT partition the GUID by which boot menus and firmware know it.
   [[nodiscard]] Common::Error setGuid(const Common::Guid& unique, bool direct);
+  /// Moves its end. A logical partition stays within the extended one.
+  [[nodiscard]] Common::Error resize(std::uint64_t newCount, bool direct);
 
  private:
   const MbrTableHolder::Entry* mbrEntry() const;

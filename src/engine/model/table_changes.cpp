@@ -134,3 +134,36 @@ Error TablePartitionHolder::setGuid(const Common::Guid& unique, bool direct) {
   gpt->table->slots[entryIndex].unique = unique;
   return finishTableChange(*disk, direct);
 }
+
+/// Fails when the partition would reach past the extended one.
+static Error resizeLogical(MbrTableHolder& table, std::uint64_t end) {
+  auto& previous = static_cast<MbrTableHolder&>(*table.parent);
+  const MbrTableHolder* first = &table;
+  while (!first->parent->isRootTable()) first = static_cast<const MbrTableHolder*>(first->parent);
+  const auto& extended = static_cast<const MbrTableHolder*>(first->parent)->getEntries()[first->entryIndex].raw;
+  if (end > first->first + extended.count.value()) return Fdisk::tableError(ErrorCode::placeTaken);
+  if (&table == first) return {};
+  // The entry that leads to a table covers its partition, too.
+  previous.getEntries()[table.entryIndex].raw.place(table.first, end - table.first, first->first,
+                                                    table.disk->geometry());
+  previous.markChanged();
+  return {};
+}
+
+Error TablePartitionHolder::resize(std::uint64_t newCount, bool direct) {
+  const std::uint64_t end = first + newCount;
+  if (MbrTableHolder* table = mbrOf(*this)) {
+    const Error error = table->isRootTable() ? Error() : resizeLogical(*table, end);
+    if (error.failed()) return error;
+    table->getEntries()[entryIndex].raw.place(first, newCount, table->first, disk->geometry());
+    table->markChanged();
+  } else if (GptTableHolder* gpt = gptOf(*this)) {
+    for (GptSlot& slot : gpt->table->slots) {
+      const bool isOld = slot.inUse && !slot.partition;
+      if (isOld && slot.first < end && slot.last >= first) slot = {};
+    }
+    gpt->table->slots[entryIndex].last = end - 1;
+  }
+  setExtent(first, newCount);
+  return finishTableChange(*disk, direct);
+}

@@ -46,6 +46,8 @@ class MbrTableHolder : public holder {
   void markChanged() {
     if (unwritten == Unwritten::nothing) unwritten = Unwritten::entries;
   }
+  /// Set while a partition goes from here into another table. With the power gone in between, it is in both.
+  bool isWrittenLast = false;
   /// Writes this table's sector. All bytes but the entries stay, and a signature that isn't 0.
   [[nodiscard]] Common::Error write();
   /// Clears the entries of sector 0. What they led to stays on the disk.

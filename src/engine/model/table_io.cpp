@@ -1,5 +1,6 @@
 #include "engine/model/table_io.h"
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 
@@ -137,6 +138,7 @@ static Error writeMbrTables(MbrTableHolder& root) {
     }
   };
   collect(root);
+  if (std::exchange(root.isWrittenLast, false)) std::rotate(tables.begin(), tables.begin() + 1, tables.end());
   const auto write = [&](MbrTableHolder::Unwritten kind) {
     Error error;
     for (MbrTableHolder* table : tables) {

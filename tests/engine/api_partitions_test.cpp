@@ -1,0 +1,327 @@
+// Partitions that are made, resized, replaced and formatted, judged by the tools that users have.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/api_support.h"
+#include "resizer/errors.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+using Commands = std::vector<std::pair<std::uint32_t, std::uint64_t>>;
+
+constexpr std::uint64_t sectors = 160 * 2048, firstDisk = 3;
+constexpr char mbrTable[] =
+    "label: dos\n2048,20480,7,*\n22528,20480,83\n43008,61440,5\n45056,20480,83\n67584,20480,83\n";
+constexpr char gptTable[] = "label: gpt\n2048,20480\n22528,20480\n";
+
+/// An own line for each partition: "1:2048,20480,7,bootable".
+std::string listingOf(const DiskImage& image) {
+  return outputOf("sfdisk --dump " + image.path() + " | sed -n 's,^" + image.path() +
+                  "p\\?\\([0-9]\\),\\1,p' | sed 's/ \\+//g; s/,uuid=[^,]*//; s/[a-z]*=//g' | sort");
+}
+
+std::string changed(const std::string& listing, const std::string& script) {
+  return outputOf("printf '%s' '" + listing + "' | sed '" + script + "' | sort");
+}
+
+Common::Error queue(const Commands& commands) {
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::beginStep, 0);
+  lu_api_set(Do::selectDisk, firstDisk);
+  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
+  const Common::Error error = lastError();
+  lu_api_set(Do::setTrialMode, 1);
+  return error;
+}
+
+/// "15 104448 20480" for each operation: kind, first sector and count.
+std::vector<std::string> summary() {
+  std::vector<std::string> lines = Recovery::summary();
+  for (std::string& line : lines) {
+    const std::size_t name = line.find(' ');
+    line.erase(name, line.find(' ', name + 1) - name);
+  }
+  return lines;
+}
+
+struct Case {
+  const char* what;
+  const char* table;
+  Commands commands;
+  std::vector<std::string> summary;
+  const char* change;  // a sed script that makes the new listing of the old one
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.what; }
+
+void queueUndoDescribeAndWrite(const Case& c) {
+  SCOPED_TRACE(c.what);
+  DiskImage image(sectors);
+  image.sfdisk(c.table);
+  const std::string before = listingOf(image), wanted = changed(before, c.change);
+  ASSERT_NE(before, wanted);
+  const Recovery recovery(image.path());
+  EXPECT_EQ(queue(c.commands).describe(), u"");
+  EXPECT_EQ(summary(), c.summary);
+  EXPECT_TRUE(Recovery::takeBack().ok());
+  EXPECT_THAT(summary(), testing::IsEmpty());
+  lu_api_undoRedo(true, true, 0);
+  EXPECT_EQ(listingOf(image), before);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(listingOf(image), wanted);
+  EXPECT_EQ(complaintsAbout(image), "");
+}
+
+class ApiPartitions : public testing::TestWithParam<Case> {};
+
+}  // namespace
+
+TEST_P(ApiPartitions, AreQueuedUndoneDescribedAndWritten) { queueUndoDescribeAndWrite(GetParam()); }
+
+/// What lies on the disk already stays in the table, whichever write fails, and whenever the power goes.
+TEST_P(ApiPartitions, SurviveEveryWrite) {
+  const Case& c = GetParam();
+  bool hasFailed = true;
+  for (int write = 1; hasFailed; ++write) {
+    for (const char* effect : {"- lost", "- fails"}) {
+      const std::string fault = "write " + std::to_string(write) + effect;
+      SCOPED_TRACE(fault);
+      DiskImage image(sectors);
+      image.sfdisk(c.table);
+      std::vector<ListedPartition> before = listDataPartitions(image);
+      if (c.summary.front().starts_with("18 ")) std::erase(before, ListedPartition{2, 22528, 20480});
+      const Recovery recovery(image.path(), fault);
+      ASSERT_TRUE(queue(c.commands).ok());
+      hasFailed = Recovery::commit().failed();
+      for (const ListedPartition& now : listDataPartitions(image)) {
+        std::erase_if(before, [&](const ListedPartition& partition) { return partition.first == now.first; });
+      }
+      EXPECT_THAT(before, testing::IsEmpty());
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Mbr, ApiPartitions,
+    testing::Values(
+        Case{"in the largest free area",
+             mbrTable,
+             {{Do::createPartition, 0}, {Do::setFileSystem, 0}},
+             {"15 104448 223232"},
+             "$a4:104448,223232,83"},
+        Case{"with attributes",
+             mbrTable,
+             {{Do::createPartition, 0},
+              {Do::setPartitionType, 7},
+              {Do::setHidden, 1},
+              {Do::setFileSystem, 0},
+              {Do::makeActive, 0}},
+             {"15 104448 223232"},
+             "s/,bootable//; $a4:104448,223232,17,bootable"},
+        Case{"logical, behind its table",
+             mbrTable,
+             {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 88064}, {Do::setLength, 4096}},
+             {"15 88192 3968"},
+             "$a7:88192,3968,83"},
+        Case{"in place of another",
+             mbrTable,
+             {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, 222}, {Do::setPartitionType, 7}},
+             {"18 22528 20480", "15 22528 20480"},
+             "/^2:/s/83/7/"},
+        Case{"larger",
+             mbrTable,
+             {{Do::selectHolderAtSector, 67584}, {Do::changePartitionKeepType, 0}, {Do::setLength, 0}},
+             {"9 67584 36864"},
+             "/^6:/s/20480/36864/"},
+        Case{"logical from now on",
+             "label: dos\n43008,61440,5\n106496,20480,83\n45056,4096,83\n",
+             {{Do::selectHolderAtSector, 106496}, {Do::changePartitionKeepType, 0}, {Do::setPrimary, 0}},
+             {"9 106496 20480"},
+             "/^1:/s/61440/83968/; s/^2:/6:/"}));
+
+INSTANTIATE_TEST_SUITE_P(
+    Gpt, ApiPartitions,
+    testing::Values(Case{"in a slot of their own",
+                         gptTable,
+                         {{Do::createPartition, 0},
+                          {Do::setFileSystem, 0},
+                          {Do::setStart, 109952},
+                          {Do::setLength, 20480},
+                          {Do::moveEntry, 5}},
+                         {"15 109952 20480"},
+                         "$a6:109952,20480,0FC63DAF-8483-4772-8E79-3D69D8477DE4"},
+                    Case{"larger",
+                         gptTable,
+                         {{Do::selectHolderAtSector, 22528}, {Do::changePartitionKeepType, 0}, {Do::setLength, 0}},
+                         {"9 22528 305024"},
+                         "/^2:/s/20480/305024/"}));
+
+TEST(ApiPartitionPlaces, FollowFromWhatIsWanted) {
+  const Case cases[] = {
+      {"nearest to the wanted place",
+       mbrTable,
+       {{Do::createPartition, 0}, {Do::setStart, 110000}, {Do::setLength, 20400}, {Do::setFileSystem, 0}},
+       {"15 109952 20480"},
+       "$a4:109952,20480,83"},
+      {"formatted and smaller",
+       mbrTable,
+       {{Do::selectHolderAtSector, 22528}, {Do::convertToCopy, 0}, {Do::setLength, 10112}},
+       {"107 22528 10112"},
+       "/^2:/s/20480/10112/"},
+      {"like one that isn't there yet",
+       mbrTable,
+       {{Do::createPartition, 0},
+        {Do::setFileSystem, 0},
+        {Do::setLength, 4096},
+        {Do::setStart, 88064},
+        {Do::copyPartition, 0}},
+       {"15 88192 3968", "13 104448 4096"},
+       "$a4:104448,4096,83\\n7:88192,3968,83"},
+      {"moved before they are there",
+       mbrTable,
+       {{Do::createPartition, 0},
+        {Do::setFileSystem, 0},
+        {Do::setLength, 20480},
+        {Do::endOperation, 0},
+        {Do::setStart, 199936}},
+       {"15 104448 20480", "107 199936 20480"},
+       "$a4:199936,20480,83"}};
+  for (const Case& c : cases) queueUndoDescribeAndWrite(c);
+}
+
+namespace {
+
+class ApiContents : public testing::Test {
+ protected:
+  ApiContents() {
+    image.sfdisk(mbrTable);
+    image.put(makeVolume("mkfs.ext4 -q", 8 << 20), 22528);
+    image.put(makeVolume("mkfs.fat", 20480 * 512), 2048);
+  }
+  std::string sha() const { return outputOf("sha256sum " + image.path()); }
+
+  DiskImage image{sectors};
+};
+
+}  // namespace
+
+TEST_F(ApiContents, StayAsTheyAreWhenOnlyTheEndMoves) {
+  const std::string contents =
+      outputOf("dd if=" + image.path() + " bs=512 skip=2048 count=40960 status=none | sha256sum");
+  const Recovery recovery(image.path());
+  const Commands smallest = {
+      {Do::selectHolderAtSector, 22528}, {Do::changePartitionKeepType, 0}, {Do::setLength, 1}, {Do::endOperation, 0}};
+  EXPECT_EQ(queue(smallest).describe(), u"");
+  EXPECT_THAT(summary(), testing::ElementsAre("9 22528 16384")) << "no file system is cut off";
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(outputOf("dd if=" + image.path() + " bs=512 skip=2048 count=40960 status=none | sha256sum"), contents);
+  EXPECT_EQ(outputOf("e2fsck -fn '" + image.path() + "?offset=11534336' >/dev/null 2>&1; echo $?"), "0\n");
+}
+
+TEST_F(ApiContents, AreNotTouchedByWhatCantBeDone) {
+  const struct {
+    const char* what;
+    Commands commands;
+    std::uint32_t error, reason;
+  } cases[] = {
+      {"a file system that nobody can make yet",
+       {{Do::createPartition, 0}, {Do::setStart, 110000}},
+       EngineError::sizesUnknown,
+       resizer::ErrorCode::formatImpossible},
+      {"a file system would have to grow",
+       {{Do::selectHolderAtSector, 67584}, {Do::selectHolderAtSector, 22528}, {Do::setLength, 10000}},
+       EngineError::sizesUnknown,
+       resizer::ErrorCode::resizeImpossible},
+      {"sectors would have to move",
+       {{Do::selectHolderAtSector, 67584}, {Do::changePartitionKeepType, 0}, {Do::setStart, 88064}},
+       EngineError::sizesUnknown,
+       resizer::ErrorCode::resizeImpossible},
+      {"a copy",
+       {{Do::selectHolderAtSector, 2048}, {Do::copyPartition, 0}},
+       EngineError::sizesUnknown,
+       resizer::ErrorCode::resizeImpossible},
+      {"a merge",
+       {{Do::selectHolderAtSector, 2048}, {Do::linkSource, 222}},
+       EngineError::parametersRefused,
+       resizer::ErrorCode::mergeImpossible},
+      {"no room",
+       {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 2048}, {Do::setLength, 100}},
+       EngineError::doesNotFit,
+       EngineError::doesNotFit},
+      {"a primary partition in the extended one",
+       {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 88064}, {Do::setPrimary, 1}},
+       EngineError::notCreated,
+       EngineError::notCreated},
+  };
+  const std::string before = sha();
+  const Recovery recovery(image.path());
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const Common::Error error = queue(c.commands);
+    EXPECT_EQ(error.code(), c.error);
+    EXPECT_TRUE(error.find(c.reason).failed());
+    EXPECT_THAT(summary(), testing::IsEmpty());
+    EXPECT_TRUE(Recovery::commit().ok());
+  }
+  EXPECT_EQ(sha(), before);
+}
+
+TEST_F(ApiContents, AreNotTouchedInTrialMode) {
+  const std::string before = sha();
+  const Recovery recovery(image.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::selectHolderAtSector, 22528);
+  const std::uint64_t partition = lu_api_get(Ask::holder);
+  lu_api_set(Do::changePartitionKeepType, 0);
+  lu_api_set(Do::setLength, 16384);
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(lu_api_get(Ask::holder), partition);
+  EXPECT_EQ(lu_api_get(Ask::sectorCount), 20480u);
+  EXPECT_EQ(lu_api_get(Ask::isPartitionInWork), 1u);
+  const std::pair<std::uint32_t, std::uint64_t> answers[] = {{Ask::operationKind, Do::changePartition},
+                                                             {Ask::placedStart, 22528},
+                                                             {Ask::placedLength, 16384},
+                                                             {Ask::minimumSize, 16384},
+                                                             {Ask::maximumSize, 20480},
+                                                             {Ask::requestedLength, 16384}};
+  for (const auto& [code, answer] : answers) EXPECT_EQ(lu_api_get(code), answer) << code;
+
+  lu_api_set(Do::createPartition, 0);
+  lu_api_set(Do::setFileSystem, 0);
+  EXPECT_EQ(lu_api_get(Ask::firstSector), 104448u);
+  EXPECT_EQ(lu_api_get(Ask::partitionType), 0x83u);
+  lu_api_set(Do::setOperationArea, 222);
+  EXPECT_EQ(lu_api_get(Ask::placedLength), 20480u);
+  lu_api_set(Do::setOperationArea, 0);
+  EXPECT_EQ(lu_api_get(Ask::placedStart), 104448u);
+  for (const std::uint32_t choice : {2, 1, 0}) {
+    lu_api_set(Do::setExtFeature0, choice);
+    EXPECT_EQ(lu_api_get(Ask::chosenExtFeature0), choice);
+  }
+  lu_api_set(Do::setRootEntries, 17);
+  EXPECT_EQ(lu_api_get(Ask::chosenRootEntries), 32u);
+  lu_api_set(Do::endOperation, 0);
+  EXPECT_EQ(lu_api_get(Ask::journalLength), 0u);
+  EXPECT_EQ(Recovery::freeAreas().size(), 2u);
+  EXPECT_EQ(sha(), before);
+}
+
+TEST_F(ApiContents, OperationsFollowOneAnother) {
+  outputOf("sfdisk -q --delete " + image.path() + " 2");
+  const Recovery recovery(image.path());
+  const std::vector<Find> finds = Recovery::search();
+  ASSERT_EQ(finds.size(), 1u);
+  EXPECT_TRUE(queue({{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setLength, 20480}}).ok());
+  EXPECT_TRUE(Recovery::queue(finds[0]).ok());
+  EXPECT_TRUE(queue({{Do::selectHolderAtSector, 104448}, {Do::setPartitionType, 0x82}}).ok());
+  EXPECT_TRUE(queue({{Do::selectHolderAtSector, 67584}, {Do::deletePartition, 0}}).ok());
+  EXPECT_TRUE(queue({{Do::selectHolderAtSector, 45056}, {Do::changePartitionKeepType, 0}, {Do::setLength, 0}}).ok());
+  EXPECT_EQ(summary().size(), 5u);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(listingOf(image),
+            "1:2048,20480,7,bootable\n2:104448,20480,82\n3:43008,61440,5\n4:22528,16384,83\n5:45056,59392,83\n");
+  EXPECT_EQ(complaintsAbout(image), "");
+}
