@@ -105,7 +105,7 @@ void FXQPendingDialog::showProgress(const Processor::ProgressState& state) {
 void FXQPendingDialog::setText(Common::WStringView markup) { text_->setText(markup); }
 
 void FXQPendingDialog::setSubText(Common::WStringView text) {
-  if (!stopping_) subText_->setText(text);
+  if (!stopping_) subText_->setText(text.empty() ? catalogueTexts[textStep] : text);
 }
 
 void FXQPendingDialog::enableCancel(bool enable) {
