@@ -1,6 +1,8 @@
 // A view of a browser in a real window, with keys and mouse.
 #include <gmock/gmock.h>
 
+#include <QMenu>
+
 #include "gui/app_test.h"
 #include "gui/path_browser.h"
 #include "gui/views/fxq_browser_view.h"
@@ -67,6 +69,16 @@ class BrowserViewTest : public AppTestOf<FXQuorvexApp> {
     TestMouse::click(*view, column * cellWidth + cellWidth / 2, row * cellHeight + cellHeight / 2, button);
     pump();
   }
+  /// The entry of the menu that is open, which it closes.
+  std::string menuEntry() {
+    auto* menu = dynamic_cast<QMenu*>(QApplication::activePopupWidget());
+    if (!menu) return "none";
+    const std::string entry = menu->actions().front()->text().toStdString();
+    menu->close();
+    window_.widget()->activateWindow();
+    pump();
+    return entry;
+  }
   std::vector<std::string> selected() const {
     std::vector<std::string> paths;
     for (const auto& item : browser->getSet(FXQBrowser::selection)) paths.push_back(pathOf(item.get()));
@@ -114,7 +126,10 @@ TEST_F(BrowserViewTest, AClickSelectsAndTellsTheTarget) {
   click(1, 0);
   EXPECT_THAT(selected(), ElementsAre("/a/3"));
   click(2, 2, Qt::RightButton);
+  EXPECT_EQ(menuEntry(), "/c/3");
   EXPECT_THAT(selected(), ElementsAre("/c/3"));
+  key(Qt::Key_Menu);
+  EXPECT_EQ(menuEntry(), "/c/3");
   click(3, 0);
   EXPECT_THAT(selected(), IsEmpty());
   EXPECT_THAT(clicked, ElementsAre("/a/3", "/a/2"));

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "gui/views/fxq_browser.h"
+#include "platform/toolkit/fx_menu.h"
 
 class PathItem : public FXQBrowserItem {
  public:
@@ -44,6 +45,11 @@ class PathBrowser : public FXQBrowser {
     return children;
   }
   Common::WString getItemText(const FXQBrowserItem* item) const override { return Common::fromUtf8(pathOf(item)); }
+
+  bool fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) override {
+    new FXMenuCommand(menu, getItemText(item));
+    return true;
+  }
 
   std::set<std::string> paths;
   int listings = 0;

@@ -24,7 +24,7 @@ FXQBrowser::~FXQBrowser() { allBrowsers().erase(this); }
 
 std::unique_ptr<FXQBrowserIterator> FXQBrowser::getChildren(FXQBrowserItem* parent) {
   FXQBrowserItem* item = parent ? parent : root_.get();
-  if (!item || !item->hasChildren() || !mayHaveChildren(item)) return nullptr;
+  if (!item || !item->hasChildren() || isInSet(childless, item)) return nullptr;
   auto iterator = createIterator(item);
   if (iterator && iterator->begin()) return iterator;
   setInSet(childless, item, true, false);
@@ -75,10 +75,6 @@ bool FXQBrowser::ensureSelected(FXQBrowserItem* item, bool notify) {
   clearSet(selection, notify);
   setInSet(selection, item, true, notify);
   return true;
-}
-
-bool FXQBrowser::clickItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify) {
-  return clickSet_ == checks ? checkItem(item, notify, toggleCheck) : selectItem(item, reason, state, notify);
 }
 
 bool FXQBrowser::checkItem(FXQBrowserItem* item, bool notify, CheckAction action) {

@@ -75,11 +75,9 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   virtual bool isCheckable(const FXQBrowserItem* item) const { return !isInSet(uncheckable, item); }
   virtual Common::WString getItemName(const FXQBrowserItem*) const { return {}; }
   virtual Common::WString getItemText(const FXQBrowserItem*) const { return {}; }
-  virtual Common::WString getItemDescription(const FXQBrowserItem*) const { return {}; }
   virtual Common::WString getItemTip(const FXQBrowserItem* item) const { return getItemText(item); }
   /// The size is 0, 1 or 2: small, middle, large.
   virtual FXIcon* getItemIcon(const FXQBrowserItem*, unsigned) const { return nullptr; }
-  virtual FXIcon* getItemOpenIcon(const FXQBrowserItem* item, unsigned size) const { return getItemIcon(item, size); }
   /// Small pictures over the icon.
   virtual unsigned getItemOverlayCount(const FXQBrowserItem*) const { return 0; }
   virtual FXIcon* getItemOverlayIcon(const FXQBrowserItem*, unsigned, unsigned) const { return nullptr; }
@@ -92,7 +90,6 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   FXQBrowserItem* getRoot() const { return root_.get(); }
   /// Null stands for the root. The iterator stands on the first child; null when there is none.
   std::unique_ptr<FXQBrowserIterator> getChildren(FXQBrowserItem* parent);
-  bool mayHaveChildren(const FXQBrowserItem* item) const { return !isInSet(childless, item); }
 
   // The item with the focus, and the one whose children the views show. Null is none, and for the second the root.
   FXQBrowserItem* getCurrentItem() const { return current_.get(); }
@@ -106,8 +103,6 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   /// The state has the modifier keys of the event.
   bool selectItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
   bool checkItem(FXQBrowserItem* item, bool notify, CheckAction action);
-  /// Selects or checks, as setClickSet() says.
-  bool clickItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
   /// For the menu of an item: a selection that has it stays.
   bool ensureSelected(FXQBrowserItem* item, bool notify);
 
@@ -123,8 +118,6 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   std::uint32_t getMode() const { return mode_; }
   /// Another mode drops the selection and selects the current item again.
   void setMode(std::uint32_t mode);
-  Set getClickSet() const { return clickSet_; }
-  void setClickSet(Set set) { clickSet_ = set; }
 
   void setTarget(FXObject* target, unsigned message);
   /// What the message says that is being handled.
@@ -160,7 +153,6 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   FXQBrowserItemPtr root_, current_, opened_;
   std::array<Items, setCount> sets_;
   std::uint32_t mode_ = selectsItem;
-  Set clickSet_ = selection;
   FXObject* target_ = nullptr;
   unsigned message_ = 0;
   Change lastChange_;

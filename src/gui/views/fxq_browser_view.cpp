@@ -7,6 +7,7 @@
 constexpr FXMapEntry browserViewMap[] = {
     fxMap<&FXQBrowserView::onFocusIn>(SEL_FOCUSIN, 0),
     fxMap<&FXQBrowserView::onFocusOut>(SEL_FOCUSOUT, 0),
+    fxMap<&FXQBrowserView::onKeyPress>(SEL_KEYPRESS, 0),
     fxMap<&FXQBrowserView::onLeftBtnPress>(SEL_LEFTBUTTONPRESS, 0),
     fxMap<&FXQBrowserView::onRightBtnRelease>(SEL_RIGHTBUTTONRELEASE, 0),
     fxMap<&FXQBrowserView::onQueryMenu>(SEL_COMMAND, ID_QUERY_MENU),
@@ -201,6 +202,12 @@ void FXQBrowserView::chooseItem(FXQBrowserViewItem& item, unsigned reason, std::
   if (self) followCurrentItem();
 }
 
+long FXQBrowserView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  const bool asksMenu = static_cast<const FXEvent*>(data)->code == KEY_Menu && isEnabled() && !isDisplayOnly();
+  if (asksMenu && handle(this, fxSelector(SEL_COMMAND, ID_QUERY_MENU), nullptr)) return 1;
+  return FXQContainerWindow::onKeyPress(sender, selector, data);
+}
+
 long FXQBrowserView::onLeftBtnPress(FXObject*, FXSelector, void* data) {
   setFlag(FLAG_TIP, false);
   handle(this, fxSelector(SEL_FOCUS_SELF, 0), data);
@@ -282,7 +289,11 @@ long FXQBrowserView::onFocusOut(FXObject* sender, FXSelector selector, void* dat
 }
 
 long FXQBrowserView::onItemStateChanged(FXObject*, FXSelector, void* data) {
-  if (const FXQBrowserViewItem* item = findItem(static_cast<FXQBrowserItem*>(data))) item->update();
+  const FXQBrowserViewItem* item = findItem(static_cast<FXQBrowserItem*>(data));
+  if (!item) return 0;
+  item->update();
+  // Screen readers say the item again, with its new state.
+  if (item == cursor_ && hasFocus()) accessibleFocus(indexOf(item));
   return 1;
 }
 

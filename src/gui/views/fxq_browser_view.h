@@ -82,6 +82,7 @@ class FXQBrowserView : public FXQContainerWindow {
 
   long onFocusIn(FXObject*, FXSelector, void*);
   long onFocusOut(FXObject*, FXSelector, void*);
+  long onKeyPress(FXObject*, FXSelector, void*);
   long onLeftBtnPress(FXObject*, FXSelector, void*);
   long onRightBtnRelease(FXObject*, FXSelector, void*);
   long onQueryMenu(FXObject*, FXSelector, void*);
