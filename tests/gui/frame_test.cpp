@@ -202,6 +202,20 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
   EXPECT_EQ(text, u"Reading sdb");
 }
 
+TEST_F(FrameTest, ADialogMayWaitToo) {
+  FXDialogBox dialog(app.getRootWindow(), u"Wizard", DECOR_TITLE, {0, 0, 100, 50});
+  Common::Event shown;
+  Listener user;
+  user.answer = [&](unsigned, unsigned, void*) {
+    whenShown([&] { shown.set(); });
+    EXPECT_TRUE(app.runEngineJob(u"Reading", [&] { EXPECT_TRUE(shown.waitFor(60000)); }));
+    app.stopModal(&dialog, 1);
+    return 1;
+  };
+  app.addTimeout(&user, 1, 10);
+  EXPECT_EQ(dialog.execute(), 1);
+}
+
 TEST_F(FrameTest, AQuestionMakesTheWaitWindowGoAndComeBack) {
   FXDialogBox question(app.getRootWindow(), u"Question", DECOR_TITLE, {0, 0, 100, 50});
   Listener user;

@@ -163,7 +163,7 @@ class FXQuorvexApp : public FXApp {
   std::vector<Wait*> waits_;
   FXQProgressDialog* waitWindow_ = nullptr;
   FXTimeout waitTimer_ = 0;
-  int questions_ = 0;  // dialogs over the wait
+  int dialogs_ = 0;  // modal ones that are open
 
   Common::WString helpFile_;
   Processor::CountedPtr<Processor::Messenger> messenger_;

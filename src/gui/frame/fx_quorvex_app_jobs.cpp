@@ -44,6 +44,7 @@ struct FXQuorvexApp::Wait {
   const Common::WString text;
   const bool mayLeave;
   const std::shared_ptr<EngineJob> job;
+  const int dialogs = app.dialogs_;  // those that were open when it began
   bool left = false;
 };
 
@@ -88,8 +89,9 @@ Common::WString FXQuorvexApp::describeLeftJob() const {
 }
 
 void FXQuorvexApp::showWait() {
-  if (!waitWindow_ || waits_.empty() || questions_ > 0) return;
+  if (!waitWindow_ || waits_.empty()) return;
   const Wait& wait = *waits_.back();
+  if (dialogs_ > wait.dialogs) return;  // one of them is a question in the middle of the job
   const Common::WString hanging = !wait.hasBegun() && engine_->hangs() ? describeLeftJob() : Common::WString();
   waitWindow_->setText(hanging.empty() ? wait.text : hanging);
   waitWindow_->enableCancel(wait.canLeave());
@@ -117,19 +119,19 @@ void FXQuorvexApp::updateModalWait(const Processor::Progress::Report& report) {
 }
 
 int FXQuorvexApp::runModalForStub(FXWindow* window) {
-  // A question in the middle of a job: the wait window makes room, and comes back afterwards.
-  struct Question {
+  // The wait window makes room for a question, and comes back afterwards.
+  struct Dialog {
     FXQuorvexApp& app;
     const int cursors = app.endWaitCursor(2);
-    explicit Question(FXQuorvexApp& owner) : app(owner) {
-      ++app.questions_;
+    explicit Dialog(FXQuorvexApp& owner) : app(owner) {
+      ++app.dialogs_;
       if (app.waitWindow_) app.waitWindow_->hide();
     }
-    ~Question() {
-      --app.questions_;
+    ~Dialog() {
+      --app.dialogs_;
       app.beginWaitCursor(cursors);
       app.showWait();
     }
-  } question{*this};
+  } dialog{*this};
   return FXApp::runModalForStub(window);
 }
