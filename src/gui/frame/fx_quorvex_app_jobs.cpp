@@ -22,7 +22,8 @@ struct FXQuorvexApp::Wait {
     app.waits_.push_back(this);
     app.beginWaitCursor();
     if (app.waits_.size() > 1) return;
-    app.waitWindow_ = new FXQProgressDialog(app.getRootWindow(), catalogueTexts[textReadingDisks]);
+    FXWindow* const front = app.getShownModalWindow();
+    app.waitWindow_ = new FXQProgressDialog(front ? front : app.getRootWindow(), catalogueTexts[textReadingDisks]);
     app.waitWindow_->setCancel(&app, ID_LEAVE_WAIT);
     app.makeModal(app.waitWindow_);
     app.waitTimer_ = app.addTimeout(&app, ID_SHOW_WAIT, app.waitDelay_);
