@@ -105,7 +105,9 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
   dc.fillRectangle(0, 0, width, stripe);
   if (isMarked) dc.drawRectangle(0, 0, width - 1, height - 1);
   paintTexts(dc, isMarked);
-  if (view_.isItemFocused(*this)) dc.drawFocusRectangle(2, stripe + 2, width - 5, height - stripe - 5);
+  if (!view_.isItemFocused(*this)) return;
+  dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
+  dc.drawRectangle(2, stripe + 2, width - 5, height - stripe - 5);
 }
 
 // What has no room says the part that counts: the number of the partition, and its label rather than its type.

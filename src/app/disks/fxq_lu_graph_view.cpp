@@ -4,6 +4,7 @@
 
 #include "app/disks/fxq_lu_graph_items.h"
 #include "platform/toolkit/fx_dc.h"
+#include "platform/toolkit/fx_frame.h"
 
 constexpr FXMapEntry graphMap[] = {
     fxMap<&FXQLuGraphView::onKeyPress>(SEL_KEYPRESS, 0),
@@ -81,6 +82,7 @@ void FXQLuGraphView::paint(FXDC& dc, const FXRectangle& area) {
   FXQBrowserView::paint(dc, area);
   dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
   dc.drawRectangle(0, 0, getWidth() - 1, getHeight() - 1);
+  if (isDisplayOnly()) fxPaintFocus(dc, *this);
 }
 
 bool FXQLuGraphView::canFocus() const {
