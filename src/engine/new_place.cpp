@@ -83,9 +83,9 @@ std::uint64_t AlignedRoom::startBehind(std::uint64_t first) const {
 std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limits, const KnownPlace& known) const {
   const bool keepsStart = wanted.first && wanted.first == known.first;
   const bool keepsEnd = wanted.count && known.count && wanted.end() == known.end();
-  const std::uint64_t areaEnd = keepsEnd ? std::max(end_, known.end()) : end_;
+  const std::uint64_t areaEnd = keepsStart || keepsEnd ? std::max(end_, known.end()) : end_;
   std::uint64_t first = keepsStart ? known.first : std::max(first_, aligned(cylinderStartDown, wanted.first));
-  if (wanted.count && !keepsEnd && (first >= areaEnd || wanted.count > areaEnd - first)) {
+  if (wanted.count && !keepsStart && !keepsEnd && (first >= areaEnd || wanted.count > areaEnd - first)) {
     const std::uint64_t latest = areaEnd - std::min(wanted.count, areaEnd);
     first = std::max(first_, aligned(cylinderStartDown, latest));
   }

@@ -3,11 +3,17 @@
 #include "engine/engine_failure.h"
 #include "engine/engine_state.h"
 #include "engine/model/model.h"
+#include "engine/model/partition_types.h"
 #include "engine/queries.h"
 #include "engine/query_codes.h"
 
 namespace Code = EngineQuery;
 using O = const PartitionOperation&;
+
+static const Common::Guid& gptTypeOf(O operation) {
+  if (isUsableGptTypeGuid(operation.gptType)) return operation.gptType;
+  return mbrTypeToGptTypeGuid(operation.placement ? operation.placement->mbrType : operation.mbrType);
+}
 
 Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
   static constexpr QueryRow<O> rows[] = {
@@ -16,6 +22,7 @@ Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
       {Code::isPrimary, [](O o) { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
       {Code::isActive, [](O o) { return o.isActive; }},
       {Code::partitionType, [](O o) { return o.placement ? o.placement->mbrType : o.mbrType; }},
+      {Code::gptType, [](O o) { return addressOf(&gptTypeOf(o)); }},
       {Code::hiddenValue, [](O o) { return o.hiddenValue; }},
       {Code::holderDisk, [](O o) { return o.disk; }},
       {Code::firstSector, [](O o) { return o.placement ? o.placement->start : o.start; }},

@@ -73,12 +73,15 @@ static bool staysAsItIs(const PartitionOperation& operation, const Involved& inv
          (options.sectorsPerBlock == 0 || options.sectorsPerBlock == contents.sectorsPerBlock);
 }
 
-static Error calculate(const PartitionOperation& operation, const Involved& involved, bool isSmallest,
-                       PartitionParameters& destination) {
+/// What would be there afterwards.
+static Error calculate(const PartitionOperation& operation, const Involved& involved, stddisk& disk,
+                       std::uint64_t start, std::uint64_t length, bool isSmallest, PartitionParameters& result) {
   resizer::DestinationOptions options = operation.options;
   options.minimumSize = isSmallest;
-  return operation.replacesContents() ? resizer::CalculateDestination(destination, options)
-                                      : resizer::CalculateCopy(destination, involved.contents, options);
+  initDiskExtent(result, &disk, start, length);
+  const Error refusal = operation.replacesContents() ? resizer::CalculateDestination(result, options)
+                                                     : resizer::CalculateCopy(result, involved.contents, options);
+  return refusal.failed() ? engineFailure(EngineError::sizesUnknown, refusal, &disk) : Error();
 }
 
 /// How long a partition may be that begins there.
@@ -89,10 +92,9 @@ static Error findLimits(const PartitionOperation& operation, const Involved& inv
     return {};
   }
   PartitionParameters smallest, largest;
-  for (PartitionParameters* destination : {&smallest, &largest}) {
-    initDiskExtent(*destination, &disk, start, room);
-    const Error refusal = calculate(operation, involved, destination == &smallest, *destination);
-    if (refusal.failed()) return engineFailure(EngineError::sizesUnknown, refusal, &disk);
+  for (PartitionParameters* result : {&smallest, &largest}) {
+    Error refusal = calculate(operation, involved, disk, start, room, result == &smallest, *result);
+    if (refusal.failed()) return refusal;
   }
   // Mere sectors may have any number of others behind them.
   limits = {smallest.fileSystemSize, operation.options.type == FSType::none ? room : largest.fileSystemSize};
@@ -159,6 +161,9 @@ static holder* tryArea(PartitionOperation& operation, const Involved& involved, 
   if (reason.failed()) return nullptr;
   const std::optional<Placement> place = room.fit({operation.start, operation.length}, limits, involved.known);
   if (!place) return nullptr;
+  PartitionParameters result;
+  reason = calculate(operation, involved, disk, place->start, place->length, false, result);
+  if (reason.failed()) return nullptr;
 
   plan.placement = *place;
   if (!isPrimary && place->tableStart >= place->start) plan.placement.tableStart = place->start - 1;
@@ -208,6 +213,14 @@ static void describeContents(PartitionOperation& operation, const Involved& invo
   made.setUserData(future);
 }
 
+/// There may be no room for more than there was.
+static bool isUnchanged(const PartitionOperation& operation, const Involved& involved) {
+  const holder* partition = involved.partition;
+  const Placement& place = *operation.placement;
+  return partition && !operation.replacesContents() && partition->first == place.start &&
+         partition->count == place.length && partition->isPrimary() == place.isPrimary;
+}
+
 static Error plan(EngineState& state, PartitionPlan& plan) {
   PartitionOperation& operation = *state.operation;
   stddisk* disk = findDiskByNumber(operation.disk);
@@ -221,7 +234,12 @@ static Error plan(EngineState& state, PartitionPlan& plan) {
   if (involved.partition && involved.partition->getDisk() != disk) {
     return engineFailure(EngineError::sizesUnknown, resizer::ResizeImpossible(), disk);
   }
-  if (staysAsItIs(operation, involved) && operation.isPrimary == involved.partition->isPrimary()) return {};
+  if (staysAsItIs(operation, involved) && operation.isPrimary == involved.partition->isPrimary()) {
+    const KnownPlace& known = involved.known;
+    const std::uint64_t count = involved.partition->count;
+    operation.placement = {operation.disk, known.start, count, *operation.isPrimary, known.first};
+    return {};
+  }
 
   if (state.isReplaying) {
     const auto describe = [&](const holder* item) {
@@ -240,6 +258,10 @@ static Error plan(EngineState& state, PartitionPlan& plan) {
   holder* made = findPlace(operation, involved, *disk, plan, reason);
   if (!made) return reason;
   operation.placement = plan.placement;
+  if (isUnchanged(operation, involved)) {
+    restoreModel(operation);
+    return {};
+  }
   operation.made = made->getId();
   describeContents(operation, involved, *made);
   return {};

@@ -194,10 +194,103 @@ void loseAndRecover(unsigned seed) {
   }
 }
 
+/// The partitions as the engine shows them.
+std::vector<ListedPartition> listModel() {
+  namespace Ask = EngineQuery;
+  std::vector<ListedPartition> listed;
+  lu_api_set(EngineCommand::selectDisk, 3);
+  lu_api_set(EngineCommand::selectHolder, 0);
+  for (lu_api_set(EngineCommand::nextPartition, 0); lu_api_get(Ask::holder);
+       lu_api_set(EngineCommand::nextPartition, 0)) {
+    if (!lu_api_get(Ask::isPartition)) continue;
+    listed.push_back({static_cast<unsigned>(lu_api_get(Ask::partitionNumber)), lu_api_get(Ask::firstSector),
+                      lu_api_get(Ask::sectorCount)});
+  }
+  std::ranges::sort(listed);
+  return listed;
+}
+
+/// Queues one of the operations on partitions, at any place and of any size.
+std::string queueAnything(RandomDisk& disk, std::set<std::uint64_t>& changed) {
+  namespace Do = EngineCommand;
+  const std::vector<ListedPartition> there = listModel();
+  const std::uint64_t last = disk.image.lastSector();
+  std::vector<std::pair<std::uint32_t, std::uint64_t>> commands;
+  const bool isNew = there.empty() || disk.chance(40);
+  if (!isNew) {
+    const ListedPartition& chosen = there[disk.pick(0, there.size() - 1)];
+    commands.push_back({Do::selectHolderAtSector, chosen.first});
+    const std::uint32_t kinds[] = {Do::changePartitionKeepType, Do::changePartitionKeepType, Do::deletePartition,
+                                   Do::convertToCopy};
+    commands.push_back({kinds[disk.pick(0, 3)], 0});
+    if (commands.back().first != Do::changePartitionKeepType) changed.insert(chosen.first);
+  } else {
+    commands.insert(commands.end(), {{Do::createPartition, 0}, {Do::setFileSystem, 0}});
+    if (disk.chance(50)) commands.push_back({Do::setStart, disk.pick(1, last)});
+  }
+  if (commands.back().first != Do::deletePartition) {
+    if (disk.chance(70)) commands.push_back({Do::setLength, disk.chance(20) ? 0 : disk.pick(1, last)});
+    if (disk.chance(20)) commands.push_back({Do::setPrimary, disk.chance(50)});
+    if (disk.chance(20)) commands.push_back({Do::setAlignmentUnit, disk.pick(0, 3)});
+  }
+
+  std::string log = "\n";
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::beginStep, 0);
+  lu_api_set(Do::selectDisk, 3);
+  for (const auto& [code, argument] : commands) {
+    lu_api_set(code, argument);
+    log += " " + std::to_string(code) + ":" + std::to_string(argument) + (lastError().failed() ? "!" : "");
+  }
+  lu_api_set(Do::setTrialMode, 1);
+  return log;
+}
+
+void changeAnything(unsigned seed) {
+  RandomDisk disk(seed);
+  DiskImage before(disk.image.lastSector() + 1, disk.image.sectorSize());
+  copy(disk.image, before);
+  std::string log = "seed " + std::to_string(seed) + ": " + disk.layout;
+  const Recovery recovery(disk.image.path() + "," + std::to_string(disk.image.sectorSize()));
+  std::set<std::uint64_t> changed;
+  for (std::uint64_t left = disk.pick(1, 6); left > 0; --left) log += queueAnything(disk, changed);
+  SCOPED_TRACE(log);
+  Recovery::summary();
+  const std::vector<ListedPartition> planned = listModel();
+  const Common::Error error = Recovery::commit();
+  EXPECT_TRUE(error.ok()) << Common::toUtf8(error.describe());
+  std::vector<ListedPartition> written = listDataPartitions(disk.image);
+  std::erase_if(written, [&](const ListedPartition& item) {  // an empty extended one
+    return disk.layout.find("extended " + std::to_string(item.first) + " ") != std::string::npos;
+  });
+  std::ranges::sort(written);
+  EXPECT_EQ(written, planned);
+  EXPECT_EQ(listModel(), planned);
+  for (const Partition& partition : disk.partitions) {
+    const bool isThere = std::ranges::count(written, partition.first, &ListedPartition::first);
+    EXPECT_TRUE(isThere || changed.contains(partition.first)) << partition.first;
+  }
+
+  for (const std::uint64_t sector : differences(before, disk.image)) {
+    const auto owner = std::ranges::find_if(disk.partitions, [&](const Partition& p) { return p.contains(sector); });
+    if (owner == disk.partitions.end() || changed.contains(owner->first)) continue;
+    const std::vector<std::byte> was = before.sector(sector), is = disk.image.sector(sector);
+    for (std::size_t i = 0; i < is.size(); ++i) {
+      if (was[i] != is[i] && !owner->mayChange(i)) {
+        ADD_FAILURE() << "byte " << i << " of sector " << sector;
+        return;
+      }
+    }
+  }
+}
+
 }  // namespace
 
-TEST(RandomDisks, KeepWhatIsThere) {
+static void forEachSeed(void (*test)(unsigned seed)) {
   unsigned first = 1, last = 4;
   if (const char* seeds = std::getenv("SALVADEX_TEST_SEEDS")) std::sscanf(seeds, "%u-%u", &first, &last);
-  for (unsigned seed = first; seed <= last && !HasFailure(); ++seed) loseAndRecover(seed);
+  for (unsigned seed = first; seed <= last && !testing::Test::HasFailure(); ++seed) test(seed);
 }
+
+TEST(RandomDisks, KeepWhatIsThere) { forEachSeed(loseAndRecover); }
+TEST(RandomDisks, BecomeWhatTheModelShows) { forEachSeed(changeAnything); }

@@ -47,6 +47,36 @@ TEST(OperationTexts, SayWhatIsRestored) {
   EXPECT_THAT(lines(), ElementsAre(testing::StartsWith("<b>Recover partition</b> ")));
 }
 
+TEST(OperationTexts, SayWhatIsMadeAndResized) {
+  namespace Do = EngineCommand;
+  DiskImage disk(200 * 2048);
+  disk.sfdisk("label: dos\n2048,40960,83\n43008,40960,83\n83968,40960,83\n");
+  putVolume(disk, makeVolume("mkfs.ext4 -q -L Music", 10 << 20), 2048);
+  OpenEngine engine(disk.path());
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectDisk, 3);
+  const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::selectHolderAtSector, 2048},
+                                                              {Do::changePartitionKeepType, 0},
+                                                              {Do::setLength, 20480},
+                                                              {Do::createPartition, 0},
+                                                              {Do::setFileSystem, 0},
+                                                              {Do::setLength, 40960},
+                                                              {Do::selectHolderAtSector, 43008},
+                                                              {Do::convertToCopy, 0},
+                                                              {Do::createPartition, 0},
+                                                              {Do::setFileSystem, 0},
+                                                              {Do::setOperationArea, 224}};
+  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
+  lu_api_set(Do::setTrialMode, 1);
+  buildOperationTexts();
+  const std::string name = nameOf(disk);
+  EXPECT_THAT(lines(), ElementsAre("1 of 5: <b>Resize partition</b> " + name + "1: “Music”, Ext4, 20 MB to 10 MB",
+                                   "2 of 5: <b>Create partition</b> " + name + "4: No file system, 20 MB",
+                                   "3 of 5: <b>Format partition</b> " + name + "2: No file system, 20 MB",
+                                   "4 of 5: <b>Delete partition</b> " + name + "3: No file system, 20 MB",
+                                   "5 of 5: <b>Create partition</b> " + name + "3: No file system, 20 MB"));
+}
+
 TEST(OperationTexts, ShareTheProgressByTheirTime) {
   OperationTextList list;
   EXPECT_EQ(list.current(), nullptr);
