@@ -13,7 +13,9 @@ class Medium : public Fdisk::SimpleDisk {
     geometry_ = disk.geometry();
   }
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    return disk_.transfer(operation, first, buffer, count);
+    // In a commit the user may want to try a write again. What is read here is written back, so nothing may be skipped.
+    return operation == IoOp::Write ? disk_.io(operation, first, buffer, count)
+                                    : disk_.transfer(operation, first, buffer, count);
   }
 
  private:
