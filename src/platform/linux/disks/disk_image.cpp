@@ -33,12 +33,12 @@ class DiskImage final : public DiskSource {
   }
 
   int read(std::uint64_t offset, std::byte* data, std::size_t size) override {
-    const FaultPlan::Outcome outcome = faults_->next(Access::read);
+    const FaultPlan::Outcome outcome = faults_->next(Access::read, offset / sectorSize_, size / sectorSize_);
     return outcome.error ? outcome.error : DiskSource::read(offset, data, size);
   }
 
   int write(std::uint64_t offset, const std::byte* data, std::size_t size) override {
-    const FaultPlan::Outcome outcome = faults_->next(Access::write);
+    const FaultPlan::Outcome outcome = faults_->next(Access::write, offset / sectorSize_, size / sectorSize_);
     return outcome.error || outcome.lost ? outcome.error : DiskSource::write(offset, data, size);
   }
 

@@ -44,7 +44,9 @@ bool parseFault(const std::string& text, Fault& fault) {
     fault.last = ~std::uint64_t{0};
   } else if (word == "read" || word == "write") {
     fault.access = word == "read" ? Access::read : Access::write;
-    if (!(words >> word) || !toRange(word, fault)) return false;
+    if (!(words >> word)) return false;
+    fault.isPlaced = word == "at";
+    if ((fault.isPlaced && !(words >> word)) || !toRange(word, fault)) return false;
   } else {
     return false;
   }
@@ -80,11 +82,12 @@ FaultPlan::FaultPlan(const std::vector<Fault>& faults, std::uint32_t drive) {
   }
 }
 
-FaultPlan::Outcome FaultPlan::next(Access access) {
+FaultPlan::Outcome FaultPlan::next(Access access, std::uint64_t sector, std::uint64_t count) {
   const std::uint64_t number = ++counts_[static_cast<std::size_t>(access)];
   Outcome outcome;
   for (const Fault& fault : faults_) {
-    if (fault.access != access || number < fault.first || number > fault.last) continue;
+    const std::uint64_t from = fault.isPlaced ? sector : number, end = fault.isPlaced ? sector + count : number + 1;
+    if (fault.access != access || end <= fault.first || from > fault.last) continue;
     switch (fault.effect) {
       case Fault::Effect::fails:
         outcome.error = access == Access::open ? EACCES : EIO;

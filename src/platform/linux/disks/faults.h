@@ -18,6 +18,7 @@ struct Fault {
 
   std::optional<std::uint32_t> drive;  // every image without one
   Access access = Access::read;
+  bool isPlaced = false;              // the numbers are those of sectors
   std::uint64_t first = 1, last = 1;  // which accesses of this kind, counted from 1
   Effect effect = Effect::fails;
   unsigned seconds = 0;
@@ -35,8 +36,8 @@ class FaultPlan {
     int error = 0;      // an errno: the access fails
     bool lost = false;  // the write is to seem good and leave the image as it is
   };
-  /// Counts one access, waits when it is to take long, and tells what becomes of it.
-  Outcome next(Access access);
+  /// Counts one access to these sectors, waits when it is to take long, and tells what becomes of it.
+  Outcome next(Access access, std::uint64_t sector = 0, std::uint64_t count = 0);
   bool isGone() const { return gone_; }
 
  private:
