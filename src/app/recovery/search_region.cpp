@@ -1,6 +1,8 @@
 #include "app/recovery/search_region.h"
 
 #include "engine/lu_api.h"
+#include "engine/model/stddisk.h"
+#include "fdisk/buffer.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -43,4 +45,12 @@ std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDi
   }
   lu_api_set(Do::filterDisk, 0);
   return regions;
+}
+
+bool isAnswering(std::uint64_t number) {
+  lu_api_set(Do::selectDisk, number);
+  auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
+  if (!disk) return false;
+  Fdisk::AlignedBuffer sector(disk->sectorSize());
+  return disk->transfer(IoOp::Read, 0, sector.data(), 1).ok();
 }

@@ -33,3 +33,7 @@ struct LockedDisk {
 /// All unallocated areas, by disk and start. With a list to name them in, disks are locked, and those that can't be
 /// are left out.
 std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDisks = nullptr);
+
+/// Whether the disk can be read at all. What the engine remembers of one that is gone proves nothing. It becomes the
+/// engine's current disk.
+bool isAnswering(std::uint64_t disk);

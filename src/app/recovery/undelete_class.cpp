@@ -54,12 +54,18 @@ Fdisk::SimpleDisk* selectDisk(std::uint64_t disk) {
   return reinterpret_cast<Fdisk::SimpleDisk*>(lu_api_get(Ask::diskObject));
 }
 
+std::uint64_t damagedSectors(const Fdisk::SimpleDisk* disk) {
+  const auto* counting = dynamic_cast<const smart_op_disk*>(disk);
+  return counting ? counting->unreadableSectors() : 0;
+}
+
 }  // namespace
 
 void undelete_class::startSearch() {
   finds.clear();
   done_ = 0;
   unreadableBytes_ = 0;
+  lostDisks_.clear();
   stopRequested_ = 0;
   active_ = true;
   onRestarted();
@@ -95,7 +101,7 @@ std::uint64_t undelete_class::unreadableBytes() const {
   for (const SearchRegion& region : regions) {
     // The disk takes damaged sectors for zeros, so that the search goes on behind them, and keeps their places.
     const auto* disk = dynamic_cast<smart_op_disk*>(selectDisk(region.disk));
-    if (!disk) continue;
+    if (!disk || lostDisks_.contains(region.disk)) continue;
     for (const auto& [first, count] : disk->unreadablePlaces()) {
       const std::uint64_t begin = std::max(first, region.first);
       const std::uint64_t end = std::min(first + count, region.first + region.count);
@@ -121,11 +127,15 @@ std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMi
   const SearchRegion& region = regions[region_];
   const std::uint64_t end = region.first + region.count;
   Fdisk::SimpleDisk* disk = selectDisk(region.disk);
-  if (!disk) next_ = end;  // it is gone
+  if (!disk || lostDisks_.contains(region.disk)) {
+    lostDisks_.insert(region.disk);
+    next_ = end;
+    return std::nullopt;
+  }
   const StoppableReads reads(disk, stopRequested_);
 
   std::optional<std::uint64_t> candidate;
-  const std::uint64_t unreadableBefore = state_.unreadableSectors;
+  const std::uint64_t unreadableBefore = state_.unreadableSectors, damagedBefore = damagedSectors(disk);
   while (!candidate && next_ < end && !state_.isCanceled() && now() < untilMillis) {
     std::uint64_t last = next_;
     if (method == complete) {
@@ -138,7 +148,13 @@ std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMi
     candidate = resizer::nextCandidate(*disk, next_, last, state_);
     if (!state_.isCanceled()) next_ = candidate.value_or(last) + 1;
   }
-  if (disk) unreadableBytes_ += (state_.unreadableSectors - unreadableBefore) * disk->sectorSize();
+  const std::uint64_t unreadable = state_.unreadableSectors - unreadableBefore;
+  const bool hasFailed = unreadable != 0 || damagedSectors(disk) != damagedBefore;
+  if (hasFailed && !state_.isCanceled() && !isAnswering(region.disk)) {
+    lostDisks_.insert(region.disk);
+  } else {
+    unreadableBytes_ += unreadable * disk->sectorSize();
+  }
   return candidate;
 }
 

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <set>
 #include <vector>
 
 #include "app/recovery/found_partition.h"
@@ -32,7 +33,10 @@ class undelete_class {
 
   std::uint64_t totalSectors() const;
   std::uint64_t searchedSectors() const { return done_; }
+  /// On the disks that still answer.
   std::uint64_t unreadableBytes() const;
+  /// Those that stopped answering. The rest of them isn't searched.
+  const std::set<std::uint64_t>& lostDisks() const { return lostDisks_; }
   bool isActive() const { return active_; }
 
   Method method = quick;
@@ -58,6 +62,7 @@ class undelete_class {
   SearchBoundaries boundaries_;
   resizer::SearchState state_;
   std::uint64_t unreadableBytes_ = 0;
+  std::set<std::uint64_t> lostDisks_;
   std::atomic<std::uint8_t> stopRequested_{0};
   bool active_ = false;
 };

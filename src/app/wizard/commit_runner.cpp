@@ -1,19 +1,10 @@
 #include "app/wizard/commit_runner.h"
 
+#include "app/recovery/search_region.h"
 #include "engine/lu_api.h"
-#include "engine/model/stddisk.h"
-#include "fdisk/buffer.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
-
-/// Whether the current disk answers: what the engine remembers of one that is gone proves nothing.
-static bool canBeRead() {
-  auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
-  if (!disk) return false;
-  Fdisk::AlignedBuffer sector(disk->sectorSize());
-  return disk->transfer(IoOp::Read, 0, sector.data(), 1).ok();
-}
 
 CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitImpl& commit) {
   std::erase_if(finds, [](const FoundPartition& find) { return find.state != FoundPartition::queued; });
@@ -31,8 +22,7 @@ CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitI
 
   // What counts is what the disks say now.
   for (FoundPartition& find : finds) {
-    lu_api_set(Do::selectDisk, find.disk);
-    if (!canBeRead()) {
+    if (!isAnswering(find.disk)) {
       result.unknown.push_back(find);
       continue;
     }

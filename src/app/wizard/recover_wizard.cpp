@@ -5,6 +5,7 @@
 
 #include "app/disks/fxq_lu_browser.h"
 #include "app/recovery/recovery_queue.h"
+#include "app/wizard/opened_disks.h"
 #include "app/wizard/rights.h"
 #include "app/wizard/wizard_commit.h"
 #include "app/wizard/wizard_subitems.h"
@@ -50,50 +51,13 @@ Common::WString fill(std::size_t number, const Args&... arguments) {
   return Processor::formatMessage(text(number), {arguments...}).toWString();
 }
 
-/// What was found when the disks were opened.
-struct OpenedDisks {
-  std::optional<LuProcessor::ComputerProblem> problem;
-  bool hasFreeSpace = false, hasRefusedDisk = false;
-  Common::WString unreadable;  // a line for each, as mark-up
-};
-
-/// The engine lists no disk that can't be opened, but the user sees it in the computer.
-void addRefusedDisks(OpenedDisks& opened) {
-  std::uint32_t count = 0;
-  if (vxGetDrives(count).failed()) return;
-  for (std::uint32_t number = 1; number <= count; ++number) {
-    VxDriveHandle drive;
-    const Common::Error refusal = vxOpenDrive(number, drive);
-    constexpr std::uint32_t noSuchFile = 2, notReady = 21;  // it was unplugged, or has no medium
-    if (refusal.ok() || vxStatus(refusal) == noSuchFile || vxStatus(refusal) == notReady) continue;
-    opened.unreadable += u"\n" + escapeMarkup(refusal.describe() + u": " + refusal.cause().describe());
-    opened.hasRefusedDisk = true;
-  }
-}
-
-OpenedDisks openDisks() {
-  OpenedDisks opened;
-  lu_api_set(Do::selectLocalComputer, 0);
-  if (lu_api_get(Ask::computer)) lu_api_set(Do::closeComputer, 0);
-  lu_api_set(Do::openLocalComputer, 0);
-  Common::Error error;
-  lu_api_getLastError(error);
-  opened.problem = LuProcessor::findComputerProblem(error);
-  const auto computer = Processor::makeCounted<LuProcessor::Computer>();
-  for (const auto& disk : computer->disks) {
-    if (!disk->isReadable) opened.unreadable += u"\n" + escapeMarkup(Processor::String(disk->deviceName + u" " + disk->modelText));
-  }
-  addRefusedDisks(opened);
-  opened.hasFreeSpace = !collectSearchRegions().empty();
-  return opened;
-}
-
 /// What failed, and why as far as anybody knows. Mark-up.
 Common::WString reasonOf(const Common::Error& error) {
   constexpr int enough = 3;  // behind them come words of the system
   Common::WString reason;
   Common::Error part = error;
   for (int i = 0; i < enough && part.failed(); ++i, part = part.cause()) {
+    if (part.code() == Common::ErrorCode::systemStatus) continue;  // only a name
     const Common::WString line = escapeMarkup(LuProcessor::describeResizeError(part));
     if (line.empty() || reason.find(line) != Common::WString::npos) continue;
     reason += (reason.empty() ? u"" : u" ") + line;
@@ -114,16 +78,27 @@ Common::WString listOf(const std::vector<FoundPartition>& finds) {
   return lines.empty() ? Common::WString(text(2306)) : lines;
 }
 
-/// A line for each change that the commit will make.
-Common::WString describeChanges(const std::set<std::uint64_t>& disks) {
+/// A line for each change that the commit will make; nothing when a disk went away with some of them.
+Common::WString describeChanges(const std::set<std::uint64_t>& disks, std::size_t partitions) {
+  const auto operations = LuProcessor::describeQueuedOperations();
+  if (operations.size() < partitions) return {};
   Common::WString lines;
-  for (const LuProcessor::OperationTextLine& operation : LuProcessor::describeQueuedOperations()) {
+  for (const LuProcessor::OperationTextLine& operation : operations) {
     lines += (lines.empty() ? u"" : u"\n") + operation.line.toWString();
   }
   for (const std::uint64_t disk : disks) {
     lu_api_set(Do::selectDisk, disk);
     if (lu_api_get(Ask::lacksTable)) lines += u"\n" + fill(2259, escapeMarkup(LuProcessor::getDiskName()));
   }
+  return lines;
+}
+
+/// What a search didn't see.
+Common::WString describeGaps(const SearchNews& news) {
+  Common::WString lines;
+  const auto add = [&](const Common::WString& line) { lines += (lines.empty() ? u"<b>" : u"\n<b>") + line + u"</b>"; };
+  for (const Common::WString& disk : news.lostDisks) add(fill(2317, escapeMarkup(disk)));
+  if (news.unreadableBytes) add(fill(2257, LuProcessor::formatSizeText(news.unreadableBytes, 1)));
   return lines;
 }
 
@@ -165,6 +140,7 @@ void recover_wizard::addPages() {
   const auto addEnd = [&](Page id, std::size_t number) {
     auto content = std::make_unique<FXQWizardVerticalItem>();
     addText(*content, number);
+    gaps_[id] = content->addSubitem(std::make_unique<FXQWizardTextView>(u""));
     add(id, WIZARDPAGE_WELCOME | WIZARDPAGE_FINISH, std::move(content));
   };
   const auto addChoice = [&](Page id, std::size_t title, std::size_t caption, std::uint32_t* value,
@@ -234,7 +210,7 @@ int recover_wizard::getNextPage(int id) {
     case welcomePage: return leaveWelcome();
     case modePage: return leaveModePage();
     case searchPage: return leaveSearchPage();
-    case resultPage: return summaryPage;
+    case resultPage: return leaveResultPage();
     case summaryPage: return commit() ? END : STAY;
     case searchAgainPage:
       if (method_ == undelete_class::quick) return stoppedPage;
@@ -273,21 +249,26 @@ int recover_wizard::leaveWelcome() {
     show(PLACEMENT_SCREEN);
     return STAY;
   }
-  const auto opened = app_->runEngineJob<OpenedDisks>(text(247), openDisks, true);
-  if (!opened) return STAY;
-  const auto tell = [&](std::uint32_t kind, const Common::WString& message) {
-    FXQMessageBox::show({.owner = this, .flags = kind, .text = message, .buttons = FXQMessageBox::buttonOk});
-  };
-  if (opened->problem) {
-    const bool hasNoRights = opened->problem->error.find(Common::ErrorCode::noRightsToDisks).failed();
-    tell(FXQMessageBox::kindError,
-         hasNoRights ? text(2154)
-                     : u"<b>" + (opened->hasRefusedDisk ? text(2221) : opened->problem->caption.toWString()) + u"</b>\n\n" +
-                           escapeMarkup(opened->problem->text) + opened->unreadable);
-    return STAY;
+  while (true) {
+    const auto opened = app_->runEngineJob<OpenedDisks>(text(247), openDisks, true);
+    if (!opened) return STAY;
+    if (!opened->problem.empty()) {
+      FXQMessageBox::show({.owner = this,
+                           .flags = FXQMessageBox::kindError,
+                           .text = opened->problem,
+                           .buttons = FXQMessageBox::buttonOk});
+      return STAY;
+    }
+    const int next = opened->hasFreeSpace ? modePage : nothingToSearchPage;
+    if (opened->leftOut.empty()) return next;
+    const std::uint32_t answer =
+        FXQMessageBox::show({.owner = this,
+                             .flags = FXQMessageBox::kindWarning,
+                             .text = fill(2159, opened->leftOut),
+                             .buttons = FXQMessageBox::buttonGoOn | FXQMessageBox::buttonTryAgain});
+    if (answer & FXQMessageBox::buttonGoOn) return next;
+    if (!(answer & FXQMessageBox::buttonTryAgain)) return STAY;
   }
-  if (!opened->unreadable.empty()) tell(FXQMessageBox::kindWarning, fill(2159, opened->unreadable));
-  return opened->hasFreeSpace ? modePage : nothingToSearchPage;
 }
 
 int recover_wizard::canEnterPage(int id) {
@@ -373,6 +354,28 @@ int recover_wizard::leaveSearchPage() {
   return resultPage;
 }
 
+int recover_wizard::leaveResultPage() {
+  const std::set<Place> places = queuedPlaces();
+  const auto changes = app_->runEngineJob<Common::WString>(
+      text(247),
+      [places] {
+        std::set<std::uint64_t> disks;
+        for (const auto& [disk, start] : places) disks.insert(disk);
+        return describeChanges(disks, places.size());
+      },
+      true);
+  if (!changes) return STAY;
+  if (!changes->empty()) {
+    summary_->setText(*changes);
+    return summaryPage;
+  }
+  FXQMessageBox::show(
+      {.owner = this, .flags = FXQMessageBox::kindWarning, .text = text(2158), .buttons = FXQMessageBox::buttonOk});
+  unqueueAll();
+  mode_ = manual;
+  return searchPage;
+}
+
 bool recover_wizard::queueAll() {
   const auto news = app_->runEngineJob<SearchNews>(
       text(2153),
@@ -441,12 +444,9 @@ void recover_wizard::showNews(const SearchNews& news) {
 }
 
 void recover_wizard::showStatus() {
-  Common::WString status = text(mode_ == manual ? 2117 : news_.active ? 2116 : 2309);
-  // It stays when the search has ended: what wasn't read may be what the user looks for.
-  if (news_.unreadableBytes) {
-    status += u"\n<b>" + fill(2257, LuProcessor::formatSizeText(news_.unreadableBytes, 1)) + u"</b>";
-  }
-  status_->setText(status);
+  // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
+  const Common::WString status = text(mode_ == manual ? 2117 : news_.active ? 2116 : 2309), gaps = describeGaps(news_);
+  status_->setText(gaps.empty() ? status : status + u"\n" + gaps);
   if (!news_.active) {
     progress_->setCurrent(news_.finds.empty() ? 2 : mode_ == manual ? 3 : 1);
     return;
@@ -511,15 +511,11 @@ void recover_wizard::onPageEntered(int id) {
     }
   }
   if (id == regionPage) regionDisks_->load(text(247));
-  if (id == summaryPage) {
-    std::set<std::uint64_t> disks;
-    for (const auto& [disk, start] : queuedPlaces()) disks.insert(disk);
-    const auto summary =
-        app_->runEngineJob<Common::WString>(text(247), [disks] { return describeChanges(disks); }, true);
-    summary_->setText(summary.value_or(u""));
+  if (const auto end = gaps_.find(id); end != gaps_.end()) {
+    end->second->setText(describeGaps(news_));
+    // The others say what else can be tried.
+    if (id == nothingToSearchPage || id == completeNothingPage) getBackButton()->disable();
   }
-  const bool isEnd = id == nothingToSearchPage || id == stoppedPage || id == completeNothingPage || id == manualNothingPage;
-  if (isEnd) getBackButton()->disable();
   updateNext();
 }
 

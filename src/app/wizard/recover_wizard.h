@@ -1,6 +1,7 @@
 // The recovery wizard: its pages, and what happens on the way from one to the next.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <set>
 
@@ -57,6 +58,7 @@ class recover_wizard : public FXQWizardDialog {
   int leaveWelcome();
   int leaveModePage();
   int leaveSearchPage();
+  int leaveResultPage();
   void updateNext();
   void showNews(const SearchNews& news);
   void showStatus();
@@ -84,6 +86,7 @@ class recover_wizard : public FXQWizardDialog {
   bool questionOpen_ = false, applying_ = false, committed_ = false;
 
   FXQWizardTextView *status_ = nullptr, *progressText_ = nullptr, *summary_ = nullptr;
+  std::map<int, FXQWizardTextView*> gaps_;  // on the pages that end the program: what couldn't be read
   FXQWizardSwitcher* progress_ = nullptr;
   FXQWizardProgressBar* bar_ = nullptr;
   FXQWizardDeletedPartitionList* list_ = nullptr;

@@ -3,6 +3,7 @@
 #include "app/recovery/recovery_queue.h"
 #include "common/threads.h"
 #include "gui/frame/fx_quorvex_app.h"
+#include "operations/partition_name.h"
 
 namespace {
 
@@ -52,7 +53,9 @@ void WizardSearch::step() {
 }
 
 SearchNews WizardSearch::getNews() const {
-  return {finds, share_, unreadableBytes(), isActive()};
+  std::vector<Common::WString> lost;
+  for (const std::uint64_t disk : lostDisks()) lost.push_back(LuProcessor::getDiskName(static_cast<std::uint32_t>(disk)).toWString());
+  return {finds, share_, unreadableBytes(), std::move(lost), isActive()};
 }
 
 void WizardSearch::sendNews() {

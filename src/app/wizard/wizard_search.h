@@ -15,6 +15,7 @@ struct SearchNews {
   std::vector<FoundPartition> finds;
   double share = 0;  // of the work done
   std::uint64_t unreadableBytes = 0;
+  std::vector<Common::WString> lostDisks;  // by name: they don't answer any more
   bool active = false;
 };
 

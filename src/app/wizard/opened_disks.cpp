@@ -1,0 +1,101 @@
+#include "app/wizard/opened_disks.h"
+
+#include "app/recovery/search_region.h"
+#include "common/catalogue.h"
+#include "common/error_codes.h"
+#include "common/escape_markup.h"
+#include "engine/lu_api.h"
+#include "engine/model/stddisk.h"
+#include "operations/computer_check.h"
+#include "operations/partition_name.h"
+#include "platform/linux/voltrax.h"
+#include "processor/message_format.h"
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+namespace {
+
+enum Text : std::size_t {
+  textNoRights = 2154,
+  textUnreadable = 2312,
+  textRefused = 2313,
+  textForeign = 2314,
+  textNoneUsable = 2315,
+  textNoDisk = 2316
+};
+
+Common::WString fill(Text text, const Common::WString& name, const Common::WString& reason = {}) {
+  return Processor::formatMessage(catalogueTexts[text], {escapeMarkup(name), escapeMarkup(reason)}).toWString();
+}
+
+struct Disks {
+  unsigned usable = 0, refused = 0, forbidden = 0;
+  Common::WString others;  // a line for each
+
+  void addLine(const Common::WString& line) { others += (others.empty() ? u"" : u"\n") + line; }
+};
+
+void addListedDisks(Disks& disks) {
+  lu_api_set(Do::selectDisk, 0);
+  for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
+    const auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
+    if (!disk || !lu_api_get(Ask::diskOpen) || disk->getLayout(0).state.error.failed()) {
+      disks.addLine(fill(textUnreadable, LuProcessor::getDiskName().toWString()));
+    } else if (lu_api_get(Ask::coveringType) != 0) {
+      disks.addLine(fill(textForeign, LuProcessor::getDiskName().toWString()));
+    } else {
+      ++disks.usable;
+    }
+  }
+}
+
+/// The engine lists no disk that can't be opened, but the user sees it in the computer.
+void addRefusedDisks(Disks& disks) {
+  std::uint32_t count = 0;
+  if (vxGetDrives(count).failed()) return;
+  for (std::uint32_t number = 1; number <= count; ++number) {
+    VxDriveHandle drive;
+    const Common::Error refusal = vxOpenDrive(number, drive);
+    constexpr std::uint32_t noSuchFile = 2, notReady = 21;  // it was unplugged, or has no medium
+    if (refusal.ok() || vxStatus(refusal) == noSuchFile || vxStatus(refusal) == notReady) continue;
+    ++disks.refused;
+    if (vxStatus(refusal) == VxStatus::accessDenied) ++disks.forbidden;
+    disks.addLine(fill(textRefused, refusal.describe(), refusal.cause().describe()));
+  }
+}
+
+}  // namespace
+
+OpenedDisks openDisks() {
+  lu_api_set(Do::selectLocalComputer, 0);
+  if (lu_api_get(Ask::computer)) lu_api_set(Do::closeComputer, 0);
+  lu_api_set(Do::openLocalComputer, 0);
+  Common::Error error;
+  lu_api_getLastError(error);
+
+  OpenedDisks opened;
+  const auto problem = LuProcessor::findComputerProblem(error);
+  if (problem && problem->error.find(Common::ErrorCode::noRightsToDisks).failed()) {
+    opened.problem = catalogueTexts[textNoRights];
+    return opened;
+  }
+  if (problem && problem->error.failed()) {
+    opened.problem = u"<b>" + problem->caption.toWString() + u"</b>\n\n" + escapeMarkup(problem->text);
+    return opened;
+  }
+  Disks disks;
+  addListedDisks(disks);
+  addRefusedDisks(disks);
+  if (disks.usable) {
+    opened.leftOut = disks.others;
+    opened.hasFreeSpace = !collectSearchRegions().empty();
+  } else if (disks.others.empty()) {
+    opened.problem = catalogueTexts[textNoDisk];
+  } else if (disks.forbidden) {
+    opened.problem = catalogueTexts[textNoRights] + (u"\n\n" + disks.others);
+  } else {
+    opened.problem = Processor::formatMessage(catalogueTexts[textNoneUsable], {disks.others}).toWString();
+  }
+  return opened;
+}
