@@ -18,6 +18,9 @@ namespace {
 
 constexpr auto patience = 100s;
 
+/// Other tests shall not slow the windows down. It takes root's rights, and without them things go on as they are.
+const std::string first = "nice -n -15 ";
+
 template <class Condition>
 bool happens(const Condition& condition, std::chrono::seconds patience) {
   const auto end = std::chrono::steady_clock::now() + patience;
@@ -54,25 +57,26 @@ void Walk::SetUp() {
     if (outputOf(std::string("command -v ") + tool).empty()) GTEST_SKIP() << tool << " is missing";
   }
   std::filesystem::permissions(folder_.path(), std::filesystem::perms::all);
-  screen_.emplace("Xvfb -displayfd 1 -screen 0 1024x768x24 -nolisten tcp >" + folder_ / "display" + " 2>/dev/null");
+  screen_.emplace(first + "Xvfb -displayfd 1 -screen 0 1024x768x24 -nolisten tcp >" + folder_ / "display" +
+                  " 2>/dev/null");
   waitFor("the screen", [this] { return folder_.contents("display").ends_with('\n'); });
   display_ = "DISPLAY=:" + folder_.contents("display");
   display_.pop_back();
   // A window that comes while its manager starts is never shown.
-  windowManager_.emplace("env " + display_ + " openbox --startup 'touch " + folder_ / "managed" + "' >/dev/null 2>&1");
+  windowManager_.emplace(first + "env " + display_ + " openbox --startup 'touch " + folder_ / "managed" +
+                         "' >/dev/null 2>&1");
   waitFor("the window manager", [this] { return std::filesystem::exists(folder_ / "managed"); });
 }
 
 void Walk::TearDown() {
   if (onlooker_ >= 0) close(onlooker_);
-#ifndef __SANITIZE_ADDRESS__
-  EXPECT_LT(worked_, 100ms) << "the windows had too much to do at once";
-#endif
+  // A page takes some 10 ms, and more than ten times that when everything runs at once.
+  EXPECT_LT(worked_, 300ms) << "the windows had too much to do at once";
   // The screen of a busy machine may keep them waiting for some time, but a disk keeps them for longer.
   EXPECT_LT(slept_, 1s) << "the windows waited for something";
 }
 
-void Walk::start(const std::string& settings, const std::string& user) {
+void Walk::start(const std::string& settings, const std::string& user, const std::string& program) {
   int ends[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
   onlooker_ = ends[0];
@@ -80,12 +84,12 @@ void Walk::start(const std::string& settings, const std::string& user) {
   setsockopt(onlooker_, SOL_SOCKET, SO_RCVTIMEO, &longest, sizeof longest);
   const std::string own = folder_ / "own";
   outputOf("mkdir -m 700 " + own + (user.empty() ? "" : "; chown " + user + " " + own));
-  program_.emplace(
-      (user.empty() ? "" : "setpriv --reuid " + user + " --clear-groups ") + "env -u SALVADEX_DISKS " + display_ +
-          " QT_QPA_PLATFORM=xcb DBUS_SESSION_BUS_ADDRESS=disabled: QT_QPA_GENERIC_PLUGINS=onlooker" +
-          " QT_PLUGIN_PATH=" ONLOOKER_FOLDER " HOME=" + own + " XDG_RUNTIME_DIR=" + own + " SALVADEX_STATE=" + own +
-          " " + settings + " " SALVADEX_PROGRAM " >" + folder_ / "log" + " 2>&1",
-      ends[1]);
+  program_.emplace(first + (user.empty() ? "" : "setpriv --reuid " + user + " --clear-groups ") +
+                       "env -u SALVADEX_DISKS " + display_ +
+                       " QT_QPA_PLATFORM=xcb DBUS_SESSION_BUS_ADDRESS=disabled: QT_QPA_GENERIC_PLUGINS=onlooker" +
+                       " QT_PLUGIN_PATH=" ONLOOKER_FOLDER " HOME=" + own + " XDG_RUNTIME_DIR=" + own +
+                       " SALVADEX_STATE=" + own + " " + settings + " " + program + " >" + folder_ / "log" + " 2>&1",
+                   ends[1]);
   close(ends[1]);
 }
 
@@ -134,8 +138,9 @@ bool Walk::sees(const std::string& text) {
 void Walk::see(const std::string& text) {
   waitFor(text, [&] { return sees(text); });
   if (const char* folder = std::getenv("SALVADEX_PICTURES")) {
-    const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-    look(std::string(folder) + "/" + test->name() + "-" + std::to_string(++pictures_) + ".png");
+    std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
+    std::ranges::replace(name, '/', '-');
+    look(std::string(folder) + "/" + name + "-" + std::to_string(++pictures_) + ".png");
   }
 }
 

@@ -39,7 +39,7 @@ class Walk : public testing::Test {
   void TearDown() override;
 
   /// Starts the program; the settings are variables of its environment.
-  void start(const std::string& settings, const std::string& user = {});
+  void start(const std::string& settings, const std::string& user = {}, const std::string& program = SALVADEX_PROGRAM);
 
   /// Waits until the window in front shows the text and takes input.
   void see(const std::string& text);

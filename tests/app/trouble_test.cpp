@@ -1,0 +1,135 @@
+// What people read when something goes wrong. scripts/trouble makes it happen, for them and for whoever wants to look.
+#include "app/walk.h"
+
+namespace {
+
+class InTrouble : public Walk {
+ protected:
+  void startWith(const std::string& trouble) {
+    start("SALVADEX_PROGRAM=" SALVADEX_PROGRAM " TROUBLE_FOLDER=" + folder_.path(), {},
+          SALVADEX_SCRIPTS "/trouble " + trouble);
+  }
+  /// Leaves each page by Next as soon as it shows the text.
+  void pass(const std::vector<std::string>& pages) {
+    for (const std::string& page : pages) {
+      see(page);
+      press("Next");
+    }
+  }
+};
+
+const std::string welcome = "Nothing is written to your disks", mode = "How do you want to search?",
+                  search = "The search is finished", result = "Your disks after the recovery";
+
+struct Trouble {
+  std::string name;
+  std::vector<std::string> pages;  // on the way to it
+  std::string message;
+};
+void PrintTo(const Trouble& trouble, std::ostream* out) { *out << trouble.name; }
+
+class Message : public InTrouble, public testing::WithParamInterface<Trouble> {};
+
+TEST_P(Message, SaysWhatHappened) {
+  startWith(GetParam().name);
+  pass(GetParam().pages);
+  see(GetParam().message);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Troubles, Message,
+    testing::Values(
+        Trouble{"no-disk", {welcome}, "No disk was found"},
+        Trouble{"no-rights", {welcome}, "Salvadex isn't allowed to read your disks"},
+        Trouble{"refused-disk", {welcome}, "disk2.img can't be opened: Permission denied"},
+        Trouble{"unreadable-disk", {welcome}, "disk2.img can't be read"},
+        Trouble{"full-disk", {welcome}, "There is no free space to search"},
+        Trouble{"locked-disk", {welcome, mode}, "disk1.img is in use by another program"},
+        Trouble{"damaged-place", {welcome, mode}, "couldn't be read and may hide a partition"},
+        Trouble{"vanishing-disk", {welcome, mode}, "disk1.img doesn't answer any more"},
+        Trouble{"nothing-lost", {welcome, mode, search, "Search every sector", search}, "No lost partition was found"}),
+    [](const auto& each) {
+      std::string name = each.param.name;
+      std::ranges::replace(name, '-', '_');
+      return name;
+    });
+
+class Commit : public InTrouble {
+ protected:
+  void proceedWith(const std::string& trouble) {
+    startWith(trouble);
+    pass({welcome, mode, search, result});
+    press("Proceed");
+  }
+};
+
+TEST_F(Commit, AsksAboutASectorThatCantBeWritten) {
+  proceedWith("half-written");
+  see("can't be written");
+  press("Cancel");
+  see("Not everything could be restored. A partition couldn't be put back on disk1.img.");
+  EXPECT_TRUE(sees("Back again: disk1.img2 NTFS, 64 MB Photos Not restored: disk1.img5"));
+  press("OK");
+  seeEnd();
+  EXPECT_EQ(outputOf("sfdisk --dump " + folder_ / "disk1.img" + " | grep -c 'type=[78b]'"), "3\n");
+}
+
+TEST_F(Commit, SaysThatTheDiskIsGone) {
+  proceedWith("vanishing-late");
+  see("can't be written");
+  press("Cancel");
+  see("A disk doesn't answer any more");
+  press("OK");
+  seeEnd();
+}
+
+TEST_F(Commit, StopsAfterThePartitionThatIsBeingWritten) {
+  proceedWith("slow-write");
+  see("Recover partition disk1.img5");
+  press("Cancel");
+  see("Do you want to stop?");
+  press("Yes");
+  see("You stopped the recovery");
+  EXPECT_TRUE(sees("Not restored, and as it was before: disk1.img7 NTFS, 64 MB Backup"));
+}
+
+/// It keeps the program waiting for two minutes, but nobody else.
+class SlowDisk : public InTrouble {
+ protected:
+  void TearDown() override {
+    EXPECT_LT(std::chrono::steady_clock::now() - began_, std::chrono::seconds(100));
+    InTrouble::TearDown();
+  }
+
+ private:
+  const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
+};
+
+TEST_F(SlowDisk, IsNamedAndCanBeLeftAlone) {
+  startWith("hanging-disk");
+  pass({welcome});
+  see("Reading the disks");
+  press("Cancel");
+  pass({welcome});
+  see("disk1.img doesn't answer yet");
+  type("Escape");
+  see(welcome);
+  type("Escape");
+  seeEnd();
+}
+
+TEST_F(SlowDisk, DoesNotHoldUpTheEndOfTheSearch) {
+  startWith("slow-place");
+  pass({welcome, mode});
+  see("% searched");
+  type("Escape");
+  see("Do you want to end the program?");
+  type("Return");
+  see("% searched");
+  press("Cancel");
+  see("Do you want to end the program?");
+  press("Yes");
+  seeEnd();
+}
+
+}  // namespace
