@@ -1,12 +1,10 @@
 // Lists with columns: sorted, narrowed and widened by mouse and keyboard.
 #include "gui/views/fxq_list_view.h"
 
-#include <QAction>
-#include <QMenu>
 #include <ctime>
 
+#include "gui/open_menu.h"
 #include "platform/toolkit/fx_tooltip.h"
-#include "toolkit/window_test.h"
 
 namespace {
 
@@ -48,19 +46,7 @@ class ListView : public WindowTest {
     TestMouse::click(*header, header->getItemOffset(column) + 10, 5);
     pump();
   }
-  /// Chooses in the menu that is open.
-  void choose(Common::WStringView text) {
-    auto* menu = dynamic_cast<QMenu*>(QApplication::activePopupWidget());
-    ASSERT_NE(menu, nullptr);
-    for (QAction* action : menu->actions()) {
-      if (action->text() != FXWString(text).toQString()) continue;
-      menu->setActiveAction(action);
-      QTest::keyClick(menu, Qt::Key_Return);
-    }
-    menu->close();
-    window.widget()->activateWindow();
-    pump();
-  }
+  void choose(Common::WStringView text) { chooseInMenu(text, window); }
 
   FXTopWindow window{&app, u"List", DECOR_TITLE, {0, 0, 500, 200}};
   FXQListView* view = new FXQListView(&window, nullptr, 0, LAYOUT_FILL);

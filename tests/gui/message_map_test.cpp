@@ -17,6 +17,7 @@
 #include "gui/text/fxq_text_view.h"
 #include "gui/text/fxq_verb_processor.h"
 #include "gui/views/fxq_document.h"
+#include "gui/views/fxq_explorer_toolbar.h"
 #include "gui/views/fxq_list_view.h"
 #include "gui/wizard/fxq_wizard_choose_page.h"
 #include "gui/wizard/fxq_wizard_dialog.h"
@@ -46,6 +47,9 @@ const Class classes[] = {
      "9:0 11:0 32:0 12:0 13:0 3:0 4:0 33:63 1:0 2:0 1:38 2:38 81:0 82:0 32:31 33:64 55:0 56:0 57:0 21:0 22:0 23:0 15:0 "
      "33:66 53:15 7:0 33:65"},
     {FXQIconAnimation::metaClass, FXWindow::metaClass, "53:63 33:62"},
+    {FXQExplorerToolbarPanel::metaClass, FXHorizontalFrame::metaClass, "32:64-66 33:64-66 32:67 33:67 33:68 33:69"},
+    {FXQExplorerToolbar::metaClass, FXToolbar::metaClass, "33:28"},
+    {FXQExplorerButton::metaClass, FXButton::metaClass, "33:23"},
     {FXQVerbProcessorCore::metaClass, FXObject::metaClass, "32:1-10000 33:1-10000"},
     {FXQLuLockDialog::metaClass, FXDialogBox::metaClass, "33:72 33:73-78"},
     {FXQPendingDialog::metaClass, FXDialogBox::metaClass, "1:0 26:0 33:70 33:81 58:81"},

@@ -73,6 +73,7 @@ int FXButton::getDefaultHeight(int width) {
 
 void FXButton::paint(FXDC& dc, const FXRectangle& area) {
   FXWindow::paint(dc, area);
+  if (!widget()) return;
   QStyleOptionButton option;
   option.initFrom(widget());
   option.state &= ~(QStyle::State_HasFocus | QStyle::State_MouseOver | QStyle::State_Enabled);
