@@ -3,7 +3,9 @@
 #include "common/catalogue.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/text/fxq_text_view.h"
+#include "gui/views/fxq_explorer_toolbar.h"
 #include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_group_box.h"
 #include "platform/toolkit/fx_text_field.h"
 #include "platform/toolkit/fx_wstring.h"
 #include "processor/error_format.h"
@@ -19,7 +21,7 @@ enum Text : std::size_t {
   textAdvice = 3795
 };
 
-constexpr int wrapWidth = 470, detailsHeight = 160;
+constexpr int wrapWidth = 470, detailsHeight = 180;
 
 constexpr FXMapEntry errorMap[] = {
     fxMap<&FXQErrorDialog::onCmdDetails>(SEL_COMMAND, FXQErrorDialog::ID_DETAILS),
@@ -45,13 +47,18 @@ FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error)
 
   buttons_ = new FXQButtonRow(this);
   buttons_->addButton(catalogueTexts[textDetails], this, ID_DETAILS);
-  buttons_->addButton(catalogueTexts[textCopy], this, ID_COPY);
   // Whoever quits in the middle of the writing loses data.
   if (!runningCommit(getApp())) buttons_->addButton(catalogueTexts[textQuit], this, ID_QUIT);
   buttons_->addButton(catalogueTexts[textContinue], this, ID_ACCEPT, true);
 
   details_ = new FXVerticalFrame(this, FRAME_LINE | LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | LAYOUT_FIX_HEIGHT, 0, 0,
                                  {0, 0, 0, detailsHeight});
+  auto* commands = new FXQExplorerToolbar(new FXQExplorerToolbarPanel(details_, LAYOUT_FILL_X | TOOLBARPANEL_NO_MENU),
+                                          TOOLBAR_OWN_WIDTHS);
+  FXIcon* copy = getApp()->loadIcon("copy");
+  new FXQExplorerButton(commands, catalogueTexts[textCopy], {copy, copy, copy}, this, ID_COPY,
+                        FRAME_RAISED | BUTTON_TOOLBAR, FXQExplorerButton::ALWAYS_TEXT);
+  new FXHorizontalSeparator(details_, LAYOUT_FILL_X, {}, 0);
   auto* text = new FXQTextView(details_, nullptr, 0, std::uint32_t{LAYOUT_FILL} | TEXTVIEW_SELECTABLE);
   text->setText(FXQMessageBox::formatMessageText(0, 0, 0, report_, {}));
   details_->hide();
