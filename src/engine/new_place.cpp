@@ -92,7 +92,7 @@ std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limit
   const std::uint64_t start = first == known.first && known.count ? known.start : startBehind(first);
   if (start >= areaEnd || areaEnd - start < limits.minimum) return std::nullopt;
 
-  std::uint64_t end = areaEnd;
+  std::uint64_t end = keepsEnd ? known.end() : areaEnd;
   if (wanted.count && !keepsEnd) {
     const std::uint64_t wantedEnd = first + std::min(wanted.count, areaEnd - first);
     const std::uint64_t length = std::max({wantedEnd, start + limits.minimum}) - start;

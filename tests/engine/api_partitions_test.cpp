@@ -4,6 +4,7 @@
 
 #include "engine/api_support.h"
 #include "resizer/errors.h"
+#include "support/loop_device.h"
 #include "support/volume.h"
 
 namespace {
@@ -324,4 +325,29 @@ TEST_F(ApiContents, OperationsFollowOneAnother) {
   EXPECT_EQ(listingOf(image),
             "1:2048,20480,7,bootable\n2:104448,20480,82\n3:43008,61440,5\n4:22528,16384,83\n5:45056,59392,83\n");
   EXPECT_EQ(complaintsAbout(image), "");
+}
+
+TEST(ApiPartitionsOfTheKernel, ChangeWithTheTable) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: dos\n2048,40960,83\n43008,20480,83\n");
+  runTool("mkfs.ext4 -q " + device.partition(1) + " 8M");
+  const auto sizes = [&] {
+    return outputOf("cd /sys/block/" + device.path().substr(5) +
+                    "; for p in *p[0-9]; do cat $p/start $p/size; done | xargs");
+  };
+  const Commands shrink = {{Do::selectHolderAtSector, 2048}, {Do::changePartitionKeepType, 0}, {Do::setLength, 20480}};
+  {
+    const MountedFolder folder(device.partition(1));
+    const Recovery recovery(device.path());
+    EXPECT_EQ(queue(shrink).code(), EngineError::volumeNotLocked);
+    EXPECT_TRUE(Recovery::commit().ok());
+    EXPECT_EQ(sizes(), "2048 40960 43008 20480\n");
+  }
+  const Recovery recovery(device.path());
+  EXPECT_EQ(queue(shrink).describe(), u"");
+  EXPECT_EQ(queue({{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, 222}}).describe(), u"");
+  EXPECT_EQ(queue({{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 22528}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(sizes(), "2048 20480 43008 20480 22528 20480\n");
+  EXPECT_EQ(outputOf("e2fsck -fn " + device.partition(1) + " >/dev/null 2>&1; echo $?"), "0\n");
 }
