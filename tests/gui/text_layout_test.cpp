@@ -114,6 +114,23 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
   }
 }
 
+TEST_F(TextLayout, FillsTheHeightOfItsWindow) {
+  const struct {
+    Common::WStringView rows;
+    std::string lines;
+  } cases[] = {
+      {u"<tr><td>a</td></tr><tr><td>b</td></tr>", "0,0 a; 0,100 b"},
+      {u"<tr height=20%><td>a</td></tr><tr height=80%><td>b</td></tr>", "0,0 a; 0,40 b"},
+      {u"<tr><td>a</td></tr><tr height=100%><td valign=bottom>b</td></tr><tr><td>c</td></tr>",
+       "0,0 a; 0,160 b; 0,180 c"},
+  };
+  for (const auto& expected : cases) {
+    text.readMarkup(u"<table height=100% cellspacing=0>" + Common::WString(expected.rows) + u"</table>");
+    text.layout(100, 200);
+    EXPECT_EQ(text.dump(), expected.lines) << Common::toUtf8(expected.rows);
+  }
+}
+
 TEST_F(TextLayout, KnowsItsWidths) {
   const struct {
     Common::WStringView markup;
@@ -125,6 +142,7 @@ TEST_F(TextLayout, KnowsItsWidths) {
       {u"a\tb", 10, 90},
       {u"<table cellspacing=0 cellpadding=1px><tr><td>a b</td><td width=50px>c</td></tr></table>", 64, 84},
       {u"<center>one</center>", 30, 30},
+      {u"<indent value=2>one two</indent>", 50, 90},
   };
   for (const auto& expected : cases) {
     text.readMarkup(expected.markup);
@@ -232,6 +250,14 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   EXPECT_EQ(*text.rangeBounds(text.findAnchor(u"end")->start, text.findAnchor(u"end")->end),
             (FXRectangle{0, 20, 70, 20}));
 
+  text.readMarkup(u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20>x</td></tr></table>");
+  text.layout(1000);
+  EXPECT_EQ(Common::toUtf8(text.tooltipAt(100, 10)), "of the cell") << "beside its text";
+}
+
+TEST_F(TextLayout, SelectsWords) {
+  text.readMarkup(u"see <a href=x>this <b>link</b></a> or not that\nthe end");
+  text.layout(1000);
   text.selectWordAt(100, 10);
   EXPECT_EQ(Common::toUtf8(text.selectedText()), "link");
   text.selectAt(52, 10);

@@ -155,6 +155,13 @@ int FXQTextLayout::wordAt(const line& line, int x) const {
   return nearest;
 }
 
+int FXQTextLayout::wordUnder(int frame, int x, int y) const {
+  const line* line = lineAt(frame, y);
+  if (!line || y < line->top || y >= line->bottom()) return -1;
+  const int word = wordAt(*line, x), left = line->x + placement_.wordX[word];
+  return x >= left && x < left + words_.words[word].width ? word : -1;
+}
+
 int FXQTextLayout::xInWord(int index, int position) const {
   const word& word = words_.words[index];
   position = std::clamp(position, word.start, word.end);
@@ -194,22 +201,18 @@ int FXQTextLayout::linkAt(int x, int y) const {
   const int index = frameAt(x, y);
   const frame& frame = document_.frames[index];
   if (frame.disabled) return -1;
-  const line* line = lineAt(index, y);
-  if (line && y >= line->top && y < line->bottom()) {
-    const int at = wordAt(*line, x);
-    const int left = line->x + placement_.wordX[at];
-    const int link = document_.styles[words_.words[at].style].style.link;
-    if (x >= left && x < left + words_.words[at].width && isFollowable(link)) return link;
+  if (const int word = wordUnder(index, x, y); word >= 0) {
+    const int link = document_.styles[words_.words[word].style].style.link;
+    if (isFollowable(link)) return link;
   }
   return isFollowable(frame.link) ? frame.link : -1;  // blocks inside a link belong to it
 }
 
 Common::WString FXQTextLayout::tooltipAt(int x, int y) const {
-  const line* line = lineAt(frameAt(x, y), y);
-  if (!line || y < line->top || y >= line->bottom()) return {};
-  const int at = wordAt(*line, x), left = line->x + placement_.wordX[at];
-  const int tooltip = document_.styles[words_.words[at].style].style.tooltip;
-  if (tooltip < 0 || x < left || x >= left + words_.words[at].width) return {};
+  const int index = frameAt(x, y), word = wordUnder(index, x, y);
+  const frame& frame = document_.frames[index];
+  const int tooltip = word >= 0 ? document_.styles[words_.words[word].style].style.tooltip : frame.tooltip;
+  if (tooltip < 0 || frame.disabled) return {};
   FXQTextLayout plain(nullptr);
   plain.readMarkup(document_.tooltips[tooltip]);
   return plain.documentText();

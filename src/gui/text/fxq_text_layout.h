@@ -107,6 +107,8 @@ class FXQTextLayout {
   void updateLink(int link);
   const line* lineAt(int frame, int y) const;
   int wordAt(const line& line, int x) const;
+  /// The word right under a point in a block; -1 beside the words.
+  int wordUnder(int frame, int x, int y) const;
   int positionInWord(int word, int x) const;
   /// From the left edge of the line that the word is in.
   int xInWord(int word, int position) const;

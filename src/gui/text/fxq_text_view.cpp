@@ -51,7 +51,8 @@ class FXQTextLayoutView : public FXQTextLayout {
   FXQTextLayoutView(FXQTextView* view, bool justified) : FXQTextLayout(view, justified), view_(view) {}
 
   void updateRect(const FXRectangle& area) override {
-    view_->update(area.x + view_->side() + view_->getXPosition(), area.y + margin + view_->getYPosition(), area.w, area.h);
+    view_->update(area.x + view_->side() + view_->getXPosition(), area.y + margin + view_->getYPosition(), area.w,
+                  area.h);
   }
 
  private:

@@ -448,6 +448,7 @@ void Reader::applySize(const Tag& tag, Frame& frame) {
     if (out_.firstVisible < 0) out_.firstVisible = out_.lastVisible;
   }
   if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) style_.tooltip = tooltip(tip);
+  frame.tooltip = style_.tooltip;
 }
 
 // Blocks

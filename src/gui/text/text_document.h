@@ -84,6 +84,7 @@ struct FXQTextFrame {
   int firstWord = 0, endWord = 0;
   int colspan = 1, rowspan = 1;
   int link = -1;
+  int tooltip = -1;
   int indent = 0;
   FXQTextLength width, height, padding, spacing{1}, gap;  // the gap is left free below
   std::uint32_t alignment = 0;                            // of what is inside

@@ -23,6 +23,8 @@ class FXQTextLayout::Painter {
   }
 
  private:
+  static constexpr Common::WStringView dots = u"...";
+
   /// How far a block stands from its place because the text has scrolled.
   FXPoint shiftOf(const frame& frame) const {
     return {frame.fixedX ? -layout_.origin_.x : 0, frame.fixedY ? -layout_.origin_.y : 0};
@@ -97,13 +99,31 @@ class FXQTextLayout::Painter {
     }
   }
 
+  const FXFont* dotsFont(const line& line) const {
+    return layout_.words_.fonts[layout_.words_.words[line.endWord - 1].style];
+  }
+  /// The right edge of the words of a line up to one.
+  int rightOf(const line& line, int endWord) const {
+    if (endWord == line.firstWord) return line.x;
+    return line.x + at_.wordX[endWord - 1] + layout_.words_.words[endWord - 1].trimmedWidth;
+  }
+  /// The end of the words that leave room for the dots.
+  int roomForDots(const line& line) const {
+    const FXRectangle& block = at_.frames[line.frame];
+    const int room = block.x + block.w - dotsFont(line)->getTextWidth(dots);
+    int end = line.endWord;
+    while (end > line.firstWord && rightOf(line, end) > room) --end;
+    return end;
+  }
+
   void paintLine(const line& line, bool cut) {
     const int start = layout_.selectionStart_, end = layout_.selectionEnd_;
-    for (int i = line.firstWord; i < line.endWord; ++i) paintWord(line, i, false);
+    const int painted = cut ? roomForDots(line) : line.endWord;
+    for (int i = line.firstWord; i < painted; ++i) paintWord(line, i, false);
     if (cut) {
-      dc_.setFont(layout_.words_.fonts[layout_.words_.words[line.endWord - 1].style]);
+      dc_.setFont(dotsFont(line));
       dc_.setForeground(layout_.textColor_);
-      dc_.drawText(line.x + line.width, line.top + line.ascent, u"...");
+      dc_.drawText(rightOf(line, painted), line.top + line.ascent, dots);
     }
     if (start >= end || (flags_ & printing)) return;
     const FXRegion clip = dc_.getClipRegion();

@@ -3,6 +3,7 @@
 #include <unicode/ubidi.h>
 
 #include <algorithm>
+#include <functional>
 #include <numeric>
 
 #include "platform/toolkit/fx_font.h"
@@ -202,6 +203,7 @@ class Measurer : TextBase {
     for (int i = first; i < end; ++i) {
       const Word& word = words_.words[i];
       if (x < 0) x = indentOf(styleOf(word));
+      if (run == 0) run = indentOf(styleOf(word));  // every line may begin here
       if (word.has(Word::afterTab)) x = tabStop(x, word);
       out.minimum = std::max(out.minimum, run + word.trimmedWidth);
       out.preferred = std::max(out.preferred, x + word.trimmedWidth);
@@ -385,8 +387,15 @@ class Placer : TextBase {
       heights[cell.row + cell.rowspan - 1] += std::max(missing, 0);
     }
     const int rowCount = static_cast<int>(heights.size());
-    int missing = std::abs(words_.pixels(own.height, false, height_)) - std::max(rowCount - 1, 0) * table.spacingY;
-    for (const int height : heights) missing -= height;
+    const int whole = std::abs(words_.pixels(own.height, false, height_)) - std::max(rowCount - 1, 0) * table.spacingY;
+    int missing = std::accumulate(heights.begin(), heights.end(), whole, std::minus());
+    for (int row = 0; row < rowCount && missing > 0; ++row) {
+      const FXQTextLength& height = frame(table.rows[row]).height;
+      if (height.unit != FXQTextLength::percent) continue;
+      const int share = std::clamp(words_.pixels(height, false, whole) - heights[row], 0, missing);
+      heights[row] += share;
+      missing -= share;
+    }
     for (int row = 0; row < rowCount && missing > 0; ++row) {
       const int share = missing / (rowCount - row);
       heights[row] += share;
