@@ -5,14 +5,24 @@
 #include "app/wizard/recover_wizard.h"
 #include "app/wizard/rights.h"
 #include "common/catalogue.h"
+#include "common/text.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/frame/instance_socket.h"
 #include "operations/resize_error_text.h"
 #include "platform/toolkit/fx_tooltip.h"
 
+/// Old file systems keep their labels in the code page of the Windows that wrote them.
+static void useLanguageOfLabels() {
+  for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+    const char* locale = std::getenv(name);
+    if (locale && *locale) return Common::setOemCodePage(Common::oemCodePageOf(locale));
+  }
+}
+
 int main(int argc, char** argv) {
   takeHandedSettings(argc, argv);
+  useLanguageOfLabels();
   // Whoever works on disk images may do so several times at once.
   const char* instance = std::getenv("SALVADEX_DISKS") ? "" : "salvadex";
   if (needsRights()) {

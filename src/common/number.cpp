@@ -94,6 +94,11 @@ unsigned formatHex32Narrow(char* out, std::uint32_t value, unsigned flags) {
   return formatNumber(out, value, 16, 8, flags);
 }
 
+std::u16string decimalText(std::uint64_t value) {
+  char16_t digits[20];
+  return {digits, formatUInt64(digits, value, 0)};
+}
+
 bool parseNumber(std::uint64_t& out, const char* text, unsigned radix) { return parse(out, text, radix); }
 bool parseNumberW(std::uint64_t& out, const char16_t* text, unsigned radix) { return parse(out, text, radix); }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace Common {
 
@@ -10,7 +11,7 @@ enum NumberFormatFlag : unsigned {
   fillFieldWithBlanks = 0x2,
   endWithNul = 0x4,
   upperCaseHexMark = 0x10,
-  hexPrefix = 0x20,       // "0x" in front
+  hexPrefix = 0x20,        // "0x" in front
   assemblerHexForm = 0x40  // "0" in front and "h" behind
 };
 
@@ -23,6 +24,9 @@ unsigned formatHex16(char16_t* out, std::uint16_t value, unsigned flags);
 unsigned formatHex32(char16_t* out, std::uint32_t value, unsigned flags);
 unsigned formatHex64(char16_t* out, std::uint64_t value, unsigned flags);
 unsigned formatHex32Narrow(char* out, std::uint32_t value, unsigned flags);
+
+/// The digits alone.
+std::u16string decimalText(std::uint64_t value);
 
 /// False for an empty text (out stays) and at the first bad character (out keeps the digits before it).
 bool parseNumber(std::uint64_t& out, const char* text, unsigned radix = 10);

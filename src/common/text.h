@@ -35,6 +35,8 @@ inline std::string toUtf8(WStringView text) {
 
 /// The code page that old systems used for names and labels, such as 437 or 850.
 void setOemCodePage(unsigned codePage);
+/// That of Windows in the language of a locale, such as "de_DE.UTF-8".
+unsigned oemCodePageOf(std::string_view locale);
 /// Both stop at a NUL or after n units.
 bool wideToOem(std::string& out, const char16_t* text, std::size_t n);
 bool oemToWide(WString& out, const char* text, std::size_t n);

@@ -239,7 +239,7 @@ std::uint64_t xml_node::getAttributeUInt(const char* attribute, std::uint64_t fa
 }
 
 void xml_node::setAttributeUInt(const char* attribute, std::uint64_t value) {
-  setAttributeWide(attribute, Common::wideDup(std::to_string(value).c_str()));
+  setAttributeWide(attribute, Common::decimalText(value));
 }
 
 void xml_node::setAttributeWide(const char* attribute, WStringView value) {

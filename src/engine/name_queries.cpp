@@ -1,4 +1,5 @@
 // Queries for what the current objects are called.
+#include "common/number.h"
 #include "engine/engine_failure.h"
 #include "engine/engine_state.h"
 #include "engine/identifiers.h"
@@ -16,7 +17,7 @@ static std::uint64_t answer(EngineState& state, const Common::WString& text, std
 static Common::WString displayNameOf(const holder* item, const stddisk* disk) {
   Common::WString name = item ? item->getDeviceName() : Common::WString();
   if (!name.empty() || !disk || disk->getDeviceName(name)) return name;
-  return Common::fromUtf8(std::to_string(disk->getSystemNumber()));
+  return Common::decimalText(disk->getSystemNumber());
 }
 
 Answer answerFromNames(EngineState& state, std::uint32_t code) {

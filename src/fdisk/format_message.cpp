@@ -20,8 +20,6 @@ std::uint64_t numberOf(const WString& text, std::uint64_t ofEmpty = 0) {
   return number;
 }
 
-WString decimal(std::uint64_t value) { return Common::wideDup(std::to_string(value).c_str()); }
-
 WString trimmed(const WString& text) {
   const std::size_t first = text.find_first_not_of(u' ');
   return first == WString::npos ? WString() : text.substr(first, text.find_last_not_of(u' ') - first + 1);
@@ -131,7 +129,7 @@ std::optional<WString> nextField(const WString& text, std::size_t& position) {
 }  // namespace
 
 WString formatScaledDecimal(std::uint64_t value, std::uint64_t divisor, std::uint64_t decimals) {
-  WString text = decimal(value / divisor);
+  WString text = Common::decimalText(value / divisor);
   if (decimals != 0) text += u'.';
   for (std::uint64_t rest = value % divisor; decimals != 0; --decimals) {
     rest *= 10;  // fits: no divisor is above 2^60

@@ -35,6 +35,15 @@ TEST(Text, ConvertsOldCodePages) {
   EXPECT_EQ(wide, u"DATENÜ");
   EXPECT_TRUE(oemToWide(wide, "", 0));
   EXPECT_EQ(wide, u"");
+
+  const std::pair<const char*, unsigned> pages[] = {{"C.UTF-8", 437},    {"en_US.UTF-8", 437}, {"en_GB", 850},
+                                                    {"de_DE@euro", 850}, {"pl", 852},          {"ru_RU.KOI8-R", 866},
+                                                    {"zh_TW", 950},      {"zh_CN.UTF-8", 936}, {"", 437}};
+  for (const auto& [locale, page] : pages) EXPECT_EQ(oemCodePageOf(locale), page) << locale;
+  setOemCodePage(932);
+  EXPECT_TRUE(oemToWide(wide, "\x93\x8C\x8B\x9E", 4));
+  EXPECT_EQ(wide, u"\u6771\u4EAC");
+  setOemCodePage(437);
 }
 
 TEST(Text, ChangesCaseUnitByUnit) {

@@ -1,5 +1,6 @@
 #include "engine/model/partition_holder.h"
 
+#include "common/number.h"
 #include "engine/model/computer.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
@@ -89,7 +90,7 @@ Common::WString BasePartitionHolder::getDeviceName() const {
   if (!disk || !disk->getDeviceName(name) || name.empty() || getNumber(0) == noPartitionNumber) return {};
   const bool endsInDigit = name.back() >= u'0' && name.back() <= u'9';
   if (endsInDigit) name += u'p';
-  return name + Common::fromUtf8(std::to_string(getNumber(0)));
+  return name + Common::decimalText(getNumber(0));
 }
 
 // The current set of the computer is the live one when it shows live letters.
