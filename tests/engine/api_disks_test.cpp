@@ -182,3 +182,17 @@ TEST(LostDisksTogether, OneFindBringsBackAGptWithoutItsFirstCopy) {
     EXPECT_THAT(outputOf("sgdisk -v " + image.path()), testing::HasSubstr("No problems found"));
   }
 }
+
+TEST(LostDisksTogether, ACopyOnASmallerDiskKeepsAllThatFits) {
+  DiskImage image(131072);
+  const std::string size = "truncate -s 90M " + image.path(), back = "truncate -s 64M " + image.path();
+  outputOf(size + " && sgdisk -n 1:2048:+8M -n 2:20480:+8M -n 3:133120:+1M " + image.path() + " && " + back);
+  fill(image, {1, 2048, 16384}, "ext4");
+  const Recovery recovery(image.path());
+  const std::vector<Find> finds = Recovery::search();
+  ASSERT_EQ(finds.size(), 1u);
+  EXPECT_TRUE(Recovery::queue(finds[0]).ok());
+  EXPECT_TRUE(Recovery::commit().ok());
+  EXPECT_EQ(listDataPartitions(image), (std::vector<ListedPartition>{{1, 2048, 16384}, {2, 20480, 16384}}));
+  EXPECT_EQ(complaintsAbout(image), "");
+}

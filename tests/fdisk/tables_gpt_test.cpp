@@ -176,7 +176,6 @@ TEST(GptTables, HostileHeadersAreNoTables) {
                         {"entries of 64 bytes", [](GptHeader& h) { h.entrySize = 64; }},
                         {"entries of 192 bytes", [](GptHeader& h) { h.entrySize = 192; }},
                         {"entries of 2 GiB", [](GptHeader& h) { h.entrySize = 0x80000000; }},
-                        {"usable area past the disk", [](GptHeader& h) { h.lastUsable = last + 1; }},
                         {"usable area backwards", [](GptHeader& h) { h.firstUsable = h.lastUsable.value() + 1; }},
                         {"usable area over the header", [](GptHeader& h) { h.firstUsable = 0; }},
                         {"entries among the partitions", [](GptHeader& h) { h.arraySector = 4096; }},
@@ -203,6 +202,19 @@ TEST(GptTables, HostileHeadersAreNoTables) {
   putHeader(disk, 1, header);
   ASSERT_TRUE(addPartition(disk).ok());
   EXPECT_EQ(headerOf(disk, 1).otherSector.value(), last) << "a backup never lands among the partitions";
+}
+
+TEST(GptTables, PartitionsOfALargerDiskAreCut) {
+  DiskImage larger(last + 1), disk(42001);
+  partition(larger);
+  for (std::uint64_t sector = 0; sector < 34; ++sector) disk.setSector(sector, larger.sector(sector));
+  std::optional<Gpt> gpt = Gpt::read(disk);
+  ASSERT_TRUE(gpt.has_value());
+  EXPECT_FALSE(gpt->isPrimaryGood());
+  EXPECT_TRUE(gpt->write(disk).failed()) << "nobody said where the backup belongs now";
+  ASSERT_TRUE(gpt->useWholeDisk(disk));
+  ASSERT_TRUE(gpt->write(disk).ok());
+  EXPECT_EQ(listPartitions(disk), (std::vector<ListedPartition>{{1, 2048, 20480}, {3, 40960, 1008}, {5, 30720, 2048}}));
 }
 
 TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {

@@ -165,6 +165,14 @@ bool hasLoaderBehind(const MbrSector& sector, Medium& medium) {
   return start != "EFI PART" && start.find_first_not_of('\0') != start.npos;
 }
 
+/// A computer may start by entries beside the one for the GPT, or want that one to be active.
+void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
+  const auto startsOthers = [](const MbrEntry& e) { return isUsed(e) && e.type != MbrEntry::protectiveType; };
+  const auto isActive = [](const MbrEntry& e) { return e.status == 0x80; };
+  if (std::ranges::any_of(sector.entries, startsOthers)) return takeEntries(table, sector);
+  if (std::ranges::any_of(sector.entries, isActive)) table.getEntries()[0].raw.status = 0x80;
+}
+
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   Medium medium(disk);
   constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
@@ -173,8 +181,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(disk)) {
     layout = makeGptLayout(disk, *gpt);
-    // Beside the one for the GPT there may be entries that a computer starts by.
-    if (wasGpt) takeEntries(*layout.mbrTable, sector);
+    if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);

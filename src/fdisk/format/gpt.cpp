@@ -7,8 +7,8 @@
 #include <cstring>
 
 #include "fdisk/buffer.h"
-#include "fdisk/table_errors.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/table_errors.h"
 
 namespace Fdisk::Format {
 
@@ -94,6 +94,7 @@ std::optional<Gpt> Gpt::readHeader(SimpleDisk& disk, std::uint64_t place) {
   gpt.current_ = place == primaryPlace ? primary : backup;
   gpt.copies_[gpt.current_] = {place, gpt.header_.arraySector.value()};
   if (!gpt.isSound(disk)) return std::nullopt;
+  gpt.isCutOff_ = gpt.lastUsable() > disk.lastSector();
   return gpt;
 }
 
@@ -104,7 +105,7 @@ bool Gpt::isSound(const SimpleDisk& disk) const {
       slots() * entrySize > maxArrayBytes) {
     return false;
   }
-  if (firstUsable() > lastUsable() || lastUsable() > disk.lastSector()) return false;
+  if (firstUsable() > std::min(lastUsable(), disk.lastSector())) return false;
 
   const auto isFree = [&](std::uint64_t first, std::uint64_t count) {
     const bool inside = first > 0 && first <= disk.lastSector() && count <= disk.lastSector() + 1 - first;
@@ -197,6 +198,13 @@ bool Gpt::useWholeDisk(const SimpleDisk& disk) {
   if (disk.lastSector() < first + sectors + 1) return false;
   header_.firstUsable = first;
   moveBackupToEnd(disk);
+  for (std::uint32_t slot = 0; isCutOff_ && slot < slots(); ++slot) {
+    GptEntry cut = entry(slot);
+    if (cut.last.value() <= lastUsable()) continue;
+    cut.last = lastUsable();
+    setEntry(slot, cut.first.value() <= lastUsable() ? cut : GptEntry{});
+  }
+  isCutOff_ = false;
   return true;
 }
 

@@ -63,7 +63,7 @@ class Gpt {
   /// An empty table that uses the whole disk. Nothing when the disk is too small for one.
   static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
   /// Whether the primary copy is good. Systems look at no other and show no partitions without it.
-  bool isPrimaryGood() const { return current_ == primary; }
+  bool isPrimaryGood() const { return current_ == primary && !isCutOff_; }
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
   /// Makes the disk one without a GPT. The entries stay where they are.
@@ -81,6 +81,7 @@ class Gpt {
   void setEntry(std::uint32_t slot, const GptEntry& entry);
 
   /// Makes everything between the tables usable, with the backup copy at the disk's end. False when it doesn't fit.
+  /// Partitions of a larger disk are cut to this one.
   bool useWholeDisk(const SimpleDisk& disk);
 
   /// The last sector for partitions if the backup copy moved to the disk's end. Tables that
@@ -110,6 +111,7 @@ class Gpt {
   std::vector<std::byte> array_;
   std::array<Copy, 2> copies_;
   CopyNumber current_ = primary;  // the copy that counts
+  bool isCutOff_ = false;         // it comes from a larger disk
 };
 
 }  // namespace Fdisk::Format
