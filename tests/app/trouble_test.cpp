@@ -54,6 +54,16 @@ INSTANTIATE_TEST_SUITE_P(
       return name;
     });
 
+TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
+  startWith("overlap");
+  const std::string conflict = "Some partitions exclude one another";
+  pass({welcome, mode, search, conflict});
+  see("Found, Older");
+  press("Back");
+  pass({conflict});
+  see("Found, Older");
+}
+
 class Commit : public InTrouble {
  protected:
   void proceedWith(const std::string& trouble) {

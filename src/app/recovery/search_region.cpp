@@ -18,6 +18,14 @@ PartStructLocker::~PartStructLocker() {
   lu_api_set(Do::lockDisk, 0);
 }
 
+/// Whoever has locked the current disk.
+static Common::WString findLockOwner() {
+  auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
+  Common::WString owner;
+  if (disk->lock(owner).ok()) std::ignore = disk->unlock();  // it was released just now
+  return owner;
+}
+
 std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDisks) {
   std::vector<SearchRegion> regions;
   lu_api_set(Do::selectLocalComputer, 0);
@@ -37,7 +45,7 @@ std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDi
 
     const auto lock = std::make_shared<PartStructLocker>(disk);
     if (!lock->isLocked()) {
-      lockedDisks->push_back({disk});
+      lockedDisks->push_back({disk, findLockOwner()});
       regions.resize(before);
       continue;
     }

@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include "common/text.h"
+
 /// Keeps other programs from changing a disk's partitions while it exists.
 class PartStructLocker {
  public:
@@ -28,6 +30,7 @@ struct SearchRegion {
 /// A disk that stays out of a search because another program holds it.
 struct LockedDisk {
   std::uint64_t disk;
+  Common::WString program;  // empty when nobody knows it
 };
 
 /// All unallocated areas, by disk and start. With a list to name them in, disks are locked, and those that can't be

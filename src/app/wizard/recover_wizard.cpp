@@ -200,7 +200,7 @@ void recover_wizard::addPages() {
   auto summary = std::make_unique<FXQWizardVerticalItem>();
   addText(*summary, 2122);
   summary_ = addText(*summary, 2122);
-  addText(*summary, 2123);
+  untouched_ = addText(*summary, 2123);
   add(summaryPage, WIZARDPAGE_WELCOME | WIZARDPAGE_PROCEED, std::move(summary));
 }
 
@@ -298,22 +298,22 @@ std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
           std::vector<LockedDisk> disks;
           Locked result{collectSearchRegions(&disks), {}};
           for (const LockedDisk& disk : disks) {
-            lu_api_set(Do::selectDisk, disk.disk);
-            const auto* name = reinterpret_cast<const char16_t*>(lu_api_get(Ask::diskDeviceName));
-            if (!result.others.empty()) result.others += u", ";
-            result.others += name ? Common::WString(name) : Common::WString();
+            const Common::WString program = disk.program.empty() ? Common::WString(text(2307)) : disk.program;
+            const Common::WString name = LuProcessor::getDiskName(static_cast<std::uint32_t>(disk.disk)).toWString();
+            result.others += fill(2155, escapeMarkup(name), escapeMarkup(program)) + u"\n";
           }
           return result;
         },
         true);
     if (!locked) return std::nullopt;
     if (locked->others.empty()) return locked->regions;
+    const bool hasOthers = !locked->regions.empty();
     const std::uint32_t answer =
         FXQMessageBox::show({.owner = this,
                              .flags = FXQMessageBox::kindWarning,
-                             .text = fill(2155, escapeMarkup(locked->others), text(2307)),
-                             .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCustom1 |
-                                        FXQMessageBox::buttonCancel,
+                             .text = locked->others + u"\n" + text(hasOthers ? 2318 : 2319),
+                             .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCancel |
+                                        (hasOthers ? FXQMessageBox::buttonCustom1 : 0u),
                              .customButtons = text(2304)});
     if (answer & FXQMessageBox::buttonCustom1) return locked->regions;
     // The disks are unlocked where they were locked.
@@ -445,7 +445,7 @@ void recover_wizard::showNews(const SearchNews& news) {
 
 void recover_wizard::showStatus() {
   // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
-  const Common::WString status = text(mode_ == manual ? 2117 : news_.active ? 2116 : 2309), gaps = describeGaps(news_);
+  const Common::WString status = text(!news_.active ? 2309 : mode_ == manual ? 2117 : 2116), gaps = describeGaps(news_);
   status_->setText(gaps.empty() ? status : status + u"\n" + gaps);
   if (!news_.active) {
     progress_->setCurrent(news_.finds.empty() ? 2 : mode_ == manual ? 3 : 1);
@@ -556,6 +556,7 @@ bool recover_wizard::canClose() {
 
 bool recover_wizard::commit() {
   const std::size_t wanted = queuedPlaces().size();
+  untouched_->setText(u"");  // the page stays in view
   const auto commit = Processor::makeCounted<WizardCommit>();
   commit->setHandler(app_->getMessenger());
   const auto progress = Processor::makeCounted<FXQProgressCommit>(app_, commit);
@@ -573,7 +574,8 @@ void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
   if (result.cancelled) {
     message = fill(2157, listOf(result.restored), listOf(result.notRestored));
   } else if (!isWhole || result.error.failed()) {
-    message = fill(2156, result.error.ok() ? Common::WString(text(2158)) : reasonOf(result.error), listOf(result.restored), listOf(result.notRestored));
+    const Common::WString reason = result.error.ok() ? Common::WString(text(2158)) : reasonOf(result.error);
+    message = fill(2156, reason, listOf(result.restored), listOf(result.notRestored));
   }
   if (!result.unknown.empty()) {
     message = fill(2310, reasonOf(result.error), listOf(result.unknown), listOf(result.restored));
@@ -582,7 +584,7 @@ void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
     FXQFinishDialog(this, text(2102), message).execute();
   } else {
     FXQMessageBox::show({.owner = this,
-                         .flags = FXQMessageBox::kindError,
+                         .flags = result.cancelled ? FXQMessageBox::kindInformation : FXQMessageBox::kindError,
                          .text = message,
                          .caption = text(2102),
                          .buttons = FXQMessageBox::buttonOk});

@@ -85,7 +85,7 @@ class recover_wizard : public FXQWizardDialog {
   std::uint32_t method_ = undelete_class::quick;
   bool questionOpen_ = false, applying_ = false, committed_ = false;
 
-  FXQWizardTextView *status_ = nullptr, *progressText_ = nullptr, *summary_ = nullptr;
+  FXQWizardTextView *status_ = nullptr, *progressText_ = nullptr, *summary_ = nullptr, *untouched_ = nullptr;
   std::map<int, FXQWizardTextView*> gaps_;  // on the pages that end the program: what couldn't be read
   FXQWizardSwitcher* progress_ = nullptr;
   FXQWizardProgressBar* bar_ = nullptr;

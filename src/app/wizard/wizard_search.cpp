@@ -54,7 +54,9 @@ void WizardSearch::step() {
 
 SearchNews WizardSearch::getNews() const {
   std::vector<Common::WString> lost;
-  for (const std::uint64_t disk : lostDisks()) lost.push_back(LuProcessor::getDiskName(static_cast<std::uint32_t>(disk)).toWString());
+  for (const std::uint64_t disk : lostDisks()) {
+    lost.push_back(LuProcessor::getDiskName(static_cast<std::uint32_t>(disk)).toWString());
+  }
   return {finds, share_, unreadableBytes(), std::move(lost), isActive()};
 }
 
