@@ -135,6 +135,19 @@ void ExFATProcessor::ReadControlStructures(CheckLevel, const GenericPartitionInf
   }
 }
 
+/// Formatting puts the bitmap's entry among the first.
+bool ExFATProcessor::HasRootFolder() const {
+  Fdisk::AlignedBuffer sector(sectorSize_);
+  ReadSectors(Chain(*this, rootCluster_).sector(), 1, sector.data());
+  for (std::size_t place = 0; place < sectorSize_; place += sizeof(DirectoryEntry)) {
+    DirectoryEntry entry;
+    std::memcpy(&entry, sector.data() + place, sizeof entry);
+    const bool hasNoText = std::ranges::all_of(entry.text, [](const u16& unit) { return unit.value() == 0; });
+    if (entry.type == DirectoryEntry::bitmap && entry.length <= 1 && hasNoText) return true;
+  }
+  return false;
+}
+
 void ExFATProcessor::countFreeClusters(std::uint32_t cluster, std::uint64_t bytes) {
   if (bytes < (blockCount_ + 7) / 8) throw CorruptBlockBitmap();
   constexpr std::uint64_t bufferSize = 64 << 10;

@@ -10,6 +10,7 @@ class ExFATProcessor : public FSProcessor {
   std::uint32_t GetType() const override { return FSType::exFat; }
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override;
+  bool HasRootFolder() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
 
  private:

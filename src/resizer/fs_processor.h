@@ -41,6 +41,10 @@ class FSProcessor {
   /// of the same file system, or null.
   virtual void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known);
 
+  /// Whether the folder that holds all files is where the superblock leads. What a newer volume lies over has lost it,
+  /// though its first sectors may be whole. True for types without folders.
+  virtual bool HasRootFolder() const { return true; }
+
   /// Computes the layout of what is to be written here; source is null for a new, empty file system.
   virtual void CalculateParameters(const DestinationOptions& options, const FSProcessor* source);
   /// Writes the source's content here.

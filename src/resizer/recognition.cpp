@@ -168,4 +168,15 @@ Common::Error QuickCheckPartition(GenericPartitionInfo& partition) {
 }
 Common::Error CheckPartition(GenericPartitionInfo& partition) { return AnalysePartition(partition, CheckLevel::Full); }
 
+
+bool HasLostItsFolders(const GenericPartitionInfo& partition) {
+  GenericPartitionInfo found;
+  std::unique_ptr<FSProcessor> processor;
+  // A later version may have its folders elsewhere.
+  if (runEntry([&] { processor = RecogniseFileSystem(partition, found); }).failed()) return false;
+  bool hasFolders = false;
+  const Common::Error error = runEntry([&] { hasFolders = processor->HasRootFolder(); });
+  return !hasFolders && error.code() != ErrorCode::readFailed && error.code() != ErrorCode::canceled;
+}
+
 }  // namespace resizer

@@ -20,6 +20,9 @@ Common::Error ProbePartition(GenericPartitionInfo& partition);       // the supe
 Common::Error QuickCheckPartition(GenericPartitionInfo& partition);  // with label and free space
 Common::Error CheckPartition(GenericPartitionInfo& partition);       // with a check of all control structures
 
+/// Whether a file system that was recognised there is only the remains of one: a newer one lies over its folders.
+bool HasLostItsFolders(const GenericPartitionInfo& partition);
+
 /// Every type that has a processor, for GenericPartitionInfo::candidates.
 extern const std::uint32_t allTypes;
 

@@ -22,7 +22,8 @@ struct LostDisk {
   std::vector<Formatted> older;  // remains of an earlier time
   std::string table;             // parted's commands
   std::vector<Formatted> volumes;
-  std::string damage;  // $disk stands for the image
+  std::string damage;           // $disk stands for the image
+  std::size_t overwritten = 0;  // older ones that are found, too
 };
 
 class LostDisks : public testing::TestWithParam<LostDisk> {
@@ -58,7 +59,9 @@ TEST_P(LostDisks, ComeBackAsTheyWere) {
     search.startSearch();
     while (search.searchStep()) {
     }
-    EXPECT_EQ(search.finds.size(), before.size() - left) << method;
+    EXPECT_EQ(search.finds.size(), before.size() - left + lost.overwritten) << method;
+    const auto isOverwritten = [](const FoundPartition& find) { return find.hasLostFolders; };
+    EXPECT_EQ(std::ranges::count_if(search.finds, isOverwritten), std::ptrdiff_t(lost.overwritten)) << method;
   }
   EXPECT_TRUE(queueChosenPartitions(search.finds));
   lu_api_set(EngineCommand::prepareCommit, 1);
@@ -96,18 +99,20 @@ const LostDisk lostDisks[] = {
       {84480, 2560, "mkswap"},
       {87040, 7680, "mke2fs -q -t ext4 -b 4096"}},
      "PARTED_SECTOR_SIZE=4096 parted -s $disk rm 1 rm 2 rm 4"},
-    {"RemainsUnderNewerOnesAndNoFirstMebibyte",
+    {"RemainsUnderNewerOnesAndNoTable",
      512,
      600 * MiB,
-     {{MiB, 300 * MiB, "mke2fs -q -t ext4"},
+     {{63, 300 * MiB, "mkfs.exfat"},
       {301 * MiB, 100 * MiB, "mke2fs -q -t ext3"},
       {401 * MiB, 60 * MiB, "mkswap"}},
      "mklabel gpt mkpart a 2048 206847 mkpart b 616448 718847 mkpart c 821248 1024000",
      {{MiB, 100 * MiB, "mkfs.fat -F 32"},
       {301 * MiB, 50 * MiB, "mkfs.exfat"},
       {401 * MiB, 202753, "mkreiserfs -q -f -f"}},
-     "dd if=/dev/urandom of=$disk bs=1M count=1 conv=notrunc"},
+     "dd if=/dev/urandom of=$disk count=40 conv=notrunc",
+     1},
 };
-INSTANTIATE_TEST_SUITE_P(Made, LostDisks, testing::ValuesIn(lostDisks), [](const auto& disk) { return disk.param.name; });
+INSTANTIATE_TEST_SUITE_P(Made, LostDisks, testing::ValuesIn(lostDisks),
+                         [](const auto& disk) { return disk.param.name; });
 
 }  // namespace

@@ -77,5 +77,6 @@ inline void examine(Fdisk::SimpleDisk& disk, std::uint32_t type) {
     require(partition.freeBlocks <= partition.blockCount, "more free blocks than blocks after measuring");
   }
   (void)CheckPartition(partition);
+  (void)HasLostItsFolders(partition);
   nextCandidate(disk, 0, 64);  // a whole disk takes too long for one of many inputs
 }

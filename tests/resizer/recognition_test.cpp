@@ -41,6 +41,7 @@ TEST_P(RecognitionOfVolumes, AgreesWithTheirTools) {
   partition.candidates = 0;  // only the type that it has
   EXPECT_EQ(resizer::QuickCheckPartition(partition).code(), 0u);
   EXPECT_EQ(partition.type, c.type);
+  EXPECT_FALSE(resizer::HasLostItsFolders(partition));
   const std::string label = labelOf(partition), stored = blkid(volume, "LABEL");
   EXPECT_EQ(label, stored.substr(0, label.size()));
   EXPECT_LT(stored.size() - label.size(), 4u) << "only a character that the field cuts may be left out";

@@ -54,6 +54,7 @@ TEST_P(WindowsVolumes, AreMeasuredLikeTheirToolsDo) {
 
   partition.candidates = 0;  // only the type that it has
   EXPECT_EQ(resizer::QuickCheckPartition(partition).code(), 0u);
+  EXPECT_FALSE(resizer::HasLostItsFolders(partition));
   EXPECT_EQ(partition.type, c.type);
   EXPECT_EQ(labelOf(partition), c.label);
   if (c.type == resizer::FSType::ntfs) {

@@ -16,5 +16,6 @@ struct FoundPartition {
   std::uint64_t disk = 0, start = 0, length = 0;
   bool primary = false;
   State state = found;
+  bool hasLostFolders = false;  // something newer was written over them
   std::shared_ptr<const FXQPartitionItem> details;
 };

@@ -17,6 +17,14 @@ bool lastCallFailed() {
   return error.failed();
 }
 
+/// Whether the find is what a partition left that lay there before one that comes back.
+bool isOverwritten(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  return find.hasLostFolders && std::ranges::any_of(finds, [&](const FoundPartition& other) {
+    return other.state == FoundPartition::queued && other.disk == find.disk &&
+           other.start < find.start + find.length && find.start < other.start + other.length;
+  });
+}
+
 /// The row of a queued partition says where it will be.
 void readQueuedPartition(FoundPartition& find) {
   lu_api_set(Do::selectDisk, find.disk);
@@ -59,8 +67,11 @@ bool queueFoundPartition(FoundPartition& find) {
 }
 
 bool queueChosenPartitions(std::vector<FoundPartition>& finds) {
-  applyChosenPartitions(finds, [](const FoundPartition&) { return true; });
-  return std::ranges::all_of(finds, [](const FoundPartition& find) { return find.state == FoundPartition::queued; });
+  applyChosenPartitions(finds, [](const FoundPartition& find) { return !find.hasLostFolders; });
+  applyChosenPartitions(finds, [](const FoundPartition& find) { return find.hasLostFolders; });
+  return std::ranges::all_of(finds, [&](const FoundPartition& find) {
+    return find.state == FoundPartition::queued || isOverwritten(find, finds);
+  });
 }
 
 void applyChosenPartitions(std::vector<FoundPartition>& finds,

@@ -9,7 +9,8 @@
 /// False, with the find marked as conflicting and nothing queued, when there is no room for it.
 bool queueFoundPartition(FoundPartition& find);
 
-/// Queues all finds in the order found. False when some exclude others.
+/// Queues all finds that fit beside each other, in the order found. False when the user has to decide: some exclude
+/// others, and not only because they lay there earlier and are overwritten.
 bool queueChosenPartitions(std::vector<FoundPartition>& finds);
 
 /// Queues the chosen ones and marks what no longer fits.

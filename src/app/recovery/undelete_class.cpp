@@ -4,7 +4,7 @@
 
 #include "engine/lu_api.h"
 #include "engine/model/smart_op_disk.h"
-#include "resizer/fs_type.h"
+#include "resizer/recognition.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -178,9 +178,15 @@ void undelete_class::probe(std::uint64_t place) {
 
   const auto details = std::make_shared<FXQPartitionItem>();
   details->fill();
-  const FoundPartition found{regions[region_].disk, place, details->length, details->has(FXQPartitionItem::isPrimary),
-                             FoundPartition::found, details};
+  FoundPartition found{regions[region_].disk, place, details->length, details->has(FXQPartitionItem::isPrimary),
+                       FoundPartition::found, false, details};
   if (isCopy(found)) return;
+  resizer::GenericPartitionInfo volume;
+  volume.drive = selectDisk(found.disk);
+  volume.start = place;
+  volume.size = found.length;
+  volume.type = details->fileSystem;
+  found.hasLostFolders = volume.drive && resizer::HasLostItsFolders(volume);
   finds.push_back(found);
   onFound(found);
 }

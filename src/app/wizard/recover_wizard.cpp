@@ -377,15 +377,16 @@ int recover_wizard::leaveResultPage() {
 }
 
 bool recover_wizard::queueAll() {
+  bool isWhole = false;
   const auto news = app_->runEngineJob<SearchNews>(
       text(2153),
-      [search = search_] {
-        queueChosenPartitions(search->finds);
+      [search = search_, &isWhole] {
+        isWhole = queueChosenPartitions(search->finds);
         return search->getNews();
       },
       false);
   if (news) news_ = *news;
-  return queuedPlaces().size() == news_.finds.size();
+  return isWhole;
 }
 
 void recover_wizard::unqueueAll() {

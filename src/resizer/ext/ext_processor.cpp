@@ -3,6 +3,7 @@
 #include <boost/crc.hpp>
 
 #include "resizer/checksums.h"
+#include "resizer/ext/root_folder.h"
 
 namespace resizer {
 
@@ -113,6 +114,36 @@ void ExtProcessor::ReadSuperblock() {
 
 void ExtProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
   if (level != CheckLevel::Quick) FSProcessor::ReadControlStructures(level, known);
+}
+
+bool ExtProcessor::HasRootFolder() const {
+  const auto super = readStructure<Superblock>(Superblock::place);
+  const std::uint64_t blockSize = 1024u << super.blockSizeShift.value();
+  const auto descriptor = readStructure<GroupDescriptor>((Superblock::place / blockSize + 1) * blockSize);
+  const std::uint64_t inodes = wide(super, descriptor.inodeTableLow, descriptor.inodeTableHigh);
+  const std::uint64_t inodeSize = super.revision.value() == 0 ? 128 : super.inodeSize.value();
+  const auto exists = [&](std::uint64_t block) { return block != 0 && block < blockCount_; };
+  if (!exists(inodes)) return false;
+
+  const auto root = readStructure<Inode>(inodes * blockSize + (Inode::rootFolder - 1) * inodeSize);
+  if ((root.mode.value() & Inode::typeMask) != Inode::folder) return false;
+  if (root.flags.value() & Inode::holdsItsContent) return true;
+  std::uint64_t block = root.blocks[0].value();
+  if (root.flags.value() & Inode::hasExtents) {
+    // The first entry of each level leads to the folder's first block.
+    ExtentNode node;
+    std::memcpy(&node, &root.blocks, sizeof node);
+    for (int level = 0; node.magic.value() == ExtentNode::validMagic && node.depth.value() != 0; ++level) {
+      block = node.child();
+      if (level == ExtentNode::deepest || !exists(block)) return false;
+      node = readStructure<ExtentNode>(block * blockSize);
+    }
+    if (node.magic.value() != ExtentNode::validMagic) return false;
+    block = node.start();
+  }
+  if (!exists(block)) return false;
+  const auto itself = readStructure<FolderEntry>(block * blockSize);
+  return itself.inode.value() == Inode::rootFolder && itself.nameLength == 1 && itself.name == '.';
 }
 
 void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {

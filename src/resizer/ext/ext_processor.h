@@ -12,6 +12,7 @@ class ExtProcessor : public FSProcessor {
   void ReadSuperblock() override;
   /// The superblock has said all that a quick look wants. A full check is not offered.
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
+  bool HasRootFolder() const override;
   void SetVolumeLabel(const DestinationOptions& options) override;
 
  protected:

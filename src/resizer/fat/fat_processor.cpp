@@ -128,6 +128,22 @@ std::vector<DirectoryEntry> FATProcessor::readDirectory(Table& table, std::uint3
   return entries;
 }
 
+/// An empty folder looks like unused space. Anything else is hardly ever a list of files.
+bool FATProcessor::HasRootFolder() const {
+  Fdisk::AlignedBuffer sector(sectorSize_);
+  ReadSectors(rootCluster_ == 0 ? dataStart() - rootSectors_ : sectorOf(rootCluster_), 1, sector.data());
+  constexpr unsigned unknownAttributes = 0xC0, firstLetter = 0x20;
+  for (std::size_t place = 0; place < sectorSize_; place += sizeof(DirectoryEntry)) {
+    DirectoryEntry entry;
+    std::memcpy(&entry, sector.data() + place, sizeof entry);
+    if (entry.name[0] == DirectoryEntry::end) return true;
+    const bool isName = entry.name[0] == DirectoryEntry::replacesDeleted || entry.isLongName() ||
+                        static_cast<std::uint8_t>(entry.name[0]) >= firstLetter;
+    if (entry.attributes & unknownAttributes || !isName) return false;
+  }
+  return true;
+}
+
 /// 0 for an empty file, and for the root directory as seen from the directories in it.
 std::uint32_t FATProcessor::clusterOf(const DirectoryEntry& entry) const {
   const std::uint32_t high = type_ == FSType::fat32 ? entry.clusterHigh.value() : 0u;

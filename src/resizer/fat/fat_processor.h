@@ -19,6 +19,7 @@ class FATProcessor : public FSProcessor {
   /// The first type values: reserved sectors, 1 for FAT12, sectors of a table, sectors of the fixed root directory. The
   /// type byte is the number of tables.
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
+  bool HasRootFolder() const override;
   void SetVolumeLabel(const DestinationOptions& options) override;
 
  protected:

@@ -103,6 +103,12 @@ void NTFSProcessor::checkSystemFiles(const MasterFileTable& table) const {
   }
 }
 
+bool NTFSProcessor::HasRootFolder() const {
+  return MasterFileTable(*this, {sectorSize_, sectorsPerBlock_, blockCount_, recordSize_}, mftCluster_)
+      .Load(RootDirectory)
+      .isDirectory();
+}
+
 void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   FSProcessor::GetPartitionInfo(info);
   info.processorValues[5] = furtherNames_;

@@ -13,6 +13,7 @@ class NTFSProcessor : public FSProcessor {
   std::uint32_t GetType() const override { return FSType::ntfs; }
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
+  bool HasRootFolder() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
 
  private:
