@@ -43,8 +43,8 @@ Error carryOutPlacement(EngineState& state) {
   state.operation.reset();
   stddisk* disk = findDiskByNumber(placement.disk);
   if (!disk) return engineFailure(EngineError::noSourceDisk);
-  const VolumeRecord* found = state.volumeRecords.known(*disk, placement.start);
-  const Error gone = found ? state.volumeRecords.confirm(*found) : resizer::InvalidFileSystem();
+  const PartitionParameters found = *state.runningRecord->found;
+  const Error gone = state.volumeRecords.confirm(found);
   if (gone.failed()) return engineFailure(EngineError::fileSystemFailed, gone, disk);
 
   Error reason;
@@ -55,7 +55,7 @@ Error carryOutPlacement(EngineState& state) {
     disk->getComputer()->restartRequired = true;  // the partition is there, but the system doesn't see it yet
   }
   state.selectHolder(created);
-  reason = correctBootRecord(found->parameters, *created);
+  reason = correctBootRecord(found, *created);
   return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, disk) : Error();
 }
 

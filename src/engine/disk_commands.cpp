@@ -124,6 +124,7 @@ static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t styl
   state.selectHolder(nullptr);
   const Error error = replaceLayout(disk, style, passes, state.directMode);
   if (state.directMode && passes) state.volumeRecords.forget(disk);
+  if (passes) state.noteOverwritten(disk, 0, disk.lastSector() + 1);
   reportUnwritten(state, disk, error);
   if (state.isReplaying && error.ok()) {
     addOperationRecord(state.operationRecords, kind, std::move(before), snapshotOf(disk.getRootHolder(0)),

@@ -1,5 +1,8 @@
 #include "engine/engine_state.h"
 
+#include <algorithm>
+
+#include "engine/model/layout.h"
 #include "engine/model/model.h"
 
 EngineState& engineState() {
@@ -26,11 +29,22 @@ std::uint64_t EngineState::callerValue(std::uint32_t command, std::uint32_t obje
   return found == callerValues.end() ? 0 : found->second;
 }
 
+void EngineState::noteOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) {
+  if (!trialMode) overwritten.push_back({disk.getNumber(), 0, first, count});
+}
+
+bool EngineState::isOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) const {
+  return std::ranges::any_of(overwritten, [&](const VolumeExtent& extent) {
+    return extent.diskId == disk.getNumber() && rangesOverlap(extent.first, extent.count, first, count);
+  });
+}
+
 void EngineState::resetSelection() {
   currentDiskNumber = 0;
   currentHolder = {};
   selectComputer(getLocalComputer());
   operation.reset();
+  overwritten.clear();
   customOperationValue = 0;
   fileReplacements.clear();
   operationListMode = operationListShowNew = operationListShowThird = false;

@@ -55,6 +55,10 @@ struct EngineState {
   OperationRecords operationRecords;
   std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
   std::optional<PartitionOperation> operation;    // the one in hand
+  /// Where the queue writes. What lies there now can't be put back after that.
+  std::vector<VolumeExtent> overwritten;
+  void noteOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count);
+  bool isOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) const;
 
   // What the queries of operation records answer from.
   bool operationListMode = false;

@@ -21,6 +21,7 @@ struct JournalRecord {
   Common::Error refusal;
   bool wasRefused() const { return refusal.failed(); }
   std::optional<Placement> placement;         // where it put a partition back
+  std::optional<PartitionParameters> found;   // and what lies there
   std::shared_ptr<const PartitionPlan> plan;  // what it made of another one
 };
 

@@ -91,6 +91,8 @@ static void describe(EngineState& state) {
 
 void endOperation(EngineState& state) {
   if (state.operation && state.operation->settledBy) describe(state);
+  const holder* made = state.operation ? findHolderById(state.operation->made) : nullptr;
+  if (made && state.operation->replacesContents()) state.noteOverwritten(*made->getDisk(), made->first, made->count);
   state.operation.reset();
 }
 
@@ -127,13 +129,14 @@ static Error tryPlace(EngineState& state, stddisk& disk, const holder& freeArea,
   return refusal.failed() ? engineFailure(EngineError::notCreated, refusal) : Error();
 }
 
-static Error putIntoModel(EngineState& state) {
+static Error putIntoModel(EngineState& state, const PartitionParameters& found) {
   PartitionOperation& operation = *state.operation;
   Error reason;
   holder* created = putBack(*operation.placement, false, reason);
   if (!created) return engineFailure(EngineError::notCreated, reason);
   if (state.isReplaying) {
     state.runningRecord->placement = operation.placement;
+    state.runningRecord->found = found;
     addOperationRecord(state.operationRecords, EngineCommand::setPlacementMode, nullptr,
                        std::make_unique<HolderSnapshot>(*created, &operation.found));
   }
@@ -165,7 +168,7 @@ Error evaluateOperation(EngineState& state) {
   if (operation.length) room = operation.length;
   Error unreadable;
   const VolumeRecord* found = state.volumeRecords.find(*disk, operation.start, room, unreadable);
-  if (!found) {
+  if (!found || state.isOverwritten(*disk, operation.start, found->parameters.fileSystemSize)) {
     const bool isAnswer = state.trialMode && unreadable.ok();
     return isAnswer ? Error() : engineFailure(EngineError::fileSystemFailed, unreadable, disk);
   }
@@ -173,5 +176,5 @@ Error evaluateOperation(EngineState& state) {
   operation.found = found->parameters;
   operation.found.size = operation.placement->length;
   if (operation.found.size > room) return engineFailure(EngineError::doesNotFit);
-  return state.trialMode ? Error() : putIntoModel(state);
+  return state.trialMode ? Error() : putIntoModel(state, found->parameters);
 }

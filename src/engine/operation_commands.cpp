@@ -53,11 +53,14 @@ static void wipePartition(EngineState& state, CommandCall& call) {
         overwrite(disk, place.first, place.count, [&] { return wipeSectors(disk, place.first, place.count, passes); });
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
     state.volumeRecords.forget(disk, place.first, place.count);
-  } else if (place.isPartition()) {
-    virt_fs& plan = planFor(state, place);
-    plan.Clear();
-    plan.isEmpty = true;
-    initDiskExtent(plan, place.getDisk(), place.first, place.count);
+  } else {
+    state.noteOverwritten(*place.getDisk(), place.first, place.count);
+    if (place.isPartition()) {
+      virt_fs& plan = planFor(state, place);
+      plan.Clear();
+      plan.isEmpty = true;
+      initDiskExtent(plan, place.getDisk(), place.first, place.count);
+    }
   }
   change.end(&place, 0, passes);
 }

@@ -78,8 +78,7 @@ std::uint64_t VolumeRecords::nextOccupied(const stddisk& disk, std::uint64_t fro
   return table && table->sector >= from ? table->sector : next->first.second;
 }
 
-Error VolumeRecords::confirm(const VolumeRecord& record) const {
-  const PartitionParameters& known = record.parameters;
+Error VolumeRecords::confirm(const PartitionParameters& known) const {
   PartitionParameters now = describePlace(static_cast<stddisk&>(*known.drive), known.start, known.size, cancelFlag_);
   // Anything else that is wrong was wrong before.
   const Error error = resizer::ProbePartition(now);

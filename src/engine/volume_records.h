@@ -27,8 +27,8 @@ class VolumeRecords {
   const VolumeRecord* known(const stddisk& disk, std::uint64_t start) const;
   /// Where the next file system begins that find() came to, or its old table; past the disk's end when there is none.
   std::uint64_t nextOccupied(const stddisk& disk, std::uint64_t from) const;
-  /// Fails unless the disk still holds what the record says, as far as it tells volumes apart.
-  [[nodiscard]] Common::Error confirm(const VolumeRecord& record) const;
+  /// Fails unless the disk still holds what is known, as far as it tells volumes apart.
+  [[nodiscard]] Common::Error confirm(const PartitionParameters& known) const;
 
   /// What is known of a partition, or what it becomes if that is another; null before refresh() came to it.
   const PartitionParameters* of(const holder& partition) const;

@@ -167,6 +167,11 @@ TEST(ApiPartitionPlaces, FollowFromWhatIsWanted) {
        {{Do::createPartition, 0}, {Do::setStart, 110000}, {Do::setLength, 20400}, {Do::setFileSystem, 0}},
        {"15 109952 20480"},
        "$a4:109952,20480,83"},
+      {"in place of another, and no longer",
+       mbrTable,
+       {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, 226}, {Do::setPartitionType, 7}},
+       {"18 67584 20480", "15 67584 20480"},
+       "/^6:/s/83/7/"},
       {"formatted and smaller",
        mbrTable,
        {{Do::selectHolderAtSector, 22528}, {Do::convertToCopy, 0}, {Do::setLength, 10112}},
@@ -350,4 +355,21 @@ TEST(ApiPartitionsOfTheKernel, ChangeWithTheTable) {
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(sizes(), "2048 20480 43008 20480 22528 20480\n");
   EXPECT_EQ(outputOf("e2fsck -fn " + device.partition(1) + " >/dev/null 2>&1; echo $?"), "0\n");
+}
+
+TEST(ApiOverwritten, FileSystemsArentPutBack) {
+  DiskImage image(sectors);
+  image.sfdisk("label: dos\n149504,20480,83\n");
+  for (const std::uint64_t start : {2048, 22528}) image.put(makeVolume("mkswap", 20480 * 512), start);
+  const Recovery recovery(image.path());
+  EXPECT_EQ(Recovery::search().size(), 2u);
+  const Commands make = {
+      {Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 22528}, {Do::setLength, 20480}};
+  EXPECT_TRUE(queue(make).ok());
+  EXPECT_TRUE(queue({{Do::selectHolderAtSector, 22528}, {Do::deletePartition, 0}}).ok());
+  const std::vector<Find> finds = Recovery::search();
+  ASSERT_EQ(finds.size(), 1u);
+  EXPECT_TRUE(Recovery::queue(finds[0]).ok());
+  EXPECT_EQ(Recovery::commit().describe(), u"") << "what was written to is still known beside it";
+  EXPECT_EQ(listingOf(image), "1:149504,20480,83\n2:2048,20480,82\n");
 }
