@@ -170,16 +170,21 @@ TEST_F(ControlTest, ATipComesOverWhatHasOneAndGoesWithThePointer) {
 
 TEST_F(ControlTest, AColourIsChosenInAWindowThatTakesInput) {
   auto* well = new FXColorWell(&window, fxColor(1, 2, 3), &target, 1);
+  auto* other = new FXButton(&window, u"Next", nullptr, &target, 2);
   open(window);
   app.makeModal(&window);
   click(*well);
   auto* dialog = window.widget()->findChild<QColorDialog*>();
   ASSERT_NE(dialog, nullptr);
+  click(*other);  // waits for the choice
+  EXPECT_EQ(taken(), Told{});
   dialog->setCurrentColor(QColor(10, 20, 30));
   QTest::keyClick(dialog, Qt::Key_Return);
   pump();
   EXPECT_EQ(well->getRGBA(), fxColor(10, 20, 30));
   EXPECT_EQ(static_cast<FXColor>(taken().at(0).second), fxColor(10, 20, 30));
+  click(*other);
+  EXPECT_EQ(taken().size(), 1u);
 }
 
 TEST_F(ControlTest, ValuesStayInTheirRange) {

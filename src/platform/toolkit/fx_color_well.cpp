@@ -33,16 +33,30 @@ void FXColorWell::paint(FXDC& dc, const FXRectangle& area) {
 
 Common::WString FXColorWell::accessibleValue() const { return FXWString(toQColor(color_).name()); }
 
+void FXColorWell::setFocus() {
+  if (dialog_) {
+    dialog_->activateWindow();
+  } else {
+    FXButton::setFocus();
+  }
+}
+
 void FXColorWell::clicked() {
+  if (dialog_) return setFocus();
   // It belongs to this widget, so that it has the input when this window has, and it goes with it.
   auto* dialog = new QColorDialog(toQColor(color_), widget());
+  dialog_ = dialog;
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   dialog->setOption(QColorDialog::DontUseNativeDialog);
-  QObject::connect(dialog, &QColorDialog::colorSelected, dialog, [this](const QColor& chosen) {
+  QObject::connect(dialog, &QColorDialog::finished, dialog, [this, dialog](int result) {
     callFromQt([&] {
-      setRGBA(fxColor(chosen));
+      dialog_ = nullptr;
+      FXApp::instance()->doneModal(this);
+      if (result != QDialog::Accepted) return;
+      setRGBA(fxColor(dialog->selectedColor()));
       tellTarget(SEL_COMMAND, fxData(color_));
     });
   });
+  FXApp::instance()->makeModal(this);
   dialog->show();
 }

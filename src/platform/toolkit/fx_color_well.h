@@ -1,6 +1,9 @@
 // A colour that the user can change.
 #pragma once
 
+#include <QPointer>
+#include <QWidget>
+
 #include "platform/toolkit/fx_button.h"
 
 /// SEL_COMMAND carries the new colour, as data itself.
@@ -15,6 +18,8 @@ class FXColorWell : public FXButton {
   FXColor getRGBA() const { return color_; }
   void setRGBA(FXColor color);
 
+  /// While the colour is being chosen, the dialog for it has the input of this window.
+  void setFocus() override;
   int getDefaultWidth() override;
   int getDefaultHeight(int width = 0) override;
   void paint(FXDC& dc, const FXRectangle& area) override;
@@ -26,4 +31,5 @@ class FXColorWell : public FXButton {
 
  private:
   FXColor color_ = 0;
+  QPointer<QWidget> dialog_;
 };

@@ -61,11 +61,11 @@ bool FXApp::filterInput(QObject* receiver, QEvent* event) {
   FXWindow* modal = getModalWindow();
   if (!window || belongsTo(window, modal)) return false;
   if (event->type() == QEvent::WindowActivate) {
-    if (FXWindow* front = getShownModalWindow(); front && front != window) front->getShell()->setFocus();
+    if (FXWindow* front = getShownModalWindow(); front && front != window) front->setFocus();
     return false;
   }
   if (event->type() == QEvent::MouseButtonPress) {
-    if (FXWindow* front = getShownModalWindow()) front->getShell()->setFocus();
+    if (FXWindow* front = getShownModalWindow()) front->setFocus();
   }
   event->ignore();
   return true;
