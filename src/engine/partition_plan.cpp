@@ -23,6 +23,7 @@ static CreateRequest requestFor(const PartitionPlan& plan) {
   CreateRequest request;
   request.primary = plan.placement.isPrimary;
   request.value102 = plan.slot.value_or(anySlot);
+  request.gptSlot = plan.slot;
   request.mbrType = plan.placement.mbrType;
   request.typeGuid = plan.gptType;
   request.isNew = true;

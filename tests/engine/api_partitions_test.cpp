@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/api_support.h"
+#include "engine/hooks.h"
 #include "resizer/errors.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
@@ -82,27 +83,40 @@ class ApiPartitions : public testing::TestWithParam<Case> {};
 
 TEST_P(ApiPartitions, AreQueuedUndoneDescribedAndWritten) { queueUndoDescribeAndWrite(GetParam()); }
 
-/// What lies on the disk already stays in the table, whichever write fails, and whenever the power goes.
+/// Answers how the commit ended. What lay on the disk before is still in its table.
+static Common::Error commitWith(const Case& c, const std::string& faults) {
+  SCOPED_TRACE(faults);
+  DiskImage image(sectors);
+  image.sfdisk(c.table);
+  std::vector<ListedPartition> before = listDataPartitions(image);
+  if (c.summary.front().starts_with("18 ")) std::erase(before, ListedPartition{2, 22528, 20480});
+  const Recovery recovery(image.path(), faults);
+  EXPECT_TRUE(queue(c.commands).ok());
+  Common::Error result = Recovery::commit();
+  for (const ListedPartition& now : listDataPartitions(image)) {
+    std::erase_if(before, [&](const ListedPartition& partition) { return partition.first == now.first; });
+  }
+  EXPECT_THAT(before, testing::IsEmpty());
+  return result;
+}
+
 TEST_P(ApiPartitions, SurviveEveryWrite) {
-  const Case& c = GetParam();
   bool hasFailed = true;
   for (int write = 1; hasFailed; ++write) {
-    for (const char* effect : {"- lost", "- fails"}) {
-      const std::string fault = "write " + std::to_string(write) + effect;
-      SCOPED_TRACE(fault);
-      DiskImage image(sectors);
-      image.sfdisk(c.table);
-      std::vector<ListedPartition> before = listDataPartitions(image);
-      if (c.summary.front().starts_with("18 ")) std::erase(before, ListedPartition{2, 22528, 20480});
-      const Recovery recovery(image.path(), fault);
-      ASSERT_TRUE(queue(c.commands).ok());
-      hasFailed = Recovery::commit().failed();
-      for (const ListedPartition& now : listDataPartitions(image)) {
-        std::erase_if(before, [&](const ListedPartition& partition) { return partition.first == now.first; });
-      }
-      EXPECT_THAT(before, testing::IsEmpty());
-    }
+    const std::string fault = "write " + std::to_string(write);
+    EXPECT_TRUE(commitWith(GetParam(), fault + "- lost").ok()) << "the power is gone, and nobody knows";
+    hasFailed = commitWith(GetParam(), fault + "- fails").failed();
   }
+}
+
+TEST_P(ApiPartitions, SurviveACancel) {
+  Engine::setEventHook([](std::uint32_t kind) -> std::uint64_t {
+    if (kind != Do::commitFinished) lu_api_set(Do::requestCancel, 1);
+    return 0;
+  });
+  const std::uint32_t result = commitWith(GetParam(), {}).code();
+  Engine::setEventHook(nullptr);
+  EXPECT_TRUE(result == 0 || result == resizer::ErrorCode::canceled);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -172,6 +186,21 @@ TEST(ApiPartitionPlaces, FollowFromWhatIsWanted) {
        {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, 226}, {Do::setPartitionType, 7}},
        {"18 67584 20480", "15 67584 20480"},
        "/^6:/s/83/7/"},
+      {"on cylinders, as the others",
+       "label: dos\n63,48132,83\n",
+       {{Do::createPartition, 0},
+        {Do::setFileSystem, 0},
+        {Do::setLength, 32130},
+        {Do::createPartition, 0},
+        {Do::setFileSystem, 0},
+        {Do::setPrimary, 0}},
+       {"15 48195 32130", "15 80388 240912"},
+       "$a2:48195,32130,83\\n3:80325,240975,5\\n5:80388,240912,83"},
+      {"on units of their own",
+       mbrTable,
+       {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setAlignmentSectors, 1000}, {Do::setLength, 1500}},
+       {"15 105000 2000"},
+       "$a4:105000,2000,83"},
       {"formatted and smaller",
        mbrTable,
        {{Do::selectHolderAtSector, 22528}, {Do::convertToCopy, 0}, {Do::setLength, 10112}},
@@ -372,4 +401,18 @@ TEST(ApiOverwritten, FileSystemsArentPutBack) {
   EXPECT_TRUE(Recovery::queue(finds[0]).ok());
   EXPECT_EQ(Recovery::commit().describe(), u"") << "what was written to is still known beside it";
   EXPECT_EQ(listingOf(image), "1:149504,20480,83\n2:2048,20480,82\n");
+}
+
+TEST(ApiPartitionPlaces, GiveAnEmptyDiskTheTableThatTheyNeed) {
+  DiskImage image(sectors);
+  const Recovery recovery(image.path());
+  std::string wanted;
+  for (int number = 1; number <= 5; ++number) {
+    EXPECT_TRUE(queue({{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setLength, 20480}}).ok());
+    wanted += std::to_string(number) + ":" + std::to_string(128 + (number - 1) * 20480) +
+              ",20480,0FC63DAF-8483-4772-8E79-3D69D8477DE4\n";
+  }
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(listingOf(image), wanted);
+  EXPECT_THAT(outputOf("sgdisk -v " + image.path()), testing::HasSubstr("No problems found"));
 }

@@ -89,7 +89,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
 }
 
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
-                   Error& reason) {
+                   Error& reason, std::optional<std::uint32_t> wantedSlot = {}) {
   GptTable& table = *gpt.table;
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.start < table.firstUsable || place.last() > table.lastUsable) return nullptr;
@@ -100,6 +100,8 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   if (const GptSlot* old = findOldEntry(*gpt.disk, place.start); old && old->last >= place.last()) {
     slot = static_cast<std::size_t>(old - table.slots.data());
     found = {true, old->type, old->unique, place.start, place.last(), old->attributes, old->name, nullptr};
+  } else if (wantedSlot && *wantedSlot < table.slots.size() && !table.slots[*wantedSlot].inUse) {
+    slot = *wantedSlot;
   } else {
     slot = static_cast<std::size_t>(std::ranges::find(table.slots, false, &GptSlot::inUse) - table.slots.begin());
   }
@@ -129,7 +131,7 @@ holder* put(stddisk& disk, const Place& place, const CreateRequest& request, Err
   if (GptTableHolder* gpt = layout.gpt()) {
     const Common::Guid& type =
         request.typeGuid.isZero() ? Fdisk::GptType::fromMbrType(request.mbrType) : request.typeGuid;
-    return putIntoGpt(*gpt, place, type, nullptr, reason);
+    return putIntoGpt(*gpt, place, type, nullptr, reason, request.gptSlot);
   }
   if (layout.state.style == layoutMbr) {
     return putIntoMbr(*layout.mbrTable, place, request, request.mbrType, nullptr, reason);

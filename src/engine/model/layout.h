@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "common/error.h"
@@ -30,6 +31,7 @@ struct CreateRequest {
   bool primary = false;
   std::uint8_t mbrType = 0;
   Common::Guid typeGuid;
+  std::optional<std::uint32_t> gptSlot;
   bool isNew = false;  // takes nothing over from the entry that a lost table had there
 };
 
