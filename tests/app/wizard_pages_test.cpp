@@ -1,4 +1,6 @@
 // Each page of the wizard, as somebody meets it who can't see it.
+#include <gmock/gmock.h>
+
 #include <cstdlib>
 
 #include "app/wizard/recover_wizard.h"

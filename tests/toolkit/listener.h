@@ -1,6 +1,7 @@
 // A target that writes down what it is told.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <utility>
 #include <vector>

@@ -219,6 +219,8 @@ void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
                  : page.flags & WIZARDPAGE_PROCEED ? proceedText
                                                    : nextText);
   if (back_) history_.empty() ? back_->disable() : back_->enable();
+  // Finish does the same there.
+  if (cancel_) page.flags & WIZARDPAGE_FINISH ? cancel_->disable() : cancel_->enable();
 }
 
 void FXQWizardDialog::setNextCaption(std::size_t text) {
