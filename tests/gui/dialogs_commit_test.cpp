@@ -28,7 +28,6 @@ class CommitDialogTest : public DialogsTest {
 
 TEST_F(CommitDialogTest, HoldsInputBackAtOnceAndAppearsLaterOrWithAQuestion) {
   handler->showDialog();
-  pump();
   EXPECT_EQ(app.getModalWindow(), dialog());
   EXPECT_FALSE(dialog()->shown());
 

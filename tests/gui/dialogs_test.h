@@ -20,7 +20,8 @@ class DialogsTest : public AppTestOf<FXQuorvexApp> {
     driver.answer = [&](unsigned, unsigned, void*) {
       pump();
       FXWindow* const front = app.getShownModalWindow();
-      if (busy && (!front || front == *busy)) {
+      const bool hasFocus = !front || front->widget()->isActiveWindow();  // under X it comes later
+      if (!hasFocus || (busy && (!front || front == *busy))) {
         // The keys of that step are on their way. Only a dialog that they have opened may be answered meanwhile.
         app.addTimeout(&driver, 1, 5);
         return 1;

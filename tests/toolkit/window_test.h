@@ -51,9 +51,12 @@ class WindowTestOf : public testing::Test {
     }
     pump();
   }
-  /// To the window that has the focus.
+  /// To the window that has the focus, or gets it yet.
   void key(Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
-    ASSERT_NE(QGuiApplication::focusWindow(), nullptr);
+    const FXWindow* front = app.getShownModalWindow();
+    while (!QGuiApplication::focusWindow() || (front && !front->widget()->isActiveWindow())) {
+      if (!app.runOneEvent(false)) QTest::qSleep(5);
+    }
     QTest::keyClick(QGuiApplication::focusWindow(), code, modifiers);
     pump();
   }
