@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "resizer/candidates.h"
+#include "resizer/driver.h"
 #include "resizer/recognition.h"
 
 /// A disk of zeros but for a few sectors. As bytes it is a list of them: a number of 32 bits, then the sector's
@@ -27,8 +28,10 @@ class SparseVolume : public Fdisk::SimpleDisk {
     }
   }
 
-  [[nodiscard]] Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
+  /// Keeps nothing that is written.
+  [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     if (first > lastSector_ || count > lastSector_ + 1 - first) throw std::logic_error("a transfer leaves the disk");
+    if (operation != IoOp::Read) return {};
     std::memset(buffer, 0, count * sectorBytes);
     for (const auto& sector : sectors_) {
       std::uint32_t number;
@@ -59,7 +62,7 @@ inline void require(bool condition, const char* what) {
   if (!condition) throw std::logic_error(what);
 }
 
-/// Recognises the volume as the type, measures it, and looks for it as a search does.
+/// Recognises the volume as the type, measures and labels it, and looks for it as a search does.
 inline void examine(Fdisk::SimpleDisk& disk, std::uint32_t type) {
   using namespace resizer;
   GenericPartitionInfo partition;
@@ -78,5 +81,10 @@ inline void examine(Fdisk::SimpleDisk& disk, std::uint32_t type) {
   }
   (void)CheckPartition(partition);
   (void)HasLostItsFolders(partition);
+  DestinationOptions label;
+  label.labelPresent = true;
+  label.label[0] = u'A';
+  bool changed = false;
+  (void)SetPartitionLabel(partition, label, changed);
   nextCandidate(disk, 0, 64);  // a whole disk takes too long for one of many inputs
 }
