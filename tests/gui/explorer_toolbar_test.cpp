@@ -97,7 +97,6 @@ TEST_F(ExplorerToolbar, ChangesItsLookByMouseAndKeyboard) {
   EXPECT_EQ(QApplication::activePopupWidget(), nullptr);
 
   // The next window looks the same.
-  window.destroy();
   FXTopWindow next(&app, u"Toolbars", DECOR_TITLE, {0, 0, 200, 200});
   Strip again(&next);
   next.create();

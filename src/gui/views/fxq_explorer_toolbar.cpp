@@ -199,6 +199,7 @@ long FXQExplorerToolbarPanel::onCmdIcons(FXObject*, FXSelector selector, void*) 
   if ((viewMode_ & iconsMask) == icons) return 1;
   stripOffset_ = 0;
   setViewMode((viewMode_ & ~iconsMask) | icons);
+  writeSettings();
   return 1;
 }
 
@@ -209,6 +210,7 @@ long FXQExplorerToolbarPanel::onUpdIcons(FXObject* sender, FXSelector selector, 
 
 long FXQExplorerToolbarPanel::onCmdLabels(FXObject*, FXSelector, void*) {
   setViewMode(viewMode_ ^ showsLabels);
+  writeSettings();
   return 1;
 }
 
