@@ -184,13 +184,8 @@ int FXQTextWords::rangeWidth(const FXQTextDocument& document, const FXQTextWord&
 }
 
 int FXQTextWords::pixels(const FXQTextLength& length, bool across, int whole) const {
-  switch (length.unit) {
-    case FXQTextLength::pixels:
-      return length.value;
-    case FXQTextLength::percent:
-      return static_cast<int>(std::int64_t{whole} * length.value / 100);
-    default:
-      return static_cast<int>(std::clamp<std::int64_t>(std::int64_t{length.value} * (across ? xWidthUnit : heightUnit),
-                                                       -largestWidth, largestWidth));
-  }
+  std::int64_t out = length.value;
+  if (length.unit == FXQTextLength::percent) out = out * whole / 100;
+  if (length.unit == FXQTextLength::font) out *= across ? xWidthUnit : heightUnit;
+  return static_cast<int>(std::clamp<std::int64_t>(out, -largestWidth, largestWidth));
 }
