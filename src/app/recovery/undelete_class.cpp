@@ -1,6 +1,7 @@
 #include "app/recovery/undelete_class.h"
 
 #include <chrono>
+#include <thread>
 
 #include "engine/lu_api.h"
 #include "engine/model/smart_op_disk.h"
@@ -150,12 +151,23 @@ std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMi
   }
   const std::uint64_t unreadable = state_.unreadableSectors - unreadableBefore;
   const bool hasFailed = unreadable != 0 || damagedSectors(disk) != damagedBefore;
-  if (hasFailed && !state_.isCanceled() && !isAnswering(region.disk)) {
+  if (hasFailed && !comesBack(region.disk)) {
     lostDisks_.insert(region.disk);
   } else {
     unreadableBytes_ += unreadable * disk->sectorSize();
   }
   return candidate;
+}
+
+// A cable or a port that is being reset takes a disk away for a moment, which must not end the search of a whole night.
+bool undelete_class::comesBack(std::uint64_t disk) const {
+  constexpr std::uint64_t longestReset = 3000;
+  const std::uint64_t until = now() + longestReset;
+  while (!state_.isCanceled() && !isAnswering(disk)) {
+    if (now() > until) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  }
+  return true;
 }
 
 bool undelete_class::isCopy(const FoundPartition& found) const {

@@ -52,6 +52,7 @@ class undelete_class {
   void beginRegion(std::size_t region);
   /// The next place worth asking the engine about, or nothing when the time for this step is up.
   std::optional<std::uint64_t> findCandidate(std::uint64_t untilMillis);
+  bool comesBack(std::uint64_t disk) const;
   void probe(std::uint64_t place);
   bool isCopy(const FoundPartition& found) const;
   void finish();
