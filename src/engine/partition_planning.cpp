@@ -9,6 +9,7 @@
 #include "engine/model/partition_types.h"
 #include "engine/partition_plan.h"
 #include "engine/virt_fs.h"
+#include "fdisk/gpt_types.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
 
@@ -17,10 +18,17 @@ namespace FSType = resizer::FSType;
 
 // What the partition holds.
 
+/// Members of a RAID may keep its description behind the file system.
+static bool isRaidMember(const holder& partition) {
+  constexpr std::uint8_t linuxRaid = 0xFD;
+  const Common::Guid* gptType = partition.getGptTypeGuid();
+  return gptType ? *gptType == Fdisk::GptType::linuxRaid : partition.getTypeByte() == linuxRaid;
+}
+
 /// Of a file system that nobody knows, every sector counts.
 static PartitionParameters contentsOf(const VolumeRecords& records, const holder& partition) {
   const PartitionParameters* known = records.of(partition);
-  const bool isKnown = known && known->type != FSType::none && known->error.ok();
+  const bool isKnown = known && known->type != FSType::none && known->error.ok() && !isRaidMember(partition);
   PartitionParameters contents = isKnown ? *known : PartitionParameters();
   initDiskExtent(contents, partition.getDisk(), partition.first, partition.count);
   const std::uint64_t size = std::max(contents.fileSystemSize, contents.bootSectorSize);
@@ -37,6 +45,7 @@ struct Involved {
   KnownPlace known;             // of either
   bool keepsStart = false;
   PartitionParameters contents;
+  std::uint32_t fileSystem = FSType::none;  // also of contents that can't be relied on
 
   void setInUse(bool inUse) const {
     for (holder* item : {partition, area}) {
@@ -58,7 +67,9 @@ static Involved findInvolved(const EngineState& state) {
     found.keepsStart = operation.start == found.known.first;
   }
   const holder* source = operation.source ? findHolderById(operation.source) : found.partition;
-  if (source && !operation.replacesContents()) found.contents = contentsOf(state.volumeRecords, *source);
+  if (!source || operation.replacesContents()) return found;
+  found.contents = contentsOf(state.volumeRecords, *source);
+  if (const PartitionParameters* known = state.volumeRecords.of(*source)) found.fileSystem = known->type;
   return found;
 }
 
@@ -69,7 +80,7 @@ static bool staysAsItIs(const PartitionOperation& operation, const Involved& inv
   const PartitionParameters& contents = involved.contents;
   return involved.partition && !involved.area && !operation.replacesContents() &&
          operation.start == involved.known.first && operation.length == involved.known.count &&
-         (options.type == FSType::none || options.type == contents.type) &&
+         (options.type == FSType::none || options.type == involved.fileSystem) &&
          (options.sectorsPerBlock == 0 || options.sectorsPerBlock == contents.sectorsPerBlock);
 }
 

@@ -249,6 +249,11 @@ TEST_F(ApiContents, StayAsTheyAreWhenOnlyTheEndMoves) {
   const Recovery recovery(image.path());
   const Commands smallest = {
       {Do::selectHolderAtSector, 22528}, {Do::changePartitionKeepType, 0}, {Do::setLength, 1}, {Do::endOperation, 0}};
+  EXPECT_EQ(queue({{Do::selectHolderAtSector, 22528}, {Do::setPartitionType, 0xFD}}).describe(), u"");
+  EXPECT_EQ(queue({{Do::selectHolderAtSector, 22528}, {Do::changePartition, 0}}).describe(), u"");
+  EXPECT_EQ(queue(smallest).describe(), u"");
+  EXPECT_EQ(summary().size(), 1u) << "the RAID's own data may be at the end";
+  lu_api_undoRedo(false, true, 0);
   EXPECT_EQ(queue(smallest).describe(), u"");
   EXPECT_THAT(summary(), testing::ElementsAre("9 22528 16384")) << "no file system is cut off";
   EXPECT_EQ(Recovery::commit().describe(), u"");

@@ -226,7 +226,16 @@ std::string queueAnything(RandomDisk& disk, std::set<std::uint64_t>& changed) {
     if (commands.back().first != Do::changePartitionKeepType) changed.insert(chosen.first);
   } else {
     commands.insert(commands.end(), {{Do::createPartition, 0}, {Do::setFileSystem, 0}});
-    if (disk.chance(50)) commands.push_back({Do::setStart, disk.pick(1, last)});
+    if (!there.empty() && disk.chance(30)) {
+      const ListedPartition& replaced = there[disk.pick(0, there.size() - 1)];
+      lu_api_set(Do::selectHolderAtSector, replaced.first);
+      commands.push_back({Do::setOperationArea, lu_api_get(EngineQuery::holderId)});
+      changed.insert(replaced.first);
+    } else if (disk.chance(50)) {
+      commands.push_back({Do::setStart, disk.pick(1, last)});
+    }
+    if (disk.chance(20)) commands.push_back({Do::makeActive, 0});
+    if (disk.chance(20)) commands.push_back({Do::moveEntry, disk.pick(0, 3)});
   }
   if (commands.back().first != Do::deletePartition) {
     if (disk.chance(70)) commands.push_back({Do::setLength, disk.chance(20) ? 0 : disk.pick(1, last)});
