@@ -301,11 +301,20 @@ void takeBackPlan(EngineState& state) {
   restoreModel(operation);
 }
 
+/// Commands that follow are about what the operation made, or is to change.
+static void selectSubject(EngineState& state) {
+  const PartitionOperation& operation = *state.operation;
+  state.selectHolder(findHolderById(operation.made ? operation.made : operation.partition));
+}
+
 Error planPartition(EngineState& state) {
   PartitionOperation& operation = *state.operation;
   if (state.directMode) {
     const std::shared_ptr<const PartitionPlan> settled = state.runningRecord->plan;
-    if (!settled) return {};
+    if (!settled) {
+      selectSubject(state);
+      return {};
+    }
     Error error = carryOut(state, *settled);
     if (const holder* made = state.currentHolder.get()) operation.made = made->getId();
     return error;
@@ -317,7 +326,7 @@ Error planPartition(EngineState& state) {
     operation.made = 0;
     restoreModel(operation);
   } else {
-    state.selectHolder(findHolderById(operation.made ? operation.made : operation.partition));
+    selectSubject(state);
   }
   return error;
 }
