@@ -43,3 +43,18 @@ struct FileSectorsRequest : ControlRequest {
   std::uint64_t count = 0;
   bool flag = false;
 };
+
+/// The place of a network folder: its path, and the share that holds it, which may be unknown.
+struct NetworkPathRequest : ControlRequest {
+  NetworkPathRequest() : ControlRequest{controlCode("GNET")} {}
+  Common::WString path;
+  Common::WString share;
+};
+
+/// Gives a network folder what the user has entered for it. The texts are gone after the call.
+struct CredentialsRequest : ControlRequest {
+  CredentialsRequest(const char16_t* user, const char16_t* secret)
+      : ControlRequest{controlCode("SPWD")}, userName(user), password(secret) {}
+  const char16_t* userName;
+  const char16_t* password;
+};

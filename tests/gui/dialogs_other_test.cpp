@@ -129,4 +129,57 @@ TEST_F(OtherDialogsTest, ANewPasswordIsTypedTwice) {
   EXPECT_EQ(dialog.getNewPassword(), u"a");
 }
 
+TEST_F(OtherDialogsTest, AFolderOfANetworkAsksFromItsThread) {
+  struct Folder : file_object {
+    void control(ControlRequest& request) override {
+      if (request.code == NetworkPathRequest().code) {
+        static_cast<NetworkPathRequest&>(request).path = u"//server/photos/2019";
+        static_cast<NetworkPathRequest&>(request).share = u"//server/photos";
+      } else {
+        const auto& entered = static_cast<CredentialsRequest&>(request);
+        got.push_back(Common::WString(entered.userName) + u":" + entered.password);
+      }
+    }
+    std::vector<Common::WString> got;
+  } folder;
+  struct Keeper final : FXQuorvexApp::CredentialsListener {
+    void onCredentials(const Common::WString& share, const Common::WString& userName,
+                       const Common::WString& password) override {
+      got.push_back(share + u" " + userName + u":" + password);
+    }
+    std::vector<Common::WString> got;
+  } keeper;
+  app.addCredentialsListener(&keeper);
+  app.create();
+  const CredentialsCallback callback = setNetworkCredentialsCallback(nullptr, true);
+  setNetworkCredentialsCallback(callback, true);
+  ASSERT_NE(callback, nullptr);
+
+  const auto ask = [&](Steps steps) {
+    std::atomic<int> result = -1;
+    std::thread reader;
+    const auto wait = [&] { waitFor([&] { return result >= 0; }); };
+    steps.insert(steps.begin(), [&] {
+      reader = std::thread([&] {
+        result = callback(folder, u"eva");
+        app.wakeEventLoop();
+      });
+      wait();
+    });
+    answer(wait, std::move(steps));
+    reader.join();
+    return result == 1;
+  };
+  EXPECT_FALSE(ask({pressing(Qt::Key_A), pressing(Qt::Key_Escape)}));
+  EXPECT_TRUE(ask({[&] {
+                     EXPECT_FALSE(app.askCredentials(folder, u"adam")) << "one question at a time";
+                     press(Qt::Key_B);
+                   },
+                   pressing(Qt::Key_Return)}));
+  EXPECT_EQ(folder.got, std::vector<Common::WString>{u"eva:b"});
+  EXPECT_EQ(keeper.got, std::vector<Common::WString>{u"//server/photos eva:b"});
+  app.destroy();
+  EXPECT_EQ(setNetworkCredentialsCallback(nullptr, true), nullptr);
+}
+
 }  // namespace

@@ -82,6 +82,7 @@ FXQuorvexApp::FXQuorvexApp(Common::WStringView name, Common::WStringView vendor,
 }
 
 FXQuorvexApp::~FXQuorvexApp() {
+  detachGlobal();
   endWorker();
   delete waitWindow_;
 }
@@ -124,7 +125,13 @@ void FXQuorvexApp::create() {
         });
     if (!instanceSocket_) std::_Exit(1);
   }
+  attachGlobal();
   FXApp::create();
+}
+
+void FXQuorvexApp::destroy() {
+  FXApp::destroy();
+  detachGlobal();
 }
 
 void FXQuorvexApp::exit(int code) {

@@ -11,6 +11,7 @@
 
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_stock_color.h"
+#include "platform/windows/directory.h"
 #include "processor/messenger.h"
 #include "processor/progress.h"
 
@@ -36,6 +37,7 @@ class FXQuorvexApp : public FXApp {
   void init(int argc, char** argv) override;
   /// Ends the process when the program runs already: that instance has come to the front.
   void create() override;
+  void destroy() override;
   void exit(int code) override;
 
   // The loop
@@ -107,6 +109,22 @@ class FXQuorvexApp : public FXApp {
   /// A text is shown beside its place, everything else by the desktop's program for the help file.
   int showHelp(const HelpRequest& request) override;
 
+  // Network folders that refuse access
+  /// Hears what the user has entered for a share.
+  class CredentialsListener {
+   public:
+    virtual void onCredentials(const Common::WString& share, const Common::WString& userName,
+                               const Common::WString& password) = 0;
+
+   protected:
+    ~CredentialsListener() = default;
+  };
+  void addCredentialsListener(CredentialsListener* listener);
+  void removeCredentialsListener(CredentialsListener* listener);
+  /// Asks for a user name and a password, and gives them to the folder. False when the user cancels, or is being asked
+  /// already.
+  virtual bool askCredentials(file_object& path, Common::WStringView userName);
+
   bool getSystemDefaultColor(int id, std::uint32_t& color) const override;
   bool getSystemDefaultFont(int id, FXFontDesc& font) const override;
 
@@ -143,6 +161,9 @@ class FXQuorvexApp : public FXApp {
   void dropChores(const std::function<bool(const ChoreEntry&)>& which);
   void showWait();
   void endWorker();
+  /// Between the two, network folders ask through this application.
+  void attachGlobal();
+  void detachGlobal();
 
   const std::thread::id guiThread_ = std::this_thread::get_id();
   const std::string instanceName_;
@@ -164,6 +185,10 @@ class FXQuorvexApp : public FXApp {
   FXQProgressDialog* waitWindow_ = nullptr;
   FXTimeout waitTimer_ = 0;
   int dialogs_ = 0;  // modal ones that are open
+
+  std::optional<CredentialsCallback> callbackBefore_;  // while this application's own is in use
+  std::vector<CredentialsListener*> credentialsListeners_;
+  bool asksCredentials_ = false;
 
   Common::WString helpFile_;
   Processor::CountedPtr<Processor::Messenger> messenger_;

@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 
+#include "common/secret.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_font.h"
 #include "platform/toolkit/fx_widget.h"
@@ -38,6 +39,8 @@ FXTextField::FXTextField(FXComposite* parent, int columns, FXObject* target, uns
   setSelector(selector);
 }
 
+FXTextField::~FXTextField() { Common::wipe(text_); }
+
 QLineEdit* FXTextField::line() const { return static_cast<FXWidget<QLineEdit>*>(widget()); }
 
 std::unique_ptr<QWidget> FXTextField::makeWidget() {
@@ -48,7 +51,8 @@ std::unique_ptr<QWidget> FXTextField::makeWidget() {
   widget->setEnabled(isEnabled());
   QObject::connect(widget.get(), &QLineEdit::textChanged, [this](const QString& text) {
     if (FXWString written(text); written != text_) {
-      text_ = std::move(written);
+      text_.swap(written);
+      Common::wipe(written);
       callFromQt([this] { tellTarget(SEL_CHANGED, &text_); });
     }
   });

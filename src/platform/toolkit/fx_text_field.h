@@ -14,6 +14,8 @@ class FXTextField : public FXFrame {
   FXTextField() = default;
   FXTextField(FXComposite* parent, int columns, FXObject* target = nullptr, unsigned selector = 0,
               std::uint32_t options = FRAME_NORMAL, FXPadding padding = 2, const FXRectangle& place = {});
+  /// Passwords don't stay in memory.
+  ~FXTextField() override;
 
   Common::WString getText() const override { return text_; }
   void setText(Common::WStringView text);
