@@ -2,6 +2,7 @@
 #include "gui/wizard/fxq_wizard_button.h"
 #include "gui/wizard/fxq_wizard_dialog.h"
 #include "gui/wizard/fxq_wizard_items.h"
+#include "platform/toolkit/fx_label.h"
 #include "toolkit/window_test.h"
 
 namespace {
@@ -82,6 +83,76 @@ TEST_F(WizardTest, ClosesOnlyWhenItMay) {
   wizard.mayClose = true;
   key(Qt::Key_Escape);
   EXPECT_FALSE(wizard.shown());
+}
+
+/// Says in the banner how often it was shown.
+class CountingPage : public FXQWizardPage {
+  FXDECLARE(CountingPage)
+
+ public:
+  void onQueryTitle(Common::WString& title) override {
+    title = u"Shown " + Common::wideDup(std::to_string(++shown).c_str());
+  }
+  static inline int shown = 0;
+};
+FXIMPLEMENT(CountingPage, FXQWizardPage, {})
+
+bool shows(const FXWindow& window, Common::WStringView text) {
+  return std::ranges::any_of(window.children(), [text](const FXWindow* child) {
+    const auto* label = dynamic_cast<const FXLabel*>(child);
+    return (label && label->getText() == text) || shows(*child, text);
+  });
+}
+
+TEST_F(WizardTest, AWizardStandsInThePlaceOfAPage) {
+  auto made = std::make_unique<FXQWizardDialog>(&wizard);
+  FXQWizardDialog& inner = *made;
+  for (const int id : {0, 1}) {
+    FXQWizardDialog::HistoryEntry page(id, 0, nullptr);
+    page.pageClass = &CountingPage::metaClass;
+    page.title = FXQWizardDialog::askPage;
+    inner.addPage(std::move(page));
+  }
+  wizard.addPage({3, std::make_unique<FXQWizardDialog>(&wizard)});  // without pages
+  wizard.addPage({4, std::move(made)});
+  const auto where = [&] { return std::pair(wizard.getCurrentPage(), inner.getCurrentPage()); };
+  constexpr int none = FXQWizardDialog::noPage;
+
+  wizard.setCurrentPage(2);
+  CountingPage::shown = 0;
+  key(Qt::Key_Return);
+  EXPECT_EQ(where(), std::pair(4, 0));
+  EXPECT_TRUE(shows(wizard, u"Shown 1"));
+  key(Qt::Key_Return);
+  EXPECT_EQ(where(), std::pair(4, 1));
+  wizard.stayAt = 4;
+  key(Qt::Key_Return);
+  EXPECT_EQ(where(), std::pair(4, 1)) << "it stays in view when the other wizard refuses to go on";
+  wizard.stayAt = 100;
+  key(Qt::Key_Return);
+  EXPECT_EQ(where(), std::pair(5, none));
+  wizard.getBackButton()->setFocus();
+  const auto back = [&] {
+    key(Qt::Key_Space);
+    return where();
+  };
+  EXPECT_EQ(back(), std::pair(4, 1));
+  EXPECT_EQ(back(), std::pair(4, 0));
+  EXPECT_TRUE(shows(wizard, u"Shown 4"));
+  EXPECT_EQ(back(), std::pair(2, none));
+  EXPECT_FALSE(wizard.getBackButton()->isEnabled());
+}
+
+TEST_F(WizardTest, BackPassesOverThePagesOfAGroup) {
+  for (const auto& [id, flags] : std::map<int, std::uint32_t>{
+           {6, WIZARDPAGE_GROUP_START}, {7, WIZARDPAGE_GROUP}, {8, WIZARDPAGE_GROUP}, {9, WIZARDPAGE_GROUP_START}}) {
+    wizard.addPage({id, flags, std::make_unique<FXQWizardVerticalItem>()});
+  }
+  wizard.setCurrentPage(6);
+  for (int i = 0; i < 3; ++i) click(*wizard.getNextButton());
+  EXPECT_EQ(wizard.getCurrentPage(), 9);
+  click(*wizard.getBackButton());
+  EXPECT_EQ(wizard.getCurrentPage(), 6);
 }
 
 }  // namespace

@@ -32,6 +32,8 @@ FXIMPLEMENT(FXQWizardDialog, FXDialogBox, wizardMap)
 FXQWizardDialog::HistoryEntry::HistoryEntry(int pageId, std::uint32_t pageFlags,
                                             std::unique_ptr<FXQWizardBaseSubitem> content)
     : id(pageId), flags(pageFlags), items(std::move(content)) {}
+FXQWizardDialog::HistoryEntry::HistoryEntry(int pageId, std::unique_ptr<FXQWizardDialog> wizard)
+    : id(pageId), flags(0), nested(std::move(wizard)) {}
 FXQWizardDialog::HistoryEntry::HistoryEntry(HistoryEntry&&) noexcept = default;
 FXQWizardDialog::HistoryEntry::~HistoryEntry() = default;
 
@@ -39,14 +41,14 @@ FXQWizardDialog::HistoryEntry::~HistoryEntry() = default;
 /// still there.
 class FXQWizardDialog::Transition {
  public:
-  explicit Transition(FXQWizardDialog& wizard) : wizard_(wizard), focus_(wizard.getFocusWindow()) {
+  explicit Transition(FXQWizardDialog& wizard) : wizard_(wizard.outermost()), focus_(wizard_.getFocusWindow()) {
     for (FXQWizardButton* button : wizard_.buttons()) button->setBlocked(true);
     FXApp::instance()->beginWaitCursor();
   }
   ~Transition() {
     FXApp::instance()->endWaitCursor();
     for (FXQWizardButton* button : wizard_.buttons()) button->setBlocked(false);
-    const HistoryEntry* page = wizard_.findPage(wizard_.current_);
+    const HistoryEntry* page = wizard_.shownPage();
     FXWindow* initial = page && page->packer ? page->packer->getInitialWindow() : nullptr;
     if (initial) {
       initial->setFocus();
@@ -75,9 +77,20 @@ FXQWizardDialog::FXQWizardDialog(FXApp* app, Common::WStringView title, FXIcon* 
   app->setMainWindow(this);
 }
 
-FXQWizardDialog::~FXQWizardDialog() {
-  for (const auto& page : pages_) destroyPage(*page);
-}
+FXQWizardDialog::FXQWizardDialog(FXQWizardDialog* parent)
+    : FXDialogBox(parent, {}, 0),
+      parent_(parent),
+      header_(parent->header_),
+      welcomeArea_(parent->welcomeArea_),
+      pageArea_(parent->pageArea_),
+      title_(parent->title_),
+      subtitle_(parent->subtitle_),
+      help_(parent->help_),
+      back_(parent->back_),
+      next_(parent->next_),
+      cancel_(parent->cancel_) {}
+
+FXQWizardDialog::~FXQWizardDialog() { destroyPages(); }
 
 void FXQWizardDialog::makeHeader(FXComposite* parent, FXIcon* logo) {
   header_ = new FXSwitcher(parent, LAYOUT_FILL);
@@ -134,7 +147,18 @@ FXQWizardDialog::HistoryEntry* FXQWizardDialog::findPage(int id) {
   return found == pages_.end() ? nullptr : found->get();
 }
 
+FXQWizardDialog& FXQWizardDialog::innermost() {
+  const HistoryEntry* page = findPage(current_);
+  return page && page->nested ? page->nested->innermost() : *this;
+}
+
+FXQWizardDialog::HistoryEntry* FXQWizardDialog::shownPage() {
+  FXQWizardDialog& wizard = innermost();
+  return wizard.findPage(wizard.current_);
+}
+
 void FXQWizardDialog::create() {
+  if (isNested()) return;
   const bool isNew = !created();
   if (isNew && next_) {
     // All buttons are as wide as the widest, whatever Next will be called.
@@ -156,7 +180,7 @@ void FXQWizardDialog::create() {
 void FXQWizardDialog::destroy() {
   if (created()) {
     current_ = END;
-    for (const auto& page : pages_) destroyPage(*page);
+    destroyPages();
   }
   FXDialogBox::destroy();
 }
@@ -175,7 +199,12 @@ void FXQWizardDialog::buildPage(HistoryEntry& page) {
   if (page.page && !page.page->init(*this, page.id, *page.packer, page.flags)) page.page.reset();
 }
 
+void FXQWizardDialog::destroyPages() {
+  for (const auto& page : pages_) destroyPage(*page);
+}
+
 void FXQWizardDialog::destroyPage(HistoryEntry& page) {
+  if (page.nested) page.nested->destroyPages();
   if (page.page) page.page->onDestroyContents();
   delete std::exchange(page.view, nullptr);
   page.packer = nullptr;
@@ -185,13 +214,19 @@ void FXQWizardDialog::destroyPage(HistoryEntry& page) {
 void FXQWizardDialog::setCurrentPage(int id) {
   if (id == current_) return;
   HistoryEntry* const old = findPage(current_);
+  if (old && old->nested) {
+    old->nested->opening_ = old->nested->current_;
+    old->nested->setCurrentPage(noPage);
+  }
   if (old && old->page) {
     onPageLeaving(current_);
     old->page->onDeactivate();
   }
   current_ = id;
   HistoryEntry* const page = findPage(id);
-  if (page) {
+  if (page && page->nested) {
+    if (const int opening = page->nested->findOpening(); opening != STAY) page->nested->setCurrentPage(opening);
+  } else if (page) {
     if (!page->view) buildPage(*page);
     page->view->show();
     onPageEntering(id);
@@ -201,7 +236,7 @@ void FXQWizardDialog::setCurrentPage(int id) {
     if (page->page) page->page->onActivate();
   }
   if (old && old != page) {
-    if (old->flags & WIZARDPAGE_KEEP) {
+    if (old->view && old->flags & WIZARDPAGE_KEEP) {
       old->view->hide();
     } else {
       destroyPage(*old);
@@ -211,16 +246,25 @@ void FXQWizardDialog::setCurrentPage(int id) {
 }
 
 void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
-  title_->setText(page.title);
-  subtitle_->setText(page.subtitle);
-  page.subtitle.empty() ? subtitle_->hide() : subtitle_->show();
+  Common::WString title = page.title, subtitle = page.subtitle;
+  if (title == askPage) {
+    title.clear();
+    if (page.page) page.page->onQueryTitle(title);
+  }
+  if (subtitle == askPage) {
+    subtitle.clear();
+    if (page.page) page.page->onQuerySubtitle(subtitle);
+  }
+  title_->setText(title);
+  subtitle_->setText(subtitle);
+  subtitle.empty() ? subtitle_->hide() : subtitle_->show();
   header_->setCurrent(page.flags & WIZARDPAGE_WELCOME ? 0 : 1);
   setNextCaption(page.flags & WIZARDPAGE_FINISH    ? finishText
                  : page.flags & WIZARDPAGE_PROCEED ? proceedText
                                                    : nextText);
-  if (back_) history_.empty() ? back_->disable() : back_->enable();
+  if (back_) hasHistory() ? back_->enable() : back_->disable();
   // Finish does the same there.
-  if (cancel_) page.flags & WIZARDPAGE_FINISH ? cancel_->disable() : cancel_->enable();
+  if (cancel_) page.flags& WIZARDPAGE_FINISH ? cancel_->disable() : cancel_->enable();
 }
 
 void FXQWizardDialog::setNextCaption(std::size_t text) {
@@ -233,56 +277,107 @@ int FXQWizardDialog::getNextPage(int id) {
   return id < last ? id + 1 : END;
 }
 
-int FXQWizardDialog::getPrevPage(int) { return history_.empty() ? noPage : history_.back(); }
+int FXQWizardDialog::getPrevPage(int id) {
+  if (history_.empty()) return noPage;
+  const HistoryEntry* page = findPage(id);
+  if (!page || !(page->flags & WIZARDPAGE_GROUP_START)) return history_.back();
+  for (auto visited = history_.rbegin(); visited != history_.rend(); ++visited) {
+    const std::uint32_t flags = findPage(*visited)->flags;
+    if (!(flags & WIZARDPAGE_GROUP) || (flags & WIZARDPAGE_GROUP_START && *visited != id)) return *visited;
+  }
+  return history_.front();
+}
 
 int FXQWizardDialog::resolve(int id) {
   while (id != STAY && id != END && !findPage(std::abs(id))) id = getNextPage(std::abs(id));
   return id;
 }
 
-int FXQWizardDialog::goNext() {
-  const Transition transition(*this);
+int FXQWizardDialog::findNext() {
   int target = resolve(getNextPage(current_));
   while (target != END) {
     if (target < 0) return STAY;
     const int answer = canEnterPage(target);
     if (answer == 0 || answer == STAY) return STAY;
-    if (answer > 0) break;
-    const int redirected = resolve(-answer);
-    target = redirected == STAY ? -answer : redirected;
+    if (answer < 0) {
+      const int redirected = resolve(-answer);
+      target = redirected == STAY ? -answer : redirected;
+      continue;
+    }
+    const HistoryEntry* page = findPage(target);
+    const int opening = page && page->nested ? page->nested->findOpening() : target;
+    if (opening == STAY) return STAY;
+    if (opening != END) break;
+    // A nested wizard without anything to show is passed over.
+    target = resolve(getNextPage(target));
   }
-  if (target != END) {
+  return target;
+}
+
+int FXQWizardDialog::findOpening() {
+  if (!findPage(opening_)) opening_ = findNext();
+  return opening_;
+}
+
+void FXQWizardDialog::restart() {
+  opening_ = noPage;
+  history_.clear();
+  for (const auto& page : pages_) {
+    if (page->nested) page->nested->restart();
+  }
+}
+
+int FXQWizardDialog::goNext() {
+  const Transition transition(*this);
+  const int target = findNext();
+  if (target != END && target != STAY) {
     if (findPage(current_)) history_.push_back(current_);
     setCurrentPage(target);
   }
   return target;
 }
 
+bool FXQWizardDialog::goBack() {
+  if (history_.empty()) return isNested() && !canGoBack(noPage);
+  const Transition transition(*this);
+  const int previous = getPrevPage(current_);
+  if (!canGoBack(previous)) return true;
+  while (!history_.empty() && history_.back() != previous) history_.pop_back();
+  if (!history_.empty()) history_.pop_back();
+  if (next_) next_->enable();
+  const HistoryEntry* left = findPage(current_);
+  setCurrentPage(previous);
+  // The user may choose something else now that leads to another first page.
+  if (left && left->nested) left->nested->restart();
+  return true;
+}
+
 long FXQWizardDialog::onCmdNext(FXObject*, FXSelector, void*) {
-  const HistoryEntry* page = findPage(current_);
+  const HistoryEntry* page = shownPage();
   if (page && page->page && !page->page->onNext()) return 1;
-  if (goNext() != END) return 1;
-  setCurrentPage(END);
-  onFinished();
-  close();
+  FXQWizardDialog* wizard = &innermost();
+  int target = wizard->goNext();
+  while (target == END && wizard->isNested()) {
+    wizard = wizard->parent_;
+    target = wizard->goNext();
+  }
+  if (target != END) return 1;
+  wizard->setCurrentPage(END);
+  wizard->onFinished();
+  wizard->close();
   return 1;
 }
 
 long FXQWizardDialog::onCmdBack(FXObject*, FXSelector, void*) {
-  const HistoryEntry* page = findPage(current_);
-  if (history_.empty() || (page && page->page && !page->page->onBack())) return 1;
-  const Transition transition(*this);
-  const int previous = getPrevPage(current_);
-  if (!canGoBack(previous)) return 1;
-  while (!history_.empty() && history_.back() != previous) history_.pop_back();
-  if (!history_.empty()) history_.pop_back();
-  if (next_) next_->enable();
-  setCurrentPage(previous);
+  const HistoryEntry* page = shownPage();
+  FXQWizardDialog* wizard = &innermost();
+  if (!wizard->hasHistory() || (page && page->page && !page->page->onBack())) return 1;
+  while (wizard && !wizard->goBack()) wizard = wizard->parent_;
   return 1;
 }
 
 long FXQWizardDialog::onCmdCancel(FXObject*, FXSelector, void*) {
-  const HistoryEntry* page = findPage(current_);
+  const HistoryEntry* page = shownPage();
   if (!page || !page->page || page->page->onCancel()) close();
   return 1;
 }
@@ -293,6 +388,7 @@ long FXQWizardDialog::onClose(FXObject*, FXSelector, void*) {
 }
 
 bool FXQWizardDialog::close() {
+  if (isNested()) return parent_->close();
   if (!canClose()) return false;
   FXApp::instance()->stopModal(this, 0);
   hide();
@@ -300,7 +396,7 @@ bool FXQWizardDialog::close() {
 }
 
 long FXQWizardDialog::onCmdHelp(FXObject* sender, FXSelector selector, void* data) {
-  const HistoryEntry* page = findPage(current_);
+  const HistoryEntry* page = shownPage();
   if (page && page->page && !page->page->onHelp()) return 1;
   return FXDialogBox::onCmdHelp(sender, selector, data);
 }

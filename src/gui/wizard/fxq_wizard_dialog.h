@@ -16,6 +16,8 @@ class FXQWizardButton;
 enum FXQWizardPageFlag : std::uint32_t {
   WIZARDPAGE_WELCOME = 0x1,  // with the side panel, without a banner
   WIZARDPAGE_KEEP = 0x2,     // its windows stay when it is left
+  WIZARDPAGE_GROUP_START = 0x4,
+  WIZARDPAGE_GROUP = 0x8,  // Back passes over it from the start of the next group
   WIZARDPAGE_PROCEED = 0x10,
   WIZARDPAGE_FINISH = 0x20  // other captions of Next
 };
@@ -28,18 +30,24 @@ enum FXQWizardOption : std::uint32_t {
 };
 
 /// A derived class decides which page follows which, and what happens on the way. A page is made when it is entered.
+///
+/// A whole wizard may stand in the place of a page. It shows its own pages in the window of the other, with the same
+/// buttons.
 class FXQWizardDialog : public FXDialogBox {
   FXDECLARE(FXQWizardDialog)
 
  public:
   enum : unsigned { ID_BACK = 72, ID_NEXT = 73 };
   static constexpr int noPage = -1;
-  static constexpr int END = 0x7FFFFFFF;            // past the last page: the wizard ends
+  static constexpr int END = 0x7FFFFFFF;    // past the last page: the wizard ends
   static constexpr int STAY = -0x7FFFFFFD;  // don't move
+  /// A title or subtitle that the page is asked for each time it is shown.
+  static constexpr Common::WStringView askPage = u"\uFFFF";
 
   /// A page as the wizard knows it.
   struct HistoryEntry {
     HistoryEntry(int page, std::uint32_t pageFlags, std::unique_ptr<FXQWizardBaseSubitem> content);
+    HistoryEntry(int page, std::unique_ptr<FXQWizardDialog> wizard);
     HistoryEntry(HistoryEntry&&) noexcept;
     ~HistoryEntry();
 
@@ -48,6 +56,7 @@ class FXQWizardDialog : public FXDialogBox {
     Common::WString title, subtitle;
     std::unique_ptr<FXQWizardBaseSubitem> items;
     const FXMetaClass* pageClass = nullptr;  // of a page that isn't described by items
+    std::unique_ptr<FXQWizardDialog> nested;
 
     FXWindow* view = nullptr;  // both while the page is built
     FXPagePacker* packer = nullptr;
@@ -57,11 +66,14 @@ class FXQWizardDialog : public FXDialogBox {
   FXQWizardDialog() = default;
   FXQWizardDialog(FXApp* app, Common::WStringView title, FXIcon* logo, std::uint32_t options,
                   const FXRectangle& place = {});
+  /// One to be nested in a page of the other.
+  explicit FXQWizardDialog(FXQWizardDialog* parent);
   ~FXQWizardDialog() override;
 
   int addPage(HistoryEntry page);
   void setCurrentPage(int id);
   int getCurrentPage() const { return current_; }
+  bool isNested() const { return parent_; }
 
   FXQWizardButton* getNextButton() const { return next_; }
   FXQWizardButton* getBackButton() const { return back_; }
@@ -108,13 +120,31 @@ class FXQWizardDialog : public FXDialogBox {
   void makeButtons(FXComposite* parent, std::uint32_t options);
   void buildPage(HistoryEntry& page);
   void destroyPage(HistoryEntry& page);
+  void destroyPages();
   int resolve(int id);
+  /// The page after this one that may be entered, END, or STAY.
+  int findNext();
+  /// False when there is no page to go back to.
+  bool goBack();
+
+  // Nested wizards
+  FXQWizardDialog& outermost() { return parent_ ? parent_->outermost() : *this; }
+  /// The one whose page is in view.
+  FXQWizardDialog& innermost();
+  HistoryEntry* shownPage();
+  bool hasHistory() const { return !history_.empty() || (parent_ && parent_->hasHistory()); }
+  /// The page that a nested wizard opens with, END, or STAY.
+  int findOpening();
+  /// Forgets which way the user went.
+  void restart();
   bool close();
   std::vector<FXQWizardButton*> buttons() const;
 
   std::vector<std::unique_ptr<HistoryEntry>> pages_;
   std::vector<int> history_;
   int current_ = noPage;
+  FXQWizardDialog* parent_ = nullptr;
+  int opening_ = noPage;  // of a nested wizard: where it was left, or its first page
   FXSwitcher* header_ = nullptr;
   FXComposite* welcomeArea_ = nullptr;
   FXComposite* pageArea_ = nullptr;

@@ -36,6 +36,9 @@ class FXQWizardPage : public FXId {
   virtual bool onBack() { return true; }
   virtual bool onCancel() { return true; }
   virtual bool onHelp() { return true; }
+  /// The texts of the banner, where the wizard leaves them to the page.
+  virtual void onQueryTitle(Common::WString& /*title*/) {}
+  virtual void onQuerySubtitle(Common::WString& /*subtitle*/) {}
   virtual void onActivate() {}
   virtual void onDeactivate() {}
 
