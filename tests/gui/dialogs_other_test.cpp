@@ -155,18 +155,24 @@ TEST_F(OtherDialogsTest, AFolderOfANetworkAsksFromItsThread) {
   setNetworkCredentialsCallback(callback, true);
   ASSERT_NE(callback, nullptr);
 
-  const auto ask = [&](Steps steps) {
+  const auto ask = [&](const Steps& steps) {
     std::atomic<int> result = -1;
-    std::thread reader;
-    const auto wait = [&] { waitFor([&] { return result >= 0; }); };
-    steps.insert(steps.begin(), [&] {
-      reader = std::thread([&] {
-        result = callback(folder, u"eva");
-        app.wakeEventLoop();
-      });
-      wait();
+    std::thread reader([&] {
+      result = callback(folder, u"eva");
+      app.wakeEventLoop();
     });
-    answer(wait, std::move(steps));
+    Listener user;
+    auto next = steps.begin();
+    user.answer = [&](unsigned, unsigned, void*) {
+      const FXWindow* question = app.getShownModalWindow();
+      const bool ready = question && question->widget()->isActiveWindow();
+      const auto step = ready ? next++ : steps.end();
+      if (next != steps.end()) app.addTimeout(&user, 1, 5);
+      if (ready) (*step)();
+      return 1;
+    };
+    app.addTimeout(&user, 1, 5);
+    waitFor([&] { return result >= 0; });
     reader.join();
     return result == 1;
   };
