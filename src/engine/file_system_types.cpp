@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/model/partition_types.h"
 #include "resizer/fs_type.h"
 
 namespace FSType = resizer::FSType;
@@ -47,32 +48,11 @@ bool mbrTypeMatchesFileSystemKind(std::uint32_t kind, std::uint8_t type) {
   switch (kind) {
     case FSType::none:
       return isOneOf({0x00, 0x05, 0x0F, 0x42, 0x44, 0x54, 0x55, 0xBB, 0xEE});
-    case 1:
-    case FSType::reiserFs:
-    case 3:
-    case FSType::ext4:
-    case FSType::ext3:
-    case FSType::ext2:
-    case 9:
-      return type == 0x83;
-    case 7:
-    case 8:
-      return type == 0xAF;
-    case FSType::ntfs:
-    case FSType::refs:
-    case FSType::hpfs:
-    case FSType::exFat:
-      return type == 0x07;
     case FSType::fat16:
       return isOneOf({0x01, 0x04, 0x06, 0x0E, 0xEF});
     case FSType::fat32:
       return isOneOf({0x0B, 0x0C, 0xBC, 0xEF});
-    case FSType::linuxSwap:
-      return type == 0x82;
-    case FSType::lvm:
-    case FSType::vinum:
-      return type == 0x8E;
     default:
-      return false;
+      return type != 0 && type == fileSystemKindToMbrType(static_cast<std::int32_t>(kind), false, 0, 0);
   }
 }

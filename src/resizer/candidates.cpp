@@ -68,15 +68,22 @@ struct Row {
   std::array<std::uint32_t, 4> text{1, 1, 1, 1}, mask{};  // no masked word is 1
 };
 
-/// The few rows of a piece in which signatures can stand.
+/// The few rows of a piece in which signatures can stand. Two that differ at the same place take two rows.
 constexpr auto rows = [] {
-  std::array<Row, 5> made{{{0}, {16}, {32}, {48}, {496}}};
+  std::array<Row, 5> made{};  // each further one makes the search slower
+  auto end = made.begin();
   for (const Signature& signature : signatures) {
-    Row& row = *std::ranges::find(made, signature.word() / 4 * 16, &Row::offset);
-    const std::size_t column = signature.word() % 4;
-    if (row.mask[column] && row.text[column] != signature.text) throw "two signatures share a place";
-    row.text[column] = signature.text;
-    row.mask[column] = signature.mask;
+    const std::size_t offset = signature.word() / 4 * 16, column = signature.word() % 4;
+    const auto row = std::find_if(made.begin(), end, [&](const Row& used) {
+      const bool isSame = used.mask[column] == signature.mask && used.text[column] == signature.text;
+      return used.offset == offset && (isSame || used.mask[column] == 0);
+    });
+    if (row == end) {
+      if (end == made.end()) throw "a signature needs one more row";
+      end++->offset = offset;
+    }
+    row->text[column] = signature.text;
+    row->mask[column] = signature.mask;
   }
   return made;
 }();

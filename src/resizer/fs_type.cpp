@@ -25,28 +25,29 @@ struct Traits {
 
 constexpr unsigned extFamilies = Linux | Ext | CommonResize | Detailed | FreeSpaceA | FreeSpaceB;
 
+/// By the numbers of FSType.
 constexpr std::array<Traits, FSType::count> traits = {{
-    {},
-    {16, 16, Linux | Detailed},
-    {16, 16, Linux | Detailed | FreeSpaceA | FreeSpaceB},
-    {16, 16, Linux | Detailed | FreeSpaceB},
-    {16, 16, extFamilies},
-    {16, 16, extFamilies},
-    {16, 16, extFamilies},
-    {32, 8, Detailed | FreeSpaceA},
-    {32, 8, Detailed | FreeSpaceA},
-    {12, 16, Linux | Detailed},
-    {32, 8, Windows | CommonResize | Detailed},
-    {32, 8, Windows | Detailed},
-    {11, 4, Windows},
-    {11, 4, Fat | Windows | CommonResize | Detailed},
-    {11, 4, Fat | Windows | CommonResize | Detailed},
-    {0, 4, Fat | Windows},
-    {16, 16, 0},
-    {},
-    {0, 16, 0},
-    {},
-    {0, 16, FreeSpaceB},
+    {},                                                    // none
+    {16, 16, Linux | Detailed},                            // 1: Reiser4
+    {16, 16, Linux | Detailed | FreeSpaceA | FreeSpaceB},  // reiserFs
+    {16, 16, Linux | Detailed | FreeSpaceB},               // 3: JFS
+    {16, 16, extFamilies},                                 // ext4
+    {16, 16, extFamilies},                                 // ext3
+    {16, 16, extFamilies},                                 // ext2
+    {32, 8, Detailed | FreeSpaceA},                        // 7: HFS+
+    {32, 8, Detailed | FreeSpaceA},                        // 8: HFSX
+    {12, 16, Linux | Detailed},                            // 9: XFS
+    {32, 8, Windows | CommonResize | Detailed},            // ntfs
+    {32, 8, Windows | Detailed},                           // refs
+    {11, 4, Windows},                                      // hpfs
+    {11, 4, Fat | Windows | CommonResize | Detailed},      // fat16
+    {11, 4, Fat | Windows | CommonResize | Detailed},      // fat32
+    {0, 4, Fat | Windows},                                 // exFat
+    {16, 16, 0},                                           // linuxSwap
+    {},                                                    // 17: free
+    {0, 16, 0},                                            // lvm
+    {},                                                    // oracleAsm
+    {0, 16, FreeSpaceB},                                   // vinum
 }};
 
 const Traits& of(std::uint32_t type) { return traits[type < traits.size() ? type : 0]; }

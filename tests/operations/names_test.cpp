@@ -9,6 +9,7 @@
 #include "operations/type_names.h"
 #include "processor/error_format.h"
 #include "resizer/errors.h"
+#include "resizer/recognition.h"
 
 using namespace LuProcessor;
 
@@ -22,6 +23,10 @@ TEST(TypeNames, TellFileSystemAndType) {
   EXPECT_EQ(getFileSystemTypeName(13, 12).toUtf8(), "FAT12");
   EXPECT_EQ(getFileSystemTypeName(15).toUtf8(), "exFAT");
   EXPECT_EQ(getFileSystemTypeName(17).toUtf8(), "Unknown file system");
+  for (std::uint32_t type = 1; type < resizer::FSType::count; ++type) {
+    const bool isRecognised = resizer::allTypes >> type & 1;
+    EXPECT_FALSE(isRecognised && getFileSystemTypeName(type) == getFileSystemTypeName(17)) << type << " has no name";
+  }
   EXPECT_EQ(formatMbrTypeText(0xA5).toUtf8(), "0xA5 (FreeBSD)");
   EXPECT_EQ(describePartitionType(0x0E, 13).toUtf8(), "FAT16 (LBA)");
   EXPECT_EQ(describePartitionType(0xA5, 0).toUtf8(), "0xA5 (FreeBSD)");

@@ -7,46 +7,46 @@
 #include "engine/model/holder_enumerator.h"
 #include "fdisk/gpt_types.h"
 
-using resizer::FSType::fat16;
+namespace FSType = resizer::FSType;
 
 static constexpr std::uint8_t unknownFileSystem = 0xBB;
 
 // FAT12 and FAT16 share a kind; their processor notes which it is.
 static std::uint32_t fatFlags(const PartitionParameters& parameters) {
-  return parameters.type == fat16 ? parameters.typeValue2 : 0;
+  return parameters.type == FSType::fat16 ? parameters.typeValue2 : 0;
 }
 
 std::uint8_t fileSystemKindToMbrType(std::int32_t kind, bool lba, std::uint64_t count, std::uint32_t flags) {
   constexpr std::uint32_t isFat12 = 1;
   switch (kind) {
-    case 0:
+    case FSType::none:
       return unknownFileSystem;
-    case 1:
-    case 2:
-    case 3:
-    case 4:
-    case 5:
-    case 6:
-    case 9:
+    case 1:  // Reiser4
+    case FSType::reiserFs:
+    case 3:  // JFS
+    case FSType::ext4:
+    case FSType::ext3:
+    case FSType::ext2:
+    case 9:  // XFS
       return 0x83;
-    case 7:
-    case 8:
+    case 7:  // HFS+
+    case 8:  // HFSX
       return 0xAF;
-    case 10:
-    case 11:
-    case 12:
-    case 15:
+    case FSType::ntfs:
+    case FSType::refs:
+    case FSType::hpfs:
+    case FSType::exFat:
       return 0x07;
-    case 13:
+    case FSType::fat16:
       if (lba) return 0x0E;
       if (flags & isFat12) return 0x01;
       return count < 65536 ? 0x04 : 0x06;
-    case 14:
+    case FSType::fat32:
       return lba ? 0x0C : 0x0B;
-    case 16:
+    case FSType::linuxSwap:
       return 0x82;
-    case 18:
-    case 20:
+    case FSType::lvm:
+    case FSType::vinum:
       return 0x8E;
     default:
       return 0;
