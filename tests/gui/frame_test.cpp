@@ -3,7 +3,7 @@
 #include "common/threads.h"
 #include "gui/app_test.h"
 #include "gui/frame/engine_thread.h"
-#include "gui/frame/fxq_progress_dialog.h"
+#include "gui/frame/fxq_splash_dialog.h"
 #include "platform/toolkit/fx_button.h"
 #include "platform/toolkit/fx_dialog_box.h"
 #include "toolkit/listener.h"
@@ -200,6 +200,24 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
     app.executeChore([&] { text = waitWindow()->getWaitText(); });
   });
   EXPECT_EQ(text, u"Reading sdb");
+}
+
+TEST_F(FrameTest, TheProgramStartsWithAPictureOverItsProgress) {
+  QImage pixels(300, 200, QImage::Format_RGB32);
+  pixels.fill(Qt::red);
+  const FXImage picture(pixels);
+  FXQSplashDialog splash(app.getRootWindow(), u"Reading", picture);
+  open(splash);
+  const FXWindow& progress = *splash.getFirst();
+  const int before = progress.getHeight();
+  splash.setProgress(50);
+  pump();
+  EXPECT_GT(progress.getHeight(), before);
+  EXPECT_EQ(progress.getY() + progress.getHeight(), 200);
+  const QImage seen = splash.widget()->grab().toImage();
+  EXPECT_EQ(seen.size(), pixels.size());
+  EXPECT_EQ(seen.pixelColor(150, 10), Qt::red);
+  EXPECT_NE(seen.pixelColor(2, 198), Qt::red);
 }
 
 TEST_F(FrameTest, ADialogMayWaitToo) {

@@ -13,7 +13,7 @@
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/dialogs/fxq_password_dialog.h"
 #include "gui/dialogs/fxq_pending_dialog.h"
-#include "gui/frame/fxq_progress_dialog.h"
+#include "gui/frame/fxq_splash_dialog.h"
 #include "gui/text/fxq_text_view.h"
 #include "gui/text/fxq_verb_processor.h"
 #include "gui/views/fxq_document.h"
@@ -39,6 +39,7 @@ const Class classes[] = {
     {FXQListView::metaClass, FXScrollArea::metaClass, "33:63 41:66 40:66 38:66"},
     {FXQListViewItem::metaClass, FXListItem::metaClass, ""},
     {FXQProgressDialog::metaClass, FXDialogBox::metaClass, "26:0", false},
+    {FXQSplashDialog::metaClass, FXQProgressDialog::metaClass, "", false},
     {FXQErrorDialog::metaClass, FXDialogBox::metaClass, "33:72 33:73 33:74 57:0"},
     {FXQHelpPopup::metaClass, FXPopup::metaClass, "3:0 4:0 5:0 6:0 7:0 8:0"},
     {FXQPasswordDialog::metaClass, FXDialogBox::metaClass, "33:71"},

@@ -4,7 +4,7 @@
 #include "common/catalogue.h"
 #include "gui/frame/engine_thread.h"
 #include "gui/frame/fx_quorvex_app.h"
-#include "gui/frame/fxq_progress_dialog.h"
+#include "gui/frame/fxq_splash_dialog.h"
 #include "platform/linux/voltrax.h"
 #include "platform/toolkit/fx_wstring.h"
 #include "processor/message_format.h"
@@ -23,7 +23,11 @@ struct FXQuorvexApp::Wait {
     app.beginWaitCursor();
     if (app.waits_.size() > 1) return;
     FXWindow* const front = app.getShownModalWindow();
-    app.waitWindow_ = new FXQProgressDialog(front ? front : app.getRootWindow(), catalogueTexts[textReadingDisks]);
+    FXWindow* const behind = front ? front : app.getRootWindow();
+    const bool starting = !front && !(app.getMainWindow() && app.getMainWindow()->shown());
+    const FXImage* const splash = starting ? app.loadImage("splash") : nullptr;
+    app.waitWindow_ = splash ? new FXQSplashDialog(behind, catalogueTexts[textReadingDisks], *splash)
+                             : new FXQProgressDialog(behind, catalogueTexts[textReadingDisks]);
     app.waitWindow_->setCancel(&app, ID_LEAVE_WAIT);
     app.makeModal(app.waitWindow_);
     app.waitTimer_ = app.addTimeout(&app, ID_SHOW_WAIT, app.waitDelay_);
