@@ -255,14 +255,30 @@ std::string queueAnything(RandomDisk& disk, std::set<std::uint64_t>& changed) {
   return log;
 }
 
+std::string recoverAnything(RandomDisk& disk) {
+  const std::vector<Find> finds = Recovery::search();
+  if (finds.empty()) return {};
+  const Find& find = finds[disk.pick(0, finds.size() - 1)];
+  std::ignore = Recovery::queue(find);
+  return "\n recover " + std::to_string(find.start);
+}
+
 void changeAnything(unsigned seed) {
   RandomDisk disk(seed);
+  if (disk.chance(50)) disk.lose();
+  std::set<std::uint64_t> there;
+  for (const ListedPartition& partition : disk.list()) there.insert(partition.first);
   DiskImage before(disk.image.lastSector() + 1, disk.image.sectorSize());
   copy(disk.image, before);
   std::string log = "seed " + std::to_string(seed) + ": " + disk.layout;
   const Recovery recovery(disk.image.path() + "," + std::to_string(disk.image.sectorSize()));
   std::set<std::uint64_t> changed;
-  for (std::uint64_t left = disk.pick(1, 6); left > 0; --left) log += queueAnything(disk, changed);
+  for (std::uint64_t left = disk.pick(1, 6); left > 0; --left) {
+    log += disk.chance(30) ? recoverAnything(disk) : queueAnything(disk, changed);
+    if (!disk.chance(15)) continue;
+    Recovery::takeBack();
+    log += "\n undo";
+  }
   SCOPED_TRACE(log);
   Recovery::summary();
   const std::vector<ListedPartition> planned = listModel();
@@ -273,16 +289,19 @@ void changeAnything(unsigned seed) {
     return disk.layout.find("extended " + std::to_string(item.first) + " ") != std::string::npos;
   });
   std::ranges::sort(written);
-  EXPECT_EQ(written, planned);
-  EXPECT_EQ(listModel(), planned);
-  for (const Partition& partition : disk.partitions) {
-    const bool isThere = std::ranges::count(written, partition.first, &ListedPartition::first);
-    EXPECT_TRUE(isThere || changed.contains(partition.first)) << partition.first;
+  EXPECT_EQ(listModel(), written);
+  // A GPT that lost no more than sector 0 still has its entries, and they come back with it.
+  const bool hasOldEntries = there.empty() && disk.layout.starts_with("mklabel gpt");
+  EXPECT_TRUE(hasOldEntries ? std::ranges::includes(written, planned) : written == planned)
+      << testing::PrintToString(written) << " instead of " << testing::PrintToString(planned);
+  for (const std::uint64_t first : there) {
+    const bool isThere = std::ranges::count(written, first, &ListedPartition::first);
+    EXPECT_TRUE(isThere || changed.contains(first)) << first;
   }
 
   for (const std::uint64_t sector : differences(before, disk.image)) {
     const auto owner = std::ranges::find_if(disk.partitions, [&](const Partition& p) { return p.contains(sector); });
-    if (owner == disk.partitions.end() || changed.contains(owner->first)) continue;
+    if (owner == disk.partitions.end() || !there.contains(owner->first) || changed.contains(owner->first)) continue;
     const std::vector<std::byte> was = before.sector(sector), is = disk.image.sector(sector);
     for (std::size_t i = 0; i < is.size(); ++i) {
       if (was[i] != is[i] && !owner->mayChange(i)) {
