@@ -25,6 +25,7 @@ struct LostDisk {
   std::string damage;           // $disk stands for the image
   std::size_t overwritten = 0;  // older ones that are found, too
 };
+void PrintTo(const LostDisk& made, std::ostream* out) { *out << made.name; }
 
 class LostDisks : public testing::TestWithParam<LostDisk> {
  protected:

@@ -16,6 +16,7 @@ struct LostDisk {
   std::vector<std::string> fileSystems;  // of the partitions by their numbers
   std::string loss;
 };
+void PrintTo(const LostDisk& made, std::ostream* out) { *out << made.name; }
 
 const std::string emptyTable = "sfdisk -q --delete {}";
 const std::string noFirstSectors = "dd if=/dev/zero of={} bs=512 count=34 conv=notrunc status=none";

@@ -16,6 +16,7 @@ struct Case {
   std::vector<Created> created;
   std::vector<ListedPartition> after;
 };
+void PrintTo(const Case& made, std::ostream* out) { *out << made.what; }
 
 const std::string three =
     "label: dos\nstart=2048, size=2048, type=83\nstart=8192, size=80000, type=5\nstart=10240, size=8192, type=83\n"

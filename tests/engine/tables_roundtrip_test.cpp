@@ -13,6 +13,7 @@ struct Scheme {
   std::string sfdisk, parted;
   std::uint64_t primary, logical;  // the partitions that are deleted and put back
 };
+void PrintTo(const Scheme& made, std::ostream* out) { *out << made.name; }
 
 const Scheme schemes[] = {
     {"MBR with logical partitions", 512,

@@ -17,6 +17,7 @@ struct Case {
   std::string check;  // ends with 0 for a sound volume
   std::uint32_t sectorSize = 512;
 };
+void PrintTo(const Case& made, std::ostream* out) { *out << made.name; }
 
 Common::Error setLabel(Volume& volume, const char16_t* label, bool checkAtNextStart = false) {
   auto partition = partitionOn(volume);

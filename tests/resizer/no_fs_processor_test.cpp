@@ -23,6 +23,7 @@ struct Case {
   std::uint64_t bytes;
   std::vector<std::uint64_t> bootRecords;  // from the volume's start
 };
+void PrintTo(const Case& made, std::ostream* out) { *out << made.command; }
 
 class PutBack : public testing::TestWithParam<Case> {};
 
