@@ -1,4 +1,6 @@
 // Queries about the current computer and the current disk.
+#include <algorithm>
+
 #include "engine/command_codes.h"
 #include "engine/engine_failure.h"
 #include "engine/engine_state.h"
@@ -10,6 +12,8 @@
 #include "engine/query_codes.h"
 
 namespace Code = EngineQuery;
+
+static constexpr std::uint64_t noArchivePit = 0xFFFFFFFF;
 
 static std::uint64_t countDisks(const lu_computer& computer) {
   std::uint64_t count = 0;
@@ -31,12 +35,14 @@ Answer answerFromComputer(EngineState& state, std::uint32_t code) {
       {Code::freeLetters, [](C c) { return c.workingFreeLetters; }},
       {Code::restartRequired, [](C c) { return c.restartRequired; }},
       {Code::disksUsable, [](C c) { return c.disksUsable; }},
+      // Dynamic disks are shown as a whole. What group they are in isn't read.
+      {Code::diskGroupGuid, [](C) { return 0; }},
+      {Code::diskGroupName, [](C) { return 0; }},
   };
-  constexpr std::uint64_t noArchivePit = 0xFFFFFFFF;
   const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
-  if (code == Code::archivePit) {
-    state.lastError = engineFailure(EngineError::noComputer);  // there are no archive computers
-    return noArchivePit;
+  if (code == Code::archivePit || std::ranges::count(Code::ofStoredComputers, code)) {
+    state.lastError = engineFailure(EngineError::noComputer);
+    return code == Code::archivePit ? noArchivePit : 0;
   }
   if (computer) return answerFromTable(rows, code, *computer);
   if (!findRow(rows, code)) return std::nullopt;
@@ -96,6 +102,8 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Code::isVolumeDisk, [](D d) { return d.isDynamicVolumeDisk(); }},
       {Code::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
       {Code::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},
+      {Code::diskGroup, [](D d) { return keepText(d.getGroupId()); }},
+      {Code::archivePitOfDisk, [](D) { return noArchivePit; }},
       {Code::diskGuid, [](D d) { return addressOf(d.getDiskGuid()); }},
 
       {Code::diskLevel, [](D d) { return d.level; }},

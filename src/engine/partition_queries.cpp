@@ -25,6 +25,7 @@ Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t
       {Code::sectorCount, [](P p) { return p.size; }},
       {Code::fileSystemSectorSize, [](P p) { return p.sectorSize; }},
       {Code::fileSystem, [](P p) { return p.type; }},
+      {Code::fileSystemFlags, [](P p) { return p.processorFlags; }},
       {Code::fileSystemSize, [](P p) { return p.fileSystemSize; }},
       {Code::sectorsPerBlock, [](P p) { return p.sectorsPerBlock; }},
       {Code::blockCount, [](P p) { return p.blockCount; }},
@@ -40,6 +41,7 @@ Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t
       {Code::dataBytesHigh, [](P p) { return p.processorValues[0] >> 32; }},
       {Code::badBlocks, [](P p) { return p.processorValues[1]; }},
       {Code::reservedSectors, [](P p) { return p.typeValue1; }},
+      {Code::sectorsPerFat, [](P p) { return p.typeValue3; }},
       {Code::fatCount, [](P p) { return p.typeByte; }},
       {Code::rootEntries, [](P p) { return std::uint64_t{p.typeValue4} * 16; }},
       {Code::bytesPerInode, [](P p) { return p.typeValue7; }},
@@ -62,6 +64,13 @@ static std::uint64_t volumeStateOf(const holder& item) {
   return item.volume && item.volume->getNativeHandle() ? isShown : 0;
 }
 
+static std::uint64_t coveringTypeBelow(const holder& item) {
+  constexpr std::uint64_t ofNoDisk = 0xBB;
+  const auto extents = item.getExtents();
+  const stddisk* disk = extents.empty() ? nullptr : findDiskByNumber(extents.front().diskId);
+  return disk ? disk->getCoveringType() : ofNoDisk;
+}
+
 static Answer answerFromPlace(const EngineState& state, std::uint32_t code, const holder& item) {
   using S = const EngineState&;
   using H = const holder&;
@@ -80,6 +89,8 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       // An extent begins with the number of its disk, which is all that callers look for.
       {Code::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
 
+      {Code::coveringTypeBelow, [](S, H h) { return coveringTypeBelow(h); }},
+
       {Code::holderId, [](S, H h) { return h.getId(); }},
       {Code::secondId, [](S, H h) { return h.getSecondId(); }},
       {Code::partitionNumber, [](S, H h) { return numberIn(h, 0); }},
@@ -87,6 +98,7 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::entrySlot, [](S, H h) { return h.entryIndex; }},
       {Code::letter, [](S s, H h) { return h.getLetter(s.holderFilter.letterSet); }},
       {Code::letterValue, [](S s, H h) { return h.getLetterValue(s.holderFilter.letterSet); }},
+      {Code::partitionName, [](S, H h) { return keepText(Common::toUtf8(h.getName())); }},
       {Code::deviceName, [](S, H h) { return keepText(h.getDeviceName()); }},
       {Code::devicePath,
        [](S, H h) {
@@ -97,6 +109,7 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::partitionType, [](S s, H h) { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
       {Code::gptType, [](S, H h) { return addressOf(h.getGptTypeGuid()); }},
       {Code::holderGuid, [](S, H h) { return addressOf(h.getGuid()); }},
+      {Code::holderGuidToo, [](S, H h) { return addressOf(h.getGuid()); }},
       {Code::underlyingGuid, [](S, H h) { return addressOf(h.getUnderlyingGuid()); }},
       {Code::hiddenValue, [](S, H h) { return h.getEntryValue(); }},
 

@@ -11,11 +11,15 @@
 
 namespace Code = EngineQuery;
 
-std::uint64_t keepText(const Common::WString& text) {
+template <class Text>
+static std::uint64_t keep(const Text& text) {
   // There are no more of them than disks and partitions.
-  static std::set<Common::WString> texts;
+  static std::set<Text> texts;
   return text.empty() ? 0 : addressOf(texts.insert(text).first->c_str());
 }
+
+std::uint64_t keepText(const Common::WString& text) { return keep(text); }
+std::uint64_t keepText(const std::string& text) { return keep(text); }
 
 static const OperationRecord* recordInReview(const EngineState& s) {
   return s.operationListCursor == s.operationRecords.end() ? nullptr : &*s.operationListCursor;
@@ -85,8 +89,10 @@ std::uint64_t answerQuery(EngineState& state, std::uint32_t code) {
   for (const auto& answerFrom : {answerFromState, answerFromNames, answerFromComputer, answerFromDisk}) {
     if (const Answer answer = answerFrom(state, code)) return *answer;
   }
+  if (std::ranges::count(Code::unusedValues, code)) return 0;
   const Answer answer = state.operationListMode ? answerFromReview(state, code) : answerFromHolder(state, code);
   if (answer) return *answer;
-  state.lastError = engineFailure(EngineError::unknownCommand);
+  const bool isKnown = std::ranges::count(Code::unsupported, code);
+  state.lastError = engineFailure(isKnown ? EngineError::notSupported : EngineError::unknownCommand);
   return 0;
 }

@@ -62,3 +62,4 @@ std::uint64_t addressOf(const T* object) {
 }
 /// The address of a text that stays as long as the program runs; 0 for an empty one.
 std::uint64_t keepText(const Common::WString& text);
+std::uint64_t keepText(const std::string& text);

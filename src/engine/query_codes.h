@@ -1,6 +1,7 @@
 // The numbers of the engine's queries: what lu_api_get answers. A setting's query has the number of its command.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 namespace EngineQuery {
@@ -20,6 +21,10 @@ inline constexpr std::uint32_t diskCount = 272;
 inline constexpr std::uint32_t freeLetters = 282;
 inline constexpr std::uint32_t restartRequired = 321;
 inline constexpr std::uint32_t disksUsable = 323;
+inline constexpr std::uint32_t diskGroupGuid = 336;
+inline constexpr std::uint32_t diskGroupName = 337;
+/// What only computers in backup archives, and emulated ones, have.
+inline constexpr std::array ofStoredComputers = {47u, 198u, 200u, 201u, 202u, 274u};
 
 // The current disk.
 inline constexpr std::uint32_t volumesAreKnown = 36;  // checkDisk has nothing to read
@@ -33,6 +38,7 @@ inline constexpr std::uint32_t diskLevel = 142;
 inline constexpr std::uint32_t allVolumesLocked = 156;
 inline constexpr std::uint32_t diskWord = 160;
 inline constexpr std::uint32_t diskLockState = 165;
+inline constexpr std::uint32_t archivePitOfDisk = 230;
 inline constexpr std::uint32_t diskChanged = 238;
 inline constexpr std::uint32_t diskGuid = 239;
 inline constexpr std::uint32_t diskGroup = 240;
@@ -94,15 +100,18 @@ inline constexpr std::uint32_t partitionLevel = 145;
 inline constexpr std::uint32_t volumeUsable = 152;
 inline constexpr std::uint32_t volumeLockState = 162;
 inline constexpr std::uint32_t displayName = 186;
+inline constexpr std::uint32_t coveringTypeBelow = 191;  // of the first disk that the partition lies on
 inline constexpr std::uint32_t blockCount = 203;
 inline constexpr std::uint32_t badBlocks = 204;
 inline constexpr std::uint32_t freeBlocks = 205;
 inline constexpr std::uint32_t mountedFreeBlocks = 206;
 inline constexpr std::uint32_t typeGetsLetter = 207;
+inline constexpr std::uint32_t sectorsPerFat = 276;
 inline constexpr std::uint32_t fatWidth = 277;
 inline constexpr std::uint32_t freeSectors = 280;
 inline constexpr std::uint32_t mountedFreeSectors = 281;
 inline constexpr std::uint32_t fileSystemSize = 284;
+inline constexpr std::uint32_t fileSystemFlags = 285;
 inline constexpr std::uint32_t hasFreeSpace = 299;  // the file system was measured
 inline constexpr std::uint32_t isRootTable = 301;
 inline constexpr std::uint32_t isPartition = 302;
@@ -113,11 +122,13 @@ inline constexpr std::uint32_t holderGuid = 308;
 inline constexpr std::uint32_t letterValue = 309;
 inline constexpr std::uint32_t shownNumber = 324;
 inline constexpr std::uint32_t volumeReady = 332;
+inline constexpr std::uint32_t holderGuidToo = 335;
 inline constexpr std::uint32_t underlyingGuid = 339;
 inline constexpr std::uint32_t serialNumber = 343;
 inline constexpr std::uint32_t dataBytesHigh = 351;
 inline constexpr std::uint32_t dataBytes = 352;
 inline constexpr std::uint32_t devicePath = 353;
+inline constexpr std::uint32_t partitionName = 355;  // in the GPT entry
 inline constexpr std::uint32_t spannedDiskCount = 357;
 inline constexpr std::uint32_t spannedDisks = 358;
 inline constexpr std::uint32_t fileSystemSectorSize = 360;
@@ -173,5 +184,13 @@ inline constexpr std::uint32_t recordKind = 325;
 inline constexpr std::uint32_t recordDuration = 326;
 inline constexpr std::uint32_t recordCount = 327;
 inline constexpr std::uint32_t recordValue = 333;
+
+/// Values of backups, and of disks and partitions as other systems know them. Here they are 0.
+inline constexpr std::array unusedValues = {62u,  140u, 141u, 143u, 144u, 147u, 166u, 199u, 231u, 232u, 233u,
+                                            234u, 235u, 236u, 237u, 241u, 243u, 244u, 249u, 250u, 251u, 252u,
+                                            253u, 255u, 256u, 257u, 260u, 263u, 268u, 289u, 291u, 292u, 313u,
+                                            316u, 334u, 340u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
+/// Of a backup, and the entries of the firmware's boot menu.
+inline constexpr std::array unsupported = {88u, 89u, 190u};
 
 }  // namespace EngineQuery

@@ -21,6 +21,10 @@ static void openComputer(EngineState& state, CommandCall& call) {
   call.argument = state.currentComputerNumber;
 }
 
+static void refuseArchivePit(EngineState& state, CommandCall&) {
+  state.lastError = engineFailure(EngineError::noComputer);
+}
+
 // Disks.
 
 static stddisk* currentDisk(const EngineState& state) { return findDiskByNumber(state.currentDiskNumber); }
@@ -181,6 +185,16 @@ std::span<const Command> selectionCommands() {
        [](EngineState& s, CommandCall& c) { s.selectComputer(findComputerByKey(c.argument, getLocalComputer())); }},
       {Code::selectComputerByIdentifier, nothing, selectComputerById},
       {Code::checkComputer, computer, [](EngineState&, CommandCall&) {}},
+      // None is from a backup archive.
+      {Code::nextArchiveComputer, nothing, [](EngineState& s, CommandCall&) { s.selectComputer(nullptr); }},
+      {Code::nextEmulatedComputer, nothing,
+       [](EngineState& s, CommandCall&) {
+         s.selectComputer(nextComputer(currentComputer(s), [](const lu_computer& c) { return c.isEmulated(); }));
+       }},
+      {Code::nextArchivePit, computer, refuseArchivePit},
+      {Code::selectArchivePit, computer, refuseArchivePit},
+      {Code::selectArchivePitByIdentifier, computer, refuseArchivePit},
+      {Code::setArchiveValue, computer, refuseArchivePit},
 
       {Code::selectDisk, nothing, [](EngineState& s, CommandCall& c) { s.selectDisk(findDiskByNumber(c.number())); }},
       {Code::selectDiskByBiosNumber, computer,

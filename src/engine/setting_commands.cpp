@@ -3,6 +3,7 @@
 #include "engine/commands.h"
 #include "engine/engine_failure.h"
 #include "engine/engine_state.h"
+#include "engine/hooks.h"
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
 #include "engine/model/locks.h"
@@ -31,6 +32,13 @@ static void setFilter(EngineState& state, CommandCall& call) {
 static void keepFlag(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.flag(); }
 static void keepNumber(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.number(); }
 static void keepValue(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.argument; }
+
+/// The caller counts to a total of its own. With 0 it has come there.
+static void resetProgress(EngineState& state, CommandCall& call) {
+  const auto total = static_cast<std::uint32_t>(state.callerValue(call.code));
+  if (total && !call.number()) Engine::callProgressHook(0, 0, total, total);
+  keepNumber(state, call);
+}
 
 static void saveSetting(EngineState& state, CommandCall& call) {
   pushSetting(state, call.number());
@@ -121,6 +129,9 @@ std::span<const Command> settingCommands() {
       {Code::refreshVolumes, nothing, [](EngineState& s, CommandCall&) { s.volumeRecords.refresh(); }},
       {Code::refreshVolume, holder,
        [](EngineState& s, CommandCall&) { s.volumeRecords.refresh(*s.currentHolder.get()); }},
+
+      {Code::resetProgress, nothing, resetProgress},
+      {Code::setHolderByte, holder, [](EngineState&, CommandCall&) {}},  // no kind of partition has it
 
       {Code::setFlag74, nothing, keepFlag},
       {Code::setFlag79, nothing, keepFlag},
