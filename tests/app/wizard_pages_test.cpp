@@ -64,7 +64,8 @@ TEST_F(WizardPages, NameAllThatIsInThem) {
     }
     if (id != recover_wizard::summaryPage) next(wizard);
   }
-  for (int id = recover_wizard::searchAgainPage; id <= recover_wizard::manualNothingPage; ++id) {
+  for (int id = recover_wizard::nothingToSearchPage; id <= recover_wizard::manualNothingPage; ++id) {
+    if (id > recover_wizard::nothingToSearchPage && id < recover_wizard::searchAgainPage) continue;  // seen above
     wizard.setCurrentPage(id);
     pump();
     EXPECT_THAT(namelessThings(wizard), IsEmpty()) << "page " << id;

@@ -107,7 +107,6 @@ static const HolderFilter* holderFilter = nullptr;
 static std::vector<holder*> filteredHolders;
 
 void setHolderFilter(const HolderFilter* filter) { holderFilter = filter; }
-const HolderFilter* getHolderFilter() { return holderFilter; }
 const std::vector<holder*>& getFilteredHolderList() { return filteredHolders; }
 
 static bool passes(const HolderFilter& filter, const holder& item) {

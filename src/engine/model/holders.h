@@ -51,7 +51,6 @@ struct HolderFilter {
 };
 /// Null: no filter, the list is empty.
 void setHolderFilter(const HolderFilter* filter);
-const HolderFilter* getHolderFilter();
 void rebuildFilteredHolderList();
 const std::vector<holder*>& getFilteredHolderList();
 

@@ -32,7 +32,6 @@ LockQueryHook getLockQueryHook() { return lockQueryHook; }
 void setSnapshotEventHook(SnapshotEventHook hook) { snapshotEventHook = hook; }
 SnapshotEventHook getSnapshotEventHook() { return snapshotEventHook; }
 void setDiskPredicateHook(DiskPredicateHook hook) { diskPredicateHook = hook; }
-DiskPredicateHook getDiskPredicateHook() { return diskPredicateHook; }
 
 std::uint32_t callErrorCallBackHook(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
                                     std::uint32_t count, const Common::Error& error) {

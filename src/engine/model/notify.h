@@ -86,7 +86,6 @@ void notifySnapshotEvent(std::uint32_t id, void* snapshot, std::uint8_t state);
 /// Whether one file system fills the whole disk.
 using DiskPredicateHook = bool (*)(stddisk& disk);
 void setDiskPredicateHook(DiskPredicateHook hook);
-DiskPredicateHook getDiskPredicateHook();
 /// False without a hook.
 bool holdsWholeDiskFileSystem(stddisk& disk);
 /// Starts the notices and sets the test for whole-disk file systems to the recognition's own.

@@ -292,7 +292,6 @@ FXIcon* FXApp::loadIcon(std::string_view name, std::uint32_t options) {
   return icon.get();
 }
 
-std::uint32_t FXApp::getStockColorValue(int index) const { return state_->stock->getColor(index); }
 FXStockColor FXApp::getStockColor(int index) const { return FXStockColor::follow(index); }
 FXFont* FXApp::getStockFont(int index) const { return state_->stock->getFont(index); }
 void FXApp::registerSystemAtom(int kind, int id, std::string_view name) {

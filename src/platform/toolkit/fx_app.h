@@ -78,7 +78,6 @@ class FXApp : public FXObject {
   FXWindow* getModalWindow() const;
   /// The frontmost of the modal windows that are in view: new dialogs belong to it.
   FXWindow* getShownModalWindow() const;
-  bool isModal(const FXWindow* window) const;
   /// Runs the loop until stopModal() is called for the window.
   int runModalFor(FXWindow* window) { return runModalForStub(window); }
   int runModalWhileShown(FXWindow* window);
@@ -100,7 +99,6 @@ class FXApp : public FXObject {
 
   // Colours (red in the low byte, alpha in the high one) and fonts by their index. Those without an own value follow
   // the desktop's palette.
-  std::uint32_t getStockColorValue(int index) const;
   FXStockColor getStockColor(int index) const;
   FXFont* getStockFont(int index) const;
   /// Gives a stock colour (kind 1) or font (kind 0) a name, by which texts can use it.

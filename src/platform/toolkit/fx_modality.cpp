@@ -97,10 +97,6 @@ FXWindow* FXApp::getShownModalWindow() const {
   return nullptr;
 }
 
-bool FXApp::isModal(const FXWindow* window) const {
-  return std::ranges::find(state_->modals, window, &State::Modal::window) != state_->modals.end();
-}
-
 int FXApp::runModalForStub(FXWindow* window) {
   makeModal(window);
   const auto result = std::make_shared<std::optional<int>>();

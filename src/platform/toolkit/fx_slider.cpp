@@ -32,11 +32,6 @@ void FXSlider::setRange(int low, int high) {
   update();
 }
 
-void FXSlider::getRange(int& low, int& high) const {
-  low = low_;
-  high = high_;
-}
-
 void FXSlider::setValue(int value) {
   value = std::clamp(value, low_, high_);
   if (value == value_) return;

@@ -13,7 +13,6 @@ class FXSlider : public FXFrame {
            const FXRectangle& place = {}, FXPadding padding = 0);
 
   void setRange(int low, int high);
-  void getRange(int& low, int& high) const;
   int getValue() const { return value_; }
   virtual void setValue(int value);
 

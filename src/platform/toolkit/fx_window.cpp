@@ -352,10 +352,6 @@ void FXWindow::setFocus() {
   if (widget_) widget_->setFocus(Qt::OtherFocusReason);
 }
 
-void FXWindow::killFocus() {
-  if (widget_) widget_->clearFocus();
-}
-
 void FXWindow::grab() { getApp()->state_->grabWindow = this; }
 
 void FXWindow::ungrab() {
