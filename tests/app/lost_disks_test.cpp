@@ -110,7 +110,7 @@ const LostDisk lostDisks[] = {
      {{MiB, 100 * MiB, "mkfs.fat -F 32"},
       {301 * MiB, 50 * MiB, "mkfs.exfat"},
       {401 * MiB, 202753, "mkreiserfs -q -f -f"}},
-     "dd if=/dev/urandom of=$disk count=40 conv=notrunc",
+     "yes | dd of=$disk count=40 iflag=fullblock conv=notrunc",
      1},
 };
 INSTANTIATE_TEST_SUITE_P(Made, LostDisks, testing::ValuesIn(lostDisks),

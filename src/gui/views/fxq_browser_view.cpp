@@ -21,7 +21,9 @@ FXQBrowserView::FXQBrowserView(FXComposite* parent, Processor::CountedPtr<FXQBro
     : FXQContainerWindow(parent, options), browser_(std::move(browser)) {}
 
 FXQBrowserView::FXQBrowserView() = default;
-FXQBrowserView::~FXQBrowserView() = default;
+FXQBrowserView::~FXQBrowserView() {
+  if (created()) browser_->handle(this, fxSelector(SEL_DETACH, 0), nullptr);
+}
 
 void FXQBrowserView::create() {
   if (created()) return;
