@@ -121,67 +121,100 @@ const Error& ErrorRecord::outOfMemory() {
 
 std::uint32_t errnoToWin32(int number) {
   switch (number) {
-    case 0: return 0;
-    case ENOENT: return 2;
+    case 0:
+      return 0;
+    case ENOENT:
+      return 2;
     case ENOTDIR:
-    case ELOOP: return 3;
+    case ELOOP:
+      return 3;
     case EACCES:
-    case EPERM: return 5;
+    case EPERM:
+      return 5;
     case ENOMEM:
     case EMFILE:
-    case ENFILE: return 8;
-    case EROFS: return 19;
+    case ENFILE:
+      return 8;
+    case EROFS:
+      return 19;
     case ENODEV:
     case ENXIO:
-    case ENOMEDIUM: return 21;
-    case EIO: return 23;
+    case ENOMEDIUM:
+      return 21;
+    case EIO:
+      return 23;
     case EBUSY:
-    case ETXTBSY: return 32;
-    case EAGAIN: return 33;
+    case ETXTBSY:
+      return 32;
+    case EAGAIN:
+      return 33;
     case EOPNOTSUPP:
     case ENOSYS:
-    case ENOTTY: return 50;
-    case EINVAL: return 87;
+    case ENOTTY:
+      return 50;
+    case EINVAL:
+      return 87;
     case ENOSPC:
     case EDQUOT:
-    case EFBIG: return 112;
+    case EFBIG:
+      return 112;
     case ENAMETOOLONG:
-    case EILSEQ: return 123;
-    case ENOTEMPTY: return 145;
-    case EEXIST: return 183;
-    case ECANCELED: return 1223;
-    default: return 31;  // "a device attached to the system is not functioning": the general failure
+    case EILSEQ:
+      return 123;
+    case ENOTEMPTY:
+      return 145;
+    case EEXIST:
+      return 183;
+    case ECANCELED:
+      return 1223;
+    default:
+      return 31;  // "a device attached to the system is not functioning": the general failure
   }
 }
 
 std::uint32_t win32ToFileError(std::uint32_t number, std::uint32_t fallback) {
   switch (number) {
     case 2:
-    case 3: return ErrorCode::fileNotFound;
+    case 3:
+      return ErrorCode::fileNotFound;
     case 5:
     case 1219:
-    case 1326: return ErrorCode::fileAccessDenied;
-    case 8: return ErrorCode::fileNoMemory;
+    case 1326:
+      return ErrorCode::fileAccessDenied;
+    case 8:
+      return ErrorCode::fileNoMemory;
     case 18:
-    case 38: return ErrorCode::fileEnd;
-    case 19: return ErrorCode::fileWriteProtected;
-    case 21: return ErrorCode::fileNotReady;
+    case 38:
+      return ErrorCode::fileEnd;
+    case 19:
+      return ErrorCode::fileWriteProtected;
+    case 21:
+      return ErrorCode::fileNotReady;
     case 32:
-    case 33: return ErrorCode::fileSharing;
+    case 33:
+      return ErrorCode::fileSharing;
     case 39:
-    case 112: return ErrorCode::fileNoSpace;
+    case 112:
+      return ErrorCode::fileNoSpace;
     case 50:
-    case 1005: return ErrorCode::fileNotSupported;
+    case 1005:
+      return ErrorCode::fileNotSupported;
     case 53:
     case 67:
     case 1203:
     case 1231:
-    case 1232: return ErrorCode::fileNetwork;
-    case 123: return ErrorCode::fileBadName;
-    case 145: return ErrorCode::fileIsDirectory;
-    case 183: return ErrorCode::fileExists;
-    case 1223: return ErrorCode::fileCancelled;
-    default: return fallback;
+    case 1232:
+      return ErrorCode::fileNetwork;
+    case 123:
+      return ErrorCode::fileBadName;
+    case 145:
+      return ErrorCode::fileIsDirectory;
+    case 183:
+      return ErrorCode::fileExists;
+    case 1223:
+      return ErrorCode::fileCancelled;
+    default:
+      return fallback;
   }
 }
 

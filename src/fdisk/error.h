@@ -9,8 +9,7 @@ namespace Fdisk {
 class Error : public Common::Error {
  public:
   explicit Error(Common::Error error) : Common::Error(std::move(error)) {}
-  explicit Error(std::uint32_t code, Common::Site site = {})
-      : Common::Error(Common::ErrorRecord::create(code, site)) {}
+  explicit Error(std::uint32_t code, Common::Site site = {}) : Common::Error(Common::ErrorRecord::create(code, site)) {}
 };
 
 namespace Mbr {

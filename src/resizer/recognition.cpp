@@ -168,7 +168,6 @@ Common::Error QuickCheckPartition(GenericPartitionInfo& partition) {
 }
 Common::Error CheckPartition(GenericPartitionInfo& partition) { return AnalysePartition(partition, CheckLevel::Full); }
 
-
 bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   GenericPartitionInfo found;
   std::unique_ptr<FSProcessor> processor;

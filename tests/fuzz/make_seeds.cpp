@@ -68,8 +68,8 @@ std::string filled(const std::string& make) {
          "::/FOLDER/INNER && mcopy -i $v $f '::/FOLDER/a long name' && rm $f";
 }
 
-/// Moves a FAT32 volume's first files to the front and leaves it four sectors of each FAT. No tool fills so small a one,
-/// but reading whole FATs would take nearly all of a fuzzer's time.
+/// Moves a FAT32 volume's first files to the front and leaves it four sectors of each FAT. No tool fills so small a
+/// one, but reading whole FATs would take nearly all of a fuzzer's time.
 void shrinkFat32(DiskImage& volume) {
   constexpr std::uint32_t kept = 4, files = 400;
   std::vector<std::byte> boot = volume.sector(0);

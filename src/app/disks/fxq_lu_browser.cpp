@@ -31,9 +31,9 @@ constexpr std::array<ColorSetting, FXQLuBrowser::colorCount> colorSettings = {{
 }};
 
 // By the codes that the items answer.
-constexpr const char* iconNames[] = {"computer", "disk",           "disk_volume", "partition",       "partition_active",
-                                     "partition_hidden", "logical", "logical_hidden", "free_space", "partition_table",
-                                     "partition_secure", "state_error"};
+constexpr const char* iconNames[] = {
+    "computer", "disk",           "disk_volume", "partition",       "partition_active", "partition_hidden",
+    "logical",  "logical_hidden", "free_space",  "partition_table", "partition_secure", "state_error"};
 constexpr std::uint32_t stateIcon = 11, noIcon = 12, usualIcon = 6;
 
 FXIcon* loadIcon(std::uint32_t code, unsigned size) {

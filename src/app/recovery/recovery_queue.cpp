@@ -20,9 +20,9 @@ bool lastCallFailed() {
 /// Whether the find is what a partition left that lay there before one that comes back.
 bool isOverwritten(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
   return find.hasLostFolders && std::ranges::any_of(finds, [&](const FoundPartition& other) {
-    return other.state == FoundPartition::queued && other.disk == find.disk &&
-           other.start < find.start + find.length && find.start < other.start + other.length;
-  });
+           return other.state == FoundPartition::queued && other.disk == find.disk &&
+                  other.start < find.start + find.length && find.start < other.start + other.length;
+         });
 }
 
 /// The row of a queued partition says where it will be.

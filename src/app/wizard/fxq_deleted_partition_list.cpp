@@ -33,7 +33,8 @@ constexpr std::array<ColumnText, 14> columnTexts = {{
     {List::firstSector, 2173, number},
     {List::lastSector, 2174, number},
 }};
-constexpr std::uint32_t usualColumns = List::disk | List::state | List::label | List::type | List::capacity | List::free;
+constexpr std::uint32_t usualColumns =
+    List::disk | List::state | List::label | List::type | List::capacity | List::free;
 constexpr std::size_t foundText = 2175, primaryText = 2178, activeText = 2179, hiddenText = 2180;
 
 FXWString sizeText(std::uint64_t sectors, const FXQPartitionItem& item) {
@@ -55,19 +56,32 @@ FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
     return isMeasured && item.length ? FXWString(LuProcessor::formatShareText(part, item.length)) : FXWString();
   };
   switch (column) {
-    case List::disk: return item.diskName;
-    case List::state: return catalogueTexts[foundText + find_.state];
-    case List::label: return item.label;
-    case List::type: return LuProcessor::getFileSystemTypeName(item.fileSystem).toWString();
-    case List::capacity: return sizeText(find_.length, item);
-    case List::free: return isMeasured ? sizeText(item.free, item) : FXWString();
-    case List::used: return isMeasured ? sizeText(item.usedSectors(), item) : FXWString();
-    case List::freeShare: return shareText(item.free);
-    case List::usedShare: return shareText(item.usedSectors());
-    case List::typeNumber: return FXWString::format(u"0x%02X", item.type);
-    case List::number: return item.number ? numberText(item.number) : FXWString();
-    case List::firstSector: return numberText(find_.start);
-    case List::lastSector: return numberText(find_.start + find_.length - 1);
+    case List::disk:
+      return item.diskName;
+    case List::state:
+      return catalogueTexts[foundText + find_.state];
+    case List::label:
+      return item.label;
+    case List::type:
+      return LuProcessor::getFileSystemTypeName(item.fileSystem).toWString();
+    case List::capacity:
+      return sizeText(find_.length, item);
+    case List::free:
+      return isMeasured ? sizeText(item.free, item) : FXWString();
+    case List::used:
+      return isMeasured ? sizeText(item.usedSectors(), item) : FXWString();
+    case List::freeShare:
+      return shareText(item.free);
+    case List::usedShare:
+      return shareText(item.usedSectors());
+    case List::typeNumber:
+      return FXWString::format(u"0x%02X", item.type);
+    case List::number:
+      return item.number ? numberText(item.number) : FXWString();
+    case List::firstSector:
+      return numberText(find_.start);
+    case List::lastSector:
+      return numberText(find_.start + find_.length - 1);
     case List::flags: {
       FXWString words;
       const auto add = [&](FXQPartitionItem::Flag flag, std::size_t text) {
@@ -80,7 +94,8 @@ FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
       add(FXQPartitionItem::isHidden, hiddenText);
       return words;
     }
-    default: return {};
+    default:
+      return {};
   }
 }
 
@@ -89,24 +104,31 @@ FXIcon* FXQDeletedPartitionListItem::getCellIcon(std::uint32_t column) const {
   const FXQPartitionItem& item = *find_.details;
   const bool isHidden = item.has(FXQPartitionItem::isHidden);
   if (!find_.primary) return FXApp::instance()->loadIcon(isHidden ? "logical_hidden" : "logical");
-  return FXApp::instance()->loadIcon(isHidden                                 ? "partition_hidden"
+  return FXApp::instance()->loadIcon(isHidden                               ? "partition_hidden"
                                      : item.has(FXQPartitionItem::isActive) ? "partition_active"
-                                                                              : "partition");
+                                                                            : "partition");
 }
 
 int FXQDeletedPartitionListItem::compare(const FXQListViewItem& other, std::uint32_t column) const {
   const FoundPartition& that = static_cast<const FXQDeletedPartitionListItem&>(other).find_;
   switch (column) {
-    case List::disk: return find_.disk == that.disk ? order(find_.start, that.start) : order(find_.disk, that.disk);
-    case List::capacity: return order(find_.length, that.length);
+    case List::disk:
+      return find_.disk == that.disk ? order(find_.start, that.start) : order(find_.disk, that.disk);
+    case List::capacity:
+      return order(find_.length, that.length);
     case List::free:
-    case List::freeShare: return order(find_.details->free, that.details->free);
+    case List::freeShare:
+      return order(find_.details->free, that.details->free);
     case List::used:
-    case List::usedShare: return order(find_.details->usedSectors(), that.details->usedSectors());
-    case List::number: return order(find_.details->number, that.details->number);
+    case List::usedShare:
+      return order(find_.details->usedSectors(), that.details->usedSectors());
+    case List::number:
+      return order(find_.details->number, that.details->number);
     case List::firstSector:
-    case List::lastSector: return order(find_.start, that.start);
-    default: return FXQListViewItem::compare(other, column);
+    case List::lastSector:
+      return order(find_.start, that.start);
+    default:
+      return FXQListViewItem::compare(other, column);
   }
 }
 

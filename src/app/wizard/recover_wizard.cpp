@@ -27,8 +27,8 @@
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
 #include "platform/linux/voltrax.h"
-#include "platform/toolkit/fx_progress_bar.h"
 #include "platform/toolkit/fx_image.h"
+#include "platform/toolkit/fx_progress_bar.h"
 #include "platform/windows/layer.h"
 #include "processor/message_format.h"
 
@@ -129,7 +129,8 @@ void recover_wizard::addPages() {
   const auto addText = [](FXQWizardBaseItem& item, std::size_t number) {
     return item.addSubitem(std::make_unique<FXQWizardTextView>(text(number)));
   };
-  const auto add = [this](Page id, std::uint32_t flags, std::unique_ptr<FXQWizardBaseItem> content, std::size_t title = 0) {
+  const auto add = [this](Page id, std::uint32_t flags, std::unique_ptr<FXQWizardBaseItem> content,
+                          std::size_t title = 0) {
     HistoryEntry page(id, flags, std::move(content));
     if (title) {
       page.title = text(title);
@@ -206,12 +207,18 @@ void recover_wizard::addPages() {
 
 int recover_wizard::getNextPage(int id) {
   switch (id) {
-    case noPage: return welcomePage;
-    case welcomePage: return leaveWelcome();
-    case modePage: return leaveModePage();
-    case searchPage: return leaveSearchPage();
-    case resultPage: return leaveResultPage();
-    case summaryPage: return commit() ? END : STAY;
+    case noPage:
+      return welcomePage;
+    case welcomePage:
+      return leaveWelcome();
+    case modePage:
+      return leaveModePage();
+    case searchPage:
+      return leaveSearchPage();
+    case resultPage:
+      return leaveResultPage();
+    case summaryPage:
+      return commit() ? END : STAY;
     case searchAgainPage:
       if (method_ == undelete_class::quick) return stoppedPage;
       startSearch(undelete_class::complete, search_->regions);
@@ -226,7 +233,8 @@ int recover_wizard::getNextPage(int id) {
     case methodPage:
       startSearch(static_cast<undelete_class::Method>(method_), chosenRegions());
       return searchPage;
-    default: return END;
+    default:
+      return END;
   }
 }
 
@@ -414,8 +422,9 @@ void recover_wizard::applyChoice() {
       text(2153),
       [search = search_, chosen] {
         unqueueChosenPartitions(search->finds);
-        applyChosenPartitions(search->finds,
-                              [&](const FoundPartition& find) { return chosen.contains({find.disk, find.start}); });
+        applyChosenPartitions(search->finds, [&](const FoundPartition& find) {
+          return chosen.contains({find.disk, find.start});
+        });
         return search->getNews();
       },
       false);
@@ -459,9 +468,9 @@ void recover_wizard::showStatus() {
   }
   constexpr std::uint64_t patience = 10000;
   const std::uint64_t now = Common::currentTimeMillis();
-  progressText_->setText(fill(
-      2255, static_cast<std::uint32_t>(news_.share * 100),
-      now - search_->getLastStep() > patience ? Common::WString(text(2311)) : timeLeft(now - searchBegan_, news_.share)));
+  progressText_->setText(fill(2255, static_cast<std::uint32_t>(news_.share * 100),
+                              now - search_->getLastStep() > patience ? Common::WString(text(2311))
+                                                                      : timeLeft(now - searchBegan_, news_.share)));
 }
 
 // A damaged place of a disk can keep the search from sending news for minutes.

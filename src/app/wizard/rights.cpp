@@ -17,8 +17,7 @@ namespace {
 
 constexpr const char* settingOption = "--setting=";
 // pkexec drops the environment. These say only how the window looks and speaks.
-constexpr std::array settings = {"LANG",           "LC_ALL",          "LC_MESSAGES",
-                                 "QT_SCALE_FACTOR", "SALVADEX_LOOK", "QT_FONT_DPI"};
+constexpr std::array settings = {"LANG", "LC_ALL", "LC_MESSAGES", "QT_SCALE_FACTOR", "SALVADEX_LOOK", "QT_FONT_DPI"};
 constexpr std::array display = {"DISPLAY", "XAUTHORITY"};
 
 }  // namespace

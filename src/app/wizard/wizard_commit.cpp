@@ -20,9 +20,12 @@ VolumeLockAnswer WizardCommit::onVolumeLockFailed(std::uint32_t holderId, std::u
     return dialog.execute();
   });
   switch (answer) {
-    case FXQLuLockDialog::tryAgain: return lockIsRetried;
-    case FXQLuLockDialog::freeNow: return volumeIsDismounted;
-    default: return lockFails;
+    case FXQLuLockDialog::tryAgain:
+      return lockIsRetried;
+    case FXQLuLockDialog::freeNow:
+      return volumeIsDismounted;
+    default:
+      return lockFails;
   }
 }
 

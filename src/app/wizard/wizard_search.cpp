@@ -12,9 +12,8 @@ constexpr std::uint64_t newsInterval = 100;  // in milliseconds
 }  // namespace
 
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
-  return {new WizardSearch(app, std::move(tell)), [&app](WizardSearch* search) {
-            app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {});
-          }};
+  return {new WizardSearch(app, std::move(tell)),
+          [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};
 }
 
 void WizardSearch::start(Method how, std::vector<SearchRegion> where) {

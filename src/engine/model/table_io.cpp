@@ -101,13 +101,14 @@ Error GptTableHolder::write() {
   if (!isKnown && !isNew) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
   if (!isKnown) gpt = Gpt::create(medium, table->diskGuid);
   if (!gpt || (isNew && !gpt->useWholeDisk(medium))) return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
-  const bool isOutgrown = table->lastUsable > gpt->lastUsable() &&
-                          std::ranges::any_of(table->slots, [&](const GptSlot& slot) {
-                            return slot.inUse && slot.last > gpt->lastUsable();
-                          });
+  const bool isOutgrown =
+      table->lastUsable > gpt->lastUsable() && std::ranges::any_of(table->slots, [&](const GptSlot& slot) {
+        return slot.inUse && slot.last > gpt->lastUsable();
+      });
   if (isOutgrown) {
     for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
-      const bool endsWithTable = std::uint64_t{entry.raw.start.value()} + entry.raw.count.value() == gpt->backupHeader() + 1;
+      const bool endsWithTable =
+          std::uint64_t{entry.raw.start.value()} + entry.raw.count.value() == gpt->backupHeader() + 1;
       if (entry.raw.type == MbrEntry::protectiveType && endsWithTable) {
         entry.raw.place(1, std::min<std::uint64_t>(disk->lastSector(), 0xFFFFFFFF), 0, disk->geometry());
       }

@@ -84,17 +84,24 @@ long FXQHeader::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
   const auto& event = *static_cast<const FXEvent*>(data);
   switch (event.code) {
     case KEY_Left:
-    case KEY_KP_Left: moveCursor(-1); return 1;
+    case KEY_KP_Left:
+      moveCursor(-1);
+      return 1;
     case KEY_Right:
-    case KEY_KP_Right: moveCursor(1); return 1;
-    case KEY_space: accessiblePress(current_); return 1;
+    case KEY_KP_Right:
+      moveCursor(1);
+      return 1;
+    case KEY_space:
+      accessiblePress(current_);
+      return 1;
     case KEY_Menu: {
       int x = current_ < 0 ? 0 : getItemOffset(current_), y = getHeight();
       clientToScreen(x, y);
       postMenu(x, y);
       return 1;
     }
-    default: return FXHeader::onKeyPress(sender, selector, data);
+    default:
+      return FXHeader::onKeyPress(sender, selector, data);
   }
 }
 

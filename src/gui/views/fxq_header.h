@@ -37,8 +37,8 @@ class FXQHeaderItem : public FXHeaderItem {
   FXQColumnInfo info;
 };
 
-/// Sends SEL_INSERTED or SEL_DELETED with the number of a column that is shown or hidden, and after a choice in the menu
-/// SEL_CHANGED with -1. The arrow keys go from column to column, the space bar presses one.
+/// Sends SEL_INSERTED or SEL_DELETED with the number of a column that is shown or hidden, and after a choice in the
+/// menu SEL_CHANGED with -1. The arrow keys go from column to column, the space bar presses one.
 class FXQHeader : public FXHeader {
   FXDECLARE(FXQHeader)
 

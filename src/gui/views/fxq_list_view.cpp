@@ -94,7 +94,8 @@ int FXQListViewItem::getWidth(const FXList*) const { return 1; }  // the columns
 int FXQListViewItem::getHeight(const FXList* list) const {
   int height = std::max(list->getFont()->getFontHeight(), checkBoxSize());
   for (int i = 0; i < view_->getHeader()->getNumItems(); ++i) {
-    if (const FXIcon* cellIcon = getCellIcon(view_->getHeader()->getColumnInfo(i).id)) height = std::max(height, cellIcon->getIconHeight());
+    if (const FXIcon* cellIcon = getCellIcon(view_->getHeader()->getColumnInfo(i).id))
+      height = std::max(height, cellIcon->getIconHeight());
   }
   return height + rowGap;
 }

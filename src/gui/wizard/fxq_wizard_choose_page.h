@@ -23,7 +23,6 @@ class FXQWizardChoosePage : public FXQWizardPage {
  private:
   static constexpr unsigned firstSelector = 10000;
 
-
   void build(FXQWizardBaseSubitem& item, FXComposite* parent, FXPagePacker& page);
 
   FXQWizardBaseSubitem* root_ = nullptr;
