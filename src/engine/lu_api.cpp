@@ -4,14 +4,14 @@
 #include <cassert>
 
 #include "common/error_codes.h"
-#include "engine/commands.h"
-#include "engine/engine_failure.h"
-#include "engine/engine_state.h"
+#include "engine/commands/commands.h"
 #include "engine/file_system_types.h"
 #include "engine/model/computer.h"
 #include "engine/model/model.h"
-#include "engine/queries.h"
-#include "engine/replay.h"
+#include "engine/queries/queries.h"
+#include "engine/queue/replay.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
 
 using Common::Error;
 

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "engine/api_support.h"
-#include "engine/journal.h"
+#include "engine/queue/journal.h"
 #include "support/volume.h"
 
 namespace {

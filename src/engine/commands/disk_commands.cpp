@@ -1,0 +1,259 @@
+// Commands that change a whole disk.
+#include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/hooks.h"
+#include "engine/model/computer.h"
+#include "engine/model/core_bridge.h"
+#include "engine/model/layout.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/table_io.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+#include "fdisk/buffer.h"
+
+namespace Code = EngineCommand;
+using Common::Error;
+
+static stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber(state.currentDiskNumber); }
+
+static void keepFirst(Error& first, Error error) {
+  if (first.ok()) first = std::move(error);
+}
+
+static std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {
+  return table ? std::make_unique<HolderSnapshot>(*table, nullptr) : nullptr;
+}
+
+/// Nothing happens to a disk whose partitioning isn't understood, nor in a commit what the last replay refused.
+static bool mayChange(EngineState& state, const stddisk& disk) {
+  if (state.directMode && state.runningRecord->wasRefused()) return false;
+  if (disk.isWritable() && getWholeDiskKind(disk) == 0 && disk.getRootHolder(0)) return true;
+  state.lastError = engineFailure(EngineError::notWritable, {}, &disk);
+  return false;
+}
+
+static void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause) {
+  const bool isSaid = cause.ok() || cause.code() == EngineError::wipeFailed;
+  state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
+}
+
+// The table.
+
+static void rewriteTable(EngineState& state, CommandCall&) {
+  stddisk& disk = currentDisk(state);
+  if (!mayChange(state, disk)) return;
+  if (!disk.hasPartitionTable() || disk.getLayout(0).state.origin == TableOrigin::planned) {
+    state.lastError = engineFailure(EngineError::noTable, {}, &disk);
+    return;
+  }
+  if (state.directMode) {
+    Engine::callEventHook(Code::rewriteTable);
+    reportUnwritten(state, disk, disk.rewritePartitionTable(true));
+  } else if (state.isReplaying) {
+    const holder* table = disk.getRootHolder(0);
+    addOperationRecord(state.operationRecords, Code::rewriteTable, snapshotOf(table), snapshotOf(table));
+  }
+}
+
+// Emptying a disk.
+
+static holder* lastPartition(const stddisk& disk) {
+  holder* item = disk.holders.tail;
+  while (item && !item->isPartition()) item = item->link.previous;
+  return item;
+}
+
+static Error deletePartitions(stddisk& disk, bool direct) {
+  Error error;
+  while (holder* partition = error.ok() ? lastPartition(disk) : nullptr) {
+    error = partition->removeSelf(direct ? std::uint32_t{removeWritesTable} : 0);
+  }
+  return error;
+}
+
+/// Takes everything from the disk that could be taken for a table or a file system beside the new table. Boot code
+/// stays, for it may start systems on other disks.
+static Error eraseStructure(stddisk& disk, bool wasFileSystem, std::uint32_t passes,
+                            std::unique_ptr<SavedLayout>& saved) {
+  constexpr std::uint64_t reachOfBootRecords = 1 << 20;
+  Error error = detachDiskLayout(disk, saved, true);
+  Medium medium(disk);
+  if (error.ok()) error = Fdisk::Format::Gpt::eraseHeaders(medium);
+  if (error.ok() && wasFileSystem) {
+    error = wipeSectors(disk, 0, std::min(reachOfBootRecords / disk.sectorSize(), disk.lastSector() + 1), 1);
+  }
+  if (error.ok() && passes) {
+    error = wipeSectors(disk, 1, disk.lastSector(), passes);
+    if (error.failed()) error = engineFailure(EngineError::wipeFailed, error, &disk);
+  }
+  return error;
+}
+
+static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t passes, bool direct) {
+  const bool wasFileSystem = disk.getLayoutStyle(0) == layoutRaw;
+  Error error = deletePartitions(disk, direct);
+  if (error.failed()) return error;
+  std::unique_ptr<SavedLayout> saved;
+  error = direct ? eraseStructure(disk, wasFileSystem, passes, saved) : detachDiskLayout(disk, saved, false);
+  // A disk that wasn't wiped to its end gets its table all the same.
+  const std::uint32_t flags = newLayoutWithoutReserved | (direct ? std::uint32_t{newLayoutMarksChanged} : 0);
+  keepFirst(error, initialiseDiskLayout(style, disk, std::move(saved), flags));
+  return error;
+}
+
+static std::uint32_t styleFor(const stddisk& disk) {
+  constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
+  const std::uint32_t style = disk.getLayoutStyle(0);
+  if (style != layoutRaw) return style;
+  return disk.lastSector() > mbrLimit ? layoutGpt : layoutMbr;
+}
+
+static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t style, std::uint32_t passes) {
+  stddisk& disk = currentDisk(state);
+  if (!mayChange(state, disk)) return;
+  if (state.operation && state.operation->disk == disk.getNumber()) endOperation(state);
+  if (state.trialMode) return;
+  bool isRefused = false;
+  if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) {
+    state.lastError = engineFailure(EngineError::volumeNotLocked, {}, &disk);
+    return;
+  }
+  std::unique_ptr<HolderSnapshot> before = state.isReplaying ? snapshotOf(disk.getRootHolder(0)) : nullptr;
+  if (state.directMode) Engine::callEventHook(kind);
+  state.selectHolder(nullptr);
+  const Error error = replaceLayout(disk, style, passes, state.directMode);
+  if (state.directMode && passes) state.volumeRecords.forget(disk);
+  if (passes) state.noteOverwritten(disk, 0, disk.lastSector() + 1);
+  reportUnwritten(state, disk, error);
+  if (state.isReplaying && error.ok()) {
+    addOperationRecord(state.operationRecords, kind, std::move(before), snapshotOf(disk.getRootHolder(0)),
+                       disk.lastSector(), kind == Code::cleanDisk ? passes : style);
+  }
+}
+
+static void cleanDisk(EngineState& state, CommandCall& call) {
+  emptyDisk(state, call.code, styleFor(currentDisk(state)), call.number());
+}
+
+static void initialiseDisk(EngineState& state, CommandCall& call) {
+  const std::uint32_t style = call.number() ? call.number() : styleFor(currentDisk(state));
+  if (style == layoutMbr || style == layoutGpt) return emptyDisk(state, call.code, style, 0);
+  state.lastError = engineFailure(EngineError::notSupported);
+}
+
+// Boot code, and what it loads from the sectors before the first partition.
+
+/// The sectors that belong to no table and no partition.
+static std::uint64_t startAreaOf(const stddisk& disk) {
+  constexpr std::uint64_t largest = 256 << 10;
+  std::uint64_t sectors = std::min(largest / disk.sectorSize(), disk.lastSector() + 1);
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (!item->isRootTable() && !item->isFreeSpace()) sectors = std::min(sectors, item->first);
+  }
+  return sectors;
+}
+
+static std::uint32_t signatureModeFor(std::uint32_t code, const stddisk& from, const stddisk& to) {
+  enum : std::uint32_t { keepsOwn = 0, takesSources = 2, getsNew = 4 };
+  if (code == Code::copyStartAreaOnly) return keepsOwn;
+  if (code == Code::copyStartAreaAndSignature) return takesSources;
+  if (code == Code::copyStartAreaWithNewSignature) return getsNew;
+  return from.getSignature() == to.getSignature() ? keepsOwn : getsNew;
+}
+
+static Error copySectors(stddisk& from, stddisk& to, std::uint32_t code) {
+  Fdisk::AlignedBuffer sector(from.sectorSize());
+  Error first = from.transfer(IoOp::Read, 0, sector.data(), 1);
+  if (first.ok()) {
+    const std::uint32_t withBootRecord = from.hasAdvancedBootRecord() ? 0 : 1;
+    if (!writeDiskLayout(sector.data(), to, signatureModeFor(code, from, to) | withBootRecord, 0)) {
+      first = Common::ErrorRecord::create(EngineError::diskNotChanged);
+    }
+  }
+  const std::uint64_t count = std::min(startAreaOf(from), startAreaOf(to));
+  for (std::uint64_t number = 1; number < count; ++number) {
+    // What can't be read is left as it is.
+    Error error = from.transfer(IoOp::Read, number, sector.data(), 1);
+    if (error.ok()) error = to.transfer(IoOp::Write, number, sector.data(), 1);
+    keepFirst(first, std::move(error));
+  }
+  return first;
+}
+
+/// Some disks keep the types of hidden partitions in their boot code.
+static bool wouldLoseTypes(const stddisk& from, stddisk& to) {
+  const auto& types = to.getAdvancedBootRecord().storedTypes;
+  return !from.hasAdvancedBootRecord() && std::ranges::any_of(types, [](std::uint8_t type) { return type != 0; });
+}
+
+static void copyStartArea(EngineState& state, CommandCall& call) {
+  stddisk& to = currentDisk(state);
+  stddisk* from = findDiskByNumber(call.number());
+  if (!mayChange(state, to)) return;
+  const auto hasMbr = [](const stddisk& disk) {
+    const LayoutState& layout = disk.getLayout(0).state;
+    return disk.getMbrTableHolder(0) && layout.origin != TableOrigin::planned;
+  };
+  if (!hasMbr(to)) {
+    state.lastError = engineFailure(EngineError::noTable, {}, &to);
+  } else if (!from || from == &to || !hasMbr(*from) || from->sectorSize() != to.sectorSize()) {
+    state.lastError = engineFailure(EngineError::noSourceDisk, {}, from);
+  } else if (wouldLoseTypes(*from, to)) {
+    state.lastError = engineFailure(EngineError::notSupported);
+  } else if (state.directMode) {
+    Engine::callEventHook(Code::copyStartArea);
+    reportUnwritten(state, to, copySectors(*from, to, call.code));
+    to.setDiskWord(from->getDiskWord() ? from->getDiskWord() : from->getNumber());
+    refreshCoreComputer(*to.getComputer());
+  } else if (state.isReplaying) {
+    addOperationRecord(state.operationRecords, Code::copyStartArea, snapshotOf(from->getMbrTableHolder(0)),
+                       snapshotOf(to.getMbrTableHolder(0)));
+  }
+}
+
+/// Partitions that end at cylinders do so on their copies, too. The BIOS has a geometry of its own for its disks.
+static void changeGeometry(EngineState& state, CommandCall& call) {
+  stddisk& to = currentDisk(state);
+  const stddisk* from = findDiskByNumber(call.number());
+  if (!mayChange(state, to)) return;
+  if (to.bios().isBiosDisk) {
+    state.lastError = engineFailure(EngineError::notSupported);
+  } else if (!from || !from->hasPartitionTable() || from->sectorSize() != to.sectorSize()) {
+    state.lastError = engineFailure(EngineError::noSourceDisk, {}, from);
+  } else {
+    takeOverGeometry(to, from->geometry());
+  }
+}
+
+// What is known of its partitions.
+
+static void checkDisk(EngineState& state, CommandCall& call) {
+  std::vector<const holder*> partitions;
+  for (const holder* item = currentDisk(state).holders.head; item; item = item->link.next) {
+    if (item->isPartition() && !state.volumeRecords.isCurrent(*item)) partitions.push_back(item);
+  }
+  const auto total = static_cast<std::uint32_t>(partitions.size());
+  for (std::uint32_t done = 0; done < total && !state.cancelRequested; ++done) {
+    Engine::callProgressHook(partitions[done]->getId(), 1, done, total);
+    state.volumeRecords.refresh(*partitions[done]);
+  }
+  if (total) Engine::callProgressHook(0, 0, total, total);
+  call.answer = !state.cancelRequested;
+}
+
+std::span<const Command> diskCommands() {
+  using enum Selected;
+  static constexpr Command commands[] = {
+      {Code::rewriteTable, disk, rewriteTable},
+      {Code::checkDisk, disk, checkDisk},
+      {Code::cleanDisk, disk, cleanDisk},
+      {Code::initialiseDisk, disk, initialiseDisk},
+      {Code::takeOverGeometry, disk, changeGeometry},
+      {Code::copyStartArea, disk, copyStartArea},
+      {Code::copyStartAreaAndSignature, disk, copyStartArea},
+      {Code::copyStartAreaOnly, disk, copyStartArea},
+      {Code::copyStartAreaWithNewSignature, disk, copyStartArea},
+  };
+  return commands;
+}

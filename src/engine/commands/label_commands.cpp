@@ -1,0 +1,136 @@
+// Commands that write into the file system of a partition: its label, and the request for a check.
+#include <algorithm>
+
+#include "common/catalogue.h"
+#include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/commands/partition_change.h"
+#include "engine/model/vol_handler.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+#include "platform/windows/layer.h"
+#include "resizer/driver.h"
+#include "resizer/errors.h"
+
+namespace Code = EngineCommand;
+namespace FSType = resizer::FSType;
+using Common::Error;
+using Common::ErrorRecord;
+
+namespace {
+
+/// Shows what would become of a change, while the disk stays as it is.
+class TrialDisk : public Fdisk::SimpleDisk {
+ public:
+  explicit TrialDisk(Fdisk::SimpleDisk& disk) : disk_(disk) {
+    sectorSize_ = disk.sectorSize();
+    lastSector_ = disk.lastSector();
+    geometry_ = disk.geometry();
+  }
+  [[nodiscard]] Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    return operation == IoOp::Read ? disk_.io(operation, first, buffer, count) : Error();
+  }
+
+ private:
+  Fdisk::SimpleDisk& disk_;
+};
+
+}  // namespace
+
+/// Empty for a volume that the system hasn't mounted.
+static Common::WString findMountPoint(const holder& partition) {
+  Common::WString path;
+  if (partition.volume && partition.volume->getPathName(path).failed()) path.clear();
+  return path;
+}
+
+static Error labelMounted(const Common::WString& path, const resizer::DestinationOptions& options, bool direct) {
+  const std::uint32_t status =
+      direct ? Windows::LayerNT::instance().SetVolumeLabelW(path.c_str(), options.label.data()) : 0;
+  return status ? ErrorRecord::createSystemStatus(status) : Error();
+}
+
+/// The label becomes what the file system makes of it.
+static Error changeUnmounted(PartitionParameters volume, resizer::DestinationOptions& options, bool direct) {
+  TrialDisk trial(*volume.drive);
+  if (!direct) volume.drive = &trial;
+  bool changed = false;
+  Error error = resizer::SetPartitionLabel(volume, options, changed);
+  if (error.ok()) options.label = volume.label;
+  if (error.code() != resizer::ErrorCode::unableToSetVolumeLabel) return error;
+  constexpr std::size_t labelNotTaken = 3511;
+  return ErrorRecord::createWide(EngineError::notSupported, catalogueTexts[labelNotTaken]).setCause(error);
+}
+
+/// Does what the options ask for, a label or a check.
+static void changeVolume(EngineState& state, resizer::DestinationOptions options) {
+  const bool direct = state.directMode;
+  holder* partition = currentPartition(state);
+  if (!partition) return;
+  state.volumeRecords.refresh(*partition);
+  const PartitionParameters* known = state.volumeRecords.of(*partition);
+  if (!known || resizer::MaxLabelLength(known->type) == 0) {
+    state.lastError = engineFailure(EngineError::labelNotSet);
+    return;
+  }
+  const Common::WString path = findMountPoint(*partition);
+  const bool systemCan = options.labelPresent && known->type != FSType::fat16 && known->type != FSType::fat32;
+  const bool isMounted = systemCan && !path.empty();
+
+  PartitionChange change(state, Code::setLabel);
+  if (!change.begin(*partition, isMounted ? ChangeNeeds::writableDisk : ChangeNeeds::lockedVolume)) return;
+  const Error reason = isMounted ? labelMounted(path, options, direct) : changeUnmounted(*known, options, direct);
+  if (reason.failed()) {
+    state.lastError = engineFailure(EngineError::labelNotSet, reason);
+    return;
+  }
+  if (direct) {
+    state.volumeRecords.forget(*partition->getDisk(), partition->first, partition->count);
+    state.volumeRecords.refresh(*partition);
+  } else if (options.labelPresent) {
+    planFor(state, *partition).label = options.label;
+  }
+  change.end(partition);
+}
+
+static void changeLabel(EngineState& state, std::uint64_t argument) {
+  constexpr std::size_t longest = 32;
+  resizer::DestinationOptions options;
+  options.labelPresent = true;
+  const auto* text = reinterpret_cast<const char16_t*>(argument);
+  if (text) Common::WStringView(text).copy(options.label.data(), longest);
+  changeVolume(state, options);
+}
+
+static void setLabel(EngineState& state, CommandCall& call) {
+  if (call.argument) call.keepText();
+  changeLabel(state, call.argument);
+}
+
+/// Past the queue, whatever waits in it.
+static void setLabelNow(EngineState& state, CommandCall& call) {
+  const VolHandlerPtr volume = state.currentHolder.get()->volume;
+  const bool wasLocked = volume && volume->lockState & volumeLockWrite;
+  const bool wasTrial = std::exchange(state.trialMode, false), wasDirect = std::exchange(state.directMode, true);
+  changeLabel(state, call.argument);
+  state.trialMode = wasTrial;
+  state.directMode = wasDirect;
+  if (!volume || wasLocked) return;
+  const Error lost = volume->releaseLocks(volumeLockWrite);
+  if (state.lastError.ok()) state.lastError = lost;
+}
+
+static void requestCheck(EngineState& state, CommandCall&) {
+  resizer::DestinationOptions options;
+  options.checkAtNextStart = true;
+  changeVolume(state, options);
+}
+
+std::span<const Command> labelCommands() {
+  static constexpr Command commands[] = {
+      {Code::setLabel, Selected::holder, setLabel},
+      {Code::setLabelNow, Selected::holder, setLabelNow},
+      {Code::requestCheck, Selected::holder, requestCheck},
+  };
+  return commands;
+}

@@ -1,0 +1,88 @@
+// Commands that prepare an operation, and its parameters.
+#include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/commands/partition_change.h"
+#include "engine/model/layout.h"
+#include "engine/planning/partition_plan.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+namespace Code = EngineCommand;
+
+static void beginNew(EngineState& state, CommandCall&) {
+  if (state.trialMode) state.cancelRequested = 0;  // a search begins
+  beginOperation(state);
+}
+
+static void begin(EngineState& state, std::uint32_t kind, bool isFlagged, bool keepsSectors) {
+  state.lastError = beginOperation(state, kind);
+  if (state.lastError.failed()) return;
+  state.operation->flag117 = isFlagged;
+  if (keepsSectors) state.operation->options.type = resizer::FSType::none;
+  state.lastError = evaluateOperation(state);
+}
+
+/// One that is changed already stays so.
+static void beginChange(EngineState& state, CommandCall& call) {
+  const holder* current = state.currentHolder.get();
+  const bool isInHand = current && state.operation && state.operation->partition == current->getId();
+  if (isInHand && call.code == Code::changePartition) return;
+  begin(state, Code::changePartition, call.code == Code::changePartitionFlagged,
+        call.code == Code::changePartitionKeepType);
+}
+
+static void beginCopy(EngineState& state, CommandCall& call) {
+  const bool isFlagged = call.code == Code::copyPartitionFlagged;
+  begin(state, isFlagged ? Code::copyPartition : call.code, isFlagged, false);
+}
+
+static void wipePartition(EngineState& state, CommandCall& call) {
+  endOperation(state);
+  holder& place = *state.currentHolder.get();
+  const std::uint32_t passes = call.number();
+  if (passes == 0) return;
+  if (!place.isPartition() && !place.isFreeSpace()) {
+    state.lastError = engineFailure(EngineError::noPartition);
+    return;
+  }
+  PartitionChange change(state, Code::wipePartition);
+  if (!change.begin(place)) return;
+  if (state.directMode) {
+    stddisk& disk = *place.getDisk();
+    const Common::Error error =
+        overwrite(disk, place.first, place.count, [&] { return wipeSectors(disk, place.first, place.count, passes); });
+    if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
+    state.volumeRecords.forget(disk, place.first, place.count);
+  } else {
+    state.noteOverwritten(*place.getDisk(), place.first, place.count);
+    if (place.isPartition()) {
+      virt_fs& plan = planFor(state, place);
+      plan.Clear();
+      plan.isEmpty = true;
+      initDiskExtent(plan, place.getDisk(), place.first, place.count);
+    }
+  }
+  change.end(&place, 0, passes);
+}
+
+std::span<const Command> operationCommands() {
+  using enum Selected;
+  static const std::vector<Command> commands = [] {
+    std::vector<Command> all = {
+        {Code::createPartition, nothing, beginNew},
+        {Code::createPartition13, nothing, beginCopy},
+        {Code::copyPartition, nothing, beginCopy},
+        {Code::copyPartitionFlagged, nothing, beginCopy},
+        {Code::changePartition, nothing, beginChange},
+        {Code::changePartitionFlagged, nothing, beginChange},
+        {Code::changePartitionKeepType, nothing, beginChange},
+        {Code::endOperation, nothing, [](EngineState& s, CommandCall&) { endOperation(s); }},
+        {Code::wipePartition, holder, wipePartition},
+    };
+    for (std::uint32_t code = Code::setAlignmentSectors; code <= Code::setPlacementMode; ++code) {
+      all.push_back({code, nothing, setOperationParameter});
+    }
+    return all;
+  }();
+  return commands;
+}

@@ -1,0 +1,51 @@
+#include "engine/commands/partition_change.h"
+
+#include "engine/hooks.h"
+#include "engine/model/vol_handler.h"
+#include "engine/queue/replay.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+holder* currentPartition(EngineState& state) {
+  holder* item = state.currentHolder.get();
+  if (item && item->isPartition() && item->getDisk()) return item;
+  state.lastError = engineFailure(EngineError::noPartition);
+  return nullptr;
+}
+
+bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
+  // The user was told that it can't be done. It must not happen after all because a program has ended since.
+  if (state_.directMode && state_.runningRecord && state_.runningRecord->wasRefused()) return false;
+  const stddisk* disk = partition.getDisk();
+  if (needs != ChangeNeeds::nothing && (!disk || !disk->isWritable())) {
+    state_.lastError = engineFailure(EngineError::notWritable, {}, disk);
+    return false;
+  }
+  // The lock is held until the commit, or until a replay comes to an end that doesn't need it.
+  if (needs == ChangeNeeds::lockedVolume && !state_.trialMode && !partition.lockVolume(volumeLockWrite, false)) {
+    state_.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
+    return false;
+  }
+  if (state_.operation && state_.operation->made) endOperation(state_);  // it wouldn't know of the change
+  if (state_.isReplaying) before_ = std::make_unique<HolderSnapshot>(partition, state_.volumeRecords.of(partition));
+  if (state_.directMode) Engine::callEventHook(kind_);
+  return true;
+}
+
+void PartitionChange::end(const holder* partition, std::uint64_t amount, std::uint64_t value) {
+  if (state_.trialMode) discardDescription(state_);  // so that the next replay takes back what was only tried
+  if (!state_.isReplaying) return;
+  std::unique_ptr<HolderSnapshot> after;
+  if (partition) after = std::make_unique<HolderSnapshot>(*partition, state_.volumeRecords.of(*partition));
+  addOperationRecord(state_.operationRecords, kind_, std::move(before_), std::move(after), amount, value);
+}
+
+virt_fs& planFor(EngineState& state, holder& partition) {
+  boost::shared_ptr<virt_fs> plan = getHolderVirtFs(partition);
+  if (!plan) {
+    const PartitionParameters* known = state.volumeRecords.of(partition);
+    plan = boost::make_shared<virt_fs>(known ? *known : PartitionParameters());
+    partition.setUserData(plan);
+  }
+  return *plan;
+}

@@ -1,0 +1,144 @@
+// Commands that remove a partition, or change what its table or the system says of it.
+#include <algorithm>
+
+#include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/commands/partition_change.h"
+#include "engine/model/computer.h"
+#include "engine/model/layout.h"
+#include "engine/model/letters.h"
+#include "engine/model/partition_types.h"
+#include "engine/model/vol_handler.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+using Common::Error;
+namespace Code = EngineCommand;
+
+// Removing.
+
+static void deletePartition(EngineState& state, CommandCall&) {
+  if (state.operation && !state.currentHolder.get()) {
+    state.operation.reset();  // the partition that isn't there yet
+    return;
+  }
+  holder* partition = currentPartition(state);
+  if (!partition) return;
+  stddisk& disk = *partition->getDisk();
+  if (state.trialMode) {
+    state.lastError = engineFailure(EngineError::notInTrial);
+    return;
+  }
+  // A file system without a table around it has no entry that could be taken out.
+  if (!disk.hasPartitionTable()) {
+    state.lastError = engineFailure(EngineError::notSupported);
+    return;
+  }
+  PartitionChange change(state, Code::deletePartition);
+  if (!change.begin(*partition)) return;
+  returnHolderLetter(*partition);
+  const std::uint32_t flags = state.directMode ? removeWritesTable | removeDeletesVolume : 0;
+  const Error reason = partition->removeSelf(flags);
+  state.selectHolder(nullptr);
+  if (reason.failed()) {
+    state.lastError = engineFailure(EngineError::tableNotChanged, reason, &disk);
+    return;
+  }
+  change.end(nullptr);
+}
+
+// What the entry in the table says.
+
+/// The change gets the partition, and whether it is to be written at once.
+template <class Change>
+static void changeEntry(EngineState& state, std::uint32_t kind, ChangeNeeds needs, Change apply) {
+  holder* partition = currentPartition(state);
+  if (!partition) return;
+  stddisk& disk = *partition->getDisk();
+  PartitionChange change(state, kind);
+  if (!change.begin(*partition, needs)) return;
+  const Error reason = apply(*partition, state.directMode);
+  if (reason.failed()) {
+    state.lastError = engineFailure(EngineError::tableNotChanged, reason, &disk);
+    return;
+  }
+  change.end(state.currentHolder.get());
+}
+
+static void makeActive(EngineState& state, CommandCall& call) {
+  changeEntry(state, call.code, ChangeNeeds::writableDisk,
+              [](holder& partition, bool direct) { return partition.makeActive(direct); });
+}
+
+static void setHidden(EngineState& state, CommandCall& call) {
+  const auto value = static_cast<std::uint8_t>(call.argument);
+  changeEntry(state, call.code, ChangeNeeds::lockedVolume,
+              [&](holder& partition, bool direct) { return partition.setHiddenValue(value, direct); });
+}
+
+static void moveEntry(EngineState& state, CommandCall& call) {
+  const auto slot = static_cast<std::uint8_t>(call.argument);
+  changeEntry(state, call.code, ChangeNeeds::lockedVolume,
+              [&](holder& partition, bool direct) { return partition.moveEntry(slot, direct); });
+}
+
+/// Each kind of table takes its own form of the type. What isn't given follows from the other, or else from the file
+/// system.
+static void setType(EngineState& state, const Common::Guid& gptType, std::uint8_t mbrType) {
+  changeEntry(state, Code::setPartitionType, ChangeNeeds::lockedVolume, [&](holder& partition, bool direct) {
+    stddisk& disk = *partition.getDisk();
+    const PartitionParameters* known = state.volumeRecords.of(partition);
+    const std::uint8_t type =
+        chooseMbrPartitionType(&gptType, mbrType, known ? *known : PartitionParameters(), partition.count);
+    const Common::Guid guid = isUsableGptTypeGuid(gptType) ? gptType : mbrTypeToGptTypeGuid(type);
+    Error error = partition.setPartitionType(guid, type, direct);
+    return error.ok() ? updateLbaPartitionTypes(*disk.getComputer(), &disk, direct) : error;
+  });
+}
+
+static void setMbrType(EngineState& state, CommandCall& call) {
+  setType(state, {}, static_cast<std::uint8_t>(call.argument));
+}
+
+static void setGptType(EngineState& state, CommandCall& call) { setType(state, call.keepGuid(), 0); }
+
+// What the system says.
+
+/// A letter that another partition has leaves this one without any.
+static void setLetter(EngineState& state, CommandCall& call) {
+  holder* partition = currentPartition(state);
+  if (!partition) return;
+  lu_computer& computer = *partition->getDisk()->getComputer();
+  if (!(computer.capability & managesLetters)) {
+    state.lastError = engineFailure(EngineError::notSupported);
+    return;
+  }
+  PartitionChange change(state, call.code);
+  if (!change.begin(*partition, ChangeNeeds::nothing)) return;
+  returnHolderLetter(*partition);
+  auto letter = static_cast<std::uint8_t>(call.argument);
+  const bool isFree = isDriveLetter(letter) && computer.workingFreeLetters >> ((letter - 'C') & 31) & 1;
+  if (!isFree) letter = noLetter;
+  partition->setPendingLetter(letter, state.directMode);
+  returnHolderLetter(*partition);  // takes it
+  if (state.directMode && partition->volume) {
+    bool needsRestart = false;
+    state.lastError = partition->volume->setDriveLetter(isFree ? letter : 0, needsRestart);
+    computer.restartRequired |= needsRestart;
+  }
+  change.end(partition);
+}
+
+std::span<const Command> partitionCommands() {
+  using enum Selected;
+  static constexpr Command commands[] = {
+      {Code::deletePartition, nothing, deletePartition},
+      {Code::makeActive, holder, makeActive},
+      {Code::setHidden, holder, setHidden},
+      {Code::moveEntry, holder, moveEntry},
+      {Code::setPartitionType, holder, setMbrType},
+      {Code::setGptType, holder, setGptType},
+      {Code::setLetter, holder, setLetter},
+  };
+  return commands;
+}

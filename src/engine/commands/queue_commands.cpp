@@ -1,0 +1,90 @@
+// Commands about the queue: its steps, its review, its preparation for a commit, and what callers put into it.
+#include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/hooks.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/queue/commit.h"
+#include "engine/queue/replay.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+#include "engine/user_operation.h"
+
+namespace Code = EngineCommand;
+
+static void ignore(EngineState&, CommandCall&) {}
+
+static void reviewOperations(EngineState& state, CommandCall& call) {
+  if (call.flag()) applyJournal(state);
+  state.operationListMode = call.flag();
+}
+
+static void moveReviewCursor(EngineState& state, CommandCall& call) {
+  if (!call.flag()) {
+    state.operationListCursor = state.operationRecords.begin();
+  } else if (state.operationListCursor != state.operationRecords.end()) {
+    ++state.operationListCursor;
+  }
+}
+
+static void runUserOperation(EngineState& state, CommandCall& call) {
+  UserOperation* operation = userOperationOf(call.argument);
+  if (!operation) return;
+  if (state.directMode) {
+    Engine::callEventHook(Code::runUserOperation);
+    operation->commit();
+  } else if (state.isReplaying) {
+    OperationRecord& record = addOperationRecord(state.operationRecords, Code::runUserOperation, nullptr, nullptr);
+    record.duration = operation->describe(record.title);
+    record.value = reinterpret_cast<std::uint64_t>(record.title.c_str());
+  } else {
+    call.owned.reset(operation);
+    if (state.trialMode) {
+      operation->discard();
+    } else {
+      operation->apply();
+    }
+  }
+}
+
+static void setUserValue(EngineState& state, CommandCall& call) {
+  std::uint64_t current = state.customOperationValue, wanted = call.argument;
+  if (state.isReplaying) {
+    const std::uint32_t serial = state.runningRecord->serial;
+    std::uint64_t duration = 0;
+    Engine::callQueryHook(serial, &current, &wanted, &duration);
+    OperationRecord& record = addOperationRecord(state.operationRecords, Code::setUserValue, nullptr, nullptr);
+    record.duration = duration;
+    record.oldUserValue = current;
+    record.newUserValue = wanted;
+  } else if (state.directMode) {
+    Engine::callEventHook(Code::setUserValue);
+    if (!Engine::callConfirmHook(state.runningRecord->serial, current, &wanted)) {
+      state.lastError = engineFailure(EngineError::refusedByCaller);
+      return;
+    }
+  }
+  state.customOperationValue = wanted;
+}
+
+std::span<const Command> queueCommands() {
+  using enum Selected;
+  static constexpr Command commands[] = {
+      {Code::beginStep, nothing, ignore},
+      {Code::marker, nothing, ignore},
+      {Code::applyJournal, nothing, [](EngineState& s, CommandCall&) { applyJournal(s); }},
+      {Code::prepareCommit, nothing,
+       [](EngineState& s, CommandCall& c) {
+         if (c.flag() || !s.journal.isAllApplied()) prepareCommit(s);
+       }},
+
+      {Code::reviewOperations, nothing, reviewOperations},
+      {Code::moveReviewCursor, nothing, moveReviewCursor},
+      {Code::showResultState, nothing, [](EngineState& s, CommandCall& c) { s.operationListShowNew = c.flag(); }},
+      {Code::showThirdState, nothing, [](EngineState& s, CommandCall& c) { s.operationListShowThird = c.flag(); }},
+
+      {Code::runUserOperation, nothing, runUserOperation},
+      {Code::setUserValue, nothing, setUserValue},
+  };
+  return commands;
+}

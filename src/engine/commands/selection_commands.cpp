@@ -1,0 +1,239 @@
+// Commands that open computers and select what others are about.
+#include <algorithm>
+
+#include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/model/computer.h"
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/model.h"
+#include "engine/queries/identifiers.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_model.h"
+#include "engine/state/engine_state.h"
+
+namespace Code = EngineCommand;
+
+static void openComputer(EngineState& state, CommandCall& call) {
+  const lu_computer* computer = openLocalComputer(state);
+  state.selectComputer(computer);
+  state.lastError = computer ? computer->getError() : engineFailure(EngineError::noComputer);
+  call.code = Code::selectComputer;
+  call.argument = state.currentComputerNumber;
+}
+
+static void refuseArchivePit(EngineState& state, CommandCall&) {
+  state.lastError = engineFailure(EngineError::noComputer);
+}
+
+// Disks.
+
+static stddisk* currentDisk(const EngineState& state) { return findDiskByNumber(state.currentDiskNumber); }
+static lu_computer* currentComputer(const EngineState& state) {
+  return findComputerByNumber(state.currentComputerNumber);
+}
+
+static void selectFoundDisk(EngineState& state, CommandCall& call, const stddisk* disk) {
+  state.selectDisk(disk);
+  call.code = Code::selectDisk;
+  call.argument = state.currentDiskNumber;
+}
+
+static void selectNextDisk(EngineState& state, CommandCall& call) {
+  const std::uint32_t number = call.flag() ? state.holderFilter.computerNumber : state.currentComputerNumber;
+  const lu_computer* computer = findComputerByNumber(number);
+  stddisk* disk = currentDisk(state);
+  if (!computer) return state.selectDisk(nextDisk(disk));
+  state.selectDisk(disk && disk->getComputer() == computer ? disk->next : computer->firstDisk);
+}
+
+template <class Accepts>
+static stddisk* findDiskOfComputer(const EngineState& state, Accepts accepts) {
+  stddisk* disk = currentComputer(state)->firstDisk;
+  while (disk && !accepts(*disk)) disk = disk->next;
+  return disk;
+}
+
+// Holders. The queue names partitions by their ids, which every replay gives them again.
+
+static void selectFoundHolder(EngineState& state, CommandCall& call, const holder* item) {
+  state.selectHolder(item);
+  call.code = Code::selectHolderId;
+  call.argument = item ? item->getId() : 0;
+}
+
+static void selectByPartitionNumber(EngineState& state, CommandCall& call) {
+  const stddisk* disk = currentDisk(state);
+  const holder* item = call.number() && disk ? disk->holders.head : nullptr;
+  while (item && item->getNumber(0) != call.number()) item = item->link.next;
+  if (item) return selectFoundHolder(state, call, item);
+  state.selectHolder(nullptr);
+}
+
+static void selectNextOnDisk(EngineState& state, CommandCall&) {
+  const stddisk* disk = currentDisk(state);
+  if (const holder* item = state.currentHolder.get()) {
+    state.currentHolder = item->link.next;
+  } else if (disk) {
+    state.currentHolder = disk->holders.head;
+  } else {
+    state.lastError = engineFailure(EngineError::noDisk);
+  }
+}
+
+static void selectNextUsedOnDisk(EngineState& state, CommandCall&) {
+  const holder* current = state.currentHolder.get();
+  stddisk* disk = current ? current->getDisk() : currentDisk(state);
+  if (!disk) {
+    state.lastError = engineFailure(EngineError::noDisk);
+    return;
+  }
+  HolderEnumerator walk(*disk, walkOnly);
+  bool isPast = !current;
+  while (walk.next()) {
+    if (isPast) break;
+    isPast = walk.current() == current;
+  }
+  state.currentHolder = walk.current();
+}
+
+static void selectNextFiltered(EngineState& state, CommandCall&) {
+  const std::vector<holder*>& list = getFilteredHolderList();
+  auto next = list.begin();
+  if (holder* current = state.currentHolder.get()) {
+    next = std::ranges::find(list, current);
+    if (next != list.end()) ++next;
+  }
+  state.selectHolder(next == list.end() ? nullptr : *next);
+}
+
+static void selectAtSector(EngineState& state, CommandCall& call) {
+  if (!state.trialMode) endOperation(state);
+  const holder* item = currentDisk(state)->holders.head;
+  while (item && !rangesOverlap(item->first, item->count, call.argument, 1)) item = item->link.next;
+  state.selectHolder(item);
+}
+
+static void selectEntryOfTable(EngineState& state, CommandCall& call) {
+  holder* item = state.currentHolder.get();
+  auto* table = dynamic_cast<MbrTableHolder*>(item->isContainer() ? item : item->parent);
+  if (!table || call.argument >= table->getEntries().size()) {
+    state.lastError = engineFailure(EngineError::noPartition);
+    return;
+  }
+  const MbrTableHolder::Entry& entry = table->getEntries()[call.argument];
+  state.selectHolder(entry.table ? entry.table.get() : entry.partition.get());
+}
+
+// By identifiers. The queue names what they led to, for the disks may not always answer to them in the same way.
+
+/// The object is selected all the same.
+template <class T>
+static void reportDoubts(EngineState& state, const Identified<T>& found, std::uint32_t missing) {
+  std::uint32_t error = 0;
+  if (!found.object) {
+    error = missing;
+  } else if (found.hasMore) {
+    error = found.isUncertain ? EngineError::identifierGoesOnUncertain : EngineError::identifierGoesOn;
+  } else if (found.isUncertain) {
+    error = EngineError::identifierUncertain;
+  }
+  if (error) state.lastError = engineFailure(error);
+}
+
+static const char16_t* textOf(const CommandCall& call) { return reinterpret_cast<const char16_t*>(call.argument); }
+
+static void selectComputerById(EngineState& state, CommandCall& call) {
+  const auto found = findComputerById(currentComputer(state), textOf(call));
+  state.selectComputer(found.object);
+  call.code = Code::selectComputer;
+  call.argument = state.currentComputerNumber;
+  reportDoubts(state, found, EngineError::noComputer);
+}
+
+static void selectDiskById(EngineState& state, CommandCall& call) {
+  const auto found = findDiskById(state.volumeRecords, currentComputer(state), textOf(call));
+  selectFoundDisk(state, call, found.object);
+  reportDoubts(state, found, EngineError::noDisk);
+}
+
+static void selectPartitionById(EngineState& state, CommandCall& call) {
+  const auto found = parseHolderIdentifier(state.volumeRecords, currentComputer(state), textOf(call));
+  selectFoundHolder(state, call, found.object);
+  reportDoubts(state, found, EngineError::noPartition);
+}
+
+/// Whatever it names, with the disk and the computer that it is on.
+static void selectById(EngineState& state, CommandCall& call) {
+  const Common::WString text = call.argument ? textOf(call) : u"";
+  const auto components = std::ranges::count(text, u'\\');
+  state.selectDisk(nullptr);
+  state.selectHolder(nullptr);
+  if (components <= 1) return selectComputerById(state, call);
+  if (components == 2) return selectDiskById(state, call);
+  selectPartitionById(state, call);
+}
+
+std::span<const Command> selectionCommands() {
+  using enum Selected;
+  static constexpr Command commands[] = {
+      {Code::openLocalComputer, nothing, openComputer},
+      {Code::closeComputer, computer, [](EngineState& s, CommandCall&) { ::closeComputer(s, *currentComputer(s)); }},
+      {Code::selectLocalComputer, nothing, [](EngineState& s, CommandCall&) { s.selectComputer(getLocalComputer()); }},
+      {Code::selectComputer, nothing,
+       [](EngineState& s, CommandCall& c) { s.selectComputer(findComputerByNumber(c.number())); }},
+      {Code::selectComputerByKey, nothing,
+       [](EngineState& s, CommandCall& c) { s.selectComputer(findComputerByKey(c.argument, getLocalComputer())); }},
+      {Code::selectComputerByIdentifier, nothing, selectComputerById},
+      {Code::checkComputer, computer, [](EngineState&, CommandCall&) {}},
+      // None is from a backup archive.
+      {Code::nextArchiveComputer, nothing, [](EngineState& s, CommandCall&) { s.selectComputer(nullptr); }},
+      {Code::nextEmulatedComputer, nothing,
+       [](EngineState& s, CommandCall&) {
+         s.selectComputer(nextComputer(currentComputer(s), [](const lu_computer& c) { return c.isEmulated(); }));
+       }},
+      {Code::nextArchivePit, computer, refuseArchivePit},
+      {Code::selectArchivePit, computer, refuseArchivePit},
+      {Code::selectArchivePitByIdentifier, computer, refuseArchivePit},
+      {Code::setArchiveValue, computer, refuseArchivePit},
+
+      {Code::selectDisk, nothing, [](EngineState& s, CommandCall& c) { s.selectDisk(findDiskByNumber(c.number())); }},
+      {Code::selectDiskByBiosNumber, computer,
+       [](EngineState& s, CommandCall& c) {
+         selectFoundDisk(s, c, findDiskOfComputer(s, [&](const stddisk& disk) {
+                           return disk.bios().isBiosDisk && disk.bios().number == static_cast<std::uint8_t>(c.argument);
+                         }));
+       }},
+      {Code::selectDiskBySystemNumber, computer,
+       [](EngineState& s, CommandCall& c) { s.selectDisk(findComputerDisk(currentComputer(s), c.number())); }},
+      {Code::selectDiskByDriveNumber, computer,
+       [](EngineState& s, CommandCall& c) {
+         selectFoundDisk(s, c, findDiskBySystemNumber(currentComputer(s), c.number()));
+       }},
+      {Code::selectDiskByIdentifier, nothing, selectDiskById},
+      {Code::nextDisk, nothing, selectNextDisk},
+      {Code::nextDiskOfAll, nothing, [](EngineState& s, CommandCall&) { s.selectDisk(::nextDisk(currentDisk(s))); }},
+
+      {Code::selectPartitionNumber, nothing, selectByPartitionNumber},
+      {Code::selectHolder, nothing,
+       [](EngineState& s, CommandCall& c) {
+         selectFoundHolder(s, c, c.flag() ? findLiveHolder(c.argument) : nullptr);
+       }},
+      {Code::selectHolderId, nothing,
+       [](EngineState& s, CommandCall& c) { s.selectHolder(findHolderById(c.number())); }},
+      {Code::selectHolderAtSector, disk, selectAtSector},
+      {Code::selectHolderByReference, nothing,
+       [](EngineState& s, CommandCall& c) {
+         auto* reference = reinterpret_cast<file_object*>(c.argument);
+         selectFoundHolder(s, c, reference ? resolveHolderReference(*reference) : nullptr);
+       }},
+      {Code::selectPartitionByIdentifier, nothing, selectPartitionById},
+      {Code::selectByIdentifier, nothing, selectById},
+      {Code::selectTableEntry, holder, selectEntryOfTable},
+      {Code::nextHolderOfDisk, nothing, selectNextOnDisk},
+      {Code::nextPartition, nothing, selectNextUsedOnDisk},
+      {Code::nextHolder, nothing,
+       [](EngineState& s, CommandCall&) { s.selectHolder(::nextHolder(s.currentHolder.get())); }},
+      {Code::nextFilteredHolder, nothing, selectNextFiltered},
+  };
+  return commands;
+}

@@ -1,0 +1,110 @@
+#include "engine/planning/new_place.h"
+
+#include <algorithm>
+
+#include "engine/model/model.h"
+
+// The alignment.
+
+static bool hasLargePhysicalSectors(const stddisk& disk) {
+  const std::uint32_t physical = disk.physical().size, logical = disk.sectorSize();
+  return logical && physical >= 2 * logical && physical % logical == 0;
+}
+
+/// What other partitions of the disk say; unitUnknown when there are none.
+static std::uint32_t unitOfOthers(const stddisk& disk) {
+  std::uint32_t found = unitUnknown;
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (!item->isPartition()) continue;
+    if (isHolderOnModernBoundary(*item)) return unitFixed;
+    found = unitCylinder;
+  }
+  return found;
+}
+
+static std::uint32_t chooseUnit(const AlignmentWish& wish, const stddisk& disk) {
+  constexpr std::uint32_t firstWithFallback = 83;  // to 86: unit modes 0 to 3
+  const std::uint32_t sourceUnit = wish.sourceUnit == unitUnknown ? std::uint32_t{unitFixed} : wish.sourceUnit;
+  const bool isSameDisk = wish.sourceDisk == disk.getNumber();
+  if (wish.mode <= unitFixed) return wish.mode;
+  if (wish.mode == alignAsArea) return wish.areaUnit == unitUnknown ? std::uint32_t{unitFixed} : wish.areaUnit;
+  if (wish.mode == alignAsSource) {
+    const stddisk* source = findDiskByNumber(wish.sourceDisk);
+    const bool isAlike = source && source->physical().size == disk.physical().size &&
+                         source->physical().offset == disk.physical().offset &&
+                         source->sectorSize() == disk.sectorSize() &&
+                         source->getLayoutStyle(0) == disk.getLayoutStyle(0);
+    return isSameDisk || isAlike ? sourceUnit : std::uint32_t{unitFixed};
+  }
+  if (wish.mode < alignAutomatically || wish.mode > alignAsArea) return unitFixed;
+  if (!isSameDisk) {
+    if (hasLargePhysicalSectors(disk) || disk.getRootHolder(0) != disk.getMbrTableHolder(0)) return unitFixed;
+    const std::uint32_t unit = unitOfOthers(disk);
+    if (unit != unitUnknown) return unit;
+  }
+  if (wish.mode >= firstWithFallback) return wish.mode - firstWithFallback;
+  return wish.mode == alignAutomatically ? sourceUnit : std::uint32_t{unitFixed};
+}
+
+AlignmentSetting chooseAlignment(const AlignmentWish& wish, const stddisk& disk) {
+  if (wish.sectors) return {wish.sectors, unitSector};
+  return {0, chooseUnit(wish, disk)};
+}
+
+// The borders.
+
+/// An extended partition's first table also serves the partition right behind it.
+static std::uint64_t firstSectorIn(const stddisk& disk, const Extent& area, bool isPrimary) {
+  const MbrTableHolder* mbr = isPrimary ? nullptr : disk.getMbrTableHolder(0);
+  if (!mbr) return area.first;
+  const auto isInFront = [&](const MbrTableHolder::Entry& entry) {
+    return entry.table && entry.table->first + 1 == area.first;
+  };
+  return std::ranges::any_of(mbr->getEntries(), isInFront) ? area.first - 1 : area.first;
+}
+
+AlignedRoom::AlignedRoom(const stddisk& disk, const Extent& area, bool isPrimary, const AlignmentSetting& alignment)
+    : disk_(disk), area_(area), isPrimary_(isPrimary), alignment_(alignment) {
+  first_ = aligned(isPrimary ? trackStartUp : cylinderStartUp, firstSectorIn(disk, area, isPrimary));
+  end_ = aligned(cylinderEndDown, area_.end() - 1) + 1;
+  if (end_ > area_.end()) end_ = area_.end();
+}
+
+/// A border that doesn't exist leaves the sector as it is.
+std::uint64_t AlignedRoom::aligned(std::uint32_t mode, std::uint64_t sector) const {
+  std::ignore = alignSectorNumber(mode, sector, disk_, alignment_);
+  return sector;
+}
+
+std::uint64_t AlignedRoom::startBehind(std::uint64_t first) const {
+  return isPrimary_ ? first : std::max(aligned(nextTrackStart, first), first + 1);
+}
+
+std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limits, const KnownPlace& known) const {
+  const bool keepsStart = wanted.first && wanted.first == known.first;
+  const bool keepsEnd = wanted.count && known.count && wanted.end() == known.end();
+  const std::uint64_t areaEnd = keepsStart || keepsEnd ? std::max(end_, known.end()) : end_;
+  std::uint64_t first = keepsStart ? known.first : std::max(first_, aligned(cylinderStartDown, wanted.first));
+  if (wanted.count && !keepsStart && !keepsEnd && (first >= areaEnd || wanted.count > areaEnd - first)) {
+    const std::uint64_t latest = areaEnd - std::min(wanted.count, areaEnd);
+    first = std::max(first_, aligned(cylinderStartDown, latest));
+  }
+  const std::uint64_t start = first == known.first && known.count ? known.start : startBehind(first);
+  if (start >= areaEnd || areaEnd - start < limits.minimum) return std::nullopt;
+
+  std::uint64_t end = keepsEnd ? known.end() : areaEnd;
+  if (wanted.count && !keepsEnd) {
+    const std::uint64_t wantedEnd = first + std::min(wanted.count, areaEnd - first);
+    const std::uint64_t length = std::max({wantedEnd, start + limits.minimum}) - start;
+    end = std::min(aligned(cylinderEndUp, start + length - 1) + 1, areaEnd);
+  }
+  if (end - start > limits.maximum) end = aligned(cylinderEndDown, start + limits.maximum - 1) + 1;
+  if (end <= start || end - start < limits.minimum) return std::nullopt;
+  Placement placement;
+  placement.disk = disk_.getNumber();
+  placement.start = start;
+  placement.length = end - start;
+  placement.isPrimary = isPrimary_;
+  placement.tableStart = first;
+  return placement;
+}

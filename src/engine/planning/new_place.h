@@ -1,0 +1,66 @@
+// Where in a free area a new partition goes: its alignment, and its borders.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "engine/model/align.h"
+#include "engine/planning/placement.h"
+
+/// How a caller wants partitions to lie. Below 80: a UnitMode of its own.
+enum AlignmentMode : std::uint32_t {
+  alignAutomatically = 80,  // as the other partitions of the disk
+  alignAsSource = 81,
+  alignAsArea = 87  // as the partition whose place it takes
+};
+
+struct AlignmentWish {
+  std::uint64_t sectors = 0;  // 0: the mode decides
+  std::uint32_t mode = alignAutomatically;
+  // The partition that was selected when the operation began.
+  std::uint32_t sourceDisk = 0;
+  std::uint32_t sourceUnit = unitUnknown;
+  std::uint32_t areaUnit = unitUnknown;
+};
+
+AlignmentSetting chooseAlignment(const AlignmentWish& wish, const stddisk& disk);
+
+/// In sectors. A logical partition begins with its table.
+struct Extent {
+  std::uint64_t first = 0, count = 0;
+  std::uint64_t end() const { return first + count; }
+};
+
+/// Where a partition lies that gives its place to another.
+struct KnownPlace : Extent {
+  std::uint64_t start = 0;  // of its own sectors, behind the table
+};
+
+struct SizeLimits {
+  std::uint64_t minimum = 1, maximum = 1;
+};
+
+/// The room for one kind of partition in a free area, between two borders of the alignment.
+class AlignedRoom {
+ public:
+  /// Without any room, maximum() is 0.
+  AlignedRoom(const stddisk& disk, const Extent& area, bool isPrimary, const AlignmentSetting& alignment);
+
+  /// From the first sector of a partition that takes all of it.
+  std::uint64_t start() const { return startBehind(first_); }
+  std::uint64_t maximum() const { return end_ > start() ? end_ - start() : 0; }
+
+  /// The place nearest to what is wanted; a start of 0 means the first one, a length of 0 all there is. Borders of
+  /// the known place are kept though they aren't aligned. Nothing if the partition can't be large enough.
+  std::optional<Placement> fit(Extent wanted, const SizeLimits& limits, const KnownPlace& known) const;
+
+ private:
+  std::uint64_t aligned(std::uint32_t mode, std::uint64_t sector) const;
+  std::uint64_t startBehind(std::uint64_t first) const;
+
+  const stddisk& disk_;
+  const Extent area_;
+  const bool isPrimary_;
+  const AlignmentSetting alignment_;
+  std::uint64_t first_, end_;
+};

@@ -1,0 +1,180 @@
+#include "engine/planning/operation.h"
+
+#include "engine/command_codes.h"
+#include "engine/model/layout.h"
+#include "engine/model/model.h"
+#include "engine/model/vol_handler.h"
+#include "engine/planning/partition_planning.h"
+#include "engine/planning/virt_fs.h"
+#include "engine/queue/commit.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+using Common::Error;
+
+// Beginning and ending.
+
+bool PartitionOperation::replacesContents() const {
+  return mode == placeNewFileSystem &&
+         (kind == EngineCommand::createPartition || kind == EngineCommand::createPartition13 ||
+          kind == EngineCommand::convertToCopy);
+}
+
+void beginOperation(EngineState& state) {
+  endOperation(state);
+  PartitionOperation& operation = state.operation.emplace();
+  operation.disk = state.currentDiskNumber;
+  operation.options.type = resizer::FSType::fat16;
+  if (const holder* selected = state.currentHolder.get(); selected && selected->isPartition()) {
+    operation.alignment.sourceDisk = getHolderDiskNumber(selected);
+    operation.alignment.sourceUnit = detectHolderAlignmentMode(selected);
+  }
+  state.selectHolder(nullptr);  // queries answer for the operation
+}
+
+/// What a partition holds is of no use before the queue has been carried out that makes it.
+static bool hasContents(const holder& partition) {
+  const auto future = getHolderVirtFs(partition);
+  return !future || !future->isEmpty;
+}
+
+/// Whether a new partition takes after the current one, rather than this one changing.
+static bool isCopy(std::uint32_t kind) {
+  return kind == EngineCommand::copyPartition || kind == EngineCommand::createPartition13;
+}
+
+Error beginOperation(EngineState& state, std::uint32_t kind) {
+  endOperation(state);
+  holder* selected = state.currentHolder.get();
+  if (!selected || !selected->isPartition() || !selected->getDisk()) return engineFailure(EngineError::noPartition);
+  const stddisk& disk = *selected->getDisk();
+  if (!areHolderMemberDisksReady(*selected)) return engineFailure(EngineError::notWritable, {}, &disk);
+  if (!state.trialMode && !selected->lockVolume(volumeLockWrite, false)) {
+    return engineFailure(EngineError::volumeNotLocked, {}, &disk);
+  }
+  if (!hasContents(*selected)) {
+    kind = isCopy(kind) ? EngineCommand::createPartition13 : EngineCommand::convertToCopy;
+  }
+
+  PartitionOperation operation;
+  operation.kind = kind;
+  operation.disk = disk.getNumber();
+  operation.isPrimary = selected->isPrimary();
+  operation.alignment.sourceDisk = operation.disk;
+  operation.alignment.sourceUnit = detectHolderAlignmentMode(selected);
+  std::uint64_t first = 0;
+  getHolderExtent(*selected, first, operation.length);
+  if (const PartitionParameters* known = state.volumeRecords.of(*selected)) operation.options.type = known->type;
+  if (isCopy(kind)) {
+    operation.source = selected->getId();
+    operation.isPrimary.reset();
+    state.selectHolder(nullptr);
+  } else {
+    operation.partition = selected->getId();
+    operation.start = first;
+  }
+  state.operation = std::move(operation);
+  return {};
+}
+
+static void describe(EngineState& state) {
+  PartitionOperation& operation = *state.operation;
+  const holder* made = findHolderById(operation.made);
+  if (!made) return;
+  if (operation.areaBefore) {
+    addOperationRecord(state.operationRecords, EngineCommand::deletePartition, std::move(operation.areaBefore),
+                       nullptr);
+  }
+  addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore),
+                     std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made)));
+}
+
+void endOperation(EngineState& state) {
+  if (state.operation && state.operation->settledBy) describe(state);
+  const holder* made = state.operation ? findHolderById(state.operation->made) : nullptr;
+  if (made && state.operation->replacesContents()) state.noteOverwritten(*made->getDisk(), made->first, made->count);
+  state.operation.reset();
+}
+
+void dropOperation(EngineState& state) {
+  if (state.operation) takeBackPlan(state);
+  state.operation.reset();
+}
+
+// Lost partitions.
+
+static Placement choosePlacement(const EngineState& state, stddisk& disk, const holder& freeArea,
+                                 const VolumeRecord& found) {
+  const PartitionParameters& volume = found.parameters;
+  const std::uint64_t next = state.volumeRecords.nextOccupied(disk, volume.start + volume.fileSystemSize);
+  return choosePlacement(disk, freeArea, found, next, state.operation->isPrimary);
+}
+
+/// Whether what was found there could be put back, or else a partition of the given length.
+static Error tryPlace(EngineState& state, stddisk& disk, const holder& freeArea, std::uint64_t room) {
+  PartitionOperation& operation = *state.operation;
+  const VolumeRecord* found = state.volumeRecords.known(disk, operation.start);
+  if (!found && operation.length == 0) return {};
+  if (found) {
+    operation.placement = choosePlacement(state, disk, freeArea, *found);
+  } else {
+    VolumeRecord range;
+    range.parameters.start = operation.start;
+    range.parameters.fileSystemSize = operation.length;
+    operation.placement = choosePlacement(state, disk, freeArea, range);
+    operation.placement->length = operation.length;
+  }
+  if (operation.placement->length > room) return engineFailure(EngineError::doesNotFit);
+  const Error refusal = tryToPutBack(*operation.placement);
+  return refusal.failed() ? engineFailure(EngineError::notCreated, refusal) : Error();
+}
+
+static Error putIntoModel(EngineState& state, const PartitionParameters& found) {
+  PartitionOperation& operation = *state.operation;
+  Error reason;
+  holder* created = putBack(*operation.placement, false, reason);
+  if (!created) return engineFailure(EngineError::notCreated, reason);
+  if (state.isReplaying) {
+    state.runningRecord->placement = operation.placement;
+    state.runningRecord->found = found;
+    addOperationRecord(state.operationRecords, EngineCommand::setPlacementMode, nullptr,
+                       std::make_unique<HolderSnapshot>(*created, &operation.found));
+  }
+  state.operation.reset();
+  state.selectHolder(created);
+  return {};
+}
+
+Error evaluateOperation(EngineState& state) {
+  PartitionOperation& operation = *state.operation;
+  operation.freeStart = operation.freeCount = 0;
+  operation.placement.reset();
+  operation.found = {};
+  if (!state.directMode) takeBackPlan(state);
+  if (operation.mode == placeNewFileSystem) return planPartition(state);
+  if (operation.start == 0) return {};
+  if (state.directMode) return carryOutPlacement(state);
+
+  stddisk* disk = findDiskByNumber(operation.disk);
+  if (!disk) return engineFailure(EngineError::noSourceDisk);
+  const holder* freeArea = findFreeArea(*disk, operation.start);
+  if (!freeArea) return engineFailure(EngineError::doesNotFit);
+  std::uint64_t room = getLastSectorFor(*freeArea) + 1 - operation.start;
+  operation.freeStart = freeArea->first;
+  operation.freeCount = freeArea->count;
+  if (operation.mode == placeRange) return tryPlace(state, *disk, *freeArea, room);
+
+  if (operation.length > room) return engineFailure(EngineError::doesNotFit);
+  if (operation.length) room = operation.length;
+  Error unreadable;
+  const VolumeRecord* found = state.volumeRecords.find(*disk, operation.start, room, unreadable);
+  if (!found || state.isOverwritten(*disk, operation.start, found->parameters.fileSystemSize)) {
+    const bool isAnswer = state.trialMode && unreadable.ok();
+    return isAnswer ? Error() : engineFailure(EngineError::fileSystemFailed, unreadable, disk);
+  }
+  operation.placement = choosePlacement(state, *disk, *freeArea, *found);
+  operation.found = found->parameters;
+  operation.found.size = operation.placement->length;
+  if (operation.found.size > room) return engineFailure(EngineError::doesNotFit);
+  return state.trialMode ? Error() : putIntoModel(state, found->parameters);
+}

@@ -1,0 +1,88 @@
+// The operation in hand: a partition that is made, changed or copied, or a lost one that is put back at an exact place.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "common/error.h"
+#include "engine/command_codes.h"
+#include "engine/planning/kept_layout.h"
+#include "engine/planning/new_place.h"
+#include "engine/planning/placement.h"
+#include "engine/queue/operation_records.h"
+
+struct CommandCall;
+struct EngineState;
+struct JournalRecord;
+
+enum PlacementMode : std::uint32_t {
+  placeNewFileSystem = 0,
+  placeWhatIsThere = 1,  // the partition of the file system that begins at the start
+  placeRange = 2         // only tells whether start and length fit beside all other partitions
+};
+
+struct WantedPlace {
+  std::uint32_t disk = 0;
+  std::uint64_t start = 0;   // 0: not yet, or wherever there is room
+  std::uint64_t length = 0;  // 0: up to the operation itself
+  std::optional<bool> isPrimary;
+  std::optional<std::uint8_t> slot;
+  AlignmentWish alignment;
+};
+
+/// The features that callers can choose for a new ext file system, each by a command of its own.
+inline constexpr std::array<std::uint32_t, 7> extFeatureBits = {0x1, 0x2, 0x4, 0x20, 0x40, 0x200, 0x400};
+
+struct PartitionOperation : WantedPlace {
+  std::uint32_t kind = EngineCommand::createPartition;
+
+  // What the caller gave.
+  std::uint32_t mode = placeNewFileSystem;
+  std::uint32_t partition = 0;  // the id of the one that changes; 0: a new one
+  std::uint32_t source = 0;     // the id of the one that is copied
+  std::uint32_t area = 0;       // the id of the one whose place it takes
+  std::optional<WantedPlace> placeBeforeArea;
+  resizer::DestinationOptions options;
+  bool flag111 = false, flag117 = false, flag118 = false, flag133 = false;  // kept for the caller
+  Common::WString text;
+  std::uint8_t mbrType = 0;  // 0: as the file system demands
+  Common::Guid gptType;
+  std::uint8_t hiddenValue = 0;
+  bool isActive = false;
+  bool copiesAttributes = false;
+
+  // What the last evaluation came to.
+  std::uint64_t freeStart = 0, freeCount = 0;
+  std::uint64_t minimumSize = 0, maximumSize = 0;
+  std::optional<Placement> placement;
+  PartitionParameters found;  // what lies there, with the length that the partition gets
+  bool replacesContents() const;
+
+  // Outside trial mode the model shows what it makes, until the next evaluation.
+  std::uint32_t made = 0;  // the id of the partition
+  std::optional<KeptLayout> before;
+  std::unique_ptr<HolderSnapshot> partitionBefore, areaBefore;
+  JournalRecord* settledBy = nullptr;     // of a replay
+  std::vector<JournalRecord*> refusedBy;  // since then
+};
+
+/// Ends the one in hand and begins one that puts a partition into free space.
+void beginOperation(EngineState& state);
+/// Begins one of another kind on the current partition: a change of it, or a copy.
+[[nodiscard]] Common::Error beginOperation(EngineState& state, std::uint32_t kind);
+/// What it made stays in the model, and a replay describes it.
+void endOperation(EngineState& state);
+/// Drops it, and what it made.
+void dropOperation(EngineState& state);
+
+/// After every parameter. Before a start is given there is nothing to evaluate for a partition that is looked for.
+/// Outside trial mode one that can be put back is, and ends the operation.
+[[nodiscard]] Common::Error evaluateOperation(EngineState& state);
+
+/// A command that sets one.
+void setOperationParameter(EngineState& state, CommandCall& call);
+/// Takes commands about the current partition that change a new one before it is there. Answers false for all others.
+bool changeNewPartition(EngineState& state, CommandCall& call);

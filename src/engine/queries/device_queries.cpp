@@ -1,0 +1,123 @@
+// Queries about the current computer and the current disk.
+#include <algorithm>
+
+#include "engine/command_codes.h"
+#include "engine/model/computer.h"
+#include "engine/model/layout.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/queries/queries.h"
+#include "engine/query_codes.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+namespace Code = EngineQuery;
+
+static constexpr std::uint64_t noArchivePit = 0xFFFFFFFF;
+
+static std::uint64_t countDisks(const lu_computer& computer) {
+  std::uint64_t count = 0;
+  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) count += !disk->isDynamicVolumeDisk();
+  return count;
+}
+
+Answer answerFromComputer(EngineState& state, std::uint32_t code) {
+  using C = const lu_computer&;
+  static constexpr QueryRow<C> rows[] = {
+      {Code::isArchiveComputer, [](C) { return 0; }},
+      {Code::isEmulatedComputer, [](C c) { return c.isEmulated(); }},
+      {Code::isLocalComputer, [](C c) { return isLocalComputer(&c); }},
+      {Code::isHookComputer, [](C c) { return c.isHookComputer(); }},
+      {Code::namingStyle, [](C c) { return c.kind; }},
+      {Code::computerFlag13, [](C c) { return c.capability >> 13 & 1; }},
+      {Code::firmwareOrderReadable, [](C c) { return (c.capability & bootsFromFirmware) != 0; }},
+      {Code::diskCount, [](C c) { return countDisks(c); }},
+      {Code::freeLetters, [](C c) { return c.workingFreeLetters; }},
+      {Code::restartRequired, [](C c) { return c.restartRequired; }},
+      {Code::disksUsable, [](C c) { return c.disksUsable; }},
+      // Dynamic disks are shown as a whole. What group they are in isn't read.
+      {Code::diskGroupGuid, [](C) { return 0; }},
+      {Code::diskGroupName, [](C) { return 0; }},
+  };
+  const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
+  if (code == Code::archivePit || std::ranges::count(Code::ofStoredComputers, code)) {
+    state.lastError = engineFailure(EngineError::noComputer);
+    return code == Code::archivePit ? noArchivePit : 0;
+  }
+  if (computer) return answerFromTable(rows, code, *computer);
+  if (!findRow(rows, code)) return std::nullopt;
+  state.lastError = engineFailure(EngineError::noComputer);
+  return 0;
+}
+
+static std::uint64_t deviceNameOf(const stddisk& disk) {
+  Common::WString name;
+  return disk.getDeviceName(name) ? keepText(name) : 0;
+}
+
+static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
+  const holder* item = disk.holders.head;
+  while (item && (!item->isPartition() || !item->volume || isHolderVolumeLockedNow(*item))) item = item->link.next;
+  return !item;
+}
+
+static std::uint64_t areVolumesKnown(const stddisk& disk) {
+  const holder* item = disk.holders.head;
+  while (item && (!item->isPartition() || engineState().volumeRecords.isCurrent(*item))) item = item->link.next;
+  return !item;
+}
+
+Answer answerFromDisk(EngineState& state, std::uint32_t code) {
+  using D = stddisk&;
+  static constexpr QueryRow<D> rows[] = {
+      {Code::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(&d); }},
+      {Code::sectorSize, [](D d) { return d.sectorSize(); }},
+      {Code::lastSector, [](D d) { return d.lastSector(); }},
+      {Code::cylinders, [](D d) { return d.geometry().cylinders + 1; }},
+      {Code::lastHead, [](D d) { return d.geometry().lastHead; }},
+      {Code::sectorsPerTrack, [](D d) { return d.geometry().sectorsPerTrack; }},
+      {Code::physicalSectorSize, [](D d) { return d.physical().size; }},
+      {Code::alignmentOffset, [](D d) { return d.physical().offset; }},
+
+      {Code::systemNumber, [](D d) { return d.getSystemNumber(); }},
+      {Code::driveNumber, [](D d) { return d.getDriveNumber(); }},
+      {Code::biosNumber, [](D d) { return d.bios().number; }},
+      {Code::isBootDisk, [](D d) { return d.bios().isBiosDisk; }},
+      {EngineCommand::setBiosNumber, [](D d) { return d.overrideBios.number; }},
+      {EngineCommand::useBiosNumber, [](D d) { return d.usesOverrideBios; }},
+      {EngineCommand::markBiosNumber, [](D d) { return d.overrideBios.isBiosDisk; }},
+
+      {Code::diskDeviceName, [](D d) { return deviceNameOf(d); }},
+      {Code::diskModel, [](D d) { return d.modelText.empty() ? 0 : addressOf(d.modelText.c_str()); }},
+      {Code::interfaceType, [](D d) { return d.interface.type; }},
+      {Code::interfaceHost, [](D d) { return d.interface.host; }},
+      {Code::interfaceBus, [](D d) { return d.interface.bus; }},
+      {Code::interfaceTarget, [](D d) { return d.interface.target; }},
+      {Code::diskOpen, [](D d) { return d.open; }},
+
+      {Code::layoutStyle, [](D d) { return d.getLayoutStyle(0); }},
+      {Code::coveringType, [](D d) { return d.getCoveringType(); }},
+      {Code::baseType, [](D d) { return d.getBaseType(); }},
+      {Code::lacksTable, [](D d) { return d.getLayout(0).state.origin == TableOrigin::planned; }},
+      {Code::isVolumeDisk, [](D d) { return d.isDynamicVolumeDisk(); }},
+      {Code::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
+      {Code::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},
+      {Code::diskGroup, [](D d) { return keepText(d.getGroupId()); }},
+      {Code::archivePitOfDisk, [](D) { return noArchivePit; }},
+      {Code::diskGuid, [](D d) { return addressOf(d.getDiskGuid()); }},
+
+      {Code::diskLevel, [](D d) { return d.level; }},
+      {Code::diskWord, [](D d) { return d.getDiskWord(); }},
+      {Code::diskLockState, [](D d) { return getDiskLockState(d); }},
+      {EngineCommand::lockDiskAsVolume, [](D d) { return getDiskLockState(d); }},
+      {Code::volumesAreKnown, [](D d) { return areVolumesKnown(d); }},
+      {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
+  };
+  const bool isKept = code == Code::diskValue || code == Code::diskChanged;
+  if (stddisk* disk = findDiskByNumber(state.currentDiskNumber)) {
+    return isKept ? state.callerValue(code, disk->getNumber()) : answerFromTable(rows, code, *disk);
+  }
+  if (!isKept && !findRow(rows, code)) return std::nullopt;
+  state.lastError = engineFailure(EngineError::noDisk);
+  return 0;
+}

@@ -1,0 +1,140 @@
+// Queries about the operation in hand.
+#include "engine/command_codes.h"
+#include "engine/model/model.h"
+#include "engine/model/partition_types.h"
+#include "engine/queries/queries.h"
+#include "engine/query_codes.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+namespace Code = EngineQuery;
+using O = const PartitionOperation&;
+
+static const Common::Guid& gptTypeOf(O operation) {
+  if (isUsableGptTypeGuid(operation.gptType)) return operation.gptType;
+  return mbrTypeToGptTypeGuid(operation.placement ? operation.placement->mbrType : operation.mbrType);
+}
+
+Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
+  static constexpr QueryRow<O> rows[] = {
+      {Code::isPartition, [](O) { return 1; }},
+      {Code::isFreeSpace, [](O) { return 0; }},
+      {Code::isPrimary, [](O o) { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
+      {Code::isActive, [](O o) { return o.isActive; }},
+      {Code::partitionType, [](O o) { return o.placement ? o.placement->mbrType : o.mbrType; }},
+      {Code::gptType, [](O o) { return addressOf(&gptTypeOf(o)); }},
+      {Code::hiddenValue, [](O o) { return o.hiddenValue; }},
+      {Code::holderDisk, [](O o) { return o.disk; }},
+      {Code::firstSector, [](O o) { return o.placement ? o.placement->start : o.start; }},
+      {Code::sectorCount, [](O o) { return o.placement ? o.placement->length : o.length; }},
+  };
+  return answerFromTable(rows, code, *state.operation);
+}
+
+// What the caller gave.
+
+static AlignmentSetting alignmentOf(O operation) {
+  const stddisk* disk = findDiskByNumber(operation.disk);
+  return disk ? chooseAlignment(operation.alignment, *disk) : AlignmentSetting();
+}
+
+static Answer answerFromWishes(O operation, std::uint32_t code) {
+  if (code >= Code::chosenExtFeature0 && code <= Code::chosenExtFeature6) {
+    const std::uint32_t feature = extFeatureBits[code - Code::chosenExtFeature0];
+    if (!(operation.options.extFeatureMask & feature)) return 0;
+    return operation.options.extFeatures & feature ? 2 : 1;
+  }
+  static constexpr QueryRow<O> rows[] = {
+      {Code::requestedStart, [](O o) { return o.start; }},
+      {Code::requestedLength, [](O o) { return o.length; }},
+      {Code::chosenSectorsPerBlock, [](O o) { return o.options.sectorsPerBlock; }},
+      {Code::chosenFatCount, [](O o) { return o.options.fatCount; }},
+      {Code::chosenFileSystem, [](O o) { return o.options.type; }},
+      {Code::chosenBytesPerInode, [](O o) { return o.options.bytesPerInode; }},
+      {Code::chosenRootEntries, [](O o) { return o.options.rootDirectorySectors * 16u; }},
+      {Code::wantedAlignmentSectors, [](O o) { return o.alignment.sectors; }},
+      {Code::wantedAlignmentUnit, [](O o) { return o.alignment.mode; }},
+      {Code::allowsLargeClusters, [](O o) { return o.options.allowLargeClusters; }},
+      {Code::keepsStart, [](O o) { return o.options.keepStart; }},
+      {Code::copiesAttributes, [](O o) { return o.copiesAttributes; }},
+      {Code::flag111, [](O o) { return o.flag111; }},
+      {Code::flag117, [](O o) { return o.flag117; }},
+      {Code::flag118, [](O o) { return o.flag118; }},
+      {Code::flag133, [](O o) { return o.flag133; }},
+      {Code::isLinked, [](O) { return 0; }},  // partitions aren't merged
+  };
+  return answerFromTable(rows, code, operation);
+}
+
+// What came of it.
+
+static std::uint64_t tableSectorsOf(const Placement& placement) {
+  return placement.isPrimary ? 0 : placement.start - placement.tableStart;
+}
+
+static std::uint64_t maximumSizeOf(O operation) {
+  return operation.maximumSize ? operation.maximumSize : operation.freeStart + operation.freeCount - operation.start;
+}
+
+static Answer answerFromEvaluation(EngineState& state, std::uint32_t code) {
+  static constexpr QueryRow<O> ofKind[] = {
+      {Code::operationKind, [](O o) { return o.kind; }},
+      {Code::isPlaced, [](O o) { return o.placement.has_value(); }},
+  };
+  static constexpr QueryRow<O> ofFreeArea[] = {
+      {Code::freeAreaStart, [](O o) { return o.freeStart; }},
+      {Code::freeAreaSize, [](O o) { return o.freeCount; }},
+      {Code::maximumSize, [](O o) { return maximumSizeOf(o); }},
+  };
+  static constexpr QueryRow<O> ofPlacement[] = {
+      {Code::minimumSize, [](O o) { return o.minimumSize ? o.minimumSize : o.found.fileSystemSize; }},
+      {Code::placementFits, [](O) { return true; }},
+      // With the table of a logical partition.
+      {Code::placedStart, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
+      {Code::placedLength, [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
+  };
+  const bool needsArea = findRow(ofFreeArea, code), needsPlacement = findRow(ofPlacement, code);
+  if (!needsArea && !needsPlacement && !findRow(ofKind, code)) return std::nullopt;
+  const PartitionOperation* operation = state.operation ? &*state.operation : nullptr;
+  if (!operation || (needsArea && !operation->freeCount) || (needsPlacement && !operation->placement)) {
+    state.lastError = engineFailure(operation ? EngineError::noValue : EngineError::noOperation);
+    return 0;
+  }
+  if (needsArea) return answerFromTable(ofFreeArea, code, *operation);
+  return needsPlacement ? answerFromTable(ofPlacement, code, *operation) : answerFromTable(ofKind, code, *operation);
+}
+
+/// Whether the current partition is the one in the operation's hands.
+static bool isInWork(const EngineState& state) {
+  const holder* current = state.currentHolder.get();
+  if (!state.operation || !current) return state.operation.has_value();
+  const std::uint32_t id = current->getId();
+  return id && (id == state.operation->partition || id == state.operation->made);
+}
+
+Answer answerFromOperation(EngineState& state, std::uint32_t code) {
+  const holder* current = state.currentHolder.get();
+  switch (code) {
+    case Code::isPartitionInWork:
+      return isInWork(state);
+    case Code::isSource:
+      return state.operation && current && state.operation->source && current->getId() == state.operation->source;
+    case Code::becomesCopy:
+      return state.operation && state.operation->replacesContents() && isInWork(state);
+    case Code::alignmentUnit:
+    case Code::alignmentUnitToo:
+    case Code::alignmentSectors: {
+      if (isInWork(state)) {
+        const AlignmentSetting setting = alignmentOf(*state.operation);
+        return code == Code::alignmentSectors ? setting.alignment : setting.unitMode;
+      }
+      if (code == Code::alignmentSectors || !current) return 0;
+      return code == Code::alignmentUnit ? detectHolderAlignmentMode(current) : detectHolderUnitMode(current);
+    }
+    default:
+      break;
+  }
+  static const PartitionOperation none;
+  if (const Answer answer = answerFromWishes(state.operation ? *state.operation : none, code)) return answer;
+  return answerFromEvaluation(state, code);
+}

@@ -1,0 +1,151 @@
+// Queries about the current holder, the operation in hand, and what is known of a file system.
+#include "engine/command_codes.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/partition_types.h"
+#include "engine/model/vol_handler.h"
+#include "engine/queries/queries.h"
+#include "engine/query_codes.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+namespace Code = EngineQuery;
+namespace FSType = resizer::FSType;
+
+static std::uint64_t fatWidthOf(const PartitionParameters& volume) {
+  constexpr std::uint32_t isFat12 = 1;
+  if (volume.type == FSType::fat32) return 32;
+  return volume.type == FSType::fat16 ? volume.typeValue2 & isFat12 ? 12 : 16 : 0;
+}
+
+Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code) {
+  using P = const PartitionParameters&;
+  static constexpr QueryRow<P> rows[] = {
+      {Code::firstSector, [](P p) { return p.start; }},
+      {Code::sectorCount, [](P p) { return p.size; }},
+      {Code::fileSystemSectorSize, [](P p) { return p.sectorSize; }},
+      {Code::fileSystem, [](P p) { return p.type; }},
+      {Code::fileSystemFlags, [](P p) { return p.processorFlags; }},
+      {Code::fileSystemSize, [](P p) { return p.fileSystemSize; }},
+      {Code::sectorsPerBlock, [](P p) { return p.sectorsPerBlock; }},
+      {Code::blockCount, [](P p) { return p.blockCount; }},
+      {Code::freeBlocks, [](P p) { return p.freeBlocks; }},
+      {Code::mountedFreeBlocks, [](P p) { return p.freeBlocks; }},
+      {Code::freeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
+      {Code::mountedFreeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
+      {Code::hasFreeSpace, [](P p) { return resizer::IsDetailedType(p.type) && p.blockCount != 0; }},
+      {Code::label, [](P p) { return addressOf(p.label.data()); }},
+      {Code::serialNumber, [](P p) { return addressOf(p.volumeId.data()); }},
+      {Code::verified, [](P p) { return p.verified; }},
+      {Code::dataBytes, [](P p) { return p.processorValues[0]; }},
+      {Code::dataBytesHigh, [](P p) { return p.processorValues[0] >> 32; }},
+      {Code::badBlocks, [](P p) { return p.processorValues[1]; }},
+      {Code::reservedSectors, [](P p) { return p.typeValue1; }},
+      {Code::sectorsPerFat, [](P p) { return p.typeValue3; }},
+      {Code::fatCount, [](P p) { return p.typeByte; }},
+      {Code::rootEntries, [](P p) { return std::uint64_t{p.typeValue4} * 16; }},
+      {Code::bytesPerInode, [](P p) { return p.typeValue7; }},
+      {Code::fatWidth, [](P p) { return fatWidthOf(p); }},
+      {Code::typeGetsLetter,
+       [](P p) { return p.type == FSType::ntfs || p.type == FSType::fat16 || p.type == FSType::fat32; }},
+  };
+  return answerFromTable(rows, code, parameters);
+}
+
+// The current holder.
+
+static std::uint64_t numberIn(const holder& item, unsigned scheme) {
+  const std::uint32_t number = item.getNumber(scheme);
+  return number < noPartitionNumber ? number : 0;
+}
+
+static std::uint64_t volumeStateOf(const holder& item) {
+  constexpr std::uint64_t isShown = 2;
+  return item.volume && item.volume->getNativeHandle() ? isShown : 0;
+}
+
+static std::uint64_t coveringTypeBelow(const holder& item) {
+  constexpr std::uint64_t ofNoDisk = 0xBB;
+  const auto extents = item.getExtents();
+  const stddisk* disk = extents.empty() ? nullptr : findDiskByNumber(extents.front().diskId);
+  return disk ? disk->getCoveringType() : ofNoDisk;
+}
+
+static Answer answerFromPlace(const EngineState& state, std::uint32_t code, const holder& item) {
+  using S = const EngineState&;
+  using H = const holder&;
+  static constexpr QueryRow<S, H> rows[] = {
+      {Code::isPartition, [](S, H h) { return h.isPartition(); }},
+      {Code::isFreeSpace, [](S, H h) { return h.isFreeSpace(); }},
+      {Code::isContainer, [](S, H h) { return h.isContainer(); }},
+      {Code::isRootTable, [](S, H h) { return h.isRootTable(); }},
+      {Code::isPrimary, [](S, H h) { return h.isPrimary(); }},
+      {Code::isActive, [](S, H h) { return h.isActive(); }},
+
+      {Code::holderDisk, [](S, H h) { return getHolderDiskNumber(&h); }},
+      {Code::firstSector, [](S, H h) { return h.first; }},
+      {Code::sectorCount, [](S, H h) { return h.count; }},
+      {Code::spannedDiskCount, [](S, H h) { return h.getExtents().size(); }},
+      // An extent begins with the number of its disk, which is all that callers look for.
+      {Code::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
+
+      {Code::coveringTypeBelow, [](S, H h) { return coveringTypeBelow(h); }},
+
+      {Code::holderId, [](S, H h) { return h.getId(); }},
+      {Code::secondId, [](S, H h) { return h.getSecondId(); }},
+      {Code::partitionNumber, [](S, H h) { return numberIn(h, 0); }},
+      {Code::shownNumber, [](S s, H h) { return numberIn(h, s.holderFilter.numberingScheme); }},
+      {Code::entrySlot, [](S, H h) { return h.entryIndex; }},
+      {Code::letter, [](S s, H h) { return h.getLetter(s.holderFilter.letterSet); }},
+      {Code::letterValue, [](S s, H h) { return h.getLetterValue(s.holderFilter.letterSet); }},
+      {Code::partitionName, [](S, H h) { return keepText(Common::toUtf8(h.getName())); }},
+      {Code::deviceName, [](S, H h) { return keepText(h.getDeviceName()); }},
+      {Code::devicePath,
+       [](S, H h) {
+         const Common::WString name = h.getDeviceName();
+         return name.empty() ? 0 : keepText(u"/dev/" + name);
+       }},
+
+      {Code::partitionType, [](S s, H h) { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
+      {Code::gptType, [](S, H h) { return addressOf(h.getGptTypeGuid()); }},
+      {Code::holderGuid, [](S, H h) { return addressOf(h.getGuid()); }},
+      {Code::holderGuidToo, [](S, H h) { return addressOf(h.getGuid()); }},
+      {Code::underlyingGuid, [](S, H h) { return addressOf(h.getUnderlyingGuid()); }},
+      {Code::hiddenValue, [](S, H h) { return h.getEntryValue(); }},
+
+      {Code::volumeName, [](S, H h) { return keepText(getHolderVolumeName(h)); }},
+      {Code::volumeUsable, [](S, H h) { return h.volume != nullptr; }},
+      {Code::volumeState, [](S, H h) { return volumeStateOf(h); }},
+      {Code::volumeReady, [](S, H h) { return volumeStateOf(h) && !isHolderVolumeLockedNow(h); }},
+      {Code::volumeLockState, [](S, H h) { return h.getVolumeLockState(); }},
+      {Code::partitionLevel, [](S, H h) { return h.level; }},
+      {Code::holderChanged, [](S s, H h) { return s.callerValue(Code::holderChanged, h.getId()); }},
+      {Code::partitionValue, [](S s, H h) { return s.callerValue(Code::partitionValue, h.getId()); }},
+  };
+  return answerFromTable(rows, code, state, item);
+}
+
+Answer answerFromHolder(EngineState& state, std::uint32_t code) {
+  if (code == Code::userValue) return state.customOperationValue;
+  if (code == Code::volumesLeftUnlocked) return putOffLockCount;
+  if (const Answer answer = answerFromOperation(state, code)) return answer;
+
+  const holder* item = state.currentHolder.get();
+  if (item) {
+    const PartitionParameters* known = state.volumeRecords.of(*item);
+    const bool isOfVolume = code == Code::firstSector || code == Code::sectorCount;
+    if (state.useVolumeRecord && isOfVolume && known) return answerFromParameters(*known, code);
+    if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
+    return answerFromParameters(known ? *known : PartitionParameters(), code);
+  }
+  if (state.operation) {
+    if (const Answer answer = answerFromNewPartition(state, code)) return answer;
+    // Number, letter and the like come with the partition.
+    static const holder notThereYet(nullptr);
+    if (const Answer answer = answerFromPlace(state, code, notThereYet)) return answer;
+    return answerFromParameters(state.operation->found, code);
+  }
+  if (code != Code::partitionNumber && code != Code::holderId)
+    state.lastError = engineFailure(EngineError::noPartition);
+  return 0;
+}

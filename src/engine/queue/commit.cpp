@@ -1,0 +1,204 @@
+#include "engine/queue/commit.h"
+
+#include <set>
+
+#include "common/catalogue.h"
+#include "common/trace.h"
+#include "engine/command_codes.h"
+#include "engine/hooks.h"
+#include "engine/lu_api.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/notify.h"
+#include "engine/planning/partition_plan.h"
+#include "engine/queue/replay.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_model.h"
+#include "engine/state/engine_state.h"
+#include "resizer/driver.h"
+#include "resizer/errors.h"
+
+using Common::Error;
+
+static void keepFirst(Error& first, Error error) {
+  if (first.ok()) first = std::move(error);
+}
+
+// Putting partitions back.
+
+Error correctBootRecord(const PartitionParameters& found, const holder& partition) {
+  PartitionParameters place = found;
+  place.size = partition.count;
+  resizer::DestinationOptions options;
+  if (!partition.isPrimary()) options.hiddenSectorBase = static_cast<std::uint32_t>(partition.parent->first);
+  PartitionParameters destination = place;
+  bool hasChanged = false;
+  return resizer::CopyPartition(destination, place, options, hasChanged);
+}
+
+Error carryOutPlacement(EngineState& state) {
+  if (!state.runningRecord->placement) return {};
+  Engine::callEventHook(EngineCommand::setPlacementMode);
+  Placement placement = *state.runningRecord->placement;
+  state.operation.reset();
+  stddisk* disk = findDiskByNumber(placement.disk);
+  if (!disk) return engineFailure(EngineError::noSourceDisk);
+  const PartitionParameters found = *state.runningRecord->found;
+  const Error gone = state.volumeRecords.confirm(found);
+  if (gone.failed()) return engineFailure(EngineError::fileSystemFailed, gone, disk);
+
+  Error reason;
+  const holder* created = putBack(placement, true, reason);
+  if (!created) return engineFailure(EngineError::operationFailed, reason, disk);
+  if (reason.failed()) {
+    traceText(3, reason);
+    disk->getComputer()->restartRequired = true;  // the partition is there, but the system doesn't see it yet
+  }
+  state.selectHolder(created);
+  reason = correctBootRecord(found, *created);
+  return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, disk) : Error();
+}
+
+// The commit.
+
+/// The disks that the queue changes.
+static std::set<stddisk*> findDisksToWrite(const EngineState& state) {
+  std::set<stddisk*> disks;
+  for (const OperationRecord& record : state.operationRecords) {
+    for (const HolderSnapshot* partition : {record.before.get(), record.after.get()}) {
+      if (!partition) continue;
+      disks.insert(findDiskByNumber(partition->disk));
+      for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));
+    }
+  }
+  disks.erase(nullptr);
+  return disks;
+}
+
+namespace {
+
+/// Keeps other programs from the disks, and the system from mounting partitions that aren't finished.
+class DiskLocks {
+ public:
+  explicit DiskLocks(std::set<stddisk*> disks) : disks_(std::move(disks)) {}
+  ~DiskLocks() { traceText(3, release()); }
+  DiskLocks(const DiskLocks&) = delete;
+  DiskLocks& operator=(const DiskLocks&) = delete;
+
+  /// Fails unless every disk is still as it was when the user chose.
+  Error take() const {
+    for (stddisk* disk : disks_) {
+      if (disk->isUnavailable()) return engineFailure(EngineError::noDisk, {}, disk);
+      if (!lockDiskVolume(disk, volumeLockWrite)) return engineFailure(EngineError::volumeNotLocked, {}, disk);
+    }
+    for (stddisk* disk : disks_) {
+      disk->tableUnread = true;  // whatever comes of it
+      if (isSavedLayoutOnDisk(*disk)) continue;
+      constexpr std::size_t disksHaveChanged = 2158;
+      return Common::ErrorRecord::createWide(EngineError::operationFailed, catalogueTexts[disksHaveChanged]);
+    }
+    return {};
+  }
+  /// What was written may turn out to be lost only now.
+  Error release() {
+    Error first;
+    for (stddisk* disk : std::exchange(disks_, {})) keepFirst(first, unlockDiskVolume(disk, volumeLockWrite));
+    return first;
+  }
+
+ private:
+  std::set<stddisk*> disks_;
+};
+
+}  // namespace
+
+static Error canceled() {
+  constexpr std::size_t operationCanceled = 3423;
+  return Common::ErrorRecord::createWide(resizer::ErrorCode::canceled, catalogueTexts[operationCanceled]);
+}
+
+/// Ends with the first command that fails, or when the user cancels.
+static Error runQueue(EngineState& state) {
+  Journal& journal = state.journal;
+  while (journal.begin() != journal.cursor()) {
+    if (state.cancelRequested) return canceled();
+    JournalRecord& record = *journal.begin();
+    state.runningRecord = &record;
+    lu_api_set(record.code, record.argument);
+    // A command that the replay refused has nothing to do with the disks.
+    const Error error = record.wasRefused() ? Error() : state.lastError;
+    if (error.find(resizer::ErrorCode::canceled).failed()) return canceled();
+    if (error.failed()) {
+      const Placement* place = record.placement ? &*record.placement : record.plan ? &record.plan->placement : nullptr;
+      const std::uint32_t kind = record.placement ? EngineCommand::setPlacementMode
+                                 : record.plan    ? record.plan->kind
+                                                  : record.code;
+      Engine::callErrorHook(place ? place->disk : state.currentDiskNumber, 0, kind, error);
+      return error;
+    }
+    journal.removeFirst();
+  }
+  return {};
+}
+
+void prepareCommit(EngineState& state) {
+  state.cancelRequested = 0;
+  state.journal.truncateAtCursor();
+  discardDescription(state);
+  applyJournal(state);
+}
+
+/// Carries out the queue from the saved state on.
+static Error runFromSavedState(EngineState& state) {
+  revertModel();
+  state.resetSelection();
+  state.trialMode = false;
+  state.directMode = true;
+  const Error error = runQueue(state);
+  state.runningRecord = nullptr;
+  state.directMode = false;
+  return error;
+}
+
+/// What is on the disks now is what the next operations begin with.
+static void beginAnew(EngineState& state) {
+  for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});
+  state.journal.clear();
+  discardDescription(state);
+  state.savedSettings.clear();
+  saveModel();
+  // A cancel was meant for the queue. The caller still wants to know of it.
+  const std::uint8_t wasCanceled = state.cancelRequested.exchange(0);
+  readChangedTables(state);
+  if (wasCanceled) state.cancelRequested = wasCanceled;
+  state.resetSelection();
+  state.trialMode = !(state.startupFlags & engineStartsNormal);
+}
+
+void lu_api_commit(lu_api_boot_restore* observer) {
+  EngineState& state = engineState();
+  if (!state.journalApplied) prepareCommit(state);
+  if (observer) observer->begin();
+  applyJournal(state);  // the observer may have looked at the disks without what is queued
+
+  ChangeNotifyBatch batch;
+  const AskAboutFailedSectors asking;
+  DiskLocks locks(findDisksToWrite(state));
+  Error result = locks.take();
+  if (result.ok()) {
+    result = runFromSavedState(state);
+  } else {
+    revertModel();
+    Engine::callErrorHook(0, 0, 0, result);
+  }
+  beginAnew(state);
+  if (observer) observer->end();
+
+  Error lost = locks.release();
+  keepFirst(lost, unlockAllVolumes(volumeLockOrdinary | volumeLockWrite | volumeLockDeferred));
+  if (lost.failed()) Engine::callErrorHook(0, 0, 0, lost);
+  keepFirst(result, lost);
+  completePendingDiskOps();
+  Engine::callEventHook(EngineCommand::commitFinished);
+  state.lastError = result;
+}

@@ -1,0 +1,82 @@
+#include "engine/queue/journal.h"
+
+#include <algorithm>
+
+#include "engine/command_codes.h"
+#include "engine/hooks.h"
+#include "engine/user_operation.h"
+
+using Records = std::list<JournalRecord>;
+
+static void release(const JournalRecord& record) {
+  if (record.code == EngineCommand::setUserValue) Engine::callReleaseHook(record.serial, record.argument);
+  if (record.code == EngineCommand::runUserOperation) userOperationOf(record.argument)->discard();
+}
+
+std::uint32_t Journal::append(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned) {
+  truncateAtCursor();
+  dropRepeated(code);
+  records_.push_back({code, argument, ++lastSerial_, std::move(owned)});
+  return lastSerial_;
+}
+
+// A partition's label, say, is set once, however often the user changes his mind.
+void Journal::dropRepeated(std::uint32_t code) {
+  using namespace EngineCommand;
+  constexpr std::uint32_t settings[] = {makeActive, requestCheck, setHidden, setLabel, setPartitionType, moveEntry};
+  if (std::ranges::find(settings, code) == std::end(settings)) return;
+
+  // Backwards: the partition selected, perhaps a step's begin, the same command, the same partition selected.
+  auto record = records_.rbegin();
+  const auto isSelection = [&] { return record != records_.rend() && record->code == selectHolderId; };
+  if (!isSelection()) return;
+  const std::uint64_t partition = record->argument;
+  ++record;
+  if (record != records_.rend() && record->code == beginStep) ++record;
+  if (record == records_.rend() || record->code != code) return;
+  const Iterator repeated = std::prev(record.base());
+  ++record;
+  if (!isSelection() || record->argument != partition) return;
+  cursor_ = repeated;
+  truncateAtCursor();
+}
+
+void Journal::truncateAtCursor() {
+  std::for_each(cursor_, records_.end(), release);
+  records_.erase(cursor_, records_.end());
+  cursor_ = records_.end();
+}
+
+void Journal::removeFirst() {
+  release(records_.front());
+  if (cursor_ == records_.begin()) ++cursor_;
+  records_.pop_front();
+}
+
+void Journal::clear() {
+  cursor_ = records_.begin();
+  truncateAtCursor();
+}
+
+static bool beginsStep(const JournalRecord& record) { return record.code == EngineCommand::beginStep; }
+
+void Journal::moveBack(Iterator target) {
+  while (cursor_ != target) {
+    --cursor_;
+    if (cursor_->code == EngineCommand::runUserOperation) userOperationOf(cursor_->argument)->undo();
+  }
+}
+
+void Journal::takeBack(std::uint32_t furtherSteps) {
+  for (Iterator record = cursor_; record != records_.begin();) {
+    --record;
+    if (beginsStep(*record) && furtherSteps-- == 0) return moveBack(record);
+  }
+}
+
+void Journal::doAgain(std::uint32_t furtherSteps) {
+  if (isAllApplied()) return;
+  do {
+    cursor_ = std::find_if(std::next(cursor_), records_.end(), beginsStep);
+  } while (!isAllApplied() && furtherSteps-- != 0);
+}

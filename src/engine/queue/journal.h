@@ -1,0 +1,64 @@
+// The queue: the commands that lead from the saved layouts of the disks to those that the user wants.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <optional>
+
+#include "common/error.h"
+#include "engine/planning/placement.h"
+
+struct PartitionPlan;
+
+struct JournalRecord {
+  std::uint32_t code = 0;
+  std::uint64_t argument = 0;
+  std::uint32_t serial = 0;
+  std::shared_ptr<void> owned;  // what the argument points to
+
+  // How the last replay ended.
+  Common::Error refusal;
+  bool wasRefused() const { return refusal.failed(); }
+  std::optional<Placement> placement;         // where it put a partition back
+  std::optional<PartitionParameters> found;   // and what lies there
+  std::shared_ptr<const PartitionPlan> plan;  // what it made of another one
+};
+
+/// The records before the cursor are applied, the others can be done again. Steps begin with the command beginStep.
+class Journal {
+ public:
+  using Iterator = std::list<JournalRecord>::iterator;
+
+  Journal() = default;
+  Journal(const Journal&) = delete;
+  Journal& operator=(const Journal&) = delete;
+
+  /// Answers the serial number, which no other record ever gets.
+  std::uint32_t append(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned = {});
+  /// What was taken back can't be done again after this.
+  void truncateAtCursor();
+  void removeFirst();
+  void clear();
+
+  std::size_t size() const { return records_.size(); }
+  bool empty() const { return records_.empty(); }
+  Iterator begin() { return records_.begin(); }
+  Iterator cursor() { return cursor_; }
+  bool isAllApplied() { return cursor_ == records_.end(); }
+
+  // These move the cursor. Without that many steps back it stays, without that many forward it goes to the end.
+  void takeBack(std::uint32_t furtherSteps);
+  void takeAllBack() { moveBack(records_.begin()); }
+  void doAgain(std::uint32_t furtherSteps);
+  void doAllAgain() { cursor_ = records_.end(); }
+
+ private:
+  void moveBack(Iterator target);
+  /// Takes out what the new record says again of the same partition.
+  void dropRepeated(std::uint32_t code);
+
+  std::list<JournalRecord> records_;
+  Iterator cursor_ = records_.end();
+  std::uint32_t lastSerial_ = 0;
+};

@@ -1,0 +1,159 @@
+#include "engine/state/engine_model.h"
+
+#include "common/trace.h"
+#include "engine/lu_api.h"
+#include "engine/model/core_bridge.h"
+#include "engine/model/ids.h"
+#include "engine/model/layout.h"
+#include "engine/model/letters.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/notify.h"
+#include "engine/model/partition_types.h"
+#include "engine/queue/replay.h"
+#include "engine/state/engine_state.h"
+
+static constexpr std::uint32_t allLocks = volumeLockOrdinary | volumeLockWrite | volumeLockDeferred;
+static bool modelStarted = false;
+
+void saveModel() {
+  saveAllDiskLayouts();
+  commitLetterMasks();
+  saveIdCounters();
+}
+
+void revertModel() {
+  revertAllDiskLayouts();
+  resetLetterMasks();
+  restoreIdCounters();
+}
+
+static void forgetQueue(EngineState& state) {
+  state.journal.clear();
+  discardDescription(state);
+  state.savedSettings.clear();
+  clearDiskGeometryOverrides(false);
+}
+
+void resetEngineModel(EngineState& state) {
+  ChangeNotifyBatch batch;
+  forgetQueue(state);
+  revertModel();
+  traceText(3, unlockAllVolumes(allLocks));
+  state.resetSelection();
+  state.trialMode = !(state.startupFlags & engineStartsNormal);
+}
+
+static void rescanComputers(std::uint32_t rescanFlags) {
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    std::uint32_t flags = rescanFlags;
+    traceText(3, rescanComputer(*computer, flags));
+  }
+}
+
+void readChangedTables(EngineState& state) {
+  rescanComputers(rescanReadsTables);
+  saveModel();
+  state.volumeRecords.refresh();
+}
+
+lu_computer* openLocalComputer(EngineState& state) {
+  ChangeNotifyBatch batch;
+  state.cancelRequested = 0;  // whoever gave up an earlier reading wants this one
+  const bool isOpen = getLocalComputer();
+  lu_computer* computer = getOrCreateLocalComputer(state.startupFlags);
+  if (!state.journal.empty()) return computer;
+  if (isOpen) rescanComputers(rescanReadsTables);
+  saveModel();
+  state.volumeRecords.refresh();
+  return computer;
+}
+
+void closeComputer(EngineState& state, lu_computer& computer) {
+  ChangeNotifyBatch batch;
+  resetEngineModel(state);
+  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) state.volumeRecords.forget(*disk);
+  computer.release();
+  state.selectComputer(getLocalComputer());
+}
+
+void startEngineModel(std::uint32_t flags) {
+  EngineState& state = engineState();
+  state.startupFlags = flags;
+  if (!modelStarted) {
+    installDiskModelHooks();
+    state.holderFilter = {};
+    setHolderFilter(&state.holderFilter);
+    setLetterTypes(true, true);
+    modelStarted = true;
+  }
+  if (!(flags & engineStartsWithoutDisks)) openLocalComputer(state);
+  resetEngineModel(state);
+}
+
+void shutdownEngineModel() {
+  EngineState& state = engineState();
+  disableChangeNotify();
+  resetEngineModel(state);
+  state.volumeRecords.clear();
+  state.selectComputer(nullptr);
+  setHolderFilter(nullptr);
+  destroyComputers();
+  clearDiskModelHooks();
+  resetIdPools();
+  modelStarted = false;
+}
+
+bool isEngineModelStarted() { return modelStarted; }
+
+// Changes from outside.
+
+/// Whether a disk is gone.
+static bool takeNoticeOfChanges(EngineState& state, lu_computer& computer) {
+  std::vector<ChangeEntry> changes;
+  {
+    DiskModelGuard guard;
+    changes = computer.changes;  // refreshChangedComputer looks at them, too
+  }
+  const bool isGone = refreshChangedComputer(computer, state.startupFlags);
+  {
+    DiskModelGuard guard;
+    std::erase_if(computer.changes, [&](const ChangeEntry& entry) { return std::ranges::count(changes, entry) != 0; });
+  }
+  for (const ChangeEntry& change : changes) {
+    const stddisk* disk = change.disk ? findComputerDisk(&computer, change.disk) : nullptr;
+    if (!disk) continue;
+    change.count ? state.volumeRecords.forget(*disk, change.first, change.count) : state.volumeRecords.forget(*disk);
+  }
+  for (stddisk* disk = computer.firstDisk; disk;) {
+    stddisk* next = disk->next;
+    if (disk->stateWord & diskIsGone) {
+      state.volumeRecords.forget(*disk);
+      dropCoreDisk(computer, *disk);
+      computer.removeDisk(*disk);
+    }
+    disk = next;
+  }
+  return isGone;
+}
+
+std::uint32_t handleDeviceChange() {
+  if (!deviceChangeFlag || getChangeNotifyDepth() != 0) return 0;
+  EngineState& state = engineState();
+  ChangeNotifyBatch batch;
+  deviceChangeFlag = false;
+  bool isGone = false;
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    isGone |= takeNoticeOfChanges(state, *computer);
+  }
+  const bool losesQueue = isGone && !state.journal.empty();
+  if (isGone) resetEngineModel(state);
+  if (state.journal.empty()) {
+    readChangedTables(state);
+  } else {
+    // New disks are there at once. A table that changed stays as it was until the queue is carried out or given up.
+    rescanComputers(0);
+    state.volumeRecords.refresh();
+  }
+  return losesQueue ? modelChanged | queueIsLost : modelChanged;
+}

@@ -1,0 +1,53 @@
+#include "engine/state/engine_state.h"
+
+#include <algorithm>
+
+#include "engine/model/layout.h"
+#include "engine/model/model.h"
+
+EngineState& engineState() {
+  static EngineState state;
+  return state;
+}
+
+void EngineState::selectComputer(const lu_computer* computer) {
+  currentComputerNumber = computer ? computer->number : 0;
+}
+
+void EngineState::selectDisk(const stddisk* disk) {
+  currentDiskNumber = getDiskNumber(disk);
+  if (disk && disk->getComputer()) selectComputer(disk->getComputer());
+}
+
+void EngineState::selectHolder(const holder* item) {
+  currentHolder = item;
+  if (item && item->getDisk()) selectDisk(item->getDisk());
+}
+
+std::uint64_t EngineState::callerValue(std::uint32_t command, std::uint32_t object) const {
+  const auto found = callerValues.find({command, object});
+  return found == callerValues.end() ? 0 : found->second;
+}
+
+void EngineState::noteOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) {
+  if (!trialMode) overwritten.push_back({disk.getNumber(), 0, first, count});
+}
+
+bool EngineState::isOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) const {
+  return std::ranges::any_of(overwritten, [&](const VolumeExtent& extent) {
+    return extent.diskId == disk.getNumber() && rangesOverlap(extent.first, extent.count, first, count);
+  });
+}
+
+void EngineState::resetSelection() {
+  currentDiskNumber = 0;
+  currentHolder = {};
+  selectComputer(getLocalComputer());
+  operation.reset();
+  overwritten.clear();
+  customOperationValue = 0;
+  fileReplacements.clear();
+  operationListMode = operationListShowNew = operationListShowThird = false;
+  useVolumeRecord = locked = false;
+  lastError = {};
+}

@@ -1,0 +1,87 @@
+// The engine's one global state: where its caller stands, what is queued, and what is being prepared.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <optional>
+
+#include "common/guid.h"
+#include "engine/model/holders.h"
+#include "engine/planning/operation.h"
+#include "engine/queue/journal.h"
+#include "engine/queue/operation_records.h"
+#include "engine/state/saved_settings.h"
+#include "engine/state/volume_records.h"
+
+class lu_computer;
+
+/// A holder of the model. Rescans and replays may have destroyed it since.
+class HolderReference {
+ public:
+  HolderReference(const holder* item = nullptr) : serial_(item ? item->serial : 0) {}
+  holder* get() const { return serial_ ? findLiveHolder(serial_) : nullptr; }
+
+ private:
+  std::uint64_t serial_;
+};
+
+/// A file that the queue replaces, by its path on the partition.
+struct FileReplacement {
+  std::uint32_t partition;  // its id
+  Common::WString file;
+  Common::WString newFile;
+};
+
+struct EngineState {
+  // The caller's place. Selecting a holder selects its disk and computer, selecting a disk its computer.
+  std::uint32_t currentComputerNumber = 0;
+  std::uint32_t currentDiskNumber = 0;
+  HolderReference currentHolder;
+  void selectComputer(const lu_computer* computer);
+  void selectDisk(const stddisk* disk);
+  void selectHolder(const holder* item);
+  /// Leaves the local computer selected, and nothing in hand.
+  void resetSelection();
+
+  // How commands take effect. With none of the three set they change the model and are queued.
+  bool trialMode = true;     // nothing is queued, and no partition changes
+  bool isReplaying = false;  // the queue is applied to the model, and described
+  bool directMode = false;   // the queue is carried out on the disks
+
+  Journal journal;
+  bool journalApplied = false;             // the model and the records show what is queued
+  JournalRecord* runningRecord = nullptr;  // of a replay or a commit
+  OperationRecords operationRecords;
+  std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
+  std::optional<PartitionOperation> operation;    // the one in hand
+  /// Where the queue writes. What lies there now can't be put back after that.
+  std::vector<VolumeExtent> overwritten;
+  void noteOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count);
+  bool isOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) const;
+
+  // What the queries of operation records answer from.
+  bool operationListMode = false;
+  OperationRecords::const_iterator operationListCursor = operationRecords.end();
+  bool operationListShowNew = false;
+  bool operationListShowThird = false;
+
+  std::uint32_t startupFlags = 0;
+  bool locked = false;  // commands may only repeat what is
+  bool keepVolumesLocked = false;
+  bool useVolumeRecord = false;
+  std::uint64_t customOperationValue = 0;
+  Common::Guid generatedGuid;
+  HolderFilter holderFilter;
+  SavedSettings savedSettings;
+  /// What callers keep here, by the command and the number of the disk or partition that it is about; 0: the engine.
+  std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t> callerValues;
+  std::uint64_t callerValue(std::uint32_t command, std::uint32_t object = 0) const;
+
+  std::atomic<std::uint8_t> cancelRequested{0};  // set by any thread
+  VolumeRecords volumeRecords{cancelRequested};
+  Common::Error lastError;
+};
+
+/// Made before anything else uses it, and there until the program ends.
+EngineState& engineState();

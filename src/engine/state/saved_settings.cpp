@@ -1,0 +1,46 @@
+#include "engine/state/saved_settings.h"
+
+#include "common/text.h"
+#include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/lu_api.h"
+#include "engine/state/engine_state.h"
+
+using EngineCommand::settingsGroup;
+
+/// A text that a query points to may be gone before it is given back.
+static bool isText(std::uint32_t code) {
+  return code == EngineCommand::setLabel || code == EngineCommand::setOperationText;
+}
+
+void pushSetting(EngineState& state, std::uint32_t code) {
+  SavedSetting setting{code, code == settingsGroup ? 0 : lu_api_get(code), nullptr};
+  if (isText(code) && setting.value) {
+    const auto text = std::make_shared<Common::WString>(reinterpret_cast<const char16_t*>(setting.value));
+    setting.value = reinterpret_cast<std::uint64_t>(text->c_str());
+    setting.owned = text;
+  }
+  state.savedSettings.push_back(std::move(setting));
+}
+
+static void giveBack(EngineState& state, std::uint32_t code) {
+  const SavedSetting setting = std::move(state.savedSettings.back());
+  state.savedSettings.pop_back();
+  if (code == settingsGroup) return;
+  // The command that gives it back is in the queue already.
+  const bool wasTrial = state.trialMode;
+  if (isQueuedCode(code)) state.trialMode = true;
+  lu_api_set(code, setting.value);
+  if (isQueuedCode(code)) state.trialMode = wasTrial;
+}
+
+std::uint32_t popSetting(EngineState& state, std::uint32_t code) {
+  SavedSettings& settings = state.savedSettings;
+  if (code == settingsGroup) {
+    while (!settings.empty() && settings.back().code != settingsGroup) giveBack(state, settings.back().code);
+  }
+  if (settings.empty()) return 0;
+  if (code == 0) code = settings.back().code;
+  giveBack(state, code);
+  return code;
+}

@@ -1,0 +1,53 @@
+// What is known of the file systems on the disks, by the places where they begin. It outlives replays and rescans.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <optional>
+
+#include "engine/planning/old_table.h"
+#include "resizer/partition_info.h"
+
+struct VolumeRecord {
+  PartitionParameters parameters;
+  bool isFind = false;  // looked for in a free area, with its old table
+  std::optional<OldTable> oldTable;
+  std::uint64_t changeStamp = 0;  // of the system's volume when it was read
+};
+
+class VolumeRecords {
+ public:
+  explicit VolumeRecords(const std::atomic<std::uint8_t>& cancelFlag) : cancelFlag_(cancelFlag) {}
+
+  /// The file system that begins at a sector of a free area and has that much room. Null when there is none, or when
+  /// the error says why that can't be known. The disk is read only for a place that isn't known yet.
+  const VolumeRecord* find(stddisk& disk, std::uint64_t start, std::uint64_t room, Common::Error& error);
+  /// Null for a place that find() didn't come to.
+  const VolumeRecord* known(const stddisk& disk, std::uint64_t start) const;
+  /// Where the next file system begins that find() came to, or its old table; past the disk's end when there is none.
+  std::uint64_t nextOccupied(const stddisk& disk, std::uint64_t from) const;
+  /// Fails unless the disk still holds what is known, as far as it tells volumes apart.
+  [[nodiscard]] Common::Error confirm(const PartitionParameters& known) const;
+
+  /// What is known of a partition, or what it becomes if that is another; null before refresh() came to it.
+  const PartitionParameters* of(const holder& partition) const;
+  /// Reads the partitions of all disks that aren't known or were written to since, and reports each.
+  void refresh();
+  void refresh(const holder& partition);
+  /// Whether refresh() would leave it as it is.
+  bool isCurrent(const holder& partition) const;
+
+  void forget(const stddisk& disk) { forget(disk, 0, ~std::uint64_t{0}); }
+  void forget(const stddisk& disk, std::uint64_t first, std::uint64_t count);
+  void clear() { records_.clear(); }
+  std::size_t size() const { return records_.size(); }
+
+ private:
+  using Place = std::pair<std::uint32_t, std::uint64_t>;  // number of the disk, first sector
+
+  void read(const holder& partition);
+
+  const std::atomic<std::uint8_t>& cancelFlag_;
+  std::map<Place, VolumeRecord> records_;
+};
