@@ -3,9 +3,9 @@
 #include <sys/mman.h>
 
 #include "fdisk/buffer.h"
-#include "resizer/journal_copy.h"
+#include "resizer/framework/journal_copy.h"
+#include "resizer/framework/stray_boot_record.h"
 #include "resizer/recognition.h"
-#include "resizer/stray_boot_record.h"
 
 namespace resizer {
 

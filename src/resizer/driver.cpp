@@ -1,6 +1,6 @@
 #include "resizer/driver.h"
 
-#include "resizer/entry.h"
+#include "resizer/framework/entry.h"
 #include "resizer/recognition.h"
 
 namespace resizer {

@@ -2,17 +2,17 @@
 
 #include <optional>
 
-#include "resizer/entry.h"
-#include "resizer/exfat_processor.h"
+#include "resizer/exfat/exfat_processor.h"
 #include "resizer/ext/ext_processor.h"
 #include "resizer/fat/fat_processor.h"
-#include "resizer/hpfs_processor.h"
-#include "resizer/linux_swap_processor.h"
-#include "resizer/no_fs_processor.h"
+#include "resizer/framework/entry.h"
+#include "resizer/hpfs/hpfs_processor.h"
 #include "resizer/ntfs/ntfs_processor.h"
+#include "resizer/raw/no_fs_processor.h"
 #include "resizer/refs/refs_processor.h"
-#include "resizer/reiserfs_processor.h"
-#include "resizer/volume_managers.h"
+#include "resizer/reiserfs/reiserfs_processor.h"
+#include "resizer/swap/linux_swap_processor.h"
+#include "resizer/volume_managers/volume_managers.h"
 
 namespace resizer {
 

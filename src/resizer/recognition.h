@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

@@ -1,4 +1,4 @@
-#include "resizer/bitmap.h"
+#include "resizer/framework/bitmap.h"
 
 #include <gtest/gtest.h>
 

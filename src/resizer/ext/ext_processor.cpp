@@ -2,8 +2,8 @@
 
 #include <boost/crc.hpp>
 
-#include "resizer/checksums.h"
 #include "resizer/ext/root_folder.h"
+#include "resizer/framework/checksums.h"
 
 namespace resizer {
 

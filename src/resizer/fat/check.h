@@ -1,8 +1,8 @@
 // The full check of a FAT volume: every file and directory against the table.
 #pragma once
 
-#include "resizer/bitmap.h"
 #include "resizer/fat/fat_processor.h"
+#include "resizer/framework/bitmap.h"
 
 namespace resizer {
 

@@ -5,7 +5,7 @@
 
 #include "resizer/fat/layout.h"
 #include "resizer/fat/table.h"
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "fdisk/buffer.h"
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer::Fat {
 

@@ -1,7 +1,7 @@
 // The full check of an NTFS volume: every file record, every index, and the clusters that they claim.
 #pragma once
 
-#include "resizer/bitmap.h"
+#include "resizer/framework/bitmap.h"
 #include "resizer/ntfs/ntfs_processor.h"
 
 namespace resizer {

@@ -1,7 +1,7 @@
 // Directories and the other indexes of NTFS are trees of sorted entries.
 #pragma once
 
-#include "resizer/bitmap.h"
+#include "resizer/framework/bitmap.h"
 #include "resizer/ntfs/master_file_table.h"
 
 namespace resizer::Ntfs {

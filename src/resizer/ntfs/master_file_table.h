@@ -1,7 +1,7 @@
 // The way to every file of an NTFS volume: its records by number, and what lies in its clusters.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 #include "resizer/ntfs/file_record.h"
 #include "resizer/ntfs/runlist.h"
 

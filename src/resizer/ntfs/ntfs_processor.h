@@ -1,7 +1,7 @@
 // NTFS.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 #include "resizer/ntfs/master_file_table.h"
 
 namespace resizer {

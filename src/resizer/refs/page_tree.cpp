@@ -3,7 +3,7 @@
 #include <boost/crc.hpp>
 
 #include "fdisk/buffer.h"
-#include "resizer/checksums.h"
+#include "resizer/framework/checksums.h"
 
 namespace resizer::Refs {
 

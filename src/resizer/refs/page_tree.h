@@ -7,7 +7,7 @@
 #include <span>
 
 #include "common/byte_view.h"
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer::Refs {
 

@@ -1,6 +1,6 @@
 #include "resizer/refs/refs_processor.h"
 
-#include "resizer/checksums.h"
+#include "resizer/framework/checksums.h"
 
 namespace resizer {
 

@@ -1,7 +1,7 @@
 // ReFS. Volumes of its first generation give label and free space, later ones what their boot sector says.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 #include "resizer/refs/page_tree.h"
 
 namespace resizer {

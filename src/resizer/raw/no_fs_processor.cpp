@@ -1,9 +1,9 @@
-#include "resizer/no_fs_processor.h"
+#include "resizer/raw/no_fs_processor.h"
 
 #include <algorithm>
 
 #include "fdisk/buffer.h"
-#include "resizer/boot_record.h"
+#include "resizer/framework/boot_record.h"
 
 namespace resizer {
 

@@ -1,4 +1,4 @@
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 #include "fdisk/buffer.h"
 

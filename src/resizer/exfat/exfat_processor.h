@@ -1,7 +1,7 @@
 // exFAT: its boot sector, and from its directory the label and the bitmap of used clusters.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

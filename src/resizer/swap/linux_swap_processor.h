@@ -1,7 +1,7 @@
 // Linux swap areas, the form of today and the one before it.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

@@ -1,4 +1,4 @@
-#include "resizer/reiserfs_processor.h"
+#include "resizer/reiserfs/reiserfs_processor.h"
 
 #include <bit>
 #include <boost/endian/buffers.hpp>

@@ -1,7 +1,7 @@
-#include "resizer/stray_boot_record.h"
+#include "resizer/framework/stray_boot_record.h"
 
 #include "fdisk/buffer.h"
-#include "resizer/boot_record.h"
+#include "resizer/framework/boot_record.h"
 
 namespace resizer {
 

@@ -1,4 +1,4 @@
-#include "resizer/linux_swap_processor.h"
+#include "resizer/swap/linux_swap_processor.h"
 
 #include <boost/endian/buffers.hpp>
 

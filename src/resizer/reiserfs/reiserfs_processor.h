@@ -1,7 +1,7 @@
 // ReiserFS 3.6, and 3.5 as far as it can be told.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <type_traits>
 
-#include "resizer/bitmap.h"
 #include "resizer/errors.h"
+#include "resizer/framework/bitmap.h"
 #include "resizer/partition_info.h"
 
 namespace resizer {

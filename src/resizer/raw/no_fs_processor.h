@@ -1,7 +1,7 @@
 // A partition as mere sectors: what is left when nothing is recognised, and how a partition is put back in its place.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

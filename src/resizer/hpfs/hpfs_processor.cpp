@@ -1,4 +1,4 @@
-#include "resizer/hpfs_processor.h"
+#include "resizer/hpfs/hpfs_processor.h"
 
 #include <boost/endian/buffers.hpp>
 

@@ -1,7 +1,7 @@
 // HPFS, the file system of OS/2.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

@@ -1,7 +1,7 @@
 // Disks and partitions that belong to a volume manager. They are recognised and measured, never read further.
 #pragma once
 
-#include "resizer/fs_processor.h"
+#include "resizer/framework/fs_processor.h"
 
 namespace resizer {
 

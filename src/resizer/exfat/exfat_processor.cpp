@@ -1,4 +1,4 @@
-#include "resizer/exfat_processor.h"
+#include "resizer/exfat/exfat_processor.h"
 
 #include <boost/endian/buffers.hpp>
 

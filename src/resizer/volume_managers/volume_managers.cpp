@@ -1,4 +1,4 @@
-#include "resizer/volume_managers.h"
+#include "resizer/volume_managers/volume_managers.h"
 
 #include <openssl/evp.h>
 #include <zlib.h>

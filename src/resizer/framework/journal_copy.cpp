@@ -1,4 +1,4 @@
-#include "resizer/journal_copy.h"
+#include "resizer/framework/journal_copy.h"
 
 #include <boost/endian/conversion.hpp>
 
