@@ -30,6 +30,25 @@ TEST(Bitmap, AnswersLikeAPlainListOfBits) {
   }
 }
 
+TEST(Bitmap, CountedViewAndClearBitsAgreeWithAWalk) {
+  std::mt19937 random(2);
+  for (const std::uint64_t size : {0, 7, 128, 200, 1000}) {
+    resizer::Bitmap bitmap(size);
+    for (int round = 0; round < 300; ++round) {
+      bitmap.SetRange(random() % (size + 1), random() % (size + 1), random() % 2);
+      const resizer::CountedBitmap counted(bitmap);
+      const std::uint64_t first = random() % (size + 9), last = random() % (size + 9), n = random() % (size + 2);
+      std::uint64_t clear = first;
+      for (std::uint64_t left = n; bitmap.test(clear) || left--;) ++clear;
+      ASSERT_EQ(resizer::FindNthClearBit(bitmap.bytes().first((size + 7) / 8), first, size, n), clear);
+      ASSERT_EQ(counted.FindNthClear(first, n), clear);
+      ASSERT_EQ(counted.CountSet(first, last), bitmap.CountSet(first, last));
+      ASSERT_EQ(counted.FindNthSet(first, n / 4, last), bitmap.FindNthSet(first, n / 4, last));
+    }
+    EXPECT_EQ(bitmap.FindNthClear(size + 2, ~std::uint64_t{0} - 1), resizer::Bitmap::notFound);
+  }
+}
+
 TEST(Bitmap, RefusesAndForgetsWhatLiesPastItsEnd) {
   resizer::Bitmap bitmap(8);
   EXPECT_THROW(bitmap.SetRange(0, 9, true), Common::Error);
