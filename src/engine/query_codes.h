@@ -64,7 +64,10 @@ inline constexpr std::uint32_t cylinders = 315;
 inline constexpr std::uint32_t lastHead = 317;
 inline constexpr std::uint32_t sectorsPerTrack = 318;
 inline constexpr std::uint32_t sectorSize = 342;
-inline constexpr std::uint32_t lacksTable = 369;  // a partition that is put back gives it a new one
+inline constexpr std::uint32_t lacksTable = 369;            // a partition that is put back gives it a new one
+inline constexpr std::uint32_t replacesForeignBytes = 390;  // a queued table goes over what is no table and not zeros
+inline constexpr std::uint32_t diskForeignKind = 391;  // as foreignKind, of a disk that is such a volume as a whole
+inline constexpr std::uint32_t diskInUse = 392;        // the system has mounted it or holds it as a whole
 
 // The current partition or other holder; without one, the partition being prepared.
 inline constexpr std::uint32_t isActive = 2;
@@ -108,6 +111,7 @@ inline constexpr std::uint32_t mountedFreeBlocks = 206;
 inline constexpr std::uint32_t typeGetsLetter = 207;
 inline constexpr std::uint32_t sectorsPerFat = 276;
 inline constexpr std::uint32_t fatWidth = 277;
+inline constexpr std::uint32_t foreignKind = 393;  // a text, "Btrfs", for what has no number as a file system; or 0
 inline constexpr std::uint32_t freeSectors = 280;
 inline constexpr std::uint32_t mountedFreeSectors = 281;
 inline constexpr std::uint32_t fileSystemSize = 284;

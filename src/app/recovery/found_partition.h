@@ -13,9 +13,23 @@ struct FoundPartition {
     conflicting = 2,  // doesn't fit beside those that will be
   };
 
+  /// Why it is restored only when the user asks for it.
+  enum class Doubt : std::uint8_t {
+    none,
+    lostFolders,        // something newer was written over them
+    inForeignVolume,    // it may be a file in that volume, or older than it
+    inOtherFind,        // the same, for one that can be restored
+    overlapsPartition,  // one that is in the table: it stays conflicting
+  };
+
+  bool isCertain() const { return doubt == Doubt::none; }
+
   std::uint64_t disk = 0, start = 0, length = 0;
   bool primary = false;
   State state = found;
   bool hasLostFolders = false;  // something newer was written over them
   std::shared_ptr<const FXQPartitionItem> details;
+  Doubt doubt = Doubt::none;
+  /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
+  Common::WString liesIn;
 };

@@ -38,6 +38,7 @@ struct FXQPartitionItem {
   std::uint32_t flags = 0;
   std::uint8_t scheme = 0;  // the type that covers the whole disk; 0 for ordinary disks
   Common::WString label, diskName, name;
+  Common::WString foreignKind;  // what a partition holds that has no file system of ours: "Btrfs", "LUKS"
   std::array<std::uint8_t, 16> serialNumber{};
   Common::Error error;  // what is wrong with the file system
 };

@@ -83,6 +83,11 @@ void applyChosenPartitions(std::vector<FoundPartition>& finds,
   }
 }
 
+bool tableReplacesForeignBytes(std::uint64_t disk) {
+  lu_api_set(Do::selectDisk, disk);
+  return lu_api_get(EngineQuery::replacesForeignBytes) != 0;
+}
+
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
   for (FoundPartition& find : finds) {
     if (find.state == FoundPartition::queued) lu_api_undoRedo(false, false, 0);

@@ -20,5 +20,8 @@ void applyChosenPartitions(std::vector<FoundPartition>& finds,
 /// Marks the finds that no longer fit beside those that are queued.
 void markConflicts(std::vector<FoundPartition>& finds);
 
+/// Whether the tables that are queued for the disk go over bytes that are neither zeros nor remains of a table.
+bool tableReplacesForeignBytes(std::uint64_t disk);
+
 /// Takes back all that was queued, and forgets conflicts.
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds);

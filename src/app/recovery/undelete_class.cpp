@@ -190,8 +190,15 @@ void undelete_class::probe(std::uint64_t place) {
 
   const auto details = std::make_shared<FXQPartitionItem>();
   details->fill();
-  FoundPartition found{regions[region_].disk, place, details->length, details->has(FXQPartitionItem::isPrimary),
-                       FoundPartition::found, false, details};
+  FoundPartition found{regions[region_].disk,
+                       place,
+                       details->length,
+                       details->has(FXQPartitionItem::isPrimary),
+                       FoundPartition::found,
+                       false,
+                       details,
+                       {},
+                       {}};
   if (isCopy(found)) return;
   resizer::GenericPartitionInfo volume;
   volume.drive = selectDisk(found.disk);
@@ -199,6 +206,7 @@ void undelete_class::probe(std::uint64_t place) {
   volume.size = found.length;
   volume.type = details->fileSystem;
   found.hasLostFolders = volume.drive && resizer::HasLostItsFolders(volume);
+  if (found.hasLostFolders) found.doubt = FoundPartition::Doubt::lostFolders;
   finds.push_back(found);
   onFound(found);
 }

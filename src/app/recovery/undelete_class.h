@@ -6,6 +6,7 @@
 #include <set>
 #include <vector>
 
+#include "app/recovery/foreign_volume.h"
 #include "app/recovery/found_partition.h"
 #include "app/recovery/search_boundary.h"
 #include "app/recovery/search_region.h"
@@ -41,7 +42,9 @@ class undelete_class {
 
   Method method = quick;
   std::vector<SearchRegion> regions;
+  /// Rows are only added while a search runs, but what comes later may cast doubt on an earlier one, or lift it.
   std::vector<FoundPartition> finds;
+  std::vector<ForeignVolume> foreignVolumes;
 
  protected:
   virtual void onRestarted() {}
