@@ -1,0 +1,43 @@
+// Matches a partition or a disk as it is after a commit with what it was before.
+#pragma once
+
+#include <vector>
+
+#include "boot/views/views.h"
+
+namespace kel {
+
+/// A partition of the live workspace, and the one of the snapshot by whose values the systems know it.
+struct PartitionPair {
+  PartitionId resulting;
+  PartitionId former;
+};
+
+/// The disks on both sides of a commit. Without a workspace, nothing is found in it.
+struct RestoreContext {
+  WorkspacePtr snapshotWorkspace;
+  WorkspacePtr liveWorkspace;
+  std::vector<PartitionPair> partitionPairs;
+};
+
+/// Whether an operation made it from another one, or a pair names it.
+bool isChangedPartition(const RestoreContext& context, const PartitionPtr& live);
+/// Whether nothing tells what it was before.
+bool isUnmatchedPartition(const RestoreContext& context, const PartitionPtr& live);
+
+// By its own identifier, else by a pair.
+PartitionPtr findFormerPartition(const RestoreContext& context, const PartitionPtr& live);
+PartitionPtr findResultingPartition(const RestoreContext& context, const PartitionPtr& former);
+
+// The partition that an operation made it from.
+PartitionPtr findOriginInSnapshot(const RestoreContext& context, const PartitionPtr& partition);
+PartitionPtr findOriginInLive(const RestoreContext& context, const PartitionPtr& partition);
+
+/// Its origin in the snapshot, else its former partition.
+PartitionPtr findCounterpartPartition(const RestoreContext& context, const PartitionPtr& live);
+
+/// The disk of which an operation made it a copy.
+DiskPtr findRelatedSnapshotDisk(const RestoreContext& context, const DiskPtr& disk);
+DiskPtr findSnapshotDisk(const RestoreContext& context, const DiskPtr& disk);
+
+}  // namespace kel
