@@ -136,7 +136,9 @@ Answer answerFromHolder(EngineState& state, std::uint32_t code) {
     const bool isOfVolume = code == Code::firstSector || code == Code::sectorCount;
     if (state.useVolumeRecord && isOfVolume && known) return answerFromParameters(*known, code);
     if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
-    return answerFromParameters(known ? *known : PartitionParameters(), code);
+    // Some answers point into the record, so it must outlive this call.
+    static const PartitionParameters nothingKnown;
+    return answerFromParameters(known ? *known : nothingKnown, code);
   }
   if (state.operation) {
     if (const Answer answer = answerFromNewPartition(state, code)) return answer;
