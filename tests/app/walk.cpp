@@ -87,7 +87,7 @@ void Walk::start(const std::string& settings, const std::string& user, const std
   // Now and then Qt's thread for D-Bus still holds a message when the program ends. Leaks of our own show in the tests
   // that open windows themselves.
   program_.emplace(first + (user.empty() ? "" : "setpriv --reuid " + user + " --clear-groups ") +
-                       "env -u SALVADEX_DISKS ASAN_OPTIONS=detect_leaks=0 " + display_ +
+                       "env -u SALVADEX_DISKS ASAN_OPTIONS=$ASAN_OPTIONS:detect_leaks=0 " + display_ +
                        " QT_QPA_PLATFORM=xcb DBUS_SESSION_BUS_ADDRESS=disabled: QT_QPA_GENERIC_PLUGINS=onlooker" +
                        " QT_PLUGIN_PATH=" ONLOOKER_FOLDER " HOME=" + own + " XDG_RUNTIME_DIR=" + own +
                        " SALVADEX_STATE=" + own + " " + settings + " " + program + " >" + folder_ / "log" + " 2>&1",
