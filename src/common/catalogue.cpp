@@ -1,23 +1,38 @@
 #include "common/catalogue.h"
 
 #include <algorithm>
-#include <iterator>
 #include <string_view>
 
-extern const char16_t* const catalogueData[];
+#include "texts/menus.h"
 
 const MessageCatalogue catalogueTexts;
 
-const char16_t* MessageCatalogue::operator[](std::size_t number) const {
-  return number < size ? catalogueData[number] : u"";
+const char16_t* MessageCatalogue::operator[](TextId id) const {
+  const std::span<const Entry> all = entries();
+  const auto found = std::ranges::lower_bound(all, id, {}, &Entry::id);
+  return found != all.end() && found->id == id ? found->text : u"";
 }
 
 const char16_t* lookupCatalogueText(const char* key) {
-  // The texts 0 to 13.
-  constexpr std::string_view keys[] = {
-      "TEXT_EXIT",         "TEXT_EXIT_DESC",    "TEXT_MENU_ABOUT",    "TEXT_MENU_CONTENTS",  "TEXT_MENU_EXIT",
-      "TEXT_MENU_HELP",    "TEXT_MENU_OPTIONS", "TEXT_MENU_SETTINGS", "TEXT_MENU_STATUSBAR", "TEXT_MENU_TOOLS",
-      "TEXT_MENU_UPGRADE", "TEXT_MENU_VIEW",    "TEXT_OPTIONS",       "TEXT_OPTIONS_DESC"};
-  const auto* found = std::find(std::begin(keys), std::end(keys), std::string_view(key ? key : ""));
-  return found == std::end(keys) ? nullptr : catalogueTexts[static_cast<std::size_t>(found - keys)];
+  constexpr struct {
+    std::string_view key;
+    TextId text;
+  } keyed[] = {{"TEXT_EXIT", Text::exit},
+               {"TEXT_EXIT_DESC", Text::exitDescription},
+               {"TEXT_MENU_ABOUT", Text::menuAbout},
+               {"TEXT_MENU_CONTENTS", Text::menuContents},
+               {"TEXT_MENU_EXIT", Text::menuExit},
+               {"TEXT_MENU_HELP", Text::menuHelp},
+               {"TEXT_MENU_OPTIONS", Text::menuOptions},
+               {"TEXT_MENU_SETTINGS", Text::menuSettings},
+               {"TEXT_MENU_STATUSBAR", Text::menuStatusBar},
+               {"TEXT_MENU_TOOLS", Text::menuTools},
+               {"TEXT_MENU_UPGRADE", Text::menuUpgrade},
+               {"TEXT_MENU_VIEW", Text::menuView},
+               {"TEXT_OPTIONS", Text::options},
+               {"TEXT_OPTIONS_DESC", Text::optionsDescription}};
+  for (const auto& entry : keyed) {
+    if (key && entry.key == key) return catalogueTexts[entry.text];
+  }
+  return nullptr;
 }

@@ -1,12 +1,22 @@
-// All texts that the user sees, by number. They are compiled into the program from the folder texts/.
+// All texts that the user sees. They are compiled into the program from the folder texts/, whose headers name them.
 #pragma once
 
 #include <cstddef>
+#include <span>
+
+/// One of the constants in the namespace Text.
+using TextId = std::size_t;
 
 struct MessageCatalogue {
-  static constexpr std::size_t size = 3976;
+  struct Entry {
+    TextId id;
+    const char16_t* text;
+  };
+  /// In the order of their numbers.
+  static std::span<const Entry> entries();
+
   /// An unknown or missing number gives an empty text, never null.
-  const char16_t* operator[](std::size_t number) const;
+  const char16_t* operator[](TextId id) const;
 };
 
 /// Constant data: static initialisers may use it.

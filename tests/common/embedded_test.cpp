@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "common/catalogue.h"
 #include "common/text.h"
 #include "common/whole_file.h"
+#include "texts/menus.h"
 
 namespace {
 
@@ -20,9 +20,9 @@ TEST(WholeFile, GivesBackWhatWasCompiledIn) {
 
 TEST(Catalogue, FindsTextsByNumberAndKey) {
   EXPECT_EQ(Common::toUtf8(lookupCatalogueText("TEXT_MENU_HELP")), "Help");
-  EXPECT_EQ(lookupCatalogueText("TEXT_OPTIONS_DESC"), catalogueTexts[13]);
+  EXPECT_EQ(lookupCatalogueText("TEXT_OPTIONS_DESC"), catalogueTexts[Text::optionsDescription]);
   EXPECT_EQ(lookupCatalogueText("TEXT"), nullptr);
-  EXPECT_EQ(Common::WStringView(catalogueTexts[MessageCatalogue::size]), u"");
+  EXPECT_EQ(Common::WStringView(catalogueTexts[MessageCatalogue::entries().back().id + 1]), u"");
 }
 
 }  // namespace

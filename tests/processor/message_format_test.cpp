@@ -59,9 +59,9 @@ TEST(MessageFormat, TakesManyArgumentsAndItsOwnResult) {
 
 TEST(MessageFormat, EveryTextOfTheCatalogueHasOnlyFieldsThatExist) {
   const std::vector<Variant> arguments(64, Variant(1));
-  for (std::size_t i = 0; i < MessageCatalogue::size; ++i) {
-    const std::string text = formatMessage(catalogueTexts[i], arguments.data(), arguments.size()).toUtf8();
-    EXPECT_EQ(text.find_first_of("{}"), std::string::npos) << i << ": " << text;
+  for (const auto& [id, pattern] : MessageCatalogue::entries()) {
+    const std::string text = formatMessage(pattern, arguments.data(), arguments.size()).toUtf8();
+    EXPECT_EQ(text.find_first_of("{}"), std::string::npos) << id << ": " << text;
   }
 }
 
