@@ -1,18 +1,30 @@
-// Standard headers that nearly every source includes, compiled once for each target.
+// Headers of others that nearly every source includes, compiled once for each target.
 #pragma once
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <boost/endian/buffers.hpp>
+#include <chrono>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <deque>
+#include <filesystem>
+#include <fstream>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
+#include <ranges>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <unordered_map>
 #include <variant>
 #include <vector>
