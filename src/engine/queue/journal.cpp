@@ -67,11 +67,16 @@ void Journal::moveBack(Iterator target) {
   }
 }
 
-void Journal::takeBack(std::uint32_t furtherSteps) {
+std::optional<Journal::Iterator> Journal::findStepBoundary(std::uint32_t furtherSteps) {
   for (Iterator record = cursor_; record != records_.begin();) {
     --record;
-    if (beginsStep(*record) && furtherSteps-- == 0) return moveBack(record);
+    if (beginsStep(*record) && furtherSteps-- == 0) return record;
   }
+  return std::nullopt;
+}
+
+void Journal::takeBack(std::uint32_t furtherSteps) {
+  if (const auto boundary = findStepBoundary(furtherSteps)) moveBack(*boundary);
 }
 
 void Journal::doAgain(std::uint32_t furtherSteps) {

@@ -47,6 +47,11 @@ class Journal {
   Iterator cursor() { return cursor_; }
   bool isAllApplied() { return cursor_ == records_.end(); }
 
+  /// Where the newest applied step begins, or one that lies so many further back. None when there are fewer.
+  std::optional<Iterator> findStepBoundary(std::uint32_t furtherSteps);
+  /// Whether nothing is left to do again or, without redo, to take back.
+  bool isJournalEndReached(bool redo) { return redo ? isAllApplied() : !findStepBoundary(0); }
+
   // These move the cursor. Without that many steps back it stays, without that many forward it goes to the end.
   void takeBack(std::uint32_t furtherSteps);
   void takeAllBack() { moveBack(records_.begin()); }

@@ -5,16 +5,32 @@
 #include "engine/model/locks.h"
 #include "engine/model/table_io.h"
 #include "engine/state/engine_failure.h"
+#include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
 
 using Common::Error;
+using Fdisk::Format::MbrSector;
 
 static constexpr std::uint8_t firstHardDisk = 0x80;
+static constexpr std::uint8_t loaderIsGone = 2;
 
 static stddisk* findBootDisk(const stddisk& disk) {
   stddisk* other = disk.getComputer() ? disk.getComputer()->firstDisk : nullptr;
   while (other && !(other->bios().isBiosDisk && other->bios().number == firstHardDisk)) other = other->next;
   return other;
+}
+
+void adv_boot_ext::init(bool isLoaderGone) { record_ = {.mode = isLoaderGone ? loaderIsGone : std::uint8_t{0}}; }
+
+void adv_boot_ext::pointTo(stddisk& noteDisk, std::uint8_t biosDrive, std::uint32_t loaderSector) {
+  noteDisk_ = &noteDisk;
+  record_ = {.loaderSector = loaderSector, .drive = biosDrive};
+}
+
+void adv_boot_ext::locateForHolder(const holder& partition) {
+  noteDisk_ = nullptr;
+  init(false);
+  if (partition.getDisk()) locate(*partition.getDisk(), partition.first, partition.count);
 }
 
 void adv_boot_ext::locate(stddisk& disk, std::uint64_t firstSector, std::uint64_t sectorCount) {
@@ -33,34 +49,68 @@ void adv_boot_ext::locate(stddisk& disk, std::uint64_t firstSector, std::uint64_
   record_ = record;
 }
 
+/// The types that a boot manager has noted there stay.
+static void putInto(Fdisk::Format::HiddenTypeRecord& note, const AdvancedBootRecord& record) {
+  if (!note.isValid()) note = {};
+  note.loaderSector = record.loaderSector;
+  note.drive = record.drive;
+  note.modes = {record.mode, record.secondMode};
+  note.seal();
+}
+
+static Error changeSector0(stddisk& disk, const Fdisk::Format::TableChange& change) {
+  if (!lockDiskVolume(&disk, volumeLockOrdinary)) return engineFailure(EngineError::volumeNotLocked, {}, &disk);
+  Medium medium(disk);
+  const Error error = Fdisk::Format::changeMbr(medium, change);
+  const Error lost = unlockDiskVolume(&disk, volumeLockOrdinary);
+  return error.failed() ? error : lost;
+}
+
+static Error buildSector0(stddisk& disk, const AdvancedBootRecord& record, void* buffer) {
+  Fdisk::AlignedBuffer present(disk.sectorSize());
+  if (Error error = Medium(disk).io(IoOp::Read, 0, present.data(), 1); error.failed()) return error;
+  MbrSector sector;
+  std::memcpy(&sector, present.data(), sizeof sector);
+  putInto(sector.hiddenTypes, record);
+  std::memcpy(buffer, &sector, sizeof sector);
+  return {};
+}
+
+static void storeInModel(stddisk& disk, AdvancedBootRecord record) {
+  record.changed = true;
+  record.storedTypes = disk.getAdvancedBootRecord().storedTypes;
+  disk.getAdvancedBootRecord() = record;
+  disk.setHasAdvancedBootRecord(record.drive >= firstHardDisk);
+}
+
+Error adv_boot_ext::write(bool noWrite, void* buffer) {
+  if (!noteDisk_) return {};
+  if (buffer && !noWrite) return buildSector0(*noteDisk_, record_, buffer);
+  const auto putNote = [&](MbrSector& sector) {
+    const bool isBootCode = !sector.hiddenTypes.isValid() && !sector.hiddenTypes.isBlank();
+    if (isBootCode) return engineFailure(EngineError::notSupported, {}, noteDisk_);
+    putInto(sector.hiddenTypes, record_);
+    return Error();
+  };
+  const Error error = noWrite ? Error() : changeSector0(*noteDisk_, putNote);
+  if (error.ok()) storeInModel(*noteDisk_, record_);
+  return error;
+}
+
 Error adv_boot_ext::disable() {
   if (!noteDisk_) return {};
-  stddisk& disk = *noteDisk_;
-  if (!lockDiskVolume(&disk, volumeLockOrdinary)) return engineFailure(EngineError::volumeNotLocked, {}, &disk);
-  // On the boot disk the component is told that the loader is gone for good.
-  const std::uint8_t mode = place_ == BootNoteOn::bootDisk ? 2 : 0;
-  Medium medium(disk);
-  Error error = Fdisk::Format::changeMbr(medium, [&](Fdisk::Format::MbrSector& sector) {
-    Fdisk::Format::HiddenTypeRecord& note = sector.hiddenTypes;
-    if (!note.isValid()) return Error();
-    note.loaderSector = 0;
-    note.drive = 0;
-    note.modes = {mode, 0};
-    note.seal();
+  init(place_ == BootNoteOn::bootDisk);
+  const Error error = changeSector0(*noteDisk_, [&](MbrSector& sector) {
+    if (sector.hiddenTypes.isValid()) putInto(sector.hiddenTypes, record_);
     return Error();
   });
-  const Error lost = unlockDiskVolume(&disk, volumeLockOrdinary);
-  if (error.ok()) error = lost;
   if (error.failed()) return error;
-  disk.getAdvancedBootRecord() = {0, 0, mode, 0, true, record_.storedTypes};
-  disk.setHasAdvancedBootRecord(false);
-  noteDisk_ = nullptr;
+  storeInModel(*std::exchange(noteDisk_, nullptr), record_);
   return {};
 }
 
 bool holderHoldsLoader(const holder& partition) {
-  if (!partition.getDisk()) return false;
   adv_boot_ext note(BootNoteOn::bootDisk);
-  note.locate(*partition.getDisk(), partition.first, partition.count);
+  note.locateForHolder(partition);
   return note.isFound();
 }
