@@ -14,7 +14,6 @@ void registerFileSystems() { fileSystemSupport = true; }
 
 std::uint32_t mbrTypeToFileSystemKind(std::uint8_t type) {
   if (!fileSystemSupport) return FSType::none;
-  constexpr std::uint32_t hfsPlus = 7;
   switch (type) {
     case 0x01:
     case 0x04:
@@ -34,7 +33,7 @@ std::uint32_t mbrTypeToFileSystemKind(std::uint8_t type) {
     case 0x83:
       return FSType::ext2;
     case 0xAF:
-      return hfsPlus;
+      return FSType::hfsPlus;
     default:
       return FSType::none;
   }

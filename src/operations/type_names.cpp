@@ -1,7 +1,5 @@
 #include "operations/type_names.h"
 
-#include <algorithm>
-
 #include "common/catalogue.h"
 #include "engine/file_system_types.h"
 #include "engine/model/partition_types.h"
@@ -19,28 +17,12 @@ namespace {
 constexpr std::size_t fat12Text = 2052;
 constexpr std::size_t unknownFileSystemText = 3759;
 
-struct FileSystemName {
-  std::uint32_t kind;
-  std::size_t text;
-};
-constexpr FileSystemName fileSystemNames[] = {
-    {FSType::none, 2059},      {1, 2061},
-    {FSType::reiserFs, 2062},  {3, 2056},
-    {FSType::ext4, 2051},      {FSType::ext3, 2050},
-    {FSType::ext2, 2049},      {9, 2064},
-    {FSType::ntfs, 2060},      {FSType::refs, 2261},
-    {FSType::hpfs, 2055},      {FSType::fat16, 2053},
-    {FSType::fat32, 2054},     {FSType::exFat, 2260},
-    {FSType::linuxSwap, 2057}, {FSType::lvm, 2262},
-    {FSType::oracleAsm, 2263}, {FSType::vinum, 2264},
-};
-
 }  // namespace
 
 String getFileSystemTypeName(std::uint32_t kind, std::uint32_t fatWidth) {
   if (kind == FSType::fat16 && fatWidth == 12) return catalogueTexts[fat12Text];
-  const auto name = std::ranges::find(fileSystemNames, kind, &FileSystemName::kind);
-  return catalogueTexts[name == std::end(fileSystemNames) ? unknownFileSystemText : name->text];
+  const char16_t* name = resizer::nameOfType(kind);
+  return name ? name : catalogueTexts[unknownFileSystemText];
 }
 
 String formatMbrTypeText(std::uint8_t typeByte) {

@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include "fdisk/buffer.h"
+#include "resizer/file_systems.h"
 #include "resizer/framework/journal_copy.h"
 #include "resizer/framework/stray_boot_record.h"
 #include "resizer/recognition.h"
@@ -16,19 +17,14 @@ constexpr std::uint64_t pieceSize = 512;
 /// A lone place needs less than the first window. The last is large enough for disks that like long transfers.
 constexpr std::uint64_t firstWindow = 72 << 10, largestWindow = 4 << 20;
 
-constexpr std::uint32_t bit(std::uint32_t type) { return 1u << type; }
-constexpr std::uint32_t bootRecordTypes =
-    bit(FSType::ntfs) | bit(FSType::hpfs) | bit(FSType::fat16) | bit(FSType::fat32) | bit(FSType::exFat);
-constexpr std::uint32_t extTypes = bit(FSType::ext2) | bit(FSType::ext3) | bit(FSType::ext4);
+/// A signature as the sieve compares it, with all the types that have it.
+struct Pattern : Signature {
+  std::uint32_t types = 0;
+  std::uint32_t text = 0, mask = 0;  // of the four bytes around it
 
-/// Up to four bytes that stand in every volume of some types, at a place counted from the volume's start. They don't
-/// cross a multiple of four.
-struct Signature {
-  std::uint64_t place;
-  std::uint32_t types;
-  std::uint32_t text = 0, mask = 0;  // of the four bytes around them
-
-  constexpr Signature(std::uint64_t at, std::string_view bytes, std::uint32_t of) : place(at), types(of) {
+  constexpr Pattern() = default;
+  constexpr explicit Pattern(const Signature& signature) : Signature(signature) {
+    std::uint64_t at = place;
     for (const char byte : bytes) {
       const std::uint64_t shift = 8 * (at++ % 4);
       text |= static_cast<std::uint32_t>(static_cast<std::uint8_t>(byte)) << shift;
@@ -46,20 +42,29 @@ struct Signature {
   }
 };
 
-constexpr std::array signatures = {
-    Signature(510, "\x55\xAA", bootRecordTypes),
-    Signature(16, "FSRS", bit(FSType::refs)),
-    Signature(1080, "\x53\xEF", extTypes),
-    Signature(65588, "ReIs", bit(FSType::reiserFs)),
-    Signature(8244, "ReIs", bit(FSType::reiserFs)),
-    Signature(8212, "ReIs", bit(FSType::reiserFs)),
-    Signature(4086, "SW", bit(FSType::linuxSwap)),
-    Signature(536, "LVM2", bit(FSType::lvm)),
-    Signature(32, "ORCL", bit(FSType::oracleAsm)),
-    Signature(4096, "VINU", bit(FSType::vinum)),
-    Signature(4100, {"INO\0", 4}, bit(FSType::vinum)),
+/// Those of all file systems, each once.
+struct Patterns {
+  std::array<Pattern, fileSystems.size() * fileSystems[0].signatures.size()> all;
+  std::size_t count = 0;
+
+  constexpr Patterns() {
+    for (const FileSystemKind& kind : fileSystems) {
+      for (const Signature& signature : kind.signatures) {
+        if (!signature.bytes.empty()) findOrAdd(signature).types |= 1u << kind.type;
+      }
+    }
+  }
+  constexpr Pattern& findOrAdd(const Signature& signature) {
+    for (std::size_t i = 0; i < count; ++i) {
+      if (all[i].place == signature.place && all[i].bytes == signature.bytes) return all[i];
+    }
+    return all[count++] = Pattern(signature);
+  }
+  constexpr const Pattern* begin() const { return all.data(); }
+  constexpr const Pattern* end() const { return all.data() + count; }
 };
-constexpr std::uint64_t farthestSignature = std::ranges::max(signatures, {}, &Signature::place).place;
+constexpr Patterns signatures;
+constexpr std::uint64_t farthestSignature = std::ranges::max(signatures, {}, &Pattern::place).place;
 
 /// Four signatures side by side, as the processor compares them.
 using Words [[gnu::vector_size(16)]] = std::uint32_t;
@@ -69,24 +74,26 @@ struct Row {
 };
 
 /// The few rows of a piece in which signatures can stand. Two that differ at the same place take two rows.
-constexpr auto rows = [] {
-  std::array<Row, 5> made{};  // each further one makes the search slower
-  auto end = made.begin();
-  for (const Signature& signature : signatures) {
-    const std::size_t offset = signature.word() / 4 * 16, column = signature.word() % 4;
-    const auto row = std::find_if(made.begin(), end, [&](const Row& used) {
-      const bool isSame = used.mask[column] == signature.mask && used.text[column] == signature.text;
-      return used.offset == offset && (isSame || used.mask[column] == 0);
-    });
-    if (row == end) {
-      if (end == made.end()) throw "a signature needs one more row";
-      end++->offset = offset;
+struct Rows {
+  std::array<Row, signatures.count> all{};
+  std::size_t count = 0;  // each further one makes the search slower
+
+  constexpr Rows() {
+    for (const Pattern& signature : signatures) {
+      const std::size_t offset = signature.word() / 4 * 16, column = signature.word() % 4;
+      const auto end = all.begin() + count;
+      const auto row = std::find_if(all.begin(), end, [&](const Row& used) {
+        const bool isSame = used.mask[column] == signature.mask && used.text[column] == signature.text;
+        return used.offset == offset && (isSame || used.mask[column] == 0);
+      });
+      if (row == end) all[count++].offset = offset;
+      row->text[column] = signature.text;
+      row->mask[column] = signature.mask;
     }
-    row->text[column] = signature.text;
-    row->mask[column] = signature.mask;
   }
-  return made;
-}();
+  constexpr const Row& operator[](std::size_t index) const { return all[index]; }
+};
+constexpr Rows rows;
 
 Words load(const void* place) {
   Words words;
@@ -103,16 +110,8 @@ const std::byte* nextSignature(const std::byte* piece, const std::byte* end) {
     std::memcpy(&halves, &hits, sizeof halves);
     return (halves[0] | halves[1]) != 0;
   };
-  while (piece < end && !hasSignature(std::make_index_sequence<rows.size()>())) piece += pieceSize;
+  while (piece < end && !hasSignature(std::make_index_sequence<rows.count>())) piece += pieceSize;
   return piece;
-}
-
-/// The signatures of two bytes stand in any data now and then. What is around them settles most cases.
-bool isWorthALook(const Signature& signature, const std::byte* piece) {
-  if (signature.types == bootRecordTypes) return piece[0] == std::byte{0xEB} || piece[0] == std::byte{0xE9};
-  if (signature.types == extTypes) return piece[24] <= std::byte{6} && piece[25] == std::byte{0};  // the block size
-  if (signature.types == bit(FSType::linuxSwap)) return std::memcmp(piece + 502, "SWAP", 4) == 0;
-  return true;
 }
 
 bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t types, const SearchState& state) {
@@ -132,12 +131,13 @@ bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t
 std::optional<std::uint64_t> startOfVolume(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place,
                                            std::uint64_t first, std::uint64_t last, const SearchState& state) {
   std::optional<std::uint64_t> found;
-  for (const Signature& signature : signatures) {
+  for (const Pattern& signature : signatures) {
     const std::uint64_t before = signature.place / pieceSize * pieceSize;
     if (!signature.standsIn(piece) || before > place || (place - before) % disk.sectorSize()) continue;
     const std::uint64_t start = (place - before) / disk.sectorSize();
     if (start < first || start > last || (found && start >= *found)) continue;
-    if (isWorthALook(signature, piece) && holdsFileSystem(disk, start, signature.types, state)) found = start;
+    if (signature.isWorthALook && !signature.isWorthALook(piece)) continue;
+    if (holdsFileSystem(disk, start, signature.types, state)) found = start;
   }
   return found;
 }

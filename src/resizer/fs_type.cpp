@@ -1,67 +1,35 @@
 #include "resizer/fs_type.h"
 
-#include <array>
+#include "resizer/file_systems.h"
 
 namespace resizer {
 
 namespace {
 
-enum Family : std::uint8_t {
-  Fat = 0x01,
-  Windows = 0x02,
-  Linux = 0x04,
-  Ext = 0x08,
-  CommonResize = 0x10,
-  Detailed = 0x20,
-  FreeSpaceA = 0x40,
-  FreeSpaceB = 0x80
-};
-
-struct Traits {
-  std::uint8_t labelLength = 0;
-  std::uint8_t serialLength = 0;
-  unsigned families = 0;
-};
-
-constexpr unsigned extFamilies = Linux | Ext | CommonResize | Detailed | FreeSpaceA | FreeSpaceB;
-
-/// By the numbers of FSType.
-constexpr std::array<Traits, FSType::count> traits = {{
-    {},                                                    // none
-    {16, 16, Linux | Detailed},                            // 1: Reiser4
-    {16, 16, Linux | Detailed | FreeSpaceA | FreeSpaceB},  // reiserFs
-    {16, 16, Linux | Detailed | FreeSpaceB},               // 3: JFS
-    {16, 16, extFamilies},                                 // ext4
-    {16, 16, extFamilies},                                 // ext3
-    {16, 16, extFamilies},                                 // ext2
-    {32, 8, Detailed | FreeSpaceA},                        // 7: HFS+
-    {32, 8, Detailed | FreeSpaceA},                        // 8: HFSX
-    {12, 16, Linux | Detailed},                            // 9: XFS
-    {32, 8, Windows | CommonResize | Detailed},            // ntfs
-    {32, 8, Windows | Detailed},                           // refs
-    {11, 4, Windows},                                      // hpfs
-    {11, 4, Fat | Windows | CommonResize | Detailed},      // fat16
-    {11, 4, Fat | Windows | CommonResize | Detailed},      // fat32
-    {0, 4, Fat | Windows},                                 // exFat
-    {16, 16, 0},                                           // linuxSwap
-    {},                                                    // 17: free
-    {0, 16, 0},                                            // lvm
-    {},                                                    // oracleAsm
-    {0, 16, FreeSpaceB},                                   // vinum
-}};
-
-const Traits& of(std::uint32_t type) { return traits[type < traits.size() ? type : 0]; }
+const FileSystemKind& of(std::uint32_t type) {
+  static constexpr FileSystemKind unknown{FSType::count, nullptr};
+  const FileSystemKind* kind = findFileSystem(type);
+  return kind ? *kind : unknown;
+}
 
 }  // namespace
 
-bool IsFATFamily(std::uint32_t type) { return of(type).families & Fat; }
-bool IsCommonResizeType(std::uint32_t type) { return of(type).families & CommonResize; }
-bool IsLinuxFamily(std::uint32_t type) { return of(type).families & Linux; }
-bool IsWindowsFamily(std::uint32_t type) { return of(type).families & Windows; }
-bool IsDetailedType(std::uint32_t type) { return of(type).families & Detailed; }
-bool IsExtFamily(std::uint32_t type) { return of(type).families & Ext; }
-bool IsFreeSpaceTypeA(std::uint32_t type) { return of(type).families & FreeSpaceA; }
-bool IsFreeSpaceTypeB(std::uint32_t type) { return of(type).families & FreeSpaceB; }
+bool IsFATFamily(std::uint32_t type) { return of(type).families & Family::fat; }
+bool IsCommonResizeType(std::uint32_t type) { return of(type).families & Family::commonResize; }
+bool IsLinuxFamily(std::uint32_t type) { return of(type).families & Family::linuxSystem; }
+bool IsWindowsFamily(std::uint32_t type) { return of(type).families & Family::windowsSystem; }
+bool IsDetailedType(std::uint32_t type) { return of(type).families & Family::detailed; }
+bool IsExtFamily(std::uint32_t type) { return of(type).families & Family::ext; }
+bool IsFreeSpaceTypeA(std::uint32_t type) { return of(type).families & Family::freeSpaceA; }
+bool IsFreeSpaceTypeB(std::uint32_t type) { return of(type).families & Family::freeSpaceB; }
+
+const char16_t* nameOfType(std::uint32_t type) {
+  const auto& name = of(type).name;
+  return std::holds_alternative<TextId>(name) ? catalogueTexts[std::get<TextId>(name)]
+                                              : std::get<const char16_t*>(name);
+}
+
+std::uint8_t usualMbrType(std::uint32_t type) { return of(type).mbrType; }
 std::uint32_t MaxLabelLength(std::uint32_t type) { return of(type).labelLength; }
 std::uint32_t SerialNumberLength(std::uint32_t type) { return of(type).serialLength; }
 

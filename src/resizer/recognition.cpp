@@ -2,53 +2,17 @@
 
 #include <optional>
 
-#include "resizer/exfat/exfat_processor.h"
-#include "resizer/ext/ext_processor.h"
-#include "resizer/fat/fat_processor.h"
+#include "resizer/file_systems.h"
 #include "resizer/framework/entry.h"
-#include "resizer/hpfs/hpfs_processor.h"
-#include "resizer/ntfs/ntfs_processor.h"
-#include "resizer/raw/no_fs_processor.h"
-#include "resizer/refs/refs_processor.h"
-#include "resizer/reiserfs/reiserfs_processor.h"
-#include "resizer/swap/linux_swap_processor.h"
-#include "resizer/volume_managers/volume_managers.h"
 
 namespace resizer {
 
 namespace {
 
-using Creator = std::unique_ptr<FSProcessor> (*)();
-
-template <class Processor>
-std::unique_ptr<FSProcessor> make() {
-  return std::make_unique<Processor>();
-}
-
-constexpr std::array<Creator, FSType::count> creators = [] {
-  std::array<Creator, FSType::count> made{};
-  made[FSType::none] = make<NoFSProcessor>;
-  made[FSType::reiserFs] = make<ReiserFSProcessor>;
-  made[FSType::ext4] = make<Ext4fsProcessor>;
-  made[FSType::ext3] = make<Ext3fsProcessor>;
-  made[FSType::ext2] = make<Ext2fsProcessor>;
-  made[FSType::ntfs] = make<NTFSProcessor>;
-  made[FSType::refs] = make<ReFSProcessor>;
-  made[FSType::hpfs] = make<HPFSProcessor>;
-  made[FSType::fat16] = make<FAT16Processor>;
-  made[FSType::fat32] = make<FAT32Processor>;
-  made[FSType::exFat] = make<ExFATProcessor>;
-  made[FSType::linuxSwap] = make<LinuxSwapProcessor>;
-  made[FSType::lvm] = make<LvmPvProcessor>;
-  made[FSType::oracleAsm] = make<OracleASMProcessor>;
-  made[FSType::vinum] = make<VinumVmProcessor>;
-  return made;
-}();
-
 constexpr std::uint32_t registeredTypes() {
   std::uint32_t types = 0;
-  for (std::uint32_t type = 1; type < creators.size(); ++type) {
-    if (creators[type]) types |= 1u << type;
+  for (const FileSystemKind& kind : fileSystems) {
+    if (kind.create && kind.type != FSType::none) types |= 1u << kind.type;
   }
   return types;
 }
@@ -115,8 +79,9 @@ Common::Error AnalysePartition(GenericPartitionInfo& partition, std::optional<Ch
 const std::uint32_t allTypes = registeredTypes();
 
 std::unique_ptr<FSProcessor> CreateProcessor(std::uint32_t type) {
-  if (type >= creators.size() || !creators[type]) throw InvalidFileSystem();
-  return creators[type]();
+  const FileSystemKind* kind = findFileSystem(type);
+  if (!kind || !kind->create) throw InvalidFileSystem();
+  return kind->create();
 }
 
 std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& source, GenericPartitionInfo& found) {
@@ -149,9 +114,9 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
   if (source.type != FSType::none) {
     if (auto processor = attempt(source.type)) return processor;
   }
-  for (std::uint32_t type = 1; type < FSType::count; ++type) {
-    if (others >> type & 1) {
-      if (auto processor = attempt(type)) return processor;
+  for (const FileSystemKind& kind : fileSystems) {
+    if (others >> kind.type & 1) {
+      if (auto processor = attempt(kind.type)) return processor;
     }
   }
   if (firstError.failed()) {

@@ -18,39 +18,13 @@ static std::uint32_t fatFlags(const PartitionParameters& parameters) {
 
 std::uint8_t fileSystemKindToMbrType(std::int32_t kind, bool lba, std::uint64_t count, std::uint32_t flags) {
   constexpr std::uint32_t isFat12 = 1;
-  switch (kind) {
-    case FSType::none:
-      return unknownFileSystem;
-    case 1:  // Reiser4
-    case FSType::reiserFs:
-    case 3:  // JFS
-    case FSType::ext4:
-    case FSType::ext3:
-    case FSType::ext2:
-    case 9:  // XFS
-      return 0x83;
-    case 7:  // HFS+
-    case 8:  // HFSX
-      return 0xAF;
-    case FSType::ntfs:
-    case FSType::refs:
-    case FSType::hpfs:
-    case FSType::exFat:
-      return 0x07;
-    case FSType::fat16:
-      if (lba) return 0x0E;
-      if (flags & isFat12) return 0x01;
-      return count < 65536 ? 0x04 : 0x06;
-    case FSType::fat32:
-      return lba ? 0x0C : 0x0B;
-    case FSType::linuxSwap:
-      return 0x82;
-    case FSType::lvm:
-    case FSType::vinum:
-      return 0x8E;
-    default:
-      return 0;
-  }
+  constexpr std::uint8_t fat12 = 0x01, smallFat16 = 0x04, fat16Lba = 0x0E, fat32Lba = 0x0C;
+  const auto type = static_cast<std::uint32_t>(kind);
+  if (type == FSType::fat32 && lba) return fat32Lba;
+  if (type == FSType::fat16 && lba) return fat16Lba;
+  if (type == FSType::fat16 && (flags & isFat12)) return fat12;
+  if (type == FSType::fat16 && count < 65536) return smallFat16;
+  return resizer::usualMbrType(type);
 }
 
 std::uint8_t chooseHolderPartitionType(const holder* item, const PartitionParameters* parameters) {
