@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "common/text.h"
 
@@ -16,15 +17,25 @@ constexpr std::uint32_t controlCode(const char (&letters)[5]) {
   return code;
 }
 
+template <std::uint32_t letters>
+struct RequestNamed : ControlRequest {
+  static constexpr std::uint32_t ownCode = letters;
+  RequestNamed() : ControlRequest{letters} {}
+};
+
+/// Null when it is another request.
+template <class Request>
+Request* requestAs(ControlRequest& request) {
+  return request.code == Request::ownCode ? static_cast<Request*>(&request) : nullptr;
+}
+
 /// The name of the file system that holds the object.
-struct FileSystemNameRequest : ControlRequest {
-  FileSystemNameRequest() : ControlRequest{controlCode("GFST")} {}
+struct FileSystemNameRequest : RequestNamed<controlCode("GFST")> {
   Common::WString name;
 };
 
 /// The partition that holds the object.
-struct HolderRequest : ControlRequest {
-  HolderRequest() : ControlRequest{controlCode("GSYP")} {}
+struct HolderRequest : RequestNamed<controlCode("GSYP")> {
   std::uint32_t holderId = 0;
   std::uint64_t computerKey = 0;
   std::uint64_t position = 0;
@@ -32,29 +43,54 @@ struct HolderRequest : ControlRequest {
 };
 
 /// Writes back everything that is still held in memory.
-struct WriteBackRequest : ControlRequest {
-  WriteBackRequest() : ControlRequest{controlCode("DMNT")} {}
-};
+struct WriteBackRequest : RequestNamed<controlCode("DMNT")> {};
 
-/// The place of a file's data on its disk.
-struct FileSectorsRequest : ControlRequest {
-  FileSectorsRequest() : ControlRequest{controlCode("GSEC")} {}
+/// The sectors that follow each other from a file's position on. They count from the volume's start, with the flag from
+/// that of its clusters.
+struct FileSectorsRequest : RequestNamed<controlCode("GSEC")> {
   std::uint64_t sector = 0;
   std::uint64_t count = 0;
   bool flag = false;
 };
 
+/// In bytes.
+struct FileRange {
+  std::uint64_t offset = 0, length = 0;
+  bool operator==(const FileRange&) const = default;
+};
+
+/// The parts of a range of a file that are no holes.
+struct AllocationMapRequest : RequestNamed<controlCode("ALCM")> {
+  FileRange range;
+  std::vector<FileRange> allocated;
+};
+
+/// Milliseconds since 1970, UTC.
+struct FileTimes {
+  std::uint64_t modification = 0, creation = 0, access = 0;
+};
+
+struct FileTimesRequest : RequestNamed<controlCode("SFTM")> {
+  FileTimes times;
+};
+
+/// Moves the beginning of a file into one piece, for boot code that can't follow a chain.
+struct DefragmentRequest : RequestNamed<controlCode("DFRG")> {
+  std::uint64_t length = 0;
+};
+
+/// Reads everything of a file but its contents.
+struct ReadAttributesRequest : RequestNamed<controlCode("IBSI")> {};
+
 /// The place of a network folder: its path, and the share that holds it, which may be unknown.
-struct NetworkPathRequest : ControlRequest {
-  NetworkPathRequest() : ControlRequest{controlCode("GNET")} {}
+struct NetworkPathRequest : RequestNamed<controlCode("GNET")> {
   Common::WString path;
   Common::WString share;
 };
 
 /// Gives a network folder what the user has entered for it. The texts are gone after the call.
-struct CredentialsRequest : ControlRequest {
-  CredentialsRequest(const char16_t* user, const char16_t* secret)
-      : ControlRequest{controlCode("SPWD")}, userName(user), password(secret) {}
+struct CredentialsRequest : RequestNamed<controlCode("SPWD")> {
+  CredentialsRequest(const char16_t* user, const char16_t* secret) : userName(user), password(secret) {}
   const char16_t* userName;
   const char16_t* password;
 };

@@ -31,7 +31,11 @@ inline constexpr std::uint32_t fileExists = 0x40013;
 inline constexpr std::uint32_t fileAccessDenied = 0x40014;
 inline constexpr std::uint32_t fileNetwork = 0x40015;
 inline constexpr std::uint32_t fileSharing = 0x40017;
+inline constexpr std::uint32_t fileInvalidRecord = 0x40019;  // of a kind that can't stand there
 inline constexpr std::uint32_t fileEncrypted = 0x4001B;
+inline constexpr std::uint32_t fileBadResource = 0x4001F;  // packed data whose description contradicts itself
+inline constexpr std::uint32_t fileReparsePoint =
+    0x40021;  // its contents lie elsewhere, or in a form that we can't use
 
 inline constexpr std::uint32_t badSectorSizeZero = 0x100019;
 inline constexpr std::uint32_t badSectorSizePower = 0x10001A;

@@ -31,6 +31,8 @@ class SimpleDisk {
 
   /// Transfers count sectors of sectorSize() bytes each. Reports failures, never throws them.
   [[nodiscard]] virtual Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) = 0;
+  /// Returns once all that was written would survive a power cut.
+  [[nodiscard]] virtual Common::Error sync() { return {}; }
   virtual void reportChanged(std::uint64_t /*first*/, std::uint64_t /*count*/) {}
 
   /// The first sector from here on that may hold anything but zeros; one past the last sector when none does.

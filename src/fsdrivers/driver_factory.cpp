@@ -1,0 +1,44 @@
+#include "fsdrivers/driver_factory.h"
+
+#include <vector>
+
+namespace {
+
+/// In the order in which they get their turn.
+const std::vector<DriverProbe> probes = {
+    // FAT
+
+    // NTFS
+
+    // ReFS
+
+    // ext2, ext3, ext4
+
+    // HFS+
+};
+
+}  // namespace
+
+DriverPtr FileSystemDriverFactory::Probe(const VolumeSource& source, Common::Error& why) {
+  why = {};
+  VolumeSource volume = source;
+  std::vector<std::byte> firstSector(source.device.sectorSize());
+  if (volume.bootSector.empty()) {
+    const Common::Error error = source.device.io(IoOp::Read, source.firstSector, firstSector.data(), 1);
+    if (error.failed()) {
+      why = FileReadFailed().setCause(error);
+      return nullptr;
+    }
+    volume.bootSector = firstSector;
+  }
+  for (const DriverProbe probe : probes) {
+    Common::Error refusal;
+    if (DriverPtr driver = probe(volume, refusal)) {
+      why = {};
+      return driver;
+    }
+    if (why.ok()) why = refusal;
+  }
+  if (why.ok()) why = FileNotSupported();
+  return nullptr;
+}
