@@ -1,36 +1,19 @@
 #include "resizer/fat/check.h"
 
+#include "resizer/fat/names.h"
+
 namespace resizer {
 
 using namespace Fat;
 
 namespace {
 
-/// The entries of a long name stand in front of the short one that they belong to, the last part first.
-struct LongNamePart {
-  static constexpr std::uint8_t isLast = 0x40;
-
-  std::uint8_t order;
-  std::array<std::byte, 10> text1;
-  std::uint8_t attributes, kind;
-  std::uint8_t checksum;  // of the short name
-  std::array<std::byte, 12> text2;
-  u16 cluster;
-  std::array<std::byte, 4> text3;
-};
-static_assert(sizeof(LongNamePart) == sizeof(DirectoryEntry));
-
-std::uint8_t checksumOf(const DirectoryEntry& entry) {
-  std::uint8_t sum = 0;
-  for (const char c : entry.name) sum = static_cast<std::uint8_t>((sum << 7 | sum >> 1) + static_cast<std::uint8_t>(c));
-  return sum;
-}
-
 /// How many entries a long name takes in front of its short one; 0 when they don't fit together.
 std::size_t CheckLongName(std::span<const DirectoryEntry> entries) {
   const auto first = std::bit_cast<LongNamePart>(entries[0]);
   const std::size_t count = first.order & ~LongNamePart::isLast;
-  if (!(first.order & LongNamePart::isLast) || count == 0 || count > 20 || count >= entries.size()) return 0;
+  if (!(first.order & LongNamePart::isLast) || count == 0 || count > LongNamePart::most || count >= entries.size())
+    return 0;
   for (std::size_t i = 0; i < count; ++i) {
     const auto part = std::bit_cast<LongNamePart>(entries[i]);
     const bool isNext = i == 0 || part.order == count - i;
@@ -38,7 +21,7 @@ std::size_t CheckLongName(std::span<const DirectoryEntry> entries) {
   }
   const DirectoryEntry& shortEntry = entries[count];
   const bool isFree = shortEntry.name[0] == DirectoryEntry::deleted || shortEntry.attributes & DirectoryEntry::label;
-  return isFree || checksumOf(shortEntry) != first.checksum ? 0 : count;
+  return isFree || checksumOf(shortEntry.name) != first.checksum ? 0 : count;
 }
 
 }  // namespace

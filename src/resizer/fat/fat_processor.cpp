@@ -1,6 +1,5 @@
 #include "resizer/fat/check.h"
-
-#include <bit>
+#include "resizer/fat/geometry.h"
 
 namespace resizer {
 
@@ -8,7 +7,6 @@ using namespace Fat;
 
 namespace {
 
-constexpr std::uint64_t firstFat16Count = 4085, largestFat16Count = 65525, largestFat32Count = 0x0FFFFFEE;
 /// The format allows no larger directory.
 constexpr std::size_t largestDirectory = 65536;
 
@@ -23,35 +21,22 @@ const DirectoryEntry* findEntry(const std::vector<DirectoryEntry>& directory, st
 
 void FATProcessor::ReadSuperblock() {
   const auto boot = readStructure<BootSector>(0);
-  const std::uint32_t sectorSize = boot.sectorSize.value() ? boot.sectorSize.value() : 512;
-  const bool isFat32 = boot.shortTableSectors.value() == 0;
-  if ((boot.jump != 0xE9 && boot.jump != 0xEB) || boot.signature.value() != 0xAA55 || sectorSize != sectorSize_ ||
-      !std::has_single_bit(boot.clusterSectors) || boot.reservedSectors.value() == 0 || boot.tableCount == 0 ||
-      boot.tableCount > 127 || isFat32 != (type_ == FSType::fat32)) {
-    throw InvalidFileSystem();
-  }
-  sectorsPerBlock_ = boot.clusterSectors;
-  reservedSectors_ = boot.reservedSectors.value();
-  tableCount_ = boot.tableCount;
-  const std::uint32_t shortCount = boot.shortSectorCount.value(), longCount = boot.sectorCount.value();
-  if (isFat32) {
-    sectorCount_ = longCount ? longCount : shortCount;
-    tableSectors_ = boot.fat32.tableSectors.value();
-    rootCluster_ = boot.fat32.rootCluster.value();
-    keepsAllTables_ = !(boot.fat32.flags.value() & 0x80);
-    if (!keepsAllTables_) activeTable_ = boot.fat32.flags.value() & 0xF;
-  } else {
-    sectorCount_ = shortCount ? shortCount : longCount;
-    tableSectors_ = boot.shortTableSectors.value();
-    const std::uint32_t rootSize = boot.rootEntries.value() * std::uint32_t{sizeof(DirectoryEntry)};
-    rootSectors_ = rootSize / sectorSize;
-    if (rootSize == 0 || rootSize % sectorSize) throw InvalidFileSystem();
-  }
-  measureClusters();
-  if (activeTable_ >= tableCount_) throw InvalidFileSystem();
-  if (isFat32 && (rootCluster_ < Table::firstCluster || rootCluster_ - Table::firstCluster >= blockCount_)) {
-    throw InvalidFileSystem();
-  }
+  const bool isFat32 = type_ == FSType::fat32;
+  const auto geometry = Fat::Geometry::of(boot);
+  if (!geometry || geometry->sectorSize != sectorSize_ || geometry->isFat32() != isFat32) throw InvalidFileSystem();
+  sectorsPerBlock_ = geometry->clusterSectors;
+  sectorCount_ = geometry->sectorCount;
+  reservedSectors_ = geometry->reservedSectors;
+  tableSectors_ = geometry->tableSectors;
+  tableCount_ = geometry->tableCount;
+  activeTable_ = geometry->activeTable;
+  keepsAllTables_ = geometry->keepsAllTables;
+  rootSectors_ = geometry->rootSectors;
+  rootCluster_ = geometry->rootCluster;
+  entryWidth_ = geometry->entryWidth;
+  blockCount_ = geometry->clusterCount;
+  fileSystemSize_ = geometry->endSector();
+  if (geometry->isTableTooShort) processorFlags_ |= TableTooShort;
 
   const BootSector::Description& description = isFat32 ? boot.fat32.description : boot.fat16.description;
   setVolumeId(description.volumeId);
@@ -69,22 +54,6 @@ std::uint64_t FATProcessor::dataStart() const {
 
 std::uint64_t FATProcessor::sectorOf(std::uint32_t cluster) const {
   return dataStart() + std::uint64_t{cluster - Table::firstCluster} * sectorsPerBlock_;
-}
-
-void FATProcessor::measureClusters() {
-  if (tableSectors_ == 0 || dataStart() >= sectorCount_) throw InvalidFileSystem();
-  const bool isFat32 = type_ == FSType::fat32;
-  blockCount_ = (sectorCount_ - dataStart()) / sectorsPerBlock_;
-  if (blockCount_ == 0 || blockCount_ > (isFat32 ? largestFat32Count : largestFat16Count)) throw InvalidFileSystem();
-  entryWidth_ = isFat32 ? 32 : blockCount_ < firstFat16Count ? 12 : 16;
-
-  const std::uint64_t described = std::uint64_t{tableSectors_} * sectorSize_ * 8 / entryWidth_ - Table::firstCluster;
-  if (blockCount_ > described) {
-    if (entryWidth_ == 16 && described < firstFat16Count) throw InvalidFileSystem();
-    blockCount_ = described;
-    processorFlags_ |= TableTooShort;
-  }
-  fileSystemSize_ = dataStart() + blockCount_ * sectorsPerBlock_;
 }
 
 Table FATProcessor::openTable(std::uint32_t number) const {
@@ -146,8 +115,7 @@ bool FATProcessor::HasRootFolder() const {
 
 /// 0 for an empty file, and for the root directory as seen from the directories in it.
 std::uint32_t FATProcessor::clusterOf(const DirectoryEntry& entry) const {
-  const std::uint32_t high = type_ == FSType::fat32 ? entry.clusterHigh.value() : 0u;
-  return high << 16 | entry.clusterLow.value();
+  return entry.cluster(type_ == FSType::fat32);
 }
 
 void FATProcessor::readRootDirectory(Table& table) {

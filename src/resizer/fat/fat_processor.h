@@ -28,7 +28,6 @@ class FATProcessor : public FSProcessor {
  private:
   class Check;
 
-  void measureClusters();
   std::uint64_t dataStart() const;
   std::uint64_t sectorOf(std::uint32_t cluster) const;
   Fat::Table openTable(std::uint32_t number) const;

@@ -83,8 +83,7 @@ void FATProcessor::updateBootSectors(const std::function<void(BootSector::Descri
   const std::uint64_t backup = bootRecordCopies_[0] ? bootRecordCopies_[0] - start_ : 0;
   for (const std::uint64_t sector : {backup, std::uint64_t{0}}) {
     auto boot = readStructure<BootSector>(sector * sectorSize_);
-    const bool isFat32 = type_ == FSType::fat32;
-    BootSector::Description& description = isFat32 ? boot.fat32.description : boot.fat16.description;
+    BootSector::Description& description = boot.description();
     if (boot.signature.value() != 0xAA55 || description.extended != 0x29) continue;
     change(description);
     writeStructure(sector * sectorSize_, boot);
@@ -98,9 +97,8 @@ void FATProcessor::SetVolumeLabel(const DestinationOptions& options) {
   DisableCancel();
   if (options.labelPresent) writeLabelEntry(table, name);
   updateBootSectors([&](BootSector::Description& description) {
-    constexpr std::uint8_t checkIsDue = 1;
     if (options.labelPresent) std::ranges::copy(name, description.label.begin());
-    if (options.checkAtNextStart) description.state |= checkIsDue;
+    if (options.checkAtNextStart) description.state |= description.checkIsDue;
   });
   if (options.labelPresent) setLabelFromOem(name == noName ? std::string_view() : name);
 }
