@@ -57,6 +57,8 @@ class BlockRef {
   Common::ByteView view() const { return Common::ByteView(bytes()); }
   /// GetBlockTailSize() bytes for the driver's notes on the run. Zeros when it is loaded, and never written.
   std::span<std::byte> tail() const { return run_->tail; }
+  /// Nothing while it is as on the disk.
+  std::optional<WritePhase> changedFor() const { return run_->dirty; }
 
   /// Throws FileCorrupt past the run's end, as store() does.
   template <class T>

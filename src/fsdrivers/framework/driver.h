@@ -212,10 +212,10 @@ class FileSystemDriver : public FileSystemMountHandler {
   void CheckRange(std::uint64_t first, std::uint64_t count) const;
   void ReadDevice(void* buffer, std::uint64_t first, std::uint64_t count);
   void WriteDevice(const void* buffer, std::uint64_t first, std::uint64_t count);
-  void WriteSectors(const std::byte* dataOrNull, std::uint64_t first, std::uint64_t count);
-  void WritePartOfSector(std::uint64_t position, std::span<const std::byte> data, std::uint64_t zeros);
+  void MarkForCheck();
+  void TakeMarkOff();
   void WriteRuns(const std::vector<CachedRun*>& runs);
-  void WritePhases(const std::function<bool(const CachedRun&)>& isChosen);
+  void WritePhases(std::vector<CachedRun*> runs);
   void Sync();
   void WriteBackAll();
   void MakeRoom();
@@ -232,9 +232,10 @@ class FileSystemDriver : public FileSystemMountHandler {
   Common::Error refusal_;
   WriteState writeState_ = WriteState::untouched;
   bool keepsMark_ = false;  // it was there before, or a change was left half done
-  bool needsSync_ = false;
+  bool needsSync_ = false, isWritingBack_ = false;
   std::uint64_t changes_ = 0;
   Common::Error unreported_;  // of closing a file: the next Flush() throws it
+  Common::Error lostWrites_;  // of a sync: every Flush() throws it
   std::vector<SectorRun> waitingSpace_;
   std::uint64_t waitingUnits_ = 0;
 
