@@ -2,11 +2,13 @@
 
 #include <vector>
 
+#include "fsdrivers/fat/fat_driver.h"
+
 namespace {
 
 /// In the order in which they get their turn.
 const std::vector<DriverProbe> probes = {
-    // FAT
+    FATDriver::Probe,
 
     // NTFS
 
