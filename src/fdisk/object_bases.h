@@ -38,6 +38,7 @@ class SimpleDiskRestricted : public SimpleDisk {
 
   SimpleDiskRestricted(SimpleDisk* disk, std::uint32_t mode);
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
+  [[nodiscard]] Common::Error sync() override { return disk_ ? disk_->sync() : Common::Error(); }
 
  private:
   SimpleDisk* disk_;

@@ -17,6 +17,7 @@ class disk_w final : public local_disk {
   bool getDeviceName(Common::WString& name) const override;
 
   [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
+  [[nodiscard]] Common::Error sync() override { return drive_ ? vxSyncDrive(*drive_) : Common::Error(); }
   std::uint64_t nextWritten(std::uint64_t sector) override;
   bool isSameDisk(const Fdisk::SimpleDisk& other) const override;
 

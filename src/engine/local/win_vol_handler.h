@@ -15,6 +15,7 @@ class win_vol_handler final : public vol_handler {
 
   [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t firstSector, void* buffer,
                                        std::uint64_t count) override;
+  [[nodiscard]] Common::Error sync() override { return volume_ ? vxSyncVolume(*volume_) : Common::Error(); }
 
   /// "/dev/sda1".
   [[nodiscard]] Common::Error getName(Common::WString& name) override;

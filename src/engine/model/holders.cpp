@@ -141,7 +141,15 @@ holder* resolveHolderReference(file_object& object) {
   object.control(request);
   // That it lies on no partition is no fault of the object.
   if (wasSound) std::ignore = object.takeError();
-  return findHolderById(request.holderId);
+  if (request.holderId != 0 || !getLocalComputer()) return findHolderById(request.holderId);
+
+  // A file of the running system knows only the device that it lies on.
+  VolHandlerPtr volume;
+  if (getLocalComputer()->findVolumeOfLocation(request.location, request.position, volume).failed() || !volume) {
+    return nullptr;
+  }
+  return findHolder(
+      [&](const holder* item) { return item->volume && item->volume->getVolumeNumber() == volume->getVolumeNumber(); });
 }
 
 void setHolderUserData(holder& item, boost::shared_ptr<user_holder_data> data) { item.setUserData(std::move(data)); }

@@ -17,6 +17,7 @@ class Medium : public Fdisk::SimpleDisk {
     return operation == IoOp::Write ? disk_.io(operation, first, buffer, count)
                                     : disk_.transfer(operation, first, buffer, count);
   }
+  [[nodiscard]] Common::Error sync() override { return disk_.sync(); }
 
  private:
   stddisk& disk_;

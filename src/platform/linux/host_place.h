@@ -25,6 +25,9 @@ class HostPlace {
   Common::Error find(const char16_t* name, HostEntry& out) const;
   /// The place of a directory that exists; within its volume when one is mounted there.
   Common::Error enter(const char16_t* name, HostPlace& out) const;
+  /// Lives as long as this place, or anything that is opened from it. May be null.
+  const std::shared_ptr<const void>& owner() const { return owner_; }
+  void setOwner(std::shared_ptr<const void> owner) { owner_ = std::move(owner); }
   /// An open(2) of a path from this place's root. A descriptor that isn't open leaves the reason in errno.
   UniqueFd open(const std::string& path, int flags, unsigned mode = 0) const;
 
@@ -38,6 +41,7 @@ class HostPlace {
 
   Common::Error findPath(std::string path, HostEntry& out) const;
 
+  std::shared_ptr<const void> owner_;     // goes last
   std::shared_ptr<const Volume> volume_;  // null for the whole system
   std::string path_;                      // with a "/" at its end only for the root
 };

@@ -181,6 +181,8 @@ Error vxWriteDrive(VxDrive& drive, std::uint64_t first, std::uint64_t count, con
   return drive.io(IoOp::Write, first, const_cast<void*>(buffer), count);
 }
 
+Error vxSyncDrive(VxDrive& drive) { return drive.sync(); }
+
 std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector) { return drive.nextWritten(sector); }
 
 std::string vxGetBusyDrive() { return vx::DiskAccess::oldest(); }

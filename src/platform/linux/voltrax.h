@@ -80,6 +80,8 @@ struct VxDriveInfo {
 [[nodiscard]] Common::Error vxReadDrive(VxDrive& drive, std::uint64_t first, std::uint64_t count, void* buffer);
 /// Refuses sectors of a partition that is in use, unless it is locked here.
 [[nodiscard]] Common::Error vxWriteDrive(VxDrive& drive, std::uint64_t first, std::uint64_t count, const void* buffer);
+/// What was written stands on the disk afterwards.
+[[nodiscard]] Common::Error vxSyncDrive(VxDrive& drive);
 /// The first sector from here on that may hold anything but zeros: images have holes. The disk's end when none does.
 std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector);
 /// The path of the disk that has kept somebody waiting longest; empty when nobody waits for one.
@@ -124,6 +126,7 @@ std::uint32_t vxNumberOf(const VxVolume& volume);
 [[nodiscard]] Common::Error vxReadVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count, void* buffer);
 [[nodiscard]] Common::Error vxWriteVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count,
                                           const void* buffer);
+[[nodiscard]] Common::Error vxSyncVolume(VxVolume& volume);
 /// Fails with accessDenied while anything uses the volume. Until it is unlocked nobody can mount it.
 [[nodiscard]] Common::Error vxLockVolume(VxVolume& volume);
 [[nodiscard]] Common::Error vxUnlockVolume(VxVolume& volume);

@@ -165,6 +165,8 @@ Error vxWriteVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count, 
   return volume.transfer(IoOp::Write, first, count, const_cast<void*>(buffer));
 }
 
+Error vxSyncVolume(VxVolume& volume) { return volume.drive->sync(); }
+
 Error vxLockVolume(VxVolume& volume) {
   if (volume.isLocked) return {};
   const auto partition = findPartition(*volume.drive, volume.first);

@@ -5,6 +5,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -13,6 +14,7 @@
 #include "common/error_codes.h"
 #include "platform/linux/host_place.h"
 #include "platform/linux/win32_file.h"
+#include "platform/windows/directory_requests.h"
 #include "platform/windows/layer.h"
 
 namespace {
@@ -152,7 +154,7 @@ std::unique_ptr<rio_file> winnt_dir::open(const char16_t* name, int flags, bool 
              errno == EWOULDBLOCK) {
     setError(hostFileError(errno, ErrorCode::fileSharing));
   }
-  return hasError() ? nullptr : std::make_unique<win32_file>(std::move(file));
+  return hasError() ? nullptr : std::make_unique<win32_file>(std::move(file), place_->owner());
 }
 
 i_dir::In winnt_dir::openReadById(const file_identifier* id, bool shared) { return openRead(nameOf(id), shared); }
@@ -185,9 +187,12 @@ std::unique_ptr<rio_file> winnt_dir::openUnbuffered(const char16_t* name, int di
 
 i_dir::Dir winnt_dir::openDirAt(iterator* entry) { return openDir(nameOf(entry)); }
 
-i_dir::Dir winnt_dir::openDir(const char16_t* name) {
+i_dir::Dir winnt_dir::openDir(const char16_t* name) { return openDirKeeping(name, place_->owner()); }
+
+i_dir::Dir winnt_dir::openDirKeeping(const char16_t* name, std::shared_ptr<const void> owner) {
   HostPlace place;
   setError(place_->enter(name, place));
+  place.setOwner(std::move(owner));
   return hasError() ? nullptr : Dir(new winnt_dir(place));
 }
 
@@ -339,16 +344,39 @@ void winnt_dir::setOwner(const char16_t* name, std::uint32_t uid, std::uint32_t 
   change(name, [&](int parent, const char* entry) { return fchownat(parent, entry, uid, gid, AT_SYMLINK_NOFOLLOW); });
 }
 
+/// Drivers of NTFS show it as an attribute of the entry.
+void winnt_dir::readReparseData(ReparseDataRequest& request) {
+  request.length = 0;
+  HostEntry entry;
+  setError(place_->find(request.name.c_str(), entry));
+  if (hasError()) return;
+  const std::string path = "/proc/self/fd/" + std::to_string(entry.parent.get()) + "/" + entry.name;
+  const ssize_t length =
+      lgetxattr(path.c_str(), "system.ntfs_reparse_data", request.buffer.data(), request.buffer.size());
+  if (length < 0) {
+    return setError(hostFileError(errno, errno == ENODATA ? ErrorCode::fileWrongKind : ErrorCode::fileReadFailed));
+  }
+  request.length = static_cast<std::uint32_t>(length);
+}
+
 void winnt_dir::control(ControlRequest& request) {
   takeError();
-  if (request.code == WriteBackRequest().code) {
+  if (requestAs<WriteBackRequest>(request)) {
     if (syncfs(place_->open(place_->path(), O_RDONLY | O_DIRECTORY).get()) != 0) {
       setError(hostFileError(errno, ErrorCode::fileWriteFailed));
     }
-  } else if (request.code == FileSystemNameRequest().code) {
+  } else if (auto* name = requestAs<FileSystemNameRequest>(request)) {
     Windows::VolumeInformation volume;
     Windows::LayerNT::instance().GetVolumeInformationW(path_.c_str(), volume);
-    static_cast<FileSystemNameRequest&>(request).name = volume.fileSystem;
+    name->name = volume.fileSystem;
+  } else if (auto* holder = requestAs<HolderRequest>(request)) {
+    setError(locateDevice(place_->open(place_->path(), O_PATH), *holder));
+  } else if (auto* unbuffered = requestAs<UnbufferedDirRequest>(request)) {
+    unbuffered->directory = this;
+  } else if (auto* backup = requestAs<OpenForBackupRequest>(request)) {
+    backup->file = openRead(backup->path.c_str(), backup->shared);
+  } else if (auto* reparse = requestAs<ReparseDataRequest>(request)) {
+    readReparseData(*reparse);
   } else {
     setError(ErrorRecord::create(ErrorCode::fileNotSupported));
   }

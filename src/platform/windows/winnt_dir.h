@@ -6,6 +6,7 @@
 #include "platform/windows/windows_dir.h"
 
 class HostPlace;
+struct ReparseDataRequest;
 
 /// A directory of the running system. Names take "/" and "\" alike, and are found without regard to case where there is
 /// no exact match, also when something is created.
@@ -23,6 +24,8 @@ class winnt_dir : public windows_dir, public nocache_dir {
   In openRead(const char16_t* name, bool shared = false) override;
   Dir openDirAt(iterator* entry) override;
   Dir openDir(const char16_t* name) override;
+  /// The owner lives as long as that directory, or anything that is opened from it.
+  Dir openDirKeeping(const char16_t* name, std::shared_ptr<const void> owner);
   Dir openParentDir(const char16_t*& path) override;
   Iter findById(const file_identifier* id) override;
   Iter findByName(const char16_t* name) override;
@@ -54,6 +57,7 @@ class winnt_dir : public windows_dir, public nocache_dir {
  private:
   explicit winnt_dir(const HostPlace& place);
   std::unique_ptr<rio_file> open(const char16_t* name, int flags, bool shared);
+  void readReparseData(ReparseDataRequest& request);
   template <class Change>
   void change(const char16_t* name, Change change);
 

@@ -67,9 +67,10 @@ int DiskSource::write(std::uint64_t offset, const std::byte* data, std::size_t s
       size);
 }
 
+int DiskSource::sync() { return !writer_.isOpen() || fdatasync(writer_.get()) == 0 ? 0 : mediumError(errno); }
+
 int DiskSource::flush() {
-  if (!writer_.isOpen()) return 0;
-  const int error = fdatasync(writer_.get()) == 0 ? 0 : mediumError(errno);
+  const int error = sync();
   writer_.reset();
   return error;
 }

@@ -39,7 +39,9 @@ class DiskSource {
   virtual int read(std::uint64_t offset, std::byte* data, std::size_t size);
   /// Refused where a partition is in use that lockPartition hasn't got.
   virtual int write(std::uint64_t offset, const std::byte* data, std::size_t size);
-  /// What was written stands on the disk afterwards. Nothing keeps the disk open for writing any more.
+  /// What was written stands on the disk afterwards.
+  int sync();
+  /// The same, and nothing keeps the disk open for writing any more.
   int flush();
   /// What the start of memory must be a multiple of.
   virtual std::size_t memoryAlignment() const { return 1; }

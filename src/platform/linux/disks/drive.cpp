@@ -88,6 +88,13 @@ bool VxDrive::readWindow(std::uint64_t start) {
   return false;
 }
 
+Common::Error VxDrive::sync() {
+  const std::scoped_lock guard(lock_);
+  const vx::DiskAccess access(source->path());
+  const int error = source->sync();
+  return error ? failure(error) : Common::Error();
+}
+
 int VxDrive::flush() {
   const std::scoped_lock guard(lock_);
   const vx::DiskAccess access(source->path());

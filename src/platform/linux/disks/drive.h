@@ -37,12 +37,13 @@ Common::Error failure(const std::string& name, std::uint32_t status, Text text, 
 }  // namespace vx
 
 /// Reads ahead on devices: the recognition of file systems asks for a dozen small pieces of one place.
-class VxDrive final : public Fdisk::SimpleDisk {
+class VxDrive final : public Fdisk::SimpleDisk, public std::enable_shared_from_this<VxDrive> {
  public:
   VxDrive(std::uint32_t number, std::unique_ptr<vx::DiskSource> source, const VxDriveInfo& info);
   ~VxDrive() override { flush(); }
 
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
+  [[nodiscard]] Common::Error sync() override;
   std::uint64_t nextWritten(std::uint64_t sector) override;
   /// What was written stands on the disk afterwards. Answers an errno.
   int flush();
