@@ -1,15 +1,16 @@
 // Commands that replace files on partitions, as the last step of a queue that made the new ones.
+#include "common/trace.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
+#include "engine/files/open_partition.h"
 #include "engine/hooks.h"
 #include "engine/model/holders.h"
-#include "engine/model/vol_handler.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "platform/windows/winnt_dir.h"
 
 namespace Code = EngineCommand;
 using Common::Error;
+using Common::WString;
 
 static bool takesPart(const EngineState& state) { return state.isReplaying || state.directMode; }
 
@@ -28,23 +29,51 @@ static void chooseNewFile(EngineState& state, CommandCall& call) {
   if (newFile.empty()) newFile = path;
 }
 
-/// The folder where the system has mounted the partition.
-static std::unique_ptr<rio_dir> openFolder(std::uint32_t partitionId, Error& error) {
-  const holder* partition = findHolderById(partitionId);
-  Common::WString path;
-  if (partition && partition->volume) error = partition->volume->getPathName(path);
-  if (error.ok() && path.empty()) error = engineFailure(EngineError::notMounted);
-  if (error.failed()) return nullptr;
-  winnt_dir host;
-  std::unique_ptr<rio_dir> folder = host.openDir(path.c_str());
-  error = host.takeError();
-  return folder;
+/// Only the commit may mount it, for that alone changes a volume.
+static std::unique_ptr<rio_dir> openFolder(const EngineState& state, std::uint32_t partitionId, Error& error) {
+  using Mode = FileSystemMountHandler::Mode;
+  return FileSystemMountHandler::OpenPartition(FileSystemDriverFactory::Probe, partitionId,
+                                               state.directMode ? Mode::forChanges : Mode::any, error);
 }
 
-/// The new file takes the old one's name in one step: whatever fails, one of them is there.
-static Error replaceFile(rio_dir& folder, const FileReplacement& replacement) {
-  folder.rename(replacement.newFile.c_str(), replacement.file.c_str());
+static Error writeBack(rio_dir& folder) {
+  WriteBackRequest request;
+  folder.control(request);
   return folder.takeError();
+}
+
+static Error rename(rio_dir& folder, const WString& from, const WString& to) {
+  folder.rename(from.c_str(), to.c_str());
+  return folder.takeError();
+}
+
+/// Finds it a name that nothing has.
+static Error moveAside(rio_dir& folder, const WString& file, WString& aside) {
+  if (!folder.openRead(file.c_str(), true)) return folder.takeError();  // a folder isn't replaced
+  Error error;
+  for (char16_t digit = u'0'; digit <= u'9'; ++digit) {
+    aside = file + u".old" + digit;
+    error = rename(folder, file, aside);
+    if (error.code() != Common::ErrorCode::fileExists) break;
+  }
+  return error;
+}
+
+/// Whatever fails, one of the two files is there. The system's rename replaces in one step, that of a driver doesn't.
+static Error replaceFile(rio_dir& folder, WString file, WString newFile) {
+  for (WString* path : {&file, &newFile}) std::ranges::replace(*path, u'\\', folder.separator());
+  Error error = rename(folder, newFile, file);
+  if (error.code() != Common::ErrorCode::fileExists) return error.failed() ? error : writeBack(folder);
+
+  WString aside;
+  if (error = moveAside(folder, file, aside); error.failed()) return error;
+  if (error = rename(folder, newFile, file); error.failed()) {
+    traceText(3, rename(folder, aside, file));
+    return error;
+  }
+  if (error = writeBack(folder); error.failed()) return error;
+  folder.removeFile(aside.c_str());
+  return folder.hasError() ? folder.takeError() : writeBack(folder);
 }
 
 static void replaceFiles(EngineState& state, CommandCall& call) {
@@ -56,8 +85,8 @@ static void replaceFiles(EngineState& state, CommandCall& call) {
   for (std::uint32_t i = 0; i < total; ++i) {
     if (state.directMode) Engine::callNotifyHook(i, total);
     Error error;
-    const std::unique_ptr<rio_dir> folder = openFolder(queue[i].partition, error);
-    if (folder && state.directMode) error = replaceFile(*folder, queue[i]);
+    const std::unique_ptr<rio_dir> folder = openFolder(state, queue[i].partition, error);
+    if (folder && state.directMode) error = replaceFile(*folder, queue[i].file, queue[i].newFile);
     if (first.ok()) first = error;
   }
   if (state.directMode) Engine::callNotifyHook(total, total);

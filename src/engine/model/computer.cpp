@@ -4,6 +4,7 @@
 
 #include "common/error_codes.h"
 #include "common/trace.h"
+#include "engine/files/open_partition.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
 #include "engine/model/ids.h"
@@ -32,6 +33,7 @@ stddisk& lu_computer::addDisk(std::unique_ptr<stddisk> disk) {
 }
 
 std::unique_ptr<stddisk> lu_computer::removeDisk(stddisk& disk) {
+  closePartitionsOf(disk);
   DiskModelGuard guard;
   const auto found = std::ranges::find(disks_, &disk, &std::unique_ptr<stddisk>::get);
   if (found == disks_.end()) return nullptr;

@@ -1,4 +1,5 @@
 // Current and saved layouts, and the lists that are built from them.
+#include "engine/files/open_partition.h"
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
@@ -72,6 +73,7 @@ void revertAllDiskLayouts() {
 }
 
 Common::Error readDiskAgain(stddisk& disk, bool nothingQueued) {
+  closePartitionsOf(disk);
   struct Known {
     std::uint64_t first, count;
     std::uint32_t id;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/files/open_partition.h"
 #include "engine/local/local_computer_with_windows_impl.h"
 #include "engine/model/holders.h"
 #include "engine/model/locks.h"
@@ -27,6 +28,7 @@ lu_computer& addComputer(std::unique_ptr<lu_computer> computer) {
 }
 
 void lu_computer::release() {
+  for (const stddisk* disk = firstDisk; disk; disk = disk->next) closePartitionsOf(*disk);
   std::unique_ptr<lu_computer> dying;
   DiskModelGuard guard;
   auto& computers = model().computers;

@@ -5,6 +5,7 @@
 #include "common/catalogue.h"
 #include "common/trace.h"
 #include "engine/command_codes.h"
+#include "engine/files/open_partition.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
 #include "engine/model/locks.h"
@@ -184,7 +185,8 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   ChangeNotifyBatch batch;
   const AskAboutFailedSectors asking;
   DiskLocks locks(findDisksToWrite(state));
-  Error result = locks.take();
+  Error result = closeAllPartitions();
+  if (result.ok()) result = locks.take();
   if (result.ok()) {
     result = runFromSavedState(state);
   } else {
@@ -194,7 +196,8 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   beginAnew(state);
   if (observer) observer->end();
 
-  Error lost = locks.release();
+  Error lost = closeAllPartitions();  // those that the observer left open count on the locks
+  keepFirst(lost, locks.release());
   keepFirst(lost, unlockAllVolumes(volumeLockOrdinary | volumeLockWrite | volumeLockDeferred));
   if (lost.failed()) Engine::callErrorHook(0, 0, 0, lost);
   keepFirst(result, lost);
