@@ -1,0 +1,107 @@
+// A record of the database of dynamic disks, and its packing into blocks. Fields have the names of the format.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "fdisk/ldm/trace.h"
+
+namespace Fdisk::Ldm {
+
+struct VolumeFields {
+  static constexpr std::uint32_t olderParityFlag = 0x100000;
+
+  std::string VolTypeName, Comment;
+  std::array<std::uint8_t, 14> VolState{};
+  std::uint8_t VolType = 0;
+  std::uint64_t VolNum = 0;
+  std::uint32_t VolFlags = 0;
+  std::uint64_t NumChild = 0, LogComId = 0, Id = 0, VolSize = 0, DrlSize = 0;
+  std::uint32_t PartType = 0;
+  RecordGuid GUID{};
+  std::uint64_t Prefer = 0, LogRid = 0, SubVolSiz = 0, Checkpnt = 0;
+  std::uint32_t RecverSeq = 0;
+  std::string NtMntName;  // the drive letter that it would like
+  RecordGuid ExtraGuid{};
+};
+
+/// One whole copy of a volume's data.
+struct PlexFields {
+  static constexpr std::uint8_t striped = 1, concatenated = 2, raid = 3;
+
+  std::string PlxState;
+  std::uint8_t Layout = 0;
+  std::uint32_t PlxFlags = 0;
+  std::uint64_t NumChild = 0, LogComId = 0, Unknown = 0;
+  std::uint64_t Parent = 0;  // the volume's RID
+  std::uint64_t LogPart = 0, StripeSiz = 0, NumCol = 0, SnapId = 0;
+  RecordGuid PlexGuid{};
+  std::uint64_t DcoPlex = 0;
+};
+
+/// A stretch of one disk in a plex.
+struct SubdiskFields {
+  std::uint32_t Flags = 0;
+  std::uint64_t LogComId = 0;
+  std::uint64_t Start = 0;   // from pubStart
+  std::uint64_t VolOff = 0;  // within its column
+  std::uint64_t Size = 0, PlexRID = 0, DiskRID = 0;
+  std::uint64_t PlexIdx = 0;  // its column
+  std::uint64_t Deatach = 0, Detach = 0, Minor = 0, HidSec = 0, OrigRid = 0, OrigPar = 0;
+};
+
+/// Version 3 of a record stores the text, version 4 the bytes. After unpacking the text is there in both.
+struct NamingGuid {
+  std::string text;
+  RecordGuid bytes{};
+};
+
+struct DiskFields {
+  NamingGuid DiskGuid;
+  RecordGuid SecondGuid{};
+  std::string AltName;
+  std::uint32_t Flags = 0;
+  std::uint64_t LogId = 0;
+};
+
+struct DgFields {
+  NamingGuid DgGUID;
+  RecordGuid SecondGuid{};
+  std::uint32_t DgFlags = 0;
+  std::uint64_t LogId = 0, Ncopy1 = 0, Ncopy2 = 0;
+  std::uint32_t DgVer = 0, DgBaseMn = 0;
+};
+
+enum class VblkKind : std::uint8_t { Volume = 1, Plex, Subdisk, Disk, Dg };
+
+struct Vblk {
+  std::uint64_t rid = 0;
+  std::string name;
+  std::uint8_t version = 3;
+  std::uint8_t flags = 0;  // which optional fields are stored; none is ever taken back
+  std::variant<VolumeFields, PlexFields, SubdiskFields, DiskFields, DgFields> fields;
+  std::vector<std::byte> blocks;  // end to end, each with its header
+
+  VblkKind kind() const { return static_cast<VblkKind>(fields.index() + 1); }
+  /// Null for a record of another kind.
+  template <class Fields>
+  const Fields* as() const {
+    return std::get_if<Fields>(&fields);
+  }
+};
+
+/// From the blocks into the fields. False for an unknown kind or version, and for fields that run past the blocks.
+[[nodiscard]] bool unpackVblk(Vblk& record);
+/// Raises flags and version to what the values need, and says how many blocks they take then.
+std::uint32_t vblkBlockCount(Vblk& record);
+/// From the fields into the blocks. Their headers are left to whoever places them.
+void packVblk(Vblk& record);
+
+/// In lower case, without braces.
+std::string guidText(const RecordGuid& guid);
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,100 @@
+// The database of dynamic disks: those that Windows made, and damaged ones.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "fdisk/ldm/database.h"
+#include "fdisk/ldm/volume_pieces.h"
+#include "support/dynamic_disk.h"
+#include "support/foreign_files.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using namespace Fdisk::Ldm;
+using Fdisk::LdmVolType;
+
+TEST(LdmDatabase, OfWindowsIsReadAndPackedAgainByteForByte) {
+  const auto sample = findSample("dynamic/windows-2008r2.tar.xz");
+  if (!sample) GTEST_SKIP() << "SALVADEX_SAMPLES has no dynamic disks";
+  const TemporaryFolder folder;
+  const std::string unpacked = folder / "";
+  ASSERT_EQ(outputOf("tar -xSf " + sample->string() + " -C " + unpacked), "");
+
+  const struct {
+    std::string name;
+    std::uint64_t privHead;
+    std::vector<VolumePiece> pieces;
+  } disks[] = {{"spanned-1", 6, {{128, 96256, 129024}}},
+               {"striped-1", 6, {{128, 32768, 65536}, {32896, 63488, 190464}}},
+               {"mirrored-1", 6, {{32896, 63488, 190464}}},
+               {"mirrored-2", 2081, {}},
+               {"raid5-3", 2081, {{65664, 32768, 65536}}}};
+  for (const auto& expected : disks) {
+    SCOPED_TRACE(expected.name);
+    DiskImage disk(102400);
+    ASSERT_EQ(outputOf("cp $(find " + unpacked + " -name '*" + expected.name + ".img') " + disk.path()), "");
+    EXPECT_THAT(findVolumePieces(disk), testing::UnorderedElementsAreArray(expected.pieces));
+
+    Database database;
+    ASSERT_EQ(readDatabase(disk, expected.privHead, database).code(), 0u);
+    EXPECT_TRUE(database.isWhollyUnderstood);
+    std::map<std::string, LdmVolType> volumes;
+    for (const Vblk& record : database.records) {
+      if (const auto* volume = record.as<VolumeFields>()) {
+        volumes[guidText(volume->GUID).substr(0, 8) + " " + volume->NtMntName] = database.volumeTypeOf(record);
+      }
+      Vblk packed = record;
+      packVblk(packed);
+      EXPECT_EQ(packed.blocks, record.blocks) << record.name;
+    }
+    EXPECT_EQ(volumes, (std::map<std::string, LdmVolType>{{"06495a8d E:", LdmVolType::Spanned},
+                                                          {"06495a9c F:", LdmVolType::Striped},
+                                                          {"06495aab G:", LdmVolType::Mirrored},
+                                                          {"06495ac0 H:", LdmVolType::Raid5},
+                                                          {"06495ac6 I:", LdmVolType::Spanned}}));
+  }
+}
+
+TEST(LdmRecord, CrossesTheEndsOfItsBlocksAtAnyByte) {
+  for (std::size_t length = 0; length < 255; ++length) {
+    SCOPED_TRACE(length);
+    const VolumeFields volume{.VolSize = 1ull << 40, .GUID = {1}, .NtMntName = std::string(length, 'x'), .ExtraGuid = {2}};
+    Vblk record{.rid = 300, .name = "Volume1", .fields = volume};
+    const std::uint32_t blocks = vblkBlockCount(record);
+    packVblk(record);
+    ASSERT_EQ(record.blocks.size(), blocks * vblkSize);
+
+    Vblk read{.blocks = record.blocks};
+    ASSERT_TRUE(unpackVblk(read));
+    EXPECT_EQ(read.version, 5);
+    EXPECT_EQ(read.as<VolumeFields>()->NtMntName, volume.NtMntName);
+    EXPECT_EQ(read.as<VolumeFields>()->ExtraGuid, volume.ExtraGuid);
+    read.blocks.resize(vblkSize / 2);
+    EXPECT_FALSE(unpackVblk(read));
+  }
+}
+
+TEST(LdmDatabase, SurvivesDamageAnywhere) {
+  DiskImage disk(8192);
+  writeDynamicDatabase(disk, {{PlexFields::striped, 2000, 128, 1000}, {PlexFields::concatenated, 500, 2000, 500}});
+  const std::vector<VolumePiece> stripe = {{128, 1000, 2000}};
+  ASSERT_EQ(findVolumePieces(disk), stripe);
+
+  const std::uint64_t written[] = {6, 6145, 6161, 6162, 6163, 8191};  // headers, contents, VMDB, records
+  std::minstd_rand random;
+  for (int round = 0; round < 1000; ++round) {
+    const std::uint64_t place = written[random() % std::size(written)];
+    const std::vector<std::byte> sound = disk.sector(place);
+    std::vector<std::byte> damaged = sound;
+    for (int i = 0; i < 8; ++i) damaged[random() % damaged.size()] = static_cast<std::byte>(random());
+    disk.setSector(place, damaged);
+    const std::vector<VolumePiece> pieces = findVolumePieces(disk);
+    if (place == disk.lastSector()) {
+      EXPECT_EQ(pieces, stripe) << "the header in sector 6 is a spare";
+    }
+    disk.setSector(place, sound);
+  }
+}
+
+}  // namespace
