@@ -59,7 +59,8 @@ TEST(LdmDatabase, OfWindowsIsReadAndPackedAgainByteForByte) {
 TEST(LdmRecord, CrossesTheEndsOfItsBlocksAtAnyByte) {
   for (std::size_t length = 0; length < 255; ++length) {
     SCOPED_TRACE(length);
-    const VolumeFields volume{.VolSize = 1ull << 40, .GUID = {1}, .NtMntName = std::string(length, 'x'), .ExtraGuid = {2}};
+    const VolumeFields volume{
+        .VolSize = 1ull << 40, .GUID = {1}, .NtMntName = std::string(length, 'x'), .ExtraGuid = {2}};
     Vblk record{.rid = 300, .name = "Volume1", .fields = volume};
     const std::uint32_t blocks = vblkBlockCount(record);
     packVblk(record);

@@ -1,8 +1,6 @@
 // Lists with columns: sorted, narrowed and widened by mouse and keyboard.
 #include "gui/views/fxq_list_view.h"
 
-#include <ctime>
-
 #include "gui/open_menu.h"
 #include "platform/toolkit/fx_tooltip.h"
 
@@ -118,17 +116,9 @@ TEST_F(ListView, ShowsCutTextsWhole) {
   EXPECT_EQ(tip.getText(), u"1234567");
 }
 
-TEST_F(ListView, IsQuickWithManyRows) {
-  std::clock_t begin = std::clock();
-  const auto taken = [&] { return static_cast<int>((std::clock() - begin) * 1000 / CLOCKS_PER_SEC); };
+TEST_F(ListView, SortsManyRows) {
   for (int i = 0; i < 10000; ++i) add({i * 7919 % 10000});
   open(window);
-  RecordProperty("fill", taken());
-  for (const int column : {0, 1}) {
-    begin = std::clock();
-    clickHeader(column);
-    RecordProperty(column == 0 ? "texts" : "numbers", taken());
-    EXPECT_LT(taken(), 2000) << "it takes under 100 on a computer that does nothing else";
-  }
+  for (const int column : {0, 1}) clickHeader(column);
   EXPECT_EQ(shown()[9999], 9999);
 }

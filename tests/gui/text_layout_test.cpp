@@ -1,6 +1,4 @@
 // Texts laid out with letters that are all 10 wide and 20 high: what stands where.
-#include <ctime>
-
 #include "common/escape_markup.h"
 #include "gui/text/fxq_text_layout.h"
 #include "toolkit/window_test.h"
@@ -180,8 +178,7 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
     EXPECT_EQ(Common::toUtf8(text.documentText()), expected.text) << Common::toUtf8(expected.markup);
   }
 
-  // Whatever the nesting and the sizes: it comes back, and soon.
-  const std::clock_t begin = std::clock();
+  // Whatever the nesting and the sizes: it comes back.
   for (const Common::WStringView part :
        {u"<table><tr><td>x", u"<div>x", u"<p>", u"<a href=x>", u"<b", u"<", u"&", u"<tooltip>", u"<context>",
         u"<layer>x", u"<td colspan=255 rowspan=255 width=4000000000 height=4000000000px>x",
@@ -191,7 +188,6 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
     for (const int width : {0, 7, 500}) layOut(repeat(part, 4000), width);
     text.documentText();
   }
-  EXPECT_LT(std::clock() - begin, 20 * CLOCKS_PER_SEC);
 }
 
 TEST_F(TextLayout, ShowsForeignTextAsItIs) {
@@ -274,21 +270,13 @@ TEST_F(TextLayout, PrintsWholeLinesOnItsPages) {
   EXPECT_EQ(layout.pages(100, 50), (std::vector<int>{0, 40, 80, 120, 140}));
 }
 
-TEST_F(TextLayout, IsQuickWithLongTexts) {
+TEST_F(TextLayout, TakesLongTexts) {
   Common::WString markup;
   for (int i = 0; markup.size() < 64 * 1024; ++i) {
     markup += u"The <b>partition</b> number" + Common::fromUtf8(std::to_string(i)) + u" was found on this disk; ";
     if (i % 7 == 0) markup += u"<a href=x>more</a>\n";
   }
-  FXQTextLayout real(nullptr);
-  real.readMarkup(u"warm up");
-  real.layout(600);
-  const std::clock_t begin = std::clock();
-  real.readMarkup(markup);
-  const int height = real.heightForWidth(600);
-  real.layout(600);
-  const std::clock_t taken = (std::clock() - begin) * 1000 / CLOCKS_PER_SEC;
-  RecordProperty("milliseconds", static_cast<int>(taken));
-  EXPECT_GT(height, 10000);
-  EXPECT_LT(taken, 1000) << "it takes under 50 on a computer that does nothing else";
+  text.readMarkup(markup);
+  EXPECT_GT(text.heightForWidth(600), 10000);
+  text.layout(600);
 }

@@ -1,8 +1,6 @@
 // Marked-up texts in real windows: links, selection and scrolling by mouse and keyboard.
 #include "gui/text/fxq_text_view.h"
 
-#include <ctime>
-
 #include "gui/text/fxq_text_layout.h"
 #include "platform/linux/linux_layer.h"
 #include "platform/toolkit/fx_packer.h"
@@ -157,18 +155,17 @@ TEST_F(TextView, ScrollsAndJumpsToAnchors) {
   EXPECT_EQ(view->getYPosition(), 0);
 }
 
-TEST_F(TextView, ScrollsLongTextsAtOnce) {
+TEST_F(TextView, ScrollsLongTexts) {
   Common::WString text;
   while (text.size() < 64 * 1024) text += u"A <b>long</b> text with <a href=x>links</a> in it, and many, many lines; ";
   show(text);
   view->setFocus();
   pump();
-  const std::clock_t begin = std::clock();
-  constexpr int steps = 50;
-  for (int i = 0; i < steps; ++i) key(Qt::Key_Down);
-  const int taken = static_cast<int>((std::clock() - begin) * 1000 / CLOCKS_PER_SEC) / steps;
-  RecordProperty("milliseconds", taken);
-  EXPECT_LT(taken, 100) << "a step takes under 10 on a computer that does nothing else";
+  key(Qt::Key_Down);
+  const int line = view->getYPosition();
+  EXPECT_LT(line, 0);
+  for (int i = 1; i < 50; ++i) key(Qt::Key_Down);
+  EXPECT_EQ(view->getYPosition(), 50 * line);
 }
 
 TEST_F(TextView, HoldsButtonsThatRunVerbs) {

@@ -244,7 +244,8 @@ void traceSubdisk(const SubdiskFields& subdisk, bool hasPlexIndex) {
   ldmTrace("    Unpack: size           = %x", low(subdisk.Size));
   ldmTrace("    Unpack: parent RID     = %x", low(subdisk.PlexRID));
   ldmTrace("    Unpack: disk   RID     = %x", low(subdisk.DiskRID));
-  ldmTrace(hasPlexIndex ? "    Unpack:   plex index    = %x" : "    NoUnpack: plex index    = %x", low(subdisk.PlexIdx));
+  ldmTrace(hasPlexIndex ? "    Unpack:   plex index    = %x" : "    NoUnpack: plex index    = %x",
+           low(subdisk.PlexIdx));
 }
 
 /// Data that fills its last block to the end gets one more, with nothing but a header.
