@@ -1,0 +1,236 @@
+#include "fsdrivers/driver_suite.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "fsdrivers/random_changes.h"
+#include "fsdrivers/test_disk.h"
+#include "fuzz/damaged_volume.h"
+
+namespace {
+
+using VolumeError = MountedVolume::VolumeError;
+constexpr std::uint32_t noSpace = Common::ErrorCode::fileNoSpace;
+
+/// "/kept" is never changed afterwards.
+void putFirstFiles(Volume& volume) {
+  MountedVolume files(volume);
+  ASSERT_EQ(files.mkdir("/kept") | files.put("/kept/small", "small") | files.put("/kept/large", noise(70'000)), 0u);
+  ASSERT_EQ(files.mkdir("/work") | files.mkdir("/work/empty") | files.put("/work/removed", noise(90'000, 2)) |
+                files.put("/work/rewritten", noise(9000, 3)) | files.put("/work/cut", noise(30'000, 4)) |
+                files.put("/work/a file to be moved", noise(2000, 5)) | files.sync(),
+            0u);
+}
+
+/// One of each kind. It ends with the first that fails, as a caller would.
+std::uint32_t makeSomeChanges(MountedVolume& files) {
+  std::vector<std::function<std::uint32_t()>> changes = {
+      [&] { return files.rm("/work/removed"); },
+      [&] { return files.put("/work/large", noise(150'000, 6)); },
+      [&] { return files.put("/work/rewritten", noise(5000, 7)); },
+      [&] { return files.sync(); },
+      [&] { return files.truncate("/work/cut", 700); },
+      [&] { return files.write("/work/large", 151'000, "end"); },
+      [&] { return files.mkdir("/work/new"); },
+      [&] { return files.mv("/work/a file to be moved", "/work/new/moved"); },
+      [&] { return files.rmdir("/work/empty"); },
+  };
+  for (int i = 0; i < 12; ++i) {
+    changes.push_back([&, i] { return files.put("/work/" + std::string(60, 'n') + std::to_string(i), "more"); });
+  }
+  changes.push_back([&] { return files.sync(); });
+  for (const auto& change : changes) {
+    if (const std::uint32_t code = change()) return code;
+  }
+  return 0;
+}
+
+/// So many of the numbers from 1 to the count, evenly spread.
+std::vector<std::uint64_t> someOf(std::uint64_t count) {
+  constexpr std::uint64_t most = 60;
+  std::vector<std::uint64_t> numbers;
+  for (std::uint64_t number = 1; number <= count; number += 1 + count / most) numbers.push_back(number);
+  return numbers;
+}
+
+void expectSoundOrMarked(const VolumeJudges& judges, const Volume& volume) {
+  if (!judges.isMarked(volume)) {
+    EXPECT_EQ(judges.complaints(volume), "");
+  }
+}
+
+void expectSoundWith(const VolumeJudges& judges, Volume& volume, const FileTree& tree) {
+  EXPECT_FALSE(judges.isMarked(volume));
+  EXPECT_EQ(judges.complaints(volume), "");
+  EXPECT_EQ(differences(tree, judges.read(volume)), "") << "as others read it";
+  EXPECT_EQ(differences(tree, MountedVolume(volume).tree()), "") << "as we read it";
+}
+
+}  // namespace
+
+TEST_P(WritingDriver, ThousandsOfRandomChangesLeaveWhatWasWrittenAndASoundVolume) {
+  TestDisk disk(volume);
+  disk.keepsWrites = false;
+  FileTree tree = MountedVolume(volume).tree();
+  RandomChanges changes(judges, "/random", std::min<std::uint64_t>(MountedVolume(volume).freeBytes() / 3, 6 << 20));
+  for (int mount = 0; mount < 3; ++mount) {
+    {
+      MountedVolume files(disk.source());  // the last release writes back
+      for (int step = 0; step < 1000; ++step) ASSERT_EQ(changes.step(files), "");
+    }
+    ASSERT_EQ(judges.complaints(volume), "") << "after mount " << mount;
+  }
+  tree.merge(changes.expected());
+  expectSoundWith(judges, volume, tree);
+}
+
+TEST_P(WritingDriver, AFullVolumeSaysSoStaysSoundAndGivesFreedSpaceAgain) {
+  TestDisk disk(volume);
+  disk.keepsWrites = false;
+  MountedVolume files(disk.source());
+  ASSERT_EQ(files.mkdir("/full") | files.put("/full/first", noise(300'000)), 0u);
+  const std::string large = noise(files.freeBytes() / 7);
+  unsigned count = 0;
+  for (const std::size_t size : {large.size(), std::size_t{3000}}) {
+    std::uint32_t code = 0;
+    while (code == 0) code = files.put("/full/" + std::to_string(++count), std::string_view(large).substr(0, size));
+    ASSERT_EQ(code, noSpace);
+  }
+  EXPECT_LT(files.freeBytes(), 128u << 10);
+  EXPECT_EQ(files.put("/full/1", large + large), noSpace);
+  for (int i = 0; i < 50; ++i) EXPECT_THAT(files.mkdir("/full/folder " + std::to_string(i)), testing::AnyOf(0u, noSpace));
+  ASSERT_EQ(files.sync(), 0u);
+  expectSoundWith(judges, volume, files.tree());
+
+  ASSERT_EQ(files.rm("/full/first"), 0u);
+  EXPECT_EQ(files.put("/full/again", noise(200'000, 2)), 0u) << "without a write-back in between";
+  ASSERT_EQ(files.sync(), 0u);
+  EXPECT_EQ(files.get("/full/again"), noise(200'000, 2));
+  expectSoundWith(judges, volume, files.tree());
+}
+
+TEST_P(WritingDriver, LookingWritesNothing) {
+  putFirstFiles(volume);
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    lookAtEverything(files.root());
+    EXPECT_TRUE(files.root().openReadWrite(u"/kept/small"));
+    EXPECT_EQ(files.rm("/missing"), Common::ErrorCode::fileNotFound);
+    EXPECT_EQ(files.sync(), 0u);
+  }
+  EXPECT_EQ(disk.writes, 0u);
+}
+
+TEST_P(WritingDriver, AWriteProtectedDiskRefusesTheFirstChangeAndKeepsItsFiles) {
+  putFirstFiles(volume);
+  TestDisk disk(volume);
+  MountedVolume files(disk.source());
+  const FileTree before = files.tree();
+  disk.isWriteProtected = true;
+  for (const std::uint32_t code : {files.put("/new", "x"), files.rm("/work/cut"), files.truncate("/work/cut", 1),
+                                   files.mv("/work/cut", "/x"), files.mkdir("/folder")}) {
+    EXPECT_EQ(code, Common::ErrorCode::fileWriteProtected);
+  }
+  EXPECT_EQ(differences(before, files.tree()), "");
+
+  disk.isWriteProtected = false;
+  EXPECT_EQ(makeSomeChanges(files), 0u);
+  expectSoundOrMarked(judges, volume);
+}
+
+TEST_P(WritingDriver, APowerCutLeavesItSoundOrMarkedAndHarmsNoOtherFile) {
+  putFirstFiles(volume);
+  const FileTree kept = MountedVolume(volume).tree("/kept");
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    ASSERT_EQ(makeSomeChanges(files), 0u);
+  }
+  ASSERT_FALSE(judges.isMarked(volume));
+
+  const std::vector<TestDisk::Write>& log = disk.log();
+  for (std::size_t last = 0; last < log.size(); ++last) {
+    // Between two syncs a disk writes in any order: the last write may also be the only one that arrived.
+    for (const std::size_t before : std::set{last, log[last].synced}) {
+      SCOPED_TRACE("the first " + std::to_string(before) + " writes and write " + std::to_string(last));
+      disk.undo();
+      for (std::size_t i = 0; i < before; ++i) disk.redo(log[i]);
+      disk.redo(log[last]);
+      expectSoundOrMarked(judges, volume);
+      MountedVolume files(volume);
+      ASSERT_EQ(differences(kept, files.tree("/kept")), "");
+      try {
+        const std::string revived = files.get("/work/removed");
+        ASSERT_TRUE(revived.empty() || revived == noise(90'000, 2)) << "its space was used too early";
+      } catch (const VolumeError&) {
+      }
+    }
+  }
+}
+
+TEST_P(WritingDriver, AFailedReadIsAnErrorNeverOtherContents) {
+  putFirstFiles(volume);
+  TestDisk counting(volume);
+  const FileTree tree = MountedVolume(counting.source()).tree();
+  for (const std::uint64_t read : someOf(counting.reads)) {
+    TestDisk disk(volume);
+    disk.failingRead = read;
+    try {
+      ASSERT_EQ(differences(tree, MountedVolume(disk.source()).tree()), "") << "read " << read;
+    } catch (const VolumeError&) {
+    }
+  }
+}
+
+TEST_P(WritingDriver, AFailureDuringChangesIsReportedAndLeavesItSoundOrMarked) {
+  putFirstFiles(volume);
+  TestDisk counting(volume);
+  {
+    MountedVolume files(counting.source());
+    ASSERT_EQ(makeSomeChanges(files), 0u);
+  }
+  const FileTree changed = MountedVolume(volume).tree();
+  counting.undo();
+
+  const struct {
+    const char* name;
+    std::uint64_t TestDisk::*failing;
+    std::uint64_t count;
+  } faults[] = {{"read ", &TestDisk::failingRead, counting.reads},
+                {"write ", &TestDisk::failingWrite, counting.writes},
+                {"sync ", &TestDisk::failingSync, counting.syncs}};
+  for (const auto& fault : faults) {
+    for (const std::uint64_t number : someOf(fault.count)) {
+      SCOPED_TRACE(fault.name + std::to_string(number));
+      TestDisk disk(volume);
+      disk.*fault.failing = number;
+      std::uint32_t code = 0;
+      try {
+        MountedVolume files(disk.source());
+        code = makeSomeChanges(files);
+      } catch (const VolumeError& error) {
+        code = error.code;
+      }
+      if (code == 0) {
+        // A driver may do without what it couldn't read, or find it elsewhere.
+        ASSERT_TRUE(fault.failing == &TestDisk::failingRead) << "it wasn't reported";
+        ASSERT_EQ(differences(changed, MountedVolume(volume).tree()), "");
+      }
+      expectSoundOrMarked(judges, volume);
+      ASSERT_FALSE(HasFailure());
+      disk.undo();
+    }
+  }
+}
+
+TEST_P(WritingDriver, DamagedStructuresNeitherCrashNorHangNorLeadOutside) {
+  putFirstFiles(volume);
+  const SoundVolume sound(volume);
+  for (unsigned seed = 0; seed < 150; ++seed) {
+    const std::string damage = noise((1 + seed % 30) * sizeof(Damage), seed);
+    DamagedVolume damaged(sound, std::as_bytes(std::span(damage)));
+    exerciseDrivers(damaged);
+  }
+}

@@ -1,0 +1,47 @@
+#include "fsdrivers/test_disk.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+Common::Error deviceError() { return Common::ErrorRecord::createSystemStatus(Common::errnoToWin32(EIO)); }
+
+}  // namespace
+
+TestDisk::TestDisk(DiskImage& volume) : volume_(volume) {
+  sectorSize_ = volume.sectorSize();
+  lastSector_ = volume.lastSector() + 2 * neighbourSectors;
+}
+
+Common::Error TestDisk::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  const std::uint64_t sector = first - neighbourSectors;
+  if (sector > volume_.lastSector() || count > volume_.lastSector() + 1 - sector) {
+    ADD_FAILURE() << "a transfer leaves the volume: " << first << " + " << count;
+    return deviceError();
+  }
+  const std::span bytes(static_cast<std::byte*>(buffer), count * sectorSize_);
+  if (operation == IoOp::Read) {
+    if (++reads != failingRead) return volume_.io(operation, sector, buffer, count);
+    std::ranges::fill(bytes, std::byte{0});
+    return deviceError();
+  }
+
+  if (++writes == failingWrite || isWriteProtected) return deviceError();
+  if (keepsWrites) {
+    Write& write = log_.emplace_back(Write{sector, {}, {bytes.begin(), bytes.end()}, synced_});
+    write.before.resize(bytes.size());
+    EXPECT_TRUE(volume_.io(IoOp::Read, sector, write.before.data(), count).ok());
+  }
+  volume_.setSector(sector, bytes);
+  return {};
+}
+
+Common::Error TestDisk::sync() {
+  if (++syncs == failingSync) return deviceError();
+  synced_ = log_.size();
+  return {};
+}
+
+void TestDisk::undo() {
+  for (auto write = log_.rbegin(); write != log_.rend(); ++write) volume_.setSector(write->sector, write->before);
+}
