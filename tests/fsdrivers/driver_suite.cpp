@@ -99,7 +99,8 @@ TEST_P(WritingDriver, AFullVolumeSaysSoStaysSoundAndGivesFreedSpaceAgain) {
   }
   EXPECT_LT(files.freeBytes(), 128u << 10);
   EXPECT_EQ(files.put("/full/1", large + large), noSpace);
-  for (int i = 0; i < 50; ++i) EXPECT_THAT(files.mkdir("/full/folder " + std::to_string(i)), testing::AnyOf(0u, noSpace));
+  for (int i = 0; i < 50; ++i)
+    EXPECT_THAT(files.mkdir("/full/folder " + std::to_string(i)), testing::AnyOf(0u, noSpace));
   ASSERT_EQ(files.sync(), 0u);
   expectSoundWith(judges, volume, files.tree());
 

@@ -98,7 +98,8 @@ FileTree MountedVolume::tree(const std::string& directory) {
   FileTree found;
   for (; !entry->hasError(); entry->next()) {
     const std::uint32_t type = entry->type();
-    const bool isLink = type == EntryKind::linkToFile || type == EntryKind::linkToDirectory || type == EntryKind::junction;
+    const bool isLink =
+        type == EntryKind::linkToFile || type == EntryKind::linkToDirectory || type == EntryKind::junction;
     const char16_t* name = entry->name();
     const char16_t* target = isLink ? entry->linkTarget() : nullptr;
     check(*entry);

@@ -18,7 +18,8 @@ std::size_t RandomChanges::someSize() {
 
 /// The number of the step keeps names apart, also where case doesn't.
 std::string RandomChanges::newPath() {
-  static const std::string stems[] = {"A", "file", "A rather long name", "Größe ü", "файл", "x.y+z", std::string(70, 'n')};
+  static const std::string stems[] = {"A",    "file",  "A rather long name", "Größe ü",
+                                      "файл", "x.y+z", std::string(70, 'n')};
   static const std::string endings[] = {"", ".TXT", ".tar.gz", ".html"};
   std::string directory = pick("d");
   if (directory.empty() || directory.size() > 200 || below(3) == 0) directory = top_;

@@ -54,7 +54,8 @@ class DamagedVolume : public Fdisk::SimpleDisk {
     if (first > lastSector_ || count > lastSector_ + 1 - first) throw std::logic_error("a transfer leaves the volume");
     auto* bytes = static_cast<std::byte*>(buffer);
     if (operation == IoOp::Write) {
-      for (std::uint64_t i = 0; i < count; ++i) changed_[first + i].assign(bytes + i * sectorSize_, bytes + (i + 1) * sectorSize_);
+      for (std::uint64_t i = 0; i < count; ++i)
+        changed_[first + i].assign(bytes + i * sectorSize_, bytes + (i + 1) * sectorSize_);
       ++writes;
       return {};
     }
