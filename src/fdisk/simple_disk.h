@@ -35,6 +35,11 @@ class SimpleDisk {
   [[nodiscard]] virtual Common::Error sync() { return {}; }
   virtual void reportChanged(std::uint64_t /*first*/, std::uint64_t /*count*/) {}
 
+  /// A read that never takes unreadable sectors for zeros, as io() may. For what a disk is changed by.
+  [[nodiscard]] virtual Common::Error readExactly(std::uint64_t first, void* buffer, std::uint64_t count) {
+    return io(IoOp::Read, first, buffer, count);
+  }
+
   /// The first sector from here on that may hold anything but zeros; one past the last sector when none does.
   /// Only an image with holes knows better than the sector itself.
   virtual std::uint64_t nextWritten(std::uint64_t sector) { return sector; }

@@ -1,84 +1,199 @@
 #include "resizer/driver.h"
 
+#include <algorithm>
+
+#include "common/trace.h"
 #include "resizer/framework/entry.h"
 #include "resizer/recognition.h"
 
 namespace resizer {
 
-static std::unique_ptr<FSProcessor> createPlanned(const GenericPartitionInfo& destination,
-                                                  const DestinationOptions& options, const FSProcessor* source) {
-  if (!destination.drive) throw internalError("destination drive not specified");
+using Common::Error;
+using ProcessorPtr = std::unique_ptr<FSProcessor>;
+
+static ProcessorPtr createDestination(const GenericPartitionInfo& place, const DestinationOptions& options,
+                                      const FSProcessor* source) {
   if (options.type != FSType::none && (options.type >= FSType::count || !(allTypes >> options.type & 1))) {
     throw UnsupportedFS();
   }
-  auto processor = CreateProcessor(options.type);
-  processor->SetPlacement(destination);
+  ProcessorPtr processor = CreateProcessor(options.type);
+  processor->SetPlacement(place, options.callback, options.progressBase);
+  if (options.type != FSType::none) processor->drawVolumeId();
   processor->CalculateParameters(options, source);
   return processor;
 }
 
 /// Known from its record alone.
-static std::unique_ptr<FSProcessor> createSource(const GenericPartitionInfo& source,
-                                                 const DestinationOptions& options) {
-  if (!source.drive) throw internalError("source drive not specified");
-  if (options.type != FSType::none && source.error.failed()) throw ResizeImpossible();
-  auto processor = CreateProcessor(options.type == FSType::none ? options.type : source.type);
+static ProcessorPtr recallSource(const GenericPartitionInfo& source, const DestinationOptions& options) {
+  if (options.type != FSType::none && source.error.failed()) throw ResizeImpossible().setCause(source.error);
+  ProcessorPtr processor = CreateProcessor(options.type == FSType::none ? options.type : source.type);
   processor->SetPlacement(source);
   processor->SetPartitionInfo(source);
   return processor;
 }
 
-Common::Error CalculateDestination(GenericPartitionInfo& destination, const DestinationOptions& options) {
-  return runEntry([&] { createPlanned(destination, options, nullptr)->GetPartitionInfo(destination); });
+// Planning.
+
+static ProcessorPtr plannedSource(GenericPartitionInfo source, const DestinationOptions& options) {
+  source.drive = nullptr;
+  return recallSource(source, options);
 }
 
-Common::Error CalculateCopy(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                            const DestinationOptions& options) {
+static void calculate(GenericPartitionInfo& destination, const DestinationOptions& options, const FSProcessor* source) {
+  GenericPartitionInfo place;
+  place.sectorSize = destination.drive ? destination.drive->sectorSize() : destination.sectorSize;
+  place.size = destination.size;
+  createDestination(place, options, source)->GetPartitionInfo(destination);
+}
+
+Error CalculateDestination(GenericPartitionInfo& destination, const DestinationOptions& options) {
   return runEntry([&] {
-    const auto from = createSource(source, options);
-    createPlanned(destination, options, from.get())->GetPartitionInfo(destination);
+    calculate(destination, options, nullptr);
+    destination.verified = true;
   });
 }
 
-Common::Error FormatDestination(GenericPartitionInfo& destination, const DestinationOptions& options) {
+Error CalculateCopy(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
+                    const DestinationOptions& options) {
   return runEntry([&] {
-    const auto processor = createPlanned(destination, options, nullptr);
-    processor->Format();
-    processor->GetPartitionInfo(destination);
+    const bool isVerified = source.verified;
+    calculate(destination, options, plannedSource(source, options).get());
+    destination.verified = isVerified;
   });
 }
 
-Common::Error CopyPartition(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                            const DestinationOptions& options, bool& changed) {
+Error CalculateMerge(GenericPartitionInfo& destination, const GenericPartitionInfo& first,
+                     const GenericPartitionInfo& second, const DestinationOptions& options) {
+  return runEntry([&] {
+    const bool isVerified = first.verified && second.verified;
+    const ProcessorPtr one = plannedSource(first, options), other = plannedSource(second, options);
+    calculate(destination, options, one->Merge(*other, nullptr).get());
+    destination.verified = isVerified;
+  });
+}
+
+// Writing.
+
+static void flush(Fdisk::SimpleDisk& drive) {
+  Error lost = drive.sync();
+  if (lost.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(lost));
+}
+
+/// Old signatures and half copies pass for file systems.
+static void clearEnds(GenericPartitionInfo place) {
+  place.cancelFlag = nullptr;
+  createDestination(place, {}, nullptr)->Format();
+  flush(*place.drive);
+}
+
+/// Without what an earlier check had counted: a number that is no longer true would show only after data has moved.
+static ProcessorPtr readSource(const GenericPartitionInfo& source, const DestinationOptions& options) {
+  if (!source.drive) throw internalError("source drive not specified");
+  if (options.type == FSType::none) return recallSource(source, options);
+  GenericPartitionInfo found;
+  ProcessorPtr processor = RecogniseFileSystem(source, found);
+  processor->ReadControlStructures(CheckLevel::Full, nullptr);
+  return processor;
+}
+
+static bool overlaps(const GenericPartitionInfo& place, const FSProcessor& source) {
+  GenericPartitionInfo from;
+  source.GetPartitionInfo(from);
+  const std::uint64_t end = from.start + std::max(from.fileSystemSize, from.bootSectorSize);
+  return source.isOn(place.drive) && from.start < place.start + place.size && place.start < end;
+}
+
+/// The last of the sources is the one that is copied; without any, the destination is formatted.
+static void write(GenericPartitionInfo& destination, const DestinationOptions& options,
+                  const std::vector<FSProcessor*>& sources, bool isOverlapping, bool& changed) {
+  if (!destination.drive) throw internalError("destination drive not specified");
+  GenericPartitionInfo place = destination;
+  place.bootRecordCopies = {};
+  FSProcessor* const source = sources.empty() ? nullptr : sources.back();
+  bool isCleared = false;
+  const ProcessorPtr to = createDestination(place, options, source);
+  if (isOverlapping) {
+    to->DisableCancel();
+    for (FSProcessor* each : sources) each->DisableCancel();
+  } else if (source || options.type != FSType::none) {
+    to->beforeFirstWrite([&] {
+      isCleared = true;
+      clearEnds(place);
+    });
+  }
+
+  Error failure = runEntry([&] { source ? to->Resize(*source) : to->Format(); });
+  if (failure.ok() || isAllWritten(failure)) {
+    if (Error lost = runEntry([&] { flush(*place.drive); }); lost.failed()) failure = lost;
+  }
+  if (failure.ok() || isAllWritten(failure)) {
+    to->GetPartitionInfo(destination);
+    destination.cancelFlag = place.cancelFlag;
+    destination.verified |= options.type != FSType::none;
+  } else {
+    changed = isOverlapping && to->hasWritten();
+    if (isCleared) traceText(3, runEntry([&] { clearEnds(place); }));
+  }
+  if (failure.failed()) throw failure;
+}
+
+Error FormatDestination(GenericPartitionInfo& destination, const DestinationOptions& options) {
+  bool changed = false;
+  return runEntry([&] { write(destination, options, {}, false, changed); });
+}
+
+Error CopyPartition(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
+                    const DestinationOptions& options, bool& changed) {
   changed = false;
   return runEntry([&] {
-    const auto from = createSource(source, options);
-    GenericPartitionInfo place = destination;
-    place.cancelFlag = source.cancelFlag;
-    const auto to = createPlanned(place, options, from.get());
-    try {
-      to->Resize(*from);
-    } catch (const Common::Error&) {
-      changed = to->writtenSectors() != 0;
-      throw;
-    }
-    to->GetPartitionInfo(destination);
+    const ProcessorPtr from = readSource(source, options);
+    destination.cancelFlag = source.cancelFlag;
+    write(destination, options, {from.get()}, overlaps(destination, *from), changed);
   });
 }
 
-Common::Error SetPartitionLabel(GenericPartitionInfo& partition, const DestinationOptions& options, bool& changed) {
+Error MergePartitions(GenericPartitionInfo& destination, const GenericPartitionInfo& first,
+                      const GenericPartitionInfo& second, const DestinationOptions& options, bool& changed) {
+  changed = false;
+  return runEntry([&] {
+    const char16_t* name = options.mergeDirectoryName;
+    if (!name || !*name) throw internalError("merge directory name not specified");
+    const ProcessorPtr one = readSource(first, options), other = readSource(second, options);
+    const bool isOverlapping = overlaps(destination, *one) || overlaps(destination, *other);
+    const ProcessorPtr merged = one->Merge(*other, name);
+    destination.cancelFlag = first.cancelFlag;
+    write(destination, options, {one.get(), other.get(), merged.get()}, isOverlapping, changed);
+  });
+}
+
+// Labels.
+
+static void rebuildWithLabel(GenericPartitionInfo& volume, const DestinationOptions& wanted, bool& changed) {
+  DestinationOptions options;
+  options.type = volume.type;
+  options.labelPresent = wanted.labelPresent;
+  options.label = wanted.label;
+  options.keepStart = options.keepPlacement = true;
+  const GenericPartitionInfo source = volume;
+  if (Error error = CopyPartition(volume, source, options, changed); error.failed()) throw error;
+}
+
+Error SetPartitionLabel(GenericPartitionInfo& partition, const DestinationOptions& options, bool& changed) {
   changed = false;
   return runEntry([&] {
     if (!partition.drive) throw internalError("source drive not specified");
     GenericPartitionInfo found;
-    const auto processor = RecogniseFileSystem(partition, found);
+    const ProcessorPtr processor = RecogniseFileSystem(partition, found);
     try {
       processor->SetVolumeLabel(options);
-    } catch (const Common::Error&) {
-      changed = processor->writtenSectors() != 0;
+      if (processor->hasWritten()) flush(*partition.drive);
+      processor->GetPartitionInfo(found);
+    } catch (const ResizeRequired&) {
+      rebuildWithLabel(found, options, changed);
+    } catch (const Error&) {
+      changed = processor->hasWritten();
       throw;
     }
-    processor->GetPartitionInfo(found);
     partition.label = found.label;
   });
 }

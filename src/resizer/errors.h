@@ -59,6 +59,7 @@ using InvalidPartitionSize = CodedError<ErrorCode::invalidPartitionSize>;
 using FormatImpossible = CodedError<ErrorCode::formatImpossible>;
 using ResizeImpossible = CodedError<ErrorCode::resizeImpossible>;
 using UnableToSetVolumeLabel = CodedError<ErrorCode::unableToSetVolumeLabel>;
+using UnsupportedFSVersion = CodedError<ErrorCode::unsupportedFSVersion>;
 using CorruptFAT = CodedError<ErrorCode::corruptFAT>;
 using CorruptDirectory = CodedError<ErrorCode::corruptDirectory>;
 using InvalidFileSize = CodedError<ErrorCode::invalidFileSize>;
@@ -84,6 +85,18 @@ using CorruptIndex = CodedError<ErrorCode::corruptIndex>;
 using LimitOf32Bit = CodedError<ErrorCode::limitOf32Bit>;
 using SectorSizeMismatch = CodedError<ErrorCode::sectorSizeMismatch>;
 
+/// The label fits only if the file system is built anew.
+class ResizeRequired : public ResizeImpossible {
+ public:
+  explicit ResizeRequired(Common::Site site = {}) : ResizeImpossible(site) {}
+};
+
+/// A copy that was to leave some of its source where it is has to take all of it.
+class FullCopyingRequired : public ResizeImpossible {
+ public:
+  explicit FullCopyingRequired(Common::Site site = {}) : ResizeImpossible(site) {}
+};
+
 /// The file system is of this type, but damaged or of a version that can't be used. No further type is tried.
 /// What the processor had measured before it threw reaches the caller's record.
 class ErrorInSuperblock : public Common::Error {
@@ -96,5 +109,9 @@ class ErrorInSuperblock : public Common::Error {
 inline Common::Error internalError(std::string_view what, Common::Site site = {}) {
   return Common::ErrorRecord::createNarrow(ErrorCode::internal, "Internal error: " + std::string(what), site);
 }
+
+/// Of an error that was found only after the last write: the destination is whole, and where its record says.
+inline constexpr std::string_view allIsWrittenField = "allIsWritten";
+inline bool isAllWritten(const Common::Error& error) { return error.field(allIsWrittenField); }
 
 }  // namespace resizer

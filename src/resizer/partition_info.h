@@ -15,6 +15,9 @@ namespace resizer {
 
 /// Filled by the processor that recognised the file system and handed on to a later processor of the same type.
 struct GenericPartitionInfo {
+  /// Of bootRecordCopies: not a processor's find, but a sector that the caller wants followed through a copy.
+  static constexpr std::size_t trackedSector = 1;
+
   Fdisk::SimpleDisk* drive = nullptr;
   std::uint32_t sectorSize = 0;
   std::uint64_t start = 0;                                // first sector on the drive

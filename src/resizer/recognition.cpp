@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "fdisk/snapshot_volume.h"
 #include "resizer/file_systems.h"
 #include "resizer/framework/entry.h"
 
@@ -18,12 +19,14 @@ constexpr std::uint32_t registeredTypes() {
 }
 
 std::unique_ptr<FSProcessor> CreateAndReadSuperblock(const GenericPartitionInfo& source, std::uint32_t type,
-                                                     GenericPartitionInfo& found) {
+                                                     GenericPartitionInfo& found, Unreadable unreadable) {
   if (source.size == 0) throw InvalidPartitionSize();
   auto processor = CreateProcessor(type);
   GenericPartitionInfo place = source;
   place.bootRecordCopies = {};
+  place.bootRecordCopies[place.trackedSector] = source.bootRecordCopies[place.trackedSector];
   processor->SetPlacement(place);
+  if (unreadable == Unreadable::isZeros) processor->skipUnreadable();
   try {
     processor->ReadSuperblock();
   } catch (const ErrorInSuperblock&) {
@@ -40,7 +43,8 @@ bool isSameFileSystem(const GenericPartitionInfo& known, const GenericPartitionI
          known.fileSystemSize == found.fileSystemSize && known.sectorsPerBlock == found.sectorsPerBlock;
 }
 
-Common::Error AnalysePartition(GenericPartitionInfo& partition, std::optional<CheckLevel> level) {
+Common::Error AnalysePartition(GenericPartitionInfo& partition, std::optional<CheckLevel> level,
+                               bool readsAll = false) {
   GenericPartitionInfo result;
   result.drive = partition.drive;
   result.sectorSize = partition.drive ? partition.drive->sectorSize() : partition.sectorSize;
@@ -51,12 +55,13 @@ Common::Error AnalysePartition(GenericPartitionInfo& partition, std::optional<Ch
 
   const Common::Error error = runEntry([&] {
     if (!partition.drive) throw internalError("source drive not specified");
-    const auto processor = RecogniseFileSystem(partition, result);
+    const auto processor =
+        RecogniseFileSystem(partition, result, level == CheckLevel::Full ? Unreadable::isError : Unreadable::isZeros);
     const bool known = isSameFileSystem(partition, result);
     if (known) result = partition;
     if (!level) return;
     try {
-      processor->ReadControlStructures(*level, known ? &partition : nullptr);
+      readsAll ? processor->ReadAll() : processor->ReadControlStructures(*level, known ? &partition : nullptr);
     } catch (const Common::Error&) {
       processor->GetPartitionInfo(result);  // a label that was read is still the label
       throw;
@@ -84,9 +89,10 @@ std::unique_ptr<FSProcessor> CreateProcessor(std::uint32_t type) {
   return kind->create();
 }
 
-std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& source, GenericPartitionInfo& found) {
+std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& source, GenericPartitionInfo& found,
+                                                 Unreadable unreadable) {
   const std::uint32_t others = source.candidates & allTypes & ~(1u << source.type % 32);
-  if (others == 0) return CreateAndReadSuperblock(source, source.type, found);
+  if (others == 0) return CreateAndReadSuperblock(source, source.type, found, unreadable);
 
   // A superblock that is damaged, claims too much room or can't be read may be a remnant, or hide nothing but itself:
   // a sound file system of another type comes first.
@@ -95,7 +101,7 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
   const auto attempt = [&](std::uint32_t type) -> std::unique_ptr<FSProcessor> {
     GenericPartitionInfo attempted = found;
     try {
-      auto processor = CreateAndReadSuperblock(source, type, attempted);
+      auto processor = CreateAndReadSuperblock(source, type, attempted, unreadable);
       found = attempted;
       return processor;
     } catch (const InvalidFileSystem&) {
@@ -124,7 +130,7 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
     throw firstError;
   }
   if (source.type != FSType::none) throw InvalidFileSystem();
-  return CreateAndReadSuperblock(source, FSType::none, found);
+  return CreateAndReadSuperblock(source, FSType::none, found, unreadable);
 }
 
 Common::Error ProbePartition(GenericPartitionInfo& partition) { return AnalysePartition(partition, std::nullopt); }
@@ -133,11 +139,32 @@ Common::Error QuickCheckPartition(GenericPartitionInfo& partition) {
 }
 Common::Error CheckPartition(GenericPartitionInfo& partition) { return AnalysePartition(partition, CheckLevel::Full); }
 
+Common::Error CheckPartitionSnapshot(GenericPartitionInfo& partition, Fdisk::SnapshotVolume* snapshot) {
+  GenericPartitionInfo result = partition;
+  Common::Error error = snapshot ? snapshot->getVolumeStat(result.snapshotState) : Common::Error();
+  if (!snapshot || error.failed()) {
+    partition.error = snapshot ? SnapshotError().setCause(error) : internalError("snapshot drive not specified");
+    partition.candidates = 0;
+    partition.verified = false;
+    return partition.error;
+  }
+  result.drive = snapshot;
+  result.start = 0;
+  result.size = snapshot->lastSector() + 1;
+  error = AnalysePartition(result, CheckLevel::Full, !snapshot->isLocked());
+  if (error.code() == ErrorCode::canceled) return error;
+  result.drive = partition.drive;
+  result.start = partition.start;
+  result.size = partition.size;
+  partition = result;
+  return error;
+}
+
 bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   GenericPartitionInfo found;
   std::unique_ptr<FSProcessor> processor;
   // A later version may have its folders elsewhere.
-  if (runEntry([&] { processor = RecogniseFileSystem(partition, found); }).failed()) return false;
+  if (runEntry([&] { processor = RecogniseFileSystem(partition, found, Unreadable::isZeros); }).failed()) return false;
   bool hasFolders = false;
   const Common::Error error = runEntry([&] { hasFolders = processor->HasRootFolder(); });
   return !hasFolders && error.code() != ErrorCode::readFailed && error.code() != ErrorCode::canceled;

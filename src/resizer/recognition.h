@@ -19,6 +19,8 @@ std::unique_ptr<FSProcessor> CreateProcessor(std::uint32_t type);
 Common::Error ProbePartition(GenericPartitionInfo& partition);       // the superblock only
 Common::Error QuickCheckPartition(GenericPartitionInfo& partition);  // with label and free space
 Common::Error CheckPartition(GenericPartitionInfo& partition);       // with a check of all control structures
+/// The full check of a partition that is in use, through a snapshot of it. The record keeps its own place.
+Common::Error CheckPartitionSnapshot(GenericPartitionInfo& partition, Fdisk::SnapshotVolume* snapshot);
 
 /// Whether a file system that was recognised there is only the remains of one: a newer one lies over its folders.
 bool HasLostItsFolders(const GenericPartitionInfo& partition);
@@ -26,8 +28,12 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition);
 /// Every type that has a processor, for GenericPartitionInfo::candidates.
 extern const std::uint32_t allTypes;
 
+/// What a sector counts as that can't be read. Whatever changes a disk by what it read takes none for zeros.
+enum class Unreadable { isError, isZeros };
+
 /// Finds the source's file system. A damaged one, or one that can't be read further, is thrown; found then has what was
 /// learnt of it.
-std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& source, GenericPartitionInfo& found);
+std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& source, GenericPartitionInfo& found,
+                                                 Unreadable unreadable = Unreadable::isError);
 
 }  // namespace resizer

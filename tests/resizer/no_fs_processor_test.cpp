@@ -62,7 +62,7 @@ INSTANTIATE_TEST_SUITE_P(FileSystems, PutBack,
                                          Case{"mkfs.ext4 -q", resizer::FSType::ext4, 2 * MiB, {}}),
                          [](const auto& test) { return "Type" + std::to_string(test.param.type); });
 
-TEST(PutBack, FailureAfterTheFirstWriteIsToldAndACopyElsewhereIsRefused) {
+TEST(PutBack, FailureAfterTheFirstWriteIsToldAndAPlaceTooSmallIsRefused) {
   constexpr std::uint64_t start = 63;
   MemoryDisk disk = diskWith(makeVolume("mkfs.fat -F 32", 34 * MiB), start);
   resizer::GenericPartitionInfo source, destination;
@@ -82,6 +82,7 @@ TEST(PutBack, FailureAfterTheFirstWriteIsToldAndACopyElsewhereIsRefused) {
 
   disk.writesLeft = 10;
   destination.start = 64;
+  --destination.size;
   EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), resizer::ErrorCode::resizeImpossible);
   EXPECT_EQ(disk.writesLeft, 10u);
 }

@@ -28,7 +28,7 @@ class TrialDisk : public Fdisk::SimpleDisk {
     geometry_ = disk.geometry();
   }
   [[nodiscard]] Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    return operation == IoOp::Read ? disk_.io(operation, first, buffer, count) : Error();
+    return operation == IoOp::Read ? disk_.readExactly(first, buffer, count) : Error();
   }
 
  private:

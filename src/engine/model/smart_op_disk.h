@@ -18,6 +18,9 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   /// and notes their place, which isn't tried again until forgetUnreadable(). In a commit the user decides. A failed
   /// write always ends as an error, and so does every failure that doesn't lie with single sectors.
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) final;
+  [[nodiscard]] Common::Error readExactly(std::uint64_t first, void* buffer, std::uint64_t count) final {
+    return transfer(IoOp::Read, first, buffer, count);
+  }
 
   /// First sector and count of each place that could not be read.
   std::map<std::uint64_t, std::uint64_t> unreadablePlaces() const;

@@ -150,7 +150,7 @@ void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {
   auto super = readStructure<Superblock>(Superblock::place);
   // What the journal still holds could bring the old superblock back.
   if (super.incompatibleFeatures.value() & NeedsRecovery) throw UnfinishedTransactions();
-  if (options.labelPresent) putUtf8(super.label, options.label.data());
+  if (options.labelPresent) Utf16LabelToUtf8(super.label, options.label.data());
   if (options.checkAtNextStart) super.state = super.state.value() | Superblock::hasErrors;
   if (super.readOnlyFeatures.value() & Checksums) super.checksum = checksumOf(super);
   DisableCancel();

@@ -1,8 +1,41 @@
 #include "resizer/framework/fs_processor.h"
 
+#include <algorithm>
+#include <ctime>
+
+#include "common/guid.h"
+#include "common/threads.h"
 #include "fdisk/buffer.h"
+#include "fdisk/snapshot_volume.h"
 
 namespace resizer {
+
+void Utf8LabelToUtf16(std::array<char16_t, 256>& label, std::string_view bytes) {
+  // Tools cut a label at the field's end, in the middle of a character if need be.
+  std::size_t last = bytes.size();
+  while (last > 0 && (bytes[last - 1] & 0xC0) == 0x80) --last;
+  const auto lead = static_cast<unsigned char>(last > 0 ? bytes[last - 1] : 0);
+  const std::size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC0 ? 2 : 1;
+  if (last > 0 && bytes.size() - (last - 1) < length) bytes = bytes.substr(0, last - 1);
+
+  std::u16string text;
+  Common::utf8ToWide(text, bytes.data(), bytes.size());
+  label = {};
+  text.copy(label.data(), label.size() - 1);
+}
+
+void Utf16LabelToUtf8(std::span<char> field, std::u16string_view label) {
+  std::string bytes;
+  do {
+    Common::wideToUtf8(bytes, label.data(), label.size());
+    const bool endsInPair = label.size() >= 2 && (label.back() & 0xFC00) == 0xDC00;
+    label.remove_suffix(endsInPair ? 2 : !label.empty());
+  } while (bytes.size() > field.size());
+  std::ranges::fill(field, '\0');
+  std::ranges::copy(bytes, field.begin());
+}
+
+// What a processor refuses unless it knows better.
 
 void FSProcessor::ReadControlStructures(CheckLevel, const GenericPartitionInfo*) { throw UnsupportedFS(); }
 void FSProcessor::CalculateParameters(const DestinationOptions&, const FSProcessor* source) {
@@ -12,8 +45,21 @@ void FSProcessor::CalculateParameters(const DestinationOptions&, const FSProcess
 void FSProcessor::Resize(FSProcessor&) { throw ResizeImpossible(); }
 void FSProcessor::Format() { throw FormatImpossible(); }
 void FSProcessor::SetVolumeLabel(const DestinationOptions&) { throw UnableToSetVolumeLabel(); }
+std::unique_ptr<FSProcessor> FSProcessor::Merge(FSProcessor&, const char16_t*) { throw MergeImpossible(); }
+void FSProcessor::GetBitmap(Bitmap&) { throw UnsupportedFS(); }
+void FSProcessor::SetFileFilter(Bitmap&) { throw internalError("file filtering not supported"); }
+void FSProcessor::ApplyFileFilter() { throw internalError("file filtering not supported"); }
 
-void FSProcessor::SetPlacement(const GenericPartitionInfo& place) {
+void FSProcessor::GetIncremetalHash(Bitmap& hashedFiles, std::vector<std::byte>& digests, Bitmap& unchangedBlocks) {
+  hashedFiles.Resize(0);
+  digests = {};
+  unchangedBlocks.Resize(0);
+}
+
+// The place.
+
+void FSProcessor::SetPlacement(const GenericPartitionInfo& place, ResizerCallback* callback,
+                               std::uint64_t* progressBase) {
   if (place.sectorSize == 0 && !place.drive) throw internalError("sector size not specified");
   sectorSize_ = place.sectorSize ? place.sectorSize : place.drive->sectorSize();
   if (place.drive && place.drive->sectorSize() != sectorSize_) {
@@ -24,9 +70,30 @@ void FSProcessor::SetPlacement(const GenericPartitionInfo& place) {
   partitionSize_ = fileSystemSize_ = place.size;
   bootRecordCopies_ = place.bootRecordCopies;
   cancelFlag_ = place.cancelFlag;
+  progress_.SetCallback(callback, progressBase);
 }
 
+void FSProcessor::GetPlacement(GenericPartitionInfo& place) const {
+  place.drive = drive_;
+  place.sectorSize = sectorSize_;
+  place.start = start_;
+  place.size = partitionSize_;
+  place.fileSystemSize = place.bootSectorSize = fileSystemSize_;
+  place.minimumSize = minimumSize_ < fileSystemSize_ ? minimumSize_ : 0;
+  place.bootRecordCopies = bootRecordCopies_;
+  place.cancelFlag = cancelFlag_;
+}
+
+std::uint32_t FSProcessor::GetGeometry() const {
+  if (!drive_) throw internalError("drive not specified");
+  const Geometry& geometry = drive_->geometry();
+  return Common::makeLong(geometry.sectorsPerTrack, static_cast<std::uint16_t>(geometry.lastHead + 1));
+}
+
+// Transfers.
+
 void FSProcessor::checkTransfer(std::uint64_t sector, std::uint64_t count, const void* buffer) const {
+  if (!drive_) throw internalError("drive not specified");
   if (count > partitionSize_ || sector > partitionSize_ - count) {
     throw internalError("attempt to reach outside partition");
   }
@@ -37,19 +104,48 @@ void FSProcessor::checkCanceled() const {
   if (cancelFlag_ && cancelFlag_->load(std::memory_order_relaxed)) throw Canceled();
 }
 
-void FSProcessor::ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer) const {
+void FSProcessor::ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer, Content content) const {
   checkTransfer(sector, count, buffer);
-  Common::Error result = drive_->io(IoOp::Read, start_ + sector, buffer, count);
+  Common::Error result = content == Content::FileData || skipsUnreadable_
+                             ? drive_->io(IoOp::Read, start_ + sector, buffer, count)
+                             : drive_->readExactly(start_ + sector, buffer, count);
   if (result.failed()) throw Common::ErrorRecord::create(ErrorCode::readFailed).setCause(std::move(result));
   checkCanceled();
 }
 
 void FSProcessor::WriteSectors(std::uint64_t sector, std::uint64_t count, const void* buffer) {
   checkTransfer(sector, count, buffer);
+  if (beforeFirstWrite_) std::exchange(beforeFirstWrite_, nullptr)();
   Common::Error result = drive_->io(IoOp::Write, start_ + sector, const_cast<void*>(buffer), count);
+  hasWritten_ |= result.ok() || count > 1;
   if (result.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(result));
   writtenSectors_ += count;
+  progress_.SetCurrent(writtenSectors_);
   checkCanceled();
+}
+
+/// Calls with the index and the length of each run of numbers that follow one another.
+template <class Function>
+static void forEachRun(std::span<const std::uint64_t> blocks, std::uint64_t blocksInPartition, Function function) {
+  for (std::size_t first = 0, end = 0; first < blocks.size(); first = end) {
+    if (blocks[first] > blocksInPartition) throw internalError("attempt to reach outside partition");
+    while (end < blocks.size() && blocks[end] == blocks[first] + (end - first)) ++end;
+    function(first, end - first);
+  }
+}
+
+void FSProcessor::ReadBlocks(std::span<const std::uint64_t> blocks, void* buffer, Content content) const {
+  forEachRun(blocks, partitionSize_ / sectorsPerBlock_, [&](std::size_t first, std::size_t count) {
+    ReadSectors(blocks[first] * sectorsPerBlock_, count * sectorsPerBlock_,
+                static_cast<std::byte*>(buffer) + first * blockSize(), content);
+  });
+}
+
+void FSProcessor::WriteBlocks(std::span<const std::uint64_t> blocks, const void* buffer) {
+  forEachRun(blocks, partitionSize_ / sectorsPerBlock_, [&](std::size_t first, std::size_t count) {
+    WriteSectors(blocks[first] * sectorsPerBlock_, count * sectorsPerBlock_,
+                 static_cast<const std::byte*>(buffer) + first * blockSize());
+  });
 }
 
 void FSProcessor::readBytes(std::uint64_t offset, void* out, std::size_t size) const {
@@ -68,6 +164,70 @@ void FSProcessor::writeBytes(std::uint64_t offset, const void* bytes, std::size_
   WriteSectors(first, end - first, buffer.data());
 }
 
+void FSProcessor::startProgress(std::uint64_t countedSectors) {
+  countedSectors_ = countedSectors;
+  progress_.Start(countedSectors, sectorSize_);
+}
+
+std::uint64_t FSProcessor::CheckCopiedSectors() const {
+  if (writtenSectors_ == countedSectors_) return writtenSectors_;
+  throw internalError("number of copied sectors differs from counted").setField(allIsWrittenField, std::int64_t{1});
+}
+
+// Snapshots.
+
+static void checkSnapshot(Common::Error result) {
+  if (result.failed()) throw SnapshotError().setCause(std::move(result));
+}
+
+Fdisk::SnapshotVolume& FSProcessor::snapshot() const {
+  auto* volume = dynamic_cast<Fdisk::SnapshotVolume*>(drive_);
+  if (!volume) throw internalError("snapshot drive not specified");
+  return *volume;
+}
+
+void FSProcessor::ReadAll() {
+  SetSnapshotBitmap(false, 0, sectorsPerBlock_, blockCount_, nullptr);
+  ReadControlStructures(CheckLevel::Full, nullptr);
+}
+
+void FSProcessor::SetSnapshotBitmap(bool lock, std::uint32_t origin, std::uint32_t sectorsPerBit,
+                                    std::uint64_t bitCount, const std::byte* bits) const {
+  if (lock) checkSnapshot(snapshot().control(Fdisk::SnapshotVolume::holdsForReader));
+  checkSnapshot(snapshot().setBitmap(origin, sectorsPerBit, bitCount, bits));
+}
+
+std::uint64_t FSProcessor::NextSnapshotRequest() const {
+  Fdisk::SnapshotVolume* volume = nullptr;
+  std::uint64_t sector = noRequest;
+  checkSnapshot(snapshot().nextPendingRead(volume, sector));
+  if (volume && volume != drive_) throw SnapshotError();
+  return volume ? sector : noRequest;
+}
+
+std::vector<std::uint64_t> FSProcessor::GetChangedFileList() const {
+  std::vector<std::uint64_t> files;
+  checkSnapshot(snapshot().getOpenedFileIds(files));
+  return files;
+}
+
+// What is known of the file system.
+
+std::uint32_t FSProcessor::CurrentTime32() { return static_cast<std::uint32_t>(std::time(nullptr)); }
+
+void FSProcessor::drawVolumeId() {
+  Common::randomBytes(volumeId_.data(), volumeId_.size());
+  // Where it serves as a UUID, these bits say that it is a random one.
+  volumeId_[6] = static_cast<std::uint8_t>(0x40 | (volumeId_[6] & 0x0F));
+  volumeId_[8] = static_cast<std::uint8_t>(0x80 | (volumeId_[8] & 0x3F));
+}
+
+void FSProcessor::takeIdentity(const DestinationOptions& options, const FSProcessor* source) {
+  if (source && !options.newVolumeId) volumeId_ = source->volumeId_;
+  if (source) label_ = source->label_;
+  if (options.labelPresent) label_ = options.label;
+}
+
 void FSProcessor::checkFileSystemFits() const {
   if (fileSystemSize_ > partitionSize_) throw ErrorInSuperblock(ErrorCode::invalidPartitionSize);
 }
@@ -75,29 +235,6 @@ void FSProcessor::checkFileSystemFits() const {
 void FSProcessor::setLabel(std::u16string_view label) {
   label_ = {};
   label.substr(0, label_.size() - 1).copy(label_.data(), label_.size() - 1);
-}
-
-void FSProcessor::setLabelFromUtf8(std::string_view bytes) {
-  // Tools cut a label at the field's end, in the middle of a character if need be.
-  std::size_t last = bytes.size();
-  while (last > 0 && (bytes[last - 1] & 0xC0) == 0x80) --last;
-  const auto lead = static_cast<unsigned char>(last > 0 ? bytes[last - 1] : 0);
-  const std::size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC0 ? 2 : 1;
-  if (last > 0 && bytes.size() - (last - 1) < length) bytes = bytes.substr(0, last - 1);
-
-  std::u16string label;
-  Common::utf8ToWide(label, bytes.data(), bytes.size());
-  setLabel(label);
-}
-
-void FSProcessor::putUtf8(std::span<char> field, std::u16string_view text) {
-  std::string bytes;
-  do {
-    Common::wideToUtf8(bytes, text.data(), text.size());
-    text = text.substr(0, text.size() - !text.empty());
-  } while (bytes.size() > field.size());
-  std::ranges::fill(field, '\0');
-  std::ranges::copy(bytes, field.begin());
 }
 
 void FSProcessor::setLabelFromOem(std::string_view field) {
@@ -110,21 +247,14 @@ void FSProcessor::setLabelFromOem(std::string_view field) {
 
 void FSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   info.Clear();
-  info.drive = drive_;
-  info.sectorSize = sectorSize_;
-  info.start = start_;
-  info.size = partitionSize_;
-  info.bootRecordCopies = bootRecordCopies_;
-  info.cancelFlag = cancelFlag_;
+  GetPlacement(info);
   info.type = GetType();
   info.processorFlags = processorFlags_;
-  info.fileSystemSize = info.bootSectorSize = fileSystemSize_;
   info.sectorsPerBlock = sectorsPerBlock_;
   info.blockCount = blockCount_;
   info.freeBlocks = freeBlocks_;
   info.label = label_;
   info.volumeId = volumeId_;
-  info.minimumSize = minimumSize_ < fileSystemSize_ ? minimumSize_ : 0;
   info.processorValues[0] = dataBytes_;
   info.processorValues[1] = badBlocks_;
   info.processorValues[3] = fileCount_;

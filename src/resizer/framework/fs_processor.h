@@ -5,21 +5,41 @@
 #include <atomic>
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
 #include <type_traits>
+#include <vector>
 
 #include "resizer/errors.h"
 #include "resizer/framework/bitmap.h"
+#include "resizer/framework/number_array.h"
+#include "resizer/framework/progress.h"
 #include "resizer/partition_info.h"
 
+class FilterCallback;
+namespace Fdisk {
+class SnapshotVolume;
+}
+
 namespace resizer {
+
+/// The bytes end at a NUL, or at the field's end in the middle of a character.
+void Utf8LabelToUtf16(std::array<char16_t, 256>& label, std::string_view bytes);
+/// Cuts between two characters where the field ends, and fills it up with NULs.
+void Utf16LabelToUtf8(std::span<char> field, std::u16string_view label);
 
 /// How much ReadControlStructures reads.
 enum class CheckLevel {
   Full,  // everything, and checks it
   Quick  // what label and free space need
+};
+
+/// What sectors hold decides what happens when they can't be read.
+enum class Content {
+  Structures,  // the read fails: zeros would pass for free space
+  FileData     // the user may choose to go on with zeros
 };
 
 /// A processor serves one operation on one partition. Everything fails by throwing (errors.h).
@@ -40,33 +60,88 @@ class FSProcessor {
   /// Reads label, free space and whatever else lies behind the superblock. known: the record of an earlier full check
   /// of the same file system, or null.
   virtual void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known);
+  /// A full check of a snapshot that is to be read once, in the order in which it asks for it.
+  virtual void ReadAll();
 
   /// Whether the folder that holds all files is where the superblock leads. What a newer volume lies over has lost it,
   /// though its first sectors may be whole. True for types without folders.
   virtual bool HasRootFolder() const { return true; }
 
-  /// Computes the layout of what is to be written here; source is null for a new, empty file system.
+  /// Computes the layout of what is to be written here; source is null for a new, empty file system. In planning
+  /// neither has a drive, this one starts at 0, and the source knows only what SetPartitionInfo gave it.
   virtual void CalculateParameters(const DestinationOptions& options, const FSProcessor* source);
-  /// Writes the source's content here.
+  /// Writes the source's content here, and refuses only before its first write. The two may overlap.
   virtual void Resize(FSProcessor& source);
   /// Writes the new, empty file system.
   virtual void Format();
   /// Writes the label, or the mark for a check at the next start: whichever the options ask for.
   virtual void SetVolumeLabel(const DestinationOptions& options);
 
+  /// Brings the boot records up to the partition's place.
+  virtual void UpdateBootRecord(const DestinationOptions&) {}
+  /// A source that shows both volumes as one, the second in a folder of the first. Both outlive it. In planning the
+  /// folder has no name.
+  virtual std::unique_ptr<FSProcessor> Merge(FSProcessor& second, const char16_t* folderName);
+
+  // For a caller that drives a processor itself, as a backup does.
+
+  /// The used blocks.
+  virtual void GetBitmap(Bitmap& used);
+  virtual void GetBitmapForCopy(Bitmap& used) { GetBitmap(used); }
+  /// Those whose newest contents lie in a journal.
+  virtual void GetRemappedBlocks(NumberArray& blocks) { blocks.Reset(0, 0); }
+  /// Replaces the files that have a digest and their digests by those of now, and names the blocks of unchanged files.
+  virtual void GetIncremetalHash(Bitmap& hashedFiles, std::vector<std::byte>& digests, Bitmap& unchangedBlocks);
+  virtual void GetMetadataBitmap(Bitmap& blocks) { blocks.Resize(0); }
+  virtual void GetBlockList(NumberArray& blocks) { blocks.Reset(1, 0); }
+  virtual void BuildFileFilter(FilterCallback&, std::uint32_t /*cookie*/, bool /*isDeferred*/) {}
+  /// A bit for each file that is kept.
+  virtual void TakeFileFilter(Bitmap& files) { files.Resize(0); }
+  virtual void SetFileFilter(Bitmap& files);
+  /// Removes the files that aren't kept from the volume itself.
+  virtual void ApplyFileFilter();
+  virtual void SetByteOption(std::uint8_t) {}
+  virtual void SetWordOption(std::uint64_t) {}
+  virtual void SetOptionPair(std::uint64_t, std::uint32_t) {}
+
+  /// A record holds all that planning needs of a source: after SetPartitionInfo it calculates as after a full check.
   virtual void GetPartitionInfo(GenericPartitionInfo& info) const;
   virtual void SetPartitionInfo(const GenericPartitionInfo& info);
 
   /// Binds the processor to the place that the record names: its drive, sector size, start, size, boot-record copies
   /// and cancel flag. A sector size of 0 asks the drive.
-  void SetPlacement(const GenericPartitionInfo& place);
+  void SetPlacement(const GenericPartitionInfo& place, ResizerCallback* callback = nullptr,
+                    std::uint64_t* progressBase = nullptr);
+  void GetPlacement(GenericPartitionInfo& place) const;
+  bool isOn(const Fdisk::SimpleDisk* drive) const { return drive_ && drive && drive_->isSameDisk(*drive); }
+  Fdisk::SimpleDisk* drive() const { return drive_; }
+  std::size_t blockSize() const { return std::size_t{sectorsPerBlock_} * sectorSize_; }
+  /// Sectors per track in the low half and heads in the high one, as boot records have them.
+  std::uint32_t GetGeometry() const;
+  /// Gives what is to be written an id that no other volume has.
+  void drawVolumeId();
 
   /// Sectors count from the partition's start, and no transfer passes its end. A buffer must be aligned to the sector
   /// size (Fdisk::AlignedBuffer is).
-  void ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer) const;
+  void ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer,
+                   Content content = Content::Structures) const;
+  /// Reports progress, too.
   void WriteSectors(std::uint64_t sector, std::uint64_t count, const void* buffer);
+  /// The blocks lie one after the other in the buffer. Those that do so on the disk as well take one transfer.
+  void ReadBlocks(std::span<const std::uint64_t> blocks, void* buffer, Content content = Content::Structures) const;
+  void WriteBlocks(std::span<const std::uint64_t> blocks, const void* buffer);
+
+  static constexpr unsigned pipelineBuffers = 4;
+  /// The slots of a pipeline that copies from that drive to this processor.
+  unsigned PipelineBufferCount(const Fdisk::SimpleDisk* source) const { return isOn(source) ? 1 : pipelineBuffers; }
 
   std::uint64_t writtenSectors() const { return writtenSectors_; }
+  /// Also after a write that failed, if some of it may have arrived.
+  bool hasWritten() const { return hasWritten_; }
+  /// Runs once, on whichever thread writes first. What refuses before that has left the disk as it was.
+  void beforeFirstWrite(std::function<void()> prepare) { beforeFirstWrite_ = std::move(prepare); }
+  /// For a look that changes nothing: unreadable sectors may count as zeros, whatever they hold.
+  void skipUnreadable() { skipsUnreadable_ = true; }
   /// From here on the operation ends as a whole: what it changes must not stay half done.
   void DisableCancel() { cancelFlag_ = nullptr; }
 
@@ -90,6 +165,28 @@ class FSProcessor {
     writeBytes(offset, &structure, sizeof structure);
   }
 
+  /// Before the first write of Format or Resize, with all the sectors that it will write.
+  void startProgress(std::uint64_t countedSectors);
+  /// After the last one. Answers the written sectors, and throws if they aren't the counted ones.
+  std::uint64_t CheckCopiedSectors() const;
+
+  /// Id and label of what is to be written: the source's, unless the options want others.
+  void takeIdentity(const DestinationOptions& options, const FSProcessor* source);
+  /// In seconds since 1970.
+  static std::uint32_t CurrentTime32();
+
+  // The drive is a Fdisk::SnapshotVolume for these.
+  static constexpr std::uint64_t noRequest = ~std::uint64_t{0};
+  /// Names the blocks that will be read, from the origin's sector on. Without bits: all of them.
+  void SetSnapshotBitmap(bool lock, std::uint32_t origin, std::uint32_t sectorsPerBit, std::uint64_t bitCount,
+                         const std::byte* bits) const;
+  void SetSnapshotBitmap(bool lock, std::uint32_t origin, std::uint32_t sectorsPerBit, const Bitmap& bits) const {
+    SetSnapshotBitmap(lock, origin, sectorsPerBit, bits.size(), bits.bytes().data());
+  }
+  /// The sector that the snapshot wants to have read next.
+  std::uint64_t NextSnapshotRequest() const;
+  std::vector<std::uint64_t> GetChangedFileList() const;
+
   /// Throws Canceled when the user has given up. For loops that read nothing for long.
   void checkCanceled() const;
 
@@ -97,10 +194,8 @@ class FSProcessor {
   void checkFileSystemFits() const;
 
   void setLabel(std::u16string_view label);
-  void setLabelFromUtf8(std::string_view bytes);  // ends at a NUL
-  void setLabelFromOem(std::string_view field);   // filled up with blanks or NULs
-  /// The text as UTF-8, cut between two characters where the field ends, and filled up with NULs.
-  static void putUtf8(std::span<char> field, std::u16string_view text);
+  void setLabelFromUtf8(std::string_view bytes) { Utf8LabelToUtf16(label_, bytes); }
+  void setLabelFromOem(std::string_view field);  // filled up with blanks or NULs
   template <class Id>
   void setVolumeId(const Id& id) {
     static_assert(std::is_trivially_copyable_v<Id> && sizeof(Id) <= 16);
@@ -124,9 +219,16 @@ class FSProcessor {
 
  private:
   void checkTransfer(std::uint64_t sector, std::uint64_t count, const void* buffer) const;
+  Fdisk::SnapshotVolume& snapshot() const;
 
   const std::atomic<std::uint8_t>* cancelFlag_ = nullptr;
-  std::uint64_t writtenSectors_ = 0;
+  std::uint64_t writtenSectors_ = 0, countedSectors_ = 0;
+  bool hasWritten_ = false, skipsUnreadable_ = false;
+  std::function<void()> beforeFirstWrite_;
+  Progress progress_;
 };
+
+/// The base of those that only recognise their file system.
+using UnsupportedFSProcessor = FSProcessor;
 
 }  // namespace resizer

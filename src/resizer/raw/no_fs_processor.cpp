@@ -4,19 +4,29 @@
 
 #include "fdisk/buffer.h"
 #include "resizer/framework/boot_record.h"
+#include "resizer/framework/copy_pipeline.h"
 
 namespace resizer {
 
+/// Sectors of one size in those of another, of which it is a multiple or a part. A part counts as a whole one.
+static std::uint64_t convert(std::uint64_t sectors, std::uint32_t from, std::uint32_t to) {
+  if (from >= to) return sectors * (from / to);
+  return sectors / (to / from) + (sectors % (to / from) != 0);
+}
+
+/// Whether the file system states the size of its sectors.
+static bool dependsOnSectorSize(std::uint32_t type) {
+  constexpr std::uint32_t xfs = 9;
+  return type == xfs || (IsWindowsFamily(type) && type != FSType::refs);
+}
+
 void NoFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
-  FSProcessor::GetPartitionInfo(info);
-  if (stored_.type == FSType::none) return;
-  const GenericPartitionInfo place = info;
+  if (stored_.type == FSType::none) return FSProcessor::GetPartitionInfo(info);
+  const auto here = [&](std::uint64_t sectors) { return convert(sectors, stored_.sectorSize, sectorSize_); };
   info = stored_;
-  info.drive = place.drive;
-  info.sectorSize = place.sectorSize;
-  info.start = place.start;
-  info.size = place.size;
-  info.cancelFlag = place.cancelFlag;
+  GetPlacement(info);
+  info.sectorsPerBlock = static_cast<std::uint32_t>(here(stored_.sectorsPerBlock));
+  info.minimumSize = here(stored_.minimumSize);
 }
 
 void NoFSProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
@@ -26,20 +36,41 @@ void NoFSProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
   blockCount_ = fileSystemSize_ = info.fileSystemSize;
 }
 
+// Planning.
+
 void NoFSProcessor::CalculateParameters(const DestinationOptions& options, const FSProcessor* source) {
   if (options.sectorsPerBlock > 1) throw FormatImpossible();
-  if (!source) {
-    stored_.Clear();
+  stored_.Clear();
+  if (source) {
+    source->GetPartitionInfo(stored_);
+    fitSource();
+  } else {
     if (options.minimumSize) fileSystemSize_ = 1;
-    blockCount_ = freeBlocks_ = fileSystemSize_;
-    return;
+    freeBlocks_ = fileSystemSize_;
   }
-  source->GetPartitionInfo(stored_);
-  if (stored_.sectorSize != sectorSize_) throw SectorSizeMismatch();
-  const bool isInPlace = stored_.drive && drive_ && drive_->isSameDisk(*stored_.drive) && stored_.start == start_;
-  if (!isInPlace || stored_.fileSystemSize > partitionSize_) throw ResizeImpossible();
-  blockCount_ = fileSystemSize_ = stored_.fileSystemSize;
+  blockCount_ = fileSystemSize_;
+  prepareBootRecords(options);
+}
 
+void NoFSProcessor::fitSource() {
+  const std::uint32_t theirs = stored_.sectorSize;
+  if (std::max(theirs, sectorSize_) % std::min(theirs, sectorSize_) != 0) throw ResizeImpossible();
+  const std::uint32_t theirsInOurs = std::max(1u, sectorSize_ / theirs);
+  if (theirs != sectorSize_ && dependsOnSectorSize(stored_.type)) throw SectorSizeMismatch();
+  if (stored_.type != FSType::none && stored_.sectorsPerBlock % theirsInOurs != 0) throw SectorSizeMismatch();
+  fileSystemSize_ = convert(stored_.fileSystemSize, theirs, sectorSize_);
+  if (fileSystemSize_ > partitionSize_) throw ResizeImpossible();
+
+  for (std::size_t i = 0; i < bootRecordCopies_.size(); ++i) {
+    const std::uint64_t sector = stored_.bootRecordCopies[i], offset = sector - stored_.start;
+    if (sector == 0 || offset >= stored_.fileSystemSize || offset % theirsInOurs != 0) continue;
+    bootRecordCopies_[i] = start_ + convert(offset, theirs, sectorSize_);
+  }
+}
+
+// Boot records.
+
+void NoFSProcessor::prepareBootRecords(const DestinationOptions& options) {
   // An exFAT boot sector has no such field: its bytes are covered by a checksum.
   const bool hasField = stored_.type == FSType::ntfs || stored_.type == FSType::hpfs || stored_.type == FSType::fat16 ||
                         stored_.type == FSType::fat32;
@@ -47,9 +78,95 @@ void NoFSProcessor::CalculateParameters(const DestinationOptions& options, const
   hiddenSectors_ = static_cast<std::uint32_t>(start_) - options.hiddenSectorBase;
 }
 
-void NoFSProcessor::Resize(FSProcessor&) {
+std::vector<std::uint64_t> NoFSProcessor::findWrongBootRecords(const FSProcessor& volume) const {
+  if (!updatesBootRecords_) return {};
+  Fdisk::AlignedBuffer sector(sectorSize_);
+  const auto load = [&](std::uint64_t number) {
+    // One that the user gives up is no boot record any more.
+    volume.ReadSectors(number, 1, sector.data(), Content::FileData);
+    BootRecord record;
+    std::memcpy(&record, sector.data(), sizeof record);
+    return record;
+  };
+  // In logical partitions some systems count from the disk's start, too. Either serves them all.
+  const auto isWrong = [&](const BootRecord& record) {
+    const std::uint32_t hidden = record.hiddenSectors.value();
+    return hidden != hiddenSectors_ && hidden != static_cast<std::uint32_t>(start_);
+  };
+
+  const BootRecord first = load(0);
+  if (!first.isValid() || std::string_view(first.system.data(), 5) == "EXFAT") return {};
+  std::vector<std::uint64_t> wrong;
+  const std::uint64_t end = std::min(stored_.size, partitionSize_);
+  for (const std::uint64_t number : {first.backupSector(stored_.type), stored_.bootRecordCopies[0] - stored_.start}) {
+    if (number == 0 || number >= end || std::ranges::count(wrong, number)) continue;
+    const BootRecord copy = load(number);
+    if (copy.isCopyOf(first) && isWrong(copy)) wrong.push_back(number);
+  }
+  if (isWrong(first)) wrong.push_back(0);
+  return wrong;
+}
+
+void NoFSProcessor::PatchBootSector(std::byte* sector) const {
+  BootRecord record;
+  std::memcpy(&record, sector, sizeof record);
+  if (!record.isValid()) return;
+  record.hiddenSectors = hiddenSectors_;
+  std::memcpy(sector, &record, sizeof record);
+}
+
+// The copies first: while they differ from the first, that one is still as systems knew it.
+void NoFSProcessor::updateBootRecords() {
   DisableCancel();
-  if (updatesBootRecords_) updateBootRecords();
+  Fdisk::AlignedBuffer sector(sectorSize_);
+  for (const std::uint64_t number : findWrongBootRecords(*this)) {
+    ReadSectors(number, 1, sector.data());
+    PatchBootSector(sector.data());
+    WriteSectors(number, 1, sector.data());
+  }
+}
+
+void NoFSProcessor::UpdateBootRecord(const DestinationOptions& options) {
+  prepareBootRecords(options);
+  updateBootRecords();
+}
+
+// Writing.
+
+void NoFSProcessor::readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count,
+                              std::byte* buffer) const {
+  const std::uint32_t theirs = stored_.sectorSize;
+  const std::uint64_t from = convert(first, sectorSize_, theirs);
+  const std::uint64_t there = std::min(convert(count, sectorSize_, theirs), stored_.fileSystemSize - from);
+  source.ReadSectors(from, there, buffer, Content::FileData);
+  std::fill(buffer + there * theirs, buffer + count * sectorSize_, std::byte{0});
+  for (const std::uint64_t number : wrongBootRecords_) {
+    if (number >= first && number - first < count) PatchBootSector(buffer + (number - first) * sectorSize_);
+  }
+}
+
+void NoFSProcessor::Resize(FSProcessor& source) {
+  const bool isOneDrive = isOn(source.drive());
+  if (isOneDrive && stored_.start == start_) return updateBootRecords();
+  wrongBootRecords_ = findWrongBootRecords(source);
+
+  // Pieces are counted in the larger of the two kinds of sectors.
+  constexpr std::uint64_t bufferSize = 16 << 20;
+  const std::uint32_t unit = std::max(stored_.sectorSize, sectorSize_), sectorsPerUnit = unit / sectorSize_;
+  const std::uint64_t units = std::min(bufferSize / unit, fileSystemSize_ / sectorsPerUnit);
+  Fdisk::AlignedBuffer buffer(units * unit, std::max(unit, 4096u));
+  SectorCopyPipeline pipeline(units, unit, buffer.data(), *this, isOneDrive);
+  // No sector is written over before it was read.
+  const bool isBackwards = isOneDrive && stored_.start < start_ && start_ < stored_.start + fileSystemSize_;
+  startProgress(fileSystemSize_);
+  for (std::uint64_t left = fileSystemSize_; left != 0;) {
+    const std::uint64_t count = std::min(pipeline.capacity() * sectorsPerUnit, left);
+    const std::uint64_t first = isBackwards ? left - count : fileSystemSize_ - left;
+    readPiece(source, first, count, pipeline.buffer());
+    pipeline.Write(first, count);
+    left -= count;
+  }
+  pipeline.Finish();
 }
 
 void NoFSProcessor::Format() {
@@ -58,41 +175,9 @@ void NoFSProcessor::Format() {
   const std::uint64_t last = std::min(endBytes / sectorSize_, partitionSize_ - first);
   Fdisk::AlignedBuffer zeros(first * sectorSize_);
   std::ranges::fill(zeros.bytes(), std::byte{0});
+  startProgress(first + last);
   WriteSectors(0, first, zeros.data());
   if (last != 0) WriteSectors(partitionSize_ - last, last, zeros.data());
-}
-
-void NoFSProcessor::updateBootRecords() {
-  Fdisk::AlignedBuffer sector(sectorSize_);
-  const auto load = [&](std::uint64_t number) {
-    ReadSectors(number, 1, sector.data());
-    BootRecord record;
-    std::memcpy(&record, sector.data(), sizeof record);
-    return record;
-  };
-  const auto update = [&](std::uint64_t number, BootRecord record) {
-    // In logical partitions some systems count from the disk's start, too. Either serves them all.
-    const std::uint32_t hidden = record.hiddenSectors.value();
-    if (hidden == hiddenSectors_ || hidden == static_cast<std::uint32_t>(start_)) return;
-    record.hiddenSectors = hiddenSectors_;
-    std::memcpy(sector.data(), &record, sizeof record);
-    WriteSectors(number, 1, sector.data());
-  };
-
-  const BootRecord first = load(0);
-  if (!first.isValid() || std::string_view(first.system.data(), 5) == "EXFAT") return;
-  std::array<std::uint64_t, 5> copies{first.backupSector(stored_.type)};
-  for (std::size_t i = 0; i < stored_.bootRecordCopies.size(); ++i) {
-    copies[i + 1] = stored_.bootRecordCopies[i] - start_;
-  }
-  // The copies first: while they differ from the first, that one is still as systems knew it.
-  for (const std::uint64_t number : copies) {
-    if (number == 0 || number >= partitionSize_) continue;
-    const BootRecord copy = load(number);
-    if (copy.isCopyOf(first)) update(number, copy);
-  }
-  load(0);
-  update(0, first);
 }
 
 }  // namespace resizer

@@ -1,4 +1,4 @@
-// A partition as mere sectors: what is left when nothing is recognised, and how a partition is put back in its place.
+// A partition as mere sectors: what is left when nothing is recognised, and how any partition is copied or put back.
 #pragma once
 
 #include "resizer/framework/fs_processor.h"
@@ -11,21 +11,32 @@ class NoFSProcessor : public FSProcessor {
   std::uint32_t GetType() const override { return FSType::none; }
   void ReadSuperblock() override { blockCount_ = fileSystemSize_; }
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override {}
-  /// Only a source in its own place: no copy to another one is made.
+  void ReadAll() override {}
   void CalculateParameters(const DestinationOptions& options, const FSProcessor* source) override;
-  /// No sector changes but the boot records, and they only where their hidden-sectors field is wrong.
+  /// All bytes arrive as they are but for the hidden-sectors field of boot records, where that would be wrong. In the
+  /// source's own place nothing else is written.
   void Resize(FSProcessor& source) override;
   /// Clears both ends, where file systems are recognised by.
   void Format() override;
+  void UpdateBootRecord(const DestinationOptions& options) override;
+  void GetBitmap(Bitmap&) override {}
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
 
  private:
+  void fitSource();
+  void prepareBootRecords(const DestinationOptions& options);
+  /// Of the volume that the processor reads, those that would be wrong here. The first sector comes last.
+  std::vector<std::uint64_t> findWrongBootRecords(const FSProcessor& volume) const;
+  void PatchBootSector(std::byte* sector) const;
   void updateBootRecords();
+  /// Fills the buffer with what belongs into these sectors of the destination.
+  void readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer) const;
 
   GenericPartitionInfo stored_;
   bool updatesBootRecords_ = false;
   std::uint32_t hiddenSectors_ = 0;
+  std::vector<std::uint64_t> wrongBootRecords_;  // of a copy
 };
 
 }  // namespace resizer

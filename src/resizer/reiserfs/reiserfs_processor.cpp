@@ -123,7 +123,7 @@ void ReiserFSProcessor::SetVolumeLabel(const DestinationOptions& options) {
   constexpr std::uint16_t cleanlyUnmounted = 1;
   if (super.unmountState.value() != cleanlyUnmounted) throw UnfinishedTransactions();
   DisableCancel();
-  putUtf8(super.label, options.label.data());
+  Utf16LabelToUtf8(super.label, options.label.data());
   writeStructure(ReiserSuperblock::place, super);
   setLabelFromUtf8({super.label.data(), super.label.size()});
 }

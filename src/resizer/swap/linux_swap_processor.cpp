@@ -1,6 +1,9 @@
 #include "resizer/swap/linux_swap_processor.h"
 
+#include <algorithm>
 #include <boost/endian/buffers.hpp>
+
+#include "fdisk/buffer.h"
 
 namespace resizer {
 
@@ -67,12 +70,45 @@ void LinuxSwapProcessor::ReadSuperblock() {
   if (magic == "SWAPSPACE2" && header.version.value() > 1) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
 }
 
+void LinuxSwapProcessor::CalculateParameters(const DestinationOptions& options, const FSProcessor* source) {
+  constexpr std::uint64_t fewestPages = 2, mostPages = 0xFFFFFFFF;
+  if (source && source->GetType() != FSType::linuxSwap) throw ResizeImpossible();
+  if (SwapHeader::pageSize % sectorSize_) throw FormatImpossible();
+  sectorsPerBlock_ = SwapHeader::pageSize / sectorSize_;
+  if (options.sectorsPerBlock != 0 && options.sectorsPerBlock != sectorsPerBlock_) throw FormatImpossible();
+  blockCount_ = std::min(partitionSize_ / sectorsPerBlock_, options.minimumSize ? fewestPages : mostPages);
+  if (blockCount_ < fewestPages) throw FormatImpossible();
+  freeBlocks_ = blockCount_ - 1;
+  fileSystemSize_ = sectorsPerBlock_ * blockCount_;
+  minimumSize_ = sectorsPerBlock_;
+  takeIdentity(options, source);
+}
+
+void LinuxSwapProcessor::Format() {
+  SwapHeader header{};
+  header.version = 1;
+  header.lastPage = static_cast<std::uint32_t>(blockCount_ - 1);
+  header.volumeId = volumeId_;
+  Utf16LabelToUtf8(header.label, label_.data());
+  std::string_view("SWAPSPACE2").copy(header.magic.data(), header.magic.size());
+  Fdisk::AlignedBuffer page(sizeof header);
+  std::memcpy(page.data(), &header, sizeof header);
+  startProgress(sectorsPerBlock_);
+  WriteSectors(0, sectorsPerBlock_, page.data());
+  setLabelFromUtf8({header.label.data(), header.label.size()});
+}
+
+void LinuxSwapProcessor::GetBitmap(Bitmap& used) {
+  used.Resize(1);
+  used.SetRange(0, 1, true);
+}
+
 void LinuxSwapProcessor::SetVolumeLabel(const DestinationOptions& options) {
   auto header = readStructure<SwapHeader>(0);
   const bool hasLabel = std::string_view(header.magic.data(), header.magic.size()) == "SWAPSPACE2";
   if (!options.labelPresent || !hasLabel) throw UnableToSetVolumeLabel();
   DisableCancel();
-  putUtf8(header.label, options.label.data());
+  Utf16LabelToUtf8(header.label, options.label.data());
   writeStructure(0, header);
   setLabelFromUtf8({header.label.data(), header.label.size()});
 }

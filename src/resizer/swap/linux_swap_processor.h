@@ -10,7 +10,13 @@ class LinuxSwapProcessor : public FSProcessor {
   std::uint32_t GetType() const override { return FSType::linuxSwap; }
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override {}  // there are none
+  void CalculateParameters(const DestinationOptions& options, const FSProcessor* source) override;
+  /// Nobody needs the pages once the area is out of use.
+  void Resize(FSProcessor&) override { Format(); }
+  void Format() override;
   void SetVolumeLabel(const DestinationOptions& options) override;
+  /// The header alone.
+  void GetBitmap(Bitmap& used) override;
 };
 
 }  // namespace resizer

@@ -1,0 +1,64 @@
+// The compact tables of the processors, against plain ones.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "resizer/errors.h"
+#include "resizer/framework/free_block_counter.h"
+#include "resizer/framework/number_array.h"
+
+namespace {
+
+TEST(PackedNumbers, KeepWhatTheyAreGivenInEveryWidth) {
+  constexpr std::uint64_t count = 5000;
+  std::mt19937_64 random(1);
+  for (const unsigned width : {0, 1, 8, 9, 33, 63, 64}) {
+    const std::uint64_t largest = width ? ~std::uint64_t{0} >> (64 - width) : 0;
+    NumberArray numbers;
+    numbers.Reset(count, largest);
+    EXPECT_EQ(numbers.width(), width);
+    EXPECT_EQ(numbers.GetBiased(0), -3);
+    resizer::PackedPairArray pairs(count, 5, largest);
+    for (std::uint64_t i = 0; i < count; ++i) pairs.PushBack(i % 6, 0);
+    std::vector<std::uint64_t> plain(count);
+    for (std::uint64_t round = 0; round < 3 * count; ++round) {
+      const std::uint64_t i = random() % count;
+      numbers.Set(i, plain[i] = random() & largest);
+      pairs.Set(i, i % 6, plain[i]);
+    }
+    for (std::uint64_t i = 0; i < count; ++i) {
+      ASSERT_EQ(numbers.Get(i), plain[i]);
+      ASSERT_EQ(std::pair(pairs.GetFirst(i), pairs.GetSecond(i)), std::pair(i % 6, plain[i]));
+    }
+  }
+}
+
+TEST(PackedNumbers, RefuseWhatIsOutOfRange) {
+  NumberArray numbers;
+  numbers.Reset(10, 200);
+  numbers.Shrink(9);
+  EXPECT_THROW(numbers.Get(9), Common::Error);
+  EXPECT_THROW(numbers.Set(0, 201), Common::Error);
+  EXPECT_THROW(numbers.SetBiased(0, -4), Common::Error);
+  EXPECT_THROW(numbers.Shrink(10), Common::Error);
+  resizer::PackedPairArray pairs(1, 1, 1);
+  EXPECT_THROW(pairs.PushBack(2, 0), Common::Error);
+  EXPECT_THROW(pairs.GetSecond(0), Common::Error);
+  pairs.PushBack(1, 1);
+  EXPECT_THROW(pairs.PushBack(1, 1), Common::Error);
+}
+
+TEST(FreeBlockCounter, AddsWhatHasToMoveAndNoticesAWrongCount) {
+  const auto count = [](std::uint64_t freeBlocks, int chunks) {
+    const std::byte pieces[] = {std::byte{0xF7}, std::byte{0xFC}};  // four bits each: 0, 1, 2 and 6, 7
+    resizer::FreeBlockCounter counter(8, freeBlocks, 4);
+    for (int i = 0; i < chunks; ++i) counter.feed({&pieces[i], 1});
+    return counter.finish();
+  };
+  EXPECT_EQ(count(3, 2), 7u);
+  EXPECT_THROW(count(2, 2), Common::Error);
+  EXPECT_THROW(count(5, 1), Common::Error);
+  EXPECT_THROW(count(9, 2), Common::Error);
+}
+
+}  // namespace
