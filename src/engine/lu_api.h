@@ -22,7 +22,8 @@ class lu_api_boot_restore {
  public:
   virtual ~lu_api_boot_restore() = default;
   virtual void begin() = 0;
-  virtual void end() = 0;
+  /// Not complete: a lock was refused, an operation failed or the user cancelled.
+  virtual void end(bool isComplete) = 0;
 };
 
 /// Registers the file systems. Call it once, before everything else.

@@ -56,6 +56,7 @@ struct MadeDisk : kel::disk_info_base, std::enable_shared_from_this<MadeDisk> {
   kel::PitId pit;
   std::uint32_t number = 0, biosNumber = 0, scheme = kel::Scheme::mbr, signature = 0, sectorSize = 512;
   Common::Guid guid;
+  bool builtIn = true;
   Fdisk::SimpleDisk* sectors = nullptr;
   std::vector<std::shared_ptr<MadePartition>> partitions;
 
@@ -77,6 +78,7 @@ struct MadeDisk : kel::disk_info_base, std::enable_shared_from_this<MadeDisk> {
   kel::DiskId getRelatedIdentifier() const override { return related; }
   kel::PitId getPitIdentifier() const override { return pit; }
   std::shared_ptr<Fdisk::SimpleDisk> getSectorAccess() override;
+  bool isBuiltIn() const override { return builtIn; }
   std::uint32_t getEngineValue266() const override { return scheme; }
 };
 

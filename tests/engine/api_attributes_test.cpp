@@ -145,7 +145,7 @@ TEST(ApiAttributeRefusals, LeaveTheDiskAlone) {
 TEST(ApiAttributeRefusals, HoldWhenTheReasonIsGoneByTheCommit) {
   struct AllowWriting : lu_api_boot_restore {
     void begin() override { getLocalComputer()->disksUsable = true; }
-    void end() override {}
+    void end(bool) override {}
   } allowWriting;
   DiskImage image(160 * 2048);
   image.sfdisk(mbrTable);

@@ -106,6 +106,11 @@ PitId lu1_disk_info::getPitIdentifier() const {
   return pit == noArchivePit ? nullptr : engineViews().createPitIdentifier(engine.get(Ask::computer), pit);
 }
 
+bool lu1_disk_info::isBuiltIn() const {
+  const stddisk* disk = findDiskByNumber(number_);
+  return disk && disk->builtIn;
+}
+
 std::uint32_t lu1_disk_info::getEngineValue245() const { return look().get(Ask::interfaceType); }
 std::uint8_t lu1_disk_info::getEngineValue246() const { return look().get<std::uint8_t>(Ask::interfaceHost); }
 std::uint8_t lu1_disk_info::getEngineValue247() const { return look().get<std::uint8_t>(Ask::interfaceBus); }

@@ -33,6 +33,7 @@ class lu1_disk_info : public disk_info_base {
   std::uint8_t getEngineValue270() const override;
   std::uint32_t getEngineValue266() const override;
   Common::WString getStrId() const override;
+  bool isBuiltIn() const override;
   std::uint32_t getEngineValue245() const override;
   std::uint8_t getEngineValue246() const override;
   std::uint8_t getEngineValue247() const override;

@@ -36,6 +36,7 @@ struct offline_disk_holder {
   PitId pit;
   std::string text240;
   std::uint8_t value271, value270;
+  bool isBuiltIn;
   std::uint32_t signature = 0;
   DiskPtr signatureSource;  // on other computers than the local one, the signature is asked for when it is wanted
   std::list<offline_partition_holder> partitions;
@@ -112,6 +113,7 @@ class offline_disk_info final : public disk_info_base {
   std::uint8_t getEngineValue271() const override { return holder_->value271; }
   std::uint8_t getEngineValue270() const override { return holder_->value270; }
   std::uint32_t getEngineValue266() const override { return holder_->scheme; }
+  bool isBuiltIn() const override { return holder_->isBuiltIn; }
   std::string getEngineText240() const override { return holder_->text240; }
 
  private:
@@ -183,6 +185,7 @@ void copyDisk(const DiskPtr& source, offline_computer_holder& computer) {
                             .text240 = source->getEngineText240(),
                             .value271 = source->getEngineValue271(),
                             .value270 = source->getEngineValue270(),
+                            .isBuiltIn = source->isBuiltIn(),
                             .signature = computer.isLocal ? source->getEngineValue261() : 0,
                             .signatureSource = computer.isLocal ? nullptr : source});
   for (const PartitionPtr& partition : all(source->getPartitions())) copyPartition(*partition, computer.disks.back());

@@ -162,6 +162,9 @@ class disk_info {
   /// One of Scheme.
   virtual std::uint32_t getEngineValue266() const = 0;
   virtual Common::WString getStrId() const = 0;
+  /// Whether it belongs to the running computer, and isn't just attached to it. Only such a disk is named in its
+  /// firmware.
+  virtual bool isBuiltIn() const { return false; }
   /// The type of its bus, and its three-part address there.
   virtual std::uint32_t getEngineValue245() const = 0;
   virtual std::uint8_t getEngineValue246() const = 0;

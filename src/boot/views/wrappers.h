@@ -151,6 +151,7 @@ class DiskInfoWrapper : public Wrapper<disk_info> {
   std::uint8_t getEngineValue270() const override { return wrapped_->getEngineValue270(); }
   std::uint32_t getEngineValue266() const override { return wrapped_->getEngineValue266(); }
   Common::WString getStrId() const override { return wrapped_->getStrId(); }
+  bool isBuiltIn() const override { return wrapped_->isBuiltIn(); }
   std::uint32_t getEngineValue245() const override { return wrapped_->getEngineValue245(); }
   std::uint8_t getEngineValue246() const override { return wrapped_->getEngineValue246(); }
   std::uint8_t getEngineValue247() const override { return wrapped_->getEngineValue247(); }

@@ -5,6 +5,12 @@
 
 using Common::Error;
 
+static bool isBuiltIn(const VxDriveInfo& info) {
+  const bool isHardware =
+      info.path.starts_with("/dev/") && !info.path.starts_with("/dev/loop") && !info.path.starts_with("/dev/nbd");
+  return isHardware && info.bus != VxDriveInfo::usb && !info.isRemovable;
+}
+
 disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_(std::move(drive)), number_(number) {
   VxDriveInfo info;
   if (const Error reason = vxGetDriveInfo(*drive_, info); reason.failed()) {
@@ -26,6 +32,7 @@ disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_
   setDiskModelText(*this, info.model);
   setDiskInterface(*this, info.bus, number - 1, 0, 0);
   readOnly = info.isReadOnly;
+  builtIn = isBuiltIn(info);
   // The system says where the first physical sector begins, the model how much of one lies before the disk.
   const std::uint32_t ratio = std::max(info.physicalSectorSize / info.sectorSize, 1u);
   reportedPhysical.size = info.physicalSectorSize;

@@ -21,6 +21,7 @@ namespace ErrorCode = Fdisk::ErrorCode;
 namespace {
 
 constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
+constexpr std::uint8_t activeStatus = 0x80;
 
 struct Place {
   std::uint64_t start, tableStart, length;
@@ -46,6 +47,18 @@ bool isTaken(stddisk& disk, const Place& place) {
     if (getLastSectorIfMoved(item) < place.last()) return true;
   }
   return false;
+}
+
+/// The wanted one, else the first free one that no other partition is to get back, else any. Without one, the count.
+template <class IsFree>
+std::size_t chooseSlot(const stddisk& disk, std::size_t count, std::size_t wanted, IsFree isFree) {
+  if (wanted < count && isFree(wanted)) return wanted;
+  for (const bool takesKept : {false, true}) {
+    for (std::size_t slot = 0; slot < count; ++slot) {
+      if (isFree(slot) && (takesKept || !disk.former.keeps(slot))) return slot;
+    }
+  }
+  return count;
 }
 
 /// Puts the partition into an entry that is free. Without one to put, a new partition is made.
@@ -80,12 +93,14 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
     const LogicalSlot added = addLogicalSlot(root, place.start, place.tableStart, place.length);
     return added.table ? fill(*added.table, added.slot, place, type, std::move(partition)) : nullptr;
   }
-  constexpr std::array<unsigned, 4> order = {0, 1, 2, 3};
-  const auto first = std::ranges::find_if(order, isFree);
+  const FormerEntry former = root.disk->former.entryAt(place.start);
+  const auto slot = chooseSlot(*root.disk, entries.size(), former.slot.value_or(request.value102), isFree);
   reason = Fdisk::tableError(ErrorCode::mbrTableFull);
-  if (first == order.end()) return nullptr;
-  const bool isWantedFree = request.value102 < entries.size() && isFree(request.value102);
-  return fill(root, isWantedFree ? request.value102 : *first, place, type, std::move(partition));
+  if (slot == entries.size()) return nullptr;
+  holder* created = fill(root, slot, place, former.mbrType.value_or(type), std::move(partition));
+  const auto isActive = [](const MbrTableHolder::Entry& entry) { return entry.raw.status == activeStatus; };
+  if (former.isActive && std::ranges::none_of(entries, isActive)) entries[slot].raw.status = activeStatus;
+  return created;
 }
 
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
@@ -94,16 +109,17 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.start < table.firstUsable || place.last() > table.lastUsable) return nullptr;
 
-  GptSlot found{true, type, {}, place.start, place.last(), 0, {}, nullptr};
+  const FormerEntry former = gpt.disk->former.entryAt(place.start);
+  GptSlot found{true, former.gptType.value_or(type), {}, place.start, place.last(), former.gptAttributes, {}, nullptr};
   Common::Guid::createRandom(found.unique);
+  found.unique = former.guid.value_or(found.unique);
   std::size_t slot = table.slots.size();
   if (const GptSlot* old = findOldEntry(*gpt.disk, place.start); old && old->last >= place.last()) {
     slot = static_cast<std::size_t>(old - table.slots.data());
     found = {true, old->type, old->unique, place.start, place.last(), old->attributes, old->name, nullptr};
-  } else if (wantedSlot && *wantedSlot < table.slots.size() && !table.slots[*wantedSlot].inUse) {
-    slot = *wantedSlot;
   } else {
-    slot = static_cast<std::size_t>(std::ranges::find(table.slots, false, &GptSlot::inUse) - table.slots.begin());
+    const auto isFree = [&](std::size_t each) { return !table.slots[each].inUse; };
+    slot = chooseSlot(*gpt.disk, table.slots.size(), former.slot.value_or(wantedSlot.value_or(slot)), isFree);
   }
   // Old entries that the partition lies on are wrong.
   const auto isOverlapped = [&](const GptSlot& other) {
@@ -129,11 +145,13 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
 holder* put(stddisk& disk, const Place& place, const CreateRequest& request, Error& reason) {
   DiskLayout& layout = disk.getLayout(0);
   if (GptTableHolder* gpt = layout.gpt()) {
+    gpt->table->diskGuid = disk.former.guid.value_or(gpt->table->diskGuid);
     const Common::Guid& type =
         request.typeGuid.isZero() ? Fdisk::GptType::fromMbrType(request.mbrType) : request.typeGuid;
     return putIntoGpt(*gpt, place, type, nullptr, reason, request.gptSlot);
   }
   if (layout.state.style == layoutMbr) {
+    layout.state.signature = disk.former.signature.value_or(layout.state.signature);
     return putIntoMbr(*layout.mbrTable, place, request, request.mbrType, nullptr, reason);
   }
   reason = ErrorRecord::create(Common::ErrorCode::operationNotSupported);
@@ -159,6 +177,11 @@ bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
     return gpt ? place.start >= gpt->table->firstUsable && place.last() <= gpt->table->lastUsable
                : places.size() <= 4 && place.last() <= mbrLimit;
   });
+}
+
+bool becomesFormerGpt(stddisk& disk, const Place& added) {
+  const LayoutState& state = disk.getLayout(0).state;
+  return disk.former.wasGpt && state.mayBeGpt && state.style == layoutMbr && suits(layoutGpt, disk, added);
 }
 
 /// Gives a disk without a table another kind of it. The partitions themselves stay.
@@ -222,6 +245,7 @@ static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& re
   }
 
   const bool isPlanned = disk.getLayout(0).state.origin == TableOrigin::planned;
+  if (isPlanned && !direct && becomesFormerGpt(disk, place)) changePlannedKind(layoutGpt, disk);
   const std::uint32_t style = disk.getLayoutStyle(0);
   // The first write settles the kind of the table, so it follows from all partitions that the replay before came to.
   if (isPlanned && direct && disk.plannedStyle != 0 && disk.plannedStyle != style) {

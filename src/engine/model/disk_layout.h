@@ -33,6 +33,7 @@ struct LayoutState {
   std::uint32_t signature = 0;
   Common::Error error;   // why the disk could not be read
   bool changed = false;  // differs from what the disk holds
+  bool mayBeGpt = true;  // not without a table, when a boot loader lies where a GPT would
   TableOrigin origin = TableOrigin::disk;
 };
 

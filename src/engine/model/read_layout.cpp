@@ -187,6 +187,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
   }
   layout.state.origin = TableOrigin::planned;
+  layout.state.mayBeGpt = !staysMbr;
   return layout;
 }
 

@@ -11,6 +11,7 @@
 #include "common/guid.h"
 #include "common/text.h"
 #include "engine/model/disk_layout.h"
+#include "engine/model/former_table.h"
 #include "engine/model/holder_list.h"
 #include "engine/model/smart_op_disk.h"
 #include "engine/model/volume_extent.h"
@@ -62,12 +63,14 @@ class stddisk : public smart_op_disk {
   HolderList savedHolders;  // easy volumes as they were read; the list owns them
   bool open = false;        // the disk itself could be opened
   bool readOnly = false;
+  bool builtIn = false;    // belongs to this computer, and so may be named in its firmware
   bool wholeDisk = false;  // walked as one unsupported area
   bool corrupted = false;
   bool pendingOperation = false;  // the system has still to take notice of a change
   bool tableUnread = true;        // what the disk holds is to be read at the next rescan
   /// Where the running system uses partitions that the table has lost. Nothing but these can belong there.
   std::vector<VolumeExtent> usedAndLost;
+  FormerTable former;              // for the replays and the commit of what is queued now
   std::uint32_t plannedStyle = 0;  // of a disk without a table: the kind that the last replay came to
   std::uint32_t stateWord = 0;     // DiskStateBits
   std::uint32_t diskWord = 0;      // the number of the disk that this one was copied from

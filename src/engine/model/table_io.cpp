@@ -46,6 +46,7 @@ Error MbrTableHolder::write() {
     const bool isProtective = disk->getLayoutStyle(0) == layoutGpt;
     std::uint32_t signature = 0;
     error = Fdisk::Format::changeMbr(medium, [&](MbrSector& sector) {
+      if (disk->former.signature && !isProtective) sector.diskSignature = *disk->former.signature;
       if (sector.diskSignature.value() == 0 && !isProtective) sector.diskSignature = makeDiskSignature(*disk);
       signature = sector.diskSignature.value();
       return putEntries(sector);
@@ -97,6 +98,9 @@ Error GptTableHolder::write() {
   MbrTableHolder& mbr = *disk->getMbrTableHolder(0);
   const bool isNew = mbr.unwritten != MbrTableHolder::Unwritten::nothing;
   std::optional<Gpt> gpt = Gpt::read(medium);
+  const GptTableHolder* saved = disk->getLayout(1).gpt();
+  const bool getsFormerGuid = disk->former.guid && gpt && saved && gpt->diskGuid() == saved->table->diskGuid;
+  if (getsFormerGuid) gpt->setDiskGuid(table->diskGuid);
   const bool isKnown = gpt && gpt->diskGuid() == table->diskGuid && gpt->slots() == table->slots.size();
   if (!isKnown && !isNew) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
   if (!isKnown) gpt = Gpt::create(medium, table->diskGuid);

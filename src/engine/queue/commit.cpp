@@ -164,6 +164,7 @@ static Error runFromSavedState(EngineState& state) {
 /// What is on the disks now is what the next operations begin with.
 static void beginAnew(EngineState& state) {
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});
+  forgetFormerTables();
   state.journal.clear();
   discardDescription(state);
   state.savedSettings.clear();
@@ -194,7 +195,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
     Engine::callErrorHook(0, 0, 0, result);
   }
   beginAnew(state);
-  if (observer) observer->end();
+  if (observer) observer->end(result.ok());
 
   Error lost = closeAllPartitions();  // those that the observer left open count on the locks
   keepFirst(lost, locks.release());

@@ -28,11 +28,16 @@ void revertModel() {
   restoreIdCounters();
 }
 
+void forgetFormerTables() {
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) disk->former = {};
+}
+
 static void forgetQueue(EngineState& state) {
   state.journal.clear();
   discardDescription(state);
   state.savedSettings.clear();
   clearDiskGeometryOverrides(false);
+  forgetFormerTables();
 }
 
 void resetEngineModel(EngineState& state) {

@@ -16,5 +16,7 @@ void saveModel();
 void revertModel();
 /// Brings back the saved state and forgets what was queued.
 void resetEngineModel(EngineState& state);
+/// They hold for one queue.
+void forgetFormerTables();
 /// Reads the tables of disks that may have changed. Nothing may be queued.
 void readChangedTables(EngineState& state);

@@ -72,6 +72,7 @@ class Gpt {
   std::uint64_t firstUsable() const { return header_.firstUsable.value(); }
   std::uint64_t lastUsable() const { return header_.lastUsable.value(); }
   const Common::Guid& diskGuid() const { return header_.diskGuid; }
+  void setDiskGuid(const Common::Guid& guid) { header_.diskGuid = guid; }
   std::uint64_t backupHeader() const { return copies_[backup].header; }
   /// Of each copy's array.
   std::uint64_t arraySectors(const SimpleDisk& disk) const;
