@@ -178,7 +178,8 @@ WString LinuxLayer::computerDisplayName() {
 }
 
 bool LinuxLayer::enablePrivilege(const char* name) {
-  constexpr std::string_view ofRoot[] = {"SeSystemEnvironmentPrivilege", "SeShutdownPrivilege", "SeBackupPrivilege",
-                                         "SeDebugPrivilege"};
+  // Everybody may read the firmware's variables, and the kernel itself refuses a write.
+  if (std::string_view(name) == "SeSystemEnvironmentPrivilege") return true;
+  constexpr std::string_view ofRoot[] = {"SeShutdownPrivilege", "SeBackupPrivilege", "SeDebugPrivilege"};
   return geteuid() == 0 && std::find(std::begin(ofRoot), std::end(ofRoot), name) != std::end(ofRoot);
 }

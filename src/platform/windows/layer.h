@@ -3,7 +3,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
+#include <vector>
 
+#include "common/guid.h"
 #include "common/text.h"
 #include "platform/windows/registry.h"
 
@@ -22,6 +25,16 @@ struct VolumeInformation {
   Common::WString label;
   Common::WString fileSystem;  // as the system calls it, such as "ext4"
 };
+
+/// What the calls for the firmware's variables answer.
+namespace NtStatus {
+inline constexpr std::uint32_t success = 0;
+inline constexpr std::uint32_t unsuccessful = 0xC0000001;
+inline constexpr std::uint32_t notImplemented = 0xC0000002;  // the firmware has no variables
+inline constexpr std::uint32_t accessDenied = 0xC0000022;
+inline constexpr std::uint32_t variableNotFound = 0xC0000100;
+inline constexpr std::uint32_t noRoomForVariables = 0xC0000454;
+}  // namespace NtStatus
 
 /// One operation for each call, or for each purpose that takes several calls. Those that answer a number answer a Win32
 /// error number, 0 for success.
@@ -68,6 +81,17 @@ class LayerNT {
   virtual Common::WString computerDisplayName() = 0;
   /// Whether this process has the rights that the privilege, such as "SeShutdownPrivilege", stands for.
   virtual bool enablePrivilege(const char* name) = 0;
+
+  // The firmware's variables. These answer an NtStatus.
+  virtual std::uint32_t NtQuerySystemEnvironmentValueEx(Common::WStringView name, const Common::Guid& vendor,
+                                                        std::vector<std::byte>& data, std::uint32_t& attributes) = 0;
+  /// Without data it deletes the variable.
+  virtual std::uint32_t NtSetSystemEnvironmentValueEx(Common::WStringView name, const Common::Guid& vendor,
+                                                      std::span<const std::byte> data, std::uint32_t attributes) = 0;
+  /// The numbers of the boot entries, ascending and each once.
+  virtual std::uint32_t NtEnumerateBootEntries(std::vector<std::uint16_t>& numbers) = 0;
+  /// The SMBIOS table behind a header of eight bytes: method, version (two bytes), revision, length. Empty without one.
+  virtual std::vector<std::byte> GetSystemFirmwareTable() = 0;
 
   /// A key of the registry that the program lives with; Fdisk::openLiveRegistryKey says more.
   virtual std::unique_ptr<Fdisk::RegKey> openRegistryKey(std::uint32_t root, const char16_t* path, bool readOnly) = 0;
