@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "common/text.h"
@@ -60,6 +61,11 @@ class RegKey {
   /// Refuses a key that has subkeys.
   [[nodiscard]] virtual bool deleteKey(const char16_t* name) = 0;
   [[nodiscard]] virtual bool deleteKeyTree(const char16_t* name, unsigned flags = 0) = 0;
+  /// The changes that the function makes in this key's hive are stored at its end, all or none.
+  [[nodiscard]] virtual Common::Error writeTogether(const std::function<void()>& changes) {
+    changes();
+    return {};
+  }
   /// The outcome of the last operation in this key's hive.
   virtual Common::Error lastError() const { return {}; }
 };

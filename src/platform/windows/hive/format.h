@@ -28,6 +28,14 @@ bool is(const Signature<N>& signature, std::string_view text) {
   return std::string_view(signature.data(), N) == text;
 }
 
+namespace FileType {
+inline constexpr std::uint32_t hive = 0;
+inline constexpr std::uint32_t logOfEntries = 6;  // older logs have 1 or 2
+}  // namespace FileType
+
+/// The one flag of a base block that log entries carry too.
+inline constexpr std::uint32_t hasTransactions = 1;
+
 /// The numbers differ while a change is being written.
 struct BaseBlock {
   Signature<4> signature;  // "regf"
@@ -36,13 +44,15 @@ struct BaseBlock {
   little_uint64_buf_t written;  // in 100 ns since 1601
   little_uint32_buf_t major;
   little_uint32_buf_t minor;
-  little_uint32_buf_t fileType;  // 0 for a hive, 6 for a log of dirty pages
+  little_uint32_buf_t fileType;
   little_uint32_buf_t fileFormat;
   little_uint32_buf_t rootCell;
   little_uint32_buf_t binsSize;
   little_uint32_buf_t clustering;
   std::array<little_uint16_buf_t, 32> fileName;
-  std::array<std::byte, 396> reserved;
+  std::array<std::byte, 32> transactionIds;
+  little_uint32_buf_t flags;
+  std::array<std::byte, 360> reserved;
   little_uint32_buf_t checksum;
 
   std::uint32_t computeChecksum() const;

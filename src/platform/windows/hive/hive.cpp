@@ -27,6 +27,7 @@ using Bytes = std::vector<std::byte>;
 
 /// Far above the largest hive that Windows loads.
 constexpr std::uint64_t largestHive = std::uint64_t{1} << 31;
+constexpr std::uint64_t largestLog = std::uint64_t{1} << 29;
 
 Error damaged() { return ErrorRecord::create(ErrorCode::fileCorrupt); }
 
@@ -64,13 +65,25 @@ Error readHive(ri_file& file, Bytes& out) {
   return ErrorRecord::create(ErrorCode::fileSharing);
 }
 
-Bytes readLog(i_dir& folder, const char16_t* name) {
-  const auto file = folder.openRead(name, true);
+Bytes readLog(i_dir& folder, const Common::WString& name, Error& error) {
+  const auto file = folder.openRead(name.c_str(), true);
+  if (!file && folder.error().code() != ErrorCode::fileNotFound) error = folder.error();
   const std::uint64_t size = file ? file->getSize() : 0;
-  if (size == 0 || size > largestHive) return {};
+  if (size > largestLog) error = damaged();
+  if (size == 0 || size > largestLog) return {};
   Bytes log(size);
   file->readAll(log.data(), log.size());
-  return file->hasError() ? Bytes() : log;
+  if (file->hasError()) error = file->takeError();
+  return log;
+}
+
+/// A log that is there and can't be read may hold the newest changes: the others don't do without it.
+Error replayLogs(i_dir& folder, const Common::WString& name, Bytes& hive) {
+  Error error;
+  std::vector<Bytes> logs;
+  for (const char16_t* suffix : hiveLogSuffixes) logs.push_back(readLog(folder, name + suffix, error));
+  if (error.failed()) return error;
+  return applyHiveLogs(logs, hive) ? Error() : damaged();
 }
 
 /// The offsets of the pages behind the base block that differ, or are new.
@@ -117,7 +130,7 @@ Error Hive::load(i_dir& directory, const char16_t* path, bool readOnly) {
   const char16_t* name = path;
   folder_ = directory.openParentDir(name);
   if (!folder_) return directory.error();
-  logName_ = Common::WString(name) + u".LOG1";
+  logName_ = Common::WString(name) + hiveLogSuffixes[0];
 
   std::unique_ptr<ri_file> read;
   if (readOnly)
@@ -127,20 +140,18 @@ Error Hive::load(i_dir& directory, const char16_t* path, bool readOnly) {
   if (!read && !file_) return folder_->error();
   if (Error error = readHive(read ? *read : static_cast<ri_file&>(*file_), stored_); error.failed()) return error;
 
-  Bytes copy = stored_;
-  const bool isClean = baseOf(stored_).isClean();
-  const bool isFinished = isClean || applyHiveLog(readLog(*folder_, logName_.c_str()), copy);
-  if (readOnly) return openCopy(std::move(copy));
-
-  // Marking it as clean would lose what the logs of Windows hold.
-  if (!isFinished || !isHiveWhole(copy)) return damaged();
-  if (!isClean) {
-    Error error = writePages(*file_, copy, findChangedPages(stored_, copy));
-    if (error.ok()) error = writeBase(*file_, copy);
-    if (error.failed()) return error;
-    stored_ = copy;
+  Error unfinished;
+  if (!baseOf(stored_).isClean()) {
+    replayed_ = stored_;
+    unfinished = replayLogs(*folder_, name, replayed_);
+    if (unfinished.failed()) replayed_.clear();
   }
-  return openCopy(std::move(copy));
+  if (!readOnly) {
+    // Marking it as clean would lose what the logs of Windows hold.
+    if (unfinished.failed()) return unfinished;
+    if (!isHiveWhole(contents())) return damaged();
+  }
+  return openCopy(contents());
 }
 
 Error Hive::openCopy(Bytes copy) {
@@ -174,16 +185,52 @@ Error Hive::readCopy(Bytes& out) const {
 Error Hive::change(const std::function<bool(hive_h*)>& edit) {
   if (failure_.failed()) return failure_;
   if (!file_) return ErrorRecord::create(ErrorCode::fileWriteProtected);
-  Bytes changed;
-  if (!edit(handle())) failure_ = hostFileError(errno, ErrorCode::fileWriteFailed);
-  if (failure_.ok()) failure_ = readCopy(changed);
-  if (failure_.ok()) failure_ = writeBack(std::move(changed));
-  if (failure_.failed()) {
-    // The copy may hold half a change, and holds one that the file may not have.
-    file_.reset();
-    std::ignore = openCopy(stored_);
+  if (!edit(handle())) return giveUp(hostFileError(errno, ErrorCode::fileWriteFailed));
+  isEdited_ = true;
+  return isGathering_ ? Error() : save();
+}
+
+Error Hive::writeTogether(const std::function<void()>& changes) {
+  const bool isOutermost = !std::exchange(isGathering_, true);
+  try {
+    changes();
+  } catch (...) {
+    isGathering_ = !isOutermost;
+    giveUp(ErrorRecord::create(ErrorCode::fileCancelled));
+    throw;
   }
+  isGathering_ = !isOutermost;
+  return isOutermost && isEdited_ ? save() : failure_;
+}
+
+Error Hive::save() {
+  isEdited_ = false;
+  Bytes changed;
+  Error error = readCopy(changed);
+  if (error.ok()) error = writeReplayed();
+  if (error.ok()) error = writeBack(std::move(changed));
+  return error.ok() ? error : giveUp(error);
+}
+
+/// The copy may hold half a change, or one that the file doesn't have.
+Error Hive::giveUp(Error failure) {
+  if (failure_.ok()) failure_ = std::move(failure);
+  isEdited_ = false;
+  file_.reset();
+  std::ignore = openCopy(contents());
   return failure_;
+}
+
+/// Before our own log takes the place of Windows'. Until the base block is written they can be replayed once more.
+Error Hive::writeReplayed() {
+  if (replayed_.empty()) return {};
+  const std::vector<std::uint32_t> pages = findChangedPages(stored_, replayed_);
+  const auto firstNew = std::lower_bound(pages.begin(), pages.end(), stored_.size());
+  Error error = writePages(*file_, replayed_, {firstNew, pages.end()});
+  if (error.ok()) error = writePages(*file_, replayed_, {pages.begin(), firstNew});
+  if (error.ok()) error = writeBase(*file_, replayed_);
+  if (error.ok()) stored_ = std::exchange(replayed_, {});
+  return error;
 }
 
 /// The pages go into the log before the hive is marked as being changed, so from then on the change can be finished.
@@ -194,7 +241,7 @@ Error Hive::writeBack(Bytes changed) {
 
   BaseBlock base = baseOf(stored_);
   base.primarySequence = base.primarySequence.value() + 1;
-  Bytes marked = stored_;
+  Bytes marked(sizeof base);
   setBase(marked, base);
   base.secondarySequence = base.primarySequence.value();
   base.binsSize = static_cast<std::uint32_t>(changed.size() - pageSize);

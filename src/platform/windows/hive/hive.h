@@ -15,7 +15,8 @@
 namespace Fdisk {
 
 /// A private copy in memory, read and edited by libhivex. What changed in it is written back to the file page by page,
-/// in an order that lets the file be opened at any moment as it was before or after the change.
+/// in an order that lets the file be opened at any moment as it was before or after the change. A hive that wasn't
+/// closed reads as its logs finish it; the file gets that only with the first change.
 class Hive {
  public:
   /// Null, with the reason in the error, for what is no hive, and for writing also one that can't be changed safely.
@@ -28,6 +29,8 @@ class Hive {
   /// Changes the copy, then the file. The edit answers false where the library fails. After a failure the hive reads as
   /// before the change, and nothing more can be changed.
   [[nodiscard]] Common::Error change(const std::function<bool(hive_h*)>& edit);
+  /// The changes that the function makes reach the file at its end, all or none.
+  [[nodiscard]] Common::Error writeTogether(const std::function<void()>& changes);
 
   /// Held by whoever uses the handle.
   Common::CriticalSection lock;
@@ -37,6 +40,10 @@ class Hive {
   Common::Error load(i_dir& directory, const char16_t* path, bool readOnly);
   Common::Error openCopy(std::vector<std::byte> copy);
   Common::Error readCopy(std::vector<std::byte>& out) const;
+  const std::vector<std::byte>& contents() const { return replayed_.empty() ? stored_ : replayed_; }
+  Common::Error save();
+  Common::Error giveUp(Common::Error failure);
+  Common::Error writeReplayed();
   Common::Error writeBack(std::vector<std::byte> changed);
 
   struct CloseHandle {
@@ -47,6 +54,9 @@ class Hive {
   std::unique_ptr<rio_file> file_;  // null when it is only read
   Common::WString logName_;
   std::vector<std::byte> stored_;  // what the file holds
+  std::vector<std::byte> replayed_;  // what the logs make of it, until the file holds that
+  bool isGathering_ = false;
+  bool isEdited_ = false;
   Common::Error failure_;          // of the first change that couldn't be written back
 };
 

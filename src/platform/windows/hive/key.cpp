@@ -329,6 +329,11 @@ bool HiveKey::remove(const char16_t* path, bool withSubkeys) {
 bool HiveKey::deleteKey(const char16_t* path) { return remove(path, false); }
 bool HiveKey::deleteKeyTree(const char16_t* path, unsigned) { return remove(path, true); }
 
+Common::Error HiveKey::writeTogether(const std::function<void()>& changes) {
+  const Common::ScopedLock guard(hive_->lock);
+  return hive_->lastError = hive_->writeTogether(changes);
+}
+
 Common::Error HiveKey::lastError() const {
   const Common::ScopedLock guard(hive_->lock);
   return hive_->lastError;

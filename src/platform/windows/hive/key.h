@@ -20,6 +20,7 @@ class HiveKey final : public RegKey {
   std::unique_ptr<RegKey> openKey(const char16_t* path) override;
   bool deleteKey(const char16_t* name) override;
   bool deleteKeyTree(const char16_t* name, unsigned flags = 0) override;
+  Common::Error writeTogether(const std::function<void()>& changes) override;
   Common::Error lastError() const override;
 
  private:

@@ -12,10 +12,11 @@ namespace {
 using namespace HiveFormat;
 using Common::ByteView;
 
-constexpr std::uint32_t logFileType = 6;
+using Bytes = std::vector<std::byte>;
+
 constexpr std::uint32_t blockSize = 512;  // what the log's parts are multiples of
-/// Where Windows puts the end of the hive's path.
-constexpr std::u16string_view ownMark = u"salvadex";
+/// What a hive may grow by beyond what its logs hold: the free space of a new bin needn't be in them.
+constexpr std::size_t unloggedGrowth = 16 << 20;
 
 struct LogEntry {
   Signature<4> signature;  // "HvLE"
@@ -38,7 +39,7 @@ static_assert(sizeof(PageReference) == 8);
 
 /// Marvin32, with the seed that the registry uses.
 std::uint64_t computeHash(std::span<const std::byte> bytes) {
-  std::uint32_t low = 0x884DEF82, high = 0xC5554E7A;
+  std::uint32_t low = 0x7A4E55C5, high = 0x82EF4D88;
   const auto mix = [&](std::uint32_t word) {
     low += word;
     high ^= low;
@@ -64,19 +65,112 @@ std::span<const std::byte> bytesOf(const T& record) {
 
 std::uint64_t computeHeaderHash(const LogEntry& entry) { return computeHash(bytesOf(entry).first(32)); }
 
-bool isOurs(const BaseBlock& base) {
-  return base.isValid() && base.fileType.value() == logFileType &&
-         std::equal(ownMark.begin(), ownMark.end(), base.fileName.begin(),
-                    [](char16_t unit, const auto& stored) { return stored.value() == unit; });
+/// Bytes that belong at this offset of the bins.
+struct Patch {
+  std::uint64_t offset;
+  ByteView bytes;
+};
+
+/// One step from a whole hive to the next.
+struct Change {
+  std::uint32_t sequence = 0;
+  std::uint32_t binsSize = 0;
+  std::uint32_t flags = 0;
+  std::vector<Patch> patches;
+
+  bool fits(std::size_t largestSize) const {
+    return binsSize != 0 && binsSize % pageSize == 0 && binsSize <= largestSize &&
+           std::ranges::all_of(patches, [&](const Patch& patch) { return patch.offset + patch.bytes.size() <= binsSize; });
+  }
+};
+
+/// Takes the entry off the front of the log. Nothing for one that is cut short or damaged.
+std::optional<Change> takeEntry(ByteView& log) {
+  const auto entry = log.at<LogEntry>(0);
+  if (!entry || !is(entry->signature, "HvLE") || entry->headerHash.value() != computeHeaderHash(*entry)) return {};
+  const std::uint32_t size = entry->size.value();
+  if (size < sizeof(LogEntry) || size > log.size()) return {};
+  const ByteView contents = log.part(0, size).part(sizeof(LogEntry));
+  if (entry->contentsHash.value() != computeHash(contents.bytes())) return {};
+
+  Change change{entry->sequence.value(), entry->binsSize.value(), entry->flags.value()};
+  std::uint64_t place = std::uint64_t{entry->pageCount.value()} * sizeof(PageReference);
+  for (std::uint64_t i = 0; i < entry->pageCount.value(); ++i) {
+    const auto page = contents.at<PageReference>(i * sizeof(PageReference));
+    if (!page) return {};
+    const ByteView bytes = contents.part(place, page->size.value());
+    if (bytes.size() != page->size.value()) return {};
+    change.patches.push_back({page->offset.value(), bytes});
+    place += bytes.size();
+  }
+  log = log.part(size);
+  return change;
+}
+
+/// Since Windows 8.1: entries with rising numbers. Behind them may lie those of an earlier use of the file.
+std::vector<Change> readEntries(ByteView log, const BaseBlock& header, std::size_t largestSize) {
+  std::vector<Change> changes;
+  log = log.part(sizeof header);
+  for (std::uint32_t sequence = header.primarySequence.value();; ++sequence) {
+    auto change = takeEntry(log);
+    if (!change || change->sequence != sequence || !change->fits(largestSize)) return changes;
+    changes.push_back(std::move(*change));
+  }
+}
+
+/// Up to Windows 8: "DIRT", a bit for every block of the bins, then the blocks whose bits are set.
+std::optional<Change> readDirtyBlocks(ByteView log, const BaseBlock& header) {
+  const std::uint64_t sector = std::uint64_t{std::max(header.clustering.value(), 1u)} * blockSize;
+  const auto signature = log.at<Signature<4>>(sector);
+  if (!signature || !is(*signature, "DIRT")) return {};
+  Change change{header.primarySequence.value(), header.binsSize.value(), header.flags.value()};
+  const std::uint64_t blocks = change.binsSize / blockSize, bitsAt = sector + sizeof *signature;
+  std::uint64_t place = (bitsAt + blocks / 8 + sector - 1) / sector * sector;
+  for (std::uint64_t block = 0; block < blocks; ++block) {
+    const auto bits = log.at<std::uint8_t>(bitsAt + block / 8);
+    if (!bits) return {};
+    if (!(*bits >> block % 8 & 1)) continue;
+    change.patches.push_back({block * blockSize, log.part(place, blockSize)});
+    if (change.patches.back().bytes.size() != blockSize) return {};
+    place += blockSize;
+  }
+  return change;
+}
+
+/// Nothing for a log that is no log, or older than the hive.
+std::vector<Change> readLog(ByteView log, const BaseBlock& hive, std::size_t largestSize) {
+  const auto header = log.at<BaseBlock>(0);
+  if (!header || !header->isValid() || !header->isClean()) return {};
+  if (header->fileType.value() == FileType::logOfEntries) {
+    if (header->primarySequence.value() < hive.secondarySequence.value()) return {};
+    return readEntries(log, *header, largestSize);
+  }
+  if (header->fileType.value() == FileType::hive || header->written.value() < hive.written.value()) return {};
+  const auto change = readDirtyBlocks(log, *header);
+  return change && change->fits(largestSize) ? std::vector{*change} : std::vector<Change>();
+}
+
+/// The log that begins first, then those that go on where it ends.
+std::vector<Change> chainLogs(std::vector<std::vector<Change>> logs) {
+  std::erase_if(logs, [](const auto& log) { return log.empty(); });
+  std::ranges::stable_sort(logs, {}, [](const auto& log) { return log.front().sequence; });
+  std::vector<Change> chain;
+  for (const std::vector<Change>& log : logs) {
+    if (!chain.empty() && log.front().sequence > chain.back().sequence + 1) return {};  // what lay between is lost
+    if (chain.empty() || log.front().sequence == chain.back().sequence + 1) {
+      chain.insert(chain.end(), log.begin(), log.end());
+    }
+  }
+  return chain;
 }
 
 }  // namespace
 
 std::vector<std::byte> makeHiveLog(std::span<const std::byte> changedHive, std::span<const std::uint32_t> pages) {
   BaseBlock base = *ByteView(changedHive).at<BaseBlock>(0);
-  base.fileType = logFileType;
-  base.fileName = {};
-  std::copy(ownMark.begin(), ownMark.end(), base.fileName.begin());
+  base.fileType = FileType::logOfEntries;
+  // A change has the number that the hive had before it, so its log is out of date once it is finished.
+  base.primarySequence = base.secondarySequence = base.primarySequence.value() - 1;
   base.checksum = base.computeChecksum();
 
   std::vector<std::byte> contents;
@@ -91,6 +185,7 @@ std::vector<std::byte> makeHiveLog(std::span<const std::byte> changedHive, std::
 
   LogEntry entry{.signature = {'H', 'v', 'L', 'E'}};
   entry.size = static_cast<std::uint32_t>(size);
+  entry.flags = base.flags.value() & hasTransactions;
   entry.sequence = base.primarySequence.value();
   entry.binsSize = base.binsSize.value();
   entry.pageCount = static_cast<std::uint32_t>(pages.size());
@@ -105,41 +200,29 @@ std::vector<std::byte> makeHiveLog(std::span<const std::byte> changedHive, std::
   return log;
 }
 
-bool applyHiveLog(std::span<const std::byte> log, std::vector<std::byte>& hive) {
-  const ByteView view(log);
-  const auto logBase = view.at<BaseBlock>(0);
-  const auto entry = view.at<LogEntry>(sizeof(BaseBlock));
+bool applyHiveLogs(std::span<const Bytes> logs, Bytes& hive) {
   auto base = ByteView(hive).at<BaseBlock>(0);
-  if (!logBase || !entry || !base || !isOurs(*logBase)) return false;
+  if (!base) return false;
+  std::size_t largestSize = hive.size() + unloggedGrowth;
+  for (const Bytes& log : logs) largestSize += log.size();
+  std::vector<std::vector<Change>> read;
+  for (const Bytes& log : logs) read.push_back(readLog(ByteView(log), *base, largestSize));
+  const std::vector<Change> changes = chainLogs(std::move(read));
+  if (changes.empty()) return false;
 
-  const std::uint32_t sequence = base->primarySequence.value();
-  if (entry->sequence.value() != sequence || base->secondarySequence.value() != sequence - 1) return false;
-  const std::uint32_t size = entry->size.value(), binsSize = entry->binsSize.value();
-  const ByteView contents = view.part(sizeof(BaseBlock) + sizeof(LogEntry));
-  if (size < sizeof(LogEntry) || contents.size() != size - sizeof(LogEntry) || !is(entry->signature, "HvLE") ||
-      entry->headerHash.value() != computeHeaderHash(*entry) ||
-      entry->contentsHash.value() != computeHash(contents.bytes())) {
-    return false;
+  hive.resize(std::max(hive.size(), std::size_t{pageSize} + std::ranges::max(changes, {}, &Change::binsSize).binsSize));
+  for (const Change& change : changes) {
+    for (const Patch& patch : change.patches) {
+      std::ranges::copy(patch.bytes.bytes(), hive.data() + pageSize + patch.offset);
+    }
   }
-
-  std::vector<std::byte> changed = hive;
-  if (binsSize > hive.size() + contents.size()) return false;  // what was added is all in the log
-  changed.resize(std::size_t{pageSize} + binsSize);
-  std::uint64_t place = std::uint64_t{entry->pageCount.value()} * sizeof(PageReference);
-  for (std::uint32_t i = 0; i < entry->pageCount.value(); ++i) {
-    const auto page = view.part(sizeof(BaseBlock) + sizeof(LogEntry)).at<PageReference>(i * sizeof(PageReference));
-    if (!page) return false;
-    const ByteView bytes = contents.part(place, page->size.value());
-    const std::uint64_t target = std::uint64_t{pageSize} + page->offset.value();
-    if (bytes.size() != page->size.value() || target + bytes.size() > changed.size()) return false;
-    std::copy(bytes.bytes().begin(), bytes.bytes().end(), changed.begin() + static_cast<std::ptrdiff_t>(target));
-    place += bytes.size();
-  }
-  base->secondarySequence = sequence;
-  base->binsSize = binsSize;
+  const Change& last = changes.back();
+  hive.resize(std::size_t{pageSize} + last.binsSize);
+  base->primarySequence = base->secondarySequence = last.sequence + 1;
+  base->binsSize = last.binsSize;
+  base->flags = (base->flags.value() & ~hasTransactions) | (last.flags & hasTransactions);
   base->checksum = base->computeChecksum();
-  std::memcpy(changed.data(), &*base, sizeof *base);
-  hive = std::move(changed);
+  std::memcpy(hive.data(), &*base, sizeof *base);
   return true;
 }
 

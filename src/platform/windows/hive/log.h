@@ -1,4 +1,4 @@
-// The log beside a hive, which holds a change while it is being written into the hive.
+// The logs beside a hive, which hold changes until they are written into the hive.
 #pragma once
 
 #include <cstddef>
@@ -14,8 +14,11 @@ namespace Fdisk {
 /// Whoever opens the hive next can finish an interrupted change with it.
 std::vector<std::byte> makeHiveLog(std::span<const std::byte> changedHive, std::span<const std::uint32_t> pages);
 
-/// Finishes the change in a copy of the hive that its log belongs to; false when the log isn't that of an interrupted
-/// change of ours, and the hive stays then. Logs of Windows are another matter: they may continue in a second file.
-bool applyHiveLog(std::span<const std::byte> log, std::vector<std::byte>& hive);
+/// What follows a hive's name in the names of its logs. The last is that of Windows XP and before.
+inline constexpr const char16_t* hiveLogSuffixes[] = {u".LOG1", u".LOG2", u".LOG"};
+
+/// Finishes, in a copy of a hive that wasn't closed, the changes that its logs hold, and marks the copy as clean. False,
+/// and the copy stays, when they hold none that belong to it, or have a gap.
+bool applyHiveLogs(std::span<const std::vector<std::byte>> logs, std::vector<std::byte>& hive);
 
 }  // namespace Fdisk
