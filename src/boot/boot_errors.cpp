@@ -1,0 +1,42 @@
+#include "boot/boot_errors.h"
+
+#include "common/catalogue.h"
+
+namespace kel {
+
+static const char16_t* textOf(std::uint32_t code) {
+  switch (code) {
+    case BootError::keyMissing:
+    case BootError::valueMissing:
+    case BootError::valueOfOtherType:
+      return catalogueTexts[Text::registryIncomplete];
+    case BootError::hibernated:
+      return catalogueTexts[Text::windowsIsHibernated];
+    case BootError::bootEntryNotWritten:
+    case BootError::bootVariablesFailed:
+      return catalogueTexts[Text::firmwareMenuNotChanged];
+    case BootError::storeNotOpened:
+    case BootError::menuUnusable:
+      return catalogueTexts[Text::windowsMenuUnreadable];
+    case BootError::entryNotCreated:
+      return catalogueTexts[Text::windowsMenuEntryNotAdded];
+    case BootError::deviceNotUpdated:
+    case BootError::entryNotRemoved:
+    case BootError::entryNotReplaced:
+      return catalogueTexts[Text::windowsMenuNotChanged];
+    case BootError::deviceHoldsNoPlace:
+    case BootError::deviceDamaged:
+    case BootError::fieldNotInBootIni:
+    case BootError::fieldNotInDevice:
+    case BootError::fieldOfOtherStyle:
+      return catalogueTexts[Text::windowsMenuEntryOfOtherKind];
+    default:
+      return nullptr;
+  }
+}
+
+Common::Error bootError(std::uint32_t code, const Common::Error& cause, Common::Site site) {
+  return Common::ErrorRecord::createWide(code, textOf(code), site).setCause(cause);
+}
+
+}  // namespace kel

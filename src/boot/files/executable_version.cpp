@@ -1,0 +1,189 @@
+#include "boot/files/executable_version.h"
+
+#include <boost/endian/buffers.hpp>
+
+#include "boot/files/files.h"
+#include "boot/files/texts.h"
+
+namespace kel {
+namespace {
+
+using boost::endian::little_uint16_buf_t;
+using boost::endian::little_uint32_buf_t;
+
+struct DosHeader {
+  little_uint16_buf_t signature;  // "MZ"
+  std::array<std::byte, 58> ofDos;
+  little_uint32_buf_t peHeader;
+};
+static_assert(sizeof(DosHeader) == 64);
+
+/// With the first field of the optional header. The sections' headers follow that one.
+struct PeHeader {
+  little_uint16_buf_t signature;  // "PE"
+  little_uint16_buf_t zero;
+  little_uint16_buf_t machine;
+  little_uint16_buf_t sectionCount;
+  std::array<little_uint32_buf_t, 3> timeAndSymbols;
+  little_uint16_buf_t optionalHeaderSize;
+  little_uint16_buf_t characteristics;
+  little_uint16_buf_t magic;
+};
+static_assert(sizeof(PeHeader) == 26);
+
+struct SectionHeader {
+  std::array<char, 8> name;
+  little_uint32_buf_t virtualSize;
+  little_uint32_buf_t virtualAddress;
+  little_uint32_buf_t rawSize;
+  little_uint32_buf_t rawOffset;
+  std::array<little_uint32_buf_t, 4> relocationsAndFlags;
+};
+static_assert(sizeof(SectionHeader) == 40);
+
+/// Its entries follow it, the named ones first.
+struct ResourceDirectory {
+  std::array<little_uint32_buf_t, 3> flagsTimeAndVersion;
+  little_uint16_buf_t namedCount;
+  little_uint16_buf_t idCount;
+};
+static_assert(sizeof(ResourceDirectory) == 16);
+
+struct ResourceEntry {
+  little_uint32_buf_t id;
+  little_uint32_buf_t offset;  // from the root; with the highest bit, of a further directory
+};
+static_assert(sizeof(ResourceEntry) == 8);
+
+struct FixedFileInfo {
+  little_uint32_buf_t signature;
+  little_uint32_buf_t structureVersion;
+  little_uint16_buf_t minor;
+  little_uint16_buf_t major;
+  std::array<little_uint32_buf_t, 10> rest;
+};
+static_assert(sizeof(FixedFileInfo) == 52);
+
+constexpr std::uint16_t dosSignature = 0x5A4D, peSignature = 0x4550;
+constexpr std::uint16_t magicOf32Bits = 0x10B, magicOf64Bits = 0x20B;
+constexpr std::uint32_t resourcesAtIn32Bits = 136, resourcesAtIn64Bits = 152;  // from the PE header
+constexpr std::uint32_t highestBit = 0x80000000;
+constexpr std::uint32_t anyResource = 0, versionResource = 16;
+constexpr std::uint32_t fixedInfoSignature = 0xFEEF04BD;
+constexpr std::uint32_t fixedInfoWithin = 200;  // bytes of the resource
+
+/// A stretch of the file, outside which nothing is read.
+struct Window {
+  ri_file& file;
+  std::uint64_t base = 0;
+  std::uint64_t limit = UINT32_MAX;
+
+  template <class T>
+  std::optional<T> at(std::uint64_t offset) const {
+    T value{};
+    if (offset + sizeof value > limit) return std::nullopt;
+    file.seek(base + offset);
+    file.readAll(&value, sizeof value);
+    return file.hasError() ? std::nullopt : std::optional(value);
+  }
+};
+
+struct Sections {
+  Window file;
+  std::uint64_t table;
+  std::uint32_t count;
+
+  /// From where the address lies in the file to the end of its section.
+  std::optional<Window> find(std::uint32_t address) const {
+    for (std::uint64_t i = 0; i < count; ++i) {
+      const auto section = file.at<SectionHeader>(table + i * sizeof(SectionHeader));
+      if (!section) break;
+      if (address < section->virtualAddress.value()) continue;
+      const std::uint64_t offset = address - section->virtualAddress.value();
+      if (offset >= section->virtualSize.value() || offset >= section->rawSize.value()) continue;
+      return Window{file.file, section->rawOffset.value() + offset, section->rawSize.value() - offset};
+    }
+    return std::nullopt;
+  }
+};
+
+/// Where the first entry of this kind and id leads.
+std::optional<std::uint32_t> findResourceEntry(const Window& resources, std::uint64_t place, bool wantsDirectory,
+                                               std::uint32_t id) {
+  const auto directory = resources.at<ResourceDirectory>(place);
+  if (!directory) return std::nullopt;
+  const std::uint32_t named = directory->namedCount.value();
+  for (std::uint64_t i = id == anyResource ? 0 : named; i < named + directory->idCount.value(); ++i) {
+    const auto entry = resources.at<ResourceEntry>(place + sizeof *directory + i * sizeof(ResourceEntry));
+    if (!entry) break;
+    if (id != anyResource && (entry->id.value() & ~highestBit) != id) continue;
+    if (((entry->offset.value() & highestBit) != 0) == wantsDirectory) return entry->offset.value() & ~highestBit;
+  }
+  return std::nullopt;
+}
+
+/// The tree's levels are type, resource and language. A leaf begins with the address of its data.
+std::optional<little_uint32_buf_t> findVersionAddress(const Window& resources) {
+  auto place = findResourceEntry(resources, 0, true, versionResource);
+  if (place) place = findResourceEntry(resources, *place, true, anyResource);
+  if (place) place = findResourceEntry(resources, *place, false, anyResource);
+  return place ? resources.at<little_uint32_buf_t>(*place) : std::nullopt;
+}
+
+std::optional<Window> findVersionResource(const Window& file) {
+  const auto dos = file.at<DosHeader>(0);
+  if (!dos || dos->signature.value() != dosSignature) return std::nullopt;
+  const std::uint64_t headerAt = dos->peHeader.value();
+  const auto header = file.at<PeHeader>(headerAt);
+  if (!header || header->signature.value() != peSignature) return std::nullopt;
+  const std::uint16_t magic = header->magic.value();
+  if (magic != magicOf32Bits && magic != magicOf64Bits) return std::nullopt;
+
+  const Sections sections{file, headerAt + offsetof(PeHeader, magic) + header->optionalHeaderSize.value(),
+                          header->sectionCount.value()};
+  const auto root =
+      file.at<little_uint32_buf_t>(headerAt + (magic == magicOf32Bits ? resourcesAtIn32Bits : resourcesAtIn64Bits));
+  if (!root || root->value() == 0) return std::nullopt;
+  const auto resources = sections.find(root->value());
+  if (!resources) return std::nullopt;
+  const auto address = findVersionAddress(*resources);
+  if (!address) return std::nullopt;
+  return sections.find(address->value());
+}
+
+}  // namespace
+
+std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const char16_t* name) {
+  const auto file = directory.openRead(name, true);
+  if (!file) return std::nullopt;
+  const auto resource = findVersionResource(Window{*file});
+  for (std::uint32_t place = 0; resource && place < fixedInfoWithin; place += 4) {
+    const auto info = resource->at<FixedFileInfo>(place);
+    if (!info) break;
+    if (info->signature.value() == fixedInfoSignature) return ExecutableVersion{info->major.value(), info->minor.value()};
+  }
+  return std::nullopt;
+}
+
+std::optional<int> compareExecutableVersions(i_dir& firstDirectory, const char16_t* firstName, i_dir& secondDirectory,
+                                             const char16_t* secondName) {
+  const auto first = probeExecutableImage(firstDirectory, firstName);
+  const auto second = probeExecutableImage(secondDirectory, secondName);
+  if (!first || !second) return std::nullopt;
+  return (*first > *second) - (*first < *second);
+}
+
+std::optional<ExecutableVersion> probeNtKernel(i_dir& root, const Common::WString& systemRoot) {
+  const auto windows = root.openDir(systemRoot.c_str());
+  return windows ? probeExecutableImage(*windows, u"system32\\ntoskrnl.exe") : std::nullopt;
+}
+
+char ntldrVersionChar(i_dir& directory) {
+  constexpr std::string_view mark = "OS Loader V";
+  std::string loader;
+  if (readFile(directory, u"ntldr", largestBootFile, loader).failed()) return 0;
+  const std::int32_t place = findText(loader, mark);
+  return place < 0 ? '\0' : loader[static_cast<std::size_t>(place) + mark.size()];
+}
+
+}  // namespace kel

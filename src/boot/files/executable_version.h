@@ -1,0 +1,30 @@
+// The versions of Windows' loaders and kernels, read from their files.
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <optional>
+
+#include "platform/windows/directory.h"
+
+namespace kel {
+
+struct ExecutableVersion {
+  std::uint32_t major = 0;
+  std::uint32_t minor = 0;
+
+  auto operator<=>(const ExecutableVersion&) const = default;
+};
+
+/// The file version in the resources of a PE image; nothing for any other file.
+std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const char16_t* name);
+/// 1 when the first is the newer, 0 or -1; nothing when either has no version.
+std::optional<int> compareExecutableVersions(i_dir& firstDirectory, const char16_t* firstName, i_dir& secondDirectory,
+                                             const char16_t* secondName);
+
+/// The version of the Windows in this folder of the volume.
+std::optional<ExecutableVersion> probeNtKernel(i_dir& root, const Common::WString& systemRoot);
+/// The first digit of the version that the directory's "ntldr" names; 0 when there is none.
+char ntldrVersionChar(i_dir& directory);
+
+}  // namespace kel
