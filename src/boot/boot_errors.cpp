@@ -1,6 +1,7 @@
 #include "boot/boot_errors.h"
 
 #include "common/catalogue.h"
+#include "texts/boot_errors.h"
 
 namespace kel {
 
@@ -10,6 +11,10 @@ static const char16_t* textOf(std::uint32_t code) {
     case BootError::valueMissing:
     case BootError::valueOfOtherType:
       return catalogueTexts[Text::registryIncomplete];
+    case BootError::hiveNotOpened:
+      return catalogueTexts[Text::registryUnreadable];
+    case BootError::hiveNotChanged:
+      return catalogueTexts[Text::registryNotChanged];
     case BootError::hibernated:
       return catalogueTexts[Text::windowsIsHibernated];
     case BootError::bootEntryNotWritten:

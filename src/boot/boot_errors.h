@@ -13,6 +13,8 @@ inline constexpr std::uint32_t keyMissing = 0x390000;
 inline constexpr std::uint32_t valueMissing = 0x390001;
 inline constexpr std::uint32_t valueOfOtherType = 0x390002;
 inline constexpr std::uint32_t mountPointsUnknown = 0x390020;
+inline constexpr std::uint32_t hiveNotOpened = 0x390051;
+inline constexpr std::uint32_t hiveNotChanged = 0x390052;
 
 // Partitions and their files
 inline constexpr std::uint32_t bootPartitionUnusable = 0x39000A;

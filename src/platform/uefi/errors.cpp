@@ -4,6 +4,7 @@
 #include "common/number.h"
 #include "fdisk/format_message.h"
 #include "platform/windows/layer.h"
+#include "texts/firmware.h"
 
 using Common::Error;
 using Common::ErrorRecord;

@@ -1,6 +1,7 @@
 #include "platform/uefi/load_options.h"
 
 #include "common/catalogue.h"
+#include "texts/firmware.h"
 
 namespace Uefi {
 namespace {
