@@ -125,8 +125,8 @@ DeviceClass classifyDevice(const DeviceData& data) {
 }
 
 Location decodeDevice(const DeviceData& data) {
-  std::size_t place;
-  PartitionDevice device;
+  std::size_t place = 0;
+  PartitionDevice device{};
   if (readPartitionDevice(data, place, device).failed()) return {};
   const bool isLegacy = device.header.kind.value() == DeviceKind::legacyPartition;
   if (device.style.value() == DeviceStyle::gpt) {
@@ -145,7 +145,7 @@ Location decodeDevice(const DeviceData& data) {
 Error encodeDevice(DeviceData& data, const Location& location) {
   if (location.isEmpty()) return {};
   std::size_t place = 0;
-  PartitionDevice device;
+  PartitionDevice device{};
   Error error = readPartitionDevice(data, place, device);
   if (error.ok()) error = encodePartition(device, location);
   if (error.ok()) std::memcpy(data.data() + place, &device, sizeof device);

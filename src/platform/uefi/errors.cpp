@@ -11,7 +11,7 @@ using Common::ErrorRecord;
 
 Error Uefi::statusToError(std::uint32_t status, Common::WStringView variableName, Common::Site site) {
   namespace NtStatus = Windows::NtStatus;
-  const auto make = [&](std::uint32_t code, Text text) {
+  const auto make = [&](std::uint32_t code, TextId text) {
     return makeErrorWithArgument(code, catalogueTexts[text], variableName, site).addNtStatus(status);
   };
   switch (status) {

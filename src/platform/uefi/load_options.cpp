@@ -66,7 +66,7 @@ bool parseNodes(ByteView path, std::vector<CommonDevicePath>& nodes) {
 bool samePartition(const LoadOptions& first, const LoadOptions& second) {
   Common::Guid guids[2];
   if (first.getGptSignature(guids[0]).ok() && second.getGptSignature(guids[1]).ok()) return guids[0] == guids[1];
-  std::uint32_t disks[2], numbers[2];
+  std::uint32_t disks[2] = {}, numbers[2] = {};
   return first.getMbrSignature(disks[0]).ok() && second.getMbrSignature(disks[1]).ok() && disks[0] == disks[1] &&
          first.getPartitionNumber(numbers[0]).ok() && second.getPartitionNumber(numbers[1]).ok() &&
          numbers[0] == numbers[1];
@@ -113,7 +113,7 @@ Error LoadOptions::validate() const {
   if (!find(hardDriveNode) || getFilePath(path).failed()) return {};
   if (path.empty()) return invalid;
   if (Common::Guid partition; getGptSignature(partition).ok() && !partition.isZero()) return {};
-  std::uint32_t disk;
+  std::uint32_t disk = 0;
   const Error error = getMbrSignature(disk);
   return error.ok() ? error : invalid.setCause(error);
 }
@@ -163,14 +163,14 @@ void LoadOptions::setHardDrive(const HardDrivePath& node) {
 }
 
 Error LoadOptions::copyHardDrivePathFrom(const LoadOptions& other) {
-  HardDrivePath node;
+  HardDrivePath node{};
   Error error = other.getHardDrive(node);
   if (error.ok()) setHardDrive(node);
   return error;
 }
 
 Error LoadOptions::getPartitionStyle(std::uint32_t& style) const {
-  HardDrivePath node;
+  HardDrivePath node{};
   if (Error error = getHardDrive(node); error.failed()) return error;
   style = node.signatureType == HardDrivePath::mbr   ? PartitionStyle::mbr
           : node.signatureType == HardDrivePath::gpt ? PartitionStyle::gpt
@@ -179,7 +179,7 @@ Error LoadOptions::getPartitionStyle(std::uint32_t& style) const {
 }
 
 Error LoadOptions::getGptSignature(Common::Guid& partition) const {
-  HardDrivePath node;
+  HardDrivePath node{};
   if (Error error = getHardDrive(node); error.failed()) return error;
   if (node.signatureType != HardDrivePath::gpt) return ErrorRecord::create(ErrorCode::otherPartitionStyle);
   partition = *ByteView(node.signature).at<Common::Guid>(0);
@@ -187,7 +187,7 @@ Error LoadOptions::getGptSignature(Common::Guid& partition) const {
 }
 
 Error LoadOptions::getMbrSignature(std::uint32_t& disk) const {
-  HardDrivePath node;
+  HardDrivePath node{};
   if (Error error = getHardDrive(node); error.failed()) return error;
   if (node.signatureType != HardDrivePath::mbr) return ErrorRecord::create(ErrorCode::otherPartitionStyle);
   disk = ByteView(node.signature).at<little_uint32_buf_t>(0)->value();
@@ -195,21 +195,21 @@ Error LoadOptions::getMbrSignature(std::uint32_t& disk) const {
 }
 
 Error LoadOptions::getPartitionNumber(std::uint32_t& number) const {
-  HardDrivePath node;
+  HardDrivePath node{};
   Error error = getHardDrive(node);
   if (error.ok()) number = node.partitionNumber.value();
   return error;
 }
 
 Error LoadOptions::getPartitionStart(std::uint64_t& sector) const {
-  HardDrivePath node;
+  HardDrivePath node{};
   Error error = getHardDrive(node);
   if (error.ok()) sector = node.start.value();
   return error;
 }
 
 Error LoadOptions::getPartitionSize(std::uint64_t& sectors) const {
-  HardDrivePath node;
+  HardDrivePath node{};
   Error error = getHardDrive(node);
   if (error.ok()) sectors = node.size.value();
   return error;
@@ -250,13 +250,13 @@ bool loadOptionsEqual(const LoadOptions& existing, const LoadOptions& wanted) {
   WString wantedPath, path;
   const bool wantsFile = wanted.getFilePath(wantedPath).ok();
   if (wantsFile && (existing.getFilePath(path).failed() || path != wantedPath)) return false;
-  std::uint32_t style;
+  std::uint32_t style = 0;
   return wanted.getPartitionStyle(style).ok() ? samePartition(existing, wanted) : wantsFile;
 }
 
 bool loadOptionsMatch(const LoadOptions& existing, const LoadOptions& wanted) {
   WString path;
-  std::uint32_t style;
+  std::uint32_t style = 0;
   return wanted.getFilePath(path).ok() && wanted.getPartitionStyle(style).ok() && loadOptionsEqual(existing, wanted);
 }
 

@@ -1,0 +1,216 @@
+#include "boot/menus/entry_retargeter.h"
+
+#include "boot/menus/entry_device.h"
+#include "boot/views/finders.h"
+#include "boot/windows/volume_rewriting.h"
+
+namespace kel {
+namespace {
+
+using Common::Error;
+using Location = nt_boot_device_location;
+
+bool has(const Error& error, std::uint32_t code) { return error.find(code).failed(); }
+
+bool isRealFailure(const Error& error) {
+  return error.failed() && !has(error, BootError::nothingToChange) && !has(error, BootError::partitionNotFound);
+}
+
+/// The fields that are present get the target's values, where it has them.
+Location pointAt(Location location, const partition_info& target, const disk_info& disk, std::uint32_t numbering) {
+  const std::uint32_t number = target.getNumber(numbering);
+  if (location.partitionNumber && number != 0 && number != noPartitionNumber) location.partitionNumber = number;
+  if (location.diskSignature && disk.getEngineValue261() != 0) location.diskSignature = disk.getEngineValue261();
+  if (location.startSector) location.startSector = target.getStartSector() * disk.getSectorSize() / Location::sectorSize;
+  if (location.diskGuid && !disk.getDiskGuid().isZero()) location.diskGuid = disk.getDiskGuid();
+  if (location.partitionGuid && !target.getPartitionGuid().isZero()) location.partitionGuid = target.getPartitionGuid();
+  return location;
+}
+
+bool holdsFolder(const PartitionPtr& partition, const Common::WString& path) {
+  const auto root = partition ? partition->openRootDirectory() : nullptr;
+  return root && root->openDir(path.c_str());
+}
+
+}  // namespace
+
+Error BcdEntryRetargeter::run() {
+  DiskPtr disk = entryDisk_;
+  LoaderKind kind = LoaderEfi;
+  if (storePartition_->getOriginIdentifier()) {
+    const PartitionPtr origin = findOriginInSnapshot(context_, storePartition_);
+    if (!disk && origin) disk = origin->getDisk();
+  } else if (const PartitionPtr former = findFormerPartition(context_, storePartition_); former || !disk) {
+    // A partition that came back with its old identity has no counterpart, but those that its menu names may have one.
+    disk = former ? former->getDisk() : findSnapshotDisk(context_, storePartition_->getDisk());
+    kind = LoaderBios;
+  }
+  if (!disk) return bootError(BootError::deviceNotUpdated);
+
+  Error result, written;
+  try {
+    written = menu_->writeTogether([&] { result = retargetAllEntries(disk, kind); });
+  } catch (const Error& failure) {
+    written = failure;
+  }
+  if (written.ok()) return result;
+  hasChanged_ = false;
+  return bootError(BootError::deviceNotUpdated, written);
+}
+
+Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kind) {
+  const auto entries = menu_->partitionNumbering() < numberingSchemes ? menu_->entries() : nullptr;
+  if (!entries) return bootError(BootError::menuUnusable);
+  Error result;
+  for (const MenuEntryPtr& entry : *entries) {
+    if (!entry->hasDevice()) continue;
+    const bool mayBeReplaced = startsRecreatePartition(*entry, disk);
+    Error error = retargetEntry(*entry, disk, kind);
+    if (mayBeReplaced && error.failed() && !has(error, BootError::nothingToChange)) error = replaceEntry(*entry, kind);
+    if (isRealFailure(error)) result = bootError(BootError::deviceNotUpdated, error);
+  }
+  return result;
+}
+
+bool BcdEntryRetargeter::startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const {
+  return recreatePartition_ && entry.isWindowsLoader() &&
+         samePartition(resolveEntryPartition(entry, disk, menu_->partitionNumbering(), OsDevice).partition,
+                       recreatePartition_);
+}
+
+Error BcdEntryRetargeter::retargetEntry(nt_boot_entry& entry, const DiskPtr& disk, LoaderKind kind) {
+  bool isResolved = false, isChanged = false;
+  for (const DeviceSelector which : {OsDevice, ApplicationDevice, ExtraDevice}) {
+    const Error error = retargetDevice(entry, disk, kind, which);
+    if (isRealFailure(error)) return bootError(BootError::deviceNotUpdated, error);
+    isResolved |= !has(error, BootError::partitionNotFound);
+    isChanged |= error.ok();
+  }
+  if (!isResolved) return bootError(BootError::partitionNotFound);
+  return isChanged ? Error() : bootError(BootError::nothingToChange);
+}
+
+Error BcdEntryRetargeter::retargetDevice(nt_boot_entry& entry, const DiskPtr& disk, LoaderKind kind,
+                                         DeviceSelector which) {
+  const std::uint32_t numbering = menu_->partitionNumbering();
+  if (numbering >= numberingSchemes) return bootError(BootError::menuUnusable);
+  const EntryPartition named = resolveEntryPartition(entry, disk, numbering, which);
+  if (named.isBootDevice || named.isLocateDevice) return {};
+
+  PartitionPtr target;
+  const Error noTarget = named.partition ? findTargetPartition(named.partition, kind, target) : Error();
+  if (kind == LoaderBios && entry.deviceLocation(which).partitionNumber && !entry.systemRoot().empty()) {
+    target = findByContents(entry, target);
+  }
+  if (!target) return bootError(BootError::partitionNotFound, noTarget);
+  if (kind == LoaderBios && leadsToClone(entry, which, *target)) return bootError(BootError::nothingToChange);
+  return updateDevice(entry, *target, numbering, which);
+}
+
+/// A number may be from before a partition was lost or from afterwards, and the snapshot doesn't tell which. Where the
+/// entry's Windows lies does.
+PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, const PartitionPtr& followed) const {
+  BootEntryDevice device;
+  readBootEntryDevice(device, entry, menu_->partitionNumbering(), OsDevice);
+  const std::vector<DiskPtr> disks = candidateSystemDisks(device, storePartition_->getDisk());
+  for (const PartitionPtr& partition : {chooseSystemPartition(device, disks), followed}) {
+    if (holdsFolder(partition, device.systemRoot)) return partition;
+  }
+  // Otherwise the only one of the disk that has the folder, if this commit has added to the disk.
+  std::vector<PartitionPtr> partitions = disks.empty() ? std::vector<PartitionPtr>() : all(disks.front()->getPartitions());
+  const auto isNew = [this](const PartitionPtr& each) {
+    return isChangedPartition(context_, each) || isUnmatchedPartition(context_, each);
+  };
+  if (std::ranges::none_of(partitions, isNew)) return nullptr;
+  std::erase_if(partitions, [&](const PartitionPtr& each) { return !holdsFolder(each, device.systemRoot); });
+  // The Windows of a disk that isn't plugged in may lie in a folder of the same name.
+  const auto& signature = device.location.diskSignature;
+  const bool isThatDisk = !signature || signature == disks.front()->getEngineValue261();
+  return isThatDisk && partitions.size() == 1 ? partitions.front() : nullptr;
+}
+
+/// Where another disk still carries the old values, only the menus on the changed disk follow it.
+bool BcdEntryRetargeter::leadsToClone(const nt_boot_entry& entry, DeviceSelector which,
+                                      const partition_info& target) const {
+  const DiskPtr menuDisk = storePartition_->getDisk();
+  if (samePartitionLocation(target.getDisk(), menuDisk)) return false;
+  const Location location = entry.deviceLocation(which);
+  const PartitionPtr named = resolveEntryPartition(entry, menuDisk, menu_->partitionNumbering(), which).partition;
+  return named && !location.partitionNumber && !samePartitionLocation(named->getDisk(), target.getDisk());
+}
+
+Error BcdEntryRetargeter::findTargetPartition(const PartitionPtr& former, LoaderKind kind, PartitionPtr& target) const {
+  if (kind == LoaderBios) {
+    target = findResultingPartition(context_, former);
+    if (!target) target = findPartitionOnComputer(storePartition_->getDisk()->getComputer(), former->getIdentifier());
+    return target ? Error() : bootError(BootError::noBiosTarget);
+  }
+  const std::vector<PartitionPtr> copies = collectLivePartitionsByOrigin(context_, former);
+  target = kind == LoaderEfi && copies.size() == 1 ? copies.front() : nullptr;
+  return target ? Error() : bootError(BootError::noEfiTarget);
+}
+
+Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_info& target, std::uint32_t numbering,
+                                       DeviceSelector which) {
+  Location location = entry.deviceLocation(which);
+  if (location.isEmpty()) return {};
+  const DiskPtr disk = target.getDisk();
+  const std::uint32_t scheme = disk ? disk->getEngineValue266() : 0;
+  if (scheme != Scheme::mbr && scheme != Scheme::gpt) return bootError(BootError::deviceNotUpdated);
+
+  const bool isMbr = scheme == Scheme::mbr;
+  const bool changesStyle = isMbr == (location.diskGuid || location.partitionGuid);
+  if (changesStyle) {
+    if (!entry.resetDevice(which, isMbr)) return bootError(BootError::deviceNotUpdated);
+    location = entry.deviceLocation(which);
+  }
+  const Location wanted = pointAt(location, target, *disk, numbering);
+  if (wanted == location && !changesStyle) return bootError(BootError::nothingToChange);
+  if (Error error = entry.setDeviceLocation(which, wanted); error.failed()) {
+    return bootError(BootError::deviceNotUpdated, error);
+  }
+  hasChanged_ = true;
+
+  // Only then: UEFI starts from MBR disks too, and such an entry has to keep its loader.
+  const LoaderKind loader = isMbr ? LoaderBios : LoaderEfi;
+  const bool changesLoader = changesStyle && entry.loaderKind().value_or(loader) != loader;
+  return !changesLoader || entry.setLoaderKind(loader) ? Error() : bootError(BootError::deviceNotUpdated);
+}
+
+Error BcdEntryRetargeter::updateDeviceChecked(nt_boot_entry& entry, const partition_info& target, DeviceSelector which) {
+  const std::uint32_t numbering = menu_->partitionNumbering();
+  return numbering < numberingSchemes ? updateDevice(entry, target, numbering, which)
+                                      : bootError(BootError::menuUnusable);
+}
+
+Error BcdEntryRetargeter::createWindowsEntry(const partition_info& target, MenuEntryPtr& entry) {
+  Error error;
+  const Error written = menu_->writeTogether([&] {
+    MenuEntryPtr created;
+    error = menu_->createEntry(u"Windows", created);
+    if (error.ok()) error = updateDeviceChecked(*created, target, OsDevice);
+    if (error.ok()) error = updateDeviceChecked(*created, target, ApplicationDevice);
+    if (error.ok()) entry = created;
+    if (error.failed() && created) std::ignore = menu_->removeEntry(*created);  // it would start nothing
+  });
+  if (error.ok()) error = written;
+  return error.ok() ? error : bootError(BootError::entryNotCreated, error);
+}
+
+Error BcdEntryRetargeter::createEntryForSystem(LoaderKind kind, MenuEntryPtr& entry) {
+  PartitionPtr target;
+  const Error error = recreatePartition_ ? findTargetPartition(recreatePartition_, kind, target) : Error();
+  return target ? createWindowsEntry(*target, entry) : bootError(BootError::entryNotCreated, error);
+}
+
+Error BcdEntryRetargeter::replaceEntry(const nt_boot_entry& entry, LoaderKind kind) {
+  const MenuEntryPtr standard = menu_->defaultEntry();
+  const bool isDefault = standard && standard->identifier() == entry.identifier();
+  MenuEntryPtr created;
+  Error error = createEntryForSystem(kind, created);
+  if (error.ok() && isDefault && !menu_->setDefaultEntry(*created)) error = bootError(BootError::deviceNotUpdated);
+  if (error.ok()) error = menu_->removeEntry(entry);
+  return error.ok() ? error : bootError(BootError::entryNotReplaced, error);
+}
+
+}  // namespace kel

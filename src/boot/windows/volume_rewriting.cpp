@@ -1,0 +1,101 @@
+#include "boot/windows/volume_rewriting.h"
+
+#include "boot/files/texts.h"
+#include "boot/windows/dos_device_processor.h"
+#include "boot/windows/instance_names.h"
+
+namespace kel {
+namespace {
+
+/// The partition that the value should name and doesn't.
+PartitionPtr findMissedPartition(const PartitionMapping& mapping, Fdisk::RegValue& value) {
+  const DosDeviceProcessorPtr record = makeDosDeviceProcessor(value);
+  const PartitionPtr former = record ? record->findPartition(mapping.former, mapping.formerDisk) : nullptr;
+  const PartitionPtr resulting = former ? mapPartition(mapping, former) : nullptr;
+  if (!resulting || record->names(*resulting)) return nullptr;
+  // Where a clone still carries the old values, only the Windows on the changed disk follows.
+  const bool isOfOtherDisk = mapping.byIdentifier && !samePartitionLocation(former->getDisk(), mapping.formerDisk);
+  const DiskPtr disk = resulting->getDisk();
+  const PartitionPtr namedNow = isOfOtherDisk && disk ? record->findPartition({disk->getComputer()}) : nullptr;
+  return namedNow && !samePartitionLocation(namedNow->getDisk(), disk) ? nullptr : resulting;
+}
+
+std::string followDynamicVolume(const PartitionMapping& mapping, const std::string& name, const Common::Guid& guid) {
+  PartitionPtr former;
+  const PartitionPtr resulting =
+      findPartitionByGuid(mapping.former, guid, former).ok() ? mapPartition(mapping, former) : nullptr;
+  return resulting ? makeLdmInstanceName(resulting->getPartitionGuid()) : name;
+}
+
+std::string followPartition(const PartitionMapping& mapping, std::string name) {
+  const std::uint32_t signature = instanceSignature(name);
+  DiskPtr disk = mapping.formerDisk;
+  if (!disk || disk->getEngineValue261() != signature) std::ignore = findDiskBySignature(mapping.former, signature, disk);
+  if (!disk || signature == 0) return name;
+  const PartitionPtr former = disk->findPartitionAt(instanceOffset(name, disk->getSectorSize()));
+  if (!former || former->getSectorCount() != instanceLength(name, disk->getSectorSize())) return name;
+
+  const PartitionPtr resulting = mapPartition(mapping, former);
+  disk = resulting ? resulting->getDisk() : nullptr;
+  if (!disk || disk->getEngineValue261() == 0) return name;
+  setInstanceSignature(name, disk->getEngineValue261());
+  setInstanceOffset(name, resulting->getStartSector(), disk->getSectorSize());
+  setInstanceLength(name, resulting->getSectorCount(), disk->getSectorSize());
+  return name;
+}
+
+}  // namespace
+
+PartitionPtr mapPartition(const PartitionMapping& mapping, const PartitionPtr& former) {
+  return mapping.byIdentifier ? findResultingPartition(mapping.context, former) : findResultingByOrigin(mapping, former);
+}
+
+PartitionPtr findResultingByOrigin(const PartitionMapping& mapping, const PartitionPtr& former) {
+  const std::vector<PartitionPtr> copies = collectLivePartitionsByOrigin(mapping.context, former);
+  for (const PartitionPtr& copy : copies) {
+    if (samePartition(mapping.preferredPartition, copy)) return copy;
+  }
+  for (const PartitionPtr& copy : copies) {
+    if (samePartitionLocation(mapping.preferredDisk, copy->getDisk())) return copy;
+  }
+  return copies.empty() ? nullptr : copies.front();
+}
+
+std::vector<PartitionPtr> collectLivePartitionsByOrigin(const RestoreContext& context, const PartitionPtr& former) {
+  std::vector<PartitionPtr> copies;
+  if (!context.liveWorkspace) return copies;
+  for (const ComputerPtr& computer : all(context.liveWorkspace->getComputers())) {
+    const std::vector<PartitionPtr> found = collectComputerPartitionsByOrigin(computer, former->getIdentifier());
+    copies.insert(copies.end(), found.begin(), found.end());
+  }
+  return copies;
+}
+
+bool hasStaleMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mountedDevices) {
+  return std::ranges::any_of(all(mountedDevices.valueIterator()),
+                             [&](const ValuePtr& value) { return findMissedPartition(mapping, *value) != nullptr; });
+}
+
+bool restoreMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mountedDevices) {
+  bool changed = false;
+  for (const ValuePtr& value : all(mountedDevices.valueIterator())) {
+    const PartitionPtr partition = findMissedPartition(mapping, *value);
+    if (partition) changed |= makeProcessorForPartition(*partition, *value)->writePartition(*partition);
+  }
+  return changed;
+}
+
+bool cloneMovedVolumeInstanceKeys(const PartitionMapping& mapping, VolumeKeys keys) {
+  bool changed = false;
+  for (const KeyPtr& instance : all(keys.instances.keyIterator())) {
+    const std::string name = narrowBytes(instance->name());
+    const auto guid = parseLdmInstanceName(name);
+    const std::string newName = guid ? followDynamicVolume(mapping, name, *guid) : followPartition(mapping, name);
+    if (newName == name || hasSubkey(keys.instances, newName)) continue;
+    cloneVolumeInstanceKey(keys, name, newName);
+    changed = true;
+  }
+  return changed;
+}
+
+}  // namespace kel
