@@ -194,7 +194,10 @@ inline constexpr std::array unusedValues = {62u,  140u, 141u, 143u, 144u, 147u, 
                                             234u, 235u, 236u, 237u, 241u, 243u, 244u, 249u, 250u, 251u, 252u,
                                             253u, 255u, 256u, 257u, 260u, 263u, 268u, 289u, 291u, 292u, 313u,
                                             316u, 334u, 340u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
-/// Of a backup, and the entries of the firmware's boot menu.
-inline constexpr std::array unsupported = {88u, 89u, 190u};
+/// A new std::vector of the FirmwareBootEntryRecord of the partition, which the caller deletes.
+inline constexpr std::uint32_t firmwareBootEntries = 190;
+
+/// Of a backup.
+inline constexpr std::array unsupported = {88u, 89u};
 
 }  // namespace EngineQuery

@@ -40,7 +40,7 @@ TEST(ApiQueries, TellOfThePartitionAndLeaveDisksAlone) {
   lu_api_set(Do::nextDisk, 0);
   lu_api_set(Do::selectHolderAtSector, 2048);
   lu_api_set(Do::refreshVolume, 0);
-  constexpr std::uint32_t flag334 = 334, flag350 = 350, storedSystems = 198, firmwareEntries = 190;
+  constexpr std::uint32_t flag334 = 334, flag350 = 350, storedSystems = 198, ofBackup = 88;
   const std::uint64_t sectorsPerFat = std::to_integer<std::uint64_t>(volume.sector(0)[22]);
   expectAnswers({{Ask::sectorsPerFat, sectorsPerFat},
                  {Ask::fileSystemFlags, 0},
@@ -54,7 +54,7 @@ TEST(ApiQueries, TellOfThePartitionAndLeaveDisksAlone) {
                  {Ask::diskGroupGuid, 0},
                  {Ask::diskGroupName, 0},
                  {storedSystems, 0, EngineError::noComputer},
-                 {firmwareEntries, 0, EngineError::notSupported}});
+                 {ofBackup, 0, EngineError::notSupported}});
   EXPECT_STREQ(reinterpret_cast<const char*>(lu_api_get(Ask::partitionName)), "Fotos");
 
   lu_api_set(Do::markChanged, 0);

@@ -54,7 +54,7 @@ Kind probeBootSector(partition_info& partition) {
   // What is transferred is a sector of the disk, whatever the file system takes one to be.
   const DiskPtr disk = partition.getDisk();
   std::string sector(std::max<std::size_t>(disk ? disk->getSectorSize() : 0, bootSectorSize), '\0');
-  if (!disk || partition.transferSectors(IoOp::read, 0, sector.data(), 1).failed()) {
+  if (!disk || partition.transferSectors(IoOp::Read, 0, sector.data(), 1).failed()) {
     trace("Bootsector read error!");
     return Kind::ownOrUnknown;
   }
@@ -62,7 +62,9 @@ Kind probeBootSector(partition_info& partition) {
 }
 
 Kind classifyBootCode(const partition_info& partition, std::string_view sector) {
-  const auto codeFrom = [&](std::size_t start) { return sector.substr(std::min(start, sector.size()), endOfCode - start); };
+  const auto codeFrom = [&](std::size_t start) {
+    return sector.substr(std::min(start, sector.size()), endOfCode - start);
+  };
   switch (partition.getFileSystemType()) {
     case resizer::FSType::fat16:
       return findName(codeFrom(codeOfFat16), namesOnFat, Kind::otherFat);

@@ -160,7 +160,8 @@ std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const ch
   for (std::uint32_t place = 0; resource && place < fixedInfoWithin; place += 4) {
     const auto info = resource->at<FixedFileInfo>(place);
     if (!info) break;
-    if (info->signature.value() == fixedInfoSignature) return ExecutableVersion{info->major.value(), info->minor.value()};
+    if (info->signature.value() == fixedInfoSignature)
+      return ExecutableVersion{info->major.value(), info->minor.value()};
   }
   return std::nullopt;
 }

@@ -22,7 +22,8 @@ Error rename(rio_dir& directory, const WString& from, const WString& to) {
   return directory.error();
 }
 
-/// In one step where the file system can. Elsewhere the old file steps aside, and comes back if the new one can't follow.
+/// In one step where the file system can. Elsewhere the old file steps aside, and comes back if the new one can't
+/// follow.
 Error renameOver(rio_dir& directory, const WString& from, const WString& to) {
   Error error = rename(directory, from, to);
   if (error.code() != ErrorCode::fileExists && error.code() != ErrorCode::fileNameTaken) return error;

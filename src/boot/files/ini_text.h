@@ -12,8 +12,8 @@ namespace kel {
 /// Without their line ends, and without the empty ones.
 std::vector<std::string_view> splitLines(std::string_view text);
 
-/// A line that is neither a comment nor a heading. Its parts lie within the text that was searched, also the empty ones,
-/// so they tell their places there.
+/// A line that is neither a comment nor a heading. Its parts lie within the text that was searched, also the empty
+/// ones, so they tell their places there.
 struct IniLine {
   std::string_view whole;  // with its line end
   std::string_view key;

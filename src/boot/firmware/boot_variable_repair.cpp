@@ -42,7 +42,8 @@ Error BootVariableRepair::recordBootOptionNumbers() {
 }
 
 Error BootVariableRepair::fixBootVariablesOfChangedPartitions() {
-  if (!context_.snapshotWorkspace || !context_.liveWorkspace) return Common::ErrorRecord::create(DetectionError::missing);
+  if (!context_.snapshotWorkspace || !context_.liveWorkspace)
+    return Common::ErrorRecord::create(DetectionError::missing);
   if (!Uefi::isFirmwareBootOrderReadable()) return {};
   Error first;
   const auto note = [&](const Error& error) {

@@ -1,4 +1,5 @@
-// Makes the firmware's entries follow partitions that a commit changed, and removes those of partitions that it deleted.
+// Makes the firmware's entries follow partitions that a commit changed, and removes those of partitions that it
+// deleted.
 #pragma once
 
 #include <set>

@@ -8,7 +8,8 @@
 namespace kel {
 
 /// Makes the options name the partition; they are created when there are none. File and description are the caller's.
-[[nodiscard]] Common::Error makeLoadOptions(const partition_info& partition, std::shared_ptr<Uefi::LoadOptions>& options);
+[[nodiscard]] Common::Error makeLoadOptions(const partition_info& partition,
+                                            std::shared_ptr<Uefi::LoadOptions>& options);
 
 /// What an entry says of its partition and its loader.
 struct FirmwareEntry {
@@ -33,8 +34,8 @@ bool isNamedByFirmware(const partition_info& partition);
 /// loses none.
 bool belongsToFirmware(const DiskPtr& disk);
 
-/// Sees to it that the boot order has an entry for this file of the partition. One that is there stays where it is; a new
-/// one goes behind the last whose partition exists, so that what started before still does. Does nothing unless the
+/// Sees to it that the boot order has an entry for this file of the partition. One that is there stays where it is; a
+/// new one goes behind the last whose partition exists, so that what started before still does. Does nothing unless the
 /// disk belongsToFirmware.
 Repair createUefiBootEntry(const PartitionPtr& esp, const Common::WString& loaderPath,
                            const Common::WString& description);

@@ -90,7 +90,8 @@ Error encodePartition(PartitionDevice& device, const Location& location) {
     if (!isMbr) return bootError(BootError::fieldOfOtherStyle);
     if (location.biosNumber || location.startSector || hasGuids) return bootError(BootError::fieldNotInDevice);
   } else {
-    if (isMbr ? hasGuids : location.diskSignature || location.startSector) return bootError(BootError::fieldOfOtherStyle);
+    if (isMbr ? hasGuids : location.diskSignature || location.startSector)
+      return bootError(BootError::fieldOfOtherStyle);
     if (location.biosNumber || location.partitionNumber) return bootError(BootError::fieldNotInDevice);
   }
   if (location.diskSignature) put(device.disk, little_uint32_buf_t(*location.diskSignature));

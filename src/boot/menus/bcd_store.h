@@ -11,8 +11,8 @@ enum BcdStoreKind : std::uint32_t {
   StoreEfi = 1    // in EFI\Microsoft
 };
 
-/// Opens the directory's Boot\BCD if its boot manager is there too. Null otherwise; the reason is a failure when there is
-/// a store that can't be used.
+/// Opens the directory's Boot\BCD if its boot manager is there too. Null otherwise; the reason is a failure when there
+/// is a store that can't be used.
 MenuPtr openBcdParser(i_dir& directory, BcdStoreKind kind, bool readOnly, Common::Error* reason = nullptr);
 /// The folder "Boot" that holds the partition's store, or null.
 std::unique_ptr<rio_dir> openBootDirectory(partition_info& partition, BcdStoreKind kind);

@@ -35,7 +35,8 @@ class bootini_parser_impl final : public nt_boot_parser {
   std::uint32_t partitionNumbering() override;
   Common::Error writeTogether(const std::function<void()>& changes) override;
 
-  /// Gives a line of the menu another path; the default follows. No edit adds or removes such a line, so its index lasts.
+  /// Gives a line of the menu another path; the default follows. No edit adds or removes such a line, so its index
+  /// lasts.
   [[nodiscard]] Common::Error rewriteBootIniEntry(std::size_t index, const std::string& path);
 
  private:

@@ -47,7 +47,10 @@ std::string signatureText(std::uint32_t signature) {
 }  // namespace
 
 bootini_entry_impl::bootini_entry_impl(bootini_parser_impl& parser, std::size_t index, const IniLine& line)
-    : parser_(parser), index_(index), path_(lowerCase(line.key)), description_(widenBytes(stripQuotes(line.value, '"'))) {}
+    : parser_(parser),
+      index_(index),
+      path_(lowerCase(line.key)),
+      description_(widenBytes(stripQuotes(line.value, '"'))) {}
 
 WString bootini_entry_impl::identifier() const { return widenBytes(path_); }
 

@@ -34,7 +34,8 @@ PartitionPtr findNamedPartition(const BootEntryDevice& device, const disk_info& 
     if (!partition) std::ignore = findPartitionByGuid(sliceOf(disk), *location.partitionGuid, partition);
     return partition;
   }
-  if (location.startSector) return disk.findPartitionAt(*location.startSector * Location::sectorSize / disk.getSectorSize());
+  if (location.startSector)
+    return disk.findPartitionAt(*location.startSector * Location::sectorSize / disk.getSectorSize());
   return location.partitionNumber ? disk.findPartitionByNumber(device.numbering, *location.partitionNumber) : nullptr;
 }
 

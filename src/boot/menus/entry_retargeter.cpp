@@ -21,7 +21,8 @@ Location pointAt(Location location, const partition_info& target, const disk_inf
   const std::uint32_t number = target.getNumber(numbering);
   if (location.partitionNumber && number != 0 && number != noPartitionNumber) location.partitionNumber = number;
   if (location.diskSignature && disk.getEngineValue261() != 0) location.diskSignature = disk.getEngineValue261();
-  if (location.startSector) location.startSector = target.getStartSector() * disk.getSectorSize() / Location::sectorSize;
+  if (location.startSector)
+    location.startSector = target.getStartSector() * disk.getSectorSize() / Location::sectorSize;
   if (location.diskGuid && !disk.getDiskGuid().isZero()) location.diskGuid = disk.getDiskGuid();
   if (location.partitionGuid && !target.getPartitionGuid().isZero()) location.partitionGuid = target.getPartitionGuid();
   return location;
@@ -56,6 +57,13 @@ Error BcdEntryRetargeter::run() {
   if (written.ok()) return result;
   hasChanged_ = false;
   return bootError(BootError::deviceNotUpdated, written);
+}
+
+bool BcdEntryRetargeter::isUpToDate() const {
+  BcdEntryRetargeter trial(context_, menu_, storePartition_);
+  trial.setEntryDisk(entryDisk_);
+  trial.isTrial_ = true;
+  return trial.run().ok() && !trial.hasChanged_;
 }
 
 Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kind) {
@@ -117,7 +125,8 @@ PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, cons
     if (holdsFolder(partition, device.systemRoot)) return partition;
   }
   // Otherwise the only one of the disk that has the folder, if this commit has added to the disk.
-  std::vector<PartitionPtr> partitions = disks.empty() ? std::vector<PartitionPtr>() : all(disks.front()->getPartitions());
+  std::vector<PartitionPtr> partitions =
+      disks.empty() ? std::vector<PartitionPtr>() : all(disks.front()->getPartitions());
   const auto isNew = [this](const PartitionPtr& each) {
     return isChangedPartition(context_, each) || isUnmatchedPartition(context_, each);
   };
@@ -160,16 +169,18 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
 
   const bool isMbr = scheme == Scheme::mbr;
   const bool changesStyle = isMbr == (location.diskGuid || location.partitionGuid);
+  if (!changesStyle && pointAt(location, target, *disk, numbering) == location) {
+    return bootError(BootError::nothingToChange);
+  }
+  hasChanged_ = true;
+  if (isTrial_) return {};
   if (changesStyle) {
     if (!entry.resetDevice(which, isMbr)) return bootError(BootError::deviceNotUpdated);
     location = entry.deviceLocation(which);
   }
-  const Location wanted = pointAt(location, target, *disk, numbering);
-  if (wanted == location && !changesStyle) return bootError(BootError::nothingToChange);
-  if (Error error = entry.setDeviceLocation(which, wanted); error.failed()) {
+  if (Error error = entry.setDeviceLocation(which, pointAt(location, target, *disk, numbering)); error.failed()) {
     return bootError(BootError::deviceNotUpdated, error);
   }
-  hasChanged_ = true;
 
   // Only then: UEFI starts from MBR disks too, and such an entry has to keep its loader.
   const LoaderKind loader = isMbr ? LoaderBios : LoaderEfi;
@@ -177,7 +188,8 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
   return !changesLoader || entry.setLoaderKind(loader) ? Error() : bootError(BootError::deviceNotUpdated);
 }
 
-Error BcdEntryRetargeter::updateDeviceChecked(nt_boot_entry& entry, const partition_info& target, DeviceSelector which) {
+Error BcdEntryRetargeter::updateDeviceChecked(nt_boot_entry& entry, const partition_info& target,
+                                              DeviceSelector which) {
   const std::uint32_t numbering = menu_->partitionNumbering();
   return numbering < numberingSchemes ? updateDevice(entry, target, numbering, which)
                                       : bootError(BootError::menuUnusable);

@@ -7,9 +7,9 @@
 
 namespace kel {
 
-/// A device that works stays, and so does one whose partition the snapshot doesn't know, such as one on a disk that isn't
-/// plugged in. For a device or an entry these two are BootError::nothingToChange and BootError::partitionNotFound; for
-/// the whole menu they are no failure.
+/// A device that works stays, and so does one whose partition the snapshot doesn't know, such as one on a disk that
+/// isn't plugged in. For a device or an entry these two are BootError::nothingToChange and
+/// BootError::partitionNotFound; for the whole menu they are no failure.
 ///
 /// The kind says how partitions are followed: LoaderBios by identifier and pairs, LoaderEfi to their one copy.
 class BcdEntryRetargeter {
@@ -25,6 +25,8 @@ class BcdEntryRetargeter {
   /// All changes are written together. An entry that fails doesn't keep the others from theirs.
   [[nodiscard]] Common::Error run();
   bool hasChanged() const { return hasChanged_; }
+  /// Whether a run would find nothing to do. Only reads.
+  bool isUpToDate() const;
 
   [[nodiscard]] Common::Error retargetAllEntries(const DiskPtr& disk, LoaderKind kind);
   [[nodiscard]] Common::Error retargetEntry(nt_boot_entry& entry, const DiskPtr& disk, LoaderKind kind);
@@ -54,8 +56,8 @@ class BcdEntryRetargeter {
   PartitionPtr storePartition_;
   DiskPtr entryDisk_;
   PartitionPtr recreatePartition_;
+  bool isTrial_ = false;  // changes are noted and not made
   bool hasChanged_ = false;
 };
-
 
 }  // namespace kel

@@ -19,19 +19,8 @@ Repair retarget(const RestoreContext& context, const MenuPtr& menu, const Partit
   return repair;
 }
 
-/// By a run that is taken back, or refused by a store that is only read.
 bool isUpToDate(const RestoreContext& context, const MenuPtr& menu, const PartitionPtr& partition) {
-  struct TakeBack {};
-  bool isRight = false;
-  try {
-    std::ignore = menu->writeTogether([&] {
-      BcdEntryRetargeter trial(context, menu, partition);
-      isRight = trial.run().ok() && !trial.hasChanged();
-      throw TakeBack();
-    });
-  } catch (const TakeBack&) {
-  }
-  return isRight;
+  return BcdEntryRetargeter(context, menu, partition).isUpToDate();
 }
 
 }  // namespace
@@ -41,7 +30,8 @@ Repair repairBcdStore(const RestoreContext& context, const PartitionPtr& partiti
   const auto folder = !root ? nullptr : kind == StoreEfi ? root->openDir(u"EFI\\Microsoft") : root->openSelf();
   if (!folder) return {};
   Error reason;
-  if (const MenuPtr store = openBcdParser(*folder, kind, true, &reason); !store || isUpToDate(context, store, partition)) {
+  if (const MenuPtr store = openBcdParser(*folder, kind, true, &reason);
+      !store || isUpToDate(context, store, partition)) {
     return {reason};
   }
   if (isHibernated(*root)) return {bootError(BootError::hibernated)};

@@ -21,7 +21,8 @@ constexpr Field signatureField{"Signature", "Offset"}, offsetField{"Offset", "Le
 
 std::uint64_t readField(string_view name, Field field) {
   std::uint64_t number = 0;
-  return Common::parseNumber(number, std::string(textBetween(name, field.before, field.behind)).c_str(), 16) ? number : 0;
+  return Common::parseNumber(number, std::string(textBetween(name, field.before, field.behind)).c_str(), 16) ? number
+                                                                                                             : 0;
 }
 
 void writeField(std::string& name, Field field, std::uint64_t number) {
@@ -42,7 +43,9 @@ string_view textBetween(string_view text, string_view first, string_view second)
   return end == text.npos ? string_view() : text.substr(0, end);
 }
 
-std::uint32_t instanceSignature(string_view name) { return static_cast<std::uint32_t>(readField(name, signatureField)); }
+std::uint32_t instanceSignature(string_view name) {
+  return static_cast<std::uint32_t>(readField(name, signatureField));
+}
 std::uint64_t instanceOffset(string_view name, std::uint32_t sectorSize) {
   return readField(name, offsetField) / sectorSize;
 }

@@ -16,7 +16,9 @@ using Common::WStringView;
 constexpr WStringView dosDevicePrefix = u"\\DosDevices\\", volumeNamePrefix = u"\\??\\Volume", volumeIdPrefix = u"#";
 constexpr std::size_t guidTextLength = 36;
 
-bool beginsWith(WStringView text, WStringView prefix) { return wstringEqualsNoCase(text.substr(0, prefix.size()), prefix); }
+bool beginsWith(WStringView text, WStringView prefix) {
+  return wstringEqualsNoCase(text.substr(0, prefix.size()), prefix);
+}
 
 WString inBraces(const Guid& guid) { return widenBytes('{' + guid.toString() + '}'); }
 
@@ -55,7 +57,8 @@ const MountedDevice* findMountedDeviceByName(const MountedDevicesTable& table, W
   return found == table.end() ? nullptr : &*found;
 }
 
-const MountedDevice* findMountedDeviceByData(const MountedDevicesTable& table, const RecordBytes& data, MountName mode) {
+const MountedDevice* findMountedDeviceByData(const MountedDevicesTable& table, const RecordBytes& data,
+                                             MountName mode) {
   const MountedDevice* found = nullptr;
   for (const MountedDevice& entry : table) {
     const auto kind = entry.data == data ? kindOf(entry.name) : std::nullopt;

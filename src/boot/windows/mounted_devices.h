@@ -18,7 +18,8 @@ enum class MountName : std::uint32_t { any, driveLetter, volumeName, volumeId };
 /// The binary values, in the key's order, from the root of a SYSTEM hive. Empty when it has none.
 MountedDevicesTable loadMountedDevices(Fdisk::RegKey& system);
 /// The same for the Windows in this folder of a volume. Fails when its hive can't be read.
-[[nodiscard]] Common::Error readMountedDevices(i_dir& root, const Common::WString& systemRoot, MountedDevicesTable& out);
+[[nodiscard]] Common::Error readMountedDevices(i_dir& root, const Common::WString& systemRoot,
+                                               MountedDevicesTable& out);
 
 // Null when nothing is found.
 const MountedDevice* findMountedDeviceByName(const MountedDevicesTable& table, Common::WStringView name);
@@ -26,12 +27,14 @@ const MountedDevice* findMountedDeviceByName(const MountedDevicesTable& table, C
 const MountedDevice* findMountedDeviceByData(const MountedDevicesTable& table, const RecordBytes& data, MountName mode);
 const MountedDevice* findMountedDeviceBySignature(const MountedDevicesTable& table, std::uint32_t signature,
                                                   std::uint64_t offset, MountName mode);
-const MountedDevice* findMountedDeviceByGuid(const MountedDevicesTable& table, const Common::Guid& guid, MountName mode);
+const MountedDevice* findMountedDeviceByGuid(const MountedDevicesTable& table, const Common::Guid& guid,
+                                             MountName mode);
 
 /// "C:\" or "\\?\Volume{…}\"; empty when the entry tells neither.
 Common::WString mountPointText(const MountedDevice& entry, MountName mode);
 /// A partition with a GUID has a volume path even when the table doesn't know it.
-Common::WString mountPointOfPartition(const MountedDevicesTable& table, const partition_info& partition, MountName mode);
+Common::WString mountPointOfPartition(const MountedDevicesTable& table, const partition_info& partition,
+                                      MountName mode);
 
 Common::WString driveRootPath(char16_t letter);
 Common::WString volumeGuidPath(const Common::Guid& guid);

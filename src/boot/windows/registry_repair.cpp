@@ -31,7 +31,8 @@ std::optional<PartitionMapping> findMapping(const RestoreContext& context, const
 void addVolumeNameEntry(const PartitionMapping& mapping, const PartitionPtr& bootPartition, RegKey& system,
                         RegKey& mountedDevices) {
   const ComputerPtr& before = mapping.former.computer;
-  if (!before || before->getEngineValue209() != 1 || mapping.preferredDisk->getComputer()->getEngineValue209() != 0) return;
+  if (!before || before->getEngineValue209() != 1 || mapping.preferredDisk->getComputer()->getEngineValue209() != 0)
+    return;
   if (!bootPartition || findCounterpartPartition(mapping.context, bootPartition)) return;
   const DiskPtr disk = bootPartition->getDisk();
   const RecordBytes record =
@@ -92,8 +93,8 @@ Repair repairFiles(const PartitionMapping& mapping, const os_info& system, i_dir
 
   Repair repair;
   if (isStale) {
-    repair.error =
-        changeHive(*config, u"system", [&](RegKey& hive) { repairSystemHive(mapping, system.getBootPartition(), hive); });
+    repair.error = changeHive(*config, u"system",
+                              [&](RegKey& hive) { repairSystemHive(mapping, system.getBootPartition(), hive); });
     repair.changed = repair.error.ok();
     if (repair.changed && hasBothHives) repair.error = markBootStatus(root, systemRoot);
   }

@@ -30,7 +30,8 @@ std::string followDynamicVolume(const PartitionMapping& mapping, const std::stri
 std::string followPartition(const PartitionMapping& mapping, std::string name) {
   const std::uint32_t signature = instanceSignature(name);
   DiskPtr disk = mapping.formerDisk;
-  if (!disk || disk->getEngineValue261() != signature) std::ignore = findDiskBySignature(mapping.former, signature, disk);
+  if (!disk || disk->getEngineValue261() != signature)
+    std::ignore = findDiskBySignature(mapping.former, signature, disk);
   if (!disk || signature == 0) return name;
   const PartitionPtr former = disk->findPartitionAt(instanceOffset(name, disk->getSectorSize()));
   if (!former || former->getSectorCount() != instanceLength(name, disk->getSectorSize())) return name;
@@ -47,7 +48,8 @@ std::string followPartition(const PartitionMapping& mapping, std::string name) {
 }  // namespace
 
 PartitionPtr mapPartition(const PartitionMapping& mapping, const PartitionPtr& former) {
-  return mapping.byIdentifier ? findResultingPartition(mapping.context, former) : findResultingByOrigin(mapping, former);
+  return mapping.byIdentifier ? findResultingPartition(mapping.context, former)
+                              : findResultingByOrigin(mapping, former);
 }
 
 PartitionPtr findResultingByOrigin(const PartitionMapping& mapping, const PartitionPtr& former) {

@@ -13,6 +13,7 @@
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
+#include "platform/uefi/boot_order.h"
 
 using Common::Error;
 
@@ -55,8 +56,16 @@ void lu_computer::linkDisks() {
 
 VolHandlerPtr lu_computer::createVolumeHandler() { return VolHandlerPtr(new vol_handler); }
 
-Error lu_computer::start(std::uint32_t flags) { return startImpl(flags); }
+Error lu_computer::start(std::uint32_t flags) {
+  if (!isEmulated() && Uefi::isFirmwareBootOrderReadable()) capability |= bootsFromFirmware;
+  return startImpl(flags);
+}
 Error lu_computer::startImpl(std::uint32_t) { return {}; }
+
+Error lu_computer::getFirmwareBootEntries(holder&, std::vector<FirmwareBootEntryRecord>&) { return notSupported(); }
+Error lu_computer::restoreFirmwareBootEntries(holder&, const std::vector<FirmwareBootEntryRecord>&) {
+  return notSupported();
+}
 
 Error lu_computer::rebuildDiskList(std::uint32_t flags) {
   constexpr std::uint32_t compositeVolumes = 0x10;
@@ -176,11 +185,6 @@ void lu_computer::onDiskRangeChanged(std::uint32_t disk, std::uint64_t first, st
 void lu_computer::onVolumeChanged(std::uint32_t volume) { noteChange({0, volume, 0, 0}); }
 
 stddisk* plain_computer::findDiskOfVolume(vol_handler&) { return nullptr; }
-
-Error local_computer::getFirmwareBootEntries(holder&, std::vector<FirmwareBootEntryRecord>&) { return notSupported(); }
-Error local_computer::restoreFirmwareBootEntries(holder&, const std::vector<FirmwareBootEntryRecord>&) {
-  return notSupported();
-}
 
 Error local_computer::findVolumeOfLocation(const std::uint32_t (&)[2], std::uint64_t, VolHandlerPtr& handler) {
   handler.reset();

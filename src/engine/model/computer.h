@@ -99,6 +99,14 @@ class lu_computer : public fdisk_object {
   [[nodiscard]] virtual Common::Error openVolume(std::uint32_t volume, VolHandlerPtr& handler);
   [[nodiscard]] virtual Common::Error getVolumeNumberOfPath(const char16_t* path, std::uint32_t& volume);
 
+  // The firmware's start menu. Only the local computer has one, and without UEFI both succeed and do nothing.
+  /// Appends the entries that start from the partition.
+  [[nodiscard]] virtual Common::Error getFirmwareBootEntries(holder& partition,
+                                                             std::vector<FirmwareBootEntryRecord>& entries);
+  /// Creates those that the partition, as it is now, doesn't have. The boot order stays.
+  [[nodiscard]] virtual Common::Error restoreFirmwareBootEntries(holder& partition,
+                                                                 const std::vector<FirmwareBootEntryRecord>& entries);
+
   // Change notices. They come from any thread and only mark the computer. That a disk changed which is locked is no
   // news: it was this program.
   void onDiskSetChanged();
@@ -136,10 +144,9 @@ class local_computer : public plain_computer {
   Common::WString snapshotStorePath;
   std::uint64_t snapshotStoreSize = 0;
 
-  [[nodiscard]] virtual Common::Error getFirmwareBootEntries(holder& partition,
-                                                             std::vector<FirmwareBootEntryRecord>& entries);
-  [[nodiscard]] virtual Common::Error restoreFirmwareBootEntries(holder& partition,
-                                                                 const std::vector<FirmwareBootEntryRecord>& entries);
+  Common::Error getFirmwareBootEntries(holder& partition, std::vector<FirmwareBootEntryRecord>& entries) override;
+  Common::Error restoreFirmwareBootEntries(holder& partition,
+                                           const std::vector<FirmwareBootEntryRecord>& entries) override;
   /// The location is a device number, major and minor.
   [[nodiscard]] virtual Common::Error findVolumeOfLocation(const std::uint32_t (&location)[2], std::uint64_t position,
                                                            VolHandlerPtr& handler);

@@ -178,7 +178,7 @@ bool areHolderMemberDisksReady(const holder& item) {
 
 Common::Error callComputerForHolder(holder& item, std::vector<FirmwareBootEntryRecord>& entries) {
   if (!item.getDisk()) return Common::ErrorRecord::create(Common::ErrorCode::noDisk);
-  auto* computer = dynamic_cast<local_computer*>(item.getDisk()->getComputer());
+  lu_computer* computer = item.getDisk()->getComputer();
   if (!computer) return Common::ErrorRecord::create(Common::ErrorCode::noComputer);
   return computer->getFirmwareBootEntries(item, entries);
 }

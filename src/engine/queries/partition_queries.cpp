@@ -1,5 +1,6 @@
 // Queries about the current holder, the operation in hand, and what is known of a file system.
 #include "engine/command_codes.h"
+#include "engine/local/firmware_boot_entries.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
@@ -125,13 +126,20 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
   return answerFromTable(rows, code, state, item);
 }
 
+static std::uint64_t newFirmwareEntryList(EngineState& state, holder& item) {
+  auto entries = std::make_unique<std::vector<FirmwareBootEntryRecord>>();
+  state.lastError = callComputerForHolder(item, *entries);
+  return state.lastError.ok() ? addressOf(entries.release()) : 0;
+}
+
 Answer answerFromHolder(EngineState& state, std::uint32_t code) {
   if (code == Code::userValue) return state.customOperationValue;
   if (code == Code::volumesLeftUnlocked) return putOffLockCount;
   if (const Answer answer = answerFromOperation(state, code)) return answer;
 
-  const holder* item = state.currentHolder.get();
+  holder* item = state.currentHolder.get();
   if (item) {
+    if (code == Code::firmwareBootEntries) return newFirmwareEntryList(state, *item);
     const PartitionParameters* known = state.volumeRecords.of(*item);
     const bool isOfVolume = code == Code::firstSector || code == Code::sectorCount;
     if (state.useVolumeRecord && isOfVolume && known) return answerFromParameters(*known, code);

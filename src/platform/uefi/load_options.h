@@ -64,8 +64,8 @@ class LoadOptions {
 };
 using LoadOptionsImpl = LoadOptions;
 
-/// Whether an entry has what is wanted: the same file, if one is wanted, and the same partition, if one is. On a GPT its
-/// GUID tells a partition, on an MBR the disk's signature and its number.
+/// Whether an entry has what is wanted: the same file, if one is wanted, and the same partition, if one is. On a GPT
+/// its GUID tells a partition, on an MBR the disk's signature and its number.
 bool loadOptionsEqual(const LoadOptions& existing, const LoadOptions& wanted);
 /// The same, but both file and partition must be wanted.
 bool loadOptionsMatch(const LoadOptions& existing, const LoadOptions& wanted);

@@ -16,7 +16,8 @@ class WindowsVariable final : public Variable {
   Error read() override {
     if (isHeld_) return {};
     if (Error error = enableEnvironmentPrivilege(); error.failed()) return error;
-    const std::uint32_t status = LayerNT::instance().NtQuerySystemEnvironmentValueEx(name_, vendor_, data_, attributes_);
+    const std::uint32_t status =
+        LayerNT::instance().NtQuerySystemEnvironmentValueEx(name_, vendor_, data_, attributes_);
     isHeld_ = status == Windows::NtStatus::success;
     return isHeld_ ? Error() : statusToError(status, name_);
   }

@@ -13,7 +13,8 @@
 namespace Uefi {
 
 /// The vendor of boot entries and boot order.
-inline constexpr Common::Guid globalVariables{0x8BE4DF61, 0x93CA, 0x11D2, {0xAA, 0x0D, 0, 0xE0, 0x98, 0x03, 0x2B, 0x8C}};
+inline constexpr Common::Guid globalVariables{
+    0x8BE4DF61, 0x93CA, 0x11D2, {0xAA, 0x0D, 0, 0xE0, 0x98, 0x03, 0x2B, 0x8C}};
 /// Kept without power, and seen by the boot services and by the running system.
 inline constexpr std::uint32_t usualAttributes = 7;
 

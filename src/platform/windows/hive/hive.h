@@ -53,11 +53,11 @@ class Hive {
   std::unique_ptr<rio_dir> folder_;
   std::unique_ptr<rio_file> file_;  // null when it is only read
   Common::WString logName_;
-  std::vector<std::byte> stored_;  // what the file holds
+  std::vector<std::byte> stored_;    // what the file holds
   std::vector<std::byte> replayed_;  // what the logs make of it, until the file holds that
   bool isGathering_ = false;
   bool isEdited_ = false;
-  Common::Error failure_;          // of the first change that couldn't be written back
+  Common::Error failure_;  // of the first change that couldn't be written back
 };
 
 }  // namespace Fdisk

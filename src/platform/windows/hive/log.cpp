@@ -80,7 +80,8 @@ struct Change {
 
   bool fits(std::size_t largestSize) const {
     return binsSize != 0 && binsSize % pageSize == 0 && binsSize <= largestSize &&
-           std::ranges::all_of(patches, [&](const Patch& patch) { return patch.offset + patch.bytes.size() <= binsSize; });
+           std::ranges::all_of(patches,
+                               [&](const Patch& patch) { return patch.offset + patch.bytes.size() <= binsSize; });
   }
 };
 

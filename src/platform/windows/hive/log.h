@@ -17,8 +17,8 @@ std::vector<std::byte> makeHiveLog(std::span<const std::byte> changedHive, std::
 /// What follows a hive's name in the names of its logs. The last is that of Windows XP and before.
 inline constexpr const char16_t* hiveLogSuffixes[] = {u".LOG1", u".LOG2", u".LOG"};
 
-/// Finishes, in a copy of a hive that wasn't closed, the changes that its logs hold, and marks the copy as clean. False,
-/// and the copy stays, when they hold none that belong to it, or have a gap.
+/// Finishes, in a copy of a hive that wasn't closed, the changes that its logs hold, and marks the copy as clean.
+/// False, and the copy stays, when they hold none that belong to it, or have a gap.
 bool applyHiveLogs(std::span<const std::vector<std::byte>> logs, std::vector<std::byte>& hive);
 
 }  // namespace Fdisk
