@@ -4,13 +4,13 @@
 
 #include "app/wizard/recover_wizard.h"
 #include "app/wizard/rights.h"
-#include "common/catalogue.h"
 #include "common/text.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/frame/instance_socket.h"
 #include "operations/resize_error_text.h"
 #include "platform/toolkit/fx_tooltip.h"
+#include "texts/language.h"
 
 /// Old file systems keep their labels in the code page of the Windows that wrote them.
 static void useLanguageOfLabels() {
@@ -35,8 +35,7 @@ int main(int argc, char** argv) {
   lu_api_startup();
   startEngineModel(engineStartsWithoutDisks);
 
-  constexpr std::size_t productName = 2100, vendorName = 2101;
-  FXQuorvexApp app(catalogueTexts[productName], catalogueTexts[vendorName], instance);
+  FXQuorvexApp app(catalogueTexts[Text::productName], catalogueTexts[Text::vendorName], instance);
   app.init(argc, argv);
   app.create();
   setEngineThreadCheck([] { return !FXQuorvexApp::instance() || FXQuorvexApp::instance()->mayCallEngine(); });

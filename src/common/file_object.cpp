@@ -1,7 +1,7 @@
 #include "common/file_object.h"
 
-#include "common/catalogue.h"
 #include "common/error_codes.h"
+#include "texts/file_errors.h"
 
 using Common::ErrorRecord;
 namespace ErrorCode = Common::ErrorCode;
@@ -34,7 +34,8 @@ void i_file::readAll(void* buffer, std::size_t size) {
   while (size != 0 && !hasError()) {
     std::size_t done = 0;
     read(next, size, done);
-    if (done == 0) return setFirstError(ErrorRecord::createWide(ErrorCode::fileEnd, catalogueTexts[1948]));
+    if (done == 0)
+      return setFirstError(ErrorRecord::createWide(ErrorCode::fileEnd, catalogueTexts[Text::fileEndedEarly]));
     next += done;
     size -= done;
   }
@@ -47,7 +48,8 @@ void o_file::writeAll(const void* buffer, std::size_t size) {
   while (size != 0 && !hasError()) {
     std::size_t done = 0;
     write(next, size, done);
-    if (done == 0) return setFirstError(ErrorRecord::createWide(ErrorCode::fileNoSpace, catalogueTexts[1943]));
+    if (done == 0)
+      return setFirstError(ErrorRecord::createWide(ErrorCode::fileNoSpace, catalogueTexts[Text::fileNotWrittenWhole]));
     next += done;
     size -= done;
   }

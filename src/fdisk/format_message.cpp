@@ -3,8 +3,8 @@
 #include <array>
 #include <optional>
 
-#include "common/catalogue.h"
 #include "common/number.h"
+#include "texts/language.h"
 
 using Common::WString;
 using Common::WStringView;
@@ -44,7 +44,8 @@ class SubformatNumber final : public SubformatBase {
 
 class SubformatBytesize final : public SubformatBase {
   void format(const WString& argument, WString& result, const WString& style) const override {
-    constexpr std::array<std::size_t, 5> unitNames = {1911, 1913, 1914, 1912, 1915};
+    constexpr std::array<TextId, 5> unitNames = {Text::unitBytes, Text::unitKilobytes, Text::unitMegabytes,
+                                                 Text::unitGigabytes, Text::unitTerabytes};
     const std::uint64_t value = numberOf(argument);
     unsigned unit = 0;
     while (value >> 10 * unit >= 1024) ++unit;

@@ -1,30 +1,30 @@
 #include "fdisk/table_errors.h"
 
-#include "common/catalogue.h"
+#include "texts/table_errors.h"
 
 namespace Fdisk {
 
-static std::size_t textOf(std::uint32_t code) {
+static TextId textOf(std::uint32_t code) {
   switch (code) {
     case ErrorCode::placeTaken:
-      return 986;
+      return Text::noRoomAtPlace;
     case ErrorCode::mbrTableFull:
-      return 1305;
+      return Text::primarySlotsFull;
     case ErrorCode::mbrHiddenTypeRefused:
-      return 1308;
+      return Text::cannotHidePartition;
     case ErrorCode::gptMissing:
-      return 987;
+      return Text::tableUnreadable;
     case ErrorCode::gptTableFull:
-      return 989;
+      return Text::tableFull;
     case ErrorCode::gptNoRoomForBackup:
-      return 3480;
+      return Text::noRoomForTableCopy;
     default:
       return 0;
   }
 }
 
 Common::Error tableError(std::uint32_t code, Common::Site site) {
-  const std::size_t text = textOf(code);
+  const TextId text = textOf(code);
   return Common::ErrorRecord::createWide(code, text ? catalogueTexts[text] : nullptr, site);
 }
 

@@ -1,10 +1,10 @@
 #include "operations/commit.h"
 
-#include "common/catalogue.h"
 #include "engine/lu_api.h"
 #include "operations/callback_controller.h"
 #include "operations/operation_texts.h"
 #include "resizer/errors.h"
+#include "texts/engine_errors.h"
 
 namespace LuProcessor {
 
@@ -20,8 +20,7 @@ bool CommitImpl::commit() {
   resetCommit();
   buildOperationTexts();
   if (operationTexts().lines().empty()) {
-    constexpr std::size_t disksHaveChanged = 2158;
-    setError(Common::ErrorRecord::createWide(EngineError::noOperation, catalogueTexts[disksHaveChanged]));
+    setError(Common::ErrorRecord::createWide(EngineError::noOperation, catalogueTexts[Text::disksHaveChanged]));
     return false;
   }
   if (CallbackController::instance().isEmpty()) {

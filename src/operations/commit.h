@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "common/catalogue.h"
 #include "operations/callback_handler.h"
 #include "processor/commit.h"
 
@@ -74,7 +75,7 @@ class CommitImpl : public Processor::CommitImpl, public virtual Commit {
                              const Common::Error& error);
 
  private:
-  void publishStep(std::size_t pattern, std::uint32_t holderId, std::uint32_t current, std::uint32_t total,
+  void publishStep(TextId pattern, std::uint32_t holderId, std::uint32_t current, std::uint32_t total,
                    std::uint32_t flags);
 
   Common::Error firstError_;

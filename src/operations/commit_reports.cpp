@@ -1,7 +1,6 @@
 // What a commit makes of the engine's reports: progress for its listeners, questions, and lines in the log.
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "common/escape_markup.h"
 #include "engine/lu_api.h"
 #include "fdisk/simple_disk.h"
@@ -11,6 +10,8 @@
 #include "operations/resize_error_text.h"
 #include "processor/log.h"
 #include "processor/message_format.h"
+#include "texts/commit.h"
+#include "texts/disk_questions.h"
 
 using Processor::MessageRecord;
 using Processor::Messenger;
@@ -22,16 +23,13 @@ namespace LuProcessor {
 
 namespace {
 
-constexpr std::size_t workingText = 39, lockingText = 2566, finishingText = 2907, startedText = 2248,
-                      startedDetailText = 2249, failedText = 2254;
-
 enum StepState : std::uint32_t { stepRuns = 1, stepRests = 2 };
 constexpr std::uint32_t engineSource = 2;
 
 constexpr int logLevel = 2, errorLogLevel = 4, logModule = 1;
 enum LogTag : int { progressTag = 503, operationTag = 504, errorTag = 505, lockTag = 506 };
 
-void writeLog(int level, LogTag tag, std::size_t pattern, std::initializer_list<Variant> arguments) {
+void writeLog(int level, LogTag tag, TextId pattern, std::initializer_list<Variant> arguments) {
   Processor::logMessage(level, logModule, tag, catalogueTexts[pattern], arguments.begin(), arguments.size());
 }
 
@@ -67,7 +65,7 @@ void setStepState(ProgressState& state, StepState step) {
 
 }  // namespace
 
-void CommitImpl::publishStep(std::size_t pattern, std::uint32_t holderId, std::uint32_t current, std::uint32_t total,
+void CommitImpl::publishStep(TextId pattern, std::uint32_t holderId, std::uint32_t current, std::uint32_t total,
                              std::uint32_t flags) {
   if (isCancelled()) return;
   ProgressState state;
@@ -78,17 +76,17 @@ void CommitImpl::publishStep(std::size_t pattern, std::uint32_t holderId, std::u
   if (isRunning) {
     const String name = holderId ? getPartitionShortName(holderId) : String();
     state.subText = Processor::formatMessage(catalogueTexts[pattern], {name});
-    writeLog(logLevel, pattern == lockingText ? lockTag : progressTag, pattern, {name});
+    writeLog(logLevel, pattern == Text::lockingPartition ? lockTag : progressTag, pattern, {name});
   }
   setProgress(state);
 }
 
 void CommitImpl::lockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total) {
-  publishStep(lockingText, holderId, current, total, 0);
+  publishStep(Text::lockingPartition, holderId, current, total, 0);
 }
 
 void CommitImpl::engineProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total) {
-  publishStep(workingText, holderId, current, total, ProgressState::isEngineProgress);
+  publishStep(Text::workingOnPartition, holderId, current, total, ProgressState::isEngineProgress);
 }
 
 void CommitImpl::operationStarted(std::uint32_t kind) {
@@ -99,7 +97,7 @@ void CommitImpl::operationStarted(std::uint32_t kind) {
 
   ProgressState state;
   state.flags = ProgressState::hasText | ProgressState::hasSubText;
-  state.text = isEnd ? String(catalogueTexts[finishingText]) : line ? line->line : String();
+  state.text = isEnd ? String(catalogueTexts[Text::finishing]) : line ? line->line : String();
   addItemName(state, line ? line->detail : String());
   setStep(state, 0, 0);
   setStepState(state, isEnd ? stepRests : stepRuns);
@@ -107,8 +105,8 @@ void CommitImpl::operationStarted(std::uint32_t kind) {
   setProgress(state);
 
   if (!line) return;
-  const String text = Processor::formatMessage(catalogueTexts[startedDetailText], {line->title, line->detail});
-  writeLog(logLevel, operationTag, startedText, {line->kind, text});
+  const String text = Processor::formatMessage(catalogueTexts[Text::stepWithDetail], {line->title, line->detail});
+  writeLog(logLevel, operationTag, Text::stepStarted, {line->kind, text});
 }
 
 void CommitImpl::bytesProgress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes, std::int64_t savedBytes) {
@@ -145,13 +143,14 @@ ErrorAnswer CommitImpl::diskIoErrorMessage(std::uint32_t disk, std::uint32_t ope
                                            std::uint32_t /*count*/, const Common::Error& error) {
   struct Texts {
     std::uint32_t operation;
-    std::size_t caption, text;
+    TextId caption, text;
   };
   constexpr std::uint32_t verify = 5;
-  static constexpr Texts texts[] = {{static_cast<std::uint32_t>(IoOp::Write), 2251, 759},
-                                    {static_cast<std::uint32_t>(IoOp::Invalidate), 2253, 755},
-                                    {verify, 2252, 757},
-                                    {static_cast<std::uint32_t>(IoOp::Read), 2250, 753}};
+  static constexpr Texts texts[] = {
+      {static_cast<std::uint32_t>(IoOp::Write), Text::writingFailed, Text::cannotWriteSector},
+      {static_cast<std::uint32_t>(IoOp::Invalidate), Text::flushingFailed, Text::cannotFlushSector},
+      {verify, Text::checkingFailed, Text::cannotVerifySector},
+      {static_cast<std::uint32_t>(IoOp::Read), Text::readingFailed, Text::cannotReadSector}};
   Processor::logError(errorLogLevel, error);
   auto known = std::ranges::find(texts, operation, &Texts::operation);
   if (known == std::end(texts)) known = std::prev(known);  // a question needs words
@@ -177,7 +176,7 @@ ErrorAnswer CommitImpl::diskIoErrorMessage(std::uint32_t disk, std::uint32_t ope
 void CommitImpl::operationErrorMessage(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind,
                                        const Common::Error& error) {
   const String partition = holderId ? getPartitionShortName(holderId) : String();
-  writeLog(errorLogLevel, errorTag, failedText,
+  writeLog(errorLogLevel, errorTag, Text::stepFailed,
            {getDiskName(disk), partition, error.code(), describeResizeError(error), false,
             kind == EngineCommand::handOverParameters});
   Processor::logError(errorLogLevel, error);

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "engine/lu_api.h"
 #include "operations/selection_guard.h"
 #include "platform/windows/layer.h"
+#include "texts/disks.h"
 
 using Processor::CountedPtr;
 using Processor::String;
@@ -24,16 +24,15 @@ Computer::Computer()
 }
 
 std::optional<String> Computer::textOf(std::uint32_t column) const {
-  constexpr std::size_t computerText = 2218, thisComputerText = 2219;
   switch (column) {
     case nameColumn:
       return name;
     case 1:
     case typeColumn + 1:
     case typeColumn + 2:
-      return catalogueTexts[computerText];
+      return catalogueTexts[Text::computer];
     case typeColumn:
-      return catalogueTexts[thisComputerText];
+      return catalogueTexts[Text::thisComputer];
     default:
       return std::nullopt;
   }

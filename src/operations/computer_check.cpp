@@ -1,10 +1,10 @@
 #include "operations/computer_check.h"
 
-#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "engine/lu_api.h"
 #include "operations/selection_guard.h"
 #include "processor/error_format.h"
+#include "texts/disks.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -12,9 +12,6 @@ namespace Ask = EngineQuery;
 namespace LuProcessor {
 
 namespace {
-
-constexpr std::size_t errorCaption = 2220, noUsableDiskCaption = 2221, noDiskCaption = 2222, noRightsCaption = 2223,
-                      noRightsText = 2224;
 
 bool hasUsableDisk() {
   const SelectionGuard guard;
@@ -30,11 +27,12 @@ bool hasUsableDisk() {
 std::optional<ComputerProblem> findComputerProblem(Common::Error error) {
   if (error.ok()) getComputerLastError(error);
   if (error.find(Common::ErrorCode::noRightsToDisks).failed()) {
-    return ComputerProblem{catalogueTexts[noRightsCaption], catalogueTexts[noRightsText], error};
+    return ComputerProblem{catalogueTexts[Text::noRightsCaption], catalogueTexts[Text::noRightsAdvice], error};
   }
-  if (error.failed()) return ComputerProblem{catalogueTexts[errorCaption], Processor::errorDescription(error), error};
-  if (lu_api_get(Ask::diskCount) == 0) return ComputerProblem{catalogueTexts[noDiskCaption], {}, {}};
-  if (!hasUsableDisk()) return ComputerProblem{catalogueTexts[noUsableDiskCaption], {}, {}};
+  if (error.failed())
+    return ComputerProblem{catalogueTexts[Text::computerErrorCaption], Processor::errorDescription(error), error};
+  if (lu_api_get(Ask::diskCount) == 0) return ComputerProblem{catalogueTexts[Text::noDiskCaption], {}, {}};
+  if (!hasUsableDisk()) return ComputerProblem{catalogueTexts[Text::noUsableDiskCaption], {}, {}};
   return std::nullopt;
 }
 

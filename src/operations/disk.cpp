@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "operations/engine_text.h"
 #include "operations/number_text.h"
 #include "operations/partition.h"
 #include "operations/selection_guard.h"
 #include "operations/type_names.h"
 #include "processor/message_format.h"
+#include "texts/disks.h"
 
 using Processor::CountedPtr;
 using Processor::String;
@@ -85,28 +85,27 @@ Disk::Disk()
 }
 
 static String displayName(const Disk& disk) {
-  constexpr std::size_t diskWithWordText = 2225, defaultWordText = 2226, diskText = 2227, volumesText = 2228;
   const bool usesDeviceName = disk.hasLinuxNames && !disk.deviceName.isEmpty();
   const String name = usesDeviceName ? disk.deviceName : formatNumberText(disk.ordinal);
   if (disk.kind == managedDisk || disk.kind == dynamicDisk) {
-    const String word = disk.textOf(dynamicColumn).value_or(catalogueTexts[defaultWordText]);
-    return Processor::formatMessage(catalogueTexts[diskWithWordText], {name, word});
+    const String word = disk.textOf(dynamicColumn).value_or(catalogueTexts[Text::notInitialised]);
+    return Processor::formatMessage(catalogueTexts[Text::diskWithWord], {name, word});
   }
-  if (disk.kind == volumeDisk) return catalogueTexts[volumesText];
-  return usesDeviceName ? name : Processor::formatMessage(catalogueTexts[diskText], {name});
+  if (disk.kind == volumeDisk) return catalogueTexts[Text::volumesDisk];
+  return usesDeviceName ? name : Processor::formatMessage(catalogueTexts[Text::diskWithNumber], {name});
 }
 
 /// Such as "(1) secondary master".
 static std::optional<String> positionText(const Disk::Connection& connection) {
   constexpr std::uint32_t atapi = 2, ata = 3;
-  constexpr std::size_t channelTexts[] = {2230, 2231}, deviceTexts[] = {2232, 2233};
+  constexpr TextId channelTexts[] = {Text::primaryChannel, Text::secondaryChannel},
+                   deviceTexts[] = {Text::masterDevice, Text::slaveDevice};
   if (connection.bus != atapi && connection.bus != ata) return std::nullopt;
   return u"(" + formatNumberText(connection.port) + u") " + catalogueTexts[channelTexts[connection.channel != 0]] +
          u" " + catalogueTexts[deviceTexts[connection.device != 0]];
 }
 
 std::optional<String> Disk::textOf(std::uint32_t column) const {
-  constexpr std::size_t dynamicText = 2229;
   switch (column) {
     case nameColumn:
     case typeColumn:
@@ -126,7 +125,7 @@ std::optional<String> Disk::textOf(std::uint32_t column) const {
     case positionColumn:
       return positionText(connection);
     case dynamicColumn:
-      return kind == dynamicDisk ? std::optional<String>(catalogueTexts[dynamicText]) : std::nullopt;
+      return kind == dynamicDisk ? std::optional<String>(catalogueTexts[Text::dynamicWord]) : std::nullopt;
     default:
       return std::nullopt;
   }

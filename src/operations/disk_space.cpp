@@ -1,8 +1,8 @@
 #include "operations/disk_space.h"
 
-#include "common/catalogue.h"
 #include "engine/lu_api.h"
 #include "operations/number_text.h"
+#include "texts/disks.h"
 
 using Processor::String;
 namespace Ask = EngineQuery;
@@ -29,25 +29,24 @@ DiskSpace::DiskSpace()
       coveringType(static_cast<std::uint8_t>(lu_api_get(Ask::coveringType))) {}
 
 std::optional<String> DiskSpace::textOf(std::uint32_t column) const {
-  constexpr std::size_t tableText = 2181, freeText = 2182;
   switch (column) {
     case nameColumn:
     case typeColumn:
     case typeColumn + 1:
     case typeColumn + 2:
-      if (kind == mbrSpace || kind == tableSpace) return catalogueTexts[tableText];
-      if (kind == freeSpace) return catalogueTexts[freeText];
+      if (kind == mbrSpace || kind == tableSpace) return catalogueTexts[Text::tableSpace];
+      if (kind == freeSpace) return catalogueTexts[Text::unallocatedSpace];
       switch (coveringType) {
         case 0x42:
-          return catalogueTexts[2183];
+          return catalogueTexts[Text::dynamicDiskSpace];
         case 0x44:
-          return catalogueTexts[2184];
+          return catalogueTexts[Text::diskManager44Space];
         case 0x54:
-          return catalogueTexts[2185];
+          return catalogueTexts[Text::diskManager54Space];
         case 0x55:
-          return catalogueTexts[2186];
+          return catalogueTexts[Text::diskManager55Space];
         case 0xEE:
-          return catalogueTexts[2187];
+          return catalogueTexts[Text::unreadableGptSpace];
         default:
           return std::nullopt;
       }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 
-#include "common/catalogue.h"
 #include "common/escape_markup.h"
 #include "engine/file_system_types.h"
 #include "operations/engine_text.h"
@@ -13,6 +12,7 @@
 #include "operations/type_names.h"
 #include "processor/message_format.h"
 #include "resizer/fs_type.h"
+#include "texts/operation_lines.h"
 
 using Processor::String;
 using Processor::Variant;
@@ -22,9 +22,6 @@ namespace Do = EngineCommand;
 namespace LuProcessor {
 
 namespace {
-
-constexpr std::size_t titleLineText = 2035, diskLineText = 2036, diskDetailText = 2037, partitionLineText = 2032,
-                      partitionDetailText = 2038, mergeLineText = 2039, mergeLineEndText = 2040;
 
 /// The engine shows the queued operations one after the other while this exists.
 class ReviewMode {
@@ -106,7 +103,7 @@ Processor::SizeUnit commonUnit(const OperationStates& s) {
   return static_cast<Processor::SizeUnit>(format->chooseUnit(largest, Processor::bytesUnit));
 }
 
-String formatted(std::size_t pattern, const std::vector<Variant>& arguments) {
+String formatted(TextId pattern, const std::vector<Variant>& arguments) {
   return Processor::formatMessage(catalogueTexts[pattern], arguments.data(), arguments.size());
 }
 
@@ -169,19 +166,19 @@ String partitionLine(const Operation& operation, std::vector<Variant> arguments)
   append(arguments, {/*45*/ after.hasLinuxNames && !before.deviceName.isEmpty(), escaped(before.deviceName),
                      /*47*/ before.deviceName != after.deviceName, escaped(after.deviceName),
                      /*49*/ after.hasLinuxNames});
-  return formatted(partitionLineText, arguments);
+  return formatted(Text::partitionLine, arguments);
 }
 
 String partitionDetail(const OperationStates& s) {
   const bool hasLetters = showsLetters(s);
   const bool changes = s.before.label != s.after.label || (hasLetters && s.before.letter != s.after.letter);
-  return formatted(partitionDetailText,
+  return formatted(Text::partitionDetail,
                    {changes, s.before.label, s.after.label, hasLetters, letterText(s.before), letterText(s.after)});
 }
 
 /// The two partitions of a merge and their result, and whether they differ.
-template <class Text>
-void appendThree(std::vector<Variant>& arguments, const OperationStates& s, Text text) {
+template <class TextOf>
+void appendThree(std::vector<Variant>& arguments, const OperationStates& s, TextOf text) {
   const auto before = text(s.before), second = text(s.second), after = text(s.after);
   append(arguments, {before, second, after, !(before == second && before == after)});
 }
@@ -225,7 +222,7 @@ String mergeLine(const Operation& operation, std::vector<Variant> arguments) {
   append(rest,
          {s.before.rootEntries, s.second.rootEntries, s.after.rootEntries,
           /*24*/ isOneType && s.after.fileSystem == resizer::FSType::fat16 && !isSame(&PartitionState::rootEntries)});
-  return formatted(mergeLineText, arguments) + formatted(mergeLineEndText, rest);
+  return formatted(Text::mergeLine, arguments) + formatted(Text::mergeLineEnd, rest);
 }
 
 OperationTextLine describe(const Operation& operation, std::size_t number, std::size_t count) {
@@ -234,12 +231,12 @@ OperationTextLine describe(const Operation& operation, std::size_t number, std::
   std::vector<Variant> arguments = titleArguments(operation, number, count);
   switch (operation.title.shape) {
     case OperationShape::titleOnly:
-      line.line = formatted(titleLineText, arguments);
+      line.line = formatted(Text::titleLine, arguments);
       break;
     case OperationShape::disk:
       appendDisks(arguments, operation);
-      line.line = formatted(diskLineText, arguments);
-      line.detail = formatted(diskDetailText, {changesDisk(s), s.before.diskName, s.after.diskName});
+      line.line = formatted(Text::diskLine, arguments);
+      line.detail = formatted(Text::diskDetail, {changesDisk(s), s.before.diskName, s.after.diskName});
       break;
     case OperationShape::partition:
       line.line =

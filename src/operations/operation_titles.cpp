@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "engine/command_codes.h"
 #include "resizer/fs_type.h"
+#include "texts/operation_titles.h"
 
 namespace Kind = EngineCommand;
 
@@ -20,26 +20,24 @@ bool allEqual(const OperationStates& s, auto PartitionState::*member) {
 }
 
 /// Two partitions become one.
-std::size_t titleOfMerge(const OperationStates& s) {
-  constexpr std::size_t merge = 2849, mergeAndChangeClusters = 2850, mergeAndConvert = 2851, mergeAndMove = 2852,
-                        mergeAndResize = 2853;
+TextId titleOfMerge(const OperationStates& s) {
   const std::uint64_t first = std::min(s.before.firstCylinder, s.second.firstCylinder);
   const std::uint64_t last = std::max(s.before.lastCylinder, s.second.lastCylinder);
-  if (s.before.clusterSize != s.second.clusterSize) return mergeAndChangeClusters;
-  if (!allEqual(s, &PartitionState::disk)) return mergeAndMove;
-  if (s.after.firstCylinder != first && s.after.lastCylinder != last) return mergeAndMove;
-  if (!allEqual(s, &PartitionState::fileSystem)) return mergeAndConvert;
-  if (!allEqual(s, &PartitionState::bytesPerCylinder)) return mergeAndResize;
-  if (s.after.lastCylinder - s.after.firstCylinder != last - first) return mergeAndResize;
+  if (s.before.clusterSize != s.second.clusterSize) return Text::mergeAndChangeClusters;
+  if (!allEqual(s, &PartitionState::disk)) return Text::mergeAndMove;
+  if (s.after.firstCylinder != first && s.after.lastCylinder != last) return Text::mergeAndMove;
+  if (!allEqual(s, &PartitionState::fileSystem)) return Text::mergeAndConvert;
+  if (!allEqual(s, &PartitionState::bytesPerCylinder)) return Text::mergeAndResize;
+  if (s.after.lastCylinder - s.after.firstCylinder != last - first) return Text::mergeAndResize;
   const std::uint64_t gapBegin = std::min(s.before.lastCylinder, s.second.lastCylinder);
   const std::uint64_t gapEnd = std::max(s.before.firstCylinder, s.second.firstCylinder);
-  if (gapEnd > gapBegin + 1) return mergeAndResize;
-  if (s.before.isPrimary == s.second.isPrimary && s.after.isPrimary != s.before.isPrimary) return mergeAndConvert;
-  return merge;
+  if (gapEnd > gapBegin + 1) return Text::mergeAndResize;
+  if (s.before.isPrimary == s.second.isPrimary && s.after.isPrimary != s.before.isPrimary) return Text::mergeAndConvert;
+  return Text::merge;
 }
 
-std::size_t titleOfChange(const PartitionState& before, const PartitionState& after) {
-  const auto byKind = [&](std::size_t partition, std::size_t volume) { return before.isVolume ? volume : partition; };
+TextId titleOfChange(const PartitionState& before, const PartitionState& after) {
+  const auto byKind = [&](TextId partition, TextId volume) { return before.isVolume ? volume : partition; };
   const bool kindChanges = before.isPrimary != after.isPrimary;
   // A logical partition lies behind its table, which takes the first cylinder.
   const auto first = [&](const PartitionState& state) {
@@ -52,60 +50,66 @@ std::size_t titleOfChange(const PartitionState& before, const PartitionState& af
       before.disk != after.disk || (first(before) != first(after) && before.lastCylinder != after.lastCylinder);
   const bool converts = after.fileSystem != before.fileSystem;
   if (moves) {
-    if (!after.fileSystem) return 2857;
-    if (converts) return 2856;
-    return sizeChanges ? 2855 : 2854;
+    if (!after.fileSystem) return Text::moveWithoutFileSystem;
+    if (converts) return Text::moveAndConvert;
+    return sizeChanges ? Text::moveAndResize : Text::movePartition;
   }
-  if (after.fileSystem && converts) return sizeChanges ? 2847 : byKind(2846, 2848);
-  if (after.fileSystem && sizeChanges) return kindChanges ? 2847 : 2858;
-  if (kindChanges) return byKind(2846, 2848);
-  if (before.clusterSize == after.clusterSize) return byKind(2842, 2843);
-  return resizer::IsWindowsFamily(before.fileSystem) ? byKind(2844, 2845) : byKind(2840, 2841);
+  if (after.fileSystem && converts)
+    return sizeChanges ? Text::convertAndResize : byKind(Text::convertPartition, Text::convertVolume);
+  if (after.fileSystem && sizeChanges) return kindChanges ? Text::convertAndResize : Text::resizePartition;
+  if (kindChanges) return byKind(Text::convertPartition, Text::convertVolume);
+  if (before.clusterSize == after.clusterSize) return byKind(Text::changePartitionSettings, Text::changeVolumeSettings);
+  return resizer::IsWindowsFamily(before.fileSystem) ? byKind(Text::changePartitionClusters, Text::changeVolumeClusters)
+                                                     : byKind(Text::changePartitionBlocks, Text::changeVolumeBlocks);
 }
 
-std::size_t titleOfCopy(const OperationStates& s) {
-  constexpr std::size_t copyAndMerge = 2863;
-  if (s.isMerge) return copyAndMerge;
+TextId titleOfCopy(const OperationStates& s) {
+  if (s.isMerge) return Text::copyAndMerge;
   struct Titles {
-    std::size_t restore, restoreSectors, copy, copySectors;
+    TextId restore, restoreSectors, copy, copySectors;
   };
-  static constexpr Titles titles[2][2] = {// by whether source and target are volumes
-                                          {{2896, 2899, 2860, 2864}, {2903, 2900, 2868, 2865}},
-                                          {{2905, 2902, 2870, 2867}, {2904, 2901, 2869, 2866}}};
+  static constexpr Titles titles[2][2] = {
+      // by whether source and target are volumes
+      {{Text::restorePartition, Text::restorePartitionSectors, Text::copyPartition, Text::copyPartitionSectors},
+       {Text::restorePartitionToVolume, Text::restorePartitionToVolumeSectors, Text::copyPartitionToVolume,
+        Text::copyPartitionToVolumeSectors}},
+      {{Text::restoreVolumeToPartition, Text::restoreVolumeToPartitionSectors, Text::copyVolumeToPartition,
+        Text::copyVolumeToPartitionSectors},
+       {Text::restoreVolume, Text::restoreVolumeSectors, Text::copyVolume, Text::copyVolumeSectors}}};
   const Titles& row = titles[s.before.isVolume][s.after.isVolume];
   const bool isRestore = s.before.isOnArchive && !s.after.isOnEmulation;
   if (s.after.fileSystem) return isRestore ? row.restore : row.copy;
   return isRestore ? row.restoreSectors : row.copySectors;
 }
 
-std::size_t titleOfHiding(std::uint32_t hidden) {
+TextId titleOfHiding(std::uint32_t hidden) {
   constexpr std::uint32_t completely = 2;
-  return hidden == completely ? 2877 : hidden ? 2876 : 2878;
+  return hidden == completely ? Text::hidePartitionCompletely : hidden ? Text::hidePartition : Text::unhidePartition;
 }
 
 struct FixedTitle {
   std::uint32_t kind;
-  std::size_t partition, volume;
+  TextId partition, volume;
   OperationShape shape = OperationShape::partition;
 };
 constexpr FixedTitle fixedTitles[] = {
-    {Kind::makeActive, 2825, 2825},
-    {Kind::restoreDisks, 2827, 2827, OperationShape::titleOnly},
-    {Kind::createPartition13, 2871, 2871},
-    {Kind::createPartition, 2871, 2871},
-    {Kind::deletePartition, 2872, 2872},
-    {Kind::replaceFiles, 2894, 2894, OperationShape::titleOnly},
-    {Kind::rewriteTable, 2265, 2265, OperationShape::disk},
-    {Kind::initialiseDisk, 2266, 2266, OperationShape::disk},
-    {makeDynamic, 2873, 2873, OperationShape::disk},
-    {Kind::setLabel, 2880, 2881},
-    {Kind::setLetter, 2884, 2885},
-    {Kind::setPartitionType, 2910, 2910},
-    {Kind::moveEntry, 2879, 2879},
-    {Kind::convertToCopy, 2874, 2875},
-    {Kind::setPlacementMode, 2911, 2911},  // a partition put back
-    {backUpDisk, 2828, 2828, OperationShape::disk},
-    {backUpPartition, 2830, 2831},
+    {Kind::makeActive, Text::makeActive, Text::makeActive},
+    {Kind::restoreDisks, Text::restoreDisks, Text::restoreDisks, OperationShape::titleOnly},
+    {Kind::createPartition13, Text::createPartition, Text::createPartition},
+    {Kind::createPartition, Text::createPartition, Text::createPartition},
+    {Kind::deletePartition, Text::deletePartition, Text::deletePartition},
+    {Kind::replaceFiles, Text::replaceFiles, Text::replaceFiles, OperationShape::titleOnly},
+    {Kind::rewriteTable, Text::rewriteTable, Text::rewriteTable, OperationShape::disk},
+    {Kind::initialiseDisk, Text::initialiseDisk, Text::initialiseDisk, OperationShape::disk},
+    {makeDynamic, Text::makeDynamic, Text::makeDynamic, OperationShape::disk},
+    {Kind::setLabel, Text::changePartitionLabel, Text::changeVolumeLabel},
+    {Kind::setLetter, Text::changePartitionLetter, Text::changeVolumeLetter},
+    {Kind::setPartitionType, Text::changePartitionType, Text::changePartitionType},
+    {Kind::moveEntry, Text::moveEntry, Text::moveEntry},
+    {Kind::convertToCopy, Text::formatPartition, Text::formatVolume},
+    {Kind::setPlacementMode, Text::recoverPartition, Text::recoverPartition},  // a partition put back
+    {backUpDisk, Text::backUpDisk, Text::backUpDisk, OperationShape::disk},
+    {backUpPartition, Text::backUpPartition, Text::backUpVolume},
 };
 
 }  // namespace
@@ -121,15 +125,15 @@ OperationTitle titleOfOperation(std::uint32_t kind, const OperationStates& s) {
     case Kind::copyFromSource:
       return {titleOfCopy(s)};
     case Kind::cleanDisk:
-      return {s.value ? 2912u : 2839u, OperationShape::disk, s.value != 0};
+      return {s.value ? Text::wipeDisk : Text::deleteAllPartitions, OperationShape::disk, s.value != 0};
     case copyDisk:
-      return {isRestore ? 2897u : 2861u, OperationShape::disk};
+      return {isRestore ? Text::restoreDisk : Text::copyDisk, OperationShape::disk};
     case copyDiskStart:
-      return {isRestore ? 2898u : 2862u, OperationShape::disk};
+      return {isRestore ? Text::restoreDiskStart : Text::copyDiskStart, OperationShape::disk};
     case Kind::setHidden:
       return {titleOfHiding(s.after.hidden)};
     case Kind::wipePartition:
-      return {s.before.type ? 2913u : 2914u, OperationShape::partition, true};
+      return {s.before.type ? Text::wipePartition : Text::wipeUnallocated, OperationShape::partition, true};
     case Kind::runUserOperation:
     case Kind::setUserValue:
       return {0, OperationShape::titleOnly};

@@ -1,9 +1,9 @@
 // What planned operations are called.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
+#include "common/catalogue.h"
 #include "operations/partition_state.h"
 
 namespace LuProcessor {
@@ -12,7 +12,7 @@ namespace LuProcessor {
 enum class OperationShape { titleOnly, disk, partition };
 
 struct OperationTitle {
-  std::size_t text = 0;  // in the catalogue; 0: none
+  TextId text = 0;  // 0: none
   OperationShape shape = OperationShape::partition;
   bool showsValue = false;  // such as how often something is overwritten
 

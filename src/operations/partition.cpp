@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "operations/engine_text.h"
 #include "operations/number_text.h"
 #include "operations/partition_name.h"
@@ -10,6 +9,7 @@
 #include "operations/selection_guard.h"
 #include "operations/type_names.h"
 #include "processor/number_format.h"
+#include "texts/disks.h"
 
 using Processor::String;
 namespace Ask = EngineQuery;
@@ -73,8 +73,7 @@ std::optional<String> letterText(char16_t letter) {
 String inBrackets(const String& text) { return u" (" + text + u")"; }
 
 String displayName(const Partition& partition) {
-  constexpr std::size_t securedZoneText = 2234;
-  if (partition.type == securedZone) return catalogueTexts[securedZoneText];
+  if (partition.type == securedZone) return catalogueTexts[Text::securedZone];
   if (partition.hasLinuxNames && !partition.linuxName.isEmpty()) {
     return partition.label.isEmpty() ? partition.linuxName : String(partition.linuxName + inBrackets(partition.label));
   }
@@ -92,16 +91,15 @@ String typeNumber(std::uint8_t type) {
 }
 
 String flagWords(const Partition& partition) {
-  constexpr std::size_t primaryText = 2178, activeText = 2179, hiddenText = 2180;
   String words;
-  const auto add = [&](bool applies, std::size_t text) {
+  const auto add = [&](bool applies, TextId text) {
     if (!applies) return;
     if (!words.isEmpty()) words += u", ";
     words += catalogueTexts[text];
   };
-  add(partition.kind == primaryPartition, primaryText);
-  add(partition.isActive, activeText);
-  add(partition.isHidden, hiddenText);
+  add(partition.kind == primaryPartition, Text::primaryFlag);
+  add(partition.isActive, Text::activeFlag);
+  add(partition.isHidden, Text::hiddenFlag);
   return words;
 }
 

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "processor/error_format.h"
+#include "texts/common_errors.h"
+#include "texts/file_system_errors.h"
 
 namespace LuProcessor {
 
@@ -11,15 +12,41 @@ namespace {
 
 struct ErrorText {
   std::uint32_t code;
-  std::size_t text;
+  TextId text;
 };
 constexpr ErrorText errorTexts[] = {
-    {0x70002, 3452}, {0x70003, 3454}, {0x70004, 3464}, {0x70005, 3448}, {0x70006, 3449}, {0x70007, 3443},
-    {0x70008, 3455}, {0x70009, 3459}, {0x7000A, 3462}, {0x7000B, 3427}, {0x7000E, 3426}, {0x7000F, 3447},
-    {0x70010, 3461}, {0x70012, 3432}, {0x70013, 3444}, {0x70014, 3445}, {0x70015, 3438}, {0x70016, 3425},
-    {0x70017, 3433}, {0x70018, 3434}, {0x70019, 3428}, {0x7001A, 3446}, {0x7001B, 3424}, {0x7001C, 3436},
-    {0x7001D, 3435}, {0x7001E, 3460}, {0x7001F, 3463}, {0x70020, 3430}, {0x70021, 3458}, {0x70022, 3423},
-    {0x70023, 3422}, {0x70025, 3431},
+    {0x70002, Text::fileSystemNoMemory},
+    {0x70003, Text::fileSystemReadFailed},
+    {0x70004, Text::fileSystemWriteFailed},
+    {0x70005, Text::noSuchFileSystem},
+    {0x70006, Text::fileSystemLargerThanRoom},
+    {0x70007, Text::cannotMakeFileSystem},
+    {0x70008, Text::notPossibleWithSize},
+    {0x70009, Text::labelNotSet},
+    {0x7000A, Text::fileSystemVersionUnsupported},
+    {0x7000B, Text::fatDamaged},
+    {0x7000E, Text::folderDamaged},
+    {0x7000F, Text::fileSizeInvalid},
+    {0x70010, Text::notPossibleWithFileSystem},
+    {0x70012, Text::inodeDamaged},
+    {0x70013, Text::foldersContradict},
+    {0x70014, Text::dataPlaceInvalid},
+    {0x70015, Text::filesCrossLinked},
+    {0x70016, Text::spaceBitmapDamaged},
+    {0x70017, Text::inodeBitmapDamaged},
+    {0x70018, Text::fileRecordBitmapDamaged},
+    {0x70019, Text::fileRecordDamaged},
+    {0x7001A, Text::folderEntryWithoutFile},
+    {0x7001B, Text::attributeListDamaged},
+    {0x7001C, Text::dataRunsDamaged},
+    {0x7001D, Text::fileSystemTreeDamaged},
+    {0x7001E, Text::unfinishedChanges},
+    {0x7001F, Text::fileSystemNeedsCheck},
+    {0x70020, Text::fileSystemDamaged},
+    {0x70021, Text::snapshotFailed},
+    {0x70022, Text::operationCanceled},
+    {0x70023, Text::badSectorsInTheWay},
+    {0x70025, Text::folderIndexDamaged},
 };
 
 Processor::String knownText(const Common::Error& error) {

@@ -2,17 +2,16 @@
 
 #include <atomic>
 
-#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "processor/message_format.h"
 #include "processor/number_format.h"
+#include "texts/common_errors.h"
+#include "texts/file_errors.h"
 
 namespace Processor {
 namespace {
 
 namespace ErrorCode = Common::ErrorCode;
-
-constexpr std::size_t errorWithoutText = 3476;
 
 std::atomic<String (*)(const Common::Error&)> textFallback{nullptr};
 
@@ -91,7 +90,7 @@ ErrorDescription describeError(const Common::Error& error) {
   const Common::Error described = speaker(error);
   ErrorDescription description{shownCode(described), ownMessage(described), {}};
   if (description.message.isEmpty()) {
-    description.message = formatMessageArg(catalogueTexts[errorWithoutText], description.code);
+    description.message = formatMessageArg(catalogueTexts[Text::errorWithoutText], description.code);
   }
   for (Common::Error record = error; record.failed() && description.advice.isEmpty(); record = record.cause()) {
     description.advice = textField(record, "advice");
@@ -116,9 +115,34 @@ String errorDescription(const Common::Error& error) {
 
 String getFileSystemErrorText(const Common::Error& error) {
   // By the last two digits of the code; 0: no text.
-  constexpr std::uint16_t texts[] = {0,    3172, 3160, 3178, 3159, 3176, 3170, 3169, 3173, 3174,
-                                     3157, 3167, 3171, 3156, 3177, 3155, 3158, 3165, 3166, 3153,
-                                     3152, 3162, 3163, 3161, 0,    3154, 3175, 3477};
+  constexpr TextId texts[] = {0,
+                              Text::fileReadFailed,
+                              Text::fileEndOrPartMissing,
+                              Text::fileWriteFailed,
+                              Text::fileNoSpace,
+                              Text::fileSeekBeyondEnd,
+                              Text::fileNoMemory,
+                              Text::fileCannotBeOpened,
+                              Text::folderInTheWay,
+                              Text::fileNameInvalid,
+                              Text::fileExists,
+                              Text::driveNotReady,
+                              Text::fileWriteProtected,
+                              Text::fileDataDamaged,
+                              Text::fileNotSupported,
+                              Text::fileOperationCanceled,
+                              Text::fileNameInUse,
+                              Text::fileNotFound,
+                              Text::folderNotFound,
+                              Text::fileNameTakenOrInvalid,
+                              Text::fileAccessDenied,
+                              Text::networkUnreachable,
+                              Text::networkConnectionLost,
+                              Text::fileInUse,
+                              0,
+                              Text::fileRecordMismatch,
+                              Text::fileOperationFailed,
+                              Text::fileEncrypted};
   if (Common::WString own = error.describe(); !own.empty()) return own;
   constexpr std::uint32_t family = 0x40000;
   const std::uint32_t index = error.code() - family;

@@ -8,12 +8,10 @@
 #include <cmath>
 #include <iterator>
 
-#include "common/catalogue.h"
+#include "texts/language.h"
 
 namespace Processor {
 namespace {
-
-constexpr std::size_t languageCode = 491;
 
 /// The signs of the language in which the texts are written, which need not be the user's.
 struct NumberSigns {
@@ -22,7 +20,7 @@ struct NumberSigns {
 
   NumberSigns() {
     UErrorCode status = U_ZERO_ERROR;
-    const icu::Locale locale(Common::toUtf8(catalogueTexts[languageCode]).c_str());
+    const icu::Locale locale(Common::toUtf8(catalogueTexts[Text::languageCode]).c_str());
     const icu::DecimalFormatSymbols symbols(locale, status);
     if (U_FAILURE(status)) return;
     group = symbols.getConstSymbol(icu::DecimalFormatSymbols::kGroupingSeparatorSymbol).charAt(0);

@@ -2,13 +2,13 @@
 
 #include <string_view>
 
-#include "common/catalogue.h"
+#include "texts/language.h"
 
 const char16_t* Processor::loadResourceString(const char* name) {
   constexpr struct {
     std::string_view name;
-    std::size_t text;
-  } strings[] = {{"product_name", 2100}, {"vendor_name", 2101}};
+    TextId text;
+  } strings[] = {{"product_name", Text::productName}, {"vendor_name", Text::vendorName}};
   for (const auto& string : strings) {
     if (name && string.name == name) return catalogueTexts[string.text];
   }

@@ -2,13 +2,14 @@
 
 #include <cmath>
 
-#include "common/catalogue.h"
 #include "processor/number_format.h"
+#include "texts/language.h"
 
 namespace Processor {
 namespace {
 
-constexpr std::size_t unitNames[] = {1911, 1913, 1914, 1912, 1915};
+constexpr TextId unitNames[] = {Text::unitBytes, Text::unitKilobytes, Text::unitMegabytes, Text::unitGigabytes,
+                                Text::unitTerabytes};
 
 class SizeFormatter final : public SizeFormat {
  public:

@@ -2,10 +2,10 @@
 #include <gmock/gmock.h>
 
 #include "app/disks/fxq_lu_graph_view.h"
-#include "common/catalogue.h"
 #include "gui/app_test.h"
 #include "operations/engine_support.h"
 #include "platform/toolkit/fx_tooltip.h"
+#include "texts/file_system_errors.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -100,7 +100,7 @@ TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {
   TestMouse::move(*map, block.x + 5, block.y + 5);
   pump();
   const std::string name = nameOf(disk) + "1 (TOOLARGE)";
-  const std::string problem = Common::toUtf8(catalogueTexts[3449]);
+  const std::string problem = Common::toUtf8(catalogueTexts[Text::fileSystemLargerThanRoom]);
   EXPECT_EQ(Common::toUtf8(tip.getText()), name + "\nFAT32 20 MB\n" + problem);
   EXPECT_EQ(Common::toUtf8(block.text), name + ", FAT32, 20 MB, " + problem);
 }

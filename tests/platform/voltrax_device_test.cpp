@@ -8,13 +8,13 @@
 #include <fstream>
 #include <thread>
 
-#include "common/catalogue.h"
 #include "common/threads.h"
 #include "fdisk/buffer.h"
 #include "platform/linux/unique_fd.h"
 #include "platform/voltrax_test_support.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
+#include "texts/drive_errors.h"
 
 namespace {
 
@@ -132,7 +132,7 @@ TEST(VoltraxDevice, LockNamesItsOwner) {
   EXPECT_TRUE(vxLockDrive(*drive).ok());
   EXPECT_THROW(runTool("flock --nonblock " + disk.path() + " true"), std::runtime_error);
   EXPECT_EQ(vxStatus(vxLockDrive(*drive)), VxStatus::lockHeld);
-  EXPECT_EQ(vxGetLockDriveOwner(*drive), catalogueTexts[3179]);
+  EXPECT_EQ(vxGetLockDriveOwner(*drive), catalogueTexts[Text::thisProgram]);
   EXPECT_TRUE(vxUnlockDrive(*drive).ok());
 
   const int other = std::stoi(runTool("flock --no-fork " + disk.path() + " sleep 100 >/dev/null 2>&1 & echo $!"));

@@ -1,12 +1,13 @@
 #include "app/disks/fxq_lu_color_control.h"
 
 #include "app/disks/fxq_lu_browser.h"
-#include "common/catalogue.h"
+#include "texts/disk_views.h"
 
 namespace {
 
 constexpr unsigned ID_WELL = 63;
-constexpr std::size_t names[FXQLuBrowser::colorCount] = {2188, 2189, 2190, 2192, 2191}, tipText = 2330;
+constexpr TextId names[FXQLuBrowser::colorCount] = {Text::legendPrimary, Text::legendLogical, Text::legendUnallocated,
+                                                    Text::legendUnsupported, Text::legendVolumes};
 
 constexpr FXMapEntry controlMap[] = {fxMap<&FXQLuColorControl::onColorChanged>(SEL_COMMAND, ID_WELL)};
 
@@ -23,7 +24,7 @@ FXQLuColorControl::FXQLuColorControl(FXComposite* parent, const Processor::Count
   well_ = new FXColorWell(this, FXQLuBrowser::getColor(index), this, ID_WELL,
                           LAYOUT_CENTER_Y | LAYOUT_FIX_WIDTH | LAYOUT_FIX_HEIGHT, {0, 0, width, height});
   well_->setAccessibleName(catalogueTexts[names[index]]);
-  well_->setTipText(catalogueTexts[tipText]);
+  well_->setTipText(catalogueTexts[Text::legendTip]);
   new FXLabel(this, catalogueTexts[names[index]], nullptr, JUSTIFY_LEFT | LAYOUT_CENTER_Y, 2);
   browser_->handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
 }

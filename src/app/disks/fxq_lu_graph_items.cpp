@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "operations/partition.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_image.h"
+#include "texts/disk_views.h"
 
 using LuProcessor::Partition;
 
@@ -72,9 +72,8 @@ void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
 }
 
 Common::WString FXQLuGraphDiskItem::getTooltipText() const {
-  constexpr std::size_t sizeText = 2196;
   const Common::WString size = item().getText(LuProcessor::capacityColumn);
-  return join({nameOf(item()), size.empty() ? size : catalogueTexts[sizeText] + (u" " + size),
+  return join({nameOf(item()), size.empty() ? size : catalogueTexts[Text::mapSize] + (u" " + size),
                item().getText(LuProcessor::modelColumn)},
               u"\n");
 }

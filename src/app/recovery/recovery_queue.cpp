@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "engine/lu_api.h"
+#include "texts/recovery.h"
 
 namespace Do = EngineCommand;
 
 namespace {
-
-constexpr std::size_t stepName = 2152;
 
 bool lastCallFailed() {
   Common::Error error;
@@ -53,7 +51,7 @@ void markConflicts(std::vector<FoundPartition>& finds) {
 
 bool queueFoundPartition(FoundPartition& find) {
   lu_api_set(Do::setTrialMode, 0);
-  lu_api_set(Do::beginStep, reinterpret_cast<std::uintptr_t>(catalogueTexts[stepName]));
+  lu_api_set(Do::beginStep, reinterpret_cast<std::uintptr_t>(catalogueTexts[Text::recoveryStep]));
   lu_api_set(Do::selectDisk, find.disk);
   lu_api_set(Do::createPartition, 0);
   lu_api_set(Do::setPlacementMode, 1);

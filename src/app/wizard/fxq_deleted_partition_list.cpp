@@ -2,9 +2,10 @@
 
 #include <array>
 
-#include "common/catalogue.h"
 #include "operations/number_text.h"
 #include "operations/type_names.h"
+#include "texts/disk_views.h"
+#include "texts/disks.h"
 
 namespace {
 
@@ -12,30 +13,30 @@ using List = FXQDeletedPartitionList;
 
 struct ColumnText {
   std::uint32_t id;
-  std::size_t text;
+  TextId text;
   std::uint32_t flags;
 };
 
 constexpr std::uint32_t sorted = FXQColumnInfo::SORTABLE, number = FXQColumnInfo::RIGHT | sorted;
 constexpr std::array<ColumnText, 14> columnTexts = {{
-    {List::disk, 2256, FXQColumnInfo::ALWAYS_SHOWN | sorted},
-    {List::state, 2162, sorted},
-    {List::label, 2164, FXQColumnInfo::STRETCHED | sorted},
-    {List::type, 2170, sorted},
-    {List::capacity, 2165, number},
-    {List::free, 2166, number},
-    {List::flags, 2163, 0},
-    {List::freeShare, 2167, number},
-    {List::used, 2168, number},
-    {List::usedShare, 2169, number},
-    {List::typeNumber, 2171, sorted},
-    {List::number, 2172, number},
-    {List::firstSector, 2173, number},
-    {List::lastSector, 2174, number},
+    {List::disk, Text::diskColumn, FXQColumnInfo::ALWAYS_SHOWN | sorted},
+    {List::state, Text::stateColumn, sorted},
+    {List::label, Text::labelColumn, FXQColumnInfo::STRETCHED | sorted},
+    {List::type, Text::typeColumn, sorted},
+    {List::capacity, Text::sizeColumn, number},
+    {List::free, Text::freeColumn, number},
+    {List::flags, Text::flagsColumn, 0},
+    {List::freeShare, Text::freeShareColumn, number},
+    {List::used, Text::usedColumn, number},
+    {List::usedShare, Text::usedShareColumn, number},
+    {List::typeNumber, Text::typeNumberColumn, sorted},
+    {List::number, Text::numberColumn, number},
+    {List::firstSector, Text::firstSectorColumn, number},
+    {List::lastSector, Text::lastSectorColumn, number},
 }};
+constexpr TextId stateTexts[] = {Text::findFound, Text::findWillBeRestored, Text::findExcluded};
 constexpr std::uint32_t usualColumns =
     List::disk | List::state | List::label | List::type | List::capacity | List::free;
-constexpr std::size_t foundText = 2175, primaryText = 2178, activeText = 2179, hiddenText = 2180;
 
 FXWString sizeText(std::uint64_t sectors, const FXQPartitionItem& item) {
   return FXWString(LuProcessor::formatSizeText(sectors, item.sectorSize));
@@ -59,7 +60,7 @@ FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
     case List::disk:
       return item.diskName;
     case List::state:
-      return catalogueTexts[foundText + find_.state];
+      return catalogueTexts[stateTexts[find_.state]];
     case List::label:
       return item.label;
     case List::type:
@@ -84,14 +85,14 @@ FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
       return numberText(find_.start + find_.length - 1);
     case List::flags: {
       FXWString words;
-      const auto add = [&](FXQPartitionItem::Flag flag, std::size_t text) {
+      const auto add = [&](FXQPartitionItem::Flag flag, TextId text) {
         if (!item.has(flag)) return;
         if (!words.empty()) words += u", ";
         words += catalogueTexts[text];
       };
-      add(FXQPartitionItem::isPrimary, primaryText);
-      add(FXQPartitionItem::isActive, activeText);
-      add(FXQPartitionItem::isHidden, hiddenText);
+      add(FXQPartitionItem::isPrimary, Text::primaryFlag);
+      add(FXQPartitionItem::isActive, Text::activeFlag);
+      add(FXQPartitionItem::isHidden, Text::hiddenFlag);
       return words;
     }
     default:

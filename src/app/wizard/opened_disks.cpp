@@ -1,7 +1,6 @@
 #include "app/wizard/opened_disks.h"
 
 #include "app/recovery/search_region.h"
-#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "common/escape_markup.h"
 #include "engine/lu_api.h"
@@ -10,22 +9,14 @@
 #include "operations/partition_name.h"
 #include "platform/linux/voltrax.h"
 #include "processor/message_format.h"
+#include "texts/recovery.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
 
 namespace {
 
-enum Text : std::size_t {
-  textNoRights = 2154,
-  textUnreadable = 2312,
-  textRefused = 2313,
-  textForeign = 2314,
-  textNoneUsable = 2315,
-  textNoDisk = 2316
-};
-
-Common::WString fill(Text text, const Common::WString& name, const Common::WString& reason = {}) {
+Common::WString fill(TextId text, const Common::WString& name, const Common::WString& reason = {}) {
   return Processor::formatMessage(catalogueTexts[text], {escapeMarkup(name), escapeMarkup(reason)}).toWString();
 }
 
@@ -41,9 +32,9 @@ void addListedDisks(Disks& disks) {
   for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
     const auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
     if (!disk || !lu_api_get(Ask::diskOpen) || disk->getLayout(0).state.error.failed()) {
-      disks.addLine(fill(textUnreadable, LuProcessor::getDiskName().toWString()));
+      disks.addLine(fill(Text::diskUnreadable, LuProcessor::getDiskName().toWString()));
     } else if (lu_api_get(Ask::coveringType) != 0) {
-      disks.addLine(fill(textForeign, LuProcessor::getDiskName().toWString()));
+      disks.addLine(fill(Text::diskIsForeign, LuProcessor::getDiskName().toWString()));
     } else {
       ++disks.usable;
     }
@@ -61,7 +52,7 @@ void addRefusedDisks(Disks& disks) {
     if (refusal.ok() || vxStatus(refusal) == noSuchFile || vxStatus(refusal) == notReady) continue;
     ++disks.refused;
     if (vxStatus(refusal) == VxStatus::accessDenied) ++disks.forbidden;
-    disks.addLine(fill(textRefused, refusal.describe(), refusal.cause().describe()));
+    disks.addLine(fill(Text::diskRefused, refusal.describe(), refusal.cause().describe()));
   }
 }
 
@@ -77,7 +68,7 @@ OpenedDisks openDisks() {
   OpenedDisks opened;
   const auto problem = LuProcessor::findComputerProblem(error);
   if (problem && problem->error.find(Common::ErrorCode::noRightsToDisks).failed()) {
-    opened.problem = catalogueTexts[textNoRights];
+    opened.problem = catalogueTexts[Text::noRights];
     return opened;
   }
   if (problem && problem->error.failed()) {
@@ -91,11 +82,11 @@ OpenedDisks openDisks() {
     opened.leftOut = disks.others;
     opened.hasFreeSpace = !collectSearchRegions().empty();
   } else if (disks.others.empty()) {
-    opened.problem = catalogueTexts[textNoDisk];
+    opened.problem = catalogueTexts[Text::noDiskFound];
   } else if (disks.forbidden) {
-    opened.problem = catalogueTexts[textNoRights] + (u"\n\n" + disks.others);
+    opened.problem = catalogueTexts[Text::noRights] + (u"\n\n" + disks.others);
   } else {
-    opened.problem = Processor::formatMessage(catalogueTexts[textNoneUsable], {disks.others}).toWString();
+    opened.problem = Processor::formatMessage(catalogueTexts[Text::noDiskSearchable], {disks.others}).toWString();
   }
   return opened;
 }

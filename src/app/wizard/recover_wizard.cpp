@@ -9,7 +9,6 @@
 #include "app/wizard/rights.h"
 #include "app/wizard/wizard_commit.h"
 #include "app/wizard/wizard_subitems.h"
-#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "common/escape_markup.h"
 #include "common/threads.h"
@@ -31,6 +30,9 @@
 #include "platform/toolkit/fx_progress_bar.h"
 #include "platform/windows/layer.h"
 #include "processor/message_format.h"
+#include "texts/dialogs.h"
+#include "texts/engine_errors.h"
+#include "texts/recovery.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -44,10 +46,10 @@ constexpr std::uint32_t wizardOptions = DECOR_TITLE | DECOR_CLOSE | DECOR_MINIMI
                                         DECOR_STRETCHABLE | WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL;
 constexpr std::uint32_t barTotal = 400;
 
-const char16_t* text(std::size_t number) { return catalogueTexts[number]; }
+const char16_t* text(TextId number) { return catalogueTexts[number]; }
 
 template <class... Args>
-Common::WString fill(std::size_t number, const Args&... arguments) {
+Common::WString fill(TextId number, const Args&... arguments) {
   return Processor::formatMessage(text(number), {arguments...}).toWString();
 }
 
@@ -71,11 +73,11 @@ Common::WString listOf(const std::vector<FoundPartition>& finds) {
   for (const FoundPartition& find : finds) {
     if (!lines.empty()) lines += u'\n';
     const FXQPartitionItem& item = *find.details;
-    lines += fill(2305, escapeMarkup(item.name.empty() ? item.diskName : item.name),
+    lines += fill(Text::partitionListLine, escapeMarkup(item.name.empty() ? item.diskName : item.name),
                   LuProcessor::getFileSystemTypeName(item.fileSystem),
                   LuProcessor::formatSizeText(find.length, item.sectorSize), escapeMarkup(item.label));
   }
-  return lines.empty() ? Common::WString(text(2306)) : lines;
+  return lines.empty() ? Common::WString(text(Text::noPartitions)) : lines;
 }
 
 /// A line for each change that the commit will make; nothing when a disk went away with some of them.
@@ -88,7 +90,8 @@ Common::WString describeChanges(const std::set<std::uint64_t>& disks, std::size_
   }
   for (const std::uint64_t disk : disks) {
     lu_api_set(Do::selectDisk, disk);
-    if (lu_api_get(Ask::lacksTable)) lines += u"\n" + fill(2259, escapeMarkup(LuProcessor::getDiskName()));
+    if (lu_api_get(Ask::lacksTable))
+      lines += u"\n" + fill(Text::diskGetsNewTable, escapeMarkup(LuProcessor::getDiskName()));
   }
   return lines;
 }
@@ -97,25 +100,25 @@ Common::WString describeChanges(const std::set<std::uint64_t>& disks, std::size_
 Common::WString describeGaps(const SearchNews& news) {
   Common::WString lines;
   const auto add = [&](const Common::WString& line) { lines += (lines.empty() ? u"<b>" : u"\n<b>") + line + u"</b>"; };
-  for (const Common::WString& disk : news.lostDisks) add(fill(2317, escapeMarkup(disk)));
-  if (news.unreadableBytes) add(fill(2257, LuProcessor::formatSizeText(news.unreadableBytes, 1)));
+  for (const Common::WString& disk : news.lostDisks) add(fill(Text::diskLostInSearch, escapeMarkup(disk)));
+  if (news.unreadableBytes) add(fill(Text::unreadSectors, LuProcessor::formatSizeText(news.unreadableBytes, 1)));
   return lines;
 }
 
 Common::WString timeLeft(std::uint64_t elapsed, double share) {
   constexpr std::uint64_t tooEarly = 2000;
-  if (elapsed < tooEarly || share <= 0.001) return text(2303);
+  if (elapsed < tooEarly || share <= 0.001) return text(Text::workingOutTimeLeft);
   const double minutes = static_cast<double>(elapsed) / 60000 * (1 - share) / share;
   constexpr double manyMinutes = 90;
-  if (minutes < 1) return text(2300);
-  if (minutes < manyMinutes) return fill(2301, static_cast<std::uint32_t>(minutes + 0.5));
-  return fill(2302, static_cast<std::uint32_t>(minutes / 60 + 0.5));
+  if (minutes < 1) return text(Text::lessThanAMinuteLeft);
+  if (minutes < manyMinutes) return fill(Text::minutesLeft, static_cast<std::uint32_t>(minutes + 0.5));
+  return fill(Text::hoursLeft, static_cast<std::uint32_t>(minutes / 60 + 0.5));
 }
 
 }  // namespace
 
 recover_wizard::recover_wizard(FXQuorvexApp* app)
-    : FXQWizardDialog(app, text(2102), app->loadIcon("quorvex"), wizardOptions), app_(app) {
+    : FXQWizardDialog(app, text(Text::wizardTitle), app->loadIcon("quorvex"), wizardOptions), app_(app) {
   setIcon(app->loadIcon("salvadex"));
   search_ = WizardSearch::create(*app, [this](const SearchNews& news) { showNews(news); });
   addPages();
@@ -126,82 +129,90 @@ recover_wizard::~recover_wizard() {
 }
 
 void recover_wizard::addPages() {
-  const auto addText = [](FXQWizardBaseItem& item, std::size_t number) {
+  const auto addText = [](FXQWizardBaseItem& item, TextId number) {
     return item.addSubitem(std::make_unique<FXQWizardTextView>(text(number)));
   };
   const auto add = [this](Page id, std::uint32_t flags, std::unique_ptr<FXQWizardBaseItem> content,
-                          std::size_t title = 0) {
+                          std::array<TextId, 2> titles = {}) {
     HistoryEntry page(id, flags, std::move(content));
-    if (title) {
-      page.title = text(title);
-      page.subtitle = text(title + 1);
+    if (titles[0]) {
+      page.title = text(titles[0]);
+      page.subtitle = text(titles[1]);
     }
     addPage(std::move(page));
   };
-  const auto addEnd = [&](Page id, std::size_t number) {
+  const auto addEnd = [&](Page id, TextId number) {
     auto content = std::make_unique<FXQWizardVerticalItem>();
     addText(*content, number);
     gaps_[id] = content->addSubitem(std::make_unique<FXQWizardTextView>(u""));
     add(id, WIZARDPAGE_WELCOME | WIZARDPAGE_FINISH, std::move(content));
   };
-  const auto addChoice = [&](Page id, std::size_t title, std::size_t caption, std::uint32_t* value,
-                             std::initializer_list<std::pair<std::uint32_t, std::size_t>> choices) {
+  const auto addChoice = [&](Page id, std::array<TextId, 2> title, TextId caption, std::uint32_t* value,
+                             std::initializer_list<std::tuple<std::uint32_t, TextId, TextId>> choices) {
     auto content = std::make_unique<FXQWizardChooseItem>(text(caption), value);
-    for (const auto& [answer, name] : choices) {
-      content->addSubitem(std::make_unique<FXQWizardRadio>(answer, text(name), text(name + 1)));
+    for (const auto& [answer, name, description] : choices) {
+      content->addSubitem(std::make_unique<FXQWizardRadio>(answer, text(name), text(description)));
     }
     add(id, 0, std::move(content), title);
   };
 
   auto welcome = std::make_unique<FXQWizardVerticalItem>();
   welcome->addSubitem(std::make_unique<FXQWizardStatic>(u"", app_->loadIcon("welcome")));
-  if (needsRights()) addText(*welcome, 2154);
-  for (const std::size_t number : {2103, 2104, 2105}) addText(*welcome, number);
+  if (needsRights()) addText(*welcome, Text::noRights);
+  for (const TextId number : {Text::welcome, Text::welcomePromise, Text::welcomeAdvice}) addText(*welcome, number);
   add(welcomePage, WIZARDPAGE_WELCOME, std::move(welcome));
 
-  addEnd(nothingToSearchPage, 2106);
-  addEnd(stoppedPage, 2131);
-  addEnd(completeNothingPage, 2132);
-  addEnd(manualNothingPage, 2146);
-  addChoice(modePage, 2107, 2109, &mode_, {{automatic, 2110}, {manual, 2112}});
-  addChoice(methodPage, 2139, 2141, &method_, {{undelete_class::quick, 2142}, {undelete_class::complete, 2144}});
-  addChoice(searchAgainPage, 2124, 2126, &method_, {{undelete_class::complete, 2127}, {undelete_class::quick, 2129}});
+  addEnd(nothingToSearchPage, Text::noFreeSpace);
+  addEnd(stoppedPage, Text::searchStopped);
+  addEnd(completeNothingPage, Text::nothingFound);
+  addEnd(manualNothingPage, Text::nothingInChosenPlaces);
+  addChoice(modePage, {Text::modeTitle, Text::modeSubtitle}, Text::modeQuestion, &mode_,
+            {{automatic, Text::automaticMode, Text::automaticModeDescription},
+             {manual, Text::manualMode, Text::manualModeDescription}});
+  addChoice(methodPage, {Text::methodTitle, Text::methodSubtitle}, Text::methodQuestion, &method_,
+            {{undelete_class::quick, Text::quickMethod, Text::quickMethodDescription},
+             {undelete_class::complete, Text::completeMethod, Text::completeMethodDescription}});
+  addChoice(searchAgainPage, {Text::nothingQuicklyTitle, Text::nothingQuicklySubtitle}, Text::nothingQuicklyQuestion,
+            &method_,
+            {{undelete_class::complete, Text::searchEverySector, Text::searchEverySectorDescription},
+             {undelete_class::quick, Text::stopHere, Text::stopHereDescription}});
 
   auto search = std::make_unique<FXQWizardVerticalItem>();
-  status_ = addText(*search, 2116);
+  status_ = addText(*search, Text::searchingAutomatically);
   list_ = search->addSubitem(std::make_unique<FXQWizardDeletedPartitionList>());
   progress_ = search->addSubitem(std::make_unique<FXQWizardSwitcher>());
   auto running = std::make_unique<FXQWizardVerticalItem>(u"", LAYOUT_FILL_X);
   bar_ = running->addSubitem(std::make_unique<FXQWizardProgressBar>());
-  progressText_ = addText(*running, 2303);
+  progressText_ = addText(*running, Text::workingOutTimeLeft);
   progress_->addSubitem(std::move(running));
-  for (const std::size_t number : {2118, 2119, 2308}) addText(*progress_, number);
-  add(searchPage, 0, std::move(search), 2114);
+  for (const TextId number : {Text::searchFinished, Text::searchFoundNothing, Text::searchFinishedTick})
+    addText(*progress_, number);
+  add(searchPage, 0, std::move(search), {Text::searchTitle, Text::searchSubtitle});
 
   auto result = std::make_unique<FXQWizardVerticalItem>();
   resultDisks_ = Processor::makeCounted<FXQLuBrowser>();
   result->addSubitem(std::make_unique<FXQWizardLuGraphView>(resultDisks_, false));
   result->addSubitem(std::make_unique<FXQWizardLuColorPanel>(resultDisks_));
-  addText(*result, 2104);
-  add(resultPage, 0, std::move(result), 2120);
+  addText(*result, Text::welcomePromise);
+  add(resultPage, 0, std::move(result), {Text::resultTitle, Text::resultSubtitle});
 
-  auto region = std::make_unique<FXQWizardVerticalItem>(text(2138));
+  auto region = std::make_unique<FXQWizardVerticalItem>(text(Text::areasHint));
   regionDisks_ = Processor::makeCounted<FXQLuBrowser>();
   regionDisks_->setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
   regionDisks_->setAllKindsSelectable(false);
   regionDisks_->setKindSelectable(LuProcessor::freeSpace, true);
   region->addSubitem(std::make_unique<FXQWizardLuGraphView>(regionDisks_, true));
   region->addSubitem(std::make_unique<FXQWizardLuColorPanel>(regionDisks_));
-  add(regionPage, 0, std::move(region), 2136);
+  add(regionPage, 0, std::move(region), {Text::areasTitle, Text::areasSubtitle});
 
   auto conflict = std::make_unique<FXQWizardVerticalItem>();
-  addText(*conflict, 2135);
-  add(conflictPage, 0, std::move(conflict), 2133);
+  addText(*conflict, Text::conflictExplanation);
+  add(conflictPage, 0, std::move(conflict), {Text::conflictTitle, Text::conflictSubtitle});
 
   auto summary = std::make_unique<FXQWizardVerticalItem>();
-  addText(*summary, 2122);
-  summary_ = addText(*summary, 2122);
-  untouched_ = addText(*summary, 2123);
+  addText(*summary, Text::summaryHead);
+  summary_ = addText(*summary, Text::summaryHead);
+  untouched_ = addText(*summary, Text::summaryFoot);
   add(summaryPage, WIZARDPAGE_WELCOME | WIZARDPAGE_PROCEED, std::move(summary));
 }
 
@@ -258,7 +269,7 @@ int recover_wizard::leaveWelcome() {
     return STAY;
   }
   while (true) {
-    const auto opened = app_->runEngineJob<OpenedDisks>(text(247), openDisks, true);
+    const auto opened = app_->runEngineJob<OpenedDisks>(text(Text::readingDisks), openDisks, true);
     if (!opened) return STAY;
     if (!opened->problem.empty()) {
       FXQMessageBox::show({.owner = this,
@@ -272,7 +283,7 @@ int recover_wizard::leaveWelcome() {
     const std::uint32_t answer =
         FXQMessageBox::show({.owner = this,
                              .flags = FXQMessageBox::kindWarning,
-                             .text = fill(2159, opened->leftOut),
+                             .text = fill(Text::someDisksLeftOut, opened->leftOut),
                              .buttons = FXQMessageBox::buttonGoOn | FXQMessageBox::buttonTryAgain});
     if (answer & FXQMessageBox::buttonGoOn) return next;
     if (!(answer & FXQMessageBox::buttonTryAgain)) return STAY;
@@ -301,14 +312,15 @@ std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
   };
   while (true) {
     auto locked = app_->runEngineJob<Locked>(
-        text(247),
+        text(Text::readingDisks),
         [] {
           std::vector<LockedDisk> disks;
           Locked result{collectSearchRegions(&disks), {}};
           for (const LockedDisk& disk : disks) {
-            const Common::WString program = disk.program.empty() ? Common::WString(text(2307)) : disk.program;
+            const Common::WString program =
+                disk.program.empty() ? Common::WString(text(Text::anotherProgram)) : disk.program;
             const Common::WString name = LuProcessor::getDiskName(static_cast<std::uint32_t>(disk.disk)).toWString();
-            result.others += fill(2155, escapeMarkup(name), escapeMarkup(program)) + u"\n";
+            result.others += fill(Text::diskInUse, escapeMarkup(name), escapeMarkup(program)) + u"\n";
           }
           return result;
         },
@@ -316,13 +328,13 @@ std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
     if (!locked) return std::nullopt;
     if (locked->others.empty()) return locked->regions;
     const bool hasOthers = !locked->regions.empty();
-    const std::uint32_t answer =
-        FXQMessageBox::show({.owner = this,
-                             .flags = FXQMessageBox::kindWarning,
-                             .text = locked->others + u"\n" + text(hasOthers ? 2318 : 2319),
-                             .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCancel |
-                                        (hasOthers ? FXQMessageBox::buttonCustom1 : 0u),
-                             .customButtons = text(2304)});
+    const std::uint32_t answer = FXQMessageBox::show(
+        {.owner = this,
+         .flags = FXQMessageBox::kindWarning,
+         .text = locked->others + u"\n" + text(hasOthers ? Text::closeProgramOrGoOn : Text::closeProgram),
+         .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCancel |
+                    (hasOthers ? FXQMessageBox::buttonCustom1 : 0u),
+         .customButtons = text(Text::goOnWithoutDisk)});
     if (answer & FXQMessageBox::buttonCustom1) return locked->regions;
     // The disks are unlocked where they were locked.
     app_->runEngineJob({}, [regions = std::move(locked->regions)] {});
@@ -340,7 +352,7 @@ void recover_wizard::startSearch(undelete_class::Method method, std::vector<Sear
 bool recover_wizard::stopSearch() {
   search_->requestStop();
   const auto news = app_->runEngineJob<SearchNews>(
-      text(247),
+      text(Text::readingDisks),
       [search = search_] {
         search->stopSearch();
         return search->getNews();
@@ -365,7 +377,7 @@ int recover_wizard::leaveSearchPage() {
 int recover_wizard::leaveResultPage() {
   const std::set<Place> places = queuedPlaces();
   const auto changes = app_->runEngineJob<Common::WString>(
-      text(247),
+      text(Text::readingDisks),
       [places] {
         std::set<std::uint64_t> disks;
         for (const auto& [disk, start] : places) disks.insert(disk);
@@ -377,8 +389,10 @@ int recover_wizard::leaveResultPage() {
     summary_->setText(*changes);
     return summaryPage;
   }
-  FXQMessageBox::show(
-      {.owner = this, .flags = FXQMessageBox::kindWarning, .text = text(2158), .buttons = FXQMessageBox::buttonOk});
+  FXQMessageBox::show({.owner = this,
+                       .flags = FXQMessageBox::kindWarning,
+                       .text = text(Text::disksHaveChanged),
+                       .buttons = FXQMessageBox::buttonOk});
   unqueueAll();
   mode_ = manual;
   return searchPage;
@@ -387,7 +401,7 @@ int recover_wizard::leaveResultPage() {
 bool recover_wizard::queueAll() {
   bool isWhole = false;
   const auto news = app_->runEngineJob<SearchNews>(
-      text(2153),
+      text(Text::checkingWhatFits),
       [search = search_, &isWhole] {
         isWhole = queueChosenPartitions(search->finds);
         return search->getNews();
@@ -399,7 +413,7 @@ bool recover_wizard::queueAll() {
 
 void recover_wizard::unqueueAll() {
   const auto news = app_->runEngineJob<SearchNews>(
-      text(2153),
+      text(Text::checkingWhatFits),
       [search = search_] {
         unqueueChosenPartitions(search->finds);
         return search->getNews();
@@ -419,7 +433,7 @@ void recover_wizard::applyChoice() {
   if (chosen == queuedPlaces()) return;
   applying_ = true;
   const auto news = app_->runEngineJob<SearchNews>(
-      text(2153),
+      text(Text::checkingWhatFits),
       [search = search_, chosen] {
         unqueueChosenPartitions(search->finds);
         applyChosenPartitions(search->finds, [&](const FoundPartition& find) {
@@ -455,7 +469,10 @@ void recover_wizard::showNews(const SearchNews& news) {
 
 void recover_wizard::showStatus() {
   // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
-  const Common::WString status = text(!news_.active ? 2309 : mode_ == manual ? 2117 : 2116), gaps = describeGaps(news_);
+  const Common::WString status = text(!news_.active     ? Text::searchFinishedList
+                                      : mode_ == manual ? Text::searchingManually
+                                                        : Text::searchingAutomatically),
+                        gaps = describeGaps(news_);
   status_->setText(gaps.empty() ? status : status + u"\n" + gaps);
   if (!news_.active) {
     progress_->setCurrent(news_.finds.empty() ? 2 : mode_ == manual ? 3 : 1);
@@ -468,8 +485,8 @@ void recover_wizard::showStatus() {
   }
   constexpr std::uint64_t patience = 10000;
   const std::uint64_t now = Common::currentTimeMillis();
-  progressText_->setText(fill(2255, static_cast<std::uint32_t>(news_.share * 100),
-                              now - search_->getLastStep() > patience ? Common::WString(text(2311))
+  progressText_->setText(fill(Text::searchProgress, static_cast<std::uint32_t>(news_.share * 100),
+                              now - search_->getLastStep() > patience ? Common::WString(text(Text::diskIsSlow))
                                                                       : timeLeft(now - searchBegan_, news_.share)));
 }
 
@@ -513,14 +530,14 @@ void recover_wizard::onPageEntered(int id) {
     }
   }
   if (id == resultPage) {
-    resultDisks_->load(text(247));
+    resultDisks_->load(text(Text::readingDisks));
     resultDisks_->clearSet(FXQBrowser::checks, false);
     for (const auto& [disk, start] : queuedPlaces()) {
       const FXQBrowserItemPtr partition = resultDisks_->findSpace(disk, start);
       if (partition) resultDisks_->setInSet(FXQBrowser::checks, partition.get(), true, false);
     }
   }
-  if (id == regionPage) regionDisks_->load(text(247));
+  if (id == regionPage) regionDisks_->load(text(Text::readingDisks));
   if (const auto end = gaps_.find(id); end != gaps_.end()) {
     end->second->setText(describeGaps(news_));
     // The others say what else can be tried.
@@ -555,7 +572,7 @@ bool recover_wizard::canClose() {
   const bool mayLose = !committed_ && getCurrentPage() != END && (news_.active || !news_.finds.empty());
   if (mayLose) {
     questionOpen_ = true;
-    const bool ends = FXQMessageBox::confirm(this, text(2149));
+    const bool ends = FXQMessageBox::confirm(this, text(Text::quitQuestion));
     questionOpen_ = false;
     if (!ends) return false;
   }
@@ -580,26 +597,27 @@ bool recover_wizard::commit() {
 }
 
 void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
-  Common::WString message = fill(2150, listOf(result.restored));
+  Common::WString message = fill(Text::partitionsAreBack, listOf(result.restored));
   if (result.cancelled) {
-    message = fill(2157, listOf(result.restored), listOf(result.notRestored));
+    message = fill(Text::recoveryStopped, listOf(result.restored), listOf(result.notRestored));
   } else if (!isWhole || result.error.failed()) {
-    const Common::WString reason = result.error.ok() ? Common::WString(text(2158)) : reasonOf(result.error);
-    message = fill(2156, reason, listOf(result.restored), listOf(result.notRestored));
+    const Common::WString reason =
+        result.error.ok() ? Common::WString(text(Text::disksHaveChanged)) : reasonOf(result.error);
+    message = fill(Text::notEverythingRestored, reason, listOf(result.restored), listOf(result.notRestored));
   }
   if (!result.unknown.empty()) {
-    message = fill(2310, reasonOf(result.error), listOf(result.unknown), listOf(result.restored));
+    message = fill(Text::diskLostInCommit, reasonOf(result.error), listOf(result.unknown), listOf(result.restored));
   }
   if (isWhole && result.error.ok()) {
-    FXQFinishDialog(this, text(2102), message).execute();
+    FXQFinishDialog(this, text(Text::wizardTitle), message).execute();
   } else {
     FXQMessageBox::show({.owner = this,
                          .flags = result.cancelled ? FXQMessageBox::kindInformation : FXQMessageBox::kindError,
                          .text = message,
-                         .caption = text(2102),
+                         .caption = text(Text::wizardTitle),
                          .buttons = FXQMessageBox::buttonOk});
   }
-  if (result.restartRequired && FXQMessageBox::confirm(this, text(2151))) {
+  if (result.restartRequired && FXQMessageBox::confirm(this, text(Text::restartQuestion))) {
     Windows::LayerNT::instance().restartComputer(false);
   }
 }

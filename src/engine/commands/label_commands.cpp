@@ -1,7 +1,6 @@
 // Commands that write into the file system of a partition: its label, and the request for a check.
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/commands/partition_change.h"
@@ -11,6 +10,7 @@
 #include "platform/windows/layer.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
+#include "texts/engine_errors.h"
 
 namespace Code = EngineCommand;
 namespace FSType = resizer::FSType;
@@ -58,8 +58,7 @@ static Error changeUnmounted(PartitionParameters volume, resizer::DestinationOpt
   Error error = resizer::SetPartitionLabel(volume, options, changed);
   if (error.ok()) options.label = volume.label;
   if (error.code() != resizer::ErrorCode::unableToSetVolumeLabel) return error;
-  constexpr std::size_t labelNotTaken = 3511;
-  return ErrorRecord::createWide(EngineError::notSupported, catalogueTexts[labelNotTaken]).setCause(error);
+  return ErrorRecord::createWide(EngineError::notSupported, catalogueTexts[Text::labelNotTaken]).setCause(error);
 }
 
 /// Does what the options ask for, a label or a check.

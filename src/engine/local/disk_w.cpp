@@ -2,6 +2,7 @@
 
 #include "engine/local/local_failure.h"
 #include "engine/model/layout.h"
+#include "texts/system_errors.h"
 
 using Common::Error;
 
@@ -14,11 +15,11 @@ static bool isBuiltIn(const VxDriveInfo& info) {
 disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_(std::move(drive)), number_(number) {
   VxDriveInfo info;
   if (const Error reason = vxGetDriveInfo(*drive_, info); reason.failed()) {
-    error = fail({0x100014, 1437}, reason);
+    error = fail({0x100014, Text::diskSizeUnknown}, reason);
     return;
   }
   if (info.sectorCount == 0) {
-    error = fail({0x100017, 1439});
+    error = fail({0x100017, Text::diskHasNoSectors});
     return;
   }
   if (error = setDiskSectorSize(*this, info.sectorSize); error.failed()) return;
@@ -57,9 +58,10 @@ Error disk_w::transfer(IoOp operation, std::uint64_t first, void* buffer, std::u
   struct Failures {
     LocalFailure closed, failed;
   };
-  const Failures failures = operation == IoOp::Read    ? Failures{{0x1000D6}, {0x1000D7, 1447}}
-                            : operation == IoOp::Write ? Failures{{0x1000D9}, {0x1000DA, 1454}}
-                                                       : Failures{{0x1000DC}, {0x1000DD, 1450}};
+  const Failures failures = operation == IoOp::Read ? Failures{{0x1000D6}, {0x1000D7, Text::diskReadFailed}}
+                            : operation == IoOp::Write
+                                ? Failures{{0x1000D9}, {0x1000DA, Text::diskWriteFailed}}
+                                : Failures{{0x1000DC}, {0x1000DD, Text::partitionsSeenAfterRestart}};
   if (!drive_) return fail(failures.closed);
   Error reason;
   switch (operation) {
@@ -92,19 +94,19 @@ bool disk_w::isUnavailable() {
 
 Error disk_w::close() {
   const Error reason = vxClose(drive_);
-  return reason.failed() ? fail({0x100011, 1436}, reason) : Error();
+  return reason.failed() ? fail({0x100011, Text::diskCloseFailed}, reason) : Error();
 }
 
 Error disk_w::lock(Common::WString& owner) {
   owner.clear();
-  if (!drive_) return fail({0x100003, 1443});
+  if (!drive_) return fail({0x100003, Text::diskLockFailed});
   const Error reason = vxLockDrive(*drive_);
   if (reason.ok()) return {};
   owner = vxGetLockDriveOwner(*drive_);
-  return fail({0x100003, 1443}, reason);
+  return fail({0x100003, Text::diskLockFailed}, reason);
 }
 
 Error disk_w::unlock() {
   const Error reason = drive_ ? vxUnlockDrive(*drive_) : Error();
-  return reason.failed() ? fail({0x100013, 1451}, reason) : Error();
+  return reason.failed() ? fail({0x100013, Text::diskUnlockFailed}, reason) : Error();
 }

@@ -10,6 +10,7 @@
 #include "engine/model/notify.h"
 #include "fdisk/gpt_types.h"
 #include "platform/linux/voltrax.h"
+#include "texts/system_errors.h"
 
 using Common::Error;
 
@@ -59,8 +60,8 @@ LocalComputerWithWindowsImpl::~LocalComputerWithWindowsImpl() {
 Error LocalComputerWithWindowsImpl::startImpl(std::uint32_t) {
   if (startStage < stageInitialised) {
     VxInitInfo info;
-    if (const Error reason = vxInitLibEx(info); reason.failed()) return fail({0x100005, 1363}, reason);
-    if (info.hasNoRights) return fail({Common::ErrorCode::noRightsToDisks, 1359});
+    if (const Error reason = vxInitLibEx(info); reason.failed()) return fail({0x100005, Text::cannotUseDisks}, reason);
+    if (info.hasNoRights) return fail({Common::ErrorCode::noRightsToDisks, Text::noRightToReadDisks});
     capability |= localCapabilities;
     kind = kindWithLinuxNames;
     startStage = stageInitialised;
@@ -80,7 +81,7 @@ void LocalComputerWithWindowsImpl::refreshVolumes() { NativeVolumesRefresher(*th
 
 Error LocalComputerWithWindowsImpl::getDriveCount(std::uint32_t& count) {
   const Error reason = vxGetDrives(count);
-  return reason.failed() ? fail({0x100008, 1360}, reason) : Error();
+  return reason.failed() ? fail({0x100008, Text::cannotCountDisks}, reason) : Error();
 }
 
 Error LocalComputerWithWindowsImpl::openDrive(std::uint32_t drive, std::unique_ptr<stddisk>& disk) {
@@ -90,12 +91,12 @@ Error LocalComputerWithWindowsImpl::openDrive(std::uint32_t drive, std::unique_p
   if (reason.ok()) disk = std::make_unique<disk_w>(std::move(handle), drive, reason);
   if (reason.ok()) return {};
   disk.reset();
-  return fail({0x100009, 1369}, reason);
+  return fail({0x100009, Text::cannotOpenDisk}, reason);
 }
 
 Error LocalComputerWithWindowsImpl::getVolumeCount(std::uint32_t& count) {
   const Error reason = vxGetVolumes(count);
-  return reason.failed() ? fail({0x100021, 1361}, reason) : Error();
+  return reason.failed() ? fail({0x100021, Text::cannotListVolumes}, reason) : Error();
 }
 
 Error LocalComputerWithWindowsImpl::openVolume(std::uint32_t volume, VolHandlerPtr& handler) {
@@ -103,7 +104,7 @@ Error LocalComputerWithWindowsImpl::openVolume(std::uint32_t volume, VolHandlerP
   VxVolumeHandle opened;
   const Error reason = vxOpenVolume(volume, opened);
   if (vxStatus(reason) == VxStatus::noSuchVolume) return {};
-  if (reason.failed()) return fail({0x100022, 1370}, reason);
+  if (reason.failed()) return fail({0x100022, Text::cannotOpenVolume}, reason);
   VxVolumeInfo info;
   if (vxGetVolumeInfo(*opened, info).ok() && info.type == Fdisk::GptType::microsoftReserved) return {};
   handler = new win_vol_handler(0, std::move(opened));
@@ -112,7 +113,7 @@ Error LocalComputerWithWindowsImpl::openVolume(std::uint32_t volume, VolHandlerP
 
 Error LocalComputerWithWindowsImpl::getVolumeNumberOfPath(const char16_t* path, std::uint32_t& volume) {
   const Error reason = vxGetVolumeNumber(Common::toUtf8(path), volume);
-  return reason.failed() ? fail({0x10001F, 1362}, reason) : Error();
+  return reason.failed() ? fail({0x10001F, Text::noVolumeAtPlace}, reason) : Error();
 }
 
 Error LocalComputerWithWindowsImpl::findVolumeOfLocation(const std::uint32_t (&location)[2], std::uint64_t,

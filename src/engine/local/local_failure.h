@@ -1,15 +1,15 @@
 // What can fail between the model and the disks of the running system.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
+#include "common/catalogue.h"
 #include "common/error.h"
 
-/// An error code with the number of its text; 0: only the program itself can cause it, and it has none.
+/// An error code with its text; 0: only the program itself can cause it, and it has none.
 struct LocalFailure {
   std::uint32_t code;
-  std::size_t text = 0;
+  TextId text = 0;
 };
 
 /// The failure with the disk library's reason as its cause. That a disk is damaged is said in plain words in between.

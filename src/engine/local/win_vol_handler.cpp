@@ -1,6 +1,7 @@
 #include "engine/local/win_vol_handler.h"
 
 #include "engine/local/disk_w.h"
+#include "texts/system_errors.h"
 
 using Common::Error;
 
@@ -26,12 +27,12 @@ Error win_vol_handler::transfer(IoOp operation, std::uint64_t firstSector, void*
   const Error reason =
       isRead ? vxReadVolume(*volume_, firstSector, count, buffer) : vxWriteVolume(*volume_, firstSector, count, buffer);
   if (reason.ok()) return {};
-  return isRead ? fail({0x1000D0, 1649}, reason) : fail({0x1000D3, 1656}, reason);
+  return isRead ? fail({0x1000D0, Text::volumeReadFailed}, reason) : fail({0x1000D3, Text::volumeWriteFailed}, reason);
 }
 
 Error win_vol_handler::getName(Common::WString& name) {
   VxVolumeInfo info;
-  Error error = getInfo(info, {0x1000CB}, {0x1000CC, 1619});
+  Error error = getInfo(info, {0x1000CB}, {0x1000CC, Text::volumeNameUnknown});
   name = Common::fromUtf8(info.path);
   return error;
 }
@@ -40,7 +41,8 @@ Error win_vol_handler::getPathName(Common::WString& path) {
   path.clear();
   if (!volume_) return fail({0x1000C9});
   std::vector<std::string> points;
-  if (const Error reason = vxGetMountPoints(*volume_, points); reason.failed()) return fail({0x1000CA, 1634}, reason);
+  if (const Error reason = vxGetMountPoints(*volume_, points); reason.failed())
+    return fail({0x1000CA, Text::mountPointsUnknown}, reason);
   if (!points.empty()) path = Common::fromUtf8(points.front());
   return {};
 }
@@ -48,12 +50,12 @@ Error win_vol_handler::getPathName(Common::WString& path) {
 Error win_vol_handler::getVolumeFlags(std::uint32_t& flags) {
   flags = 0;
   VxVolumeInfo info;
-  return getInfo(info, {0x1000C0}, {0x1000C1, 1621});
+  return getInfo(info, {0x1000C0}, {0x1000C1, Text::volumeNotKnownAnyMore});
 }
 
 Error win_vol_handler::getUniqueIdTail(Common::Guid& id) {
   VxVolumeInfo info;
-  Error error = getInfo(info, {0x1000C2}, {0x1000C3, 1627});
+  Error error = getInfo(info, {0x1000C2}, {0x1000C3, Text::volumeIdUnknown});
   id = info.unique;
   return error.ok() && !info.isGpt ? fail({0x1000C4}) : error;
 }
@@ -63,7 +65,7 @@ Error win_vol_handler::getExtents(std::vector<VolumeExtent>& extents, std::uint3
   extents.clear();
   kind = 0;
   VxVolumeInfo info;
-  Error error = getInfo(info, {0x10008E}, {0x10008F, 1639});
+  Error error = getInfo(info, {0x10008E}, {0x10008F, Text::volumePlaceUnknown});
   if (error.failed()) return error;
   extents.push_back({0, info.drive, info.first, info.count});
   kind = info.isGpt ? ordinaryGpt : 0;
@@ -75,7 +77,7 @@ Error win_vol_handler::getOpenedFiles(std::vector<OpenFiles>& files) {
   if (!volume_) return fail({0x100036});
   std::vector<VxOpenFiles> found;
   if (const Error reason = vxGetVolumeOpenedFiles(*volume_, found); reason.failed())
-    return fail({0x100037, 1632}, reason);
+    return fail({0x100037, Text::volumeUsersUnknown}, reason);
   for (const VxOpenFiles& program : found) {
     OpenFiles& entry = files.emplace_back(OpenFiles{program.process, {}});
     for (const std::string& name : program.files) entry.names.push_back(Common::fromUtf8(name));
@@ -87,46 +89,47 @@ Error win_vol_handler::getVolumeStat(std::uint64_t& stamp) {
   stamp = 0;
   if (!volume_) return fail({0x100039});
   const Error reason = vxGetVolumeStat(*volume_, stamp);
-  return reason.failed() ? fail({0x10002F, 1641}, reason) : Error();
+  return reason.failed() ? fail({0x10002F, Text::volumeWritesUnknown}, reason) : Error();
 }
 
 Error win_vol_handler::lockVolumeMode1() {
   const Error reason = volume_ ? vxLockVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x100031, 1644}, reason) : Error();
+  return reason.failed() ? fail({0x100031, Text::volumeLockFailed}, reason) : Error();
 }
 
 Error win_vol_handler::unlockVolume() {
   const Error reason = volume_ ? vxUnlockVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x100035, 1653}, reason) : Error();
+  return reason.failed() ? fail({0x100035, Text::volumeUnlockFailed}, reason) : Error();
 }
 
 Error win_vol_handler::dismountVolume() {
   const Error reason = volume_ ? vxDismountVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x100033, 1651}, reason) : Error();
+  return reason.failed() ? fail({0x100033, Text::volumeUnmountFailed}, reason) : Error();
 }
 
 Error win_vol_handler::deleteVolume() {
   if (!volume_) return {};
   const VxVolumeHandle deleted = std::move(volume_);
   const Error reason = vxDeleteVolume(*deleted);
-  return reason.failed() ? fail({0x10002D, 1615}, reason) : Error();
+  return reason.failed() ? fail({0x10002D, Text::removedVolumeStillShown}, reason) : Error();
 }
 
 Error win_vol_handler::extendVolume(std::uint64_t newCount) {
   const Error reason = volume_ ? vxExtendVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x10002E, 1616}, reason) : vol_handler::extendVolume(newCount);
+  return reason.failed() ? fail({0x10002E, Text::oldVolumeSizeStillShown}, reason)
+                         : vol_handler::extendVolume(newCount);
 }
 
 Error win_vol_handler::createVolumeOnExtent(stddisk& disk, std::uint64_t firstSector, std::uint64_t, std::uint8_t) {
   created = true;
   volume_.reset();
   auto* physical = dynamic_cast<disk_w*>(&disk);
-  if (!physical || !physical->getNativeHandle()) return fail({0x100024, 1613});
+  if (!physical || !physical->getNativeHandle()) return fail({0x100024, Text::volumeOnNoDisk});
   const Error reason = vxCreateVolumeEx(*physical->getNativeHandle(), firstSector, volume_);
   if (vxStatus(reason) == VxStatus::noSuchVolume) {
     // The partition is on the disk all the same.
     if (disk.getComputer()) disk.getComputer()->restartRequired = true;
     return {};
   }
-  return reason.failed() ? fail({0x100025, 1614}, reason) : Error();
+  return reason.failed() ? fail({0x100025, Text::newVolumeNotShown}, reason) : Error();
 }

@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "common/catalogue.h"
 #include "common/trace.h"
 #include "engine/command_codes.h"
 #include "engine/files/open_partition.h"
@@ -18,6 +17,8 @@
 #include "engine/state/engine_state.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
+#include "texts/common_errors.h"
+#include "texts/engine_errors.h"
 
 using Common::Error;
 
@@ -95,8 +96,7 @@ class DiskLocks {
     for (stddisk* disk : disks_) {
       disk->tableUnread = true;  // whatever comes of it
       if (isSavedLayoutOnDisk(*disk)) continue;
-      constexpr std::size_t disksHaveChanged = 2158;
-      return Common::ErrorRecord::createWide(EngineError::operationFailed, catalogueTexts[disksHaveChanged]);
+      return Common::ErrorRecord::createWide(EngineError::operationFailed, catalogueTexts[Text::disksHaveChanged]);
     }
     return {};
   }
@@ -114,8 +114,7 @@ class DiskLocks {
 }  // namespace
 
 static Error canceled() {
-  constexpr std::size_t operationCanceled = 3423;
-  return Common::ErrorRecord::createWide(resizer::ErrorCode::canceled, catalogueTexts[operationCanceled]);
+  return Common::ErrorRecord::createWide(resizer::ErrorCode::canceled, catalogueTexts[Text::operationCanceled]);
 }
 
 /// Ends with the first command that fails, or when the user cancels.

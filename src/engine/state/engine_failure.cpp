@@ -1,85 +1,84 @@
 #include "engine/state/engine_failure.h"
 
-#include "common/catalogue.h"
 #include "engine/model/stddisk.h"
 #include "processor/message_format.h"
+#include "texts/engine_errors.h"
 
-static std::size_t textOf(std::uint32_t code) {
+static TextId textOf(std::uint32_t code) {
   switch (code) {
     case EngineError::noOperation:
-      return 451;
+      return Text::nothingPrepared;
     case EngineError::doesNotFit:
-      return 457;
+      return Text::placeTaken;
     case EngineError::noDisk:
-      return 454;
+      return Text::diskConnectionLost;
     case EngineError::sizesUnknown:
-      return 447;
+      return Text::notPossibleWithPartition;
     case EngineError::unknownCommand:
-      return 3500;
+      return Text::unknownCommand;
     case EngineError::noPartition:
-      return 455;
+      return Text::partitionGone;
     case EngineError::fileSystemFailed:
-      return 467;
+      return Text::lostPartitionGone;
     case EngineError::noSourceDisk:
-      return 456;
+      return Text::diskGone;
     case EngineError::notCreated:
-      return 459;
+      return Text::noRoomInTable;
     case EngineError::labelNotSet:
-      return 445;
+      return Text::labelNotChanged;
     case EngineError::nothingToRestore:
-      return 3501;
+      return Text::nothingToGiveBack;
     case EngineError::parametersRefused:
-      return 436;
+      return Text::fileSystemUnreadable;
     case EngineError::operationFailed:
-      return 443;
+      return Text::partitionNotPutBack;
     case EngineError::noValue:
-      return 3502;
+      return Text::valueUnknown;
     case EngineError::noComputer:
-      return 3503;
+      return Text::noSuchComputer;
     case EngineError::notWritable:
-      return 466;
+      return Text::diskNotWritable;
     case EngineError::notInTrial:
     case EngineError::refusedByCaller:
-      return 474;
+      return Text::operationRefused;
     case EngineError::wipeFailed:
-      return 475;
+      return Text::wipeIncomplete;
     case EngineError::identifierGoesOn:
-      return 471;
+      return Text::meansSelected;
     case EngineError::identifierUncertain:
-      return 473;
+      return Text::anotherMayBeMeant;
     case EngineError::identifierGoesOnUncertain:
-      return 472;
+      return Text::meansSelectedOrAnother;
     case EngineError::volumeNotLocked:
-      return 458;
+      return Text::diskUsedByAnotherProgram;
     case EngineError::partitionBusy:
-      return 463;
+      return Text::changedTooOften;
     case EngineError::rollBackFailed:
-      return 446;
+      return Text::stoppedHalfway;
     case EngineError::levelOutOfRange:
-      return 444;
+      return Text::noSuchLevel;
     case EngineError::notSupported:
-      return 3504;
+      return Text::notSupported;
     case EngineError::bootRecordFailed:
-      return 3506;
+      return Text::bootRecordNotCorrected;
     case EngineError::tableNotChanged:
-      return 3510;
+      return Text::tableNotChanged;
     case EngineError::diskNotChanged:
-      return 3512;
+      return Text::diskNotWrittenWhole;
     case EngineError::noTable:
-      return 3513;
+      return Text::noPartitionTable;
     case EngineError::filesNotReplaced:
-      return 3514;
+      return Text::filesNotReplaced;
     case EngineError::notMounted:
-      return 3515;
+      return Text::partitionNotMounted;
     default:
       return 0;
   }
 }
 
 Common::Error engineFailure(std::uint32_t code, const Common::Error& cause, const stddisk* disk, Common::Site site) {
-  constexpr std::size_t someDisk = 3505;
   Common::WString name;
-  if (!disk || !disk->getDeviceName(name)) name = catalogueTexts[someDisk];
+  if (!disk || !disk->getDeviceName(name)) name = catalogueTexts[Text::someDisk];
   const Processor::String text = Processor::formatMessage(catalogueTexts[textOf(code)], {name});
   return Common::ErrorRecord::createWide(code, text.toWString().c_str(), site).setCause(cause);
 }

@@ -1,34 +1,23 @@
 #include "gui/dialogs/disk_questions.h"
 
-#include "common/catalogue.h"
 #include "common/escape_markup.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "processor/message_format.h"
+#include "texts/disk_questions.h"
+#include "texts/drive_errors.h"
 
 namespace {
 
-enum Text : std::size_t {
-  textCannotRead = 753,
-  textCannotFlush = 755,
-  textCannotVerify = 757,
-  textCannotWrite = 759,
-  textWhatContinueDoes = 2340,
-  textUsedByProgram = 2560,
-  textUsedByThisProgram = 2561,
-  textInUse = 2562,
-  textOwnName = 3179
-};
-
-std::size_t errorText(std::uint32_t operation) {
+TextId errorText(std::uint32_t operation) {
   switch (operation) {
     case 2:
-      return textCannotRead;
+      return Text::cannotReadSector;
     case 5:
-      return textCannotVerify;
+      return Text::cannotVerifySector;
     case 6:
-      return textCannotFlush;
+      return Text::cannotFlushSector;
     default:
-      return textCannotWrite;
+      return Text::cannotWriteSector;
   }
 }
 
@@ -38,7 +27,7 @@ DiskErrorAnswer askDiskIoError(Common::WStringView disk, std::uint32_t operation
   const Processor::String text =
       Processor::formatMessage(catalogueTexts[errorText(operation)], {sector, escapeMarkup(disk)});
   switch (FXQMessageBox::show({.flags = FXQMessageBox::kindError,
-                               .text = text.toWString() + u"\n\n" + catalogueTexts[textWhatContinueDoes],
+                               .text = text.toWString() + u"\n\n" + catalogueTexts[Text::whatContinueDoes],
                                .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonContinue |
                                           FXQMessageBox::buttonAlwaysContinue | FXQMessageBox::buttonCancel})) {
     case FXQMessageBox::buttonTryAgain:
@@ -53,9 +42,9 @@ DiskErrorAnswer askDiskIoError(Common::WStringView disk, std::uint32_t operation
 }
 
 bool askDiskLocked(Common::WStringView disk, Common::WStringView program) {
-  const std::size_t text = program.empty()                          ? textInUse
-                           : program == catalogueTexts[textOwnName] ? textUsedByThisProgram
-                                                                    : textUsedByProgram;
+  const TextId text = program.empty()                                ? Text::diskUsedByUnknownProgram
+                      : program == catalogueTexts[Text::thisProgram] ? Text::diskUsedByThisProgram
+                                                                     : Text::diskUsedByProgram;
   return FXQMessageBox::show(
              {.flags = FXQMessageBox::kindError,
               .text = Processor::formatMessage(catalogueTexts[text], {escapeMarkup(disk), escapeMarkup(program)})

@@ -1,6 +1,5 @@
 #include "gui/dialogs/fxq_error_dialog.h"
 
-#include "common/catalogue.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/text/fxq_text_view.h"
 #include "gui/views/fxq_explorer_toolbar.h"
@@ -9,17 +8,10 @@
 #include "platform/toolkit/fx_text_field.h"
 #include "platform/toolkit/fx_wstring.h"
 #include "processor/error_format.h"
+#include "texts/buttons.h"
+#include "texts/dialogs.h"
 
 namespace {
-
-enum Text : std::size_t {
-  textQuit = 3779,
-  textContinue = 3782,
-  textTitle = 3792,
-  textDetails = 3793,
-  textCopy = 3794,
-  textAdvice = 3795
-};
 
 constexpr int wrapWidth = 470, detailsHeight = 180;
 
@@ -35,28 +27,28 @@ constexpr FXMapEntry errorMap[] = {
 FXIMPLEMENT(FXQErrorDialog, FXDialogBox, errorMap)
 
 FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error)
-    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textTitle], dialogDecorations, {},
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::errorDialogTitle], dialogDecorations, {},
                   {16, 16, 16, 12}, 8) {
   Processor::String report;
   Processor::ErrorFormat::create()->format(report, error);
   report_ = report.toWString();
   std::erase(report_, u'\r');
   const Processor::ErrorDescription description = Processor::describeError(error);
-  const Common::WString advice =
-      description.advice.isEmpty() ? Common::WString(catalogueTexts[textAdvice]) : description.advice.toWString();
+  const Common::WString advice = description.advice.isEmpty() ? Common::WString(catalogueTexts[Text::errorAdvice])
+                                                              : description.advice.toWString();
 
   buttons_ = new FXQButtonRow(this);
-  buttons_->addButton(catalogueTexts[textDetails], this, ID_DETAILS);
+  buttons_->addButton(catalogueTexts[Text::errorDetails], this, ID_DETAILS);
   // Whoever quits in the middle of the writing loses data.
-  if (!runningCommit(getApp())) buttons_->addButton(catalogueTexts[textQuit], this, ID_QUIT);
-  buttons_->addButton(catalogueTexts[textContinue], this, ID_ACCEPT, true);
+  if (!runningCommit(getApp())) buttons_->addButton(catalogueTexts[Text::quit], this, ID_QUIT);
+  buttons_->addButton(catalogueTexts[Text::continueOnce], this, ID_ACCEPT, true);
 
   details_ = new FXVerticalFrame(this, FRAME_LINE | LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | LAYOUT_FIX_HEIGHT, 0, 0,
                                  {0, 0, 0, detailsHeight});
   auto* commands = new FXQExplorerToolbar(new FXQExplorerToolbarPanel(details_, LAYOUT_FILL_X | TOOLBARPANEL_NO_MENU),
                                           TOOLBAR_OWN_WIDTHS);
   FXIcon* copy = getApp()->loadIcon("copy");
-  new FXQExplorerButton(commands, catalogueTexts[textCopy], {copy, copy, copy}, this, ID_COPY,
+  new FXQExplorerButton(commands, catalogueTexts[Text::copyReport], {copy, copy, copy}, this, ID_COPY,
                         FRAME_RAISED | BUTTON_TOOLBAR, FXQExplorerButton::ALWAYS_TEXT);
   new FXHorizontalSeparator(details_, LAYOUT_FILL_X, {}, 0);
   auto* text = new FXQTextView(details_, nullptr, 0, std::uint32_t{LAYOUT_FILL} | TEXTVIEW_SELECTABLE);

@@ -1,12 +1,10 @@
 #include "gui/dialogs/fxq_finish_dialog.h"
 
-#include "common/catalogue.h"
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_app.h"
+#include "texts/buttons.h"
 
 namespace {
-
-enum Text : std::size_t { textOk = 176, textClose = 3796 };
 
 constexpr int wrapWidth = 470;
 
@@ -19,7 +17,7 @@ FXQFinishDialog::FXQFinishDialog(FXWindow* owner, Common::WStringView title, Com
     : FXDialogBox(dialogOwner(owner->getApp(), owner), title, dialogDecorations, {}, {16, 16, 16, 12}, 8) {
   FXApp* app = getApp();
   buttons_ = new FXQButtonRow(this);
-  buttons_->addButton(catalogueTexts[saysOk ? textOk : textClose], this, ID_ACCEPT, true);
+  buttons_->addButton(catalogueTexts[saysOk ? Text::ok : Text::close], this, ID_ACCEPT, true);
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   panel_ = new FXVerticalFrame(row, 0, 0, 0);
   new FXLabel(panel_, {}, banner ? banner : app->loadIcon("congratulation"), 0, 0);

@@ -2,28 +2,16 @@
 
 #include <set>
 
-#include "common/catalogue.h"
 #include "common/escape_markup.h"
 #include "gui/dialogs/running_programs.h"
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_tree_list.h"
 #include "processor/message_format.h"
+#include "texts/buttons.h"
+#include "texts/disk_questions.h"
 
 namespace {
-
-enum Text : std::size_t {
-  textOk = 176,
-  textTitle = 2197,
-  textInUse = 2198,
-  textCannotBeCompleted = 2199,
-  textTryAgain = 2200,
-  textFreeNow = 2201,
-  textWithout = 2202,  // by kind, from 1
-  textGiveUp = 2206,
-  textUsedBy = 2564,
-  textPrograms = 2726
-};
 
 constexpr int widest = 400;
 
@@ -39,27 +27,30 @@ FXIMPLEMENT(FXQLuLockDialog, FXDialogBox, lockMap)
 
 FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, std::vector<LockHolder> holders,
                                  Without without, bool mayBeFreed)
-    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textTitle], dialogDecorations, {}, 16, 8),
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::partitionInUseTitle], dialogDecorations, {},
+                  16, 8),
       partition_(partition),
       holders_(std::move(holders)) {
   auto* choices = new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | PACK_UNIFORM_HEIGHT, {0, 0, 8, 0}, 6);
-  const auto add = [&](std::size_t text, const char* icon, Answer answer) {
+  const auto add = [&](TextId text, const char* icon, Answer answer) {
     return new FXButton(choices, catalogueTexts[text], getApp()->loadIcon(icon), this, ID_ANSWER + answer,
                         FRAME_RAISED | FRAME_THICK | LAYOUT_FILL_X | JUSTIFY_LEFT | ICON_BEFORE_TEXT, {4, 8, 4, 4});
   };
-  add(textTryAgain, "lock_retry", tryAgain)->setDefault();
-  if (mayBeFreed) add(textFreeNow, "lock_force", freeNow);
+  add(Text::lockTryAgain, "lock_retry", tryAgain)->setDefault();
+  if (mayBeFreed) add(Text::freeItNow, "lock_force", freeNow);
   if (without != noWay) {
-    add(std::size_t{textWithout} + std::size_t{without} - 1, "lock_continue",
-        without == unlocked ? goOnUnlocked : goOnWithout);
+    constexpr TextId ways[] = {Text::goOnWithoutLock1, Text::goOnWithoutLock2, Text::goOnWithoutLock3,
+                               Text::goOnWithoutLock4};
+    add(ways[without - 1], "lock_continue", without == unlocked ? goOnUnlocked : goOnWithout);
   }
-  add(textGiveUp, "lock_cancel", giveUp);
+  add(Text::giveUpStep, "lock_cancel", giveUp);
 
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("message_warning"), 0, 0);
   auto* text = new FXQTextView(row, this, ID_LINK, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
-  text->setText(Processor::formatMessageArg(catalogueTexts[without == way4 ? textCannotBeCompleted : textInUse],
-                                            escapeMarkup(partition_)));
+  text->setText(Processor::formatMessageArg(
+      catalogueTexts[without == way4 ? Text::partitionCannotBeCompleted : Text::partitionMustBeFree],
+      escapeMarkup(partition_)));
 }
 
 int FXQLuLockDialog::getDefaultWidth() {
@@ -83,10 +74,11 @@ long FXQLuLockDialog::onCmdCancel(FXObject* sender, FXSelector, void* data) {
 
 FXQLockHoldersDialog::FXQLockHoldersDialog(FXWindow* owner, Common::WStringView partition,
                                            const std::vector<LockHolder>& holders)
-    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[textPrograms],
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::programsInTheWay],
                   dialogDecorations | DECOR_SHRINKABLE | DECOR_STRETCHABLE, {0, 0, 500, 400}, {16, 16, 16, 12}, 8) {
-  (new FXQButtonRow(this))->addButton(catalogueTexts[textOk], this, ID_ACCEPT, true);
-  new FXLabel(this, FXWString(Processor::formatMessageArg(catalogueTexts[textUsedBy], withoutControls(partition))),
+  (new FXQButtonRow(this))->addButton(catalogueTexts[Text::ok], this, ID_ACCEPT, true);
+  new FXLabel(this,
+              FXWString(Processor::formatMessageArg(catalogueTexts[Text::programsThatUse], withoutControls(partition))),
               nullptr, LAYOUT_FILL_X | JUSTIFY_LEFT, flushLabel);
   auto* tree = new FXTreeList(this, 20, nullptr, 0, LAYOUT_FILL);
   std::vector<ProcessEntry> programs;

@@ -1,32 +1,15 @@
 #include "gui/dialogs/fxq_message_box.h"
 
-#include "common/catalogue.h"
 #include "common/escape_markup.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_settings.h"
 #include "processor/message_format.h"
+#include "texts/buttons.h"
+#include "texts/dialogs.h"
 
 namespace {
-
-enum Text : std::size_t {
-  textCancel = 135,
-  textOk = 176,
-  textCaptions = 3773,  // by kind, from 1
-  textYes = 3777,
-  textNo = 3778,
-  textQuit = 3779,
-  textGoOn = 3780,
-  textTryAgain = 3781,
-  textContinue = 3782,
-  textAlwaysContinue = 3783,
-  textDetails = 3784,
-  textDontShow = 3785,
-  textPressedIn = 3786,
-  textClosedIn = 3787,
-  textMessageWithCode = 3788
-};
 
 constexpr int wrapWidth = 470, smallestWidth = 260;
 constexpr unsigned second = 1000;
@@ -34,22 +17,24 @@ constexpr std::uint32_t usualCountdown = 15;
 
 struct ButtonText {
   std::uint32_t bit;
-  std::size_t text;
+  TextId text;
 };
 /// From left to right.
 constexpr ButtonText buttonOrder[] = {
-    {FXQMessageBox::buttonOk, textOk},
-    {FXQMessageBox::buttonYes, textYes},
-    {FXQMessageBox::buttonQuit, textQuit},
-    {FXQMessageBox::buttonGoOn, textGoOn},
-    {FXQMessageBox::buttonDetails, textDetails},
-    {FXQMessageBox::buttonTryAgain, textTryAgain},
-    {FXQMessageBox::buttonContinue, textContinue},
-    {FXQMessageBox::buttonAlwaysContinue, textAlwaysContinue},
-    {FXQMessageBox::buttonNo, textNo},
-    {FXQMessageBox::buttonCancel, textCancel},
+    {FXQMessageBox::buttonOk, Text::ok},
+    {FXQMessageBox::buttonYes, Text::yes},
+    {FXQMessageBox::buttonQuit, Text::quit},
+    {FXQMessageBox::buttonGoOn, Text::goOn},
+    {FXQMessageBox::buttonDetails, Text::messageDetails},
+    {FXQMessageBox::buttonTryAgain, Text::tryAgain},
+    {FXQMessageBox::buttonContinue, Text::continueOnce},
+    {FXQMessageBox::buttonAlwaysContinue, Text::alwaysContinue},
+    {FXQMessageBox::buttonNo, Text::no},
+    {FXQMessageBox::buttonCancel, Text::cancel},
 };
 
+constexpr TextId kindCaptions[] = {Text::errorCaption, Text::informationCaption, Text::questionCaption,
+                                   Text::warningCaption};
 constexpr const char* kindIcons[] = {nullptr, "message_error", "message_information", "message_question",
                                      "message_warning"};
 
@@ -102,7 +87,7 @@ std::unique_ptr<FXQMessageBoxImpl> FXQMessageBox::createDialog(Description descr
   description.owner = dialogOwner(app, description.owner);
   if (kind >= kindError && kind <= kindWarning) {
     if (!description.icon && !(description.flags & hasNoIcon)) description.icon = app->loadIcon(kindIcons[kind]);
-    if (description.caption.empty()) description.caption = catalogueTexts[textCaptions + kind - 1];
+    if (description.caption.empty()) description.caption = catalogueTexts[kindCaptions[kind - kindError]];
     if (!(description.buttons & (buttonDetails * 2 - 1) & ~std::uint32_t{dontShowAgain})) {
       description.buttons |= kind == kindQuestion ? buttonYes | buttonNo : std::uint32_t{buttonOk};
     }
@@ -117,7 +102,7 @@ Common::WString FXQMessageBox::formatMessageText(std::uint32_t kind, std::uint32
   constexpr const char16_t* letters[] = {u"", u"E", u"I", u"C", u"W"};
   const FXWString code = codeLow ? FXWString::format(u"%08X", codeHigh << 16 | codeLow) : FXWString();
   return FXWString(
-      Processor::formatMessage(catalogueTexts[textMessageWithCode],
+      Processor::formatMessage(catalogueTexts[Text::messageWithCode],
                                {!code.empty(), Common::WStringView(code), escapeLines(text), !details.empty(),
                                 escapeLines(details), kind < std::size(letters) ? letters[kind] : u""}));
 }
@@ -139,11 +124,12 @@ FXQMessageBoxImpl::FXQMessageBoxImpl(const Description& description)
   // Below the text, not below the icon.
   const FXPadding indent(description.icon ? description.icon->getWidth() + pictureGap : 0, 0, 2, 2);
   if (description.flags & offerDontShow && buttons_) {
-    new FXCheckButton(this, description.checkText.empty() ? catalogueTexts[textDontShow] : description.checkText, this,
-                      ID_CHECK, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | JUSTIFY_LEFT, indent);
+    new FXCheckButton(this, description.checkText.empty() ? catalogueTexts[Text::dontShowAgain] : description.checkText,
+                      this, ID_CHECK, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | JUSTIFY_LEFT, indent);
   }
   if (seconds_ > 0) {
-    if (countdownText_.empty()) countdownText_ = catalogueTexts[buttons_ ? textPressedIn : textClosedIn];
+    if (countdownText_.empty())
+      countdownText_ = catalogueTexts[buttons_ ? Text::buttonPressedIn : Text::windowClosesIn];
     countdown_ = new FXLabel(this, {}, nullptr, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | JUSTIFY_LEFT, indent);
     showSeconds();
   }

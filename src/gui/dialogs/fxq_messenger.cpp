@@ -1,15 +1,13 @@
 #include "gui/dialogs/fxq_messenger.h"
 
-#include "common/catalogue.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/frame/fx_quorvex_app.h"
+#include "texts/dialogs.h"
 
 namespace {
 
 using Box = FXQMessageBox;
 using Processor::Messenger;
-
-enum Text : std::size_t { textClosedIn = 3787 };
 
 struct ButtonFlag {
   std::uint32_t message, box;
@@ -52,7 +50,7 @@ Box::Description describe(const Messenger::Message& message) {
       box.countdown = FXWString(seconds->second).getUnsignedValue();
     }
   }
-  if (message.flags & Messenger::countdownText) box.countdownText = catalogueTexts[textClosedIn];
+  if (message.flags & Messenger::countdownText) box.countdownText = catalogueTexts[Text::windowClosesIn];
   return box;
 }
 

@@ -1,22 +1,12 @@
 #include "gui/dialogs/fxq_password_dialog.h"
 
-#include "common/catalogue.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_text_field.h"
+#include "texts/buttons.h"
+#include "texts/dialogs.h"
 
 namespace {
-
-enum Text : std::size_t {
-  textCancel = 135,
-  textOk = 176,
-  textUserName = 3797,
-  textPassword = 3798,
-  textOldPassword = 3799,
-  textNewPassword = 3800,
-  textRepeat = 3801,
-  textDiffer = 3802
-};
 
 constexpr int wrapWidth = 470, columns = 24;
 
@@ -32,25 +22,26 @@ FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title,
                                      std::uint32_t fields)
     : FXDialogBox(dialogOwner(owner->getApp(), owner), title, dialogDecorations, {}, {16, 16, 16, 12}, 8) {
   buttons_ = new FXQButtonRow(this);
-  buttons_->addButton(catalogueTexts[textOk], this, ID_ACCEPT)->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);
-  buttons_->addButton(catalogueTexts[textCancel], this, ID_CANCEL);
+  buttons_->addButton(catalogueTexts[Text::ok], this, ID_ACCEPT)
+      ->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);
+  buttons_->addButton(catalogueTexts[Text::cancel], this, ID_CANCEL);
 
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("message_question"), 0, 0);
   auto* column = new FXVerticalFrame(row, LAYOUT_FILL, 0, 8);
   new FXLabel(column, prompt, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
   auto* rows = new FXMatrix(column, 2, MATRIX_BY_COLUMNS | LAYOUT_FILL_X, 0, 8);
-  const auto add = [&](std::size_t text, std::uint32_t options) {
+  const auto add = [&](TextId text, std::uint32_t options) {
     new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y | JUSTIFY_LEFT, flushLabel);
     return new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | options);
   };
   const bool changes = fields & asksNewPassword;
-  if (fields & asksUserName) userName_ = add(textUserName, 0);
+  if (fields & asksUserName) userName_ = add(Text::userName, 0);
   if (!changes || !(fields & hasNoOldPassword))
-    password_ = add(changes ? textOldPassword : textPassword, TEXTFIELD_PASSWD);
+    password_ = add(changes ? Text::oldPassword : Text::password, TEXTFIELD_PASSWD);
   if (changes) {
-    newPassword_ = add(textNewPassword, TEXTFIELD_PASSWD);
-    repeated_ = add(textRepeat, TEXTFIELD_PASSWD);
+    newPassword_ = add(Text::newPassword, TEXTFIELD_PASSWD);
+    repeated_ = add(Text::repeatPassword, TEXTFIELD_PASSWD);
   }
   setInitialWindow(userName_ ? userName_ : password_ ? password_ : newPassword_);
 }
@@ -72,7 +63,8 @@ int FXQPasswordDialog::getDefaultWidth() {
 
 long FXQPasswordDialog::onCmdAccept(FXObject* sender, FXSelector selector, void* data) {
   if (newPassword_ && newPassword_->getText() != repeated_->getText()) {
-    FXQMessageBox::show({.owner = this, .flags = FXQMessageBox::kindError, .text = catalogueTexts[textDiffer]});
+    FXQMessageBox::show(
+        {.owner = this, .flags = FXQMessageBox::kindError, .text = catalogueTexts[Text::passwordsDiffer]});
     return 1;
   }
   return FXDialogBox::onCmdAccept(sender, selector, data);

@@ -1,6 +1,5 @@
 #include "gui/dialogs/fxq_pending_dialog.h"
 
-#include "common/catalogue.h"
 #include "common/threads.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/frame/fx_quorvex_app.h"
@@ -8,23 +7,10 @@
 #include "platform/toolkit/fx_label.h"
 #include "platform/toolkit/fx_progress_bar.h"
 #include "processor/message_format.h"
+#include "texts/buttons.h"
+#include "texts/commit.h"
 
 namespace {
-
-enum Text : std::size_t {
-  textCancel = 135,
-  textStopQuestion = 236,
-  textStopCaption = 237,
-  textTimeLeft = 3112,
-  textStep = 3187,
-  textAllSteps = 3188,
-  textStopping = 3191,
-  textDays = 3644,
-  textHours = 3645,
-  textMinutes = 3650,
-  textSeconds = 3652,
-  textTitle = 3653
-};
 
 constexpr unsigned appearDelay = 500;
 constexpr int panelWidth = 370;
@@ -45,21 +31,21 @@ FXIMPLEMENT(FXQPendingDialog, FXDialogBox, pendingMap)
 FXQPendingDialog::FXQPendingDialog() = default;
 
 FXQPendingDialog::FXQPendingDialog(FXWindow* owner)
-    : FXDialogBox(owner, catalogueTexts[textTitle], dialogDecorations, {}, {16, 16, 16, 12}, 8) {
+    : FXDialogBox(owner, catalogueTexts[Text::commitTitle], dialogDecorations, {}, {16, 16, 16, 12}, 8) {
   auto* buttons = new FXQButtonRow(this);
-  cancelButton_ = buttons->addButton(catalogueTexts[textCancel], this, ID_CANCEL);
+  cancelButton_ = buttons->addButton(catalogueTexts[Text::cancel], this, ID_CANCEL);
 
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("banner"), LAYOUT_CENTER_Y, 0);
   auto* panel = new FXVerticalFrame(row, LAYOUT_FILL, 0, 6);
   text_ = new FXQTextView(panel, nullptr, 0, std::uint32_t{TEXTVIEW_PARENT_BACKCOLOR} | LAYOUT_FILL);
-  subText_ = new FXLabel(panel, catalogueTexts[textStep], nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
+  subText_ = new FXLabel(panel, catalogueTexts[Text::thisStep], nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
   operationBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X, flushLabel);
   auto* captions = new FXHorizontalFrame(panel, LAYOUT_FILL_X, {0, 0, 8, 0}, 8);
-  new FXLabel(captions, catalogueTexts[textAllSteps], nullptr, JUSTIFY_LEFT, flushLabel);
+  new FXLabel(captions, catalogueTexts[Text::allSteps], nullptr, JUSTIFY_LEFT, flushLabel);
   estimate_ = new FXLabel(captions, {}, nullptr, JUSTIFY_RIGHT | LAYOUT_FILL_X, flushLabel);
   overallBar_ = new FXProgressBar(panel, nullptr, 0, LAYOUT_FILL_X, flushLabel);
-  overallBar_->setAccessibleName(catalogueTexts[textAllSteps]);
+  overallBar_->setAccessibleName(catalogueTexts[Text::allSteps]);
 }
 
 FXQPendingDialog::~FXQPendingDialog() { close(); }
@@ -105,7 +91,7 @@ void FXQPendingDialog::showProgress(const Processor::ProgressState& state) {
 void FXQPendingDialog::setText(Common::WStringView markup) { text_->setText(markup); }
 
 void FXQPendingDialog::setSubText(Common::WStringView text) {
-  if (!stopping_) subText_->setText(text.empty() ? catalogueTexts[textStep] : text);
+  if (!stopping_) subText_->setText(text.empty() ? catalogueTexts[Text::thisStep] : text);
 }
 
 void FXQPendingDialog::enableCancel(bool enable) {
@@ -136,12 +122,13 @@ void FXQPendingDialog::showEstimate(std::uint64_t secondsLeft) {
   secondsLeft_ = secondsLeft;
   const std::uint64_t days = secondsLeft / 86400, hours = secondsLeft / 3600 % 24, minutes = secondsLeft / 60 % 60,
                       seconds = secondsLeft % 60;
-  const auto part = [](std::size_t pattern, std::uint64_t number) {
+  const auto part = [](TextId pattern, std::uint64_t number) {
     return Processor::formatMessageArg(catalogueTexts[pattern], number);
   };
   estimate_->setText(FXWString(Processor::formatMessage(
-      catalogueTexts[textTimeLeft], {days, hours, minutes, seconds, part(textDays, days), part(textHours, hours),
-                                     part(textMinutes, minutes), part(textSeconds, seconds)})));
+      catalogueTexts[Text::commitTimeLeft],
+      {days, hours, minutes, seconds, part(Text::shortDays, days), part(Text::shortHours, hours),
+       part(Text::shortMinutes, minutes), part(Text::shortSeconds, seconds)})));
 }
 
 int FXQPendingDialog::getDefaultWidth() {
@@ -160,8 +147,8 @@ long FXQPendingDialog::onCmdCancel(FXObject*, FXSelector, void*) {
   question_ = FXQMessageBox::createDialog(
       {.owner = this,
        .flags = FXQMessageBox::kindQuestion,
-       .text = catalogueTexts[textStopQuestion],
-       .caption = catalogueTexts[textStopCaption],
+       .text = catalogueTexts[Text::stopCommitQuestion],
+       .caption = catalogueTexts[Text::stopCommitCaption],
        .buttons = FXQMessageBox::buttonYes | FXQMessageBox::buttonNo | FXQMessageBox::secondIsDefault});
   question_->setTarget(this);
   question_->setSelector(ID_ANSWER);
@@ -180,7 +167,7 @@ long FXQPendingDialog::onCmdAnswer(FXObject*, FXSelector, void* answer) {
 long FXQPendingDialog::onAnswer(FXObject*, FXSelector, void* answer) {
   closeQuestion();
   if (fxValue(answer) != FXQMessageBox::buttonYes || stopping_) return 1;
-  setSubText(catalogueTexts[textStopping]);
+  setSubText(catalogueTexts[Text::stoppingWhenSafe]);
   stopping_ = true;
   enableCancel(false);
   cancel();

@@ -1,15 +1,13 @@
 // The question for a user name and a password, where a network folder refuses access.
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "common/secret.h"
 #include "gui/dialogs/fxq_password_dialog.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "processor/message_format.h"
+#include "texts/dialogs.h"
 
 namespace {
-
-enum Text : std::size_t { textQuestion = 343, textTitle = 344 };
 
 /// Files call it on whatever thread reads them.
 bool askForFolder(file_object& path, const char16_t* userName) {
@@ -54,9 +52,10 @@ bool FXQuorvexApp::askCredentials(file_object& path, Common::WStringView userNam
 
   NetworkPathRequest place;
   path.control(place);
-  FXQPasswordDialog dialog(getRootWindow(), catalogueTexts[textTitle],
-                           Processor::formatMessageArg(catalogueTexts[textQuestion], place.path).toWString(),
-                           FXQPasswordDialog::asksUserName);
+  FXQPasswordDialog dialog(
+      getRootWindow(), catalogueTexts[Text::credentialsTitle],
+      Processor::formatMessageArg(catalogueTexts[Text::credentialsQuestion], place.path).toWString(),
+      FXQPasswordDialog::asksUserName);
   dialog.setUserName(userName);
   if (dialog.execute() != 1) return false;
 

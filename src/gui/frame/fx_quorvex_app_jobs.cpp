@@ -1,19 +1,13 @@
 // Jobs of the engine's thread, and the window that is shown while the user waits for one.
 #include <filesystem>
 
-#include "common/catalogue.h"
 #include "gui/frame/engine_thread.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/frame/fxq_splash_dialog.h"
 #include "platform/linux/voltrax.h"
 #include "platform/toolkit/fx_wstring.h"
 #include "processor/message_format.h"
-
-namespace {
-
-enum Text : std::size_t { textReadingDisks = 247, textNoAnswer = 2258 };
-
-}  // namespace
+#include "texts/dialogs.h"
 
 /// Somebody who waits for a job. The last one made is in view.
 struct FXQuorvexApp::Wait {
@@ -26,8 +20,8 @@ struct FXQuorvexApp::Wait {
     FXWindow* const behind = front ? front : app.getRootWindow();
     const bool starting = !front && !(app.getMainWindow() && app.getMainWindow()->shown());
     const FXImage* const splash = starting ? app.loadImage("splash") : nullptr;
-    app.waitWindow_ = splash ? new FXQSplashDialog(behind, catalogueTexts[textReadingDisks], *splash)
-                             : new FXQProgressDialog(behind, catalogueTexts[textReadingDisks]);
+    app.waitWindow_ = splash ? new FXQSplashDialog(behind, catalogueTexts[Text::readingDisks], *splash)
+                             : new FXQProgressDialog(behind, catalogueTexts[Text::readingDisks]);
     app.waitWindow_->setCancel(&app, ID_LEAVE_WAIT);
     app.makeModal(app.waitWindow_);
     app.waitTimer_ = app.addTimeout(&app, ID_SHOW_WAIT, app.waitDelay_);
@@ -90,7 +84,7 @@ bool FXQuorvexApp::mayCallEngine() const { return engine_->isCurrent() || (isGui
 Common::WString FXQuorvexApp::describeLeftJob() const {
   const std::string disk = std::filesystem::path(vxGetBusyDrive()).filename().string();
   if (disk.empty()) return {};
-  return Processor::formatMessageArg(catalogueTexts[textNoAnswer], Common::fromUtf8(disk)).toWString();
+  return Processor::formatMessageArg(catalogueTexts[Text::diskDoesNotAnswerYet], Common::fromUtf8(disk)).toWString();
 }
 
 void FXQuorvexApp::showWait() {

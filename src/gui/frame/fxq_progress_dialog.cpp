@@ -1,12 +1,10 @@
 #include "gui/frame/fxq_progress_dialog.h"
 
-#include "common/catalogue.h"
 #include "platform/toolkit/fx_button.h"
 #include "platform/toolkit/fx_progress_bar.h"
+#include "texts/buttons.h"
 
 namespace {
-
-enum Text : std::size_t { textCancel = 135 };
 
 constexpr FXMapEntry dialogMap[] = {fxMap<&FXQProgressDialog::onCmdCancel>(SEL_COMMAND, FXDialogBox::ID_CANCEL)};
 
@@ -30,8 +28,8 @@ void FXQProgressDialog::setCancel(FXObject* target, unsigned selector) {
   setTarget(target);
   setSelector(selector);
   if (cancel_) return;
-  cancel_ = new FXButton(getFirst() ? static_cast<FXComposite*>(getFirst()) : this, catalogueTexts[textCancel], nullptr,
-                         this, ID_CANCEL, FRAME_RAISED | FRAME_THICK | LAYOUT_RIGHT, {20, 20, 2, 2});
+  cancel_ = new FXButton(getFirst() ? static_cast<FXComposite*>(getFirst()) : this, catalogueTexts[Text::cancel],
+                         nullptr, this, ID_CANCEL, FRAME_RAISED | FRAME_THICK | LAYOUT_RIGHT, {20, 20, 2, 2});
   cancel_->hide();
 }
 

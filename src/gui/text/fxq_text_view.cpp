@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "gui/text/fxq_text_layout.h"
 #include "platform/linux/programs.h"
 #include "platform/toolkit/fx_dc.h"
@@ -10,6 +9,7 @@
 #include "platform/toolkit/fx_shell.h"
 #include "platform/windows/layer.h"
 #include "processor/resource_string.h"
+#include "texts/menus.h"
 
 namespace {
 
@@ -391,9 +391,10 @@ void FXQTextView::showMenu(int x, int y) {
 }
 
 void FXQTextView::fillContextMenu(FXMenuPane& menu) {
-  if (layout_->hasSelection()) new FXMenuCommand(&menu, catalogueTexts[2674], nullptr, this, ID_COPY_SELECTION);
-  new FXMenuCommand(&menu, catalogueTexts[2675], nullptr, this, ID_COPY_ALL);
-  new FXMenuCommand(&menu, catalogueTexts[2679], nullptr, this, ID_SELECT_ALL);
+  if (layout_->hasSelection())
+    new FXMenuCommand(&menu, catalogueTexts[Text::copySelection], nullptr, this, ID_COPY_SELECTION);
+  new FXMenuCommand(&menu, catalogueTexts[Text::copyEverything], nullptr, this, ID_COPY_ALL);
+  new FXMenuCommand(&menu, catalogueTexts[Text::selectEverything], nullptr, this, ID_SELECT_ALL);
 }
 
 void FXQTextView::closePopup() {

@@ -2,17 +2,15 @@
 
 #include <numeric>
 
-#include "common/catalogue.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_group_box.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_settings.h"
 #include "platform/toolkit/fx_shell.h"
 #include "platform/toolkit/fx_window_settings.h"
+#include "texts/menus.h"
 
 namespace {
-
-enum Text : std::size_t { textIcons3 = 3662, textIcons2 = 3663, textIcons1 = 3664, textLabels = 3665 };
 
 constexpr int scrollStep = 20;
 constexpr int smallestStrip = 100;
@@ -163,11 +161,11 @@ bool FXQExplorerToolbarPanel::fillMenu(FXMenuPane& menu) {
     new FXMenuCommand(&menu, name, nullptr, child, ID_TOGGLESHOWN);
   }
   if (!menu.children().empty()) new FXMenuSeparator(&menu);
-  new FXMenuCommand(&menu, catalogueTexts[textIcons1], nullptr, this, ID_ICONS_1);
-  new FXMenuCommand(&menu, catalogueTexts[textIcons2], nullptr, this, ID_ICONS_2);
-  new FXMenuCommand(&menu, catalogueTexts[textIcons3], nullptr, this, ID_ICONS_3);
+  new FXMenuCommand(&menu, catalogueTexts[Text::smallIcons], nullptr, this, ID_ICONS_1);
+  new FXMenuCommand(&menu, catalogueTexts[Text::mediumIcons], nullptr, this, ID_ICONS_2);
+  new FXMenuCommand(&menu, catalogueTexts[Text::largeIcons], nullptr, this, ID_ICONS_3);
   new FXMenuSeparator(&menu);
-  new FXMenuCommand(&menu, catalogueTexts[textLabels], nullptr, this, ID_LABELS);
+  new FXMenuCommand(&menu, catalogueTexts[Text::showButtonTexts], nullptr, this, ID_LABELS);
   return true;
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "common/catalogue.h"
 #include "gui/wizard/fxq_wizard_button.h"
 #include "gui/wizard/fxq_wizard_choose_page.h"
 #include "platform/toolkit/fx_app.h"
@@ -10,11 +9,10 @@
 #include "platform/toolkit/fx_group_box.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_scroll_area.h"
+#include "texts/buttons.h"
 
 namespace {
 
-constexpr std::size_t backText = 3790, nextText = 3791, cancelText = 135, helpText = 164, finishText = 2147,
-                      proceedText = 2148;
 constexpr std::uint32_t wizardOptions = WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL;
 constexpr int smallestWidth = 500, smallestHeight = 400, usualWidth = 780, usualHeight = 540;
 
@@ -117,15 +115,15 @@ void FXQWizardDialog::makeHeader(FXComposite* parent, FXIcon* logo) {
 
 void FXQWizardDialog::makeButtons(FXComposite* parent, std::uint32_t options) {
   auto* row = new FXHorizontalFrame(parent, LAYOUT_FILL_X, FXPadding(20, 20, 10, 10), 8);
-  const auto add = [&](std::uint32_t option, std::size_t text, unsigned id, std::uint32_t style) {
+  const auto add = [&](std::uint32_t option, TextId text, unsigned id, std::uint32_t style) {
     if (!(options & option)) return static_cast<FXQWizardButton*>(nullptr);
     return new FXQWizardButton(row, catalogueTexts[text], nullptr, this, id, FRAME_RAISED | FRAME_THICK | style);
   };
-  if (FXApp::instance()->hasHelp()) help_ = add(WIZARD_HELP, helpText, ID_HELP, 0);
+  if (FXApp::instance()->hasHelp()) help_ = add(WIZARD_HELP, Text::help, ID_HELP, 0);
   new FXFrame(row, LAYOUT_FILL_X);
-  back_ = add(WIZARD_BACK, backText, ID_BACK, 0);
-  next_ = add(WIZARD_NEXT, nextText, ID_NEXT, BUTTON_DEFAULT | BUTTON_INITIAL);
-  cancel_ = add(WIZARD_CANCEL, cancelText, ID_CANCEL, 0);
+  back_ = add(WIZARD_BACK, Text::back, ID_BACK, 0);
+  next_ = add(WIZARD_NEXT, Text::next, ID_NEXT, BUTTON_DEFAULT | BUTTON_INITIAL);
+  cancel_ = add(WIZARD_CANCEL, Text::cancel, ID_CANCEL, 0);
 }
 
 std::vector<FXQWizardButton*> FXQWizardDialog::buttons() const {
@@ -163,7 +161,7 @@ void FXQWizardDialog::create() {
   if (isNew && next_) {
     // All buttons are as wide as the widest, whatever Next will be called.
     int width = 90;
-    for (const std::size_t text : {finishText, proceedText, nextText}) {
+    for (const TextId text : {Text::finish, Text::proceed, Text::next}) {
       next_->setText(catalogueTexts[text]);
       width = std::max(width, next_->getDefaultWidth());
     }
@@ -259,15 +257,15 @@ void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
   subtitle_->setText(subtitle);
   subtitle.empty() ? subtitle_->hide() : subtitle_->show();
   header_->setCurrent(page.flags & WIZARDPAGE_WELCOME ? 0 : 1);
-  setNextCaption(page.flags & WIZARDPAGE_FINISH    ? finishText
-                 : page.flags & WIZARDPAGE_PROCEED ? proceedText
-                                                   : nextText);
+  setNextCaption(page.flags & WIZARDPAGE_FINISH    ? Text::finish
+                 : page.flags & WIZARDPAGE_PROCEED ? Text::proceed
+                                                   : Text::next);
   if (back_) hasHistory() ? back_->enable() : back_->disable();
   // Finish does the same there.
   if (cancel_) page.flags& WIZARDPAGE_FINISH ? cancel_->disable() : cancel_->enable();
 }
 
-void FXQWizardDialog::setNextCaption(std::size_t text) {
+void FXQWizardDialog::setNextCaption(TextId text) {
   if (next_) next_->setText(catalogueTexts[text]);
 }
 

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "common/catalogue.h"
 #include "gui/wizard/fxq_wizard_page.h"
 #include "platform/toolkit/fx_dialog_box.h"
 
@@ -78,7 +79,7 @@ class FXQWizardDialog : public FXDialogBox {
   FXQWizardButton* getNextButton() const { return next_; }
   FXQWizardButton* getBackButton() const { return back_; }
   /// Another caption than the page's own, such as Finish.
-  void setNextCaption(std::size_t text);
+  void setNextCaption(TextId text);
 
   // The flow
   virtual int getNextPage(int id);

@@ -10,11 +10,11 @@
 #include <thread>
 
 #include "common/byte_view.h"
-#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "fdisk/format/mbr.h"
 #include "platform/linux/disks/disk_access.h"
 #include "platform/linux/disks/library.h"
+#include "texts/drive_errors.h"
 
 using Common::Error;
 using vx::failure;
@@ -98,7 +98,7 @@ Error vxInitLibEx(VxInitInfo& info) {
   std::vector<vx::Fault> faults;
   std::string bad;
   if (!vx::parseFaults(faultText ? faultText : "", faults, bad)) {
-    return failure("SALVADEX_FAULTS: \"" + bad + "\"", VxStatus::badValue, vx::textFault);
+    return failure("SALVADEX_FAULTS: \"" + bad + "\"", VxStatus::badValue, Text::noSuchFault);
   }
 
   const char* given = std::getenv("SALVADEX_DISKS");
@@ -205,7 +205,7 @@ Error vxInvalidateDrive(VxDrive& drive) {
 }
 
 Error vxLockDrive(VxDrive& drive) {
-  if (drive.source->isLocked()) return failure(drive.source->path(), VxStatus::lockHeld, vx::textLockedHere);
+  if (drive.source->isLocked()) return failure(drive.source->path(), VxStatus::lockHeld, Text::driveLockedHere);
   // udev holds the same lock for moments, above all when a disk has just been written to.
   int error = drive.source->lock();
   for (int tries = 20; error == EWOULDBLOCK && tries > 0; --tries) {
@@ -222,7 +222,7 @@ Common::WString vxGetLockDriveOwner(VxDrive& drive) {
   const std::string folder = "/proc/" + std::to_string(process);
   std::error_code failed;
   const bool isThisProgram = std::filesystem::equivalent(folder + "/exe", "/proc/self/exe", failed) && !failed;
-  return isThisProgram ? catalogueTexts[vx::textOwnLock]
+  return isThisProgram ? catalogueTexts[Text::thisProgram]
                        : Common::fromUtf8(vx::readSmallFile(folder + "/comm").value_or(""));
 }
 

@@ -12,6 +12,7 @@
 #include "platform/linux/disks/library.h"
 #include "platform/linux/disks/open_files.h"
 #include "platform/linux/voltrax.h"
+#include "texts/drive_errors.h"
 
 using Common::Error;
 using vx::failure;
@@ -58,7 +59,7 @@ std::string pathOf(const VxVolume& volume) {
   return partition ? volume.drive->partitionPath(partition->number) : std::string();
 }
 
-Error noSuchVolume(const std::string& name) { return failure(name, VxStatus::noSuchVolume, vx::textNoVolume); }
+Error noSuchVolume(const std::string& name) { return failure(name, VxStatus::noSuchVolume, Text::volumeGone); }
 
 /// The device that holds a path's file system.
 std::uint64_t deviceOfPath(const std::string& path) {
@@ -188,7 +189,7 @@ Error vxDismountVolume(VxVolume& volume) {
   if (Error error = vxGetMountPoints(volume, points); error.failed()) return error;
   const std::string path = pathOf(volume);
   if (std::any_of(points.begin(), points.end(), isSystemMount)) {
-    return failure(path, VxStatus::accessDenied, vx::textSystemVolume);
+    return failure(path, VxStatus::accessDenied, Text::neededBySystem);
   }
   int error = 0;
   for (auto point = points.rbegin(); point != points.rend() && error == 0; ++point) {

@@ -4,9 +4,9 @@
 #include <cerrno>
 #include <cstring>
 
-#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "platform/linux/disks/disk_access.h"
+#include "texts/drive_errors.h"
 
 namespace {
 
@@ -154,11 +154,11 @@ std::uint64_t VxDrive::nextWritten(std::uint64_t sector) {
 }
 
 Common::Error vx::failure(const std::string& name, int error, Common::Site site) {
-  if (error == EBUSY) return failure(name, VxStatus::accessDenied, textInUse, site);
+  if (error == EBUSY) return failure(name, VxStatus::accessDenied, Text::driveInUse, site);
   return Common::ErrorRecord::createNarrow(Common::ErrorCode::systemStatus, name, site).addErrno(error);
 }
 
-Common::Error vx::failure(const std::string& name, std::uint32_t status, Text text, Common::Site site) {
+Common::Error vx::failure(const std::string& name, std::uint32_t status, TextId text, Common::Site site) {
   Common::Error reason =
       Common::ErrorRecord::createWide(Common::ErrorCode::operatingSystem, catalogueTexts[text], site);
   reason.setField("code", std::int64_t{0x80070000 | status});

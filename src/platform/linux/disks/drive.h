@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "common/catalogue.h"
 #include "fdisk/buffer.h"
 #include "fdisk/simple_disk.h"
 #include "platform/linux/disks/disk_source.h"
@@ -15,24 +16,9 @@
 
 namespace vx {
 
-/// Texts about disks and files that can't be used.
-enum Text : std::size_t {
-  textOwnLock = 3179,
-  textInUse = 3550,
-  textNoDiskFile = 3551,
-  textEmptyFile = 3552,
-  textSectorSize = 3553,
-  textPartition = 3554,
-  textFault = 3555,
-  textSystemVolume = 3556,
-  textLockedHere = 3557,
-  textNoVolume = 3558,
-  textDeviceSectorSize = 3559
-};
-
 /// A failure that names a disk or file, with the reason for an errno, or a text of the catalogue, as its cause.
 Common::Error failure(const std::string& name, int error, Common::Site site = {});
-Common::Error failure(const std::string& name, std::uint32_t status, Text text, Common::Site site = {});
+Common::Error failure(const std::string& name, std::uint32_t status, TextId text, Common::Site site = {});
 
 }  // namespace vx
 

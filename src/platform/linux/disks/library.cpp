@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "platform/linux/disks/disk_access.h"
+#include "texts/drive_errors.h"
 
 using Common::Error;
 
@@ -40,18 +41,20 @@ Error parseGivenDisk(const std::string& text, KnownDrive& drive) {
     const char* end = text.data() + text.size();
     const bool isNumber = std::from_chars(text.data() + comma + 1, end, sectorSize).ptr == end;
     const bool isGood = isNumber && sectorSize >= 512 && sectorSize <= 4096 && (sectorSize & (sectorSize - 1)) == 0;
-    if (!isGood) return failure(text, VxStatus::badValue, textSectorSize);
+    if (!isGood) return failure(text, VxStatus::badValue, Text::badSectorSize);
     path.resize(comma);
   }
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) return failure(path, errno);
   if (S_ISBLK(status.st_mode)) {
-    if (comma != std::string::npos) return failure(text, VxStatus::badValue, textDeviceSectorSize);
+    if (comma != std::string::npos) return failure(text, VxStatus::badValue, Text::deviceHasOwnSectorSize);
     drive = knownDevice(path);
-    return readNumber(drive.folder + "/partition") ? failure(path, VxStatus::badValue, textPartition) : Error();
+    return readNumber(drive.folder + "/partition") ? failure(path, VxStatus::badValue, Text::partitionNamedAsDisk)
+                                                   : Error();
   }
-  if (!S_ISREG(status.st_mode)) return failure(path, VxStatus::badValue, textNoDiskFile);
-  if (static_cast<std::uint64_t>(status.st_size) < sectorSize) return failure(path, VxStatus::badValue, textEmptyFile);
+  if (!S_ISREG(status.st_mode)) return failure(path, VxStatus::badValue, Text::neitherDiskNorFile);
+  if (static_cast<std::uint64_t>(status.st_size) < sectorSize)
+    return failure(path, VxStatus::badValue, Text::diskFileTooShort);
   drive.path = path;
   drive.imageSectorSize = sectorSize;
   return {};
