@@ -160,6 +160,14 @@ Common::Error CheckPartitionSnapshot(GenericPartitionInfo& partition, Fdisk::Sna
   return error;
 }
 
+Common::Error GetRemapDisk(const GenericPartitionInfo& source, std::unique_ptr<BlockRemapDisk>& view) {
+  return runEntry([&] {
+    if (!source.drive) throw internalError("source drive not specified");
+    GenericPartitionInfo found;
+    view = RecogniseFileSystem(source, found)->CreateRemapDisk();
+  });
+}
+
 bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   GenericPartitionInfo found;
   std::unique_ptr<FSProcessor> processor;

@@ -8,14 +8,43 @@
 
 namespace resizer::Ext {
 
+using u16 = boost::endian::little_uint16_buf_t;
+using u32 = boost::endian::little_uint32_buf_t;
+
+enum CompatibleFeature : std::uint32_t {
+  Journal = 0x4,
+  ExtendedAttributes = 0x8,
+  ResizeInode = 0x10,
+  DirectoryIndex = 0x20,
+  TwoSpareSuperblocks = 0x200
+};
+enum IncompatibleFeature : std::uint32_t {
+  FileTypes = 0x2,
+  NeedsRecovery = 0x4,
+  MetaGroups = 0x10,
+  Extents = 0x40,
+  SixtyFourBit = 0x80,
+  FlexibleGroups = 0x200,
+  ChecksumSeed = 0x2000
+};
+enum ReadOnlyFeature : std::uint32_t {
+  SparseSuperblocks = 0x1,
+  LargeFiles = 0x2,
+  HugeFiles = 0x8,
+  GroupChecksums = 0x10,
+  ManySubdirectories = 0x20,
+  ExtraInodeSize = 0x40,
+  BigAllocation = 0x200,
+  Checksums = 0x400,
+  OrphansPresent = 0x10000
+};
+
 /// 1,024 bytes into the volume. Copies in other block groups differ in groupNumber.
 struct Superblock {
-  using u16 = boost::endian::little_uint16_buf_t;
-  using u32 = boost::endian::little_uint32_buf_t;
-
   static constexpr std::uint64_t place = 1024;
   static constexpr std::uint16_t validMagic = 0xEF53;
-  static constexpr std::uint16_t hasErrors = 2;  // in state: a check is due
+  static constexpr std::uint16_t isClean = 1, hasErrors = 2;         // in state; a check is due unless it is just clean
+  static constexpr std::uint32_t signedHash = 1, unsignedHash = 2;  // in flags: the char of the machine that made it
 
   u32 inodeCount;
   u32 blockCountLow, reservedBlocksLow, freeBlocksLow;
@@ -55,29 +84,41 @@ struct Superblock {
   u32 creationTime;
   std::array<u32, 17> journalBackup;
   u32 blockCountHigh, reservedBlocksHigh, freeBlocksHigh;  // with the 64-bit feature
-  std::array<std::uint8_t, 24> unused1;
+  u16 smallestExtraInodeSize, wantedExtraInodeSize;
+  u32 flags;
+  std::array<std::uint8_t, 16> unused1;
   std::uint8_t flexibleGroupShift;
-  std::array<std::uint8_t, 647> unused2;
+  std::array<std::uint8_t, 211> unused2;
+  u32 overheadBlocks;
+  std::array<u32, 2> spareGroups;  // with two spare superblocks; 0: none
+  std::array<std::uint8_t, 424> unused3;
   u32 checksum;  // CRC-32C of all before it, with the checksum feature
+
+  bool has(CompatibleFeature feature) const { return compatibleFeatures.value() & feature; }
+  bool has(IncompatibleFeature feature) const { return incompatibleFeatures.value() & feature; }
+  bool has(ReadOnlyFeature feature) const { return readOnlyFeatures.value() & feature; }
+  void clear(IncompatibleFeature feature) { incompatibleFeatures = incompatibleFeatures.value() & ~feature; }
+
+  std::uint64_t blockCount() const { return join(blockCountLow, blockCountHigh); }
+  std::uint64_t reservedBlocks() const { return join(reservedBlocksLow, reservedBlocksHigh); }
+  std::uint64_t freeBlocks() const { return join(freeBlocksLow, freeBlocksHigh); }
+  void setFreeBlocks(std::uint64_t blocks) {
+    freeBlocksLow = static_cast<std::uint32_t>(blocks);
+    if (has(SixtyFourBit)) freeBlocksHigh = static_cast<std::uint32_t>(blocks >> 32);
+  }
+  /// Of a structure whose high halves count with the 64-bit feature only.
+  std::uint64_t join(const u32& low, const u32& high) const {
+    return low.value() | (has(SixtyFourBit) ? std::uint64_t{high.value()} << 32 : 0);
+  }
+
+  std::uint32_t bytesPerInode() const { return revision.value() == 0 ? 128 : inodeSize.value(); }
+  std::uint32_t firstOrdinaryInode() const { return revision.value() == 0 ? 11 : firstInode.value(); }
+  std::uint32_t bytesPerDescriptor() const { return has(SixtyFourBit) ? descriptorSize.value() : 32; }
 };
 static_assert(sizeof(Superblock) == 1024);
 static_assert(offsetof(Superblock, groupNumber) == 90 && offsetof(Superblock, journalInode) == 224);
 static_assert(offsetof(Superblock, blockCountHigh) == 336 && offsetof(Superblock, flexibleGroupShift) == 372);
-
-enum CompatibleFeature : std::uint32_t { Journal = 0x4 };
-enum IncompatibleFeature : std::uint32_t {
-  FileTypes = 0x2,
-  NeedsRecovery = 0x4,
-  MetaGroups = 0x10,
-  SixtyFourBit = 0x80,
-  FlexibleGroups = 0x200
-};
-enum ReadOnlyFeature : std::uint32_t {
-  SparseSuperblocks = 0x1,
-  LargeFiles = 0x2,
-  BigAllocation = 0x200,
-  Checksums = 0x400
-};
+static_assert(offsetof(Superblock, flags) == 352 && offsetof(Superblock, overheadBlocks) == 584);
 
 /// What recognition understands: everything that leaves the superblock's numbers as they are. The rest is a version of
 /// the future, or one that never got beyond experiments.

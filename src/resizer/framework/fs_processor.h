@@ -14,6 +14,7 @@
 
 #include "resizer/errors.h"
 #include "resizer/framework/bitmap.h"
+#include "resizer/framework/block_remap_disk.h"
 #include "resizer/framework/number_array.h"
 #include "resizer/framework/progress.h"
 #include "resizer/partition_info.h"
@@ -90,6 +91,8 @@ class FSProcessor {
   virtual void GetBitmapForCopy(Bitmap& used) { GetBitmap(used); }
   /// Those whose newest contents lie in a journal.
   virtual void GetRemappedBlocks(NumberArray& blocks) { blocks.Reset(0, 0); }
+  /// The volume as it will be once its journal is replayed. Null for a type without such a view.
+  virtual std::unique_ptr<BlockRemapDisk> CreateRemapDisk() { return nullptr; }
   /// Replaces the files that have a digest and their digests by those of now, and names the blocks of unchanged files.
   virtual void GetIncremetalHash(Bitmap& hashedFiles, std::vector<std::byte>& digests, Bitmap& unchangedBlocks);
   virtual void GetMetadataBitmap(Bitmap& blocks) { blocks.Resize(0); }

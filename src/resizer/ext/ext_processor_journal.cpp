@@ -1,0 +1,206 @@
+// How the ext processor sees a volume whose journal waits, and the disk that shows it to others.
+#include "common/byte_view.h"
+#include "fdisk/buffer.h"
+#include "resizer/ext/checksums.h"
+#include "resizer/ext/ext_processor.h"
+#include "resizer/ext/inode_blocks.h"
+#include "resizer/framework/entry.h"
+
+namespace resizer {
+
+using namespace Ext;
+
+namespace {
+
+void restoreMagic(std::byte* block) {
+  const be32 magic(JournalHeader::validMagic);
+  std::memcpy(block, &magic, sizeof magic);
+}
+
+class Ext3BlockRemapDisk : public BlockRemapDisk {
+ public:
+  Ext3BlockRemapDisk(Fdisk::SimpleDisk& drive, std::uint64_t start, std::uint32_t sectorsPerBlock, JournalState journal)
+      : BlockRemapDisk(drive, start, sectorsPerBlock, std::move(journal.replayMap)),
+        journalSuperblock_(journal.superblock),
+        nextSequence_(journal.nextSequence) {}
+
+  /// Each step is on the disk before the next: after a power cut the journal is replayed again, or needn't be.
+  Common::Error Apply() override {
+    if (Common::Error error = BlockRemapDisk::Apply(); error.failed()) return error;
+    return runEntry([&] {
+      if (journalSuperblock_) emptyJournal();
+      markRecovered();
+    });
+  }
+
+  void Unescape(std::byte* block) const override { restoreMagic(block); }
+
+ private:
+  template <class Structure, class Change>
+  void change(std::uint64_t place, Change edit) {
+    const std::uint64_t first = place / sectorSize_, count = (sizeof(Structure) - 1) / sectorSize_ + 1;
+    Fdisk::AlignedBuffer sectors(count * sectorSize_);
+    RawTransfer(IoOp::Read, first, count, sectors.data());
+    auto structure = *Common::ByteView(sectors.bytes()).at<Structure>(place % sectorSize_);
+    edit(structure);
+    std::memcpy(sectors.data() + place % sectorSize_, &structure, sizeof structure);
+    RawTransfer(IoOp::Write, first, count, sectors.data());
+    syncDrive();
+  }
+
+  void emptyJournal() {
+    change<JournalSuperblock>(*journalSuperblock_ * blockSize(), [&](JournalSuperblock& super) {
+      if (!super.isValid()) throw internalError("journal superblock got corrupted");
+      super.start = 0;
+      super.sequence = nextSequence_;
+      if (super.hasChecksums()) super.checksum = checksumOf(super);
+    });
+  }
+
+  void markRecovered() {
+    change<Superblock>(Superblock::place, [](Superblock& super) {
+      if (super.magic.value() != Superblock::validMagic) throw internalError("superblock got corrupted");
+      super.clear(NeedsRecovery);
+      if (super.has(Checksums)) super.checksum = checksumOf(super);
+    });
+  }
+
+  std::optional<std::uint64_t> journalSuperblock_;
+  std::uint32_t nextSequence_;
+};
+
+/// What a mounted volume never changes. It may come to need recovery, to hold large files, and to have orphans.
+auto identityOf(const Superblock& super) {
+  return std::array<std::uint64_t, 17>{super.magic.value(),
+                                       super.blockSizeShift.value(),
+                                       super.blockCount(),
+                                       super.revision.value(),
+                                       super.blocksPerGroup.value(),
+                                       super.inodesPerGroup.value(),
+                                       super.firstDataBlock.value(),
+                                       super.inodeCount.value(),
+                                       super.compatibleFeatures.value(),
+                                       super.incompatibleFeatures.value() & ~NeedsRecovery,
+                                       super.readOnlyFeatures.value() & ~(LargeFiles | OrphansPresent),
+                                       super.journalInode.value(),
+                                       super.journalDevice.value(),
+                                       super.firstOrdinaryInode(),
+                                       super.bytesPerInode(),
+                                       super.bytesPerDescriptor(),
+                                       super.has(MetaGroups) ? super.firstMetaGroup.value() : 0};
+}
+
+}  // namespace
+
+void ExtProcessor::ReadReplayedBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer) const {
+  for (const std::uint64_t end = first + count; first < end;) {
+    const RemapTable::Entry next = journal_.replayMap.Find(first);
+    const bool isLogged = next.target == first;
+    const std::uint64_t blocks = isLogged ? 1 : std::min(next.target, end) - first;
+    ReadSectors((isLogged ? next.source : first) * sectorsPerBlock_, blocks * sectorsPerBlock_, buffer);
+    if (isLogged && next.isEscaped) restoreMagic(buffer);
+    first += blocks;
+    buffer += blocks * blockSize();
+  }
+}
+
+void ExtProcessor::ReadReplayedBlockList(std::span<const std::uint64_t> blocks, std::byte* buffer) const {
+  while (!blocks.empty()) {
+    std::size_t count = 1;
+    while (count < blocks.size() && blocks[count] == blocks[0] + count) ++count;
+    ReadReplayedBlocks(blocks[0], count, buffer);
+    blocks = blocks.subspan(count);
+    buffer += count * blockSize();
+  }
+}
+
+ReadBlock ExtProcessor::replayedReader() const {
+  return [this](std::uint64_t block, std::byte* buffer) { ReadReplayedBlocks(block, 1, buffer); };
+}
+
+void ExtProcessor::ReadGroupDescriptors() {
+  groups_.emplace(Layout(super_), replayedReader());
+  metadata_.emplace(*groups_);
+}
+
+Inode ExtProcessor::ReadJournalInode() const {
+  const Layout& layout = groups_->layout();
+  const std::uint32_t index = super_.journalInode.value() - 1;
+  if (index >= layout.inodeCount) throw internalError("invalid journal inode");
+  const std::uint64_t table = (*groups_)[index / layout.inodesPerGroup].inodeTable();
+  if (table >= blockCount_ || layout.inodeTableBlocks > blockCount_ - table) throw CorruptGroupDescriptor();
+  return readStructure<Inode>(table * layout.blockSize + std::uint64_t{index % layout.inodesPerGroup} * layout.inodeSize);
+}
+
+BlockRunList ExtProcessor::BuildJournalBlockList() const {
+  const Inode inode = ReadJournalInode();
+  const std::uint64_t length = inode.size() / blockSize();
+  if (inode.type() != Inode::regularFile || inode.links.value() == 0 || length == 0 || length > blockCount_ ||
+      inode.size() % blockSize()) {
+    throw CorruptInode();
+  }
+  const BlockRunList all = locateInode(inode, groups_->layout(), replayedReader()).data;
+  if (all.logicalLength() != all.mappedBlocks() || all.mappedBlocks() < length) throw CorruptInode();
+  BlockRunList journal;
+  for (const BlockRun& run : all.runs()) {
+    if (run.logical >= length) break;
+    // Also those that the scan needn't read: they would be copied home.
+    if (!metadata_->isForFiles(run.physical, run.length)) throw InvalidBlockList();
+    journal.insert(run.part(0, length));
+  }
+  return journal;
+}
+
+void ExtProcessor::ReadJournalBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer) const {
+  ReadSectors(first * sectorsPerBlock_, count * sectorsPerBlock_, buffer);
+}
+
+void ExtProcessor::ReplayJournal() {
+  if (isReplayed_ || !super_.has(NeedsRecovery)) return;
+  if (super_.journalInode.value() == 0) throw UnfinishedTransactions();  // on a device of its own
+  journal_ = {};
+  if (!groups_) ReadGroupDescriptors();
+  journal_ = scanJournal(BuildJournalBlockList(), groups_->layout(),
+                         [this](std::uint64_t first, std::uint64_t count, std::byte* buffer) {
+                           ReadJournalBlocks(first, count, buffer);
+                         });
+  if (!journal_.superblock) super_.clear(NeedsRecovery);
+  if (journal_.replayMap.holds(Superblock::place / blockSize())) ReloadSuperblock();
+  ReloadGroupDescriptors();
+  isReplayed_ = true;
+}
+
+void ExtProcessor::ReloadSuperblock() {
+  Fdisk::AlignedBuffer block(blockSize());
+  ReadReplayedBlocks(Superblock::place / blockSize(), 1, block.data());
+  const auto super = *Common::ByteView(block.bytes()).at<Superblock>(Superblock::place % blockSize());
+  const std::uint32_t inodes = super.inodeCount.value();
+  if (identityOf(super) != identityOf(super_) || !hasKnownForm(super) || super.orphans.value() > inodes ||
+      super.freeInodes.value() > inodes - super.firstOrdinaryInode() || super.freeBlocks() >= blockCount_) {
+    throw UnfinishedTransactions();
+  }
+  super_ = super;
+  freeBlocks_ = super.freeBlocks();
+  setLabelFromUtf8({super.label.data(), super.label.size()});
+  setVolumeId(super.volumeId);
+}
+
+void ExtProcessor::ReloadGroupDescriptors() {
+  const Layout& layout = groups_->layout();
+  for (std::uint32_t group = 0; group < layout.groupCount; group += layout.descriptorsPerBlock) {
+    if (journal_.replayMap.holds(layout.descriptorBlock(group))) groups_->reload(group, replayedReader());
+  }
+  metadata_.emplace(*groups_);
+}
+
+void ExtProcessor::GetRemappedBlocks(NumberArray& blocks) {
+  ReplayJournal();
+  journal_.replayMap.ToNumberArray(blocks);
+}
+
+std::unique_ptr<BlockRemapDisk> ExtProcessor::CreateRemapDisk() {
+  ReplayJournal();
+  return std::make_unique<Ext3BlockRemapDisk>(*drive_, start_, sectorsPerBlock_, journal_);
+}
+
+}  // namespace resizer
