@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "fsdrivers/ext/ext_driver.h"
 #include "fsdrivers/fat/fat_driver.h"
 
 namespace {
@@ -14,7 +15,7 @@ const std::vector<DriverProbe> probes = {
 
     // ReFS
 
-    // ext2, ext3, ext4
+    extfs::ExtfsDriver::Probe,
 
     // HFS+
 };
