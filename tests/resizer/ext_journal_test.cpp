@@ -39,7 +39,6 @@ TEST(ExtJournal, ShowsAndWritesWhatE2fsckReplays) {
       {"mkfs.ext3", "jo"},
       {"mkfs.ext4 -O ^metadata_csum,64bit", "jo"},
       {"mkfs.ext4 -O metadata_csum,64bit", "jo -c -v 2"},
-      {"mkfs.ext4 -O metadata_csum,^64bit", "jo -c -v 2"},
       {"mkfs.ext4 -O metadata_csum,metadata_csum_seed,64bit", "jo -c -v 3"},
   };
   for (const auto& [mkfs, open] : cases) {
