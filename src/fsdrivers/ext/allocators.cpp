@@ -80,7 +80,8 @@ void ExtfsObjectAllocator::LoadGroupBitmap(const Position& position) {
   if (bitmap_ && bitmapGroup_ == position.group) return;
   bitmap_ = ReadGroupBitmap(position.group);
   bitmapGroup_ = position.group;
-  bitmapFree_ = position.groupSize - static_cast<std::uint32_t>(resizer::CountSetBits(bitmap_.bytes(), position.groupSize));
+  bitmapFree_ =
+      position.groupSize - static_cast<std::uint32_t>(resizer::CountSetBits(bitmap_.bytes(), position.groupSize));
 }
 
 void ExtfsObjectAllocator::Mark(const Position& position, std::uint32_t count, bool isUsed) {

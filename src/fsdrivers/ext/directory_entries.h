@@ -52,7 +52,8 @@ class DirectoryEntries {
   std::optional<Entry> FirstFrom(std::uint64_t position) const;
   Search FindEntry(std::string_view name, std::uint32_t firstBlock, std::uint32_t endBlock) const;
   std::optional<Entry> HashedLookup(std::string_view name) const;
-  void SelectBlocks(const BlockRef& node, std::uint32_t place, std::uint32_t hash, std::vector<std::uint32_t>& blocks) const;
+  void SelectBlocks(const BlockRef& node, std::uint32_t place, std::uint32_t hash,
+                    std::vector<std::uint32_t>& blocks) const;
   void SetInodeNumber(std::uint64_t position, std::uint32_t number, WritePhase phase);
 
   ExtfsDriver& driver_;

@@ -47,6 +47,8 @@ inline std::uint32_t kindOfEntryType(std::uint8_t type) {
   return names == std::end(allKinds) ? unknownKind : names->kind;
 }
 
-inline bool isDevice(std::uint32_t kind) { return kind == EntryKind::characterDevice || kind == EntryKind::blockDevice; }
+inline bool isDevice(std::uint32_t kind) {
+  return kind == EntryKind::characterDevice || kind == EntryKind::blockDevice;
+}
 
 }  // namespace extfs

@@ -197,7 +197,9 @@ void ExtfsDirectory::RemoveEntry(Name name, bool isDirectory) {
 
 // ---- Properties
 
-void ExtfsDirectory::SetPosixMode(Name name, std::uint32_t mode) { driver_.GetInode(Find(name).inode)->ChangeMode(mode); }
+void ExtfsDirectory::SetPosixMode(Name name, std::uint32_t mode) {
+  driver_.GetInode(Find(name).inode)->ChangeMode(mode);
+}
 
 void ExtfsDirectory::SetOwner(Name name, std::uint32_t uid, std::uint32_t gid) {
   driver_.GetInode(Find(name).inode)->ChangeOwner(uid, gid);

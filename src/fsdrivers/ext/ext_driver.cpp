@@ -91,7 +91,8 @@ void ExtfsDriver::CheckSuperblock() const {
 void ExtfsDriver::LoadGroupDescriptors() {
   const Layout layout(super_);
   const std::uint32_t sectors = layout.blockSize / GetBlockSize();
-  groups_.emplace(layout, [&](std::uint64_t block, std::byte* buffer) { ReadDirect(buffer, block * sectors, sectors); });
+  groups_.emplace(layout,
+                  [&](std::uint64_t block, std::byte* buffer) { ReadDirect(buffer, block * sectors, sectors); });
   if (super_.has(GroupChecksums) && resizer::checksumsCount) VerifyGroupDescriptorChecksums();
   // The superblock's own sums are brought up to date only when a volume is unmounted.
   for (std::uint32_t group = 0; group < layout.groupCount; ++group) {

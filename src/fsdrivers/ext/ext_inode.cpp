@@ -26,7 +26,8 @@ struct StoredTime {
 
 /// Times before 1970 travel as negative numbers.
 std::uint64_t decode(const StoredTime& time) {
-  const std::int64_t seconds = static_cast<std::int32_t>(time.seconds.value()) + (std::int64_t{time.extra.value() & 3} << 32);
+  const std::int64_t seconds =
+      static_cast<std::int32_t>(time.seconds.value()) + (std::int64_t{time.extra.value() & 3} << 32);
   return static_cast<std::uint64_t>(seconds * 1000 + (time.extra.value() >> 2) / nanosecondsPerMillisecond);
 }
 
@@ -75,8 +76,8 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, std::uint32_t index, const NewInode&
     const KindNames& names = namesOfKind(wanted.kind);
     const std::uint32_t permissions = wanted.mode == NewInode::usualPermissions ? names.usualPermissions : wanted.mode;
     record.mode = static_cast<std::uint16_t>(names.inodeType | (permissions & Inode::permissionMask));
-    const bool hasExtents =
-        driver.superblock().has(Ext::Extents) && (wanted.kind == EntryKind::file || wanted.kind == EntryKind::directory);
+    const bool hasExtents = driver.superblock().has(Ext::Extents) &&
+                            (wanted.kind == EntryKind::file || wanted.kind == EntryKind::directory);
     record.flags = (wanted.parentFlags & inheritedFlags(wanted.kind)) | (hasExtents ? Inode::hasExtents : 0u);
     driver.GetLocationProcessor(record.flags.value()).InitializeMap(record.map());
     if (isDevice(wanted.kind)) storeDeviceNumbers(record, wanted.major, wanted.minor);

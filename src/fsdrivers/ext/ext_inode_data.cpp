@@ -25,7 +25,8 @@ InodeLocationProcessor& ExtfsInode::processor() const { return driver_.GetLocati
 
 std::uint64_t ExtfsInode::GetBlockCount() const {
   const bool isHuge = driver_.superblock().has(Ext::HugeFiles), isInBlocks = GetFlags() & Inode::countsWholeBlocks;
-  const std::uint64_t count = record_.sectorsLow.value() | (isHuge ? std::uint64_t{record_.sectorsHigh.value()} << 32 : 0);
+  const std::uint64_t count =
+      record_.sectorsLow.value() | (isHuge ? std::uint64_t{record_.sectorsHigh.value()} << 32 : 0);
   const std::uint64_t perBlock = isInBlocks ? 1 : driver_.layout().blockSize / countedSector;
   if ((isInBlocks && !isHuge) || count % perBlock || count / perBlock >= driver_.layout().blockCount) {
     throw FileCorrupt();
@@ -75,7 +76,9 @@ Mapping ExtfsInode::MapRangeForWrite(std::uint64_t logical, std::uint64_t count,
 void ExtfsInode::RemoveBlocks(std::uint64_t first, std::uint64_t count) {
   const std::uint64_t blocks = GetBlockCount();
   driver_.PrepareBlockWrite();
-  Edit([&](Inode& record) { SetBlockCount(record, blocks - processor().RemoveRange(record.map(), first, count, path_)); });
+  Edit([&](Inode& record) {
+    SetBlockCount(record, blocks - processor().RemoveRange(record.map(), first, count, path_));
+  });
 }
 
 void ExtfsInode::FreeBlockRange(std::uint64_t first, std::uint64_t count) {
@@ -93,7 +96,8 @@ void ExtfsInode::ReadData(std::span<std::byte> buffer, std::uint64_t offset, std
   const std::uint32_t blockSize = driver_.layout().blockSize;
   while (!buffer.empty()) {
     const Mapping run = MapBlock(offset / blockSize);
-    const auto piece = buffer.first(std::min<std::uint64_t>(buffer.size(), run.length * blockSize - offset % blockSize));
+    const auto piece =
+        buffer.first(std::min<std::uint64_t>(buffer.size(), run.length * blockSize - offset % blockSize));
     if (run.block) {
       driver_.ReadBlockRange(*run.block, offset % blockSize, piece);
     } else {

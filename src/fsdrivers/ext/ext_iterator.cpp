@@ -23,7 +23,8 @@ the_identifier IdentifierKey::identifier() const {
 InodePtr ExtfsBaseIterator::inode() const { return driver_.GetInode(entry_.inode); }
 
 the_identifier ExtfsBaseIterator::GetIdentifier() {
-  return IdentifierKey{static_cast<std::uint32_t>(entry_.position / driver_.layout().blockSize), entry_.name}.identifier();
+  return IdentifierKey{static_cast<std::uint32_t>(entry_.position / driver_.layout().blockSize), entry_.name}
+      .identifier();
 }
 
 std::uint32_t ExtfsBaseIterator::GetLinkCount() {

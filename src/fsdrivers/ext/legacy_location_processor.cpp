@@ -113,7 +113,8 @@ InodeLocationProcessor::Mapped LegacyLocationProcessor::MapForWrite(BlockMap map
   ExtfsBlockAllocator& allocator = driver_.GetBlockAllocator();
   allocator.Require(nodes.size() + 1);
   for (std::uint64_t& node : nodes) node = allocator.AllocateObject();
-  const std::uint64_t room = nodes.empty() ? old.length : pointersPerBlock() - (logical - slot.first) % pointersPerBlock();
+  const std::uint64_t room =
+      nodes.empty() ? old.length : pointersPerBlock() - (logical - slot.first) % pointersPerBlock();
   const auto data = allocator.AllocateRun(static_cast<std::uint32_t>(std::min(count, room)));
 
   const auto isOutOfReach = [](std::uint64_t block) { return block > std::numeric_limits<std::uint32_t>::max(); };
@@ -138,7 +139,8 @@ void LegacyLocationProcessor::Remove(BlockMap map, const Slot& slot, Removal& re
   if (slot.span > 1) {
     if (!removal.visited.insert(block).second) throw FileCorrupt();
     Slot child = slot.below(driver_.GetBlock(block), std::max(removal.first, slot.first));
-    for (; child.peers() > 0 && child.first < removal.end; child = child.next()) Remove(map, child, removal, !goesWhole);
+    for (; child.peers() > 0 && child.first < removal.end; child = child.next())
+      Remove(map, child, removal, !goesWhole);
   }
   if (!goesWhole) return;
   removal.add(block);

@@ -1,4 +1,5 @@
-// The map of ext2 and ext3: twelve pointers to data, then three that lead through one, two and three blocks of pointers.
+// The map of ext2 and ext3: twelve pointers to data, then three that lead through one, two and three blocks of
+// pointers.
 #pragma once
 
 #include "fsdrivers/ext/location_processor.h"

@@ -129,7 +129,8 @@ Inode ExtProcessor::ReadJournalInode() const {
   if (index >= layout.inodeCount) throw internalError("invalid journal inode");
   const std::uint64_t table = (*groups_)[index / layout.inodesPerGroup].inodeTable();
   if (table >= blockCount_ || layout.inodeTableBlocks > blockCount_ - table) throw CorruptGroupDescriptor();
-  return readStructure<Inode>(table * layout.blockSize + std::uint64_t{index % layout.inodesPerGroup} * layout.inodeSize);
+  return readStructure<Inode>(table * layout.blockSize +
+                              std::uint64_t{index % layout.inodesPerGroup} * layout.inodeSize);
 }
 
 BlockRunList ExtProcessor::BuildJournalBlockList() const {
@@ -160,10 +161,9 @@ void ExtProcessor::ReplayJournal() {
   if (super_.journalInode.value() == 0) throw UnfinishedTransactions();  // on a device of its own
   journal_ = {};
   if (!groups_) ReadGroupDescriptors();
-  journal_ = scanJournal(BuildJournalBlockList(), groups_->layout(),
-                         [this](std::uint64_t first, std::uint64_t count, std::byte* buffer) {
-                           ReadJournalBlocks(first, count, buffer);
-                         });
+  journal_ = scanJournal(
+      BuildJournalBlockList(), groups_->layout(),
+      [this](std::uint64_t first, std::uint64_t count, std::byte* buffer) { ReadJournalBlocks(first, count, buffer); });
   if (!journal_.superblock) super_.clear(NeedsRecovery);
   if (journal_.replayMap.holds(Superblock::place / blockSize())) ReloadSuperblock();
   ReloadGroupDescriptors();

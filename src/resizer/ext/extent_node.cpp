@@ -87,8 +87,9 @@ std::uint64_t ExtentTreeBlocks(std::uint64_t extents, std::uint32_t blockSize) {
   return blocks;
 }
 
-void buildExtentTree(std::span<std::byte> root, std::span<const BlockRun> extents, std::span<const std::uint64_t> blocks,
-                     std::uint32_t blockSize, const std::function<std::span<std::byte>(std::uint64_t block)>& areaOf) {
+void buildExtentTree(std::span<std::byte> root, std::span<const BlockRun> extents,
+                     std::span<const std::uint64_t> blocks, std::uint32_t blockSize,
+                     const std::function<std::span<std::byte>(std::uint64_t block)>& areaOf) {
   if (blocks.size() != ExtentTreeBlocks(extents.size(), blockSize)) {
     throw internalError("invalid amount of indirects given");
   }
@@ -100,7 +101,8 @@ void buildExtentTree(std::span<std::byte> root, std::span<const BlockRun> extent
   for (; level.size() > rootCapacity; ++depth) {
     std::vector<ExtentEntry> above;
     for (std::size_t first = 0; first < level.size(); first += capacity, ++block) {
-      ExtentNode::write(areaOf(*block), depth, std::span(level).subspan(first, std::min(capacity, level.size() - first)));
+      ExtentNode::write(areaOf(*block), depth,
+                        std::span(level).subspan(first, std::min(capacity, level.size() - first)));
       above.push_back(ExtentEntry::ofChild(level[first].logical.value(), *block));
     }
     level = std::move(above);

@@ -66,7 +66,8 @@ std::uint64_t ExtentTreeBlocks(std::uint64_t extents, std::uint32_t blockSize);
 
 /// Writes that tree into the root and into exactly so many blocks, the leaves first. areaOf gives a block's bytes to
 /// fill, which need last only until it is asked again.
-void buildExtentTree(std::span<std::byte> root, std::span<const BlockRun> extents, std::span<const std::uint64_t> blocks,
-                     std::uint32_t blockSize, const std::function<std::span<std::byte>(std::uint64_t block)>& areaOf);
+void buildExtentTree(std::span<std::byte> root, std::span<const BlockRun> extents,
+                     std::span<const std::uint64_t> blocks, std::uint32_t blockSize,
+                     const std::function<std::span<std::byte>(std::uint64_t block)>& areaOf);
 
 }  // namespace resizer::Ext

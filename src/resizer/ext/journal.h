@@ -46,7 +46,9 @@ struct JournalSuperblock {
     return header.magic.value() == JournalHeader::validMagic &&
            (header.type.value() == JournalHeader::firstSuperblock || header.type.value() == JournalHeader::superblock);
   }
-  bool has(Feature feature) const { return header.type.value() == JournalHeader::superblock && features.value() & feature; }
+  bool has(Feature feature) const {
+    return header.type.value() == JournalHeader::superblock && features.value() & feature;
+  }
   /// With them, descriptors and lists of revoked blocks end in a checksum.
   bool hasChecksums() const { return has(checksums2) || has(checksums3); }
 };

@@ -12,7 +12,7 @@
 namespace resizer::Ext {
 
 struct JournalState {
-  RemapTable replayMap;                      // from home blocks to their newest copies, in blocks of the volume
+  RemapTable replayMap;                     // from home blocks to their newest copies, in blocks of the volume
   std::optional<std::uint64_t> superblock;  // the journal's; nothing when its log is empty
   std::uint32_t nextSequence = 0;
 };

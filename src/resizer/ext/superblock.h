@@ -43,7 +43,7 @@ enum ReadOnlyFeature : std::uint32_t {
 struct Superblock {
   static constexpr std::uint64_t place = 1024;
   static constexpr std::uint16_t validMagic = 0xEF53;
-  static constexpr std::uint16_t isClean = 1, hasErrors = 2;         // in state; a check is due unless it is just clean
+  static constexpr std::uint16_t isClean = 1, hasErrors = 2;        // in state; a check is due unless it is just clean
   static constexpr std::uint32_t signedHash = 1, unsignedHash = 2;  // in flags: the char of the machine that made it
 
   u32 inodeCount;

@@ -86,7 +86,8 @@ void BlockRemapDisk::Unescape(std::byte*) const { throw internalError("escaped j
 
 void BlockRemapDisk::RawTransfer(IoOp operation, std::uint64_t sector, std::uint64_t count, std::byte* buffer) {
   const bool isRead = operation == IoOp::Read;
-  Common::Error result = isRead ? drive_.readExactly(start_ + sector, buffer, count) : drive_.io(operation, start_ + sector, buffer, count);
+  Common::Error result = isRead ? drive_.readExactly(start_ + sector, buffer, count)
+                                : drive_.io(operation, start_ + sector, buffer, count);
   const std::uint32_t code = isRead ? ErrorCode::readFailed : ErrorCode::writeFailed;
   if (result.failed()) throw Common::ErrorRecord::create(code).setCause(std::move(result));
 }

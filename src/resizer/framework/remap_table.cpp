@@ -9,7 +9,8 @@ void RemapTable::AddPending(std::uint64_t target, std::uint64_t source, bool isE
 }
 
 void RemapTable::Commit() {
-  std::ranges::stable_sort(pending_, {}, [](const Entry& entry) { return std::pair(entry.target, entry.source == none); });
+  std::ranges::stable_sort(pending_, {},
+                           [](const Entry& entry) { return std::pair(entry.target, entry.source == none); });
   std::vector<Entry> added;
   bool removesAny = false;
   for (std::size_t i = 0; i < pending_.size(); ++i) {
