@@ -65,6 +65,13 @@ std::span<const std::byte> bytesOf(const T& record) {
 
 std::uint64_t computeHeaderHash(const LogEntry& entry) { return computeHash(bytesOf(entry).first(32)); }
 
+/// A fuzzer can't guess hashes. Where they don't count it reaches the code behind them.
+#ifdef FUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION
+constexpr bool hashesCount = false;
+#else
+constexpr bool hashesCount = true;
+#endif
+
 /// Bytes that belong at this offset of the bins.
 struct Patch {
   std::uint64_t offset;
@@ -88,11 +95,12 @@ struct Change {
 /// Takes the entry off the front of the log. Nothing for one that is cut short or damaged.
 std::optional<Change> takeEntry(ByteView& log) {
   const auto entry = log.at<LogEntry>(0);
-  if (!entry || !is(entry->signature, "HvLE") || entry->headerHash.value() != computeHeaderHash(*entry)) return {};
+  if (!entry || !is(entry->signature, "HvLE")) return {};
+  if (hashesCount && entry->headerHash.value() != computeHeaderHash(*entry)) return {};
   const std::uint32_t size = entry->size.value();
   if (size < sizeof(LogEntry) || size > log.size()) return {};
   const ByteView contents = log.part(0, size).part(sizeof(LogEntry));
-  if (entry->contentsHash.value() != computeHash(contents.bytes())) return {};
+  if (hashesCount && entry->contentsHash.value() != computeHash(contents.bytes())) return {};
 
   Change change{entry->sequence.value(), entry->binsSize.value(), entry->flags.value()};
   std::uint64_t place = std::uint64_t{entry->pageCount.value()} * sizeof(PageReference);
