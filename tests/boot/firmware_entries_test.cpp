@@ -15,9 +15,10 @@ using namespace std::string_literals;
 using testing::HasSubstr;
 
 std::string entryFor(const MadePartition& partition, std::u16string_view path = u"\\a.efi") {
-  const std::string node = partition.disk->scheme == Scheme::gpt
-                               ? makeGptNode(partition.guid, partition.number, partition.start, partition.count)
-                               : makeMbrNode(partition.disk->signature, partition.number, partition.start, partition.count);
+  const std::string node =
+      partition.disk->scheme == Scheme::gpt
+          ? makeGptNode(partition.guid, partition.number, partition.start, partition.count)
+          : makeMbrNode(partition.disk->signature, partition.number, partition.start, partition.count);
   return makeBootEntry(u"Name", node + makeFileNode(path), "data");
 }
 

@@ -37,7 +37,8 @@ struct MadeCommit {
     return former;
   }
 
-  std::shared_ptr<MadeWorkspace> snapshot = std::make_shared<MadeWorkspace>(), workspace = std::make_shared<MadeWorkspace>();
+  std::shared_ptr<MadeWorkspace> snapshot = std::make_shared<MadeWorkspace>(),
+                                 workspace = std::make_shared<MadeWorkspace>();
   std::shared_ptr<MadeComputer> before = snapshot->add(), now = workspace->add();
   kel::RestoreContext context;
 };

@@ -5,6 +5,7 @@
 #include "boot/made_commit.h"
 #include "boot/menus/entry_retargeter.h"
 #include "boot/windows_files.h"
+#include "common/error_codes.h"
 #include "fsdrivers/driver_factory.h"
 #include "support/foreign_files.h"
 #include "support/temporary_folder.h"
@@ -70,7 +71,9 @@ TEST_F(MenuRepair, FollowsANewSignatureOnlyOnTheDiskThatGotIt) {
   wasRecovered(windows);
   formerOf(*disk)->signature = clone->signature;
   // It starts through UEFI, from an MBR disk.
-  const auto store = [](const partition_info& named) { return makeStore(bcdDeviceOf(named), {{u"A", bcdDeviceOf(named)}}); };
+  const auto store = [](const partition_info& named) {
+    return makeStore(bcdDeviceOf(named), {{u"A", bcdDeviceOf(named)}});
+  };
   for (const auto& partition : {cloned, windows, other}) putStore(partition, store(*cloned));
 
   expectRepair(windows, store(*windows));
@@ -114,7 +117,9 @@ TEST_F(MenuRepair, ReplacesOnlyTheEntryOfTheSystemAndPassesTheDefaultOn) {
 TEST_F(MenuRepair, LeavesAStoreAsItWasWhenItCannotBeChanged) {
   const auto windows = now->add(Scheme::gpt)->add(2048, 100);
   const auto former = wasRecovered(windows);
-  const auto store = [](const partition_info& named) { return makeStore(bcdDeviceOf(named), {{u"A", bcdDeviceOf(named)}}); };
+  const auto store = [](const partition_info& named) {
+    return makeStore(bcdDeviceOf(named), {{u"A", bcdDeviceOf(named)}});
+  };
   const auto leftOpen = [](std::string hive) {
     hive[4] ^= 1;    // the first of the two numbers
     hive[508] ^= 1;  // the checksum
@@ -133,7 +138,8 @@ TEST_F(MenuRepair, LeavesAStoreAsItWasWhenItCannotBeChanged) {
     const Repair repair = repairBcdStore(context, windows, StoreEfi);
     if (repair.error.ok()) break;
     const MenuPtr menu = openBcdParser(*windows->files->openDir(u"EFI\\Microsoft"), StoreEfi, true);
-    EXPECT_EQ(menu->bootManagerEntry()->deviceLocation(ApplicationDevice), menu->defaultEntry()->deviceLocation(OsDevice));
+    EXPECT_EQ(menu->bootManagerEntry()->deviceLocation(ApplicationDevice),
+              menu->defaultEntry()->deviceLocation(OsDevice));
     ASSERT_LT(writes, 100u);
   }
   EXPECT_EQ(lookUp(windows->files->contents(efiStore)), lookUp(store(*windows)));
@@ -161,15 +167,17 @@ TEST_F(MenuRepair, ChangesFourDevicesOfARealStore) {
   folder.put("before", lookUp(original));
   folder.put("after", lookUp(esp->files->contents(efiStore)));
   folder.put("store", esp->files->contents(efiStore));
-  EXPECT_EQ(outputOf("cd " + folder.path() + "; diff before after | grep '^>' | grep AAAAAAAAAAAAAAAA | cut -c13-20,60-68"),
-            "733b62e411000001/\n733b62e421000001/\n733b62e511000001/\n733b62e521000001/\n");
+  EXPECT_EQ(
+      outputOf("cd " + folder.path() + "; diff before after | grep '^>' | grep AAAAAAAAAAAAAAAA | cut -c13-20,60-68"),
+      "733b62e411000001/\n733b62e421000001/\n733b62e511000001/\n733b62e521000001/\n");
   EXPECT_EQ(outputOf("cd " + folder.path() + "; diff before after | grep -c '^[<>]'"), "8\n");
   EXPECT_NO_THROW(runTool("hivexml " + (folder / "store")));
 }
 
 std::string bootIniFor(int number) {
   const std::string path = "multi(0)disk(0)rdisk(0)partition(" + std::to_string(number) + ")\\windows";
-  return "[boot loader]\r\ndefault=" + path + "\r\n[operating systems]\r\n" + path + "=\"XP\" /fastdetect\r\nC:\\=\"DOS\"\r\n";
+  return "[boot loader]\r\ndefault=" + path + "\r\n[operating systems]\r\n" + path +
+         "=\"XP\" /fastdetect\r\nC:\\=\"DOS\"\r\n";
 }
 
 TEST(BootIniRepair, GoesByWhereWindowsLies) {
@@ -200,31 +208,38 @@ TEST(BootIniRepair, GoesByWhereWindowsLies) {
   }
 }
 
-TEST(BootIniRepair, OnAFatVolumeLeavesTheOldFileWhenThereIsNoRoom) {
+TEST_F(MenuRepair, OnAFatVolumeLeavesTheOldFilesWhenThereIsNoRoom) {
+  const auto partition = now->add()->add(63, 2048), former = wasRecovered(partition);
+  former->number = 2;
+  former->start = 64;
+  const auto store = [](const partition_info& named) { return makeStore(bcdDeviceOf(named), {}); };
+  const TemporaryFolder folder;
+  folder.put("BOOT.INI", bootIniFor(2));
+  folder.put("ntldr", "OS Loader V5.1");
+  folder.put("Boot/BCD", store(*former));
+  for (const char* name : {"windows/a", "bootmgr", "Boot/BCD.LOG1"}) folder.put(name, "");
+
   for (const bool isFull : {true, false}) {
     Volume volume("mkfs.fat", 1 << 20, 512);
-    const TemporaryFolder folder;
-    folder.put("BOOT.INI", bootIniFor(2));
-    folder.put("ntldr", "OS Loader V5.1");
-    folder.put("windows/a", "");
-    volume.run("mcopy -s -i {} " + folder.path() + "/* :: && mattrib -i {} +r +s +h ::BOOT.INI");
-    if (isFull) volume.run("head -c $(mdir -i {} | sed -n 's/bytes free//p' | tr -d ' ') /dev/zero | mcopy -i {} - ::fill");
-
-    MadeCommit commit;
-    const auto partition = commit.now->add()->add(63, volume.sectors());
-    commit.wasRecovered(partition)->number = 2;
-    Repair repair;
+    volume.run("mcopy -s -i {} " + folder.path() + "/* ::");
+    volume.run("mattrib -i {} +r +s +h ::BOOT.INI");
+    volume.run("mattrib -i {} +s +h ::Boot/BCD.LOG1");
+    const std::string freeBytes = volume.run("mdir -i {} | sed -n 's/bytes free//p' | tr -d ' \\n'");
+    if (isFull) volume.run("head -c " + freeBytes + " /dev/zero | mcopy -i {} - ::fill");
     {
       Common::Error why;
       const DriverPtr driver = FileSystemDriverFactory::Probe({volume, 0, volume.sectors()}, why);
       ASSERT_TRUE(driver);
       partition->openRoot = [&] { return driver->OpenRootDirectory(); };
-      repair = repairBootIni(commit.context, partition);
+      for (const Repair& repair : {repairBootIni(context, partition), repairBcdStore(context, partition, StoreBios)}) {
+        EXPECT_EQ(repair.error.find(Common::ErrorCode::fileNoSpace).failed(), isFull);
+        EXPECT_EQ(repair.changed, !isFull);
+      }
     }
-    EXPECT_EQ(repair.error.failed(), isFull);
-    EXPECT_EQ(repair.changed, !isFull);
     EXPECT_EQ(volume.run("mtype -i {} ::boot.ini"), bootIniFor(isFull ? 2 : 1));
-    EXPECT_THAT(volume.run("mattrib -i {} '::boot*'"), testing::MatchesRegex("[ A]*SHR +::/BOOT.INI\n"));
+    EXPECT_THAT(volume.run("mattrib -i {} '::BOOT.*'"), testing::ContainsRegex("SHR +::/BOOT.INI\n"));
+    EXPECT_EQ(lookUp(outputOf("mtype -i " + volume.path() + " ::Boot/BCD")),
+              lookUp(store(isFull ? *former : *partition)));
     EXPECT_NO_THROW(volume.run("fsck.fat -n"));
   }
 }

@@ -43,7 +43,8 @@ struct WindowsDetection : testing::Test {
 TEST_F(WindowsDetection, FollowsTheEntriesOfAStore) {
   const auto disk = computer->add(Scheme::gpt);
   disk->biosNumber = 0;
-  const auto esp = disk->add(34, 100), ten = disk->add(200, 100), old = disk->add(400, 100), seven = disk->add(600, 100);
+  const auto esp = disk->add(34, 100), ten = disk->add(200, 100), old = disk->add(400, 100),
+             seven = disk->add(600, 100);
   const auto empty = disk->add(800, 100), other = computer->add()->add(63, 100);
   other->disk->biosNumber = 0;
   seven->number = 9;
@@ -78,9 +79,10 @@ TEST_F(WindowsDetection, GoesFromBootManagerToNtldrToWindows9x) {
   first->letters = {{LetterSet::nt4, 'C'}, {LetterSet::windows9x, 'C'}};
   MemoryDir& root = *first->files;
   root.put("ntldr", "OS Loader V5.1");
-  root.put("boot.ini", "[operating systems]\nmulti(0)disk(0)rdisk(0)partition(2)\\WINDOWS=\"XP %s%n\"\n"
-                       "signature(ab)disk(0)rdisk(0)partition(1)\\WINNT=\"NT\"\n"
-                       "multi(0)disk(0)rdisk(1)partition(1)\\ODD=\"Odd\"\nC:\\=\"DOS\"\n");
+  root.put("boot.ini",
+           "[operating systems]\nmulti(0)disk(0)rdisk(0)partition(2)\\WINDOWS=\"XP %s%n\"\n"
+           "signature(ab)disk(0)rdisk(0)partition(1)\\WINNT=\"NT\"\n"
+           "multi(0)disk(0)rdisk(1)partition(1)\\ODD=\"Odd\"\nC:\\=\"DOS\"\n");
   root.put("bootsect.dos", sectorWith(400, "IO      SYSMSDOS   SYS"));
   root.put("io.sys", std::string(100'000, '.') + "FAT32 Windows 98");
   root.put("msdos.sys", "[Options]\r\nWinDir=no\r\n[Paths]\r\nWinDir = C:\\WIN98 \r\n");
@@ -141,7 +143,8 @@ TEST(ExecutableVersions, AreThoseThatALinkerWrote) {
   SKIP_WITHOUT("llvm-rc-14");
   const TemporaryFolder folder;
   folder.put("a.rc", "NAMED RCDATA { 1 }\n1 RCDATA { 2 }\n1 VERSIONINFO FILEVERSION 6,3,9600,1 { }\n");
-  runTool("cd " + folder.path() + " && llvm-rc-14 -no-preprocess a.rc && for m in x86 x64; do "
+  runTool("cd " + folder.path() +
+          " && llvm-rc-14 -no-preprocess a.rc && for m in x86 x64; do "
           "lld-link /dll /noentry /machine:$m /out:$m.dll a.res; done");
   folder.put("newer.dll", makeKernel(10, 0));
   const auto directory = winnt_dir().openDir(Common::fromUtf8(folder.path()).c_str());

@@ -9,13 +9,17 @@ using Fdisk::RegKey;
 
 namespace {
 
-void put(std::string& bytes, std::size_t place, const auto& value) { bytes.replace(place, sizeof value, bytesOfValue(value)); }
+void put(std::string& bytes, std::size_t place, const auto& value) {
+  bytes.replace(place, sizeof value, bytesOfValue(value));
+}
 
 void set(RegKey& root, const WString& path, const WString& name, const Fdisk::NamedVars::Var& data) {
   if (!root.createKey(path.c_str())->value(name.c_str())->set(data)) throw std::runtime_error("can't fill the hive");
 }
 
-bool isOnGpt(const kel::partition_info& partition) { return partition.getDisk()->getEngineValue266() == kel::Scheme::gpt; }
+bool isOnGpt(const kel::partition_info& partition) {
+  return partition.getDisk()->getEngineValue266() == kel::Scheme::gpt;
+}
 
 std::uint64_t firstByteOf(const kel::partition_info& partition) {
   return partition.getStartSector() * partition.getDisk()->getSectorSize();
@@ -96,7 +100,8 @@ std::string makeStore(const std::string& managerDevice, const std::vector<StoreE
       set(root, element + u"12000004", u"Element", {"SZ", entries[i].description});
       set(root, element + u"12000002", u"Element", {"SZ", entries[i].loader});
       set(root, element + u"22000002", u"Element", {"SZ", entries[i].systemRoot});
-      for (const char16_t* id : {u"11000001", u"21000001"}) setBinary(root, element + id, u"Element", entries[i].device);
+      for (const char16_t* id : {u"11000001", u"21000001"})
+        setBinary(root, element + id, u"Element", entries[i].device);
       order += storeObjectName(i) + u'\0';
     }
     const WString manager = u"Objects\\{9dea862c-5cdd-4e70-acc1-f32b344d4795}", element = manager + u"\\Elements\\";

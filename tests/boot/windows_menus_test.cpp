@@ -62,9 +62,12 @@ TEST(BcdStores, AreMissingOrUnusable) {
     BcdStoreKind kind;
     bool opens, isTrouble;
   } cases[] = {
-      {"Boot/bootmgfw.efi", whole, StoreEfi, true, false},     {"Boot/bootmgfw.efi", whole, StoreBios, false, false},
-      {"bootmgr", whole, StoreEfi, false, false},              {"bootmgr", std::nullopt, StoreBios, false, false},
-      {"bootmgr", whole.substr(0, 5000), StoreBios, false, true}, {"bootmgr", "", StoreBios, false, true},
+      {"Boot/bootmgfw.efi", whole, StoreEfi, true, false},
+      {"Boot/bootmgfw.efi", whole, StoreBios, false, false},
+      {"bootmgr", whole, StoreEfi, false, false},
+      {"bootmgr", std::nullopt, StoreBios, false, false},
+      {"bootmgr", whole.substr(0, 5000), StoreBios, false, true},
+      {"bootmgr", "", StoreBios, false, true},
   };
   for (const auto& c : cases) {
     MemoryDir root;
@@ -111,7 +114,8 @@ TEST(BcdDevices, TakeOnlyTheFieldsThatTheyHave) {
   std::string longLocate = bcdDeviceOfKind(8).substr(0, 32) + std::string(70, 'l') + gpt;
   longLocate[24] = static_cast<char>(190 - 16);
   const Location byGuids{.diskGuid = Common::Guid{1}, .partitionGuid = Common::Guid{2}};
-  const Location byStart{.diskSignature = 7, .startSector = 0x123456789}, byNumber{.partitionNumber = 3, .diskSignature = 7};
+  const Location byStart{.diskSignature = 7, .startSector = 0x123456789},
+      byNumber{.partitionNumber = 3, .diskSignature = 7};
   const struct {
     std::string device;
     Location location;
@@ -139,12 +143,13 @@ TEST(BcdDevices, TakeOnlyTheFieldsThatTheyHave) {
   }
 }
 
-constexpr std::string_view menuLines = "[operating systems]\r\n"
-                                       "; a comment\r\n"
-                                       "multi(0)disk(0)rdisk(1)partition(2)\\WINNT = \"Old \"one\"\" /fastdetect\r\n"
-                                       "\r\n"
-                                       "signature(8b4c2a13)disk(0)rdisk(0)partition(1)\\WINDOWS=\"New\"\r\n"
-                                       "C:\\=\"DOS\"";
+constexpr std::string_view menuLines =
+    "[operating systems]\r\n"
+    "; a comment\r\n"
+    "multi(0)disk(0)rdisk(1)partition(2)\\WINNT = \"Old \"one\"\" /fastdetect\r\n"
+    "\r\n"
+    "signature(8b4c2a13)disk(0)rdisk(0)partition(1)\\WINDOWS=\"New\"\r\n"
+    "C:\\=\"DOS\"";
 
 TEST(BootIni, IsRead) {
   MemoryDir root;
@@ -162,7 +167,8 @@ TEST(BootIni, IsRead) {
   EXPECT_EQ(menu->defaultEntry()->bootSectorFile(), u"c:\\bootsect.dos");
   EXPECT_EQ(entries[3]->setDeviceLocation(OsDevice, {.partitionNumber = 1}).code(), BootError::deviceNotUpdated);
 
-  for (const auto& [loader, numbering] : {std::pair("..os loader v3.51", 1u), {"OS Loader V5.2", 2u}, {"OS Loader V", 3u}}) {
+  for (const auto& [loader, numbering] :
+       {std::pair("..os loader v3.51", 1u), {"OS Loader V5.2", 2u}, {"OS Loader V", 3u}}) {
     root.put("ntldr", loader);
     EXPECT_EQ(createBootIniParser(root)->partitionNumbering(), numbering) << loader;
   }

@@ -88,9 +88,10 @@ TEST_F(WindowsRegistry, GivesACopyItsOwnLetterAndVolumeKey) {
     for (const char16_t* name : {u"\\0003", u"\\Properties"}) root.createKey((set + volumeClassPath + name).c_str());
   });
   const std::string read = repair(copy, hive, true);
-  for (const char* line : {"SignatureB2Offset100000Length400/Class,BINARY,volume\n", "2092F}/0004/Inf,BINARY,volume.inf\n",
-                           "SignatureB2Offset100000Length400/Driver,SZ,{71A27CDD-812A-11D0-BEC7-08002BE2092F}\\0004\n",
-                           "Signature1AOffset200Length400/Class", "C:,BINARY,%B2%00%00%00%00%00%10%00%00%00%00%00\n"}) {
+  for (const char* line :
+       {"SignatureB2Offset100000Length400/Class,BINARY,volume\n", "2092F}/0004/Inf,BINARY,volume.inf\n",
+        "SignatureB2Offset100000Length400/Driver,SZ,{71A27CDD-812A-11D0-BEC7-08002BE2092F}\\0004\n",
+        "Signature1AOffset200Length400/Class", "C:,BINARY,%B2%00%00%00%00%00%10%00%00%00%00%00\n"}) {
     EXPECT_THAT(read, HasSubstr(line));
   }
   EXPECT_THAT(read, testing::Not(HasSubstr("0005")));
@@ -118,7 +119,8 @@ TEST_F(WindowsRegistry, IsATroubleOnlyWhenItIsUnreadableOrWouldHaveToChange) {
 
 TEST_F(WindowsRegistry, TellsWhereItHadThePartitionsMounted) {
   const auto mbr = now->add(), gpt = now->add(Scheme::gpt);
-  const auto windows = mbr->add(63, 100), unknown = mbr->add(200, 100), named = mbr->add(400, 100), bare = gpt->add(34, 100);
+  const auto windows = mbr->add(63, 100), unknown = mbr->add(200, 100), named = mbr->add(400, 100),
+             bare = gpt->add(34, 100);
   bare->guid = guidOf("03020100-0504-0706-0809-0a0b0c0d0e0f");
   const WString volume = u"Volume{11111111-2222-3333-4444-555555555555}";
   os_info_impl system = install(windows, "no hive");
@@ -128,7 +130,8 @@ TEST_F(WindowsRegistry, TellsWhereItHadThePartitionsMounted) {
                                    {u"\\DosDevices\\D:\\", mountedDeviceOf(*unknown)},
                                    {u"\\??\\" + volume, mountedDeviceOf(*named)}}));
   std::vector<std::pair<PartitionPtr, WString>> found;
-  for (const MountedPartition& each : system.getMountedPartitions()) found.emplace_back(each.getPartition(), each.getMountPoint());
+  for (const MountedPartition& each : system.getMountedPartitions())
+    found.emplace_back(each.getPartition(), each.getMountPoint());
   EXPECT_EQ(found, (decltype(found){{windows, u"C:\\"},
                                     {named, u"\\\\?\\" + volume + u"\\"},
                                     {bare, u"\\\\?\\Volume{03020100-0504-0706-0809-0A0B0C0D0E0F}\\"}}));

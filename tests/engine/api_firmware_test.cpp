@@ -34,7 +34,8 @@ TEST(ApiFirmware, EntriesOfOnePartitionAreRestoredForAnother) {
   DiskImage image(8192);
   image.sfdisk("label: dos\nlabel-id: 0x1234abcd\n2048,2048,ef\n4096,1024,ef");
   const FirmwareFolder firmware;
-  firmware.put("Boot0001", makeBootEntry(u"First", makeMbrNode(0x1234ABCD, 1, 2048, 2048) + makeFileNode(u"\\a.efi"), "x"));
+  firmware.put("Boot0001",
+               makeBootEntry(u"First", makeMbrNode(0x1234ABCD, 1, 2048, 2048) + makeFileNode(u"\\a.efi"), "x"));
   firmware.setOrder({1});
   const Recovery recovery(image.path());
 
@@ -48,8 +49,9 @@ TEST(ApiFirmware, EntriesOfOnePartitionAreRestoredForAnother) {
   EXPECT_THAT(askForEntries(), testing::IsEmpty());
   for (int round = 0; round < 2; ++round) EXPECT_TRUE(computer.restoreFirmwareBootEntries(second, records).ok());
   EXPECT_EQ(askForEntries(), records);
-  EXPECT_THAT(firmware.listing(),
-              testing::HasSubstr("BootOrder: 0001\nBoot0000* First\tHD(2,MBR,0x1234abcd,0x1000,0x400)/File(\\a.efi)x\n"));
+  EXPECT_THAT(
+      firmware.listing(),
+      testing::HasSubstr("BootOrder: 0001\nBoot0000* First\tHD(2,MBR,0x1234abcd,0x1000,0x400)/File(\\a.efi)x\n"));
   EXPECT_EQ(computer.restoreFirmwareBootEntries(second, {{u"", u"\\b.efi"}}).code(), firmwareEntriesFailed);
 }
 

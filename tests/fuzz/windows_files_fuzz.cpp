@@ -1,5 +1,5 @@
-// Feeds damaged files to the readers and repairs of what a Windows starts by. SALVADEX_FUZZ_KIND names the kind of file;
-// a sound one of that kind is put into the folder that the last argument names.
+// Feeds damaged files to the readers and repairs of what a Windows starts by. SALVADEX_FUZZ_KIND names the kind of
+// file; a sound one of that kind is put into the folder that the last argument names.
 
 #include <filesystem>
 #include <fstream>
@@ -83,7 +83,8 @@ std::string soundHive() {
     const Common::WString set = u"ControlSet001\\";
     std::ignore = root.createKey(u"Select")->value(u"Current")->set({"DW", Fdisk::ULong(1)});
     setBinary(root, u"MountedDevices", u"\\DosDevices\\C:", bytesOfValue(std::array{1, 512, 0}));
-    setBinary(root, u"MountedDevices", u"\\??\\Volume{11111111-2222-3333-4444-555555555555}", "DMIO:ID:0123456789abcdef");
+    setBinary(root, u"MountedDevices", u"\\??\\Volume{11111111-2222-3333-4444-555555555555}",
+              "DMIO:ID:0123456789abcdef");
     setBinary(root, set + volumeInstancesPath + u"\\1&0&Signature1Offset200Length400", u"Class", "volume");
     setBinary(root, set + volumeClassPath + u"\\0000", u"Inf", "volume.inf");
   });
@@ -131,7 +132,8 @@ void useLogs(const std::string& input) {
   const std::size_t middle = std::min(input.find(betweenLogs), input.size());
   recovered.files.put(systemHive, leftOpen);
   recovered.files.put(systemHive + ".LOG1", withChecksum(input.substr(0, middle)));
-  recovered.files.put(systemHive + ".LOG2", withChecksum(input.substr(std::min(middle + betweenLogs.size(), input.size()))));
+  recovered.files.put(systemHive + ".LOG2",
+                      withChecksum(input.substr(std::min(middle + betweenLogs.size(), input.size()))));
   useRegistry(recovered);
 }
 

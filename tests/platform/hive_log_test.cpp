@@ -38,7 +38,8 @@ std::string keysOf(i_dir& folder, bool readOnly) {
   const auto root = Fdisk::openHiveFile(folder, u"hive", readOnly);
   if (!root) return "refused";
   std::string names;
-  for (const auto keys = root->keyIterator(); keys->isValid(); keys->next()) names += Common::toUtf8(keys->current()->name());
+  for (const auto keys = root->keyIterator(); keys->isValid(); keys->next())
+    names += Common::toUtf8(keys->current()->name());
   return names;
 }
 
@@ -50,7 +51,9 @@ struct History {
     for (const char16_t* name : {u"A", u"B", u"C", u"D"}) {
       before.push_back(folder.contents("hive"));
       const auto root = Fdisk::openHiveFile(folder, u"hive", false);
-      const auto add = [&] { std::ignore = root->createKey(name)->value(u"v")->set({"BNR", std::vector<char>(5000, 'x')}); };
+      const auto add = [&] {
+        std::ignore = root->createKey(name)->value(u"v")->set({"BNR", std::vector<char>(5000, 'x')});
+      };
       EXPECT_TRUE(root->writeTogether(add).ok());
       logs.push_back(folder.contents("hive.LOG1"));
     }
@@ -156,7 +159,8 @@ TEST(HiveLogs, OfWindowsGiveWhatItWouldHaveWritten) {
   ASSERT_TRUE(root);
   ASSERT_TRUE(root->createKey(u"OneMore"));
   // The tool reads no logs. Windows left 35,595 keys and 78,901 values.
-  EXPECT_EQ(runTool("reglookup -H " + (folder / "hive") + " 2>/dev/null | awk -F, '{n[$2==\"KEY\"]++} END {print n[1], n[0]}'"),
+  EXPECT_EQ(runTool("reglookup -H " + (folder / "hive") +
+                    " 2>/dev/null | awk -F, '{n[$2==\"KEY\"]++} END {print n[1], n[0]}'"),
             "35596 78901\n");
 }
 

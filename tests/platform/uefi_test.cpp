@@ -1,9 +1,9 @@
 // The firmware's boot entries and their order, in a folder that efibootmgr reads too.
 
 #include "platform/linux/host_firmware.h"
-#include "platform/windows/layer.h"
 #include "platform/uefi/boot_entries.h"
 #include "platform/uefi/boot_order.h"
+#include "platform/windows/layer.h"
 #include "support/firmware_folder.h"
 #include "support/volume.h"
 
@@ -192,7 +192,7 @@ TEST(Firmware, IsAbsentWhileOnlyDisksAreGiven) {
 TEST(Firmware, SaysWhyItRefusesAWrite) {
   const FirmwareFolder firmware;
   const std::pair<const char*, std::uint32_t> cases[] = {{"/dev/full", ErrorCode::noRoom},
-                                                         
+
                                                          {"/", ErrorCode::callFailed}};
   for (const auto& [target, code] : cases) {
     std::filesystem::remove(firmware.pathOf("Boot0000"));
@@ -208,7 +208,8 @@ TEST(Firmware, GivesItsTableBehindVersionAndLength) {
   for (const char* entryPoint : {"_SM_cl\3\2", "_SM3_cl\3\2"}) {
     tables.put("smbios_entry_point", entryPoint);
     const std::vector<std::byte> bytes = HostFirmware("", tables.path()).readSmbios();
-    EXPECT_EQ(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()), std::string("\0\3\2\0\5\0\0\0table", 13));
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()),
+              std::string("\0\3\2\0\5\0\0\0table", 13));
   }
 }
 

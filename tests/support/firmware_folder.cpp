@@ -39,7 +39,8 @@ std::string makeNode(std::uint8_t type, std::uint8_t subtype, const std::string&
 }
 
 std::string makeGptNode(const Common::Guid& partition, std::uint32_t number, std::uint64_t start, std::uint64_t size) {
-  return makeNode(4, 1, bytesOfValue(number) + bytesOfValue(start) + bytesOfValue(size) + bytesOfValue(partition) + "\2\2");
+  return makeNode(4, 1,
+                  bytesOfValue(number) + bytesOfValue(start) + bytesOfValue(size) + bytesOfValue(partition) + "\2\2");
 }
 
 std::string makeMbrNode(std::uint32_t signature, std::uint32_t number, std::uint64_t start, std::uint64_t size) {
@@ -51,5 +52,6 @@ std::string makeFileNode(std::u16string_view path) { return makeNode(4, 4, bytes
 
 std::string makeBootEntry(std::u16string_view description, const std::string& nodes, const std::string& data) {
   const std::string path = nodes + makeNode(0x7F, 0xFF);
-  return bytesOfValue<std::uint32_t>(1) + bytesOfValue<std::uint16_t>(path.size()) + bytesOfText(description) + path + data;
+  return bytesOfValue<std::uint32_t>(1) + bytesOfValue<std::uint16_t>(path.size()) + bytesOfText(description) + path +
+         data;
 }
