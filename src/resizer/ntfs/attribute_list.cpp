@@ -5,13 +5,6 @@
 
 namespace resizer::Ntfs {
 
-namespace {
-
-/// Windows writes no longer list.
-constexpr std::uint64_t largestList = 256 << 10;
-
-}  // namespace
-
 AttributeListReader::AttributeListReader(const MasterFileTable& table, const FileRecord& base)
     : table_(table), base_(base) {
   if (!base.isBase()) throw InvalidFileReference();
@@ -24,7 +17,7 @@ AttributeListReader::AttributeListReader(const MasterFileTable& table, const Fil
   StoredRunlist runs;
   const std::uint64_t size =
       LoadRunlist(table, *this, AttributeType::AttributeList, {}, fail<CorruptAttributeList>, runs);
-  if (size > largestList) throw CorruptAttributeList();
+  if (size > largestAttributeList) throw CorruptAttributeList();
   const std::uint32_t sectorSize = table.geometry().sectorSize;
   const std::uint64_t sectors = (size + sectorSize - 1) / sectorSize;
   Fdisk::AlignedBuffer buffer(sectors * sectorSize);
@@ -33,21 +26,10 @@ AttributeListReader::AttributeListReader(const MasterFileTable& table, const Fil
 }
 
 void AttributeListReader::readList(Common::ByteView list) {
-  std::uint32_t previous = 0;
-  do {
-    const auto header = list.at<AttributeListEntry>(0);
-    if (!header || header->type.value() < previous || header->size.value() > list.size() ||
-        header->namePlace < sizeof *header || header->size.value() < header->namePlace + 2u * header->nameLength) {
-      throw CorruptAttributeList();
-    }
-    previous = header->type.value();
-    Entry entry{static_cast<AttributeType>(previous), header->firstCluster.value(),
-                FileReference(header->record.value()), header->id.value(),
-                list.wideText(header->namePlace, header->nameLength)};
+  entries_ = ParseAttributeList(list);
+  for (const Entry& entry : entries_) {
     if (entry.record.record == base_.number()) base_.CheckReference(entry.record);
-    entries_.push_back(std::move(entry));
-    list = list.part(header->size.value());
-  } while (list.size());
+  }
 }
 
 const Attribute& AttributeListReader::LoadListEntryAttr(const Entry& entry) {
@@ -57,10 +39,7 @@ const Attribute& AttributeListReader::LoadListEntryAttr(const Entry& entry) {
   }
   const FileRecord& holder = isInBase ? base_ : *extension_;
   holder.CheckReference(entry.record);
-  const auto found = std::ranges::find_if(holder.attributes(), [&](const Attribute& each) {
-    return each.type == entry.type && each.id == entry.id && each.firstCluster == entry.firstCluster &&
-           each.name == entry.name;
-  });
+  const auto found = std::ranges::find_if(holder.attributes(), [&](const Attribute& each) { return entry.means(each); });
   if (found == holder.attributes().end()) throw CorruptAttributeList();
   return *found;
 }

@@ -7,19 +7,6 @@ namespace resizer {
 
 using namespace Ntfs;
 
-namespace {
-
-struct FileName {
-  enum Kind : std::uint8_t { Dos = 2 };  // the short form of another name
-
-  u64 parent;
-  std::array<std::byte, 56> copies;  // of what the file's record says
-  std::uint8_t length, kind;
-};
-static_assert(sizeof(FileName) == 66);
-
-}  // namespace
-
 NTFSProcessor::Check::Check(NTFSProcessor& volume, const MasterFileTable& table)
     : volume_(volume), table_(table), claimed_(volume.blockCount_) {
   const FileRecord own = table.Load(MftFile);
@@ -82,12 +69,12 @@ std::uint64_t NTFSProcessor::Check::countNames(AttributeListReader& file) const 
   std::uint64_t count = 0;
   file.EnumAttrs(AttributeType::FileName, [&](const Attribute& attribute) {
     const auto name = attribute.content.at<FileName>(0);
-    if (!attribute.isResident || !name || attribute.valueSize < sizeof *name + 2u * name->length) {
+    if (!attribute.isResident || !name || attribute.valueSize < sizeof *name + 2u * name->nameLength) {
       throw CorruptFileRecord();
     }
     const std::uint64_t parent = FileReference(name->parent.value()).record;
     if (parent >= table_.recordCount()) throw InvalidFileReference();
-    count += name->kind != FileName::Dos && (parent == RootDirectory || parent >= firstUserFile);
+    count += name->nameSpace != FileName::Dos && (parent == RootDirectory || parent >= firstUserFile);
   });
   return count;
 }

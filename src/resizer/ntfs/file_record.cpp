@@ -1,15 +1,17 @@
 #include "resizer/ntfs/file_record.h"
 
 #include "resizer/errors.h"
+#include "resizer/ntfs/update_sequence.h"
 
 namespace resizer::Ntfs {
 
 namespace {
 
-constexpr std::size_t block = 512, markSize = 2;
+constexpr std::size_t markSize = 2;
 
 Attribute readAttribute(const AttributeHeader& header, Common::ByteView bytes) {
   Attribute attribute;
+  attribute.bytes = bytes;
   attribute.type = static_cast<AttributeType>(header.type.value());
   attribute.id = header.id.value();
   attribute.flags = header.flags.value();
@@ -39,24 +41,6 @@ Attribute readAttribute(const AttributeHeader& header, Common::ByteView bytes) {
 }
 
 }  // namespace
-
-bool UnpatchRecord(std::span<std::byte> record, std::size_t headerSize) {
-  const Common::ByteView view(record);
-  const auto header = view.at<RecordHeader>(0);
-  if (!header) return false;
-  const std::size_t place = header->fixupPlace.value(), count = header->fixupCount.value();
-  if (count != record.size() / block + 1 || place < headerSize || place + markSize * count > block - markSize) {
-    return false;
-  }
-  const auto mark = *view.at<std::uint16_t>(place);
-  if (mark == 0) return false;
-  for (std::size_t i = 1; i < count; ++i) {
-    const std::size_t end = i * block - markSize;
-    if (view.at<std::uint16_t>(end) != mark) return false;
-    std::memcpy(&record[end], &record[place + markSize * i], markSize);
-  }
-  return true;
-}
 
 FileRecord::FileRecord(std::uint64_t number, std::vector<std::byte> bytes) : number_(number), bytes_(std::move(bytes)) {
   const auto header = Common::ByteView(bytes_).at<RecordHeader>(0);
@@ -104,6 +88,24 @@ const Attribute* FileRecord::FindAttr(AttributeType type, std::uint64_t firstClu
     return each.type == type && each.firstCluster == firstCluster && each.name == name;
   });
   return found == attributes_.end() ? nullptr : &*found;
+}
+
+std::vector<ListedAttribute> ParseAttributeList(Common::ByteView list) {
+  std::vector<ListedAttribute> entries;
+  std::uint32_t previous = 0;
+  do {
+    const auto header = list.at<AttributeListEntry>(0);
+    if (!header || header->type.value() < previous || header->size.value() > list.size() ||
+        header->namePlace < sizeof *header || header->size.value() < header->namePlace + 2u * header->nameLength) {
+      throw CorruptAttributeList();
+    }
+    previous = header->type.value();
+    entries.push_back({static_cast<AttributeType>(previous), header->firstCluster.value(),
+                       FileReference(header->record.value()), header->id.value(),
+                       list.wideText(header->namePlace, header->nameLength)});
+    list = list.part(header->size.value());
+  } while (list.size());
+  return entries;
 }
 
 }  // namespace resizer::Ntfs

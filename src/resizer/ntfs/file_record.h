@@ -11,10 +11,6 @@
 
 namespace resizer::Ntfs {
 
-/// Records carry a mark at the end of every 512 bytes, which tells when one was written in part only. Puts the bytes
-/// back that the marks stand for; false when a mark is wrong. The list of those bytes lies behind the header.
-bool UnpatchRecord(std::span<std::byte> record, std::size_t headerSize);
-
 /// A piece of an attribute. Its content belongs to the record.
 struct Attribute {
   enum Flag : std::uint16_t { Compressed = 0x00FF, Encrypted = 0x4000, Sparse = 0x8000 };
@@ -26,6 +22,7 @@ struct Attribute {
   Common::ByteView content{{}};                     // the value itself, or its runs
   std::uint64_t firstCluster = 0, lastCluster = 0;  // of the value, that the runs describe
   std::uint64_t valueSize = 0;                      // in the first piece
+  Common::ByteView bytes{{}};                       // all of the piece, from its header on
 };
 
 class FileRecord {
@@ -36,6 +33,9 @@ class FileRecord {
   FileRecord& operator=(FileRecord&&) = default;
 
   std::uint64_t number() const { return number_; }
+  const RecordHeader& header() const { return header_; }
+  /// Without the marks of the update sequence.
+  std::span<const std::byte> bytes() const { return bytes_; }
   bool isDirectory() const { return header_.flags.value() & RecordHeader::Directory; }
   /// The file's first record.
   FileReference base() const;
@@ -54,5 +54,24 @@ class FileRecord {
   RecordHeader header_;
   std::vector<Attribute> attributes_;
 };
+
+/// Says which record holds a piece of an attribute.
+struct ListedAttribute {
+  AttributeType type;
+  std::uint64_t firstCluster;
+  FileReference record;
+  std::uint16_t id;
+  std::u16string name;
+
+  bool means(const Attribute& piece) const {
+    return piece.type == type && piece.id == id && piece.firstCluster == firstCluster && piece.name == name;
+  }
+};
+
+/// Windows writes no longer list.
+constexpr std::uint64_t largestAttributeList = 256 << 10;
+
+/// Throws CorruptAttributeList.
+std::vector<ListedAttribute> ParseAttributeList(Common::ByteView list);
 
 }  // namespace resizer::Ntfs

@@ -3,79 +3,20 @@
 #include <bit>
 
 #include "fdisk/buffer.h"
+#include "resizer/ntfs/index_node.h"
 
 namespace resizer::Ntfs {
 
 namespace {
 
-struct NodeHeader {
-  static constexpr std::uint32_t hasChildren = 1;
-
-  u32 firstEntry;  // from here
-  u32 usedSize, size;
-  u32 flags;
-};
-
-struct IndexRoot {
-  u32 attributeType, order;
-  u32 blockSize;
-  std::uint8_t blockUnits;
-  std::array<std::byte, 3> unused;
-};
-static_assert(sizeof(IndexRoot) == 16);
-
-struct IndexBlock {
-  std::array<char, 4> magic;
-  u16 fixupPlace, fixupCount;
-  u64 logPlace;
-  u64 vcn;
-};
-static_assert(sizeof(IndexBlock) == 24);
-
-struct EntryHeader {
-  enum Flag : std::uint16_t { hasChild = 1, isLast = 2 };
-
-  u64 file;
-  u16 size, keySize;
-  u16 flags;
-  u16 unused;
-};
-static_assert(sizeof(EntryHeader) == 16);
-
-/// Blocks are counted in clusters, or in 512 bytes where they are smaller than one.
-std::uint32_t ClustersPerIndexBlock(const Geometry& geometry, std::uint32_t blockSize) {
-  const std::uint32_t clusterSize = geometry.clusterSectors * geometry.sectorSize;
-  return blockSize / (blockSize < clusterSize ? 512 : clusterSize);
-}
-
 /// Answers the blocks that the node's entries lead to.
-std::vector<std::uint64_t> CheckIndexNode(Common::ByteView node, std::uint32_t blockUnits) {
-  const auto header = node.at<NodeHeader>(0);
-  if (!header || header->size.value() != node.size() || header->usedSize.value() > node.size() ||
-      header->firstEntry.value() < sizeof *header) {
-    throw CorruptIndex();
+std::vector<std::uint64_t> CheckIndexNode(Common::ByteView bytes, std::uint32_t blockUnits) {
+  std::vector<std::uint64_t> children = ParseIndexNode(bytes).children;
+  for (std::uint64_t& child : children) {
+    if (child % blockUnits) throw CorruptIndex();
+    child /= blockUnits;
   }
-  const bool hasChildren = header->flags.value() & NodeHeader::hasChildren;
-  const std::size_t fixedSize = sizeof(EntryHeader) + (hasChildren ? sizeof(u64) : 0);
-  std::vector<std::uint64_t> children;
-  Common::ByteView rest = node.part(0, header->usedSize.value()).part(header->firstEntry.value());
-  for (;;) {
-    const auto entry = rest.at<EntryHeader>(0);
-    if (!entry) throw CorruptIndex();
-    const std::size_t size = entry->size.value();
-    const bool hasChild = entry->flags.value() & EntryHeader::hasChild;
-    if (hasChild != hasChildren || size > rest.size() || entry->keySize.value() + fixedSize > size)
-      throw CorruptIndex();
-    if (hasChild) {
-      const std::uint64_t vcn = rest.at<u64>(size - sizeof(u64))->value();
-      if (vcn % blockUnits) throw CorruptIndex();
-      children.push_back(vcn / blockUnits);
-    }
-    rest = rest.part(size);
-    if (!(entry->flags.value() & EntryHeader::isLast)) continue;
-    if (rest.size()) throw CorruptIndex();
-    return children;
-  }
+  return children;
 }
 
 }  // namespace
@@ -107,7 +48,7 @@ void CheckIndexTree(const MasterFileTable& table, AttributeListReader& file, con
   if (!root.isResident || !header) throw CorruptIndex();
   const std::uint32_t blockSize = header->blockSize.value(), blockSectors = blockSize / geometry.sectorSize;
   if (blockSize % geometry.sectorSize || !std::has_single_bit(blockSectors) || blockSectors > 128 ||
-      header->blockUnits != ClustersPerIndexBlock(geometry, blockSize)) {
+      header->blockUnits != ClustersPerIndexBlock(geometry.clusterSize(), blockSize)) {
     throw CorruptIndex();
   }
   const std::vector<std::uint64_t> first = CheckIndexNode(root.content.part(sizeof *header), header->blockUnits);
@@ -131,13 +72,7 @@ void CheckIndexTree(const MasterFileTable& table, AttributeListReader& file, con
   const std::span<std::byte> block(buffer.data(), blockSize);
   for (std::uint64_t i = 0; (i = inUse.FindNthSet(i, 0, count)) != Bitmap::notFound; ++i) {
     table.ReadRunlistSectors(runs, i * blockSectors, blockSectors, buffer.data());
-    const Common::ByteView view(block);
-    const auto blockHeader = *view.at<IndexBlock>(0);
-    if (std::string_view(blockHeader.magic.data(), 4) != "INDX" || blockHeader.vcn.value() != i * header->blockUnits ||
-        !UnpatchRecord(block, sizeof blockHeader + sizeof(NodeHeader))) {
-      throw CorruptIndex();
-    }
-    reach(CheckIndexNode(view.part(sizeof blockHeader), header->blockUnits));
+    reach(CheckIndexNode(UnpackIndexBlock(block, i * header->blockUnits), header->blockUnits));
   }
   if (reached.CountSet() != inUse.CountSet()) throw CorruptIndex();
 }

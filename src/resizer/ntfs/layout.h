@@ -37,7 +37,10 @@ static_assert(offsetof(BootSector, volumeId) == 72);
 struct FileReference {
   explicit FileReference(std::uint64_t value = 0) : record(value & 0xFFFFFFFFFFFF), sequence(value >> 48) {}
 
+  FileReference(std::uint64_t number, std::uint16_t sequenceNumber) : record(number), sequence(sequenceNumber) {}
+
   bool operator==(const FileReference&) const = default;
+  std::uint64_t value() const { return record | sequence << 48; }
 
   std::uint64_t record, sequence;
 };
@@ -46,16 +49,22 @@ struct FileReference {
 enum SystemFile : std::uint64_t {
   MftFile = 0,
   MirrorFile = 1,
+  JournalFile = 2,
   VolumeFile = 3,
+  AttrDefFile = 4,
   RootDirectory = 5,
   BitmapFile = 6,
   BootFile = 7,
-  BadClusterFile = 8
+  BadClusterFile = 8,
+  SecurityFile = 9,
+  UpcaseFile = 10,
+  ExtendDirectory = 11,
+  FirstMftExtension = 15
 };
 constexpr std::uint64_t firstUserFile = 16;
 
 struct RecordHeader {
-  enum Flag : std::uint16_t { InUse = 0x1, Directory = 0x2 };
+  enum Flag : std::uint16_t { InUse = 0x1, Directory = 0x2, ViewIndex = 0x8 };
 
   std::array<char, 4> magic;
   u16 fixupPlace, fixupCount;
@@ -70,13 +79,20 @@ struct RecordHeader {
 static_assert(sizeof(RecordHeader) == 42);
 
 enum class AttributeType : std::uint32_t {
+  None = 0,
+  StandardInformation = 0x10,
   AttributeList = 0x20,
   FileName = 0x30,
+  ObjectId = 0x40,
+  SecurityDescriptor = 0x50,
   VolumeName = 0x60,
+  VolumeInformation = 0x70,
   Data = 0x80,
   IndexRoot = 0x90,
   IndexAllocation = 0xA0,
   Bitmap = 0xB0,
+  ReparsePoint = 0xC0,
+  LoggedUtilityStream = 0x100,
   End = 0xFFFFFFFF
 };
 
@@ -94,7 +110,8 @@ static_assert(sizeof(AttributeHeader) == 16);
 struct ResidentHeader {
   u32 valueSize;
   u16 valuePlace;
-  u16 unused;
+  std::uint8_t isIndexed;
+  std::byte unused;
 };
 static_assert(sizeof(ResidentHeader) == 8);
 
@@ -117,5 +134,69 @@ struct AttributeListEntry {
   u16 id;
 };
 static_assert(sizeof(AttributeListEntry) == 26);
+
+/// In units of 100 ns since 1601.
+struct Timestamps {
+  u64 creation, modification, recordChange, access;
+};
+
+/// Bits of StandardInformation::attributes and FileName::attributes.
+namespace FileFlag {
+inline constexpr std::uint32_t sparse = 0x200, reparsePoint = 0x400, compressed = 0x800, encrypted = 0x4000;
+inline constexpr std::uint32_t directory = 0x10000000;
+}  // namespace FileFlag
+
+struct StandardInformation {
+  /// Before version 3.0 it ends in front of the owner.
+  static constexpr std::size_t oldSize = 48;
+
+  Timestamps times;
+  u32 attributes;
+  u32 versionLimit, version, classId;
+  u32 ownerId, securityId;
+  u64 quotaCharged, changeJournalPlace;
+};
+static_assert(sizeof(StandardInformation) == 72);
+
+/// One name of a file, and the key of its entry in a directory. The name itself follows.
+struct FileName {
+  enum Space : std::uint8_t { Posix, Win32, Dos, Win32AndDos };
+
+  u64 parent;
+  Timestamps times;
+  u64 allocatedSize, dataSize;
+  u32 attributes;
+  u32 reparseTag;
+  std::uint8_t nameLength;
+  std::uint8_t nameSpace;
+};
+static_assert(sizeof(FileName) == 66);
+
+struct VolumeInformation {
+  static constexpr std::uint16_t dirty = 0x1;
+
+  u64 unused;
+  std::uint8_t majorVersion, minorVersion;
+  u16 flags;
+};
+static_assert(sizeof(VolumeInformation) == 12);
+
+/// A row of $AttrDef.
+struct AttributeDefinition {
+  static constexpr std::uint32_t residentOnly = 0x40;
+
+  std::array<u16, 64> name;
+  u32 type, displayRule, collationRule, flags;
+  u64 minimumSize, maximumSize;
+};
+static_assert(sizeof(AttributeDefinition) == 160);
+
+/// Stands before each descriptor in $Secure's stream $SDS, and in the entries of its two indexes.
+struct SecurityHeader {
+  u32 hash, id;
+  u64 place;
+  u32 size;  // with this header
+};
+static_assert(sizeof(SecurityHeader) == 20);
 
 }  // namespace resizer::Ntfs

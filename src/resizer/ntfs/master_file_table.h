@@ -3,15 +3,10 @@
 
 #include "resizer/framework/fs_processor.h"
 #include "resizer/ntfs/file_record.h"
+#include "resizer/ntfs/geometry.h"
 #include "resizer/ntfs/runlist.h"
 
 namespace resizer::Ntfs {
-
-struct Geometry {
-  std::uint32_t sectorSize, clusterSectors;
-  std::uint64_t clusterCount;
-  std::uint32_t recordSize;  // in bytes
-};
 
 class MasterFileTable {
  public:
@@ -54,13 +49,7 @@ class AttributeListReader {
   void EnumAttrs(AttributeType type, const std::function<void(const Attribute&)>& callback);
 
  private:
-  struct Entry {
-    AttributeType type;
-    std::uint64_t firstCluster;
-    FileReference record;
-    std::uint16_t id;
-    std::u16string name;
-  };
+  using Entry = ListedAttribute;
 
   void readList(Common::ByteView list);
   const Attribute& LoadListEntryAttr(const Entry& entry);

@@ -1,54 +1,21 @@
 #include "resizer/ntfs/check.h"
 
-#include <bit>
-
 #include "fdisk/buffer.h"
 
 namespace resizer {
 
 using namespace Ntfs;
 
-namespace {
-
-/// The list of its protected bytes must fit into a record's first 512.
-constexpr std::uint64_t smallestRecord = 512, largestRecord = 64 << 10;
-
-std::uint32_t clusterSectorsOf(const BootSector& boot) {
-  const unsigned value = boot.clusterSectors;
-  if (value >= 0xF4 && value <= 0xF8) return 1u << (0x100 - value);
-  return std::has_single_bit(value) ? value : 0;
-}
-
-/// In bytes; 0 for one that can't be.
-std::uint64_t recordSizeOf(std::int8_t value, std::uint64_t clusterSize) {
-  const std::uint64_t size = value > 0     ? clusterSize * static_cast<unsigned>(value)
-                             : value > -32 ? std::uint64_t{1} << -value
-                                           : 0;
-  return std::has_single_bit(size) && size >= smallestRecord ? size : 0;
-}
-
-}  // namespace
-
 void NTFSProcessor::ReadSuperblock() {
   const auto boot = readStructure<BootSector>(0);
-  const std::uint32_t clusterSectors = clusterSectorsOf(boot);
-  if (boot.signature.value() != 0xAA55 || std::string_view(boot.system.data(), boot.system.size()) != "NTFS    " ||
-      boot.sectorSize.value() != sectorSize_ || clusterSectors == 0) {
-    throw InvalidFileSystem();
-  }
-  const std::uint64_t clusterSize = std::uint64_t{clusterSectors} * sectorSize_;
-  const std::uint64_t recordSize = recordSizeOf(boot.recordSize, clusterSize);
+  const std::optional<Geometry> geometry = GeometryOf(boot, sectorSize_);
+  if (!geometry) throw InvalidFileSystem();
   sectorCount_ = boot.sectorCount.value();
-  sectorsPerBlock_ = clusterSectors;
-  blockCount_ = sectorCount_ / clusterSectors;
+  sectorsPerBlock_ = geometry->clusterSectors;
+  blockCount_ = geometry->clusterCount;
   mftCluster_ = boot.mftCluster.value();
   mirrorCluster_ = boot.mirrorCluster.value();
-  if (recordSize == 0 || recordSize > largestRecord || recordSizeOf(boot.indexBlockSize, clusterSize) == 0 ||
-      mftCluster_ == 0 || mirrorCluster_ == 0 || mftCluster_ == mirrorCluster_ || mirrorCluster_ >= blockCount_ ||
-      mftCluster_ >= blockCount_ || blockCount_ - mftCluster_ <= (recordSize - 1) / clusterSize) {
-    throw InvalidFileSystem();
-  }
-  recordSize_ = static_cast<std::uint32_t>(recordSize);
+  recordSize_ = geometry->recordSize;
   setVolumeId(boot.volumeId);
   fileSystemSize_ = sectorCount_;
   checkFileSystemFits();

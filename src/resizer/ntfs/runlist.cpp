@@ -36,6 +36,25 @@ bool RunlistReader::Next(Run& run) {
   return true;
 }
 
+/// Answers how many bytes it took.
+unsigned RunlistWriter::number(std::int64_t value) {
+  for (unsigned size = 1;; ++size, value >>= 8) {
+    bytes_.push_back(static_cast<std::byte>(value));
+    if (value == static_cast<std::int8_t>(value)) return size;
+  }
+}
+
+void RunlistWriter::Add(const Run& run) {
+  const std::size_t head = bytes_.size();
+  bytes_.emplace_back();
+  unsigned sizes = number(static_cast<std::int64_t>(run.length));
+  if (!run.isHole()) {
+    sizes |= number(static_cast<std::int64_t>(run.cluster - cluster_)) << 4;
+    cluster_ = run.cluster;
+  }
+  bytes_[head] = static_cast<std::byte>(sizes);
+}
+
 void StoredRunlist::Add(const Run& run) {
   if (run.length > ~end_) throw CorruptRunList();
   if (!entries_.empty() && !run.isHole()) {

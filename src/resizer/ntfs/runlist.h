@@ -35,6 +35,23 @@ class RunlistReader {
   std::uint64_t cluster_ = 0;
 };
 
+/// Encodes runs as one piece of an attribute stores them.
+class RunlistWriter {
+ public:
+  /// Appends to bytes.
+  explicit RunlistWriter(std::vector<std::byte>& bytes) : bytes_(bytes) {}
+
+  void Add(const Run& run);
+  /// Adds the byte that ends the runs.
+  void Finish() { bytes_.push_back(std::byte{0}); }
+
+ private:
+  unsigned number(std::int64_t value);
+
+  std::vector<std::byte>& bytes_;
+  std::uint64_t cluster_ = 0;
+};
+
 /// The runs of a whole value.
 class StoredRunlist {
  public:
