@@ -4,6 +4,7 @@
 
 #include "fsdrivers/ext/ext_driver.h"
 #include "fsdrivers/fat/fat_driver.h"
+#include "fsdrivers/ntfs/ntfs_driver.h"
 
 namespace {
 
@@ -11,7 +12,7 @@ namespace {
 const std::vector<DriverProbe> probes = {
     FATDriver::Probe,
 
-    // NTFS
+    ntfs::NTFSDriver::Probe,
 
     // ReFS
 

@@ -26,8 +26,15 @@ TEST(Lznt1, DecodesWhatIsSoundAndZeroesTheRest) {
       {"the end mark", "\0\0\xFF\x3F"s + page, ""},
       {"a stored chunk", "\xFF\x3F" + page, page},
       {"a stored chunk that is too short", "\xFE\x3F" + page, ""},
-      {"a copy of itself", "\x03\xB0\x02" "a\x07\x00"s, std::string(11, 'a')},
-      {"a copy from before the start", "\x04\xB0\x02" "a\x00\x10" "b"s, "a"},
+      {"a copy of itself",
+       "\x03\xB0\x02"
+       "a\x07\x00"s,
+       std::string(11, 'a')},
+      {"a copy from before the start",
+       "\x04\xB0\x02"
+       "a\x00\x10"
+       "b"s,
+       "a"},
       {"4 bits of distance after 16 bytes", "\x14\xB0" + sixteen + "\x01\x00\xF0"s, "abcdefghijklmnopabc"},
       {"5 bits after 17", "\x15\xB0" + sixteen + "\x02q\x00\x80"s, "abcdefghijklmnopqabc"},
       {"a short chunk before another", "\x01\xB0\0a\x01\xB0\0b"s, "a" + std::string(4095, '\0') + "b"},
@@ -48,7 +55,11 @@ TEST(RunlistWriter, TakesTheFewestBytesAndCountsFromTheLastRealRun) {
     writer.Add(run);
   }
   writer.Finish();
-  EXPECT_EQ(bytes, bytesOf("\x52\x80\0\0\0\0\x80\0" "\x01\x01" "\x11\x7F\x80" "\x21\x01\x7F\xFF" "\0"s));
+  EXPECT_EQ(bytes, bytesOf("\x52\x80\0\0\0\0\x80\0"
+                           "\x01\x01"
+                           "\x11\x7F\x80"
+                           "\x21\x01\x7F\xFF"
+                           "\0"s));
 }
 
 TEST(UpdateSequence, SkipsZeroAndTellsATornWrite) {

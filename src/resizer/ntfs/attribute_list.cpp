@@ -39,7 +39,8 @@ const Attribute& AttributeListReader::LoadListEntryAttr(const Entry& entry) {
   }
   const FileRecord& holder = isInBase ? base_ : *extension_;
   holder.CheckReference(entry.record);
-  const auto found = std::ranges::find_if(holder.attributes(), [&](const Attribute& each) { return entry.means(each); });
+  const auto found =
+      std::ranges::find_if(holder.attributes(), [&](const Attribute& each) { return entry.means(each); });
   if (found == holder.attributes().end()) throw CorruptAttributeList();
   return *found;
 }

@@ -71,7 +71,9 @@ bool checkRestartArea(Common::ByteView page) {
   if (!area) return false;
   const std::size_t clients = clientsPlace(*header, *area), count = area->clientCount.value();
   const std::size_t end = clients + count * sizeof(LogClient);
-  const auto isClient = [&](const u16& index) { return index.value() == RestartArea::noClient || index.value() < count; };
+  const auto isClient = [&](const u16& index) {
+    return index.value() == RestartArea::noClient || index.value() < count;
+  };
   constexpr unsigned lsnBits = 67;  // a sequence number, and a place in the file in units of 8 bytes
   if (clients % 8 || place + clients > unmarkedPart || end > pageSize || !isClient(area->firstFreeClient) ||
       !isClient(area->firstClientInUse) ||

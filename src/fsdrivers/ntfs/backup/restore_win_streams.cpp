@@ -1,0 +1,147 @@
+#include "fsdrivers/ntfs/backup/restore_win_streams.h"
+
+#include "fsdrivers/ntfs/ntfs_driver.h"
+#include "fsdrivers/ntfs/reparse_point.h"
+
+namespace ntfs {
+
+namespace {
+
+constexpr std::size_t longestName = 1 << 10, largestDescriptor = 64 << 10;
+
+Common::WString attributeNameOf(const Common::WString& stream) {
+  if (stream.empty()) return stream;
+  const std::size_t end = stream.find(u':', 1);
+  if (stream[0] != u':' || end == stream.npos || stream.substr(end) != streamNameEnd) throw FileCorrupt();
+  return stream.substr(1, end - 1);
+}
+
+/// Streams of data, and the blocks that follow one with holes. The holes become zeros.
+class RestoreData final : public RestoreWinStream {
+ public:
+  using RestoreWinStream::RestoreWinStream;
+
+  void BeginStream(const Win32StreamHeader& header, const Common::WString& name) override {
+    const bool isBlock = header.id.value() == StreamId::sparseBlock;
+    // Windows names no block: each belongs to the stream before it.
+    const bool continues = isBlock && stream_ && (name.empty() || attributeNameOf(name) == stream_->GetHeader().name);
+    if (!continues) stream_ = openEmptyStream(file_, attributeNameOf(name));
+    start_ = Collector(isBlock ? sizeof(u64) : 0);
+    written_ = 0;
+  }
+
+  void WriteData(ByteSpan data) override {
+    if (!start_.take(data)) return;
+    stream_->WriteExactly(position(), data);
+    written_ += data.size();
+  }
+
+  void EndStream() override {
+    if (!start_.isFull()) throw FileCorrupt();
+    stream_->SetSizeExactly(std::max(stream_->GetSize(), position()));  // an empty block says where a hole ends
+    if (stream_->GetHeader().name.empty()) file_.UpdateSizes();
+  }
+
+ private:
+  std::uint64_t position() const { return (start_.isBegun() ? load<u64>(start_.bytes()).value() : 0) + written_; }
+
+  AttributeRef stream_;
+  Collector start_;
+  std::uint64_t written_ = 0;
+};
+
+/// A stream that is of use only as a whole.
+class RestoreWhole : public RestoreWinStream {
+ public:
+  RestoreWhole(NTFSFileObject& file, std::size_t largest) : RestoreWinStream(file), largest_(largest) {}
+
+  void BeginStream(const Win32StreamHeader& header, const Common::WString&) final {
+    if (header.size.value() > largest_) throw FileCorrupt();
+    value_ = Collector(header.size.value());
+  }
+  void WriteData(ByteSpan data) final { value_.take(data); }
+  void EndStream() final {
+    if (value_.isBegun()) apply(value_.bytes());
+  }
+
+ private:
+  virtual void apply(ByteSpan value) = 0;
+
+  const std::size_t largest_;
+  Collector value_;
+};
+
+class RestoreSecurity final : public RestoreWhole {
+ public:
+  explicit RestoreSecurity(NTFSFileObject& file) : RestoreWhole(file, largestDescriptor) {}
+
+ private:
+  void apply(ByteSpan value) override { file_.SetSecurityDescriptor(value); }
+};
+
+class RestoreReparse final : public RestoreWhole {
+ public:
+  explicit RestoreReparse(NTFSFileObject& file) : RestoreWhole(file, largestReparseData + sizeof(ReparseHeader)) {}
+
+ private:
+  void apply(ByteSpan value) override { file_.SetReparsePoint(value); }
+};
+
+class RestoreObjectId final : public RestoreWhole {
+ public:
+  explicit RestoreObjectId(NTFSFileObject& file) : RestoreWhole(file, sizeof(ObjectIds)) {}
+
+ private:
+  void apply(ByteSpan value) override { file_.SetObjectId(load<ObjectIds>(value)); }
+};
+
+}  // namespace
+
+RestoreWinStreams::RestoreWinStreams(NTFSFileObject& file, std::uint32_t flags) {
+  const auto data = std::make_shared<RestoreData>(file);
+  handlers_ = {{StreamId::data, data}, {StreamId::namedData, data}, {StreamId::sparseBlock, data}};
+  if (!(flags & FileSystemDriver::RestoreFlags::NoSecurity)) {
+    handlers_[StreamId::security] = std::make_shared<RestoreSecurity>(file);
+  }
+  if (file.driver().HasSystemIndexes()) {
+    handlers_[StreamId::reparseData] = std::make_shared<RestoreReparse>(file);
+    handlers_[StreamId::objectId] = std::make_shared<RestoreObjectId>(file);
+  }
+}
+
+/// Header and name. Answers whether the data is next.
+bool RestoreWinStreams::takeStart(ByteSpan& piece) {
+  if (dataLeft_) return true;
+  if (!header_.take(piece)) return false;
+  const auto header = load<Win32StreamHeader>(header_.bytes());
+  if (header.nameSize.value() > longestName) throw FileCorrupt();
+  if (!name_) name_.emplace(header.nameSize.value());
+  if (!name_->take(piece)) return false;
+
+  const auto found = handlers_.find(header.id.value());
+  handler_ = found == handlers_.end() ? nullptr : found->second.get();
+  if (handler_) handler_->BeginStream(header, textOf(name_->bytes()));
+  dataLeft_ = header.size.value();
+  return true;
+}
+
+std::uint64_t RestoreWinStreams::Write(ByteSpan piece) {
+  for (ByteSpan rest = piece; takeStart(rest);) {
+    const std::size_t count = std::min<std::uint64_t>(rest.size(), *dataLeft_);
+    if (handler_) handler_->WriteData(rest.first(count));
+    rest = rest.subspan(count);
+    *dataLeft_ -= count;
+    if (*dataLeft_ > 0) break;
+    if (handler_) handler_->EndStream();
+    header_ = Collector(sizeof(Win32StreamHeader));
+    name_.reset();
+    dataLeft_.reset();
+  }
+  return piece.size();
+}
+
+void RestoreWinStreams::Finish() {
+  if (header_.isBegun()) throw FileCorrupt();
+}
+
+}  // namespace ntfs

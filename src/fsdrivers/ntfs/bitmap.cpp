@@ -1,0 +1,132 @@
+#include "fsdrivers/ntfs/bitmap.h"
+
+#include "fsdrivers/ntfs/attributes/attribute.h"
+#include "resizer/framework/bitmap.h"
+
+namespace ntfs {
+
+namespace {
+
+// Most searches end in their first bytes; one that doesn't may have to cross a full terabyte.
+constexpr std::uint64_t smallestWindow = 64, largestWindow = 64 << 10;
+constexpr std::byte allUsed{0xFF};
+
+std::byte maskOf(std::uint64_t bit) { return std::byte{1} << bit % 8; }
+
+}  // namespace
+
+Bitmap::Bitmap(AttributeRef attribute, std::uint64_t limit) : attribute_(std::move(attribute)), limit_(limit) {
+  if (!attribute_) throw FileCorrupt();
+}
+
+Bitmap::~Bitmap() = default;
+
+std::uint64_t Bitmap::end() const { return attribute_->GetSize() > limit_ / 8 ? limit_ : attribute_->GetSize() * 8; }
+
+/// Answers the first bit that it hasn't looked at.
+std::uint64_t Bitmap::Scan(std::vector<BitRun>& runs, std::uint64_t& wanted, std::uint64_t from, bool stopsAtUsed) {
+  std::uint64_t bit = from;
+  Bytes window;
+  for (std::uint64_t size = smallestWindow; wanted && bit < end(); size = std::min(2 * size, largestWindow)) {
+    const std::uint64_t start = bit / 8, stop = std::min(end(), (start + size) * 8);
+    window.resize(divideUp(stop, 8) - start);
+    attribute_->ReadExactly(start, window);
+    while (wanted && bit < stop) {
+      const std::byte byte = window[bit / 8 - start];
+      if ((byte & maskOf(bit)) != std::byte{0} || IsExcluded(bit)) {
+        if (stopsAtUsed) return bit;
+        bit = byte == allUsed ? std::min(bit / 8 * 8 + 8, stop) : bit + 1;
+        continue;
+      }
+      if (runs.empty() || runs.back().first + runs.back().count != bit) runs.push_back({bit, 0});
+      ++runs.back().count;
+      ++bit;
+      --wanted;
+    }
+  }
+  return bit;
+}
+
+std::vector<BitRun> Bitmap::Allocate(std::uint64_t count, bool write, std::optional<std::uint64_t> near) {
+  std::vector<BitRun> runs, others;
+  if (near && write) {
+    Scan(runs, count, *near, true);
+    if (!runs.empty()) Set(runs.front(), true);
+  }
+  position_ = Scan(others, count, position_, false);
+  for (const BitRun& run : others) {
+    if (write) Set(run, true);
+    runs.push_back(run);
+  }
+  return runs;
+}
+
+void Bitmap::Set(BitRun run, bool isUsed) {
+  const std::uint64_t last = std::min(run.first + run.count, end());
+  Bytes window;
+  for (std::uint64_t bit = run.first; bit < last;) {
+    const std::uint64_t start = bit / 8, stop = std::min(last, (start + largestWindow) * 8);
+    window.resize(divideUp(stop, 8) - start);
+    attribute_->ReadExactly(start, window);
+    std::uint64_t changed = 0;
+    for (; bit < stop; ++bit) {
+      std::byte& byte = window[bit / 8 - start];
+      if (((byte & maskOf(bit)) != std::byte{0}) == isUsed) continue;
+      byte ^= maskOf(bit);
+      ++changed;
+    }
+    attribute_->WriteExactly(start, window);
+    if (freeCount_) *freeCount_ = isUsed ? *freeCount_ - changed : *freeCount_ + changed;
+  }
+}
+
+bool Bitmap::IsUsed(std::uint64_t bit) {
+  std::byte byte;
+  attribute_->ReadExactly(bit / 8, {&byte, 1});
+  return (byte & maskOf(bit)) != std::byte{0};
+}
+
+void Bitmap::MarkUsed(std::uint64_t bit) {
+  if (bit >= end()) throw FileCorrupt();
+  Set({bit, 1}, true);
+}
+
+void Bitmap::Free(std::uint64_t first, std::uint64_t count) {
+  Set({first, count}, false);
+  position_ = std::min(position_, first);
+}
+
+void Bitmap::FreeRuns(const std::vector<BitRun>& runs) {
+  for (const BitRun& run : runs) Free(run.first, run.count);
+}
+
+std::uint64_t Bitmap::GetFreeCount() {
+  if (!freeCount_) freeCount_ = CountFree();
+  return *freeCount_;
+}
+
+std::uint64_t Bitmap::CountFree() {
+  std::uint64_t clear = 0;
+  Bytes window;
+  for (std::uint64_t bit = 0; bit < end(); bit += 8 * largestWindow) {
+    const std::uint64_t count = std::min(8 * largestWindow, end() - bit);
+    window.resize(divideUp(count, 8));
+    attribute_->ReadExactly(bit / 8, window);
+    clear += count - resizer::CountSetBits(window, count);
+  }
+  return clear;
+}
+
+void Bitmap::Extend(std::uint64_t bits) {
+  const std::uint64_t size = attribute_->GetSize(), needed = roundUp(divideUp(bits, 8), sizeof(u64));
+  if (needed <= size) return;
+  attribute_->WriteExactly(size, Bytes(needed - size));
+  freeCount_.reset();
+}
+
+void Bitmap::SetLimit(std::uint64_t limit) {
+  limit_ = limit;
+  freeCount_.reset();
+}
+
+}  // namespace ntfs

@@ -1,0 +1,50 @@
+// A value whose bits say which clusters, records or index blocks are in use. It is never in memory as a whole.
+#pragma once
+
+#include "fsdrivers/framework/driver.h"
+#include "fsdrivers/ntfs/format.h"
+
+namespace ntfs {
+
+class Attribute;
+using AttributeRef = std::unique_ptr<Attribute>;
+
+struct BitRun {
+  std::uint64_t first = 0, count = 0;
+};
+
+class Bitmap {
+ public:
+  /// Bits from the limit on stand for nothing. Throws FileCorrupt without an attribute.
+  Bitmap(AttributeRef attribute, std::uint64_t limit);
+  virtual ~Bitmap();
+
+  /// Takes the lowest clear bits, fewer when there aren't enough. Those from `near` on come first, as far as they are
+  /// clear. Without `write` the bits stay clear, but this object doesn't find them again.
+  std::vector<BitRun> Allocate(std::uint64_t count, bool write = true, std::optional<std::uint64_t> near = {});
+  bool IsUsed(std::uint64_t bit);
+  void MarkUsed(std::uint64_t bit);
+  virtual void Free(std::uint64_t first, std::uint64_t count);
+  void FreeRuns(const std::vector<BitRun>& runs);
+  std::uint64_t GetFreeCount();
+
+  /// Makes the value long enough for so many bits.
+  void Extend(std::uint64_t bits);
+  void SetLimit(std::uint64_t limit);
+
+ protected:
+  virtual bool IsExcluded(std::uint64_t /*bit*/) const { return false; }
+
+ private:
+  std::uint64_t end() const;
+  std::uint64_t Scan(std::vector<BitRun>& runs, std::uint64_t& wanted, std::uint64_t from, bool stopsAtUsed);
+  void Set(BitRun run, bool isUsed);
+  std::uint64_t CountFree();
+
+  AttributeRef attribute_;
+  std::uint64_t limit_;
+  std::uint64_t position_ = 0;  // nothing is to be had before it
+  std::optional<std::uint64_t> freeCount_;
+};
+
+}  // namespace ntfs

@@ -1,0 +1,236 @@
+#include "fsdrivers/ntfs/file_object.h"
+
+#include "fsdrivers/ntfs/attributes/efs_data.h"
+#include "fsdrivers/ntfs/ntfs_driver.h"
+#include "fsdrivers/ntfs/reparse_point.h"
+
+namespace ntfs {
+
+namespace {
+
+using disk::StandardInformation;
+
+/// Read-only, hidden, system, archive, temporary, offline, not to be indexed.
+constexpr std::uint32_t userAttributes = 0x3127;
+
+/// Owned by the administrators; they and the system may do everything.
+constexpr std::array<std::uint8_t, 100> defaultDescriptor{
+    1, 0, 0x04, 0x80, 20,   0, 0,    0, 36, 0, 0, 0, 0,    0, 0, 0, 48, 0, 0, 0,                  // where its parts lie
+    1, 2, 0,    0,    0,    0, 0,    5, 32, 0, 0, 0, 0x20, 2, 0, 0,                               // owner: S-1-5-32-544
+    1, 1, 0,    0,    0,    0, 0,    5, 18, 0, 0, 0,                                              // group: S-1-5-18
+    2, 0, 52,   0,    2,    0, 0,    0,                                                           // two rules
+    0, 0, 20,   0,    0xFF, 1, 0x1F, 0, 1,  1, 0, 0, 0,    0, 0, 5, 18, 0, 0, 0,                  // all for the group
+    0, 0, 24,   0,    0xFF, 1, 0x1F, 0, 1,  2, 0, 0, 0,    0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0};  // all for the owner
+
+/// For the standard information and for a name.
+template <class Fields>
+void apply(Fields& fields, const MetadataUpdate& update) {
+  if (update.creation) fields.times.creation = *update.creation;
+  if (update.modification) fields.times.recordChange = fields.times.modification = *update.modification;
+  if (update.access) fields.times.access = *update.access;
+  fields.attributes = (fields.attributes.value() & ~update.attributeMask) | (update.attributes & update.attributeMask);
+}
+
+FileName updated(FileName fields, const MetadataUpdate& update) {
+  apply(fields, update);
+  if (update.dataSize) fields.dataSize = *update.dataSize;
+  if (update.allocatedSize) fields.allocatedSize = *update.allocatedSize;
+  if (update.reparseTag) fields.reparseTag = *update.reparseTag;
+  return fields;
+}
+
+void writeIfChanged(Attribute& attribute, ByteSpan bytes) {
+  Bytes before(bytes.size());
+  attribute.ReadExactly(0, before);
+  if (!std::ranges::equal(before, bytes)) attribute.WriteExactly(0, bytes);
+}
+
+FileRecordRef createFile(const NTFSFileObject& parent, const FileRecordRef& directory, const Common::WString& name,
+                         bool isDirectory) {
+  NTFSDriver& driver = parent.driver();
+  checkNewName(name);
+  const u64 now(ticksNow());
+  StandardInformation information{};
+  information.times = {now, now, now, now};
+  information.attributes = isDirectory ? FileFlag::directory : 0;
+  information.securityId = parent.GetSecurityId();
+  FileName fields{};
+  fields.parent = parent.GetFileReference().value();
+  fields.times = information.times;
+  fields.attributes = information.attributes;
+  const Bytes key = makeFileName(fields, name);
+  const std::shared_ptr<Index> index = driver.OpenNameIndex(directory);
+  if (index->Find(key)) throw FileExists();
+
+  FileRecordRef record = driver.records().Create();
+  try {
+    record->Change([&] {
+      const std::size_t size = driver.HasSystemIndexes() ? sizeof information : StandardInformation::oldSize;
+      record->CreateAttribute(AttributeType::StandardInformation)->Assign(bytesOf(information).first(size));
+      record->AddFileName(key);
+      isDirectory ? Index::Create(*record, fileNameIndex) : void(record->CreateAttribute(AttributeType::Data));
+    });
+    index->Insert({record->GetFileReference(), key});
+  } catch (const Common::Error&) {
+    record->Delete();
+    throw;
+  }
+  return record;
+}
+
+}  // namespace
+
+void checkNewName(Common::WStringView name) {
+  if (name.empty() || name == u"." || name == u".." || name.find_first_of({u"/\0", 2}) != name.npos)
+    throw FileBadName();
+}
+
+NTFSFileObject::NTFSFileObject(const NTFSFileObject& parent, const Common::WString& name, bool isDirectory)
+    : record_(createFile(parent, parent.record_, name, isDirectory)) {}
+
+StandardInformation NTFSFileObject::GetStandardInformation() const {
+  const AttributeRef attribute = record_->GetAttribute(AttributeType::StandardInformation);
+  StandardInformation information{};
+  const std::size_t size =
+      attribute->GetSize() < sizeof information ? StandardInformation::oldSize : sizeof information;
+  attribute->ReadExactly(0, std::as_writable_bytes(std::span(&information, 1)).first(size));
+  return information;
+}
+
+AttributeRef NTFSFileObject::FindEfsStream() const {
+  return record_->FindAttribute(AttributeType::LoggedUtilityStream, efsStreamName);
+}
+
+// ---- Times, attribute bits and sizes
+
+void NTFSFileObject::SetStandardInformation(const MetadataUpdate& update) {
+  StandardInformation information = GetStandardInformation();
+  apply(information, update);
+  writeIfChanged(*record_->GetAttribute(AttributeType::StandardInformation),
+                 bytesOf(information).first(StandardInformation::oldSize));
+}
+
+/// Answers the new value.
+Bytes NTFSFileObject::UpdateFileName(Attribute& name, const MetadataUpdate& update) {
+  Bytes value = name.ReadAll(driver().geometry().recordSize);
+  store(value, 0, updated(load<FileName>(value), update));
+  writeIfChanged(name, value);
+  return value;
+}
+
+void NTFSFileObject::Update(MetadataUpdate update) {
+  if (!timesEnabled_) update.creation = update.modification = update.access = std::nullopt;
+  std::vector<Bytes> names;
+  record_->Change([&] {
+    SetStandardInformation(update);
+    for (const AttributeRef& name : record_->FindAttributes(AttributeType::FileName)) {
+      names.push_back(UpdateFileName(*name, update));
+    }
+  });
+  for (const Bytes& name : names) {
+    const FileReference parent(load<FileName>(name).parent.value());
+    const std::shared_ptr<Index> index = driver().OpenNameIndex(driver().GetFileRecord(parent));
+    const std::optional<IndexEntry> entry = index->Find(name);
+    if (!entry || entry->file() != GetFileReference()) continue;
+    // Windows keeps only the entry up to date, so that may know more than the name does.
+    Bytes key = joined({entry->key()});
+    store(key, 0, updated(entry->fileName(), update));
+    if (!std::ranges::equal(key, entry->key())) index->Replace({GetFileReference(), key});
+  }
+}
+
+void NTFSFileObject::SetFileAttributes(std::uint32_t bits) {
+  const std::uint64_t now = ticksNow();
+  Update({.modification = now, .access = now, .attributes = bits, .attributeMask = userAttributes});
+}
+
+void NTFSFileObject::SetTimes(std::uint64_t modification, std::uint64_t creation, std::optional<std::uint64_t> access) {
+  timesEnabled_ = true;
+  Update({.creation = creation, .modification = modification, .access = access});
+  FreezeTimes();
+}
+
+void NTFSFileObject::UpdateSizes() {
+  const AttributeRef data = record_->GetAttribute(AttributeType::Data);
+  std::uint32_t ended = FileFlag::compressed | FileFlag::sparse;
+  for (const AttributeRef& stream : record_->FindAttributes(AttributeType::Data)) {
+    if (stream->GetHeader().flags & AttributeFlag::Compressed) ended &= ~FileFlag::compressed;
+    if (stream->GetHeader().flags & AttributeFlag::Sparse) ended &= ~FileFlag::sparse;
+  }
+  const std::uint64_t now = ticksNow();
+  Update({.modification = now,
+          .access = now,
+          .attributeMask = ended,
+          .dataSize = data->GetSize(),
+          .allocatedSize = data->GetAllocatedSize()});
+}
+
+// ---- Security
+
+Bytes NTFSFileObject::GetSecurityDescriptor() const {
+  if (const std::uint32_t id = GetSecurityId()) {
+    SecureFile* secure = driver().GetSecureFile();
+    if (!secure) throw FileCorrupt();
+    return secure->ReadDescriptor(id);
+  }
+  const AttributeRef own = record_->FindAttribute(AttributeType::SecurityDescriptor);
+  return own ? own->ReadAll(SecureFile::largestDescriptor) : joined({bytesOf(defaultDescriptor)});
+}
+
+void NTFSFileObject::SetSecurityDescriptor(ByteSpan descriptor) {
+  if (descriptor.size() > SecureFile::largestDescriptor) throw FileCorrupt();
+  AttributeRef own = record_->FindAttribute(AttributeType::SecurityDescriptor);
+  SecureFile* secure = driver().GetSecureFile();
+  StandardInformation information = GetStandardInformation();
+  // An id holds over a descriptor of the file's own.
+  if (!secure || (own && information.securityId.value() == 0)) {
+    return record_->Change([&] {
+      if (!own) own = record_->CreateAttribute(AttributeType::SecurityDescriptor);
+      own->Assign(descriptor);
+    });
+  }
+  information.securityId = secure->GetSecurityId(descriptor);
+  record_->GetAttribute(AttributeType::StandardInformation)->WriteExactly(0, bytesOf(information));
+}
+
+// ---- What $Extend lists
+
+void NTFSFileObject::SetReparsePoint(ByteSpan data) {
+  const std::uint32_t tag = load<ReparseHeader>(data).tag.value();
+  AttributeRef attribute = record_->FindAttribute(AttributeType::ReparsePoint);
+  const std::uint32_t oldTag = reparseTagOf(*record_);
+  const bool isListed = oldTag == tag;
+  IndexFile& list = driver().reparsePoints();
+  list.AddReparsePoint(tag, GetFileReference());
+  try {
+    record_->Change([&] {
+      if (!attribute) attribute = record_->CreateAttribute(AttributeType::ReparsePoint);
+      attribute->Assign(data);
+    });
+  } catch (const Common::Error&) {
+    if (!isListed) list.RemoveReparsePoint(tag, GetFileReference());
+    throw;
+  }
+  Update({.attributes = FileFlag::reparsePoint, .attributeMask = FileFlag::reparsePoint, .reparseTag = tag});
+  if (oldTag && !isListed) list.RemoveReparsePoint(oldTag, GetFileReference());
+}
+
+void NTFSFileObject::SetObjectId(const ObjectIds& ids) {
+  IndexFile& list = driver().objectIds();
+  if (list.FindObjectId(ids.id)) return;
+  AttributeRef attribute = record_->FindAttribute(AttributeType::ObjectId);
+  const std::optional<ObjectId> oldId = attribute ? attribute->ReadFirst<ObjectId>() : std::nullopt;
+  list.AddObjectId(ids, GetFileReference());
+  try {
+    record_->Change([&] {
+      if (!attribute) attribute = record_->CreateAttribute(AttributeType::ObjectId);
+      attribute->Assign(ids.id);
+    });
+  } catch (const Common::Error&) {
+    list.RemoveObjectId(ids.id, GetFileReference());
+    throw;
+  }
+  if (oldId && *oldId != ids.id) list.RemoveObjectId(*oldId, GetFileReference());
+}
+
+}  // namespace ntfs

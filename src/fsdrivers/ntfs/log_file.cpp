@@ -1,0 +1,57 @@
+#include "fsdrivers/ntfs/log_file.h"
+
+#include "fsdrivers/ntfs/ntfs_driver.h"
+#include "resizer/ntfs/update_sequence.h"
+
+namespace ntfs {
+
+namespace {
+
+bool isFileSystem(const disk::LogClient& client) {
+  constexpr Common::WStringView name = u"NTFS";
+  return client.nameSize.value() == 2 * name.size() && textOf(bytesOf(client.name)).starts_with(name);
+}
+
+/// Answers whether that changed the page.
+bool clearRestartPoint(disk::RestartPage& page) {
+  bool hasChanged = false;
+  for (const std::size_t place : disk::PlacesOfClientsInUse(Common::ByteView(page.bytes))) {
+    auto client = load<disk::LogClient>(page.bytes, place);
+    const std::uint64_t oldest = client.oldestLsn.value(), restart = client.restartLsn.value();
+    if (!isFileSystem(client) || (oldest == 0 && restart == 0)) continue;
+    if (const std::uint64_t current = std::min(oldest, restart)) {
+      store(page.bytes, page.header().areaPlace.value() + offsetof(disk::RestartArea, currentLsn), u64(current));
+    }
+    client.oldestLsn = 0;
+    client.restartLsn = 0;
+    store(page.bytes, place, client);
+    hasChanged = true;
+  }
+  return hasChanged;
+}
+
+}  // namespace
+
+LogFile::LogFile(NTFSDriver& driver)
+    : data_(driver.records().Get(disk::JournalFile)->GetAttribute(AttributeType::Data)) {}
+
+disk::LogSource LogFile::source() const {
+  return {data_->GetSize(),
+          [this](std::uint64_t place, std::span<std::byte> bytes) { data_->ReadExactly(place, bytes); }};
+}
+
+bool LogFile::IsClean() const { return disk::IsLogClean(source()); }
+
+void LogFile::writeRestartPage(disk::RestartPage page) {
+  if (!disk::PatchRecord(page.bytes)) throw FileCorrupt();
+  data_->SetPhase(WritePhase::removal);  // only once the volume is marked
+  data_->WriteExactly(page.position, page.bytes);
+}
+
+void LogFile::Reset() {
+  for (disk::RestartPage& page : disk::FindRestartPages(source())) {
+    if (page.isRestart() && clearRestartPoint(page)) writeRestartPage(std::move(page));
+  }
+}
+
+}  // namespace ntfs

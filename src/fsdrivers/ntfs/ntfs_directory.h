@@ -1,0 +1,66 @@
+// A directory of an NTFS volume. Every name stands in its index and in its file's record; both change together here.
+#pragma once
+
+#include "fsdrivers/framework/driver_objects.h"
+#include "fsdrivers/ntfs/file_object.h"
+
+namespace ntfs {
+
+inline Common::WString nameOf(const the_identifier& identifier) { return identifier.name() ? identifier.name() : u""; }
+
+class NTFSDirectory final : public FileSystemDriver::DirectoryObject, public NTFSFileObject {
+ public:
+  using FilePtr = FileSystemDriver::FilePtr;
+  using IteratorPtr = FileSystemDriver::IteratorPtr;
+  using IteratorObject = FileSystemDriver::IteratorObject;
+
+  NTFSDirectory(FileRecordRef record, std::uint64_t id) : DirectoryObject(id), NTFSFileObject(std::move(record)) {}
+
+  IteratorPtr FindByIdentifier(const the_identifier& identifier) override { return FindByName(nameOf(identifier)); }
+  IteratorPtr FindByName(Name name) override;
+  IteratorPtr OpenFirstEntry() override;
+  std::uint64_t GetSubdirectoryId(Name name) override;
+
+  FilePtr OpenFileByIdentifier(const the_identifier& identifier) override { return OpenFileByName(nameOf(identifier)); }
+  FilePtr OpenFileAt(IteratorObject& entry) override;
+  FilePtr OpenFileByName(Name name) override { return OpenEntryFile(LookupName(name)); }
+
+  FilePtr CreateFile(Name name) override;
+  void RemoveFile(Name name) override;
+  void RemoveDirectory(Name name) override;
+  void CreateDirectory(Name name) override;
+  void Rename(Name name, DirectoryObject& target, Name targetName) override;
+  void CreateHardLink(Name name, DirectoryObject& source, Name sourceName) override;
+  /// Makes a junction.
+  void CreateSymbolicLink(Name name, const Common::WString& target) override;
+
+  void SetEntrySecurity(Name name, std::span<const std::byte> descriptor) override;
+  void SetAttributes(Name name, std::uint32_t attributes) override;
+  void SetShortName(Name name, Name shortName) override;
+
+  std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(IteratorObject* entry,
+                                                                     std::uint32_t flags) override;
+  std::unique_ptr<FileSystemDriver::RestoreObject> CreateRestoreObject(std::uint32_t flags) override;
+
+  void Flush() override;
+
+  Index& index();
+  /// Throws FileNotFound.
+  IndexEntry LookupName(Name name);
+  /// Whether it is one of the files that make up the volume itself.
+  static bool IsSystemEntry(const IndexEntry& entry);
+
+ private:
+  std::optional<IndexEntry> find(Name name);
+  /// As LookupName, for an entry that is to change.
+  IndexEntry lookupOwn(Name name);
+  NTFSFileObject fileOf(const IndexEntry& entry) const;
+  FilePtr OpenEntryFile(const IndexEntry& entry) const;
+  Bytes newKey(const IndexEntry& model, Name name, FileName::Space space) const;
+  void AddName(BaseFileRecord& file, ByteSpan key);
+  void RemoveName(const IndexEntry& entry);
+
+  std::shared_ptr<Index> index_;
+};
+
+}  // namespace ntfs

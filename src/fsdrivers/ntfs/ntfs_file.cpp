@@ -1,0 +1,97 @@
+#include "fsdrivers/ntfs/ntfs_file.h"
+
+#include "fsdrivers/ntfs/backup/backup_objects.h"
+#include "fsdrivers/ntfs/backup/restore_objects.h"
+#include "fsdrivers/ntfs/ntfs_driver.h"
+#include "fsdrivers/ntfs/reparse_point.h"
+#include "fsdrivers/ntfs/wof/wof_file.h"
+
+namespace ntfs {
+
+std::shared_ptr<NTFSFile> NTFSFile::Open(const NTFSFileObject& file) {
+  std::shared_ptr<NTFSFile> open = file.driver().FindOpenObject(file.GetFileReference());
+  if (!open) {
+    open = std::make_shared<NTFSFile>(file);
+    file.driver().RegisterOpenFile(open);
+  }
+  return open;
+}
+
+NTFSFile::~NTFSFile() { driver().UnregisterOpenFile(*this); }
+
+Attribute& NTFSFile::EnsureDataAttribute() {
+  if (!data_) {
+    isWof_ = IsWofFile(*record_);
+    if (!isWof_ && record_->FindAttribute(AttributeType::ReparsePoint)) throw FileReparsePoint();
+    data_ = record_->GetAttribute(AttributeType::Data);
+  }
+  return *data_;
+}
+
+Attribute& NTFSFile::writableData() {
+  Attribute& data = EnsureDataAttribute();
+  if (isWof_) throw FileReparsePoint();
+  return data;
+}
+
+std::uint64_t NTFSFile::GetSize() { return EnsureDataAttribute().GetSize(); }
+
+SectorRun NTFSFile::MapOffset(std::uint64_t offset) {
+  const SectorRun run = EnsureDataAttribute().MapOffset(offset);
+  if (run.first == Attribute::noSector) throw FileEnd();
+  return run;
+}
+
+std::vector<FileRange> NTFSFile::GetAllocationMap(std::uint64_t offset, std::uint64_t length) {
+  return EnsureDataAttribute().GetAllocatedRanges(offset, length);
+}
+
+void NTFSFile::Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) {
+  Attribute& data = EnsureDataAttribute();
+  if (isWof_ && !wofReader_) wofReader_ = CreateWofReader(*record_);
+  done += isWof_ ? ReadWofData(*wofReader_, offset, buffer) : data.Read(offset, buffer);
+}
+
+void NTFSFile::Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done) {
+  try {
+    const std::size_t written = writableData().Write(offset, data);
+    isWritten_ |= written > 0;
+    done += written;
+  } catch (const Common::Error& error) {
+    if (error.code() != Common::ErrorCode::fileNoSpace) throw;  // else nothing has changed, and the write is short
+  }
+}
+
+void NTFSFile::SetSize(std::uint64_t size) {
+  if (size == GetSize()) return;
+  writableData().SetSizeExactly(size);
+  UpdateSizes();
+}
+
+void NTFSFile::SetTimes(const FileTimes& times) {
+  writableData();
+  NTFSFileObject::SetTimes(toTicks(times.modification), toTicks(times.creation), toTicks(times.access));
+}
+
+void NTFSFile::Flush() {
+  if (!isWritten_) return;
+  UpdateSizes();
+  isWritten_ = false;
+}
+
+void NTFSFile::Control(ControlRequest& request) {
+  requestAs<ReadAttributesRequest>(request) ? record_->ReadAllAttributes() : FileObject::Control(request);
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> NTFSFile::CreateBackupObject(std::uint32_t flags) {
+  // A link is all there is to it. Any other reparse point stands for contents that we can't give.
+  if (!(reparseTagOf(*record_) & ReparseTag::nameSurrogate)) EnsureDataAttribute();
+  return std::make_unique<BackupObject>(*this, flags);
+}
+
+std::unique_ptr<FileSystemDriver::RestoreObject> NTFSFile::CreateRestoreObject(std::uint32_t flags) {
+  if (!(flags & FileSystemDriver::RestoreFlags::NoFileTimes)) FreezeTimes();
+  return std::make_unique<RestoreObject>(*this, flags);
+}
+
+}  // namespace ntfs

@@ -1,0 +1,106 @@
+#include "fsdrivers/ntfs/ntfs_iterator.h"
+
+#include "fsdrivers/ntfs/ntfs_driver.h"
+#include "fsdrivers/ntfs/reparse_point.h"
+
+namespace ntfs {
+
+namespace {
+
+/// For what an entry can do without. A disk that fails is still an error.
+template <class Read>
+auto unlessDamaged(Read read) -> decltype(read()) {
+  decltype(read()) result;
+  const Common::Error error = NewHandlerGuard::run([&] { result = read(); });
+  if (error.code() == Common::ErrorCode::fileReadFailed) throw error;
+  return result;
+}
+
+}  // namespace
+
+NTFSIterator::NTFSIterator(NTFSDirectory& directory)
+    : directory_(std::static_pointer_cast<NTFSDirectory>(directory.shared_from_this())),
+      cursor_(directory.index()),
+      generation_(directory.index().generation()) {}
+
+NTFSIterator::NTFSIterator(NTFSDirectory& directory, const IndexEntry& entry) : NTFSIterator(directory) {
+  moveTo(entry.key());
+}
+
+bool NTFSIterator::isListed(const IndexEntry& entry) const {
+  return !directory_->driver().IsMftRecordFree(entry.file().record) && !NTFSDirectory::IsSystemEntry(entry) &&
+         entry.fileName().nameSpace != FileName::Dos;
+}
+
+void NTFSIterator::moveTo(ByteSpan key) {
+  IndexIterator cursor(directory_->index());
+  if (!cursor.Find(key) || !isListed(cursor.entry())) throw FileNotFound();
+  cursor_ = std::move(cursor);
+  isOnEntry_ = true;
+  generation_ = directory_->index().generation();
+}
+
+/// The cursor keeps the nodes as they were, and with them the name.
+void NTFSIterator::Revalidate() {
+  if (isOnEntry_ && generation_ != directory_->index().generation()) moveTo(cursor_.entry().key());
+}
+
+const IndexEntry& NTFSIterator::entry() {
+  if (!isOnEntry_) throw FileEnd();
+  Revalidate();
+  return cursor_.entry();
+}
+
+bool NTFSIterator::Next() {
+  Revalidate();
+  isOnEntry_ = false;
+  while (!isOnEntry_ && cursor_.MoveNext()) isOnEntry_ = isListed(cursor_.entry());
+  return isOnEntry_;
+}
+
+std::uint32_t NTFSIterator::GetType() {
+  const bool isDirectory = entry().isDirectory();
+  const std::uint32_t tag = fields().attributes.value() & FileFlag::reparsePoint ? fields().reparseTag.value() : 0;
+  if (tag == ReparseTag::symbolicLink) return isDirectory ? EntryKind::linkToDirectory : EntryKind::linkToFile;
+  if (tag == ReparseTag::systemImage) return EntryKind::systemImageLink;
+  if (!isDirectory) return EntryKind::file;
+  return tag & ReparseTag::nameSurrogate ? EntryKind::junction : EntryKind::directory;
+}
+
+std::uint32_t NTFSIterator::GetWindowsAttributes() {
+  return (fields().attributes.value() & ~FileFlag::directory) | (entry().isDirectory() ? FileAttribute::directory : 0);
+}
+
+FileRecordRef NTFSIterator::record() { return directory_->driver().GetFileRecord(entry().file()); }
+
+std::uint64_t NTFSIterator::GetDataLocation() {
+  const AttributeRef data = record()->FindAttribute(AttributeType::Data);
+  return data ? data->GetFirstSector() : 0;
+}
+
+std::uint32_t NTFSIterator::GetLinkCount() {
+  const std::vector<Bytes> names = record()->GetFileNames();
+  const auto isPosix = [](const Bytes& name) { return load<FileName>(name).nameSpace == FileName::Posix; };
+  return static_cast<std::uint32_t>(std::ranges::count_if(names, isPosix)) + !std::ranges::all_of(names, isPosix);
+}
+
+Common::WString NTFSIterator::GetShortName() {
+  if (fields().nameSpace != FileName::Win32) return {};
+  return unlessDamaged([&] {
+    const std::vector<Bytes> pair = record()->FindFileNamePair(entry().key());
+    return pair.size() > 1 ? nameOf(directory_->LookupName(nameOf(pair.back())).key()) : u"";
+  });
+}
+
+Common::WString NTFSIterator::GetLinkTarget() {
+  const AttributeRef reparse = record()->FindAttribute(AttributeType::ReparsePoint);
+  if (!reparse || reparse->GetSize() > largestReparseData) return {};
+  return linkTargetOf(reparse->ReadAll(largestReparseData));
+}
+
+std::vector<std::byte> NTFSIterator::GetSecurity() {
+  Revalidate();
+  return unlessDamaged([&] { return NTFSFileObject(record()).GetSecurityDescriptor(); });
+}
+
+}  // namespace ntfs
