@@ -101,7 +101,7 @@ Common::Error win32_file::mapPosition(FileSectorsRequest& request) const {
   const std::uint64_t sectorSize = sectorSizeUnder(descriptor_);
   if (sectorSize == 0) return Common::ErrorRecord::create(ErrorCode::fileNotSupported);
   alignas(fiemap) std::byte memory[sizeof(fiemap) + sizeof(fiemap_extent)] = {};
-  auto* map = new (memory) fiemap{};
+  auto* map = reinterpret_cast<fiemap*>(memory);
   map->fm_start = position_;
   map->fm_length = FIEMAP_MAX_OFFSET - position_;
   map->fm_flags = FIEMAP_FLAG_SYNC;  // data that is still in memory has no place yet

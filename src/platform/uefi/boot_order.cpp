@@ -78,7 +78,7 @@ Error findBootEntryByOptionalData(std::span<const std::byte> pattern, BootEntryP
   for (const BootEntryPtr& entry : *order) {
     std::vector<std::byte> data;
     if (entry->getOptionalData(data).failed()) continue;
-    if (pattern.empty() || !std::ranges::search(data, pattern).empty()) {
+    if (pattern.empty() || std::search(data.begin(), data.end(), pattern.begin(), pattern.end()) != data.end()) {
       out = entry;
       return {};
     }
