@@ -138,6 +138,11 @@ class BlockDevice final : public DiskSource {
     claims_.erase(found);
   }
 
+  int checkUnused(std::uint64_t offset, std::uint64_t size) override {
+    std::vector<UniqueFd> claims;
+    return claim(offset, size, claims);
+  }
+
   std::uint64_t writeStamp(std::uint32_t partition) const override {
     std::filesystem::path folder = folder_;
     for (const SystemPartition& known : readPartitions(folder_)) {

@@ -65,6 +65,8 @@ class DiskSource {
   /// Keeps a partition, told by its first byte, from being mounted. EBUSY when something uses it.
   virtual int lockPartition(std::uint64_t) { return 0; }
   virtual void unlockPartition(std::uint64_t) {}
+  /// EBUSY where write would be refused.
+  virtual int checkUnused(std::uint64_t /*offset*/, std::uint64_t /*size*/) { return 0; }
 
   /// A number that changes when anybody writes to the partition with this number.
   virtual std::uint64_t writeStamp(std::uint32_t partition) const = 0;

@@ -16,7 +16,9 @@ PrivateMount::PrivateMount(VxDrive& drive) : drive_(drive.shared_from_this()) {}
 Common::Error PrivateMount::create(VxDrive& drive, std::uint64_t first, std::uint64_t count, const char* type,
                                    std::unique_ptr<PrivateMount>& out) {
   std::unique_ptr<PrivateMount> made(new PrivateMount(drive));
-  int error = made->attachLoop(first, count);
+  // The kernel lets a loop device write where it has mounted something, such as a partition that the table has lost.
+  int error = drive.source->checkUnused(first * drive.sectorSize(), count * drive.sectorSize());
+  if (error == 0) error = made->attachLoop(first, count);
   if (error == 0) error = made->mount(type);
   if (error) return drive.failure(error);
   out = std::move(made);
