@@ -142,7 +142,13 @@ String getFileSystemErrorText(const Common::Error& error) {
                               0,
                               Text::fileRecordMismatch,
                               Text::fileOperationFailed,
-                              Text::fileEncrypted};
+                              Text::fileEncrypted,
+                              0,
+                              0,
+                              0,
+                              Text::fileDataDamaged,
+                              0,
+                              Text::fileStoredElsewhere};
   if (Common::WString own = error.describe(); !own.empty()) return own;
   constexpr std::uint32_t family = 0x40000;
   const std::uint32_t index = error.code() - family;
