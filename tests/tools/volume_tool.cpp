@@ -62,7 +62,7 @@ std::unique_ptr<rio_file> openHostFile(const std::string& path, int flags) {
 void copy(i_file& from, o_file& to) {
   constexpr std::size_t pieceSize = 1 << 20;
   static Fdisk::AlignedBuffer piece(pieceSize);
-  for (std::size_t length = pieceSize; length != 0;) {
+  for (std::size_t length = pieceSize; length == pieceSize;) {
     from.read(piece.data(), pieceSize, length);
     check(from);
     std::size_t written = 0;

@@ -93,7 +93,8 @@ void FileSystemDriver::WriteBack(std::uint64_t first, std::span<const std::byte>
 /// Neighbours go in one transfer. One that fails doesn't keep the others from being tried.
 void FileSystemDriver::WriteRuns(const std::vector<CachedRun*>& runs) {
   Common::Error firstError;
-  std::vector<std::byte> joined;
+  // Kept, for touching fresh memory costs more than the copying does.
+  thread_local std::vector<std::byte> joined;
   for (std::size_t next = 0; next < runs.size();) {
     const std::size_t first = next;
     joined.clear();
