@@ -1,4 +1,4 @@
-// Files that the queue replaces on mounted partitions.
+// Files that the queue replaces on partitions.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -7,6 +7,7 @@
 
 #include "engine/api_support.h"
 #include "support/loop_device.h"
+#include "support/temporary_folder.h"
 #include "support/volume.h"
 
 namespace {
@@ -61,7 +62,49 @@ TEST(ApiFiles, AreReplacedInOneStep) {
   EXPECT_EQ(read(old), "new") << "without a new file the old one stays";
 }
 
-TEST(ApiFiles, TakeAMountedPartition) {
+TEST(ApiFiles, AreReplacedOnAPartitionThatIsNotMounted) {
+  const TemporaryFolder files;
+  files.put("boot/settings", "old");
+  files.put("boot/settings.old0", "somebody's");
+  files.put("settings.new", "new");
+  const std::string dumpExt = "sh -c 'debugfs -R \"rdump / $0\" {}' ";
+  const struct {
+    std::string make, read, check;
+    bool needsRoot = false;
+  } cases[] = {
+      {"v={} && mkfs.fat $v && mcopy -s -i $v " + files / "*" + " ::", "mcopy -s -i {} :: ", "fsck.fat -n"},
+      {"mkfs.ext3 -q -d " + files.path(), dumpExt, "e2fsck -fn"},
+      {"mkfs.ext4 -q -d " + files.path(), dumpExt, "e2fsck -fn", true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.make);
+    if (c.needsRoot && !LoopDevice::isPossible()) continue;
+    const Volume volume = makeVolume(c.make, 20 << 20);
+    DiskImage image(131072);
+    image.sfdisk("label: gpt\n2048,40960\n");
+    image.put(volume, 2048);
+    const std::string before = runTool("md5sum " + image.path());
+    const Recovery recovery(image.path());
+    lu_api_set(Do::setTrialMode, 0);
+    EXPECT_EQ(queueReplacement(u"\\boot\\settings", u"settings.new"), 0u);
+    EXPECT_EQ(Recovery::summary().size(), 1u);
+    EXPECT_EQ(runTool("md5sum " + image.path()), before);
+    EXPECT_EQ(Recovery::commit().code(), 0u);
+
+    lu_api_set(Do::setTrialMode, 0);
+    EXPECT_EQ(queueReplacement(u"boot/settings", u"missing"), 0u);
+    EXPECT_EQ(Recovery::commit().code(), EngineError::filesNotReplaced);
+
+    volume.run("dd if=" + image.path() + " of={} bs=1M skip=1 count=20");
+    volume.run(c.check);
+    const TemporaryFolder found;
+    volume.run(c.read + found.path());
+    EXPECT_EQ(runTool("cd " + found.path() + " && grep -r '' | sort"),
+              "boot/settings.old0:somebody's\nboot/settings:new\n");
+  }
+}
+
+TEST(ApiFiles, TakeAFileSystem) {
   DiskImage image(131072);
   image.sfdisk("label: gpt\n2048,40960\n");
   const Recovery recovery(image.path());

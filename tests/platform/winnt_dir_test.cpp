@@ -11,7 +11,10 @@
 #include <thread>
 
 #include "common/error_codes.h"
+#include "platform/windows/directory_requests.h"
+#include "support/loop_device.h"
 #include "support/temporary_folder.h"
+#include "support/volume.h"
 
 namespace {
 
@@ -123,6 +126,40 @@ void runWithOwnMounts(const std::function<void()>& body) {
     ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
     body();
   }).join();
+}
+
+TEST(HostFiles, TellTheirSectorsFromTheVolumesStart) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: gpt\n2048,40960\n");
+  runTool("mkfs.ext4 -q -b 4096 " + device.partition(1));
+  const MountedFolder folder(device.partition(1));
+  const auto root = winnt_dir().openDir(Common::fromUtf8(folder.path()).c_str());
+  const auto file = root->create(u"file");
+  file->seek(8192);
+  file->writeAll(std::string(12288, 'x').data(), 12288);
+
+  FileSectorsRequest sectors;
+  file->seek(8192 + 1024);
+  file->control(sectors);
+  ASSERT_EQ(file->error().code(), 0u);
+  const std::string first =
+      runTool("filefrag -v -b512 " + folder.path() + "/file | awk '$1 == \"0:\" { print $4 + 0 }'");
+  EXPECT_EQ(sectors.sector, std::stoull(first) + 2);
+  EXPECT_EQ(sectors.count, 22u);
+  for (const std::uint64_t position : {0, 8193, 20480}) {
+    file->seek(position);
+    file->control(sectors);
+    EXPECT_EQ(file->takeError().code(), Common::ErrorCode::fileEnd) << position;
+  }
+
+  OpenForBackupRequest backup;
+  backup.path = u"FILE";
+  root->control(backup);
+  EXPECT_EQ(backup.file->getSize(), 20480u);
+  ReparseDataRequest reparse;
+  reparse.name = u"file";
+  root->control(reparse);
+  EXPECT_EQ(root->error().code(), Common::ErrorCode::fileNotSupported);
 }
 
 TEST(HostFiles, OfAMountedVolumeAreItsOwnAlone) {
