@@ -87,7 +87,7 @@ std::optional<ShortName> Directory::FindLabel() const {
 
 const Directory::NameIndex& Directory::names() {
   if (!names_) {
-    names_.emplace();
+    names_ = NameIndex();
     for (auto index = NextVisible(0); index; index = NextVisible(*index + 1)) addToIndex(*index);
   }
   return *names_;
