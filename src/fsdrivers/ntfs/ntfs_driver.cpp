@@ -134,9 +134,10 @@ bool NTFSDriver::SetCheckMark(bool marked) {
 }
 
 void NTFSDriver::DeleteClosedFiles() {
-  const auto closed = std::ranges::partition(nameless_, [](const FileRecordRef& each) { return each.use_count() > 1; });
-  const std::vector<FileRecordRef> files(closed.begin(), closed.end());
-  nameless_.erase(closed.begin(), closed.end());
+  const auto closed = std::partition(nameless_.begin(), nameless_.end(),
+                                     [](const FileRecordRef& each) { return each.use_count() > 1; });
+  const std::vector<FileRecordRef> files(closed, nameless_.end());
+  nameless_.erase(closed, nameless_.end());
   for (const FileRecordRef& file : files) file->Delete();
 }
 
