@@ -5,6 +5,7 @@
 #include "fsdrivers/ext/ext_driver.h"
 #include "fsdrivers/fat/fat_driver.h"
 #include "fsdrivers/ntfs/ntfs_driver.h"
+#include "fsdrivers/refs/refs_driver.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ const std::vector<DriverProbe> probes = {
 
     ntfs::NTFSDriver::Probe,
 
-    // ReFS
+    ReFSDriver::Probe,
 
     extfs::ExtfsDriver::Probe,
 

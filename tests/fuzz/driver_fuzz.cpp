@@ -1,24 +1,40 @@
 // The drivers under libFuzzer. An input is the number of a sound volume, in one byte, and damage to be done to it. The
 // volumes are the files in the folder that SALVADEX_FUZZ_VOLUMES names; their sectors have 512 bytes.
+#include <boost/interprocess/file_mapping.hpp>
+#include <boost/interprocess/mapped_region.hpp>
 #include <filesystem>
-#include <fstream>
 #include <list>
 
 #include "fuzz/damaged_volume.h"
-#include "support/memory_disk.h"
 
 namespace {
+
+/// Takes memory only for what is read: the smallest ReFS has 512 MiB.
+class MappedDisk : public Fdisk::SimpleDisk {
+ public:
+  explicit MappedDisk(const std::filesystem::path& path)
+      : file_(boost::interprocess::file_mapping(path.c_str(), boost::interprocess::read_only), boost::interprocess::read_only) {
+    sectorSize_ = 512;
+    lastSector_ = file_.get_size() / sectorSize_ - 1;
+  }
+
+  Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    std::memcpy(buffer, static_cast<const char*>(file_.get_address()) + first * sectorSize_, count * sectorSize_);
+    return {};
+  }
+
+ private:
+  boost::interprocess::mapped_region file_;
+};
 
 std::vector<SoundVolume> loadVolumes() {
   const char* folder = std::getenv("SALVADEX_FUZZ_VOLUMES");
   if (!folder) throw std::runtime_error("SALVADEX_FUZZ_VOLUMES names no folder");
-  static std::list<MemoryDisk> disks;
+  static std::list<MappedDisk> disks;
   std::vector<SoundVolume> volumes;
   for (const std::filesystem::path& path :
        std::set<std::filesystem::path>(std::filesystem::directory_iterator(folder), {})) {
-    std::vector<std::byte>& bytes = disks.emplace_back(std::filesystem::file_size(path) / 512).bytes();
-    std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(bytes.data()), std::ssize(bytes));
-    volumes.emplace_back(disks.back());
+    volumes.emplace_back(disks.emplace_back(path));
   }
   return volumes;
 }

@@ -1,7 +1,6 @@
 #include "fsdrivers/ext/ext_inode.h"
 
-#include <chrono>
-
+#include "common/threads.h"
 #include "fsdrivers/ext/ext_driver.h"
 #include "resizer/ext/attribute_block.h"
 
@@ -14,11 +13,6 @@ using Ext::u32;
 namespace {
 
 constexpr std::int64_t nanosecondsPerMillisecond = 1'000'000;
-
-std::uint64_t now() {
-  using namespace std::chrono;
-  return static_cast<std::uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
-}
 
 struct StoredTime {
   u32 seconds, extra;
@@ -111,7 +105,7 @@ void ExtfsInode::ChangeMode(std::uint32_t permissions) {
     record.mode = static_cast<std::uint16_t>(record.type() | (permissions & Inode::permissionMask));
   });
   NoteChange();
-  SetAccessTimeMs(now());
+  SetAccessTimeMs(Common::currentTimeMillis());
 }
 
 void ExtfsInode::ChangeOwner(std::uint32_t uid, std::uint32_t gid) {
@@ -122,13 +116,13 @@ void ExtfsInode::ChangeOwner(std::uint32_t uid, std::uint32_t gid) {
     record.groupHigh = static_cast<std::uint16_t>(gid >> 16);
   });
   NoteChange();
-  SetAccessTimeMs(now());
+  SetAccessTimeMs(Common::currentTimeMillis());
 }
 
 void ExtfsInode::ClearFlags(std::uint32_t mask) {
   Edit([&](Inode& record) { record.flags = record.flags.value() & ~mask; });
   NoteChange();
-  SetAccessTimeMs(now());
+  SetAccessTimeMs(Common::currentTimeMillis());
 }
 
 // ---- What follows the first 128 bytes
@@ -197,12 +191,12 @@ void ExtfsInode::SetTimes(const FileTimes& times) {
 }
 
 void ExtfsInode::Touch() {
-  const std::uint64_t time = now();
+  const std::uint64_t time = Common::currentTimeMillis();
   SetModificationTimeMs(time);
   SetAccessTimeMs(time);
 }
 
-void ExtfsInode::NoteChange() { SetTime(&Inode::changeTime, offsetof(InodeExtra, changeTimeExtra), now()); }
+void ExtfsInode::NoteChange() { SetTime(&Inode::changeTime, offsetof(InodeExtra, changeTimeExtra), Common::currentTimeMillis()); }
 
 // ---- Links. A directory has one for its name, one for ".", and one for each subdirectory's ".."; or it says 1.
 
@@ -227,7 +221,7 @@ void ExtfsInode::AddLink() {
   RequireRoomForLink();
   const std::uint16_t links = GetLinkField();
   if (links == 0) {
-    const std::uint64_t time = now();
+    const std::uint64_t time = Common::currentTimeMillis();
     SetTimes({time, time, time});
     return SetLinks(IsDirectory() ? 2 : 1);
   }

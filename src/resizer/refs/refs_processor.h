@@ -2,6 +2,7 @@
 #pragma once
 
 #include "resizer/framework/fs_processor.h"
+#include "resizer/refs/checkpoint.h"
 #include "resizer/refs/page_tree.h"
 
 namespace resizer {
@@ -14,8 +15,7 @@ class ReFSProcessor : public FSProcessor {
 
  private:
   /// The trees that a checkpoint names.
-  enum Root { ObjectTable = 0, ClusterAllocator = 2, RootCount = 6 };
-  using Roots = std::array<Refs::PageReference, RootCount>;
+  using Roots = std::array<Refs::PageReference, Refs::CheckpointPage::RootCount>;
 
   Roots findRoots(const Refs::TreeReader& reader) const;
   void readLabel(const Refs::TreeReader& reader, const Refs::PageReference& objectTable);
