@@ -148,7 +148,8 @@ TEST(Ext, AJournalThatWaitsIsSeenThroughAndReplayedByTheFirstChange) {
     FileTree tree;
     {
       const MountedFolder mounted("-o loop " + running.path());
-      runTool("cd " + mounted.path() + " && for i in $(seq 30); do mkdir d$i && seq $((i * 99)) > d$i/f && sync d$i/f; " +
+      runTool("cd " + mounted.path() +
+              " && for i in $(seq 30); do mkdir d$i && seq $((i * 99)) > d$i/f && sync d$i/f; " +
               "done && rm -r d2 d3 && seq 9999 > last && sync last && cp " + running.path() + " " + crashed.path());
       tree = treeOfFolder(mounted.path());
     }
@@ -186,7 +187,8 @@ TEST(Ext, FilesInThousandsOfPiecesGrowAndShrinkInAnyOrder) {
     const TemporaryFolder folder;
     // Blocks that are set aside hold what was there before.
     folder.put("junk", noise(4 << 20));
-    debugfs(volume, "write junk junk\nrm junk\nwrite /dev/null file" + (make == ext4 ? "\nfallocate file 900 3000"s : ""),
+    debugfs(volume,
+            "write junk junk\nrm junk\nwrite /dev/null file" + (make == ext4 ? "\nfallocate file 900 3000"s : ""),
             folder);
     std::string expected;
     const auto expectSound = [&] {
@@ -203,7 +205,9 @@ TEST(Ext, FilesInThousandsOfPiecesGrowAndShrinkInAnyOrder) {
       std::mt19937 random(1);
       for (unsigned i = 0; i < 4000; ++i) {
         // Forwards, then backwards in front of that, then anywhere.
-        const std::size_t offset = i < 1000 ? (4000 + 2 * i) << 10 : i < 2000 ? (8000 - 4 * i) << 10 : random() % (8 << 20);
+        const std::size_t offset = i < 1000   ? (4000 + 2 * i) << 10
+                                   : i < 2000 ? (8000 - 4 * i) << 10
+                                              : random() % (8 << 20);
         const std::string piece = noise(i < 2000 ? 1024 : 1 + random() % 3000, i);
         file->seek(offset);
         file->writeAll(piece.data(), piece.size());
@@ -242,7 +246,8 @@ TEST(Ext, HolesOfAnySizeTakeNoSpaceAndNoTime) {
       AllocationMapRequest map;
       map.range = {2, ~std::uint64_t{0}};
       file->control(map);
-      EXPECT_EQ(map.allocated, (std::vector<FileRange>{{2, 1022}, {lastBlock * 1024, each.longest - lastBlock * 1024}}));
+      EXPECT_EQ(map.allocated,
+                (std::vector<FileRange>{{2, 1022}, {lastBlock * 1024, each.longest - lastBlock * 1024}}));
       FileSectorsRequest sectors;
       file->seek(lastBlock * 1024 + 512);
       file->control(sectors);
@@ -315,7 +320,8 @@ TEST(Ext, AnIndexedDirectoryTakesChangesAndNamesThatAreNoTextCanBeOpened) {
 
   ASSERT_EQ(files.rm("/many/" + std::string(240, 'n') + "7") | files.mv("/many", "/latin/moved") | files.sync(), 0u);
   EXPECT_EQ(extJudges.complaints(volume), "");
-  for (int i = 0; i < 20; ++i) ASSERT_EQ(files.put("/latin/moved/" + std::string(240, 'm') + std::to_string(i), ""), 0u);
+  for (int i = 0; i < 20; ++i)
+    ASSERT_EQ(files.put("/latin/moved/" + std::string(240, 'm') + std::to_string(i), ""), 0u);
   ASSERT_EQ(files.sync(), 0u);
   EXPECT_EQ(extJudges.complaints(volume), "");
   EXPECT_EQ(files.tree("/latin/moved").size(), 619u);
@@ -352,8 +358,9 @@ TEST(Ext, OwnersModesTimesAndDevicesAreAsOthersSeeThem) {
                              HasSubstr("Dec 31 23:59:58 1969"), HasSubstr("Sep 9 01:46:40 2001")));
 
   const i_dir::Iter large = root.findByName(u"large"), small = root.findByName(u"small");
-  EXPECT_EQ(std::tuple(large->type(), large->mode(), large->uid(), large->gid(), large->deviceMajor(), large->deviceMinor()),
-            std::tuple(EntryKind::blockDevice, 04751, 100'000, 200'000, 259, 70'000));
+  EXPECT_EQ(
+      std::tuple(large->type(), large->mode(), large->uid(), large->gid(), large->deviceMajor(), large->deviceMinor()),
+      std::tuple(EntryKind::blockDevice, 04751, 100'000, 200'000, 259, 70'000));
   EXPECT_EQ(std::tuple(large->modificationTime(), large->creationTime(), large->accessTime()),
             std::tuple(times.times.modification, times.times.creation, times.times.access));
   EXPECT_EQ(std::tuple(small->deviceMajor(), small->deviceMinor()), std::tuple(1, 3));
@@ -412,8 +419,8 @@ TEST(Ext, ABackupHoldsAllOfAFile) {
   using u64 = std::uint64_t;
   Volume volume(ext4, 4 << 20, 512);
   const std::string data = noise(600'000), outside(300, 'v');
-  const std::string accessList = packed(2, u16{1}, u16{6}, -1, u16{2}, u16{4}, 1000, u16{4}, u16{4}, -1, u16{16}, u16{4},
-                                        -1, u16{32}, u16{0}, -1);
+  const std::string accessList =
+      packed(2, u16{1}, u16{6}, -1, u16{2}, u16{4}, 1000, u16{4}, u16{4}, -1, u16{16}, u16{4}, -1, u16{32}, u16{0}, -1);
   {
     MountedVolume files(volume);
     ASSERT_EQ(files.put("/whole", data) | files.put("/holes", "") | files.write("/holes", 2048, data.substr(0, 1024)) |

@@ -17,7 +17,9 @@ class RefsFiles : public RefsVolume {
   explicit RefsFiles(std::uint32_t sector = 512) : RefsVolume(65536 / sector, bytes, sector) {}
 
   static std::string word(std::uint32_t value) { return number(value).substr(0, 4); }
-  static std::string entryKey(std::u16string_view name, std::uint32_t type) { return word(0x30 | type << 16) + utf16(name); }
+  static std::string entryKey(std::u16string_view name, std::uint32_t type) {
+    return word(0x30 | type << 16) + utf16(name);
+  }
 
   /// Stores pages of a file, somewhere, and answers the row that maps them.
   Row run(std::uint64_t firstInFile, std::string data, bool isChecked) {
@@ -59,7 +61,8 @@ class RefsFiles : public RefsVolume {
     return {entryKey(name, 1), node(attributes, metadata)};
   }
   Row file(std::u16string_view name, const std::string& data) {
-    return file(name, data.size(), {stream(data.size(), data.size(), data.empty() ? Rows{} : Rows{run(0, data, true)})});
+    return file(name, data.size(),
+                {stream(data.size(), data.size(), data.empty() ? Rows{} : Rows{run(0, data, true)})});
   }
 
   static Row subdirectory(std::u16string_view name, std::uint64_t object, std::uint32_t tag = 0) {
@@ -130,18 +133,12 @@ class RefsFiles : public RefsVolume {
                               stream(pieces.size(), pieces.size(), {{"", addTable(root, runs)}}, true)}),
                         file(u"Tail", 40'000, {stream(40'000, 4096, {run(0, std::string(5000, 'v'), false)})})});
     finish();
-    return {{"/a", "ffirst"},
-            {"/AB", "f"},
-            {"/drive", "lD:\\"},
-            {"/Folder", "d"},
-            {"/Folder/empty", "d"},
-            {"/Folder/ä", "fumlaut"},
-            {"/Folder/ａ", "fwide"},
-            {"/junction", "l\\\\?\\Volume{1}\\"},
-            {"/link", "l..\\a"},
-            {"/link 2", "lC:\\a"},
-            {"/pieces", "f" + pieces},
-            {"/Tail", "f" + std::string(4096, 'v') + std::string(40'000 - 4096, '\0')}};
+    return {{"/a", "ffirst"},          {"/AB", "f"},
+            {"/drive", "lD:\\"},       {"/Folder", "d"},
+            {"/Folder/empty", "d"},    {"/Folder/ä", "fumlaut"},
+            {"/Folder/ａ", "fwide"},   {"/junction", "l\\\\?\\Volume{1}\\"},
+            {"/link", "l..\\a"},       {"/link 2", "lC:\\a"},
+            {"/pieces", "f" + pieces}, {"/Tail", "f" + std::string(4096, 'v') + std::string(40'000 - 4096, '\0')}};
   }
 
   std::uint64_t nextPage = 100;

@@ -43,9 +43,9 @@ TEST(Refs, EveryNameByteAndLinkIsReadAndNothingIsWritten) {
       EXPECT_EQ(errorOf([&] { files.get(missing); }), fileNotFound) << missing;
     }
     EXPECT_EQ(errorOf([&] { files.get("/Folder"); }), fileWrongKind);
-    for (const std::uint32_t code : {files.put("/new", "x"), files.write("/a", 0, "x"), files.truncate("/a", 0),
-                                     files.rm("/a"), files.mv("/a", "/b"), files.mkdir("/b"),
-                                     files.rmdir("/Folder/empty"), files.ln("/a", "/b")}) {
+    for (const std::uint32_t code :
+         {files.put("/new", "x"), files.write("/a", 0, "x"), files.truncate("/a", 0), files.rm("/a"),
+          files.mv("/a", "/b"), files.mkdir("/b"), files.rmdir("/Folder/empty"), files.ln("/a", "/b")}) {
       EXPECT_EQ(code, fileWriteProtected);
     }
     EXPECT_EQ(files.sync(), 0u);
@@ -70,8 +70,8 @@ TEST(Refs, EntriesTellTheirPropertiesAndFilesTheirSectors) {
 
   // Its runs begin at the pages 100, 102, 105, 109 and 114, and have 32 sectors a page.
   const auto opened = files.root().openRead(u"pieces");
-  for (const auto& [offset, sector, count] : {std::array<std::uint64_t, 3>{14 * 16384, 118 * 32, 32},
-                                              {16384 + 512, 102 * 32 + 1, 63}, {0, 100 * 32, 32}}) {
+  for (const auto& [offset, sector, count] :
+       {std::array<std::uint64_t, 3>{14 * 16384, 118 * 32, 32}, {16384 + 512, 102 * 32 + 1, 63}, {0, 100 * 32, 32}}) {
     FileSectorsRequest request;
     opened->seek(offset);
     opened->control(request);
@@ -112,7 +112,8 @@ TEST(Refs, DamageIsAnErrorNeverAWrongAnswer) {
     };
   };
   const std::pair<const char*, std::function<void(RefsFiles&)>> cases[] = {
-      {"data that fails its checksum", [](RefsFiles& v) { v.addDirectory(root, {v.file(u"a", "data")}), damage(v, 100); }},
+      {"data that fails its checksum",
+       [](RefsFiles& v) { v.addDirectory(root, {v.file(u"a", "data")}), damage(v, 100); }},
       {"a page that fails its checksum", [](RefsFiles& v) { v.addDirectory(root, {}), damage(v, 100); }},
       {"a page of another table", [](RefsFiles& v) { v.objects[root] = v.addTable(0x701, {}); }},
       {"a run behind the volume", withRun(16, RefsFiles::superblock)},

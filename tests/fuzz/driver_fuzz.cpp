@@ -13,7 +13,8 @@ namespace {
 class MappedDisk : public Fdisk::SimpleDisk {
  public:
   explicit MappedDisk(const std::filesystem::path& path)
-      : file_(boost::interprocess::file_mapping(path.c_str(), boost::interprocess::read_only), boost::interprocess::read_only) {
+      : file_(boost::interprocess::file_mapping(path.c_str(), boost::interprocess::read_only),
+              boost::interprocess::read_only) {
     sectorSize_ = 512;
     lastSector_ = file_.get_size() / sectorSize_ - 1;
   }

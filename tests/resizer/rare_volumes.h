@@ -17,7 +17,6 @@ inline RefsVolume::Row used(std::uint64_t firstCluster, const std::string& bits)
   return {value.substr(0, 16), value + bits};
 }
 
-
 inline constexpr std::uint64_t objectTable = 2, information = 0x500, allocator = 13;
 
 /// The object table, with a label behind it.

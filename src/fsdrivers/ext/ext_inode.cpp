@@ -196,7 +196,9 @@ void ExtfsInode::Touch() {
   SetAccessTimeMs(time);
 }
 
-void ExtfsInode::NoteChange() { SetTime(&Inode::changeTime, offsetof(InodeExtra, changeTimeExtra), Common::currentTimeMillis()); }
+void ExtfsInode::NoteChange() {
+  SetTime(&Inode::changeTime, offsetof(InodeExtra, changeTimeExtra), Common::currentTimeMillis());
+}
 
 // ---- Links. A directory has one for its name, one for ".", and one for each subdirectory's ".."; or it says 1.
 

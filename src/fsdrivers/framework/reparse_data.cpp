@@ -1,5 +1,6 @@
 #include "fsdrivers/framework/reparse_data.h"
 
+#include "fsdrivers/framework/errors.h"
 #include "platform/windows/directory_entry.h"
 
 namespace {
@@ -16,14 +17,14 @@ std::optional<Common::WString> linkTargetIn(Common::ByteView data) {
   constexpr std::uint32_t isRelative = 0x1;
   constexpr std::size_t flagsPlace = sizeof(ReparseHeader) + sizeof(LinkNames);
 
-  const auto names = data.at<LinkNames>(sizeof(ReparseHeader));
-  if (!names) return std::nullopt;
-  const std::uint32_t tag = data.at<ReparseHeader>(0)->tag.value();
-  const bool hasFlags = tag == ReparseTag::symbolicLink;
+  const auto header = data.at<ReparseHeader>(0);
+  if (!header) throw FileCorrupt();
+  const bool hasFlags = header->tag.value() == ReparseTag::symbolicLink;
+  if (!hasFlags && header->tag.value() != ReparseTag::mountPoint) return std::nullopt;
+  const auto names = data.at<LinkNames>(sizeof *header);
+  if (!names) throw FileCorrupt();
   const std::size_t place = flagsPlace + (hasFlags ? sizeof(Flags) : 0) + names->targetPlace.value();
-  if ((!hasFlags && tag != ReparseTag::mountPoint) || place + names->targetSize.value() > data.size()) {
-    return std::nullopt;
-  }
+  if (place + names->targetSize.value() > data.size()) throw FileCorrupt();
   Common::WString target = data.wideText(place, names->targetSize.value() / 2).c_str();
   if (hasFlags && data.at<Flags>(flagsPlace)->value() & isRelative) return target;
 

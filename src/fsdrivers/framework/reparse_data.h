@@ -30,7 +30,7 @@ struct LinkNames {
 };
 static_assert(sizeof(LinkNames) == 8);
 
-/// As a user would write it. Nothing for data that is damaged, or no link's.
+/// As a user would write it. Nothing for what is no link; damage is FileCorrupt.
 std::optional<Common::WString> linkTargetIn(Common::ByteView reparseData);
 
 /// One of EntryKind. The tag is 0 for an entry without reparse data.

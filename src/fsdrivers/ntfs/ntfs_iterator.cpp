@@ -59,12 +59,9 @@ bool NTFSIterator::Next() {
 }
 
 std::uint32_t NTFSIterator::GetType() {
-  const bool isDirectory = entry().isDirectory();
   const std::uint32_t tag = fields().attributes.value() & FileFlag::reparsePoint ? fields().reparseTag.value() : 0;
-  if (tag == ReparseTag::symbolicLink) return isDirectory ? EntryKind::linkToDirectory : EntryKind::linkToFile;
-  if (tag == ReparseTag::systemImage) return EntryKind::systemImageLink;
-  if (!isDirectory) return EntryKind::file;
-  return tag & ReparseTag::nameSurrogate ? EntryKind::junction : EntryKind::directory;
+  if (tag == ReparseTag::systemImage) return EntryKind::systemImageLink;  // here also of a file
+  return kindOfWindowsEntry(entry().isDirectory(), tag);
 }
 
 std::uint32_t NTFSIterator::GetWindowsAttributes() {

@@ -1,25 +1,12 @@
 // The data that makes a file or directory a link, or hands it to some other part of Windows.
 #pragma once
 
+#include "fsdrivers/framework/reparse_data.h"
 #include "fsdrivers/ntfs/format.h"
 
 namespace ntfs {
 
 class BaseFileRecord;
-
-namespace ReparseTag {
-inline constexpr std::uint32_t mountPoint = 0xA0000003, symbolicLink = 0xA000000C;
-inline constexpr std::uint32_t systemImage = 0x80000009, wof = 0x80000017;
-/// Set in the tag of everything that stands for another name.
-inline constexpr std::uint32_t nameSurrogate = 0x20000000;
-}  // namespace ReparseTag
-
-struct ReparseHeader {
-  u32 tag;
-  u16 dataSize;
-  u16 unused;
-};
-static_assert(sizeof(ReparseHeader) == 8);
 
 /// With its header.
 constexpr std::size_t largestReparseData = 16 << 10;

@@ -113,5 +113,9 @@ Common::WString ReFSDriver::ReFSIterator::GetLinkTarget() {
   const Common::ByteView data = row->value.part(value->place.value(), value->size.value());
   const auto header = data.at<ReparseHeader>(0);
   if (!header || data.size() != value->size.value() || header->tag.value() != tag) return {};
-  return linkTargetIn(data).value_or(u"");
+  try {
+    return linkTargetIn(data).value_or(u"");
+  } catch (const FileCorrupt&) {
+    return {};  // the listing goes on
+  }
 }

@@ -46,7 +46,9 @@ std::vector<std::uint64_t> listCheckpoints(const Checkpoint::ReadPage& read, std
 }  // namespace
 
 Checkpoint::Checkpoint(const ReadPage& read, std::uint64_t pageCount) : pageCount_(pageCount) {
-  const auto headerOf = [](const std::vector<std::byte>& page) { return *Common::ByteView(page).at<CheckpointPage>(0); };
+  const auto headerOf = [](const std::vector<std::byte>& page) {
+    return *Common::ByteView(page).at<CheckpointPage>(0);
+  };
   for (const std::uint64_t number : listCheckpoints(read, pageCount - reservedPages)) {
     auto page = readOwnedPage<CheckpointPage>(read, number);
     if (page && (page_.empty() || headerOf(*page).sequence.value() >= headerOf(page_).sequence.value())) {
