@@ -7,6 +7,10 @@ using Common::Error;
 
 win_vol_handler::win_vol_handler(std::uint32_t state, VxVolumeHandle volume)
     : vol_handler(state), volume_(std::move(volume)) {
+  takeSize();
+}
+
+void win_vol_handler::takeSize() {
   VxVolumeInfo info;
   if (!volume_ || vxGetVolumeInfo(*volume_, info).failed()) return;
   sectorSize_ = info.sectorSize;
@@ -126,6 +130,7 @@ Error win_vol_handler::createVolumeOnExtent(stddisk& disk, std::uint64_t firstSe
   auto* physical = dynamic_cast<disk_w*>(&disk);
   if (!physical || !physical->getNativeHandle()) return fail({0x100024, Text::volumeOnNoDisk});
   const Error reason = vxCreateVolumeEx(*physical->getNativeHandle(), firstSector, volume_);
+  takeSize();
   if (vxStatus(reason) == VxStatus::noSuchVolume) {
     // The partition is on the disk all the same.
     if (disk.getComputer()) disk.getComputer()->restartRequired = true;

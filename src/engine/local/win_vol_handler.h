@@ -40,6 +40,7 @@ class win_vol_handler final : public vol_handler {
                                                    std::uint8_t letter) override;
 
  private:
+  void takeSize();
   [[nodiscard]] Common::Error getInfo(VxVolumeInfo& info, LocalFailure closed, LocalFailure failed) const;
 
   VxVolumeHandle volume_;
