@@ -35,6 +35,9 @@ static const char16_t* textOf(std::uint32_t code) {
     case BootError::fieldNotInDevice:
     case BootError::fieldOfOtherStyle:
       return catalogueTexts[Text::windowsMenuEntryOfOtherKind];
+    case BootError::storedSystemDamaged:
+    case BootError::noStoredSystems:
+      return catalogueTexts[Text::storedSystemsUnreadable];
     default:
       return nullptr;
   }

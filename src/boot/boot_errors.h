@@ -16,6 +16,12 @@ inline constexpr std::uint32_t mountPointsUnknown = 0x390020;
 inline constexpr std::uint32_t hiveNotOpened = 0x390051;
 inline constexpr std::uint32_t hiveNotChanged = 0x390052;
 
+// Detection
+inline constexpr std::uint32_t noSingleSystem = 0x390008;
+inline constexpr std::uint32_t noLetter = 0x390021;
+inline constexpr std::uint32_t storedSystemDamaged = 0x39002A;
+inline constexpr std::uint32_t noStoredSystems = 0x39002B;
+
 // Partitions and their files
 inline constexpr std::uint32_t bootPartitionUnusable = 0x39000A;
 inline constexpr std::uint32_t unknownScheme = 0x39000B;

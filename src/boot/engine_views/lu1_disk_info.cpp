@@ -9,6 +9,7 @@
 #include "engine/model/model.h"
 #include "engine/model/table_io.h"
 #include "engine/state/adv_boot_ext.h"
+#include "platform/linux/host_firmware.h"
 
 namespace kel {
 
@@ -108,7 +109,7 @@ PitId lu1_disk_info::getPitIdentifier() const {
 
 bool lu1_disk_info::isBuiltIn() const {
   const stddisk* disk = findDiskByNumber(number_);
-  return disk && disk->builtIn;
+  return disk && (disk->builtIn || HostFirmware::isGiven());
 }
 
 std::uint32_t lu1_disk_info::getEngineValue245() const { return look().get(Ask::interfaceType); }

@@ -42,8 +42,10 @@ class lu1_computers_workspace final : public computers_workspace_base {
     // First, so that it is given back last: outside trial mode every selection would go into the queue.
     lu_api_set(Do::saveSetting, Do::setTrialMode);
     setEngineFlag187();
+    // A partition's id outlasts a replay; a free area has none.
+    const std::uint32_t selectCurrent = lu_api_get(Ask::holderId) ? Do::selectHolderId : Do::selectHolder;
     for (const std::uint32_t setting :
-         {Do::selectComputer, Do::selectDisk, Do::selectHolder, Do::numberingScheme, Do::letterSet}) {
+         {Do::selectComputer, Do::selectDisk, selectCurrent, Do::numberingScheme, Do::letterSet}) {
       lu_api_set(Do::saveSetting, setting);
     }
   }

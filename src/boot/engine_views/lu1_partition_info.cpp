@@ -4,6 +4,7 @@
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/views/simple_disk.h"
 #include "boot/views/trace.h"
+#include "engine/files/open_partition.h"
 #include "engine/model/table_io.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
@@ -135,7 +136,12 @@ Common::Error lu1_partition_info::setLabel(const Common::WString& label) {
 
 // Its contents.
 
-std::shared_ptr<rio_dir> lu1_partition_info::openRootDirectory() { return nullptr; }
+std::shared_ptr<rio_dir> lu1_partition_info::openRootDirectory() {
+  Common::Error why;
+  auto root = FileSystemMountHandler::OpenPartition(FileSystemDriverFactory::Probe, id_, FileSystemMountHandler::Mode::any, why);
+  if (!root) trace("Partition %u isn't opened: error 0x%X", id_, why.code());
+  return root;
+}
 
 std::shared_ptr<Fdisk::SimpleDisk> lu1_partition_info::getSectorAccess() {
   holder* item = findHolderById(id_);

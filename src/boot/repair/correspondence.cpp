@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "boot/detection/os_iterator.h"
 #include "boot/views/finders.h"
 
 namespace kel {
@@ -65,6 +66,16 @@ DiskPtr findSnapshotDisk(const RestoreContext& context, const DiskPtr& disk) {
   const ComputerPtr computer = disk->getComputer();
   if (!computer) return nullptr;
   return findFirst(computer->getDisks(), [&](const DiskPtr& each) { return each->getIdentifier() == id; });
+}
+
+OsPtr findWindowsSystemOn(const PartitionPtr& partition) {
+  const DiskPtr disk = partition->getDisk();
+  const ComputerPtr computer = disk ? disk->getComputer() : nullptr;
+  return findFirst(computer ? createOsIterator(computer) : nullptr, [&](const OsPtr& system) {
+    const PartitionPtr own = system->getSystemPartition();
+    const bool isCopy = own->getOriginIdentifier() || system->getBootPartition()->getOriginIdentifier();
+    return !isCopy && isNtOsType(system->getType()) && samePartition(own, partition);
+  });
 }
 
 }  // namespace kel

@@ -40,4 +40,9 @@ PartitionPtr findCounterpartPartition(const RestoreContext& context, const Parti
 DiskPtr findRelatedSnapshotDisk(const RestoreContext& context, const DiskPtr& disk);
 DiskPtr findSnapshotDisk(const RestoreContext& context, const DiskPtr& disk);
 
+class os_info;
+/// The Windows NT whose folder lies on the partition, unless an operation made one of its partitions. Each call is a
+/// whole detection run.
+std::shared_ptr<os_info> findWindowsSystemOn(const PartitionPtr& partition);
+
 }  // namespace kel

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <list>
 
+#include "common/error.h"
+
 class holder;
 class lu_computer;
 class stddisk;
@@ -31,6 +33,14 @@ void listDisksBiosThenOthers(DiskRefList& list, const lu_computer& computer, con
 void assignEmulatedLetterSets(lu_computer& computer, const DiskRefList& biosDisks);
 
 /// Finds the letters that the one system on a computer gives its partitions. Kept for whoever asks; the model doesn't.
-class SingleOsLetterSetter;
+class SingleOsLetterSetter {
+ public:
+  virtual ~SingleOsLetterSetter() = default;
+  /// Clears the bits of that system's letters; bit 0 is C.
+  virtual void removeUsedLetters(std::uint32_t& freeLetters) const = 0;
+  /// Fails unless the computer has exactly one system. What an earlier call found stays then.
+  [[nodiscard]] virtual Common::Error Init(const lu_computer& computer) = 0;
+  [[nodiscard]] virtual Common::Error getLetterForHolder(const holder& partition, std::uint8_t& letter) const = 0;
+};
 void setSingleOsLetterSetter(SingleOsLetterSetter* setter);
 SingleOsLetterSetter* getSingleOsLetterSetter();
