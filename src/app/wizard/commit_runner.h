@@ -4,11 +4,13 @@
 #include <vector>
 
 #include "app/recovery/found_partition.h"
+#include "boot/repair/boot_report.h"
 #include "common/error.h"
 #include "operations/commit.h"
 
 struct CommitResult {
-  Common::Error error;  // the first failure
+  Common::Error error;   // the first failure of the tables
+  kel::BootReport boot;  // what was done, and wasn't, so that the systems on them start
   bool cancelled = false;
   bool restartRequired = false;
   std::vector<FoundPartition> restored, notRestored;  // with their new names

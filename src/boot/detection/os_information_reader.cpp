@@ -28,7 +28,9 @@ WString readWideValue(const xml_node* element) {
   return value;
 }
 
-std::uint64_t readNumber(xml_node& parent, const char* name) { return requiredChild(parent, name).getAttributeUInt("value"); }
+std::uint64_t readNumber(xml_node& parent, const char* name) {
+  return requiredChild(parent, name).getAttributeUInt("value");
+}
 
 std::optional<bool> readOptionalFlag(const xml_node& element) {
   if (!element.getAttributeUInt("is_init")) return std::nullopt;
@@ -68,7 +70,8 @@ std::vector<MountedPartition> readMountedPartitionList(const ComputerSlice& slic
   for (xml_node* item : readList(system, "mounted_partitions", "mounted_partition")) {
     const xml_node* partition = item->findChild("partition");
     if (!partition) continue;
-    mounted.emplace_back(readPartitionReference(slice, *partition), readWideValue(&requiredChild(*item, "mounted_partition")));
+    mounted.emplace_back(readPartitionReference(slice, *partition),
+                         readWideValue(&requiredChild(*item, "mounted_partition")));
   }
   return mounted;
 }

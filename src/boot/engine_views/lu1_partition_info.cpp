@@ -138,7 +138,8 @@ Common::Error lu1_partition_info::setLabel(const Common::WString& label) {
 
 std::shared_ptr<rio_dir> lu1_partition_info::openRootDirectory() {
   Common::Error why;
-  auto root = FileSystemMountHandler::OpenPartition(FileSystemDriverFactory::Probe, id_, FileSystemMountHandler::Mode::any, why);
+  auto root = FileSystemMountHandler::OpenPartition(FileSystemDriverFactory::Probe, id_,
+                                                    FileSystemMountHandler::Mode::any, why);
   if (!root) trace("Partition %u isn't opened: error 0x%X", id_, why.code());
   return root;
 }

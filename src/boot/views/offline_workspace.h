@@ -39,6 +39,8 @@ class offline_computers_workspace final : public computers_workspace_base {
   std::shared_ptr<offline_workspace_holder> holder_;
 };
 
+using SnapshotPtr = std::shared_ptr<offline_computers_workspace>;
+
 /// Copies the named computers. Of an archive it takes the disks of those pits, or all when none is given.
 std::shared_ptr<offline_computers_workspace> makeOfflineComputersWorkspace(const WorkspacePtr& source,
                                                                            const std::vector<ComputerId>& computers,

@@ -106,6 +106,17 @@ Repair repairFiles(const PartitionMapping& mapping, const os_info& system, i_dir
 
 }  // namespace
 
+Error isRegistryRepairDue(const RestoreContext& context, const os_info& system, bool& isDue) {
+  isDue = false;
+  const auto mapping = findMapping(context, system.getSystemPartition());
+  const auto root = mapping ? system.getSystemPartition()->openRootDirectory() : nullptr;
+  const auto config = root ? openConfigDirectory(*root, system.getSystemRoot()) : nullptr;
+  if (!config) return {};
+  const Error error = findOutIfStale(*mapping, *config, isDue);
+  isDue |= context.liveWorkspace->getEngineFlag368();
+  return error;
+}
+
 Repair repairSystemRegistry(const RestoreContext& context, const os_info& system) {
   const PartitionPtr partition = system.getSystemPartition();
   const auto mapping = partition && isNtOsType(system.getType()) ? findMapping(context, partition) : std::nullopt;

@@ -11,5 +11,7 @@ namespace kel {
 /// one of its drive letters misses a partition. A hive gets all its changes or none. Other systems than Windows NT are
 /// left alone.
 Repair repairSystemRegistry(const RestoreContext& context, const os_info& system);
+/// Whether that would write. Only reads, and fails when the hive can't be read.
+[[nodiscard]] Common::Error isRegistryRepairDue(const RestoreContext& context, const os_info& system, bool& isDue);
 
 }  // namespace kel

@@ -1,0 +1,50 @@
+// What the survey and the repairs add to a recovery. Each line holds the writing of the table too.
+
+#include <benchmark/benchmark.h>
+
+#include "boot/installed_disk.h"
+#include "boot/windows_files.h"
+#include "support/foreign_files.h"
+#include "support/volume.h"
+
+namespace {
+
+/// With SALVADEX_SAMPLES a real hive of 12 MB, whose logs have to be replayed and whose C: has to follow.
+Files realWindowsFiles(const MadePartition& own) {
+  Files files = windowsFiles(own);
+  for (const std::string suffix : {"", ".LOG1", ".LOG2"}) {
+    const auto sample = findSample("windows/SYSTEM_B" + suffix + ".xz");
+    if (sample) files["Windows/System32/config/SYSTEM" + suffix] = runTool("xz -dc " + sample->string());
+  }
+  return files;
+}
+
+void measure(benchmark::State& state, InstalledDisk& disk) {
+  disk.wipeTables();
+  const RecoveryOutcome outcome = recover({&disk});
+  if (outcome.error.failed() || !outcome.troubles.empty()) state.SkipWithError("the recovery failed");
+  state.SetIterationTime(outcome.bootSeconds);
+  state.counters["changes"] = static_cast<double>(outcome.changes.size());
+}
+
+void RecoverTwoSystems(benchmark::State& state) {
+  for (auto _ : state) {
+    InstalledDisk disk("label: gpt\n,8M,U\n,64M\n,64M\n", 144);
+    const std::vector<StoreEntry> entries = {{u"One", bcdDeviceOf(disk.was(2))}, {u"Two", bcdDeviceOf(disk.was(3))}};
+    disk.fillFat(1, efiBootFiles(makeStore(bcdDeviceOf(disk.was(1)), entries)));
+    for (const unsigned number : {2, 3}) disk.fillNtfs(number, realWindowsFiles(disk.was(number)));
+    measure(state, disk);
+  }
+}
+
+void RecoverDataDisk(benchmark::State& state) {
+  InstalledDisk disk("label: dos\n,16M\n,16M\n");
+  disk.fillFat(1, {{"photo.jpg", ""}});
+  disk.fillNtfs(2, {{"letter.txt", ""}});
+  for (auto _ : state) measure(state, disk);
+}
+
+BENCHMARK(RecoverTwoSystems)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(RecoverDataDisk)->UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,94 @@
+#include "boot/repair/repair_run.h"
+
+#include <algorithm>
+
+#include "boot/engine_views/lu1_object_creator.h"
+#include "boot/views/errors.h"
+#include "boot/views/finders.h"
+#include "boot/views/trace.h"
+#include "common/error_codes.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "processor/error_format.h"
+#include "processor/message_format.h"
+#include "texts/boot_repair.h"
+
+namespace kel {
+namespace {
+
+using Common::Error;
+using Common::WString;
+
+void addOnce(std::vector<BootReport::Line>& lines, BootReport::Line line) {
+  if (std::ranges::count(lines, line) == 0) lines.push_back(std::move(line));
+}
+
+Repair attempt(const std::function<Repair()>& work) {
+  try {
+    return work();
+  } catch (const Error& error) {
+    return {error};
+  }
+}
+
+/// The commit holds only the disks whose tables it writes.
+Repair attemptLocked(stddisk* disk, const std::function<Repair()>& work) {
+  if (!disk) return attempt(work);
+  if (!lockDiskVolume(disk, volumeLockOrdinary)) {
+    return {Common::ErrorRecord::createWide(DetectionError::smartLock, catalogueTexts[Text::systemDiskInUse])};
+  }
+  Repair repair = attempt(work);
+  const Error lost = unlockDiskVolume(disk, volumeLockOrdinary);
+  if (repair.error.ok()) repair.error = lost;
+  return repair;
+}
+
+/// Its own sentence, and that of a volume which says why it takes no more.
+WString describe(const Error& error) {
+  WString text = Processor::errorMessage(error).toWString();
+  for (const std::uint32_t code : {Common::ErrorCode::fileWriteProtected, Common::ErrorCode::fileNoSpace}) {
+    const Error cause = error.cause().find(code);
+    if (cause.failed()) text += u' ' + Processor::errorMessage(cause).toWString();
+  }
+  return text;
+}
+
+}  // namespace
+
+bool RepairRun::isRecreated(const PartitionPtr& partition) const {
+  if (partition->getOriginIdentifier() || !findSnapshotDisk(context, partition->getDisk())) return false;
+  return !findPartitionsInWorkspace(context.snapshotWorkspace, partition->getIdentifier());
+}
+
+bool RepairRun::isTouched(const PartitionPtr& partition) const {
+  if (isRecreated(partition) || isChangedPartition(context, partition)) return true;
+  const PartitionPtr former = findFormerPartition(context, partition);
+  return former && former->getStartSector() != partition->getStartSector();
+}
+
+void RepairRun::change(const WString& system, TextId what, const PartitionPtr& partition,
+                       const std::function<Repair()>& work) {
+  if (!isComplete_) return addOnce(report_.troubles, {system, catalogueTexts[Text::repairLeftOut]});
+
+  stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
+  const Repair repair = attemptLocked(disk, work);
+  if (repair.error.failed()) reportTrouble(system, repair.error);
+  if (!repair.changed) return;
+  WString diskName;
+  if (disk) disk->getDeviceName(diskName);
+  const Processor::String partitionName = partition ? partition->getSecondName() : WString();
+  const Processor::String text =
+      Processor::formatMessage(catalogueTexts[what], {partitionName, Processor::String(diskName)});
+  addOnce(report_.changes, {system, text.toWString()});
+}
+
+void RepairRun::reportTrouble(const WString& system, const Error& reason) {
+  traceFailure(reason);
+  reportTrouble(system, describe(reason));
+}
+
+void RepairRun::reportTrouble(const WString& system, const WString& reason) {
+  addOnce(report_.troubles, {system, reason + u' ' + catalogueTexts[Text::useInstallationMedium]});
+}
+
+}  // namespace kel

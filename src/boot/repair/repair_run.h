@@ -1,0 +1,41 @@
+// What all repairs of one computer share: the disks before and after, and the one way to change something.
+#pragma once
+
+#include <functional>
+
+#include "boot/boot_errors.h"
+#include "boot/repair/boot_report.h"
+#include "boot/repair/correspondence.h"
+#include "common/catalogue.h"
+
+namespace kel {
+
+class RepairRun {
+ public:
+  /// Not complete: a failure or a cancel has left a part of the queue undone, and nothing is changed.
+  RepairRun(const RestoreContext& disks, ComputerPtr repaired, bool isComplete, BootReport& report)
+      : context(disks), computer(std::move(repaired)), isComplete_(isComplete), report_(report) {}
+
+  const RestoreContext& context;
+  const ComputerPtr computer;
+
+  /// Whether the commit has put it into its table, and made it from no other.
+  bool isRecreated(const PartitionPtr& partition) const;
+  /// Whether it is re-created, a copy, moved, or known by other values than it has.
+  bool isTouched(const PartitionPtr& partition) const;
+
+  /// Carries out a change that is due, with the partition's disk locked; null for a change to no disk. What comes of it
+  /// is reported for this system alone. In the text that names the change, {0} is the partition and {1} its disk.
+  void change(const Common::WString& system, TextId what, const PartitionPtr& partition,
+              const std::function<Repair()>& work);
+  /// Says why the system may not start, and what the user can do.
+  void reportTrouble(const Common::WString& system, const Common::Error& reason);
+  void reportTrouble(const Common::WString& system, const Common::WString& reason);
+  bool isComplete() const { return isComplete_; }
+
+ private:
+  const bool isComplete_;
+  BootReport& report_;
+};
+
+}  // namespace kel

@@ -1,0 +1,97 @@
+// Makes the start menus and the drive letters of each Windows follow its partitions.
+#include <algorithm>
+
+#include "boot/detection/windows_files.h"
+#include "boot/menus/entry_retargeter.h"
+#include "boot/menus/menu_repair.h"
+#include "boot/repair/repairs.h"
+#include "boot/windows/registry_fixups.h"
+#include "boot/windows/registry_repair.h"
+#include "texts/boot_repair.h"
+
+namespace kel {
+namespace {
+
+using Common::Error;
+
+bool isAsleep(const WindowsFolder& windows) {
+  const auto root = windows.partition->openRootDirectory();
+  return root && isHibernated(*root);
+}
+
+/// What was wrong with other systems before isn't news of this commit.
+bool isConcerned(const RepairRun& run, const WindowsFiles& files, const WindowsFolder& windows) {
+  const auto isTouched = [&](std::size_t menu) { return run.isTouched(files.menus[menu].partition); };
+  return run.isTouched(windows.partition) || std::ranges::any_of(windows.menus, isTouched);
+}
+
+bool isUpToDate(const RepairRun& run, const WindowsMenu& menu) {
+  const MenuPtr parser = openMenu(menu);
+  if (!parser || parser->partitionNumbering() >= numberingSchemes) return true;
+  return BcdEntryRetargeter(run.context, parser, menu.partition).isUpToDate();
+}
+
+Repair rewrite(const RestoreContext& context, const WindowsMenu& menu) {
+  if (menu.kind == WindowsMenu::bootIni) return repairBootIni(context, menu.partition);
+  return repairBcdStore(context, menu.partition, menu.kind == WindowsMenu::efiStore ? StoreEfi : StoreBios);
+}
+
+void repairMenu(RepairRun& run, const WindowsFiles& files, const WindowsMenu& menu) {
+  const std::vector<WindowsFolder> started = files.startedBy(menu);
+  const auto concerned = std::ranges::find_if(started, [&](const auto& each) { return isConcerned(run, files, each); });
+  const Common::WString system = concerned != started.end() ? concerned->name : u"Windows";
+  if (menu.damage.failed()) {
+    if (concerned != started.end() || run.isTouched(menu.partition)) run.reportTrouble(system, menu.damage);
+    return;
+  }
+  if (isUpToDate(run, menu)) return;
+  run.change(system, Text::changedWindowsMenu, menu.partition, [&] {
+    // A hibernated Windows remembers the volume of its menu too.
+    return std::ranges::any_of(started, isAsleep) ? Repair{bootError(BootError::hibernated)}
+                                                  : rewrite(run.context, menu);
+  });
+}
+
+void repairRegistry(RepairRun& run, const WindowsFiles& files, const WindowsFolder& windows) {
+  os_info_impl system(OsType::ntfuture);  // the repair is the same for all of the family
+  system.setSystemPartition(windows.partition);
+  system.setBootPartition(windows.menus.empty() ? windows.partition : files.menus[windows.menus.front()].partition);
+  system.setSystemRoot(windows.systemRoot);
+
+  bool isDue = false;
+  const Error unreadable = isRegistryRepairDue(run.context, system, isDue);
+  if (unreadable.failed() && isConcerned(run, files, windows)) run.reportTrouble(windows.name, unreadable);
+  if (unreadable.failed() || !isDue) return;
+  run.change(windows.name, Text::changedDriveLetters, windows.partition,
+             [&] { return repairSystemRegistry(run.context, system); });
+}
+
+/// One system's failure is no other's.
+template <class Work>
+void forSystem(RepairRun& run, const Common::WString& system, Work work) {
+  try {
+    work();
+  } catch (const Error& error) {
+    run.reportTrouble(system, error);
+  }
+}
+
+}  // namespace
+
+void repairWindowsSystems(RepairRun& run) {
+  const WindowsFiles files = findWindowsFiles(*run.computer);
+  for (const WindowsMenu& menu : files.menus) forSystem(run, u"Windows", [&] { repairMenu(run, files, menu); });
+
+  // Drive letters follow only partitions that are known by other values now, and a hive is long to read.
+  const auto hasChanged = [&](const PartitionPtr& each) {
+    return run.isTouched(each) && !isUnmatchedPartition(run.context, each);
+  };
+  const bool mayBeDue =
+      std::ranges::any_of(partitionsOf(*run.computer), hasChanged) || run.context.liveWorkspace->getEngineFlag368();
+  for (const WindowsFolder& windows : files.folders) {
+    if (!mayBeDue && !isConcerned(run, files, windows)) continue;
+    forSystem(run, windows.name, [&] { repairRegistry(run, files, windows); });
+  }
+}
+
+}  // namespace kel

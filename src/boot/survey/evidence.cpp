@@ -1,0 +1,146 @@
+#include "boot/survey/evidence.h"
+
+#include <algorithm>
+
+#include "boot/views/finders.h"
+
+namespace kel {
+namespace {
+
+template <class T>
+void keepFirst(std::optional<T>& first, const std::optional<T>& other) {
+  if (!first) first = other;
+}
+
+template <class T>
+bool contradicts(const std::optional<T>& a, const std::optional<T>& b) {
+  return a && b && a != b;
+}
+
+bool isAbout(const Claim& claim, const PartitionPtr& partition) {
+  return claim.start == partition->getStartSector() && samePartitionLocation(claim.disk, partition->getDisk());
+}
+
+/// Zeros stand where a file names nothing.
+KnownAs withoutZeros(KnownAs values) {
+  if (values.guid == Common::Guid()) values.guid.reset();
+  if (values.diskGuid == Common::Guid()) values.diskGuid.reset();
+  if (values.signature == 0u) values.signature.reset();
+  if (values.number == 0u) values.number.reset();
+  return values;
+}
+
+}  // namespace
+
+KnownAs findDiskValues(const std::vector<Claim>& claims, const DiskPtr& disk) {
+  KnownAs values;
+  for (const Claim& claim : claims) {
+    if (!samePartitionLocation(claim.disk, disk)) continue;
+    keepFirst(values.diskGuid, claim.values.diskGuid);
+    keepFirst(values.signature, claim.values.signature);
+  }
+  return values;
+}
+
+Evidence::Evidence(ComputerPtr computer, std::vector<PartitionPtr> finds)
+    : computer_(std::move(computer)), finds_(std::move(finds)), entries_(finds_.size()) {}
+
+std::size_t Evidence::indexOf(const PartitionPtr& partition) const {
+  const auto isIt = [&](const PartitionPtr& find) { return samePartition(find, partition); };
+  return std::ranges::find_if(finds_, isIt) - finds_.begin();
+}
+
+bool Evidence::isWritten(const DiskPtr& disk) const {
+  return std::ranges::any_of(finds_,
+                             [&](const PartitionPtr& find) { return samePartitionLocation(find->getDisk(), disk); });
+}
+
+bool Evidence::mayLieOn(const DiskPtr& disk, const KnownAs& values) const {
+  return std::ranges::none_of(claims_, [&](const Claim& claim) {
+    const KnownAs& known = claim.values;
+    const bool isOtherForm = (known.isGptForm() && values.signature) || (known.signature && values.isGptForm());
+    return samePartitionLocation(claim.disk, disk) && (isOtherForm || contradicts(known.diskGuid, values.diskGuid) ||
+                                                       contradicts(known.signature, values.signature));
+  });
+}
+
+void Evidence::claim(const PartitionPtr& partition, const KnownAs& given) {
+  const KnownAs values = withoutZeros(given);
+  const DiskPtr disk = partition->getDisk();
+  const auto isSame = [&](const Claim& each) { return isAbout(each, partition) && each.values == values; };
+  if (values == KnownAs() || !isWritten(disk) || !mayLieOn(disk, values) || std::ranges::any_of(claims_, isSame))
+    return;
+  claims_.push_back({disk, partition->getStartSector(), values});
+}
+
+std::optional<KnownAs> Evidence::knownAs(const PartitionPtr& partition) const {
+  std::optional<KnownAs> known;
+  for (const Claim& claim : claims_) {
+    if (!isAbout(claim, partition)) continue;
+    if (!known) known.emplace();
+    keepFirst(known->guid, claim.values.guid);
+    keepFirst(known->diskGuid, claim.values.diskGuid);
+    keepFirst(known->signature, claim.values.signature);
+    keepFirst(known->number, claim.values.number);
+  }
+  return known;
+}
+
+FormerEntry& Evidence::entryOf(const PartitionPtr& find) { return entries_.at(indexOf(find)); }
+
+void Evidence::makeActive(const PartitionPtr& find) {
+  const auto isActive = [&](const PartitionPtr& each) {
+    return each->getEngineFlag2() || (isFind(each) && entryOf(each).isActive);
+  };
+  if (!findFirst(find->getDisk()->getPartitions(), isActive)) entryOf(find).isActive = true;
+}
+
+void Evidence::addSystem(const Common::WString& name) {
+  if (std::ranges::count(systems_, name) == 0) systems_.push_back(name);
+}
+
+bool Evidence::isFreeToTake(const Common::Guid& guid, const PartitionPtr& find) const {
+  const auto carries = [&](const PartitionPtr& each) { return each->getPartitionGuid() == guid; };
+  const auto wants = [&](const Claim& claim) { return claim.values.guid == guid && !isAbout(claim, find); };
+  return std::ranges::none_of(partitionsOf(*computer_), carries) && std::ranges::none_of(claims_, wants);
+}
+
+bool Evidence::isFreeToTake(const KnownAs& values, const DiskPtr& disk) const {
+  return !findFirst(computer_->getDisks(), [&](const DiskPtr& other) {
+    if (samePartitionLocation(other, disk)) return false;
+    const KnownAs wanted = findDiskValues(claims_, other);
+    if (values.diskGuid) return values.diskGuid == other->getDiskGuid() || values.diskGuid == wanted.diskGuid;
+    return values.signature == other->getEngineValue261() || values.signature == wanted.signature;
+  });
+}
+
+FormerEntry Evidence::settle(const PartitionPtr& find) const {
+  FormerEntry entry = entries_.at(indexOf(find));
+  const KnownAs known = knownAs(find).value_or(KnownAs());
+  if (known.guid && isFreeToTake(*known.guid, find)) entry.guid = known.guid;
+  if (known.number) entry.slot = *known.number - 1;
+  return entry;
+}
+
+FormerTable Evidence::settle(const DiskPtr& disk) const {
+  FormerTable table;
+  bool hadPartitions = false;
+  for (const PartitionPtr& partition : all(disk->getPartitions())) {
+    if (!isFind(partition)) {
+      hadPartitions = true;
+      continue;
+    }
+    table.wasGpt |= knownAs(partition).value_or(KnownAs()).isGptForm();
+    if (const FormerEntry entry = settle(partition); entry != FormerEntry()) {
+      table.entries[partition->getStartSector()] = entry;
+    }
+  }
+  // Whatever uses a partition that is there knows the disk by its present values.
+  const KnownAs known = findDiskValues(claims_, disk);
+  if (hadPartitions || known == KnownAs() || !isFreeToTake(known, disk)) return table;
+  table.signature = known.signature;
+  table.guid = known.diskGuid;
+  return table;
+}
+
+}  // namespace kel

@@ -1,0 +1,14 @@
+// Where evidence comes from. Each source only reads; survey.cpp has the order in which they are asked.
+#pragma once
+
+#include "boot/survey/evidence.h"
+
+namespace kel {
+
+/// Windows' stores, drive letters and boot.ini; the partition that its BIOS loader starts from.
+void surveyWindows(Evidence& evidence);
+
+/// Which finds are EFI system partitions, and what the firmware's entries know of them.
+void surveyEfiSystemPartitions(Evidence& evidence);
+
+}  // namespace kel

@@ -1,0 +1,90 @@
+#include "boot/survey/survey.h"
+
+#include <algorithm>
+
+#include "boot/engine_views/lu1_object_creator.h"
+#include "boot/survey/evidence_sources.h"
+#include "boot/views/finders.h"
+#include "boot/views/trace.h"
+#include "engine/command_codes.h"
+#include "engine/model/model.h"
+#include "engine/queue/replay.h"
+#include "engine/state/engine_model.h"
+#include "engine/state/engine_state.h"
+
+namespace kel {
+namespace {
+
+/// The surer sources first.
+constexpr void (*sources[])(Evidence&) = {
+    surveyWindows,
+    surveyEfiSystemPartitions,
+};
+
+void replayQueue() {
+  discardDescription(engineState());
+  applyJournal(engineState());
+}
+
+/// As the disks would be without an earlier survey, whose values would pass for those of a table.
+void showQueueAsItIs() {
+  bool wasSurveyed = false;
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) wasSurveyed |= disk->former != FormerTable();
+  forgetFormerTables();
+  wasSurveyed ? replayQueue() : applyJournal(engineState());
+}
+
+std::vector<PartitionPtr> findQueued(const ComputerPtr& computer) {
+  std::vector<PartitionPtr> finds;
+  for (const OperationRecord& record : engineState().operationRecords) {
+    if (record.kind != EngineCommand::setPlacementMode || !record.after) continue;
+    const PartitionId id = engineViews().createPartitionIdentifier(record.after->id);
+    if (PartitionPtr find = findPartitionOnComputer(computer, id)) finds.push_back(std::move(find));
+  }
+  return finds;
+}
+
+bool keepsEntriesOfLostGpt(const stddisk& disk) {
+  const GptTableHolder* gpt = disk.getLayout(1).gpt();
+  return gpt && std::ranges::any_of(gpt->table->slots, &GptSlot::inUse);
+}
+
+void tellEngine(const Evidence& evidence) {
+  for (const DiskPtr& view : all(evidence.computer()->getDisks())) {
+    if (!evidence.isWritten(view)) continue;
+    stddisk& disk = *findDiskByNumber(engineNumberOf(view->getIdentifier()));
+    disk.former = evidence.settle(view);
+    if (keepsEntriesOfLostGpt(disk)) disk.former.guid.reset();
+  }
+}
+
+void collect(Evidence& evidence) {
+  const TraceScope scope("Survey %s", describeComputer(evidence.computer()).c_str());
+  const auto noQuestions = makeFdiskErrorCallBackPreserver();
+  for (const auto source : sources) {
+    try {
+      source(evidence);
+    } catch (const Common::Error& error) {
+      traceFailure(error);
+    }
+  }
+}
+
+}  // namespace
+
+Survey surveyQueuedPartitions() {
+  showQueueAsItIs();
+  Survey survey;
+  for (const ComputerPtr& computer : all(makeEngineWorkspace()->getComputers())) {
+    Evidence evidence(computer, findQueued(computer));
+    if (evidence.finds().empty()) continue;
+    collect(evidence);
+    tellEngine(evidence);
+    survey.systems.insert(survey.systems.end(), evidence.systems().begin(), evidence.systems().end());
+    survey.claims.insert(survey.claims.end(), evidence.claims().begin(), evidence.claims().end());
+  }
+  replayQueue();
+  return survey;
+}
+
+}  // namespace kel

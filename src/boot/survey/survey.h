@@ -1,0 +1,17 @@
+// The first step of a recovery: what the systems on the disks know of the partitions that are queued to come back.
+#pragma once
+
+#include "boot/survey/evidence.h"
+
+namespace kel {
+
+struct Survey {
+  std::vector<Common::WString> systems;  // the names of those that start from a queued partition
+  std::vector<Claim> claims;
+};
+
+/// Reads the systems of all disks, and tells the engine which values the queued partitions get back. It never mounts or
+/// writes, and what can't be read is no evidence. The queue is replayed, so the engine's selection is lost.
+Survey surveyQueuedPartitions();
+
+}  // namespace kel

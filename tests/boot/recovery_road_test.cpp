@@ -1,0 +1,359 @@
+// From a loss to a Windows that finds its partitions: survey, commit and repairs together, on disk images.
+#include <gmock/gmock.h>
+
+#include "boot/installed_disk.h"
+#include "boot/windows_files.h"
+#include "fdisk/gpt_types.h"
+#include "support/firmware_folder.h"
+#include "support/foreign_files.h"
+#include "support/volume.h"
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+using Bios = BiosWindowsDisk;
+using Uefi10 = UefiWindowsDisk;
+
+namespace {
+
+const std::string bootManager = "{9dea862c-5cdd-4e70-acc1-f32b344d4795}",
+                  firstEntry = Common::toUtf8(storeObjectName(0));
+
+std::string deviceIn(const std::string& store, const std::string& object, const std::string& element = "11000001") {
+  return hiveValue(store, "\\Objects\\" + object + "\\Elements\\" + element, "Element");
+}
+
+std::string driveIn(const std::string& hive, char letter) {
+  return hiveValue(hive, "\\MountedDevices", std::string("\\DosDevices\\") + letter + ":");
+}
+
+/// The store and the drive letter name the partitions that are in the table now.
+template <class Disk>
+void expectNamed(Disk& disk) {
+  const MadePartition &boot = disk.is(1), &windows = disk.is(Disk::windows);
+  const std::string store = disk.store();
+  EXPECT_EQ(deviceIn(store, bootManager), bcdDeviceOf(boot));
+  EXPECT_EQ(deviceIn(store, firstEntry), bcdDeviceOf(windows));
+  EXPECT_EQ(deviceIn(store, firstEntry, "21000001"), bcdDeviceOf(windows));
+  EXPECT_EQ(driveIn(disk.hive(), 'C'), mountedDeviceOf(windows));
+  EXPECT_EQ(complaintsAbout(disk), "");
+}
+
+void expectSilence(const RecoveryOutcome& outcome) {
+  EXPECT_EQ(outcome.error.code(), 0u);
+  EXPECT_THAT(outcome.lines(outcome.changes), IsEmpty());
+  EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+}
+
+void copyDisk(const InstalledDisk& from, InstalledDisk& to) { runTool("cp " + from.path() + " " + to.path()); }
+
+/// A new table in which somebody has already made one partition again, so its signature must stay.
+void giveNewSignature(InstalledDisk& disk, unsigned kept) {
+  disk.wipeTables();
+  const std::string entry = std::to_string(disk.was(kept).start) + "," + std::to_string(disk.was(kept).count) + ",7";
+  runTool("printf 'label: dos\nlabel-id: 0x600d\n" + entry + "\n' | sfdisk " + disk.path());
+}
+
+struct Loss {
+  const char* name;
+  void (*happen)(InstalledDisk&);
+};
+std::ostream& operator<<(std::ostream& out, const Loss& loss) { return out << loss.name; }
+
+struct BiosLoss : testing::TestWithParam<Loss> {};
+struct UefiLoss : testing::TestWithParam<Loss> {};
+
+}  // namespace
+
+// What was lost is given back, and no file changes.
+
+TEST_P(BiosLoss, TheTableComesBackAsItWas) {
+  Bios disk;
+  const std::string table = disk.table(), volumes = disk.digest();
+  GetParam().happen(disk);
+  const RecoveryOutcome outcome = recover({&disk});
+  expectSilence(outcome);
+  EXPECT_THAT(outcome.systems, ElementsAre(u"Windows 7"));
+  EXPECT_EQ(disk.table(), table);
+  EXPECT_EQ(disk.digest(), volumes);
+}
+
+INSTANTIATE_TEST_SUITE_P(Road, BiosLoss,
+                         testing::Values(Loss{"the active partition deleted",
+                                              [](InstalledDisk& disk) { disk.deletePartitions("1"); }},
+                                         Loss{"sector 0 zeroed", [](InstalledDisk& disk) { disk.wipeTables(); }},
+                                         Loss{"a new table with another signature", [](InstalledDisk& disk) {
+                                                disk.sfdisk("label: dos\nlabel-id: 0xbad\n");
+                                              }}));
+
+TEST_P(UefiLoss, PartitionsComeBackWithTheirGuidsAndTypes) {
+  Uefi10 disk;
+  const auto withoutData = [&] { return disk.table().substr(0, disk.table().find("\n4 :")); };
+  const std::string table = withoutData(), volumes = disk.digest();
+  GetParam().happen(disk);
+  const RecoveryOutcome outcome = recover({&disk});
+  expectSilence(outcome);
+  EXPECT_THAT(outcome.systems, ElementsAre(u"Windows 10"));
+  EXPECT_EQ(withoutData(), table);
+  EXPECT_EQ(disk.is(Uefi10::data).typeGuid, Fdisk::GptType::basicData)
+      << "a FAT with \\EFI\\Boot is no system partition";
+  EXPECT_EQ(disk.digest(), volumes);
+  EXPECT_THAT(outputOf("sgdisk -v " + disk.path()), HasSubstr("No problems found"));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Road, UefiLoss,
+    testing::Values(Loss{"both GPTs wiped", [](InstalledDisk& disk) { disk.wipeTables(); }},
+                    Loss{"the EFI system partition deleted", [](InstalledDisk& disk) { disk.deletePartitions("1"); }},
+                    Loss{"Windows and recovery deleted", [](InstalledDisk& disk) { disk.deletePartitions("2 3"); }},
+                    Loss{"a new GPT", [](InstalledDisk& disk) { disk.sfdisk("label: gpt\n"); }}));
+
+TEST(Road, TwoWindowsInFoldersOfOneNameAreToldApartByTheirDriveLetters) {
+  InstalledDisk disk(
+      "label: gpt\n,4M,U\n,4M,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n,4M,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n");
+  disk.fillFat(1, efiBootFiles(makeStore(bcdDeviceOf(disk.was(1)),
+                                         {{u"Work", bcdDeviceOf(disk.was(3))}, {u"Games", bcdDeviceOf(disk.was(2))}})));
+  for (const unsigned number : {2, 3}) disk.fillNtfs(number, windowsFiles(disk.was(number)));
+  const std::string table = disk.table();
+  disk.wipeTables();
+
+  expectSilence(recover({&disk}, {.leftOut = {disk.was(3).start}}));
+  EXPECT_EQ(disk.is(2).guid, disk.was(2).guid) << "the first entry means the one that was left out";
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(disk.table(), table);
+}
+
+TEST(Road, TheRealStoreOfAWindows10GivesItsDiskBack) {
+  const auto store = findSample("windows/BCD.xz"), hive = findSample("windows/SYSTEM_B.xz");
+  if (!store || !hive) GTEST_SKIP() << "SALVADEX_SAMPLES has no files of Windows";
+  const TemporaryFolder folder;
+  const auto unpack = [&](const std::string& name) {
+    runTool("xz -dc " + (store->parent_path() / (name + ".xz")).string() + " >" + (folder / name));
+    return folder.contents(name);
+  };
+  InstalledDisk disk("label: gpt\n,4M\n,48M\n,4M\n", 64);
+  disk.fillFat(1, efiBootFiles(unpack("BCD")));
+  const std::string system = "Windows/System32/config/SYSTEM";
+  disk.fillNtfs(2, {{system, unpack("SYSTEM_B")},
+                    {system + ".LOG1", unpack("SYSTEM_B.LOG1")},
+                    {system + ".LOG2", unpack("SYSTEM_B.LOG2")}});
+  disk.fillNtfs(3, {{"Recovery/WindowsRE/Winre.wim", "MSWIM"}});
+  const std::string esp = disk.digest(1);
+  disk.wipeTables();
+
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(disk.table(),
+              AllOf(HasSubstr("label-id: 0B2394A9-095E-487D-8D48-719ECD4D78CA"),
+                    HasSubstr("type=C12A7328-F81F-11D2-BA4B-00A0C93EC93B, uuid=36BE3955-63BF-4068-A6AB-00195CCA3A22"),
+                    HasSubstr("type=EBD0A0A2-B9E5-4433-87C0-68B6B72699C7, uuid=8E0F2C38-E4EA-47BA-B7FC-9D8C74DCCF0B"),
+                    HasSubstr("type=DE94BBA4-06D1-4D40-A16A-BFD50179D6AC, uuid=6CDFCD69-DE75-4490-8F99-5A84BF264917")));
+  EXPECT_EQ(disk.digest(1), esp);
+  // The hive is another computer's, so its C: has to follow.
+  EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre("Windows 10: Windows' drive letters"));
+  EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+  EXPECT_EQ(driveIn(disk.read(2, system), 'C'), mountedDeviceOf(disk.is(2)));
+}
+
+// What can't be given back is followed.
+
+TEST(Road, WhereANewSignatureMustStayStoreAndDriveLettersFollowIt) {
+  Bios disk;
+  giveNewSignature(disk, Bios::data);
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(disk.table(), HasSubstr("label-id: 0x0000600d"));
+  EXPECT_TRUE(disk.is(Bios::boot).isActive);
+  expectNamed(disk);
+  EXPECT_EQ(driveIn(disk.hive(), 'D'), mountedDeviceOf(disk.is(Bios::data)));
+  EXPECT_THAT(outcome.lines(outcome.changes),
+              ElementsAre(StartsWith("Windows 7: Windows' start menu on "), "Windows 7: Windows' drive letters"));
+  EXPECT_THAT(outcome.troubles, IsEmpty());
+}
+
+TEST(Road, WhereANewDiskGuidMustStayTheStoreFollowsIt) {
+  Uefi10 disk;
+  disk.wipeTables();
+  disk.sfdisk("label: gpt\nstart=81920,size=2048,type=E3C9E316-0B5C-4DB8-817D-F92DF00215AE\n");
+  const std::string windows = disk.digest(Uefi10::windows);
+  EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+  EXPECT_EQ(disk.is(Uefi10::windows).guid, disk.was(Uefi10::windows).guid);
+  expectNamed(disk);
+  EXPECT_EQ(disk.digest(Uefi10::windows), windows);
+}
+
+template <class Disk>
+struct BesideItsClone : testing::Test {};
+using WindowsDisks = testing::Types<Bios, Uefi10>;
+TYPED_TEST_SUITE(BesideItsClone, WindowsDisks);
+
+TYPED_TEST(BesideItsClone, ADiskGetsNewValuesAndOnlyItsOwnFilesFollow) {
+  TypeParam disk;
+  InstalledDisk clone("label: dos\n");
+  copyDisk(disk, clone);
+  const std::string before = runTool("cksum <" + clone.path());
+  disk.wipeTables();
+
+  EXPECT_THAT(recover({&clone, &disk}).troubles, IsEmpty());
+  EXPECT_NE(mountedDeviceOf(disk.is(2)), mountedDeviceOf(disk.was(2)));
+  EXPECT_EQ(disk.is(2).disk->scheme, disk.was(2).disk->scheme);
+  expectNamed(disk);
+  EXPECT_EQ(runTool("cksum <" + clone.path()), before);
+}
+
+TEST(Road, BootIniFollowsANumberThatCantBeGivenBack) {
+  const auto bootIni = [](char number) {
+    const std::string path = std::string("multi(0)disk(0)rdisk(0)partition(") + number + ")\\windows";
+    return "[boot loader]\r\ndefault=" + path + "\r\n[operating systems]\r\n" + path + "=\"XP\" /fastdetect\r\n";
+  };
+  for (const bool isAllChosen : {true, false}) {
+    // The maker's tools have the first slot and lie at the end.
+    InstalledDisk disk("label: dos\nstart=40960,size=8192,type=1\nstart=2048,size=16384,type=7,bootable\n");
+    disk.fillFat(1, {});
+    disk.fillNtfs(
+        2,
+        {{"ntldr", "OS Loader V5.1"},
+         {"boot.ini", bootIni('2')},
+         {"WINDOWS/system32/ntoskrnl.exe", makeKernel(5, 1, false)},
+         {"WINDOWS/system32/config/system", makeSystemHive({{u"\\DosDevices\\C:", mountedDeviceOf(disk.was(2))}})}},
+        "NTLDR");
+    disk.wipeTables();
+
+    const RecoveryOutcome outcome = recover({&disk}, {.leftOut = {isAllChosen ? 0u : 40960u}});
+    EXPECT_EQ(disk.is(2).number, 2u);
+    EXPECT_TRUE(disk.is(2).isActive);
+    EXPECT_EQ(mountedDeviceOf(disk.is(2)), mountedDeviceOf(disk.was(2)));
+    EXPECT_EQ(disk.read(2, "boot.ini"), bootIni(isAllChosen ? '2' : '1'));
+    EXPECT_EQ(outcome.changes.size(), isAllChosen ? 0u : 1u);
+    EXPECT_THAT(outcome.troubles, IsEmpty());
+  }
+}
+
+// What stays as it is.
+
+TEST(Road, ADataDiskGetsItsTableAndNothingElse) {
+  InstalledDisk data("label: dos\n,4M,7\n,4M,1\n");
+  data.fillNtfs(1, {{"bootmgr", "without a menu"}, {"Windows/notes.txt", "no system"}}, "BOOTMGR");
+  data.fillFat(2, {{"EFI/Boot/bootx64.efi", "a stick"}, {"EFI/Microsoft/Boot/BCD", "to install from"}});
+  Bios host;
+  const std::string before = runTool("cksum <" + host.path()), volumes = data.digest();
+  data.wipeTables();
+
+  const RecoveryOutcome outcome = recover({&host, &data});
+  expectSilence(outcome);
+  EXPECT_THAT(outcome.systems, IsEmpty());
+  EXPECT_THAT(data.table(), AllOf(HasSubstr("label: dos"), HasSubstr("type=7\n"), testing::Not(HasSubstr("bootable")),
+                                  testing::Not(HasSubstr("type=ef"))));
+  EXPECT_EQ(data.digest(), volumes);
+  EXPECT_EQ(runTool("cksum <" + host.path()), before);
+}
+
+TEST(Road, AVisitorsWindowsIsNotTheOneThatTheHostsMenuMisses) {
+  Uefi10 visitor;
+  InstalledDisk unplugged("label: gpt\n,4M\n"), host("label: gpt\n,4M,U\n");
+  host.fillFat(1, efiBootFiles(makeStore(bcdDeviceOf(host.was(1)), {{u"Away", bcdDeviceOf(unplugged.was(1))}})));
+  const std::string before = runTool("cksum <" + host.path());
+  visitor.wipeTables();
+
+  expectSilence(recover({&host, &visitor}));
+  EXPECT_EQ(visitor.is(Uefi10::windows).guid, visitor.was(Uefi10::windows).guid);
+  EXPECT_EQ(runTool("cksum <" + host.path()), before);
+}
+
+TEST(Road, TheSurveyWritesNothing) {
+  Uefi10 uefi;
+  Bios bios;
+  uefi.wipeTables();
+  giveNewSignature(bios, Bios::data);
+  const std::string digest = "cksum " + uefi.path() + " " + bios.path(), before = runTool(digest);
+  EXPECT_THAT(recover({&uefi, &bios}, {.onlySurvey = true}).systems, ElementsAre(u"Windows 10", u"Windows 7"));
+  EXPECT_EQ(runTool(digest), before);
+}
+
+// Troubles.
+
+TEST(Road, ATroubleIsOneSystemsAndCostsNeitherThePartitionsNorAnotherRepair) {
+  const std::string hive = "Windows/System32/config/SYSTEM";
+  const struct {
+    const char* words;
+    unsigned partition;
+    Files files;
+    bool isAnyFileChanged;
+  } cases[] = {{"start menu is damaged", Bios::boot, {{"Boot/BCD", "regf" + std::string(8188, 'x')}}, true},
+               {"registry is damaged", Bios::windows, {{hive, "regf" + std::string(8188, 'x')}}, true},
+               {"hibernated", Bios::windows, {{"hiberfil.sys", "HIBR" + std::string(4092, '\0')}}, false}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.words);
+    Bios troubled, sound;
+    Files files = each.files;
+    files.merge(each.partition == Bios::boot ? biosBootFiles({}) : windowsFiles(troubled.was(Bios::windows)));
+    troubled.fillNtfs(each.partition, files, "BOOTMGR");
+    const std::string damaged = troubled.digest(each.isAnyFileChanged ? each.partition : 0);
+    giveNewSignature(troubled, Bios::data);
+    giveNewSignature(sound, Bios::data);
+    runTool("sfdisk -q --disk-id " + sound.path() + " 0x5eed");
+
+    const RecoveryOutcome outcome = recover({&troubled, &sound});
+    EXPECT_EQ(outcome.error.code(), 0u);
+    EXPECT_THAT(outcome.lines(outcome.troubles),
+                ElementsAre(AllOf(HasSubstr(each.words), HasSubstr("installation medium"))));
+    EXPECT_TRUE(troubled.is(Bios::boot).isActive);
+    EXPECT_EQ(troubled.digest(each.isAnyFileChanged ? each.partition : 0), damaged);
+    expectNamed(sound);
+  }
+}
+
+TEST(Road, AfterAFailedCommitNoFileChangesAndTheUserIsToldWhatWasDue) {
+  Bios disk;
+  giveNewSignature(disk, Bios::data);
+  const std::string volumes = disk.digest();
+  const RecoveryOutcome outcome = recover({&disk}, {.faults = "write 2- fails"});
+  EXPECT_TRUE(outcome.error.failed());
+  EXPECT_THAT(outcome.changes, IsEmpty());
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(HasSubstr("recovery wasn't finished")));
+  EXPECT_EQ(disk.digest(), volumes);
+}
+
+// The firmware.
+
+TEST(Road, AFirmwareEntryGivesALinuxLoadersPartitionItsGuidAndSlot) {
+  InstalledDisk disk("label: gpt\n,4M\n,4M\n,4M,U\n");
+  disk.fillFat(3, {{"EFI/debian/shimx64.efi", "shim"}, {"EFI/debian/grubx64.efi", "grub"}});
+  const MadePartition& esp = disk.was(3);
+  const FirmwareFolder firmware;
+  // Most of them lie at the same place: this one was on another disk.
+  firmware.put("Boot0000", makeBootEntry(u"fedora", makeGptNode(disk.was(1).guid, 1, esp.start, esp.count) +
+                                                        makeFileNode(u"\\EFI\\fedora\\shimx64.efi")));
+  firmware.put("Boot0001", makeBootEntry(u"debian", makeGptNode(esp.guid, 3, esp.start, esp.count) +
+                                                        makeFileNode(u"\\EFI\\debian\\shimx64.efi")));
+  firmware.setOrder({0, 1});
+  const auto variables = firmware.variables();
+  disk.wipeTables();
+
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(disk.is(3).guid, esp.guid);
+  EXPECT_EQ(disk.is(3).number, 3u);
+  EXPECT_EQ(disk.is(3).typeGuid, Fdisk::GptType::efiSystem);
+  EXPECT_EQ(firmware.variables(), variables);
+}
+
+TEST(Road, OnlyAnEfiSystemPartitionThatCameBackAndHasNoEntryGetsOne) {
+  Uefi10 disk;
+  const FirmwareFolder firmware;
+  firmware.put("Boot0000", makeBootEntry(u"Network", makeNode(3, 11, std::string(33, '\0'))));
+  firmware.setOrder({0});
+  const auto variables = firmware.variables();
+
+  disk.deletePartitions("2");
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(firmware.variables(), variables);
+
+  disk.deletePartitions("1");
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre("Windows: this computer's start menu"));
+  std::string guid = disk.was(Uefi10::esp).guid.toString();
+  std::ranges::transform(guid, guid.begin(), ::tolower);
+  EXPECT_THAT(firmware.listing(),
+              AllOf(HasSubstr("Windows Boot Manager\tHD(1,GPT," + guid), HasSubstr("bootmgfw.efi")));
+  EXPECT_EQ(firmware.variables().at("Boot0000"), variables.at("Boot0000"));
+}
