@@ -1,4 +1,5 @@
 // How a driver's changes reach the disk: the mark for a check, the order of writes, and the reuse of freed space.
+#include "common/trace.h"
 #include "fsdrivers/framework/block_cache.h"
 #include "fsdrivers/framework/driver_objects.h"
 
@@ -186,7 +187,9 @@ void FileSystemDriver::Flush() {
     if (first.failed()) keepsMark_ = true;
     if (!keepsMark_) TakeMarkOff();
   }
-  if (first.failed()) throw first;
+  if (first.ok()) return;
+  traceText(3, first);  // not every caller looks at it
+  throw first;
 }
 
 /// Between operations, when all structures agree. Data alone needs no order and no sync, and mostly is enough.
