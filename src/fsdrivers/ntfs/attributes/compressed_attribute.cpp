@@ -66,7 +66,8 @@ std::vector<FileRange> CompressedAttribute::GetAllocatedRanges(std::uint64_t off
 }
 
 std::size_t CompressedAttribute::Write(std::uint64_t offset, ByteSpan data) {
-  if (!isPlain()) throw FileWriteFailed();
+  if (!isPlain() && GetSize() > 0) throw FileWriteFailed();
+  if (!isPlain()) SetSize(0);  // nobody empties a file that is empty
   return NonresAttribute::Write(offset, data);
 }
 

@@ -42,6 +42,7 @@ std::uint64_t ResAttribute::SetSize(std::uint64_t size) {
 std::size_t ResAttribute::Write(std::uint64_t offset, ByteSpan data) {
   if (!stored_->isResident) return delegate().Write(offset, data);
   if (data.empty()) return 0;
+  if (offset > NonresAttribute::largestSize) throw FileBadPosition();
   std::size_t written = 0;
   record_->Change([&] {
     PrepareSize(std::max(offset + data.size(), GetSize()));

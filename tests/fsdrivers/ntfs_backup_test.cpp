@@ -1,0 +1,201 @@
+// Files that are backed up from one NTFS volume and restored on another.
+#include <gmock/gmock.h>
+
+#include "fsdrivers/framework/backup_object.h"
+#include "fsdrivers/ntfs_judges.h"
+#include "platform/windows/directory_requests.h"
+
+namespace {
+
+using namespace Common::ErrorCode;
+using Flags = FileSystemDriver::BackupFlags;
+
+/// Gives its streams back in pieces that end anywhere.
+struct Backup : file_backup_writer, file_backup_reader {
+  struct Stream : file_backup_stream {
+    explicit Stream(std::string& target) : bytes(target) {}
+    std::unique_ptr<RawData> allocate(std::uint64_t size) override {
+      return std::make_unique<RawData>(RawData{std::make_unique<std::byte[]>(size), 0, 0, size});
+    }
+    void write(std::unique_ptr<RawData> record) override {
+      bytes.append(reinterpret_cast<const char*>(&record->data[record->offset]), record->used);
+    }
+    std::string& bytes;
+  };
+
+  std::unique_ptr<file_backup_stream> open(std::uint8_t kind) override {
+    return std::make_unique<Stream>(streams.emplace_back(kind, "").second);
+  }
+  std::unique_ptr<i_file> next(std::uint8_t& kind) override {
+    if (!streams.empty() && taken == streams.front().second.size()) {
+      streams.pop_front();
+      taken = 0;
+    }
+    if (streams.empty()) return nullptr;
+    kind = streams.front().first;
+    const std::string_view piece = std::string_view(streams.front().second).substr(taken, taken < 1000 ? 7 : 30'001);
+    taken += piece.size();
+    return makeBufferFile(piece.data(), piece.size());
+  }
+
+  std::uint32_t from(MountedVolume& files, const std::string& name, std::uint32_t flags = 0) {
+    const the_identifier entry(Common::fromUtf8(name).c_str());
+    BackupRequest request;
+    request.writer = this;
+    request.entry = &entry;
+    request.flags = flags;
+    files.root().control(request);
+    return files.root().takeError().code();
+  }
+  std::uint32_t to(MountedVolume& files, const std::string& name) {
+    RestoreRequest request;
+    request.reader = this;
+    request.name = Common::fromUtf8(name);
+    files.root().control(request);
+    return files.root().takeError().code();
+  }
+
+  std::deque<std::pair<std::uint8_t, std::string>> streams;
+  std::size_t taken = 0;
+};
+
+std::string stream(std::uint32_t id, std::u16string_view name, const std::string& data, std::uint64_t size = 0) {
+  return bytesOfNumber(id, 8) + bytesOfNumber(size ? size : data.size(), 8) + bytesOfNumber(2 * name.size()) +
+         wideBytes(name) + data;
+}
+
+TEST(NtfsBackup, ARestoredFileHasAllThatItHad) {
+  SKIP_WITHOUT_NTFS_3G();
+  SKIP_WITHOUT("wimlib-imagex");
+  Volume source(mkntfs, 16 << 20, 512), target(mkntfs + "-c 1024", 16 << 20, 512);
+  const std::vector<std::string> names = {"plain", "empty", "sparse", "folder", "packed", "link", "wof"};
+  const std::string text = std::string(200'000, 't') + noise(9000);
+  {
+    const Ntfs3g mount(source, "compression");
+    mount.folder.put("plain", noise(200'001));
+    mount.folder.put("plain:long", noise(70'000, 2));
+    mount.run("touch empty link; : >plain:empty; mkdir folder; echo note >folder:note; truncate -s 3M sparse sparse:holes");
+    mount.run(
+        "for file in sparse sparse:holes; do echo island | dd of=$file bs=50000 seek=3 conv=notrunc status=none; done");
+    mount.setAttribute("folder", "system.ntfs_attrib", bytesOfNumber(0x812));
+    mount.folder.put("folder/packed", text + std::string(200'000, '\0'));
+    mount.run("mv folder/packed .");
+    mount.setAttribute("link", "system.ntfs_reparse_data", symbolicLink(u"plain", true));
+    putWofFile(mount, "wof", text, 0);
+    for (unsigned i = 0; i < names.size(); ++i) {
+      mount.setAttribute(names[i], "system.ntfs_acl", securityDescriptor(1000 + i % 3));
+      mount.setAttribute(names[i], "system.ntfs_object_id", noise(16, i + 1));
+    }
+  }
+  {
+    MountedVolume from(source), to(target);
+    ASSERT_EQ(to.put("/plain", noise(300'000, 3)), 0u);
+    for (const std::string& name : names) {
+      Backup backup;
+      ASSERT_EQ(backup.from(from, name), 0u) << name;
+      ASSERT_EQ(backup.to(to, name), 0u) << name;
+      const auto before = from.root().findByName(Common::fromUtf8(name).c_str());
+      const auto after = to.root().findByName(Common::fromUtf8(name).c_str());
+      EXPECT_EQ(after->type(), before->type()) << name;
+      EXPECT_EQ(after->size(), before->size()) << name;
+      EXPECT_EQ(after->isHidden(), before->isHidden()) << name;
+      EXPECT_EQ(after->creationTime(), before->creationTime()) << name;
+      EXPECT_EQ(after->modificationTime(), before->modificationTime()) << name;
+    }
+  }
+  EXPECT_EQ(ntfsJudges.complaints(target), "");
+  {
+    const Ntfs3g before(source), after(target);
+    for (const char* file :
+         {"plain", "plain:long", "plain:empty", "empty", "sparse", "sparse:holes", "folder:note", "packed"}) {
+      EXPECT_NO_THROW(after.run("cmp " + before.folder / file + " " + file));
+    }
+    EXPECT_TRUE(after.folder.contents("wof") == text);
+    EXPECT_EQ(after.attribute("link", "system.ntfs_reparse_data"), symbolicLink(u"plain", true));
+    for (unsigned i = 0; i < names.size(); ++i) {
+      EXPECT_EQ(after.attribute(names[i], "system.ntfs_acl"), securityDescriptor(1000 + i % 3)) << names[i];
+      EXPECT_EQ(after.attribute(names[i], "system.ntfs_object_id").substr(0, 16), noise(16, i + 1)) << names[i];
+    }
+  }
+
+  // The lists of $Extend follow.
+  const auto listed = [&](const char* file) {
+    return target.run("ntfsinfo -v -F '/$Extend/" + std::string(file) + "' {}");
+  };
+  EXPECT_THAT(listed("$ObjId"), testing::HasSubstr("Key GUID"));
+  EXPECT_THAT(listed("$Reparse"), testing::HasSubstr("Key reparse tag"));
+  for (MountedVolume files(target); const std::string& name : names) {
+    ASSERT_EQ(name == "folder" ? files.rmdir("/folder") : files.rm("/" + name), 0u);
+  }
+  EXPECT_THAT(listed("$ObjId") + listed("$Reparse"), testing::Not(testing::ContainsRegex("Key (GUID|reparse)")));
+}
+
+TEST(NtfsBackup, FlagsLeaveOutSecurityAndContents) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  MountedVolume files(volume);
+  ASSERT_EQ(files.put("/file", "contents"), 0u);
+  Backup bare, plain;
+  ASSERT_EQ(
+      bare.from(files, "file", Flags::NoSecurity | Flags::NoFileData) | plain.from(files, "file", Flags::NoSecurity),
+      0u);
+  EXPECT_EQ(bare.streams.size(), 2u);
+  EXPECT_EQ(plain.streams.back().second, stream(1, u"", "contents"));
+}
+
+TEST(NtfsBackup, AnEncryptedFileGoesAsItIsStoredAndIsNotRestored) {
+  SKIP_WITHOUT_NTFS_3G();
+  Volume volume(mkntfs, 8 << 20, 512);
+  const std::string keys = bytesOfNumber(100) + std::string(96, 'k'), stored = noise(130 * 512);
+  {
+    const Ntfs3g mount(volume, "efs_raw");
+    mount.folder.put("secret", stored + bytesOfNumber(24, 2));
+    mount.setAttribute("secret", "user.ntfs.efsinfo", keys);
+  }
+  MountedVolume files(volume);
+  Backup backup;
+  ASSERT_EQ(backup.from(files, "secret"), 0u);
+  const auto header = [](std::u16string_view name) {
+    return bytesOfNumber(28 + 2 * name.size()) + wideBytes(u"NTFS") + std::string(12, '\0') +
+           bytesOfNumber(2 * name.size()) + wideBytes(name);
+  };
+  const auto segment = [&](std::size_t position, std::size_t length, std::size_t used) {
+    std::string bytes = bytesOfNumber(512 + length) + wideBytes(u"GURE") + bytesOfNumber(0) +
+                        bytesOfNumber(position, 8) + bytesOfNumber(496) + bytesOfNumber(used) + bytesOfNumber(used) +
+                        bytesOfNumber(0x1010C0C0C0000, 8) + bytesOfNumber(length);
+    bytes.resize(512);
+    return bytes + stored.substr(position, length);
+  };
+  EXPECT_TRUE(backup.streams.back().second == bytesOfNumber(256) + wideBytes(u"ROBS") + bytesOfNumber(0, 8) +
+                                                  header(u"\x1910") + bytesOfNumber(116) + wideBytes(u"GURE") +
+                                                  bytesOfNumber(0) + keys + header(u"::$DATA") +
+                                                  segment(0, 65536, 65536) + segment(65536, 1024, 1000));
+  EXPECT_EQ(backup.to(files, "copy"), fileEncrypted);
+}
+
+TEST(NtfsBackup, RestoringTakesWhatOthersWriteAndRefusesWhatNobodyDoes) {
+  const struct {
+    const char* what;
+    std::uint8_t kind;
+    std::string bytes;
+    std::uint32_t error;
+    std::string contents;
+  } cases[] = {
+      {"bare data", 4, "from another system", 0, "from another system"},
+      {"an unknown stream", 2, stream(2, u"", "skipped") + stream(1, u"", "data"), 0, "data"},
+      {"a block of Windows", 2, stream(4, u":a:$DATA", "") + stream(9, u"", bytesOfNumber(2, 8) + "x"), 0, ""},
+      {"a name without its type", 2, stream(4, u":a", "x"), fileCorrupt, ""},
+      {"a huge descriptor", 2, stream(3, u"", "x", 1ull << 40), fileCorrupt, ""},
+      {"a block beyond all sizes", 2, stream(9, u"", bytesOfNumber(~0ull, 8) + "xx"), filePosition, ""},
+      {"a stream that is cut short", 2, stream(1, u"", "da", 4), fileCorrupt, "da"},
+  };
+  Volume volume(mkntfs, 8 << 20, 512);
+  MountedVolume files(volume);
+  for (const auto& each : cases) {
+    Backup backup;
+    backup.streams = {{each.kind, each.bytes}};
+    EXPECT_EQ(backup.to(files, each.what), each.error) << each.what;
+    EXPECT_EQ(files.get(std::string("/") + each.what), each.contents) << each.what;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,131 @@
+#include "fsdrivers/ntfs_judges.h"
+
+#include <fcntl.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include "resizer/ntfs/file_record.h"
+#include "resizer/ntfs/geometry.h"
+#include "resizer/recognition.h"
+#include "support/foreign_files.h"
+
+namespace {
+
+using namespace resizer::Ntfs;
+
+/// None of the tools looks at the trees of directories or at the MFT's bitmap, so the resizer's check joins them.
+std::string complaintsOf(const Volume& volume) {
+  const std::string image = " " + volume.path() + " 2>&1";
+  std::string said;
+  for (const auto& [tool, verdict] : {std::pair{"ntfsresize -i -f -n -P", "Collecting resizing constraints"},
+                                      {"ntfssecaudit -a", "All keys are present in all lists\nNo errors were found"}}) {
+    const std::string answer = outputOf(tool + image);
+    if (answer.find(verdict) == answer.npos || answer.find("rror reading") != answer.npos) said += answer;
+  }
+  resizer::GenericPartitionInfo partition;
+  partition.drive = const_cast<Volume*>(&volume);
+  partition.size = volume.sectors();
+  partition.candidates = ~0u;
+  if (const std::uint32_t code = resizer::CheckPartition(partition).code()) said += "check: " + std::to_string(code);
+  return said;
+}
+
+bool isMarked(const Volume& volume) {
+  const std::vector<std::byte> first = volume.sector(0);
+  const auto boot = *Common::ByteView(first).at<BootSector>(0);
+  const auto geometry = *GeometryOf(boot, volume.sectorSize());
+  const std::uint64_t sectors = geometry.recordSize / geometry.sectorSize;
+  std::vector<std::byte> bytes;
+  for (std::uint64_t i = 0; i < sectors; ++i) {
+    std::ranges::copy(volume.sector(boot.mftCluster.value() * geometry.clusterSectors + VolumeFile * sectors + i),
+                      std::back_inserter(bytes));
+  }
+  const FileRecord record(VolumeFile, std::move(bytes));
+  return record.FindAttr(AttributeType::VolumeInformation)->content.at<VolumeInformation>(0)->flags.value() & 1;
+}
+
+FileTree filesOf(const Volume& volume) {
+  if (!canMountNtfs()) return MountedVolume(const_cast<Volume&>(volume)).tree();  // the other judges remain
+  return treeOfFolder(Ntfs3g(volume).folder.path());
+}
+
+std::uint64_t numberBehind(const std::string& text, const std::string& label) {
+  return std::stoull(text.substr(text.find('=', text.find(label)) + 1));
+}
+
+}  // namespace
+
+const VolumeJudges ntfsJudges = {complaintsOf, isMarked, filesOf, true};
+
+bool canMountNtfs() { return geteuid() == 0 && access("/dev/fuse", R_OK | W_OK) == 0; }
+
+Ntfs3g::Ntfs3g(const Volume& volume, const std::string& options) : image_(volume.path()) {
+  volume.run("LC_ALL=C.UTF-8 ntfs-3g -o streams_interface=windows,big_writes," + options + " {} " + folder.path());
+}
+
+/// ntfs-3g goes on writing after umount has ended, and keeps the image locked until it is done.
+Ntfs3g::~Ntfs3g() {
+  outputOf("umount " + folder.path());
+  const int image = open(image_.c_str(), O_RDWR | O_CLOEXEC);
+  struct flock whole = {.l_type = F_WRLCK};
+  fcntl(image, F_SETLKW, &whole);
+  close(image);
+}
+
+std::string Ntfs3g::attribute(const std::string& file, const std::string& name) const {
+  std::string value(1 << 16, '\0');
+  value.resize(std::max<ssize_t>(lgetxattr((folder / file).c_str(), name.c_str(), value.data(), value.size()), 0));
+  return value;
+}
+
+void Ntfs3g::setAttribute(const std::string& file, const std::string& name, const std::string& value) const {
+  if (lsetxattr((folder / file).c_str(), name.c_str(), value.data(), value.size(), 0) != 0) {
+    throw std::runtime_error("ntfs-3g refuses " + name + " for " + file);
+  }
+}
+
+std::string bytesOfNumber(std::uint64_t value, std::size_t size) {
+  return {reinterpret_cast<const char*>(&value), size};
+}
+
+std::string wideBytes(std::u16string_view text) {
+  return {reinterpret_cast<const char*>(text.data()), 2 * text.size()};
+}
+
+std::string symbolicLink(std::u16string_view target, bool isRelative) {
+  const std::string name = wideBytes(target), place = bytesOfNumber(name.size() << 16);
+  return bytesOfNumber(0xA000000C) + bytesOfNumber(12 + name.size()) + place + place + bytesOfNumber(isRelative) + name;
+}
+
+std::string securityDescriptor(std::uint32_t user) {
+  using namespace std::string_literals;
+  const std::string owner = "\1\5\0\0\0\0\0\5"s + bytesOfNumber(21) + std::string(12, '\7') + bytesOfNumber(user);
+  const std::string rules = "\2\0\x2C\0\1\0\0\0"s + "\0\0\x24\0\xFF\1\x1F\0"s + owner;
+  return "\1\0\4\x80"s + bytesOfNumber(64) + bytesOfNumber(92) + bytesOfNumber(0) + bytesOfNumber(20) + rules + owner +
+         owner;
+}
+
+void putWofFile(const Ntfs3g& mount, const std::string& name, const std::string& contents, unsigned algorithm) {
+  const TemporaryFolder work;
+  work.put("files/file", contents);
+  const unsigned chunkSize = algorithm < 2 ? 4096 : 2048u << algorithm;
+  const std::string blobs =
+      runTool("cd " + work.path() +
+              " && wimlib-imagex capture files packed --compress=xpress --chunk-size=" + std::to_string(chunkSize) +
+              " >/dev/null && wimlib-imagex info packed --blobs | grep -A2 -m1 'Uncompressed size *= " +
+              std::to_string(contents.size()) + " '");
+  mount.run("truncate -s " + std::to_string(contents.size()) + " " + name);
+  mount.folder.put(name + ":WofCompressedData", work.contents("packed").substr(numberBehind(blobs, "Offset"),
+                                                                               numberBehind(blobs, "Compressed size")));
+  std::string data;
+  for (const std::uint32_t word : {0x80000017u, 16u, 1u, 2u, 1u, algorithm}) data += bytesOfNumber(word);
+  mount.setAttribute(name, "system.ntfs_reparse_data", data);
+}
+
+bool unpackSample(const std::string& name, std::optional<Volume>& volume) {
+  const auto packed = findSample("volumes/" + name + ".img.xz");
+  if (!packed) return false;
+  volume.emplace(std::stoull(runTool("xz --robot -l " + packed->string() + " | grep ^totals | cut -f5")));
+  volume->run("xz -dc " + packed->string() + " | dd of={} bs=64k conv=sparse,notrunc iflag=fullblock status=none");
+  return true;
+}

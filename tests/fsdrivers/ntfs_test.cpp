@@ -1,0 +1,315 @@
+// Changes of NTFS volumes.
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <random>
+
+#include "fsdrivers/ntfs_judges.h"
+#include "fsdrivers/test_disk.h"
+#include "platform/windows/directory_requests.h"
+#include "resizer/ntfs/restart_page.h"
+#include "resizer/ntfs/update_sequence.h"
+
+namespace {
+
+using namespace Common::ErrorCode;
+using testing::HasSubstr;
+
+const DriverCase volumes[] = {
+    {"SmallClusters", mkntfs + "-c 512", 8 << 20, 512, ntfsJudges},
+    {"Usual", mkntfs + "-c 4096", 10 << 20, 512, ntfsJudges},
+    {"LargeClusters", mkntfs + "-c 65536", 48 << 20, 512, ntfsJudges},
+    {"LargeSectors", mkntfs + "-s 4096", 12 << 20, 4096, ntfsJudges},
+};
+INSTANTIATE_TEST_SUITE_P(Ntfs, WritingDriver, testing::ValuesIn(volumes), nameOfCase);
+
+void expectSound(MountedVolume& files, Volume& volume) {
+  ASSERT_EQ(files.sync(), 0u);
+  EXPECT_FALSE(ntfsJudges.isMarked(volume));
+  EXPECT_EQ(ntfsJudges.complaints(volume), "");
+  EXPECT_EQ(differences(ntfsJudges.read(volume), MountedVolume(volume).tree()), "");
+}
+
+std::uint32_t setSecurity(MountedVolume& files, const char16_t* name, const std::string& descriptor) {
+  SetSecurityRequest request;
+  request.name = name;
+  request.descriptor = std::as_bytes(std::span(descriptor));
+  files.root().control(request);
+  return files.root().takeError().code();
+}
+
+std::string detailsOf(const Volume& volume, const std::string& file) { return volume.run("ntfsinfo " + file + " {}"); }
+
+/// Leaves every other cluster free, up to the volume's end.
+void scatterFreeSpace(MountedVolume& files, std::size_t clusterSize) {
+  const std::string cluster = noise(clusterSize);
+  const auto kept = files.root().create(u"kept"), freed = files.root().create(u"freed");
+  while (!kept->hasError() && !freed->hasError()) {
+    kept->writeAll(cluster.data(), cluster.size());
+    freed->writeAll(cluster.data(), cluster.size());
+  }
+  freed->takeError();
+  freed->setSize(0);
+}
+
+TEST(Ntfs, AFolderOf20000NamesIsFilledAndEmptied) {
+  Volume volume(mkntfs, 64 << 20, 512);
+  TestDisk disk(volume);
+  disk.keepsWrites = false;
+  MountedVolume files(disk.source());
+  std::vector<std::string> names;
+  for (unsigned i = 0; i < 20'000; ++i)
+    names.push_back("/many/" + std::to_string(i) + std::string(i % 97 ? i % 20 : 240, 'n'));
+  std::mt19937 random(1);
+  std::ranges::shuffle(names, random);
+  ASSERT_EQ(files.mkdir("/many"), 0u);
+  for (const std::string& name : names) ASSERT_EQ(files.put(name, ""), 0u) << name;
+  expectSound(files, volume);
+  EXPECT_EQ(files.tree().size(), names.size() + 1);
+
+  std::ranges::shuffle(names, random);
+  for (const std::size_t left : {300u, 0u}) {
+    for (; names.size() > left; names.pop_back()) ASSERT_EQ(files.rm(names.back()), 0u) << names.back();
+    expectSound(files, volume);
+    EXPECT_EQ(files.tree().size(), left + 1);
+  }
+  EXPECT_EQ(files.rmdir("/many"), 0u);
+  expectSound(files, volume);
+}
+
+TEST(Ntfs, FilesAndTheMftGrowInThousandsOfPieces) {
+  Volume volume(mkntfs + "-c 1024", 16 << 20, 512);
+  TestDisk disk(volume);
+  disk.keepsWrites = false;
+  MountedVolume files(disk.source());
+  scatterFreeSpace(files, 1024);
+  const std::string contents = noise(5000 * 1024);
+  ASSERT_EQ(files.put("/pieces", contents), 0u);
+  expectSound(files, volume);
+  EXPECT_TRUE(MountedVolume(volume).get("/pieces") == contents);
+  EXPECT_GE(std::stoul(volume.run("ntfsinfo -v -F /pieces {} | grep -cP '^\\t\\t\\t0x'")), 5000u);
+
+  ASSERT_EQ(files.truncate("/pieces", 700'000), 0u);
+  for (int i = 0; i < 2000; ++i) ASSERT_EQ(files.put("/" + std::to_string(i), "small"), 0u) << i;
+  expectSound(files, volume);
+  EXPECT_THAT(detailsOf(volume, "-i 0"), HasSubstr("$ATTRIBUTE_LIST"));
+  ASSERT_EQ(files.rm("/pieces") | files.rm("/kept"), 0u);
+  expectSound(files, volume);
+}
+
+TEST(Ntfs, TheNamesOfAFileSpreadOverRecordsAndComeBack) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  MountedVolume files(volume);
+  const auto link = [](unsigned i) { return "/" + std::to_string(i) + std::string(i % 5 * 60, 'l'); };
+  ASSERT_EQ(files.put("/file", noise(500)), 0u);
+  for (unsigned i = 0; i < 100; ++i) ASSERT_EQ(files.ln("/file", link(i)), 0u);
+  ASSERT_EQ(files.write("/file", 400, noise(9000)), 0u);
+  expectSound(files, volume);
+  EXPECT_EQ(files.root().findByName(u"5")->size(), 9400u);
+  for (unsigned i = 0; i < 100; ++i) ASSERT_EQ(files.rm(link(i * 7 % 100)), 0u);
+  expectSound(files, volume);
+}
+
+TEST(Ntfs, OnAFullVolumeAFailedRenameLosesNoName) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  MountedVolume files(volume);
+  ASSERT_EQ(files.mkdir("/from") | files.mkdir("/to"), 0u);
+  for (int i = 0; i < 40; ++i) ASSERT_EQ(files.put("/from/" + std::to_string(i), std::to_string(i)), 0u);
+  ASSERT_EQ(files.put("/ballast", noise(4 << 20)), fileNoSpace);
+  int refused = 0;
+  for (int i = 0; i < 40; ++i) {
+    const std::string from = "/from/" + std::to_string(i), to = "/to/" + std::string(100, 'n') + std::to_string(i);
+    const std::uint32_t code = files.mv(from, to);
+    ASSERT_THAT(code, testing::AnyOf(0u, fileNoSpace));
+    refused += code != 0;
+    EXPECT_EQ(files.get(code ? from : to), std::to_string(i));
+  }
+  for (const auto* folder : {u"from", u"to"}) {
+    for (const auto entry = files.root().openDir(folder)->list(); !entry->hasError(); entry->next()) {
+      EXPECT_EQ(entry->linkCount(), 1u);
+    }
+  }
+  EXPECT_GT(refused, 0);
+  expectSound(files, volume);
+}
+
+TEST(Ntfs, VolumesOfWindowsTakeChanges) {
+  std::optional<Volume> volume;
+  if (!unpackSample("ntfs-windows-large-folder", volume)) GTEST_SKIP() << "no samples";
+  MountedVolume files(*volume);
+  unsigned count = 0;
+  for (const auto& [path, node] : files.tree("/Large Directory")) {
+    if (++count % 3 == 0) continue;
+    ASSERT_EQ(count % 3 == 1 ? files.rmdir(path) : files.mv(path, path + " moved"), 0u) << path;
+  }
+  EXPECT_EQ(files.write("/Large.txt", 0, "compressed"), fileWriteFailed);
+  ASSERT_EQ(files.put("/Large.txt", noise(70'000)) | files.write("/File.txt", 5, noise(9000)), 0u);
+  EXPECT_EQ(setSecurity(files, u"Random.bin", securityDescriptor(1001)), 0u);
+  expectSound(files, *volume);
+  EXPECT_EQ(files.root().findByName(u"Large.txt")->attributes() & 0x800, 0u) << "it is no longer compressed";
+  EXPECT_EQ(MountedVolume(*volume).mkdir("/the log is still clean"), 0u);
+}
+
+/// Of version 1.1, with the file system as its one client.
+std::string restartPage(std::uint16_t majorVersion, std::uint16_t flags, std::uint64_t lsn) {
+  const auto words = [](std::initializer_list<std::uint16_t> values) {
+    std::string bytes;
+    for (const std::uint16_t value : values) bytes += bytesOfNumber(value, 2);
+    return bytes;
+  };
+  std::string page = "RSTR" + words({30, 9, 0, 0, 0, 0, 4096, 0, 4096, 0, 48, 1, majorVersion}) + std::string(18, '\0');
+  page += bytesOfNumber(lsn, 8) + words({1, 0xFFFF, 0, flags, 45, 0, 208, 48, 0, 0x20, 0, 0, 0, 0, 48, 64, 0, 0, 0, 0});
+  page += bytesOfNumber(0x5000, 8) + bytesOfNumber(0x4000, 8) + words({0xFFFF, 0xFFFF, 0, 0, 0, 0, 8, 0}) +
+          wideBytes(u"NTFS");
+  page.resize(4096);
+  resizer::Ntfs::PatchRecord(std::as_writable_bytes(std::span(page)));
+  return page;
+}
+
+TEST(Ntfs, WorkThatWindowsHasLeftRefusesTheFirstChange) {
+  const std::string clean = restartPage(1, 2, 0x6000), open = restartPage(1, 0, 0x6000),
+                    newer = restartPage(1, 0, 0x7000);
+  const struct {
+    const char* what;
+    std::string log, hibernation;
+    std::optional<ReadOnlyReason> refusal;
+  } cases[] = {
+      {"dismounted", clean + clean, "", {}},
+      {"dismounted after the second page", restartPage(1, 2, 0x7000) + open, "", {}},
+      {"woken up", "", "wake", {}},
+      {"in use", open + open, "", ReadOnlyReason::notShutDown},
+      {"in use again", clean + newer, "", ReadOnlyReason::notShutDown},
+      {"version 2", clean + restartPage(2, 2, 0x6000), "", ReadOnlyReason::notShutDown},
+      {"no restart page", "RCRD", "", ReadOnlyReason::notShutDown},
+      {"hibernated", "", "hibr", ReadOnlyReason::hibernated},
+      {"fast start-up", "", "HIBR", ReadOnlyReason::hibernated},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    Volume volume(mkntfs, 8 << 20, 512);
+    const TemporaryFolder folder;
+    folder.put("log", each.log + std::string((2 << 20) - each.log.size(), '\xFF'));
+    folder.put("sleep", each.hibernation + noise(5000));
+    volume.run("ntfscp {} " + folder / "sleep" + " HIBERFIL.SYS");
+    volume.run("ntfscp -i {} " + folder / "log" + " 2");
+    MountedVolume files(volume);
+    files.root().makeDir(u"new");
+    const Common::Error error = files.root().takeError();
+    EXPECT_EQ(error.describe(), (each.refusal ? readOnlyError(*each.refusal) : Common::Error()).describe());
+    EXPECT_EQ(files.sync(), 0u);
+    EXPECT_EQ(volume.writes().empty(), each.refusal.has_value());
+    if (each.refusal || each.log.empty()) continue;
+    volume.run("ntfscat -i 2 {} >" + folder / "log");
+    const std::string log = folder.contents("log");
+    for (const std::size_t page : {0u, 4096u}) {
+      EXPECT_EQ(log.substr(page + 48, 8), bytesOfNumber(0x4000, 8));
+      EXPECT_EQ(log.substr(page + 96, 16), std::string(16, '\0'));
+    }
+  }
+}
+
+TEST(Ntfs, AMarkThatWasThereRefusesNothingAndStays) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  volume.run("ntfsfix {}");
+  ASSERT_TRUE(ntfsJudges.isMarked(volume));
+  EXPECT_EQ(MountedVolume(volume).put("/new", "x"), 0u);
+  EXPECT_TRUE(ntfsJudges.isMarked(volume));
+}
+
+TEST(Ntfs, AFileThatIsRemovedWhileOpenStaysUntilItIsClosed) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  MountedVolume files(volume);
+  const std::uint64_t free = files.freeBytes();
+  ASSERT_EQ(files.put("/first", "") | files.rm("/first"), 0u);
+  const std::uint64_t mftGrowth = free - files.freeBytes();
+  ASSERT_EQ(files.put("/file", noise(50'000)), 0u);
+  auto open = files.root().openRead(u"file");
+  ASSERT_EQ(files.rm("/file") | files.sync(), 0u);
+  EXPECT_TRUE(ntfsJudges.isMarked(volume));
+  std::string contents(50'000, '\0');
+  open->readAll(contents.data(), contents.size());
+  EXPECT_TRUE(contents == noise(50'000));
+  open.reset();
+  expectSound(files, volume);
+  EXPECT_EQ(files.freeBytes(), free - mftGrowth);
+}
+
+TEST(Ntfs, AListingGoesOnBehindItsEntryWhateverChanges) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  MountedVolume files(volume);
+  ASSERT_EQ(files.put("/b", "") | files.put("/d", "") | files.put("/e", ""), 0u);
+  const auto entry = files.root().list();
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(files.put("/a" + std::to_string(i), ""), 0u);
+  ASSERT_EQ(files.put("/C", ""), 0u);
+  entry->next();
+  EXPECT_EQ(Common::toUtf8(entry->name()), "C");
+  ASSERT_EQ(files.rm("/c"), 0u);
+  entry->next();
+  EXPECT_EQ(entry->error().code(), fileNotFound);
+}
+
+TEST(Ntfs, ShortNamesJunctionsAndAttributeBitsAreWhatNtfs3gSees) {
+  SKIP_WITHOUT_NTFS_3G();
+  Volume volume(mkntfs, 8 << 20, 512);
+  MountedVolume files(volume);
+  const auto setShortName = [&](const char16_t* name, const char16_t* shortName) {
+    ShortNameRequest request;
+    request.name = name;
+    request.shortName = shortName;
+    files.root().control(request);
+    return files.root().takeError().code();
+  };
+  ASSERT_EQ(files.put("/a long name", "1") | files.put("/another name", "2") | files.mkdir("/there"), 0u);
+  EXPECT_EQ(
+      setShortName(u"a long name", u"OLD") | setShortName(u"OLD", u"ALONG~1") | setShortName(u"another name", u"GONE"),
+      0u);
+  EXPECT_EQ(setShortName(u"there", u"along~1"), fileBadName);
+  EXPECT_EQ(Common::toUtf8(files.root().findByName(u"a long name")->shortName()), "ALONG~1");
+  EXPECT_EQ(files.rm("/OLD"), fileNotFound);
+  EXPECT_EQ(files.rm("/GONE"), 0u);
+  files.root().setAttributes(u"a long name", 0x4406);
+  EXPECT_EQ(files.symlink("C:\\there", "/junction") | files.sync(), 0u);
+  EXPECT_EQ(files.tree(), (FileTree{{"/a long name", "f1"}, {"/junction", "lC:\\there"}, {"/there", "d"}}));
+
+  EXPECT_EQ(ntfsJudges.complaints(volume), "");
+  const Ntfs3g mount(volume);
+  EXPECT_EQ(mount.attribute("a long name", "system.ntfs_dos_name"), "ALONG~1");
+  EXPECT_EQ(mount.attribute("a long name", "system.ntfs_attrib"), bytesOfNumber(0x6));
+  EXPECT_EQ(mount.run("readlink junction"), mount.folder / "there\n");
+}
+
+TEST(Ntfs, EachSecurityDescriptorIsStoredOnce) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  constexpr std::uint32_t count = 2000;  // more than the first block of $SDS holds
+  for (int mount = 0; mount < 2; ++mount) {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/file", ""), 0u);
+    for (std::uint32_t user = 0; user < count / (2 - mount); ++user) {
+      const std::string descriptor = securityDescriptor(user);
+      ASSERT_EQ(setSecurity(files, u"file", descriptor), 0u);
+      GetSecurityRequest stored;
+      files.root().findByName(u"file")->control(stored);
+      ASSERT_TRUE(std::ranges::equal(stored.descriptor, std::as_bytes(std::span(descriptor)))) << user;
+    }
+    expectSound(files, volume);
+  }
+  EXPECT_THAT(volume.run("ntfssecaudit -a {} | tail"), HasSubstr(std::to_string(count + 2) + " valid entries in $SDH"));
+}
+
+TEST(Ntfs, TheSectorsOfAFileAreWhereItsBytesLie) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  MountedVolume files(volume);
+  const std::string contents = noise(4096);
+  ASSERT_EQ(files.put("/file", contents) | files.truncate("/file", 20'000) | files.sync(), 0u);
+  const auto file = files.root().openRead(u"file");
+  FileSectorsRequest sectors;
+  file->seek(1024);
+  file->control(sectors);
+  EXPECT_EQ(sectors.count, 6u);
+  EXPECT_TRUE(std::ranges::equal(volume.sector(sectors.sector), std::as_bytes(std::span(contents)).subspan(1024, 512)));
+  file->seek(4096);
+  file->control(sectors);
+  EXPECT_EQ(file->error().code(), fileEnd) << "nothing was ever written there";
+}
+
+}  // namespace
