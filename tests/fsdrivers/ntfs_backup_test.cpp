@@ -74,7 +74,8 @@ TEST(NtfsBackup, ARestoredFileHasAllThatItHad) {
     const Ntfs3g mount(source, "compression");
     mount.folder.put("plain", noise(200'001));
     mount.folder.put("plain:long", noise(70'000, 2));
-    mount.run("touch empty link; : >plain:empty; mkdir folder; echo note >folder:note; truncate -s 3M sparse sparse:holes");
+    mount.run(
+        "touch empty link; : >plain:empty; mkdir folder; echo note >folder:note; truncate -s 3M sparse sparse:holes");
     mount.run(
         "for file in sparse sparse:holes; do echo island | dd of=$file bs=50000 seek=3 conv=notrunc status=none; done");
     mount.setAttribute("folder", "system.ntfs_attrib", bytesOfNumber(0x812));

@@ -163,6 +163,14 @@ inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& 
       file->takeError();
       file->setSize(i * 100);
     }
+    SetSecurityRequest security;
+    security.name = paths[i];
+    security.descriptor = std::span(data).first(20 + i % 2 * 900);
+    root.control(security);
+    ShortNameRequest shortName;
+    shortName.name = paths[i].substr(paths[i].find_last_of(u"/\\") + 1);
+    shortName.shortName = Common::fromUtf8("SHORT~" + std::to_string(i));
+    root.control(shortName);
     if (i % 3 == 0) root.rename(path, (u"new folder/moved to here " + Common::fromUtf8(std::to_string(i))).c_str());
     root.removeFile(path);
     root.removeDir(path);
