@@ -30,8 +30,9 @@ const std::string crowded =
     "touch $(seq -f a%g 400) $(seq -f BOOTMGR%g 400) $(seq -f ü%g 400) bootmg && cp $loader BootMgr";
 /// In the gaps of a full volume, where its runs need several records.
 const std::string scattered =
-    "head -c 1000k /dev/zero | split -b 1k -a 3 -d && touch bootmgr && ! cat /dev/zero > ballast &&"
-    " rm x??[02468] && cp $loader bootmgr";
+    "head -c 2000k /dev/zero | split -b 1k -a 4 -d && touch bootmgr && seq -f a-second-name-%g 30 | xargs -n1 ln "
+    "bootmgr"
+    " && ! cat /dev/zero > ballast && rm x*[02468] && dd if=$loader of=bootmgr";
 
 struct Case {
   std::string name, script;
