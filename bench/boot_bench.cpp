@@ -9,13 +9,22 @@
 
 namespace {
 
-/// With SALVADEX_SAMPLES a real hive of 12 MB, whose logs have to be replayed and whose C: has to follow.
+const std::string systemHive = "Windows/System32/config/SYSTEM";
+const std::string guidInRealHive = "09931f21-7faf-44a9-81d8-1e73c14b9eaf";
+
+/// With SALVADEX_SAMPLES a real hive of 12 MB. For its own partition it comes with logs that have to be replayed.
 Files realWindowsFiles(const MadePartition& own) {
   Files files = windowsFiles(own);
+  MemoryDir folder;
   for (const std::string suffix : {"", ".LOG1", ".LOG2"}) {
     const auto sample = findSample("windows/SYSTEM_B" + suffix + ".xz");
-    if (sample) files["Windows/System32/config/SYSTEM" + suffix] = runTool("xz -dc " + sample->string());
+    if (!sample) return files;
+    files[systemHive + suffix] = runTool("xz -dc " + sample->string());
+    folder.put("SYSTEM" + suffix, files[systemHive + suffix]);
   }
+  if (own.guid == guidOf(guidInRealHive)) return files;
+  setBinary(*Fdisk::openHiveFile(folder, u"SYSTEM", false), u"MountedDevices", u"\\DosDevices\\C:", mountedDeviceOf(own));
+  files[systemHive] = folder.contents("SYSTEM");
   return files;
 }
 
@@ -28,13 +37,11 @@ void measure(benchmark::State& state, InstalledDisk& disk) {
 }
 
 void RecoverTwoSystems(benchmark::State& state) {
-  for (auto _ : state) {
-    InstalledDisk disk("label: gpt\n,8M,U\n,64M\n,64M\n", 144);
-    const std::vector<StoreEntry> entries = {{u"One", bcdDeviceOf(disk.was(2))}, {u"Two", bcdDeviceOf(disk.was(3))}};
-    disk.fillFat(1, efiBootFiles(makeStore(bcdDeviceOf(disk.was(1)), entries)));
-    for (const unsigned number : {2, 3}) disk.fillNtfs(number, realWindowsFiles(disk.was(number)));
-    measure(state, disk);
-  }
+  InstalledDisk disk("label: gpt\n,8M,U\nsize=64M,uuid=" + guidInRealHive + "\n,64M\n", 144);
+  const std::vector<StoreEntry> entries = {{u"One", bcdDeviceOf(disk.was(2))}, {u"Two", bcdDeviceOf(disk.was(3))}};
+  disk.fillFat(1, efiBootFiles(makeStore(bcdDeviceOf(disk.was(1)), entries)));
+  for (const unsigned number : {2, 3}) disk.fillNtfs(number, realWindowsFiles(disk.was(number)));
+  for (auto _ : state) measure(state, disk);
 }
 
 void RecoverDataDisk(benchmark::State& state) {

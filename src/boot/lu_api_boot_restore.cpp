@@ -78,7 +78,7 @@ std::vector<PitId> pitsOf(const std::set<std::uint32_t>& disks) {
 
 class lu_api_boot_restore_impl final : public lu_api_boot_restore {
  public:
-  explicit lu_api_boot_restore_impl(const Survey& survey) : claims_(survey.claims) {}
+  explicit lu_api_boot_restore_impl(const Survey& survey) : survey_(survey) {}
 
   void begin() override {
     workspace_->saveSelection();
@@ -95,7 +95,7 @@ class lu_api_boot_restore_impl final : public lu_api_boot_restore {
   }
 
   void end(bool isComplete) override {
-    report = restorer_->restore(workspace_, targets_, pairs_, {isComplete, claims_});
+    report = restorer_->restore(workspace_, targets_, pairs_, {isComplete, survey_});
   }
 
   BootReport report;
@@ -103,7 +103,7 @@ class lu_api_boot_restore_impl final : public lu_api_boot_restore {
  private:
   const std::shared_ptr<boot_restore> restorer_ = createBootRestore();
   const WorkspacePtr workspace_ = makeEngineWorkspace();
-  const std::vector<Claim> claims_;
+  const Survey survey_;
   std::vector<ComputerId> targets_;
   std::vector<PartitionPair> pairs_;
 };

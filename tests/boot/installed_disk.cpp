@@ -1,6 +1,7 @@
 #include "boot/installed_disk.h"
 
 #include <chrono>
+#include <cstring>
 
 #include "boot/windows_files.h"
 #include "engine/api_support.h"
@@ -109,7 +110,7 @@ std::vector<std::string> RecoveryOutcome::lines(const std::vector<Line>& lines) 
 RecoveryOutcome recover(const std::vector<InstalledDisk*>& disks, const RecoveryOptions& options) {
   std::string paths;
   for (const InstalledDisk* disk : disks) paths += (paths.empty() ? "" : ":") + disk->path();
-  const Recovery engine(paths, options.faults);
+  const Recovery engine(options.device.empty() ? paths : options.device, options.faults);
   for (const Find& find : Recovery::search()) {
     lu_api_set(EngineCommand::selectDisk, find.disk);
     const InstalledDisk& disk = *disks.at(lu_api_get(EngineQuery::systemNumber) - 1);

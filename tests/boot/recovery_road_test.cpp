@@ -6,6 +6,7 @@
 #include "fdisk/gpt_types.h"
 #include "support/firmware_folder.h"
 #include "support/foreign_files.h"
+#include "support/loop_device.h"
 #include "support/volume.h"
 
 using testing::AllOf;
@@ -65,6 +66,18 @@ std::ostream& operator<<(std::ostream& out, const Loss& loss) { return out << lo
 struct BiosLoss : testing::TestWithParam<Loss> {};
 struct UefiLoss : testing::TestWithParam<Loss> {};
 
+struct Harm {
+  const char* words;  // that the user reads
+  unsigned partition;
+  void (*happen)(Files&);
+  bool leavesAllFiles = false;  // else only those of that partition
+};
+std::ostream& operator<<(std::ostream& out, const Harm& harm) { return out << harm.words; }
+
+struct Trouble : testing::TestWithParam<Harm> {};
+
+const std::string systemHive = "Windows/System32/config/SYSTEM", garbledHive = "regf" + std::string(8188, 'x');
+
 }  // namespace
 
 // What was lost is given back, and no file changes.
@@ -119,10 +132,24 @@ TEST(Road, TwoWindowsInFoldersOfOneNameAreToldApartByTheirDriveLetters) {
   const std::string table = disk.table();
   disk.wipeTables();
 
-  expectSilence(recover({&disk}, {.leftOut = {disk.was(3).start}}));
+  const RecoveryOutcome outcome = recover({&disk}, {.leftOut = {disk.was(3).start}});
+  expectSilence(outcome);
+  EXPECT_THAT(outcome.systems, ElementsAre(u"Games"));
   EXPECT_EQ(disk.is(2).guid, disk.was(2).guid) << "the first entry means the one that was left out";
   expectSilence(recover({&disk}));
   EXPECT_EQ(disk.table(), table);
+}
+
+TEST(Road, OfAWindowsAndItsCopyOnOneDiskNeitherIsTakenForTheOther) {
+  InstalledDisk disk("label: gpt\n,4M,U\n,4M\n,4M\n");
+  disk.fillFat(1, efiBootFiles(makeStore(bcdDeviceOf(disk.was(1)), {{u"Windows", bcdDeviceOf(disk.was(3))}})));
+  for (const unsigned number : {2, 3}) disk.fillNtfs(number, windowsFiles(disk.was(3)));
+  const std::string volumes = disk.digest();
+  disk.wipeTables();
+
+  recover({&disk});
+  EXPECT_NE(disk.is(2).guid, disk.was(3).guid);
+  EXPECT_EQ(disk.digest(), volumes);
 }
 
 TEST(Road, TheRealStoreOfAWindows10GivesItsDiskBack) {
@@ -135,7 +162,7 @@ TEST(Road, TheRealStoreOfAWindows10GivesItsDiskBack) {
   };
   InstalledDisk disk("label: gpt\n,4M\n,48M\n,4M\n", 64);
   disk.fillFat(1, efiBootFiles(unpack("BCD")));
-  const std::string system = "Windows/System32/config/SYSTEM";
+  const std::string& system = systemHive;
   disk.fillNtfs(2, {{system, unpack("SYSTEM_B")},
                     {system + ".LOG1", unpack("SYSTEM_B.LOG1")},
                     {system + ".LOG2", unpack("SYSTEM_B.LOG2")}});
@@ -169,6 +196,32 @@ TEST(Road, WhereANewSignatureMustStayStoreAndDriveLettersFollowIt) {
   EXPECT_THAT(outcome.lines(outcome.changes),
               ElementsAre(StartsWith("Windows 7: Windows' start menu on "), "Windows 7: Windows' drive letters"));
   EXPECT_THAT(outcome.troubles, IsEmpty());
+}
+
+TEST(Road, OnADiskOfTheKernelTheFilesAreRepairedWhileTheCommitHoldsIt) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  Uefi10 disk;
+  disk.wipeTables();
+  disk.sfdisk("label: gpt\nstart=81920,size=2048\n");
+  const LoopDevice device((disk.lastSector() + 1) * 512);
+  runTool("dd status=none bs=1M conv=sparse,fsync if=" + disk.path() + " of=" + device.path());
+  device.readTable();
+
+  EXPECT_THAT(recover({&disk}, {.device = device.path()}).troubles, IsEmpty());
+  runTool("dd status=none bs=1M iflag=direct conv=notrunc if=" + device.path() + " of=" + disk.path());
+  expectNamed(disk);
+}
+
+TEST(Road, AStoreOnAnotherDiskFollowsTheWindowsThatItStarts) {
+  InstalledDisk first("label: dos\n,4M,7,*\n"), second("label: dos\n,4M,7\n,8M,7\n");
+  first.fillNtfs(1, biosBootFiles(makeStore(bcdDeviceOf(first.was(1)), {{u"Windows 7", bcdDeviceOf(second.was(2))}})), "BOOTMGR");
+  second.fillNtfs(2, windowsFiles(second.was(2)), "BOOTMGR");
+  giveNewSignature(second, 1);
+
+  EXPECT_THAT(recover({&first, &second}).troubles, IsEmpty());
+  EXPECT_EQ(deviceIn(first.read(1, "Boot/BCD"), firstEntry), bcdDeviceOf(second.is(2)));
+  EXPECT_EQ(deviceIn(first.read(1, "Boot/BCD"), bootManager), bcdDeviceOf(first.was(1)));
+  EXPECT_FALSE(second.is(2).isActive);
 }
 
 TEST(Road, WhereANewDiskGuidMustStayTheStoreFollowsIt) {
@@ -272,35 +325,45 @@ TEST(Road, TheSurveyWritesNothing) {
 
 // Troubles.
 
-TEST(Road, ATroubleIsOneSystemsAndCostsNeitherThePartitionsNorAnotherRepair) {
-  const std::string hive = "Windows/System32/config/SYSTEM";
-  const struct {
-    const char* words;
-    unsigned partition;
-    Files files;
-    bool isAnyFileChanged;
-  } cases[] = {{"start menu is damaged", Bios::boot, {{"Boot/BCD", "regf" + std::string(8188, 'x')}}, true},
-               {"registry is damaged", Bios::windows, {{hive, "regf" + std::string(8188, 'x')}}, true},
-               {"hibernated", Bios::windows, {{"hiberfil.sys", "HIBR" + std::string(4092, '\0')}}, false}};
-  for (const auto& each : cases) {
-    SCOPED_TRACE(each.words);
-    Bios troubled, sound;
-    Files files = each.files;
-    files.merge(each.partition == Bios::boot ? biosBootFiles({}) : windowsFiles(troubled.was(Bios::windows)));
-    troubled.fillNtfs(each.partition, files, "BOOTMGR");
-    const std::string damaged = troubled.digest(each.isAnyFileChanged ? each.partition : 0);
-    giveNewSignature(troubled, Bios::data);
-    giveNewSignature(sound, Bios::data);
-    runTool("sfdisk -q --disk-id " + sound.path() + " 0x5eed");
+TEST_P(Trouble, IsOneSystemsAndCostsNeitherThePartitionsNorAnotherRepair) {
+  const Harm& harm = GetParam();
+  Bios troubled, sound;
+  Files files = harm.partition == Bios::boot ? biosBootFiles({}) : windowsFiles(troubled.was(Bios::windows));
+  harm.happen(files);
+  troubled.fillNtfs(harm.partition, files, "BOOTMGR");
+  const unsigned untouched = harm.leavesAllFiles ? 0 : harm.partition;
+  const std::string before = troubled.digest(untouched);
+  giveNewSignature(troubled, Bios::data);
+  giveNewSignature(sound, Bios::data);
+  runTool("sfdisk -q --disk-id " + sound.path() + " 0x5eed");
 
-    const RecoveryOutcome outcome = recover({&troubled, &sound});
-    EXPECT_EQ(outcome.error.code(), 0u);
-    EXPECT_THAT(outcome.lines(outcome.troubles),
-                ElementsAre(AllOf(HasSubstr(each.words), HasSubstr("installation medium"))));
-    EXPECT_TRUE(troubled.is(Bios::boot).isActive);
-    EXPECT_EQ(troubled.digest(each.isAnyFileChanged ? each.partition : 0), damaged);
-    expectNamed(sound);
-  }
+  const RecoveryOutcome outcome = recover({&troubled, &sound});
+  EXPECT_EQ(outcome.error.code(), 0u);
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(AllOf(HasSubstr(harm.words), HasSubstr("installation medium"))));
+  EXPECT_TRUE(troubled.is(Bios::boot).isActive);
+  EXPECT_EQ(troubled.digest(untouched), before);
+  expectNamed(sound);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Road, Trouble,
+    testing::Values(Harm{"start menu is damaged", Bios::boot, [](Files& files) { files["Boot/BCD"] = garbledHive; }},
+                    Harm{"registry is damaged", Bios::windows, [](Files& files) { files[systemHive] = garbledHive; }},
+                    Harm{"left unfinished", Bios::windows,
+                         [](Files& files) {
+                           constexpr std::size_t firstSequenceNumber = 4, checksum = 508;
+                           for (const std::size_t at : {firstSequenceNumber, checksum}) files[systemHive][at] ^= 0x40;
+                         }},
+                    Harm{"hibernated", Bios::windows,
+                         [](Files& files) { files["hiberfil.sys"] = "HIBR" + std::string(4092, '\0'); }, true}));
+
+TEST(Road, ADamagedHiveIsToldOfAlsoWhenNothingHasToChange) {
+  Uefi10 disk;
+  disk.fillNtfs(Uefi10::windows, {{systemHive, garbledHive}});
+  disk.wipeTables();
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(StartsWith("Windows 10: Windows' registry is damaged")));
+  EXPECT_EQ(disk.is(Uefi10::windows).guid, disk.was(Uefi10::windows).guid);
 }
 
 TEST(Road, AfterAFailedCommitNoFileChangesAndTheUserIsToldWhatWasDue) {

@@ -135,9 +135,21 @@ TEST(NewTables, LeaveALoaderBehindTheFirstSectorAlone) {
   }
   const std::vector<std::byte> before = image.sector(1);
   TableDisk disk(image);
+  disk.disk.former.wasGpt = true;  // whatever a system on the disk says
   recover(disk, {{2048, 2048, 8192}});
   EXPECT_EQ(listDataPartitions(image), (std::vector<ListedPartition>{{1, 2048, 8192}}));
   EXPECT_EQ(image.sector(1), before);
+}
+
+TEST(NewTables, KeepFormerSlotsFromOtherPartitionsAndFromTheExtendedOne) {
+  DiskImage image(last + 1);
+  TableDisk disk(image);
+  disk.disk.former.entries = {{63488, {.slot = 0, .isActive = true}}, {73728, {.slot = 2, .isActive = true}}};
+  recover(disk, {{2048, 2048, 8192}, {53248, 51200, 8192}, {63488, 63488, 8192}, {73728, 73728, 8192}});
+  EXPECT_EQ(listDataPartitions(image),
+            (std::vector<ListedPartition>{{1, 63488, 8192}, {2, 2048, 8192}, {3, 73728, 8192}, {5, 53248, 8192}}));
+  EXPECT_TRUE(disk.find(63488)->isActive());
+  EXPECT_FALSE(disk.find(73728)->isActive()) << "a BIOS starts nothing from a table with two";
 }
 
 TEST(NewTables, AppearInOneWrite) {

@@ -68,9 +68,10 @@ class boot_restore_impl final : public boot_restore {
     workspace->saveSelection();
     workspace->setEngineFlag187();
     RestoreContext context{snapshot_, workspace, pairs};
-    addFormerRecords(facts.claims, snapshot_, context.partitionPairs);
+    addFormerRecords(facts.survey.claims, snapshot_, context.partitionPairs);
 
     BootReport report;
+    for (const Damage& damage : facts.survey.damages) addTrouble(report, damage.system, damage.reason);
     for (const ComputerPtr& computer : all(workspace->getComputers())) {
       if (computer->isArchive() || !computerInIdentifierList(computer, computers)) continue;
       repairComputer({context, computer, facts.isComplete, report});

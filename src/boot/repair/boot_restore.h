@@ -4,14 +4,14 @@
 
 #include "boot/repair/boot_report.h"
 #include "boot/repair/correspondence.h"
-#include "boot/survey/evidence.h"
+#include "boot/survey/survey.h"
 
 namespace kel {
 
 /// What only the commit itself knows.
 struct CommitFacts {
-  bool isComplete = true;     // else nothing is changed, and a repair that is due is a trouble
-  std::vector<Claim> claims;  // what systems know of partitions that were lost before the snapshot
+  bool isComplete = true;  // else nothing is changed, and a repair that is due is a trouble
+  Survey survey;  // what systems know of partitions that were lost before the snapshot
 };
 
 class boot_restore {

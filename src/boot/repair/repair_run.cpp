@@ -55,6 +55,11 @@ WString describe(const Error& error) {
 
 }  // namespace
 
+void addTrouble(BootReport& report, const WString& system, const Error& reason) {
+  traceFailure(reason);
+  addOnce(report.troubles, {system, describe(reason) + u' ' + catalogueTexts[Text::useInstallationMedium]});
+}
+
 bool RepairRun::isRecreated(const PartitionPtr& partition) const {
   if (partition->getOriginIdentifier() || !findSnapshotDisk(context, partition->getDisk())) return false;
   return !findPartitionsInWorkspace(context.snapshotWorkspace, partition->getIdentifier());
@@ -80,15 +85,6 @@ void RepairRun::change(const WString& system, TextId what, const PartitionPtr& p
   const Processor::String text =
       Processor::formatMessage(catalogueTexts[what], {partitionName, Processor::String(diskName)});
   addOnce(report_.changes, {system, text.toWString()});
-}
-
-void RepairRun::reportTrouble(const WString& system, const Error& reason) {
-  traceFailure(reason);
-  reportTrouble(system, describe(reason));
-}
-
-void RepairRun::reportTrouble(const WString& system, const WString& reason) {
-  addOnce(report_.troubles, {system, reason + u' ' + catalogueTexts[Text::useInstallationMedium]});
 }
 
 }  // namespace kel

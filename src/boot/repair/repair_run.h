@@ -10,6 +10,9 @@
 
 namespace kel {
 
+/// Says why the system may not start, and what the user can do.
+void addTrouble(BootReport& report, const Common::WString& system, const Common::Error& reason);
+
 class RepairRun {
  public:
   /// Not complete: a failure or a cancel has left a part of the queue undone, and nothing is changed.
@@ -28,9 +31,7 @@ class RepairRun {
   /// is reported for this system alone. In the text that names the change, {0} is the partition and {1} its disk.
   void change(const Common::WString& system, TextId what, const PartitionPtr& partition,
               const std::function<Repair()>& work);
-  /// Says why the system may not start, and what the user can do.
-  void reportTrouble(const Common::WString& system, const Common::Error& reason);
-  void reportTrouble(const Common::WString& system, const Common::WString& reason);
+  void reportTrouble(const Common::WString& system, const Common::Error& reason) { addTrouble(report_, system, reason); }
   bool isComplete() const { return isComplete_; }
 
  private:

@@ -88,8 +88,8 @@ void repairWindowsSystems(RepairRun& run) {
   };
   const bool mayBeDue =
       std::ranges::any_of(partitionsOf(*run.computer), hasChanged) || run.context.liveWorkspace->getEngineFlag368();
+  if (!mayBeDue) return;
   for (const WindowsFolder& windows : files.folders) {
-    if (!mayBeDue && !isConcerned(run, files, windows)) continue;
     forSystem(run, windows.name, [&] { repairRegistry(run, files, windows); });
   }
 }

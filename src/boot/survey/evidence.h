@@ -25,6 +25,12 @@ struct Claim {
   KnownAs values;
 };
 
+/// A file that a system needs to start, and that can't be read.
+struct Damage {
+  Common::WString system;
+  Common::Error reason;
+};
+
 /// Collects claims. The first for a value is the one that a find gets back, so the surer sources go first.
 class Evidence {
  public:
@@ -53,6 +59,9 @@ class Evidence {
   /// A system that starts from one of the finds.
   void addSystem(const Common::WString& name);
   const std::vector<Common::WString>& systems() const { return systems_; }
+  /// Of such a system, where no repair would come across it. The user reads it after the commit.
+  void addDamage(Damage damage) { damages_.push_back(std::move(damage)); }
+  const std::vector<Damage>& damages() const { return damages_; }
 
   /// What a written disk gets back: no GUID and no signature that anything else has or is to get.
   FormerTable settle(const DiskPtr& disk) const;
@@ -68,6 +77,7 @@ class Evidence {
   std::vector<FormerEntry> entries_;  // of each find
   std::vector<Claim> claims_;
   std::vector<Common::WString> systems_;
+  std::vector<Damage> damages_;
 };
 
 /// The signature and the GUID that were claimed first for the disk.

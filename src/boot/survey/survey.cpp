@@ -82,6 +82,7 @@ Survey surveyQueuedPartitions() {
     tellEngine(evidence);
     survey.systems.insert(survey.systems.end(), evidence.systems().begin(), evidence.systems().end());
     survey.claims.insert(survey.claims.end(), evidence.claims().begin(), evidence.claims().end());
+    survey.damages.insert(survey.damages.end(), evidence.damages().begin(), evidence.damages().end());
   }
   replayQueue();
   return survey;

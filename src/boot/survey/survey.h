@@ -8,6 +8,7 @@ namespace kel {
 struct Survey {
   std::vector<Common::WString> systems;  // the names of those that start from a queued partition
   std::vector<Claim> claims;
+  std::vector<Damage> damages;
 };
 
 /// Reads the systems of all disks, and tells the engine which values the queued partitions get back. It never mounts or

@@ -168,7 +168,11 @@ class WindowsSurvey {
     const DiskPtr disk = partition->getDisk();
     const auto root = evidence_.isWritten(disk) ? partition->openRootDirectory() : nullptr;
     MountedDevicesTable table;
-    if (!root || readMountedDevices(*root, folder.systemRoot, table).failed()) return;
+    if (!root) return;
+    if (const Common::Error error = readMountedDevices(*root, folder.systemRoot, table); error.failed()) {
+      if (startsFromFind(folder)) evidence_.addDamage({nameOf(folder), error});
+      return;
+    }
 
     std::optional<Location> own = findLetter(table, u'C');
     if (own && samePartition(findCarrier(*own, disk), partition)) return evidence_.claim(partition, valuesOf(*own));
@@ -228,11 +232,27 @@ class WindowsSurvey {
     }
   }
 
+  bool startsFromFind(const WindowsFolder& folder) const {
+    const auto isLost = [&](std::size_t menu) { return evidence_.isFind(files_.menus[menu].partition); };
+    return evidence_.isFind(folder.partition) || std::ranges::any_of(folder.menus, isLost);
+  }
+
+  /// Of several entries that lead nowhere, that which has turned out to be this one's.
+  Common::WString nameOf(const WindowsFolder& folder) const {
+    const KnownAs known = evidence_.knownAs(folder.partition).value_or(KnownAs());
+    for (const std::size_t menu : folder.menus) {
+      for (const MenuReference& entry : files_.menus[menu].references) {
+        const bool isIts = known.guid ? entry.location.partitionGuid == known.guid
+                                      : entry.location.startSector == menuStartOf(*folder.partition);
+        if (isIts && !entry.description.empty()) return entry.description;
+      }
+    }
+    return folder.name;
+  }
+
   void nameSystems() {
     for (const WindowsFolder& folder : files_.folders) {
-      const auto isLost = [&](std::size_t menu) { return evidence_.isFind(files_.menus[menu].partition); };
-      if (evidence_.isFind(folder.partition) || std::ranges::any_of(folder.menus, isLost))
-        evidence_.addSystem(folder.name);
+      if (startsFromFind(folder)) evidence_.addSystem(nameOf(folder));
     }
   }
 

@@ -196,7 +196,7 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
     if (entry.raw.type != 0 && first < start) from = std::max(from, first + count);
   }
   std::array<unsigned, 4> order = {1, 2, 3, 0};
-  std::ranges::stable_partition(order, [&](unsigned each) { return !disk.former.keeps(each); });
+  std::stable_partition(order.begin(), order.end(), [&](unsigned each) { return !disk.former.keeps(each); });
   const unsigned slot = findSlot(root, order);
   const std::uint64_t place = findTablePlace(start, from, tableStart);
   if (slot == noSlot || place == 0) return {};
