@@ -23,7 +23,8 @@ Files realWindowsFiles(const MadePartition& own) {
     folder.put("SYSTEM" + suffix, files[systemHive + suffix]);
   }
   if (own.guid == guidOf(guidInRealHive)) return files;
-  setBinary(*Fdisk::openHiveFile(folder, u"SYSTEM", false), u"MountedDevices", u"\\DosDevices\\C:", mountedDeviceOf(own));
+  setBinary(*Fdisk::openHiveFile(folder, u"SYSTEM", false), u"MountedDevices", u"\\DosDevices\\C:",
+            mountedDeviceOf(own));
   files[systemHive] = folder.contents("SYSTEM");
   return files;
 }

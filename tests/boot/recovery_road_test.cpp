@@ -214,7 +214,8 @@ TEST(Road, OnADiskOfTheKernelTheFilesAreRepairedWhileTheCommitHoldsIt) {
 
 TEST(Road, AStoreOnAnotherDiskFollowsTheWindowsThatItStarts) {
   InstalledDisk first("label: dos\n,4M,7,*\n"), second("label: dos\n,4M,7\n,8M,7\n");
-  first.fillNtfs(1, biosBootFiles(makeStore(bcdDeviceOf(first.was(1)), {{u"Windows 7", bcdDeviceOf(second.was(2))}})), "BOOTMGR");
+  first.fillNtfs(1, biosBootFiles(makeStore(bcdDeviceOf(first.was(1)), {{u"Windows 7", bcdDeviceOf(second.was(2))}})),
+                 "BOOTMGR");
   second.fillNtfs(2, windowsFiles(second.was(2)), "BOOTMGR");
   giveNewSignature(second, 1);
 
@@ -339,7 +340,8 @@ TEST_P(Trouble, IsOneSystemsAndCostsNeitherThePartitionsNorAnotherRepair) {
 
   const RecoveryOutcome outcome = recover({&troubled, &sound});
   EXPECT_EQ(outcome.error.code(), 0u);
-  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(AllOf(HasSubstr(harm.words), HasSubstr("installation medium"))));
+  EXPECT_THAT(outcome.lines(outcome.troubles),
+              ElementsAre(AllOf(HasSubstr(harm.words), HasSubstr("installation medium"))));
   EXPECT_TRUE(troubled.is(Bios::boot).isActive);
   EXPECT_EQ(troubled.digest(untouched), before);
   expectNamed(sound);

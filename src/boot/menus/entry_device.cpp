@@ -15,7 +15,8 @@ template <class Predicate>
 std::vector<DiskPtr> findDisks(const DiskPtr& menuDisk, Predicate matches) {
   std::vector<DiskPtr> disks = all(sliceOf(*menuDisk).getDisks());
   std::erase_if(disks, [&](const DiskPtr& disk) { return !matches(*disk); });
-  std::stable_partition(disks.begin(), disks.end(), [&](const DiskPtr& disk) { return samePartitionLocation(disk, menuDisk); });
+  std::stable_partition(disks.begin(), disks.end(),
+                        [&](const DiskPtr& disk) { return samePartitionLocation(disk, menuDisk); });
   return disks;
 }
 

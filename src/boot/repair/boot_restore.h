@@ -11,7 +11,7 @@ namespace kel {
 /// What only the commit itself knows.
 struct CommitFacts {
   bool isComplete = true;  // else nothing is changed, and a repair that is due is a trouble
-  Survey survey;  // what systems know of partitions that were lost before the snapshot
+  Survey survey;           // what systems know of partitions that were lost before the snapshot
 };
 
 class boot_restore {

@@ -30,8 +30,11 @@ std::vector<FormerPartition> findOtherValues(const partition_info& partition, co
     const bool differs = (known.guid && known.guid != partition.getPartitionGuid()) ||
                          (known.number && known.number != partition.getNumber(0));
     // Of a partition and its copy on the same disk, nothing tells which is meant.
-    const auto isRival = [&](const Claim& other) { return other.start != claim.start && known.guid && other.values.guid == known.guid; };
-    if (claim.start == partition.getStartSector() && differs && std::ranges::none_of(claims, isRival)) others.push_back({known.guid, known.number});
+    const auto isRival = [&](const Claim& other) {
+      return other.start != claim.start && known.guid && other.values.guid == known.guid;
+    };
+    if (claim.start == partition.getStartSector() && differs && std::ranges::none_of(claims, isRival))
+      others.push_back({known.guid, known.number});
   }
   return others;
 }

@@ -45,10 +45,10 @@ Repair attemptLocked(stddisk* disk, const std::function<Repair()>& work) {
 
 /// Its own sentence, and that of a volume which says why it takes no more.
 WString describe(const Error& error) {
-  WString text = Processor::errorMessage(error).toWString();
+  WString text = error.describe().empty() ? catalogueTexts[Text::startSettingsNotCorrected] : error.describe();
   for (const std::uint32_t code : {Common::ErrorCode::fileWriteProtected, Common::ErrorCode::fileNoSpace}) {
-    const Error cause = error.cause().find(code);
-    if (cause.failed()) text += u' ' + Processor::errorMessage(cause).toWString();
+    const Error cause = error.find(code);
+    if (cause.failed() && cause.describe() != text) text += u' ' + Processor::errorMessage(cause).toWString();
   }
   return text;
 }

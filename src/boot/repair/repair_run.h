@@ -31,7 +31,9 @@ class RepairRun {
   /// is reported for this system alone. In the text that names the change, {0} is the partition and {1} its disk.
   void change(const Common::WString& system, TextId what, const PartitionPtr& partition,
               const std::function<Repair()>& work);
-  void reportTrouble(const Common::WString& system, const Common::Error& reason) { addTrouble(report_, system, reason); }
+  void reportTrouble(const Common::WString& system, const Common::Error& reason) {
+    addTrouble(report_, system, reason);
+  }
   bool isComplete() const { return isComplete_; }
 
  private:

@@ -168,7 +168,7 @@ class WindowsSurvey {
     const DiskPtr disk = partition->getDisk();
     const auto root = evidence_.isWritten(disk) ? partition->openRootDirectory() : nullptr;
     MountedDevicesTable table;
-    if (!root) return;
+    if (!root || !openConfigDirectory(*root, folder.systemRoot)) return;
     if (const Common::Error error = readMountedDevices(*root, folder.systemRoot, table); error.failed()) {
       if (startsFromFind(folder)) evidence_.addDamage({nameOf(folder), error});
       return;

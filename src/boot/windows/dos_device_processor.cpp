@@ -32,7 +32,8 @@ class IoDosDeviceProcessor final : public DosDeviceKeyProcessor {
 
   PartitionPtr findPartition(const ComputerSlice& slice, const DiskPtr& ownDisk) const override {
     std::vector<DiskPtr> disks = all(slice.getDisks());
-    std::stable_partition(disks.begin(), disks.end(), [&](const DiskPtr& disk) { return samePartitionLocation(disk, ownDisk); });
+    std::stable_partition(disks.begin(), disks.end(),
+                          [&](const DiskPtr& disk) { return samePartitionLocation(disk, ownDisk); });
     for (const DiskPtr& disk : disks) {
       const auto isNamed = [this](const PartitionPtr& partition) { return names(*partition); };
       if (PartitionPtr partition = findFirst(disk->getPartitions(), isNamed)) return partition;
