@@ -1,6 +1,19 @@
 #include "gui/wizard/fxq_wizard_button.h"
 
-FXIMPLEMENT(FXQWizardButton, FXButton, {})
+#include "platform/toolkit/fx_app.h"
+
+namespace {
+
+constexpr unsigned guardTime = 600;  // milliseconds; longer than a double click
+
+constexpr FXMapEntry buttonMap[] = {
+    fxMap<&FXQWizardButton::onLeftBtnPress>(SEL_LEFTBUTTONPRESS, 0),
+    fxMap<&FXQWizardButton::onGuardOver>(SEL_TIMEOUT, 0),
+};
+
+}  // namespace
+
+FXIMPLEMENT(FXQWizardButton, FXButton, buttonMap)
 
 void FXQWizardButton::enable() {
   wanted_ = true;
@@ -17,4 +30,22 @@ void FXQWizardButton::setBlocked(bool blocked) {
   apply();
 }
 
-void FXQWizardButton::apply() { wanted_ && !blocked_ ? FXButton::enable() : FXButton::disable(); }
+void FXQWizardButton::setGuarded(bool guarded) {
+  guarded_ = waiting_ = guarded;
+  getApp()->removeTimeouts(this, 0);
+  if (guarded) getApp()->addTimeout(this, 0, guardTime);
+  apply();
+}
+
+long FXQWizardButton::onGuardOver(FXObject*, FXSelector, void*) {
+  waiting_ = false;
+  apply();
+  return 1;
+}
+
+long FXQWizardButton::onLeftBtnPress(FXObject* sender, FXSelector selector, void* data) {
+  if (guarded_ && static_cast<const FXEvent*>(data)->clickCount > 1) return 1;
+  return FXButton::onLeftBtnPress(sender, selector, data);
+}
+
+void FXQWizardButton::apply() { wanted_ && !blocked_ && !waiting_ ? FXButton::enable() : FXButton::disable(); }

@@ -14,9 +14,15 @@ class FXQWizardButton : public FXButton {
   void enable() override;
   void disable() override;
   void setBlocked(bool blocked);
+  /// For a press that can't be taken back. It must not be one that was meant for the page before: the button is off
+  /// for a moment, and takes no second half of a double click.
+  void setGuarded(bool guarded);
+
+  long onLeftBtnPress(FXObject*, FXSelector, void*);
+  long onGuardOver(FXObject*, FXSelector, void*);
 
  private:
   void apply();
 
-  bool wanted_ = true, blocked_ = false;
+  bool wanted_ = true, blocked_ = false, guarded_ = false, waiting_ = false;
 };

@@ -16,6 +16,13 @@ namespace {
 constexpr std::uint32_t wizardOptions = WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL;
 constexpr int smallestWidth = 500, smallestHeight = 400, usualWidth = 780, usualHeight = 540;
 
+/// It takes the room that the header and the buttons leave, however long its page is.
+class PageView : public FXScrollWindow {
+ public:
+  using FXScrollWindow::FXScrollWindow;
+  int getDefaultHeight(int) override { return 1; }
+};
+
 }  // namespace
 
 constexpr FXMapEntry wizardMap[] = {
@@ -24,6 +31,7 @@ constexpr FXMapEntry wizardMap[] = {
     fxMap<&FXQWizardDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL),
     fxMap<&FXQWizardDialog::onCmdHelp>(SEL_COMMAND, ID_HELP),
     fxMap<&FXQWizardDialog::onClose>(SEL_CLOSE, 0),
+    fxMap<&FXQWizardDialog::onKeyPress>(SEL_KEYPRESS, 0),
 };
 FXIMPLEMENT(FXQWizardDialog, FXDialogBox, wizardMap)
 
@@ -185,7 +193,7 @@ void FXQWizardDialog::destroy() {
 
 void FXQWizardDialog::buildPage(HistoryEntry& page) {
   FXComposite* area = page.flags & WIZARDPAGE_WELCOME ? welcomeArea_ : pageArea_;
-  auto* view = new FXScrollWindow(area, LAYOUT_FILL | HSCROLLER_NEVER);
+  auto* view = new PageView(area, LAYOUT_FILL | HSCROLLER_NEVER);
   page.view = view;
   page.packer = new FXPagePacker(view, LAYOUT_FILL, 4, 4);
   if (!page.pageClass) {
@@ -260,6 +268,7 @@ void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
   setNextCaption(page.flags & WIZARDPAGE_FINISH    ? Text::finish
                  : page.flags & WIZARDPAGE_PROCEED ? Text::proceed
                                                    : Text::next);
+  if (next_) next_->setGuarded(page.flags & WIZARDPAGE_PROCEED);
   if (back_) hasHistory() ? back_->enable() : back_->disable();
   // Finish does the same there.
   if (cancel_) page.flags& WIZARDPAGE_FINISH ? cancel_->disable() : cancel_->enable();
@@ -382,6 +391,18 @@ long FXQWizardDialog::onCmdCancel(FXObject*, FXSelector, void*) {
 
 long FXQWizardDialog::onClose(FXObject*, FXSelector, void*) {
   close();
+  return 1;
+}
+
+long FXQWizardDialog::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  const std::uint32_t key = static_cast<const FXEvent*>(data)->code;
+  const HistoryEntry* page = shownPage();
+  if (!page || !page->view || (key != KEY_Page_Down && key != KEY_Page_Up)) {
+    return FXDialogBox::onKeyPress(sender, selector, data);
+  }
+  auto& view = static_cast<PageView&>(*page->view);
+  const int step = view.getViewportHeight() * 3 / 4;
+  view.setPosition(0, view.getYPosition() + (key == KEY_Page_Up ? step : -step));
   return 1;
 }
 

@@ -18,9 +18,9 @@ enum FXQWizardPageFlag : std::uint32_t {
   WIZARDPAGE_WELCOME = 0x1,  // with the side panel, without a banner
   WIZARDPAGE_KEEP = 0x2,     // its windows stay when it is left
   WIZARDPAGE_GROUP_START = 0x4,
-  WIZARDPAGE_GROUP = 0x8,  // Back passes over it from the start of the next group
-  WIZARDPAGE_PROCEED = 0x10,
-  WIZARDPAGE_FINISH = 0x20  // other captions of Next
+  WIZARDPAGE_GROUP = 0x8,     // Back passes over it from the start of the next group
+  WIZARDPAGE_PROCEED = 0x10,  // what follows can't be taken back
+  WIZARDPAGE_FINISH = 0x20    // other captions of Next
 };
 
 enum FXQWizardOption : std::uint32_t {
@@ -107,6 +107,7 @@ class FXQWizardDialog : public FXDialogBox {
   long onCmdCancel(FXObject*, FXSelector, void*);
   long onCmdHelp(FXObject*, FXSelector, void*);
   long onClose(FXObject*, FXSelector, void*);
+  long onKeyPress(FXObject*, FXSelector, void*);
 
  protected:
   virtual void updateHeader(const HistoryEntry& page);

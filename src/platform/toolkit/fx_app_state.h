@@ -98,7 +98,8 @@ struct FXApp::State {
   FXWindow* grabWindow = nullptr;
   FXWindow* pointerWindow = nullptr;  // the one under the pointer
   FXClick click;
-  FXWindow* clipboardOwner[2] = {};  // of the clipboard and of the selection
+  std::pair<int, std::uint64_t> releasedKey;  // the last one, and when
+  FXWindow* clipboardOwner[2] = {};           // of the clipboard and of the selection
   Common::WString clipboardText;
   int waitCursors = 0;
 };

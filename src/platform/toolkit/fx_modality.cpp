@@ -1,4 +1,6 @@
 // Modal windows: who gets the input, and the loops that run for them.
+#include <QApplication>
+#include <QKeyEvent>
 #include <QScreen>
 #include <QWindow>
 
@@ -43,6 +45,21 @@ bool isInput(QEvent::Type type) {
   }
 }
 
+/// A key that is held presses one button, and not those of all the pages and questions that follow.
+bool repeatsAPress(const QKeyEvent& event, std::pair<int, std::uint64_t>& released) {
+  const std::pair<int, std::uint64_t> now(event.key(), event.timestamp());
+  if (event.type() == QEvent::KeyRelease) {
+    released = now;
+    return false;
+  }
+  const QWidget* focus = QApplication::focusWidget();
+  const bool isTyping = focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
+  const bool presses =
+      event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter || (event.key() == Qt::Key_Space && !isTyping);
+  // X repeats a key as a release and a press at the same time, which Qt misses on a busy machine.
+  return presses && (event.isAutoRepeat() || (now == released && event.timestamp() != 0));
+}
+
 }  // namespace
 
 bool FXApp::filterInput(QObject* receiver, QEvent* event) {
@@ -54,6 +71,9 @@ bool FXApp::filterInput(QObject* receiver, QEvent* event) {
       });
     }
     return false;
+  }
+  if (receiver->isWindowType() && (event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease)) {
+    return repeatsAPress(static_cast<QKeyEvent&>(*event), state_->releasedKey);
   }
   if (state_->modals.empty() || !isInput(event->type()) || !receiver->isWidgetType()) return false;
   // What Qt's controls open, menus and lists, hangs below the widget of a window.
