@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int side = 6, iconGap = 4, rowGap = 8;
+constexpr int side = 6, iconGap = 4, rowGap = 8, narrowestStretched = 100;
 
 int checkBoxSize() { return QApplication::style()->pixelMetric(QStyle::PM_IndicatorWidth); }
 
@@ -61,7 +61,7 @@ void FXQListViewItem::drawCell(const FXList* list, FXDC& dc, const FXQColumnInfo
 }
 
 void FXQListViewItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, int h) const {
-  const bool hasChecks = view_->getOptions() & LISTVIEW_CHECKS;
+  const bool hasChecks = view_->hasChecks();
   // Where a check box says what is chosen, the whole row needn't shout it.
   const bool isMarked = isSelected() && !hasChecks;
   dc.setForeground(isMarked ? list->getSelBackColor() : list->getBackColor());
@@ -125,7 +125,16 @@ FXQListView::FXQListView(FXComposite* parent, FXObject* target, unsigned selecto
   setBackColor(FXStockColor::follow(FXCOLOR_WINDOW));
 }
 
-int FXQListView::checkRoom() const { return getOptions() & LISTVIEW_CHECKS ? checkBoxSize() + side : 0; }
+void FXQListView::setChecks(bool checks) {
+  if (checks == hasChecks()) return;
+  constexpr std::uint32_t multiple = LIST_MULTIPLESELECT;
+  list_->killSelection();
+  setOptions(getOptions() ^ LISTVIEW_CHECKS);
+  list_->setOptions(checks ? list_->getOptions() | multiple : list_->getOptions() & ~multiple);
+  updateItems();
+}
+
+int FXQListView::checkRoom() const { return hasChecks() ? checkBoxSize() + side : 0; }
 
 void FXQListView::setColumns(const std::vector<FXQColumnInfo>& columns) {
   header_->clearItems();
@@ -159,7 +168,7 @@ void FXQListView::updateItems() {
   list_->update();
 }
 
-// What the user has sized stays; the others take what they need, and those that stretch the rest.
+// What the user has sized stays; the others take what they need, and those that stretch the rest, be it too little.
 void FXQListView::fitColumns() {
   int spare = getViewportWidth(), stretched = 0;
   for (int i = 0; i < header_->getNumItems(); ++i) {
@@ -169,8 +178,9 @@ void FXQListView::fitColumns() {
   }
   for (int i = 0; i < header_->getNumItems(); ++i) {
     if (header_->isSizedByUser() && header_->getItemSize(i) > 0) continue;
-    const bool grows = spare > 0 && header_->getColumnInfo(i).has(FXQColumnInfo::STRETCHED);
-    header_->setItemSize(i, natural_[i] + (grows ? spare / stretched : 0));
+    const bool stretches = stretched && header_->getColumnInfo(i).has(FXQColumnInfo::STRETCHED);
+    const int width = natural_[i] + (stretches ? spare / stretched : 0);
+    header_->setItemSize(i, std::max(width, std::min(natural_[i], narrowestStretched)));
   }
 }
 
@@ -249,7 +259,7 @@ long FXQListView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
   return header_->handle(this, selector, data);
 }
 
-// A text that was cut shows itself whole, in its own place.
+// A text that was cut shows itself whole, below its row. Over the row it would take the pointer from the list, and go.
 long FXQListView::onQueryTip(FXObject* sender, FXSelector, void*) {
   int x, y;
   std::uint32_t state;
@@ -259,11 +269,12 @@ long FXQListView::onQueryTip(FXObject* sender, FXSelector, void*) {
   const FXQListViewItem& item = *getItem(row);
   const std::uint32_t id = header_->getColumnInfo(column).id;
   const int checks = column == 0 ? checkRoom() : 0;
-  if (item.cellWidth(*list_->getFont(), id) <= header_->getItemSize(column) - checks) return 0;
+  const int inView = getViewportWidth() - getXPosition() - header_->getItemOffset(column);
+  if (item.cellWidth(*list_->getFont(), id) <= std::min(header_->getItemSize(column), inView) - checks) return 0;
   if (auto* tip = dynamic_cast<FXTooltip*>(sender)) {
     const FXIcon* icon = item.getCellIcon(id);
     int left = header_->getItemOffset(column) + checks + side + (icon ? icon->getWidth() + iconGap : 0);
-    int top = row * list_->getRowHeight() + (list_->getRowHeight() - list_->getFont()->getFontHeight()) / 2;
+    int top = (row + 1) * list_->getRowHeight() + rowGap;
     list_->clientToScreen(left, top);
     tip->coverText(left, top);
   }

@@ -58,6 +58,9 @@ class FXQListView : public FXScrollArea {
 
   void setColumns(const std::vector<FXQColumnInfo>& columns);
   FXQHeader* getHeader() const { return header_; }
+  bool hasChecks() const { return getOptions() & LISTVIEW_CHECKS; }
+  /// With them several rows can be selected.
+  void setChecks(bool checks);
   int checkRoom() const;
 
   FXList* getList() const { return list_; }

@@ -30,8 +30,11 @@ int FXWordLayout::layout(int width) {
   const QString units = text_.toQString();
   QTextBoundaryFinder breaks(QTextBoundaryFinder::Line, units);
   std::size_t start = 0, end = 0;
-  while (breaks.toNextBoundary() != -1) {
-    const auto next = static_cast<std::size_t>(breaks.position());
+  while (end < text.size()) {
+    if (static_cast<std::size_t>(breaks.position()) <= end) breaks.toNextBoundary();
+    // Qt overlooks a line feed between a closing bracket and a letter.
+    const std::size_t lineEnd = std::min(text.find(u'\n', end), text.size() - 1) + 1;
+    const std::size_t next = std::min(static_cast<std::size_t>(breaks.position()), lineEnd);
     if (width > 0 && end > start && measure(start, withoutBlanks(start, next)) > width) {
       addLine(start, end);
       start = end;
