@@ -8,7 +8,6 @@
 #include "operations/resize_error_text.h"
 #include "operations/selection_guard.h"
 #include "operations/type_names.h"
-#include "processor/number_format.h"
 #include "texts/disks.h"
 
 using Processor::String;
@@ -41,6 +40,7 @@ PartitionDetails readDetails(std::uint64_t count) {
   details.hasLinuxNames = lu_api_get(Ask::namingStyle) == namesByDevice;
 
   details.fileSystem = ask(Ask::fileSystem);
+  details.foreignKind = engineText(Ask::foreignKind);
   details.fatWidth = ask(Ask::fatWidth);
   details.label = engineText(Ask::label);
   details.freeSectors = std::min(lu_api_get(Ask::freeSectors), count);
@@ -48,17 +48,16 @@ PartitionDetails readDetails(std::uint64_t count) {
   details.dataBytes = lu_api_get(Ask::dataBytes);
   Common::Error error;
   getCurrentHolderFsError(error);
-  details.problem = describeResizeError(error);
+  if (details.foreignKind.isEmpty()) details.problem = describeResizeError(error);
 
   // The numbering and the letters of other systems; the guard gives back those of this one.
-  constexpr std::uint32_t firmwareNumbers = 2, linuxNumbers = 0, windows95Letters = 2, windows9xLetters = 3;
+  constexpr std::uint32_t firmwareNumbers = 2, windows95Letters = 2, windows9xLetters = 3;
   details.letter = letterOf(lu_api_get(Ask::letter));
   details.letter95 = letterInSet(windows95Letters);
   details.letter9x = letterInSet(windows9xLetters);
   lu_api_set(EngineCommand::numberingScheme, firmwareNumbers);
   details.biosName = getPartitionName(PartitionNameBios);
-  lu_api_set(EngineCommand::numberingScheme, linuxNumbers);
-  details.linuxName = getPartitionName(PartitionNameLinux);
+  details.linuxName = getLinuxNameFor(getLinuxNumber());
   return details;
 }
 
@@ -72,22 +71,18 @@ std::optional<String> letterText(char16_t letter) {
 
 String inBrackets(const String& text) { return u" (" + text + u")"; }
 
+String contentsOf(const Partition& partition) {
+  if (!partition.foreignKind.isEmpty()) return partition.foreignKind;
+  return getFileSystemTypeName(partition.fileSystem, partition.fatWidth);
+}
+
 String displayName(const Partition& partition) {
   if (partition.type == securedZone) return catalogueTexts[Text::securedZone];
   if (partition.hasLinuxNames && !partition.linuxName.isEmpty()) {
     return partition.label.isEmpty() ? partition.linuxName : String(partition.linuxName + inBrackets(partition.label));
   }
-  const String name =
-      partition.label.isEmpty() ? getFileSystemTypeName(partition.fileSystem, partition.fatWidth) : partition.label;
+  const String name = partition.label.isEmpty() ? contentsOf(partition) : partition.label;
   return partition.letter ? String(name + inBrackets(String(partition.letter) + u":")) : name;
-}
-
-/// 7h, 0Ch: as old tools write them.
-String typeNumber(std::uint8_t type) {
-  String text;
-  Processor::appendNumber(text, Processor::hexNumber, type);
-  if (text[0] >= u'A') text = u"0" + text;
-  return text + u"h";
 }
 
 String flagWords(const Partition& partition) {
@@ -114,7 +109,7 @@ std::optional<String> Partition::textOf(std::uint32_t column) const {
     case typeColumn:
     case typeColumn + 1:
     case typeColumn + 2:
-      return describePartitionType(type, fileSystem);
+      return foreignKind.isEmpty() ? describePartitionType(type, fileSystem) : foreignKind;
     case numberColumn:
       return number ? std::optional<String>(formatNumberText(number)) : std::nullopt;
     case deviceColumn:
@@ -124,9 +119,9 @@ std::optional<String> Partition::textOf(std::uint32_t column) const {
     case letterColumn:
       return letterText(letter);
     case typeNumberColumn:
-      return typeNumber(type);
+      return formatTypeNumber(type);
     case fileSystemColumn:
-      return getFileSystemTypeName(fileSystem, fatWidth);
+      return contentsOf(*this);
     case flagsColumn:
       return flagWords(*this);
     case firstSectorColumn:

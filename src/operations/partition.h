@@ -20,7 +20,8 @@ struct PartitionDetails {
   Processor::String volumePath;
   bool hasLinuxNames = false;  // the computer shows device names, not letters
 
-  std::uint32_t fileSystem = 0;  // one of resizer::FSType
+  std::uint32_t fileSystem = 0;   // one of resizer::FSType
+  Processor::String foreignKind;  // what it holds in place of one of those: "Btrfs", "LUKS"
   std::uint32_t fatWidth = 0;
   Processor::String label;
   std::uint64_t freeSectors = 0;  // never more than there are

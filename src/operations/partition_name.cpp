@@ -80,6 +80,21 @@ String getPartitionShortName(std::uint32_t holderId) {
   return digits(lu_api_get(Ask::systemNumber)) + u"-" + digits(lu_api_get(Ask::shownNumber));
 }
 
+std::uint32_t getLinuxNumber() {
+  constexpr std::uint32_t linuxNumbers = 0;
+  const SelectionGuard guard;
+  lu_api_set(EngineCommand::numberingScheme, linuxNumbers);
+  return static_cast<std::uint32_t>(lu_api_get(Ask::shownNumber));
+}
+
+String getLinuxNameFor(std::uint32_t number) {
+  const Common::WString name = linuxName(number).toWString();
+  const std::size_t stem = name.find_last_not_of(u"0123456789") + 1;
+  const bool endsInNumber = stem < name.size() && String(name) != engineText(Ask::diskDeviceName);
+  if (!endsInNumber || !isNumbered(number) || lu_api_get(Ask::isVolumeDisk)) return name;
+  return String(name.substr(0, stem)) + digits(number);
+}
+
 String getDiskName(std::uint32_t disk) {
   std::optional<SelectionGuard> guard;
   if (disk) {

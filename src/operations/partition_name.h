@@ -18,6 +18,12 @@ Processor::String getPartitionName(PartitionNameStyle style, std::uint32_t holde
 /// A Linux computer's device name, else the drive letter, else disk and number: "sda1", "C:", "1-2".
 Processor::String getPartitionShortName(std::uint32_t holderId = 0);
 
+// Of the partition that the engine stands at
+/// The number that Linux gives it by the tables as they are queued.
+std::uint32_t getLinuxNumber();
+/// Its name if it had this number. The system's own name for it may be that of older tables.
+Processor::String getLinuxNameFor(std::uint32_t number);
+
 /// "sda", or the number under which the system shows the disk; of the current disk for 0.
 Processor::String getDiskName(std::uint32_t disk = 0);
 

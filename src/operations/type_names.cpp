@@ -26,6 +26,13 @@ String formatMbrTypeText(std::uint8_t typeByte) {
   return text + u" (" + (name ? Processor::fromUtf8(name) : String(catalogueTexts[Text::fsUnknown])) + u")";
 }
 
+String formatTypeNumber(std::uint8_t type) {
+  String text;
+  Processor::appendNumber(text, Processor::hexNumber, type);
+  if (text[0] >= u'A') text = u"0" + text;
+  return text + u"h";
+}
+
 String describePartitionType(std::uint8_t typeByte, std::uint32_t kind) {
   constexpr std::uint8_t securedZone = 0xBC;
   const String fileSystem = getFileSystemTypeName(kind);

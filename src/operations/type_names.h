@@ -11,6 +11,8 @@ namespace LuProcessor {
 Processor::String getFileSystemTypeName(std::uint32_t kind, std::uint32_t fatWidth = 16);
 /// "0x7 (NTFS)"
 Processor::String formatMbrTypeText(std::uint8_t typeByte);
+/// 7h, 0Ch: as old tools write them.
+Processor::String formatTypeNumber(std::uint8_t type);
 /// The file system's name, and what the type says where the two don't fit together.
 Processor::String describePartitionType(std::uint8_t typeByte, std::uint32_t kind);
 Processor::String getBusTypeName(std::uint32_t busType);

@@ -12,8 +12,7 @@ using LuProcessor::Partition;
 namespace {
 
 constexpr int lineGap = 10, blockGap = 3, stripe = 5, inner = 8;
-// Small partitions get a width at which their name can be read or, where there are many, at least one to click on.
-constexpr int readableBlock = 46, smallestBlock = 24;
+constexpr int smallestBlock = 36, tightMargin = 4;
 
 const FXFont& fontOf(int index) { return *FXApp::instance()->getStockFont(index); }
 int lineHeight() { return 3 * fontOf(FXFONT_NORMAL).getFontHeight() + stripe + 2 * inner; }
@@ -51,6 +50,12 @@ Common::WString FXQLuGraphDiskItem::nameOf(const FXQLuBrowserItem& disk) {
   return device.empty() ? disk.getText(LuProcessor::nameColumn) : device;
 }
 
+bool FXQLuGraphDiskItem::hasChosenArea() const {
+  return std::ranges::any_of(view_.browser().getSet(FXQBrowser::selection), [this](const FXQBrowserItemPtr& chosen) {
+    return fxSameItem(chosen->getParent().get(), getItem());
+  });
+}
+
 int FXQLuGraphDiskItem::getDefaultWidth() {
   const int texts = std::max({fontOf(FXFONT_BOLD).getTextWidth(nameOf(item())),
                               fontOf(FXFONT_NORMAL).getTextWidth(item().getText(LuProcessor::capacityColumn)),
@@ -61,6 +66,9 @@ int FXQLuGraphDiskItem::getDefaultWidth() {
 void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
   const int left = icon() ? icon()->getWidth() + inner : 0, width = getPlace().w - left - inner;
   if (icon()) dc.drawIcon(*icon(), 0, inner);
+  if (const FXIcon* check = loadMark("map_check", hasChosenArea(), left)) {
+    dc.drawIcon(*check, 0, getPlace().h - inner - check->getIconHeight());
+  }
   int y = inner;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
   drawLine(dc, FXFONT_BOLD, left, y, width, nameOf(item()));
@@ -84,6 +92,11 @@ Common::WString FXQLuGraphDiskItem::getAccessibleText() const {
 }
 
 // A space of the disk
+
+int FXQLuGraphHolderItem::getDefaultWidth() {
+  const int size = fontOf(FXFONT_NORMAL).getTextWidth(item().getText(LuProcessor::capacityColumn));
+  return std::max(size + 2 * tightMargin, smallestBlock);
+}
 
 void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
   const FXQLuBrowser& browser = view_.browser();
@@ -112,36 +125,43 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
 // What has no room says the part that counts: the number of the partition, and its label rather than its type.
 void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isMarked) const {
   const FXFont &bold = fontOf(FXFONT_BOLD), &normal = fontOf(FXFONT_NORMAL);
-  const int margin = getPlace().w < readableBlock - blockGap ? blockGap : inner;
-  int room = getPlace().w - 2 * margin;
+  const Common::WString size = item().getText(LuProcessor::capacityColumn);
+  const int sizeWidth = normal.getTextWidth(size);
+  const int margin = std::clamp((getPlace().w - sizeWidth) / 2, tightMargin, inner), room = getPlace().w - 2 * margin;
   const auto* partition = item().as<Partition>();
+
+  // The marks stand beside the size where there is room, else beside the name.
+  std::vector<const FXIcon*> marks = {loadMark("map_check", isMarked, room),
+                                      loadMark("map_error", partition && !partition->problem.isEmpty(), room)};
+  std::erase(marks, nullptr);
+  int marksWidth = 0;
+  for (const FXIcon* mark : marks) marksWidth += mark->getWidth();
+  const bool areBelow = sizeWidth + marksWidth <= room;
+  const int titleRoom = areBelow ? room : room - marksWidth;
+
   Common::WString title = item().getText(LuProcessor::nameColumn);
   Common::WString type = partition ? item().getText(LuProcessor::fileSystemColumn) : Common::WString();
-  if (partition && partition->hasLinuxNames && bold.getTextWidth(title) > room) {
+  if (partition && partition->hasLinuxNames && bold.getTextWidth(title) > titleRoom) {
     title = partition->linuxName.toWString();
     if (!partition->label.isEmpty()) type = partition->label.toWString();
     const Common::WString disk = diskName();
-    if (bold.getTextWidth(title) > room && title.starts_with(disk)) title.erase(0, disk.size());
+    if (bold.getTextWidth(title) > titleRoom && title.starts_with(disk)) title.erase(0, disk.size());
   }
-  int x = margin, y = stripe + inner;
-  dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
-  drawLine(dc, FXFONT_BOLD, x, y, room, title);
-  y += bold.getFontHeight();
-  drawLine(dc, FXFONT_NORMAL, x, y, room, type);
-  y += normal.getFontHeight();
+  if (item().getKind() == LuProcessor::freeSpace && bold.getTextWidth(title) > titleRoom) {
+    title = catalogueTexts[Text::mapFree];
+    if (bold.getTextWidth(title) > titleRoom) title.clear();
+  }
 
-  if (const FXIcon* error = loadMark("map_error", partition && !partition->problem.isEmpty(), room)) {
-    dc.drawIcon(*error, x, y + (normal.getFontHeight() - error->getIconHeight()) / 2);
-    x += error->getWidth() + inner / 2;
-    room -= error->getWidth() + inner / 2;
+  const int top = stripe + inner, bottom = top + bold.getFontHeight() + normal.getFontHeight();
+  dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
+  drawLine(dc, FXFONT_BOLD, margin, top, titleRoom, title);
+  drawLine(dc, FXFONT_NORMAL, margin, top + bold.getFontHeight(), room, type);
+  drawLine(dc, FXFONT_NORMAL, margin, bottom, room, size);
+  int right = margin + room;
+  for (const FXIcon* mark : marks) {
+    right -= mark->getWidth();
+    dc.drawIcon(*mark, right, (areBelow ? bottom : top) + (normal.getFontHeight() - mark->getIconHeight()) / 2);
   }
-  if (const FXIcon* check = loadMark("map_check", isMarked, room)) {
-    dc.drawIcon(*check, x + room - check->getWidth(), getPlace().h - inner - check->getIconHeight());
-    room -= check->getWidth();
-  }
-  // A part of a size would be another size.
-  const Common::WString size = item().getText(LuProcessor::capacityColumn);
-  if (normal.getTextWidth(size) <= room) drawLine(dc, FXFONT_NORMAL, x, y, room, size);
 }
 
 Common::WString FXQLuGraphHolderItem::diskName() const {
@@ -170,8 +190,9 @@ Common::WString FXQLuGraphHolderItem::getAccessibleText() const {
 // The line
 
 int FXQLuGraphViewLine::getDefaultWidth() {
-  const int blocks = static_cast<int>(children().size()) - 1;
-  return lineGap + view_.getDiskBoxWidth() + blocks * (smallestBlock + blockGap) + lineGap;
+  int width = lineGap + view_.getDiskBoxWidth() + lineGap;
+  for (std::size_t i = 1; i < children().size(); ++i) width += children()[i]->getDefaultWidth() + blockGap;
+  return width;
 }
 
 int FXQLuGraphViewLine::getDefaultHeight(int) { return lineGap + lineHeight(); }
@@ -179,21 +200,19 @@ int FXQLuGraphViewLine::getDefaultHeight(int) { return lineGap + lineHeight(); }
 void FXQLuGraphViewLine::layout() {
   const auto& items = children();  // the disk comes first
   items[0]->position({lineGap, lineGap, view_.getDiskBoxWidth(), lineHeight()});
-  const int count = static_cast<int>(items.size()) - 1;
-  if (count == 0) return;
-  // A disk with many blocks needn't drag the others out of view.
-  const int width = std::max(getDefaultWidth(), view_.getViewportWidth());
-  const int left = lineGap + view_.getDiskBoxWidth(), room = width - left - lineGap;
-  const int least = std::clamp(room / count, smallestBlock + blockGap, readableBlock);
+  // Each block gets what it needs, and the rest is shared by size. A disk with many needn't drag the others out of
+  // view.
+  const int spare = std::max(view_.getViewportWidth() - getDefaultWidth(), 0);
+  const auto weightOf = [&](std::size_t i) { return static_cast<FXQLuGraphHolderItem&>(*items[i]).getWeight(); };
   double total = 0, before = 0;
-  const auto weightOf = [&](int i) { return static_cast<FXQLuGraphHolderItem&>(*items[i]).getWeight(); };
-  for (int i = 1; i <= count; ++i) total += weightOf(i);
-  const auto edge = [&](int index) {
-    return left + least * index + static_cast<int>(total > 0 ? (room - least * count) * before / total : 0);
-  };
-  for (int i = 1; i <= count; ++i) {
-    const int x = edge(i - 1);
+  for (std::size_t i = 1; i < items.size(); ++i) total += weightOf(i);
+  int x = lineGap + view_.getDiskBoxWidth(), given = 0;
+  for (std::size_t i = 1; i < items.size(); ++i) {
     before += weightOf(i);
-    items[i]->position({x, lineGap, edge(i) - x - blockGap, lineHeight()});
+    const int share = static_cast<int>(total > 0 ? spare * before / total : 0) - given;
+    const int width = items[i]->getDefaultWidth() + share;
+    items[i]->position({x, lineGap, width, lineHeight()});
+    given += share;
+    x += width + blockGap;
   }
 }

@@ -32,6 +32,7 @@ class FXQLuGraphDiskItem : public FXQLuGraphViewItem {
   static Common::WString nameOf(const FXQLuBrowserItem& disk);
 
  private:
+  bool hasChosenArea() const;
   FXIcon* icon() const { return view_.browser().getItemIcon(getItem(), 0); }
 };
 
@@ -41,6 +42,8 @@ class FXQLuGraphHolderItem : public FXQLuGraphViewItem {
   using FXQLuGraphViewItem::FXQLuGraphViewItem;
 
   double getWeight() const { return static_cast<double>(item().as<LuProcessor::DiskSpace>()->count); }
+  /// Enough for its size.
+  int getDefaultWidth() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
   Common::WString getTooltipText() const override;
   Common::WString getAccessibleText() const override;

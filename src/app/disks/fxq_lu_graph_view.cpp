@@ -6,6 +6,9 @@
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_frame.h"
 
+// Smaller ones come from the alignment of partitions, to a cylinder at most. They are shown only to be chosen.
+constexpr double smallestShownGap = 8 << 20;
+
 constexpr FXMapEntry graphMap[] = {
     fxMap<&FXQLuGraphView::onKeyPress>(SEL_KEYPRESS, 0),
     fxMap<&FXQLuGraphView::onMotion>(SEL_MOTION, 0),
@@ -27,6 +30,8 @@ bool FXQLuGraphView::acceptsItem(const FXQBrowserItem& item) const {
       return false;
     case LuProcessor::unknownSpace:
       return space->coveringType != 0;
+    case LuProcessor::freeSpace:
+      return !isDisplayOnly() || space->size() >= smallestShownGap;
     default:
       return true;
   }
@@ -75,7 +80,8 @@ void FXQLuGraphView::layout() {
 
 void FXQLuGraphView::refresh(std::uint32_t updates) {
   FXQBrowserView::refresh(updates);
-  if (updates & FXQBrowser::colorsChanged) update();
+  // The mark of a disk follows those of its areas.
+  if (updates & (FXQBrowser::colorsChanged | FXQBrowser::setsChanged)) update();
 }
 
 void FXQLuGraphView::paint(FXDC& dc, const FXRectangle& area) {
