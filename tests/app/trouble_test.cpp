@@ -3,20 +3,7 @@
 
 namespace {
 
-class InTrouble : public Walk {
- protected:
-  void startWith(const std::string& trouble) {
-    start("SALVADEX_PROGRAM=" SALVADEX_PROGRAM " TROUBLE_FOLDER=" + folder_.path(), {},
-          SALVADEX_SCRIPTS "/trouble " + trouble);
-  }
-  /// Leaves each page by Next as soon as it shows the text.
-  void pass(const std::vector<std::string>& pages) {
-    for (const std::string& page : pages) {
-      see(page);
-      press("Next");
-    }
-  }
-};
+using InTrouble = Walk;
 
 const std::string welcome = "Nothing is written to your disks", mode = "How do you want to search?",
                   search = "The search is finished", result = "Your disks after the recovery";
@@ -31,7 +18,7 @@ void PrintTo(const Trouble& trouble, std::ostream* out) { *out << trouble.name; 
 class Message : public InTrouble, public testing::WithParamInterface<Trouble> {};
 
 TEST_P(Message, SaysWhatHappened) {
-  startWith(GetParam().name);
+  startInTrouble(GetParam().name);
   pass(GetParam().pages);
   see(GetParam().message);
 }
@@ -47,15 +34,17 @@ INSTANTIATE_TEST_SUITE_P(
         Trouble{"locked-disk", {welcome, mode}, "disk1.img is in use by another program"},
         Trouble{"damaged-place", {welcome, mode}, "couldn't be read and may hide a partition"},
         Trouble{"vanishing-disk", {welcome, mode}, "disk1.img doesn't answer any more"},
-        Trouble{"nothing-lost", {welcome, mode, search, "Search every sector", search}, "No lost partition was found"}),
+        Trouble{"nothing-lost", {welcome, mode, search, "Search every sector", search}, "No lost partition was found"},
+        Trouble{"damaged-place", {welcome, mode, search, result}, "couldn't be read and may hide a partition"},
+        Trouble{"overlap", {welcome, mode, search}, "“NEWER”, FAT32, 64 MB (on disk1.img from 33 MB to 97 MB)"}),
     [](const auto& each) {
-      std::string name = each.param.name;
+      std::string name = each.param.name + "_" + std::to_string(each.index);
       std::ranges::replace(name, '-', '_');
       return name;
     });
 
 TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
-  startWith("overlap");
+  startInTrouble("overlap");
   const std::string conflict = "Some partitions exclude one another";
   pass({welcome, mode, search, conflict});
   see("Found, Older");
@@ -67,7 +56,7 @@ TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
 class Commit : public InTrouble {
  protected:
   void proceedWith(const std::string& trouble) {
-    startWith(trouble);
+    startInTrouble(trouble);
     pass({welcome, mode, search, result});
     press("Proceed");
   }
@@ -78,7 +67,7 @@ TEST_F(Commit, AsksAboutASectorThatCantBeWritten) {
   see("can't be written");
   press("Cancel");
   see("Not everything could be restored. A partition couldn't be put back on disk1.img.");
-  EXPECT_TRUE(sees("Back again: disk1.img2 NTFS, 64 MB Photos Not restored: disk1.img5"));
+  EXPECT_TRUE(sees("Back again: disk1.img2: “Photos”, NTFS, 64 MB Not restored: disk1.img5"));
   press("OK");
   seeEnd();
   EXPECT_EQ(outputOf("sfdisk --dump " + folder_ / "disk1.img" + " | grep -c 'type=[78b]'"), "3\n");
@@ -93,6 +82,12 @@ TEST_F(Commit, SaysThatTheDiskIsGone) {
   seeEnd();
 }
 
+TEST_F(Commit, AsksNothingAboutADiskThatItDoesNotWrite) {
+  proceedWith("vanishing-disk");
+  see("Your partitions are back");
+  EXPECT_TRUE(sees("disk1.img doesn't answer any more"));
+}
+
 TEST_F(Commit, StopsAfterThePartitionThatIsBeingWritten) {
   proceedWith("slow-write");
   see("Recover partition disk1.img5");
@@ -100,7 +95,7 @@ TEST_F(Commit, StopsAfterThePartitionThatIsBeingWritten) {
   see("Do you want to stop?");
   press("Yes");
   see("You stopped the recovery");
-  EXPECT_TRUE(sees("Not restored, and as it was before: disk1.img7 NTFS, 64 MB Backup"));
+  EXPECT_TRUE(sees("Not restored, and as it was before: disk1.img7: “Backup”, NTFS, 64 MB"));
 }
 
 /// It keeps the program waiting for two minutes, but nobody else.
@@ -116,7 +111,7 @@ class SlowDisk : public InTrouble {
 };
 
 TEST_F(SlowDisk, IsNamedAndCanBeLeftAlone) {
-  startWith("hanging-disk");
+  startInTrouble("hanging-disk");
   pass({welcome});
   see("Reading the disks");
   press("Cancel");
@@ -129,7 +124,7 @@ TEST_F(SlowDisk, IsNamedAndCanBeLeftAlone) {
 }
 
 TEST_F(SlowDisk, DoesNotHoldUpTheEndOfTheSearch) {
-  startWith("slow-place");
+  startInTrouble("slow-place");
   pass({welcome, mode});
   see("% searched");
   type("Escape");

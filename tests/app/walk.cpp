@@ -145,7 +145,7 @@ void Walk::see(const std::string& text) {
   }
 }
 
-void Walk::press(const std::string& text) {
+void Walk::pointAt(const std::string& text) {
   std::string place;
   waitFor(text + " that can be pressed", [&] {
     look();
@@ -155,10 +155,29 @@ void Walk::press(const std::string& text) {
     }
     return !place.empty();
   });
-  outputOf(display_ + " xdotool mousemove " + place + " click 1");
+  act("mousemove " + place);
 }
 
-void Walk::type(const std::string& keys) { outputOf(display_ + " xdotool key " + keys); }
+void Walk::press(const std::string& text) {
+  pointAt(text);
+  act("click 1");
+}
+
+void Walk::pass(const std::vector<std::string>& pages) {
+  for (const std::string& page : pages) {
+    see(page);
+    press("Next");
+  }
+}
+
+void Walk::startInTrouble(const std::string& trouble) {
+  start("SALVADEX_PROGRAM=" SALVADEX_PROGRAM " TROUBLE_FOLDER=" + folder_.path(), {},
+        SALVADEX_SCRIPTS "/trouble " + trouble);
+}
+
+void Walk::act(const std::string& commands) { outputOf(display_ + " xdotool " + commands); }
+
+void Walk::type(const std::string& keys) { act("key " + keys); }
 
 void Walk::seeEnd(int exitCode) {
   waitFor("the end", [this] { return program_->hasEnded(); });

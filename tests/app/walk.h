@@ -47,6 +47,14 @@ class Walk : public testing::Test {
   /// Clicks what has this text, once it can be clicked.
   void press(const std::string& text);
   void type(const std::string& keys);
+  /// Any commands of xdotool.
+  void act(const std::string& commands);
+  /// Moves the pointer onto what has this text, once it can be clicked.
+  void pointAt(const std::string& text);
+  /// Leaves each page by Next as soon as it shows the text.
+  void pass(const std::vector<std::string>& pages);
+  /// Starts the program where scripts/trouble makes this happen. Its disks are disk1.img and so on in the folder.
+  void startInTrouble(const std::string& trouble);
   void seeEnd(int exitCode = 0);
 
   TemporaryFolder folder_;

@@ -3,6 +3,7 @@
 #include "app/recovery/search_region.h"
 #include "boot/lu_api_boot_restore.h"
 #include "engine/lu_api.h"
+#include "operations/operation_text_list.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -22,6 +23,9 @@ CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitI
   result.error = commit.getError();
   result.cancelled = commit.getResultState() == Processor::commitCancelled;
   result.restartRequired = lu_api_get(Ask::restartRequired) != 0;
+  const bool hasBegun = LuProcessor::operationTexts().cursorIndex() != 0;
+  const std::uint32_t code = result.error.code();
+  result.disksChanged = !hasBegun && (code == EngineError::operationFailed || code == EngineError::noOperation);
   commit.finish();
 
   // What counts is what the disks say now.
@@ -33,7 +37,8 @@ CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitI
     lu_api_set(Do::selectHolderAtSector, find.start);
     const auto details = std::make_shared<FXQPartitionItem>();
     details->fill();
-    const bool isBack = details->has(FXQPartitionItem::isPartition) && details->start == find.start;
+    // Without us, a partition there is somebody else's.
+    const bool isBack = hasBegun && details->has(FXQPartitionItem::isPartition) && details->start == find.start;
     if (isBack) find.details = details;
     (isBack ? result.restored : result.notRestored).push_back(find);
   }

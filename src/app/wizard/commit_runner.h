@@ -9,10 +9,13 @@
 #include "operations/commit.h"
 
 struct CommitResult {
+  bool isWhole() const { return error.ok() && !cancelled && notRestored.empty() && unknown.empty(); }
+
   Common::Error error;   // the first failure of the tables
   kel::BootReport boot;  // what was done, and wasn't, so that the systems on them start
   bool cancelled = false;
   bool restartRequired = false;
+  bool disksChanged = false;                          // since they were read; nothing was written
   std::vector<FoundPartition> restored, notRestored;  // with their new names
   std::vector<FoundPartition> unknown;                // their disk can't be read any more
 };

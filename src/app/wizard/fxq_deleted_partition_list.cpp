@@ -4,6 +4,7 @@
 
 #include "operations/number_text.h"
 #include "operations/type_names.h"
+#include "processor/message_format.h"
 #include "texts/disk_views.h"
 #include "texts/disks.h"
 
@@ -18,13 +19,14 @@ struct ColumnText {
 };
 
 constexpr std::uint32_t sorted = FXQColumnInfo::SORTABLE, number = FXQColumnInfo::RIGHT | sorted;
-constexpr std::array<ColumnText, 14> columnTexts = {{
+constexpr std::array<ColumnText, 15> columnTexts = {{
     {List::disk, Text::diskColumn, FXQColumnInfo::ALWAYS_SHOWN | sorted},
     {List::state, Text::stateColumn, sorted},
     {List::label, Text::labelColumn, FXQColumnInfo::STRETCHED | sorted},
     {List::type, Text::typeColumn, sorted},
     {List::capacity, Text::sizeColumn, number},
     {List::free, Text::freeColumn, number},
+    {List::place, Text::placeColumn, sorted},
     {List::flags, Text::flagsColumn, 0},
     {List::freeShare, Text::freeShareColumn, number},
     {List::used, Text::usedColumn, number},
@@ -34,14 +36,21 @@ constexpr std::array<ColumnText, 14> columnTexts = {{
     {List::firstSector, Text::firstSectorColumn, number},
     {List::lastSector, Text::lastSectorColumn, number},
 }};
-constexpr TextId stateTexts[] = {Text::findFound, Text::findWillBeRestored, Text::findExcluded};
-constexpr std::uint32_t usualColumns =
-    List::disk | List::state | List::label | List::type | List::capacity | List::free;
 
 FXWString sizeText(std::uint64_t sectors, const FXQPartitionItem& item) {
   return FXWString(LuProcessor::formatSizeText(sectors, item.sectorSize));
 }
 FXWString numberText(std::uint64_t value) { return FXWString(LuProcessor::formatNumberText(value)); }
+
+TextId stateTextOf(const FoundPartition& find) {
+  using Doubt = FoundPartition::Doubt;
+  if (find.state == FoundPartition::queued) return Text::findWillBeRestored;
+  if (find.doubt == Doubt::overlapsPartition) return Text::findOverlaps;
+  if (find.doubt == Doubt::lostFolders) return Text::findLostFolders;
+  if (find.doubt == Doubt::inForeignVolume) return Text::findInForeignVolume;
+  if (find.doubt == Doubt::inOtherFind) return Text::findInOtherFind;
+  return find.state == FoundPartition::conflicting ? Text::findExcluded : Text::findFound;
+}
 
 int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
 
@@ -60,7 +69,7 @@ FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
     case List::disk:
       return item.diskName;
     case List::state:
-      return catalogueTexts[stateTexts[find_.state]];
+      return FXWString(Processor::formatMessageArg(catalogueTexts[stateTextOf(find_)], find_.liesIn));
     case List::label:
       return item.label;
     case List::type:
@@ -76,13 +85,17 @@ FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
     case List::usedShare:
       return shareText(item.usedSectors());
     case List::typeNumber:
-      return FXWString::format(u"0x%02X", item.type);
+      return FXWString(LuProcessor::formatTypeNumber(item.type));
     case List::number:
       return item.number ? numberText(item.number) : FXWString();
     case List::firstSector:
       return numberText(find_.start);
     case List::lastSector:
       return numberText(find_.start + find_.length - 1);
+    case List::place:
+      return FXWString(Processor::formatMessage(
+          catalogueTexts[Text::fromTo], {LuProcessor::formatSizeText(find_.start, item.sectorSize),
+                                         LuProcessor::formatSizeText(find_.start + find_.length, item.sectorSize)}));
     case List::flags: {
       FXWString words;
       const auto add = [&](FXQPartitionItem::Flag flag, TextId text) {
@@ -125,6 +138,7 @@ int FXQDeletedPartitionListItem::compare(const FXQListViewItem& other, std::uint
       return order(find_.details->usedSectors(), that.details->usedSectors());
     case List::number:
       return order(find_.details->number, that.details->number);
+    case List::place:
     case List::firstSector:
     case List::lastSector:
       return order(find_.start, that.start);
@@ -139,32 +153,49 @@ FXQDeletedPartitionList::FXQDeletedPartitionList(FXComposite* parent, FXObject* 
   std::vector<FXQColumnInfo> columns;
   for (const ColumnText& column : columnTexts) {
     columns.push_back({column.id, catalogueTexts[column.text], column.flags, 0});
-    if (!(usualColumns & column.id)) columns.back().flags |= FXQColumnInfo::HIDDEN;
   }
   setColumns(columns);
+  setShownColumns(usualColumns);
 }
 
 void FXQDeletedPartitionList::addFoundPartition(const FoundPartition& find) {
   appendItem(std::make_unique<FXQDeletedPartitionListItem>(find));
 }
 
-void FXQDeletedPartitionList::updateItems(const std::vector<FoundPartition>& finds) {
-  for (int row = 0; row < getList()->getNumItems(); ++row) {
-    auto* item = static_cast<FXQDeletedPartitionListItem*>(getItem(row));
-    const auto found = std::ranges::find_if(finds, [&](const FoundPartition& find) {
-      return find.disk == item->getFind().disk && find.start == item->getFind().start;
-    });
+void FXQDeletedPartitionList::showFinds(const std::vector<FoundPartition>& finds) {
+  FXList& rows = *getList();
+  for (auto i = static_cast<std::size_t>(rows.getNumItems()); i < finds.size(); ++i) addFoundPartition(finds[i]);
+  for (int row = 0; row < rows.getNumItems(); ++row) {
+    const FoundPartition& shown = itemAt(row).getFind();
+    const auto found = std::ranges::find_if(
+        finds, [&](const FoundPartition& find) { return find.disk == shown.disk && find.start == shown.start; });
     if (found == finds.end()) continue;
-    item->setFind(*found);
-    found->state == FoundPartition::conflicting ? getList()->disableItem(row) : getList()->enableItem(row);
+    itemAt(row).setFind(*found);
+    found->state == FoundPartition::conflicting ? rows.disableItem(row) : rows.enableItem(row);
+    if (hasChecks()) found->state == FoundPartition::queued ? rows.selectItem(row) : rows.deselectItem(row);
   }
-  FXQListView::updateItems();
+  updateItems();
 }
 
-bool FXQDeletedPartitionList::isChosen(const FoundPartition& find) const {
+std::vector<FoundPartition> FXQDeletedPartitionList::getChosen() const {
+  std::vector<FoundPartition> chosen;
   for (int row = 0; row < getList()->getNumItems(); ++row) {
-    const FoundPartition& shown = static_cast<const FXQDeletedPartitionListItem*>(getItem(row))->getFind();
-    if (shown.disk == find.disk && shown.start == find.start) return getList()->isItemSelected(row);
+    if (getList()->isItemSelected(row)) chosen.push_back(itemAt(row).getFind());
   }
-  return false;
+  return chosen;
+}
+
+std::uint32_t FXQDeletedPartitionList::getShownColumns() const {
+  std::uint32_t columns = 0;
+  for (int i = 0; i < getHeader()->getNumItems(); ++i) {
+    if (getHeader()->isColumnVisible(i)) columns |= getHeader()->getColumnInfo(i).id;
+  }
+  return columns;
+}
+
+void FXQDeletedPartitionList::setShownColumns(std::uint32_t columns) {
+  FXQHeader& header = *getHeader();
+  for (int i = 0; i < header.getNumItems(); ++i) {
+    columns& header.getColumnInfo(i).id ? header.showColumn(i) : header.hideColumn(i);
+  }
 }

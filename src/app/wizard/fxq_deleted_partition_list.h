@@ -40,14 +40,25 @@ class FXQDeletedPartitionList : public FXQListView {
     typeNumber = 0x400,
     number = 0x800,
     firstSector = 0x1000,
-    lastSector = 0x2000
+    lastSector = 0x2000,
+    place = 0x4000
   };
+  static constexpr std::uint32_t usualColumns = disk | state | label | type | capacity | free | place;
 
   FXQDeletedPartitionList() = default;
   FXQDeletedPartitionList(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options);
 
   void addFoundPartition(const FoundPartition& find);
-  /// Shows the finds' present states. Rows of conflicting ones can't be chosen.
-  void updateItems(const std::vector<FoundPartition>& finds);
-  bool isChosen(const FoundPartition& find) const;
+  /// Adds the new ones at their end, and shows the present states of all. With check boxes the queued ones are ticked;
+  /// conflicting ones can't be.
+  void showFinds(const std::vector<FoundPartition>& finds);
+  std::vector<FoundPartition> getChosen() const;
+
+  std::uint32_t getShownColumns() const;
+  void setShownColumns(std::uint32_t columns);
+
+ private:
+  FXQDeletedPartitionListItem& itemAt(int row) const {
+    return static_cast<FXQDeletedPartitionListItem&>(*getItem(row));
+  }
 };

@@ -3,576 +3,313 @@
 #include <atomic>
 #include <thread>
 
-#include "app/disks/fxq_lu_browser.h"
 #include "app/recovery/recovery_queue.h"
+#include "app/wizard/help_file.h"
 #include "app/wizard/opened_disks.h"
+#include "app/wizard/recovery_texts.h"
 #include "app/wizard/rights.h"
 #include "app/wizard/wizard_commit.h"
-#include "app/wizard/wizard_subitems.h"
-#include "common/error_codes.h"
 #include "common/escape_markup.h"
 #include "common/threads.h"
-#include "engine/lu_api.h"
 #include "gui/dialogs/fxq_finish_dialog.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/dialogs/fxq_progress_commit.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/wizard/fxq_wizard_button.h"
-#include "gui/wizard/fxq_wizard_items.h"
-#include "operations/computer_check.h"
-#include "operations/number_text.h"
-#include "operations/operation_texts.h"
 #include "operations/partition_name.h"
-#include "operations/resize_error_text.h"
-#include "operations/type_names.h"
-#include "platform/linux/voltrax.h"
-#include "platform/toolkit/fx_image.h"
-#include "platform/toolkit/fx_progress_bar.h"
 #include "platform/windows/layer.h"
-#include "processor/message_format.h"
 #include "texts/dialogs.h"
 #include "texts/engine_errors.h"
 #include "texts/recovery.h"
 
-namespace Do = EngineCommand;
-namespace Ask = EngineQuery;
+using Common::WString;
+using Box = FXQMessageBox;
 
-constexpr FXMapEntry recoverMap[] = {fxMap<&recover_wizard::onWatch>(SEL_TIMEOUT, 0)};
+constexpr FXMapEntry recoverMap[] = {
+    fxMap<&recover_wizard::onWatch>(SEL_TIMEOUT, 0),
+    fxMap<&recover_wizard::onHelpId>(SEL_COMMAND, ID_HELP_ID),
+};
 FXIMPLEMENT(recover_wizard, FXQWizardDialog, recoverMap)
 
 namespace {
 
 constexpr std::uint32_t wizardOptions = DECOR_TITLE | DECOR_CLOSE | DECOR_MINIMIZE | DECOR_BORDER | DECOR_SHRINKABLE |
                                         DECOR_STRETCHABLE | WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL;
-constexpr std::uint32_t barTotal = 400;
+constexpr std::uint32_t helpTopic = 7673;
+constexpr unsigned watchInterval = 1000;
 
-const char16_t* text(TextId number) { return catalogueTexts[number]; }
-
-template <class... Args>
-Common::WString fill(TextId number, const Args&... arguments) {
-  return Processor::formatMessage(text(number), {arguments...}).toWString();
+/// The frame makes its Help button only if there is help by then.
+FXQuorvexApp* withHelp(FXQuorvexApp* app) {
+  if (const WString file = findHelpFile(); !file.empty()) app->setHelp(file);
+  return app;
 }
 
-/// What failed, and why as far as anybody knows. Mark-up.
-Common::WString reasonOf(const Common::Error& error) {
-  constexpr int enough = 3;  // behind them come words of the system
-  Common::WString reason;
-  Common::Error part = error;
-  for (int i = 0; i < enough && part.failed(); ++i, part = part.cause()) {
-    if (part.code() == Common::ErrorCode::systemStatus) continue;  // only a name
-    const Common::WString line = escapeMarkup(LuProcessor::describeResizeError(part));
-    if (line.empty() || reason.find(line) != Common::WString::npos) continue;
-    reason += (reason.empty() ? u"" : u" ") + line;
+/// Nothing when the user gave up waiting.
+template <class Job>
+auto readDisks(FXQuorvexApp& app, Job job) {
+  return app.runEngineJob<decltype(job())>(catalogueTexts[Text::readingDisks], std::move(job), true);
+}
+
+struct LockedRegions {
+  std::vector<SearchRegion> regions;
+  WString otherDisks;  // a line for each that another program holds
+};
+
+LockedRegions collectLockedRegions() {
+  std::vector<LockedDisk> disks;
+  LockedRegions locked{collectSearchRegions(&disks), {}};
+  for (const LockedDisk& disk : disks) {
+    const WString program = disk.program.empty() ? WString(catalogueTexts[Text::anotherProgram]) : disk.program;
+    const WString name = LuProcessor::getDiskName(static_cast<std::uint32_t>(disk.disk)).toWString();
+    if (!locked.otherDisks.empty()) locked.otherDisks += u'\n';
+    locked.otherDisks += fillText(Text::diskInUse, escapeMarkup(name), escapeMarkup(program));
   }
-  return reason;
+  return locked;
 }
 
-/// "sda1 Ext4, 120 GB photos", a line for each.
-Common::WString listOf(const std::vector<FoundPartition>& finds) {
-  Common::WString lines;
-  for (const FoundPartition& find : finds) {
-    if (!lines.empty()) lines += u'\n';
-    const FXQPartitionItem& item = *find.details;
-    lines += fill(Text::partitionListLine, escapeMarkup(item.name.empty() ? item.diskName : item.name),
-                  LuProcessor::getFileSystemTypeName(item.fileSystem),
-                  LuProcessor::formatSizeText(find.length, item.sectorSize), escapeMarkup(item.label));
+std::set<DiskPlace> queuedPlaces(const SearchNews& news) {
+  std::set<DiskPlace> places;
+  for (const FoundPartition& find : news.finds) {
+    if (find.state == FoundPartition::queued) places.insert({find.disk, find.start});
   }
-  return lines.empty() ? Common::WString(text(Text::noPartitions)) : lines;
-}
-
-/// A line for each change that the commit will make; nothing when a disk went away with some of them.
-Common::WString describeChanges(const std::set<std::uint64_t>& disks, std::size_t partitions) {
-  const auto operations = LuProcessor::describeQueuedOperations();
-  if (operations.size() < partitions) return {};
-  Common::WString lines;
-  for (const LuProcessor::OperationTextLine& operation : operations) {
-    lines += (lines.empty() ? u"" : u"\n") + operation.line.toWString();
-  }
-  for (const std::uint64_t disk : disks) {
-    lu_api_set(Do::selectDisk, disk);
-    if (lu_api_get(Ask::lacksTable))
-      lines += u"\n" + fill(Text::diskGetsNewTable, escapeMarkup(LuProcessor::getDiskName()));
-  }
-  return lines;
-}
-
-/// What a search didn't see.
-Common::WString describeGaps(const SearchNews& news) {
-  Common::WString lines;
-  const auto add = [&](const Common::WString& line) { lines += (lines.empty() ? u"<b>" : u"\n<b>") + line + u"</b>"; };
-  for (const Common::WString& disk : news.lostDisks) add(fill(Text::diskLostInSearch, escapeMarkup(disk)));
-  if (news.unreadableBytes) add(fill(Text::unreadSectors, LuProcessor::formatSizeText(news.unreadableBytes, 1)));
-  return lines;
-}
-
-Common::WString timeLeft(std::uint64_t elapsed, double share) {
-  constexpr std::uint64_t tooEarly = 2000;
-  if (elapsed < tooEarly || share <= 0.001) return text(Text::workingOutTimeLeft);
-  const double minutes = static_cast<double>(elapsed) / 60000 * (1 - share) / share;
-  constexpr double manyMinutes = 90;
-  if (minutes < 1) return text(Text::lessThanAMinuteLeft);
-  if (minutes < manyMinutes) return fill(Text::minutesLeft, static_cast<std::uint32_t>(minutes + 0.5));
-  return fill(Text::hoursLeft, static_cast<std::uint32_t>(minutes / 60 + 0.5));
+  return places;
 }
 
 }  // namespace
 
 recover_wizard::recover_wizard(FXQuorvexApp* app)
-    : FXQWizardDialog(app, text(Text::wizardTitle), app->loadIcon("quorvex"), wizardOptions), app_(app) {
+    : FXQWizardDialog(withHelp(app), catalogueTexts[Text::wizardTitle], app->loadIcon("quorvex"), wizardOptions),
+      app_(app),
+      pages_(std::in_place, *this),
+      search_(WizardSearch::create(*app, [this](const SearchNews& news) { takeNews(news); })) {
   setIcon(app->loadIcon("salvadex"));
-  search_ = WizardSearch::create(*app, [this](const SearchNews& news) { showNews(news); });
-  addPages();
 }
 
 recover_wizard::~recover_wizard() {
   if (search_) search_->forget();
 }
 
-void recover_wizard::addPages() {
-  const auto addText = [](FXQWizardBaseItem& item, TextId number) {
-    return item.addSubitem(std::make_unique<FXQWizardTextView>(text(number)));
-  };
-  const auto add = [this](Page id, std::uint32_t flags, std::unique_ptr<FXQWizardBaseItem> content,
-                          std::array<TextId, 2> titles = {}) {
-    HistoryEntry page(id, flags, std::move(content));
-    if (titles[0]) {
-      page.title = text(titles[0]);
-      page.subtitle = text(titles[1]);
-    }
-    addPage(std::move(page));
-  };
-  const auto addEnd = [&](Page id, TextId number) {
-    auto content = std::make_unique<FXQWizardVerticalItem>();
-    addText(*content, number);
-    gaps_[id] = content->addSubitem(std::make_unique<FXQWizardTextView>(u""));
-    add(id, WIZARDPAGE_WELCOME | WIZARDPAGE_FINISH, std::move(content));
-  };
-  const auto addChoice = [&](Page id, std::array<TextId, 2> title, TextId caption, std::uint32_t* value,
-                             std::initializer_list<std::tuple<std::uint32_t, TextId, TextId>> choices) {
-    auto content = std::make_unique<FXQWizardChooseItem>(text(caption), value);
-    for (const auto& [answer, name, description] : choices) {
-      content->addSubitem(std::make_unique<FXQWizardRadio>(answer, text(name), text(description)));
-    }
-    add(id, 0, std::move(content), title);
-  };
-
-  auto welcome = std::make_unique<FXQWizardVerticalItem>();
-  welcome->addSubitem(std::make_unique<FXQWizardStatic>(u"", app_->loadIcon("welcome")));
-  if (needsRights()) addText(*welcome, Text::noRights);
-  for (const TextId number : {Text::welcome, Text::welcomePromise, Text::welcomeAdvice}) addText(*welcome, number);
-  add(welcomePage, WIZARDPAGE_WELCOME, std::move(welcome));
-
-  addEnd(nothingToSearchPage, Text::noFreeSpace);
-  addEnd(stoppedPage, Text::searchStopped);
-  addEnd(completeNothingPage, Text::nothingFound);
-  addEnd(manualNothingPage, Text::nothingInChosenPlaces);
-  addChoice(modePage, {Text::modeTitle, Text::modeSubtitle}, Text::modeQuestion, &mode_,
-            {{automatic, Text::automaticMode, Text::automaticModeDescription},
-             {manual, Text::manualMode, Text::manualModeDescription}});
-  addChoice(methodPage, {Text::methodTitle, Text::methodSubtitle}, Text::methodQuestion, &method_,
-            {{undelete_class::quick, Text::quickMethod, Text::quickMethodDescription},
-             {undelete_class::complete, Text::completeMethod, Text::completeMethodDescription}});
-  addChoice(searchAgainPage, {Text::nothingQuicklyTitle, Text::nothingQuicklySubtitle}, Text::nothingQuicklyQuestion,
-            &method_,
-            {{undelete_class::complete, Text::searchEverySector, Text::searchEverySectorDescription},
-             {undelete_class::quick, Text::stopHere, Text::stopHereDescription}});
-
-  auto search = std::make_unique<FXQWizardVerticalItem>();
-  status_ = addText(*search, Text::searchingAutomatically);
-  list_ = search->addSubitem(std::make_unique<FXQWizardDeletedPartitionList>());
-  progress_ = search->addSubitem(std::make_unique<FXQWizardSwitcher>());
-  auto running = std::make_unique<FXQWizardVerticalItem>(u"", LAYOUT_FILL_X);
-  bar_ = running->addSubitem(std::make_unique<FXQWizardProgressBar>());
-  progressText_ = addText(*running, Text::workingOutTimeLeft);
-  progress_->addSubitem(std::move(running));
-  for (const TextId number : {Text::searchFinished, Text::searchFoundNothing, Text::searchFinishedTick})
-    addText(*progress_, number);
-  add(searchPage, 0, std::move(search), {Text::searchTitle, Text::searchSubtitle});
-
-  auto result = std::make_unique<FXQWizardVerticalItem>();
-  resultDisks_ = Processor::makeCounted<FXQLuBrowser>();
-  result->addSubitem(std::make_unique<FXQWizardLuGraphView>(resultDisks_, false));
-  result->addSubitem(std::make_unique<FXQWizardLuColorPanel>(resultDisks_));
-  addText(*result, Text::welcomePromise);
-  add(resultPage, 0, std::move(result), {Text::resultTitle, Text::resultSubtitle});
-
-  auto region = std::make_unique<FXQWizardVerticalItem>(text(Text::areasHint));
-  regionDisks_ = Processor::makeCounted<FXQLuBrowser>();
-  regionDisks_->setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
-  regionDisks_->setAllKindsSelectable(false);
-  regionDisks_->setKindSelectable(LuProcessor::freeSpace, true);
-  region->addSubitem(std::make_unique<FXQWizardLuGraphView>(regionDisks_, true));
-  region->addSubitem(std::make_unique<FXQWizardLuColorPanel>(regionDisks_));
-  add(regionPage, 0, std::move(region), {Text::areasTitle, Text::areasSubtitle});
-
-  auto conflict = std::make_unique<FXQWizardVerticalItem>();
-  addText(*conflict, Text::conflictExplanation);
-  add(conflictPage, 0, std::move(conflict), {Text::conflictTitle, Text::conflictSubtitle});
-
-  auto summary = std::make_unique<FXQWizardVerticalItem>();
-  addText(*summary, Text::summaryHead);
-  summary_ = addText(*summary, Text::summaryHead);
-  untouched_ = addText(*summary, Text::summaryFoot);
-  add(summaryPage, WIZARDPAGE_WELCOME | WIZARDPAGE_PROCEED, std::move(summary));
+long recover_wizard::onHelpId(FXObject*, FXSelector, void* data) {
+  *static_cast<std::uint32_t*>(data) = helpTopic;
+  return 1;
 }
+
+// Forwards
 
 int recover_wizard::getNextPage(int id) {
   switch (id) {
     case noPage:
       return welcomePage;
     case welcomePage:
-      return leaveWelcome();
+      return needsRights() ? askForRights() : leaveWelcome();
     case modePage:
       return leaveModePage();
+    case regionPage:
+      pages_->method = undelete_class::quick;
+      return methodPage;
+    case methodPage:
+      return startSearch(static_cast<undelete_class::Method>(pages_->method), pages_->chosenRegions());
     case searchPage:
       return leaveSearchPage();
+    case searchAgainPage:
+      if (pages_->method == undelete_class::quick) return stoppedPage;
+      return startSearch(undelete_class::complete, std::nullopt);
+    case conflictPage:
+      unqueueAll();
+      beforeSearch_ = conflictPage;
+      pages_->setTicking(true);
+      continueSearch();
+      return searchPage;
     case resultPage:
       return leaveResultPage();
     case summaryPage:
-      return commit() ? END : STAY;
-    case searchAgainPage:
-      if (method_ == undelete_class::quick) return stoppedPage;
-      startSearch(undelete_class::complete, search_->regions);
-      return searchPage;
-    case conflictPage:
-      unqueueAll();
-      mode_ = manual;
-      return searchPage;
-    case regionPage:
-      method_ = undelete_class::quick;
-      return methodPage;
-    case methodPage:
-      startSearch(static_cast<undelete_class::Method>(method_), chosenRegions());
-      return searchPage;
+      return leaveSummary();
     default:
       return END;
   }
 }
 
-int recover_wizard::leaveWelcome() {
-  if (needsRights()) {
-    hide();
-    std::optional<int> code;
-    std::atomic<bool> answered = false;
-    std::thread question([&] {
-      code = runWithRights();
-      answered = true;
-      app_->wakeEventLoop();
-    });
-    while (!answered) app_->runOneEvent();
-    question.join();
-    if (code) {
-      app_->exit(*code);
-      return END;
-    }
-    show(PLACEMENT_SCREEN);
-    return STAY;
+int recover_wizard::askForRights() {
+  hide();
+  std::optional<int> code;
+  std::atomic<bool> answered = false;
+  std::thread question([&] {
+    code = runWithRights();
+    answered = true;
+    app_->wakeEventLoop();
+  });
+  while (!answered) app_->runOneEvent();
+  question.join();
+  if (code) {
+    app_->exit(*code);
+    return END;
   }
-  while (true) {
-    const auto opened = app_->runEngineJob<OpenedDisks>(text(Text::readingDisks), openDisks, true);
-    if (!opened) return STAY;
-    if (!opened->problem.empty()) {
-      FXQMessageBox::show({.owner = this,
-                           .flags = FXQMessageBox::kindError,
-                           .text = opened->problem,
-                           .buttons = FXQMessageBox::buttonOk});
-      return STAY;
-    }
-    const int next = opened->hasFreeSpace ? modePage : nothingToSearchPage;
-    if (opened->leftOut.empty()) return next;
-    const std::uint32_t answer =
-        FXQMessageBox::show({.owner = this,
-                             .flags = FXQMessageBox::kindWarning,
-                             .text = fill(Text::someDisksLeftOut, opened->leftOut),
-                             .buttons = FXQMessageBox::buttonGoOn | FXQMessageBox::buttonTryAgain});
-    if (answer & FXQMessageBox::buttonGoOn) return next;
-    if (!(answer & FXQMessageBox::buttonTryAgain)) return STAY;
-  }
+  show(PLACEMENT_SCREEN);
+  return STAY;
 }
 
-int recover_wizard::canEnterPage(int id) {
-  if (id == searchPage) list_->setManual(mode_ == manual);
-  return 1;
+int recover_wizard::leaveWelcome() {
+  while (true) {
+    const std::optional<OpenedDisks> opened = readDisks(*app_, openDisks);
+    if (!opened) return STAY;
+    if (!opened->problem.empty()) {
+      Box::show({.owner = this, .flags = Box::kindError, .text = opened->problem, .buttons = Box::buttonOk});
+      return STAY;
+    }
+    leftOutDisks_ = opened->leftOut;
+    const int next = opened->hasFreeSpace ? modePage : nothingToSearchPage;
+    if (leftOutDisks_.empty()) return next;
+    const std::uint32_t answer = Box::show({.owner = this,
+                                            .flags = Box::kindWarning,
+                                            .text = fillText(Text::someDisksLeftOut, leftOutDisks_),
+                                            .buttons = Box::buttonGoOn | Box::buttonTryAgain});
+    if (answer & Box::buttonGoOn) return next;
+    if (!(answer & Box::buttonTryAgain)) return STAY;
+  }
 }
 
 int recover_wizard::leaveModePage() {
-  if (mode_ == manual) return regionPage;
+  if (pages_->searchChoice == RecoveryPages::manual) return regionPage;
   std::optional<std::vector<SearchRegion>> regions = lockRegions();
   if (!regions) return STAY;
   if (regions->empty()) return nothingToSearchPage;
-  method_ = undelete_class::quick;
-  startSearch(undelete_class::quick, std::move(*regions));
-  return searchPage;
-}
-
-std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
-  struct Locked {
-    std::vector<SearchRegion> regions;
-    Common::WString others;
-  };
-  while (true) {
-    auto locked = app_->runEngineJob<Locked>(
-        text(Text::readingDisks),
-        [] {
-          std::vector<LockedDisk> disks;
-          Locked result{collectSearchRegions(&disks), {}};
-          for (const LockedDisk& disk : disks) {
-            const Common::WString program =
-                disk.program.empty() ? Common::WString(text(Text::anotherProgram)) : disk.program;
-            const Common::WString name = LuProcessor::getDiskName(static_cast<std::uint32_t>(disk.disk)).toWString();
-            result.others += fill(Text::diskInUse, escapeMarkup(name), escapeMarkup(program)) + u"\n";
-          }
-          return result;
-        },
-        true);
-    if (!locked) return std::nullopt;
-    if (locked->others.empty()) return locked->regions;
-    const bool hasOthers = !locked->regions.empty();
-    const std::uint32_t answer = FXQMessageBox::show(
-        {.owner = this,
-         .flags = FXQMessageBox::kindWarning,
-         .text = locked->others + u"\n" + text(hasOthers ? Text::closeProgramOrGoOn : Text::closeProgram),
-         .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCancel |
-                    (hasOthers ? FXQMessageBox::buttonCustom1 : 0u),
-         .customButtons = text(Text::goOnWithoutDisk)});
-    if (answer & FXQMessageBox::buttonCustom1) return locked->regions;
-    // The disks are unlocked where they were locked.
-    app_->runEngineJob({}, [regions = std::move(locked->regions)] {});
-    if (!(answer & FXQMessageBox::buttonTryAgain)) return std::nullopt;
-  }
-}
-
-void recover_wizard::startSearch(undelete_class::Method method, std::vector<SearchRegion> regions) {
-  news_ = {};
-  news_.active = true;
-  searchBegan_ = Common::currentTimeMillis();
-  search_->start(method, std::move(regions));
-}
-
-bool recover_wizard::stopSearch() {
-  search_->requestStop();
-  const auto news = app_->runEngineJob<SearchNews>(
-      text(Text::readingDisks),
-      [search = search_] {
-        search->stopSearch();
-        return search->getNews();
-      },
-      true);
-  if (news) news_ = *news;
-  return news.has_value();
+  return startSearch(undelete_class::quick, std::move(regions));
 }
 
 int recover_wizard::leaveSearchPage() {
-  if (!stopSearch()) return STAY;
-  if (news_.finds.empty()) {
-    if (mode_ == manual) return manualNothingPage;
-    if (search_->method == undelete_class::complete) return completeNothingPage;
-    method_ = undelete_class::complete;
-    return searchAgainPage;
-  }
-  if (mode_ == automatic && !queueAll()) return conflictPage;
-  return resultPage;
+  if (!stopSearch() || offerUncertainFinds()) return STAY;
+  if (!pages_->isTicking() && news_.hasCertainFinds() && !queueCertainFinds()) return conflictPage;
+  if (news_.countQueued()) return resultPage;
+  if (pages_->searchChoice == RecoveryPages::manual) return manualNothingPage;
+  if (news_.method == undelete_class::complete) return completeNothingPage;
+  pages_->method = undelete_class::complete;
+  return searchAgainPage;
 }
 
 int recover_wizard::leaveResultPage() {
-  const std::set<Place> places = queuedPlaces();
-  const auto changes = app_->runEngineJob<Common::WString>(
-      text(Text::readingDisks),
-      [places] {
-        std::set<std::uint64_t> disks;
-        for (const auto& [disk, start] : places) disks.insert(disk);
-        return describeChanges(disks, places.size());
-      },
-      true);
-  if (!changes) return STAY;
-  if (!changes->empty()) {
-    summary_->setText(*changes);
-    return summaryPage;
+  const auto plan = readDisks(
+      *app_, [search = search_] { return std::pair(readRecoveryPlan(search->finds), search->getRenamings()); });
+  if (!plan) return STAY;
+  plan_ = plan->first;
+  if (plan_.operations.empty()) return chooseAgain();
+  pages_->setUntouched(true);
+  pages_->setNotes(summaryPage, paragraphs({describeRisks(plan_, news_.finds), describePlan(plan_),
+                                            describeRenamings(plan->second), omissions()}));
+  return summaryPage;
+}
+
+int recover_wizard::leaveSummary() {
+  if (const WString question = askAboutForeignBytes(plan_); !question.empty() && !Box::confirm(this, question)) {
+    return STAY;
   }
-  FXQMessageBox::show({.owner = this,
-                       .flags = FXQMessageBox::kindWarning,
-                       .text = text(Text::disksHaveChanged),
-                       .buttons = FXQMessageBox::buttonOk});
-  unqueueAll();
-  mode_ = manual;
-  return searchPage;
-}
-
-bool recover_wizard::queueAll() {
-  bool isWhole = false;
-  const auto news = app_->runEngineJob<SearchNews>(
-      text(Text::checkingWhatFits),
-      [search = search_, &isWhole] {
-        isWhole = queueChosenPartitions(search->finds);
-        return search->getNews();
-      },
-      false);
-  if (news) news_ = *news;
-  return isWhole;
-}
-
-void recover_wizard::unqueueAll() {
-  const auto news = app_->runEngineJob<SearchNews>(
-      text(Text::checkingWhatFits),
-      [search = search_] {
-        unqueueChosenPartitions(search->finds);
-        return search->getNews();
-      },
-      false);
-  if (news) news_ = *news;
-}
-
-// After a tick: what is ticked is queued anew, and the rest is tested beside it.
-void recover_wizard::applyChoice() {
-  FXQDeletedPartitionList* list = list_->getList();
-  if (!list || applying_) return;
-  std::set<Place> chosen;
-  for (const FoundPartition& find : news_.finds) {
-    if (list->isChosen(find)) chosen.insert({find.disk, find.start});
-  }
-  if (chosen == queuedPlaces()) return;
-  applying_ = true;
-  const auto news = app_->runEngineJob<SearchNews>(
-      text(Text::checkingWhatFits),
-      [search = search_, chosen] {
-        unqueueChosenPartitions(search->finds);
-        applyChosenPartitions(search->finds, [&](const FoundPartition& find) {
-          return chosen.contains({find.disk, find.start});
-        });
-        return search->getNews();
-      },
-      false);
-  applying_ = false;
-  if (news) showNews(*news);
-}
-
-std::set<recover_wizard::Place> recover_wizard::queuedPlaces() const {
-  std::set<Place> places;
-  for (const FoundPartition& find : news_.finds) {
-    if (find.state == FoundPartition::queued) places.insert({find.disk, find.start});
-  }
-  return places;
-}
-
-void recover_wizard::showNews(const SearchNews& news) {
-  news_ = news;
-  if (getCurrentPage() != searchPage) return;
-  FXQDeletedPartitionList* list = list_->getList();
-  if (!list) return;
-  for (std::size_t row = static_cast<std::size_t>(list->getList()->getNumItems()); row < news_.finds.size(); ++row) {
-    list->addFoundPartition(news_.finds[row]);
-  }
-  list->updateItems(news_.finds);
-  showStatus();
-  updateNext();
-}
-
-void recover_wizard::showStatus() {
-  // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
-  const Common::WString status = text(!news_.active     ? Text::searchFinishedList
-                                      : mode_ == manual ? Text::searchingManually
-                                                        : Text::searchingAutomatically),
-                        gaps = describeGaps(news_);
-  status_->setText(gaps.empty() ? status : status + u"\n" + gaps);
-  if (!news_.active) {
-    progress_->setCurrent(news_.finds.empty() ? 2 : mode_ == manual ? 3 : 1);
-    return;
-  }
-  progress_->setCurrent(0);
-  if (FXProgressBar* bar = bar_->getBar()) {
-    bar->setTotal(barTotal);
-    bar->setProgress(static_cast<std::uint32_t>(news_.share * barTotal));
-  }
-  constexpr std::uint64_t patience = 10000;
-  const std::uint64_t now = Common::currentTimeMillis();
-  progressText_->setText(fill(Text::searchProgress, static_cast<std::uint32_t>(news_.share * 100),
-                              now - search_->getLastStep() > patience ? Common::WString(text(Text::diskIsSlow))
-                                                                      : timeLeft(now - searchBegan_, news_.share)));
-}
-
-// A damaged place of a disk can keep the search from sending news for minutes.
-long recover_wizard::onWatch(FXObject*, FXSelector, void*) {
-  if (!news_.active || getCurrentPage() != searchPage) return 1;
-  news_.share = search_->getShare();
-  showStatus();
-  app_->addTimeout(this, 0, 1000);
-  return 1;
+  pages_->setUntouched(false);
+  const auto commit = Processor::makeCounted<WizardCommit>(news_.finds);
+  commit->setHandler(app_->getMessenger());
+  const auto progress = Processor::makeCounted<FXQProgressCommit>(app_, commit);
+  commit->addListener(progress);
+  CommitResult result;
+  std::vector<Renaming> renamings;
+  progress->run([&] {
+    result = commitFinds(search_->finds, *commit);
+    if (result.disksChanged) return;
+    renamings = search_->getRenamings();
+    // Only then does the desktop show what the next window tells the user to open.
+    search_->unlockDisks();
+  });
+  commit->removeListener(progress.get());
+  if (result.disksChanged) return chooseAgain();
+  committed_ = true;
+  showOutcome(result, renamings);
+  return END;
 }
 
 void recover_wizard::updateNext() {
   bool enabled = true;
-  if (getCurrentPage() == regionPage) enabled = !regionDisks_->getSet(FXQBrowser::selection).empty();
+  if (getCurrentPage() == regionPage) enabled = !pages_->chosenRegions().empty();
   if (getCurrentPage() == searchPage) {
-    const bool isComplete = search_->method == undelete_class::complete;
-    enabled = mode_ == manual ? !queuedPlaces().empty() || (!news_.active && news_.finds.empty())
-                              : !news_.active || (isComplete && !news_.finds.empty());
+    const bool hasEnded = news_.progress != SearchNews::running;
+    enabled = pages_->isTicking() ? news_.countQueued() || (hasEnded && !news_.hasCertainFinds())
+                                  : hasEnded || (news_.method == undelete_class::complete && news_.hasCertainFinds());
   }
   enabled ? getNextButton()->enable() : getNextButton()->disable();
 }
 
-std::vector<SearchRegion> recover_wizard::chosenRegions() const {
-  std::vector<SearchRegion> regions;
-  for (const FXQBrowserItemPtr& item : regionDisks_->getSet(FXQBrowser::selection)) {
-    const auto& space = *static_cast<FXQLuBrowserItem&>(*item).as<LuProcessor::DiskSpace>();
-    regions.push_back({space.disk, space.first, space.count, nullptr});
-  }
-  return regions;
-}
-
 void recover_wizard::onPageEntered(int id) {
-  if (id == searchPage) {
-    showNews(news_);
-    app_->removeTimeouts(this, 0);
-    app_->addTimeout(this, 0, 1000);
-    FXList* list = list_->getList()->getList();
-    for (int row = 0; mode_ == manual && row < list->getNumItems(); ++row) {
-      if (news_.finds[static_cast<std::size_t>(row)].state == FoundPartition::queued) list->selectItem(row);
-    }
-  }
-  if (id == resultPage) {
-    resultDisks_->load(text(Text::readingDisks));
-    resultDisks_->clearSet(FXQBrowser::checks, false);
-    for (const auto& [disk, start] : queuedPlaces()) {
-      const FXQBrowserItemPtr partition = resultDisks_->findSpace(disk, start);
-      if (partition) resultDisks_->setInSet(FXQBrowser::checks, partition.get(), true, false);
-    }
-  }
-  if (id == regionPage) regionDisks_->load(text(Text::readingDisks));
-  if (const auto end = gaps_.find(id); end != gaps_.end()) {
-    end->second->setText(describeGaps(news_));
-    // The others say what else can be tried.
-    if (id == nothingToSearchPage || id == completeNothingPage) getBackButton()->disable();
+  switch (id) {
+    case regionPage:
+      pages_->showRegions();
+      break;
+    case searchPage:
+      showNews();
+      app_->removeTimeouts(this, 0);
+      app_->addTimeout(this, 0, watchInterval);
+      break;
+    case conflictPage:
+      pages_->setNotes(conflictPage, fillText(Text::conflictExplanation, describeConflicts(news_.finds)));
+      break;
+    case resultPage:
+      showResultPage();
+      break;
+    case nothingToSearchPage:
+    case completeNothingPage:
+    case stoppedPage:
+    case manualNothingPage:
+    case searchAgainPage:
+      pages_->setOnlyLeftOut(!news_.finds.empty() || !news_.foreignVolumes.empty());
+      pages_->setNotes(static_cast<Page>(id), omissions());
+      // The others say what else can be tried.
+      if (id == nothingToSearchPage || (id == completeNothingPage && !news_.hasUncertainFinds())) {
+        getBackButton()->disable();
+      }
+      break;
   }
   updateNext();
 }
 
 long recover_wizard::onPageCommand(FXObject*, int id, void*) {
-  if (id == searchPage && mode_ == manual) applyChoice();
+  if (id == searchPage && pages_->isTicking()) applyTicks();
   if (id == regionPage) updateNext();
   return 1;
 }
 
+// Backwards
+
+int recover_wizard::getPrevPage(int id) {
+  // Not the summary, from which a changed disk has led here.
+  if (id == searchPage) return beforeSearch_;
+  // The quick search is gone when a complete one was begun.
+  if (id == searchAgainPage && news_.method == undelete_class::complete) return modePage;
+  return FXQWizardDialog::getPrevPage(id);
+}
+
 bool recover_wizard::canGoBack(int id) {
-  if (getCurrentPage() == searchPage) {
+  if (getCurrentPage() == searchPage && id == conflictPage) {
     if (!stopSearch()) return false;
     unqueueAll();
-    if (id != conflictPage) news_ = {};
+    queueCertainFinds();
+    pages_->setTicking(false);
+    beforeSearch_ = news_.method == undelete_class::complete ? searchAgainPage : modePage;
+  } else if (getCurrentPage() == searchPage && !discardSearch()) {
+    return false;
   }
-  if (id == conflictPage) mode_ = automatic;
-  if (id == searchPage && mode_ == automatic) unqueueAll();
+  if (id == searchPage) {
+    if (!pages_->isTicking()) unqueueAll();
+    continueSearch();
+  }
   if (id == modePage) {
-    // Other programs may have the disks again.
-    app_->runEngineJob({}, [search = search_] { search->regions.clear(); });
+    news_ = {.serial = news_.serial};
+    lockedDisks_.clear();
+    app_->runEngineJob({}, [search = search_] { search->unlockDisks(); });
   }
   return true;
 }
 
 bool recover_wizard::canClose() {
   if (questionOpen_) return false;
-  const bool mayLose = !committed_ && getCurrentPage() != END && (news_.active || !news_.finds.empty());
-  if (mayLose) {
+  const bool mayLose = news_.progress != SearchNews::finished || !news_.finds.empty();
+  if (mayLose && !committed_ && getCurrentPage() != END) {
     questionOpen_ = true;
-    const bool ends = FXQMessageBox::confirm(this, text(Text::quitQuestion));
+    const bool ends = Box::confirm(this, catalogueTexts[Text::quitQuestion]);
     questionOpen_ = false;
     if (!ends) return false;
   }
@@ -581,43 +318,183 @@ bool recover_wizard::canClose() {
   return true;
 }
 
-bool recover_wizard::commit() {
-  const std::size_t wanted = queuedPlaces().size();
-  untouched_->setText(u"");  // the page stays in view
-  const auto commit = Processor::makeCounted<WizardCommit>();
-  commit->setHandler(app_->getMessenger());
-  const auto progress = Processor::makeCounted<FXQProgressCommit>(app_, commit);
-  commit->addListener(progress);
-  const auto result = std::make_shared<CommitResult>();
-  progress->run([=, search = search_] { *result = commitFinds(search->finds, *commit); });
-  commit->removeListener(progress.get());
-  committed_ = true;
-  showOutcome(*result, result->restored.size() == wanted);
+// The search
+
+std::optional<std::vector<SearchRegion>> recover_wizard::lockRegions() {
+  while (true) {
+    std::optional<LockedRegions> locked = readDisks(*app_, collectLockedRegions);
+    if (!locked) return std::nullopt;
+    if (locked->otherDisks.empty()) return std::move(locked->regions);
+    const bool canGoOn = !locked->regions.empty();
+    const std::uint32_t answer =
+        Box::show({.owner = this,
+                   .flags = Box::kindWarning,
+                   .text = paragraphs(
+                       {locked->otherDisks, catalogueTexts[canGoOn ? Text::closeProgramOrGoOn : Text::closeProgram]}),
+                   .buttons = Box::buttonTryAgain | Box::buttonCancel | (canGoOn ? Box::buttonCustom1 : 0u),
+                   .customButtons = catalogueTexts[Text::goOnWithoutDisk]});
+    if (answer & Box::buttonCustom1) {
+      lockedDisks_ = locked->otherDisks;
+      return std::move(locked->regions);
+    }
+    // The disks are unlocked where they were locked.
+    app_->runEngineJob({}, [regions = std::move(locked->regions)] {});
+    if (!(answer & Box::buttonTryAgain)) return std::nullopt;
+  }
+}
+
+int recover_wizard::startSearch(undelete_class::Method method, std::optional<std::vector<SearchRegion>> regions) {
+  news_ = {.serial = news_.serial, .method = method, .progress = SearchNews::running};
+  beforeSearch_ = getCurrentPage();
+  hasOffered_ = false;
+  pages_->setTicking(pages_->searchChoice == RecoveryPages::manual);
+  searchBegan_ = Common::currentTimeMillis();
+  search_->start(method, std::move(regions));
+  return searchPage;
+}
+
+void recover_wizard::continueSearch() {
+  if (news_.progress != SearchNews::stopped) return;
+  news_.progress = SearchNews::running;
+  hasOffered_ = false;
+  searchBegan_ += Common::currentTimeMillis() - searchStopped_;
+  search_->goOn();
+}
+
+bool recover_wizard::stopSearch() {
+  search_->requestStop();
+  const std::optional<SearchNews> news = readDisks(*app_, [search = search_] {
+    search->stop();
+    return search->getNews();
+  });
+  if (!news) {
+    search_->goOn();
+    return false;
+  }
+  news_ = *news;
+  searchStopped_ = Common::currentTimeMillis();
   return true;
 }
 
-void recover_wizard::showOutcome(const CommitResult& result, bool isWhole) {
-  Common::WString message = fill(Text::partitionsAreBack, listOf(result.restored));
-  if (result.cancelled) {
-    message = fill(Text::recoveryStopped, listOf(result.restored), listOf(result.notRestored));
-  } else if (!isWhole || result.error.failed()) {
-    const Common::WString reason =
-        result.error.ok() ? Common::WString(text(Text::disksHaveChanged)) : reasonOf(result.error);
-    message = fill(Text::notEverythingRestored, reason, listOf(result.restored), listOf(result.notRestored));
+bool recover_wizard::discardSearch() {
+  const bool tookLong =
+      news_.method == undelete_class::complete && (news_.progress != SearchNews::finished || !news_.finds.empty());
+  if (tookLong && !Box::confirm(this, catalogueTexts[Text::discardSearchQuestion])) return false;
+  if (!stopSearch()) return false;
+  unqueueAll();
+  news_.finds.clear();
+  news_.progress = SearchNews::finished;
+  return true;
+}
+
+void recover_wizard::takeNews(const SearchNews& news) {
+  // News wait in the event queue, and the answer of a later job may have passed them.
+  if (news.serial < news_.serial) return;
+  news_ = news;
+  // Else a job or a question is waited for, and the list may hold a tick that isn't queued yet.
+  const FXWindow* front = app_->getModalWindow();
+  if (getCurrentPage() == searchPage && (!front || front == this) && !offerUncertainFinds()) showNews();
+}
+
+void recover_wizard::showNews() {
+  pages_->showFinds(news_);
+  const std::uint64_t now = Common::currentTimeMillis();
+  pages_->showProgress(news_.share, describeProgress(news_.share, now - searchBegan_, now - search_->getLastStep()));
+  updateNext();
+}
+
+// A damaged place of a disk can keep the search from sending news for minutes.
+long recover_wizard::onWatch(FXObject*, FXSelector, void*) {
+  if (getCurrentPage() != searchPage) return 1;
+  app_->addTimeout(this, 0, watchInterval);
+  news_.share = search_->getShare();
+  takeNews(SearchNews(news_));
+  return 1;
+}
+
+// The choice
+
+void recover_wizard::changeFinds(const std::function<void(WizardSearch&)>& change) {
+  const auto news = app_->runEngineJob<SearchNews>(
+      catalogueTexts[Text::checkingWhatFits],
+      [search = search_, change] {
+        change(*search);
+        return search->getNews();
+      },
+      false);
+  if (news && news->serial > news_.serial) news_ = *news;
+}
+
+bool recover_wizard::queueCertainFinds() {
+  const auto fitTogether = std::make_shared<bool>(false);
+  changeFinds([fitTogether](WizardSearch& search) { *fitTogether = queueChosenPartitions(search.finds); });
+  return *fitTogether;
+}
+
+void recover_wizard::unqueueAll() {
+  changeFinds([](WizardSearch& search) { search.queueOnly({}); });
+}
+
+bool recover_wizard::offerUncertainFinds() {
+  if (pages_->isTicking() || news_.progress == SearchNews::running || !news_.hasUncertainFinds()) return false;
+  if (std::exchange(hasOffered_, true)) return false;
+  if (news_.hasCertainFinds() && !queueCertainFinds()) {
+    unqueueAll();  // the conflict page leads to the check boxes
+    return false;
   }
-  if (!result.unknown.empty()) {
-    message = fill(Text::diskLostInCommit, reasonOf(result.error), listOf(result.unknown), listOf(result.restored));
-  }
-  if (isWhole && result.error.ok()) {
-    FXQFinishDialog(this, text(Text::wizardTitle), message).execute();
+  pages_->setTicking(true);
+  showNews();
+  return true;
+}
+
+void recover_wizard::applyTicks() {
+  const std::set<DiskPlace> ticked = pages_->tickedFinds();
+  if (ticked == queuedPlaces(news_)) return;
+  changeFinds([ticked](WizardSearch& search) { search.queueOnly(ticked); });
+  showNews();
+}
+
+int recover_wizard::chooseAgain() {
+  Box::show({.owner = this,
+             .flags = Box::kindWarning,
+             .text = catalogueTexts[Text::disksHaveChanged],
+             .buttons = Box::buttonOk});
+  changeFinds([chosen = queuedPlaces(news_)](WizardSearch& search) { search.queueOnly(chosen); });
+  pages_->setTicking(true);
+  continueSearch();
+  return searchPage;
+}
+
+// The end
+
+WString recover_wizard::omissions() const {
+  const bool hasBoth = !leftOutDisks_.empty() && !lockedDisks_.empty();
+  return describeOmissions(news_, leftOutDisks_ + (hasBoth ? u"\n" : u"") + lockedDisks_);
+}
+
+void recover_wizard::showResultPage() {
+  pages_->setNotes(resultPage, {});
+  const LuProcessor::Computer* disks = pages_->showResult(news_.finds);
+  const WString unexplained = disks ? describeUnexplainedSpace(news_, *disks) : WString();
+  const auto renamings = disks ? readDisks(*app_, [search = search_] { return search->getRenamings(); }) : std::nullopt;
+  const WString others = !renamings           ? WString()
+                         : renamings->empty() ? catalogueTexts[Text::welcomePromise]
+                                              : describeRenamings(*renamings);
+  pages_->setNotes(resultPage, paragraphs({omissions(), others, unexplained}));
+}
+
+void recover_wizard::showOutcome(const CommitResult& result, const std::vector<Renaming>& renamings) {
+  const WString message = paragraphs({describeOutcome(result, renamings), omissions()});
+  if (result.isWhole()) {
+    FXQFinishDialog(this, catalogueTexts[Text::wizardTitle], message).execute();
   } else {
-    FXQMessageBox::show({.owner = this,
-                         .flags = result.cancelled ? FXQMessageBox::kindInformation : FXQMessageBox::kindError,
-                         .text = message,
-                         .caption = text(Text::wizardTitle),
-                         .buttons = FXQMessageBox::buttonOk});
+    Box::show({.owner = this,
+               .flags = result.cancelled ? Box::kindInformation : Box::kindError,
+               .text = message,
+               .caption = catalogueTexts[Text::wizardTitle],
+               .buttons = Box::buttonOk});
   }
-  if (result.restartRequired && FXQMessageBox::confirm(this, text(Text::restartQuestion))) {
+  if (result.restartRequired && Box::confirm(this, catalogueTexts[Text::restartQuestion])) {
     Windows::LayerNT::instance().restartComputer(false);
   }
 }

@@ -1,5 +1,7 @@
 #include "app/wizard/wizard_search.h"
 
+#include <algorithm>
+
 #include "app/recovery/recovery_queue.h"
 #include "common/threads.h"
 #include "gui/frame/fx_quorvex_app.h"
@@ -11,17 +13,31 @@ constexpr std::uint64_t newsInterval = 100;  // in milliseconds
 
 }  // namespace
 
+std::size_t SearchNews::countQueued() const {
+  return static_cast<std::size_t>(std::ranges::count(finds, FoundPartition::queued, &FoundPartition::state));
+}
+
+bool SearchNews::hasCertainFinds() const { return std::ranges::any_of(finds, &FoundPartition::isCertain); }
+
+bool SearchNews::hasUncertainFinds() const {
+  return std::ranges::any_of(finds, [](const FoundPartition& find) {
+    return !find.isCertain() && find.doubt != FoundPartition::Doubt::overlapsPartition;
+  });
+}
+
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
   return {new WizardSearch(app, std::move(tell)),
           [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};
 }
 
-void WizardSearch::start(Method how, std::vector<SearchRegion> where) {
+void WizardSearch::start(Method how, std::optional<std::vector<SearchRegion>> where) {
   share_ = 0;
   lastStep_ = Common::currentTimeMillis();
   app_.runEngineJob({}, [self = shared_from_this(), how, where = std::move(where)]() mutable {
     self->method = how;
-    self->regions = std::move(where);
+    if (where) self->regions = std::move(*where);
+    self->wasStopped_ = false;
+    self->numbersBefore_ = readPartitionNumbers();
     self->startSearch();
     self->sendNews();
     self->post();
@@ -29,10 +45,28 @@ void WizardSearch::start(Method how, std::vector<SearchRegion> where) {
 }
 
 void WizardSearch::goOn() {
+  lastStep_ = Common::currentTimeMillis();
   app_.runEngineJob({}, [self = shared_from_this()] {
+    self->wasStopped_ = false;
     self->continueSearch();
     self->post();
   });
+}
+
+void WizardSearch::stop() {
+  wasStopped_ |= isActive();
+  stopSearch();
+}
+
+void WizardSearch::unlockDisks() {
+  for (SearchRegion& region : regions) region.lock.reset();
+}
+
+void WizardSearch::queueOnly(const std::set<DiskPlace>& places) {
+  unqueueChosenPartitions(finds);
+  numbersBefore_ = readPartitionNumbers();  // a table may have been read anew
+  if (places.empty()) return;
+  applyChosenPartitions(finds, [&](const FoundPartition& find) { return places.contains({find.disk, find.start}); });
 }
 
 void WizardSearch::post() {
@@ -51,12 +85,21 @@ void WizardSearch::step() {
   if (more) post();
 }
 
-SearchNews WizardSearch::getNews() const {
-  std::vector<Common::WString> lost;
+SearchNews WizardSearch::getNews() {
+  SearchNews news{.serial = ++serial_,
+                  .method = method,
+                  .progress = isActive()    ? SearchNews::running
+                              : wasStopped_ ? SearchNews::stopped
+                                            : SearchNews::finished,
+                  .share = share_,
+                  .finds = finds,
+                  .foreignVolumes = foreignVolumes,
+                  .unreadableBytes = unreadableBytes()};
+  for (const SearchRegion& region : regions) news.regions.push_back({region.disk, region.first, region.count, nullptr});
   for (const std::uint64_t disk : lostDisks()) {
-    lost.push_back(LuProcessor::getDiskName(static_cast<std::uint32_t>(disk)).toWString());
+    news.lostDisks.push_back(LuProcessor::getDiskName(static_cast<std::uint32_t>(disk)).toWString());
   }
-  return {finds, share_, unreadableBytes(), std::move(lost), isActive()};
+  return news;
 }
 
 void WizardSearch::sendNews() {

@@ -3,20 +3,31 @@
 
 #include <functional>
 #include <memory>
-#include <string_view>
 #include <vector>
 
 #include "app/recovery/undelete_class.h"
+#include "app/wizard/recovery_plan.h"
 
 class FXQuorvexApp;
 
 /// What the window shows of a search.
 struct SearchNews {
+  enum Progress { running, stopped, finished };
+
+  std::size_t countQueued() const;
+  bool hasCertainFinds() const;
+  /// Those that come back if the user ticks them.
+  bool hasUncertainFinds() const;
+
+  std::uint64_t serial = 0;  // later news have higher ones
+  undelete_class::Method method = undelete_class::quick;
+  Progress progress = finished;
+  double share = 0;                   // of the work done
+  std::vector<SearchRegion> regions;  // without their locks
   std::vector<FoundPartition> finds;
-  double share = 0;  // of the work done
+  std::vector<ForeignVolume> foreignVolumes;
   std::uint64_t unreadableBytes = 0;
   std::vector<Common::WString> lostDisks;  // by name: they don't answer any more
-  bool active = false;
 };
 
 class WizardSearch : public undelete_class, public std::enable_shared_from_this<WizardSearch> {
@@ -26,7 +37,8 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   static std::shared_ptr<WizardSearch> create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell);
 
   // On the GUI thread; each returns at once
-  void start(Method how, std::vector<SearchRegion> where);
+  /// Without regions: in those of the last search.
+  void start(Method how, std::optional<std::vector<SearchRegion>> where);
   void goOn();
   /// No more news after it.
   void forget() { tell_ = nullptr; }
@@ -35,7 +47,14 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   std::uint64_t getLastStep() const { return lastStep_; }
 
   // On the engine's thread
-  SearchNews getNews() const;
+  void stop();
+  /// Other programs, and the desktop, may have the disks again.
+  void unlockDisks();
+  /// Queues exactly these, as far as they fit together.
+  void queueOnly(const std::set<DiskPlace>& places);
+  SearchNews getNews();
+  /// What the queue makes of the names of partitions that were there already.
+  std::vector<Renaming> getRenamings() const { return findRenamings(numbersBefore_); }
 
  private:
   WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
@@ -45,7 +64,9 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
 
   FXQuorvexApp& app_;
   std::function<void(const SearchNews&)> tell_;  // GUI thread
-  std::uint64_t lastNews_ = 0;
+  std::uint64_t lastNews_ = 0, serial_ = 0;
+  bool wasStopped_ = false;
+  PartitionNumbers numbersBefore_;
   std::atomic<double> share_{0};
   std::atomic<std::uint64_t> lastStep_{0};  // when it ended
 };

@@ -4,17 +4,27 @@
 #include "app/disks/fxq_lu_graph_view.h"
 
 void FXQWizardDeletedPartitionList::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
-  std::uint32_t options = style_;
-  if (isManual_) options = options | LIST_MULTIPLESELECT | std::uint32_t{LISTVIEW_CHECKS};
   auto* frame = new FXVerticalFrame(parent, style_ | FRAME_LINE, 0, 0);
-  control_ = new FXQDeletedPartitionList(frame, target, selector, options);
+  control_ = new FXQDeletedPartitionList(frame, target, selector, style_);
+  getList()->setShownColumns(columns_);
+  getList()->setChecks(isTicking_);
+}
+
+void FXQWizardDeletedPartitionList::release() {
+  columns_ = getList()->getShownColumns();
+  FXQWizardBaseSubitem::release();
+}
+
+void FXQWizardDeletedPartitionList::setTicking(bool ticking) {
+  isTicking_ = ticking;
+  if (getList()) getList()->setChecks(ticking);
 }
 
 void FXQWizardLuGraphView::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   const std::uint32_t options = isSelectable_ ? style_ : style_ | BROWSERVIEW_DISPLAY_ONLY;
   control_ = new FXQLuGraphView(parent, browser_, options);
   browser_->setTarget(target, selector);
-  if (isSelectable_) follower_.emplace(browser_);
+  follower_.emplace(browser_);
 }
 
 void FXQWizardLuGraphView::release() {

@@ -5,22 +5,25 @@
 #include "app/wizard/fxq_deleted_partition_list.h"
 #include "gui/wizard/fxq_wizard_items.h"
 
-/// The list of finds. In a manual search rows can be ticked.
+/// The list of finds. It keeps the columns that the user has chosen.
 class FXQWizardDeletedPartitionList : public FXQWizardBaseSubitem {
  public:
   FXQWizardDeletedPartitionList() : FXQWizardBaseSubitem(LAYOUT_FILL) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
-  bool isInitial() const override { return isManual_; }
-  void setManual(bool manual) { isManual_ = manual; }
+  void release() override;
+  bool isInitial() const override { return isTicking_; }
+  void setTicking(bool ticking);
+  bool isTicking() const { return isTicking_; }
   FXQDeletedPartitionList* getList() const { return static_cast<FXQDeletedPartitionList*>(control_); }
 
  private:
-  bool isManual_ = false;
+  bool isTicking_ = false;
+  std::uint32_t columns_ = FXQDeletedPartitionList::usualColumns;
 };
 
-/// The disks with their partitions. The browser outlives the page's windows, and so does what was chosen in it. Where
-/// something can be chosen, it follows the disks.
+/// The disks with their partitions. The browser outlives the page's windows, and so does what was chosen in it. It
+/// follows the disks as they come and go.
 class FXQWizardLuGraphView : public FXQWizardBaseSubitem {
  public:
   FXQWizardLuGraphView(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable)

@@ -1,0 +1,212 @@
+#include "app/wizard/recovery_pages.h"
+
+#include <algorithm>
+
+#include "app/wizard/recovery_texts.h"
+#include "app/wizard/rights.h"
+#include "app/wizard/wizard_subitems.h"
+#include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_progress_bar.h"
+#include "texts/dialogs.h"
+#include "texts/recovery.h"
+
+namespace {
+
+enum BelowTheList { progressBar, adviceText };
+
+FXQWizardTextView* addText(FXQWizardBaseItem& item, TextId text) {
+  return item.addSubitem(std::make_unique<FXQWizardTextView>(catalogueTexts[text]));
+}
+
+void addMap(FXQWizardBaseItem& item, const Processor::CountedPtr<FXQLuBrowser>& disks, bool isSelectable) {
+  item.addSubitem(std::make_unique<FXQWizardLuGraphView>(disks, isSelectable));
+  item.addSubitem(std::make_unique<FXQWizardLuColorPanel>(disks));
+}
+
+TextId adviceAfter(const SearchNews& news, bool isTicking) {
+  if (news.progress == SearchNews::stopped) return Text::searchIsStopped;
+  if (news.finds.empty() && news.foreignVolumes.empty()) return Text::searchFoundNothing;
+  if (news.hasUncertainFinds() && isTicking) return Text::searchFinishedUncertain;
+  if (!news.hasCertainFinds()) return Text::searchFoundNothingRestorable;
+  return isTicking ? Text::searchFinishedTick : Text::searchFinished;
+}
+
+}  // namespace
+
+RecoveryPages::RecoveryPages(FXQWizardDialog& wizard) : wizard_(wizard) {
+  addWelcome();
+  addChoices(modePage, {Text::modeTitle, Text::modeSubtitle}, Text::modeQuestion, searchChoice,
+             {{automatic, Text::automaticMode, Text::automaticModeDescription},
+              {manual, Text::manualMode, Text::manualModeDescription}});
+  addRegions();
+  addChoices(methodPage, {Text::methodTitle, Text::methodSubtitle}, Text::methodQuestion, method,
+             {{undelete_class::quick, Text::quickMethod, Text::quickMethodDescription},
+              {undelete_class::complete, Text::completeMethod, Text::completeMethodDescription}});
+  addSearch();
+  addChoices(searchAgainPage, {Text::nothingQuicklyTitle, Text::nothingQuicklySubtitle}, Text::nothingQuicklyQuestion,
+             method,
+             {{undelete_class::complete, Text::searchEverySector, Text::searchEverySectorDescription},
+              {undelete_class::quick, Text::stopHere, Text::stopHereDescription}});
+  addConflict();
+  addResult();
+  addSummary();
+  addEnd(nothingToSearchPage, Text::noFreeSpace);
+  stoppedText_ = addEnd(stoppedPage, Text::searchStopped);
+  completeNothingText_ = addEnd(completeNothingPage, Text::nothingFound);
+  manualNothingText_ = addEnd(manualNothingPage, Text::nothingInChosenPlaces);
+}
+
+// Building
+
+void RecoveryPages::add(Page id, std::unique_ptr<FXQWizardBaseItem> content, Banner banner) {
+  FXQWizardDialog::HistoryEntry page(id, 0, std::move(content));
+  page.title = catalogueTexts[banner.title];
+  page.subtitle = catalogueTexts[banner.subtitle];
+  wizard_.addPage(std::move(page));
+}
+
+void RecoveryPages::addFullColour(Page id, std::unique_ptr<FXQWizardBaseItem> content, std::uint32_t flags) {
+  wizard_.addPage({id, WIZARDPAGE_WELCOME | flags, std::move(content)});
+}
+
+void RecoveryPages::addNotes(Page id, FXQWizardBaseItem& content) {
+  notes_[id] = content.addSubitem(std::make_unique<FXQWizardTextView>(u""));
+}
+
+void RecoveryPages::addChoices(Page id, Banner banner, TextId question, std::uint32_t& value,
+                               std::initializer_list<Choice> choices) {
+  auto content = std::make_unique<FXQWizardVerticalItem>();
+  auto* group = content->addSubitem(std::make_unique<FXQWizardChooseItem>(catalogueTexts[question], &value));
+  for (const Choice& choice : choices) {
+    group->addSubitem(std::make_unique<FXQWizardRadio>(choice.value, catalogueTexts[choice.name],
+                                                       catalogueTexts[choice.description]));
+  }
+  addNotes(id, *content);
+  add(id, std::move(content), banner);
+}
+
+FXQWizardTextView* RecoveryPages::addEnd(Page id, TextId text) {
+  auto content = std::make_unique<FXQWizardVerticalItem>();
+  content->setSpacing(12);
+  FXQWizardTextView* view = addText(*content, text);
+  addNotes(id, *content);
+  addFullColour(id, std::move(content), WIZARDPAGE_FINISH);
+  return view;
+}
+
+void RecoveryPages::addWelcome() {
+  auto content = std::make_unique<FXQWizardVerticalItem>();
+  content->addSubitem(std::make_unique<FXQWizardStatic>(u"", FXApp::instance()->loadIcon("welcome")));
+  if (needsRights()) addText(*content, Text::noRights);
+  for (const TextId text : {Text::welcome, Text::welcomePromise, Text::welcomeAdvice}) addText(*content, text);
+  addFullColour(welcomePage, std::move(content), 0);
+}
+
+void RecoveryPages::addRegions() {
+  regionDisks_->setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
+  regionDisks_->setAllKindsSelectable(false);
+  regionDisks_->setKindSelectable(LuProcessor::freeSpace, true);
+  auto content = std::make_unique<FXQWizardVerticalItem>(catalogueTexts[Text::areasHint]);
+  addMap(*content, regionDisks_, true);
+  add(regionPage, std::move(content), {Text::areasTitle, Text::areasSubtitle});
+}
+
+void RecoveryPages::addSearch() {
+  auto content = std::make_unique<FXQWizardVerticalItem>();
+  status_ = addText(*content, Text::searchingAutomatically);
+  list_ = content->addSubitem(std::make_unique<FXQWizardDeletedPartitionList>());
+  progress_ = content->addSubitem(std::make_unique<FXQWizardSwitcher>());
+  auto* running = progress_->addSubitem(std::make_unique<FXQWizardVerticalItem>(u"", LAYOUT_FILL_X));
+  bar_ = running->addSubitem(std::make_unique<FXQWizardProgressBar>());
+  progressText_ = addText(*running, Text::workingOutTimeLeft);
+  advice_ = addText(*progress_, Text::searchFinished);
+  add(searchPage, std::move(content), {Text::searchTitle, Text::searchSubtitle});
+}
+
+void RecoveryPages::addConflict() {
+  auto content = std::make_unique<FXQWizardVerticalItem>();
+  addNotes(conflictPage, *content);
+  add(conflictPage, std::move(content), {Text::conflictTitle, Text::conflictSubtitle});
+}
+
+void RecoveryPages::addResult() {
+  auto content = std::make_unique<FXQWizardVerticalItem>();
+  addMap(*content, resultDisks_, false);
+  addNotes(resultPage, *content);
+  add(resultPage, std::move(content), {Text::resultTitle, Text::resultSubtitle});
+}
+
+void RecoveryPages::addSummary() {
+  auto content = std::make_unique<FXQWizardVerticalItem>();
+  content->setSpacing(12);
+  // First: behind a long list it would be out of view.
+  untouched_ = addText(*content, Text::summaryFoot);
+  addNotes(summaryPage, *content);
+  addFullColour(summaryPage, std::move(content), WIZARDPAGE_PROCEED);
+}
+
+// Filling
+
+void RecoveryPages::setNotes(Page page, const Common::WString& notes) { notes_.at(page)->setText(notes); }
+
+void RecoveryPages::setOnlyLeftOut(bool onlyLeftOut) {
+  stoppedText_->setText(catalogueTexts[onlyLeftOut ? Text::nothingRestoredYet : Text::searchStopped]);
+  completeNothingText_->setText(catalogueTexts[onlyLeftOut ? Text::nothingRestored : Text::nothingFound]);
+  manualNothingText_->setText(catalogueTexts[onlyLeftOut ? Text::nothingRestoredYet : Text::nothingInChosenPlaces]);
+}
+
+void RecoveryPages::setUntouched(bool untouched) {
+  untouched_->setText(untouched ? catalogueTexts[Text::summaryFoot] : u"");
+}
+
+void RecoveryPages::setTicking(bool ticking) { list_->setTicking(ticking); }
+bool RecoveryPages::isTicking() const { return list_->isTicking(); }
+
+std::set<DiskPlace> RecoveryPages::tickedFinds() const {
+  std::set<DiskPlace> places;
+  for (const FoundPartition& find : list_->getList()->getChosen()) places.insert({find.disk, find.start});
+  return places;
+}
+
+void RecoveryPages::showFinds(const SearchNews& news) {
+  list_->getList()->showFinds(news.finds);
+  const bool isRunning = news.progress == SearchNews::running;
+  const TextId status = !isRunning    ? Text::searchFinishedList
+                        : isTicking() ? Text::searchingManually
+                                      : Text::searchingAutomatically;
+  // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
+  const Common::WString gaps = describeGaps(news);
+  status_->setText(gaps.empty() ? catalogueTexts[status] : catalogueTexts[status] + (u"\n" + gaps));
+  if (!isRunning) advice_->setText(catalogueTexts[adviceAfter(news, isTicking())]);
+  progress_->setCurrent(isRunning ? progressBar : adviceText);
+}
+
+void RecoveryPages::showProgress(double share, const Common::WString& text) {
+  constexpr std::uint32_t steps = 400;
+  bar_->getBar()->setTotal(steps);
+  bar_->getBar()->setProgress(static_cast<std::uint32_t>(share * steps));
+  progressText_->setText(text);
+}
+
+void RecoveryPages::showRegions() { regionDisks_->load(catalogueTexts[Text::readingDisks]); }
+
+std::vector<SearchRegion> RecoveryPages::chosenRegions() const {
+  std::vector<SearchRegion> regions;
+  for (const FXQBrowserItemPtr& item : regionDisks_->getSet(FXQBrowser::selection)) {
+    const auto& space = *static_cast<FXQLuBrowserItem&>(*item).as<LuProcessor::DiskSpace>();
+    regions.push_back({space.disk, space.first, space.count, nullptr});
+  }
+  std::ranges::sort(regions, {}, [](const SearchRegion& region) { return DiskPlace(region.disk, region.first); });
+  return regions;
+}
+
+const LuProcessor::Computer* RecoveryPages::showResult(const std::vector<FoundPartition>& finds) {
+  const bool isRead = resultDisks_->load(catalogueTexts[Text::readingDisks]);
+  resultDisks_->clearSet(FXQBrowser::checks, false);
+  for (const FoundPartition& find : finds) {
+    if (find.state != FoundPartition::queued) continue;
+    const FXQBrowserItemPtr partition = resultDisks_->findSpace(find.disk, find.start);
+    if (partition) resultDisks_->setInSet(FXQBrowser::checks, partition.get(), true, false);
+  }
+  return isRead ? resultDisks_->getComputer().get() : nullptr;
+}

@@ -1,0 +1,62 @@
+#include "app/wizard/recovery_plan.h"
+
+#include <set>
+
+#include "app/recovery/recovery_queue.h"
+#include "operations/engine_text.h"
+#include "operations/operation_texts.h"
+#include "operations/partition_name.h"
+#include "operations/selection_guard.h"
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+PartitionNumbers readPartitionNumbers() {
+  const LuProcessor::SelectionGuard guard;
+  PartitionNumbers numbers;
+  lu_api_set(Do::selectDisk, 0);
+  for (lu_api_set(Do::nextDisk, 0); const std::uint64_t disk = lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
+    lu_api_set(Do::selectHolder, 0);
+    for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
+      if (!lu_api_get(Ask::isPartition)) continue;
+      numbers[{disk, lu_api_get(Ask::firstSector)}] = LuProcessor::getLinuxNumber();
+    }
+  }
+  return numbers;
+}
+
+std::vector<Renaming> findRenamings(const PartitionNumbers& before) {
+  const LuProcessor::SelectionGuard guard;
+  std::vector<Renaming> renamings;
+  for (const auto& [place, number] : readPartitionNumbers()) {
+    const auto old = before.find(place);
+    if (old == before.end() || old->second == number) continue;
+    lu_api_set(Do::selectDisk, place.first);
+    lu_api_set(Do::selectHolderAtSector, place.second);
+    renamings.push_back({LuProcessor::getLinuxNameFor(old->second).toWString(),
+                         LuProcessor::getLinuxNameFor(number).toWString(),
+                         LuProcessor::engineText(Ask::label).toWString()});
+  }
+  return renamings;
+}
+
+RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
+  std::multiset<std::uint64_t> disks;
+  for (const FoundPartition& find : finds) {
+    if (find.state == FoundPartition::queued) disks.insert(find.disk);
+  }
+  const auto operations = LuProcessor::describeQueuedOperations();
+  if (operations.size() < disks.size()) return {};
+
+  RecoveryPlan plan;
+  for (const LuProcessor::OperationTextLine& operation : operations) {
+    plan.operations.push_back(operation.line.toWString());
+  }
+  for (const std::uint64_t disk : std::set(disks.begin(), disks.end())) {
+    lu_api_set(Do::selectDisk, disk);
+    const Common::WString name = LuProcessor::getDiskName().toWString();
+    if (lu_api_get(Ask::lacksTable)) plan.newTables.push_back(name);
+    if (tableReplacesForeignBytes(disk)) plan.foreignBytes.push_back(name);
+  }
+  return plan;
+}

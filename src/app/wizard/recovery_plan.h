@@ -1,0 +1,30 @@
+// What a commit of the queued finds would do to the disks, as plain data for the pages.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "app/recovery/found_partition.h"
+
+/// A disk, by the engine's number, and a sector of it.
+using DiskPlace = std::pair<std::uint64_t, std::uint64_t>;
+/// Of the partitions that are in the tables, by where they begin.
+using PartitionNumbers = std::map<DiskPlace, std::uint32_t>;
+
+/// Logical partitions count in the order of their tables: one that comes back moves all behind it up.
+struct Renaming {
+  Common::WString before, after, label;
+};
+
+struct RecoveryPlan {
+  std::vector<Common::WString> operations;  // mark-up
+  // Names of disks
+  std::vector<Common::WString> newTables;
+  std::vector<Common::WString> foreignBytes;  // a table goes over something that may be somebody's
+};
+
+// On the engine's thread
+PartitionNumbers readPartitionNumbers();
+std::vector<Renaming> findRenamings(const PartitionNumbers& before);
+/// Without operations when a disk went away and took the queue with it.
+RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds);

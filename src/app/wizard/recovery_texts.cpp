@@ -1,0 +1,251 @@
+#include "app/wizard/recovery_texts.h"
+
+#include <algorithm>
+
+#include "common/error_codes.h"
+#include "common/escape_markup.h"
+#include "operations/computer.h"
+#include "operations/number_text.h"
+#include "operations/resize_error_text.h"
+#include "operations/type_names.h"
+#include "texts/recovery.h"
+
+using Common::WString;
+using LuProcessor::formatSizeText;
+using Doubt = FoundPartition::Doubt;
+using Lines = std::vector<WString>;
+
+namespace {
+
+WString join(const Lines& parts, const char16_t* between = u"\n") {
+  WString all;
+  for (const WString& part : parts) {
+    if (!part.empty()) all += (all.empty() ? u"" : between) + part;
+  }
+  return all;
+}
+
+WString underHeading(TextId heading, const WString& lines) {
+  return lines.empty() ? lines : catalogueTexts[heading] + (u"\n" + lines);
+}
+
+/// A disk full of remains has hundreds of finds, and the list of the search shows them all.
+Lines firstFew(Lines lines) {
+  constexpr std::size_t few = 8;
+  if (lines.size() <= few + 1) return lines;
+  const std::size_t others = lines.size() - few;
+  lines.resize(few);
+  lines.push_back(fillText(Text::andMoreFinds, others));
+  return lines;
+}
+
+/// “photos”, Ext4, 120 GB
+WString contentsOf(const FoundPartition& find) {
+  const FXQPartitionItem& item = *find.details;
+  return fillText(Text::partitionContents, escapeMarkup(item.label),
+                  LuProcessor::getFileSystemTypeName(item.fileSystem), formatSizeText(find.length, item.sectorSize));
+}
+
+WString contentsAndPlaceOf(const FoundPartition& find) {
+  const FXQPartitionItem& item = *find.details;
+  return fillText(Text::findWithPlace, contentsOf(find), escapeMarkup(item.diskName),
+                  formatSizeText(find.start, item.sectorSize),
+                  formatSizeText(find.start + find.length, item.sectorSize));
+}
+
+WString listWithNames(const std::vector<FoundPartition>& finds) {
+  Lines lines;
+  for (const FoundPartition& find : finds) {
+    const FXQPartitionItem& item = *find.details;
+    const WString name = escapeMarkup(item.name.empty() ? item.diskName : item.name);
+    lines.push_back(fillText(Text::partitionListLine, name, contentsOf(find)));
+  }
+  return lines.empty() ? catalogueTexts[Text::noPartitions] : join(lines);
+}
+
+TextId reasonOf(const FoundPartition& find) {
+  switch (find.doubt) {
+    case Doubt::lostFolders:
+      return Text::reasonLostFolders;
+    case Doubt::inForeignVolume:
+      return Text::reasonInForeignVolume;
+    case Doubt::inOtherFind:
+      return Text::reasonInOtherFind;
+    case Doubt::overlapsPartition:
+      return Text::reasonOverlapsPartition;
+    case Doubt::none:
+      break;
+  }
+  return find.state == FoundPartition::conflicting ? Text::reasonExcluded : Text::reasonNotTicked;
+}
+
+WString withReason(const FoundPartition& find) {
+  return fillText(Text::findWithReason, contentsAndPlaceOf(find), fillText(reasonOf(find), escapeMarkup(find.liesIn)));
+}
+
+WString describeForeignVolume(const ForeignVolume& volume) {
+  return fillText(Text::foreignVolumeLine, escapeMarkup(volume.kind), escapeMarkup(volume.diskName),
+                  formatSizeText(volume.start, volume.sectorSize),
+                  volume.tellsLength ? formatSizeText(volume.length, volume.sectorSize) : Processor::String());
+}
+
+std::uint64_t sharedSectors(std::uint64_t firstA, std::uint64_t countA, std::uint64_t firstB, std::uint64_t countB) {
+  const std::uint64_t first = std::max(firstA, firstB), end = std::min(firstA + countA, firstB + countB);
+  return first < end ? end - first : 0;
+}
+
+/// Those of a free area that were searched, and in which nothing was met.
+std::uint64_t unexplainedSectors(const LuProcessor::DiskSpace& space, const SearchNews& news) {
+  const auto inSpace = [&](std::uint64_t disk, std::uint64_t first, std::uint64_t count) {
+    return disk == space.disk ? sharedSectors(space.first, space.count, first, count) : 0;
+  };
+  std::uint64_t searched = 0, met = 0;
+  for (const SearchRegion& region : news.regions) searched += inSpace(region.disk, region.first, region.count);
+  for (const ForeignVolume& volume : news.foreignVolumes) met += inSpace(volume.disk, volume.start, volume.length);
+  for (const FoundPartition& find : news.finds) met += inSpace(find.disk, find.start, find.length);
+  return searched - std::min(met, searched);
+}
+
+WString timeLeft(std::uint64_t elapsed, double share) {
+  constexpr std::uint64_t tooEarly = 2000;
+  if (elapsed < tooEarly || share <= 0.001) return catalogueTexts[Text::workingOutTimeLeft];
+  const double minutes = static_cast<double>(elapsed) / 60000 * (1 - share) / share;
+  constexpr double manyMinutes = 90;
+  if (minutes < 1) return catalogueTexts[Text::lessThanAMinuteLeft];
+  if (minutes < manyMinutes) return fillText(Text::minutesLeft, static_cast<std::uint32_t>(minutes + 0.5));
+  return fillText(Text::hoursLeft, static_cast<std::uint32_t>(minutes / 60 + 0.5));
+}
+
+std::uint32_t percentOf(double share) { return static_cast<std::uint32_t>(share * 100); }
+
+/// What failed, and why as far as anybody knows.
+WString describeFailure(const Common::Error& error) {
+  constexpr int enough = 3;  // behind them come words of the system
+  WString reason;
+  Common::Error part = error;
+  for (int i = 0; i < enough && part.failed(); ++i, part = part.cause()) {
+    if (part.code() == Common::ErrorCode::systemStatus) continue;  // only a name
+    const WString line = escapeMarkup(LuProcessor::describeResizeError(part));
+    if (reason.find(line) == WString::npos) reason = join({reason, line}, u" ");
+  }
+  return reason;
+}
+
+WString listRenamings(TextId pattern, const std::vector<Renaming>& renamings) {
+  Lines lines;
+  for (const Renaming& each : renamings) {
+    lines.push_back(fillText(pattern, escapeMarkup(each.before), escapeMarkup(each.after), escapeMarkup(each.label)));
+  }
+  return join(lines);
+}
+
+WString warnOfForeignBytes(const RecoveryPlan& plan) {
+  Lines lines;
+  for (const WString& disk : plan.foreignBytes)
+    lines.push_back(fillText(Text::tableOverForeignBytes, escapeMarkup(disk)));
+  return join(lines);
+}
+
+WString describeFate(const CommitResult& result) {
+  const WString restored = listWithNames(result.restored), others = listWithNames(result.notRestored);
+  if (!result.unknown.empty()) {
+    return fillText(Text::diskLostInCommit, describeFailure(result.error), listWithNames(result.unknown), restored);
+  }
+  if (result.cancelled) return fillText(Text::recoveryStopped, restored, others);
+  if (!result.isWhole()) {
+    const WString reason =
+        result.error.ok() ? catalogueTexts[Text::notInTableAfterwards] : describeFailure(result.error);
+    return fillText(Text::notEverythingRestored, reason, restored, others);
+  }
+  return fillText(result.restartRequired ? Text::partitionsAreBackAfterRestart : Text::partitionsAreBack, restored);
+}
+
+}  // namespace
+
+WString paragraphs(std::initializer_list<WString> parts) { return join(parts, u"\n\n"); }
+
+WString describeProgress(double share, std::uint64_t elapsed, std::uint64_t stalled) {
+  constexpr std::uint64_t patience = 10000;
+  const WString outlook = stalled > patience ? catalogueTexts[Text::diskIsSlow] : timeLeft(elapsed, share);
+  return fillText(Text::searchProgress, percentOf(share), outlook);
+}
+
+WString describeGaps(const SearchNews& news) {
+  Lines lines;
+  for (const WString& disk : news.lostDisks) lines.push_back(fillText(Text::diskLostInSearch, escapeMarkup(disk)));
+  if (news.unreadableBytes) lines.push_back(fillText(Text::unreadSectors, formatSizeText(news.unreadableBytes, 1)));
+  return join(lines);
+}
+
+WString describeConflicts(const std::vector<FoundPartition>& finds) {
+  const auto isExcluded = [](const FoundPartition& find) {
+    return find.isCertain() && find.state != FoundPartition::queued;
+  };
+  Lines lines;
+  for (const FoundPartition& find : finds) {
+    const auto excludes = [&](const FoundPartition& other) {
+      return isExcluded(other) && other.disk == find.disk &&
+             sharedSectors(find.start, find.length, other.start, other.length);
+    };
+    if (!find.isCertain() || std::ranges::none_of(finds, excludes)) continue;
+    lines.push_back(fillText(Text::listedFind, contentsAndPlaceOf(find)));
+  }
+  return join(firstFew(std::move(lines)));
+}
+
+WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
+  Lines volumes, finds;
+  for (const ForeignVolume& volume : news.foreignVolumes) volumes.push_back(describeForeignVolume(volume));
+  for (const FoundPartition& find : news.finds) {
+    if (find.state != FoundPartition::queued) finds.push_back(withReason(find));
+  }
+  const WString stop =
+      news.progress == SearchNews::stopped ? fillText(Text::searchStoppedAt, percentOf(news.share)) : WString();
+  return paragraphs({underHeading(Text::leftOutHeading, join({join(volumes), join(firstFew(std::move(finds)))})),
+                     join({describeGaps(news), stop}), underHeading(Text::leftOutDisksHeading, leftOutDisks)});
+}
+
+WString describeUnexplainedSpace(const SearchNews& news, const LuProcessor::Computer& computer) {
+  if (news.method != undelete_class::quick) return {};
+  // Less is what people and installers leave free on purpose.
+  constexpr std::uint64_t alwaysLarge = 1 << 30, neverLarge = 32 << 20, partOfDisk = 20;
+  Lines areas;
+  for (const auto& disk : computer.disks) {
+    std::uint64_t bytes = 0;
+    const std::uint64_t large = std::clamp(disk->sectorCount / partOfDisk * disk->sectorSize, neverLarge, alwaysLarge);
+    for (const auto& space : disk->spaces) {
+      if (space->kind != LuProcessor::freeSpace) continue;
+      if (const std::uint64_t area = unexplainedSectors(*space, news) * disk->sectorSize; area >= large) bytes += area;
+    }
+    if (bytes) areas.push_back(fillText(Text::sizeOnDisk, formatSizeText(bytes, 1), escapeMarkup(disk->deviceName)));
+  }
+  return areas.empty() ? WString() : fillText(Text::completeSearchMayFindMore, join(areas, u", "));
+}
+
+WString describeRenamings(const std::vector<Renaming>& renamings) {
+  if (renamings.empty()) return {};
+  return fillText(Text::renamingsToCome, listRenamings(Text::renamingToCome, renamings));
+}
+
+WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition>& finds) {
+  Lines uncertain;
+  for (const FoundPartition& find : finds) {
+    if (find.state == FoundPartition::queued && !find.isCertain()) uncertain.push_back(withReason(find));
+  }
+  return paragraphs({warnOfForeignBytes(plan), underHeading(Text::uncertainHeading, join(uncertain))});
+}
+
+WString describePlan(const RecoveryPlan& plan) {
+  Lines lines = plan.operations;
+  for (const WString& disk : plan.newTables) lines.push_back(fillText(Text::diskGetsNewTable, escapeMarkup(disk)));
+  return underHeading(Text::summaryHead, join(lines));
+}
+
+WString askAboutForeignBytes(const RecoveryPlan& plan) {
+  return plan.foreignBytes.empty() ? WString() : fillText(Text::foreignBytesQuestion, warnOfForeignBytes(plan));
+}
+
+WString describeOutcome(const CommitResult& result, const std::vector<Renaming>& renamings) {
+  return paragraphs({describeFate(result),
+                     listRenamings(result.restartRequired ? Text::renamingToCome : Text::renamingDone, renamings)});
+}

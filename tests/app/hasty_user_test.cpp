@@ -1,0 +1,123 @@
+// People who click too fast, change their minds, or have other programs at work: none of them may be misled.
+#include "app/walk.h"
+
+namespace {
+
+const std::string welcome = "Nothing is written to your disks", mode = "How do you want to search?",
+                  search = "The search is finished", result = "Your disks after the recovery",
+                  summary = "Nothing has been written yet", back = "Your partitions are back";
+
+class HastyUser : public Walk {
+ protected:
+  /// File systems of 10 MiB, 12 MiB apart.
+  void losePartitions(int count) {
+    for (int i = 0; i < count; ++i) {
+      outputOf("mke2fs -q -F -t ext4 -L part" + std::to_string(i) + " -E offset=" + std::to_string((1 + 12 * i) << 20) +
+               " " + disk.path() + " 10M");
+    }
+    disk.sfdisk("label: gpt");
+  }
+  void startOnDisk(const std::string& faults = {}) {
+    start("SALVADEX_DISKS=" + disk.path() + " SALVADEX_FAULTS='" + faults + "'");
+  }
+  void expectUnwrittenAtSummary() {
+    pointAt("Proceed");
+    EXPECT_TRUE(sees(summary));
+    EXPECT_EQ(listDataPartitions(disk).size(), 0u);
+  }
+
+  DiskImage disk{2048 * 2048};
+};
+
+TEST_F(HastyUser, ClicksThatWereMeantForNextDoNotProceed) {
+  losePartitions(1);
+  startOnDisk();
+  pass({welcome, mode, search});
+  see(result);
+  pointAt("Next");
+  act("click --repeat 8 --delay 120 1");
+  expectUnwrittenAtSummary();
+}
+
+TEST_F(HastyUser, EnterThatIsHeldDoesNotProceed) {
+  losePartitions(1);
+  startOnDisk();
+  pass({welcome, mode, search});
+  see(result);
+  act("keydown Return sleep 2 keyup Return");
+  expectUnwrittenAtSummary();
+  type("Return");
+  see(back);
+}
+
+TEST_F(HastyUser, ALongSummaryLeavesTheButtonsInReachAndTheEndLeavesTheDiskFree) {
+  losePartitions(40);
+  startOnDisk();
+  pass({welcome, mode, search, result});
+  press("Proceed");
+  see(back);
+  EXPECT_EQ(outputOf("flock -n " + disk.path() + " echo free"), "free\n");
+  press("Close");
+  seeEnd();
+  EXPECT_EQ(listDataPartitions(disk).size(), 40u);
+}
+
+TEST_F(HastyUser, ATableThatChangedBehindTheSummaryLeadsBackToTheChoice) {
+  losePartitions(2);
+  startOnDisk();
+  pass({welcome, mode, search, result});
+  see(summary);
+  outputOf("echo 2048,4096 | sfdisk -q --append --wipe-partitions never " + disk.path() + " 2>&1");
+  press("Proceed");
+  see("The disks have changed");
+  EXPECT_FALSE(sees("Back again"));
+  press("OK");
+  see("Will be restored, part1");
+  EXPECT_FALSE(sees("Will be restored, part0"));
+  pass({search, result});
+  press("Proceed");
+  see(back);
+  const std::vector<ListedPartition> expected = {{1, 2048, 4096}, {2, 13 * 2048, 10 * 2048}};
+  EXPECT_EQ(listDataPartitions(disk), expected);
+}
+
+TEST_F(HastyUser, ACompleteSearchGoesOnAfterBackAndIsNotGivenUpUnasked) {
+  losePartitions(1);
+  // Holes aren't read.
+  outputOf("for i in $(seq 100 16 2000); do echo x | dd of=" + disk.path() +
+           " bs=1M seek=$i conv=notrunc status=none; done");
+  startOnDisk("read at 200000-4100000 takes 1");
+  pass({welcome});
+  press("Let me choose");
+  pass({mode});
+  see("Where shall the search look?");
+  type("space Return");
+  press("Complete");
+  press("Next");
+  press("part0");
+  pass({"Will be restored, part0"});
+  see("The search was stopped at");
+  press("Back");
+  see("% searched");
+  press("Back");
+  see("Do you want to give up this search?");
+  type("Return");
+  see("% searched");
+  EXPECT_TRUE(sees("Will be restored, part0"));
+}
+
+TEST_F(HastyUser, IsToldOfNamesThatChangeAndOfSpaceThatStaysUnexplained) {
+  outputOf(SALVADEX_SCRIPTS "/make-sample-disk " + disk.path());
+  const std::string name = std::filesystem::path(disk.path()).filename().string();
+  const std::string stem = std::isdigit(name.back()) ? name + "p" : name;
+  startOnDisk();
+  pass({welcome, mode, search});
+  see("Nothing was found in 186 MB");
+  press("Next");
+  see(summary);
+  EXPECT_TRUE(sees(stem + "5 (“Archive”) will be called " + stem + "6"));
+  press("Proceed");
+  see("(“Archive”) is " + stem + "6 from now on");
+}
+
+}  // namespace
