@@ -137,6 +137,21 @@ TEST(NtfsReading, TheVolumesOwnFilesAreHiddenUntilAskedFor) {
   EXPECT_EQ(files.mv("/$Extend", "/x"), fileNotFound);
 }
 
+TEST(NtfsReading, AnImageOfSomeFilesShowsOnlyThoseAndTakesNoChange) {
+  Volume volume(mkntfs, 8 << 20, 512);
+  std::array<std::uint8_t, 32> records{};
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/in", "1") | files.put("/out", "2"), 0u);
+    const auto record = static_cast<std::uint32_t>(files.root().findByName(u"in")->fileId());
+    records.at(record / 8) = 1 << record % 8;
+  }
+  MountedVolume files(VolumeSource{volume, 0, volume.sectors(), 0, {}, records.data(), 8 * records.size()});
+  EXPECT_EQ(files.tree(), (FileTree{{"/in", "f1"}}));
+  EXPECT_EQ(errorOfReading(files, "/out"), fileNotFound);
+  EXPECT_EQ(files.rm("/in"), fileWriteProtected);
+}
+
 TEST(NtfsReading, WofFilesAreUnpackedAndCanOnlyBeRenamedAndRemoved) {
   SKIP_WITHOUT_NTFS_3G();
   SKIP_WITHOUT("wimlib-imagex");

@@ -97,6 +97,26 @@ TEST(Ntfs, FilesAndTheMftGrowInThousandsOfPieces) {
   expectSound(files, volume);
 }
 
+TEST(Ntfs, APowerCutWhileTheMftSpreadsOverRecordsLosesNoOtherFile) {
+  Volume volume(mkntfs + "-c 1024", 4 << 20, 512);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.mkdir("/new") | files.put("/file", "contents"), 0u);
+    scatterFreeSpace(files, 1024);
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    for (int i = 0; i < 450; ++i) ASSERT_EQ(files.put("/new/" + std::to_string(i), "") | (i % 20 ? 0 : files.sync()), 0u);
+  }
+  ASSERT_THAT(detailsOf(volume, "-i 0"), HasSubstr("$ATTRIBUTE_LIST"));
+  disk.undo();
+  for (const TestDisk::Write& write : disk.log()) {
+    disk.redo(write);
+    ASSERT_EQ(MountedVolume(volume).get("/file"), "contents");
+  }
+}
+
 TEST(Ntfs, TheNamesOfAFileSpreadOverRecordsAndComeBack) {
   Volume volume(mkntfs, 8 << 20, 512);
   MountedVolume files(volume);

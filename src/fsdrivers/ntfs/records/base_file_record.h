@@ -99,6 +99,7 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
 
   // record_space.cpp
   void WriteRecords();
+  void writeExtensionsAhead();
   void updatePieces(const StoredAttribute& attribute);
   void InsertAttribute(RecordImage& image, Piece piece);
   bool resizeAttributeList();

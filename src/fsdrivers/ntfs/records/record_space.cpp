@@ -56,6 +56,7 @@ void BaseFileRecord::WriteRecords() {
     if (full == images_.end()) break;
     MakeRoom(*full);
   }
+  writeExtensionsAhead();
   WriteAttributeList();
   updateOutdated();
 
@@ -71,6 +72,19 @@ void BaseFileRecord::WriteRecords() {
     }
   }
   driver_.mft().WriteRecord(base());
+}
+
+/// A new record must be on the disk before the list that names it, and the MFT's runs before the size that counts them:
+/// a power cut in between would cost the whole file, which for the MFT is all files.
+void BaseFileRecord::writeExtensionsAhead() {
+  bool hasWritten = false;
+  for (auto image = std::next(images_.begin()); image != images_.end(); ++image) {
+    const bool isNew = std::ranges::count(undo_.value().newRecords, image->reference().record) > 0;
+    if (!image->isChanged || !(isNew || number() == disk::MftFile)) continue;
+    driver_.mft().WriteRecord(*image);
+    hasWritten = true;
+  }
+  if (hasWritten) driver_.WriteBackDirtyBlocks();
 }
 
 /// Pieces behind the value's end go, and the last one takes the runs that were added.
