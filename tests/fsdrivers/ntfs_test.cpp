@@ -107,7 +107,8 @@ TEST(Ntfs, APowerCutWhileTheMftSpreadsOverRecordsLosesNoOtherFile) {
   TestDisk disk(volume);
   {
     MountedVolume files(disk.source());
-    for (int i = 0; i < 450; ++i) ASSERT_EQ(files.put("/new/" + std::to_string(i), "") | (i % 20 ? 0 : files.sync()), 0u);
+    for (int i = 0; i < 450; ++i)
+      ASSERT_EQ(files.put("/new/" + std::to_string(i), "") | (i % 20 ? 0 : files.sync()), 0u);
   }
   ASSERT_THAT(detailsOf(volume, "-i 0"), HasSubstr("$ATTRIBUTE_LIST"));
   disk.undo();
