@@ -1,9 +1,11 @@
 // A Windows' drive letters: reading them, and making them follow the partitions that a commit changed.
 
+#include "boot/files/files.h"
 #include "boot/made_commit.h"
 #include "boot/windows/registry_fixups.h"
 #include "boot/windows/registry_repair.h"
 #include "boot/windows_files.h"
+#include "fsdrivers/driver_factory.h"
 #include "support/foreign_files.h"
 #include "support/volume.h"
 
@@ -115,6 +117,28 @@ TEST_F(WindowsRegistry, IsATroubleOnlyWhenItIsUnreadableOrWouldHaveToChange) {
   windows->files->put("hiberfil.sys", "hibr....");
   repair(windows, right, false);
   repair(windows, stale, false, BootError::hibernated);
+}
+
+TEST_F(WindowsRegistry, OnNtfsIsChangedWhereOtherToolsFindIt) {
+  const auto windows = now->add(Scheme::gpt)->add(2048, 100);
+  const std::string stale = makeSystemHive({{driveC, mountedDeviceOf(*wasRecovered(windows))}});
+  Volume volume("mkntfs -FQq", 4 << 20, 512);
+  {
+    Common::Error why;
+    const DriverPtr driver = FileSystemDriverFactory::Probe({volume, 0, volume.sectors()}, why);
+    ASSERT_TRUE(driver);
+    windows->openRoot = [&] { return driver->OpenRootDirectory(); };
+    const auto root = windows->openRootDirectory();
+    for (const char16_t* path : {u"Windows", u"Windows\\System32", u"Windows\\System32\\config"}) root->makeDir(path);
+    const auto config = root->openDir(u"Windows\\System32\\config");
+    ASSERT_TRUE(replaceFileIn(*config, u"SYSTEM", stale).ok() && replaceFileIn(*config, u"SYSTEM.LOG1", "old").ok());
+    config->setAttributes(u"SYSTEM.LOG1", FileAttribute::hidden | FileAttribute::system);
+
+    const Repair result = repairSystemRegistry(context, install(windows, ""));
+    EXPECT_TRUE(result.error.ok() && result.changed);
+  }
+  EXPECT_EQ(lookUp(outputOf("ntfscat " + volume.path() + ' ' + systemHive)),
+            lookUp(makeSystemHive({{driveC, mountedDeviceOf(*windows)}})));
 }
 
 TEST_F(WindowsRegistry, TellsWhereItHadThePartitionsMounted) {

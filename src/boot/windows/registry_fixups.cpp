@@ -6,6 +6,7 @@
 #include "boot/files/texts.h"
 #include "boot/windows/instance_names.h"
 #include "common/number.h"
+#include "resizer/ntfs/restart_page.h"
 
 namespace kel {
 
@@ -111,7 +112,7 @@ bool isHibernated(i_dir& root) {
   const auto file = root.openRead(u"hiberfil.sys", true);
   char signature[4] = {};
   if (file) file->readAll(signature, sizeof signature);
-  return equalsIgnoreCase({signature, sizeof signature}, "hibr");
+  return resizer::Ntfs::IsHibernated(Common::ByteView(signature, sizeof signature));
 }
 
 }  // namespace kel
