@@ -208,6 +208,18 @@ TEST(BootIniRepair, GoesByWhereWindowsLies) {
   }
 }
 
+TEST(BootIniRepair, DoesNotGiveTheEntryOfALostWindowsToAnother) {
+  MadeCommit commit;
+  const auto windows = commit.now->add()->add(63, 100);
+  commit.formerOf(*windows->disk);
+  windows->files->put("WINDOWS/system32/ntoskrnl.exe", "");
+  windows->files->put("ntldr", "OS Loader V5.1");
+  const std::string text = bootIniFor(2) + "multi(0)disk(0)rdisk(0)partition(1)\\WINDOWS=\"This one\"\r\n";
+  windows->files->put("boot.ini", text);
+  EXPECT_TRUE(repairBootIni(commit.context, windows).error.ok());
+  EXPECT_EQ(windows->files->contents("boot.ini"), text);
+}
+
 TEST_F(MenuRepair, OnAFatVolumeLeavesTheOldFilesWhenThereIsNoRoom) {
   const auto partition = now->add()->add(63, 2048), former = wasRecovered(partition);
   former->number = 2;

@@ -55,6 +55,12 @@ PartitionPtr locatePartition(const Common::WString& systemRoot, const disk_info&
 
 }  // namespace
 
+bool isKnown(const std::vector<KnownSystemRoot>& known, const PartitionPtr& partition, const Common::WString& systemRoot) {
+  return std::ranges::any_of(known, [&](const KnownSystemRoot& each) {
+    return samePartition(each.partition, partition) && wstringEqualsNoCase(each.systemRoot, systemRoot);
+  });
+}
+
 void readBootEntryDevice(BootEntryDevice& device, const nt_boot_entry& entry, std::uint32_t numbering,
                          DeviceSelector which) {
   const DeviceClass kind = entry.deviceClass(which);
@@ -98,11 +104,7 @@ PartitionPtr chooseSystemPartition(const BootEntryDevice& device, const std::vec
   for (const DiskPtr& disk : disks) {
     const PartitionPtr partition =
         device.isLocateDevice ? locatePartition(device.systemRoot, *disk) : findNamedPartition(device, *disk);
-    if (!partition) continue;
-    const auto isThis = [&](const KnownSystemRoot& known) {
-      return samePartition(known.partition, partition) && wstringEqualsNoCase(known.systemRoot, device.systemRoot);
-    };
-    return std::ranges::any_of(device.knownSystemRoots, isThis) ? nullptr : partition;
+    if (partition) return isKnown(device.knownSystemRoots, partition, device.systemRoot) ? nullptr : partition;
   }
   return nullptr;
 }

@@ -1,6 +1,5 @@
 #include "boot/menus/entry_retargeter.h"
 
-#include "boot/menus/entry_device.h"
 #include "boot/views/finders.h"
 #include "boot/windows/volume_rewriting.h"
 
@@ -69,6 +68,7 @@ bool BcdEntryRetargeter::isUpToDate() const {
 Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kind) {
   const auto entries = menu_->partitionNumbering() < numberingSchemes ? menu_->entries() : nullptr;
   if (!entries) return bootError(BootError::menuUnusable);
+  noteStartedSystems(*entries);
   Error result;
   for (const MenuEntryPtr& entry : *entries) {
     if (!entry->hasDevice()) continue;
@@ -78,6 +78,16 @@ Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kin
     if (isRealFailure(error)) result = bootError(BootError::deviceNotUpdated, error);
   }
   return result;
+}
+
+void BcdEntryRetargeter::noteStartedSystems(const nt_boot_iterator& entries) {
+  startedSystems_.clear();
+  for (const MenuEntryPtr& entry : entries) {
+    if (!entry->deviceLocation(OsDevice).partitionNumber) continue;
+    const EntryPartition named =
+        resolveEntryPartition(*entry, storePartition_->getDisk(), menu_->partitionNumbering(), OsDevice);
+    if (named.partition) startedSystems_.push_back({named.partition, entry->systemRoot()});
+  }
 }
 
 bool BcdEntryRetargeter::startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const {
@@ -132,10 +142,11 @@ PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, cons
   };
   if (std::ranges::none_of(partitions, isNew)) return nullptr;
   std::erase_if(partitions, [&](const PartitionPtr& each) { return !holdsFolder(each, device.systemRoot); });
-  // The Windows of a disk that isn't plugged in may lie in a folder of the same name.
+  if (partitions.size() != 1) return nullptr;
+  // A Windows that is still lost, or on a disk that isn't plugged in, may have had a folder of the same name.
   const auto& signature = device.location.diskSignature;
   const bool isThatDisk = !signature || signature == disks.front()->getEngineValue261();
-  return isThatDisk && partitions.size() == 1 ? partitions.front() : nullptr;
+  return isThatDisk && !isKnown(startedSystems_, partitions.front(), device.systemRoot) ? partitions.front() : nullptr;
 }
 
 /// Where another disk still carries the old values, only the menus on the changed disk follow it.
@@ -172,8 +183,10 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
   if (!changesStyle && pointAt(location, target, *disk, numbering) == location) {
     return bootError(BootError::nothingToChange);
   }
-  hasChanged_ = true;
-  if (isTrial_) return {};
+  if (isTrial_) {
+    hasChanged_ = true;
+    return {};
+  }
   if (changesStyle) {
     if (!entry.resetDevice(which, isMbr)) return bootError(BootError::deviceNotUpdated);
     location = entry.deviceLocation(which);
@@ -181,6 +194,7 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
   if (Error error = entry.setDeviceLocation(which, pointAt(location, target, *disk, numbering)); error.failed()) {
     return bootError(BootError::deviceNotUpdated, error);
   }
+  hasChanged_ = true;
 
   // Only then: UEFI starts from MBR disks too, and such an entry has to keep its loader.
   const LoaderKind loader = isMbr ? LoaderBios : LoaderEfi;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "boot/boot_errors.h"
-#include "boot/menus/boot_menu.h"
+#include "boot/menus/entry_device.h"
 #include "boot/repair/correspondence.h"
 
 namespace kel {
@@ -47,6 +47,7 @@ class BcdEntryRetargeter {
   [[nodiscard]] Common::Error replaceEntry(const nt_boot_entry& entry, LoaderKind kind);
 
  private:
+  void noteStartedSystems(const nt_boot_iterator& entries);
   PartitionPtr findByContents(const nt_boot_entry& entry, const PartitionPtr& followed) const;
   bool leadsToClone(const nt_boot_entry& entry, DeviceSelector which, const partition_info& target) const;
   bool startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const;
@@ -56,6 +57,7 @@ class BcdEntryRetargeter {
   PartitionPtr storePartition_;
   DiskPtr entryDisk_;
   PartitionPtr recreatePartition_;
+  std::vector<KnownSystemRoot> startedSystems_;  // where the entries that go by numbers led before any was changed
   bool isTrial_ = false;  // changes are noted and not made
   bool hasChanged_ = false;
 };
