@@ -129,6 +129,11 @@ TEST(Hives, RefuseValuesThatTheyCannotHold) {
   EXPECT_FALSE(root->createKey(u"gr\u00FCn"));
   EXPECT_FALSE(root->openKey(u"missing"));
   EXPECT_EQ(listHive(folder), "\\a = BNR of 16344\n\\b = DW 1\n");
+
+  // A value from a listing follows later changes, also to no data at all.
+  const auto listed = root->valueIterator()->current();
+  EXPECT_TRUE(root->value(u"a")->set({"BNR", std::vector<char>()}));
+  EXPECT_EQ(describe(listed->get()), "BNR of 0");
 }
 
 TEST(Hives, AreAsBeforeOrAfterWhenThePowerGoes) {

@@ -16,6 +16,8 @@ using Common::Error;
 using std::string_view;
 
 constexpr const char16_t* fileName = u"boot.ini";
+/// Far above any real one, and small enough to be read anew for each of its lines.
+constexpr std::uint64_t largestFile = 64 << 10;
 constexpr string_view settingsSection = "boot loader", menuSection = "operating systems";
 
 /// A setting, and the key under which its previous value is kept.
@@ -86,7 +88,7 @@ std::uint32_t bootMenuKindFromLoaderDigit(char digit) {
 }
 
 bootini_parser_impl::bootini_parser_impl(i_dir& directory, Error* reason) : directory_(directory.openSelf()) {
-  const Error error = directory_ ? readFile(*directory_, fileName, largestBootFile, text_) : directory.error();
+  const Error error = directory_ ? readFile(*directory_, fileName, largestFile, text_) : directory.error();
   if (reason && error.failed()) *reason = bootError(BootError::menuUnusable, error);
   saved_ = text_;
 }

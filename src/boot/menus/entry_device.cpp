@@ -55,7 +55,8 @@ PartitionPtr locatePartition(const Common::WString& systemRoot, const disk_info&
 
 }  // namespace
 
-bool isKnown(const std::vector<KnownSystemRoot>& known, const PartitionPtr& partition, const Common::WString& systemRoot) {
+bool isKnown(const std::vector<KnownSystemRoot>& known, const PartitionPtr& partition,
+             const Common::WString& systemRoot) {
   return std::ranges::any_of(known, [&](const KnownSystemRoot& each) {
     return samePartition(each.partition, partition) && wstringEqualsNoCase(each.systemRoot, systemRoot);
   });

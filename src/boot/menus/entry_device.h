@@ -12,7 +12,8 @@ struct KnownSystemRoot {
   Common::WString systemRoot;
 };
 
-bool isKnown(const std::vector<KnownSystemRoot>& known, const PartitionPtr& partition, const Common::WString& systemRoot);
+bool isKnown(const std::vector<KnownSystemRoot>& known, const PartitionPtr& partition,
+             const Common::WString& systemRoot);
 
 struct BootEntryDevice {
   std::vector<KnownSystemRoot> knownSystemRoots;

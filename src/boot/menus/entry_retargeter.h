@@ -58,7 +58,7 @@ class BcdEntryRetargeter {
   DiskPtr entryDisk_;
   PartitionPtr recreatePartition_;
   std::vector<KnownSystemRoot> startedSystems_;  // where the entries that go by numbers led before any was changed
-  bool isTrial_ = false;  // changes are noted and not made
+  bool isTrial_ = false;                         // changes are noted and not made
   bool hasChanged_ = false;
 };
 

@@ -167,6 +167,7 @@ Error Hive::openCopy(Bytes copy) {
       hivex_open(memory.path.c_str(), file_ ? HIVEX_OPEN_WRITE : HIVEX_OPEN_UNSAFE));
   if (!handle || !hivex_root(handle.get())) return damaged();
   handle_ = std::move(handle);
+  ++edition_;
   return {};
 }
 
@@ -185,6 +186,7 @@ Error Hive::readCopy(Bytes& out) const {
 Error Hive::change(const std::function<bool(hive_h*)>& edit) {
   if (failure_.failed()) return failure_;
   if (!file_) return ErrorRecord::create(ErrorCode::fileWriteProtected);
+  ++edition_;
   if (!edit(handle())) return giveUp(hostFileError(errno, ErrorCode::fileWriteFailed));
   isEdited_ = true;
   return isGathering_ ? Error() : save();

@@ -26,6 +26,8 @@ class Hive {
   static std::vector<std::byte> makeEmpty();
 
   hive_h* handle() const { return handle_.get(); }
+  /// Rises with every change of the copy, which may move its values.
+  std::uint64_t edition() const { return edition_; }
   /// Changes the copy, then the file. The edit answers false where the library fails. After a failure the hive reads as
   /// before the change, and nothing more can be changed.
   [[nodiscard]] Common::Error change(const std::function<bool(hive_h*)>& edit);
@@ -55,6 +57,7 @@ class Hive {
   Common::WString logName_;
   std::vector<std::byte> stored_;    // what the file holds
   std::vector<std::byte> replayed_;  // what the logs make of it, until the file holds that
+  std::uint64_t edition_ = 0;
   bool isGathering_ = false;
   bool isEdited_ = false;
   Common::Error failure_;  // of the first change that couldn't be written back

@@ -105,9 +105,7 @@ Common::Error changeValues(Hive& hive, hive_node_h node, const WString& name, co
 }
 
 WString toText(const std::vector<char>& data) {
-  WString text(data.size() / 2, 0);
-  std::memcpy(text.data(), data.data(), text.size() * 2);
-  return text;
+  return Common::ByteView(data.data(), data.size()).wideText(0, data.size() / 2);
 }
 
 std::vector<char> toData(const void* bytes, std::size_t size) {
@@ -164,14 +162,23 @@ std::optional<StoredValue> fromVar(const NamedVars::Var& var) {
   return std::nullopt;
 }
 
+/// Where a listing met a value. While the hive is unchanged, that saves searching all values for each of them.
+struct ListedValue {
+  WString name;
+  hive_value_h place = 0;
+  std::uint64_t edition = 0;
+};
+
 class HiveValue final : public RegValue {
  public:
-  HiveValue(std::shared_ptr<Hive> hive, hive_node_h node, WString name)
-      : hive_(std::move(hive)), node_(node), name_(std::move(name)) {}
+  HiveValue(std::shared_ptr<Hive> hive, hive_node_h node, ListedValue listed)
+      : hive_(std::move(hive)), node_(node), listed_(std::move(listed)) {}
 
   NamedVars::Var get() override {
     const Common::ScopedLock guard(hive_->lock);
-    const auto value = findValue(hive_->handle(), node_, name_);
+    const bool isStillThere = listed_.place && listed_.edition == hive_->edition();
+    const auto value =
+        isStillThere ? readValue(hive_->handle(), listed_.place) : findValue(hive_->handle(), node_, listed_.name);
     hive_->lastError = value ? Common::Error() : ErrorRecord::create(ErrorCode::fileNotFound);
     return value ? toVar(*value) : NamedVars::Var();
   }
@@ -180,22 +187,22 @@ class HiveValue final : public RegValue {
     auto value = fromVar(var);
     if (!value) return false;
     const Common::ScopedLock guard(hive_->lock);
-    value->name = name_;
+    value->name = listed_.name;
     if (value->type == hive_t_REG_BINARY) {
       // What was read as binary for want of a better type keeps its own.
-      const auto before = findValue(hive_->handle(), node_, name_);
+      const auto before = findValue(hive_->handle(), node_, listed_.name);
       if (before && toVar(*before).name() == "BNR") value->type = before->type;
     }
-    hive_->lastError = changeValues(*hive_, node_, name_, &*value);
+    hive_->lastError = changeValues(*hive_, node_, listed_.name, &*value);
     return hive_->lastError.ok();
   }
 
-  WString name() override { return name_; }
+  WString name() override { return listed_.name; }
 
  private:
   std::shared_ptr<Hive> hive_;
   hive_node_h node_;
-  WString name_;
+  ListedValue listed_;
 };
 
 /// Over items that are made when they are asked for.
@@ -252,13 +259,16 @@ WString HiveKey::name() {
 
 std::unique_ptr<RegKey::Iterator<RegValue>> HiveKey::valueIterator() {
   const Common::ScopedLock guard(hive_->lock);
-  std::vector<WString> names;
+  std::vector<ListedValue> values;
   for (const hive_value_h value : toVector(hivex_node_values(hive_->handle(), node_))) {
-    if (auto name = toName(hivex_value_key(hive_->handle(), value))) names.push_back(std::move(*name));
+    if (auto name = toName(hivex_value_key(hive_->handle(), value))) {
+      values.push_back({std::move(*name), value, hive_->edition()});
+    }
   }
-  return std::make_unique<HiveIterator<RegValue, WString>>(
-      std::move(names),
-      [hive = hive_, node = node_](const WString& name) { return std::make_unique<HiveValue>(hive, node, name); });
+  return std::make_unique<HiveIterator<RegValue, ListedValue>>(std::move(values),
+                                                               [hive = hive_, node = node_](const ListedValue& value) {
+                                                                 return std::make_unique<HiveValue>(hive, node, value);
+                                                               });
 }
 
 std::unique_ptr<RegKey::Iterator<RegKey>> HiveKey::keyIterator() {
@@ -269,7 +279,7 @@ std::unique_ptr<RegKey::Iterator<RegKey>> HiveKey::keyIterator() {
 }
 
 std::unique_ptr<RegValue> HiveKey::value(const char16_t* name) {
-  return std::make_unique<HiveValue>(hive_, node_, name ? name : u"");
+  return std::make_unique<HiveValue>(hive_, node_, ListedValue{name ? name : u""});
 }
 
 bool HiveKey::deleteValue(const char16_t* name) {
