@@ -3,10 +3,12 @@
 
 #include <cstdlib>
 
+#include "app/wizard/fxq_deleted_partition_list.h"
 #include "app/wizard/recover_wizard.h"
 #include "engine/lu_api.h"
 #include "gui/app_test.h"
 #include "gui/wizard/fxq_wizard_button.h"
+#include "platform/windows/registry.h"
 #include "support/disk_image.h"
 #include "support/volume.h"
 #include "toolkit/accessible_tree.h"
@@ -18,6 +20,7 @@ class WizardPages : public AppTestOf<FXQuorvexApp> {
   WizardPages() {
     disk_.put(makeVolume("mkfs.ext4 -q -L photos", 40 << 20), 2048);
     disk_.put(makeVolume("mkfs.fat -F 16 -n OLD", 20 << 20), 62 * 2048);
+    disk_.put(makeVolume("mkntfs -qQF -L " + std::string(120, 'W'), 10 << 20), 85 * 2048);
     setenv("SALVADEX_DISKS", disk_.path().c_str(), 1);
     lu_api_startup();
     startEngineModel(engineStartsWithoutDisks);
@@ -44,6 +47,39 @@ std::vector<std::string> partsOf(const FXTopWindow& window) {
     if (thing.isPart()) parts.push_back(thing.name);
   }
   return parts;
+}
+
+FXQDeletedPartitionList* listIn(const FXWindow& window) {
+  for (FXWindow* child : window.children()) {
+    if (auto* list = dynamic_cast<FXQDeletedPartitionList*>(child)) return list;
+    if (FXQDeletedPartitionList* list = listIn(*child)) return list;
+  }
+  return nullptr;
+}
+
+TEST_F(WizardPages, TheListFitsBesideALongLabelAndKeepsTheChosenColumns) {
+  using List = FXQDeletedPartitionList;
+  recover_wizard wizard(&app);
+  open(wizard);
+  next(wizard);
+  next(wizard);
+  while (!wizard.getNextButton()->isEnabled()) app.runOneEvent();
+  listIn(wizard)->setShownColumns(List::disk | List::label | List::typeNumber);
+  next(wizard);
+  wizard.getBackButton()->press();
+  pump();
+  EXPECT_THAT(partsOf(wizard), testing::Contains(testing::EndsWith("disk, photos, 83h")));
+  EXPECT_LE(listIn(wizard)->getContentWidth(), listIn(wizard)->getViewportWidth());
+}
+
+TEST_F(WizardPages, OfferHelpOnlyWhereAnInstallationNamesIt) {
+  { const recover_wizard wizard(&app); }
+  EXPECT_FALSE(app.hasHelp());
+  const auto key = Fdisk::openLiveRegistryKey(Fdisk::RegRoot::machine, u"Software\\Quorvex\\Salvadex", false);
+  ASSERT_TRUE(key->value(u"HelpPath")->set({"SZ", Common::WString(u"/usr/share/help.html")}));
+  const recover_wizard wizard(&app);
+  EXPECT_TRUE(app.hasHelp());
+  EXPECT_TRUE(key->deleteValue(u"HelpPath"));
 }
 
 TEST_F(WizardPages, NameAllThatIsInThem) {

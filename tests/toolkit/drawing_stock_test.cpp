@@ -93,6 +93,7 @@ TEST_F(StockTest, CaptionsAreWrapped) {
       {u"one two three", 69, {u"one", u"two", u"three"}},
       {u"one\n\ntwo", 0, {u"one", u"", u"two"}},
       {u"extraordinary", 50, {u"extra", u"ordin", u"ary"}},
+      {u"(a)\nb", 0, {u"(a)", u"b"}},
       {u"abc", 5, {u"a", u"b", u"c"}},
   };
   FXWordLayout layout(&font);
