@@ -1,5 +1,6 @@
 // People who click too fast, change their minds, or have other programs at work: none of them may be misled.
 #include "app/walk.h"
+#include "support/loop_device.h"
 
 namespace {
 
@@ -104,6 +105,20 @@ TEST_F(HastyUser, ACompleteSearchGoesOnAfterBackAndIsNotGivenUpUnasked) {
   type("Return");
   see("% searched");
   EXPECT_TRUE(sees("Will be restored, part0"));
+}
+
+TEST_F(HastyUser, IsNotToldToOpenWhatTheSystemSeesOnlyAfterARestart) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  outputOf(SALVADEX_SCRIPTS "/make-sample-disk " + disk.path());
+  const LoopDevice device(512 << 20);
+  outputOf("dd status=none bs=1M conv=sparse,fsync if=" + disk.path() + " of=" + device.path());
+  device.readTable();
+  const MountedFolder archive(device.partition(5));
+  start("SALVADEX_DISKS=" + device.path());
+  pass({welcome, mode, search, "p6 (Archive), Ext4"});
+  press("Proceed");
+  see("They can be used after a restart");
+  EXPECT_FALSE(sees("Open them"));
 }
 
 TEST_F(HastyUser, IsToldOfNamesThatChangeAndOfSpaceThatStaysUnexplained) {

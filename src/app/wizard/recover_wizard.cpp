@@ -180,7 +180,8 @@ int recover_wizard::leaveSearchPage() {
   if (!stopSearch() || offerUncertainFinds()) return STAY;
   if (!pages_->isTicking() && news_.hasCertainFinds() && !queueCertainFinds()) return conflictPage;
   if (news_.countQueued()) return resultPage;
-  if (pages_->searchChoice == RecoveryPages::manual) return manualNothingPage;
+  const bool isManual = pages_->searchChoice == RecoveryPages::manual;
+  if (isManual || news_.progress == SearchNews::stopped) return manualNothingPage;
   if (news_.method == undelete_class::complete) return completeNothingPage;
   pages_->method = undelete_class::complete;
   return searchAgainPage;
