@@ -486,11 +486,12 @@ void recover_wizard::showResultPage() {
 
 void recover_wizard::showOutcome(const CommitResult& result, const std::vector<Renaming>& renamings) {
   const WString message = paragraphs({describeOutcome(result, renamings), omissions()});
-  if (result.isWhole()) {
+  if (result.isWhole() && result.boot.troubles.empty()) {
     FXQFinishDialog(this, catalogueTexts[Text::wizardTitle], message).execute();
   } else {
+    const auto failure = result.cancelled ? Box::kindInformation : Box::kindError;
     Box::show({.owner = this,
-               .flags = result.cancelled ? Box::kindInformation : Box::kindError,
+               .flags = result.isWhole() ? Box::kindWarning : failure,
                .text = message,
                .caption = catalogueTexts[Text::wizardTitle],
                .buttons = Box::buttonOk});

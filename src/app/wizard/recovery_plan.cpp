@@ -3,6 +3,7 @@
 #include <set>
 
 #include "app/recovery/recovery_queue.h"
+#include "boot/survey/survey.h"
 #include "operations/engine_text.h"
 #include "operations/operation_texts.h"
 #include "operations/partition_name.h"
@@ -45,10 +46,11 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
   for (const FoundPartition& find : finds) {
     if (find.state == FoundPartition::queued) disks.insert(find.disk);
   }
+  const kel::Survey survey = kel::surveyQueuedPartitions();  // first, for it may give partitions other numbers
   const auto operations = LuProcessor::describeQueuedOperations();
   if (operations.size() < disks.size()) return {};
 
-  RecoveryPlan plan;
+  RecoveryPlan plan{.systems = survey.systems};
   for (const LuProcessor::OperationTextLine& operation : operations) {
     plan.operations.push_back(operation.line.toWString());
   }

@@ -18,6 +18,7 @@ struct Renaming {
 
 struct RecoveryPlan {
   std::vector<Common::WString> operations;  // mark-up
+  std::vector<Common::WString> systems;     // that start from these partitions
   // Names of disks
   std::vector<Common::WString> newTables;
   std::vector<Common::WString> foreignBytes;  // a table goes over something that may be somebody's

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/wizard/boot_texts.h"
 #include "common/error_codes.h"
 #include "common/escape_markup.h"
 #include "operations/computer.h"
@@ -157,6 +158,7 @@ WString describeFate(const CommitResult& result) {
         result.error.ok() ? catalogueTexts[Text::notInTableAfterwards] : describeFailure(result.error);
     return fillText(Text::notEverythingRestored, reason, restored, others);
   }
+  if (!result.boot.troubles.empty()) return paragraphs({describeBootTroubles(result.boot, true), restored});
   return fillText(result.restartRequired ? Text::partitionsAreBackAfterRestart : Text::partitionsAreBack, restored);
 }
 
@@ -238,7 +240,7 @@ WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition
 WString describePlan(const RecoveryPlan& plan) {
   Lines lines = plan.operations;
   for (const WString& disk : plan.newTables) lines.push_back(fillText(Text::diskGetsNewTable, escapeMarkup(disk)));
-  return underHeading(Text::summaryHead, join(lines));
+  return paragraphs({underHeading(Text::summaryHead, join(lines)), describeStartingSystems(plan.systems)});
 }
 
 WString askAboutForeignBytes(const RecoveryPlan& plan) {
@@ -246,6 +248,7 @@ WString askAboutForeignBytes(const RecoveryPlan& plan) {
 }
 
 WString describeOutcome(const CommitResult& result, const std::vector<Renaming>& renamings) {
-  return paragraphs({describeFate(result),
+  return paragraphs({describeFate(result), result.isWhole() ? WString() : describeBootTroubles(result.boot, false),
+                     describeBootChanges(result.boot),
                      listRenamings(result.restartRequired ? Text::renamingToCome : Text::renamingDone, renamings)});
 }

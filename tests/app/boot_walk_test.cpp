@@ -1,0 +1,49 @@
+// What people read who bring back the partitions of a Windows.
+#include "app/walk.h"
+#include "boot/installed_disk.h"
+#include "boot/windows_files.h"
+
+namespace {
+
+class WindowsRecovery : public Walk {
+ protected:
+  /// Somebody has made a new table with the data partition in it, so the disk's new signature stays.
+  void loseTableAndProceed() {
+    const MadePartition& data = disk.was(BiosWindowsDisk::data);
+    disk.wipeTables();
+    outputOf("echo " + std::to_string(data.start) + "," + std::to_string(data.count) + ",7 | sfdisk " + disk.path() +
+             " 2>&1");
+    start("SALVADEX_DISKS=" + disk.path());
+    pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished",
+          "Your disks after the recovery"});
+    see("starts from these partitions");
+    press("Proceed");
+  }
+
+  BiosWindowsDisk disk;
+};
+
+TEST_F(WindowsRecovery, SaysWhatWasChangedAndShowsTheMenusNameAsItIs) {
+  const StoreEntry entry = {u"Windows <i>7", bcdDeviceOf(disk.was(disk.windows)), u"\\Windows\\system32\\winload.exe"};
+  disk.fillNtfs(disk.boot, biosBootFiles(makeStore(bcdDeviceOf(disk.was(disk.boot)), {entry})), "BOOTMGR");
+  loseTableAndProceed();
+  see("So that Windows <i>7 can start, Salvadex changed:");
+  EXPECT_TRUE(sees("Your partitions are back."));
+  EXPECT_TRUE(sees("Windows' drive letters"));
+  press("Close");
+  seeEnd();
+  EXPECT_TRUE(disk.is(disk.boot).isActive);
+}
+
+TEST_F(WindowsRecovery, WarnsInPlaceOfTheCongratulation) {
+  Files files = windowsFiles(disk.was(disk.windows));
+  files["hiberfil.sys"] = "hibr" + std::string(4092, '\0');
+  disk.fillNtfs(disk.windows, files);
+  loseTableAndProceed();
+  see("Your partitions are back, but Windows 7 may not start: Windows is hibernated");
+  EXPECT_FALSE(sees("Salvadex changed"));
+  press("OK");
+  seeEnd();
+}
+
+}  // namespace
