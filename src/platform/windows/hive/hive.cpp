@@ -53,6 +53,7 @@ Error readHive(ri_file& file, Bytes& out) {
     const std::uint64_t size = std::uint64_t{pageSize} + base.binsSize.value();
     if (file.hasError()) return file.takeError();
     if (!base.isValid() || size > largestHive || size > file.getSize() || size % pageSize != 0) return damaged();
+    if (!base.isClean()) out.reserve(size + size / 4);  // its logs may add to it
     out.resize(size);
     file.seek(0);
     file.readAll(out.data(), out.size());
@@ -140,27 +141,30 @@ Error Hive::load(i_dir& directory, const char16_t* path, bool readOnly) {
   if (!read && !file_) return folder_->error();
   if (Error error = readHive(read ? *read : static_cast<ri_file&>(*file_), stored_); error.failed()) return error;
 
-  Error unfinished;
-  if (!baseOf(stored_).isClean()) {
+  const bool isClean = baseOf(stored_).isClean();
+  if (readOnly) {
+    // Without its logs it is read as it is. Nothing will be compared with the file, so no copy is kept.
+    Bytes hive = std::exchange(stored_, {});
+    if (!isClean) std::ignore = replayLogs(*folder_, name, hive);
+    return openCopy(hive);
+  }
+  if (!isClean) {
+    replayed_.reserve(stored_.capacity());
     replayed_ = stored_;
-    unfinished = replayLogs(*folder_, name, replayed_);
-    if (unfinished.failed()) replayed_.clear();
+    // Marking it as clean without its logs would lose what they hold.
+    if (Error error = replayLogs(*folder_, name, replayed_); error.failed()) return error;
   }
-  if (!readOnly) {
-    // Marking it as clean would lose what the logs of Windows hold.
-    if (unfinished.failed()) return unfinished;
-    if (!isHiveWhole(contents())) return damaged();
-  }
-  return openCopy(contents());
+  return isHiveWhole(contents()) ? openCopy(contents()) : damaged();
 }
 
-Error Hive::openCopy(Bytes copy) {
-  BaseBlock base = baseOf(copy);
+Error Hive::openCopy(const Bytes& hive) {
+  BaseBlock base = baseOf(hive);
   base.secondarySequence = base.primarySequence.value();
-  setBase(copy, base);
+  base.checksum = base.computeChecksum();
   MemoryPath memory;
   win32_file file(std::move(memory.file));
-  file.writeAll(copy.data(), copy.size());
+  file.writeAll(&base, sizeof base);
+  file.writeAll(hive.data() + sizeof base, hive.size() - sizeof base);
   if (file.hasError()) return file.takeError();
   // Unsafe only means that it reads on behind what is damaged.
   std::unique_ptr<hive_h, CloseHandle> handle(
@@ -218,6 +222,7 @@ Error Hive::save() {
 Error Hive::giveUp(Error failure) {
   if (failure_.ok()) failure_ = std::move(failure);
   isEdited_ = false;
+  if (!file_) return failure_;
   file_.reset();
   std::ignore = openCopy(contents());
   return failure_;

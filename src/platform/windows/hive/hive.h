@@ -40,7 +40,7 @@ class Hive {
 
  private:
   Common::Error load(i_dir& directory, const char16_t* path, bool readOnly);
-  Common::Error openCopy(std::vector<std::byte> copy);
+  Common::Error openCopy(const std::vector<std::byte>& hive);
   Common::Error readCopy(std::vector<std::byte>& out) const;
   const std::vector<std::byte>& contents() const { return replayed_.empty() ? stored_ : replayed_; }
   Common::Error save();
@@ -55,7 +55,7 @@ class Hive {
   std::unique_ptr<rio_dir> folder_;
   std::unique_ptr<rio_file> file_;  // null when it is only read
   Common::WString logName_;
-  std::vector<std::byte> stored_;    // what the file holds
+  std::vector<std::byte> stored_;    // what the file holds; empty when it is only read
   std::vector<std::byte> replayed_;  // what the logs make of it, until the file holds that
   std::uint64_t edition_ = 0;
   bool isGathering_ = false;
