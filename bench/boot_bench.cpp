@@ -29,8 +29,9 @@ Files realWindowsFiles(const MadePartition& own) {
   return files;
 }
 
-void measure(benchmark::State& state, InstalledDisk& disk) {
+void measure(benchmark::State& state, InstalledDisk& disk, const std::string& newTable = {}) {
   disk.wipeTables();
+  if (!newTable.empty()) disk.sfdisk(newTable);
   const RecoveryOutcome outcome = recover({&disk});
   if (outcome.error.failed() || !outcome.troubles.empty()) state.SkipWithError("the recovery failed");
   state.SetIterationTime(outcome.bootSeconds);
@@ -45,6 +46,17 @@ void RecoverTwoSystems(benchmark::State& state) {
   for (auto _ : state) measure(state, disk);
 }
 
+/// The worst case: the disk's new signature stays, so the store and both hives are rewritten.
+void RecoverAndRepairTwoSystems(benchmark::State& state) {
+  InstalledDisk disk("label: dos\n,8M\n,64M\n,64M\n", 144);
+  const std::vector<StoreEntry> entries = {{u"One", bcdDeviceOf(disk.was(2))}, {u"Two", bcdDeviceOf(disk.was(3))}};
+  for (auto _ : state) {
+    disk.fillFat(1, biosBootFiles(makeStore(bcdDeviceOf(disk.was(1)), entries)));
+    for (const unsigned number : {2, 3}) disk.fillNtfs(number, realWindowsFiles(disk.was(number)));
+    measure(state, disk, "label: dos\nstart=290816,size=2048");
+  }
+}
+
 void RecoverDataDisk(benchmark::State& state) {
   InstalledDisk disk("label: dos\n,16M\n,16M\n");
   disk.fillFat(1, {{"photo.jpg", ""}});
@@ -53,6 +65,7 @@ void RecoverDataDisk(benchmark::State& state) {
 }
 
 BENCHMARK(RecoverTwoSystems)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(RecoverAndRepairTwoSystems)->UseManualTime()->Iterations(2)->Unit(benchmark::kMillisecond);
 BENCHMARK(RecoverDataDisk)->UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond);
 
 }  // namespace

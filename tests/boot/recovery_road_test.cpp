@@ -402,6 +402,23 @@ TEST(Road, AFirmwareEntryGivesALinuxLoadersPartitionItsGuidAndSlot) {
   EXPECT_EQ(firmware.variables(), variables);
 }
 
+TEST(Road, BesideLinuxAnEfiSystemPartitionStaysAsItIsAndItsNewEntryIsLinuxs) {
+  Uefi10 disk;
+  Files files = efiBootFiles(disk.store());
+  files["EFI/debian/grubx64.efi"] = files["EFI/debian/shimx64.efi"] = "signed";
+  disk.fillFat(Uefi10::esp, files);
+  const std::string table = disk.table(), volumes = disk.digest();
+  disk.deletePartitions("1");
+  const FirmwareFolder firmware;
+  firmware.put("Boot0000", makeBootEntry(u"Network", makeNode(3, 11, std::string(33, '\0'))));
+  firmware.setOrder({0});
+
+  EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+  EXPECT_EQ(disk.table(), table);
+  EXPECT_EQ(disk.digest(), volumes);
+  EXPECT_THAT(firmware.listing(), AllOf(HasSubstr("\\EFI\\debian\\shimx64.efi"), testing::Not(HasSubstr("bootmgfw"))));
+}
+
 TEST(Road, OnlyAnEfiSystemPartitionThatCameBackAndHasNoEntryGetsOne) {
   Uefi10 disk;
   const FirmwareFolder firmware;

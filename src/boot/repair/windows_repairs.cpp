@@ -58,8 +58,9 @@ void repairRegistry(RepairRun& run, const WindowsFiles& files, const WindowsFold
   system.setBootPartition(windows.menus.empty() ? windows.partition : files.menus[windows.menus.front()].partition);
   system.setSystemRoot(windows.systemRoot);
 
-  bool isDue = false;
-  const Error unreadable = isRegistryRepairDue(run.context, system, isDue);
+  // The repair looks for itself before it writes. Asking first keeps locks and troubles from whom they don't concern.
+  bool isDue = run.isComplete() && run.isTouched(windows.partition);
+  const Error unreadable = isDue ? Error() : isRegistryRepairDue(run.context, system, isDue);
   if (unreadable.failed() && isConcerned(run, files, windows)) run.reportTrouble(windows.name, unreadable);
   if (unreadable.failed() || !isDue) return;
   run.change(windows.name, Text::changedDriveLetters, windows.partition,
@@ -79,7 +80,7 @@ void forSystem(RepairRun& run, const Common::WString& system, Work work) {
 }  // namespace
 
 void repairWindowsSystems(RepairRun& run) {
-  const WindowsFiles files = findWindowsFiles(*run.computer);
+  WindowsFiles files = findWindowsFiles(*run.computer);
   for (const WindowsMenu& menu : files.menus) forSystem(run, u"Windows", [&] { repairMenu(run, files, menu); });
 
   // Drive letters follow only partitions that are known by other values now, and a hive is long to read.
@@ -89,6 +90,7 @@ void repairWindowsSystems(RepairRun& run) {
   const bool mayBeDue =
       std::ranges::any_of(partitionsOf(*run.computer), hasChanged) || run.context.liveWorkspace->getEngineFlag368();
   if (!mayBeDue) return;
+  files = findWindowsFiles(*run.computer);  // the mended menus tell which entry is whose
   for (const WindowsFolder& windows : files.folders) {
     forSystem(run, windows.name, [&] { repairRegistry(run, files, windows); });
   }

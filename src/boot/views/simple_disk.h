@@ -27,6 +27,7 @@ class simple_disk final : public Fdisk::SimpleDisk {
     }
     return disk_->io(operation, firstSector_ + first, buffer, count);
   }
+  [[nodiscard]] Common::Error sync() override { return disk_->sync(); }
 
  private:
   Pointer disk_;
