@@ -1,9 +1,5 @@
 #include "fsdrivers/ntfs_judges.h"
 
-#include <fcntl.h>
-#include <sys/xattr.h>
-#include <unistd.h>
-
 #include "resizer/ntfs/file_record.h"
 #include "resizer/ntfs/geometry.h"
 #include "resizer/recognition.h"
@@ -56,41 +52,6 @@ std::uint64_t numberBehind(const std::string& text, const std::string& label) {
 }  // namespace
 
 const VolumeJudges ntfsJudges = {complaintsOf, isMarked, filesOf, true};
-
-bool canMountNtfs() { return geteuid() == 0 && access("/dev/fuse", R_OK | W_OK) == 0; }
-
-Ntfs3g::Ntfs3g(const Volume& volume, const std::string& options) : image_(volume.path()) {
-  volume.run("LC_ALL=C.UTF-8 ntfs-3g -o streams_interface=windows,big_writes," + options + " {} " + folder.path());
-}
-
-/// ntfs-3g goes on writing after umount has ended, and keeps the image locked until it is done.
-Ntfs3g::~Ntfs3g() {
-  outputOf("umount " + folder.path());
-  const int image = open(image_.c_str(), O_RDWR | O_CLOEXEC);
-  struct flock whole = {.l_type = F_WRLCK};
-  fcntl(image, F_SETLKW, &whole);
-  close(image);
-}
-
-std::string Ntfs3g::attribute(const std::string& file, const std::string& name) const {
-  std::string value(1 << 16, '\0');
-  value.resize(std::max<ssize_t>(lgetxattr((folder / file).c_str(), name.c_str(), value.data(), value.size()), 0));
-  return value;
-}
-
-void Ntfs3g::setAttribute(const std::string& file, const std::string& name, const std::string& value) const {
-  if (lsetxattr((folder / file).c_str(), name.c_str(), value.data(), value.size(), 0) != 0) {
-    throw std::runtime_error("ntfs-3g refuses " + name + " for " + file);
-  }
-}
-
-std::string bytesOfNumber(std::uint64_t value, std::size_t size) {
-  return {reinterpret_cast<const char*>(&value), size};
-}
-
-std::string wideBytes(std::u16string_view text) {
-  return {reinterpret_cast<const char*>(text.data()), 2 * text.size()};
-}
 
 std::string symbolicLink(std::u16string_view target, bool isRelative) {
   const std::string name = wideBytes(target), place = bytesOfNumber(name.size() << 16);

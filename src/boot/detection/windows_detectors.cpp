@@ -10,6 +10,7 @@
 #include "boot/menus/bcd_store.h"
 #include "boot/menus/boot_ini.h"
 #include "boot/views/trace.h"
+#include "boot/wim/wimboot_resolver.h"
 
 namespace kel {
 namespace {
@@ -164,7 +165,12 @@ void readBootMenu(DetectionRun& run, const DiskPtr& disk, const PartitionPtr& pa
 }
 
 std::shared_ptr<rio_dir> openWindowsRootDirectory(const PartitionPtr& partition) {
-  return partition->openRootDirectory();
+  std::shared_ptr<rio_dir> root = partition->openRootDirectory();
+  if (!root) return nullptr;
+  const bool isWimboot = canOpenFile(*root, Wim::overlayPath);
+  root->takeError();
+  if (!isWimboot) return root;
+  return std::make_shared<WimbootResolver>(root, partition->getDisk(), std::make_shared<WimbootResolverImpl>());
 }
 
 Error openSystemRootDirectory(const os_info& system, std::unique_ptr<rio_dir>& out) {

@@ -132,6 +132,13 @@ class DirReferenceBase : public Base, public nocache_dir {
     if (auto* security = requestAs<SetSecurityRequest>(request)) {
       onEntry(security->name.c_str(), Common::ErrorCode::fileWrongKind,
               [&](Directory& parent, Name leaf) { parent.SetEntrySecurity(leaf, security->descriptor); });
+    } else if (auto* reparse = requestAs<ReparseDataRequest>(request)) {
+      onEntry(reparse->name.c_str(), Common::ErrorCode::fileWrongKind, [&](Directory& parent, Name leaf) {
+        const std::vector<std::byte> data = parent.FindByName(leaf)->GetReparseData();
+        if (data.empty() || data.size() > reparse->buffer.size()) throw FileWrongKind();
+        std::ranges::copy(data, reparse->buffer.begin());
+        reparse->length = static_cast<std::uint32_t>(data.size());
+      });
     } else if (auto* unbuffered = requestAs<UnbufferedDirRequest>(request)) {
       call([&] { unbuffered->directory = this; });
     } else if (auto* backup = requestAs<BackupRequest>(request)) {

@@ -125,4 +125,5 @@ class FileSystemDriver::IteratorObject {
   virtual Common::WString GetShortName() { return {}; }
   virtual Common::WString GetLinkTarget() { return {}; }
   virtual std::vector<std::byte> GetSecurity() { return {}; }
+  virtual std::vector<std::byte> GetReparseData() { return {}; }
 };

@@ -90,9 +90,14 @@ Common::WString NTFSIterator::GetShortName() {
 }
 
 Common::WString NTFSIterator::GetLinkTarget() {
+  const std::vector<std::byte> data = GetReparseData();
+  return data.empty() ? Common::WString() : linkTargetOf(data);
+}
+
+std::vector<std::byte> NTFSIterator::GetReparseData() {
   const AttributeRef reparse = record()->FindAttribute(AttributeType::ReparsePoint);
   if (!reparse || reparse->GetSize() > largestReparseData) return {};
-  return linkTargetOf(reparse->ReadAll(largestReparseData));
+  return reparse->ReadAll(largestReparseData);
 }
 
 std::vector<std::byte> NTFSIterator::GetSecurity() {

@@ -36,6 +36,7 @@ class NTFSIterator final : public FileSystemDriver::IteratorObject {
   Common::WString GetShortName() override;
   Common::WString GetLinkTarget() override;
   std::vector<std::byte> GetSecurity() override;
+  std::vector<std::byte> GetReparseData() override;
 
  private:
   FileName fields() { return entry().fileName(); }
