@@ -277,6 +277,16 @@ TEST(Ext, ADamagedMapLeadsNoChangeIntoTheVolumesOwnStructures) {
   EXPECT_EQ(MountedVolume(volume).mkdir("/lost+found"), fileExists) << "it can still be read";
 }
 
+TEST(Ext, ADirectoryThatRepeatsItsBlocksIsRefused) {
+  Volume volume(ext2, 8 << 20, 512);
+  ASSERT_EQ(MountedVolume(volume).put("/lost+found/file", ""), 0u);
+  // Its twelve blocks are followed by its first one, 256 times.
+  const auto first = static_cast<std::uint32_t>(numberFrom(volume, "bmap lost+found 0"));
+  volume.setSector(2 * 5000, std::as_bytes(std::span<const std::uint32_t>(std::vector(256, first))));
+  debugfs(volume, "sif lost+found block[IND] 5000\nsif lost+found size " + std::to_string((12 + 256) * 1024));
+  EXPECT_EQ(MountedVolume(volume).rm("/lost+found/file"), fileCorrupt);
+}
+
 // ---- Names and properties
 
 TEST(Ext, WhatCannotBeDoneWithANameSaysWhyAndLeavesNothingBehind) {

@@ -33,6 +33,9 @@ DirectoryEntries::DirectoryEntries(ExtfsDriver& driver, InodePtr inode) : driver
   if (!inode_->IsDirectory() || size == 0 || size % blockSize() || blockCount() >= driver.layout().blockCount) {
     throw FileCorrupt();
   }
+  // Three blocks of a forged map make a directory of a hundred million entries.
+  constexpr std::uint32_t harmlessBlocks = 256;
+  if (blockCount() > harmlessBlocks) inode_->CheckBlocksAreDistinct();
 }
 
 std::uint32_t DirectoryEntries::blockSize() const { return driver_.layout().blockSize; }
@@ -92,23 +95,46 @@ std::optional<Entry> DirectoryEntries::After(const Entry& entry) const {
 
 // ---- Searching
 
-DirectoryEntries::Search DirectoryEntries::FindEntry(std::string_view name, std::uint32_t firstBlock,
-                                                     std::uint32_t endBlock) const {
-  const std::uint32_t size = blockSize(), needed = DirectoryEntry::sizeFor(name.size());
+std::optional<Entry> DirectoryEntries::FindInBlock(std::string_view name, std::uint64_t logical) const {
+  const BlockRef block = GetDirBlock(logical);
+  const ByteView bytes = block.view();
+  for (std::uint32_t place = 0; place < bytes.size();) {
+    const DirectoryEntry record = RecordAt(bytes, place);
+    if (record.name(bytes, place) == name) {
+      if (std::optional<Entry> entry = EntryAt(bytes, logical * bytes.size() + place)) return entry;
+    }
+    place += record.length();
+  }
+  return std::nullopt;
+}
+
+BlockSummary DirectoryEntries::Summarise(std::uint64_t logical) const {
+  const BlockRef block = GetDirBlock(logical);
+  const ByteView bytes = block.view();
+  BlockSummary summary;
+  for (std::uint32_t place = 0; place < bytes.size();) {
+    const DirectoryEntry record = RecordAt(bytes, place);
+    if (record.inode.value() != 0) summary.add(BlockSummary::hashOf(record.name(bytes, place)));
+    summary.lastPlace = place;
+    summary.spare = record.length() - usedSizeOf(record);
+    place += record.length();
+  }
+  return summary;
+}
+
+DirectoryEntries::Search DirectoryEntries::FindEntry(std::string_view name) const {
+  constexpr std::uint32_t mostSummaries = 4096;
+  const std::uint32_t blocks = blockCount();
+  inode_->summaries.resize(std::min(blocks, mostSummaries));
+  const std::size_t hash = BlockSummary::hashOf(name);
   Search search;
-  for (std::uint64_t logical = firstBlock; logical < endBlock; ++logical) {
-    const BlockRef block = GetDirBlock(logical);
-    const ByteView bytes = block.view();
-    for (std::uint32_t place = 0, next = 0; place < size; place = next) {
-      const DirectoryEntry record = RecordAt(bytes, place);
-      next = place + record.length();
-      if (record.name(bytes, place) == name) {
-        search.found = EntryAt(bytes, logical * size + place);
-        if (search.found) return search;
-      }
-      if (next == size && !search.room && record.length() - usedSizeOf(record) >= needed) {
-        search.room = logical * size + place;
-      }
+  for (std::uint64_t logical = 0; logical < blocks && !search.found; ++logical) {
+    std::optional<BlockSummary> passing;
+    std::optional<BlockSummary>& summary = logical < mostSummaries ? inode_->summaries[logical] : passing;
+    if (!summary) summary = Summarise(logical);
+    if (summary->mayHold(hash)) search.found = FindInBlock(name, logical);
+    if (!search.room && summary->spare >= DirectoryEntry::sizeFor(name.size())) {
+      search.room = logical * blockSize() + summary->lastPlace;
     }
   }
   return search;
@@ -151,15 +177,14 @@ std::optional<Entry> DirectoryEntries::HashedLookup(std::string_view name) const
     }
   }
   for (const std::uint32_t block : blocks) {
-    if (block >= blockCount()) throw FileCorrupt();
-    if (std::optional<Entry> entry = FindEntry(name, block, block + 1).found) return entry;
+    if (std::optional<Entry> entry = FindInBlock(name, block)) return entry;
   }
   return std::nullopt;
 }
 
 std::optional<Entry> DirectoryEntries::LookupName(std::string_view name, std::optional<std::uint32_t> hint) const {
   if (hint && *hint < blockCount()) {
-    if (std::optional<Entry> entry = FindEntry(name, *hint, *hint + 1).found) return entry;
+    if (std::optional<Entry> entry = FindInBlock(name, *hint)) return entry;
   }
   // "." and ".." stand in front of the index, not in it.
   if (inode_->GetFlags() & Ext::Inode::isIndexed && driver_.superblock().has(Ext::DirectoryIndex) && !isDotName(name)) {
@@ -169,7 +194,7 @@ std::optional<Entry> DirectoryEntries::LookupName(std::string_view name, std::op
     } catch (const FileNotSupported&) {
     }
   }
-  return FindEntry(name, 0, blockCount()).found;
+  return FindEntry(name).found;
 }
 
 // ---- Changing
@@ -185,7 +210,7 @@ void DirectoryEntries::InitializeDirectoryBlock(ExtfsDriver& driver, ExtfsInode&
 
 std::uint64_t DirectoryEntries::MakeRoom(std::string_view name) {
   if (!DirectoryEntry::isValidName(name) || isDotName(name)) throw FileCannotCreate();
-  const Search search = FindEntry(name, 0, blockCount());
+  const Search search = FindEntry(name);
   if (search.found) throw FileExists();
   inode_->ClearFlags(Ext::Inode::isIndexed);
   if (search.room) return *search.room;
@@ -200,11 +225,16 @@ std::uint64_t DirectoryEntries::MakeRoom(std::string_view name) {
   return end;
 }
 
+std::span<std::byte> DirectoryEntries::Change(const BlockRef& block, std::uint64_t position, WritePhase phase) {
+  if (position / blockSize() < inode_->summaries.size()) inode_->summaries[position / blockSize()].reset();
+  return driver_.ChangeFileBlock(block, phase).subspan(position % blockSize());
+}
+
 void DirectoryEntries::AddEntry(std::uint64_t room, std::string_view name, std::uint32_t inode, std::uint32_t kind) {
   const BlockRef block = GetDirBlock(room / blockSize());
   const auto place = static_cast<std::uint32_t>(room % blockSize());
   DirectoryEntry last = RecordAt(block.view(), place);
-  const std::span<std::byte> bytes = driver_.ChangeFileBlock(block, WritePhase::names).subspan(place);
+  const std::span<std::byte> bytes = Change(block, room, WritePhase::names);
   const std::uint32_t kept = usedSizeOf(last);
   if (bytes.size() - kept < DirectoryEntry::sizeFor(name.size())) throw FileCorrupt();
   last.setLength(kept);
@@ -216,7 +246,7 @@ void DirectoryEntries::AddEntry(std::uint64_t room, std::string_view name, std::
 void DirectoryEntries::SetInodeNumber(std::uint64_t position, std::uint32_t number, WritePhase phase) {
   const Ext::u32 field(number);
   const BlockRef block = GetDirBlock(position / blockSize());
-  std::memcpy(&driver_.ChangeFileBlock(block, phase)[position % blockSize()], &field, sizeof field);
+  std::memcpy(Change(block, position, phase).data(), &field, sizeof field);
 }
 
 void DirectoryEntries::Redirect(const Entry& entry, std::uint32_t inode) {

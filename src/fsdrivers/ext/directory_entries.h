@@ -50,10 +50,14 @@ class DirectoryEntries {
   Ext::DirectoryEntry RecordAt(Common::ByteView block, std::uint32_t place) const;
   std::optional<Entry> EntryAt(Common::ByteView block, std::uint64_t position) const;
   std::optional<Entry> FirstFrom(std::uint64_t position) const;
-  Search FindEntry(std::string_view name, std::uint32_t firstBlock, std::uint32_t endBlock) const;
+  std::optional<Entry> FindInBlock(std::string_view name, std::uint64_t logical) const;
+  BlockSummary Summarise(std::uint64_t logical) const;
+  Search FindEntry(std::string_view name) const;
   std::optional<Entry> HashedLookup(std::string_view name) const;
   void SelectBlocks(const BlockRef& node, std::uint32_t place, std::uint32_t hash,
                     std::vector<std::uint32_t>& blocks) const;
+  /// From that position to the end of its block.
+  std::span<std::byte> Change(const BlockRef& block, std::uint64_t position, WritePhase phase);
   void SetInodeNumber(std::uint64_t position, std::uint32_t number, WritePhase phase);
 
   ExtfsDriver& driver_;

@@ -183,6 +183,10 @@ BlockRef ExtfsDriver::GetBlock(std::uint64_t block) {
   return GetBlocks(block * sectorsPerBlock(), sectorsPerBlock());
 }
 
+ReadBlock ExtfsDriver::GetBlockReader() {
+  return [this](std::uint64_t block, std::byte* buffer) { std::ranges::copy(GetBlock(block).bytes(), buffer); };
+}
+
 BlockRef ExtfsDriver::NewBlock(std::uint64_t block) {
   if (block >= layout().blockCount) throw FileCorrupt();
   return NewBlocks(block * sectorsPerBlock(), sectorsPerBlock());

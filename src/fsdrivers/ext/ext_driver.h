@@ -46,6 +46,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   // ---- Blocks of the file system. One that the volume doesn't have is FileCorrupt.
 
   BlockRef GetBlock(std::uint64_t block);
+  /// For the walks of a map that the resizer has, too.
+  Ext::ReadBlock GetBlockReader();
   /// Zeros, for a block whose old content is of no use.
   BlockRef NewBlock(std::uint64_t block);
   /// Bytes from an offset in a block on, through the blocks that follow it.

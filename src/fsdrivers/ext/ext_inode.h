@@ -1,6 +1,7 @@
 // An ext inode in memory: its fields and links (ext_inode.cpp), and its data (ext_inode_data.cpp).
 #pragma once
 
+#include "fsdrivers/ext/block_summary.h"
 #include "fsdrivers/ext/entry_kinds.h"
 #include "fsdrivers/ext/location_processor.h"
 #include "fsdrivers/framework/driver_objects.h"
@@ -91,6 +92,8 @@ class ExtfsInode {
   /// A range that reaches the file's end takes along what lies behind that.
   void FreeBlockRange(std::uint64_t first, std::uint64_t count);
   void CompactMap();
+  /// Throws FileCorrupt when the map names a block twice.
+  void CheckBlocksAreDistinct();
   /// Of bytes inside the file.
   void ReadData(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done);
 
@@ -100,7 +103,9 @@ class ExtfsInode {
   /// Of a new link. Throws FileCannotCreate for a target that is too long.
   static std::uint64_t BlocksForSymlink(std::string_view target, std::uint32_t blockSize);
 
+  // Kept here for all who use the inode
   std::weak_ptr<FileSystemDriver::FileObject> openFile;
+  std::vector<std::optional<BlockSummary>> summaries;  // of a directory's first blocks
 
  private:
   using Seconds = Ext::u32 Ext::Inode::*;

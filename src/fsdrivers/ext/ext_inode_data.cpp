@@ -92,6 +92,15 @@ void ExtfsInode::CompactMap() {
   Edit([&](Inode& record) { SetBlockCount(record, blocks - processor().Compact(record.map(), path_)); });
 }
 
+void ExtfsInode::CheckBlocksAreDistinct() {
+  const resizer::BlockRunList list = Ext::locateInode(record_, driver_.layout(), driver_.GetBlockReader()).data;
+  std::vector<resizer::BlockRun> runs(list.runs().begin(), list.runs().end());
+  std::ranges::sort(runs, {}, &resizer::BlockRun::physical);
+  for (std::size_t i = 1; i < runs.size(); ++i) {
+    if (runs[i].physical < runs[i - 1].physical + runs[i - 1].length) throw FileCorrupt();
+  }
+}
+
 void ExtfsInode::ReadData(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) {
   const std::uint32_t blockSize = driver_.layout().blockSize;
   while (!buffer.empty()) {

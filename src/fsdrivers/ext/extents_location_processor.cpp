@@ -166,9 +166,7 @@ std::uint64_t ExtentsLocationProcessor::Store(BlockMap map, const Way& way, std:
 // ---- Removing
 
 Ext::InodeBlocks ExtentsLocationProcessor::Locate(ConstBlockMap map) {
-  return Ext::locateExtents(map, driver_.layout(), [this](std::uint64_t block, std::byte* buffer) {
-    std::ranges::copy(driver_.GetBlock(block).bytes(), buffer);
-  });
+  return Ext::locateExtents(map, driver_.layout(), driver_.GetBlockReader());
 }
 
 /// Makes the smallest tree of these extents, which is no larger than the old one, and answers by how much it is
