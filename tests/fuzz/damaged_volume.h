@@ -80,9 +80,18 @@ struct BackupSink : file_backup_writer, backup_callback {
   struct Stream : file_backup_stream {
     std::unique_ptr<RawData> allocate(std::uint64_t size) override {
       if (size > 16 << 20) return nullptr;
+      if (auto known = spare.extract(size)) return std::move(known.mapped());
       return std::make_unique<RawData>(RawData{std::make_unique_for_overwrite<std::byte[]>(size), 0, 0, size});
     }
-    void write(std::unique_ptr<RawData>) override {}
+    void write(std::unique_ptr<RawData> record) override {
+      constexpr std::size_t mostSpare = 8;
+      if (spare.size() == mostSpare) spare.clear();
+      record->used = record->offset = 0;
+      const std::uint64_t size = record->capacity;
+      spare[size] = std::move(record);
+    }
+    /// By their sizes. New large buffers would take most of a sanitizer's time.
+    static inline std::map<std::uint64_t, std::unique_ptr<RawData>> spare;
   };
   std::unique_ptr<file_backup_stream> open(std::uint8_t) override { return std::make_unique<Stream>(); }
   bool stop() override { return ++records > 12; }
