@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "fsdrivers/ext/ext_driver.h"
 #include "fsdrivers/ext_judges.h"
 #include "fsdrivers/test_disk.h"
 #include "fuzz/damaged_volume.h"
@@ -222,6 +223,27 @@ TEST(Ext, FilesInThousandsOfPiecesGrowAndShrinkInAnyOrder) {
       expected.resize(size);
       expectSound();
     }
+  }
+}
+
+TEST(Ext, BlocksInTheMiddleOfAFileAreFreedOrWhereThatWouldTakeSpaceZeroed) {
+  // Each hole makes one more extent, and the inode holds four.
+  for (const auto& [make, freed] : {std::pair(ext2, 4 * 100), std::pair(ext4, 3 * 100)}) {
+    Volume volume(make, 4 << 20, 512);
+    std::string expected = noise(1000 << 10);
+    ASSERT_EQ(MountedVolume(volume).put("/file", expected), 0u);
+    const std::uint64_t free = MountedVolume(volume).freeBytes();
+    {
+      extfs::ExtfsDriver driver({volume, 0, volume.sectors()});
+      for (const std::size_t first : {5, 250, 500, 750}) {
+        driver.GetInode(11)->FreeBlockRange(first, 100);
+        expected.replace(first << 10, 100 << 10, 100 << 10, '\0');
+      }
+      driver.Flush();
+    }
+    EXPECT_EQ(extJudges.complaints(volume), "") << make;
+    EXPECT_TRUE(extJudges.read(volume).at("/file") == "f" + expected) << make;
+    EXPECT_EQ(MountedVolume(volume).freeBytes(), free + freed * 1024) << make;
   }
 }
 

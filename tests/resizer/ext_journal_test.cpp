@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "analysis.h"
+#include "fdisk/buffer.h"
+#include "resizer/ext/ext_processor.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -70,6 +72,24 @@ TEST(ExtJournal, ShowsAndWritesWhatE2fsckReplays) {
     EXPECT_EQ(state.find("needs_recovery"), std::string::npos);
     EXPECT_NE(state.find("Journal start: 0"), std::string::npos);
   }
+}
+
+TEST(ExtJournal, TheProcessorReadsThroughIt) {
+  Volume volume("mkfs.ext3 -q -b 1024", volumeSize, 512);
+  log(volume, "jo\njw -b 12003,12001,12000 DATA\njw -r 12000\njc\n");
+  GenericPartitionInfo found;
+  const auto processor = RecogniseFileSystem(partitionOn(volume), found);
+  NumberArray logged;
+  processor->GetRemappedBlocks(logged);
+  ASSERT_EQ(logged.size(), 2u);
+  EXPECT_EQ(std::pair(logged.Get(0), logged.Get(1)), std::pair(12001ul, 12003ul));
+
+  const std::uint64_t blocks[] = {12003, 12000, 12001, 12002};
+  Fdisk::AlignedBuffer buffer(4 * blockSize);
+  static_cast<ExtProcessor&>(*processor).ReadReplayedBlockList(blocks, buffer.data());
+  const std::string zeros(blockSize, '\0');
+  EXPECT_TRUE(std::string(reinterpret_cast<char*>(buffer.data()), 4 * blockSize) ==
+              std::string(blockSize, 'a') + zeros + "\xC0\x3B\x39\x98" + std::string(blockSize - 4, 'b') + zeros);
 }
 
 TEST(ExtJournal, RefusesWhatItCannotTrust) {
