@@ -128,7 +128,10 @@ bool showsLetters(const OperationStates& s) {
 }
 
 bool typeFits(const PartitionState& state) { return mbrTypeMatchesFileSystemKind(state.fileSystem, state.type); }
-bool hasLabel(const PartitionState& state) { return resizer::MaxLabelLength(state.fileSystem) != 0; }
+bool hasLabel(const PartitionState& state) {
+  // That of an exFAT can be read, though not set.
+  return resizer::MaxLabelLength(state.fileSystem) != 0 || !state.label.isEmpty();
+}
 
 String partitionLine(const Operation& operation, std::vector<Variant> arguments) {
   using Processor::bytesUnit, Processor::kilobytesUnit;

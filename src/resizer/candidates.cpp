@@ -2,8 +2,11 @@
 
 #include <sys/mman.h>
 
+#include <bit>
+
 #include "fdisk/buffer.h"
 #include "resizer/file_systems.h"
+#include "resizer/foreign/foreign_notes.h"
 #include "resizer/framework/journal_copy.h"
 #include "resizer/framework/stray_boot_record.h"
 #include "resizer/recognition.h"
@@ -42,7 +45,7 @@ struct Pattern : Signature {
   }
 };
 
-/// Those of all file systems, each once.
+/// Those of all file systems, each once, and without a type those of foreign volumes.
 struct Patterns {
   std::array<Pattern, fileSystems.size() * fileSystems[0].signatures.size()> all;
   std::size_t count = 0;
@@ -53,6 +56,7 @@ struct Patterns {
         if (!signature.bytes.empty()) findOrAdd(signature).types |= 1u << kind.type;
       }
     }
+    for (const ForeignMark& mark : foreignMarks) findOrAdd({mark.place, mark.bytes});
   }
   constexpr Pattern& findOrAdd(const Signature& signature) {
     for (std::size_t i = 0; i < count; ++i) {
@@ -101,11 +105,20 @@ Words load(const void* place) {
   return words;
 }
 
+/// Many foreign volumes have their magic in the very first bytes. Two of them are compared with all at once.
+Words beginsForeign(const std::byte* piece) {
+  using Pairs [[gnu::vector_size(16)]] = std::uint16_t;
+  std::uint16_t first;
+  std::memcpy(&first, piece, sizeof first);
+  return std::bit_cast<Words>(std::bit_cast<Pairs>(foreignFirstPairs) == first);
+}
+
 /// The next piece with a signature, or the end. Every 512 bytes of a disk pass here, and only two lines of the cache in
 /// each are touched.
 const std::byte* nextSignature(const std::byte* piece, const std::byte* end) {
   const auto hasSignature = [&]<std::size_t... i>(std::index_sequence<i...>) {
-    const auto hits = (((load(piece + rows[i].offset) & load(&rows[i].mask)) == load(&rows[i].text)) | ...);
+    const auto own = (((load(piece + rows[i].offset) & load(&rows[i].mask)) == load(&rows[i].text)) | ...);
+    const Words hits = std::bit_cast<Words>(own) | beginsForeign(piece);
     std::array<std::uint64_t, 2> halves;
     std::memcpy(&halves, &hits, sizeof halves);
     return (halves[0] | halves[1]) != 0;
@@ -133,7 +146,8 @@ std::optional<std::uint64_t> startOfVolume(Fdisk::SimpleDisk& disk, const std::b
   std::optional<std::uint64_t> found;
   for (const Pattern& signature : signatures) {
     const std::uint64_t before = signature.place / pieceSize * pieceSize;
-    if (!signature.standsIn(piece) || before > place || (place - before) % disk.sectorSize()) continue;
+    if (!signature.types || !signature.standsIn(piece) || before > place || (place - before) % disk.sectorSize())
+      continue;
     const std::uint64_t start = (place - before) / disk.sectorSize();
     if (start < first || start > last || (found && start >= *found)) continue;
     if (signature.isWorthALook && !signature.isWorthALook(piece)) continue;
@@ -147,6 +161,11 @@ struct Window {
   Window() { madvise(bytes.data(), largestWindow, MADV_HUGEPAGE); }
   Fdisk::AlignedBuffer bytes{largestWindow, 2 << 20};
 };
+
+std::byte* ownWindow() {
+  thread_local Window window;
+  return window.bytes.data();
+}
 
 /// Fills the window. Where that fails, each sector is read for itself, and those that can't be are zeros.
 void read(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, std::byte* window, std::uint64_t last,
@@ -183,8 +202,7 @@ std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_
   last = std::min(last, disk.lastSector());
   if (first > last) return std::nullopt;
 
-  thread_local Window buffer;
-  std::byte* const window = buffer.bytes.data();
+  std::byte* const window = ownWindow();
   std::optional<std::uint64_t> found;
   // A signature may stand far behind its volume's start, so that a later one can belong to an earlier start.
   std::uint64_t end = std::min(last + reach, disk.lastSector() + 1);
@@ -198,6 +216,7 @@ std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_
     const std::byte* const windowEnd = window + count * sectorSize;
     for (const std::byte* piece = window; (piece = nextSignature(piece, windowEnd)) < windowEnd; piece += pieceSize) {
       const std::uint64_t place = sector * sectorSize + static_cast<std::uint64_t>(piece - window);
+      if (state.notes) state.notes->examine(disk, piece, place);
       if (const auto start = startOfVolume(disk, piece, place, first, last, state)) {
         found = start;
         if (*start == first) return found;
@@ -215,6 +234,24 @@ std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_
 std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t last) {
   SearchState state;
   return nextCandidate(disk, first, last, state);
+}
+
+void noteForeignVolumes(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t end, ForeignNotes& notes,
+                        const std::atomic<std::uint8_t>* cancelFlag) {
+  const std::uint64_t sectorSize = disk.sectorSize();
+  end = std::min(end, disk.lastSector() + 1);
+  SearchState state;
+  state.cancelFlag = cancelFlag;
+  std::byte* const window = ownWindow();
+  for (std::uint64_t sector = first; sector < end; sector += largestWindow / sectorSize) {
+    const std::uint64_t count = std::min(largestWindow / sectorSize, end - sector);
+    read(disk, sector, count, window, end, state);
+    if (state.isCanceled()) return;
+    const std::byte* const windowEnd = window + count * sectorSize;
+    for (const std::byte* piece = window; (piece = nextSignature(piece, windowEnd)) < windowEnd; piece += pieceSize) {
+      notes.examine(disk, piece, sector * sectorSize + static_cast<std::uint64_t>(piece - window));
+    }
+  }
 }
 
 }  // namespace resizer

@@ -9,10 +9,13 @@
 
 namespace resizer {
 
+class ForeignNotes;
+
 /// What a search keeps from one call to the next. One object goes with one area of a disk, whose places are asked for
 /// in ascending order while nobody writes there.
 struct SearchState {
   const std::atomic<std::uint8_t>* cancelFlag = nullptr;  // not 0: end as if nothing more were there
+  ForeignNotes* notes = nullptr;                          // takes what else is met in the sectors that are read
   std::uint64_t unreadableSectors = 0;
   std::uint64_t firstUnreadable = 0;
 
@@ -32,5 +35,9 @@ struct SearchState {
 std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t last,
                                            SearchState& state);
 std::optional<std::uint64_t> nextCandidate(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t last);
+
+/// Reads the sectors from first to before end for the notes alone.
+void noteForeignVolumes(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t end, ForeignNotes& notes,
+                        const std::atomic<std::uint8_t>* cancelFlag = nullptr);
 
 }  // namespace resizer

@@ -57,7 +57,7 @@ inline constexpr auto fileSystems = [] {
       {FSType::fat32, Text::fsFat32, 0x0B, 11, 4, ofFat, makeProcessor<FAT32Processor>, {bootRecord}},
       {FSType::exFat, Text::fsExFat, 0x07, 0, 4, fat | windowsSystem, makeProcessor<ExFATProcessor>, {bootRecord}},
       {FSType::linuxSwap, Text::fsLinuxSwap, 0x82, 16, 16, 0, makeProcessor<LinuxSwapProcessor>,
-       {{{4086, "SW", hasSwapText}}}},
+       {{{4086, "SW", hasSwapText}, {4088, "SUSP"}, {4080, "SPAC"}}}},
       {FSType::lvm, Text::fsLvm, 0x8E, 0, 16, 0, makeProcessor<LvmPvProcessor>, {{{536, "LVM2"}}}},
       {FSType::oracleAsm, Text::fsOracleAsm, 0, 0, 0, 0, makeProcessor<OracleASMProcessor>, {{{32, "ORCL"}}}},
       {FSType::vinum, Text::fsVinum, 0x8E, 0, 16, freeSpaceB, makeProcessor<VinumVmProcessor>,

@@ -1,6 +1,8 @@
 #include "resizer/recognition.h"
 
 #include <optional>
+#include <tuple>
+#include <vector>
 
 #include "fdisk/snapshot_volume.h"
 #include "resizer/file_systems.h"
@@ -35,6 +37,23 @@ std::unique_ptr<FSProcessor> CreateAndReadSuperblock(const GenericPartitionInfo&
   }
   processor->GetPartitionInfo(found);
   return processor;
+}
+
+struct Reading {
+  std::unique_ptr<FSProcessor> processor;
+  GenericPartitionInfo found;
+};
+
+/// Of several signatures in one place, all but one are remains. The greatest value is that of the newest.
+std::tuple<bool, bool, int> credibility(const Reading& reading) {
+  bool isIntact = false, hasFolders = false;
+  std::ignore = runEntry([&] {
+    isIntact = reading.processor->HasValidChecksums();
+    hasFolders = reading.processor->HasRootFolder();
+  });
+  // Making any other writes over a swap area's header, and making a ReiserFS over all signatures in front of its own.
+  const std::uint32_t type = reading.found.type;
+  return {isIntact, hasFolders, type == FSType::linuxSwap ? 1 : type == FSType::reiserFs ? -1 : 0};
 }
 
 /// Whether the record of an earlier full check describes what was found now.
@@ -98,12 +117,12 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
   // a sound file system of another type comes first.
   Common::Error firstError;
   GenericPartitionInfo damaged;
-  const auto attempt = [&](std::uint32_t type) -> std::unique_ptr<FSProcessor> {
+  std::vector<Reading> sound;
+  const auto attempt = [&](std::uint32_t type) {
     GenericPartitionInfo attempted = found;
     try {
       auto processor = CreateAndReadSuperblock(source, type, attempted, unreadable);
-      found = attempted;
-      return processor;
+      sound.push_back({std::move(processor), attempted});
     } catch (const InvalidFileSystem&) {
     } catch (const InvalidPartitionSize&) {
       throw;
@@ -115,15 +134,16 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
         damaged = attempted;
       }
     }
-    return nullptr;
   };
-  if (source.type != FSType::none) {
-    if (auto processor = attempt(source.type)) return processor;
-  }
+  if (source.type != FSType::none) attempt(source.type);
+  const bool isAsExpected = !sound.empty();
   for (const FileSystemKind& kind : fileSystems) {
-    if (others >> kind.type & 1) {
-      if (auto processor = attempt(kind.type)) return processor;
-    }
+    if (!isAsExpected && others >> kind.type & 1) attempt(kind.type);
+  }
+  if (!sound.empty()) {
+    Reading& newest = sound.size() == 1 ? sound.front() : *std::ranges::max_element(sound, {}, credibility);
+    found = newest.found;
+    return std::move(newest.processor);
   }
   if (firstError.failed()) {
     found = damaged;

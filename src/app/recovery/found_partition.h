@@ -23,6 +23,9 @@ struct FoundPartition {
   };
 
   bool isCertain() const { return doubt == Doubt::none; }
+  std::uint64_t volumeEnd() const { return start + volumeLength; }
+  /// Whether both have the same serial number: one is a copy of the other, or of its first sectors.
+  bool isSameVolume(const FoundPartition& other) const;
 
   std::uint64_t disk = 0, start = 0, length = 0;
   bool primary = false;
@@ -32,4 +35,6 @@ struct FoundPartition {
   Doubt doubt = Doubt::none;
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
+  std::uint64_t volumeLength = 0;  // what its file system takes; the partition may be longer
+  std::uint64_t oldTable = 0;      // the sector of the one in front of it; 0: none
 };

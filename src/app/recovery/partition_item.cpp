@@ -53,6 +53,7 @@ void FXQPartitionItem::fill() {
   type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
   fileSystem = static_cast<std::uint32_t>(lu_api_get(Ask::fileSystem));
   label = textOf(Ask::label);
+  if (id) foreignKind = textOf(Ask::foreignKind);
   if (id) name = textOf(Ask::deviceName);
   if (const auto* serial = reinterpret_cast<const std::uint8_t*>(lu_api_get(Ask::serialNumber))) {
     std::copy_n(serial, resizer::SerialNumberLength(fileSystem), serialNumber.begin());

@@ -1,13 +1,18 @@
 #include "app/recovery/recovery_queue.h"
 
 #include <algorithm>
+#include <map>
 
+#include "app/recovery/partition_kinds.h"
 #include "engine/lu_api.h"
+#include "engine/model/model.h"
 #include "texts/recovery.h"
 
 namespace Do = EngineCommand;
 
 namespace {
+
+using Finds = std::vector<FoundPartition*>;
 
 bool lastCallFailed() {
   Common::Error error;
@@ -15,12 +20,33 @@ bool lastCallFailed() {
   return error.failed();
 }
 
-/// Whether the find is what a partition left that lay there before one that comes back.
-bool isOverwritten(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
-  return find.hasLostFolders && std::ranges::any_of(finds, [&](const FoundPartition& other) {
-           return other.state == FoundPartition::queued && other.disk == find.disk &&
-                  other.start < find.start + find.length && find.start < other.start + other.length;
-         });
+bool isQueued(const FoundPartition& find) { return find.state == FoundPartition::queued; }
+
+bool overlap(const FoundPartition& a, const FoundPartition& b) {
+  return a.disk == b.disk && a.start < b.volumeEnd() && b.start < a.volumeEnd();
+}
+
+/// Whether only the user can tell that the find is the right one. Of two that overlap the outer one mostly is: the
+/// other may be a file in it. Not so the old head of a partition that was moved.
+bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  return std::ranges::any_of(finds, [&](const FoundPartition& other) {
+    return &other != &find && other.isCertain() && overlap(find, other) &&
+           (other.start < find.start || other.isSameVolume(find));
+  });
+}
+
+/// Whether it fits beside those that are queued when the kinds of all are chosen anew.
+bool fitsWithOtherKinds(FoundPartition& find, std::vector<FoundPartition>& finds) {
+  Finds together = {&find};
+  for (FoundPartition& other : finds) {
+    if (!isQueued(other) || other.disk != find.disk) continue;
+    if (overlap(find, other)) return false;
+    together.push_back(&other);
+  }
+  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
+  if (!disk || !hasKinds(*disk)) return false;
+  std::ranges::sort(together, {}, &FoundPartition::start);
+  return std::ranges::count(chooseKinds(*disk, together), PartitionKind::noRoom) == 0;
 }
 
 /// The row of a queued partition says where it will be.
@@ -30,12 +56,30 @@ void readQueuedPartition(FoundPartition& find) {
   const auto details = std::make_shared<FXQPartitionItem>();
   details->fill();
   find.details = details;
+  find.length = details->length;
+}
+
+/// They don't overlap.
+void queueTogether(std::uint64_t number, Finds& finds) {
+  std::ranges::sort(finds, {}, &FoundPartition::start);
+  for (FoundPartition* find : finds) find->state = FoundPartition::conflicting;
+  stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
+  if (!disk) return;
+  for (LostVolume& volume : disk->lostVolumes) {
+    volume.isChosen = !volume.isForeign() && std::ranges::count(finds, volume.first, &FoundPartition::start) != 0;
+  }
+  const std::vector<PartitionKind> kinds = chooseKinds(*disk, finds);
+  for (std::size_t i = 0; i < finds.size(); ++i) {
+    if (kinds[i] == PartitionKind::noRoom) continue;
+    finds[i]->primary = kinds[i] == PartitionKind::primary;
+    queueFoundPartition(*finds[i]);
+  }
 }
 
 }  // namespace
 
 void markConflicts(std::vector<FoundPartition>& finds) {
-  if (std::ranges::none_of(finds, [](const auto& find) { return find.state == FoundPartition::queued; })) return;
+  if (std::ranges::none_of(finds, isQueued)) return;
   lu_api_set(Do::createPartition, 0);
   lu_api_set(Do::setPlacementMode, 2);
   for (FoundPartition& find : finds) {
@@ -43,7 +87,7 @@ void markConflicts(std::vector<FoundPartition>& finds) {
     lu_api_set(Do::setOperationDisk, find.disk);
     lu_api_set(Do::setStart, find.start);
     lu_api_set(Do::setLength, find.length);
-    if (lastCallFailed()) find.state = FoundPartition::conflicting;
+    if (lastCallFailed() && !fitsWithOtherKinds(find, finds)) find.state = FoundPartition::conflicting;
     lu_api_set(Do::setLength, 0);
   }
   lu_api_set(Do::endOperation, 0);
@@ -65,19 +109,30 @@ bool queueFoundPartition(FoundPartition& find) {
 }
 
 bool queueChosenPartitions(std::vector<FoundPartition>& finds) {
-  applyChosenPartitions(finds, [](const FoundPartition& find) { return !find.hasLostFolders; });
-  applyChosenPartitions(finds, [](const FoundPartition& find) { return find.hasLostFolders; });
-  return std::ranges::all_of(finds, [&](const FoundPartition& find) {
-    return find.state == FoundPartition::queued || isOverwritten(find, finds);
-  });
+  applyChosenPartitions(finds,
+                        [&](const FoundPartition& find) { return find.isCertain() && !isDisputed(find, finds); });
+  const auto isSettled = [](const FoundPartition& find) { return isQueued(find) || !find.isCertain(); };
+  return std::ranges::all_of(finds, isSettled) && (finds.empty() || std::ranges::any_of(finds, isQueued));
 }
 
 void applyChosenPartitions(std::vector<FoundPartition>& finds,
                            const std::function<bool(const FoundPartition&)>& isChosen) {
+  std::map<std::uint64_t, Finds> chosen;  // by disk
   for (FoundPartition& find : finds) {
-    if (find.state != FoundPartition::found || !isChosen(find) || !queueFoundPartition(find)) continue;
-    markConflicts(finds);
-    readQueuedPartition(find);
+    if (isQueued(find)) chosen[find.disk].push_back(&find);
+  }
+  const bool queuesAgain = !chosen.empty();
+  for (FoundPartition& find : finds) {
+    if (find.state != FoundPartition::found || !isChosen(find)) continue;
+    Finds& ofDisk = chosen[find.disk];
+    if (std::ranges::none_of(ofDisk, [&](const FoundPartition* other) { return overlap(find, *other); }))
+      ofDisk.push_back(&find);
+  }
+  if (queuesAgain) unqueueChosenPartitions(finds);
+  for (auto& [disk, ofDisk] : chosen) queueTogether(disk, ofDisk);
+  markConflicts(finds);
+  for (FoundPartition& find : finds) {
+    if (isQueued(find)) readQueuedPartition(find);
   }
 }
 
@@ -88,8 +143,9 @@ bool tableReplacesForeignBytes(std::uint64_t disk) {
 
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
   for (FoundPartition& find : finds) {
-    if (find.state == FoundPartition::queued) lu_api_undoRedo(false, false, 0);
-    find.state = FoundPartition::found;
+    if (isQueued(find)) lu_api_undoRedo(false, false, 0);
+    const bool canBeChosen = find.doubt != FoundPartition::Doubt::overlapsPartition;
+    find.state = canBeChosen ? FoundPartition::found : FoundPartition::conflicting;
   }
   if (finds.empty()) return;
   // A recorded command makes the engine forget what could be done again, and release its locks.

@@ -9,11 +9,12 @@
 /// False, with the find marked as conflicting and nothing queued, when there is no room for it.
 bool queueFoundPartition(FoundPartition& find);
 
-/// Queues all finds that fit beside each other, in the order found. False when the user has to decide: some exclude
-/// others, and not only because they lay there earlier and are overwritten.
+/// The automatic way: queues the finds that are certain. False when the user has to decide: some of them exclude
+/// others, or there are only doubtful ones.
 bool queueChosenPartitions(std::vector<FoundPartition>& finds);
 
-/// Queues the chosen ones and marks what no longer fits.
+/// Queues the chosen ones beside those that are queued, as the kinds of partitions that let most of them fit, and marks
+/// what no longer does.
 void applyChosenPartitions(std::vector<FoundPartition>& finds,
                            const std::function<bool(const FoundPartition&)>& isChosen);
 

@@ -3,9 +3,11 @@
 #include <chrono>
 #include <thread>
 
+#include "app/recovery/doubts.h"
+#include "app/recovery/probe.h"
 #include "engine/lu_api.h"
-#include "engine/model/smart_op_disk.h"
-#include "resizer/recognition.h"
+#include "engine/model/stddisk.h"
+#include "resizer/errors.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -20,18 +22,6 @@ std::uint64_t now() {
   using namespace std::chrono;
   return static_cast<std::uint64_t>(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
 }
-
-/// Asks the engine about places. Others may prepare operations of their own between two steps.
-class Probing {
- public:
-  Probing() {
-    lu_api_set(Do::createPartition, 0);
-    lu_api_set(Do::setPlacementMode, 1);
-  }
-  ~Probing() { lu_api_set(Do::endOperation, 0); }
-  Probing(const Probing&) = delete;
-  Probing& operator=(const Probing&) = delete;
-};
 
 /// Lets a read of damaged places end when the search is to stop.
 class StoppableReads {
@@ -50,9 +40,9 @@ class StoppableReads {
   smart_op_disk* const disk_;
 };
 
-Fdisk::SimpleDisk* selectDisk(std::uint64_t disk) {
+stddisk* selectDisk(std::uint64_t disk) {
   lu_api_set(Do::selectDisk, disk);
-  return reinterpret_cast<Fdisk::SimpleDisk*>(lu_api_get(Ask::diskObject));
+  return static_cast<stddisk*>(reinterpret_cast<Fdisk::SimpleDisk*>(lu_api_get(Ask::diskObject)));
 }
 
 std::uint64_t damagedSectors(const Fdisk::SimpleDisk* disk) {
@@ -64,6 +54,8 @@ std::uint64_t damagedSectors(const Fdisk::SimpleDisk* disk) {
 
 void undelete_class::startSearch() {
   finds.clear();
+  foreignVolumes.clear();
+  notes_.clear();
   done_ = 0;
   unreadableBytes_ = 0;
   lostDisks_.clear();
@@ -71,8 +63,10 @@ void undelete_class::startSearch() {
   active_ = true;
   onRestarted();
   for (const SearchRegion& region : regions) {
-    // What couldn't be read last time may be readable now, and is counted anew.
-    if (auto* disk = dynamic_cast<smart_op_disk*>(selectDisk(region.disk))) disk->forgetUnreadable();
+    stddisk* disk = selectDisk(region.disk);
+    if (!disk) continue;
+    disk->lostVolumes.clear();
+    disk->forgetUnreadable();  // what couldn't be read last time may be readable now, and is counted anew
   }
   beginRegion(0);
 }
@@ -101,7 +95,7 @@ std::uint64_t undelete_class::unreadableBytes() const {
   std::uint64_t bytes = unreadableBytes_;
   for (const SearchRegion& region : regions) {
     // The disk takes damaged sectors for zeros, so that the search goes on behind them, and keeps their places.
-    const auto* disk = dynamic_cast<smart_op_disk*>(selectDisk(region.disk));
+    const stddisk* disk = selectDisk(region.disk);
     if (!disk || lostDisks_.contains(region.disk)) continue;
     for (const auto& [first, count] : disk->unreadablePlaces()) {
       const std::uint64_t begin = std::max(first, region.first);
@@ -118,6 +112,8 @@ void undelete_class::beginRegion(std::size_t region) {
   state_.cancelFlag = &stopRequested_;
   if (region_ >= regions.size()) return;
   next_ = regions[region_].first;
+  state_.notes = &notes_[regions[region_].disk];
+  hasSeenEnds_ = false;
   lu_api_set(Do::selectDisk, regions[region_].disk);
   boundaries_ = quickSearchBoundaries(next_, static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize)),
                                       static_cast<std::uint32_t>(lu_api_get(Ask::sectorsPerTrack)),
@@ -137,6 +133,7 @@ std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMi
 
   std::optional<std::uint64_t> candidate;
   const std::uint64_t unreadableBefore = state_.unreadableSectors, damagedBefore = damagedSectors(disk);
+  if (!hasSeenEnds_) lookAtEnds(*disk);
   while (!candidate && next_ < end && !state_.isCanceled() && now() < untilMillis) {
     std::uint64_t last = next_;
     if (method == complete) {
@@ -170,45 +167,47 @@ bool undelete_class::comesBack(std::uint64_t disk) const {
   return true;
 }
 
-bool undelete_class::isCopy(const FoundPartition& found) const {
-  const auto isKnown = [&](const FoundPartition& earlier) {
-    const FXQPartitionItem &a = *earlier.details, &b = *found.details;
-    const bool isSameKind =
-        a.fileSystem == b.fileSystem || (resizer::IsExtFamily(a.fileSystem) && resizer::IsExtFamily(b.fileSystem));
-    return earlier.disk == found.disk && found.start - earlier.start < earlier.length && isSameKind &&
-           a.serialNumber == b.serialNumber && a.serialNumber != decltype(a.serialNumber){};
+// No place of a search is the start of a volume that takes the whole disk, nor the end of a RAID's member.
+void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
+  const SearchRegion& region = regions[region_];
+  const std::uint64_t reach = (192 << 10) / disk.sectorSize();
+  const auto lookBefore = [&](std::uint64_t end) {
+    resizer::noteForeignVolumes(disk, end - std::min(end, reach), end, *state_.notes, &stopRequested_);
   };
-  return std::ranges::any_of(finds, isKnown);
+  if (region_ == 0 || regions[region_ - 1].disk != region.disk) {
+    lookBefore(reach);
+    lookBefore(disk.lastSector() + 1);
+    state_.notes->examineWholeDisk(disk);
+  }
+  lookBefore(region.first + region.count);
+  hasSeenEnds_ = !state_.isCanceled();
+}
+
+/// A copy of a boot sector or a superblock leads to no folders. A volume that was moved a little has its own.
+bool undelete_class::isCopy(const FoundPartition& found) const {
+  const bool isVolume = !found.hasLostFolders && found.details->error.code() != resizer::ErrorCode::corruptStructure;
+  return !isVolume && std::ranges::any_of(finds, [&](const FoundPartition& earlier) {
+    return earlier.disk == found.disk && found.start - earlier.start < earlier.length && found.isSameVolume(earlier);
+  });
 }
 
 void undelete_class::probe(std::uint64_t place) {
-  lu_api_set(Do::setOperationDisk, regions[region_].disk);
-  lu_api_set(Do::setStart, place);
-  Common::Error error;
-  lu_api_getLastError(error);
-  if (error.failed() || lu_api_get(Ask::fileSystem) == 0) return;
+  stddisk* disk = selectDisk(regions[region_].disk);
+  const std::optional<FoundPartition> found = disk ? probePlace(*disk, regions[region_], place) : std::nullopt;
+  if (!found || isCopy(*found)) return;
+  // The table of an image in front of it, a second signature beside it, that of a RAID behind it. A find is never shown
+  // without them, so these few reads end even when the search is to stop.
+  const std::uint64_t mebibyte = (1 << 20) / disk->sectorSize();
+  resizer::noteForeignVolumes(*disk, place - std::min(place, mebibyte), place + mebibyte / 8, *state_.notes);
+  resizer::noteForeignVolumes(*disk, found->volumeEnd(), found->volumeEnd() + mebibyte, *state_.notes);
+  finds.push_back(*found);
+}
 
-  const auto details = std::make_shared<FXQPartitionItem>();
-  details->fill();
-  FoundPartition found{regions[region_].disk,
-                       place,
-                       details->length,
-                       details->has(FXQPartitionItem::isPrimary),
-                       FoundPartition::found,
-                       false,
-                       details,
-                       {},
-                       {}};
-  if (isCopy(found)) return;
-  resizer::GenericPartitionInfo volume;
-  volume.drive = selectDisk(found.disk);
-  volume.start = place;
-  volume.size = found.length;
-  volume.type = details->fileSystem;
-  found.hasLostFolders = volume.drive && resizer::HasLostItsFolders(volume);
-  if (found.hasLostFolders) found.doubt = FoundPartition::Doubt::lostFolders;
-  finds.push_back(found);
-  onFound(found);
+void undelete_class::weigh(std::uint64_t number) {
+  stddisk* disk = selectDisk(number);
+  if (!disk) return;
+  std::erase_if(foreignVolumes, [&](const ForeignVolume& volume) { return volume.disk == number; });
+  std::ranges::copy(weighFinds(*disk, regions, notes_[number], finds), std::back_inserter(foreignVolumes));
 }
 
 bool undelete_class::searchStep() {
@@ -221,10 +220,13 @@ bool undelete_class::searchStep() {
       return false;
     }
     const std::uint64_t before = next_;
+    const std::size_t findsBefore = finds.size(), notesBefore = state_.notes->size();
     if (const std::optional<std::uint64_t> place = findCandidate(until)) {
       probe(*place);
       ++probes;
     }
+    if (finds.size() != findsBefore || state_.notes->size() != notesBefore) weigh(regions[region_].disk);
+    if (finds.size() != findsBefore) onFound(finds.back());
     done_ += next_ - before;
     if (next_ >= regions[region_].first + regions[region_].count) beginRegion(region_ + 1);
   }

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <set>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "app/recovery/search_boundary.h"
 #include "app/recovery/search_region.h"
 #include "resizer/candidates.h"
+#include "resizer/foreign/foreign_notes.h"
 
 /// Everything but requestStop belongs to the engine's thread, the on… functions too.
 class undelete_class {
@@ -58,6 +60,8 @@ class undelete_class {
   bool comesBack(std::uint64_t disk) const;
   void probe(std::uint64_t place);
   bool isCopy(const FoundPartition& found) const;
+  void lookAtEnds(Fdisk::SimpleDisk& disk);
+  void weigh(std::uint64_t disk);
   void finish();
 
   std::size_t region_ = 0;
@@ -65,6 +69,8 @@ class undelete_class {
   std::uint64_t done_ = 0;
   SearchBoundaries boundaries_;
   resizer::SearchState state_;
+  std::map<std::uint64_t, resizer::ForeignNotes> notes_;  // by disk
+  bool hasSeenEnds_ = false;                              // of the region
   std::uint64_t unreadableBytes_ = 0;
   std::set<std::uint64_t> lostDisks_;
   std::atomic<std::uint8_t> stopRequested_{0};

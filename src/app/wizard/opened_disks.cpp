@@ -9,6 +9,7 @@
 #include "operations/partition_name.h"
 #include "platform/linux/voltrax.h"
 #include "processor/message_format.h"
+#include "texts/left_out.h"
 #include "texts/recovery.h"
 
 namespace Do = EngineCommand;
@@ -35,6 +36,10 @@ void addListedDisks(Disks& disks) {
       disks.addLine(fill(Text::diskUnreadable, LuProcessor::getDiskName().toWString()));
     } else if (lu_api_get(Ask::coveringType) != 0) {
       disks.addLine(fill(Text::diskIsForeign, LuProcessor::getDiskName().toWString()));
+    } else if (const auto* kind = reinterpret_cast<const char16_t*>(lu_api_get(Ask::diskForeignKind))) {
+      disks.addLine(fill(Text::diskIsOneVolume, LuProcessor::getDiskName().toWString(), kind));
+    } else if (lu_api_get(Ask::diskInUse)) {
+      disks.addLine(fill(Text::diskIsInUse, LuProcessor::getDiskName().toWString()));
     } else {
       ++disks.usable;
     }

@@ -22,6 +22,7 @@ class disk_w final : public local_disk {
   bool isSameDisk(const Fdisk::SimpleDisk& other) const override;
 
   bool isUnavailable() override;
+  bool isHeldAsWhole() override { return drive_ && vxIsDriveHeld(*drive_); }
   [[nodiscard]] Common::Error close() override;
   [[nodiscard]] Common::Error lock(Common::WString& owner) override;
   [[nodiscard]] Common::Error unlock() override;

@@ -171,7 +171,7 @@ bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
   std::vector<Place> places = {added};
   for (const holder* partition : partitionsOf(disk)) places.push_back({partition->first, 0, partition->count});
   const DiskLayout empty = makeLayout(style, disk);
-  if (empty.state.style != style) return false;
+  if (empty.state.style != style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
   const GptTableHolder* gpt = empty.gpt();
   return std::ranges::all_of(places, [&](const Place& place) {
     return gpt ? place.start >= gpt->table->firstUsable && place.last() <= gpt->table->lastUsable
@@ -181,7 +181,7 @@ bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
 
 bool becomesFormerGpt(stddisk& disk, const Place& added) {
   const LayoutState& state = disk.getLayout(0).state;
-  return disk.former.wasGpt && state.mayBeGpt && state.style == layoutMbr && suits(layoutGpt, disk, added);
+  return disk.former.wasGpt && state.style == layoutMbr && suits(layoutGpt, disk, added);
 }
 
 /// Gives a disk without a table another kind of it. The partitions themselves stay.
@@ -190,6 +190,7 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   DiskLayout& layout = disk.getLayout(0);
   layout.state.signature = old.state.signature;
   layout.state.origin = TableOrigin::planned;
+  layout.state.mayBeGpt = old.state.mayBeGpt;
   Error reason;
   const auto move = [&](std::unique_ptr<holder>& partition, std::uint8_t mbrType, const Common::Guid& gptType) {
     const Place place = {partition->first, partition->first, partition->count};
@@ -235,13 +236,14 @@ static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& re
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.start == 0 || place.length == 0 || place.start > disk.lastSector()) return nullptr;
   if (place.length > disk.lastSector() + 1 - place.start || isTaken(disk, place)) return nullptr;
+  if (isGptRefuted(disk)) changePlannedKind(getStyleToBe(disk), disk);
   const GptSlot* old = findOldEntry(disk, place.start);
   if (old && request.isNew) {
     std::vector<GptSlot>& slots = disk.getLayout(0).gpt()->table->slots;
     slots[static_cast<std::size_t>(old - slots.data())] = {};
   } else if (old && old->last > place.last()) {
     const Place whole = {place.start, place.tableStart, old->last + 1 - place.start};
-    if (!isTaken(disk, whole)) place = whole;
+    if (!isTaken(disk, whole) && whole.last() < nextLostVolume(disk, place.last() + 1)) place = whole;
   }
 
   const bool isPlanned = disk.getLayout(0).state.origin == TableOrigin::planned;

@@ -23,6 +23,7 @@ Range betweenGptCopies(const stddisk& disk) {
 // The parts of the disk in which one free area may lie. The borders of an extended partition end it.
 std::vector<Range> usableRanges(const stddisk& disk) {
   const DiskLayout& layout = disk.getLayout(0);
+  if (layout.state.isHeld) return {};
   const bool hadNone = layout.state.origin != TableOrigin::disk;
   if (const GptTableHolder* gpt = layout.gpt()) {
     if (hadNone) return {betweenGptCopies(disk)};

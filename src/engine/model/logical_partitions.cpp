@@ -34,9 +34,11 @@ unsigned findLinkSlot(const MbrTableHolder& table) {
 /// A sector for the table of a partition at start, not before `from`: the wanted one, else the one right in front of
 /// the partition. Any other may belong to a neighbour that is still lost: some programs leave no more room between two
 /// logical partitions. 0 when there is none.
-std::uint64_t findTablePlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted) {
-  if (from >= start) return 0;
-  return wanted >= from && wanted < start ? wanted : start - 1;
+std::uint64_t findTablePlace(const stddisk& disk, std::uint64_t start, std::uint64_t from, std::uint64_t wanted) {
+  for (const std::uint64_t place : {wanted, start - 1}) {
+    if (place >= from && place < start && mayHoldTable(disk, place, start)) return place;
+  }
+  return 0;
 }
 
 unsigned countPartitions(const MbrTableHolder& table) {
@@ -82,7 +84,7 @@ std::uint64_t Chain::findPlace(std::uint64_t start, std::uint64_t from, std::uin
       if (entry.partition && entry.partition->first < start) from = std::max(from, endOf(*entry.partition));
     }
   }
-  return findTablePlace(start, from, wanted);
+  return findTablePlace(*entry_.table->disk, start, from, wanted);
 }
 
 /// The table that is to take over a partition instead of a new one: the one at its table's place, or the extended
@@ -198,7 +200,7 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
   std::array<unsigned, 4> order = {1, 2, 3, 0};
   std::stable_partition(order.begin(), order.end(), [&](unsigned each) { return !disk.former.keeps(each); });
   const unsigned slot = findSlot(root, order);
-  const std::uint64_t place = findTablePlace(start, from, tableStart);
+  const std::uint64_t place = findTablePlace(disk, start, from, tableStart);
   if (slot == noSlot || place == 0) return {};
 
   Entry& entry = root.getEntries()[slot];
@@ -278,5 +280,7 @@ std::uint64_t getLastSectorIfMoved(const holder& item) {
   if (!table || !table->parent || !table->parent->parent || countPartitions(*table) != 1) return 0;
   const std::vector<holder*> contents = table->getContents();
   const holder& partition = **std::ranges::find_if(contents, &holder::isPartition);
-  return partition.first > table->first + 1 ? partition.first - 2 : 0;
+  const bool canMove =
+      partition.first > table->first + 1 && mayHoldTable(*table->disk, partition.first - 1, partition.first);
+  return canMove ? partition.first - 2 : 0;
 }

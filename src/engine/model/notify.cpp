@@ -89,7 +89,9 @@ static bool recogniseWholeDisk(stddisk& disk) {
   place.sectorSize = disk.sectorSize();
   place.size = disk.lastSector() + 1;
   place.candidates = resizer::allTypes;
-  return resizer::ProbePartition(place).ok() && place.type != resizer::FSType::none;
+  // One that is damaged, or newer than this program, is still somebody's.
+  const std::uint32_t failure = resizer::ProbePartition(place).code();
+  return place.type != resizer::FSType::none && failure != resizer::ErrorCode::invalidPartitionSize;
 }
 
 void installDiskModelHooks() {

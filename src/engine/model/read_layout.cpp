@@ -7,8 +7,11 @@
 #include "engine/model/notify.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/table_io.h"
+#include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
+#include "fdisk/format/remains.h"
 #include "fdisk/gpt_types.h"
+#include "resizer/foreign/signatures.h"
 
 using Fdisk::Format::Gpt;
 using Fdisk::Format::GptEntry;
@@ -24,19 +27,6 @@ constexpr std::uint8_t dynamicDisk = 0x42;
 bool coversDisk(std::uint8_t type) { return type == dynamicDisk || type == 0x44 || type == 0x54 || type == 0x55; }
 
 bool isUsed(const MbrEntry& entry) { return entry.type != 0 && entry.count.value() != 0; }
-
-// Boot records of file systems are signed like a table, but have code or text where it has the entries.
-bool looksLikeTable(const MbrSector& sector) {
-  return sector.isSigned() &&
-         std::ranges::all_of(sector.entries, [](const MbrEntry& e) { return e.status == 0 || e.status == 0x80; });
-}
-
-bool isBootRecord(const MbrSector& sector) {
-  const unsigned bytesPerSector = sector.bootCode[11] | sector.bootCode[12] << 8;
-  const std::string_view name(reinterpret_cast<const char*>(&sector.bootCode[3]), 5);
-  return bytesPerSector == 512 || bytesPerSector == 1024 || bytesPerSector == 2048 || bytesPerSector == 4096 ||
-         name == "EXFAT" || name.starts_with("ReFS");
-}
 
 bool isMbr(const MbrSector& sector, std::uint64_t lastSector) {
   unsigned inside = 0, cutOff = 0, outside = 0;
@@ -155,14 +145,15 @@ bool isDynamic(const Gpt& gpt) {
   return false;
 }
 
-/// Whether the boot loader in the first sector goes on where a GPT would lie. A GPT's copy at the end of such a disk is
-/// older than the loader.
+/// Whether a boot loader goes on where a GPT would lie. A GPT's copy at the end of such a disk is older than the
+/// loader.
 bool hasLoaderBehind(const MbrSector& sector, Medium& medium) {
-  const std::string_view code(reinterpret_cast<const char*>(sector.bootCode.data()), sector.bootCode.size());
-  MbrSector next;
-  if (code.find("GRUB") == code.npos || readTable(medium, 1, next).failed()) return false;
-  const std::string_view start(reinterpret_cast<const char*>(next.bootCode.data()), 8);
-  return start != "EFI PART" && start.find_first_not_of('\0') != start.npos;
+  const std::uint64_t count = std::min<std::uint64_t>(1 + 16384 / medium.sectorSize(), medium.lastSector());
+  Fdisk::AlignedBuffer buffer(count * medium.sectorSize());
+  if (count == 0 || medium.io(IoOp::Read, 1, buffer.data(), count).failed()) return false;
+  const std::span<const std::byte> bytes(buffer.data(), count * medium.sectorSize());
+  return Fdisk::Format::beginsLoaderImage(bytes.first(sizeof sector)) ||
+         (hasBootCode(sector) && !isBootRecord(sector) && !Fdisk::Format::areRemainsOfGpt(bytes));
 }
 
 /// A computer may start by entries beside the one for the GPT, or want that one to be active.
@@ -176,7 +167,7 @@ void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   Medium medium(disk);
   constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
-  const bool staysMbr = !wasGpt && disk.lastSector() <= mbrLimit && hasLoaderBehind(sector, medium);
+  const bool staysMbr = !wasGpt && hasLoaderBehind(sector, medium);
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(disk)) {
@@ -188,7 +179,14 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   }
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = !staysMbr;
+  layout.state.isStrayGpt = layout.gpt() && !wasGpt;
   return layout;
+}
+
+/// A signature at the end alone may be that of the last partition.
+bool isForeignVolume(stddisk& disk) {
+  Medium medium(disk);
+  return !resizer::foreignKindOf(medium, 0, disk.lastSector() + 1, resizer::LookAt::start).empty();
 }
 
 DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
@@ -206,6 +204,8 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   }
   // A file system older than a table that was emptied is still there; its boot record isn't.
   if ((!sector.isSigned() || isBootRecord(sector)) && holdsWholeDiskFileSystem(disk)) return readRaw(disk);
+  const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !isBootRecord(sector);
+  if (!hasEmptyTable && isForeignVolume(disk)) return readRaw(disk);
   return planLayout(disk, sector, namesGpt);
 }
 
@@ -241,6 +241,7 @@ DiskLayout readTables(stddisk& disk) {
   }
   DiskLayout layout = readFrom(disk, sector);
   layout.state.signature = sector.diskSignature.value();
+  layout.state.isHeld = disk.isHeldAsWhole();
   return layout;
 }
 

@@ -13,6 +13,7 @@
 #include "engine/model/disk_layout.h"
 #include "engine/model/former_table.h"
 #include "engine/model/holder_list.h"
+#include "engine/model/lost_volumes.h"
 #include "engine/model/smart_op_disk.h"
 #include "engine/model/volume_extent.h"
 
@@ -70,10 +71,11 @@ class stddisk : public smart_op_disk {
   bool tableUnread = true;        // what the disk holds is to be read at the next rescan
   /// Where the running system uses partitions that the table has lost. Nothing but these can belong there.
   std::vector<VolumeExtent> usedAndLost;
-  FormerTable former;              // for the replays and the commit of what is queued now
-  std::uint32_t plannedStyle = 0;  // of a disk without a table: the kind that the last replay came to
-  std::uint32_t stateWord = 0;     // DiskStateBits
-  std::uint32_t diskWord = 0;      // the number of the disk that this one was copied from
+  FormerTable former;                   // for the replays and the commit of what is queued now
+  std::vector<LostVolume> lostVolumes;  // as the last search left them
+  std::uint32_t plannedStyle = 0;       // of a disk without a table: the kind that the last replay came to
+  std::uint32_t stateWord = 0;          // DiskStateBits
+  std::uint32_t diskWord = 0;           // the number of the disk that this one was copied from
   std::uint32_t level = 0;
 
   BiosNumber detectedBios;
@@ -129,6 +131,7 @@ class stddisk : public smart_op_disk {
   virtual bool isDynamicVolumeDisk() const { return false; }
   /// Asks the system anew.
   virtual bool isUnavailable() { return false; }
+  virtual bool isHeldAsWhole() { return false; }
   [[nodiscard]] virtual Common::Error close() { return {}; }
   virtual bool isLetterlessDisk() const { return letterless; }
   [[nodiscard]] virtual Common::Error isCompositeVolume(bool& answer);

@@ -28,6 +28,11 @@ static std::uint64_t unitOf(std::uint64_t start, std::uint32_t sectorSize) {
   return start % small == 0 ? small : 1;
 }
 
+bool isUsualStart(std::uint64_t start, std::uint32_t sectorSize) {
+  const std::uint64_t unit = unitOf(start, sectorSize);
+  return unit == cylinder || unit == (1 << 20) / sectorSize;
+}
+
 static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const VolumeRecord& found,
                                   std::uint64_t nextOccupied) {
   const PartitionParameters& volume = found.parameters;
@@ -35,11 +40,12 @@ static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const V
   const std::uint64_t farthestEnd = getLastSectorFor(freeArea) + 1;
   // File systems of some types end a little before their partition.
   const std::uint64_t needed = std::max(volume.fileSystemSize, volume.bootSectorSize);
+  nextOccupied = std::min(nextOccupied, nextLostVolume(disk, start + needed));
   const auto isPossible = [&](std::uint64_t length) {
     return length >= needed && start + length <= std::min(farthestEnd, nextOccupied);
   };
   if (found.oldTable && isPossible(found.oldTable->length)) return found.oldTable->length;
-  const GptSlot* oldEntry = findOldEntry(disk, start);
+  const GptSlot* oldEntry = isGptRefuted(disk) ? nullptr : findOldEntry(disk, start);
   if (oldEntry && isPossible(oldEntry->last + 1 - start)) return oldEntry->last + 1 - start;
   if (volume.type == FSType::ntfs || volume.type == FSType::exFat) return needed;
 
@@ -64,7 +70,10 @@ static std::uint8_t chooseType(const stddisk& disk, const VolumeRecord& found, s
   const std::uint64_t reach = chsToLba({geometry.sectorsPerTrack, geometry.lastHead, 1023}, geometry);
   const std::uint32_t flags = volume.type == FSType::fat16 ? volume.typeValue2 : 0;
   const bool isPastReach = volume.start + length - 1 > reach;
-  const std::uint8_t type = fileSystemKindToMbrType(static_cast<std::int32_t>(volume.type), isPastReach, length, flags);
+  // Programs that don't count in cylinders give every FAT32 the type that does without them.
+  const bool isLba =
+      isPastReach || (volume.type == FSType::fat32 && unitOf(volume.start, disk.sectorSize()) != cylinder);
+  const std::uint8_t type = fileSystemKindToMbrType(static_cast<std::int32_t>(volume.type), isLba, length, flags);
   return type ? type : 0x83;  // type 0 would be no partition
 }
 
@@ -82,7 +91,7 @@ Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRec
   placement.length = chooseLength(disk, freeArea, found, nextOccupied);
   placement.tableStart = chooseTableStart(freeArea, found);
   placement.mbrType = chooseType(disk, found, placement.length);
-  if (disk.getLayoutStyle(0) == layoutGpt) {
+  if (getStyleToBe(disk) == layoutGpt) {
     placement.isPrimary = true;
   } else if (isInExtendedPartition(disk, placement.start)) {
     placement.isPrimary = false;

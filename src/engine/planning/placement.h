@@ -19,6 +19,8 @@ struct Placement {
 /// The free area that the sector lies in; null when something else is there.
 const holder* findFreeArea(const stddisk& disk, std::uint64_t sector);
 
+/// Whether partitioning programs let partitions begin there: at a MiB, or where they do on cylinders.
+bool isUsualStart(std::uint64_t start, std::uint32_t sectorSize);
 bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector);
 
 /// The place that the file system had, as an old table has it or else as partitioning programs would have chosen it.

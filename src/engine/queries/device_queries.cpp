@@ -67,6 +67,11 @@ static std::uint64_t areVolumesKnown(const stddisk& disk) {
   return !item;
 }
 
+static std::uint64_t foreignKindOfWhole(const stddisk& disk) {
+  const auto* whole = dynamic_cast<const RawMetaHolder*>(disk.getRootHolder(0));
+  return whole && whole->partition ? keepText(engineState().volumeRecords.foreignKindOf(*whole->partition)) : 0;
+}
+
 Answer answerFromDisk(EngineState& state, std::uint32_t code) {
   using D = stddisk&;
   static constexpr QueryRow<D> rows[] = {
@@ -99,6 +104,9 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Code::coveringType, [](D d) { return d.getCoveringType(); }},
       {Code::baseType, [](D d) { return d.getBaseType(); }},
       {Code::lacksTable, [](D d) { return d.getLayout(0).state.origin == TableOrigin::planned; }},
+      {Code::replacesForeignBytes, [](D d) { return replacesForeignBytes(d); }},
+      {Code::diskForeignKind, [](D d) { return foreignKindOfWhole(d); }},
+      {Code::diskInUse, [](D d) { return d.getLayout(0).state.isHeld; }},
       {Code::isVolumeDisk, [](D d) { return d.isDynamicVolumeDisk(); }},
       {Code::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
       {Code::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},

@@ -108,6 +108,7 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
        }},
 
       {Code::partitionType, [](S s, H h) { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
+      {Code::foreignKind, [](S s, H h) { return keepText(s.volumeRecords.foreignKindOf(h)); }},
       {Code::gptType, [](S, H h) { return addressOf(h.getGptTypeGuid()); }},
       {Code::holderGuid, [](S, H h) { return addressOf(h.getGuid()); }},
       {Code::holderGuidToo, [](S, H h) { return addressOf(h.getGuid()); }},

@@ -57,6 +57,7 @@ Error carryOutPlacement(EngineState& state) {
     disk->getComputer()->restartRequired = true;  // the partition is there, but the system doesn't see it yet
   }
   state.selectHolder(created);
+  if (isDoubted(*disk, placement.start)) return {};
   reason = correctBootRecord(found, *created);
   return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, disk) : Error();
 }

@@ -8,11 +8,13 @@
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/table_io.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/virt_fs.h"
 #include "platform/windows/layer.h"
 #include "resizer/candidates.h"
 #include "resizer/errors.h"
+#include "resizer/foreign/signatures.h"
 #include "resizer/recognition.h"
 
 using Common::Error;
@@ -94,6 +96,12 @@ const PartitionParameters* VolumeRecords::of(const holder& partition) const {
   return record ? &record->parameters : nullptr;
 }
 
+Common::WString VolumeRecords::foreignKindOf(const holder& partition) const {
+  const bool isAsOnDisk = partition.isPartition() && partition.getDisk() && !getHolderVirtFs(partition);
+  const VolumeRecord* record = isAsOnDisk ? known(*partition.getDisk(), partition.first) : nullptr;
+  return record ? record->foreignKind : Common::WString();
+}
+
 static std::uint64_t getChangeStamp(const holder& partition) {
   std::uint64_t stamp = 0;
   vol_handler* volume = partition.volume.get();
@@ -131,6 +139,11 @@ void VolumeRecords::read(const holder& partition) {
   // No more than that the partition's type promised too much.
   if (parameters.error.code() == ErrorCode::invalidFileSystem) parameters.error = {};
   askSystem(partition, parameters);
+  if (parameters.type == resizer::FSType::none) {
+    Medium medium(disk);
+    record.foreignKind = Common::fromUtf8(
+        resizer::foreignKindOf(medium, partition.first, partition.count, resizer::LookAt::startAndEnd));
+  }
   records_.insert_or_assign({disk.getNumber(), partition.first}, std::move(record));
 }
 

@@ -13,6 +13,7 @@ struct VolumeRecord {
   PartitionParameters parameters;
   bool isFind = false;  // looked for in a free area, with its old table
   std::optional<OldTable> oldTable;
+  Common::WString foreignKind;    // of a partition without a file system of ours
   std::uint64_t changeStamp = 0;  // of the system's volume when it was read
 };
 
@@ -32,6 +33,8 @@ class VolumeRecords {
 
   /// What is known of a partition, or what it becomes if that is another; null before refresh() came to it.
   const PartitionParameters* of(const holder& partition) const;
+  /// "Btrfs", "LUKS": what a partition holds that has no file system of ours. Empty when nobody knows.
+  Common::WString foreignKindOf(const holder& partition) const;
   /// Reads the partitions of all disks that aren't known or were written to since, and reports each.
   void refresh();
   void refresh(const holder& partition);

@@ -185,6 +185,8 @@ Error vxSyncDrive(VxDrive& drive) { return drive.sync(); }
 
 std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector) { return drive.nextWritten(sector); }
 
+bool vxIsDriveHeld(VxDrive& drive) { return drive.source->isHeldAsWhole(); }
+
 std::string vxGetBusyDrive() { return vx::DiskAccess::oldest(); }
 
 Error vxInvalidateDrive(VxDrive& drive) {

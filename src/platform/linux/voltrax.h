@@ -84,6 +84,8 @@ struct VxDriveInfo {
 [[nodiscard]] Common::Error vxSyncDrive(VxDrive& drive);
 /// The first sector from here on that may hold anything but zeros: images have holes. The disk's end when none does.
 std::uint64_t vxNextWritten(VxDrive& drive, std::uint64_t sector);
+/// Whether a mount, a RAID or the like has the disk itself, not partitions of it.
+bool vxIsDriveHeld(VxDrive& drive);
 /// The path of the disk that has kept somebody waiting longest; empty when nobody waits for one.
 std::string vxGetBusyDrive();
 /// Brings everything written to the disk and the system's partitions in line with the table. Fails when a partition

@@ -1,6 +1,8 @@
 #include "resizer/exfat/exfat_processor.h"
 
+#include <bit>
 #include <boost/endian/buffers.hpp>
+#include <vector>
 
 #include "fdisk/buffer.h"
 
@@ -146,6 +148,18 @@ bool ExFATProcessor::HasRootFolder() const {
     if (entry.type == DirectoryEntry::bitmap && entry.length <= 1 && hasNoText) return true;
   }
   return false;
+}
+
+bool ExFATProcessor::HasValidChecksums() const {
+  constexpr std::size_t coveredSectors = 11;
+  std::vector<std::uint8_t> bytes(coveredSectors << readStructure<BootSector>(0).sectorSizeShift);
+  readBytes(0, bytes.data(), bytes.size());
+  std::uint32_t sum = 0;
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    const bool changesInUse = i - offsetof(BootSector, flags) < sizeof(u16) || i == offsetof(BootSector, percentUsed);
+    if (!changesInUse) sum = std::rotr(sum, 1) + bytes[i];
+  }
+  return sum == readStructure<u32>(bytes.size()).value();
 }
 
 void ExFATProcessor::countFreeClusters(std::uint32_t cluster, std::uint64_t bytes) {

@@ -67,6 +67,8 @@ class FSProcessor {
   /// Whether the folder that holds all files is where the superblock leads. What a newer volume lies over has lost it,
   /// though its first sectors may be whole. True for types without folders.
   virtual bool HasRootFolder() const { return true; }
+  /// Those of its first sectors that it can be used without, and that ReadSuperblock doesn't insist on.
+  virtual bool HasValidChecksums() const { return true; }
 
   /// Computes the layout of what is to be written here; source is null for a new, empty file system. In planning
   /// neither has a drive, this one starts at 0, and the source knows only what SetPartitionInfo gave it.

@@ -115,6 +115,17 @@ void ReiserFSProcessor::ReadControlStructures(CheckLevel level, const GenericPar
   if (level != CheckLevel::Quick) FSProcessor::ReadControlStructures(level, known);
 }
 
+/// The root of the tree that holds all folders.
+bool ReiserFSProcessor::HasRootFolder() const {
+  struct BlockHead {
+    boost::endian::little_uint16_buf_t level, items, freeBytes;
+  };
+  const auto super = readStructure<ReiserSuperblock>(ReiserSuperblock::place);
+  const auto root = readStructure<BlockHead>(std::uint64_t{super.rootBlock.value()} * super.blockSize.value());
+  return root.level.value() + 1 == super.treeHeight.value() && root.items.value() != 0 &&
+         root.freeBytes.value() < super.blockSize.value();
+}
+
 void ReiserFSProcessor::SetVolumeLabel(const DestinationOptions& options) {
   auto super = readStructure<ReiserSuperblock>(ReiserSuperblock::place);
   const bool isOld = std::string_view(super.magic.data(), super.magic.size()).starts_with(magic35);

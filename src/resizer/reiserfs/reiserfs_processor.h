@@ -11,6 +11,7 @@ class ReiserFSProcessor : public FSProcessor {
   void ReadSuperblock() override;
   /// The superblock has said all that a quick look wants. A full check is not offered.
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
+  bool HasRootFolder() const override;
   void SetVolumeLabel(const DestinationOptions& options) override;
 
  private:

@@ -20,9 +20,14 @@ struct SwapHeader {
   std::array<std::uint8_t, 16> volumeId;
   std::array<char, 16> label;  // UTF-8
   std::array<little_uint32_buf_t, 117> unused;
-  std::array<little_uint32_buf_t, 637> badPages;
-  std::array<char, 2> padding;
+  std::array<little_uint32_buf_t, 635> badPages;
+  std::array<char, 10> magicBeforeSleep;  // while it holds the memory of a hibernated system
   std::array<char, 10> magic;
+
+  std::string_view magicWhenAwake() const {
+    const std::string_view now(magic.data(), magic.size()), before(magicBeforeSleep.data(), magicBeforeSleep.size());
+    return now.substr(2, 7) == "SUSPEND" || before == "SWAPSPACE2" ? "SWAPSPACE2" : now;
+  }
 };
 static_assert(sizeof(SwapHeader) == SwapHeader::pageSize);
 
@@ -40,7 +45,7 @@ bool isValid(std::span<const little_uint32_buf_t> badPages, std::uint64_t pages)
 void LinuxSwapProcessor::ReadSuperblock() {
   if (SwapHeader::pageSize % sectorSize_) throw InvalidFileSystem();
   const auto header = readStructure<SwapHeader>(0);
-  const std::string_view magic(header.magic.data(), header.magic.size());
+  const std::string_view magic = header.magicWhenAwake();
   if (magic == "SWAP-SPACE") {
     Bitmap usable(8 * (SwapHeader::pageSize - magic.size()));
     std::memcpy(usable.bytes().data(), &header, usable.size() / 8);

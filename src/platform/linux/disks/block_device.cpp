@@ -79,6 +79,14 @@ class BlockDevice final : public DiskSource {
     return found;
   }
 
+  bool isHeldAsWhole() override {
+    if (isUsedAsWhole()) return true;
+    // Of a file system on several disks, the list of mounts names only one.
+    UniqueFd claim;
+    const std::scoped_lock guard(lock_);
+    return !claims_.contains(0) && readPartitions(folder_).empty() && openClaim(path(), claim) == EBUSY;
+  }
+
   int setPartitions(const std::vector<KernelPartition>& wanted) override {
     int result = 0;
     const auto change = [&](int operation, std::uint32_t number, std::uint64_t first, std::uint64_t size) {

@@ -58,6 +58,8 @@ class DiskSource {
   /// The partitions that can be mounted, and the disk itself as number 0 when it is used as a whole. Nothing for an
   /// image: the kernel knows none of it.
   virtual std::optional<std::vector<KernelPartition>> volumes() const { return std::nullopt; }
+  /// Whether a mount, a RAID or the like has the disk itself, not partitions of it.
+  virtual bool isHeldAsWhole() { return false; }
   /// Makes the kernel's partitions these ones and leaves alone those that are the same already. EBUSY when one that
   /// would have to go is in use; everything else is done all the same.
   virtual int setPartitions(const std::vector<KernelPartition>&) { return 0; }

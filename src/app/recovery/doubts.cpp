@@ -1,0 +1,211 @@
+#include "app/recovery/doubts.h"
+
+#include <algorithm>
+#include <span>
+
+#include "common/escape_markup.h"
+#include "engine/model/stddisk.h"
+#include "engine/planning/old_table.h"
+#include "engine/planning/placement.h"
+#include "resizer/fs_type.h"
+#include "texts/left_out.h"
+
+namespace {
+
+constexpr unsigned layoutAsRead = 2;
+
+using Doubt = FoundPartition::Doubt;
+using Note = resizer::ForeignNotes::Volume;
+
+bool holds(const ForeignVolume& volume, std::uint64_t sector) { return sector - volume.start < volume.length; }
+
+class Weighing {
+ public:
+  Weighing(stddisk& disk, const std::vector<SearchRegion>& regions, const resizer::ForeignNotes& notes,
+           std::vector<FoundPartition>& finds)
+      : disk_(disk), notes_(notes) {
+    std::ranges::copy_if(regions, std::back_inserter(regions_),
+                         [&](const auto& r) { return r.disk == disk.getNumber(); });
+    for (FoundPartition& find : finds) {
+      if (find.disk == disk.getNumber()) finds_.push_back(&find);
+    }
+    std::ranges::sort(finds_, {}, &FoundPartition::start);
+  }
+
+  std::vector<ForeignVolume> run() {
+    std::vector<Note> notes = notes_.volumes;
+    std::ranges::sort(notes, {}, &Note::start);
+    // Those without a length end at a find that the others cast no doubt on.
+    for (const bool tellsLength : {true, false}) {
+      for (const Note& note : notes) {
+        if ((note.length != 0) == tellsLength) add(note);
+      }
+      for (FoundPartition* find : finds_) judge(*find);
+    }
+    std::ranges::stable_sort(volumes_, {}, &ForeignVolume::start);
+    tellEngine();
+    // An old table may have given it room that the next one turns out to need.
+    for (FoundPartition* find : finds_) {
+      find->length = std::min(find->length, nextLostVolume(disk_, find->volumeEnd()) - find->start);
+    }
+    return volumes_;
+  }
+
+ private:
+  const SearchRegion* regionAt(std::uint64_t sector) const {
+    const auto found =
+        std::ranges::find_if(regions_, [&](const SearchRegion& r) { return sector - r.first < r.count; });
+    return found == regions_.end() ? nullptr : &*found;
+  }
+
+  /// The first find that holds the sector behind its own start and is as wanted.
+  template <class Test>
+  const FoundPartition* findAround(std::uint64_t sector, Test isWanted) const {
+    for (const FoundPartition* find : finds_) {
+      if (find->start >= sector) break;
+      if (sector < find->volumeEnd() && isWanted(*find)) return find;
+    }
+    return nullptr;
+  }
+  static bool isSound(const FoundPartition& find) { return !find.hasLostFolders; }
+
+  /// Of a volume that doesn't tell. The table in front of what follows isn't part of it.
+  std::uint64_t endOf(std::uint64_t start, const SearchRegion& region) const {
+    const std::uint64_t end = region.first + region.count;
+    for (const FoundPartition* find : finds_) {
+      if (find->start <= start || find->start >= end || !find->isCertain()) continue;
+      if (isUsualStart(find->start, disk_.sectorSize())) return find->oldTable > start ? find->oldTable : find->start;
+    }
+    const std::optional<OldTable> table = end <= disk_.lastSector() ? findOldTable(disk_, end) : std::nullopt;
+    return table && table->sector > start ? table->sector : end;
+  }
+
+  /// The entries of a GPT that is lost.
+  std::span<const GptSlot> oldEntries() const {
+    const DiskLayout& layout = disk_.getLayout(layoutAsRead);
+    if (!layout.gpt() || layout.state.origin != TableOrigin::planned) return {};
+    return layout.gpt()->table->slots;
+  }
+
+  /// What an old table says of a partition that begins there; 0 without one.
+  std::uint64_t oldLengthAt(std::uint64_t start) const {
+    const std::optional<OldTable> table = start ? findOldTable(disk_, start) : std::nullopt;
+    std::uint64_t length = table ? table->length : 0;
+    for (const GptSlot& entry : oldEntries()) {
+      if (entry.inUse && entry.first == start && entry.last >= start) length = std::max(length, entry.last + 1 - start);
+    }
+    return length;
+  }
+
+  std::uint64_t lengthOf(const Note& note) const {
+    if (note.length != 0) {
+      // What the disk has no room for is a file, with holes.
+      const FoundPartition* host = note.isCutOff ? findAround(note.start, isSound) : nullptr;
+      const bool isInRegion = note.start == 0 || regionAt(note.start) || regionAt(note.signature);
+      return !isInRegion ? 0 : host ? host->volumeEnd() - note.start : note.length;
+    }
+    // Partitioning leaves the first MiB as it is, with the signature of what the disk held before.
+    const std::uint64_t firstMiB = (1 << 20) / disk_.sectorSize();
+    const SearchRegion* region = regionAt(note.start == 0 ? firstMiB : note.start);
+    if (!region) return 0;
+    // Remains that it hasn't written over yet don't end it.
+    const std::uint64_t atLeast = std::min(oldLengthAt(note.start), region->first + region->count - note.start);
+    const std::uint64_t end = std::max(endOf(note.start, *region), note.start + atLeast);
+    return end > std::max(note.start, firstMiB) ? end - note.start : 0;
+  }
+
+  void add(const Note& note) {
+    const Common::WString kind = Common::fromUtf8(note.kind);
+    const auto hasItAsSpare = [&](const ForeignVolume& first) {
+      return first.kind == kind && holds(first, note.start) && (!first.tellsLength || first.length >= note.length);
+    };
+    if (note.mayBeSpare && std::ranges::any_of(volumes_, hasItAsSpare)) return;
+    const std::uint64_t length = lengthOf(note);
+    const auto isReached = [&](const SearchRegion& r) {
+      return r.first < note.start + length && note.start < r.first + r.count;
+    };
+    if (length == 0 || std::ranges::none_of(regions_, isReached)) return;
+    volumes_.push_back({disk_.getNumber(), note.start, length, note.length != 0, disk_.sectorSize(), kind, {}});
+    disk_.getDeviceName(volumes_.back().diskName);
+  }
+
+  /// One that lies wholly in the find may be a file there. One that reaches out of it is older or newer.
+  const ForeignVolume* foreignVolumeOver(const FoundPartition& find) const {
+    const auto found = std::ranges::find_if(volumes_, [&](const ForeignVolume& volume) {
+      const bool beginsInFind = volume.start > find.start && volume.start < find.volumeEnd();
+      return holds(volume, find.start) || (volume.tellsLength && beginsInFind && holds(volume, find.volumeEnd()) &&
+                                           volume.start + volume.length > find.start + find.length);
+    });
+    return found == volumes_.end() ? nullptr : &*found;
+  }
+
+  bool isGuest(const FoundPartition& find) const {
+    const auto entry = notes_.guestPartitions.find(find.start);
+    return entry != notes_.guestPartitions.end() && entry->second >= find.volumeLength;
+  }
+
+  /// A find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what overwrote
+  /// it.
+  const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
+    const bool looksLikeFile =
+        !isUsualStart(find.start, disk_.sectorSize()) || find.details->fileSystem == resizer::FSType::linuxSwap;
+    return findAround(find.start, [&](const FoundPartition& host) {
+      return isGuest(find) || (!host.isCertain() && (isSound(host) || looksLikeFile));
+    });
+  }
+
+  /// A GPT that sector 0 names is the disk's last table. A find that it doesn't know is older, and must not take the
+  /// place of an entry in which nothing was recognised.
+  const GptSlot* entryUnder(const FoundPartition& find) const {
+    if (disk_.getLayout(layoutAsRead).state.isStrayGpt) return nullptr;
+    const auto entries = oldEntries();
+    const auto found = std::ranges::find_if(entries, [&](const GptSlot& entry) {
+      return entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start &&
+             std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0;
+    });
+    return found == entries.end() ? nullptr : &*found;
+  }
+
+  /// Those in front of it are judged already.
+  void judge(FoundPartition& find) const {
+    if (find.doubt == Doubt::overlapsPartition) return;
+    const auto set = [&](Doubt doubt, const Common::WString& liesIn) {
+      find.doubt = doubt;
+      find.liesIn = liesIn;
+    };
+    if (const ForeignVolume* volume = foreignVolumeOver(find)) return set(Doubt::inForeignVolume, volume->kind);
+    if (find.hasLostFolders) return set(Doubt::lostFolders, {});
+    if (const FoundPartition* host = doubtfulHostOf(find)) return set(Doubt::inOtherFind, host->details->label);
+    if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);
+    if (const GptSlot* entry = entryUnder(find)) return set(Doubt::inOtherFind, withoutControls(entry->name));
+    set(Doubt::none, {});
+  }
+
+  void tellEngine() const {
+    disk_.lostVolumes.clear();
+    for (const FoundPartition* find : finds_) {
+      const auto standing = find->hasLostFolders ? LostVolume::overwritten
+                            : find->isCertain()  ? LostVolume::certain
+                                                 : LostVolume::doubted;
+      disk_.lostVolumes.push_back(
+          {find->start, find->volumeLength, standing, find->oldTable, find->state == FoundPartition::queued});
+    }
+    for (const ForeignVolume& volume : volumes_) {
+      const auto standing = volume.tellsLength ? LostVolume::foreign : LostVolume::foreignWithoutEnd;
+      disk_.lostVolumes.push_back({volume.start, volume.length, standing});
+    }
+  }
+
+  stddisk& disk_;
+  const resizer::ForeignNotes& notes_;
+  std::vector<SearchRegion> regions_;
+  std::vector<FoundPartition*> finds_;  // by start
+  std::vector<ForeignVolume> volumes_;
+};
+
+}  // namespace
+
+std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchRegion>& regions,
+                                      const resizer::ForeignNotes& notes, std::vector<FoundPartition>& finds) {
+  return Weighing(disk, regions, notes, finds).run();
+}

@@ -1,0 +1,124 @@
+#include "app/recovery/partition_kinds.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "engine/model/stddisk.h"
+#include "engine/planning/placement.h"
+
+namespace {
+
+constexpr unsigned asRead = 2;  // the layout without what is queued
+
+/// The first sector of a disk as it is.
+struct Slots {
+  explicit Slots(const stddisk& disk) {
+    if (disk.getLayout(asRead).state.origin == TableOrigin::planned) return;
+    for (const MbrTableHolder::Entry& entry : disk.getMbrTableHolder(asRead)->getEntries()) {
+      const std::uint64_t first = entry.raw.start.value(), end = first + entry.raw.count.value();
+      free -= !entry.raw.isFree();
+      if (entry.table && extendedEnd == 0) {
+        extendedFirst = first;
+        extendedEnd = end;
+      } else if (entry.raw.type != 0) {
+        primaries.emplace_back(first, end);
+      }
+    }
+  }
+
+  bool hasPrimaryBetween(std::uint64_t first, std::uint64_t end) const {
+    return std::ranges::any_of(primaries, [&](const auto& one) { return one.first < end && one.second > first; });
+  }
+
+  int free = 4;
+  std::uint64_t extendedFirst = 0, extendedEnd = 0;
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> primaries;  // first sector and end
+};
+
+/// A find outside the extended partition.
+struct Undecided {
+  std::size_t index;
+  std::uint64_t start;
+  bool hasRoomForTable, wasLogical;
+};
+
+Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<FoundPartition*>& finds,
+                   std::size_t index) {
+  const FoundPartition& find = *finds[index];
+  const FoundPartition* before = index ? finds[index - 1] : nullptr;
+  const auto isFree = [&](std::uint64_t sector, std::uint64_t endBefore) {
+    return sector != 0 && sector >= endBefore && !slots.hasPrimaryBetween(sector, find.start) &&
+           mayHoldTable(disk, sector, find.start);
+  };
+  // A partition that reaches farther than its file system gives way to an old table only.
+  const bool hasOldTable = isFree(find.oldTable, before ? before->volumeEnd() : 0);
+  const bool hasRoom = hasOldTable || isFree(find.start - 1, before ? before->start + before->length : 0);
+  // The table in front of a doubtful one may be part of a file as well.
+  return {index, find.start, hasRoom, hasOldTable && find.isCertain()};
+}
+
+/// Logical partitions lie side by side: those from first to before end are, all others are primary.
+struct Choice {
+  std::size_t first = 0, end = 0;
+  int primarySlots = 0;
+  int leftOut = 0, objections = 0;
+
+  /// Of two that are as good, the one with its logical partitions at the disk's end is more usual.
+  bool isBetterThan(const Choice& other) const {
+    return std::tie(leftOut, objections, other.first) < std::tie(other.leftOut, other.objections, first);
+  }
+};
+
+Choice findBest(const Slots& slots, const std::vector<Undecided>& finds) {
+  constexpr int againstOldTable = 2, withoutOldTable = 1;
+  const int count = static_cast<int>(finds.size());
+  const auto oldTables = static_cast<int>(std::ranges::count(finds, true, &Undecided::wasLogical));
+  Choice best{0, 0, slots.free, std::max(count - slots.free, 0), againstOldTable * oldTables};
+  const bool hasExtended = slots.extendedEnd != 0;
+  const int primarySlots = slots.free - !hasExtended;
+  for (std::size_t first = 0; first < finds.size() && primarySlots >= 0; ++first) {
+    // An extended partition grows only upwards, and past no primary one.
+    const bool followsExtended =
+        finds[first].start >= slots.extendedEnd && (first == 0 || finds[first - 1].start < slots.extendedEnd);
+    if (hasExtended && !followsExtended) continue;
+    const std::uint64_t from = hasExtended ? slots.extendedEnd : finds[first].start;
+    int withoutRoom = 0, objections = againstOldTable * oldTables;
+    for (std::size_t last = first; last < finds.size() && !slots.hasPrimaryBetween(from, finds[last].start); ++last) {
+      withoutRoom += !finds[last].hasRoomForTable;
+      objections += finds[last].wasLogical ? -againstOldTable : withoutOldTable;
+      const int primaries = count - static_cast<int>(last + 1 - first);
+      const Choice choice{first, last + 1, primarySlots, withoutRoom + std::max(primaries - primarySlots, 0),
+                          objections};
+      if (choice.isBetterThan(best)) best = choice;
+    }
+  }
+  return best;
+}
+
+}  // namespace
+
+bool hasKinds(const stddisk& disk) { return getStyleToBe(disk, asRead) == layoutMbr; }
+
+std::vector<PartitionKind> chooseKinds(const stddisk& disk, const std::vector<FoundPartition*>& finds) {
+  const std::vector<PartitionKind> ofGpt(finds.size(), PartitionKind::primary);
+  if (!hasKinds(disk)) return ofGpt;
+  const Slots slots(disk);
+  std::vector<Undecided> undecided;
+  for (std::size_t i = 0; i < finds.size(); ++i) {
+    const bool isInExtended = finds[i]->start >= slots.extendedFirst && finds[i]->start < slots.extendedEnd;
+    if (!isInExtended) undecided.push_back(describe(disk, slots, finds, i));
+  }
+  Choice best = findBest(slots, undecided);
+  if (best.leftOut && disk.getLayout(asRead).state.origin == TableOrigin::planned && hasRoomForGpt(disk)) return ofGpt;
+
+  std::vector<PartitionKind> kinds(finds.size(), PartitionKind::logical);
+  for (std::size_t i = 0; i < undecided.size(); ++i) {
+    PartitionKind& kind = kinds[undecided[i].index];
+    if (i < best.first || i >= best.end) {
+      kind = best.primarySlots-- > 0 ? PartitionKind::primary : PartitionKind::noRoom;
+    } else if (!undecided[i].hasRoomForTable) {
+      kind = PartitionKind::noRoom;
+    }
+  }
+  return kinds;
+}

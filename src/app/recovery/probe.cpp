@@ -1,0 +1,87 @@
+#include "app/recovery/probe.h"
+
+#include "common/escape_markup.h"
+#include "engine/lu_api.h"
+#include "engine/model/layout.h"
+#include "engine/planning/old_table.h"
+#include "resizer/recognition.h"
+#include "texts/left_out.h"
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+Probing::Probing() {
+  lu_api_set(Do::createPartition, 0);
+  lu_api_set(Do::setPlacementMode, 1);
+}
+
+Probing::~Probing() { lu_api_set(Do::endOperation, 0); }
+
+/// Null when the engine has no room for a file system of the type there.
+static std::shared_ptr<FXQPartitionItem> askEngine(std::uint64_t disk, std::uint64_t place, std::uint32_t type) {
+  lu_api_set(Do::setOperationDisk, disk);
+  lu_api_set(Do::setStart, place);
+  Common::Error error;
+  lu_api_getLastError(error);
+  if (error.failed() || lu_api_get(Ask::fileSystem) != type) return nullptr;
+  const auto details = std::make_shared<FXQPartitionItem>();
+  details->fill();
+  return details;
+}
+
+static std::shared_ptr<FXQPartitionItem> describe(const stddisk& disk, PartitionParameters volume,
+                                                  std::uint64_t length) {
+  const auto details = std::make_shared<FXQPartitionItem>();
+  details->error = resizer::QuickCheckPartition(volume);
+  if (details->error.code() == resizer::ErrorCode::unsupportedFS) details->error = {};
+  details->disk = disk.getNumber();
+  disk.getDeviceName(details->diskName);
+  details->sectorSize = disk.sectorSize();
+  details->start = volume.start;
+  details->length = length;
+  details->free = std::min(volume.freeBlocks * volume.sectorsPerBlock, length);
+  details->flags = FXQPartitionItem::isPartition | FXQPartitionItem::isPrimary;
+  if (resizer::IsDetailedType(volume.type) && volume.blockCount != 0) details->flags |= FXQPartitionItem::hasFreeSpace;
+  details->fileSystem = volume.type;
+  details->label = withoutControls(volume.label.data());
+  std::copy_n(volume.volumeId.begin(), resizer::SerialNumberLength(volume.type), details->serialNumber.begin());
+  return details;
+}
+
+static Common::WString nameOfWhatLiesIn(const stddisk& disk, std::uint64_t first, std::uint64_t end) {
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (item->isPartition() && item->first >= first && item->first < end) return item->getDeviceName();
+  }
+  return catalogueTexts[Text::thePartitionTable];
+}
+
+std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& region, std::uint64_t place) {
+  PartitionParameters volume;
+  initDiskExtent(volume, &disk, place, disk.lastSector() + 1 - place);
+  volume.candidates = resizer::allTypes;
+  const Common::Error error = resizer::ProbePartition(volume);
+  if (volume.type == resizer::FSType::none || error.code() == resizer::ErrorCode::invalidPartitionSize)
+    return std::nullopt;
+
+  const std::uint64_t regionEnd = region.first + region.count;
+  const bool tellsNoLength = volume.type == resizer::FSType::oracleAsm || volume.type == resizer::FSType::vinum;
+  FoundPartition found;
+  found.disk = region.disk;
+  found.start = place;
+  found.volumeLength = tellsNoLength ? regionEnd - place : std::max(volume.fileSystemSize, volume.bootSectorSize);
+  found.details = askEngine(region.disk, place, volume.type);
+  if (!found.details) {
+    // Within the region only finds that are queued can be in its way.
+    found.details = describe(disk, volume, found.volumeLength);
+    if (found.volumeEnd() > regionEnd && disk.getLayout(0).state.origin != TableOrigin::planned) {
+      found.state = FoundPartition::conflicting;
+      found.doubt = FoundPartition::Doubt::overlapsPartition;
+      found.liesIn = nameOfWhatLiesIn(disk, regionEnd, found.volumeEnd());
+    }
+  }
+  found.length = found.details->length;
+  found.primary = found.details->has(FXQPartitionItem::isPrimary);
+  found.hasLostFolders = resizer::HasLostItsFolders(volume);
+  if (const std::optional<OldTable> table = findOldTable(disk, place)) found.oldTable = table->sector;
+  return found;
+}

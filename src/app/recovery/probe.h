@@ -1,0 +1,22 @@
+// Makes a find of a place at which the sieve has seen a file system.
+#pragma once
+
+#include <optional>
+
+#include "app/recovery/found_partition.h"
+#include "app/recovery/search_region.h"
+
+class stddisk;
+
+/// Asks the engine about places. Others may prepare operations of their own while none of these lives.
+class Probing {
+ public:
+  Probing();
+  ~Probing();
+  Probing(const Probing&) = delete;
+  Probing& operator=(const Probing&) = delete;
+};
+
+/// Nothing when no file system can be read there. One that reaches into a partition is a find, too: the user must hear
+/// of it.
+std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& region, std::uint64_t place);

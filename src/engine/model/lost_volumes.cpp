@@ -1,0 +1,137 @@
+#include "engine/model/lost_volumes.h"
+
+#include <algorithm>
+
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/holders.h"
+#include "engine/model/table_io.h"
+#include "fdisk/buffer.h"
+#include "fdisk/format/remains.h"
+
+bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start) {
+  const std::vector<LostVolume>& volumes = disk.lostVolumes;
+  const bool isOldTable = std::ranges::any_of(
+      volumes, [&](const LostVolume& volume) { return volume.first == start && volume.oldTable == sector; });
+  const bool isWhereLoadersLie = sector < (1u << 20) / disk.sectorSize();
+  if (isWhereLoadersLie && !isOldTable && !volumes.empty()) return false;
+  return std::ranges::none_of(volumes, [&](const LostVolume& volume) {
+    if (!volume.holds(sector) || volume.isForeign()) return volume.holds(sector);
+    return !volume.holds(start) && !(isOldTable && volume.standing == LostVolume::overwritten);
+  });
+}
+
+std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from) {
+  std::uint64_t next = disk.lastSector() + 1;
+  for (const LostVolume& volume : disk.lostVolumes) {
+    if (volume.first < from || volume.standing == LostVolume::overwritten) continue;
+    next = std::min(next, volume.oldTable >= from ? volume.oldTable : volume.first);
+  }
+  return next;
+}
+
+bool isDoubted(const stddisk& disk, std::uint64_t start) {
+  return std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& volume) {
+    return volume.first == start && volume.standing != LostVolume::certain;
+  });
+}
+
+// A GPT on a disk without a table.
+
+/// Of each copy, with its header.
+static std::uint64_t gptSectors(const stddisk& disk) { return 1 + (16384 + disk.sectorSize() - 1) / disk.sectorSize(); }
+
+static bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
+  if (volume.standing != LostVolume::certain && !volume.isForeign()) return false;
+  const std::uint64_t backup = disk.lastSector() + 1 - gptSectors(disk);
+  // One without an end was followed no farther than to the place of the backup.
+  const bool reachesBackup =
+      volume.standing == LostVolume::foreignWithoutEnd ? volume.end() >= backup : volume.end() > backup;
+  return volume.first <= gptSectors(disk) || reachesBackup;
+}
+
+/// An MBR isn't an alternative there.
+static bool isTooLargeForMbr(const stddisk& disk) { return disk.lastSector() > 0xFFFFFFFF; }
+
+bool hasRoomForGpt(const stddisk& disk) {
+  const auto isInTheWay = [&](const LostVolume& volume) {
+    // On a disk that had a GPT, the last volume ended in front of its backup.
+    const bool endsInTime =
+        disk.former.wasGpt && volume.standing == LostVolume::foreignWithoutEnd && volume.first > gptSectors(disk);
+    return liesWhereGptDoes(disk, volume) && !endsInTime;
+  };
+  return disk.getLayout(0).state.mayBeGpt &&
+         (isTooLargeForMbr(disk) || std::ranges::none_of(disk.lostVolumes, isInTheWay));
+}
+
+/// Most disks have had a partition at the same start: it proves nothing if another one begins in the rest of the entry.
+static bool bearsOut(const stddisk& disk, const LostVolume& volume, const GptSlot& entry) {
+  if (!entry.inUse || volume.first != entry.first) return false;
+  if (volume.standing == LostVolume::foreignWithoutEnd) return true;
+  return volume.end() <= entry.last + 1 && std::ranges::none_of(disk.lostVolumes, [&](const LostVolume& other) {
+           return other.standing == LostVolume::certain && other.first >= volume.end() && other.first <= entry.last;
+         });
+}
+
+bool isGptRefuted(const stddisk& disk, unsigned index) {
+  const DiskLayout& layout = disk.getLayout(index);
+  if (!layout.gpt() || !layout.state.isStrayGpt || layout.state.origin != TableOrigin::planned) return false;
+  const std::vector<GptSlot>& entries = layout.gpt()->table->slots;
+  std::vector<LostVolume> witnesses, others;
+  for (const LostVolume& volume : disk.lostVolumes) {
+    const auto isBorneOut = [&](const GptSlot& entry) { return bearsOut(disk, volume, entry); };
+    (std::ranges::any_of(entries, isBorneOut) ? witnesses : others).push_back(volume);
+  }
+  const auto meetsChosen = [](const LostVolume& volume, const std::vector<LostVolume>& rivals) {
+    return std::ranges::any_of(rivals, [&](const LostVolume& rival) {
+      return rival.isChosen && rangesOverlap(volume.first, volume.count, rival.first, rival.count);
+    });
+  };
+  std::erase_if(witnesses,
+                [&](const LostVolume& witness) { return !witness.isForeign() && meetsChosen(witness, others); });
+  return std::ranges::any_of(others, [&](const LostVolume& volume) {
+    const auto meetsEntry = [&](const GptSlot& entry) {
+      return entry.inUse && entry.first < volume.end() && entry.last >= volume.first;
+    };
+    if (liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
+    return witnesses.empty() && volume.standing == LostVolume::certain && std::ranges::any_of(entries, meetsEntry);
+  });
+}
+
+std::uint32_t getStyleToBe(const stddisk& disk, unsigned layout) {
+  return isGptRefuted(disk, layout) && !isTooLargeForMbr(disk) ? std::uint32_t{layoutMbr} : disk.getLayoutStyle(layout);
+}
+
+// What is written over.
+
+/// What can't be read may be anything.
+static bool holdsRemainsOfGpt(Medium& medium, const holder& copy) {
+  const std::size_t size = copy.count * medium.sectorSize();
+  Fdisk::AlignedBuffer bytes(size);
+  return medium.io(IoOp::Read, copy.first, bytes.data(), copy.count).ok() &&
+         Fdisk::Format::areRemainsOfGpt({bytes.data(), size});
+}
+
+static bool holdsRemainsOfTable(Medium& medium, std::uint64_t sector) {
+  Fdisk::Format::MbrSector table;
+  if (readTable(medium, sector, table).failed()) return false;
+  if (sector == 0) return hasOnlyEntries(table);  // its other bytes stay
+  const auto isZero = [](std::byte byte) { return byte == std::byte{0}; };
+  return (looksLikeTable(table) && !isTableOfDisk(table)) ||
+         std::ranges::all_of(std::as_bytes(std::span(&table, 1)), isZero);
+}
+
+bool replacesForeignBytes(stddisk& disk) {
+  const DiskLayout& layout = disk.getLayout(0);
+  Medium medium(disk);
+  bool hasPartitions = false;
+  for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
+    const auto* table = dynamic_cast<const MbrTableHolder*>(walk.current());
+    const bool isNew = table && table->unwritten == MbrTableHolder::Unwritten::newTable;
+    if (isNew && !holdsRemainsOfTable(medium, table->first)) return true;
+    hasPartitions |= walk.current()->isPartition();
+  }
+  if (!hasPartitions || layout.state.origin != TableOrigin::planned) return false;
+  const GptTableHolder* gpt = layout.gpt();
+  return !holdsRemainsOfTable(medium, 0) ||
+         (gpt && !(holdsRemainsOfGpt(medium, *gpt) && holdsRemainsOfGpt(medium, *gpt->backup)));
+}

@@ -1,0 +1,44 @@
+// What a search met in the free areas of a disk, and what follows from it for the tables that are written there.
+#pragma once
+
+#include <cstdint>
+
+class stddisk;
+
+struct LostVolume {
+  enum Standing : std::uint8_t {
+    certain,
+    doubted,           // whole, but it may be a file in another one, or older than that
+    overwritten,       // its folders are lost
+    foreign,           // of a kind that isn't put back
+    foreignWithoutEnd  // it tells no length: the count is as far as it can reach
+  };
+
+  std::uint64_t first = 0, count = 0;
+  Standing standing = certain;
+  std::uint64_t oldTable = 0;  // the sector of the one in front of it; 0: none
+  bool isChosen = false;       // to come back
+
+  std::uint64_t end() const { return first + count; }
+  bool holds(std::uint64_t sector) const { return sector >= first && sector < end(); }
+  bool isForeign() const { return standing >= foreign; }
+};
+
+/// Whether the sector is nobody's, so that it can take the table of the logical partition at start. A find that the
+/// partition begins in has lost against it; a foreign volume never has.
+bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start);
+/// Where the next one begins that is whole or foreign, from the sector on; past the disk's end when none does.
+std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);
+/// Whether a find that begins there may be part of something else, so that none of its bytes may change.
+bool isDoubted(const stddisk& disk, std::uint64_t start);
+
+/// Of a disk without a table: whether a GPT would lie on no boot loader and in no volume.
+bool hasRoomForGpt(const stddisk& disk);
+/// Whether a GPT is planned only for a copy that was left on the disk, and the volumes say that it is older than they.
+bool isGptRefuted(const stddisk& disk, unsigned layout = 0);
+/// The layout's style, or the one that takes the place of a GPT that is refuted.
+std::uint32_t getStyleToBe(const stddisk& disk, unsigned layout = 0);
+
+/// Whether tables that the disk doesn't hold yet go over bytes that are neither zeros nor remains of a table. Reads
+/// them.
+bool replacesForeignBytes(stddisk& disk);

@@ -1,0 +1,74 @@
+#include "fdisk/format/remains.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "common/byte_view.h"
+#include "fdisk/format/gpt.h"
+
+namespace Fdisk::Format {
+
+namespace {
+
+using namespace std::string_view_literals;
+
+template <class Bytes>
+bool contains(const Bytes& bytes, std::string_view text) {
+  return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()).find(text) != text.npos;
+}
+
+bool isZero(std::span<const std::byte> bytes) {
+  return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0}; });
+}
+
+bool isPartOfGpt(Common::ByteView piece) {
+  constexpr std::uint64_t largestDisk = std::uint64_t{1} << 48;
+  const auto header = piece.at<GptHeader>(0);
+  const auto entry = piece.at<GptEntry>(0);
+  if (isZero(piece.bytes())) return true;
+  if (!header || !entry) return false;
+  if (header->revision.value() == 0x10000 && header->headerSize.value() == sizeof(GptHeader)) return true;
+  return entry->first.value() != 0 && entry->first.value() <= entry->last.value() && entry->last.value() < largestDisk;
+}
+
+}  // namespace
+
+bool looksLikeTable(const MbrSector& sector) { return sector.isSigned() && hasOnlyEntries(sector); }
+
+bool hasOnlyEntries(const MbrSector& sector) {
+  return std::ranges::all_of(sector.entries, [](const MbrEntry& e) { return e.status == 0 || e.status == 0x80; });
+}
+
+bool isBootRecord(const MbrSector& sector) {
+  const unsigned bytesPerSector = sector.bootCode[11] | sector.bootCode[12] << 8;
+  const std::string_view name(reinterpret_cast<const char*>(&sector.bootCode[3]), 5);
+  return bytesPerSector == 512 || bytesPerSector == 1024 || bytesPerSector == 2048 || bytesPerSector == 4096 ||
+         name == "EXFAT" || name.starts_with("ReFS");
+}
+
+bool hasBootCode(const MbrSector& sector) {
+  // Each asks the BIOS for sectors, and names the address at which it was loaded.
+  return contains(sector.bootCode, "GRUB") ||
+         (contains(sector.bootCode, "\xCD\x13") && contains(sector.bootCode, "\0\x7C"sv));
+}
+
+bool isTableOfDisk(const MbrSector& sector) {
+  if (!looksLikeTable(sector)) return false;
+  const auto isData = [](const MbrEntry& e) { return e.type != 0 && e.count.value() != 0 && !e.isLink(); };
+  const auto isProtective = [](const MbrEntry& e) { return e.type == MbrEntry::protectiveType; };
+  if (std::ranges::count_if(sector.entries, isData) > 1 || std::ranges::any_of(sector.entries, isProtective))
+    return true;
+  if (isZero(std::as_bytes(std::span(sector.bootCode)))) return sector.diskSignature.value() != 0;
+  return hasBootCode(sector) && !isBootRecord(sector);
+}
+
+bool beginsLoaderImage(std::span<const std::byte> sector) { return contains(sector, "Geom\0Read\0 Error"sv); }
+
+bool areRemainsOfGpt(std::span<const std::byte> bytes) {
+  for (std::size_t place = 0; place < bytes.size(); place += sizeof(GptEntry)) {
+    if (!isPartOfGpt(Common::ByteView(bytes).part(place, sizeof(GptEntry)))) return false;
+  }
+  return true;
+}
+
+}  // namespace Fdisk::Format

@@ -1,0 +1,29 @@
+// What a sector is that no table leads to any more: part of a table, of a boot loader, or somebody's data.
+#pragma once
+
+#include <cstddef>
+#include <span>
+
+#include "fdisk/format/mbr.h"
+
+namespace Fdisk::Format {
+
+/// Boot records of file systems are signed like a table, but have code or text where it has the entries.
+bool looksLikeTable(const MbrSector& sector);
+bool isBootRecord(const MbrSector& sector);
+
+/// Whether it has code that starts a computer. Some programs leave the old bytes of a sector in front of a table: not
+/// all that isn't zero is code.
+bool hasBootCode(const MbrSector& sector);
+/// Whether a table is that of a whole disk. One of an extended partition has no code, no signature and one data entry.
+bool isTableOfDisk(const MbrSector& sector);
+
+/// Whether the sector is the first one of the image that GRUB keeps behind the MBR.
+bool beginsLoaderImage(std::span<const std::byte> sector);
+
+/// Whether zeros or entries stand where an MBR has them, be the sector signed or not.
+bool hasOnlyEntries(const MbrSector& sector);
+/// Whether the bytes are zeros, or headers and entries of a GPT, whole or wiped.
+bool areRemainsOfGpt(std::span<const std::byte> bytes);
+
+}  // namespace Fdisk::Format

@@ -1,0 +1,180 @@
+#include "resizer/foreign/foreign_notes.h"
+
+#include <algorithm>
+#include <boost/endian/buffers.hpp>
+#include <cstring>
+#include <optional>
+#include <utility>
+
+#include "common/byte_view.h"
+#include "fdisk/buffer.h"
+#include "fdisk/format/remains.h"
+#include "resizer/foreign/guest_table.h"
+#include "resizer/foreign/signatures.h"
+
+namespace resizer {
+
+namespace {
+
+using namespace std::string_view_literals;
+using be16 = boost::endian::big_uint16_buf_t;
+using be32 = boost::endian::big_uint32_buf_t;
+using be64 = boost::endian::big_uint64_buf_t;
+using le32 = boost::endian::little_uint32_buf_t;
+using le64 = boost::endian::little_uint64_buf_t;
+
+constexpr std::uint64_t pieceSize = 512;
+
+/// The piece of a disk that has a magic.
+struct Superblock {
+  Fdisk::SimpleDisk& disk;
+  Common::ByteView bytes;
+  std::uint64_t place;  // in bytes
+
+  template <class Number>
+  std::uint64_t number(std::size_t offset) const {
+    return bytes.at<Number>(offset)->value();
+  }
+  bool has(std::size_t offset, std::string_view text) const {
+    return std::memcmp(bytes.bytes().data() + offset, text.data(), text.size()) == 0;
+  }
+  /// Whether the text stands so many bytes farther on.
+  bool isFollowedBy(std::uint64_t distance, std::string_view text) const {
+    const std::uint64_t sector = (place + distance) / disk.sectorSize(),
+                        offset = (place + distance) % disk.sectorSize();
+    Fdisk::AlignedBuffer buffer(disk.sectorSize());
+    return sector <= disk.lastSector() && offset + text.size() <= disk.sectorSize() &&
+           disk.io(IoOp::Read, sector, buffer.data(), 1).ok() &&
+           std::memcmp(buffer.data() + offset, text.data(), text.size()) == 0;
+  }
+};
+
+/// In bytes.
+struct Extent {
+  std::uint64_t before;  // from the volume's start to the superblock
+  std::uint64_t length;  // 0: not told
+};
+using Measure = std::optional<Extent>;  // nothing for a spare superblock
+
+std::uint64_t product(std::uint64_t count, std::uint64_t size) {
+  return size != 0 && count > ~std::uint64_t{0} / size ? ~std::uint64_t{0} : count * size;
+}
+
+template <std::uint64_t before>
+Measure tellsNoLength(const Superblock&) {
+  return Extent{before, 0};
+}
+
+Measure measureXfs(const Superblock& super) {
+  constexpr std::size_t blockSize = 4, blocks = 8, sectorSize = 102;
+  // Each group begins with a superblock. The sector behind it has the group's number.
+  if (!super.isFollowedBy(super.number<be16>(sectorSize), "XAGF\0\0\0\1\0\0\0\0"sv)) return std::nullopt;
+  return Extent{0, product(super.number<be64>(blocks), super.number<be32>(blockSize))};
+}
+
+Measure measureBtrfs(const Superblock& super) {
+  constexpr std::size_t ownPlace = 48, deviceBytes = 209;
+  constexpr std::uint64_t first = 64 << 10;
+  return super.number<le64>(ownPlace) == first ? Measure({first, super.number<le64>(deviceBytes)}) : std::nullopt;
+}
+
+Measure measureF2fs(const Superblock& super) {
+  constexpr std::size_t blocks = 36, blockSize = 4096;
+  // The spare one is a block farther on.
+  if (!super.isFollowedBy(blockSize, "\x10\x20\xF5\xF2")) return std::nullopt;
+  return Extent{1024, product(super.number<le64>(blocks), blockSize)};
+}
+
+Measure measureHfsPlus(const Superblock& super) {
+  constexpr std::size_t blockSize = 40, blocks = 44, extentsTree = 208, nodeKind = 8, before = 1024;
+  // Only from the first header the way leads to a tree's first node.
+  const std::uint64_t tree = super.number<be32>(extentsTree) * super.number<be32>(blockSize);
+  if (tree < before || !super.isFollowedBy(tree - before + nodeKind, "\1\0\0\3"sv)) return std::nullopt;
+  return Extent{before, super.number<be32>(blocks) * super.number<be32>(blockSize)};
+}
+
+Measure measureApfs(const Superblock& super) {
+  constexpr std::size_t blockSize = 36, blocks = 40;
+  return Extent{0, product(super.number<le64>(blocks), super.number<le32>(blockSize))};
+}
+
+/// Versions 0.90 and 1.0 stand behind the data.
+Measure measureRaid(const Superblock& super) {
+  constexpr std::size_t major = 4, minor = 8, kibibytes = 32, dataStart = 128, dataSectors = 136, ownSector = 144;
+  if (super.number<le32>(major) == 0 && super.number<le32>(minor) == 90) {
+    const std::uint64_t data = super.number<le32>(kibibytes) * 1024;
+    return Extent{data, data + (64 << 10)};
+  }
+  const std::uint64_t own = super.number<le64>(ownSector);
+  if (super.number<le32>(major) != 1 || own > super.place / pieceSize) return std::nullopt;
+  const std::uint64_t dataEnd = super.number<le64>(dataStart) + super.number<le64>(dataSectors);
+  return Extent{own * pieceSize, product(std::max(dataEnd, own + 16), pieceSize)};
+}
+
+struct Kind {
+  const char* signature;  // libblkid's name
+  std::size_t offset;
+  std::string_view magic;
+  Measure (*measure)(const Superblock&);
+  bool mayBeSpare = false;
+};
+
+constexpr const char* linuxRaid = "linux_raid_member";
+constexpr Kind kinds[] = {
+    {"crypto_LUKS", 0, "LUKS\xBA\xBE", tellsNoLength<0>},
+    {"BitLocker", 3, "-FVE-FS-", tellsNoLength<0>, true},
+    {"BitLocker", 424, "\x3B\xD6\x67\x49", tellsNoLength<0>, true},
+    {linuxRaid, 0, "\xFC\x4E\x2B\xA9", measureRaid},
+    {"xfs", 0, "XFSB", measureXfs},
+    {"btrfs", 64, "_BHRfS_M", measureBtrfs},
+    {"f2fs", 0, "\x10\x20\xF5\xF2", measureF2fs},
+    {"zfs_member", 20, "\0\0\0\7version"sv, tellsNoLength<16 << 10>, true},
+    {"bcache", 24, "\xC6\x85\x73\xF6\x4E\x1A\x45\xCA", tellsNoLength<4096>},
+    {"hfsplus", 0, "H+\0\4"sv, measureHfsPlus},
+    {"hfsplus", 0, "HX\0\5"sv, measureHfsPlus},
+    {"apfs", 32, "NXSB", measureApfs, true},
+};
+
+std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock& super) {
+  const std::uint64_t sectorSize = super.disk.sectorSize();
+  const Measure extent = kind.measure(super);
+  if (!extent || extent->before > super.place || (super.place - extent->before) % sectorSize) return std::nullopt;
+  const std::uint64_t start = (super.place - extent->before) / sectorSize, room = super.disk.lastSector() + 1 - start;
+  // The library finds a RAID's superblock only when it is told the exact end.
+  if (kind.signature != linuxRaid &&
+      !std::ranges::count(findSignatures(super.disk, start, room, LookAt::start), kind.signature)) {
+    return std::nullopt;
+  }
+  const std::uint64_t length = extent->length / sectorSize;
+  return ForeignNotes::Volume{
+      start,           std::min(length, room), super.place / sectorSize, foreignKindOf(kind.signature),
+      kind.mayBeSpare, length > room};
+}
+
+}  // namespace
+
+void ForeignNotes::examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place) {
+  const Superblock super{disk, Common::ByteView(piece, pieceSize), place};
+  const Kind* kind = std::ranges::find_if(kinds, [&](const Kind& one) { return super.has(one.offset, one.magic); });
+  const auto table = *super.bytes.at<Fdisk::Format::MbrSector>(0);
+  const bool isGuest = place != 0 && place % disk.sectorSize() == 0 && isTableOfDisk(table);
+  if ((kind == std::end(kinds) && !isGuest) || !examined_.insert(place).second) return;
+  if (kind == std::end(kinds)) {
+    guestPartitions.merge(readGuestTable(disk, place / disk.sectorSize(), table));
+  } else if (auto volume = recognise(*kind, super)) {
+    volumes.push_back(std::move(*volume));
+  }
+}
+
+void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk) {
+  if (std::exchange(isWholeDiskExamined_, true)) return;
+  const std::uint64_t sectors = disk.lastSector() + 1;
+  for (const std::string& signature : findSignatures(disk, 0, sectors, LookAt::startAndEnd)) {
+    const std::string kind = foreignKindOf(signature);
+    const bool isOfSieve = std::ranges::any_of(kinds, [&](const Kind& one) { return one.signature == signature; });
+    // The controller of a RAID takes a disk whole.
+    if (!kind.empty() && !isOfSieve) volumes.push_back({0, signature.ends_with("_raid_member") ? sectors : 0, 0, kind});
+  }
+}
+
+}  // namespace resizer

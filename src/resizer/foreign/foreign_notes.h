@@ -1,0 +1,59 @@
+// What the search notes on its way, only to keep off it: volumes of kinds that it doesn't restore, and images of disks.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fdisk/simple_disk.h"
+
+namespace resizer {
+
+/// The sieve hands over each piece of 512 bytes that begins with one of these pairs (LUKS, Linux RAID, XFS, F2FS, HFS+,
+/// HFSX, ZFS), that has one of the marks below, or that ends like a boot record.
+inline constexpr std::array<std::uint16_t, 8> foreignFirstPairs = {0x554C, 0x4EFC, 0x4658, 0x2010,
+                                                                   0x2B48, 0x5848, 0x0101, 0x0101};
+/// They are chosen to stand where the sieve looks anyway.
+struct ForeignMark {
+  std::uint64_t place;
+  std::string_view bytes;
+};
+inline constexpr std::array<ForeignMark, 3> foreignMarks = {{
+    {28, "\x4E\x1A\x45\xCA"},  // bcache: part of its magic
+    {36, {"\0\x10\0\0", 4}},   // APFS: its block size
+    {48, {"\0\0\1\0", 4}},     // Btrfs: the place of its first superblock
+}};
+
+/// Of one disk.
+class ForeignNotes {
+ public:
+  struct Volume {
+    std::uint64_t start = 0;
+    std::uint64_t length = 0;     // 0: it tells none; never past the disk's end
+    std::uint64_t signature = 0;  // the sector that told
+    std::string kind;
+    bool mayBeSpare = false;  // the kind has spare superblocks that look just like the first
+    bool isCutOff = false;    // it claims more than the disk has
+  };
+
+  /// place: of the piece on the disk, in bytes.
+  void examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place);
+  /// Adds what libblkid makes of the disk as a whole, unless the sieve has met it.
+  void examineWholeDisk(Fdisk::SimpleDisk& disk);
+  /// Grows with every note.
+  std::size_t size() const { return volumes.size() + guestPartitions.size(); }
+
+  std::vector<Volume> volumes;
+  /// Start and length of what the tables of disk images name.
+  std::map<std::uint64_t, std::uint64_t> guestPartitions;
+
+ private:
+  std::set<std::uint64_t> examined_;
+  bool isWholeDiskExamined_ = false;
+};
+
+}  // namespace resizer

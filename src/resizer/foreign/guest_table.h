@@ -1,0 +1,15 @@
+// The partitions of a disk image that lies on the disk, such as a virtual machine's. They look like the disk's own.
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "fdisk/format/mbr.h"
+
+namespace resizer {
+
+/// Start on the disk, and length, of each. mbr: the image's first sector, which lies at first.
+std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, std::uint64_t first,
+                                                      const Fdisk::Format::MbrSector& mbr);
+
+}  // namespace resizer

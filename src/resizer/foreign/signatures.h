@@ -1,0 +1,24 @@
+// What libblkid sees in a part of a disk. It knows far more kinds of volumes than this program.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "fdisk/simple_disk.h"
+
+namespace resizer {
+
+/// Members of some RAIDs have their only signature at the end.
+enum class LookAt { start, startAndEnd };
+
+/// By the library's names: "xfs", "crypto_LUKS". What can't be read counts as zeros.
+std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count,
+                                        LookAt where);
+
+/// What the sectors hold, as the user knows it ("XFS", "LUKS"), if it is none of the program's own types. Else empty.
+std::string foreignKindOf(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, LookAt where);
+/// The same for a signature's name.
+std::string foreignKindOf(const std::string& signature);
+
+}  // namespace resizer

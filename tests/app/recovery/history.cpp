@@ -1,0 +1,122 @@
+#include "app/recovery/history.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "engine/lu_api.h"
+#include "fdisk/buffer.h"
+
+Step volume(std::uint64_t first, std::uint64_t count, const std::string& command) {
+  return [=](DiskImage& disk) { disk.put(makeVolume(command, count * 512), first); };
+}
+
+Step shell(const std::string& commands) {
+  return [=](DiskImage& disk) { runTool("disk=" + disk.path() + "; " + commands); };
+}
+
+Step table(const std::string& script) {
+  return shell("printf '" + script + "\\n' | sfdisk -q --no-reread --no-tell-kernel -w never -W never $disk");
+}
+
+Step deleted(const std::string& numbers) {
+  return shell("for n in " + numbers + "; do sfdisk -q --no-reread --no-tell-kernel -w never --delete $disk $n; done");
+}
+
+Step zeroed(std::uint64_t first, std::uint64_t count) {
+  return [=](DiskImage& disk) { disk.setSector(first, std::vector<std::byte>(count * 512)); };
+}
+
+Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count) {
+  return shell(
+      "dd if=$disk of=$disk.part bs=64K iflag=skip_bytes,count_bytes conv=sparse skip=" + std::to_string(from * 512) +
+      " count=" + std::to_string(count * 512) + "; fallocate -p -o " + std::to_string(to * 512) + " -l " +
+      std::to_string(count * 512) +
+      " $disk; dd if=$disk.part of=$disk bs=64K oflag=seek_bytes conv=sparse,notrunc seek=" + std::to_string(to * 512) +
+      "; rm $disk.part");
+}
+
+Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version) {
+  std::array<std::uint32_t, 1024> words{0xA92B4EFC};
+  const auto number = [](std::uint64_t value) { return static_cast<std::uint32_t>(value); };
+  std::uint64_t place = version == "1.2" ? 8 : (count - 16) / 8 * 8;
+  if (version == "0.90") {
+    place = count / 128 * 128 - 128;
+    words[2] = 90;
+    words[5] = number(first + 1);  // of the array's id
+    words[8] = number(place / 2);
+  } else {
+    words[1] = 1;
+    words[4] = number(first + 1);
+    words[32] = version == "1.2" ? MiB : 0;
+    words[34] = number(version == "1.2" ? count - MiB : place);
+    words[36] = number(place);
+  }
+  return [=](DiskImage& disk) {
+    if (version == "1.2") zeroed(first, 8)(disk);
+    disk.setSector(first + place, std::as_bytes(std::span(words)));
+  };
+}
+
+Step bootLoader(std::uint64_t sectors) {
+  return [=](DiskImage& disk) {
+    using namespace std::string_view_literals;
+    const auto code = "\xEB\x63\x90\xEA\x00\x7C\x00\x00\xCD\x13GRUB \0Geom\0Hard Disk\0Read\0 Error"sv;
+    std::vector<std::byte> first = disk.sector(0), image(sectors * 512, std::byte{0x90});
+    std::memcpy(first.data(), code.data(), code.size());
+    disk.setSector(0, first);
+    const auto messages = "loading\0.\0\r\n\0Geom\0Read\0 Error"sv;
+    std::memcpy(image.data() + 283, messages.data(), messages.size());
+    disk.setSector(1, image);
+  };
+}
+
+Step guestDisk(std::uint64_t first, std::uint64_t count, std::vector<Step> steps) {
+  return [=](DiskImage& disk) {
+    DiskImage guest(count);
+    for (const Step& step : steps) step(guest);
+    disk.put(guest, first);
+  };
+}
+
+std::vector<std::uint64_t> changedSectors(DiskImage& before, DiskImage& after) {
+  constexpr std::uint64_t chunk = 256;
+  Fdisk::AlignedBuffer old(chunk * 512), now(chunk * 512);
+  std::vector<std::uint64_t> changed;
+  const auto next = [&](std::uint64_t from) { return std::min(before.nextWritten(from), after.nextWritten(from)); };
+  for (std::uint64_t first = next(0); first <= after.lastSector(); first = next(first + chunk)) {
+    const std::uint64_t count = std::min(chunk, after.lastSector() + 1 - first);
+    if (before.io(IoOp::Read, first, old.data(), count).failed() ||
+        after.io(IoOp::Read, first, now.data(), count).failed()) {
+      throw std::runtime_error("can't read a disk image");
+    }
+    for (std::uint64_t i = 0; i < count; ++i) {
+      if (std::memcmp(old.data() + i * 512, now.data() + i * 512, 512) != 0) changed.push_back(first + i);
+    }
+  }
+  return changed;
+}
+
+SearchedDisk::SearchedDisk(const std::string& path, Method how) {
+  setenv("SALVADEX_DISKS", path.c_str(), 1);
+  lu_api_startup();
+  startEngineModel(engineStartsWithoutDisks);
+  lu_api_set(EngineCommand::openLocalComputer, 0);
+  lu_api_set(EngineCommand::selectDisk, 0);
+  lu_api_set(EngineCommand::nextDisk, 1);
+  disk_ = lu_api_get(EngineQuery::disk);
+  method = how;
+  regions = collectSearchRegions();
+  startSearch();
+  while (searchStep()) {
+  }
+}
+
+SearchedDisk::~SearchedDisk() { shutdownEngineModel(); }
+
+std::string SearchedDisk::commit() {
+  lu_api_set(EngineCommand::prepareCommit, 1);
+  lu_api_commit(nullptr);
+  Common::Error error;
+  lu_api_getLastError(error);
+  return error.ok() ? "" : "failed: " + Common::toUtf8(error.describe());
+}

@@ -1,0 +1,59 @@
+// What happens to a disk over the years, step by step, and a recovery of it without any window.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "app/recovery/undelete_class.h"
+#include "support/volume.h"
+
+inline constexpr std::uint64_t MiB = 2048;
+
+/// Commands that make volumes.
+namespace Make {
+inline const std::string ext4 = "mke2fs -q -t ext4 -b 4096", swap = "mkswap", exFat = "mkfs.exfat";
+inline const std::string fat16 = "mkfs.fat -F 16 -s 1", fat32 = "mkfs.fat -F 32 -s 1", ntfs = "mkntfs -q -Q -F";
+inline const std::string reiserFs = "mkreiserfs -q -f -f";
+inline const std::string btrfs = "mkfs.btrfs -q -f -K -M", f2fs = "mkfs.f2fs -q -f -t 0", bcache = "make-bcache -B";
+/// The variables let it make small ones.
+inline const std::string xfs = "TEST_DIR=1 TEST_DEV=1 QA_CHECK_FS=1 mkfs.xfs -q -f -K";
+inline const std::string luks =
+    "echo key | cryptsetup luksFormat -q --pbkdf pbkdf2 --pbkdf-force-iterations 1000 --luks2-keyslots-size 256k";
+}  // namespace Make
+
+using Step = std::function<void(DiskImage&)>;
+
+/// What the command doesn't write stays as it was.
+Step volume(std::uint64_t first, std::uint64_t count, const std::string& command);
+/// $disk stands for the image.
+Step shell(const std::string& commands);
+/// A script for sfdisk, which wipes nothing.
+Step table(const std::string& script);
+/// One after the other, by the numbers that they have then.
+Step deleted(const std::string& numbers);
+Step zeroed(std::uint64_t first, std::uint64_t count);
+Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count);
+/// The superblock of a member of a Linux RAID, of version "0.90", "1.0" or "1.2". mdadm needs a kernel's help for it.
+Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version);
+/// Code in the first sector, which goes on in so many behind it.
+Step bootLoader(std::uint64_t sectors);
+/// A virtual machine's disk as a plain file lies there.
+Step guestDisk(std::uint64_t first, std::uint64_t count, std::vector<Step> steps);
+
+/// Ascending.
+std::vector<std::uint64_t> changedSectors(DiskImage& before, DiskImage& after);
+
+/// The engine with one disk, searched.
+class SearchedDisk : public undelete_class {
+ public:
+  SearchedDisk(const std::string& path, Method how);
+  ~SearchedDisk() override;
+
+  std::uint64_t disk() const { return disk_; }
+  /// Writes what is queued. What failed, or nothing.
+  std::string commit();
+
+ private:
+  std::uint64_t disk_;
+};

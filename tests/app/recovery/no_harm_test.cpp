@@ -1,0 +1,326 @@
+// Disks on which a careless recovery destroys something: what is found there, and every sector that is written.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "app/recovery/history.h"
+#include "app/recovery/recovery_queue.h"
+#include "engine/lu_api.h"
+#include "support/loop_device.h"
+
+namespace {
+
+using namespace Make;
+using Doubt = FoundPartition::Doubt;
+using Sectors = std::vector<std::uint64_t>;
+
+constexpr std::uint64_t diskSectors = 200 * MiB;
+
+std::string textOf(std::uint32_t query) {
+  const auto* text = reinterpret_cast<const char16_t*>(lu_api_get(query));
+  return text ? Common::toUtf8(text) : "";
+}
+
+std::string inMiB(std::uint64_t first, std::uint64_t count) {
+  return std::to_string(first / MiB) + "+" + std::to_string((count + MiB / 2) / MiB);
+}
+
+/// "1+20 30+8(in XFS) XFS:21+40": the finds with their doubts, then the volumes that were noted.
+std::string describe(const SearchedDisk& search) {
+  std::string text;
+  for (const FoundPartition& find : search.finds) {
+    text += " " + inMiB(find.start, find.length);
+    if (find.doubt == Doubt::lostFolders) text += "(overwritten)";
+    if (find.doubt == Doubt::inForeignVolume) text += "(in " + Common::toUtf8(find.liesIn) + ")";
+    if (find.doubt == Doubt::inOtherFind) text += "(in find)";
+    if (find.doubt == Doubt::overlapsPartition)
+      text += "(over " + Common::toUtf8(find.liesIn.substr(find.liesIn.size() - 1)) + ")";
+  }
+  for (const ForeignVolume& noted : search.foreignVolumes) {
+    text += " " + Common::toUtf8(noted.kind) + ":" + inMiB(noted.start, noted.length);
+  }
+  return text.erase(0, 1);
+}
+
+/// "dos 1:1+20 5:22+8"
+std::string describeTable(const DiskImage& disk) {
+  std::string text = outputOf("sfdisk -d " + disk.path() + " 2>&1 | sed -n 's/^label: //p' | tr -d '\\n'");
+  for (const ListedPartition& entry : listDataPartitions(disk)) {
+    text += " " + std::to_string(entry.number) + ":" + inMiB(entry.first, entry.count);
+  }
+  return text;
+}
+
+void build(DiskImage& disk, const std::vector<Step>& steps) {
+  for (const Step& step : steps) step(disk);
+}
+
+Step at(std::uint64_t firstMiB, std::uint64_t countMiB, const std::string& command) {
+  return volume(firstMiB * MiB, countMiB * MiB, command);
+}
+
+// Disks that are one volume.
+
+TEST(WholeDiskVolumes, AreNoFreeSpace) {
+  const std::pair<Step, std::string> cases[] = {
+      {shell(luks + " $disk"), "LUKS"},
+      {shell(xfs + " $disk"), "XFS"},
+      {shell(btrfs + " $disk"), "Btrfs"},
+      {raidMember(0, diskSectors, "1.2"), "Linux RAID"},
+      {volume(0, diskSectors, "mkfs.minix"), "minix"},
+      {shell(ext4 + " -F -E nodiscard $disk; debugfs -w -R 'ssv feature_incompat 0x400002c2' $disk"), ""},
+  };
+  for (const auto& [format, kind] : cases) {
+    DiskImage disk(diskSectors);
+    build(disk, {at(150, 20, ext4), zeroed(0, 1), format});
+    const SearchedDisk search(disk.path(), undelete_class::quick);
+    EXPECT_TRUE(search.regions.empty()) << kind;
+    lu_api_set(EngineCommand::selectDisk, search.disk());
+    EXPECT_EQ(textOf(EngineQuery::diskForeignKind), kind);
+  }
+}
+
+TEST(WholeDiskVolumes, AreLeftToWhoeverHoldsThem) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(32 << 20);
+  EXPECT_FALSE(SearchedDisk(device.path(), undelete_class::quick).regions.empty());
+  const int held = open(device.path().c_str(), O_RDONLY | O_EXCL | O_CLOEXEC);
+  const SearchedDisk search(device.path(), undelete_class::quick);
+  EXPECT_TRUE(search.regions.empty());
+  lu_api_set(EngineCommand::selectDisk, search.disk());
+  EXPECT_TRUE(lu_api_get(EngineQuery::diskInUse));
+  close(held);
+}
+
+TEST(ForeignPartitions, SayWhatTheyHold) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n1M,40M\\n,40M\\n,10M\\n,10M\\n,10M\\n,10M"), at(1, 40, btrfs), at(41, 40, xfs),
+               at(81, 10, luks), raidMember(91 * MiB, 10 * MiB, "1.0"), at(101, 10, ext4)});
+  const SearchedDisk search(disk.path(), undelete_class::quick);
+  std::vector<std::string> kinds;
+  for (const std::uint64_t first : {1, 41, 81, 91, 101, 111}) {
+    lu_api_set(EngineCommand::selectDisk, search.disk());
+    lu_api_set(EngineCommand::selectHolderAtSector, first * MiB);
+    kinds.push_back(textOf(EngineQuery::foreignKind));
+  }
+  EXPECT_THAT(kinds, testing::ElementsAre("Btrfs", "XFS", "LUKS", "Linux RAID", "", ""));
+}
+
+// Disks with a history.
+
+struct Case {
+  const char* name;
+  std::vector<Step> history;
+  std::string found;
+  std::string table;                            // afterwards
+  std::optional<Sectors> written = Sectors{0};  // nothing: those of a GPT
+  bool isSettled = true;                        // the automatic way has no question
+  Sectors ticked = {};                          // by the user, in place of the automatic way
+  bool warns = false;
+};
+void PrintTo(const Case& given, std::ostream* out) { *out << given.name; }
+
+class NoHarm : public testing::TestWithParam<Case> {};
+
+TEST_P(NoHarm, IsDone) {
+  const Case& given = GetParam();
+  DiskImage before(diskSectors);
+  build(before, given.history);
+  for (const auto method : {undelete_class::quick, undelete_class::complete}) {
+    SCOPED_TRACE(method == undelete_class::quick ? "quick" : "complete");
+    DiskImage disk(diskSectors);
+    disk.put(before, 0);
+    SearchedDisk search(disk.path(), method);
+    EXPECT_EQ(describe(search), given.found);
+    EXPECT_EQ(queueChosenPartitions(search.finds), given.isSettled);
+    if (!given.ticked.empty()) {
+      unqueueChosenPartitions(search.finds);
+      applyChosenPartitions(search.finds, [&](const FoundPartition& find) {
+        return std::ranges::count(given.ticked, find.start / MiB) != 0;
+      });
+    }
+    EXPECT_EQ(tableReplacesForeignBytes(search.disk()), given.warns);
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), given.table);
+    if (given.written) {
+      EXPECT_EQ(changedSectors(before, disk), *given.written);
+    }
+  }
+}
+
+const Step emptyTable = table("label: dos");
+const Step guestWithLoader = guestDisk(
+    20 * MiB, 12 * MiB, {table("label: dos\\n1M,10M,7"), bootLoader(30), at(1, 10, ntfs + " -p 2048 -H 255 -S 63")});
+const Step sixPartitions = table("label: dos\\n1M,9M\\n10M,10M\\n20M,10M\\n30M,,5\\n31M,9M\\n41M,9M\\n51M,9M");
+const Step sixVolumes = [](DiskImage& disk) {
+  build(disk, {at(1, 9, ext4), at(10, 10, ext4), at(20, 10, swap), at(31, 9, ext4), at(41, 9, swap), at(51, 9, ext4)});
+};
+const std::string sixFound = "1+9 10+10 20+10 31+9 41+9 51+9";
+const std::string sixBack = "dos 1:1+9 2:10+10 3:20+10 5:31+9 6:41+9 7:51+9";
+const Step oldGpt = table("label: gpt\\n1M,20M\\n50M,20M\\n150M,20M");
+const Step bitLocker = shell(R"(printf '\353X\220-FVE-FS-\0\2' | dd of=$disk seek=2048 conv=notrunc;)"
+                             R"(printf '\125\252' | dd of=$disk bs=1 seek=1049086 conv=notrunc)");
+
+const Case cases[] = {
+    // Inside lost volumes of other kinds.
+    {"AGuestInBtrfs",
+     {emptyTable, at(1, 60, btrfs), guestWithLoader, at(70, 10, ext4)},
+     "21+10(in Btrfs) 70+10 Btrfs:1+60",
+     "dos 1:70+10"},
+    {"AGuestInBtrfsThatTheUserWants",
+     {emptyTable, at(1, 60, btrfs), guestWithLoader},
+     "21+10(in Btrfs) Btrfs:1+60",
+     "dos 1:21+10",
+     Sectors{0},
+     false,
+     {21}},
+    {"ASwapFileInXfsAndRemainsInF2fs",
+     {emptyTable, at(1, 40, xfs), at(14, 4, swap), at(41, 60, f2fs), at(90, 8, ext4), at(101, 10, ext4)},
+     "14+4(in XFS) 90+8(in F2FS) 101+10 XFS:1+40 F2FS:41+60",
+     "dos 1:101+10"},
+    {"VolumesThatTellNoLength",
+     {emptyTable, bitLocker, at(30, 10, ext4), at(40, 20, luks), at(60, 10, ext4), at(70, 20, bcache)},
+     "30+10 60+10 BitLocker:1+29 LUKS:40+20 bcache:70+130",
+     "dos 1:30+10 2:60+10"},
+    {"MembersOfRaids",
+     {emptyTable, raidMember(MiB, 20 * MiB, "1.2"), at(2, 19, ext4), volume(30 * MiB, 20 * MiB - 128, ext4),
+      raidMember(30 * MiB, 20 * MiB, "1.0"), volume(60 * MiB, 20 * MiB - 128, ext4),
+      raidMember(60 * MiB, 20 * MiB, "0.90"), at(90, 10, ext4)},
+     "2+19(in Linux RAID) 30+20(in Linux RAID) 60+20(in Linux RAID) 90+10 Linux RAID:1+20 Linux RAID:30+20 "
+     "Linux RAID:60+20",
+     "dos 1:90+10"},
+    {"ADiskWhoseOnlySignatureIsAtItsEnd",
+     {at(10, 10, ext4), raidMember(0, diskSectors, "1.0")},
+     "10+10(in Linux RAID) Linux RAID:0+200",
+     "",
+     Sectors{},
+     false},
+    {"AVolumeBeganInsideAFindAndReachesPastIt",
+     {emptyTable, at(1, 30, ext4), at(20, 40, xfs)},
+     "1+30(in XFS) XFS:20+40",
+     "dos",
+     Sectors{},
+     false},
+    {"AGuestWhoseHostIsGone",
+     {emptyTable, guestWithLoader, at(70, 10, ext4),
+      guestDisk(100 * MiB, 30 * MiB, {table("label: gpt\\n1M,4M\\n,10M"), at(5, 10, ext4)})},
+     "21+10(in disk image) 70+10 105+10(in disk image)",
+     "dos 1:70+10"},
+    {"AGuestInAFind", {emptyTable, at(1, 60, ext4), guestWithLoader}, "1+60 21+10(in find)", "dos 1:1+60"},
+
+    // Older and newer.
+    {"AFindWithoutItsFolders",
+     {emptyTable, at(1, 20, ext4), zeroed(MiB + 8, 2 * MiB), at(30, 10, ext4)},
+     "1+20(overwritten) 30+10",
+     "dos 1:30+10"},
+    {"APartitionThatWasMovedUp",
+     {emptyTable, at(1, 40, ext4), copied(MiB, 21 * MiB, 40 * MiB)},
+     "1+40 21+40",
+     "dos",
+     Sectors{},
+     false},
+    {"APartitionThatWasMovedUpAndIsChosen",
+     {emptyTable, at(1, 40, exFat), copied(MiB, 21 * MiB, 40 * MiB)},
+     "1+40 21+40",
+     "dos 1:21+40",
+     Sectors{0},
+     false,
+     {21}},
+    {"AFindThatReachesIntoAPartition",
+     {at(1, 40, ext4), table("label: dos\\n30M,20M"), at(60, 10, ext4)},
+     "1+40(over 1) 60+10",
+     "dos 1:30+20 2:60+10"},
+    {"NtfsOverReiserFsAndSwapOverExFat",
+     {emptyTable, at(1, 40, reiserFs), at(1, 20, ntfs + " -p 2048 -H 255 -S 63"), at(50, 40, exFat),
+      shell("truncate -s 10M $disk.s; mkswap $disk.s; "
+            "dd if=$disk.s of=$disk skip=2 seek=102402 count=6 conv=notrunc; rm $disk.s")},
+     "1+20 50+10",
+     "dos 1:1+20 2:50+10"},
+    {"ASwapAreaWithAHibernationImage",
+     {emptyTable, at(1, 10, swap),
+      shell("printf SWAPSPACE2S1SUSPEND'\\0' | dd of=$disk bs=1 seek=1052652 conv=notrunc")},
+     "1+10",
+     "dos 1:1+10"},
+
+    // Kinds of partitions and of tables.
+    {"LogicalOnesDeletedFromTheFront",
+     {sixPartitions, sixVolumes, deleted("5 5 5 4")},
+     "31+9 41+9 51+9",
+     sixBack,
+     Sectors{0, 30 * MiB, 40 * MiB, 50 * MiB}},
+    {"AllDeletedBehindALoader",
+     {sixPartitions, sixVolumes, bootLoader(100), deleted("7 6 5 4 3 2 1")},
+     sixFound,
+     sixBack,
+     Sectors{0, 30 * MiB, 40 * MiB, 50 * MiB}},
+    {"LogicalOnesWhoseTablesAreGone",
+     {sixVolumes},
+     sixFound,
+     sixBack,
+     Sectors{0, 31 * MiB - 1, 41 * MiB - 1, 51 * MiB - 1}},
+    {"TooManyForAnMbrBehindALoader",
+     {bootLoader(100), zeroed(0, 1), at(1, 4, swap), at(5, 4, swap), at(9, 4, swap), at(13, 4, swap), at(17, 4, swap)},
+     "1+4 5+4 9+4 13+4 17+4",
+     "dos 1:1+4 2:5+4 3:9+4 4:13+4",
+     Sectors{0},
+     false},
+    {"NoTableGoesIntoAForeignVolume",
+     {table("label: dos\\n1M,1M\\n,1M\\n,1M"), at(10, 10, swap), at(20, 40, xfs), at(60, 10, swap), at(71, 10, swap)},
+     "10+10 60+10 71+10 XFS:20+40",
+     "dos 1:1+1 2:2+1 3:3+1 5:10+10 6:71+10",
+     Sectors{0, 10 * MiB - 1, 71 * MiB - 1},
+     false},
+    {"AStaleGptCopy", {oldGpt, zeroed(0, 34), at(1, 60, ext4), at(61, 10, swap)}, "1+60 61+10", "dos 1:1+60 2:61+10"},
+    {"AStaleGptCopyThatTheFirstFindFitsInto",
+     {oldGpt, zeroed(0, 34), at(1, 10, ext4), at(11, 20, swap)},
+     "1+10 11+20",
+     "dos 1:1+10 2:11+20"},
+    {"AStaleGptCopyWhoseVolumesTheUserTurnsDown",
+     {oldGpt, zeroed(0, 34), at(10, 20, swap), at(30, 170, exFat), at(50, 20, ext4)},
+     "10+20 30+170 50+20",
+     "dos 1:10+20 2:30+170",
+     Sectors{0},
+     false,
+     {10, 30}},
+    {"AStaleGptCopyInsideAForeignVolume",
+     {oldGpt, zeroed(0, 34), at(1, 20, ext4), at(100, 100, luks)},
+     "1+20 LUKS:100+100",
+     "dos 1:1+20"},
+    {"AGptCopyThatAForeignVolumeBearsOut",
+     {oldGpt, zeroed(0, 34), at(1, 20, luks), at(60, 20, ext4)},
+     "60+20 LUKS:1+59",
+     "gpt 1:1+20 3:150+20 4:60+20",
+     std::nullopt},
+    {"RemainsInVolumesThatALostGptNames",
+     {at(10, 5, ext4), at(155, 5, ext4), oldGpt, zeroed(1, 33), at(1, 20, luks), at(50, 20, ext4)},
+     "10+5(in LUKS) 50+20 155+5(in find) LUKS:1+49",
+     "gpt 1:1+20 2:50+20 3:150+20",
+     std::nullopt},
+    {"SomebodysBytesInTheFirstSector",
+     {at(1, 10, ext4), shell("yes | dd of=$disk count=1 iflag=fullblock conv=notrunc")},
+     "1+10",
+     "dos 1:1+10",
+     Sectors{0},
+     true,
+     {},
+     true},
+    {"AGptWhoseSignaturesWereWiped",
+     {table("label: gpt\\n1M,4M\\n,4M\\n,4M\\n,4M\\n,4M"), at(1, 4, swap), at(5, 4, swap), at(9, 4, swap),
+      at(13, 4, swap), at(17, 4, swap), shell("wipefs -qaf $disk")},
+     "1+4 5+4 9+4 13+4 17+4",
+     "gpt 1:1+4 2:5+4 3:9+4 4:13+4 5:17+4",
+     std::nullopt},
+};
+INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
+
+TEST(RestoredTypes, Fat32OfTodayIsAddressedBySectors) {
+  DiskImage disk(diskSectors);
+  build(disk, {at(1, 40, fat32), volume(6 * 16065, 5 * 16065, fat32)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  ASSERT_TRUE(queueChosenPartitions(search.finds));
+  EXPECT_EQ(search.finds.at(0).details->type, 0x0C);
+  EXPECT_EQ(search.finds.at(1).details->type, 0x0B);
+}
+
+}  // namespace

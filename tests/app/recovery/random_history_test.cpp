@@ -1,0 +1,286 @@
+// Disks with a random history: partitioned several times, with moved partitions, images in volumes, volumes of other
+// kinds and a boot loader. SALVADEX_SEED is the first disk, SALVADEX_DISK_COUNT how many follow.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+#include <set>
+
+#include "app/recovery/history.h"
+#include "app/recovery/recovery_queue.h"
+#include "fdisk/format/mbr.h"
+
+namespace {
+
+constexpr std::uint64_t diskSectors = 400 * MiB;
+
+struct Kind {
+  std::string name, command;
+  std::uint64_t smallest;  // in MiB
+  bool isForeign, holdsFiles;
+};
+
+const Kind kinds[] = {
+    {"ext4", Make::ext4, 8, false, true},  {"ext2", "mke2fs -q -t ext2", 8, false, true},
+    {"ntfs", Make::ntfs, 8, false, true},  {"fat32", Make::fat32, 36, false, true},
+    {"fat", "mkfs.fat", 8, false, true},   {"exfat", Make::exFat, 8, false, true},
+    {"swap", Make::swap, 4, false, false}, {"reiserfs", Make::reiserFs, 34, false, false},
+    {"xfs", Make::xfs, 32, true, true},    {"btrfs", Make::btrfs, 32, true, true},
+    {"luks", Make::luks, 8, true, false},  {"1.2", Make::ext4, 12, true, false},
+    {"1.0", Make::ext4, 12, true, false},  {"f2fs", Make::f2fs, 56, true, true},
+};
+
+struct Extent {
+  std::uint64_t first, count;
+  bool holds(std::uint64_t sector) const { return sector - first < count; }
+};
+
+struct Partition : Extent {
+  const Kind* kind;
+  bool isLogical;
+};
+
+/// A volume in a file. Only what is left of its host, or of the table of its image, tells that it is one.
+struct Nested {
+  std::uint64_t first;
+  std::vector<std::pair<std::uint64_t, std::vector<std::byte>>> host, table;
+};
+
+class History {
+ public:
+  explicit History(unsigned seed) : random_(seed) {
+    const std::uint64_t lives = between(1, 3);
+    for (std::uint64_t life = 1; life <= lives; ++life) chance(life == lives ? 8 : 15) ? useWhole() : partition();
+    isPlain &= lives == 1;
+    if (!isWhole) lose();
+  }
+
+  /// Whether nothing on the disk says that the volume there was no partition.
+  bool isUntraceable(std::uint64_t first) const {
+    const auto isLeft = [&](const auto& sectors) {
+      return !sectors.empty() &&
+             std::ranges::all_of(sectors, [&](const auto& old) { return disk.sector(old.first) == old.second; });
+    };
+    return std::ranges::any_of(nested_, [&](const Nested& one) {
+      return one.first == first && !(isLeft(one.host) && !isWhole) && !isLeft(one.table);
+    });
+  }
+  bool chance(unsigned percent) { return random_() % 100 < percent; }
+
+  DiskImage disk{diskSectors};
+  std::string story;
+  std::vector<Partition> living;  // in the table or not
+  std::uint64_t loaderSectors = 0;
+  std::set<std::uint64_t> everStarts;
+  bool isWhole = false;
+  bool isPlain = true;  // nothing stands in the way of any partition
+
+ private:
+  std::uint64_t between(std::uint64_t low, std::uint64_t high) { return low + random_() % (high - low + 1); }
+  void tell(const std::string& what, const Step& step) {
+    story += what + "\n";
+    step(disk);
+  }
+  static std::string place(const Extent& extent) {
+    return std::to_string(extent.first) + "," + std::to_string(extent.count);
+  }
+  auto remember(std::uint64_t first, std::initializer_list<std::uint64_t> sectors) const {
+    decltype(Nested::host) kept;
+    for (const std::uint64_t sector : sectors) kept.emplace_back(first + sector, disk.sector(first + sector));
+    return kept;
+  }
+
+  void format(const Extent& extent, const Kind& kind) {
+    const auto [first, count] = extent;
+    story += kind.name + " at " + place(extent) + "\n";
+    isPlain &= !kind.isForeign;
+    // The tools clear signatures that they see, but they see none in the empty files that they are given here.
+    zeroed(first, 8)(disk);
+    if (!kind.name.starts_with("1.")) return volume(first, count, kind.command)(disk);
+    const bool isInFront = kind.name == "1.2";
+    raidMember(first, count, kind.name)(disk);
+    volume(isInFront ? first + MiB : first, count - (isInFront ? MiB : 128), kind.command)(disk);
+    if (isInFront) nested_.push_back({first + MiB, remember(first, {8}), {}});
+  }
+
+  void nest(const Extent& host) {
+    const std::uint64_t first = (host.first + host.count * 6 / 10) / MiB * MiB + (chance(50) ? 0 : 8 * between(1, 99));
+    const auto head = remember(host.first, {0, 1, 2, 3, 128});
+    isPlain = false;
+    if (chance(40)) {
+      tell("swap file at " + std::to_string(first), volume(first, 4 * MiB, Make::swap));
+      return nested_.push_back({first, head, {}});
+    }
+    const bool isGpt = chance(30);
+    std::vector<Step> steps = {table(isGpt ? "label: gpt\\n1M,8M" : "label: dos\\n1M,8M"),
+                               volume(MiB, 8 * MiB, chance(50) ? Make::ntfs : Make::ext4)};
+    if (!isGpt && chance(50)) steps.push_back(bootLoader(40));
+    tell("guest at " + std::to_string(first), guestDisk(first, 10 * MiB, steps));
+    nested_.push_back({first + MiB, head, remember(first, {0, 1, 2})});
+  }
+
+  void useWhole() {
+    const Kind& kind = kinds[between(8, 11)];
+    living = {{{0, diskSectors}, &kind, false}};
+    isWhole = true;
+    loaderSectors = 0;
+    format(living[0], kind);
+    if (kind.holdsFiles) nest(living[0]);
+  }
+
+  void plan() {
+    living.clear();
+    const std::uint64_t count = between(2, 7);
+    const std::uint64_t primaries = isGpt_ || (count <= 4 && chance(50)) ? count : between(0, 3);
+    const unsigned foreignShare = chance(50) ? 0 : 35;
+    std::uint64_t next = MiB;
+    while (living.size() < count) {
+      const Kind& kind = kinds[chance(foreignShare) ? between(8, 13) : between(0, 7)];
+      const bool isLogical = living.size() >= primaries;
+      const std::uint64_t first = next + (isLogical ? MiB : 0) + (chance(25) ? between(1, 20) * MiB : 0);
+      std::uint64_t length = (kind.smallest + between(0, 30)) * MiB;
+      if (first + length > diskSectors - MiB) break;
+      if (living.size() + 1 == count && chance(50)) length = diskSectors - (isGpt_ ? MiB : 0) - first;
+      living.push_back({{first, length}, &kind, isLogical});
+      next = first + length;
+    }
+  }
+
+  /// Up, into the gap behind it.
+  void move(Partition& moved, std::uint64_t limit) {
+    const std::uint64_t gap = (limit - std::min(limit, moved.first + moved.count)) / MiB;
+    if (gap == 0 || !chance(25)) return;
+    const std::uint64_t to = moved.first + between(1, std::min<std::uint64_t>(gap, 60)) * MiB;
+    tell("moved to " + std::to_string(to), copied(moved.first, to, moved.count));
+    for (const Nested& one : std::vector(nested_)) {
+      if (moved.holds(one.first)) nested_.push_back({one.first + to - moved.first, {}, {}});
+    }
+    for (const std::uint64_t start : std::set(everStarts)) {
+      if (moved.holds(start)) everStarts.insert(start + to - moved.first);
+    }
+    moved.first = to;
+    isPlain = false;
+  }
+
+  void partition() {
+    isGpt_ = chance(40);
+    // Whoever partitions such a disk is asked to wipe it, and the tools do.
+    if (std::exchange(isWhole, false)) tell("wiped", shell("wipefs -qaf $disk"));
+    plan();
+    for (std::size_t i = 0; i < living.size(); ++i) {
+      Partition& made = living[i];
+      everStarts.insert(made.first);
+      format(made, *made.kind);
+      move(made, (i + 1 < living.size() ? living[i + 1].first : diskSectors) - MiB);
+      if (made.kind->holdsFiles && made.count >= 32 * MiB && chance(30)) nest(made);
+    }
+    std::string script = isGpt_ ? "label: gpt" : "label: dos";
+    bool hasExtended = false;
+    for (const Partition& made : living) {
+      if (made.isLogical && !std::exchange(hasExtended, true))
+        script += "\\n" + std::to_string(made.first - MiB) + ",,5";
+      script += "\\n" + place(made);
+    }
+    if (isGpt_ || chance(50)) zeroed(0, 34)(disk);
+    tell(script, table(script));
+    loaderSectors = !isGpt_ && chance(50) ? between(30, 120) : 0;
+    if (loaderSectors) tell("loader", bootLoader(loaderSectors));
+  }
+
+  void lose() {
+    if (chance(15)) return tell("first sector zeroed", zeroed(0, 1));
+    if (chance(10)) return tell("wipefs", shell("wipefs -qaf -t dos,gpt,PMBR $disk"));
+    if (chance(10) && !loaderSectors) return tell("first MiB zeroed", zeroed(0, MiB));
+    const bool losesAll = chance(40);
+    do {
+      const std::vector<ListedPartition> listed = listPartitions(disk);
+      if (listed.empty()) break;
+      const std::string number = std::to_string(listed[between(0, listed.size() - 1)].number);
+      tell("deleted " + number, deleted(number));
+    } while (losesAll || chance(60));
+  }
+
+  std::mt19937 random_;
+  bool isGpt_ = false;
+  std::vector<Nested> nested_;
+};
+
+/// The tools that delete a logical partition may put the next one's table over its end.
+std::set<std::uint64_t> livingTables(DiskImage& disk) {
+  std::set<std::uint64_t> sectors;
+  Fdisk::Format::MbrSector mbr;
+  if (readTable(disk, 0, mbr).failed() || !mbr.isSigned()) return sectors;
+  for (const auto& entry : mbr.entries) {
+    if (!entry.isLink()) continue;
+    for (const auto& read : Fdisk::Format::readExtendedTables(disk, entry.start.value(), entry.count.value())) {
+      sectors.insert(read.sector);
+    }
+  }
+  return sectors;
+}
+
+bool differsOnlyIn(std::vector<std::byte> old, const std::vector<std::byte>& now, std::size_t first, std::size_t end) {
+  std::copy(now.data() + first, now.data() + end, old.data() + first);
+  return old == now;
+}
+
+void expectNoByteHarmed(History& history, DiskImage& before) {
+  const std::set<std::uint64_t> tables = livingTables(before);
+  for (const std::uint64_t sector : changedSectors(before, history.disk)) {
+    const std::vector<std::byte> old = before.sector(sector), now = history.disk.sector(sector);
+    EXPECT_FALSE(history.isWhole) << "sector " << sector;
+    EXPECT_FALSE(sector != 0 && sector <= history.loaderSectors) << "the loader's sector " << sector;
+    EXPECT_TRUE(sector != 0 || differsOnlyIn(old, now, 440, 512)) << "boot code";
+    for (const Partition& partition : history.living) {
+      if (!partition.holds(sector) || tables.contains(sector)) continue;
+      EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
+    }
+  }
+}
+
+void check(unsigned seed) {
+  History history(seed);
+  DiskImage before(diskSectors);
+  before.put(history.disk, 0);
+  const std::vector<ListedPartition> kept = listDataPartitions(before);
+  const auto method = history.chance(50) ? undelete_class::quick : undelete_class::complete;
+  SearchedDisk search(history.disk.path(), method);
+  const bool isSettled = queueChosenPartitions(search.finds);
+
+  std::string story =
+      "SALVADEX_SEED=" + std::to_string(seed) + "\n" + history.story + "method " + std::to_string(method);
+  for (const FoundPartition& find : search.finds) {
+    story += "\nfound " + std::to_string(find.start) + "," + std::to_string(find.length) + " state " +
+             std::to_string(find.state) + " doubt " + std::to_string(static_cast<int>(find.doubt));
+  }
+  SCOPED_TRACE(story);
+  EXPECT_EQ(search.commit(), "");
+  expectNoByteHarmed(history, before);
+
+  const std::vector<ListedPartition> listed = listDataPartitions(history.disk);
+  const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
+  for (const ListedPartition& old : kept) EXPECT_TRUE(isListed(old.first)) << old << " is gone";
+  for (const ListedPartition& entry : listed) {
+    EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first))
+        << entry << " was never a partition";
+  }
+  for (const Partition& partition : history.living) {
+    if (partition.kind->isForeign || isListed(partition.first)) continue;
+    EXPECT_FALSE(history.isPlain) << partition.first << " isn't back";
+    const auto find = std::ranges::find(search.finds, partition.first, &FoundPartition::start);
+    ASSERT_NE(find, search.finds.end()) << partition.first << " wasn't found";
+    EXPECT_TRUE(!isSettled || !find->isCertain()) << partition.first << " was left out without a word";
+  }
+}
+
+unsigned setting(const char* name, unsigned usual) {
+  const char* value = std::getenv(name);
+  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
+}
+
+TEST(RandomHistory, TheAutomaticWayHarmsNothing) {
+  const unsigned first = setting("SALVADEX_SEED", 1), count = setting("SALVADEX_DISK_COUNT", 8);
+  for (unsigned seed = first; seed < first + count; ++seed) check(seed);
+}
+
+}  // namespace
