@@ -135,4 +135,33 @@ TEST_F(HastyUser, IsToldOfNamesThatChangeAndOfSpaceThatStaysUnexplained) {
   see("(“Archive”) is " + stem + "6 from now on");
 }
 
+TEST_F(HastyUser, GetsAnUncertainFindOnlyByTickingIt) {
+  startInTrouble("lost-btrfs");
+  pass({welcome, mode});
+  see("Will be restored, Photos");
+  pass({"Uncertain: inside Btrfs, Guest"});
+  see("“Guest”, Ext4, 16 MB (on disk1.img from 170 MB to 186 MB): it lies inside");
+  press("Back");
+  press("Guest");
+  pass({"Will be restored, Guest", result});
+  see("You ticked finds that are uncertain: - “Guest”");
+  press("Proceed");
+  see(back);
+  EXPECT_TRUE(sees("A lost Btrfs volume"));
+}
+
+TEST_F(HastyUser, IsAskedAgainBeforeATableGoesOverUnknownData) {
+  startInTrouble("unknown-data");
+  pass({welcome, mode, search, result});
+  see("a partition table will be written over data");
+  press("Proceed");
+  see("Write the table all the same?");
+  type("Return");
+  see(summary);
+  EXPECT_EQ(outputOf("head -c 4 " + folder_ / "disk1.img"), "1\n2\n");
+  press("Proceed");
+  press("Yes");
+  see(back);
+}
+
 }  // namespace

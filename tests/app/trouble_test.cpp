@@ -35,8 +35,12 @@ INSTANTIATE_TEST_SUITE_P(
         Trouble{"damaged-place", {welcome, mode}, "couldn't be read and may hide a partition"},
         Trouble{"vanishing-disk", {welcome, mode}, "disk1.img doesn't answer any more"},
         Trouble{"nothing-lost", {welcome, mode, search, "Search every sector", search}, "No lost partition was found"},
+        Trouble{"encrypted-disk", {welcome}, "the whole disk is one LUKS volume"},
         Trouble{"damaged-place", {welcome, mode, search, result}, "couldn't be read and may hide a partition"},
-        Trouble{"overlap", {welcome, mode, search}, "“NEWER”, FAT32, 64 MB (on disk1.img from 33 MB to 97 MB)"}),
+        Trouble{"overlap", {welcome, mode, search}, "“NEWER”, FAT32, 64 MB (on disk1.img from 33 MB to 97 MB)"},
+        Trouble{"half-covered", {welcome, mode, search}, "it overlaps disk1.img1"},
+        Trouble{"lost-btrfs", {welcome, mode, search}, "A lost Btrfs volume of 128 MB (on disk1.img from 65 MB)"},
+        Trouble{"lost-btrfs", {welcome, mode, search}, "disk1.img1, Btrfs"}),
     [](const auto& each) {
       std::string name = each.param.name + "_" + std::to_string(each.index);
       std::ranges::replace(name, '-', '_');
