@@ -159,6 +159,7 @@ TEST_F(HastyUser, IsAskedAgainBeforeATableGoesOverUnknownData) {
   type("Return");
   see(summary);
   EXPECT_EQ(outputOf("head -c 4 " + folder_ / "disk1.img"), "1\n2\n");
+  act("sleep 1");  // any sooner it is the second half of a double click
   press("Proceed");
   press("Yes");
   see(back);

@@ -7,7 +7,9 @@
 #include "app/recovery/probe.h"
 #include "engine/lu_api.h"
 #include "engine/model/stddisk.h"
+#include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
+#include "texts/left_out.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -191,10 +193,23 @@ bool undelete_class::isCopy(const FoundPartition& found) const {
   });
 }
 
+/// The first piece of a spanned or striped volume begins like all of it. As a partition it would lie over its
+/// neighbours.
+static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& found, resizer::ForeignNotes& notes) {
+  const std::uint64_t slack = (1 << 20) / disk.sectorSize();  // a file system ends with its last whole cluster
+  for (const Fdisk::Ldm::VolumePiece& piece : Fdisk::Ldm::findVolumePieces(disk)) {
+    if (piece.start != found.start || piece.volumeSize - found.volumeLength > slack) continue;
+    notes.volumes.push_back({piece.start, std::min(piece.count, disk.lastSector() + 1 - piece.start), piece.start,
+                             Common::toUtf8(catalogueTexts[Text::kindDynamicVolume])});
+    return true;
+  }
+  return false;
+}
+
 void undelete_class::probe(std::uint64_t place) {
   stddisk* disk = selectDisk(regions[region_].disk);
   const std::optional<FoundPartition> found = disk ? probePlace(*disk, regions[region_], place) : std::nullopt;
-  if (!found || isCopy(*found)) return;
+  if (!found || isCopy(*found) || noteAsPieceOfDynamicVolume(*disk, *found, *state_.notes)) return;
   // The table of an image in front of it, a second signature beside it, that of a RAID behind it. A find is never shown
   // without them, so these few reads end even when the search is to stop.
   const std::uint64_t mebibyte = (1 << 20) / disk->sectorSize();

@@ -11,6 +11,7 @@
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/remains.h"
 #include "fdisk/gpt_types.h"
+#include "fdisk/ldm/database.h"
 #include "resizer/foreign/signatures.h"
 
 using Fdisk::Format::Gpt;
@@ -145,6 +146,18 @@ bool isDynamic(const Gpt& gpt) {
   return false;
 }
 
+/// Of a GPT that sector 0 doesn't name. A second copy alone may be older than what the disk holds: the database tells.
+bool isStillDynamic(const Gpt& gpt, Medium& medium) {
+  if (gpt.isPrimaryGood()) return isDynamic(gpt);
+  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
+    const GptEntry entry = gpt.entry(slot);
+    if (entry.type != Fdisk::GptType::ldmMetadata) continue;
+    Fdisk::Ldm::Database database;
+    if (readDatabase(medium, entry.last.value(), database).ok()) return true;
+  }
+  return false;
+}
+
 /// Whether a boot loader goes on where a GPT would lie. A GPT's copy at the end of such a disk is older than the
 /// loader.
 bool hasLoaderBehind(const MbrSector& sector, Medium& medium) {
@@ -169,6 +182,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
   const bool staysMbr = !wasGpt && hasLoaderBehind(sector, medium);
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
+  if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, MbrEntry::protectiveType);
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(disk)) {
     layout = makeGptLayout(disk, *gpt);

@@ -7,7 +7,10 @@
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
 #include "engine/lu_api.h"
+#include "support/dynamic_disk.h"
+#include "support/foreign_files.h"
 #include "support/loop_device.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -209,6 +212,16 @@ const Case cases[] = {
      "dos 1:70+10"},
     {"AGuestInAFind", {emptyTable, at(1, 60, ext4), guestWithLoader}, "1+60 21+10(in find)", "dos 1:1+60"},
 
+    {"APieceOfAStripeBesideASimpleVolume",
+     {emptyTable, at(1, 60, ext4), at(31, 20, ext4),
+      [](DiskImage& disk) {
+        using Fdisk::Ldm::PlexFields;
+        writeDynamicDatabase(disk, {{PlexFields::striped, 60 * MiB, MiB, 30 * MiB},
+                                    {PlexFields::concatenated, 20 * MiB, 31 * MiB, 20 * MiB}});
+      }},
+     "31+20 dynamic Windows:1+30",
+     "dos 1:31+20"},
+
     // Older and newer.
     {"AFindWithoutItsFolders",
      {emptyTable, at(1, 20, ext4), zeroed(MiB + 8, 2 * MiB), at(30, 10, ext4)},
@@ -313,6 +326,47 @@ const Case cases[] = {
      std::nullopt},
 };
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
+
+TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
+  DiskImage disk(diskSectors);
+  build(disk,
+        {table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n,,AF9B60A0-1431-4F62-BC68-3311714A69AD"),
+         at(10, 10, ext4), zeroed(0, 1)});
+  EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty());
+  zeroed(1, 33)(disk);
+  EXPECT_FALSE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty())
+      << "a copy without a database is stale";
+}
+
+TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
+  const auto sample = findSample("dynamic/windows-2008r2.tar.xz");
+  if (!sample) GTEST_SKIP() << "SALVADEX_SAMPLES has no dynamic disks";
+  const TemporaryFolder folder;
+  runTool("tar -xSf " + sample->string() + " -C " + folder.path());
+  const struct {
+    std::string name;
+    std::uint64_t lostSectors;
+    Sectors back;
+  } disks[] = {{"striped-1", 1, {}},
+               {"raid5-1", 1, {}},
+               {"mirrored-1", 1, {128}},
+               {"mirrored-2", 1, {}},
+               {"mirrored-2", 34, {}}};
+  for (const auto& given : disks) {
+    SCOPED_TRACE(given.name);
+    DiskImage disk(102400), before(102400);
+    runTool("cp $(find " + folder.path() + " -name '*" + given.name + ".img') " + disk.path());
+    zeroed(0, given.lostSectors)(disk);
+    before.put(disk, 0);
+    SearchedDisk search(disk.path(), undelete_class::complete);
+    queueChosenPartitions(search.finds);
+    EXPECT_EQ(search.commit(), "");
+    Sectors back;
+    for (const FoundPartition& find : search.finds) back.push_back(find.start);
+    EXPECT_EQ(back, given.back);
+    EXPECT_EQ(changedSectors(before, disk).empty(), given.back.empty());
+  }
+}
 
 TEST(RestoredTypes, Fat32OfTodayIsAddressedBySectors) {
   DiskImage disk(diskSectors);
