@@ -1,6 +1,22 @@
 #include "engine/hooks.h"
 
+#include "common/trace.h"
 #include "engine/model/ask_hook.h"
+#include "engine/model/smart_op_disk.h"
+#include "resizer/resizer_callback.h"
+
+namespace {
+
+class LuResizerCallBackClass : public ResizerCallback {
+ public:
+  void progress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes, std::uint64_t value) override {
+    const Common::ScopedLock turn(transferHookLock());
+    Engine::callNotifyHook(done, total, bytes, static_cast<std::int64_t>(value));
+  }
+  void error(const Common::Error& error) override { traceText(3, error); }
+};
+
+}  // namespace
 
 namespace Engine {
 
@@ -40,6 +56,11 @@ void callErrorHook(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kin
 
 void callNotifyHook(std::uint32_t done, std::uint32_t total, std::uint64_t bytes, std::int64_t savedBytes) {
   askHook(notifyHook, 0, done, total, bytes, savedBytes);
+}
+
+ResizerCallback* getResizerCallback() {
+  static LuResizerCallBackClass callback;
+  return notifyHook ? &callback : nullptr;
 }
 
 bool callConfirmHook(std::uint32_t serial, std::uint64_t current, std::uint64_t* wanted) {

@@ -5,6 +5,8 @@
 
 #include "common/error.h"
 
+struct ResizerCallback;
+
 /// A null function takes a hook away. What a hook throws counts as no answer.
 namespace Engine {
 
@@ -33,6 +35,8 @@ using NotifyHook = void (*)(std::uint32_t done, std::uint32_t total, std::uint64
 void setNotifyHook(NotifyHook hook);
 NotifyHook getNotifyHook();
 void callNotifyHook(std::uint32_t done, std::uint32_t total, std::uint64_t bytes = 0, std::int64_t savedBytes = 0);
+/// Passes the resizer's progress to that hook, from a thread of the resizer. Null without a hook.
+ResizerCallback* getResizerCallback();
 
 // The caller's own values in the queue, by the serial numbers of their commands.
 

@@ -13,8 +13,9 @@
 #include "engine/query_codes.h"
 
 enum EngineStartFlag : std::uint32_t {
-  engineStartsNormal = 0x100,       // else in trial mode: commands run, but nothing is queued
-  engineStartsWithoutDisks = 0x200  // the computer is opened later, by command openLocalComputer
+  engineStartsNormal = 0x100,        // else in trial mode: commands run, but nothing is queued
+  engineStartsWithoutDisks = 0x200,  // the computer is opened later, by command openLocalComputer
+  engineChecksQuickly = 0x2000       // planning does without a full check of file systems, unless it is asked for
 };
 
 /// Told by a commit when it begins to change disks and when it has ended, so that systems on them can be repaired.

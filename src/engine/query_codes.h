@@ -109,6 +109,7 @@ inline constexpr std::uint32_t badBlocks = 204;
 inline constexpr std::uint32_t freeBlocks = 205;
 inline constexpr std::uint32_t mountedFreeBlocks = 206;
 inline constexpr std::uint32_t typeGetsLetter = 207;
+inline constexpr std::uint32_t refusesOperations = 252;  // until the commit
 inline constexpr std::uint32_t sectorsPerFat = 276;
 inline constexpr std::uint32_t fatWidth = 277;
 inline constexpr std::uint32_t foreignKind = 393;  // a text, "Btrfs", for what has no number as a file system; or 0
@@ -191,9 +192,9 @@ inline constexpr std::uint32_t recordValue = 333;
 
 /// Values of backups, and of disks and partitions as other systems know them. Here they are 0.
 inline constexpr std::array unusedValues = {62u,  140u, 141u, 143u, 144u, 147u, 166u, 199u, 231u, 232u, 233u,
-                                            234u, 235u, 236u, 237u, 241u, 243u, 244u, 249u, 250u, 251u, 252u,
-                                            253u, 255u, 256u, 257u, 260u, 263u, 268u, 289u, 291u, 292u, 313u,
-                                            316u, 334u, 340u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
+                                            234u, 235u, 236u, 237u, 241u, 243u, 244u, 249u, 250u, 251u, 253u,
+                                            255u, 256u, 257u, 260u, 263u, 268u, 289u, 291u, 292u, 313u, 316u,
+                                            334u, 340u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
 /// A new std::vector of the FirmwareBootEntryRecord of the partition, which the caller deletes.
 inline constexpr std::uint32_t firmwareBootEntries = 190;
 

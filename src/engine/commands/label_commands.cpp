@@ -5,37 +5,15 @@
 #include "engine/commands/commands.h"
 #include "engine/commands/partition_change.h"
 #include "engine/model/vol_handler.h"
+#include "engine/planning/volume_change.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "platform/windows/layer.h"
-#include "resizer/driver.h"
-#include "resizer/errors.h"
-#include "texts/engine_errors.h"
 
 namespace Code = EngineCommand;
 namespace FSType = resizer::FSType;
 using Common::Error;
 using Common::ErrorRecord;
-
-namespace {
-
-/// Shows what would become of a change, while the disk stays as it is.
-class TrialDisk : public Fdisk::SimpleDisk {
- public:
-  explicit TrialDisk(Fdisk::SimpleDisk& disk) : disk_(disk) {
-    sectorSize_ = disk.sectorSize();
-    lastSector_ = disk.lastSector();
-    geometry_ = disk.geometry();
-  }
-  [[nodiscard]] Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    return operation == IoOp::Read ? disk_.readExactly(first, buffer, count) : Error();
-  }
-
- private:
-  Fdisk::SimpleDisk& disk_;
-};
-
-}  // namespace
 
 /// Empty for a volume that the system hasn't mounted.
 static Common::WString findMountPoint(const holder& partition) {
@@ -50,15 +28,11 @@ static Error labelMounted(const Common::WString& path, const resizer::Destinatio
   return status ? ErrorRecord::createSystemStatus(status) : Error();
 }
 
-/// The label becomes what the file system makes of it.
-static Error changeUnmounted(PartitionParameters volume, resizer::DestinationOptions& options, bool direct) {
-  TrialDisk trial(*volume.drive);
-  if (!direct) volume.drive = &trial;
-  bool changed = false;
-  Error error = resizer::SetPartitionLabel(volume, options, changed);
-  if (error.ok()) options.label = volume.label;
-  if (error.code() != resizer::ErrorCode::unableToSetVolumeLabel) return error;
-  return ErrorRecord::createWide(EngineError::notSupported, catalogueTexts[Text::labelNotTaken]).setCause(error);
+static Error changeUnmounted(EngineState& state, const holder& partition, resizer::DestinationOptions& options) {
+  const PartitionParameters* known = state.volumeRecords.of(partition);
+  if (state.directMode) return changeUnmountedVolume(*known, options);
+  const auto future = getHolderVirtFs(partition);
+  return tryVolumeChange(future ? *future : virt_fs(partition, known), options);
 }
 
 /// Does what the options ask for, a label or a check.
@@ -78,7 +52,7 @@ static void changeVolume(EngineState& state, resizer::DestinationOptions options
 
   PartitionChange change(state, Code::setLabel);
   if (!change.begin(*partition, isMounted ? ChangeNeeds::writableDisk : ChangeNeeds::lockedVolume)) return;
-  const Error reason = isMounted ? labelMounted(path, options, direct) : changeUnmounted(*known, options, direct);
+  const Error reason = isMounted ? labelMounted(path, options, direct) : changeUnmounted(state, *partition, options);
   if (reason.failed()) {
     state.lastError = engineFailure(EngineError::labelNotSet, reason);
     return;
@@ -111,6 +85,7 @@ static void setLabelNow(EngineState& state, CommandCall& call) {
   const VolHandlerPtr volume = state.currentHolder.get()->volume;
   const bool wasLocked = volume && volume->lockState & volumeLockWrite;
   const bool wasTrial = std::exchange(state.trialMode, false), wasDirect = std::exchange(state.directMode, true);
+  const AskAboutFailedSectors asking;  // a volume may be built anew for its label
   changeLabel(state, call.argument);
   state.trialMode = wasTrial;
   state.directMode = wasDirect;

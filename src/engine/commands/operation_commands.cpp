@@ -2,8 +2,9 @@
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/commands/partition_change.h"
+#include "engine/hooks.h"
 #include "engine/model/layout.h"
-#include "engine/planning/partition_plan.h"
+#include "engine/queue/apply_operation.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -17,9 +18,9 @@ static void beginNew(EngineState& state, CommandCall&) {
 static void begin(EngineState& state, std::uint32_t kind, bool isFlagged, bool keepsSectors) {
   state.lastError = beginOperation(state, kind);
   if (state.lastError.failed()) return;
-  state.operation->flag117 = isFlagged;
+  state.operation->flag117 |= isFlagged;
   if (keepsSectors) state.operation->options.type = resizer::FSType::none;
-  state.lastError = evaluateOperation(state);
+  state.lastError = updateOperation(state);
 }
 
 /// One that is changed already stays so.
@@ -49,8 +50,10 @@ static void wipePartition(EngineState& state, CommandCall& call) {
   if (!change.begin(place)) return;
   if (state.directMode) {
     stddisk& disk = *place.getDisk();
-    const Common::Error error =
-        overwrite(disk, place.first, place.count, [&] { return wipeSectors(disk, place.first, place.count, passes); });
+    const Common::Error error = overwrite(disk, place.first, place.count, [&] {
+      return wipeSectors(disk, place.first, place.count, passes,
+                         [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
+    });
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
     state.volumeRecords.forget(disk, place.first, place.count);
   } else {
@@ -58,6 +61,7 @@ static void wipePartition(EngineState& state, CommandCall& call) {
     if (place.isPartition()) {
       virt_fs& plan = planFor(state, place);
       plan.Clear();
+      plan.origin.reset();
       plan.isEmpty = true;
       initDiskExtent(plan, place.getDisk(), place.first, place.count);
     }

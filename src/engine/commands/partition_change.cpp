@@ -43,8 +43,7 @@ void PartitionChange::end(const holder* partition, std::uint64_t amount, std::ui
 virt_fs& planFor(EngineState& state, holder& partition) {
   boost::shared_ptr<virt_fs> plan = getHolderVirtFs(partition);
   if (!plan) {
-    const PartitionParameters* known = state.volumeRecords.of(partition);
-    plan = boost::make_shared<virt_fs>(known ? *known : PartitionParameters());
+    plan = boost::make_shared<virt_fs>(partition, state.volumeRecords.of(partition));
     partition.setUserData(plan);
   }
   return *plan;

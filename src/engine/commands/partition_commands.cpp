@@ -91,6 +91,7 @@ static void setType(EngineState& state, const Common::Guid& gptType, std::uint8_
     const std::uint8_t type =
         chooseMbrPartitionType(&gptType, mbrType, known ? *known : PartitionParameters(), partition.count);
     const Common::Guid guid = isUsableGptTypeGuid(gptType) ? gptType : mbrTypeToGptTypeGuid(type);
+    if (!direct) static_cast<EntryType&>(planFor(state, partition).wishes) = {mbrType, gptType};
     Error error = partition.setPartitionType(guid, type, direct);
     return error.ok() ? updateLbaPartitionTypes(*disk.getComputer(), &disk, direct) : error;
   });

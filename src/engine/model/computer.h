@@ -26,6 +26,7 @@ enum ComputerCapability : std::uint32_t {
   nativeRefresh = 0x8,
   showsLiveLetters = 0x20,
   sortsDisks = 0x40,
+  growsMountedNtfs = 0x400,  // extending a volume makes its file system grow; not on Linux
   bootsFromFirmware = 0x40000
 };
 

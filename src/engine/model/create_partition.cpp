@@ -268,7 +268,8 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
   holder* created = putIntoLayout({start, tableStart, length}, disk, request, direct, reason);
   if (!created) return nullptr;
   if (!direct && disk.getLayout(0).state.origin == TableOrigin::planned) disk.plannedStyle = disk.getLayoutStyle(0);
-  reason = finishTableChange(disk, direct);
+  reason = request.complete ? request.complete(*created) : Error();
+  if (reason.ok()) reason = finishTableChange(disk, direct);
   if (reason.failed()) return nullptr;
   // A system that doesn't show the partition yet is no reason to do without it.
   reason = created->attachVolume(direct, nullptr, isDriveLetter(request.letter) ? request.letter : noLetter);

@@ -18,7 +18,8 @@ std::uint32_t getWholeDiskKind(const stddisk& disk) {
   return disk.wholeDisk || disk.getLayoutStyle(0) == layoutUnsupported ? oneUnsupportedArea : 0;
 }
 
-Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes) {
+Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
+                  const std::function<void(std::uint32_t)>& report) {
   constexpr std::uint32_t pieceSize = 32 << 20;
   const std::uint64_t piece = pieceSize / disk.sectorSize();
   Fdisk::AlignedBuffer zeros(std::min(piece, std::max<std::uint64_t>(count, 1)) * disk.sectorSize());
@@ -28,6 +29,7 @@ Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::
       const std::uint64_t now = std::min(piece, count - done);
       if (Error error = disk.io(IoOp::Write, first + done, zeros.data(), now); error.failed()) return error;
       done += now;
+      if (report) report(static_cast<std::uint32_t>((pass * std::uint64_t{100} + done * 100 / count) / passes));
     }
   }
   return {};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -33,6 +34,8 @@ struct CreateRequest {
   Common::Guid typeGuid;
   std::optional<std::uint32_t> gptSlot;
   bool isNew = false;  // takes nothing over from the entry that a lost table had there
+  /// Changes the new entry in the model, so that it reaches the disk in one piece.
+  std::function<Common::Error(holder& created)> complete;
 };
 
 // Tables: from the disk into the model and back.
@@ -104,7 +107,8 @@ std::uint32_t refreshChangedComputer(lu_computer& computer, std::uint32_t startF
 std::uint32_t fixDuplicateDiskSignature(const stddisk& disk);
 /// 0x1008 for a disk that is walked as one unsupported area, else 0.
 std::uint32_t getWholeDiskKind(const stddisk& disk);
-[[nodiscard]] Common::Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes);
+[[nodiscard]] Common::Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
+                                        const std::function<void(std::uint32_t percent)>& report = {});
 
 [[nodiscard]] Common::Error setDiskSectorSize(stddisk& disk, std::uint32_t size);
 void setDiskModelText(stddisk& disk, std::string_view text);

@@ -76,12 +76,12 @@ Common::Error readDiskAgain(stddisk& disk, bool nothingQueued) {
   closePartitionsOf(disk);
   struct Known {
     std::uint64_t first, count;
-    std::uint32_t id;
+    std::uint32_t id, secondId;
   };
   std::vector<Known> known;
   HolderEnumerator before(disk, walkOnly);
   while (const holder* item = before.next() ? before.current() : nullptr) {
-    if (item->isPartition()) known.push_back({item->first, item->count, item->getId()});
+    if (item->isPartition()) known.push_back({item->first, item->count, item->getId(), item->getSecondId()});
   }
 
   std::optional<StableHolderIds> apartFromReplays;
@@ -92,7 +92,9 @@ Common::Error readDiskAgain(stddisk& disk, bool nothingQueued) {
   while (holder* item = after.next() ? after.current() : nullptr) {
     const auto same = std::ranges::find_if(
         known, [&](const Known& old) { return old.first == item->first && old.count == item->count; });
-    if (item->isPartition() && same != known.end()) item->setId(same->id);
+    if (!item->isPartition() || same == known.end()) continue;
+    item->setId(same->id);
+    item->setSecondId(same->secondId);
   }
   disk.tableUnread = error.failed();
   return error;

@@ -46,6 +46,32 @@ unsigned countPartitions(const MbrTableHolder& table) {
       std::ranges::count_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; }));
 }
 
+/// The one that an entry of the MBR leads to.
+const MbrTableHolder& firstTableOf(const MbrTableHolder& table) {
+  return table.parent->isRootTable() ? table : firstTableOf(static_cast<const MbrTableHolder&>(*table.parent));
+}
+
+/// What the old sector holds is left to the partition that comes to lie there.
+void moveTable(MbrTableHolder& table, std::uint64_t sector) {
+  Entry& own = *std::ranges::find_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
+  auto& previous = static_cast<MbrTableHolder&>(*table.parent);
+  table.first = sector;
+  own.raw.start = static_cast<std::uint32_t>(own.partition->first - sector);
+  table.unwritten = MbrTableHolder::Unwritten::newTable;
+  previous.getEntries()[table.entryIndex].raw.place(sector, endOf(*own.partition) - sector, firstTableOf(table).first,
+                                                    table.disk->geometry());
+  previous.markChanged();
+}
+
+/// Whether anything but the partition and its table lies in [first, end).
+bool hasOthersIn(const holder& partition, std::uint64_t first, std::uint64_t end) {
+  for (const holder* item = partition.disk->holders.head; item; item = item->link.next) {
+    const bool isOther = !item->isFreeSpace() && item != &partition && item != partition.parent;
+    if (isOther && item->first < end && endOf(*item) > first) return true;
+  }
+  return false;
+}
+
 /// One extended partition with its tables in the order of their links.
 class Chain {
  public:
@@ -71,7 +97,6 @@ class Chain {
   MbrTableHolder& findPredecessor(std::uint64_t start) const;
   MbrTableHolder* insertAfter(MbrTableHolder& table, std::uint64_t place, std::uint64_t end);
   bool makeRoomIn(MbrTableHolder& host, std::uint64_t end);
-  void moveUp(MbrTableHolder& table);
 
   Entry& entry_;
   std::vector<MbrTableHolder*> tables_;
@@ -157,18 +182,6 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t end) {
   return true;
 }
 
-/// Right in front of its partition. What the old sector holds is left to the partition that lies there.
-void Chain::moveUp(MbrTableHolder& table) {
-  Entry& own = *std::ranges::find_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
-  auto& previous = static_cast<MbrTableHolder&>(*table.parent);
-  table.first = own.partition->first - 1;
-  own.raw.start = 1;
-  table.unwritten = MbrTableHolder::Unwritten::newTable;
-  previous.getEntries()[table.entryIndex].raw.place(table.first, own.partition->count + 1, tables_.front()->first,
-                                                    table.disk->geometry());
-  previous.markChanged();
-}
-
 LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
   const std::uint64_t end = start + length;
   MbrTableHolder* table = findHost(start, tableStart);
@@ -179,7 +192,7 @@ LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint6
   if (!table) return {};
   table->markChanged();
   for (MbrTableHolder* covered : tables_) {
-    if (covered->first >= start && covered->first < end) moveUp(*covered);
+    if (covered->first >= start && covered->first < end) moveTable(*covered, partitionOf(*covered)->first - 1);
   }
   return {table, findDataSlot(*table)};
 }
@@ -272,6 +285,24 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
     }
   }
   return removed;
+}
+
+bool canKeepTable(const holder& partition, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
+  const auto& table = static_cast<const MbrTableHolder&>(*partition.parent);
+  const MbrTableHolder& first = firstTableOf(table);
+  const MbrEntry& extended = static_cast<const MbrTableHolder*>(first.parent)->getEntries()[first.entryIndex].raw;
+  if (start <= table.first || start + length > first.first + extended.count.value()) return false;
+  if (start == partition.first) return true;
+  return (tableStart == table.first || &table == &first) && !hasOthersIn(partition, table.first, start);
+}
+
+bool moveTableOf(holder& partition, std::uint64_t sector) {
+  auto& table = static_cast<MbrTableHolder&>(*partition.parent);
+  const std::uint64_t first = firstTableOf(table).first;
+  if (table.first == first || countPartitions(table) != 1 || sector <= first || sector >= partition.first) return false;
+  if (hasOthersIn(partition, sector, partition.first)) return false;
+  moveTable(table, sector);
+  return true;
 }
 
 std::uint64_t getLastSectorIfMoved(const holder& item) {

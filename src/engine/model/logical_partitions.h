@@ -16,6 +16,12 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
 /// it takes over what the second one holds.
 std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot);
 
+/// Whether a logical partition that goes to this place is still described by the table that it is in.
+bool canKeepTable(const holder& partition, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length);
+/// Puts the table of a logical partition into another sector of the gap in front of it. False when the sector isn't one
+/// of these, or when the table isn't the partition's alone; nothing has changed then.
+bool moveTableOf(holder& partition, std::uint64_t sector);
+
 /// Some programs that delete a logical partition put the next one's table over its end. For such a table, the last
 /// sector that a partition may take in front of it if the table moves up to its own partition. 0 for every other
 /// holder.

@@ -79,6 +79,13 @@ class BasePartitionHolder : public holder {
   boost::shared_ptr<user_holder_data> userData_;
 };
 
+/// What systems know a GPT partition by, wherever it lies.
+struct GptIdentity {
+  Common::Guid unique;
+  Common::WString name;
+  std::uint64_t attributes = 0;
+};
+
 /// A partition in a table: an MBR, one of an extended partition, or a GPT. What its entry says is read there, so that
 /// the partition itself stays when a disk gets a table of another kind.
 class TablePartitionHolder : public BasePartitionHolder {
@@ -101,8 +108,10 @@ class TablePartitionHolder : public BasePartitionHolder {
   [[nodiscard]] Common::Error setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) override;
   /// Gives a GPT partition the GUID by which boot menus and firmware know it.
   [[nodiscard]] Common::Error setGuid(const Common::Guid& unique, bool direct);
-  /// Moves its end. A logical partition stays within the extended one.
-  [[nodiscard]] Common::Error resize(std::uint64_t newCount, bool direct);
+  /// In the model, and only in a GPT. A GUID that another partition there has isn't taken.
+  void takeIdentity(const GptIdentity& identity);
+  /// Gives the entry another place. A logical partition stays behind its table and within the extended one.
+  [[nodiscard]] Common::Error relocate(std::uint64_t newFirst, std::uint64_t newCount, bool direct);
 
  private:
   const MbrTableHolder::Entry* mbrEntry() const;

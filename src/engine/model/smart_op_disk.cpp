@@ -12,6 +12,11 @@ AskAboutFailedSectors::AskAboutFailedSectors() {
 }
 AskAboutFailedSectors::~AskAboutFailedSectors() { runningCommit = 0; }
 
+Common::CriticalSection& transferHookLock() {
+  static Common::CriticalSection lock;
+  return lock;
+}
+
 struct smart_op_disk::Attempt {
   IoOp operation;
   std::uint64_t commit;
@@ -112,6 +117,7 @@ bool smart_op_disk::isDeadArea(std::uint64_t first, std::byte* buffer, std::uint
 std::uint32_t smart_op_disk::decide(const Attempt& attempt, std::uint64_t first, std::uint64_t count,
                                     const Common::Error& failure) {
   if (!attempt.commit) return attempt.operation == IoOp::Read ? errorIgnore : errorAbort;
+  const Common::ScopedLock turn(transferHookLock());
   if (ignoresErrorsOfCommit_ == attempt.commit) return errorIgnore;
   const Place place = placeForQuestions(first);
   const std::uint32_t answer =

@@ -56,6 +56,10 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   std::atomic<const std::atomic<std::uint8_t>*> stopFlag_{nullptr};
 };
 
+/// While a partition is copied, questions about sectors and reports of progress come from several threads. They take
+/// turns by this.
+Common::CriticalSection& transferHookLock();
+
 /// A commit asks the user about sectors that fail, as long as one of these lives.
 class AskAboutFailedSectors {
  public:

@@ -135,6 +135,14 @@ Error TablePartitionHolder::setGuid(const Common::Guid& unique, bool direct) {
   return finishTableChange(*disk, direct);
 }
 
+void TablePartitionHolder::takeIdentity(const GptIdentity& identity) {
+  GptTableHolder* gpt = gptOf(*this);
+  if (!gpt) return;
+  std::ignore = setGuid(identity.unique, false);
+  gpt->table->slots[entryIndex].name = identity.name;
+  gpt->table->slots[entryIndex].attributes = identity.attributes;
+}
+
 /// Fails when the partition would reach past the extended one.
 static Error resizeLogical(MbrTableHolder& table, std::uint64_t end) {
   auto& previous = static_cast<MbrTableHolder&>(*table.parent);
@@ -150,20 +158,21 @@ static Error resizeLogical(MbrTableHolder& table, std::uint64_t end) {
   return {};
 }
 
-Error TablePartitionHolder::resize(std::uint64_t newCount, bool direct) {
-  const std::uint64_t end = first + newCount;
+Error TablePartitionHolder::relocate(std::uint64_t newFirst, std::uint64_t newCount, bool direct) {
+  const std::uint64_t end = newFirst + newCount;
   if (MbrTableHolder* table = mbrOf(*this)) {
     const Error error = table->isRootTable() ? Error() : resizeLogical(*table, end);
     if (error.failed()) return error;
-    table->getEntries()[entryIndex].raw.place(first, newCount, table->first, disk->geometry());
+    table->getEntries()[entryIndex].raw.place(newFirst, newCount, table->first, disk->geometry());
     table->markChanged();
   } else if (GptTableHolder* gpt = gptOf(*this)) {
     for (GptSlot& slot : gpt->table->slots) {
       const bool isOld = slot.inUse && !slot.partition;
-      if (isOld && slot.first < end && slot.last >= first) slot = {};
+      if (isOld && slot.first < end && slot.last >= newFirst) slot = {};
     }
+    gpt->table->slots[entryIndex].first = newFirst;
     gpt->table->slots[entryIndex].last = end - 1;
   }
-  setExtent(first, newCount);
+  setExtent(newFirst, newCount);
   return finishTableChange(*disk, direct);
 }

@@ -21,6 +21,13 @@ std::uint8_t MbrTableHolder::getTypeByte() const {
   return table && entryIndex < 4 ? table->entries_[entryIndex].raw.type : 0;
 }
 
+bool MbrTableHolder::isInUse() const {
+  if (!parent || parent->isRootTable()) return false;  // the extended partition begins with its first table
+  const auto isUsed = [](const Entry& entry) { return entry.partition && entry.partition->isInUse(); };
+  const auto stays = [](const Entry& entry) { return entry.partition && !entry.partition->isInUse(); };
+  return std::ranges::any_of(entries_, isUsed) && std::ranges::none_of(entries_, stays);
+}
+
 std::vector<holder*> MbrTableHolder::getContents() const {
   std::vector<holder*> contents;
   for (const Entry& entry : entries_) {

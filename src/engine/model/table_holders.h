@@ -33,6 +33,9 @@ class MbrTableHolder : public holder {
   bool isRootTable() const override { return !parent; }
   bool hasMbrSizeLimit() const override { return isRootTable(); }
 
+  /// A table that is there for one partition alone gives way with it.
+  bool isInUse() const override;
+
   std::vector<holder*> getContents() const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
   void setAllowedAlignments() override;
@@ -48,6 +51,8 @@ class MbrTableHolder : public holder {
   }
   /// Set while a partition goes from here into another table. With the power gone in between, it is in both.
   bool isWrittenLast = false;
+  /// Sets it in those that have changed so far, here and further down.
+  void writeChangedOnesLast();
   /// Writes this table's sector. All bytes but the entries stay, and a signature that isn't 0.
   [[nodiscard]] Common::Error write();
   /// Clears the entries of sector 0. What they led to stays on the disk.

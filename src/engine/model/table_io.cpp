@@ -59,6 +59,13 @@ Error MbrTableHolder::write() {
   return error;
 }
 
+void MbrTableHolder::writeChangedOnesLast() {
+  isWrittenLast = unwritten == Unwritten::entries;
+  for (Entry& entry : entries_) {
+    if (entry.table) entry.table->writeChangedOnesLast();
+  }
+}
+
 void MbrTableHolder::buildSector(void* sector0) const {
   MbrSector sector;
   std::memcpy(&sector, sector0, sizeof sector);
@@ -143,7 +150,8 @@ static Error writeMbrTables(MbrTableHolder& root) {
     }
   };
   collect(root);
-  if (std::exchange(root.isWrittenLast, false)) std::rotate(tables.begin(), tables.begin() + 1, tables.end());
+  std::ranges::stable_partition(tables, [](const MbrTableHolder* table) { return !table->isWrittenLast; });
+  for (MbrTableHolder* table : tables) table->isWrittenLast = false;
   const auto write = [&](MbrTableHolder::Unwritten kind) {
     Error error;
     for (MbrTableHolder* table : tables) {

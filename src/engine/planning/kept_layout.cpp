@@ -1,5 +1,8 @@
 #include "engine/planning/kept_layout.h"
 
+#include <set>
+
+#include "engine/model/holders.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
@@ -21,4 +24,17 @@ void KeptLayout::restore() {
   disk->plannedStyle = plannedStyle_;
   holderIds().rewindableNext = nextHolderId_;
   rescanDisk(*disk);
+}
+
+void keepLayouts(std::vector<KeptLayout>& kept, stddisk& disk, const std::vector<std::uint32_t>& partitions) {
+  std::set<stddisk*> disks = {&disk};
+  for (const std::uint32_t id : partitions) {
+    if (const holder* partition = id ? findHolderById(id) : nullptr) disks.insert(partition->getDisk());
+  }
+  for (stddisk* each : disks) kept.emplace_back(*each);
+}
+
+void restoreLayouts(std::vector<KeptLayout>& kept) {
+  for (KeptLayout& layout : kept) layout.restore();
+  kept.clear();
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "engine/model/stddisk.h"
 
@@ -18,3 +19,7 @@ class KeptLayout {
   std::uint32_t plannedStyle_;
   std::uint32_t nextHolderId_;
 };
+
+/// Keeps the layout of the disk, and those of the disks that the partitions lie on. An id may be 0.
+void keepLayouts(std::vector<KeptLayout>& kept, stddisk& disk, const std::vector<std::uint32_t>& partitions);
+void restoreLayouts(std::vector<KeptLayout>& kept);

@@ -51,6 +51,11 @@ AlignmentSetting chooseAlignment(const AlignmentWish& wish, const stddisk& disk)
   return {0, chooseUnit(wish, disk)};
 }
 
+void checkPhysicalSectorAlignment(const stddisk& disk, std::uint64_t sector, resizer::DestinationOptions& options) {
+  const std::uint32_t ratio = hasLargePhysicalSectors(disk) ? disk.physical().size / disk.sectorSize() : 0;
+  options.physicalSectorRatio = ratio && (disk.physical().offset + sector) % ratio == 0 ? ratio : 0;
+}
+
 // The borders.
 
 /// An extended partition's first table also serves the partition right behind it.
@@ -98,7 +103,11 @@ std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limit
     const std::uint64_t length = std::max({wantedEnd, start + limits.minimum}) - start;
     end = std::min(aligned(cylinderEndUp, start + length - 1) + 1, areaEnd);
   }
-  if (end - start > limits.maximum) end = aligned(cylinderEndDown, start + limits.maximum - 1) + 1;
+  if (end - start > limits.maximum) {
+    const std::uint64_t last = start + limits.maximum - 1;
+    end = std::min(aligned(cylinderEndUp, last) + 1, end);
+    if (end - 1 - last > limits.slack) end = aligned(cylinderEndDown, last) + 1;
+  }
   if (end <= start || end - start < limits.minimum) return std::nullopt;
   Placement placement;
   placement.disk = disk_.getNumber();

@@ -25,6 +25,9 @@ struct AlignmentWish {
 
 AlignmentSetting chooseAlignment(const AlignmentWish& wish, const stddisk& disk);
 
+/// Tells the options how many sectors make a physical one, if the sector is the first of one; else 0.
+void checkPhysicalSectorAlignment(const stddisk& disk, std::uint64_t sector, resizer::DestinationOptions& options);
+
 /// In sectors. A logical partition begins with its table.
 struct Extent {
   std::uint64_t first = 0, count = 0;
@@ -38,6 +41,7 @@ struct KnownPlace : Extent {
 
 struct SizeLimits {
   std::uint64_t minimum = 1, maximum = 1;
+  std::uint64_t slack = ~std::uint64_t{0};  // how far past the maximum it may reach, to end on a border
 };
 
 /// The room for one kind of partition in a free area, between two borders of the alignment.

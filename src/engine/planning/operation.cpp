@@ -5,7 +5,6 @@
 #include "engine/model/model.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/partition_planning.h"
-#include "engine/planning/virt_fs.h"
 #include "engine/queue/commit.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
@@ -43,20 +42,42 @@ static bool isCopy(std::uint32_t kind) {
   return kind == EngineCommand::copyPartition || kind == EngineCommand::createPartition13;
 }
 
+Error takeForOperation(const EngineState& state, holder& partition) {
+  const auto future = getHolderVirtFs(partition);
+  if (future && future->refusesOperations) return engineFailure(EngineError::partitionBusy);
+  if (state.trialMode || partition.lockVolume(volumeLockWrite, false)) return {};
+  return engineFailure(EngineError::volumeNotLocked, {}, partition.getDisk());
+}
+
+/// What was said of the partition before still holds, but for what was done once.
+static void takeWishes(PartitionOperation& operation, const holder& partition, const PartitionParameters* known) {
+  if (const auto future = getHolderVirtFs(partition)) static_cast<PartitionWishes&>(operation) = future->wishes;
+  static_cast<EntryType&>(operation) = {};  // the partition has it by now
+  operation.alignment.sectors = operation.alignmentSectors;
+  operation.alignment.mode = operation.alignmentMode.value_or(alignAutomatically);
+  operation.copyLetter = 0;
+  constexpr std::uint32_t largeCluster = 128;
+  resizer::DestinationOptions& options = operation.options;
+  options.labelPresent = options.checkAtNextStart = false;
+  options.type = known ? known->type : resizer::FSType::none;
+  options.allowLargeClusters = known && known->sectorsPerBlock == largeCluster;
+}
+
 Error beginOperation(EngineState& state, std::uint32_t kind) {
   endOperation(state);
   holder* selected = state.currentHolder.get();
   if (!selected || !selected->isPartition() || !selected->getDisk()) return engineFailure(EngineError::noPartition);
   const stddisk& disk = *selected->getDisk();
   if (!areHolderMemberDisksReady(*selected)) return engineFailure(EngineError::notWritable, {}, &disk);
-  if (!state.trialMode && !selected->lockVolume(volumeLockWrite, false)) {
-    return engineFailure(EngineError::volumeNotLocked, {}, &disk);
-  }
+  if (Error error = takeForOperation(state, *selected); error.failed()) return error;
+  if (!state.isReplaying && !state.directMode) state.cancelRequested = 0;  // that was meant for something else
+  if (!state.directMode) state.volumeRecords.refresh(*selected);
   if (!hasContents(*selected)) {
     kind = isCopy(kind) ? EngineCommand::createPartition13 : EngineCommand::convertToCopy;
   }
 
   PartitionOperation operation;
+  takeWishes(operation, *selected, state.volumeRecords.of(*selected));
   operation.kind = kind;
   operation.disk = disk.getNumber();
   operation.isPrimary = selected->isPrimary();
@@ -64,9 +85,10 @@ Error beginOperation(EngineState& state, std::uint32_t kind) {
   operation.alignment.sourceUnit = detectHolderAlignmentMode(selected);
   std::uint64_t first = 0;
   getHolderExtent(*selected, first, operation.length);
-  if (const PartitionParameters* known = state.volumeRecords.of(*selected)) operation.options.type = known->type;
+  operation.sourceSectorSize = disk.sectorSize();
   if (isCopy(kind)) {
     operation.source = selected->getId();
+    operation.hiddenValue = static_cast<std::uint8_t>(selected->getEntryValue());
     operation.isPrimary.reset();
     state.selectHolder(nullptr);
   } else {
@@ -86,13 +108,14 @@ static void describe(EngineState& state) {
                        nullptr);
   }
   addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore),
-                     std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made)));
+                     std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made)))
+      .second = std::move(operation.secondBefore);
 }
 
 void endOperation(EngineState& state) {
   if (state.operation && state.operation->settledBy) describe(state);
   const holder* made = state.operation ? findHolderById(state.operation->made) : nullptr;
-  if (made && state.operation->replacesContents()) state.noteOverwritten(*made->getDisk(), made->first, made->count);
+  if (made && state.operation->writesContents) state.noteOverwritten(*made->getDisk(), made->first, made->count);
   state.operation.reset();
 }
 
@@ -145,12 +168,12 @@ static Error putIntoModel(EngineState& state, const PartitionParameters& found) 
   return {};
 }
 
-Error evaluateOperation(EngineState& state) {
+Error updateOperation(EngineState& state) {
   PartitionOperation& operation = *state.operation;
-  operation.freeStart = operation.freeCount = 0;
+  operation.freeStart = operation.freeCount = operation.minimumSize = operation.maximumSize = 0;
   operation.placement.reset();
   operation.found = {};
-  if (!state.directMode) takeBackPlan(state);
+  takeBackPlan(state);
   if (operation.mode == placeNewFileSystem) return planPartition(state);
   if (operation.start == 0) return {};
   if (state.directMode) return carryOutPlacement(state);

@@ -12,6 +12,7 @@
 #include "engine/planning/kept_layout.h"
 #include "engine/planning/new_place.h"
 #include "engine/planning/placement.h"
+#include "engine/planning/virt_fs.h"
 #include "engine/queue/operation_records.h"
 
 struct CommandCall;
@@ -30,13 +31,15 @@ struct WantedPlace {
   std::uint64_t length = 0;  // 0: up to the operation itself
   std::optional<bool> isPrimary;
   std::optional<std::uint8_t> slot;
+  bool needsItsSlot = true;
+  std::uint32_t sourceSectorSize = 0;  // while the length is the source's own
   AlignmentWish alignment;
 };
 
 /// The features that callers can choose for a new ext file system, each by a command of its own.
 inline constexpr std::array<std::uint32_t, 7> extFeatureBits = {0x1, 0x2, 0x4, 0x20, 0x40, 0x200, 0x400};
 
-struct PartitionOperation : WantedPlace {
+struct PartitionOperation : WantedPlace, PartitionWishes {
   std::uint32_t kind = EngineCommand::createPartition;
 
   // What the caller gave.
@@ -44,12 +47,11 @@ struct PartitionOperation : WantedPlace {
   std::uint32_t partition = 0;  // the id of the one that changes; 0: a new one
   std::uint32_t source = 0;     // the id of the one that is copied
   std::uint32_t area = 0;       // the id of the one whose place it takes
+  std::uint32_t second = 0;     // the id of the one that is merged into it
+  bool absorbsSecond = false;   // which is gone afterwards
+  Common::WString text;         // the name of the folder for its files
   std::optional<WantedPlace> placeBeforeArea;
-  resizer::DestinationOptions options;
-  bool flag111 = false, flag117 = false, flag118 = false, flag133 = false;  // kept for the caller
-  Common::WString text;
-  std::uint8_t mbrType = 0;  // 0: as the file system demands
-  Common::Guid gptType;
+  bool flag118 = false;  // kept for the caller
   std::uint8_t hiddenValue = 0;
   bool isActive = false;
   bool copiesAttributes = false;
@@ -63,8 +65,9 @@ struct PartitionOperation : WantedPlace {
 
   // Outside trial mode the model shows what it makes, until the next evaluation.
   std::uint32_t made = 0;  // the id of the partition
-  std::optional<KeptLayout> before;
-  std::unique_ptr<HolderSnapshot> partitionBefore, areaBefore;
+  bool writesContents = false;
+  std::vector<KeptLayout> before;
+  std::unique_ptr<HolderSnapshot> partitionBefore, areaBefore, secondBefore;
   JournalRecord* settledBy = nullptr;     // of a replay
   std::vector<JournalRecord*> refusedBy;  // since then
 };
@@ -73,6 +76,8 @@ struct PartitionOperation : WantedPlace {
 void beginOperation(EngineState& state);
 /// Begins one of another kind on the current partition: a change of it, or a copy.
 [[nodiscard]] Common::Error beginOperation(EngineState& state, std::uint32_t kind);
+/// Outside trial mode, locks a partition that an operation is about. Fails for one that takes no further operation.
+[[nodiscard]] Common::Error takeForOperation(const EngineState& state, holder& partition);
 /// What it made stays in the model, and a replay describes it.
 void endOperation(EngineState& state);
 /// Drops it, and what it made.
@@ -80,9 +85,10 @@ void dropOperation(EngineState& state);
 
 /// After every parameter. Before a start is given there is nothing to evaluate for a partition that is looked for.
 /// Outside trial mode one that can be put back is, and ends the operation.
-[[nodiscard]] Common::Error evaluateOperation(EngineState& state);
+[[nodiscard]] Common::Error updateOperation(EngineState& state);
 
 /// A command that sets one.
 void setOperationParameter(EngineState& state, CommandCall& call);
-/// Takes commands about the current partition that change a new one before it is there. Answers false for all others.
+/// Takes commands about the current partition that change a new one before it is there, and the label and the request
+/// for a check of any that an operation has in hand. Answers false for all others.
 bool changeNewPartition(EngineState& state, CommandCall& call);

@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "engine/commands/commands.h"
+#include "engine/model/letters.h"
 #include "engine/model/model.h"
-#include "engine/model/vol_handler.h"
+#include "engine/planning/partition_planning.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "resizer/errors.h"
 
 using Common::Error;
 namespace Code = EngineCommand;
@@ -15,7 +15,8 @@ namespace Code = EngineCommand;
 // Places.
 
 static void chooseDisk(EngineState& state, CommandCall& call) {
-  state.selectDisk(findDiskByNumber(call.number()));
+  const stddisk* disk = findDiskByNumber(call.number());
+  state.selectDisk(disk);
   PartitionOperation& operation = *state.operation;
   operation.disk = call.number();
   operation.start = 0;
@@ -23,32 +24,33 @@ static void chooseDisk(EngineState& state, CommandCall& call) {
   operation.placeBeforeArea.reset();
   operation.isPrimary.reset();
   operation.slot.reset();
+  if (!disk || operation.sourceSectorSize == 0) return;
+  const std::uint64_t bytes = operation.length * std::exchange(operation.sourceSectorSize, disk->sectorSize());
+  operation.length = (bytes + disk->sectorSize() - 1) / disk->sectorSize();
 }
 
-/// With a partition the operation takes its place, without one it goes back to where it was wanted before.
-static void chooseArea(EngineState& state, CommandCall& call) {
+static void chooseLength(EngineState& state, CommandCall& call) {
+  state.operation->length = call.argument;
+  state.operation->sourceSectorSize = 0;
+}
+
+/// With a partition the operation takes its place, without one it goes back to where it was wanted before. What can't
+/// be taken is refused by the evaluation, and the whole operation with it.
+static void selectOperationArea(EngineState& state, CommandCall& call) {
   PartitionOperation& operation = *state.operation;
-  if (call.number() == 0) {
+  operation.area = call.number();
+  if (operation.area == 0) {
     if (operation.placeBeforeArea) static_cast<WantedPlace&>(operation) = *operation.placeBeforeArea;
     operation.placeBeforeArea.reset();
-    operation.area = 0;
     return;
   }
-  holder* area = findHolderById(call.number());
-  const bool isInvolved = call.number() == operation.partition || call.number() == operation.source;
-  if (!area || !area->isPartition() || isInvolved || operation.partition) {
-    state.lastError = engineFailure(EngineError::noPartition);
-    return;
-  }
-  if (!state.trialMode && !area->lockVolume(volumeLockWrite, false)) {
-    state.lastError = engineFailure(EngineError::volumeNotLocked, {}, area->getDisk());
-    return;
-  }
+  const holder* area = findHolderById(operation.area);
+  if (!area || !area->isPartition() || !area->getDisk()) return;
   if (!operation.placeBeforeArea) operation.placeBeforeArea = operation;
   state.selectDisk(area->getDisk());
-  operation.area = call.number();
   operation.disk = area->getDisk()->getNumber();
   getHolderExtent(*area, operation.start, operation.length);
+  operation.sourceSectorSize = 0;
   operation.isPrimary = area->isPrimary();
   operation.slot = area->isPrimary() ? std::optional(static_cast<std::uint8_t>(area->entryIndex)) : std::nullopt;
   operation.alignment.sectors = 0;
@@ -59,7 +61,7 @@ static void chooseArea(EngineState& state, CommandCall& call) {
 // Contents.
 
 /// The partition is formatted, whatever it holds.
-static void replaceContents(EngineState& state, CommandCall& call) {
+static void convertToCopy(EngineState& state, CommandCall& call) {
   PartitionOperation& operation = *state.operation;
   operation.kind = operation.partition ? Code::convertToCopy : Code::createPartition;
   operation.source = 0;
@@ -70,18 +72,19 @@ static void copyAttributes(EngineState& state, CommandCall& call) {
   PartitionOperation& operation = *state.operation;
   const holder* source = operation.source ? findHolderById(operation.source) : nullptr;
   operation.copiesAttributes = call.flag() && source;
+  operation.copyLetter = 0;
   if (!operation.copiesAttributes) return;
   operation.isActive |= source->isActive();
   operation.isPrimary = source->isPrimary();
+  operation.slot = static_cast<std::uint8_t>(source->entryIndex);
+  operation.needsItsSlot = false;
+  operation.copyLetter = isDriveLetter(source->getLiveLetter()) ? source->getLiveLetter() : noLetter;
 }
 
-/// Two partitions that become one.
-static void mergeWith(EngineState& state, CommandCall& call) {
-  if (call.number() == 0) return;
-  const holder* other = findHolderById(call.number());
-  const bool isPartition = other && other->isPartition();
-  state.lastError = isPartition ? engineFailure(EngineError::parametersRefused, resizer::MergeImpossible())
-                                : engineFailure(EngineError::noPartition);
+/// Two partitions that become one. A merge that can't be is refused by the evaluation, and the whole operation with it.
+static void linkSecondPartition(EngineState& state, CommandCall& call) {
+  state.operation->second = call.number();
+  state.operation->absorbsSecond = call.code == Code::linkSource;
 }
 
 /// 0 leaves the choice to the file system's type, 1 is without the feature, 2 with it.
@@ -92,7 +95,7 @@ static void chooseExtFeature(EngineState& state, CommandCall& call) {
   options.extFeatures = choice == 2 ? options.extFeatures | feature : options.extFeatures & ~feature;
 }
 
-static void keepText(EngineState& state, CommandCall& call) {
+static void setOperationText(EngineState& state, CommandCall& call) {
   if (call.argument) call.keepText();
   const auto* text = reinterpret_cast<const char16_t*>(call.argument);
   state.operation->text = text ? text : u"";
@@ -138,19 +141,19 @@ static auto findParameter(std::uint32_t code) -> void (*)(EngineState&, CommandC
   };
   static constexpr Parameter parameters[] = {
       {Code::setOperationDisk, chooseDisk},
-      {Code::setOperationArea, chooseArea},
+      {Code::setOperationArea, selectOperationArea},
       {Code::setStart, store<&Operation::start>},
-      {Code::setLength, store<&Operation::length>},
+      {Code::setLength, chooseLength},
       {Code::setPrimary, chooseKind},
       {Code::setPlacementMode, store<&Operation::mode>},
       {Code::setAlignmentSectors, chooseAlignment},
       {Code::setAlignmentUnit, chooseAlignment},
 
-      {Code::convertToCopy, replaceContents},
+      {Code::convertToCopy, convertToCopy},
       {Code::copyFromSource, copyAttributes},
-      {Code::linkSource, mergeWith},
-      {Code::linkSourceUnflagged, mergeWith},
-      {Code::setOperationText, keepText},
+      {Code::linkSource, linkSecondPartition},
+      {Code::linkSourceUnflagged, linkSecondPartition},
+      {Code::setOperationText, setOperationText},
 
       {Code::setFileSystem, storeOption<&Options::type>},
       {Code::setSectorsPerBlock, storeOption<&Options::sectorsPerBlock>},
@@ -183,57 +186,88 @@ static Error findOperation(EngineState& state) {
 
 void setOperationParameter(EngineState& state, CommandCall& call) {
   state.lastError = findOperation(state);
-  if (state.lastError.ok()) findParameter(call.code)(state, call);
-  if (state.lastError.ok()) state.lastError = evaluateOperation(state);
+  if (state.lastError.failed()) return;
+  takeBackPlan(state);  // parameters name partitions as they are without it
+  findParameter(call.code)(state, call);
+  state.lastError = updateOperation(state);
 }
 
-// A new partition before it is there.
+// A partition before the operation has made it.
+
+/// The file system that the partition is going to have.
+static std::uint32_t typeToBe(const EngineState& state) {
+  const PartitionOperation& operation = *state.operation;
+  const bool isAsSectors = operation.options.type == resizer::FSType::none && !operation.replacesContents();
+  const holder* source =
+      isAsSectors ? findHolderById(operation.source ? operation.source : operation.partition) : nullptr;
+  const PartitionParameters* known = source ? state.volumeRecords.of(*source) : nullptr;
+  return known ? known->type : operation.options.type;
+}
 
 static void chooseLabel(EngineState& state, CommandCall& call) {
-  resizer::DestinationOptions& options = state.operation->options;
-  const std::uint32_t longest = resizer::MaxLabelLength(options.type);
-  if (longest == 0) {
+  constexpr std::size_t longest = 32;
+  if (call.argument) call.keepText();
+  if (!state.directMode && resizer::MaxLabelLength(typeToBe(state)) == 0) {
     state.lastError = engineFailure(EngineError::labelNotSet);
     return;
   }
-  if (call.argument) call.keepText();
   const auto* text = reinterpret_cast<const char16_t*>(call.argument);
+  resizer::DestinationOptions& options = state.operation->options;
   options.label.fill(0);
-  Common::WStringView(text ? text : u"").substr(0, longest).copy(options.label.data(), longest);
+  Common::WStringView(text ? text : u"").copy(options.label.data(), longest);
   options.labelPresent = true;
 }
 
-bool changeNewPartition(EngineState& state, CommandCall& call) {
+static bool isForOperation(const EngineState& state, std::uint32_t code) {
   const std::optional<PartitionOperation>& operation = state.operation;
-  if (!operation || operation->mode != placeNewFileSystem || operation->partition) return false;
+  if (!operation || operation->mode != placeNewFileSystem) return false;
+  // In a commit the partition isn't there until the last of its commands.
+  if (state.directMode) return state.runningRecord && state.runningRecord->wasForOperation;
   const holder* current = state.currentHolder.get();
-  if (current && (operation->made == 0 || current->getId() != operation->made)) return false;
+  const std::uint32_t id = current ? current->getId() : 0;
+  if (operation->partition == 0) return !current || (id != 0 && id == operation->made);
+  return (code == Code::setLabel || code == Code::requestCheck) && id != 0 &&
+         (id == operation->partition || id == operation->made);
+}
+
+/// False for a command that says nothing of a partition.
+static bool takeAttribute(EngineState& state, CommandCall& call) {
+  PartitionOperation& operation = *state.operation;
   switch (call.code) {
     case Code::deletePartition:
       dropOperation(state);
       state.selectHolder(nullptr);
       return true;
     case Code::makeActive:
-      state.operation->isActive = true;
-      break;
+      operation.isActive = true;
+      return true;
     case Code::setHidden:
       store<&PartitionOperation::hiddenValue>(state, call);
-      break;
+      return true;
     case Code::setPartitionType:
-      store<&PartitionOperation::mbrType>(state, call);
-      break;
+      operation.mbrType = static_cast<std::uint8_t>(call.argument);
+      return true;
     case Code::setGptType:
-      state.operation->gptType = call.keepGuid();
-      break;
+      operation.gptType = call.keepGuid();
+      return true;
     case Code::moveEntry:
-      state.operation->slot = static_cast<std::uint8_t>(call.argument);
-      break;
+      operation.slot = static_cast<std::uint8_t>(call.argument);
+      operation.needsItsSlot = true;
+      return true;
     case Code::setLabel:
       chooseLabel(state, call);
-      break;
+      return true;
+    case Code::requestCheck:
+      operation.options.checkAtNextStart = true;
+      return true;
     default:
       return false;
   }
-  if (state.lastError.ok()) state.lastError = evaluateOperation(state);
+}
+
+bool changeNewPartition(EngineState& state, CommandCall& call) {
+  if (!isForOperation(state, call.code) || !takeAttribute(state, call)) return false;
+  if (state.isReplaying) state.runningRecord->wasForOperation = true;
+  if (state.operation && state.lastError.ok()) state.lastError = updateOperation(state);
   return true;
 }

@@ -1,139 +1,174 @@
 #include "engine/planning/partition_plan.h"
 
 #include "common/trace.h"
-#include "engine/hooks.h"
+#include "engine/engine_errors.h"
 #include "engine/model/computer.h"
+#include "engine/model/holders.h"
+#include "engine/model/ids.h"
 #include "engine/model/layout.h"
+#include "engine/model/logical_partitions.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/partition_types.h"
+#include "engine/model/table_io.h"
 #include "engine/model/vol_handler.h"
-#include "engine/queue/commit.h"
-#include "engine/state/adv_boot_ext.h"
-#include "engine/state/engine_failure.h"
-#include "engine/state/engine_state.h"
-#include "resizer/driver.h"
+#include "engine/planning/virt_fs.h"
 
 using Common::Error;
 
-// The table.
-
-static CreateRequest requestFor(const PartitionPlan& plan) {
-  constexpr std::uint8_t anySlot = 4;
-  CreateRequest request;
-  request.primary = plan.placement.isPrimary;
-  request.value102 = plan.slot.value_or(anySlot);
-  request.gptSlot = plan.slot;
-  request.mbrType = plan.placement.mbrType;
-  request.typeGuid = plan.gptType;
-  request.isNew = true;
-  return request;
+PartitionPlan planOfEntry(const holder& partition) {
+  PartitionPlan plan;
+  plan.partition = partition.getId();
+  const EntryType type = takeHolderIdentity(partition, nullptr);
+  const bool isPrimary = partition.isPrimary();
+  plan.placement = {getHolderDiskNumber(&partition), partition.first, partition.count, isPrimary,
+                    isPrimary ? partition.first : partition.parent->first};
+  plan.placement.mbrType = type.mbrType;
+  plan.gptType = type.gptType;
+  plan.isActive = partition.isActive();
+  plan.hiddenValue = static_cast<std::uint8_t>(partition.getEntryValue());
+  return plan;
 }
 
-/// Makes one after the other of the changes, until one fails. In direct mode that leaves none of the disk's holders.
-static holder* setAttributes(holder& partition, const PartitionPlan& plan, bool direct, Error& reason) {
+static holder* findPartition(std::uint32_t id) { return id ? findHolderById(id) : nullptr; }
+
+/// The partition is there, but the system doesn't see it yet.
+static void noteUnseen(stddisk& disk, const Error& reason) {
+  if (reason.ok()) return;
+  traceText(3, reason);
+  disk.getComputer()->restartRequired = true;
+}
+
+// An entry that stays.
+
+static bool staysInEntry(const holder& partition, const Placement& place) {
+  if (getHolderDiskNumber(&partition) != place.disk || partition.isPrimary() != place.isPrimary) return false;
+  return place.isPrimary || canKeepTable(partition, place.start, place.tableStart, place.length);
+}
+
+static bool hasType(const holder& partition, const PartitionPlan& plan, const Common::Guid& gptType) {
+  const Common::Guid* own = partition.getGptTypeGuid();
+  return own ? *own == gptType : partition.getTypeByte() == plan.placement.mbrType;
+}
+
+/// Writes the table only if something in it has changed.
+static Error changeEntry(TablePartitionHolder& partition, const PartitionPlan& plan, bool hasChanged, bool direct) {
+  const Placement& place = plan.placement;
   stddisk& disk = *partition.getDisk();
-  if (plan.slot && partition.isPrimary()) reason = partition.moveEntry(*plan.slot, direct);
-  if (reason.ok() && plan.isActive && partition.isPrimary()) reason = partition.makeActive(direct);
-  if (reason.ok() && plan.hiddenValue) reason = partition.setHiddenValue(plan.hiddenValue, direct);
-  if (reason.ok()) reason = updateLbaPartitionTypes(*disk.getComputer(), &disk, direct);
-  return reason.ok() ? &partition : nullptr;
-}
+  const Common::Guid gptType = plan.gptType.isZero() ? mbrTypeToGptTypeGuid(place.mbrType) : plan.gptType;
+  const bool moves = partition.first != place.start;
+  if (!hasChanged && !moves && partition.count == place.length && hasType(partition, plan, gptType)) return {};
 
-static void takeOut(std::uint32_t id, bool direct) {
-  holder* partition = id ? findHolderById(id) : nullptr;
-  // Its volume is given up now, for the system to let go of it when the table is written.
-  if (partition) traceText(3, partition->removeSelf(direct ? std::uint32_t{removeDeletesVolume} : 0));
-}
-
-holder* putIntoTable(const PartitionPlan& plan, bool direct, Error& reason) {
-  const Placement& place = plan.placement;
-  stddisk& disk = *findDiskByNumber(place.disk);
-  auto* partition = plan.partition ? dynamic_cast<TablePartitionHolder*>(findHolderById(plan.partition)) : nullptr;
-  const bool staysInEntry = partition && partition->getDisk() == &disk && partition->first == place.start &&
-                            partition->isPrimary() == place.isPrimary;
-  if (staysInEntry) {
-    if (partition->count != place.length) reason = partition->resize(place.length, direct);
-    if (reason.failed()) return nullptr;
-    if (direct && partition->volume) traceText(3, partition->volume->extendVolume(place.length));
-    return partition;
-  }
-
-  if (direct && partition && partition->parent->isRootTable() && !place.isPrimary) {
-    disk.getMbrTableHolder(0)->isWrittenLast = true;
-  }
-  takeOut(plan.replaced, direct);
-  takeOut(plan.partition, direct);
-  const std::uint64_t tableStart = place.isPrimary ? place.start : place.tableStart;
-  holder* created =
-      createPartitionFromRequest(place.start, tableStart, place.length, disk, requestFor(plan), direct, &reason);
-  if (!created) return nullptr;
-  if (reason.failed()) {
-    traceText(3, reason);
-    disk.getComputer()->restartRequired = true;  // the partition is there, but the system doesn't see it yet
-    reason = {};
-  }
-  // On the disk it was settled by the replay, which may have come to another kind of table since.
-  if (!direct && created->isPrimary() != place.isPrimary) {
-    reason = Common::ErrorRecord::create(EngineError::notCreated);
-    return nullptr;
-  }
-  if (plan.partition) created->setId(plan.partition);
-  return setAttributes(*created, plan, direct, reason);
-}
-
-// The disk.
-
-Error overwrite(stddisk& disk, std::uint64_t first, std::uint64_t count, const std::function<Error()>& write) {
-  adv_boot_ext noteOnBootDisk(BootNoteOn::bootDisk), noteOnDisk(BootNoteOn::ownDisk);
-  noteOnBootDisk.locate(disk, first, count);
-  noteOnDisk.locate(disk, first, count);
-  Error error = write();
-  if (error.ok()) error = noteOnBootDisk.disable();
-  return error.ok() ? noteOnDisk.disable() : error;
-}
-
-static Error format(const EngineState& state, stddisk& disk, const PartitionPlan& plan) {
-  const Placement& place = plan.placement;
-  PartitionParameters destination;
-  initDiskExtent(destination, &disk, place.start, place.length);
-  destination.cancelFlag = &state.cancelRequested;
-  return overwrite(disk, place.start, place.length,
-                   [&] { return resizer::FormatDestination(destination, plan.options); });
-}
-
-/// What it changes must be there still, and no program may use it.
-static Error lockChanged(const PartitionPlan& plan, const stddisk& disk) {
-  for (const std::uint32_t id : {plan.partition, plan.replaced}) {
-    if (id == 0) continue;
-    holder* partition = findHolderById(id);
-    if (!partition) return engineFailure(EngineError::noPartition);
-    if (!partition->lockVolume(volumeLockWrite, false)) return engineFailure(EngineError::volumeNotLocked, {}, &disk);
+  // The system lets go of the old place when the table is written, unless we hold it.
+  if (direct && moves && partition.volume) traceText(3, partition.volume->deleteVolume());
+  Error error = partition.relocate(place.start, place.length, false);
+  if (error.ok()) error = partition.setPartitionType(gptType, place.mbrType, false);
+  if (error.ok()) error = updateLbaPartitionTypes(*disk.getComputer(), &disk, false);
+  if (error.ok() && direct) error = finishTableChange(disk, true);
+  if (error.failed()) return error;
+  if (moves) {
+    noteUnseen(disk, partition.attachVolume(direct, nullptr, partition.getLiveLetter()));
+  } else if (direct && partition.volume) {
+    traceText(3, partition.volume->extendVolume(place.length));
   }
   return {};
 }
 
-Error carryOut(EngineState& state, const PartitionPlan& plan) {
-  const Placement& place = plan.placement;
-  stddisk* disk = findDiskByNumber(place.disk);
-  if (!disk) return engineFailure(EngineError::noSourceDisk);
-  if (!disk->isWritable()) return engineFailure(EngineError::notWritable, {}, disk);
-  Error error = lockChanged(plan, *disk);
-  if (error.failed()) return error;
-  Engine::callEventHook(plan.kind);
-  const holder* before = plan.partition ? findHolderById(plan.partition) : nullptr;
-  const PartitionParameters* known = before ? state.volumeRecords.of(*before) : nullptr;
-  const PartitionParameters contents = known ? *known : PartitionParameters();
-  const bool changesKind = before && before->isPrimary() != place.isPrimary;
+// A new entry.
 
-  state.selectHolder(nullptr);
-  if (plan.isFormatted) error = format(state, *disk, plan);
-  if (error.failed()) return engineFailure(EngineError::diskNotChanged, error, disk);
-  holder* partition = putIntoTable(plan, true, error);
-  state.volumeRecords.forget(*disk, place.start, place.length);
-  if (!partition) return engineFailure(EngineError::tableNotChanged, error, disk);
-  state.selectHolder(partition);
-  if (plan.isFormatted || !changesKind || contents.type == resizer::FSType::none) return {};
-  error = correctBootRecord(contents, *partition);
-  return error.failed() ? engineFailure(EngineError::bootRecordFailed, error, disk) : Error();
+/// What a partition that leaves its table takes along besides the plan.
+struct Belongings {
+  std::uint8_t letter = 0;
+  std::uint32_t secondId = 0;
+  std::optional<GptIdentity> gpt;
+};
+
+static Belongings belongingsOf(const holder* partition) {
+  if (!partition) return {};
+  Belongings own{partition->getLiveLetter(), partition->getSecondId(), {}};
+  const Common::Guid* unique = partition->getGuid();
+  if (unique) own.gpt = GptIdentity{*unique, partition->getName(), partition->getGptAttributes()};
+  return own;
+}
+
+static Error setAttributes(holder& partition, const PartitionPlan& plan, const Belongings& own) {
+  stddisk& disk = *partition.getDisk();
+  Error error;
+  if (own.gpt) static_cast<TablePartitionHolder&>(partition).takeIdentity(*own.gpt);
+  if (plan.slot && plan.needsItsSlot && partition.isPrimary()) error = partition.moveEntry(*plan.slot, false);
+  if (error.ok() && plan.isActive && !partition.isActive()) error = partition.makeActive(false);
+  if (error.ok() && plan.hiddenValue) error = partition.setHiddenValue(plan.hiddenValue, false);
+  return error.ok() ? updateLbaPartitionTypes(*disk.getComputer(), &disk, false) : error;
+}
+
+static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongings& own, bool direct, Error& reason) {
+  constexpr std::uint8_t anySlot = 4;
+  const Placement& place = plan.placement;
+  CreateRequest request;
+  request.letter = own.letter;
+  request.primary = place.isPrimary;
+  request.value102 = plan.slot.value_or(anySlot);
+  request.gptSlot = plan.slot;
+  request.mbrType = place.mbrType;
+  request.typeGuid = plan.gptType;
+  request.isNew = true;
+  request.complete = [&](holder& created) {
+    // On the disk it was settled by the replay, which may have come to another kind of table since.
+    if (!direct && created.isPrimary() != place.isPrimary) return Common::ErrorRecord::create(EngineError::notCreated);
+    return setAttributes(created, plan, own);
+  };
+  // Only a new partition uses up an id: a commit may come this way more often than the replay did.
+  const std::uint32_t nextId = holderIds().rewindableNext;
+  const std::uint64_t tableStart = place.isPrimary ? place.start : place.tableStart;
+  holder* created = createPartitionFromRequest(place.start, tableStart, place.length, disk, request, direct, &reason);
+  if (!created) return nullptr;
+  noteUnseen(disk, std::exchange(reason, {}));
+  created->setSecondId(own.secondId);
+  created->setFlagA(plan.copyLetter);
+  if (plan.partition == 0) return created;
+  created->setId(plan.partition);
+  holderIds().rewindableNext = nextId;
+  return created;
+}
+
+// The whole change.
+
+/// In the model. Its volume is given up now, for the system to let go of it when the table is written.
+static void takeOut(holder& partition, bool direct) {
+  stddisk& disk = *partition.getDisk();
+  traceText(3, partition.removeSelf(direct ? std::uint32_t{removeDeletesVolume} : 0));
+  if (MbrTableHolder* root = direct ? disk.getMbrTableHolder(0) : nullptr) root->writeChangedOnesLast();
+}
+
+static holder* placeInTable(stddisk& disk, const PartitionPlan& plan, const std::vector<holder*>& gone, bool direct,
+                            Error& reason) {
+  holder* partition = findPartition(plan.partition);
+  for (holder* other : gone) takeOut(*other, direct);
+  if (partition && staysInEntry(*partition, plan.placement)) {
+    reason = changeEntry(static_cast<TablePartitionHolder&>(*partition), plan, !gone.empty(), direct);
+    return reason.ok() ? partition : nullptr;
+  }
+  const Belongings own = belongingsOf(partition);
+  if (partition && partition->getDisk() == &disk) takeOut(*partition, direct);
+  return addEntry(disk, plan, own, direct, reason);
+}
+
+holder* placeOperation(const PartitionPlan& plan, bool direct, Error& reason) {
+  stddisk& disk = *findDiskByNumber(plan.placement.disk);
+  std::vector<holder*> goneHere, goneElsewhere;
+  for (const std::uint32_t id : {plan.replaced, plan.absorbsSecond ? plan.second : 0, plan.partition}) {
+    holder* partition = findPartition(id);
+    if (partition && partition->getDisk() != &disk) goneElsewhere.push_back(partition);
+    if (partition && partition->getDisk() == &disk && id != plan.partition) goneHere.push_back(partition);
+  }
+  // What fills a disk without a table has no entry, and stays the same partition whatever it holds.
+  holder* placed = disk.hasPartitionTable() ? placeInTable(disk, plan, goneHere, direct, reason)
+                                            : findPartition(plan.replaced ? plan.replaced : plan.partition);
+  const std::uint32_t flags = direct ? removeWritesTable | removeDeletesVolume : 0;
+  for (holder* partition : goneElsewhere) {
+    if (!placed || reason.failed()) return nullptr;
+    if (direct && partition->volume) traceText(3, partition->volume->deleteVolume());
+    reason = partition->removeSelf(flags);
+  }
+  return reason.ok() ? placed : nullptr;
 }

@@ -1,34 +1,40 @@
-// What a queued operation makes of a partition, settled before anything is written.
+// What a queued operation makes of a partition, settled before anything is written, and how it gets into the table.
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 
 #include "engine/planning/placement.h"
 #include "resizer/partition_info.h"
 
-struct EngineState;
-
 struct PartitionPlan {
-  std::uint32_t kind = 0;       // the command that began it
-  std::uint32_t partition = 0;  // the id of the one that changes; 0: a new one
-  std::uint32_t replaced = 0;   // the id of the one whose place it takes
-  Placement placement;          // type 0: that of the partition stays
-  Common::Guid gptType;         // zero: the one that goes with the type byte
+  std::uint32_t kind = 0;  // the command that began it
+
+  // Partitions, by their ids; 0: none.
+  std::uint32_t partition = 0;  // changes; without one a new one is made
+  std::uint32_t replaced = 0;   // gives its place
+  std::uint32_t source = 0;     // gives the contents; without one they are formatted
+  std::uint32_t second = 0;     // is merged into the source's
+  bool absorbsSecond = false;   // and is gone afterwards
+
+  // The entry. One that stays in its table keeps all but place and type.
+  Placement placement;
+  Common::Guid gptType;  // zero: the one that goes with the type byte
   std::optional<std::uint8_t> slot;
+  bool needsItsSlot = true;  // else any other serves when it is taken
   bool isActive = false;
   std::uint8_t hiddenValue = 0;
-  bool isFormatted = false;  // else the contents stay as they are
-  resizer::DestinationOptions options;
+  std::uint8_t copyLetter = 0;
+
+  // The contents.
+  resizer::DestinationOptions options;  // of type none: the source's sectors as they are
+  Common::WString folderName;           // for the second one's files
+  bool takesSourcesRole = false;        // a copy that is to serve in its source's stead
 };
 
-/// Changes the table, in the model and if direct on the disk. Answers the partition; null with the reason when the
-/// table can't be as planned, or a write failed.
-holder* putIntoTable(const PartitionPlan& plan, bool direct, Common::Error& reason);
-/// Carries it out on the disk: first the file system, then the table. The partition becomes the current one.
-[[nodiscard]] Common::Error carryOut(EngineState& state, const PartitionPlan& plan);
+/// A plan that gives the partition the entry that it has now.
+PartitionPlan planOfEntry(const holder& partition);
 
-/// Runs what overwrites the sectors. No computer is to start from a loader that was there.
-[[nodiscard]] Common::Error overwrite(stddisk& disk, std::uint64_t first, std::uint64_t count,
-                                      const std::function<Common::Error()>& write);
+/// Changes the table, in the model and if direct on the disk. Whenever the power goes, the partition has its old entry
+/// or its new one. Answers the partition; null with the reason when the table can't be as planned, or a write failed.
+holder* placeOperation(const PartitionPlan& plan, bool direct, Common::Error& reason);

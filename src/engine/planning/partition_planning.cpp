@@ -2,147 +2,145 @@
 
 #include <algorithm>
 
+#include "common/trace.h"
+#include "engine/file_system_types.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
+#include "engine/model/vol_handler.h"
+#include "engine/planning/operation_contents.h"
 #include "engine/planning/partition_plan.h"
-#include "engine/planning/virt_fs.h"
+#include "engine/planning/volume_change.h"
+#include "engine/queue/apply_operation.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "fdisk/gpt_types.h"
-#include "resizer/driver.h"
 #include "resizer/errors.h"
 
 using Common::Error;
 namespace FSType = resizer::FSType;
 
-// What the partition holds.
+// The partitions.
 
-/// Members of a RAID may keep its description behind the file system.
-static bool isRaidMember(const holder& partition) {
-  constexpr std::uint8_t linuxRaid = 0xFD;
-  const Common::Guid* gptType = partition.getGptTypeGuid();
-  return gptType ? *gptType == Fdisk::GptType::linuxRaid : partition.getTypeByte() == linuxRaid;
-}
-
-/// Of a file system that nobody knows, every sector counts.
-static PartitionParameters contentsOf(const VolumeRecords& records, const holder& partition) {
-  const PartitionParameters* known = records.of(partition);
-  const bool isKnown = known && known->type != FSType::none && known->error.ok() && !isRaidMember(partition);
-  PartitionParameters contents = isKnown ? *known : PartitionParameters();
-  initDiskExtent(contents, partition.getDisk(), partition.first, partition.count);
-  const std::uint64_t size = std::max(contents.fileSystemSize, contents.bootSectorSize);
-  contents.fileSystemSize = isKnown ? std::min(size, partition.count) : partition.count;
-  return contents;
-}
-
-namespace {
-
-/// What an operation is about, as it is before.
-struct Involved {
-  holder* partition = nullptr;  // changes
-  holder* area = nullptr;       // gives its place
-  KnownPlace known;             // of either
-  bool keepsStart = false;
-  PartitionParameters contents;
-  std::uint32_t fileSystem = FSType::none;  // also of contents that can't be relied on
-
-  void setInUse(bool inUse) const {
-    for (holder* item : {partition, area}) {
-      if (item) item->setInUse(inUse);
+/// Fails unless each is a partition of its own.
+static Error findPartitions(const PartitionOperation& operation, Involved& found) {
+  holder* copied = nullptr;
+  std::vector<std::uint32_t> seen;
+  for (const auto& [id, item] : {std::pair(operation.partition, &found.partition), std::pair(operation.source, &copied),
+                                 std::pair(operation.area, &found.area), std::pair(operation.second, &found.second)}) {
+    if (id == 0) continue;
+    *item = findHolderById(id);
+    if (!*item || !(*item)->isPartition() || !(*item)->getDisk() || std::ranges::count(seen, id)) {
+      return engineFailure(EngineError::noPartition);
     }
+    seen.push_back(id);
   }
-};
-
-}  // namespace
-
-static Involved findInvolved(const EngineState& state) {
-  const PartitionOperation& operation = *state.operation;
-  Involved found;
-  if (operation.partition) found.partition = findHolderById(operation.partition);
-  if (operation.area) found.area = findHolderById(operation.area);
-  if (const holder* place = found.area ? found.area : found.partition) {
-    getHolderExtent(*place, found.known.first, found.known.count);
-    found.known.start = place->first;
-    found.keepsStart = operation.start == found.known.first;
-  }
-  const holder* source = operation.source ? findHolderById(operation.source) : found.partition;
-  if (!source || operation.replacesContents()) return found;
-  found.contents = contentsOf(state.volumeRecords, *source);
-  if (const PartitionParameters* known = state.volumeRecords.of(*source)) found.fileSystem = known->type;
-  return found;
-}
-
-// What the resizer says.
-
-static bool staysAsItIs(const PartitionOperation& operation, const Involved& involved) {
-  const resizer::DestinationOptions& options = operation.options;
-  const PartitionParameters& contents = involved.contents;
-  return involved.partition && !involved.area && !operation.replacesContents() &&
-         operation.start == involved.known.first && operation.length == involved.known.count &&
-         (options.type == FSType::none || options.type == involved.fileSystem) &&
-         (options.sectorsPerBlock == 0 || options.sectorsPerBlock == contents.sectorsPerBlock);
-}
-
-/// What would be there afterwards.
-static Error calculate(const PartitionOperation& operation, const Involved& involved, stddisk& disk,
-                       std::uint64_t start, std::uint64_t length, bool isSmallest, PartitionParameters& result) {
-  resizer::DestinationOptions options = operation.options;
-  options.minimumSize = isSmallest;
-  initDiskExtent(result, &disk, start, length);
-  const Error refusal = operation.replacesContents() ? resizer::CalculateDestination(result, options)
-                                                     : resizer::CalculateCopy(result, involved.contents, options);
-  return refusal.failed() ? engineFailure(EngineError::sizesUnknown, refusal, &disk) : Error();
-}
-
-/// How long a partition may be that begins there.
-static Error findLimits(const PartitionOperation& operation, const Involved& involved, stddisk& disk,
-                        std::uint64_t start, std::uint64_t room, SizeLimits& limits) {
-  if (staysAsItIs(operation, involved)) {
-    limits = {involved.partition->count, involved.partition->count};
-    return {};
-  }
-  PartitionParameters smallest, largest;
-  for (PartitionParameters* result : {&smallest, &largest}) {
-    Error refusal = calculate(operation, involved, disk, start, room, result == &smallest, *result);
-    if (refusal.failed()) return refusal;
-  }
-  // Mere sectors may have any number of others behind them.
-  limits = {smallest.fileSystemSize, operation.options.type == FSType::none ? room : largest.fileSystemSize};
+  if (!operation.replacesContents()) found.source = copied ? copied : found.partition;
+  found.absorbsSecond = operation.absorbsSecond;
+  if (found.second && !found.source) return engineFailure(EngineError::parametersRefused, resizer::MergeImpossible());
   return {};
 }
 
-// The plan.
+static Error findInvolved(const EngineState& state, const stddisk& disk, Involved& found) {
+  const PartitionOperation& operation = *state.operation;
+  if (Error error = findPartitions(operation, found); error.failed()) return error;
+  holder* place = found.area ? found.area : found.partition;
+  if (place && place->getDisk() != &disk) place = nullptr;
+  if (!disk.hasPartitionTable() && !place) return engineFailure(EngineError::noTable, {}, &disk);
+  for (const holder* item : found.leaving()) {
+    const stddisk& own = *item->getDisk();
+    if (!own.isWritable()) return engineFailure(EngineError::notWritable, {}, &own);
+    if (!own.hasPartitionTable() && item != place) return engineFailure(EngineError::noTable, {}, &own);
+  }
+  for (holder* item : {found.area, found.second}) {
+    if (!item) continue;
+    if (Error error = takeForOperation(state, *item); error.failed()) return error;
+  }
+  if (!place) return {};
+  getHolderExtent(*place, found.known.first, found.known.count);
+  found.known.start = place->first;
+  found.keepsStart = operation.start == found.known.first;
+  return {};
+}
 
-static void describeEntry(const PartitionOperation& operation, const holder* partition, PartitionPlan& plan) {
-  plan.slot = operation.slot;
-  plan.isActive = operation.isActive;
-  plan.hiddenValue = operation.hiddenValue;
-  plan.gptType = isUsableGptTypeGuid(operation.gptType) ? operation.gptType : Common::Guid();
-  if (partition) {
-    plan.placement.mbrType = partition->getTypeByte();
-    if (const Common::Guid* type = partition->getGptTypeGuid()) plan.gptType = *type;
-    plan.isActive = partition->isActive();
-    plan.hiddenValue = static_cast<std::uint8_t>(partition->getEntryValue());
-    return;
+/// Whether the file system is to stay of its kind, and alone.
+static bool keepsItsForm(const PartitionOperation& operation, const Involved& involved) {
+  const resizer::DestinationOptions& options = operation.options;
+  const PartitionParameters& contents = involved.contents;
+  return involved.partition && involved.source && !involved.area && !involved.second &&
+         (options.type == FSType::none || options.type == contents.type) &&
+         (options.sectorsPerBlock == 0 || options.sectorsPerBlock == contents.sectorsPerBlock);
+}
+
+static bool keepsItsSectors(const Involved& involved, const Placement& place) {
+  const holder* partition = involved.partition;
+  return partition && getHolderDiskNumber(partition) == place.disk && partition->first == place.start &&
+         partition->count == place.length;
+}
+
+// The entry.
+
+/// Whether systems would look for such a file system in a partition of this one's type.
+static bool suitsType(const holder& partition, std::uint32_t before, std::uint32_t now) {
+  const Common::Guid* gptType = partition.getGptTypeGuid();
+  if (!gptType) return mbrTypeMatchesFileSystemKind(now, partition.getTypeByte());
+  if (*gptType == Fdisk::GptType::basicData) return resizer::IsWindowsFamily(now);
+  const std::uint8_t paired = gptTypeGuidToMbrType(*gptType);
+  if (paired) return mbrTypeMatchesFileSystemKind(now, paired);
+  // There are more types of Linux than we know, one for each use and kind of processor.
+  return before == now || (resizer::IsLinuxFamily(before) && resizer::IsLinuxFamily(now));
+}
+
+/// The one that the caller gave; else that of the partition or its source, unless another file system comes into it.
+static EntryType chooseType(const EngineState& state, const Involved& involved, const PartitionParameters& contents) {
+  EntryType type = *state.operation;
+  if (!isUsableGptTypeGuid(type.gptType)) type.gptType = {};
+  const holder* model = involved.partition ? involved.partition : involved.source;
+  if (model && (involved.partition || (type.mbrType == 0 && type.gptType.isZero()))) {
+    const auto future = getHolderVirtFs(*model);
+    const bool wasGiven = future && (future->wishes.mbrType != 0 || !future->wishes.gptType.isZero());
+    const PartitionParameters* known = state.volumeRecords.of(*model);
+    const std::uint32_t before = known ? known->type : FSType::none;
+    const bool isNewKind = contents.type != FSType::none && (!involved.source || contents.type != before);
+    const bool stays = wasGiven || !isNewKind || suitsType(*model, before, contents.type);
+    type = stays ? takeHolderIdentity(*model, &contents) : EntryType();
   }
   constexpr std::uint8_t linuxData = 0x83;  // also for what has no file system yet
-  PartitionParameters volume;
-  volume.type = operation.options.type;
-  const bool saysNothing = volume.type == FSType::none && operation.mbrType == 0 && plan.gptType.isZero();
-  plan.placement.mbrType =
-      saysNothing ? linuxData : chooseMbrPartitionType(&plan.gptType, operation.mbrType, volume, plan.placement.length);
+  const bool saysNothing = contents.type == FSType::none && type.mbrType == 0 && !gptTypeGuidToMbrType(type.gptType);
+  type.mbrType = saysNothing ? linuxData : chooseMbrPartitionType(&type.gptType, type.mbrType, contents, contents.size);
+  return type;
 }
+
+static void describeEntry(const EngineState& state, const Involved& involved, const PartitionParameters& contents,
+                          PartitionPlan& plan) {
+  const PartitionOperation& operation = *state.operation;
+  const EntryType type = chooseType(state, involved, contents);
+  plan.placement.mbrType = type.mbrType;
+  plan.gptType = type.gptType;
+  plan.slot = operation.slot;
+  plan.needsItsSlot = operation.needsItsSlot;
+  plan.isActive = operation.isActive && plan.placement.isPrimary;
+  plan.hiddenValue = operation.hiddenValue;
+  plan.copyLetter = operation.copyLetter;
+  if (const holder* partition = involved.partition) {
+    plan.isActive = partition->isActive() && (plan.placement.isPrimary || !partition->isPrimary());
+    plan.hiddenValue = static_cast<std::uint8_t>(partition->getEntryValue());
+  }
+}
+
+// The place.
 
 /// Where it is wanted, or else the largest free areas first.
 static std::vector<Extent> findAreas(const stddisk& disk, const WantedPlace& wanted, const Involved& involved) {
   const Extent range = involved.keepsStart ? Extent{involved.known.start, 1}
                                            : Extent{wanted.start, std::max<std::uint64_t>(wanted.length, 1)};
   std::vector<Extent> areas;
+  for (holder* item : involved.leaving()) item->setInUse(true);
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     const bool isWanted = range.first == 0 || rangesOverlap(item->first, item->count, range.first, range.count);
     if (item->isFreeSpace() && isWanted) areas.push_back({item->first, item->count});
   }
+  for (holder* item : involved.leaving()) item->setInUse(false);
   if (range.first == 0) std::ranges::stable_sort(areas, std::greater(), &Extent::count);
   return areas;
 }
@@ -155,52 +153,147 @@ static std::vector<bool> kindsFor(const stddisk& disk, const Extent& area, std::
   return disk.getLayoutStyle(0) == layoutGpt ? std::vector{true} : std::vector{true, false};
 }
 
-static void restoreModel(PartitionOperation& operation) {
-  if (operation.before) operation.before->restore();
-  operation.before.reset();
+/// A partition that moves clear of its old sectors must find them whole until its new entry counts, so its new table
+/// can't lie in them. False when there is no other place for that.
+static bool keepTableOffSource(const Involved& involved, Placement& place) {
+  const holder* old = involved.partition;
+  if (place.isPrimary || !old || !involved.source || getHolderDiskNumber(old) != place.disk) return true;
+  const std::uint64_t end = old->first + old->count;
+  if (place.start < end || place.tableStart < old->first || place.tableStart >= end) return true;
+  if (place.start == end && old->isPrimary()) return false;
+  place.tableStart = place.start > end ? end : old->parent->first;
+  return true;
 }
 
-/// Null without a reason when the area has no room for it.
-static holder* tryArea(PartitionOperation& operation, const Involved& involved, stddisk& disk, const Extent& area,
-                       bool isPrimary, PartitionPlan& plan, Error& reason) {
-  const AlignedRoom room(disk, area, isPrimary, chooseAlignment(operation.alignment, disk));
-  const std::uint64_t start = involved.keepsStart ? involved.known.start : room.start();
-  const std::uint64_t length = involved.keepsStart ? area.end() - start : room.maximum();
-  if (length == 0) return nullptr;
-  SizeLimits limits;
-  reason = findLimits(operation, involved, disk, start, length, limits);
-  if (reason.failed()) return nullptr;
-  const std::optional<Placement> place = room.fit({operation.start, operation.length}, limits, involved.known);
-  if (!place) return nullptr;
-  PartitionParameters result;
-  reason = calculate(operation, involved, disk, place->start, place->length, false, result);
-  if (reason.failed()) return nullptr;
+namespace {
 
-  plan.placement = *place;
-  if (!isPrimary && place->tableStart >= place->start) plan.placement.tableStart = place->start - 1;
-  describeEntry(operation, involved.partition, plan);
-  const std::uint64_t tableSectors = place->start - place->tableStart;
-  operation.freeStart = area.first;
-  operation.freeCount = area.count;
-  operation.minimumSize = limits.minimum + tableSectors;
-  operation.maximumSize = limits.maximum + tableSectors;
-  operation.before.emplace(disk);
-  holder* made = putIntoTable(plan, false, reason);
-  if (!made) restoreModel(operation);
+/// One evaluation of the operation in hand.
+class Evaluation {
+ public:
+  Evaluation(EngineState& state, stddisk& disk, PartitionPlan& plan)
+      : state_(state), operation_(*state.operation), disk_(disk), plan_(plan) {}
+
+  Error run();
+
+ private:
+  Placement knownPlace() const;
+  Error measure(const AlignedRoom& room, const Extent& area, SizeLimits& limits);
+  void measureAsItIs(bool canChange);
+  holder* tryPlace(Placement place, Error& reason);
+  holder* tryArea(const Extent& area, bool isPrimary, Error& reason);
+  holder* findPlace(Error& reason);
+  void keepSnapshots();
+  Error describeFuture(holder& made);
+
+  EngineState& state_;
+  PartitionOperation& operation_;
+  stddisk& disk_;
+  PartitionPlan& plan_;
+  Involved involved_;
+  bool isAsItIs_ = false;  // neither its sectors nor what they hold are to change
+};
+
+Placement Evaluation::knownPlace() const {
+  const KnownPlace& known = involved_.known;
+  const holder& partition = involved_.area ? *involved_.area : *involved_.partition;
+  return {operation_.disk, known.start, partition.count, partition.isPrimary(), known.first};
+}
+
+/// Leaves the answers for the caller's queries. A maximum of 0: the area has no room.
+Error Evaluation::measure(const AlignedRoom& room, const Extent& area, SizeLimits& limits) {
+  const KnownPlace& known = involved_.known;
+  const std::uint64_t start = involved_.keepsStart ? known.start : room.start();
+  const std::uint64_t length = involved_.keepsStart ? area.end() - start : room.maximum();
+  limits.maximum = 0;
+  if (length == 0) return {};
+  if (Error error = computeSizeLimits(operation_, involved_, disk_, {start, length}, limits); error.failed()) {
+    return error;
+  }
+  const auto lengthFor = [&](std::uint64_t wanted) -> std::uint64_t {
+    const std::optional<Placement> place = room.fit({involved_.keepsStart ? known.first : 0, wanted}, limits, known);
+    return place ? place->start + place->length - place->tableStart : 0;
+  };
+  operation_.freeStart = area.first;
+  operation_.freeCount = area.count;
+  operation_.minimumSize = lengthFor(1);
+  operation_.maximumSize = lengthFor(0);
+  return {};
+}
+
+/// What can't be resized is as small and as large as it can be.
+void Evaluation::measureAsItIs(bool canChange) {
+  const std::vector<Extent> areas =
+      canChange && disk_.hasPartitionTable() ? findAreas(disk_, operation_, involved_) : std::vector<Extent>();
+  if (!areas.empty()) {
+    const AlignedRoom room(disk_, areas[0], involved_.partition->isPrimary(),
+                           chooseAlignment(operation_.alignment, disk_));
+    SizeLimits limits;
+    traceText(3, measure(room, areas[0], limits));
+  }
+  const KnownPlace& known = involved_.known;
+  if (operation_.freeCount == 0)
+    std::tie(operation_.freeStart, operation_.freeCount) = std::pair(known.first, known.count);
+  operation_.minimumSize = operation_.minimumSize ? std::min(operation_.minimumSize, known.count) : known.count;
+  operation_.maximumSize = std::max(operation_.maximumSize, known.count);
+}
+
+/// Puts the partition into the model.
+holder* Evaluation::tryPlace(Placement place, Error& reason) {
+  if (!place.isPrimary && place.tableStart >= place.start) place.tableStart = place.start - 1;
+  if (!keepTableOffSource(involved_, place)) return nullptr;
+  // What is asked for may have been rounded to what is there.
+  const bool wasAsSectors = involved_.isAsSectors;
+  involved_.isAsSectors |= keepsItsForm(operation_, involved_) && keepsItsSectors(involved_, place);
+  plan_.placement = place;
+  plan_.options = chooseOptions(operation_, involved_, disk_, place.start);
+  reason = calculateOperation(involved_, plan_.options, disk_, {place.start, place.length}, operation_.found);
+  holder* made = nullptr;
+  if (reason.ok()) {
+    describeEntry(state_, involved_, operation_.found, plan_);
+    keepLayouts(operation_.before, disk_, {plan_.partition, plan_.second});
+    made = placeOperation(plan_, false, reason);
+  }
+  if (!made) {
+    restoreLayouts(operation_.before);
+    involved_.isAsSectors = wasAsSectors;
+    return nullptr;
+  }
+  operation_.placement = plan_.placement;
+  if (!made->isPrimary()) plan_.placement.tableStart = made->parent->first;  // it may have got another one
+  plan_.options.hiddenSectorBase = made->isPrimary() ? 0 : static_cast<std::uint32_t>(made->parent->first);
   return made;
 }
 
-static holder* findPlace(PartitionOperation& operation, const Involved& involved, stddisk& disk, PartitionPlan& plan,
-                         Error& reason) {
-  involved.setInUse(true);
-  const std::vector<Extent> areas = findAreas(disk, operation, involved);
-  involved.setInUse(false);
+/// Null without a reason when the area has no room for it.
+holder* Evaluation::tryArea(const Extent& area, bool isPrimary, Error& reason) {
+  const AlignedRoom room(disk_, area, isPrimary, chooseAlignment(operation_.alignment, disk_));
+  SizeLimits limits;
+  if (isAsItIs_) {
+    limits = {involved_.partition->count, involved_.partition->count};
+  } else {
+    reason = measure(room, area, limits);
+  }
+  if (reason.failed() || limits.maximum == 0) return nullptr;
+  const std::optional<Placement> place = room.fit({operation_.start, operation_.length}, limits, involved_.known);
+  return place ? tryPlace(*place, reason) : nullptr;
+}
+
+holder* Evaluation::findPlace(Error& reason) {
+  if (!disk_.hasPartitionTable() || (isAsItIs_ && operation_.isPrimary.value_or(involved_.partition->isPrimary()) ==
+                                                      involved_.partition->isPrimary())) {
+    if (!isAsItIs_) measureAsItIs(false);
+    return tryPlace(knownPlace(), reason);
+  }
+  const std::vector<Extent> areas = findAreas(disk_, operation_, involved_);
   bool hasKind = areas.empty();
   for (const Extent& area : areas) {
-    for (const bool isPrimary : kindsFor(disk, area, operation.isPrimary)) {
+    for (const bool isPrimary : kindsFor(disk_, area, operation_.isPrimary)) {
       hasKind = true;
       Error refusal;
-      if (holder* made = tryArea(operation, involved, disk, area, isPrimary, plan, refusal)) return made;
+      if (holder* made = tryArea(area, isPrimary, refusal)) {
+        reason = {};
+        return made;
+      }
       if (reason.ok()) reason = refusal;
     }
   }
@@ -210,72 +303,100 @@ static holder* findPlace(PartitionOperation& operation, const Involved& involved
   return nullptr;
 }
 
-/// What the partition will hold, for queries and for the summary.
-static void describeContents(PartitionOperation& operation, const Involved& involved, holder& made) {
-  PartitionParameters& contents = operation.found;
-  contents = involved.contents;
-  initDiskExtent(contents, made.getDisk(), made.first, made.count);
-  if (!operation.replacesContents()) return;
-  contents.type = operation.options.type;
-  contents.fileSystemSize = made.count;
-  if (operation.options.labelPresent) contents.label = operation.options.label;
-  const auto future = boost::make_shared<virt_fs>(contents);
-  future->isEmpty = true;
+// What comes of it.
+
+void Evaluation::keepSnapshots() {
+  const auto describe = [&](const holder* item) {
+    return item ? std::make_unique<HolderSnapshot>(*item, state_.volumeRecords.of(*item)) : nullptr;
+  };
+  operation_.partitionBefore = describe(involved_.source ? involved_.source : involved_.partition);
+  operation_.areaBefore = describe(involved_.area);
+  operation_.secondBefore = describe(involved_.second);
+}
+
+/// For queries, the summary and the next operation on the partition.
+Error Evaluation::describeFuture(holder& made) {
+  const holder* source = involved_.source;
+  const auto before = source ? getHolderVirtFs(*source) : nullptr;
+  const auto future = boost::make_shared<virt_fs>(involved_.isAsSectors ? involved_.contents : operation_.found);
+  placeSectors(*future, disk_, made.first, made.count);
+  if (source && future->type == involved_.contents.type) {
+    future->origin = before ? before->origin : virt_fs(*source, nullptr).origin;
+  }
+  future->isEmpty = !source && future->type == FSType::none;
+  future->wishes = operation_;
+  future->wishes.alignmentSectors = operation_.alignment.sectors;
+  if (operation_.alignment.mode != alignAsArea) future->wishes.alignmentMode = operation_.alignment.mode;
+  if (const auto own = involved_.partition ? getHolderVirtFs(*involved_.partition) : nullptr) {
+    static_cast<EntryType&>(future->wishes) = own->wishes;
+  }
+
+  // A processor has said what it makes of the label.
+  resizer::DestinationOptions& rest = future->wishes.options;
+  rest.labelPresent &= involved_.isAsSectors;
+  if (rest.labelPresent || rest.checkAtNextStart) {
+    const Error reason = tryVolumeChange(*future, rest);
+    if (reason.failed()) return engineFailure(EngineError::labelNotSet, reason);
+    future->applyRequestedLabel();
+  }
+  operation_.found = *future;
   made.setUserData(future);
+  return {};
 }
 
-/// There may be no room for more than there was.
-static bool isUnchanged(const PartitionOperation& operation, const Involved& involved) {
-  const holder* partition = involved.partition;
-  const Placement& place = *operation.placement;
-  return partition && !operation.replacesContents() && partition->first == place.start &&
-         partition->count == place.length && partition->isPrimary() == place.isPrimary;
+/// Nothing is wrong with a file system that no processor can check.
+bool isDamage(const Error& error) {
+  const std::uint32_t cause = error.cause().code();
+  return error.failed() && cause != resizer::ErrorCode::unsupportedFS &&
+         cause != resizer::ErrorCode::unsupportedFSVersion;
 }
 
-static Error plan(EngineState& state, PartitionPlan& plan) {
-  PartitionOperation& operation = *state.operation;
-  stddisk* disk = findDiskByNumber(operation.disk);
+Error Evaluation::run() {
+  if (Error error = findInvolved(state_, disk_, involved_); error.failed()) return error;
+  Error reason = readContents(state_, involved_);
+  isAsItIs_ = keepsItsForm(operation_, involved_) &&
+              (!disk_.hasPartitionTable() || (involved_.keepsStart && operation_.length == involved_.known.count));
+  if (isAsItIs_ ? isDamage(reason) : reason.failed()) return reason;
+  if (isAsItIs_) measureAsItIs(std::exchange(reason, {}).ok());
+  if (isAsItIs_ && involved_.contents.error.failed()) involved_.contents = *state_.volumeRecords.of(*involved_.source);
+
+  if (state_.isReplaying) keepSnapshots();
+  plan_.kind = operation_.kind;
+  plan_.partition = operation_.partition;
+  plan_.replaced = operation_.area;
+  plan_.source = involved_.source ? involved_.source->getId() : 0;
+  plan_.second = operation_.second;
+  plan_.absorbsSecond = operation_.absorbsSecond;
+  plan_.folderName = operation_.text;
+  plan_.takesSourcesRole = operation_.copiesAttributes;
+  holder* made = findPlace(reason);
+  if (!made) return reason;
+
+  const bool staysInPlace = involved_.isAsSectors && involved_.partition && involved_.known.count &&
+                            involved_.partition->getDisk() == &disk_ && involved_.partition->first == made->first;
+  const bool isUnchanged = staysInPlace && keepsItsSectors(involved_, plan_.placement) && !involved_.area &&
+                           involved_.partition->isPrimary() == made->isPrimary() && !operation_.options.labelPresent &&
+                           !operation_.options.checkAtNextStart;
+  const bool lacksFolder = involved_.second && operation_.text.empty();
+  reason =
+      lacksFolder ? engineFailure(EngineError::parametersRefused, resizer::MergeImpossible()) : describeFuture(*made);
+  if (reason.failed()) operation_.placement.reset();
+  if (reason.failed() || isUnchanged) {
+    restoreLayouts(operation_.before);
+    return reason;
+  }
+  operation_.made = made->getId();
+  operation_.writesContents = !staysInPlace;
+  return {};
+}
+
+}  // namespace
+
+static Error evaluate(EngineState& state, PartitionPlan& plan) {
+  stddisk* disk = findDiskByNumber(state.operation->disk);
   if (!disk) return engineFailure(EngineError::noSourceDisk);
   if (!disk->isWritable()) return engineFailure(EngineError::notWritable, {}, disk);
-  if (!disk->hasPartitionTable()) return engineFailure(EngineError::noTable, {}, disk);
-  const Involved involved = findInvolved(state);
-  if (!involved.partition != !operation.partition || !involved.area != !operation.area) {
-    return engineFailure(EngineError::noPartition);
-  }
-  if (involved.partition && involved.partition->getDisk() != disk) {
-    return engineFailure(EngineError::sizesUnknown, resizer::ResizeImpossible(), disk);
-  }
-  if (staysAsItIs(operation, involved) && operation.isPrimary == involved.partition->isPrimary()) {
-    const KnownPlace& known = involved.known;
-    const std::uint64_t count = involved.partition->count;
-    operation.placement = {operation.disk, known.start, count, *operation.isPrimary, known.first};
-    return {};
-  }
-
-  if (state.isReplaying) {
-    const auto describe = [&](const holder* item) {
-      return item ? std::make_unique<HolderSnapshot>(*item, state.volumeRecords.of(*item)) : nullptr;
-    };
-    const bool isCopy = operation.source && !operation.replacesContents();
-    operation.partitionBefore = describe(isCopy ? findHolderById(operation.source) : involved.partition);
-    operation.areaBefore = describe(involved.area);
-  }
-  plan.kind = operation.kind;
-  plan.partition = operation.partition;
-  plan.replaced = operation.area;
-  plan.isFormatted = operation.replacesContents();
-  plan.options = operation.options;
-  Error reason;
-  holder* made = findPlace(operation, involved, *disk, plan, reason);
-  if (!made) return reason;
-  operation.placement = plan.placement;
-  if (isUnchanged(operation, involved)) {
-    restoreModel(operation);
-    return {};
-  }
-  operation.made = made->getId();
-  describeContents(operation, involved, *made);
-  return {};
+  return Evaluation(state, *disk, plan).run();
 }
 
 /// Evaluations before this one don't count any more.
@@ -295,10 +416,11 @@ static void noteOutcome(EngineState& state, const PartitionPlan& plan, const Err
 
 void takeBackPlan(EngineState& state) {
   PartitionOperation& operation = *state.operation;
+  if (state.directMode) return;
   if (operation.settledBy) operation.settledBy->plan.reset();
   operation.settledBy = nullptr;
   operation.made = 0;
-  restoreModel(operation);
+  restoreLayouts(operation.before);
 }
 
 /// Commands that follow are about what the operation made, or is to change.
@@ -315,16 +437,16 @@ Error planPartition(EngineState& state) {
       selectSubject(state);
       return {};
     }
-    Error error = carryOut(state, *settled);
+    Error error = applyOperation(state, *settled);
     if (const holder* made = state.currentHolder.get()) operation.made = made->getId();
     return error;
   }
   PartitionPlan settled;
-  Error error = plan(state, settled);
+  Error error = evaluate(state, settled);
   noteOutcome(state, settled, error);
   if (state.trialMode) {
     operation.made = 0;
-    restoreModel(operation);
+    restoreLayouts(operation.before);
   } else {
     selectSubject(state);
   }

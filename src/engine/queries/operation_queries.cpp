@@ -61,9 +61,24 @@ static Answer answerFromWishes(O operation, std::uint32_t code) {
       {Code::flag117, [](O o) { return o.flag117; }},
       {Code::flag118, [](O o) { return o.flag118; }},
       {Code::flag133, [](O o) { return o.flag133; }},
-      {Code::isLinked, [](O) { return 0; }},  // partitions aren't merged
   };
   return answerFromTable(rows, code, operation);
+}
+
+/// Of a partition that no operation has in hand; the future may be null.
+static Answer answerFromKeptWishes(const virt_fs* future, std::uint32_t code) {
+  using W = const PartitionWishes&;
+  static constexpr QueryRow<W> rows[] = {
+      {Code::wantedAlignmentSectors, [](W w) { return w.alignmentSectors; }},
+      {Code::wantedAlignmentUnit, [](W w) { return w.alignmentMode.value_or(alignAutomatically); }},
+      {Code::allowsLargeClusters, [](W w) { return w.options.allowLargeClusters; }},
+      {Code::keepsStart, [](W w) { return w.options.keepStart; }},
+      {Code::flag111, [](W w) { return w.flag111; }},
+      {Code::flag117, [](W w) { return w.flag117; }},
+      {Code::flag133, [](W w) { return w.flag133; }},
+  };
+  static const PartitionWishes none;
+  return answerFromTable(rows, code, future ? future->wishes : none);
 }
 
 // What came of it.
@@ -114,11 +129,16 @@ static bool isInWork(const EngineState& state) {
 
 Answer answerFromOperation(EngineState& state, std::uint32_t code) {
   const holder* current = state.currentHolder.get();
+  const auto future = current ? getHolderVirtFs(*current) : nullptr;
   switch (code) {
     case Code::isPartitionInWork:
       return isInWork(state);
     case Code::isSource:
       return state.operation && current && state.operation->source && current->getId() == state.operation->source;
+    case Code::isLinked:
+      return state.operation && current && state.operation->second && current->getId() == state.operation->second;
+    case Code::refusesOperations:
+      return future && future->refusesOperations;
     case Code::becomesCopy:
       return state.operation && state.operation->replacesContents() && isInWork(state);
     case Code::alignmentUnit:
@@ -128,11 +148,15 @@ Answer answerFromOperation(EngineState& state, std::uint32_t code) {
         const AlignmentSetting setting = alignmentOf(*state.operation);
         return code == Code::alignmentSectors ? setting.alignment : setting.unitMode;
       }
-      if (code == Code::alignmentSectors || !current) return 0;
+      if (code == Code::alignmentSectors) return future ? future->wishes.alignmentSectors : 0;
+      if (!current) return 0;
       return code == Code::alignmentUnit ? detectHolderAlignmentMode(current) : detectHolderUnitMode(current);
     }
     default:
       break;
+  }
+  if (const Answer answer = current && !isInWork(state) ? answerFromKeptWishes(future.get(), code) : std::nullopt) {
+    return answer;
   }
   static const PartitionOperation none;
   if (const Answer answer = answerFromWishes(state.operation ? *state.operation : none, code)) return answer;

@@ -64,7 +64,7 @@ Answer answerFromReview(EngineState& state, std::uint32_t code) {
   if (code == Code::volumesLeftUnlocked) return countLocks(state, cursor);
   if (code == Code::recordValue) return record.value;
 
-  if (state.operationListShowThird) return 0;  // only merged partitions would have one
+  if (state.operationListShowThird) return record.second ? answerFromSnapshot(state, code, *record.second) : 0;
   const HolderSnapshot* wanted = state.operationListShowNew ? record.after.get() : record.before.get();
   const HolderSnapshot* other = state.operationListShowNew ? record.before.get() : record.after.get();
   const HolderSnapshot* partition = wanted ? wanted : other;

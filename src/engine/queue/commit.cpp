@@ -68,7 +68,7 @@ Error carryOutPlacement(EngineState& state) {
 static std::set<stddisk*> findDisksToWrite(const EngineState& state) {
   std::set<stddisk*> disks;
   for (const OperationRecord& record : state.operationRecords) {
-    for (const HolderSnapshot* partition : {record.before.get(), record.after.get()}) {
+    for (const HolderSnapshot* partition : {record.before.get(), record.after.get(), record.second.get()}) {
       if (!partition) continue;
       disks.insert(findDiskByNumber(partition->disk));
       for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));
@@ -122,8 +122,9 @@ static Error canceled() {
 static Error runQueue(EngineState& state) {
   Journal& journal = state.journal;
   while (journal.begin() != journal.cursor()) {
-    if (state.cancelRequested) return canceled();
     JournalRecord& record = *journal.begin();
+    // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
+    if (state.cancelRequested && record.code != EngineCommand::endOperation) return canceled();
     state.runningRecord = &record;
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
@@ -134,7 +135,10 @@ static Error runQueue(EngineState& state) {
       const std::uint32_t kind = record.placement ? EngineCommand::setPlacementMode
                                  : record.plan    ? record.plan->kind
                                                   : record.code;
-      Engine::callErrorHook(place ? place->disk : state.currentDiskNumber, 0, kind, error);
+      const std::uint32_t partition = !record.plan          ? 0
+                                      : record.plan->source ? record.plan->source
+                                                            : record.plan->partition;
+      Engine::callErrorHook(place ? place->disk : state.currentDiskNumber, partition, kind, error);
       return error;
     }
     journal.removeFirst();
@@ -152,6 +156,8 @@ void prepareCommit(EngineState& state) {
 /// Carries out the queue from the saved state on.
 static Error runFromSavedState(EngineState& state) {
   revertModel();
+  // Only copies that this commit makes say whose they are.
+  for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setSecondId(0);
   state.resetSelection();
   state.trialMode = false;
   state.directMode = true;

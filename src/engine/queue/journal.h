@@ -20,6 +20,7 @@ struct JournalRecord {
   // How the last replay ended.
   Common::Error refusal;
   bool wasRefused() const { return refusal.failed(); }
+  bool wasForOperation = false;               // not for the partition, though it named one
   std::optional<Placement> placement;         // where it put a partition back
   std::optional<PartitionParameters> found;   // and what lies there
   std::shared_ptr<const PartitionPlan> plan;  // what it made of another one

@@ -39,8 +39,9 @@ struct HolderSnapshot {
 struct OperationRecord {
   std::uint32_t kind = 0;  // in most cases the command that queued it
   std::unique_ptr<HolderSnapshot> before, after;
-  std::uint64_t duration = 1;  // estimated, in milliseconds; never 0
-  std::uint64_t value = 0;     // what it says depends on the kind
+  std::unique_ptr<HolderSnapshot> second;  // of a merge
+  std::uint64_t duration = 1;              // estimated, in milliseconds; never 0
+  std::uint64_t value = 0;                 // what it says depends on the kind
   std::uint64_t oldUserValue = 0, newUserValue = 0;
   std::uint32_t writeLocks = 0;  // volumes locked for writing when the record was made
   Common::WString title;         // of a caller's own operation

@@ -63,6 +63,7 @@ void applyJournal(EngineState& state) {
     state.runningRecord = &*record;
     record->placement.reset();
     record->plan.reset();
+    record->wasForOperation = false;
     lu_api_set(record->code, record->argument);
     record->refusal = state.lastError;
   }

@@ -45,7 +45,7 @@ void EngineState::resetSelection() {
   selectComputer(getLocalComputer());
   operation.reset();
   overwritten.clear();
-  customOperationValue = 0;
+  customOperationValue = progressBytes = 0;
   fileReplacements.clear();
   operationListMode = operationListShowNew = operationListShowThird = false;
   useVolumeRecord = locked = false;

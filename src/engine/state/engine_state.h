@@ -71,6 +71,7 @@ struct EngineState {
   bool keepVolumesLocked = false;
   bool useVolumeRecord = false;
   std::uint64_t customOperationValue = 0;
+  std::uint64_t progressBytes = 0;  // what the running commit has written into file systems
   Common::Guid generatedGuid;
   HolderFilter holderFilter;
   SavedSettings savedSettings;

@@ -11,6 +11,7 @@
 #include "engine/model/table_io.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/virt_fs.h"
+#include "engine/state/engine_failure.h"
 #include "platform/windows/layer.h"
 #include "resizer/candidates.h"
 #include "resizer/errors.h"
@@ -109,6 +110,7 @@ static std::uint64_t getChangeStamp(const holder& partition) {
 }
 
 bool VolumeRecords::isCurrent(const holder& partition) const {
+  if (!liesAtItsOrigin(partition)) return true;  // there is nothing to read before the commit
   const VolumeRecord* record = known(*partition.getDisk(), partition.first);
   return record && record->changeStamp == getChangeStamp(partition);
 }
@@ -162,6 +164,46 @@ void VolumeRecords::refresh() {
 
 void VolumeRecords::refresh(const holder& partition) {
   if (partition.isPartition() && partition.getDisk() && !isCurrent(partition)) read(partition);
+}
+
+PartitionParameters VolumeRecords::check(const VolumeExtent& place) {
+  const auto known = records_.find({place.diskId, place.first});
+  VolumeRecord* record = known == records_.end() ? nullptr : &known->second;
+  if (record && record->checked && record->checked->size == place.count) return *record->checked;
+  if (record && record->parameters.error.failed()) return record->parameters;
+
+  PartitionParameters result;
+  stddisk* disk = findDiskByNumber(place.diskId);
+  if (!disk) {
+    result.error = engineFailure(EngineError::noSourceDisk);
+    return result;
+  }
+  result = describePlace(*disk, place.first, place.count, cancelFlag_);
+  if (record) result.type = record->parameters.type;
+  result.error = resizer::CheckPartition(result);
+  const bool mayPass = result.error.code() == ErrorCode::canceled || result.error.code() == ErrorCode::readFailed;
+  if (!record || mayPass) return result;
+  record->checked = result;
+  if (result.error.ok() && !record->isFind) record->parameters = result;
+  return result;
+}
+
+PartitionParameters VolumeRecords::readPartitionParametersComplete(const holder& partition) {
+  const auto planned = getHolderVirtFs(partition);
+  const virt_fs future = planned ? *planned : virt_fs(partition, of(partition));
+  if (planned && (future.verified || !future.origin)) return future;
+  PartitionParameters result = check(*future.origin);
+  placeSectors(result, *partition.getDisk(), partition.first, partition.count);
+  if (planned) result.label = future.label;
+  return result;
+}
+
+void VolumeRecords::noteDamage(const holder& partition, const Error& damage) {
+  VolumeRecord& record = records_[{partition.getDisk()->getNumber(), partition.first}];
+  read(partition);
+  initDiskExtent(record.parameters, partition.getDisk(), partition.first, partition.count);
+  record.parameters.error = damage;
+  record.changeStamp = getChangeStamp(partition);
 }
 
 void VolumeRecords::forget(const stddisk& disk, std::uint64_t first, std::uint64_t count) {

@@ -11,7 +11,8 @@
 
 struct VolumeRecord {
   PartitionParameters parameters;
-  bool isFind = false;  // looked for in a free area, with its old table
+  std::optional<PartitionParameters> checked;  // what the full check came to, with its error
+  bool isFind = false;                         // looked for in a free area, with its old table
   std::optional<OldTable> oldTable;
   Common::WString foreignKind;    // of a partition without a file system of ours
   std::uint64_t changeStamp = 0;  // of the system's volume when it was read
@@ -38,6 +39,11 @@ class VolumeRecords {
   /// Reads the partitions of all disks that aren't known or were written to since, and reports each.
   void refresh();
   void refresh(const holder& partition);
+  /// What of() answers, with all that a full check of its contents tells, wherever they lie until the commit. The error
+  /// is in the record. A file system is checked once, until it is read anew.
+  PartitionParameters readPartitionParametersComplete(const holder& partition);
+  /// Its first sectors may not show it.
+  void noteDamage(const holder& partition, const Common::Error& damage);
   /// Whether refresh() would leave it as it is.
   bool isCurrent(const holder& partition) const;
 
@@ -50,6 +56,7 @@ class VolumeRecords {
   using Place = std::pair<std::uint32_t, std::uint64_t>;  // number of the disk, first sector
 
   void read(const holder& partition);
+  PartitionParameters check(const VolumeExtent& place);
 
   const std::atomic<std::uint8_t>& cancelFlag_;
   std::map<Place, VolumeRecord> records_;

@@ -1,0 +1,39 @@
+#include "engine/planning/virt_fs.h"
+
+#include "engine/model/layout.h"
+#include "engine/model/model.h"
+#include "engine/model/partition_types.h"
+
+virt_fs::virt_fs(const holder& partition, const PartitionParameters* known)
+    : PartitionParameters(known ? *known : PartitionParameters()),
+      origin(VolumeExtent{getHolderDiskNumber(&partition), 0, partition.first, partition.count}) {}
+
+void virt_fs::applyRequestedLabel() {
+  if (wishes.options.labelPresent) label = wishes.options.label;
+}
+
+bool liesAtItsOrigin(const holder& partition) {
+  const auto future = getHolderVirtFs(partition);
+  if (!future) return true;
+  const std::optional<VolumeExtent>& origin = future->origin;
+  return origin && origin->diskId == getHolderDiskNumber(&partition) && origin->first == partition.first &&
+         origin->count == partition.count;
+}
+
+EntryType takeHolderIdentity(const holder& partition, const PartitionParameters* known) {
+  const Common::Guid* gptType = partition.getGptTypeGuid();
+  if (!gptType) return {partition.getTypeByte(), {}};
+  const bool isKnown = gptTypeGuidToMbrType(*gptType) != 0 || (known && known->type != resizer::FSType::none);
+  return {isKnown ? chooseHolderPartitionType(&partition, known) : std::uint8_t{0}, *gptType};
+}
+
+void placeSectors(PartitionParameters& contents, stddisk& disk, std::uint64_t first, std::uint64_t count) {
+  const std::uint64_t from = contents.sectorSize ? contents.sectorSize : disk.sectorSize(), to = disk.sectorSize();
+  const auto convert = [&](std::uint64_t sectors) { return (sectors * from + to - 1) / to; };
+  for (std::uint64_t* sectors : {&contents.fileSystemSize, &contents.bootSectorSize, &contents.minimumSize}) {
+    *sectors = convert(*sectors);
+  }
+  contents.sectorsPerBlock = static_cast<std::uint32_t>(convert(contents.sectorsPerBlock));
+  contents.bootRecordCopies = {};
+  initDiskExtent(contents, &disk, first, count);
+}

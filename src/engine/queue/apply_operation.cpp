@@ -1,0 +1,372 @@
+#include "engine/queue/apply_operation.h"
+
+#include "common/catalogue.h"
+#include "common/number.h"
+#include "common/trace.h"
+#include "engine/hooks.h"
+#include "engine/model/computer.h"
+#include "engine/model/layout.h"
+#include "engine/model/logical_partitions.h"
+#include "engine/model/model.h"
+#include "engine/model/table_io.h"
+#include "engine/model/vol_handler.h"
+#include "engine/planning/operation_contents.h"
+#include "engine/planning/partition_plan.h"
+#include "engine/planning/volume_change.h"
+#include "engine/queue/commit.h"
+#include "engine/state/adv_boot_ext.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+#include "processor/message_format.h"
+#include "resizer/driver.h"
+#include "resizer/errors.h"
+#include "resizer/recognition.h"
+#include "texts/engine_errors.h"
+#include "texts/moving.h"
+
+using Common::Error;
+namespace FSType = resizer::FSType;
+
+Error overwrite(stddisk& disk, std::uint64_t first, std::uint64_t count, const std::function<Error()>& write) {
+  adv_boot_ext noteOnBootDisk(BootNoteOn::bootDisk), noteOnDisk(BootNoteOn::ownDisk);
+  noteOnBootDisk.locate(disk, first, count);
+  noteOnDisk.locate(disk, first, count);
+  Error error = write();
+  if (error.ok()) error = noteOnBootDisk.disable();
+  return error.ok() ? noteOnDisk.disable() : error;
+}
+
+static holder* findPartition(std::uint32_t id) { return id ? findHolderById(id) : nullptr; }
+static stddisk& diskOf(const PartitionParameters& volume) { return static_cast<stddisk&>(*volume.drive); }
+
+/// The user may have gone on without a lock, but no program may use what is written over or taken away.
+static bool isOursAlone(const holder& partition) {
+  vol_handler* volume = partition.volume.get();
+  if (!volume || !volume->getNativeHandle()) return true;
+  return vol_handler::isLockedNow(volume) && volume->lockVolumeMode1().ok();
+}
+
+namespace {
+
+/// One plan on its way to the disks. It knows partitions by their ids: a failed write leaves none of a disk's holders.
+class OperationRun {
+ public:
+  OperationRun(EngineState& state, const PartitionPlan& plan, stddisk& disk)
+      : state_(state), plan_(plan), place_(plan_.placement), disk_(disk) {}
+
+  Error run();
+
+ private:
+  bool isAsSectors() const { return plan_.source && plan_.options.type == FSType::none; }
+  bool isAtSourcesStart() const { return plan_.source && source_.drive == &disk_ && source_.start == place_.start; }
+  bool overlaps(const PartitionParameters& volume) const {
+    return volume.drive == &disk_ && rangesOverlap(volume.start, volume.size, place_.start, place_.length);
+  }
+  std::vector<std::uint32_t> leaving() const;
+  Error failure(TextId text, const Error& cause) const;
+
+  Error findAndLock();
+  PartitionParameters describeSource(const holder& partition);
+  Error checkPlace() const;
+  bool growsWhileMounted() const;
+  Error growWhileMounted();
+  Error changeEntryAlone();
+
+  Error clearTablesAway();
+  Error growEntry();
+  void restoreEntries();
+  Error writeContents();
+  Error giveUp(const Error& cause);
+  Error moveContents();
+
+  Error place();
+  Error finish();
+  void forgetVolumes();
+
+  EngineState& state_;
+  PartitionPlan plan_;
+  Placement& place_;
+  stddisk& disk_;
+  PartitionParameters source_, second_, destination_;
+  std::vector<PartitionPlan> entriesBefore_;  // of those that changed ahead of the contents
+  std::uint64_t tableBefore_ = 0;             // of the partition, if that had to give way
+  bool isDamaged_ = false;
+  Error miscount_;
+  std::uint32_t made_ = 0;
+};
+
+std::vector<std::uint32_t> OperationRun::leaving() const {
+  std::vector<std::uint32_t> ids = {plan_.replaced, plan_.absorbsSecond ? plan_.second : 0, plan_.partition};
+  std::erase(ids, 0);
+  return ids;
+}
+
+Error OperationRun::failure(TextId text, const Error& cause) const {
+  Common::WString name;
+  if (!disk_.getDeviceName(name)) name = catalogueTexts[Text::someDisk];
+  const Processor::String message = Processor::formatMessage(
+      catalogueTexts[text], {name, Common::decimalText(place_.start), Common::decimalText(place_.length)});
+  return Common::ErrorRecord::createWide(EngineError::fileSystemFailed, message.toWString().c_str()).setCause(cause);
+}
+
+// Before the first write.
+
+Error OperationRun::findAndLock() {
+  for (const std::uint32_t id : {plan_.partition, plan_.replaced, plan_.source, plan_.second}) {
+    if (id == 0) continue;
+    holder* partition = findHolderById(id);
+    if (!partition) return engineFailure(EngineError::noPartition);
+    if (!partition->lockVolume(volumeLockWrite, false)) {
+      return engineFailure(EngineError::volumeNotLocked, {}, partition->getDisk());
+    }
+  }
+  return {};
+}
+
+/// From the disk as it is now. A processor gets no more than the place, and reads the rest itself.
+PartitionParameters OperationRun::describeSource(const holder& partition) {
+  VolumeRecords& records = state_.volumeRecords;
+  records.forget(*partition.getDisk(), partition.first, partition.count);
+  records.refresh(partition);
+  const PartitionParameters* known = records.of(partition);
+  PartitionParameters source;
+  if (isAsSectors()) {
+    source = sectorsOf(partition, known, place_.length * disk_.sectorSize());
+  } else {
+    initDiskExtent(source, partition.getDisk(), partition.first, partition.count);
+    source.type = known ? known->type : FSType::none;
+    source.candidates = resizer::allTypes;
+  }
+  source.cancelFlag = &state_.cancelRequested;
+
+  const std::uint64_t tracked = state_.callerValue(EngineCommand::setValue189);
+  const bool isFollowed = plan_.partition || plan_.takesSourcesRole;
+  if (isFollowed && state_.callerValue(EngineCommand::setValue188) == partition.getDisk()->getNumber() &&
+      rangesOverlap(partition.first, partition.count, tracked, 1)) {
+    source.bootRecordCopies[source.trackedSector] = tracked;
+  }
+  return source;
+}
+
+/// The table must take the change as it did in the replay: once the contents have moved, it is too late to find out.
+Error OperationRun::checkPlace() const {
+  std::vector<KeptLayout> kept;
+  keepLayouts(kept, disk_, leaving());
+  Error reason;
+  const bool isPossible = placeOperation(plan_, false, reason);
+  restoreLayouts(kept);
+  return isPossible ? Error() : engineFailure(EngineError::notCreated, reason, &disk_);
+}
+
+// Without a run of the resizer.
+
+/// Some systems let NTFS grow under their own hands.
+bool OperationRun::growsWhileMounted() const {
+  const holder* partition = findPartition(plan_.partition);
+  const std::uint32_t clusters = plan_.options.sectorsPerBlock;
+  const PartitionParameters* known = partition ? state_.volumeRecords.of(*partition) : nullptr;
+  return disk_.getComputer()->capability & growsMountedNtfs && known && known->type == FSType::ntfs &&
+         plan_.options.type == FSType::ntfs && (clusters == 0 || clusters == known->sectorsPerBlock) &&
+         isAtSourcesStart() && place_.length >= partition->count && !plan_.second && !isOursAlone(*partition);
+}
+
+Error OperationRun::growWhileMounted() {
+  Error error = growEntry();
+  if (error.ok()) error = findPartition(plan_.partition)->volume->extendVolume(place_.length);
+  return error.failed() ? giveUp(error) : place();
+}
+
+/// The sectors stay where they are.
+Error OperationRun::changeEntryAlone() {
+  const bool changesKind = findPartition(plan_.source)->isPrimary() != place_.isPrimary;
+  const Error refusal = resizer::CalculateCopy(destination_, source_, plan_.options);
+  if (refusal.failed()) return giveUp(refusal);
+  destination_ = source_;
+  destination_.size = place_.length;
+  if (Error error = place(); error.failed()) return error;
+  const Error reason = changesKind ? correctBootRecord(source_, *findPartition(made_)) : Error();
+  return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, &disk_) : Error();
+}
+
+// The contents.
+
+/// Tables of logical partitions may lie where the contents go, and all partitions behind them are found through them.
+Error OperationRun::clearTablesAway() {
+  const auto isInTheWay = [&](std::uint32_t id) {
+    const holder* partition = findPartition(id);
+    return partition && partition->getDisk() == &disk_ && !partition->isPrimary() &&
+           rangesOverlap(partition->parent->first, 1, place_.start, place_.length);
+  };
+  if (std::ranges::none_of(leaving(), isInTheWay)) return {};
+  for (const std::uint32_t id : leaving()) {
+    holder* partition = findPartition(id);
+    if (id == plan_.partition || partition->getDisk() != &disk_ || partition->isPrimary()) continue;
+    entriesBefore_.push_back(planOfEntry(*partition));
+    if (partition->volume) traceText(3, partition->volume->deleteVolume());
+    if (Error error = partition->removeSelf(removeWritesTable); error.failed()) return error;
+  }
+  if (!isInTheWay(plan_.partition)) return {};
+  holder& partition = *findPartition(plan_.partition);
+  const std::uint64_t before = partition.parent->first;
+  if (!moveTableOf(partition, place_.tableStart) && !moveTableOf(partition, place_.start - 1)) {
+    return engineFailure(EngineError::notCreated, {}, &disk_);
+  }
+  tableBefore_ = before;
+  return finishTableChange(disk_, true);
+}
+
+/// No file system is ever longer than its entry says.
+Error OperationRun::growEntry() {
+  const holder* partition = findPartition(plan_.partition);
+  const bool grows = partition && partition->getDisk() == &disk_ && partition->first == place_.start &&
+                     partition->count < place_.length && leaving().size() == 1;
+  if (!grows) return {};
+  PartitionPlan longer = plan_;
+  const PartitionPlan& before = entriesBefore_.emplace_back(planOfEntry(*partition));
+  longer.placement.mbrType = before.placement.mbrType;
+  longer.gptType = before.gptType;
+  Error reason;
+  placeOperation(longer, true, reason);
+  return reason;
+}
+
+/// The first failure is what the user hears of.
+void OperationRun::restoreEntries() {
+  holder* partition = findPartition(plan_.partition);
+  if (tableBefore_ && partition && moveTableOf(*partition, tableBefore_)) traceText(3, finishTableChange(disk_, true));
+  for (const PartitionPlan& before : entriesBefore_) {
+    Error reason;
+    placeOperation(before, true, reason);
+    traceText(3, reason);
+  }
+}
+
+Error OperationRun::writeContents() {
+  resizer::DestinationOptions options = plan_.options;
+  options.callback = Engine::getResizerCallback();
+  options.progressBase = &state_.progressBytes;
+  options.mergeDirectoryName = plan_.folderName.c_str();
+  if (!plan_.source) return resizer::FormatDestination(destination_, options);
+  if (plan_.second) return resizer::MergePartitions(destination_, source_, second_, options, isDamaged_);
+  return resizer::CopyPartition(destination_, source_, options, isDamaged_);
+}
+
+Error OperationRun::giveUp(const Error& cause) {
+  if (!isDamaged_) restoreEntries();
+  forgetVolumes();
+  if (isDamaged_) {
+    const Error damage = failure(Text::partitionDamagedOnItsWay, cause);
+    for (const auto& [id, volume] : {std::pair(plan_.source, &source_), std::pair(plan_.second, &second_)}) {
+      const holder* partition = findPartition(id);
+      if (partition && overlaps(*volume)) state_.volumeRecords.noteDamage(*partition, damage);
+    }
+    return damage;
+  }
+  holder* partition = findPartition(plan_.partition);
+  if (partition && partition->canRollBack() && cause.find(resizer::ErrorCode::canceled).failed()) {
+    if (Error stuck = partition->rollBack(); stuck.failed()) return engineFailure(EngineError::rollBackFailed, stuck);
+  }
+  return plan_.source ? failure(Text::partitionNotCopied, cause)
+                      : engineFailure(EngineError::diskNotChanged, cause, &disk_);
+}
+
+Error OperationRun::moveContents() {
+  for (const std::uint32_t id : leaving()) {
+    const holder& partition = *findPartition(id);
+    if (!isOursAlone(partition)) return engineFailure(EngineError::volumeNotLocked, {}, partition.getDisk());
+  }
+  // What is copied while programs write to it is no copy, unless the user has said that it needs no lock.
+  for (const holder* read : {findPartition(plan_.source), findPartition(plan_.second)}) {
+    if (read && read->volume && read->volume->lockState & volumeLockDeferred) {
+      return engineFailure(EngineError::volumeNotLocked, {}, read->getDisk());
+    }
+  }
+  Error error = clearTablesAway();
+  if (error.ok()) error = growEntry();
+  if (error.ok()) error = writeContents();
+  if (resizer::isAllWritten(error)) miscount_ = std::exchange(error, {});
+  if (error.failed()) return giveUp(error);
+
+  // A processor may begin a little later, for its clusters to stay where they are.
+  place_.length -= destination_.start - place_.start;
+  place_.start = destination_.start;
+  error = place();
+  const bool isOutOfPlace = (overlaps(source_) && !isAtSourcesStart()) || overlaps(second_);
+  return error.failed() && isOutOfPlace && made_ == 0 ? failure(Text::partitionDamagedOnItsWay, error) : error;
+}
+
+// The table, and what follows it.
+
+void OperationRun::forgetVolumes() {
+  state_.volumeRecords.forget(disk_, place_.start, place_.length);
+  for (const PartitionParameters* volume : {&source_, &second_}) {
+    if (volume->drive) state_.volumeRecords.forget(diskOf(*volume), volume->start, volume->size);
+  }
+}
+
+Error OperationRun::place() {
+  const holder* copied = plan_.source == plan_.partition ? nullptr : findPartition(plan_.source);
+  const std::uint32_t original = !copied ? 0 : copied->getSecondId() ? copied->getSecondId() : copied->getId();
+  Error reason;
+  holder* partition = placeOperation(plan_, true, reason);
+  forgetVolumes();
+  if (!partition) return engineFailure(EngineError::tableNotChanged, reason, &disk_);
+  if (original) partition->setSecondId(original);
+  made_ = partition->getId();
+  return {};
+}
+
+Error OperationRun::finish() {
+  holder& partition = *findPartition(made_);
+  state_.selectHolder(&partition);
+  if (const std::uint64_t tracked = destination_.bootRecordCopies[destination_.trackedSector]) {
+    state_.callerValues[{EngineCommand::setValue188, 0}] = disk_.getNumber();
+    state_.callerValues[{EngineCommand::setValue189, 0}] = tracked;
+  }
+  if (miscount_.failed()) return failure(Text::partitionMiscounted, miscount_);
+
+  // A processor has written the label with all else.
+  resizer::DestinationOptions rest = plan_.options;
+  rest.labelPresent &= isAsSectors();
+  if (rest.labelPresent || rest.checkAtNextStart) {
+    destination_.cancelFlag = nullptr;
+    const Error reason = changeUnmountedVolume(destination_, rest);
+    if (reason.failed()) return engineFailure(EngineError::labelNotSet, reason);
+  }
+  state_.volumeRecords.refresh(partition);
+  return {};
+}
+
+Error OperationRun::run() {
+  Error error = findAndLock();
+  if (error.ok()) error = checkPlace();
+  if (error.failed()) return error;
+  Engine::callEventHook(plan_.kind);
+  state_.selectHolder(nullptr);
+  if (plan_.source) source_ = describeSource(*findPartition(plan_.source));
+  if (plan_.second) second_ = describeSource(*findPartition(plan_.second));
+  if (state_.cancelRequested) return giveUp(resizer::Canceled());
+  initDiskExtent(destination_, &disk_, place_.start, place_.length);
+  destination_.cancelFlag = &state_.cancelRequested;
+
+  const auto move = [&] { return overwrite(disk_, place_.start, place_.length, [&] { return moveContents(); }); };
+  if (isAsSectors() && isAtSourcesStart()) {
+    error = changeEntryAlone();
+  } else if (growsWhileMounted()) {
+    error = growWhileMounted();
+  } else if (plan_.source && plan_.source == plan_.partition) {
+    error = overwrite(diskOf(source_), source_.start, source_.size, move);
+  } else {
+    error = move();
+  }
+  return error.failed() ? error : finish();
+}
+
+}  // namespace
+
+Error applyOperation(EngineState& state, const PartitionPlan& plan) {
+  stddisk* disk = findDiskByNumber(plan.placement.disk);
+  if (!disk) return engineFailure(EngineError::noSourceDisk);
+  if (!disk->isWritable()) return engineFailure(EngineError::notWritable, {}, disk);
+  return OperationRun(state, plan, *disk).run();
+}

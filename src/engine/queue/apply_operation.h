@@ -1,0 +1,18 @@
+// Carries out on the disks what was planned for a partition.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "common/error.h"
+
+class stddisk;
+struct EngineState;
+struct PartitionPlan;
+
+/// First the contents, then the table in one change. The partition becomes the current one.
+[[nodiscard]] Common::Error applyOperation(EngineState& state, const PartitionPlan& plan);
+
+/// Runs what overwrites the sectors, or takes them elsewhere. No computer is to start from a loader that was there.
+[[nodiscard]] Common::Error overwrite(stddisk& disk, std::uint64_t first, std::uint64_t count,
+                                      const std::function<Common::Error()>& write);

@@ -1,0 +1,275 @@
+// Partitions that are copied and moved as sectors, and what is left of them when that ends halfway.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/hooks.h"
+#include "engine/marked_partitions.h"
+#include "engine/model/notify.h"
+#include "resizer/errors.h"
+#include "resizer/fs_type.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+using testing::HasSubstr;
+
+constexpr std::uint64_t otherDisk = 5;
+constexpr std::uint64_t idOfA = 220, idOfB = 222, idOfC = 224, idOfD = 226;
+
+// Their borders lie on multiples of 64 KiB, as new ones do on disks this small.
+constexpr char primaries[] = "label: dos\n8192,4096,7,*\n20480,4096,da\n";
+constexpr char logicals[] = "label: dos\n2048,4096,83\n8192,57344,5\n10240,4096,83\n22528,4096,82\n40960,4096,83\n";
+constexpr char named[] =
+    "label: gpt\nstart=8192,size=4096,name=system,attrs=\"RequiredPartition,LegacyBIOSBootable,GUID:60\",type=U\n"
+    "start=20480,size=4096,attrs=LegacyBIOSBootable\n";
+constexpr char large[] = "label: dos\n8192,40960,83\n";  // more than the buffer of a copy holds
+
+struct Move {
+  const char* what;
+  const char* table;
+  Commands commands;
+  const char* result;        // both disks, as describeMarks has them
+  bool overlaps = false;     // the first partition that the commands name, which a failure may cost
+  char replaced = 0;         // so may this one
+  bool keepsEntries = true;  // all but their places
+};
+void PrintTo(const Move& move, std::ostream* out) { *out << move.what; }
+
+Commands moved(std::uint64_t id, Commands place) {
+  place.insert(place.begin(), {{Do::selectHolderId, id}, {Do::changePartitionKeepType, 0}});
+  return place;
+}
+
+Commands copied(std::uint64_t id, Commands place) {
+  place.insert(place.begin(), {{Do::selectHolderId, id}, {Do::copyPartition, 0}, {Do::setFileSystem, 0}});
+  return place;
+}
+
+struct Disks {
+  explicit Disks(const Move& move) {
+    first.sfdisk(move.table);
+    second.sfdisk(move.table == std::string(named) ? "label: gpt\n2048,8192\n" : "label: dos\n2048,8192,83\n");
+    markPartitions(first.path());
+    markPartitions(second.path(), 'Z');
+  }
+  std::string paths() const { return first.path() + ":" + second.path(); }
+  std::string marks() const { return describeMarks(first.path()) + " | " + describeMarks(second.path()); }
+
+  DiskImage first{81920}, second{65536};
+};
+
+/// Type, GUID, name and attributes by mark.
+std::multimap<char, std::string> entriesOf(const Disks& disks) {
+  std::multimap<char, std::string> entries;
+  for (const DiskImage* disk : {&disks.first, &disks.second}) {
+    for (const MarkedPartition& p : listMarked(disk->path())) entries.emplace(p.mark, p.type + p.rest);
+  }
+  return entries;
+}
+
+/// Keeps the reports of progress, and cancels at the first if it is to.
+struct Reports {
+  explicit Reports(bool cancelsAtOnce = false) {
+    done.clear();
+    cancels = cancelsAtOnce;
+    Engine::setNotifyHook([](std::uint32_t share, std::uint32_t, std::uint64_t position, std::int64_t) {
+      done.push_back(share);
+      bytes = position;
+      if (cancels) lu_api_set(Do::requestCancel, 1);
+    });
+  }
+  ~Reports() { Engine::setNotifyHook(nullptr); }
+
+  static inline std::vector<std::uint32_t> done;
+  static inline std::uint64_t bytes = 0;
+  static inline bool cancels = false;
+};
+
+class ApiMoves : public testing::TestWithParam<Move> {};
+
+TEST_P(ApiMoves, TakeContentsAndEntryAlong) {
+  const Move& move = GetParam();
+  const Disks disks(move);
+  const std::string before = disks.marks();
+  const auto entries = entriesOf(disks);
+  const Recovery recovery(disks.paths());
+  EXPECT_EQ(queueStep(move.commands).describe(), u"");
+  Recovery::takeBack();
+  lu_api_undoRedo(true, true, 0);
+  EXPECT_EQ(disks.marks(), before);
+
+  const Reports reports;
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disks.marks(), move.result);
+  EXPECT_EQ(complaintsAbout(disks.first) + complaintsAbout(disks.second), "");
+  for (const auto& [mark, entry] : entriesOf(disks)) {
+    EXPECT_TRUE(!move.keepsEntries || entry == entries.find(mark)->second) << mark << " has " << entry;
+  }
+  ASSERT_GE(Reports::done.size(), 2u);
+  EXPECT_TRUE(std::ranges::is_sorted(Reports::done));
+  EXPECT_EQ(Reports::done.back(), 1000u);
+  EXPECT_EQ(Reports::bytes, (move.table == std::string(large) ? 40960u : 4096u) * 512);
+}
+
+/// Answers how the commit ended. No partition has lost its contents or its entry but those that the move may cost.
+Common::Error commitWith(const Move& move, const std::string& faults) {
+  SCOPED_TRACE(faults);
+  const Disks disks(move);
+  const std::string before = disks.marks();
+  const auto entries = entriesOf(disks);
+  const Recovery recovery(disks.paths(), faults);
+  EXPECT_EQ(queueStep(move.commands).describe(), u"");
+  const Common::Error result = Recovery::commit();
+
+  const char own = static_cast<char>('A' + (move.commands[0].second - idOfA) / 2);
+  const std::string after = disks.marks(), message = Common::toUtf8(result.describe());
+  for (const auto& [mark, entry] : entries) {
+    if (mark == move.replaced || after.find(std::string("=") + mark) != std::string::npos) continue;
+    EXPECT_TRUE(mark == own && move.overlaps) << mark << " is lost: " << after;
+    if (faults.ends_with("lost")) continue;
+    const std::string wanted = move.result;
+    const std::size_t end = wanted.rfind(',', wanted.find(std::string("=") + own)), start = wanted.rfind(':', end) + 1;
+    EXPECT_THAT(message, testing::AllOf(HasSubstr("damaged"), HasSubstr(wanted.substr(start, end - start))));
+  }
+  EXPECT_TRUE(move.overlaps || message.find("damaged") == std::string::npos) << message;
+  EXPECT_TRUE(result.failed() || after == move.result || faults.ends_with("lost")) << after;
+  return result;
+}
+
+TEST_P(ApiMoves, CostNoMoreThanTheyMustAtAnyWrite) {
+  // The power is gone for both disks at once: one that loses no write may not have had its turn yet.
+  const bool changesDisk = GetParam().what == std::string("to another disk");
+  bool hasFailed = true;
+  for (int write = 1; hasFailed; ++write) {
+    const std::string fault = "write " + std::to_string(write);
+    commitWith(GetParam(), (changesDisk ? "disk 1 write 1- lost, " : "") + fault + "- lost");
+    hasFailed = commitWith(GetParam(), fault + " gone").failed();
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Primary, ApiMoves,
+    testing::Values(Move{"past another", primaries, moved(idOfA, {{Do::setStart, 30720}}),
+                         "1:30720,4096=A 2:20480,4096=B | 1:2048,8192=Z"},
+                    Move{"a little to the front", large, moved(idOfA, {{Do::setStart, 8064}}),
+                         "1:8064,40960=A | 1:2048,8192=Z", true},
+                    Move{"a little to the back", large, moved(idOfA, {{Do::setStart, 8320}}),
+                         "1:8320,40960=A | 1:2048,8192=Z", true},
+                    Move{"copied beside itself", primaries, copied(idOfB, {{Do::setStart, 24576}}),
+                         "1:8192,4096=A 2:20480,4096=B 3:24576,4096=B | 1:2048,8192=Z"},
+                    Move{"copied to another disk", large, copied(idOfA, {{Do::setOperationDisk, otherDisk}}),
+                         "1:8192,40960=A | 1:2048,8192=Z 2:10240,40960=A"},
+                    Move{"copied with its attributes", primaries,
+                         copied(idOfA, {{Do::setOperationDisk, otherDisk}, {Do::copyFromSource, 1}}),
+                         "1:8192,4096=A 2:20480,4096=B | 1:2048,8192=Z 2:10240,4096=A"},
+                    Move{"copied over another", primaries, copied(idOfB, {{Do::setOperationArea, idOfA}}),
+                         "1:8192,4096=B 2:20480,4096=B | 1:2048,8192=Z", false, 'A'},
+                    Move{"moved over another", primaries, moved(idOfA, {{Do::setOperationArea, idOfB}}),
+                         "1:20480,4096=A | 1:2048,8192=Z", false, 'B'},
+                    Move{"in a GPT", named, moved(idOfA, {{Do::setStart, 30720}}),
+                         "1:30720,4096=A 2:20480,4096=B | 1:2048,8192=Z"},
+                    Move{"to another disk", named, moved(idOfA, {{Do::setOperationDisk, otherDisk}}),
+                         "2:20480,4096=B | 1:2048,8192=Z 2:10240,4096=A"}));
+
+INSTANTIATE_TEST_SUITE_P(
+    Logical, ApiMoves,
+    testing::Values(
+        Move{"over its own table", logicals, moved(idOfC, {{Do::setStart, 18304}, {Do::setLength, 4224}}),
+             "1:2048,4096=A 5:10240,4096=B 6:18432,4096=C 7:40960,4096=D | 1:2048,8192=Z"},
+        Move{"over its table and itself", logicals, moved(idOfC, {{Do::setStart, 19328}, {Do::setLength, 4224}}),
+             "1:2048,4096=A 5:10240,4096=B 6:19456,4096=C 7:40960,4096=D | 1:2048,8192=Z", true},
+        Move{"with its table into itself", logicals, moved(idOfC, {{Do::setStart, 23552}, {Do::setLength, 4224}}),
+             "1:2048,4096=A 5:10240,4096=B 6:23680,4096=C 7:40960,4096=D | 1:2048,8192=Z", true},
+        Move{"right behind itself", logicals, moved(idOfC, {{Do::setStart, 26496}, {Do::setLength, 4224}}),
+             "1:2048,4096=A 5:10240,4096=B 6:26624,4096=C 7:40960,4096=D | 1:2048,8192=Z"},
+        Move{"the first behind all", logicals, moved(idOfB, {{Do::setStart, 51200}, {Do::setLength, 4224}}),
+             "1:2048,4096=A 5:22528,4096=C 6:40960,4096=D 7:51328,4096=B | 1:2048,8192=Z"},
+        Move{"the last further to the front", logicals, moved(idOfD, {{Do::setStart, 14336}, {Do::setLength, 4224}}),
+             "1:2048,4096=A 5:10240,4096=B 6:14464,4096=D 7:22528,4096=C | 1:2048,8192=Z"},
+        Move{"out of the extended partition", logicals,
+             moved(idOfC, {{Do::setPrimary, 1}, {Do::setStart, 71680}, {Do::setLength, 4096}}),
+             "1:2048,4096=A 3:71680,4096=C 5:10240,4096=B 6:40960,4096=D | 1:2048,8192=Z"},
+        Move{"into the extended partition", logicals, moved(idOfA, {{Do::setPrimary, 0}, {Do::setStart, 51200}}),
+             "5:10240,4096=B 6:22528,4096=C 7:40960,4096=D 8:51328,4096=A | 1:2048,8192=Z"}));
+
+TEST(ApiMovesInTurn, AreTakenBackOneByOneAndCommittedTogether) {
+  const Disks disks(Move{"", primaries, {}, ""});
+  const Recovery recovery(disks.paths());
+  EXPECT_EQ(queueStep(moved(idOfA, {{Do::setStart, 30720}})).describe(), u"");
+  EXPECT_EQ(queueStep(moved(idOfA, {{Do::setStart, 32768}})).describe(), u"");
+  EXPECT_EQ(queueStep(moved(idOfA, {{Do::setStart, 61440}})).describe(), u"");
+  Recovery::takeBack();
+  EXPECT_EQ(queueStep(copied(idOfA, {{Do::setOperationDisk, otherDisk}})).describe(), u"");
+  EXPECT_EQ(queueStep(moved(idOfB, {{Do::setStart, 8192}})).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disks.marks(), "1:32768,4096=A 2:8192,4096=B | 1:2048,8192=Z 2:10240,4096=A");
+}
+
+TEST(ApiSwap, IsFormattedCopiedAndResized) {
+  DiskImage disk(81920);
+  disk.sfdisk("label: dos\n2048,2048,83\n");
+  const auto commit = [&](const Commands& commands) {
+    const Recovery recovery(disk.path());
+    EXPECT_EQ(queueStep(commands).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+  };
+  commit({{Do::createPartition, 0},
+          {Do::setFileSystem, resizer::FSType::linuxSwap},
+          {Do::setLength, 4096},
+          {Do::setStart, 8192},
+          {Do::setLabel, reinterpret_cast<std::uint64_t>(u"spare")}});
+  commit({{Do::selectHolderAtSector, 8192}, {Do::copyPartition, 0}, {Do::setLength, 8192}, {Do::setStart, 40960}});
+  commit({{Do::selectHolderAtSector, 8192}, {Do::changePartition, 0}, {Do::setLength, 16384}});
+
+  const std::vector<ListedPartition> expected = {{1, 2048, 2048}, {2, 8192, 16384}, {3, 40960, 8192}};
+  ASSERT_EQ(listPartitions(disk), expected);
+  for (const ListedPartition& swap : {expected[1], expected[2]}) {
+    const std::string at = std::to_string(swap.first * 512);
+    EXPECT_EQ(outputOf("blkid -p -o value -s LABEL -s TYPE -O " + at + " " + disk.path()), "spare\nswap\n");
+    const std::string lastPage = outputOf("od -An -tu4 -N4 -j $((" + at + " + 1028)) " + disk.path());
+    EXPECT_EQ(std::stoull(lastPage) + 1, swap.count / 8);
+  }
+}
+
+/// The first read of the source's contents takes long enough for the cancel to come before the first write.
+TEST(ApiMovesThatEnd, ByACancelOnlyApartFromTheirSource) {
+  for (const std::uint64_t start : {18304, 19328}) {
+    const Move move{"", logicals, moved(idOfC, {{Do::setStart, start}, {Do::setLength, 4224}}), ""};
+    const Disks disks(move);
+    const std::string before = disks.marks();
+    const std::vector<std::byte> table = disks.first.sector(20480);
+    const Recovery recovery(disks.paths(), "disk 1 read at 26000-26000 takes 1");
+    EXPECT_TRUE(queueStep(move.commands).ok());
+    const Reports reports(true);
+    const bool overlaps = start == 19328;
+    EXPECT_EQ(Recovery::commit().code(), overlaps ? 0 : resizer::ErrorCode::canceled);
+    EXPECT_THAT(disks.marks(), HasSubstr(overlaps ? "6:19456,4096=C" : before));
+    EXPECT_TRUE(overlaps || disks.first.sector(20480) == table) << "its table is back in its place";
+  }
+}
+
+TEST(ApiMovesThatEnd, LeaveNoHalfCopyThatLooksWhole) {
+  const Move move{"", large, copied(idOfA, {{Do::setOperationDisk, otherDisk}}), ""};
+  const Disks disks(move);
+  const std::string before = disks.marks();
+  const Recovery recovery(disks.paths(), "disk 1 read at 40000-40000 fails");
+  EXPECT_TRUE(queueStep(move.commands).ok());
+  EXPECT_TRUE(Recovery::commit().find(resizer::ErrorCode::readFailed).failed());
+  EXPECT_EQ(disks.marks(), before);
+  EXPECT_EQ(disks.second.sector(10240), std::vector<std::byte>(512));
+}
+
+TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
+  const Move move{"", primaries, moved(idOfA, {{Do::setStart, 30720}}), ""};
+  const Disks disks(move);
+  const Recovery recovery(disks.paths(), "disk 1 read at 10000-10000 fails");
+  EXPECT_TRUE(queueStep(move.commands).ok());
+  setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                          const Common::Error&) -> std::uint32_t { return errorIgnore; });
+  EXPECT_TRUE(Recovery::commit().ok());
+  setErrorCallBackHook(nullptr);
+  EXPECT_EQ(disks.first.sector(30720 + 10000 - 8192), std::vector<std::byte>(512));
+  EXPECT_EQ(disks.first.sector(30720 + 10001 - 8192), disks.first.sector(10001));
+}
+
+}  // namespace
