@@ -26,12 +26,12 @@ bool overlap(const FoundPartition& a, const FoundPartition& b) {
   return a.disk == b.disk && a.start < b.volumeEnd() && b.start < a.volumeEnd();
 }
 
-/// Whether only the user can tell that the find is the right one. Of two that overlap the outer one mostly is: the
-/// other may be a file in it. Not so the old head of a partition that was moved.
+/// Whether only the user can tell that the find is the right one. One that holds the other wholly mostly is: that may
+/// be a file in it. Not so the old head of a partition that was moved.
 bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
   return std::ranges::any_of(finds, [&](const FoundPartition& other) {
-    return &other != &find && other.isCertain() && overlap(find, other) &&
-           (other.start < find.start || other.isSameVolume(find));
+    if (&other == &find || !other.isCertain() || !overlap(find, other)) return false;
+    return other.start < find.start || other.volumeEnd() > find.volumeEnd() || other.isSameVolume(find);
   });
 }
 

@@ -246,6 +246,15 @@ void check(unsigned seed) {
   const auto method = history.chance(50) ? undelete_class::quick : undelete_class::complete;
   SearchedDisk search(history.disk.path(), method);
   const bool isSettled = queueChosenPartitions(search.finds);
+  if (!isSettled && history.chance(50)) {
+    history.story += "the user ticks the right ones\n";
+    unqueueChosenPartitions(search.finds);
+    applyChosenPartitions(search.finds, [&](const FoundPartition& find) {
+      return std::ranges::any_of(history.living, [&](const Partition& partition) {
+        return partition.first == find.start && !partition.kind->isForeign;
+      });
+    });
+  }
 
   std::string story =
       "SALVADEX_SEED=" + std::to_string(seed) + "\n" + history.story + "method " + std::to_string(method);
