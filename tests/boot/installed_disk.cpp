@@ -5,6 +5,7 @@
 
 #include "boot/windows_files.h"
 #include "engine/api_support.h"
+#include "resizer/boot_programs/boot_programs.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
 
@@ -33,6 +34,10 @@ void nameLoader(Volume& volume, const std::string& loader) {
 InstalledDisk::InstalledDisk(const std::string& table, std::uint64_t mebibytes) : DiskImage(mebibytes * 2048) {
   sfdisk(table);
   first_ = views_.add()->add(*this);
+  if (first_->scheme != kel::Scheme::mbr) return;
+  std::vector<std::byte> first = sector(0);
+  std::ranges::copy(std::as_bytes(resizer::mbrBootProgram), first.begin());
+  setSector(0, first);
 }
 
 const MadePartition& InstalledDisk::was(unsigned number) const {
@@ -138,7 +143,9 @@ Files windowsFiles(const kel::partition_info& own, const std::map<Common::WStrin
 }
 
 Files efiBootFiles(const std::string& store) {
-  return {{"EFI/Microsoft/Boot/bootmgfw.efi", makeKernel(10, 0)}, {"EFI/Microsoft/Boot/BCD", store}};
+  return {{"EFI/Microsoft/Boot/bootmgfw.efi", makeKernel(10, 0)},
+          {"EFI/Boot/bootx64.efi", makeKernel(10, 0)},
+          {"EFI/Microsoft/Boot/BCD", store}};
 }
 
 Files biosBootFiles(const std::string& store) { return {{"bootmgr", makeKernel(10, 0)}, {"Boot/BCD", store}}; }

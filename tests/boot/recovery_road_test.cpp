@@ -60,6 +60,7 @@ void giveNewSignature(InstalledDisk& disk, unsigned kept) {
 struct Loss {
   const char* name;
   void (*happen)(InstalledDisk&);
+  bool costsBootCode = false;
 };
 std::ostream& operator<<(std::ostream& out, const Loss& loss) { return out << loss.name; }
 
@@ -86,7 +87,9 @@ TEST_P(BiosLoss, TheTableComesBackAsItWas) {
   Bios disk;
   const std::string table = disk.table(), volumes = disk.digest();
   GetParam().happen(disk);
-  const RecoveryOutcome outcome = recover({&disk});
+  RecoveryOutcome outcome = recover({&disk});
+  const auto isBootCode = [](const auto& line) { return line.text.starts_with(u"the boot loader on "); };
+  EXPECT_EQ(std::erase_if(outcome.changes, isBootCode), GetParam().costsBootCode ? 1u : 0u);
   expectSilence(outcome);
   EXPECT_THAT(outcome.systems, ElementsAre(u"Windows 7"));
   EXPECT_EQ(disk.table(), table);
@@ -96,7 +99,7 @@ TEST_P(BiosLoss, TheTableComesBackAsItWas) {
 INSTANTIATE_TEST_SUITE_P(Road, BiosLoss,
                          testing::Values(Loss{"the active partition deleted",
                                               [](InstalledDisk& disk) { disk.deletePartitions("1"); }},
-                                         Loss{"sector 0 zeroed", [](InstalledDisk& disk) { disk.wipeTables(); }},
+                                         Loss{"sector 0 zeroed", [](InstalledDisk& disk) { disk.wipeTables(); }, true},
                                          Loss{"a new table with another signature", [](InstalledDisk& disk) {
                                                 disk.sfdisk("label: dos\nlabel-id: 0xbad\n");
                                               }}));
@@ -194,7 +197,8 @@ TEST(Road, WhereANewSignatureMustStayStoreAndDriveLettersFollowIt) {
   expectNamed(disk);
   EXPECT_EQ(driveIn(disk.hive(), 'D'), mountedDeviceOf(disk.is(Bios::data)));
   EXPECT_THAT(outcome.lines(outcome.changes),
-              ElementsAre(StartsWith("Windows 7: Windows' start menu on "), "Windows 7: Windows' drive letters"));
+              ElementsAre(StartsWith("Windows 7: Windows' start menu on "),
+                          StartsWith("Windows 7: the boot loader on "), "Windows 7: Windows' drive letters"));
   EXPECT_THAT(outcome.troubles, IsEmpty());
 }
 
@@ -278,7 +282,7 @@ TEST(Road, BootIniFollowsANumberThatCantBeGivenBack) {
     EXPECT_TRUE(disk.is(2).isActive);
     EXPECT_EQ(mountedDeviceOf(disk.is(2)), mountedDeviceOf(disk.was(2)));
     EXPECT_EQ(disk.read(2, "boot.ini"), bootIni(isAllChosen ? '2' : '1'));
-    EXPECT_EQ(outcome.changes.size(), isAllChosen ? 0u : 1u);
+    EXPECT_EQ(outcome.changes.size(), isAllChosen ? 1u : 2u) << "the code of sector 0 is one";
     EXPECT_THAT(outcome.troubles, IsEmpty());
   }
 }

@@ -64,7 +64,9 @@ TEST(ApiQueries, TellOfThePartitionAndLeaveDisksAlone) {
 
   for (; lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
     lu_api_set(Do::selectHolderAtSector, 2048);
-    for (std::uint32_t code = 0; code < 400; ++code) lu_api_get(code);
+    for (std::uint32_t code = 0; code < 400; ++code) {
+      if (code != Ask::firmwareBootEntries) lu_api_get(code);  // its answer would have to be freed
+    }
   }
   EXPECT_EQ(outputOf(contents), before);
 }

@@ -9,6 +9,11 @@
 /// the extended regular expression. The disk stays as it is.
 std::string startByBios(const DiskImage& disk, const std::string& lastLine);
 
+/// The same by UEFI, which has no entry for the disk and takes its fallback loader.
+std::string startByUefi(const DiskImage& disk, const std::string& lastLine);
+
+/// The bytes of a stand-in for bootmgfw.efi, which says "bootmgfw.efi started".
+std::string makeEfiStandIn();
 /// Writes a stand-in for BOOTMGR of this many bytes, a multiple of 256. Started as the real one is, it checks all of
 /// them and says "BOOTMGR started from sector " with its volume's hidden sectors, as eight hexadecimal digits.
 void makeBootmgrStandIn(const std::string& path, std::size_t size = 400 << 10);

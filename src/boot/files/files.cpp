@@ -9,10 +9,10 @@ using Common::Error;
 using Common::WString;
 namespace ErrorCode = Common::ErrorCode;
 
-Error writeNewFile(rio_dir& directory, const WString& name, std::string_view contents) {
+Error writeNewFile(rio_dir& directory, const WString& name, const FileWriter& write) {
   const auto file = directory.create(name.c_str());
   if (!file) return directory.error();
-  file->writeAll(contents.data(), contents.size());
+  if (Error error = write(*file); error.failed()) return error;
   file->flush();
   return file->takeError();
 }
@@ -77,6 +77,13 @@ std::string readWholeFile(i_dir& directory, const char16_t* name) {
 }
 
 Error replaceFileIn(rio_dir& directory, const char16_t* name, std::string_view contents) {
+  return replaceFileIn(directory, name, [&](o_file& file) {
+    file.writeAll(contents.data(), contents.size());
+    return file.takeError();
+  });
+}
+
+Error replaceFileIn(rio_dir& directory, const char16_t* name, const FileWriter& write) {
   WString storedName = name;
   std::uint32_t attributes = FileAttribute::unknown;
   if (const auto entry = directory.findByName(name); entry && !entry->hasError()) {
@@ -89,7 +96,7 @@ Error replaceFileIn(rio_dir& directory, const char16_t* name, std::string_view c
   };
 
   const WString temporary = storedName + u".salvadex";
-  Error error = writeNewFile(directory, temporary, contents);
+  Error error = writeNewFile(directory, temporary, write);
   if (error.ok()) {
     setAttributes(0);  // a read-only file can't be replaced
     error = renameOver(directory, temporary, storedName);

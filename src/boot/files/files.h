@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -26,6 +27,9 @@ std::string readWholeFile(i_dir& directory, const char16_t* name);
 
 /// Writes the contents under another name first, so that a failure leaves the old file. Its attributes stay.
 [[nodiscard]] Common::Error replaceFileIn(rio_dir& directory, const char16_t* name, std::string_view contents);
+/// The same with a function that writes them.
+using FileWriter = std::function<Common::Error(o_file&)>;
+[[nodiscard]] Common::Error replaceFileIn(rio_dir& directory, const char16_t* name, const FileWriter& write);
 
 /// Makes the volume write what it still holds in memory. A late failure of a write shows only here.
 [[nodiscard]] Common::Error writeBack(rio_dir& root);

@@ -1,6 +1,7 @@
 #include "boot/menus/entry_retargeter.h"
 
 #include "boot/views/finders.h"
+#include "boot/views/walkers.h"
 #include "boot/windows/volume_rewriting.h"
 
 namespace kel {
@@ -197,7 +198,8 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
   hasChanged_ = true;
 
   // Only then: UEFI starts from MBR disks too, and such an entry has to keep its loader.
-  const LoaderKind loader = isMbr ? LoaderBios : LoaderEfi;
+  const bool staysWithUefi = !entryDisk_ && isEfiSystemPartition(*storePartition_);
+  const LoaderKind loader = isMbr && !staysWithUefi ? LoaderBios : LoaderEfi;
   const bool changesLoader = changesStyle && entry.loaderKind().value_or(loader) != loader;
   return !changesLoader || entry.setLoaderKind(loader) ? Error() : bootError(BootError::deviceNotUpdated);
 }

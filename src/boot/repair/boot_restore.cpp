@@ -15,9 +15,11 @@ namespace {
 
 /// In the order in which they run, once the firmware's entries have followed their partitions.
 constexpr void (*repairs[])(RepairRun&) = {
-    restoreBootabilityOfPartitions,
-    nameRecreatedEspsInFirmware,
-    repairWindowsSystems,
+    fixBootMenusOfComputer,
+    restoreBootabilityOfPartitions,  // for what no menu starts even now
+    restoreMbrBootCode,
+    makeRecreatedEspsStart,
+    repairRegistries,
 };
 
 std::vector<ComputerId> identifiersOf(const WorkspacePtr& workspace) {

@@ -20,6 +20,8 @@ struct RestoreContext {
   std::vector<PartitionPair> partitionPairs;
 };
 
+/// Whether an operation made it from another one.
+inline bool hasOriginIdentifier(const PartitionPtr& partition) { return partition->getOriginIdentifier() != nullptr; }
 /// Whether an operation made it from another one, or a pair names it.
 bool isChangedPartition(const RestoreContext& context, const PartitionPtr& live);
 /// Whether nothing tells what it was before.

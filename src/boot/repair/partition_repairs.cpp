@@ -2,11 +2,17 @@
 #include <boost/endian/buffers.hpp>
 #include <cstring>
 
+#include "boot/detection/boot_sector_probe.h"
 #include "boot/detection/efi_loaders.h"
 #include "boot/detection/windows_files.h"
 #include "boot/firmware/firmware_entries.h"
 #include "boot/repair/repairs.h"
+#include "boot/starting/boot_code.h"
+#include "boot/starting/esp_fixer.h"
+#include "boot/starting/other_firmware.h"
+#include "boot/views/finders.h"
 #include "boot/views/walkers.h"
+#include "boot/windows/registry_fixups.h"
 #include "fdisk/buffer.h"
 #include "texts/boot_repair.h"
 
@@ -36,18 +42,59 @@ LocationPtr findExtentThatBiosStarts(const partition_info& partition) {
   return first;
 }
 
-void addFirmwareEntry(RepairRun& run, const PartitionPtr& esp, const EfiLoader& loader) {
-  run.change(loader.system, Text::changedFirmwareMenu, nullptr,
-             [&] { return createUefiBootEntry(esp, loader.path, loader.description); });
+/// Any Windows of the disk: a hibernated one remembers the volume of its boot manager too.
+bool hasSleepingWindows(const DiskPtr& disk) {
+  return std::ranges::any_of(all(disk->getPartitions()), [](const PartitionPtr& partition) {
+    const auto root = isFatOrNtfs(*partition) ? partition->openRootDirectory() : nullptr;
+    return root && isHibernated(*root);
+  });
 }
 
-void restoreUefiBootability(RepairRun& run, const PartitionPtr& partition) {
-  const std::vector<PartitionPtr> onDisk = all(partition->getDisk()->getPartitions());
-  for (const PartitionPtr& esp : isEfiSystemPartition(*partition) ? std::vector{partition} : onDisk) {
-    if (!isEfiSystemPartition(*esp) || !belongsToFirmware(esp->getDisk())) continue;
-    const std::vector<EfiLoader> loaders = findEfiLoaders(*esp);
-    if (!loaders.empty() && loaders.back().system == u"Windows") addFirmwareEntry(run, esp, loaders.back());
+/// As its other changes and troubles call it. The partition holds its menu or its folder.
+Common::WString nameOfWindowsOn(const RepairRun& run, const PartitionPtr& partition) {
+  const WindowsFiles files = findWindowsFiles(*run.computer);
+  const auto holdsMenu = [&](std::size_t menu) { return samePartition(files.menus[menu].partition, partition); };
+  for (const WindowsFolder& windows : files.folders) {
+    if (samePartition(windows.partition, partition) || std::ranges::any_of(windows.menus, holdsMenu))
+      return windows.name;
   }
+  return u"Windows";
+}
+
+void changeBootFiles(RepairRun& run, const PartitionPtr& partition, const std::function<Repair()>& work) {
+  run.change(nameOfWindowsOn(run, partition), Text::changedBootLoader, partition, [&] {
+    return hasSleepingWindows(partition->getDisk()) ? Repair{bootError(BootError::hibernated)} : work();
+  });
+}
+
+/// Whether a store of its own disk, of the kind that such a disk starts by, leads to it.
+bool isStartedAlready(const RepairRun& run, const PartitionPtr& system) {
+  const DiskPtr disk = system->getDisk();
+  const auto kind = disk->getEngineValue266() == Scheme::gpt ? WindowsMenu::efiStore : WindowsMenu::biosStore;
+  for (const WindowsMenu& menu : findWindowsFiles(*run.computer).menus) {
+    if (menu.kind != kind || !samePartitionLocation(menu.partition->getDisk(), disk)) continue;
+    for (const MenuReference& reference : menu.references) {
+      const bool isSystem = reference.role == MenuReference::system;
+      if (isSystem && samePartition(findCarrier(reference.location, disk), system)) return true;
+    }
+  }
+  return false;
+}
+
+/// A copy of data needs nothing.
+bool lacksBootManager(const RepairRun& run, const PartitionPtr& partition) {
+  const PartitionPtr origin = findOriginInLive(run.context, partition);
+  return origin && findWindowsSystemOn(origin) && !isStartedAlready(run, partition);
+}
+
+/// For a copy between GPT disks.
+void restoreUefiBootability(RepairRun& run, const PartitionPtr& partition) {
+  if (isEfiSystemPartition(*partition))
+    return changeBootFiles(run, partition, [&] { return runWindowsEspFixers(partition); });
+  const std::vector<PartitionPtr> neighbours = all(partition->getDisk()->getPartitions());
+  const auto isEsp = [](const PartitionPtr& each) { return isEfiSystemPartition(*each); };
+  if (std::ranges::none_of(neighbours, isEsp) || !lacksBootManager(run, partition)) return;
+  changeBootFiles(run, partition, [&] { return restoreUefiBootabilityFromBios(run.context, partition); });
 }
 
 void restorePartitionBootability(RepairRun& run, const PartitionPtr& partition, const PartitionPtr& before) {
@@ -55,10 +102,23 @@ void restorePartitionBootability(RepairRun& run, const PartitionPtr& partition, 
   const std::uint32_t from = before ? before->getDisk()->getEngineValue266() : 0, to = disk->getEngineValue266();
   if (from == Scheme::gpt && to == Scheme::gpt) {
     // One that was put back has changed nothing about the EFI system partition beside it.
-    if (partition->getOriginIdentifier()) restoreUefiBootability(run, partition);
+    if (hasOriginIdentifier(partition)) restoreUefiBootability(run, partition);
+  } else if ((from == Scheme::mbr && to == Scheme::gpt) || (from == Scheme::gpt && to == Scheme::mbr)) {
+    const auto restore = to == Scheme::gpt ? restoreUefiBootabilityFromBios : restoreBiosBootability;
+    if (lacksBootManager(run, partition))
+      changeBootFiles(run, partition, [&] { return restore(run.context, partition); });
   } else if (disk->getEngineValue271() != 0) {
     run.change(u"Windows", Text::changedBootSector, partition, [&] { return restoreBootSectorGeometry(partition); });
   }
+}
+
+/// Every volume that Windows has formatted has its boot code. Only one that starts it has the loader too.
+bool startsWindows(partition_info& partition) {
+  if (!partition.getEngineFlag2() || !isFatOrNtfs(partition)) return false;
+  const BootSectorKind kind = probeBootSector(partition);
+  return (kind == BootSectorKind::bootmgr && holdsFile(partition, u"bootmgr")) ||
+         (kind == BootSectorKind::ntldr && holdsFile(partition, u"ntldr")) ||
+         (kind == BootSectorKind::msDos && holdsFile(partition, u"io.sys"));
 }
 
 }  // namespace
@@ -96,12 +156,38 @@ void restoreBootabilityOfPartitions(RepairRun& run) {
   }
 }
 
-void nameRecreatedEspsInFirmware(RepairRun& run) {
+void restoreMbrBootCode(RepairRun& run) {
+  for (const DiskPtr& disk : all(run.computer->getDisks())) {
+    const std::vector<PartitionPtr> partitions = all(disk->getPartitions());
+    const bool isWritten =
+        std::ranges::any_of(partitions, [&](const PartitionPtr& each) { return run.isTouched(each); });
+    if (!isWritten || disk->getEngineValue266() != Scheme::mbr || !lacksMbrBootCode(disk)) continue;
+    const auto active = std::ranges::find_if(partitions, [](const PartitionPtr& each) { return startsWindows(*each); });
+    if (active == partitions.end()) continue;
+    run.change(nameOfWindowsOn(run, *active), Text::changedBootLoader, *active,
+               [&] { return ensureMbrBootCode(disk); });
+  }
+}
+
+void makeRecreatedEspsStart(RepairRun& run) {
   for (const PartitionPtr& esp : partitionsOf(*run.computer)) {
-    if (!isEfiSystemPartition(*esp) || !run.isRecreated(esp)) continue;
-    if (!belongsToFirmware(esp->getDisk()) || isNamedByFirmware(*esp)) continue;
+    if (!isEfiSystemPartition(*esp) || !run.isRecreated(esp) || isNamedByFirmware(*esp)) continue;
     const std::vector<EfiLoader> loaders = findEfiLoaders(*esp);
-    if (!loaders.empty()) addFirmwareEntry(run, esp, loaders.front());
+    if (loaders.empty()) continue;
+    const EfiLoader& first = loaders.front();
+    if (belongsToFirmware(esp->getDisk())) {
+      run.change(first.system, Text::changedFirmwareMenu, nullptr,
+                 [&] { return createUefiBootEntry(esp, first.path, first.description); });
+    }
+    // Beside a Linux, Windows' loader in that place would hide it.
+    WinESPFixer fixer(esp);
+    bool isMissing = false;
+    if (first.path != windowsBootManagerPath() || fixer.isFallbackLoaderMissing(isMissing).failed() || !isMissing)
+      continue;
+    changeBootFiles(run, esp, [&] {
+      const Error error = fixer.copyLoaderFiles();
+      return Repair{error, error.ok()};
+    });
   }
 }
 

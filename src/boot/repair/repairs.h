@@ -11,10 +11,14 @@ void restoreBootabilityOfPartitions(RepairRun& run);
 /// For a system that starts from its own boot sector, which has to say where the partition lies.
 Repair restoreBootSectorGeometry(const PartitionPtr& partition);
 
-/// A firmware entry for an EFI system partition that was put back, and that none names.
-void nameRecreatedEspsInFirmware(RepairRun& run);
+/// For a disk that a Windows starts from, and whose sector 0 was erased.
+void restoreMbrBootCode(RepairRun& run);
+/// A firmware entry and a fallback loader for an EFI system partition that was put back, and that no entry names.
+void makeRecreatedEspsStart(RepairRun& run);
 
-/// Windows' start menus, then the drive letters of each Windows.
-void repairWindowsSystems(RepairRun& run);
+/// Every boot.ini and BCD store.
+void fixBootMenusOfComputer(RepairRun& run);
+/// The drive letters of each Windows.
+void repairRegistries(RepairRun& run);
 
 }  // namespace kel

@@ -79,10 +79,12 @@ void forSystem(RepairRun& run, const Common::WString& system, Work work) {
 
 }  // namespace
 
-void repairWindowsSystems(RepairRun& run) {
-  WindowsFiles files = findWindowsFiles(*run.computer);
+void fixBootMenusOfComputer(RepairRun& run) {
+  const WindowsFiles files = findWindowsFiles(*run.computer);
   for (const WindowsMenu& menu : files.menus) forSystem(run, u"Windows", [&] { repairMenu(run, files, menu); });
+}
 
+void repairRegistries(RepairRun& run) {
   // Drive letters follow only partitions that are known by other values now, and a hive is long to read.
   const auto hasChanged = [&](const PartitionPtr& each) {
     return run.isTouched(each) && !isUnmatchedPartition(run.context, each);
@@ -90,7 +92,7 @@ void repairWindowsSystems(RepairRun& run) {
   const bool mayBeDue =
       std::ranges::any_of(partitionsOf(*run.computer), hasChanged) || run.context.liveWorkspace->getEngineFlag368();
   if (!mayBeDue) return;
-  files = findWindowsFiles(*run.computer);  // the mended menus tell which entry is whose
+  const WindowsFiles files = findWindowsFiles(*run.computer);  // the mended menus tell which entry is whose
   for (const WindowsFolder& windows : files.folders) {
     forSystem(run, windows.name, [&] { repairRegistry(run, files, windows); });
   }

@@ -1,0 +1,21 @@
+// Makes a Windows start that was copied from a GPT disk to an MBR disk, or the other way. Only its own disk is changed:
+// the menu of another may be that of a computer which it merely visits.
+#pragma once
+
+#include "boot/boot_errors.h"
+#include "boot/repair/correspondence.h"
+
+namespace kel {
+
+// Without an active partition, or an EFI system partition, on that disk they fail with bootPartitionUnusable.
+Repair restoreBiosBootability(const RestoreContext& context, const PartitionPtr& system);
+/// Each EFI system partition for itself; the first failure is the answer.
+Repair restoreUefiBootabilityFromBios(const RestoreContext& context, const PartitionPtr& system);
+
+[[nodiscard]] Common::Error restoreBiosBootabilityOnActivePartition(const RestoreContext& context,
+                                                                    const PartitionPtr& active,
+                                                                    const PartitionPtr& system);
+[[nodiscard]] Common::Error restoreUefiBootabilityOnEsp(const RestoreContext& context, const PartitionPtr& esp,
+                                                        const PartitionPtr& system);
+
+}  // namespace kel

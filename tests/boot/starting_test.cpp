@@ -1,0 +1,153 @@
+// After a recovery or a copy, real firmware reaches a stand-in for Windows' boot manager.
+#include <gmock/gmock.h>
+
+#include "boot/installed_disk.h"
+#include "boot/windows_files.h"
+#include "engine/api_support.h"
+#include "resizer/boot_programs/boot_programs.h"
+#include "support/machine.h"
+#include "support/temporary_folder.h"
+#include "support/volume.h"
+
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+const std::string esp = "EFI/Microsoft/Boot/", basicData = "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7";
+
+std::string bootmgr() {
+  const TemporaryFolder folder;
+  makeBootmgrStandIn(folder / "bootmgr", 64 << 10);
+  return folder.contents("bootmgr");
+}
+
+/// Partition 1 starts the Windows on partition 2, which carries the boot managers of both kinds.
+struct Installed : InstalledDisk {
+  explicit Installed(bool isUefi)
+      : InstalledDisk(isUefi ? "label: gpt\n,4M,U\n,8M," + basicData : "label: dos\n,4M,7,*\n,8M,7") {
+    Files windows = windowsFiles(was(2));
+    windows["Windows/Boot/PCAT/bootmgr"] = bootmgr();
+    windows["Windows/Boot/PCAT/en-US/bootmgr.exe.mui"] = "texts";
+    windows["Windows/Boot/EFI/bootmgfw.efi"] = makeEfiStandIn();
+    fillNtfs(2, windows);
+    const StoreEntry entry = {u"Mine", bcdDeviceOf(was(2)),
+                              isUefi ? u"\\Windows\\system32\\winload.efi" : u"\\Windows\\system32\\winload.exe"};
+    const std::string store = makeStore(bcdDeviceOf(was(1)), {entry});
+    if (isUefi) {
+      fillFat(1, {{esp + "bootmgfw.efi", makeEfiStandIn()}, {esp + "BCD", store}});
+      return;
+    }
+    fillNtfs(1, {{"bootmgr", bootmgr()}, {"Boot/BCD", store}});
+    std::vector<std::byte> area(4096);
+    EXPECT_TRUE(io(IoOp::Read, was(1).start, area.data(), 8).ok());
+    resizer::putBootImage(resizer::ntfsBootImage, area);
+    EXPECT_TRUE(io(IoOp::Write, was(1).start, area.data(), 8).ok());
+  }
+};
+
+void expectStart(const DiskImage& disk, bool isUefi) {
+  const std::string started = isUefi ? "bootmgfw.efi started" : "BOOTMGR started from sector 00000800";
+  EXPECT_THAT((isUefi ? startByUefi : startByBios)(disk, started + "|Error|missing|No BOOTMGR"), HasSubstr(started));
+}
+
+std::string elementOf(const std::string& store, const std::string& object, const std::string& element) {
+  return hiveValue(store, "\\Objects\\" + object + "\\Elements\\" + element, "Element");
+}
+
+void expectStoreStarts(const std::string& store, const MadePartition& holder, const MadePartition& windows,
+                       bool isUefi) {
+  const std::string entry = Common::toUtf8(storeObjectName(0));
+  EXPECT_EQ(elementOf(store, "{9dea862c-5cdd-4e70-acc1-f32b344d4795}", "11000001"), bcdDeviceOf(holder));
+  EXPECT_EQ(elementOf(store, entry, "11000001"), bcdDeviceOf(windows));
+  EXPECT_EQ(elementOf(store, entry, "21000001"), bcdDeviceOf(windows));
+  EXPECT_THAT(elementOf(store, entry, "12000002"), HasSubstr(isUefi ? "winload.efi" : "winload.exe"));
+}
+
+struct Loss {
+  const char* name;
+  bool isUefi;
+  void (*happen)(InstalledDisk&);
+  bool needsLoader;
+};
+void PrintTo(const Loss& loss, std::ostream* out) { *out << loss.name; }
+struct RecoveredWindowsInGuest : testing::TestWithParam<Loss> {};
+
+TEST_P(RecoveredWindowsInGuest, Starts) {
+  const Loss& loss = GetParam();
+  Installed disk(loss.isUefi);
+  loss.happen(disk);
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+  EXPECT_THAT(outcome.lines(outcome.changes), Contains(HasSubstr("the boot loader on")).Times(loss.needsLoader));
+  expectStoreStarts(disk.read(1, loss.isUefi ? esp + "BCD" : "Boot/BCD"), disk.is(1), disk.is(2), loss.isUefi);
+  EXPECT_EQ(hiveValue(disk.read(2, "Windows/System32/config/SYSTEM"), "\\MountedDevices", "\\DosDevices\\C:"),
+            mountedDeviceOf(disk.is(2)));
+  expectStart(disk, loss.isUefi);
+}
+
+const Loss losses[] = {
+    {"TheActivePartitionDeleted", false, [](InstalledDisk& disk) { disk.deletePartitions("1"); }, false},
+    {"Sector0Zeroed", false, [](InstalledDisk& disk) { disk.wipeTables(); }, true},
+    {"ANewTable", false, [](InstalledDisk& disk) { disk.sfdisk("label: dos\nlabel-id: 0xbad\n"); }, false},
+    {"BothGptsWiped", true, [](InstalledDisk& disk) { disk.wipeTables(); }, true},
+    {"TheEspDeleted", true, [](InstalledDisk& disk) { disk.deletePartitions("1"); }, true},
+};
+INSTANTIATE_TEST_SUITE_P(, RecoveredWindowsInGuest, testing::ValuesIn(losses),
+                         [](const auto& loss) { return loss.param.name; });
+
+/// Copies the first disk's Windows behind the second disk's only partition.
+RecoveryOutcome copyWindows(const InstalledDisk& from, const InstalledDisk& to) {
+  namespace Do = EngineCommand;
+  constexpr std::uint64_t firstDisk = 3, secondDisk = 5;
+  const Recovery engine(from.path() + ":" + to.path());
+  const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::setTrialMode, 0},
+                                                              {Do::beginStep, 0},
+                                                              {Do::selectDisk, firstDisk},
+                                                              {Do::selectHolderAtSector, from.was(2).start},
+                                                              {Do::copyPartition, 0},
+                                                              {Do::setFileSystem, 0},
+                                                              {Do::setOperationDisk, secondDisk},
+                                                              {Do::setLength, from.was(2).count}};
+  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
+  EXPECT_EQ(lastError().describe(), u"");
+  lu_api_set(Do::endOperation, 0);
+  lu_api_set(Do::prepareCommit, 1);
+  RecoveryOutcome outcome;
+  static_cast<kel::BootReport&>(outcome) = lu_api_bootRestore();
+  EXPECT_EQ(lastError().describe(), u"");
+  return outcome;
+}
+
+TEST(CopiedWindowsInGuest, StartsByTheOtherKindOfFirmware) {
+  for (const std::string holder : {"ESP", "NTFS", "FAT"}) {
+    SCOPED_TRACE(holder);
+    const bool toUefi = holder == "ESP";
+    const Installed from(!toUefi);
+    InstalledDisk to(toUefi ? "label: gpt\n,4M,U" : "label: dos\n,4M,7,*");
+    holder == "NTFS" ? to.fillNtfs(1, {}) : to.fillFat(1, {});
+    const std::string before = from.digest();
+    const RecoveryOutcome outcome = copyWindows(from, to);
+    EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+    EXPECT_EQ(from.digest(), before);
+
+    MadeWorkspace views;
+    const auto now = views.add()->add(to);
+    ASSERT_EQ(now->partitions.size(), 2u);
+    expectStoreStarts(to.read(1, toUefi ? esp + "BCD" : "Boot/BCD"), *now->partitions[0], *now->partitions[1], toUefi);
+    EXPECT_TRUE(toUefi || to.read(1, "Boot/en-US/bootmgr.exe.mui") == "texts");
+    expectStart(to, toUefi);
+  }
+}
+
+TEST(CopiedWindows, JoinsTheMenuOfAnotherThatIsThere) {
+  const Installed from(false), to(true);
+  const RecoveryOutcome outcome = copyWindows(from, to);
+  EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+  const std::string store = to.read(1, esp + "BCD");
+  expectStoreStarts(store, to.was(1), to.was(2), true);
+  EXPECT_THAT(lookUp(store), HasSubstr("12000004/Element,SZ,Windows\n"));
+}
+
+}  // namespace
