@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/error_codes.h"
+#include "common/trace.h"
 #include "engine/model/computer.h"
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
@@ -57,7 +58,8 @@ Error BasePartitionHolder::removeSelf(std::uint32_t flags, RemovedHolderRecord* 
   }
   Error error = finishTableChange(from, flags & removeWritesTable);
   const bool deletesVolume = flags & (removeWritesTable | removeDeletesVolume) && !keepsVolume;
-  if (error.ok() && removedVolume && deletesVolume) error = removedVolume->deleteVolume();
+  // The entry is gone all the same. The system can't renumber partitions that are held, and is told again later.
+  if (error.ok() && removedVolume && deletesVolume) traceText(3, removedVolume->deleteVolume());
   return error;
 }
 
