@@ -7,6 +7,7 @@
 #include "engine/model/notify.h"
 #include "resizer/errors.h"
 #include "resizer/fs_type.h"
+#include "support/volume.h"
 
 namespace {
 
@@ -31,7 +32,6 @@ struct Move {
   const char* result;        // both disks, as describeMarks has them
   bool overlaps = false;     // the first partition that the commands name, which a failure may cost
   char replaced = 0;         // so may this one
-  bool keepsEntries = true;  // all but their places
 };
 void PrintTo(const Move& move, std::ostream* out) { *out << move.what; }
 
@@ -51,6 +51,9 @@ struct Disks {
     second.sfdisk(move.table == std::string(named) ? "label: gpt\n2048,8192\n" : "label: dos\n2048,8192,83\n");
     markPartitions(first.path());
     markPartitions(second.path(), 'Z');
+  }
+  Disks(const Disks& other) {
+    runTool("cp " + other.first.path() + " " + first.path() + " && cp " + other.second.path() + " " + second.path());
   }
   std::string paths() const { return first.path() + ":" + second.path(); }
   std::string marks() const { return describeMarks(first.path()) + " | " + describeMarks(second.path()); }
@@ -103,7 +106,7 @@ TEST_P(ApiMoves, TakeContentsAndEntryAlong) {
   EXPECT_EQ(disks.marks(), move.result);
   EXPECT_EQ(complaintsAbout(disks.first) + complaintsAbout(disks.second), "");
   for (const auto& [mark, entry] : entriesOf(disks)) {
-    EXPECT_TRUE(!move.keepsEntries || entry == entries.find(mark)->second) << mark << " has " << entry;
+    EXPECT_EQ(entry, entries.find(mark)->second) << mark;
   }
   ASSERT_GE(Reports::done.size(), 2u);
   EXPECT_TRUE(std::ranges::is_sorted(Reports::done));
@@ -112,19 +115,17 @@ TEST_P(ApiMoves, TakeContentsAndEntryAlong) {
 }
 
 /// Answers how the commit ended. No partition has lost its contents or its entry but those that the move may cost.
-Common::Error commitWith(const Move& move, const std::string& faults) {
+Common::Error commitWith(const Move& move, const Disks disks, const std::string& before, const std::string& faults) {
   SCOPED_TRACE(faults);
-  const Disks disks(move);
-  const std::string before = disks.marks();
-  const auto entries = entriesOf(disks);
   const Recovery recovery(disks.paths(), faults);
   EXPECT_EQ(queueStep(move.commands).describe(), u"");
   const Common::Error result = Recovery::commit();
 
   const char own = static_cast<char>('A' + (move.commands[0].second - idOfA) / 2);
   const std::string after = disks.marks(), message = Common::toUtf8(result.describe());
-  for (const auto& [mark, entry] : entries) {
-    if (mark == move.replaced || after.find(std::string("=") + mark) != std::string::npos) continue;
+  for (const char mark : before) {
+    if (!std::isupper(mark) || mark == move.replaced) continue;
+    if (after.find(std::string("=") + mark) != std::string::npos) continue;
     EXPECT_TRUE(mark == own && move.overlaps) << mark << " is lost: " << after;
     if (faults.ends_with("lost")) continue;
     const std::string wanted = move.result;
@@ -139,11 +140,13 @@ Common::Error commitWith(const Move& move, const std::string& faults) {
 TEST_P(ApiMoves, CostNoMoreThanTheyMustAtAnyWrite) {
   // The power is gone for both disks at once: one that loses no write may not have had its turn yet.
   const bool changesDisk = GetParam().what == std::string("to another disk");
+  const Disks disks(GetParam());
+  const std::string before = disks.marks();
   bool hasFailed = true;
   for (int write = 1; hasFailed; ++write) {
     const std::string fault = "write " + std::to_string(write);
-    commitWith(GetParam(), (changesDisk ? "disk 1 write 1- lost, " : "") + fault + "- lost");
-    hasFailed = commitWith(GetParam(), fault + " gone").failed();
+    commitWith(GetParam(), disks, before, (changesDisk ? "disk 1 write 1- lost, " : "") + fault + "- lost");
+    hasFailed = commitWith(GetParam(), disks, before, fault + " gone").failed();
   }
 }
 

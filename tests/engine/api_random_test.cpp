@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "engine/api_support.h"
+#include "engine/seeds.h"
 #include "support/volume.h"
 
 namespace {
@@ -313,12 +314,6 @@ void changeAnything(unsigned seed) {
 }
 
 }  // namespace
-
-static void forEachSeed(void (*test)(unsigned seed)) {
-  unsigned first = 1, last = 4;
-  if (const char* seeds = std::getenv("SALVADEX_TEST_SEEDS")) std::sscanf(seeds, "%u-%u", &first, &last);
-  for (unsigned seed = first; seed <= last && !testing::Test::HasFailure(); ++seed) test(seed);
-}
 
 TEST(RandomDisks, KeepWhatIsThere) { forEachSeed(loseAndRecover); }
 TEST(RandomDisks, BecomeWhatTheModelShows) { forEachSeed(changeAnything); }

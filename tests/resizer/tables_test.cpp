@@ -6,8 +6,11 @@
 #include "resizer/errors.h"
 #include "resizer/framework/free_block_counter.h"
 #include "resizer/framework/number_array.h"
+#include "resizer/framework/remap_table.h"
 
 namespace {
+
+using resizer::RemapTable;
 
 TEST(PackedNumbers, KeepWhatTheyAreGivenInEveryWidth) {
   constexpr std::uint64_t count = 5000;
@@ -46,6 +49,29 @@ TEST(PackedNumbers, RefuseWhatIsOutOfRange) {
   EXPECT_THROW(pairs.GetSecond(0), Common::Error);
   pairs.PushBack(1, 1);
   EXPECT_THROW(pairs.PushBack(1, 1), Common::Error);
+}
+
+TEST(RemapTable, TakesTheLastEntryOfABatchUnlessItWasRevoked) {
+  RemapTable table;
+  for (const std::uint64_t target : {9, 3, 7, 4}) table.AddPending(target, 100, false);
+  table.Commit();
+  table.AddPending(7, RemapTable::none, false);
+  table.AddPending(7, 300, false);
+  table.AddPending(4, RemapTable::dropped, false);
+  table.AddPending(RemapTable::none, 5, false);
+  table.AddPending(9, 200, false);
+  table.AddPending(9, 201, true);
+  EXPECT_EQ(table.Find(4).target, 4u) << "nothing counts before the commit";
+  table.Commit();
+
+  NumberArray targets;
+  table.ToNumberArray(targets);
+  ASSERT_EQ(targets.size(), 2u);
+  EXPECT_EQ(targets.Get(0), 3u);
+  const RemapTable::Entry found = table.Find(4);
+  EXPECT_EQ(std::tuple(found.target, found.source, found.isEscaped), std::tuple(9u, 201u, true));
+  EXPECT_EQ(table.Find(10).source, RemapTable::none);
+  EXPECT_THROW(table.Source(2), Common::Error);
 }
 
 TEST(FreeBlockCounter, AddsWhatHasToMoveAndNoticesAWrongCount) {

@@ -1,0 +1,159 @@
+// Queues of random moves and copies between two disks: each partition ends up with what the model promised.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+#include "engine/marked_partitions.h"
+#include "engine/seeds.h"
+#include "support/loop_device.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+constexpr std::uint64_t sectors = 65536, diskNumbers[] = {3, 5};
+constexpr char mbrTable[] =
+    "label: dos\n2048,8192,83\n16384,32768,5\n18432,3000,83\n24576,4096,83\n36864,2048,83\n53248,4096,83\n";
+constexpr char gptTable[] = "label: gpt\n4096,4096\n20480,5000\n";
+
+struct Planned {
+  std::uint64_t id, disk;
+  ListedPartition place;
+};
+
+std::vector<Planned> listModel() {
+  std::vector<Planned> listed;
+  for (const std::uint64_t disk : diskNumbers) {
+    lu_api_set(Do::selectDisk, disk);
+    lu_api_set(Do::selectHolder, 0);
+    for (lu_api_set(Do::nextPartition, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextPartition, 0)) {
+      if (!lu_api_get(Ask::isPartition)) continue;
+      const auto number = static_cast<unsigned>(lu_api_get(Ask::partitionNumber));
+      listed.push_back(
+          {lu_api_get(Ask::holderId), disk, {number, lu_api_get(Ask::firstSector), lu_api_get(Ask::sectorCount)}});
+    }
+  }
+  return listed;
+}
+
+class RandomQueue {
+ public:
+  RandomQueue(unsigned seed, std::array<std::string, 2> paths) : random_(seed), paths_(std::move(paths)) {
+    for (const Planned& p : listModel()) marks_[p.id] = markOf(p);
+  }
+
+  void addStep() {
+    const std::vector<Planned> before = listModel();
+    if (before.empty()) return;
+    const Planned& chosen = before[pick(0, before.size() - 1)];
+    const Commands commands = chooseCommands(chosen, before[pick(0, before.size() - 1)]);
+    const bool isRefused = queueStep(commands).failed();
+    log += "\n";
+    for (const auto& [code, argument] : commands) log += " " + std::to_string(code) + ":" + std::to_string(argument);
+    log += isRefused ? " refused" : "";
+    // One that is refused for a lock leaves commands behind that have nothing to refer to.
+    if (isRefused || pick(1, 6) == 1) {
+      Recovery::takeBack();
+      log += " undone";
+      return;
+    }
+    for (const Planned& p : listModel()) {
+      if (std::ranges::count(before, p.id, &Planned::id) == 0) marks_[p.id] = marks_[chosen.id];
+    }
+  }
+
+  /// Answers the partitions as they were planned.
+  std::vector<Planned> commitAndCheck() {
+    const std::vector<Planned> planned = listModel();
+    EXPECT_EQ(Common::toUtf8(Recovery::commit().describe()), "");
+    const std::vector<MarkedPartition> written[] = {listMarked(paths_[0]), listMarked(paths_[1])};
+    EXPECT_EQ(written[0].size() + written[1].size(), planned.size());
+    for (const Planned& p : planned) {
+      const auto isThere = [&](const ListedPartition& entry) { return entry == p.place; };
+      EXPECT_TRUE(std::ranges::any_of(written[p.disk == diskNumbers[1]], isThere)) << p.place;
+      EXPECT_TRUE(marks_[p.id] == '?' || markOf(p) == marks_[p.id]) << p.place << " lacks " << marks_[p.id];
+    }
+    return planned;
+  }
+
+  std::string log;
+
+ private:
+  std::uint64_t pick(std::uint64_t least, std::uint64_t most) {
+    return std::uniform_int_distribution<std::uint64_t>(least, most)(random_);
+  }
+  char markOf(const Planned& p) const { return markAt(paths_[p.disk == diskNumbers[1]], p.place.first, p.place.count); }
+
+  Commands chooseCommands(const Planned& chosen, const Planned& other) {
+    Commands commands = {{Do::selectHolderId, chosen.id}};
+    const std::uint64_t kind = pick(1, 10), where = pick(1, 10);
+    if (kind == 1) return {commands[0], {Do::deletePartition, 0}};
+    commands.push_back({kind > 4 ? Do::changePartitionKeepType : Do::copyPartition, 0});
+    if (kind <= 4) commands.push_back({Do::setFileSystem, 0});
+    if (where == 1) {
+      commands.push_back({Do::setOperationArea, other.id});
+    } else if (where <= 5) {
+      commands.push_back({Do::setStart, std::max<std::uint64_t>(chosen.place.first + pick(0, 12000), 6001) - 6000});
+    } else {
+      commands.insert(commands.end(), {{Do::setOperationDisk, diskNumbers[pick(0, 1)]}, {Do::setStart, pick(0, sectors)}});
+    }
+    if (pick(1, 3) == 1) commands.push_back({Do::setLength, pick(1, 9000)});
+    if (pick(1, 6) == 1) commands.push_back({Do::setPrimary, pick(0, 1)});
+    if (pick(1, 6) == 1) commands.push_back({Do::setAlignmentUnit, pick(0, 3)});
+    return commands;
+  }
+
+  std::mt19937_64 random_;
+  const std::array<std::string, 2> paths_;
+  std::map<std::uint64_t, char> marks_;  // by id
+};
+
+std::vector<Planned> moveAtRandom(unsigned seed, const std::string& disk) {
+  DiskImage other(sectors);
+  other.sfdisk(seed % 2 ? gptTable : mbrTable);
+  markPartitions(other.path(), 'M');
+  const Recovery recovery(disk + ":" + other.path());
+  RandomQueue queue(seed, {disk, other.path()});
+  for (int step = 0; step < 10; ++step) queue.addStep();
+  SCOPED_TRACE("seed " + std::to_string(seed) + queue.log);
+  return queue.commitAndCheck();
+}
+
+TEST(RandomMoves, BringEachPartitionWhereTheModelShowsIt) {
+  forEachSeed([](unsigned seed) {
+    DiskImage disk(sectors);
+    disk.sfdisk(mbrTable);
+    markPartitions(disk.path());
+    moveAtRandom(seed, disk.path());
+  });
+}
+
+TEST(RandomMoves, LeaveAMountedVolumeAloneAndTellTheKernelOfTheRest) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  forEachSeed([](unsigned seed) {
+    const LoopDevice device(sectors * 512, mbrTable);
+    markPartitions(device.path());
+    runTool("mkfs.ext4 -qF " + device.partition(1));
+    {
+      const MountedFolder folder(device.partition(1));
+      runTool("seq 50000 > " + folder.path() + "/file");
+      const std::vector<Planned> planned = moveAtRandom(seed, device.path());
+      EXPECT_EQ(planned.at(0).place, (ListedPartition{1, 2048, 8192}));
+      for (const Planned& p : planned) {
+        if (p.disk != diskNumbers[0]) continue;
+        const std::string node = "/sys/class/block/" + device.partition(static_cast<int>(p.place.number)).substr(5);
+        EXPECT_EQ(outputOf("cat " + node + "/start " + node + "/size | xargs"),
+                  std::to_string(p.place.first) + " " + std::to_string(p.place.count) + "\n")
+            << "seed " << seed;
+      }
+    }
+    runTool("e2fsck -fn " + device.partition(1));
+    EXPECT_EQ(outputOf("debugfs -R 'cat file' " + device.partition(1) + " 2>/dev/null | cksum"),
+              outputOf("seq 50000 | cksum"));
+  });
+}
+
+}  // namespace

@@ -1,0 +1,64 @@
+#include <gtest/gtest.h>
+
+#include "fdisk/snapshot_volume.h"
+#include "resizer/recognition.h"
+#include "support/memory_disk.h"
+#include "support/volume.h"
+
+namespace {
+
+class FrozenVolume : public Fdisk::SnapshotVolume {
+ public:
+  explicit FrozenVolume(Volume& volume) : volume_(volume) {
+    sectorSize_ = volume.sectorSize();
+    lastSector_ = volume.lastSector();
+  }
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    return buffer ? volume_.io(operation, first, buffer, count) : Common::Error();
+  }
+  Common::Error control(std::uint32_t) override { return {}; }
+  Common::Error setBitmap(std::uint64_t, std::uint64_t, std::uint64_t clusters, const std::byte*) override {
+    announced = clusters;
+    return refusal;
+  }
+  Common::Error nextPendingRead(SnapshotVolume*& volume, std::uint64_t&) override {
+    volume = nullptr;
+    return {};
+  }
+  Common::Error getOpenedFileIds(std::vector<std::uint64_t>&) override { return {}; }
+  Common::Error getVolumeStat(std::uint64_t& stamp) override {
+    stamp = 7;
+    return {};
+  }
+  bool isLocked() const override { return locked; }
+
+  bool locked = true;
+  std::uint64_t announced = 0;
+  Common::Error refusal;
+
+ private:
+  Volume& volume_;
+};
+
+TEST(Snapshot, IsCheckedInThePartitionsSteadAndToldWhatWillBeRead) {
+  Volume volume = makeVolume("mkswap", 1 << 20);
+  FrozenVolume snapshot(volume);
+  MemoryDisk live(4096);
+  resizer::GenericPartitionInfo partition;
+  partition.drive = &live;
+  partition.start = 2048;
+  partition.size = 2048;
+  partition.candidates = resizer::allTypes;
+  EXPECT_TRUE(resizer::CheckPartitionSnapshot(partition, &snapshot).ok());
+  EXPECT_EQ(std::tuple(partition.type, partition.verified, partition.start, partition.snapshotState),
+            std::tuple(resizer::FSType::linuxSwap, true, 2048u, 7u));
+  EXPECT_EQ(std::tuple(partition.drive, live.reads, snapshot.announced), std::tuple(&live, 0u, 0u));
+
+  snapshot.locked = false;
+  snapshot.refusal = resizer::BadBlocks();
+  EXPECT_EQ(resizer::CheckPartitionSnapshot(partition, &snapshot).code(), resizer::ErrorCode::snapshotError);
+  EXPECT_EQ(snapshot.announced, 256u);
+  EXPECT_FALSE(partition.verified);
+}
+
+}  // namespace
