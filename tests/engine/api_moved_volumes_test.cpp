@@ -147,7 +147,8 @@ TEST(ApiSwapAreas, GiveAPartitionTheirTypeUnlessItWasGivenOne) {
     const DiskWith disk("mkntfs -qQF", 4);
     const Recovery recovery(disk.path());
     if (isGiven) queueStep({{Do::selectHolderAtSector, first}, {Do::setPartitionType, 0xDA}});
-    queueStep({{Do::selectHolderAtSector, first}, {Do::convertToCopy, FSType::linuxSwap}, {Do::setLabel, text(u"new")}});
+    queueStep(
+        {{Do::selectHolderAtSector, first}, {Do::convertToCopy, FSType::linuxSwap}, {Do::setLabel, text(u"new")}});
     EXPECT_EQ(Recovery::commit().describe(), u"");
     EXPECT_EQ(listMarked(disk.path()).at(0).type, isGiven ? "da" : "82");
     EXPECT_EQ(disk.probe(first, "LABEL"), "new\n") << "and nothing is left that passes for NTFS";

@@ -29,9 +29,9 @@ struct Move {
   const char* what;
   const char* table;
   Commands commands;
-  const char* result;        // both disks, as describeMarks has them
-  bool overlaps = false;     // the first partition that the commands name, which a failure may cost
-  char replaced = 0;         // so may this one
+  const char* result;     // both disks, as describeMarks has them
+  bool overlaps = false;  // the first partition that the commands name, which a failure may cost
+  char replaced = 0;      // so may this one
 };
 void PrintTo(const Move& move, std::ostream* out) { *out << move.what; }
 

@@ -98,7 +98,8 @@ class RandomQueue {
     } else if (where <= 5) {
       commands.push_back({Do::setStart, std::max<std::uint64_t>(chosen.place.first + pick(0, 12000), 6001) - 6000});
     } else {
-      commands.insert(commands.end(), {{Do::setOperationDisk, diskNumbers[pick(0, 1)]}, {Do::setStart, pick(0, sectors)}});
+      commands.insert(commands.end(),
+                      {{Do::setOperationDisk, diskNumbers[pick(0, 1)]}, {Do::setStart, pick(0, sectors)}});
     }
     if (pick(1, 3) == 1) commands.push_back({Do::setLength, pick(1, 9000)});
     if (pick(1, 6) == 1) commands.push_back({Do::setPrimary, pick(0, 1)});
