@@ -171,6 +171,31 @@ TEST_P(WritingDriver, APowerCutLeavesItSoundOrMarkedAndHarmsNoOtherFile) {
   }
 }
 
+TEST_P(WritingDriver, APowerCutLeavesWhatWasBeingMovedUnderOneOfItsNames) {
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.mkdir("/a") | files.mkdir("/b") | files.mkdir("/a/d") | files.put("/a/d/f", "precious") |
+                  files.put("/b/before", "") | files.put("/b/after", ""),
+              0u);
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    ASSERT_EQ(files.rm("/b/before"), 0u);
+    ASSERT_EQ(files.mv("/a/d", "/b/d"), 0u);
+    ASSERT_EQ(files.rm("/b/after"), 0u);
+    ASSERT_EQ(files.mv("/b/d/f", "/a/f"), 0u);
+    ASSERT_EQ(files.rmdir("/b/d"), 0u);
+  }
+  disk.undo();
+  for (const TestDisk::Write& write : disk.log()) {
+    disk.redo(write);
+    MountedVolume files(volume);
+    const auto isThere = [&](const char16_t* path) { return files.root().openRead(path) != nullptr; };
+    EXPECT_TRUE(isThere(u"/a/d/f") || isThere(u"/b/d/f") || isThere(u"/a/f")) << "after sector " << write.sector;
+  }
+}
+
 TEST_P(WritingDriver, AFailedReadIsAnErrorNeverOtherContents) {
   putFirstFiles(volume);
   TestDisk counting(volume);

@@ -101,7 +101,7 @@ class DirReferenceBase : public Base, public nocache_dir {
   }
 
   void removeFile(const char16_t* name) final {
-    onEntry(name, Common::ErrorCode::fileIsDirectory, [](Directory& parent, Name leaf) { parent.RemoveFile(leaf); });
+    call([&] { driver_->RemoveFilePath(volumePath(name, Common::ErrorCode::fileIsDirectory)); });
   }
   void makeDir(const char16_t* name) final {
     onEntry(name, Common::ErrorCode::fileNameTaken, [](Directory& parent, Name leaf) { parent.CreateDirectory(leaf); });

@@ -138,6 +138,7 @@ class FileSystemDriver : public FileSystemMountHandler {
   void RenamePath(Common::WStringView from, Common::WStringView to);
   void LinkPath(Common::WStringView link, Common::WStringView existing);
   void SymlinkPath(Common::WStringView path, const Common::WString& target);
+  void RemoveFilePath(Common::WStringView path);
   void RemoveDirectoryPath(Common::WStringView path);
   /// After a change that may give a known path another meaning.
   void ForgetPaths() { paths_.clear(); }
@@ -219,6 +220,8 @@ class FileSystemDriver : public FileSystemMountHandler {
   void Sync();
   void WriteBackAll();
   void MakeRoom();
+  void PrepareMove(Common::WStringView to);
+  void PrepareRemoval();
   void TrimDirectories();
   void DestroyDirectories();
 
@@ -238,6 +241,7 @@ class FileSystemDriver : public FileSystemMountHandler {
   Common::Error lostWrites_;  // of a sync: every Flush() throws it
   std::vector<SectorRun> waitingSpace_;
   std::uint64_t waitingUnits_ = 0;
+  Common::WString vacatedPath_;  // by a move that isn't on the disk yet
 
   std::vector<FileObject*> writtenFiles_;
   std::list<DirectoryPtr> directories_;                          // the one used last in front

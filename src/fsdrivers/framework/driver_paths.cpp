@@ -49,26 +49,26 @@ DirectoryPtr FileSystemDriver::WalkPath(WStringView path) {
   FoldName(folded);
   const WStringView rest = folded;
 
-  std::uint64_t id = 0;
-  std::size_t next = 0;
-  for (std::size_t end = rest.size(); end != 0 && end != rest.npos; end = rest.rfind(u'/', end - 1)) {
-    const auto known = paths_.find(rest.substr(0, end));
-    if (known == paths_.end()) continue;
-    id = known->second;
-    next = end + 1;
-    break;
-  }
-
-  DirectoryPtr directory = GetDirectoryObject(id);
-  while (next < rest.size()) {
+  // What is known of a path is known of all above it.
+  std::vector<std::uint64_t> way{0};
+  DirectoryPtr directory;
+  for (std::size_t next = 0; next < rest.size();) {
     const std::size_t end = std::min(rest.find(u'/', next), rest.size());
-    id = directory->GetSubdirectoryId(WString(rest.substr(next, end - next)));
-    directory = GetDirectoryObject(id);
-    if (paths_.size() == mostPaths) ForgetPaths();
-    paths_.insert_or_assign(WString(rest.substr(0, end)), id);
-    TrimDirectories();
+    if (const auto known = paths_.find(rest.substr(0, end)); known != paths_.end()) {
+      way.push_back(known->second);
+    } else {
+      if (!directory) directory = GetDirectoryObject(way.back());
+      const std::uint64_t id = directory->GetSubdirectoryId(WString(rest.substr(next, end - next)));
+      if (std::ranges::count(way, id)) throw FileCorrupt();  // a directory inside itself: a tree without end
+      directory = GetDirectoryObject(id);
+      paths_.emplace(rest.substr(0, end), id);
+      way.push_back(id);
+      TrimDirectories();
+    }
     next = end + 1;
   }
+  directory = GetDirectoryObject(way.back());
+  if (paths_.size() > mostPaths) ForgetPaths();
   TrimDirectories();
   return directory;
 }
@@ -84,7 +84,9 @@ void FileSystemDriver::RenamePath(WStringView from, WStringView to) {
     }
     ForgetPaths();
   }
+  PrepareMove(to);
   sourceParent->Rename(source.name, *targetParent, target.name);
+  vacatedPath_ = from;
 }
 
 void FileSystemDriver::LinkPath(WStringView link, WStringView existing) {
@@ -100,9 +102,17 @@ void FileSystemDriver::SymlinkPath(WStringView path, const WString& target) {
   WalkPath(link.parent)->CreateSymbolicLink(link.name, target);
 }
 
+void FileSystemDriver::RemoveFilePath(WStringView path) {
+  const SplitPath removed(path);
+  if (removed.name.empty()) throw FileIsDirectory();
+  PrepareRemoval();
+  WalkPath(removed.parent)->RemoveFile(removed.name);
+}
+
 void FileSystemDriver::RemoveDirectoryPath(WStringView path) {
   const SplitPath removed(path);
   if (removed.name.empty()) throw FileIsDirectory();
+  PrepareRemoval();
   const std::uint64_t id = WalkPath(path)->GetId();
   const auto listed = std::ranges::find(directories_, id, &DirectoryObject::GetId);
   if (!isIdle(*listed) || (*listed)->OpenFirstEntry()) throw FileIsDirectory();

@@ -167,9 +167,26 @@ void FileSystemDriver::WriteBackAll() {
     }
   });
   isWritingBack_ = false;
-  if (error.ok()) return;
-  keepsMark_ = true;
-  throw error;
+  if (error.failed()) {
+    keepsMark_ = true;
+    throw error;
+  }
+  vacatedPath_.clear();
+}
+
+// A sector from which a name was removed is written last, with all that is new in it. Were the new name of a move among
+// that, a power cut could take the old name first, and with a directory's all that is in it. So a move shares its
+// write-back with no other removal.
+
+void FileSystemDriver::PrepareMove(Common::WStringView to) {
+  // A file that takes the place of one that was moved aside: the name is not to be missing from the disk in between.
+  if (writeState_ != WriteState::changing || to == vacatedPath_) return;
+  const auto isRemoval = [](const CachedRun* run) { return run->dirty == WritePhase::removal; };
+  if (std::ranges::any_of(cache_->DirtyRuns(), isRemoval)) WriteBackAll();
+}
+
+void FileSystemDriver::PrepareRemoval() {
+  if (writeState_ == WriteState::changing && !vacatedPath_.empty()) WriteBackAll();
 }
 
 void FileSystemDriver::Flush() {
