@@ -25,7 +25,7 @@ FATDriver::FATDriver(const VolumeSource& source)
     RefuseChanges(ReadOnlyReason::ambiguous);
   }
   if (filter_) RefuseChanges(ReadOnlyReason::partialImage);
-  table_ = std::make_unique<FATHandler>(*this);
+  table_ = FATHandler::Create(*this);
 }
 
 FATDriver::~FATDriver() = default;
@@ -60,8 +60,11 @@ int FATDriver::CompareIdentifiers(const the_identifier& first, const the_identif
 
 void FATDriver::Control(ControlRequest& request) {
   auto* files = requestAs<FirstFilesRequest>(request);
-  if (!files) return FileSystemDriver::Control(request);
-  directory(0)->MakeFirstFiles(files->first, files->second);
+  files ? MakeFirstFiles(files->first, files->second) : FileSystemDriver::Control(request);
+}
+
+void FATDriver::MakeFirstFiles(const Common::WString& first, const Common::WString& second) {
+  directory(0)->MakeFirstFiles(first, second);
   ForgetPaths();  // their long names are gone
 }
 

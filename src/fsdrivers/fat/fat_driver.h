@@ -36,6 +36,9 @@ class FATDriver final : public FileSystemDriverWindows {
   void FoldName(Common::WString& name) const override { Common::toUpper(name); }
   void Control(ControlRequest& request) override;
 
+  /// Puts one or two files, by their short names, into the first slots of the root.
+  void MakeFirstFiles(const Common::WString& first, const Common::WString& second);
+
   const resizer::Fat::Geometry& geometry() const { return geometry_; }
   FATHandler& table() { return *table_; }
   std::shared_ptr<FATDirectory> directory(std::uint32_t id);

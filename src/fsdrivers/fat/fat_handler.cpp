@@ -1,5 +1,7 @@
 #include "fsdrivers/fat/fat_handler.h"
 
+using resizer::Fat::u16;
+using resizer::Fat::u32;
 using Handler = FATDriver::FATHandler;
 
 namespace {
@@ -13,15 +15,49 @@ std::uint64_t sectorsInUse(const resizer::Fat::Geometry& volume) {
   return (bytes + volume.sectorSize - 1) / volume.sectorSize;
 }
 
+/// Two entries share three bytes. They lie across the borders of sectors, and there are few: the window holds all.
+class FAT12Handler final : public Handler {
+ public:
+  explicit FAT12Handler(FATDriver& driver) : Handler(driver, sectorsInUse(driver.geometry())) {}
+
+  std::uint32_t GetEntry(std::uint32_t cluster) override { return loadWord<u16>(cluster) >> shiftOf(cluster) & mask; }
+  void SetEntry(std::uint32_t cluster, std::uint32_t value) override {
+    storeBits<u16>(cluster, mask << shiftOf(cluster), value << shiftOf(cluster));
+  }
+  /// The table has no place for it.
+  bool SetCheckMark(bool) override { return false; }
+
+ private:
+  static constexpr std::uint32_t mask = 0xFFF;
+  static unsigned shiftOf(std::uint32_t cluster) { return cluster % 2 * 4; }
+};
+
+/// FAT16 and FAT32, whose four highest bits are reserved.
+template <class Word, std::uint32_t mask>
+class FATXXHandler final : public Handler {
+ public:
+  explicit FATXXHandler(FATDriver& driver) : Handler(driver, std::max(windowBytes / driver.GetBlockSize(), 1u)) {}
+
+  std::uint32_t GetEntry(std::uint32_t cluster) override { return loadWord<Word>(cluster) & mask; }
+  void SetEntry(std::uint32_t cluster, std::uint32_t value) override { storeBits<Word>(cluster, mask, value); }
+  bool SetCheckMark(bool marked) override {
+    constexpr std::uint32_t wasShutDown = (mask + 1) / 2;
+    const bool wasMarked = !(GetEntry(1) & wasShutDown);
+    storeBits<Word>(1, wasShutDown, marked ? 0 : wasShutDown);
+    return wasMarked;
+  }
+};
+
 }  // namespace
 
-Handler::FATHandler(FATDriver& driver)
-    : driver_(driver),
-      volume_(driver.geometry()),
-      mask_(volume_.isFat32() ? endOfChain : (1u << volume_.entryWidth) - 1),
-      usedSectors_(sectorsInUse(volume_)),
-      // Entries of 12 bits lie across the borders of sectors, and there are few of them.
-      windowSectors_(volume_.entryWidth == 12 ? usedSectors_ : std::max(windowBytes / volume_.sectorSize, 1u)) {}
+std::unique_ptr<Handler> Handler::Create(FATDriver& driver) {
+  if (driver.geometry().isFat32()) return std::make_unique<FATXXHandler<u32, endOfChain>>(driver);
+  if (driver.geometry().entryWidth == 12) return std::make_unique<FAT12Handler>(driver);
+  return std::make_unique<FATXXHandler<u16, 0xFFFF>>(driver);
+}
+
+Handler::FATHandler(FATDriver& driver, std::uint64_t windowSectors)
+    : driver_(driver), volume_(driver.geometry()), usedSectors_(sectorsInUse(volume_)), windowSectors_(windowSectors) {}
 
 std::size_t Handler::locate(std::uint32_t cluster) {
   const std::uint64_t place = std::uint64_t{cluster} * volume_.entryWidth / 8;
@@ -33,25 +69,6 @@ std::size_t Handler::locate(std::uint32_t cluster) {
     windowSize_ = window_.bytes().size();
   }
   return place - windowStart_;
-}
-
-std::uint32_t Handler::wordAt(std::size_t offset) const {
-  return volume_.isFat32() ? window_.load<resizer::Fat::u32>(offset).value()
-                           : window_.load<resizer::Fat::u16>(offset).value();
-}
-
-std::uint32_t Handler::GetEntry(std::uint32_t cluster) { return wordAt(locate(cluster)) >> shiftOf(cluster) & mask_; }
-
-void Handler::SetEntry(std::uint32_t cluster, std::uint32_t value) {
-  driver_.PrepareBlockWrite();  // may move the window
-  const std::size_t offset = locate(cluster);
-  // The other bits are the neighbour's on FAT12, and reserved on FAT32.
-  const std::uint32_t word = (wordAt(offset) & ~(mask_ << shiftOf(cluster))) | (value & mask_) << shiftOf(cluster);
-  if (volume_.isFat32()) {
-    window_.store(offset, resizer::Fat::u32(word), WritePhase::allocation);
-  } else {
-    window_.store(offset, resizer::Fat::u16(static_cast<std::uint16_t>(word)), WritePhase::allocation);
-  }
 }
 
 bool Handler::GetRun(ClusterRun& run) {
@@ -77,11 +94,4 @@ std::uint32_t Handler::CountFree() {
     count += GetEntry(cluster) == free;
   }
   return count;
-}
-
-bool Handler::SetCheckMark(bool marked) {
-  if (volume_.entryWidth == 12) return false;
-  const std::uint32_t wasShutDown = (mask_ + 1) / 2, entry = GetEntry(1);
-  SetEntry(1, marked ? entry & ~wasShutDown : entry | wasShutDown);
-  return !(entry & wasShutDown);
 }

@@ -8,12 +8,14 @@ class FATDriver::FATHandler {
  public:
   static constexpr std::uint32_t free = 0, endOfChain = 0x0FFFFFFF;
 
-  explicit FATHandler(FATDriver& driver);
+  /// The one for the width of the volume's entries.
+  static std::unique_ptr<FATHandler> Create(FATDriver& driver);
+  virtual ~FATHandler() = default;
 
   /// Whatever is no cluster of the volume ends a chain.
-  std::uint32_t GetEntry(std::uint32_t cluster);
+  virtual std::uint32_t GetEntry(std::uint32_t cluster) = 0;
   /// Cuts the value to the width of the entries.
-  void SetEntry(std::uint32_t cluster, std::uint32_t value);
+  virtual void SetEntry(std::uint32_t cluster, std::uint32_t value) = 0;
 
   /// The piece of a chain that begins at run.next; false when the chain has ended. Long pieces come in parts.
   bool GetRun(ClusterRun& run);
@@ -21,18 +23,31 @@ class FATDriver::FATHandler {
   bool FindFreeRun(ClusterRun& run, std::uint32_t limit, std::uint32_t most);
   std::uint32_t CountFree();
 
-  /// The mark in the table's second entry. FAT12 has none.
-  bool SetCheckMark(bool marked);
+  /// The mark in the table's second entry.
+  virtual bool SetCheckMark(bool marked) = 0;
+
+ protected:
+  FATHandler(FATDriver& driver, std::uint64_t windowSectors);
+
+  // The word in which a cluster's entry begins. Bits outside the mask stay.
+  template <class Word>
+  std::uint32_t loadWord(std::uint32_t cluster) {
+    const std::size_t offset = locate(cluster);
+    return window_.load<Word>(offset).value();
+  }
+  template <class Word>
+  void storeBits(std::uint32_t cluster, std::uint32_t mask, std::uint32_t bits) {
+    driver_.PrepareBlockWrite();  // may move the window
+    const auto word = static_cast<typename Word::value_type>((loadWord<Word>(cluster) & ~mask) | (bits & mask));
+    window_.store(locate(cluster), Word(word), WritePhase::allocation);
+  }
 
  private:
   /// Brings the entry into the window and answers where it is there.
   std::size_t locate(std::uint32_t cluster);
-  std::uint32_t wordAt(std::size_t offset) const;
-  unsigned shiftOf(std::uint32_t cluster) const { return volume_.entryWidth == 12 && cluster % 2 ? 4 : 0; }
 
   FATDriver& driver_;
   const resizer::Fat::Geometry& volume_;
-  const std::uint32_t mask_;
   const std::uint64_t usedSectors_, windowSectors_;
   BlockRef window_;
   std::uint64_t windowStart_ = 0, windowSize_ = 0;  // in bytes of the table
