@@ -446,6 +446,31 @@ std::string packed(Numbers... numbers) {
   return (std::string(reinterpret_cast<const char*>(&numbers), sizeof numbers) + ...);
 }
 
+TEST(Ext, ARemovedFileLeavesTheListOfOrphans) {
+  Volume volume(ext4, 8 << 20, 512);
+  for (const char* name : {"/12", "/13", "/14"}) ASSERT_EQ(MountedVolume(volume).put(name, "being shortened"), 0u);
+  debugfs(volume, "ssv last_orphan 12\nsif <12> dtime @13\nsif <13> dtime @14");
+  MountedVolume files(volume);
+  ASSERT_EQ(files.get("/12"), "being shortened");
+  for (const char* name : {"/13", "/12", "/14"}) ASSERT_EQ(files.rm(name), 0u);
+  ASSERT_EQ(files.sync(), 0u);
+  EXPECT_THAT(volume.run("dumpe2fs -h"), testing::Not(HasSubstr("First orphan")));
+  EXPECT_EQ(extJudges.complaints(volume), "");
+}
+
+TEST(Ext, TheTypeOfAnEntryMeansNothingOnAVolumeWithoutTypes) {
+  Volume volume(ext2 + " -O ^filetype", 8 << 20, 512);
+  debugfs(volume, "mkdir a\nzap_block -f a -o 7 -l 1 -p 0x55 0");
+  EXPECT_EQ(MountedVolume(volume).tree("/a"), FileTree());
+}
+
+TEST(Ext, ADirectoryInsideItselfIsAnError) {
+  Volume volume(ext2, 8 << 20, 512);
+  debugfs(volume, "mkdir a\nmkdir a/b\nln a a/b/again");
+  MountedVolume files(volume);
+  EXPECT_THROW(files.tree(), MountedVolume::VolumeError);
+}
+
 TEST(Ext, ABackupHoldsAllOfAFile) {
   using u16 = std::uint16_t;
   using u64 = std::uint64_t;

@@ -87,13 +87,12 @@ void ExtfsObjectAllocator::LoadGroupBitmap(const Position& position) {
 void ExtfsObjectAllocator::Mark(const Position& position, std::uint32_t count, bool isUsed) {
   setBits(bitmap_.change(WritePhase::allocation), position.bit, position.bit + count, isUsed);
   bitmapFree_ = isUsed ? bitmapFree_ - count : bitmapFree_ + count;
-  GroupDescriptor descriptor = driver_.GetGroupDescriptor(position.group);
+  auto descriptor = driver_.GetGroupDescriptorForChange(position.group);
   UpdateGroupCounts(descriptor, bitmapFree_, isUsed ? position.bit + count : 0);
-  driver_.SetGroupDescriptor(position.group, descriptor);
 }
 
-bool ExtfsObjectAllocator::IsUninitialised(const GroupDescriptor& group, GroupDescriptor::Flag flag) const {
-  return driver_.superblock().has(Ext::GroupChecksums) && group.flags.value() & flag;
+bool ExtfsObjectAllocator::IsUninitialised(std::uint32_t group, GroupDescriptor::Flag flag) const {
+  return driver_.HasGroupChecksums() && driver_.GetGroupDescriptor(group).flags.value() & flag;
 }
 
 // ---- Blocks
@@ -105,14 +104,12 @@ ExtfsBlockAllocator::ExtfsBlockAllocator(ExtfsDriver& driver)
 std::uint64_t ExtfsBlockAllocator::GetFreeCount() const { return driver_.freeBlocks(); }
 
 BlockRef ExtfsBlockAllocator::ReadGroupBitmap(std::uint32_t group) {
-  GroupDescriptor descriptor = driver_.GetGroupDescriptor(group);
-  if (!IsUninitialised(descriptor, GroupDescriptor::blocksUninitialised)) {
-    return driver_.GetBlock(descriptor.blockBitmap());
+  if (!IsUninitialised(group, GroupDescriptor::blocksUninitialised)) {
+    return driver_.GetBlock(driver_.GetBlockBitmapLocation(group));
   }
-  BlockRef bitmap = driver_.NewBlock(descriptor.blockBitmap());
+  BlockRef bitmap = driver_.NewBlock(driver_.GetBlockBitmapLocation(group));
   BuildUninitBlockBitmap(group, bitmap.change(WritePhase::data));
-  descriptor.clear(GroupDescriptor::blocksUninitialised);
-  driver_.SetGroupDescriptor(group, descriptor);
+  driver_.GetGroupDescriptorForChange(group).clear(GroupDescriptor::blocksUninitialised);
   return bitmap;
 }
 
@@ -146,29 +143,26 @@ std::uint32_t ExtfsInodeAllocator::AllocateObject(std::uint32_t kind) {
 }
 
 void ExtfsInodeAllocator::CountDirectory(std::uint32_t index, int change) {
-  const std::uint32_t group = index / driver_.layout().inodesPerGroup;
-  GroupDescriptor descriptor = driver_.GetGroupDescriptor(group);
+  auto descriptor = driver_.GetGroupDescriptorForChange(index / driver_.layout().inodesPerGroup);
   descriptor.setDirectories(descriptor.directories() + static_cast<std::uint32_t>(change));
-  driver_.SetGroupDescriptor(group, descriptor);
 }
 
 BlockRef ExtfsInodeAllocator::ReadGroupBitmap(std::uint32_t group) {
-  GroupDescriptor descriptor = driver_.GetGroupDescriptor(group);
-  if (!IsUninitialised(descriptor, GroupDescriptor::inodesUninitialised)) {
-    return driver_.GetBlock(descriptor.inodeBitmap());
+  if (!IsUninitialised(group, GroupDescriptor::inodesUninitialised)) {
+    return driver_.GetBlock(driver_.GetInodeBitmapLocation(group));
   }
   const std::uint32_t inodes = driver_.layout().inodesPerGroup;
-  BlockRef bitmap = driver_.NewBlock(descriptor.inodeBitmap());
+  BlockRef bitmap = driver_.NewBlock(driver_.GetInodeBitmapLocation(group));
   setBits(bitmap.change(WritePhase::data), inodes, 8 * bitmap.bytes().size(), true);
+  auto descriptor = driver_.GetGroupDescriptorForChange(group);
   descriptor.clear(GroupDescriptor::inodesUninitialised);
   descriptor.setUnusedInodes(inodes);
-  driver_.SetGroupDescriptor(group, descriptor);
   return bitmap;
 }
 
 void ExtfsInodeAllocator::UpdateGroupCounts(GroupDescriptor& group, std::uint32_t free, std::uint32_t usedUpTo) const {
   group.setFreeInodes(free);
-  if (!driver_.superblock().has(Ext::GroupChecksums)) return;
+  if (!driver_.HasGroupChecksums()) return;
   group.setUnusedInodes(std::min(group.unusedInodes(), driver_.layout().inodesPerGroup - usedUpTo));
 }
 

@@ -25,6 +25,7 @@ class ExtfsObjectAllocator {
   Run AllocateRun(std::uint32_t most);
   /// One that is free already is FileCorrupt.
   void FreeRun(std::uint64_t first, std::uint64_t count);
+  void FreeObject(std::uint64_t number) { FreeRun(number, 1); }
 
  protected:
   struct Numbers {
@@ -43,7 +44,7 @@ class ExtfsObjectAllocator {
   virtual void UpdateGroupCounts(Ext::GroupDescriptor& group, std::uint32_t free, std::uint32_t usedUpTo) const = 0;
   virtual void CheckRun(const Run& /*run*/) {}
 
-  bool IsUninitialised(const Ext::GroupDescriptor& group, Ext::GroupDescriptor::Flag flag) const;
+  bool IsUninitialised(std::uint32_t group, Ext::GroupDescriptor::Flag flag) const;
 
   ExtfsDriver& driver_;
 

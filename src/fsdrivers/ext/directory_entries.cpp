@@ -68,8 +68,10 @@ std::optional<Entry> DirectoryEntries::EntryAt(ByteView block, std::uint64_t pos
               std::string(record.name(block, place))};
   if (!DirectoryEntry::isValidName(entry.name)) throw FileCorrupt();
   const bool isExcluded = driver_.IsInodeExcluded(entry.inode);
-  if (isDotName(entry.name) && (isExcluded || (entry.name == "." && entry.inode != inode_->index()) ||
-                                (record.type != DirectoryEntry::unknown && record.type != DirectoryEntry::folder))) {
+  // Without the feature some kernels leave in the type of "." and ".." whatever the block held before.
+  const bool isNoFolder = driver_.superblock().has(Ext::FileTypes) && record.type != DirectoryEntry::unknown &&
+                          record.type != DirectoryEntry::folder;
+  if (isDotName(entry.name) && (isExcluded || (entry.name == "." && entry.inode != inode_->index()) || isNoFolder)) {
     throw FileCorrupt();
   }
   if (isExcluded) return std::nullopt;

@@ -64,11 +64,11 @@ void ExtfsDriver::RecoverJournal() {
 }
 
 void ExtfsDriver::CheckFeatures() {
-  if (super_.incompatibleFeatures.value() & ~readableFeatures || super_.revision.value() > 1 ||
+  if (GetIncompatFeatures() & ~readableFeatures || super_.revision.value() > 1 ||
       super_.creatorSystem.value() != 0) {
     throw FileNotSupported();
   }
-  if (super_.readOnlyFeatures.value() & ~writableFeatures) RefuseChanges(ReadOnlyReason::newerFeatures);
+  if (GetRoCompatFeatures() & ~writableFeatures) RefuseChanges(ReadOnlyReason::newerFeatures);
 }
 
 void ExtfsDriver::CheckSuperblock() const {
@@ -93,7 +93,7 @@ void ExtfsDriver::LoadGroupDescriptors() {
   const std::uint32_t sectors = layout.blockSize / GetBlockSize();
   groups_.emplace(layout,
                   [&](std::uint64_t block, std::byte* buffer) { ReadDirect(buffer, block * sectors, sectors); });
-  if (super_.has(GroupChecksums) && resizer::checksumsCount) VerifyGroupDescriptorChecksums();
+  if (HasGroupChecksums() && resizer::checksumsCount) VerifyGroupDescriptorChecksums();
   // The superblock's own sums are brought up to date only when a volume is unmounted.
   for (std::uint32_t group = 0; group < layout.groupCount; ++group) {
     freeBlocks_ += GetGroupDescriptor(group).freeBlocks();
@@ -113,7 +113,7 @@ void ExtfsDriver::VerifyGroupDescriptorChecksums() const {
 
 ExtfsDriver::Kind ExtfsDriver::GetKind() const {
   constexpr std::uint32_t largestOldBlock = 8192;
-  if (super_.readOnlyFeatures.value() & ext4ReadOnly || super_.incompatibleFeatures.value() & ext4Incompatible ||
+  if (GetRoCompatFeatures() & ext4ReadOnly || GetIncompatFeatures() & ext4Incompatible ||
       layout().blockSize > largestOldBlock) {
     return Kind::ext4;
   }
@@ -141,7 +141,7 @@ bool ExtfsDriver::EnableRoCompatFeature(ReadOnlyFeature feature) {
   const bool isForExt4 = feature == HugeFiles || feature == ManySubdirectories;
   if (isForExt4 ? GetKind() != Kind::ext4 : feature != LargeFiles || super_.revision.value() == 0) return false;
   PrepareBlockWrite();
-  super_.readOnlyFeatures = super_.readOnlyFeatures.value() | feature;
+  super_.readOnlyFeatures = GetRoCompatFeatures() | feature;
   WriteBackSuperblock();
   return true;
 }
@@ -161,13 +161,23 @@ DirHashInfo ExtfsDriver::GetHashParameters() const {
   return info;
 }
 
-void ExtfsDriver::SetGroupDescriptor(std::uint32_t group, const GroupDescriptor& descriptor) {
+GroupDescriptor ExtfsDriver::GetGroupDescriptor(std::uint32_t group) const {
+  if (group >= layout().groupCount) throw FileCorrupt();
+  return (*groups_)[group];
+}
+
+ExtfsDriver::ChangedDescriptor ExtfsDriver::GetGroupDescriptorForChange(std::uint32_t group) {
+  if (group >= layout().groupCount) throw FileCorrupt();
   PrepareBlockWrite();
-  const GroupDescriptor old = GetGroupDescriptor(group);
-  freeBlocks_ = freeBlocks_ - old.freeBlocks() + descriptor.freeBlocks();
-  freeInodes_ = freeInodes_ - old.freeInodes() + descriptor.freeInodes();
-  groups_->set(group, descriptor);
   changedGroups_.insert(group);
+  return {*this, group};
+}
+
+ExtfsDriver::ChangedDescriptor::~ChangedDescriptor() {
+  const GroupDescriptor old = (*driver_.groups_)[group_];
+  driver_.freeBlocks_ = driver_.freeBlocks_ - old.freeBlocks() + freeBlocks();
+  driver_.freeInodes_ = driver_.freeInodes_ - old.freeInodes() + freeInodes();
+  driver_.groups_->set(group_, *this);
 }
 
 // ---- Blocks
@@ -252,6 +262,27 @@ void ExtfsDriver::ReleaseInode(std::uint32_t index, std::uint32_t kind) {
   ++waitingInodes_;
 }
 
+void ExtfsDriver::RemoveFromOrphans(std::uint32_t index) {
+  // An orphan keeps the number of the next one in place of its time of deletion.
+  const auto recordOf = [this](std::uint32_t number) {
+    const InodePlace place = GetInodeBlock(number - 1);
+    return place.block.load<Inode>(place.offset);
+  };
+  std::set<std::uint32_t> seen;
+  std::uint32_t before = 0;
+  for (std::uint32_t number = super_.orphans.value(); number != index + 1;) {
+    if (number == 0 || number > layout().inodeCount || !seen.insert(number).second) return;
+    before = std::exchange(number, recordOf(number).deletionTime.value());
+  }
+  const Ext::u32 next = recordOf(index + 1).deletionTime;
+  if (before == 0) {
+    super_.orphans = next;
+    return WriteBackSuperblock();
+  }
+  const InodePlace place = GetInodeBlock(before - 1);
+  place.block.store(place.offset + offsetof(Inode, deletionTime), next, WritePhase::records);
+}
+
 void ExtfsDriver::FreeNow(std::uint64_t first, std::uint64_t count) {
   if (first < firstInodeUnit) return GetBlockAllocator().FreeRun(first, count);
   waitingInodes_ -= count;
@@ -320,7 +351,7 @@ void ExtfsDriver::WriteBackGroupDescriptors() {
     descriptor.checksum = checksumOfDescriptor(super_, group, groups_->bytes(group));
     groups_->set(group, descriptor);
     const BlockRef home = GetBlock(layout().descriptorBlock(group));
-    const std::size_t place = std::size_t{group % layout().descriptorsPerBlock} * layout().descriptorSize;
+    const std::size_t place = std::size_t{group % layout().descriptorsPerBlock} * GetDescriptorSize();
     std::ranges::copy(groups_->bytes(group), home.change(WritePhase::allocation).subspan(place).begin());
   }
   changedGroups_.clear();

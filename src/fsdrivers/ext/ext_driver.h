@@ -31,14 +31,35 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   const Ext::Superblock& superblock() const { return super_; }
   const Ext::Layout& layout() const { return groups_->layout(); }
   std::uint32_t sectorsPerBlock() const { return layout().blockSize / GetBlockSize(); }
+  std::uint32_t GetIncompatFeatures() const { return super_.incompatibleFeatures.value(); }
+  std::uint32_t GetRoCompatFeatures() const { return super_.readOnlyFeatures.value(); }
+  bool Is64Bit() const { return super_.has(Ext::SixtyFourBit); }
+  bool HasGroupChecksums() const { return super_.has(Ext::GroupChecksums); }
   /// Answers whether the volume has the feature now.
   bool EnableRoCompatFeature(Ext::ReadOnlyFeature feature);
   std::uint16_t GetMaxLinkCount() const;
   std::uint16_t GetNewInodeExtraSize() const;
   DirHashInfo GetHashParameters() const;
 
-  Ext::GroupDescriptor GetGroupDescriptor(std::uint32_t group) const { return (*groups_)[group]; }
-  void SetGroupDescriptor(std::uint32_t group, const Ext::GroupDescriptor& descriptor);
+  /// A copy of a descriptor that takes the original's place when it goes.
+  class ChangedDescriptor : public Ext::GroupDescriptor {
+   public:
+    ChangedDescriptor(ExtfsDriver& driver, std::uint32_t group)
+        : Ext::GroupDescriptor(driver.GetGroupDescriptor(group)), driver_(driver), group_(group) {}
+    ChangedDescriptor(const ChangedDescriptor&) = delete;
+    ~ChangedDescriptor();
+
+   private:
+    ExtfsDriver& driver_;
+    const std::uint32_t group_;
+  };
+
+  /// A group that the volume doesn't have is FileCorrupt.
+  Ext::GroupDescriptor GetGroupDescriptor(std::uint32_t group) const;
+  ChangedDescriptor GetGroupDescriptorForChange(std::uint32_t group);
+  std::uint32_t GetDescriptorSize() const { return layout().descriptorSize; }
+  std::uint64_t GetBlockBitmapLocation(std::uint32_t group) const { return GetGroupDescriptor(group).blockBitmap(); }
+  std::uint64_t GetInodeBitmapLocation(std::uint32_t group) const { return GetGroupDescriptor(group).inodeBitmap(); }
   /// Without those that wait to be freed.
   std::uint64_t freeBlocks() const { return freeBlocks_; }
   std::uint64_t freeInodes() const { return freeInodes_; }
@@ -69,6 +90,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void GatherSpace(std::uint64_t blocks, std::uint64_t inodes = 0);
   void ReleaseBlocks(std::uint64_t first, std::uint64_t count);
   void ReleaseInode(std::uint32_t index, std::uint32_t kind);
+  /// Linux lists the inodes that it has still to shorten or to free, and after a crash goes by that list.
+  void RemoveFromOrphans(std::uint32_t index);
 
   // ---- Inodes
 

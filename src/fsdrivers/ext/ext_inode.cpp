@@ -247,6 +247,7 @@ void ExtfsInode::Unlink() {
   if (!IsDirectory() && links > 1) return DropLink();
 
   driver_.PrepareBlockWrite();
+  driver_.RemoveFromOrphans(index_);
   // Also a file of no length may have blocks: those that were set aside for it.
   if (HasDataBlocks()) RemoveBlocks(0, processor().GetMaxBlocks());
   ReleaseXattrBlock();
@@ -264,7 +265,8 @@ void ExtfsInode::Unlink() {
 // ---- Extended attributes
 
 std::uint64_t ExtfsInode::GetXattrBlock() const {
-  return driver_.superblock().join(record_.attributeBlockLow, u32(record_.attributeBlockHigh.value()));
+  const std::uint64_t high = driver_.Is64Bit() ? record_.attributeBlockHigh.value() : 0;
+  return high << 32 | record_.attributeBlockLow.value();
 }
 
 void ExtfsInode::ReleaseXattrBlock() {

@@ -113,7 +113,7 @@ class ExtfsInode {
   /// Applies a change to a copy of the record, which counts only if the change ends well.
   template <class Change>
   void Edit(Change change, WritePhase phase = WritePhase::records) {
-    Ext::Inode record = record_;
+    auto record = block_.load<Ext::Inode>(offset_);  // the driver may have changed its link to the next orphan
     change(record);
     block_.store(offset_, record, phase);
     record_ = record;

@@ -119,7 +119,7 @@ InodeLocationProcessor::Mapped LegacyLocationProcessor::MapForWrite(BlockMap map
 
   const auto isOutOfReach = [](std::uint64_t block) { return block > std::numeric_limits<std::uint32_t>::max(); };
   if (isOutOfReach(data.first + data.count - 1) || std::ranges::any_of(nodes, isOutOfReach)) {
-    for (const std::uint64_t node : nodes) allocator.FreeRun(node, 1);
+    for (const std::uint64_t node : nodes) allocator.FreeObject(node);
     allocator.FreeRun(data.first, data.count);
     throw FileDiskFull();
   }
