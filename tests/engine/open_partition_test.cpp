@@ -4,6 +4,11 @@
 #include <gmock/gmock.h>
 
 #include "engine/api_support.h"
+#include "engine/model/model.h"
+#include "engine/model/partition_holder.h"
+#include "engine/model/stddisk.h"
+#include "engine/model/table_holders.h"
+#include "fsdrivers/framework/partition_image.h"
 #include "platform/windows/directory_requests.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
@@ -99,6 +104,53 @@ TEST(OpenPartition, ReadsAQueuedFindInPlaceButNothingThatIsStillToBeMade) {
   lu_api_set(Do::endOperation, 0);
   ASSERT_EQ(Recovery::summary().size(), 1u);
   EXPECT_EQ(Opened(Mode::any).why.code(), fileNotReady);
+}
+
+/// Holds of all clusters only the second, and keeps each sector a million further on.
+class ImageOfOneFile : public PartitionImage {
+ public:
+  explicit ImageOfOneFile(Volume& volume) : volume_(volume) {
+    sectorSize_ = volume.sectorSize();
+    lastSector_ = volume.lastSector();
+  }
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    return volume_.io(operation, first, buffer, count);
+  }
+  const std::uint8_t* bitmap() const override { return &bits_; }
+  std::uint64_t bitmapSize() const override { return 8; }
+  std::uint64_t translate(std::uint64_t sector) const override { return sector + 1'000'000; }
+
+ private:
+  Volume& volume_;
+  const std::uint8_t bits_ = 0b10;
+};
+
+struct ArchivedPartition : BasePartitionHolder {
+  ArchivedPartition(stddisk* onDisk, Volume& archive)
+      : BasePartitionHolder(onDisk, 0, 8192, 0, nullptr), kept(archive) {}
+  std::unique_ptr<Fdisk::SimpleDisk> makePartitionImage() override { return std::make_unique<ImageOfOneFile>(kept); }
+  Volume& kept;
+};
+
+TEST(OpenPartition, ReadsAPartitionThroughItsImage) {
+  const Volume disk = makeVolume("mkfs.fat", sectors * 512);
+  Volume volume = makeVolume("mkfs.fat -a -F 16 -s 1 -R 1 -r 32", 4 << 20);  // the clusters begin at sector 67
+  for (const std::string name : {"out", "in"}) volume.run("echo text | mcopy -i {} - ::" + name);
+  const Recovery recovery(disk.path());
+  stddisk* const model = nextDisk(nullptr);
+  auto& layout = dynamic_cast<RawMetaHolder&>(*model->getRootHolder(0));
+  auto real = std::exchange(layout.partition, std::make_unique<ArchivedPartition>(model, volume));
+  Opened opened(Mode::any, layout.partition->getId());
+  layout.partition = std::move(real);
+
+  ASSERT_EQ(opened.why.code(), 0u);
+  EXPECT_FALSE(opened.has(u"out"));
+  EXPECT_EQ(opened.put(u"new"), fileWriteProtected);
+  const i_dir::Iter entry = opened.root->findByName(u"in");
+  DataLocationRequest location;
+  location.entry = entry.get();
+  opened.root->control(location);
+  EXPECT_EQ(location.sector, 1'000'068u);
 }
 
 TEST(OpenPartition, UsesTheSystemsMountAndKeepsTheSystemFromMountingBesideADriver) {

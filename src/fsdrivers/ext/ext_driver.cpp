@@ -64,8 +64,7 @@ void ExtfsDriver::RecoverJournal() {
 }
 
 void ExtfsDriver::CheckFeatures() {
-  if (GetIncompatFeatures() & ~readableFeatures || super_.revision.value() > 1 ||
-      super_.creatorSystem.value() != 0) {
+  if (GetIncompatFeatures() & ~readableFeatures || super_.revision.value() > 1 || super_.creatorSystem.value() != 0) {
     throw FileNotSupported();
   }
   if (GetRoCompatFeatures() & ~writableFeatures) RefuseChanges(ReadOnlyReason::newerFeatures);
