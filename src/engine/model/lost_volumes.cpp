@@ -41,7 +41,7 @@ bool isDoubted(const stddisk& disk, std::uint64_t start) {
 static std::uint64_t gptSectors(const stddisk& disk) { return 1 + (16384 + disk.sectorSize() - 1) / disk.sectorSize(); }
 
 static bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
-  if (volume.standing != LostVolume::certain && !volume.isForeign()) return false;
+  if (volume.standing == LostVolume::overwritten && !volume.isChosen) return false;
   const std::uint64_t backup = disk.lastSector() + 1 - gptSectors(disk);
   // One without an end was followed no farther than to the place of the backup.
   const bool reachesBackup =
@@ -92,7 +92,8 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
     const auto meetsEntry = [&](const GptSlot& entry) {
       return entry.inUse && entry.first < volume.end() && entry.last >= volume.first;
     };
-    if (liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
+    const bool counts = volume.standing != LostVolume::doubted || volume.isChosen;
+    if (counts && liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
     return witnesses.empty() && volume.standing == LostVolume::certain && std::ranges::any_of(entries, meetsEntry);
   });
 }
