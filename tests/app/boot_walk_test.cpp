@@ -41,7 +41,8 @@ TEST_F(WindowsRecovery, WarnsInPlaceOfTheCongratulation) {
   disk.fillNtfs(disk.windows, files);
   loseTableAndProceed();
   see("Your partitions are back, but Windows 7 may not start: Windows is hibernated");
-  EXPECT_FALSE(sees("Salvadex changed"));
+  EXPECT_TRUE(sees("the boot loader on")) << "sector 0 is no file of Windows";
+  EXPECT_FALSE(sees("start menu on") || sees("drive letters"));
   press("OK");
   seeEnd();
 }
