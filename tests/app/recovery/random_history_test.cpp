@@ -55,10 +55,13 @@ class History {
     if (!isWhole) lose();
   }
 
-  /// Whether nothing on the disk says that the volume there was no partition.
-  bool isUntraceable(std::uint64_t first) const {
+  /// Whether nothing on the disk says that the volume there was no partition. Nobody searches those that were kept.
+  bool isUntraceable(std::uint64_t first, const std::vector<ListedPartition>& kept) const {
+    const auto isHidden = [&](std::uint64_t sector) {
+      return std::ranges::any_of(kept, [&](const ListedPartition& one) { return sector - one.first < one.count; });
+    };
     const auto isLeft = [&](const auto& sectors) {
-      return !sectors.empty() &&
+      return !sectors.empty() && !isHidden(sectors[0].first) &&
              std::ranges::all_of(sectors, [&](const auto& old) { return disk.sector(old.first) == old.second; });
     };
     return std::ranges::any_of(nested_, [&](const Nested& one) {
@@ -233,6 +236,9 @@ void expectNoByteHarmed(History& history, DiskImage& before) {
     EXPECT_TRUE(sector != 0 || differsOnlyIn(old, now, 440, 512)) << "boot code";
     for (const Partition& partition : history.living) {
       if (!partition.holds(sector) || tables.contains(sector)) continue;
+      // It tells no length. An older logical partition that it hasn't written over yet looks like its neighbour.
+      const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
+      if (partition.kind->name == "luks" && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
     }
   }
@@ -270,7 +276,7 @@ void check(unsigned seed) {
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
   for (const ListedPartition& old : kept) EXPECT_TRUE(isListed(old.first)) << old << " is gone";
   for (const ListedPartition& entry : listed) {
-    EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first))
+    EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
         << entry << " was never a partition";
   }
   for (const Partition& partition : history.living) {
