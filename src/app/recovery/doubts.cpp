@@ -35,6 +35,7 @@ class Weighing {
   std::vector<ForeignVolume> run() {
     std::vector<Note> notes = notes_.volumes;
     std::ranges::sort(notes, {}, &Note::start);
+    for (const auto& [start, length] : notes_.extVolumes) addIfHeadless(start, length);
     // Those without a length end at a find that the others cast no doubt on.
     for (const bool tellsLength : {true, false}) {
       for (const Note& note : notes) {
@@ -129,6 +130,17 @@ class Weighing {
     disk_.getDeviceName(volumes_.back().diskName);
   }
 
+  /// An ext volume that has lost its first superblock still holds its files. Anything else in its place is newer.
+  void addIfHeadless(std::uint64_t start, std::uint64_t length) {
+    const SearchRegion* region = regionAt(start);
+    if (!region || length > region->first + region->count - start) return;
+    const auto isFile = [&](const FoundPartition* find) {
+      return find->start > start && find->start - start < length && looksLikeFile(*find) && find->oldTable == 0;
+    };
+    if (std::ranges::none_of(finds_, isFile) || !holdsOnlyFiles(start, start + length, false)) return;
+    add({start, length, start, Common::toUtf8(catalogueTexts[Text::kindDamagedExt])});
+  }
+
   /// One that lies wholly in the find may be a file there. One that reaches out of it is older or newer.
   const ForeignVolume* foreignVolumeOver(const FoundPartition& find) const {
     const auto found = std::ranges::find_if(volumes_, [&](const ForeignVolume& volume) {
@@ -144,24 +156,44 @@ class Weighing {
     return entry != notes_.guestPartitions.end() && entry->second >= find.volumeLength;
   }
 
+  bool looksLikeFile(const FoundPartition& find) const {
+    return !isUsualStart(find.start, disk_.sectorSize()) || find.details->fileSystem == resizer::FSType::linuxSwap;
+  }
+
   /// A find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what overwrote
   /// it.
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
-    const bool looksLikeFile =
-        !isUsualStart(find.start, disk_.sectorSize()) || find.details->fileSystem == resizer::FSType::linuxSwap;
     return findAround(find.start, [&](const FoundPartition& host) {
-      return isGuest(find) || (!host.isCertain() && (isSound(host) || looksLikeFile));
+      return isGuest(find) || (!host.isCertain() && (isSound(host) || looksLikeFile(find)));
     });
   }
 
+  /// Of the place of a partition that remains tell of: whether nothing that was found shows them to be older. Where they
+  /// are trusted, any volume may be a file.
+  bool holdsOnlyFiles(std::uint64_t first, std::uint64_t end, bool isTrusted) const {
+    const auto speaksAgainst = [&](const FoundPartition* find) {
+      if (!isSound(*find) || isGuest(*find) || find->start >= end || find->volumeEnd() <= first) return false;
+      return find->start <= first || find->volumeEnd() > end || !(isTrusted || looksLikeFile(*find));
+    };
+    return std::ranges::none_of(finds_, speaksAgainst) && std::ranges::count(notes_.volumes, first, &Note::start) == 0;
+  }
+
+  bool isFilledByFind(const GptSlot& entry) const {
+    return entry.inUse && std::ranges::any_of(finds_, [&](const FoundPartition* find) {
+             return isSound(*find) && find->start == entry.first && find->start + find->length == entry.last + 1;
+           });
+  }
+
   /// A GPT that sector 0 names is the disk's last table. A find that it doesn't know is older, and must not take the
-  /// place of an entry in which nothing was recognised.
+  /// place of an entry in which nothing was recognised. A mere copy counts too while nothing speaks against it: zeros
+  /// over the start of a disk take the first partition's head with them.
   const GptSlot* entryUnder(const FoundPartition& find) const {
-    if (disk_.getLayout(layoutAsRead).state.isStrayGpt) return nullptr;
+    const bool isStray = disk_.getLayout(layoutAsRead).state.isStrayGpt;
     const auto entries = oldEntries();
+    const bool isBorneOut = std::ranges::any_of(entries, [&](const GptSlot& entry) { return isFilledByFind(entry); });
     const auto found = std::ranges::find_if(entries, [&](const GptSlot& entry) {
       return entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start &&
-             std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0;
+             std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0 && (!isStray || holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut));
     });
     return found == entries.end() ? nullptr : &*found;
   }

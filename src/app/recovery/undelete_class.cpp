@@ -16,6 +16,7 @@ namespace Ask = EngineQuery;
 
 namespace {
 
+constexpr unsigned layoutAsRead = 2;
 constexpr unsigned probesPerStep = 10;
 constexpr std::uint64_t millisPerStep = 10;
 constexpr std::uint64_t bytesPerRead = 16 << 20;  // what a complete search reads before it lets others in
@@ -169,7 +170,8 @@ bool undelete_class::comesBack(std::uint64_t disk) const {
   return true;
 }
 
-// No place of a search is the start of a volume that takes the whole disk, nor the end of a RAID's member.
+// No place of a search is the start of a volume that takes the whole disk, nor the end of a RAID's member. A
+// quick one also passes a volume that follows a partition at an unusual place.
 void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
   const SearchRegion& region = regions[region_];
   const std::uint64_t reach = (192 << 10) / disk.sectorSize();
@@ -179,8 +181,11 @@ void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
   if (region_ == 0 || regions[region_ - 1].disk != region.disk) {
     lookBefore(reach);
     lookBefore(disk.lastSector() + 1);
-    state_.notes->examineWholeDisk(disk);
+    const bool hasPartitions = selectDisk(region.disk)->getLayout(layoutAsRead).state.origin != TableOrigin::planned;
+    state_.notes->examineWholeDisk(disk, hasPartitions);
   }
+  lookBefore(region.first + reach);
+  state_.notes->examineNextBoundary(disk, region.first);
   lookBefore(region.first + region.count);
   hasSeenEnds_ = !state_.isCanceled();
 }
@@ -215,6 +220,7 @@ void undelete_class::probe(std::uint64_t place) {
   const std::uint64_t mebibyte = (1 << 20) / disk->sectorSize();
   resizer::noteForeignVolumes(*disk, place - std::min(place, mebibyte), place + mebibyte / 8, *state_.notes);
   resizer::noteForeignVolumes(*disk, found->volumeEnd(), found->volumeEnd() + mebibyte, *state_.notes);
+  state_.notes->examineNextBoundary(*disk, found->volumeEnd());
   finds.push_back(*found);
 }
 

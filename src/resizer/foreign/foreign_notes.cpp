@@ -11,6 +11,8 @@
 #include "fdisk/format/remains.h"
 #include "resizer/foreign/guest_table.h"
 #include "resizer/foreign/signatures.h"
+#include "resizer/fs_type.h"
+#include "resizer/recognition.h"
 
 namespace resizer {
 
@@ -20,6 +22,7 @@ using namespace std::string_view_literals;
 using be16 = boost::endian::big_uint16_buf_t;
 using be32 = boost::endian::big_uint32_buf_t;
 using be64 = boost::endian::big_uint64_buf_t;
+using le16 = boost::endian::little_uint16_buf_t;
 using le32 = boost::endian::little_uint32_buf_t;
 using le64 = boost::endian::little_uint64_buf_t;
 
@@ -111,6 +114,20 @@ Measure measureRaid(const Superblock& super) {
   return Extent{own * pieceSize, product(std::max(dataEnd, own + 16), pieceSize)};
 }
 
+/// Nothing for the first superblock.
+Measure measureExtBySpare(const Superblock& super) {
+  constexpr std::size_t blocks = 4, firstBlock = 20, blockShift = 24, blocksInGroup = 32, magic = 56, ownGroup = 90,
+                        features = 96, blocksHigh = 336;
+  constexpr std::uint64_t largestShift = 6, has64Bits = 0x80;
+  if (!super.has(magic, "\x53\xEF") || super.number<le32>(blockShift) > largestShift) return std::nullopt;
+  const std::uint64_t blockSize = 1024 << super.number<le32>(blockShift);
+  const std::uint64_t high = super.number<le32>(features) & has64Bits ? super.number<le32>(blocksHigh) : 0;
+  const std::uint64_t count = high << 32 | super.number<le32>(blocks);
+  const std::uint64_t group = super.number<le16>(ownGroup) * super.number<le32>(blocksInGroup);
+  if (group == 0 || group >= count) return std::nullopt;
+  return Extent{product(group + super.number<le32>(firstBlock), blockSize), product(count, blockSize)};
+}
+
 struct Kind {
   const char* signature;  // libblkid's name
   std::size_t offset;
@@ -151,10 +168,28 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
       kind.mayBeSpare, length > room};
 }
 
+bool isOfLibraryAlone(const std::string& signature) {
+  return !foreignKindOf(signature).empty() &&
+         std::ranges::none_of(kinds, [&](const Kind& one) { return one.signature == signature; });
+}
+
+/// Of one that begins with the disk. 0 when it holds no files: it is a swap area, or was written over.
+std::uint64_t measureOwnVolume(Fdisk::SimpleDisk& disk) {
+  GenericPartitionInfo volume;
+  volume.drive = &disk;
+  volume.size = disk.lastSector() + 1;
+  volume.candidates = allTypes;
+  if (ProbePartition(volume).failed() || volume.type == FSType::none) return disk.lastSector() + 1;
+  return volume.type == FSType::linuxSwap || HasLostItsFolders(volume) ? 0 : volume.fileSystemSize;
+}
+
 }  // namespace
 
 void ForeignNotes::examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place) {
   const Superblock super{disk, Common::ByteView(piece, pieceSize), place};
+  if (const Measure ext = measureExtBySpare(super); ext && ext->before <= place) {
+    extVolumes.emplace((place - ext->before) / disk.sectorSize(), ext->length / disk.sectorSize());
+  }
   const Kind* kind = std::ranges::find_if(kinds, [&](const Kind& one) { return super.has(one.offset, one.magic); });
   const auto table = *super.bytes.at<Fdisk::Format::MbrSector>(0);
   const bool isGuest = place != 0 && place % disk.sectorSize() == 0 && isTableOfDisk(table);
@@ -166,14 +201,29 @@ void ForeignNotes::examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std:
   }
 }
 
-void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk) {
+void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions) {
   if (std::exchange(isWholeDiskExamined_, true)) return;
   const std::uint64_t sectors = disk.lastSector() + 1;
   for (const std::string& signature : findSignatures(disk, 0, sectors, LookAt::startAndEnd)) {
-    const std::string kind = foreignKindOf(signature);
-    const bool isOfSieve = std::ranges::any_of(kinds, [&](const Kind& one) { return one.signature == signature; });
-    // The controller of a RAID takes a disk whole.
-    if (!kind.empty() && !isOfSieve) volumes.push_back({0, signature.ends_with("_raid_member") ? sectors : 0, 0, kind});
+    if (isOfLibraryAlone(signature)) {
+      // The controller of a RAID takes a disk whole.
+      volumes.push_back({0, signature.ends_with("_raid_member") ? sectors : 0, 0, kindOf(signature)});
+    } else if (!hasPartitions && foreignKindOf(signature).empty()) {
+      if (const std::uint64_t length = measureOwnVolume(disk)) volumes.push_back({0, length, 0, kindOf(signature)});
+    }
+  }
+  for (const std::uint32_t size : {512, 4096}) {
+    if (hasPartitions || !hasGptOnlyFor(size, disk)) continue;
+    volumes.push_back({0, sectors, 0, "GPT (" + std::to_string(size) + " B/sector)"});
+  }
+}
+
+void ForeignNotes::examineNextBoundary(Fdisk::SimpleDisk& disk, std::uint64_t sector) {
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize(), start = (sector + mebibyte - 1) / mebibyte * mebibyte;
+  if (start > disk.lastSector() || !boundaries_.insert(start).second) return;
+  const std::vector<std::string> found = findSignatures(disk, start, disk.lastSector() + 1 - start, LookAt::head);
+  if (!found.empty() && std::ranges::all_of(found, isOfLibraryAlone)) {
+    volumes.push_back({start, 0, start, kindOf(found.front())});
   }
 }
 

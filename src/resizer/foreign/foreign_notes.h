@@ -42,17 +42,22 @@ class ForeignNotes {
 
   /// place: of the piece on the disk, in bytes.
   void examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place);
-  /// Adds what libblkid makes of the disk as a whole, unless the sieve has met it.
-  void examineWholeDisk(Fdisk::SimpleDisk& disk);
+  /// Adds what libblkid makes of the disk as a whole, unless the sieve has met it. Without partitions, a volume of the
+  /// program's own types counts too: no entry can lead to it.
+  void examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions);
+  /// Adds a volume of a kind that only libblkid knows, if one begins at the first whole MiB from the sector on.
+  void examineNextBoundary(Fdisk::SimpleDisk& disk, std::uint64_t sector);
   /// Grows with every note.
-  std::size_t size() const { return volumes.size() + guestPartitions.size(); }
+  std::size_t size() const { return volumes.size() + guestPartitions.size() + extVolumes.size(); }
 
   std::vector<Volume> volumes;
   /// Start and length of what the tables of disk images name.
   std::map<std::uint64_t, std::uint64_t> guestPartitions;
+  /// Start and length of the ext volumes that spare superblocks tell of. They may be long gone.
+  std::map<std::uint64_t, std::uint64_t> extVolumes;
 
  private:
-  std::set<std::uint64_t> examined_;
+  std::set<std::uint64_t> examined_, boundaries_;
   bool isWholeDiskExamined_ = false;
 };
 

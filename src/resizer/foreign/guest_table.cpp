@@ -1,5 +1,9 @@
 #include "resizer/foreign/guest_table.h"
 
+#include <cstring>
+#include <set>
+
+#include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
 
 namespace resizer {
@@ -8,15 +12,20 @@ namespace {
 
 using namespace Fdisk::Format;
 
-/// The rest of a disk, from the start of an image on.
+/// The rest of a disk, from the start of an image on. The image may count in other sectors than the disk.
 class Image : public Fdisk::SimpleDisk {
  public:
-  Image(SimpleDisk& disk, std::uint64_t first) : disk_(disk), first_(first) {
-    sectorSize_ = disk.sectorSize();
-    lastSector_ = disk.lastSector() - first;
+  Image(SimpleDisk& disk, std::uint64_t first, std::uint32_t sectorSize) : disk_(disk), first_(first) {
+    sectorSize_ = sectorSize;
+    lastSector_ = (disk.lastSector() - first) * disk.sectorSize() / sectorSize;
   }
   Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    return disk_.io(IoOp::Read, first_ + first, buffer, count);
+    const std::uint64_t unit = disk_.sectorSize(), place = first * sectorSize_, size = count * sectorSize_;
+    const std::uint64_t sectors = (place % unit + size + unit - 1) / unit;
+    Fdisk::AlignedBuffer bytes(sectors * unit);
+    const Common::Error error = disk_.io(IoOp::Read, first_ + place / unit, bytes.data(), sectors);
+    if (error.ok()) std::memcpy(buffer, bytes.data() + place % unit, size);
+    return error;
   }
 
  private:
@@ -24,16 +33,13 @@ class Image : public Fdisk::SimpleDisk {
   const std::uint64_t first_;
 };
 
-}  // namespace
-
-std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, std::uint64_t first,
-                                                      const MbrSector& mbr) {
-  Image image(disk, first);
+/// In the image's sectors, from its start.
+std::map<std::uint64_t, std::uint64_t> readPartitions(Image& image, const MbrSector& mbr) {
   std::map<std::uint64_t, std::uint64_t> partitions;
   const auto addEntries = [&](const MbrSector& table, std::uint64_t sector) {
     for (const MbrEntry& entry : table.entries) {
       if (entry.type == 0 || entry.isLink() || entry.start.value() == 0) continue;
-      partitions[first + sector + entry.start.value()] = entry.count.value();
+      partitions[sector + entry.start.value()] = entry.count.value();
     }
   };
   addEntries(mbr, 0);
@@ -46,10 +52,33 @@ std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, s
     const std::optional<Gpt> gpt = entry.type == MbrEntry::protectiveType ? Gpt::read(image) : std::nullopt;
     for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) {
       const GptEntry used = gpt->entry(slot);
-      if (!used.isFree()) partitions[first + used.first.value()] = used.last.value() + 1 - used.first.value();
+      if (!used.isFree()) partitions[used.first.value()] = used.last.value() + 1 - used.first.value();
     }
   }
   return partitions;
+}
+
+}  // namespace
+
+std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, std::uint64_t first,
+                                                      const MbrSector& mbr) {
+  std::map<std::uint64_t, std::uint64_t> partitions;
+  // A virtual machine has small sectors whatever its host has.
+  for (const std::uint32_t sectorSize : std::set<std::uint32_t>{512, disk.sectorSize()}) {
+    Image image(disk, first, sectorSize);
+    const std::uint64_t perSector = disk.sectorSize() / sectorSize;
+    for (const auto& [start, count] : readPartitions(image, mbr)) {
+      if (start % perSector == 0) partitions.emplace(first + start / perSector, count / perSector);
+    }
+  }
+  return partitions;
+}
+
+bool hasGptOnlyFor(std::uint32_t sectorSize, Fdisk::SimpleDisk& disk) {
+  if (sectorSize == disk.sectorSize()) return false;
+  Image image(disk, 0, sectorSize);
+  const std::optional<Gpt> gpt = Gpt::read(image);
+  return gpt && gpt->isPrimaryGood() && !Gpt::read(disk);
 }
 
 }  // namespace resizer

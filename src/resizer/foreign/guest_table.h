@@ -12,4 +12,8 @@ namespace resizer {
 std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, std::uint64_t first,
                                                       const Fdisk::Format::MbrSector& mbr);
 
+/// Whether the disk has a sound GPT only for a reader with sectors of that size. Some USB cases show a disk with other
+/// sectors than it has.
+bool hasGptOnlyFor(std::uint32_t sectorSize, Fdisk::SimpleDisk& disk);
+
 }  // namespace resizer

@@ -81,7 +81,7 @@ std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t f
   const std::uint64_t end = (2 << 20) / disk.sectorSize();
   Excerpt excerpt(disk, first, count);
   excerpt.add(0, near);
-  excerpt.add(near, far);
+  if (where != LookAt::head) excerpt.add(near, far);
   if (where == LookAt::startAndEnd) excerpt.add(std::max(far, count - std::min(count, end)), count);
   return excerpt.signatures();
 }
@@ -90,14 +90,18 @@ std::string foreignKindOf(const std::string& signature) {
   static constexpr std::string_view own[] = {"ext2",  "ext3", "ext4",        "ext4dev",   "vfat",
                                              "exfat", "ntfs", "swap",        "swsuspend", "reiserfs",
                                              "hpfs",  "ReFS", "LVM2_member", "oracleasm"};
+  return std::ranges::count(own, signature) ? std::string() : kindOf(signature);
+}
+
+std::string kindOf(const std::string& signature) {
   static constexpr std::pair<std::string_view, const char*> kinds[] = {
       {"crypto_LUKS", "LUKS"}, {"linux_raid_member", "Linux RAID"},
       {"xfs", "XFS"},          {"btrfs", "Btrfs"},
       {"f2fs", "F2FS"},        {"zfs_member", "ZFS"},
       {"hfsplus", "HFS+"},     {"apfs", "APFS"},
       {"jfs", "JFS"},          {"udf", "UDF"},
-      {"ufs", "UFS"},          {"iso9660", "ISO 9660"}};
-  if (std::ranges::count(own, signature)) return {};
+      {"ufs", "UFS"},          {"iso9660", "ISO 9660"},
+      {"vfat", "FAT"}, {"exfat", "exFAT"}, {"ntfs", "NTFS"}, {"LVM2_member", "LVM"}};
   for (const auto& [name, kind] : kinds) {
     if (name == signature) return kind;
   }

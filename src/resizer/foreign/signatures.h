@@ -9,8 +9,8 @@
 
 namespace resizer {
 
-/// Members of some RAIDs have their only signature at the end.
-enum class LookAt { start, startAndEnd };
+/// The head is what a quick search reads of a place. Members of some RAIDs have their only signature at the end.
+enum class LookAt { head, start, startAndEnd };
 
 /// By the library's names: "xfs", "crypto_LUKS". What can't be read counts as zeros.
 std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count,
@@ -20,5 +20,7 @@ std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t f
 std::string foreignKindOf(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, LookAt where);
 /// The same for a signature's name.
 std::string foreignKindOf(const std::string& signature);
+/// The same for the program's own types too.
+std::string kindOf(const std::string& signature);
 
 }  // namespace resizer

@@ -212,6 +212,56 @@ const Case cases[] = {
      "dos 1:70+10"},
     {"AGuestInAFind", {emptyTable, at(1, 60, ext4), guestWithLoader}, "1+60 21+10(in find)", "dos 1:1+60"},
 
+    {"XfsAtAnUnusualPlaceBehindAPartition",
+     {table("label: dos\\n40,20M"), volume(20 * MiB + 40, 100 * MiB, xfs), at(50, 8, fat16)},
+     "50+8(in XFS) XFS:20+100",
+     "dos 1:0+20",
+     Sectors{},
+     false},
+    {"KindsThatOnlyTheLibraryKnows",
+     {emptyTable, at(1, 20, "mkfs.minix"), at(21, 10, ext4), at(31, 20, "mkfs.minix"), at(51, 10, ext4)},
+     "21+10 51+10 minix:1+20 minix:31+20",
+     "dos 1:21+10 2:51+10"},
+
+    // Inside volumes of our own kinds that no search finds.
+    {"FilesOfAWholeDiskExt4WithASignedFirstSector",
+     {at(0, 200, ext4), at(100, 8, swap), at(120, 8, fat16), emptyTable},
+     "100+8(in ext4) 120+8(in ext4) ext4:0+200",
+     "dos",
+     Sectors{},
+     false},
+    {"AFileOfAWholeDiskExt4ThatIsCutOff",
+     {at(0, 300, ext4), shell("truncate -s 200M $disk"), at(100, 8, swap)},
+     "100+8(in ext4) ext4:0+200",
+     "",
+     Sectors{},
+     false},
+    {"ASwapFileInAnExt4WithoutItsHead",
+     {at(1, 100, ext4 + " -g 4096"), at(50, 8, swap), at(101, 10, swap), zeroed(0, 4 * MiB)},
+     "50+8(in damaged ext2/3/4) 101+10 damaged ext2/3/4:1+100",
+     "dos 1:101+10"},
+    {"ASwapPartitionOverAnOlderExt4",
+     {at(1, 100, ext4 + " -g 4096"), zeroed(0, 4 * MiB), at(2, 20, ext4), at(22, 8, swap)},
+     "2+20 22+8",
+     "dos 1:2+20 2:22+8"},
+    {"AnImageInAHeadlessPartitionThatAGptCopyNames",
+     {oldGpt, at(8, 8, fat16), at(50, 20, ext4), zeroed(0, 4 * MiB)},
+     "8+8(in find) 50+20",
+     "gpt 1:1+20 2:50+20 3:150+20",
+     std::nullopt},
+    {"ASwapFileInTheOnlyEntryOfAGptCopy",
+     {table("label: gpt\\n1M,"), at(50, 8, swap), zeroed(0, 4 * MiB)},
+     "50+8(in find)",
+     "",
+     Sectors{},
+     false},
+    {"AGptForLargerSectors",
+     {shell("printf 'g\\nn\\n\\n256\\n+20M\\nw\\n' | fdisk -b 4096 $disk"), at(1, 20, ext4)},
+     "1+20(in GPT (4096 B/sector)) GPT (4096 B/sector):0+200",
+     "dos 1:0+200",
+     Sectors{},
+     false},
+
     {"APieceOfAStripeBesideASimpleVolume",
      {emptyTable, at(1, 60, ext4), at(31, 20, ext4),
       [](DiskImage& disk) {
@@ -340,6 +390,22 @@ const Case cases[] = {
      std::nullopt},
 };
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
+
+TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
+  const std::vector<Step> partitioned = {table("label: gpt\\n1M,10M"), at(1, 10, ext4)};
+  const std::pair<Step, std::string> cases[] = {
+      {guestDisk(20 * MiB, 12 * MiB, {table("label: dos\\n1M,10M"), at(1, 10, ext4)}), "disk image"},
+      {guestDisk(20 * MiB, 12 * MiB, partitioned), "disk image"},
+      {guestDisk(0, diskSectors, partitioned), "GPT (512 B/sector)"},
+  };
+  for (const auto& [step, host] : cases) {
+    DiskImage disk(diskSectors);
+    step(disk);
+    const SearchedDisk search(disk.path() + ",4096", undelete_class::quick);
+    ASSERT_EQ(search.finds.size(), 1u);
+    EXPECT_EQ(Common::toUtf8(search.finds[0].liesIn), host);
+  }
+}
 
 TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
   DiskImage disk(diskSectors);
