@@ -5,6 +5,7 @@
 
 #include "boot/windows_files.h"
 #include "engine/api_support.h"
+#include "engine/model/stddisk.h"
 #include "resizer/boot_programs/boot_programs.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -120,6 +121,10 @@ RecoveryOutcome recover(const std::vector<InstalledDisk*>& disks, const Recovery
     lu_api_set(EngineCommand::selectDisk, find.disk);
     const InstalledDisk& disk = *disks.at(lu_api_get(EngineQuery::systemNumber) - 1);
     if (!disk.first_->findPartitionAt(find.start) || options.leftOut.contains(find.start)) continue;
+    if (options.areInDoubt) {
+      reinterpret_cast<stddisk*>(lu_api_get(EngineQuery::diskObject))
+          ->lostVolumes.push_back({find.start, 1, LostVolume::doubted});
+    }
     if (Recovery::queue(find).failed()) throw std::runtime_error("no room at " + to_string(find.start));
   }
   RecoveryOutcome outcome;

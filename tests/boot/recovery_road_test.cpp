@@ -188,6 +188,15 @@ TEST(Road, TheRealStoreOfAWindows10GivesItsDiskBack) {
 
 // What can't be given back is followed.
 
+TEST(Road, NothingIsEditedInFindsThatMayBePartsOfAnotherVolume) {
+  Bios disk;
+  const std::string volumes = disk.digest();
+  giveNewSignature(disk, Bios::data);
+  const RecoveryOutcome outcome = recover({&disk}, {.areInDoubt = true});
+  EXPECT_EQ(disk.digest(), volumes);
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(HasSubstr("may be part of another volume")));
+}
+
 TEST(Road, WhereANewSignatureMustStayStoreAndDriveLettersFollowIt) {
   Bios disk;
   giveNewSignature(disk, Bios::data);

@@ -168,8 +168,8 @@ class Weighing {
     });
   }
 
-  /// Of the place of a partition that remains tell of: whether nothing that was found shows them to be older. Where they
-  /// are trusted, any volume may be a file.
+  /// Of the place of a partition that remains tell of: whether nothing that was found shows them to be older. Where
+  /// they are trusted, any volume may be a file.
   bool holdsOnlyFiles(std::uint64_t first, std::uint64_t end, bool isTrusted) const {
     const auto speaksAgainst = [&](const FoundPartition* find) {
       if (!isSound(*find) || isGuest(*find) || find->start >= end || find->volumeEnd() <= first) return false;
@@ -193,7 +193,8 @@ class Weighing {
     const bool isBorneOut = std::ranges::any_of(entries, [&](const GptSlot& entry) { return isFilledByFind(entry); });
     const auto found = std::ranges::find_if(entries, [&](const GptSlot& entry) {
       return entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start &&
-             std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0 && (!isStray || holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut));
+             std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0 &&
+             (!isStray || holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut));
     });
     return found == entries.end() ? nullptr : &*found;
   }

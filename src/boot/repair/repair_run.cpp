@@ -8,6 +8,7 @@
 #include "boot/views/trace.h"
 #include "common/error_codes.h"
 #include "engine/model/locks.h"
+#include "engine/model/lost_volumes.h"
 #include "engine/model/model.h"
 #include "processor/error_format.h"
 #include "processor/message_format.h"
@@ -76,6 +77,9 @@ void RepairRun::change(const WString& system, TextId what, const PartitionPtr& p
   if (!isComplete_) return addOnce(report_.troubles, {system, catalogueTexts[Text::repairLeftOut]});
 
   stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
+  if (disk && isDoubted(*disk, partition->getStartSector())) {
+    return addOnce(report_.troubles, {system, catalogueTexts[Text::repairKeptOffDoubtedFind]});
+  }
   const Repair repair = attemptLocked(disk, work);
   if (repair.error.failed()) reportTrouble(system, repair.error);
   if (!repair.changed) return;

@@ -101,7 +101,8 @@ std::string kindOf(const std::string& signature) {
       {"hfsplus", "HFS+"},     {"apfs", "APFS"},
       {"jfs", "JFS"},          {"udf", "UDF"},
       {"ufs", "UFS"},          {"iso9660", "ISO 9660"},
-      {"vfat", "FAT"}, {"exfat", "exFAT"}, {"ntfs", "NTFS"}, {"LVM2_member", "LVM"}};
+      {"vfat", "FAT"},         {"exfat", "exFAT"},
+      {"ntfs", "NTFS"},        {"LVM2_member", "LVM"}};
   for (const auto& [name, kind] : kinds) {
     if (name == signature) return kind;
   }
