@@ -268,6 +268,13 @@ TEST(NtfsReading, EncryptedFilesAreReadWithTheirKeyAndOnlyWithIt) {
   }
   EXPECT_EQ(files.write("/aes", 0, "x"), fileNotSupported);
   Windows::EfsKeyStore::instance().close();
+
+  setenv("SALVADEX_EFS_KEYS", std::string(keys.path()).c_str(), 1);
+  setenv("SALVADEX_EFS_PASSWORD", "word", 1);
+  EXPECT_EQ(MountedVolume(volume).get("/aes").size(), 400u * 512 - 100);
+  unsetenv("SALVADEX_EFS_KEYS");
+  unsetenv("SALVADEX_EFS_PASSWORD");
+  Windows::EfsKeyStore::instance().close();
 }
 
 }  // namespace

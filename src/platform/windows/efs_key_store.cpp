@@ -6,6 +6,7 @@
 #include <openssl/rsa.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "common/error_codes.h"
 
@@ -57,6 +58,14 @@ Common::Error EfsKeyStore::open(const std::filesystem::path& folder, const std::
   return {};
 }
 
+void EfsKeyStore::openChosenFolder() {
+  const char* folder = std::getenv("SALVADEX_EFS_KEYS");
+  if (const std::lock_guard lock(mutex_); !folder || !keys_.empty()) return;
+  const char* password = std::getenv("SALVADEX_EFS_PASSWORD");
+  // A folder that can't be read holds no key, and the caller reports that.
+  static_cast<void>(open(folder, password ? password : ""));
+}
+
 void EfsKeyStore::close() {
   const std::lock_guard lock(mutex_);
   keys_.clear();
@@ -64,6 +73,7 @@ void EfsKeyStore::close() {
 
 std::optional<std::vector<std::byte>> EfsKeyStore::decrypt(std::span<const std::byte> thumbprint,
                                                            std::span<const std::byte> data) {
+  openChosenFolder();
   const std::lock_guard lock(mutex_);
   const auto key =
       std::ranges::find_if(keys_, [&](const Key& each) { return std::ranges::equal(each.thumbprint, thumbprint); });

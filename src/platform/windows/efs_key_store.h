@@ -17,7 +17,7 @@ namespace Windows {
 
 class EfsKeyStore {
  public:
-  /// Empty until open() is called.
+  /// While it is empty it looks into the folder that SALVADEX_EFS_KEYS names, with SALVADEX_EFS_PASSWORD.
   static EfsKeyStore& instance();
 
   /// Takes the keys of those files in the folder that the password opens, in place of all it had. The password isn't
@@ -34,6 +34,7 @@ class EfsKeyStore {
     std::shared_ptr<evp_pkey_st> secret;
   };
   static std::optional<Key> readKey(const std::filesystem::path& file, const std::string& password);
+  void openChosenFolder();
 
   std::mutex mutex_;
   std::vector<Key> keys_;
