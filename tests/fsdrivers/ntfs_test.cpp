@@ -118,6 +118,28 @@ TEST(Ntfs, APowerCutWhileTheMftSpreadsOverRecordsLosesNoOtherFile) {
   }
 }
 
+TEST(Ntfs, APowerCutWhileAnAttributeListChangesLeavesItsFileReadable) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  const std::string contents = noise(9000);
+  const auto link = [](unsigned i) { return "/links/" + std::to_string(i) + std::string(i % 5 * 60, 'l'); };
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.mkdir("/links") | files.put("/file", contents), 0u);
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    for (unsigned i = 0; i < 20; ++i) ASSERT_EQ(files.ln("/file", link(i)), 0u);
+    ASSERT_EQ(files.sync(), 0u);
+    for (unsigned i = 0; i < 20; ++i) ASSERT_EQ(files.rm(link(i * 7 % 20)), 0u);
+  }
+  disk.undo();
+  for (const TestDisk::Write& write : disk.log()) {
+    disk.redo(write);
+    ASSERT_TRUE(MountedVolume(volume).get("/file") == contents);
+  }
+}
+
 TEST(Ntfs, TheNamesOfAFileSpreadOverRecordsAndComeBack) {
   Volume volume(mkntfs, 8 << 20, 512);
   MountedVolume files(volume);

@@ -1,7 +1,7 @@
 #include "fsdrivers/ntfs/log_file.h"
 
 #include "fsdrivers/ntfs/ntfs_driver.h"
-#include "resizer/ntfs/update_sequence.h"
+#include "fsdrivers/ntfs/update_sequence.h"
 
 namespace ntfs {
 
@@ -43,7 +43,7 @@ disk::LogSource LogFile::source() const {
 bool LogFile::IsClean() const { return disk::IsLogClean(source()); }
 
 void LogFile::writeRestartPage(disk::RestartPage page) {
-  if (!disk::PatchRecord(page.bytes)) throw FileCorrupt();
+  ApplyUpdateSequence(page.bytes);
   data_->SetPhase(WritePhase::removal);  // only once the volume is marked
   data_->WriteExactly(page.position, page.bytes);
 }

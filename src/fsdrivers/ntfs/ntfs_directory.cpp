@@ -19,6 +19,15 @@ Bytes withSpace(Bytes fileName, FileName::Space space) {
   return fileName;
 }
 
+/// For what an entry can do without. A disk that fails is still an error.
+template <class Read>
+auto unlessDamaged(Read read) -> decltype(read()) {
+  decltype(read()) result;
+  const Common::Error error = NewHandlerGuard::run([&] { result = read(); });
+  if (error.code() == Common::ErrorCode::fileReadFailed) throw error;
+  return result;
+}
+
 }  // namespace
 
 // ---- Finding
@@ -220,6 +229,31 @@ void NTFSDirectory::SetShortName(Name name, Name shortName) {
 }
 
 // ---- Of the entries' files
+
+std::uint32_t NTFSDirectory::CountLinks(BaseFileRecord& file) {
+  const std::vector<Bytes> names = file.GetFileNames();
+  const auto isPosix = [](const Bytes& name) { return load<FileName>(name).nameSpace == FileName::Posix; };
+  return static_cast<std::uint32_t>(std::ranges::count_if(names, isPosix)) + !std::ranges::all_of(names, isPosix);
+}
+
+std::uint64_t NTFSDirectory::GetFirstDataBlock(const IndexEntry& entry) {
+  const FileRecordRef file = driver().GetFileRecord(entry.file());
+  const AttributeRef data = file->FindAttribute(AttributeType::Data);
+  return data ? data->GetFirstSector() : 0;
+}
+
+Common::WString NTFSDirectory::GetShortNameOf(const IndexEntry& entry) {
+  if (entry.fileName().nameSpace == FileName::Dos) return nameOf(entry.key());
+  if (entry.fileName().nameSpace != FileName::Win32) return {};
+  return unlessDamaged([&] {
+    const std::vector<Bytes> pair = driver().GetFileRecord(entry.file())->FindFileNamePair(entry.key());
+    return pair.size() > 1 ? nameOf(LookupName(nameOf(pair.back())).key()) : u"";
+  });
+}
+
+std::vector<std::byte> NTFSDirectory::GetEntrySecurity(const IndexEntry& entry) {
+  return unlessDamaged([&] { return NTFSFileObject(driver().GetFileRecord(entry.file())).GetSecurityDescriptor(); });
+}
 
 void NTFSDirectory::SetEntrySecurity(Name name, std::span<const std::byte> descriptor) {
   fileOf(lookupOwn(name)).SetSecurityDescriptor(descriptor);

@@ -50,6 +50,14 @@ class NTFSDirectory final : public FileSystemDriver::DirectoryObject, public NTF
   /// Whether it is one of the files that make up the volume itself.
   static bool IsSystemEntry(const IndexEntry& entry);
 
+  /// A long name and its short one count as one.
+  static std::uint32_t CountLinks(BaseFileRecord& file);
+  /// 0 without data in clusters.
+  std::uint64_t GetFirstDataBlock(const IndexEntry& entry);
+  // Empty when the file has none, or is damaged
+  Common::WString GetShortNameOf(const IndexEntry& entry);
+  std::vector<std::byte> GetEntrySecurity(const IndexEntry& entry);
+
  private:
   std::optional<IndexEntry> find(Name name);
   /// As LookupName, for an entry that is to change.

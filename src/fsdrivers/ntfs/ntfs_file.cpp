@@ -37,7 +37,7 @@ Attribute& NTFSFile::writableData() {
 std::uint64_t NTFSFile::GetSize() { return EnsureDataAttribute().GetSize(); }
 
 SectorRun NTFSFile::MapOffset(std::uint64_t offset) {
-  const SectorRun run = EnsureDataAttribute().MapOffset(offset);
+  const SectorRun run = EnsureDataAttribute().MapPosition(offset);
   if (run.first == Attribute::noSector) throw FileEnd();
   return run;
 }

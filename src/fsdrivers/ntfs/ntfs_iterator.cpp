@@ -5,19 +5,6 @@
 
 namespace ntfs {
 
-namespace {
-
-/// For what an entry can do without. A disk that fails is still an error.
-template <class Read>
-auto unlessDamaged(Read read) -> decltype(read()) {
-  decltype(read()) result;
-  const Common::Error error = NewHandlerGuard::run([&] { result = read(); });
-  if (error.code() == Common::ErrorCode::fileReadFailed) throw error;
-  return result;
-}
-
-}  // namespace
-
 NTFSIterator::NTFSIterator(NTFSDirectory& directory)
     : directory_(std::static_pointer_cast<NTFSDirectory>(directory.shared_from_this())),
       cursor_(directory.index()),
@@ -70,24 +57,11 @@ std::uint32_t NTFSIterator::GetWindowsAttributes() {
 
 FileRecordRef NTFSIterator::record() { return directory_->driver().GetFileRecord(entry().file()); }
 
-std::uint64_t NTFSIterator::GetDataLocation() {
-  const AttributeRef data = record()->FindAttribute(AttributeType::Data);
-  return data ? data->GetFirstSector() : 0;
-}
+std::uint64_t NTFSIterator::GetDataLocation() { return directory_->GetFirstDataBlock(entry()); }
 
-std::uint32_t NTFSIterator::GetLinkCount() {
-  const std::vector<Bytes> names = record()->GetFileNames();
-  const auto isPosix = [](const Bytes& name) { return load<FileName>(name).nameSpace == FileName::Posix; };
-  return static_cast<std::uint32_t>(std::ranges::count_if(names, isPosix)) + !std::ranges::all_of(names, isPosix);
-}
+std::uint32_t NTFSIterator::GetLinkCount() { return NTFSDirectory::CountLinks(*record()); }
 
-Common::WString NTFSIterator::GetShortName() {
-  if (fields().nameSpace != FileName::Win32) return {};
-  return unlessDamaged([&] {
-    const std::vector<Bytes> pair = record()->FindFileNamePair(entry().key());
-    return pair.size() > 1 ? nameOf(directory_->LookupName(nameOf(pair.back())).key()) : u"";
-  });
-}
+Common::WString NTFSIterator::GetShortName() { return directory_->GetShortNameOf(entry()); }
 
 Common::WString NTFSIterator::GetLinkTarget() {
   const std::vector<std::byte> data = GetReparseData();
@@ -100,9 +74,6 @@ std::vector<std::byte> NTFSIterator::GetReparseData() {
   return reparse->ReadAll(largestReparseData);
 }
 
-std::vector<std::byte> NTFSIterator::GetSecurity() {
-  Revalidate();
-  return unlessDamaged([&] { return NTFSFileObject(record()).GetSecurityDescriptor(); });
-}
+std::vector<std::byte> NTFSIterator::GetSecurity() { return directory_->GetEntrySecurity(entry()); }
 
 }  // namespace ntfs

@@ -30,11 +30,11 @@ Attribute::Attribute(BaseFileRecord& record, std::shared_ptr<const StoredAttribu
     : record_(record.shared_from_this()), stored_(std::move(stored)), phase_(phaseOf(record.number(), stored_->type)) {}
 
 NTFSDriver& Attribute::driver() const { return record_->driver(); }
-std::uint32_t Attribute::SectorSize() const { return driver().geometry().sectorSize; }
-std::uint32_t Attribute::ClusterSize() const { return driver().geometry().clusterSize(); }
+std::uint32_t Attribute::GetBlockSize() const { return driver().geometry().sectorSize; }
+std::uint32_t Attribute::GetClusterSize() const { return driver().geometry().clusterSize(); }
 
 std::uint64_t Attribute::GetAllocatedSize() const {
-  return stored_->isResident ? roundUp(GetSize(), alignment) : stored_->runs.EndVcn() * ClusterSize();
+  return stored_->isResident ? roundUp(GetSize(), alignment) : stored_->runs.EndVcn() * GetClusterSize();
 }
 
 std::uint64_t Attribute::GetFirstSector() const {
@@ -52,12 +52,12 @@ std::span<std::byte> Attribute::clip(std::uint64_t offset, std::span<std::byte> 
 }
 
 std::size_t Attribute::ReadDirect(std::uint64_t offset, std::span<std::byte> buffer) {
-  if (offset % SectorSize() || buffer.size() % SectorSize()) throw FileReadFailed();
+  if (offset % GetBlockSize() || buffer.size() % GetBlockSize()) throw FileReadFailed();
   return Read(offset, buffer);
 }
 
 std::size_t Attribute::WriteDirect(std::uint64_t offset, ByteSpan data) {
-  if (offset % SectorSize() || data.size() % SectorSize()) throw FileWriteFailed();
+  if (offset % GetBlockSize() || data.size() % GetBlockSize()) throw FileWriteFailed();
   return Write(offset, data);
 }
 

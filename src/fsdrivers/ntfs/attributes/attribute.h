@@ -40,11 +40,11 @@ class Attribute {
   const StoredAttribute& GetHeader() const { return *stored_; }
   std::uint64_t GetSize() const { return stored_->isResident ? stored_->value.size() : stored_->dataSize; }
   std::uint64_t GetAllocatedSize() const;
-  std::uint32_t SectorSize() const;
-  std::uint32_t ClusterSize() const;
+  std::uint32_t GetBlockSize() const;
+  std::uint32_t GetClusterSize() const;
   /// 0 when it has no cluster.
   std::uint64_t GetFirstSector() const;
-  virtual SectorRun MapOffset(std::uint64_t offset) const = 0;
+  virtual SectorRun MapPosition(std::uint64_t offset) const = 0;
   virtual std::vector<FileRange> GetAllocatedRanges(std::uint64_t offset, std::uint64_t length) const;
 
   // These answer how far they got: the value's end cuts a read short, a full volume a write or a growth.

@@ -10,14 +10,14 @@ std::uint64_t CompressedAttribute::unitSize() const {
   constexpr unsigned largestShift = 4;
   if (!(stored_->flags & AttributeFlag::Compressed) || stored_->compressionUnit == 0) return 0;
   if (stored_->compressionUnit > largestShift) throw FileCorrupt();
-  return std::uint64_t{ClusterSize()} << stored_->compressionUnit;
+  return std::uint64_t{GetClusterSize()} << stored_->compressionUnit;
 }
 
 /// The bytes before the unit's hole, which makes it a packed one; nothing for a unit that is stored as it is.
 std::optional<std::uint64_t> CompressedAttribute::CollectUnitRuns(std::uint64_t start) const {
-  const std::uint64_t first = start / ClusterSize(), end = (start + unitSize()) / ClusterSize();
+  const std::uint64_t first = start / GetClusterSize(), end = (start + unitSize()) / GetClusterSize();
   for (auto run = stored_->runs.Find(first); run != stored_->runs.end() && run->vcn < end; ++run) {
-    if (run->isHole()) return (std::max(run->vcn, first) - first) * ClusterSize();
+    if (run->isHole()) return (std::max(run->vcn, first) - first) * GetClusterSize();
   }
   return std::nullopt;
 }
@@ -55,14 +55,14 @@ std::size_t CompressedAttribute::Read(std::uint64_t offset, std::span<std::byte>
   return buffer.size();
 }
 
-SectorRun CompressedAttribute::MapOffset(std::uint64_t offset) const {
+SectorRun CompressedAttribute::MapPosition(std::uint64_t offset) const {
   if (stored_->flags & AttributeFlag::Compressed) throw FileNotSupported();
-  return NonresAttribute::MapOffset(offset);
+  return NonresAttribute::MapPosition(offset);
 }
 
 std::vector<FileRange> CompressedAttribute::GetAllocatedRanges(std::uint64_t offset, std::uint64_t length) const {
   if (isPlain()) return NonresAttribute::GetAllocatedRanges(offset, length);
-  return GetStoredRanges(offset, length, std::max<std::uint64_t>(unitSize(), ClusterSize()));
+  return GetStoredRanges(offset, length, std::max<std::uint64_t>(unitSize(), GetClusterSize()));
 }
 
 std::size_t CompressedAttribute::Write(std::uint64_t offset, ByteSpan data) {

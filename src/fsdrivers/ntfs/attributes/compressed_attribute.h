@@ -11,7 +11,7 @@ class CompressedAttribute final : public NonresAttribute {
 
   using NonresAttribute::NonresAttribute;
 
-  SectorRun MapOffset(std::uint64_t offset) const override;
+  SectorRun MapPosition(std::uint64_t offset) const override;
   std::vector<FileRange> GetAllocatedRanges(std::uint64_t offset, std::uint64_t length) const override;
   std::size_t Read(std::uint64_t offset, std::span<std::byte> buffer) override;
   std::size_t Write(std::uint64_t offset, ByteSpan data) override;

@@ -3,15 +3,15 @@
 namespace ntfs {
 
 std::vector<FileRange> EncryptedAttribute::GetAllocatedRanges(std::uint64_t offset, std::uint64_t length) const {
-  if (stored_->flags & AttributeFlag::Sparse) return GetStoredRanges(offset, length, ClusterSize());
+  if (stored_->flags & AttributeFlag::Sparse) return GetStoredRanges(offset, length, GetClusterSize());
   return NonresAttribute::GetAllocatedRanges(offset, length);
 }
 
 /// The last sector counts as a whole: its bytes behind the end are part of the cipher text.
 std::size_t EncryptedAttribute::ReadRaw(std::uint64_t offset, std::span<std::byte> buffer) {
-  if (offset % SectorSize() || buffer.size() % SectorSize()) throw FileReadFailed();
-  buffer = buffer.first(roundUp(clip(offset, buffer).size(), SectorSize()));
-  ReadClusters(offset, buffer.first(roundUp(clearUninitialised(offset, buffer).size(), SectorSize())));
+  if (offset % GetBlockSize() || buffer.size() % GetBlockSize()) throw FileReadFailed();
+  buffer = buffer.first(roundUp(clip(offset, buffer).size(), GetBlockSize()));
+  ReadClusters(offset, buffer.first(roundUp(clearUninitialised(offset, buffer).size(), GetBlockSize())));
   return buffer.size();
 }
 
@@ -20,7 +20,7 @@ std::size_t EncryptedAttribute::Read(std::uint64_t offset, std::span<std::byte> 
   if (!cipher_) cipher_.emplace(EFSData::Create(*record_).GetFileEncryptionKey());
   buffer = clip(offset, buffer);
   std::ranges::fill(buffer, std::byte{0});
-  for (const FileRange& range : GetStoredRanges(offset, clearUninitialised(offset, buffer).size(), ClusterSize())) {
+  for (const FileRange& range : GetStoredRanges(offset, clearUninitialised(offset, buffer).size(), GetClusterSize())) {
     const std::uint64_t inUnit = range.offset % EfsCipher::unit;
     Bytes units(roundUp(inUnit + range.length, EfsCipher::unit));
     ReadClusters(range.offset - inUnit, units);

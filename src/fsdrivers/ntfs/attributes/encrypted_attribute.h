@@ -10,7 +10,7 @@ class EncryptedAttribute final : public NonresAttribute {
  public:
   using NonresAttribute::NonresAttribute;
 
-  SectorRun MapOffset(std::uint64_t) const override { throw FileNotSupported(); }
+  SectorRun MapPosition(std::uint64_t) const override { throw FileNotSupported(); }
   std::vector<FileRange> GetAllocatedRanges(std::uint64_t offset, std::uint64_t length) const override;
   std::size_t Read(std::uint64_t offset, std::span<std::byte> buffer) override;
   std::size_t ReadRaw(std::uint64_t offset, std::span<std::byte> buffer) override;

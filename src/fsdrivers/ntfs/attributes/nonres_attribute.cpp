@@ -7,7 +7,7 @@ namespace ntfs {
 /// Calls visit(position on the volume or none for a hole, bytes before, bytes).
 template <class Visit>
 void NonresAttribute::forEachExtent(std::uint64_t offset, std::uint64_t length, Visit visit) const {
-  const std::uint64_t clusterSize = ClusterSize();
+  const std::uint64_t clusterSize = GetClusterSize();
   for (std::uint64_t done = 0; done < length;) {
     const auto run = stored_->runs.Find((offset + done) / clusterSize);
     if (run == stored_->runs.end()) throw FileCorrupt();
@@ -18,14 +18,14 @@ void NonresAttribute::forEachExtent(std::uint64_t offset, std::uint64_t length, 
   }
 }
 
-SectorRun NonresAttribute::MapOffset(std::uint64_t offset) const {
-  const std::uint64_t sectorSize = SectorSize(), initialised = stored_->initialisedSize;
+SectorRun NonresAttribute::MapPosition(std::uint64_t offset) const {
+  const std::uint64_t sectorSize = GetBlockSize(), initialised = stored_->initialisedSize;
   if (initialised < GetSize() && initialised % sectorSize) throw FileNotSupported();
   if (offset >= GetSize() || offset % sectorSize) throw FileEnd();
   if (offset >= initialised) return {noSector, divideUp(GetSize() - offset, sectorSize)};
 
   const std::uint64_t clusterSectors = driver().geometry().clusterSectors;
-  const Run& run = *stored_->runs.Find(offset / ClusterSize());
+  const Run& run = *stored_->runs.Find(offset / GetClusterSize());
   const std::uint64_t inRun = offset / sectorSize - run.vcn * clusterSectors;
   return {run.isHole() ? noSector : run.cluster * clusterSectors + inRun,
           std::min(divideUp(initialised - offset, sectorSize), run.length * clusterSectors - inRun)};
@@ -37,8 +37,8 @@ std::vector<FileRange> NonresAttribute::GetStoredRanges(std::uint64_t offset, st
   const std::uint64_t end = offset + std::min(length, GetSize() - offset);
   std::vector<FileRange> ranges;
   for (const Run& run : stored_->runs) {
-    const std::uint64_t first = std::max(run.vcn * ClusterSize() / unit * unit, offset);
-    const std::uint64_t last = std::min(roundUp(run.endVcn() * ClusterSize(), unit), end);
+    const std::uint64_t first = std::max(run.vcn * GetClusterSize() / unit * unit, offset);
+    const std::uint64_t last = std::min(roundUp(run.endVcn() * GetClusterSize(), unit), end);
     if (run.isHole() || first >= last) continue;
     if (ranges.empty() || ranges.back().offset + ranges.back().length < first) ranges.push_back({first, 0});
     ranges.back().length = last - ranges.back().offset;
@@ -111,7 +111,7 @@ std::uint64_t NonresAttribute::SetSize(std::uint64_t size) {
   if (size > largestSize) throw FileBadPosition();
   record_->Change([&] {
     StoredAttribute& stored = record_->Edit(*stored_);
-    const std::uint64_t clusters = divideUp(size, ClusterSize());
+    const std::uint64_t clusters = divideUp(size, GetClusterSize());
     if (size < stored.dataSize) {
       record_->ShrinkAllocation(stored, clusters);
     } else {

@@ -12,7 +12,7 @@ class NonresAttribute : public Attribute {
 
   using Attribute::Attribute;
 
-  SectorRun MapOffset(std::uint64_t offset) const override;
+  SectorRun MapPosition(std::uint64_t offset) const override;
   std::size_t Read(std::uint64_t offset, std::span<std::byte> buffer) override;
   std::size_t Write(std::uint64_t offset, ByteSpan data) override;
   std::uint64_t SetSize(std::uint64_t size) override;

@@ -4,9 +4,9 @@
 
 namespace ntfs {
 
-SectorRun ResAttribute::MapOffset(std::uint64_t offset) const {
+SectorRun ResAttribute::MapPosition(std::uint64_t offset) const {
   if (stored_->isResident) throw FileNotSupported();
-  return delegate().MapOffset(offset);
+  return delegate().MapPosition(offset);
 }
 
 std::size_t ResAttribute::Read(std::uint64_t offset, std::span<std::byte> buffer) {

@@ -10,7 +10,7 @@ class ResAttribute final : public Attribute {
  public:
   using Attribute::Attribute;
 
-  SectorRun MapOffset(std::uint64_t offset) const override;
+  SectorRun MapPosition(std::uint64_t offset) const override;
   std::size_t Read(std::uint64_t offset, std::span<std::byte> buffer) override;
   std::size_t Write(std::uint64_t offset, ByteSpan data) override;
   /// Keeps to the limits of its type.

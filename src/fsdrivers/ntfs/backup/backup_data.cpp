@@ -58,7 +58,7 @@ struct BackupDataStream final : BackupObject {
         addHeader(joined({streamHeader(StreamId::sparseBlock, StreamFlag::sparse, sizeof start + range.length, name),
                           bytesOf(start)}));
       }
-      AddSubObject<BackupDataBlockData>(read, range, stream->SectorSize());
+      AddSubObject<BackupDataBlockData>(read, range, stream->GetBlockSize());
     }
   }
 

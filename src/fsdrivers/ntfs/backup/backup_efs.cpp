@@ -71,13 +71,13 @@ class BackupEFSDataData final : public BackupSubObject {
     const unsigned shift = stream_->GetHeader().compressionUnit;
     if (shift > largestShift) throw FileCorrupt();
     if (ranges_.size() != 1 || ranges_.front() != FileRange{0, size_})
-      unit_ = std::uint64_t{stream_->ClusterSize()} << shift;
-    bufferAlignment = stream_->SectorSize();
+      unit_ = std::uint64_t{stream_->GetClusterSize()} << shift;
+    bufferAlignment = stream_->GetBlockSize();
     announce();
   }
 
   std::uint64_t ReadRecord(std::span<std::byte> buffer) override {
-    const std::uint64_t sector = stream_->SectorSize(), length = bufferSize;
+    const std::uint64_t sector = stream_->GetBlockSize(), length = bufferSize;
     Bytes head = header();
     head.resize(sector);
     std::ranges::copy(head, buffer.begin());
@@ -96,7 +96,7 @@ class BackupEFSDataData final : public BackupSubObject {
         ranges_, [&](const FileRange& each) { return each.offset + each.length <= position_; });
     isStored_ = range != ranges_.end() && range->offset <= position_;
     const std::uint64_t end = range == ranges_.end() ? size_ : range->offset + (isStored_ ? range->length : 0);
-    const std::uint64_t sector = stream_->SectorSize();
+    const std::uint64_t sector = stream_->GetBlockSize();
     const std::uint64_t mostBlocks = (sector - sizeof(SegmentHeader) - sizeof(SegmentPlace)) / sizeof(u32);
     length_ = std::min(roundUp(end - position_, sector), mostSectors * sector);
     if (unit_) length_ = std::min(length_, mostBlocks * unit_);
@@ -104,10 +104,10 @@ class BackupEFSDataData final : public BackupSubObject {
   }
 
   Bytes header() const {
-    const std::uint64_t block = unit_ ? unit_ : length_, cluster = stream_->ClusterSize();
+    const std::uint64_t block = unit_ ? unit_ : length_, cluster = stream_->GetClusterSize();
     SegmentPlace place{};
     place.position = position_;
-    place.dataPlace = size32(stream_->SectorSize() - sizeof(SegmentHeader));
+    place.dataPlace = size32(stream_->GetBlockSize() - sizeof(SegmentHeader));
     place.bytesInitialised = place.bytesInStream = size32(std::min(length_, size_ - position_));
     place.chunkShift = place.unitShift = shiftOf(unit_ ? unit_ : cluster);
     place.clusterShift = shiftOf(cluster);

@@ -29,7 +29,7 @@ Index::Index(FileRecordRef record, const IndexKind& kind)
   header_ = load<disk::IndexRoot>(root);
   if (disk::Collation{header_.collation.value()} != kind.collation || !std::has_single_bit(blockSize()) ||
       blockSize() < smallestBlock || blockSize() > largestBlock ||
-      header_.blockUnits != disk::ClustersPerIndexBlock(rootAttribute_->ClusterSize(), blockSize())) {
+      header_.blockUnits != disk::ClustersPerIndexBlock(rootAttribute_->GetClusterSize(), blockSize())) {
     throw FileCorrupt();
   }
   nodes_[rootVcn] = parse(Common::ByteView(root).part(sizeof header_));

@@ -1,6 +1,6 @@
 #include "fsdrivers/ntfs/indexes/index_node.h"
 
-#include "resizer/ntfs/update_sequence.h"
+#include "fsdrivers/ntfs/update_sequence.h"
 
 namespace ntfs {
 
@@ -91,7 +91,7 @@ Bytes IndexNode::PackBlock(std::uint64_t vcn, std::uint32_t blockSize) {
   store(bytes, fixupPlace, u16(updateSequence));
   appendEntries(bytes, sizeof header, *this, blockSize);
   bytes.resize(blockSize);
-  if (!disk::PatchRecord(bytes)) throw FileCorrupt();
+  ApplyUpdateSequence(bytes);
   updateSequence = load<u16>(bytes, fixupPlace).value();
   return bytes;
 }

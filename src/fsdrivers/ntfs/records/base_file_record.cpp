@@ -253,8 +253,10 @@ void BaseFileRecord::Change(const std::function<void()>& work) {
     rollBack();
     throw;
   }
-  undo_->freed.FreeClusters(driver_);
+  RunList freed = std::move(undo_->freed);
   undo_.reset();
+  freed.FreeClusters(driver_);
+  freeEmptyExtensions();
 }
 
 void BaseFileRecord::rollBack() {

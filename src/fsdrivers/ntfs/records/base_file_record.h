@@ -99,7 +99,12 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
 
   // record_space.cpp
   void WriteRecords();
+  bool replacesAttributeList() const;
+  bool isNew(const RecordImage& image) const;
+  void moveChangedExtensions();
+  void moveAttributeList();
   void writeExtensionsAhead();
+  void freeEmptyExtensions();
   void updatePieces(const StoredAttribute& attribute);
   void InsertAttribute(RecordImage& image, Piece piece);
   bool resizeAttributeList();
@@ -110,7 +115,7 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
   void SplitRecord(RecordImage& image);
   void splitRuns(RecordImage& image, Piece& piece, std::uint64_t vcn, RecordImage& extension);
   void splitLongRuns(RecordImage& image, Piece& piece);
-  RecordImage& CreateExtensionRecord();
+  RecordImage& AllocateExtensionRecord();
   bool isMftData(const Piece& piece) const;
 
   NTFSDriver& driver_;

@@ -58,7 +58,7 @@ void Mft::WriteRecord(RecordImage& image) {
   const std::uint64_t number = image.reference().record;
   const Bytes bytes = image.Pack();
   data_->WriteExactly(number * recordSize(), bytes);
-  if (number < std::max<std::uint64_t>(leastMirrored, data_->ClusterSize() / recordSize())) {
+  if (number < std::max<std::uint64_t>(leastMirrored, data_->GetClusterSize() / recordSize())) {
     WriteMirrorRecord(number, bytes);
   }
 }

@@ -1,7 +1,7 @@
 #include "fsdrivers/ntfs/records/record_image.h"
 
 #include "fsdrivers/ntfs/attributes/compressed_attribute.h"
-#include "resizer/ntfs/update_sequence.h"
+#include "fsdrivers/ntfs/update_sequence.h"
 
 namespace ntfs {
 
@@ -138,7 +138,7 @@ Bytes RecordImage::Pack() {
   }
   append(bytes, bytesOf(endMark));
   bytes.resize(size());
-  if (!disk::PatchRecord(bytes)) throw FileCorrupt();
+  ApplyUpdateSequence(bytes);
   std::memcpy(front_.data(), bytes.data(), front_.size());
   isChanged = false;
   return bytes;

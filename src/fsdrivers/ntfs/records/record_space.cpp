@@ -49,12 +49,21 @@ void BaseFileRecord::WriteRecords() {
   const auto updateOutdated = [&] {
     for (const StoredAttribute* attribute : std::exchange(outdated_, {})) updatePieces(*attribute);
   };
-  for (;;) {
-    updateOutdated();
-    if (resizeAttributeList()) continue;
-    const auto full = std::ranges::find_if(images_, isOverfull);
-    if (full == images_.end()) break;
-    MakeRoom(*full);
+  const auto placePieces = [&] {
+    for (;;) {
+      updateOutdated();
+      if (resizeAttributeList()) continue;
+      const auto full = std::ranges::find_if(images_, isOverfull);
+      if (full == images_.end()) break;
+      MakeRoom(*full);
+    }
+  };
+  placePieces();
+  if (replacesAttributeList()) {
+    // What the old list names stays as it is, so that one write of the base record leads from the old file to the new.
+    moveChangedExtensions();
+    moveAttributeList();
+    placePieces();
   }
   writeExtensionsAhead();
   WriteAttributeList();
@@ -63,15 +72,65 @@ void BaseFileRecord::WriteRecords() {
   const auto names = std::ranges::count(attributes_, AttributeType::FileName, &StoredAttribute::type);
   base().isChanged |= base().header.linkCount.value() != names;
   base().header.linkCount = static_cast<std::uint16_t>(names);
+  for (auto image = std::next(images_.begin()); image != images_.end(); ++image) {
+    if (!image->pieces.empty()) driver_.mft().WriteRecord(*image);
+  }
+  driver_.mft().WriteRecord(base());
+}
+
+bool BaseFileRecord::replacesAttributeList() const {
+  const std::list<RecordImage>& before = undo_.value().images;
+  return before.size() > 1 && listOf(before).Serialize(driver_.upcase()) != listOf(images_).Serialize(driver_.upcase());
+}
+
+bool BaseFileRecord::isNew(const RecordImage& image) const {
+  return std::ranges::count(undo_.value().newRecords, image.reference().record) > 0;
+}
+
+/// On a full volume they are changed where they are. So are the MFT's, which only ever gain runs.
+void BaseFileRecord::moveChangedExtensions() {
+  if (number() == disk::MftFile) return;
+  for (auto image = std::next(images_.begin()); image != images_.end(); ++image) {
+    if (!image->isChanged || image->pieces.empty() || isNew(*image)) continue;
+    RecordImage* replacement = nullptr;
+    try {
+      replacement = &AllocateExtensionRecord();
+    } catch (const Common::Error& error) {
+      if (error.code() != Common::ErrorCode::fileNoSpace) throw;
+      return;  // only the MFT's own change has failed, and that is undone
+    }
+    while (!image->pieces.empty()) InsertAttribute(*replacement, image->Take(0));
+  }
+}
+
+/// Into other clusters, if the volume has them in no more runs: the base record must still hold these.
+void BaseFileRecord::moveAttributeList() {
+  const StoredPtr list = find(AttributeType::AttributeList);
+  if (!list || list->isResident) return;
+  RunList fresh = driver_.AllocateClusters(list->runs.EndVcn(), std::nullopt);
+  const auto runCount = [](const RunList& runs) { return std::distance(runs.begin(), runs.end()); };
+  if (fresh.EndVcn() < list->runs.EndVcn() || runCount(fresh) > runCount(list->runs)) {
+    return fresh.FreeClusters(driver_);
+  }
+  undo_.value().allocated.AppendRange(fresh);
+  ShrinkAllocation(Edit(*list), 0);
+  list->runs.AppendRange(fresh);
+  list->initialisedSize = 0;
+}
+
+/// Only once no list on the disk names them.
+void BaseFileRecord::freeEmptyExtensions() {
+  const auto isEmpty = [](const RecordImage& image) { return image.pieces.empty(); };
+  if (std::none_of(std::next(images_.begin()), images_.end(), isEmpty)) return;
+  driver_.WriteBackDirtyBlocks();
   for (auto image = std::next(images_.begin()); image != images_.end();) {
-    if (image->pieces.empty()) {
+    if (isEmpty(*image)) {
       driver_.mft().FreeRecord(*image);
       image = images_.erase(image);
     } else {
-      driver_.mft().WriteRecord(*image++);
+      ++image;
     }
   }
-  driver_.mft().WriteRecord(base());
 }
 
 /// A new record must be on the disk before the list that names it, and the MFT's runs before the size that counts them:
@@ -79,8 +138,7 @@ void BaseFileRecord::WriteRecords() {
 void BaseFileRecord::writeExtensionsAhead() {
   bool hasWritten = false;
   for (auto image = std::next(images_.begin()); image != images_.end(); ++image) {
-    const bool isNew = std::ranges::count(undo_.value().newRecords, image->reference().record) > 0;
-    if (!image->isChanged || !(isNew || number() == disk::MftFile)) continue;
+    if (!image->isChanged || !(isNew(*image) || number() == disk::MftFile)) continue;
     driver_.mft().WriteRecord(*image);
     hasWritten = true;
   }
@@ -139,7 +197,9 @@ void BaseFileRecord::WriteAttributeList() {
   const AttributeRef list = FindAttribute(AttributeType::AttributeList);
   if (!list) return;
   const Bytes bytes = listOf(images_).Serialize(driver_.upcase());
-  if (bytes != list->ReadAll(disk::largestAttributeList)) list->WriteExactly(0, bytes);
+  if (bytes == list->ReadAll(disk::largestAttributeList)) return;
+  list->WriteExactly(0, bytes);
+  if (!list->GetHeader().isResident) driver_.WriteBackDirtyBlocks();  // ahead of the record that leads to it
 }
 
 bool BaseFileRecord::isMftData(const Piece& piece) const {
@@ -177,7 +237,7 @@ void BaseFileRecord::MakeRoom(RecordImage& image) {
 }
 
 void BaseFileRecord::MoveAttributeOut(RecordImage& image, std::size_t place) {
-  RecordImage& extension = CreateExtensionRecord();
+  RecordImage& extension = AllocateExtensionRecord();
   if (!isMftData(image.pieces[place])) return InsertAttribute(extension, image.Take(place));
 
   // The base record must lead to the system's files, and to the record that tells of the rest.
@@ -198,7 +258,7 @@ void BaseFileRecord::SplitRecord(RecordImage& image) {
     moved += image.pieces[--first].bytes.size();
   }
   if (moved == 0) throw FileDiskFull();
-  RecordImage& extension = CreateExtensionRecord();
+  RecordImage& extension = AllocateExtensionRecord();
   while (image.pieces.size() > first) InsertAttribute(extension, image.Take(first));
 }
 
@@ -206,7 +266,7 @@ void BaseFileRecord::SplitRecord(RecordImage& image) {
 void BaseFileRecord::splitLongRuns(RecordImage& image, Piece& piece) {
   const std::size_t others = image.usedSize() - piece.bytes.size() + Piece::HeadSize(*piece.attribute, piece.firstVcn);
   const std::size_t room = (image.size() - std::min(others, image.size())) / alignment * alignment;
-  splitRuns(image, piece, piece.attribute->runs.EndOfFitting(piece.firstVcn, room), CreateExtensionRecord());
+  splitRuns(image, piece, piece.attribute->runs.EndOfFitting(piece.firstVcn, room), AllocateExtensionRecord());
 }
 
 void BaseFileRecord::splitRuns(RecordImage& image, Piece& piece, std::uint64_t vcn, RecordImage& extension) {
@@ -218,7 +278,7 @@ void BaseFileRecord::splitRuns(RecordImage& image, Piece& piece, std::uint64_t v
   image.isChanged |= piece.Encode(clusterSize);
 }
 
-RecordImage& BaseFileRecord::CreateExtensionRecord() {
+RecordImage& BaseFileRecord::AllocateExtensionRecord() {
   Mft& mft = driver_.mft();
   RecordImage image = number() == disk::MftFile ? mft.AllocateOwnExtension(images_.size() == 1) : mft.AllocateRecord();
   undo_.value().newRecords.push_back(image.reference().record);
