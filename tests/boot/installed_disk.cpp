@@ -70,15 +70,15 @@ void InstalledDisk::fillNtfs(unsigned number, const Files& files, const std::str
   put(volume, was(number).start);
 }
 
-std::string InstalledDisk::extract(unsigned number) const {
+std::string InstalledDisk::extract(const MadePartition& partition) const {
   return "dd status=none bs=1M iflag=skip_bytes,count_bytes if=" + path() +
-         " skip=" + to_string(was(number).start * 512) + " count=" + to_string(was(number).count * 512);
+         " skip=" + to_string(partition.start * 512) + " count=" + to_string(partition.count * 512);
 }
 
-std::string InstalledDisk::read(unsigned number, const std::string& file) const {
+std::string InstalledDisk::read(const MadePartition& partition, const std::string& file) const {
   const TemporaryFolder folder;
-  const bool isNtfs = sector(was(number).start)[3] == std::byte{'N'};
-  runTool("cd " + folder.path() + " && " + extract(number) + " >volume && " +
+  const bool isNtfs = sector(partition.start)[3] == std::byte{'N'};
+  runTool("cd " + folder.path() + " && " + extract(partition) + " >volume && " +
           (isNtfs ? "ntfscat volume '" : "mtype -i volume '::") + file + "' >file");
   return folder.contents("file");
 }
@@ -90,7 +90,7 @@ std::string InstalledDisk::table() const {
 std::string InstalledDisk::digest(unsigned number) const {
   std::string commands;
   for (const auto& partition : first_->partitions) {
-    if (number == 0 || number == partition->number) commands += extract(partition->number) + "; ";
+    if (number == 0 || number == partition->number) commands += extract(*partition) + "; ";
   }
   return runTool("{ " + commands + "} | cksum");
 }

@@ -23,7 +23,8 @@ class InstalledDisk : public DiskImage {
   // The loader's name is put where the boot sector of a Windows has it.
   void fillFat(unsigned number, const Files& files, const std::string& loader = {});
   void fillNtfs(unsigned number, const Files& files, const std::string& loader = {});
-  std::string read(unsigned number, const std::string& path) const;
+  std::string read(unsigned number, const std::string& path) const { return read(was(number), path); }
+  std::string read(const MadePartition& partition, const std::string& path) const;
 
   /// The table with all that names the disk and its partitions.
   std::string table() const;
@@ -36,7 +37,7 @@ class InstalledDisk : public DiskImage {
 
  private:
   friend struct RecoveryOutcome recover(const std::vector<InstalledDisk*>&, const struct RecoveryOptions&);
-  std::string extract(unsigned number) const;
+  std::string extract(const MadePartition& partition) const;
 
   MadeWorkspace views_;
   std::shared_ptr<MadeDisk> first_;

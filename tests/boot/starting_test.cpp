@@ -5,6 +5,7 @@
 #include "boot/windows_files.h"
 #include "engine/api_support.h"
 #include "resizer/boot_programs/boot_programs.h"
+#include "support/firmware_folder.h"
 #include "support/machine.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -93,8 +94,55 @@ const Loss losses[] = {
     {"ANewTable", false, [](InstalledDisk& disk) { disk.sfdisk("label: dos\nlabel-id: 0xbad\n"); }, false},
     {"BothGptsWiped", true, [](InstalledDisk& disk) { disk.wipeTables(); }, true},
     {"TheEspDeleted", true, [](InstalledDisk& disk) { disk.deletePartitions("1"); }, true},
+    {"AnMbrInUseOverTheGpt", true,
+     [](InstalledDisk& disk) {
+       disk.wipeTables();
+       disk.sfdisk("label: dos\nstart=81920,size=2048,type=7\n");
+     },
+     true},
 };
 INSTANTIATE_TEST_SUITE_P(, RecoveredWindowsInGuest, testing::ValuesIn(losses),
+                         [](const auto& loss) { return loss.param.name; });
+
+struct EspLoss {
+  const char* name;
+  bool hasLinux;
+  bool keepsEntry;  // some firmware drops an entry whose partition it misses
+  const char* started;
+};
+void PrintTo(const EspLoss& loss, std::ostream* out) { *out << loss.name; }
+struct RecoveredEspInGuest : testing::TestWithParam<EspLoss> {};
+
+TEST_P(RecoveredEspInGuest, IsStartedByItsEntryInTheFirmware) {
+  const EspLoss& loss = GetParam();
+  Installed disk(true);
+  const std::string loader = makeEfiStandIn();
+  Files files = {{esp + "bootmgfw.efi", loader}, {esp + "BCD", disk.read(1, esp + "BCD")}};
+  if (loss.hasLinux) files["EFI/debian/shimx64.efi"] = loader;
+  disk.fillFat(1, files);
+  const FirmwareFolder firmware;
+  const MadePartition& was = disk.was(1);
+  const std::string windows =
+      makeGptNode(was.guid, 1, was.start, was.count) + makeFileNode(u"\\EFI\\Microsoft\\Boot\\bootmgfw.efi");
+  firmware.put("Boot0000", loss.keepsEntry ? makeBootEntry(u"As before", windows)
+                                           : makeBootEntry(u"Network", makeNode(3, 11, std::string(33, '\0'))));
+  firmware.setOrder({0});
+  disk.deletePartitions("1");
+
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+  expectStoreStarts(disk.read(1, esp + "BCD"), disk.is(1), disk.is(2), true);
+  EXPECT_THAT(startByUefiWith(firmware, disk, "bootmgfw.efi started"),
+              testing::AllOf(testing::ContainsRegex("starting Boot.... \"" + std::string(loss.started)),
+                             HasSubstr("bootmgfw.efi started")));
+}
+
+const EspLoss espLosses[] = {
+    {"BesideLinux", true, true, "As before"},
+    {"BesideLinuxWithoutEntry", true, false, "debian"},
+    {"WithoutEntry", false, false, "Windows Boot Manager"},
+};
+INSTANTIATE_TEST_SUITE_P(, RecoveredEspInGuest, testing::ValuesIn(espLosses),
                          [](const auto& loss) { return loss.param.name; });
 
 /// Copies the first disk's Windows behind the second disk's only partition.
@@ -136,6 +184,8 @@ TEST(CopiedWindowsInGuest, StartsByTheOtherKindOfFirmware) {
     const auto now = views.add()->add(to);
     ASSERT_EQ(now->partitions.size(), 2u);
     expectStoreStarts(to.read(1, toUefi ? esp + "BCD" : "Boot/BCD"), *now->partitions[0], *now->partitions[1], toUefi);
+    const std::string hive = to.read(*now->partitions[1], "Windows/System32/config/SYSTEM");
+    EXPECT_EQ(hiveValue(hive, "\\MountedDevices", "\\DosDevices\\C:"), mountedDeviceOf(*now->partitions[1]));
     EXPECT_TRUE(toUefi || to.read(1, "Boot/en-US/bootmgr.exe.mui") == "texts");
     expectStart(to, toUefi);
   }

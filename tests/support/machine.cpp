@@ -1,5 +1,6 @@
 #include "support/machine.h"
 
+#include "support/firmware_folder.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
 
@@ -19,10 +20,37 @@ std::string startByBios(const DiskImage& disk, const std::string& lastLine) {
   return start("-M pc,graphics=off", disk, lastLine);
 }
 
-std::string startByUefi(const DiskImage& disk, const std::string& lastLine) {
-  const std::string flash = " -drive if=pflash,format=raw,file=/usr/share/OVMF/";
-  return start("-M q35" + flash + "OVMF_CODE_4M.fd,readonly=on" + flash + "OVMF_VARS_4M.fd,snapshot=on", disk,
+static const std::string ovmf = "/usr/share/OVMF/", emptyFlash = ovmf + "OVMF_VARS_4M.fd";
+
+static std::string startByOvmf(const std::string& variables, const DiskImage& disk, const std::string& lastLine) {
+  const std::string flash = " -drive if=pflash,format=raw,file=";
+  return start("-M q35" + flash + ovmf + "OVMF_CODE_4M.fd,readonly=on" + flash + variables + ",snapshot=on", disk,
                lastLine);
+}
+
+/// A global variable as OVMF keeps it. file: as efivarfs shows it, the attributes first.
+static std::string makeVariableRecord(const std::string& name, const std::string& file) {
+  const std::string added("\xAA\x55\x3F\0", 4), unauthenticated(28, '\0');
+  const std::string globalVariables("\x61\xDF\xE4\x8B\xCA\x93\xD2\x11\xAA\x0D\x00\xE0\x98\x03\x2B\x8C", 16);
+  const std::string wideName = bytesOfText(std::u16string(name.begin(), name.end())), data = file.substr(4);
+  std::string record = added + file.substr(0, 4) + unauthenticated + bytesOfValue<std::uint32_t>(wideName.size()) +
+                       bytesOfValue<std::uint32_t>(data.size()) + globalVariables + wideName + data;
+  record.resize((record.size() + 3) / 4 * 4, '\xFF');
+  return record;
+}
+
+std::string startByUefi(const DiskImage& disk, const std::string& lastLine) {
+  return startByOvmf(emptyFlash, disk, lastLine);
+}
+
+std::string startByUefiWith(const FirmwareFolder& firmware, const DiskImage& disk, const std::string& lastLine) {
+  constexpr std::size_t firstRecord = 72 + 28;  // behind the headers of the firmware volume and of its store
+  std::string records;
+  for (const auto& [name, file] : firmware.variables()) records += makeVariableRecord(name, file);
+  const TemporaryFolder folder;
+  std::filesystem::copy_file(emptyFlash, folder / "flash");
+  folder.put("flash", folder.contents("flash").replace(firstRecord, records.size(), records));
+  return startByOvmf(folder / "flash", disk, lastLine);
 }
 
 std::string makeEfiStandIn() {

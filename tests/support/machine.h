@@ -5,12 +5,16 @@
 
 #include "support/disk_image.h"
 
+class FirmwareFolder;
+
 /// Starts the disk by a BIOS and answers what appears on the screen and the serial line, up to the line that matches
 /// the extended regular expression. The disk stays as it is.
 std::string startByBios(const DiskImage& disk, const std::string& lastLine);
 
 /// The same by UEFI, which has no entry for the disk and takes its fallback loader.
 std::string startByUefi(const DiskImage& disk, const std::string& lastLine);
+/// By a UEFI that has these variables. It says of each entry that it tries: starting Boot0001 "description".
+std::string startByUefiWith(const FirmwareFolder& firmware, const DiskImage& disk, const std::string& lastLine);
 
 /// The bytes of a stand-in for bootmgfw.efi, which says "bootmgfw.efi started".
 std::string makeEfiStandIn();
