@@ -27,6 +27,7 @@ static std::atomic<NotifyHook> notifyHook{nullptr};
 static std::atomic<ConfirmHook> confirmHook{nullptr};
 static std::atomic<OperationHook> operationHook{nullptr};
 static std::atomic<QueryHook> queryHook{nullptr};
+static std::atomic<ComputerHook> computerHook{nullptr};
 
 void setProgressHook(ProgressHook hook) { progressHook = hook; }
 ProgressHook getProgressHook() { return progressHook; }
@@ -42,6 +43,7 @@ void setOperationHook(OperationHook hook) { operationHook = hook; }
 OperationHook getOperationHook() { return operationHook; }
 void setQueryHook(QueryHook hook) { queryHook = hook; }
 QueryHook getQueryHook() { return queryHook; }
+void setComputerHook(ComputerHook hook) { computerHook = hook; }
 
 void callProgressHook(std::uint32_t holderId, std::uint8_t running, std::uint32_t done, std::uint32_t total) {
   askHook(progressHook, 0, holderId, running, done, total);
@@ -61,6 +63,10 @@ void callNotifyHook(std::uint32_t done, std::uint32_t total, std::uint64_t bytes
 ResizerCallback* getResizerCallback() {
   static LuResizerCallBackClass callback;
   return notifyHook ? &callback : nullptr;
+}
+
+lu_computer* callComputerHook(std::uint64_t argument, std::uint32_t startFlags) {
+  return askHook<lu_computer*>(computerHook, nullptr, argument, startFlags);
 }
 
 bool callConfirmHook(std::uint32_t serial, std::uint64_t current, std::uint64_t* wanted) {

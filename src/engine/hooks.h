@@ -5,6 +5,7 @@
 
 #include "common/error.h"
 
+class lu_computer;
 struct ResizerCallback;
 
 /// A null function takes a hook away. What a hook throws counts as no answer.
@@ -37,6 +38,11 @@ NotifyHook getNotifyHook();
 void callNotifyHook(std::uint32_t done, std::uint32_t total, std::uint64_t bytes = 0, std::int64_t savedBytes = 0);
 /// Passes the resizer's progress to that hook, from a thread of the resizer. Null without a hook.
 ResizerCallback* getResizerCallback();
+
+/// Gives the model a computer of the caller's (addComputer), for the command openComputerByHook. Null: there is none.
+using ComputerHook = lu_computer* (*)(std::uint64_t argument, std::uint32_t startFlags);
+void setComputerHook(ComputerHook hook);
+lu_computer* callComputerHook(std::uint64_t argument, std::uint32_t startFlags);
 
 // The caller's own values in the queue, by the serial numbers of their commands.
 

@@ -33,6 +33,7 @@ inline constexpr std::uint32_t biosNumber = 64;
 inline constexpr std::uint32_t diskValue = 65;
 inline constexpr std::uint32_t systemNumber = 67;
 inline constexpr std::uint32_t driveNumber = 68;
+inline constexpr std::uint32_t diskName = 69;  // that the system gave a pooled disk; 0 for others
 inline constexpr std::uint32_t diskIdentifier = 94;
 inline constexpr std::uint32_t diskLevel = 142;
 inline constexpr std::uint32_t allVolumesLocked = 156;
@@ -96,6 +97,8 @@ inline constexpr std::uint32_t reservedSectors = 114;
 inline constexpr std::uint32_t fatCount = 115;
 inline constexpr std::uint32_t fileSystem = 116;
 inline constexpr std::uint32_t bytesPerInode = 119;
+inline constexpr std::uint32_t extFeature0 = 124;  // to 130, a feature each: 2 with it, 1 without
+inline constexpr std::uint32_t extFeature6 = 130;
 inline constexpr std::uint32_t isPrimary = 131;
 inline constexpr std::uint32_t rootEntries = 132;
 inline constexpr std::uint32_t sectorCount = 134;
@@ -109,15 +112,20 @@ inline constexpr std::uint32_t badBlocks = 204;
 inline constexpr std::uint32_t freeBlocks = 205;
 inline constexpr std::uint32_t mountedFreeBlocks = 206;
 inline constexpr std::uint32_t typeGetsLetter = 207;
+inline constexpr std::uint32_t directoryCount = 229;
 inline constexpr std::uint32_t refusesOperations = 252;  // until the commit
 inline constexpr std::uint32_t sectorsPerFat = 276;
 inline constexpr std::uint32_t fatWidth = 277;
+inline constexpr std::uint32_t fileCount = 279;
 inline constexpr std::uint32_t foreignKind = 393;  // a text, "Btrfs", for what has no number as a file system; or 0
 inline constexpr std::uint32_t freeSectors = 280;
 inline constexpr std::uint32_t mountedFreeSectors = 281;
 inline constexpr std::uint32_t fileSystemSize = 284;
 inline constexpr std::uint32_t fileSystemFlags = 285;
+inline constexpr std::uint32_t typeValue6 = 291;  // of the PartitionParameters
+inline constexpr std::uint32_t typeWide = 292;
 inline constexpr std::uint32_t hasFreeSpace = 299;  // the file system was measured
+inline constexpr std::uint32_t isVolumeChecked = 300;  // what lies on the disk now has passed a full check
 inline constexpr std::uint32_t isRootTable = 301;
 inline constexpr std::uint32_t isPartition = 302;
 inline constexpr std::uint32_t isContainer = 304;
@@ -125,10 +133,15 @@ inline constexpr std::uint32_t isFreeSpace = 305;
 inline constexpr std::uint32_t volumeState = 306;
 inline constexpr std::uint32_t holderGuid = 308;
 inline constexpr std::uint32_t letterValue = 309;
+inline constexpr std::uint32_t furtherNameCount = 311;  // hard links beside the first of each file
+inline constexpr std::uint32_t lvmId = 314;
 inline constexpr std::uint32_t shownNumber = 324;
+inline constexpr std::uint32_t furtherExtFeature0 = 328;  // to 331, as extFeature0
+inline constexpr std::uint32_t furtherExtFeature3 = 331;
 inline constexpr std::uint32_t volumeReady = 332;
 inline constexpr std::uint32_t holderGuidToo = 335;
 inline constexpr std::uint32_t underlyingGuid = 339;
+inline constexpr std::uint32_t typeValue5 = 340;
 inline constexpr std::uint32_t serialNumber = 343;
 inline constexpr std::uint32_t dataBytesHigh = 351;
 inline constexpr std::uint32_t dataBytes = 352;
@@ -138,6 +151,8 @@ inline constexpr std::uint32_t spannedDiskCount = 357;
 inline constexpr std::uint32_t spannedDisks = 358;
 inline constexpr std::uint32_t fileSystemSectorSize = 360;
 inline constexpr std::uint32_t deviceName = 361;
+/// What a full check counted, in the order of PartitionParameters::processorValues. Those without a name differ by type.
+inline constexpr std::array processorValues = {dataBytes, badBlocks, 293u, fileCount, directoryCount, furtherNameCount, 312u, 227u, 228u, 344u, 278u, 307u, 341u};
 
 // The operation being prepared.
 inline constexpr std::uint32_t alignmentSectors = 104;
@@ -193,8 +208,8 @@ inline constexpr std::uint32_t recordValue = 333;
 /// Values of backups, and of disks and partitions as other systems know them. Here they are 0.
 inline constexpr std::array unusedValues = {62u,  140u, 141u, 143u, 144u, 147u, 166u, 199u, 231u, 232u, 233u,
                                             234u, 235u, 236u, 237u, 241u, 243u, 244u, 249u, 250u, 251u, 253u,
-                                            255u, 256u, 257u, 260u, 263u, 268u, 289u, 291u, 292u, 313u, 316u,
-                                            334u, 340u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
+                                            255u, 256u, 257u, 260u, 263u, 268u, 289u, 313u, 316u,
+                                            334u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
 /// A new std::vector of the FirmwareBootEntryRecord of the partition, which the caller deletes.
 inline constexpr std::uint32_t firmwareBootEntries = 190;
 

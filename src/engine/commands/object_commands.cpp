@@ -1,6 +1,7 @@
 // Commands that change what is noted of the current computer, disk or partition.
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
+#include "engine/hooks.h"
 #include "engine/model/computer.h"
 #include "engine/model/core_bridge.h"
 #include "engine/model/layout.h"
@@ -9,6 +10,7 @@
 #include "engine/query_codes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "resizer/errors.h"
 
 namespace Code = EngineCommand;
 
@@ -81,6 +83,19 @@ static void handOverParameters(EngineState& state, CommandCall&) {
   if (known && known->error.failed()) state.lastError = engineFailure(EngineError::parametersRefused, known->error);
 }
 
+static void checkCompletely(EngineState& state, CommandCall&) {
+  const holder& item = *state.currentHolder.get();
+  if (!item.isPartition()) {
+    state.lastError = engineFailure(EngineError::noPartition);
+    return;
+  }
+  state.volumeRecords.refresh(item);
+  const Common::Error reason = state.volumeRecords.readPartitionParametersComplete(item).error;
+  if (reason.ok()) return;
+  if (reason.code() != resizer::ErrorCode::canceled) Engine::callErrorHook(0, item.getId(), Code::handOverParameters, reason);
+  state.lastError = engineFailure(EngineError::parametersRefused, reason);
+}
+
 std::span<const Command> objectCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
@@ -111,7 +126,7 @@ std::span<const Command> objectCommands() {
       {Code::markChanged, holder, markChanged},
       {Code::setPartitionValue, holder, setPartitionValue},
       {Code::handOverParameters, holder, handOverParameters},
-      {Code::handOverParametersOption8, holder, handOverParameters},
+      {Code::handOverParametersOption8, holder, checkCompletely},
   };
   return commands;
 }

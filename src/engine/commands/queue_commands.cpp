@@ -1,7 +1,11 @@
 // Commands about the queue: its steps, its review, its preparation for a commit, and what callers put into it.
+#include <chrono>
+#include <thread>
+
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/hooks.h"
+#include "engine/model/layout.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/queue/commit.h"
@@ -67,12 +71,24 @@ static void setUserValue(EngineState& state, CommandCall& call) {
   state.customOperationValue = wanted;
 }
 
+/// In the middle of a commit: gives the system what is done so far, and the time to take it in.
+static void finishDirectChanges(EngineState& state, CommandCall&) {
+  using namespace std::chrono_literals;
+  if (!state.directMode) return;
+  saveAllDiskLayouts();
+  state.lastError = unlockAllVolumes(volumeLockOrdinary | volumeLockWrite | volumeLockDeferred);
+  completePendingDiskOps();
+  const auto settled = std::chrono::steady_clock::now() + 10s;
+  while (!state.cancelRequested && std::chrono::steady_clock::now() < settled) std::this_thread::sleep_for(50ms);
+}
+
 std::span<const Command> queueCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
       {Code::beginStep, nothing, ignore},
       {Code::marker, nothing, ignore},
       {Code::applyJournal, nothing, [](EngineState& s, CommandCall&) { applyJournal(s); }},
+      {Code::finishDirectChanges, nothing, finishDirectChanges},
       {Code::prepareCommit, nothing,
        [](EngineState& s, CommandCall& c) {
          if (c.flag() || !s.journal.isAllApplied()) prepareCommit(s);

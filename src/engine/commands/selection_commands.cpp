@@ -13,8 +13,7 @@
 
 namespace Code = EngineCommand;
 
-static void openComputer(EngineState& state, CommandCall& call) {
-  const lu_computer* computer = openLocalComputer(state);
+static void selectOpened(EngineState& state, CommandCall& call, const lu_computer* computer) {
   state.selectComputer(computer);
   state.lastError = computer ? computer->getError() : engineFailure(EngineError::noComputer);
   call.code = Code::selectComputer;
@@ -59,6 +58,19 @@ static void selectFoundHolder(EngineState& state, CommandCall& call, const holde
   state.selectHolder(item);
   call.code = Code::selectHolderId;
   call.argument = item ? item->getId() : 0;
+}
+
+static void selectByHolderId(EngineState& state, CommandCall& call) {
+  std::uint32_t id = call.number();
+  if (id == Code::holderOfOperation) {
+    id = !state.operation ? 0 : state.operation->made ? state.operation->made : state.operation->partition;
+  }
+  state.selectHolder(findHolderById(id));
+}
+
+static const holder* referredHolder(const CommandCall& call) {
+  auto* reference = reinterpret_cast<file_object*>(call.argument);
+  return reference ? resolveHolderReference(*reference) : nullptr;
 }
 
 static void selectByPartitionNumber(EngineState& state, CommandCall& call) {
@@ -176,7 +188,8 @@ static void selectById(EngineState& state, CommandCall& call) {
 std::span<const Command> selectionCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
-      {Code::openLocalComputer, nothing, openComputer},
+      {Code::openLocalComputer, nothing, [](EngineState& s, CommandCall& c) { selectOpened(s, c, openLocalComputer(s)); }},
+      {Code::openComputerByHook, nothing, [](EngineState& s, CommandCall& c) { selectOpened(s, c, openComputerByHook(s, c.argument)); }},
       {Code::closeComputer, computer, [](EngineState& s, CommandCall&) { ::closeComputer(s, *currentComputer(s)); }},
       {Code::selectLocalComputer, nothing, [](EngineState& s, CommandCall&) { s.selectComputer(getLocalComputer()); }},
       {Code::selectComputer, nothing,
@@ -218,14 +231,11 @@ std::span<const Command> selectionCommands() {
        [](EngineState& s, CommandCall& c) {
          selectFoundHolder(s, c, c.flag() ? findLiveHolder(c.argument) : nullptr);
        }},
-      {Code::selectHolderId, nothing,
-       [](EngineState& s, CommandCall& c) { s.selectHolder(findHolderById(c.number())); }},
+      {Code::selectHolderId, nothing, selectByHolderId},
       {Code::selectHolderAtSector, disk, selectAtSector},
       {Code::selectHolderByReference, nothing,
-       [](EngineState& s, CommandCall& c) {
-         auto* reference = reinterpret_cast<file_object*>(c.argument);
-         selectFoundHolder(s, c, reference ? resolveHolderReference(*reference) : nullptr);
-       }},
+       [](EngineState& s, CommandCall& c) { selectFoundHolder(s, c, referredHolder(c)); }},
+      {Code::askHolderReference, nothing, [](EngineState&, CommandCall& c) { c.answer = referredHolder(c) != nullptr; }},
       {Code::selectPartitionByIdentifier, nothing, selectPartitionById},
       {Code::selectByIdentifier, nothing, selectById},
       {Code::selectTableEntry, holder, selectEntryOfTable},

@@ -1,6 +1,10 @@
 #include "engine/model/core_bridge.h"
 
+#include "engine/engine_errors.h"
+
 static CoreBridge bridge;
+
+static Common::Error noCore() { return Common::ErrorRecord::create(EngineError::operationFailed); }
 
 void setCoreBridge(const CoreBridge& newBridge) { bridge = newBridge; }
 
@@ -13,9 +17,9 @@ void dropCoreDisk(lu_computer& computer, stddisk& disk) {
 }
 
 Common::Error applyCoreComputerText(lu_computer& computer, const char16_t* text) {
-  return bridge.applyText ? bridge.applyText(computer, text) : Common::Error();
+  return bridge.applyText ? bridge.applyText(computer, text) : noCore();
 }
 
 Common::Error assignCoreDiskToGroup(stddisk& disk, std::uint32_t value, const Common::Guid& group) {
-  return bridge.assignToGroup ? bridge.assignToGroup(disk, value, group) : Common::Error();
+  return bridge.assignToGroup ? bridge.assignToGroup(disk, value, group) : noCore();
 }

@@ -1,4 +1,4 @@
-// What the model tells the partitioning core, which keeps a view of the same disks. Without it everything succeeds.
+// What the model tells the partitioning core, which keeps a view of the same disks. Without one, requests to it fail.
 #pragma once
 
 #include <cstdint>

@@ -36,9 +36,6 @@ struct WantedPlace {
   AlignmentWish alignment;
 };
 
-/// The features that callers can choose for a new ext file system, each by a command of its own.
-inline constexpr std::array<std::uint32_t, 7> extFeatureBits = {0x1, 0x2, 0x4, 0x20, 0x40, 0x200, 0x400};
-
 struct PartitionOperation : WantedPlace, PartitionWishes {
   std::uint32_t kind = EngineCommand::createPartition;
 

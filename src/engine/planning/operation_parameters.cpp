@@ -8,6 +8,7 @@
 #include "engine/planning/partition_planning.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "engine/planning/option_bits.h"
 
 using Common::Error;
 namespace Code = EngineCommand;
@@ -90,7 +91,7 @@ static void linkSecondPartition(EngineState& state, CommandCall& call) {
 /// 0 leaves the choice to the file system's type, 1 is without the feature, 2 with it.
 static void chooseExtFeature(EngineState& state, CommandCall& call) {
   resizer::DestinationOptions& options = state.operation->options;
-  const std::uint32_t feature = extFeatureBits[call.code - Code::setExtFeature0], choice = call.number();
+  const std::uint32_t feature = optionBitOfCommand(call.code), choice = call.number();
   options.extFeatureMask = choice ? options.extFeatureMask | feature : options.extFeatureMask & ~feature;
   options.extFeatures = choice == 2 ? options.extFeatures | feature : options.extFeatures & ~feature;
 }

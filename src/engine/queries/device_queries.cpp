@@ -93,6 +93,7 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {EngineCommand::markBiosNumber, [](D d) { return d.overrideBios.isBiosDisk; }},
 
       {Code::diskDeviceName, [](D d) { return deviceNameOf(d); }},
+      {Code::diskName, [](D d) { return keepText(Common::fromUtf8(d.getName())); }},
       {Code::diskModel, [](D d) { return d.modelText.empty() ? 0 : addressOf(d.modelText.c_str()); }},
       {Code::interfaceType, [](D d) { return d.interface.type; }},
       {Code::interfaceHost, [](D d) { return d.interface.host; }},

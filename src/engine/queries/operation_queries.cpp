@@ -6,6 +6,7 @@
 #include "engine/query_codes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "engine/planning/option_bits.h"
 
 namespace Code = EngineQuery;
 using O = const PartitionOperation&;
@@ -40,7 +41,7 @@ static AlignmentSetting alignmentOf(O operation) {
 
 static Answer answerFromWishes(O operation, std::uint32_t code) {
   if (code >= Code::chosenExtFeature0 && code <= Code::chosenExtFeature6) {
-    const std::uint32_t feature = extFeatureBits[code - Code::chosenExtFeature0];
+    const std::uint32_t feature = optionBitOfCommand(code);
     if (!(operation.options.extFeatureMask & feature)) return 0;
     return operation.options.extFeatures & feature ? 2 : 1;
   }

@@ -9,6 +9,7 @@
 #include "engine/query_codes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "engine/planning/option_bits.h"
 
 namespace Code = EngineQuery;
 namespace FSType = resizer::FSType;
@@ -19,7 +20,18 @@ static std::uint64_t fatWidthOf(const PartitionParameters& volume) {
   return volume.type == FSType::fat16 ? volume.typeValue2 & isFat12 ? 12 : 16 : 0;
 }
 
+static bool asksForFeature(std::uint32_t code) {
+  return (code >= Code::extFeature0 && code <= Code::extFeature6) ||
+         (code >= Code::furtherExtFeature0 && code <= Code::furtherExtFeature3);
+}
+
 Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code) {
+  const auto& counted = Code::processorValues;
+  if (const auto value = std::ranges::find(counted, code); value != counted.end()) {
+    return parameters.processorValues[value - counted.begin()];
+  }
+  if (asksForFeature(code)) return parameters.typeValue2 & optionBitOfCommand(code) ? 2 : 1;
+
   using P = const PartitionParameters&;
   static constexpr QueryRow<P> rows[] = {
       {Code::firstSector, [](P p) { return p.start; }},
@@ -38,13 +50,14 @@ Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t
       {Code::label, [](P p) { return addressOf(p.label.data()); }},
       {Code::serialNumber, [](P p) { return addressOf(p.volumeId.data()); }},
       {Code::verified, [](P p) { return p.verified; }},
-      {Code::dataBytes, [](P p) { return p.processorValues[0]; }},
       {Code::dataBytesHigh, [](P p) { return p.processorValues[0] >> 32; }},
-      {Code::badBlocks, [](P p) { return p.processorValues[1]; }},
       {Code::reservedSectors, [](P p) { return p.typeValue1; }},
       {Code::sectorsPerFat, [](P p) { return p.typeValue3; }},
       {Code::fatCount, [](P p) { return p.typeByte; }},
       {Code::rootEntries, [](P p) { return std::uint64_t{p.typeValue4} * 16; }},
+      {Code::typeValue5, [](P p) { return p.typeValue5; }},
+      {Code::typeValue6, [](P p) { return p.typeValue6; }},
+      {Code::typeWide, [](P p) { return p.typeWide; }},
       {Code::bytesPerInode, [](P p) { return p.typeValue7; }},
       {Code::fatWidth, [](P p) { return fatWidthOf(p); }},
       {Code::typeGetsLetter,
@@ -70,6 +83,20 @@ static std::uint64_t coveringTypeBelow(const holder& item) {
   const auto extents = item.getExtents();
   const stddisk* disk = extents.empty() ? nullptr : findDiskByNumber(extents.front().diskId);
   return disk ? disk->getCoveringType() : ofNoDisk;
+}
+
+/// What the disk holds for the partition, whatever the queue makes of it. Null for contents that the queue makes.
+static const PartitionParameters* volumeRecordOf(const EngineState& state, const holder& item) {
+  const auto future = getHolderVirtFs(item);
+  if (!item.isPartition() || (future && !future->origin)) return nullptr;
+  const stddisk* disk = future ? findDiskByNumber(future->origin->diskId) : item.getDisk();
+  const VolumeRecord* record = disk ? state.volumeRecords.known(*disk, future ? future->origin->first : item.first) : nullptr;
+  return record ? &record->parameters : nullptr;
+}
+
+static bool isVolumeChecked(const EngineState& state, const holder& item) {
+  const PartitionParameters* record = volumeRecordOf(state, item);
+  return record && record->verified;
 }
 
 static Answer answerFromPlace(const EngineState& state, std::uint32_t code, const holder& item) {
@@ -116,6 +143,7 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::hiddenValue, [](S, H h) { return h.getEntryValue(); }},
 
       {Code::volumeName, [](S, H h) { return keepText(getHolderVolumeName(h)); }},
+      {Code::isVolumeChecked, [](S s, H h) { return isVolumeChecked(s, h); }},
       {Code::volumeUsable, [](S, H h) { return h.volume != nullptr; }},
       {Code::volumeState, [](S, H h) { return volumeStateOf(h); }},
       {Code::volumeReady, [](S, H h) { return volumeStateOf(h) && !isHolderVolumeLockedNow(h); }},
@@ -133,6 +161,20 @@ static std::uint64_t newFirmwareEntryList(EngineState& state, holder& item) {
   return state.lastError.ok() ? addressOf(entries.release()) : 0;
 }
 
+static std::uint64_t lvmIdOf(EngineState& state, holder& item) {
+  std::string id;
+  const Common::Error reason = item.getLvmId(id);
+  if (reason.ok()) return keepText(id);
+  state.lastError = engineFailure(EngineError::operationFailed, reason);
+  return 0;
+}
+
+static Answer answerFromVolumeRecord(EngineState& state, std::uint32_t code, const holder& item) {
+  if (const PartitionParameters* record = volumeRecordOf(state, item)) return answerFromParameters(*record, code);
+  state.lastError = engineFailure(EngineError::noPartition);
+  return 0;
+}
+
 Answer answerFromHolder(EngineState& state, std::uint32_t code) {
   if (code == Code::userValue) return state.customOperationValue;
   if (code == Code::volumesLeftUnlocked) return putOffLockCount;
@@ -141,12 +183,12 @@ Answer answerFromHolder(EngineState& state, std::uint32_t code) {
   holder* item = state.currentHolder.get();
   if (item) {
     if (code == Code::firmwareBootEntries) return newFirmwareEntryList(state, *item);
-    const PartitionParameters* known = state.volumeRecords.of(*item);
-    const bool isOfVolume = code == Code::firstSector || code == Code::sectorCount;
-    if (state.useVolumeRecord && isOfVolume && known) return answerFromParameters(*known, code);
-    if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
+    if (code == Code::lvmId) return lvmIdOf(state, *item);
     // Some answers point into the record, so it must outlive this call.
     static const PartitionParameters nothingKnown;
+    if (state.useVolumeRecord && answerFromParameters(nothingKnown, code)) return answerFromVolumeRecord(state, code, *item);
+    if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
+    const PartitionParameters* known = state.volumeRecords.of(*item);
     return answerFromParameters(known ? *known : nothingKnown, code);
   }
   if (state.operation) {

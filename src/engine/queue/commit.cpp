@@ -158,6 +158,7 @@ static Error runFromSavedState(EngineState& state) {
   revertModel();
   // Only copies that this commit makes say whose they are.
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setSecondId(0);
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) disk->setDiskWord(0);
   state.resetSelection();
   state.trialMode = false;
   state.directMode = true;

@@ -1,6 +1,7 @@
 #include "engine/state/engine_model.h"
 
 #include "common/trace.h"
+#include "engine/hooks.h"
 #include "engine/lu_api.h"
 #include "engine/model/core_bridge.h"
 #include "engine/model/ids.h"
@@ -70,6 +71,18 @@ lu_computer* openLocalComputer(EngineState& state) {
   if (!state.journal.empty()) return computer;
   if (isOpen) rescanComputers(rescanReadsTables);
   saveModel();
+  state.volumeRecords.refresh();
+  return computer;
+}
+
+lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument) {
+  ChangeNotifyBatch batch;
+  lu_computer* computer = Engine::callComputerHook(argument, state.startupFlags);
+  if (!computer || computer->getError().failed()) return computer;
+  // While something is queued the model shows it, and must not become the saved state.
+  std::uint32_t flags = state.journal.empty() ? rescanReadsTables : 0;
+  computer->setError(rescanComputer(*computer, flags));
+  if (state.journal.empty()) saveModel();
   state.volumeRecords.refresh();
   return computer;
 }

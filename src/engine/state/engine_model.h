@@ -8,6 +8,8 @@ struct EngineState;
 
 /// Makes the running computer at the first call and reads its disks. Its getError() says what went wrong.
 lu_computer* openLocalComputer(EngineState& state);
+/// The one that the caller's hook makes of the argument, with its disks read; or null.
+lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument);
 /// Takes its disks out of the model, and with them all that was queued.
 void closeComputer(EngineState& state, lu_computer& computer);
 

@@ -1,0 +1,115 @@
+// Which of all commands and queries the engine carries out, and those that tell a plan from what is on the disk.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/api_support.h"
+#include "engine/hooks.h"
+#include "engine/model/model.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+using Codes = std::vector<std::uint32_t>;
+
+constexpr std::uint32_t lastCode = Do::setFlag368;
+
+/// A disk with an ext2 volume named "old", whose partition is selected.
+class ApiCodes : public testing::Test {
+ protected:
+  void SetUp() override {
+    image_.sfdisk("label: dos\n2048,8192,83\n");
+    image_.put(makeVolume("mkfs.ext2 -q -L old", 8192 * 512), 2048);
+    open();
+  }
+
+  void open() {
+    engine_.reset();
+    engine_.emplace(image_.path());
+    select();
+  }
+
+  static void select() {
+    lu_api_set(Do::selectDisk, 0);
+    lu_api_set(Do::nextDisk, 0);
+    lu_api_set(Do::selectPartitionNumber, 1);
+  }
+
+  static std::u16string label() { return reinterpret_cast<const char16_t*>(lu_api_get(Ask::label)); }
+
+ private:
+  DiskImage image_{16 * 2048};
+  std::optional<Recovery> engine_;
+};
+
+}  // namespace
+
+TEST_F(ApiCodes, OnlyTheseCommandsAreRefusedAsNotSupported) {
+  Codes refused;
+  for (std::uint32_t code = 0; code <= lastCode; ++code) {
+    lu_api_set(code, 0);
+    const std::uint32_t error = lastError().code();
+    if (error == EngineError::notSupported) refused.push_back(code);
+    if (error != EngineError::unknownCommand) open();
+  }
+  EXPECT_THAT(refused, testing::ElementsAre(
+      3,                    // always
+      4, 30, 31, 45,        // backups
+      51, 52, 53, 54,       // disk copies
+      55,                   // on a disk of the BIOS
+      Do::makeDynamic,
+      Do::setLetter,        // this system has no letters
+      83, 85,               // stored and emulated computers
+      138, 140, 141, 143, 144, 146, 147, 192));  // backups
+}
+
+TEST_F(ApiCodes, OnlyTheseQueriesAreUnknown) {
+  Codes unknown;
+  for (std::uint32_t code = 0; code <= lastCode; ++code) {
+    if (code == Ask::firmwareBootEntries) continue;  // its answer would have to be freed
+    lu_api_get(code);
+    if (lastError().code() == EngineError::unknownCommand) unknown.push_back(code);
+  }
+  EXPECT_EQ(unknown, Codes{});
+}
+
+TEST_F(ApiCodes, TheVolumeRecordTellsOfTheDiskWhateverIsQueued) {
+  lu_api_set(Do::setTrialMode, 0);
+  select();
+  lu_api_set(Do::setLabel, reinterpret_cast<std::uint64_t>(u"new"));
+  ASSERT_TRUE(lastError().ok());
+  EXPECT_EQ(label(), u"new");
+  lu_api_set(Do::useVolumeRecord, 1);
+  EXPECT_EQ(label(), u"old");
+  lu_api_set(Do::selectHolderAtSector, 20000);
+  lu_api_get(Ask::fileSystem);
+  EXPECT_EQ(lastError().code(), EngineError::noPartition);
+}
+
+TEST_F(ApiCodes, AFullCheckIsMadeOnRequest) {
+  EXPECT_EQ(lu_api_get(Ask::isVolumeChecked), 0u);
+  lu_api_set(Do::handOverParametersOption8, 0);
+  EXPECT_EQ(lastError().code(), 0u);
+  EXPECT_EQ(lu_api_get(Ask::isVolumeChecked), 1u);
+}
+
+TEST_F(ApiCodes, ThePartitionInHandIsFoundAgain) {
+  const std::uint64_t id = lu_api_get(Ask::holderId);
+  lu_api_set(Do::changePartition, 0);
+  lu_api_set(Do::selectHolderId, 0);
+  lu_api_set(Do::selectHolderId, Do::holderOfOperation);
+  EXPECT_EQ(lu_api_get(Ask::holderId), id);
+}
+
+TEST_F(ApiCodes, ACallerBringsAComputerOfItsOwn) {
+  const std::uint64_t local = lu_api_get(Ask::computer);
+  Engine::setComputerHook([](std::uint64_t exists, std::uint32_t) {
+    return exists ? &addComputer(std::make_unique<lu_computer>()) : nullptr;
+  });
+  lu_api_set(Do::openComputerByHook, 1);
+  EXPECT_THAT(lu_api_get(Ask::computer), testing::Not(testing::AnyOf(0u, local)));
+  lu_api_set(Do::openComputerByHook, 0);
+  EXPECT_EQ(lastError().code(), EngineError::noComputer);
+  Engine::setComputerHook(nullptr);
+}
