@@ -49,11 +49,10 @@ static bool selectsNothing(const CommandCall& call) {
 /// Answers the serial number in the queue.
 static std::uint64_t record(EngineState& state, CommandCall& call) {
   Journal& journal = state.journal;
-  journal.truncateAtCursor();
-  discardDescription(state);
+  discardRedo(state);
   // A queue that only says "nothing" would still count as the user's choice.
   if (journal.empty() && selectsNothing(call)) return 0;
-  return journal.append(call.code, call.argument, std::move(call.owned));
+  return journal.appendJournalRecord(call.code, call.argument, std::move(call.owned));
 }
 
 std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {

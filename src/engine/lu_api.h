@@ -34,6 +34,7 @@ void setEngineThreadCheck(bool (*mayCall)());
 void startEngineModel(std::uint32_t flags);
 void shutdownEngineModel();
 bool isEngineModelStarted();
+std::uint32_t getStartupFlags();
 
 enum EngineChange : std::uint32_t {
   modelChanged = 1,

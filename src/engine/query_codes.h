@@ -124,7 +124,7 @@ inline constexpr std::uint32_t fileSystemSize = 284;
 inline constexpr std::uint32_t fileSystemFlags = 285;
 inline constexpr std::uint32_t typeValue6 = 291;  // of the PartitionParameters
 inline constexpr std::uint32_t typeWide = 292;
-inline constexpr std::uint32_t hasFreeSpace = 299;  // the file system was measured
+inline constexpr std::uint32_t hasFreeSpace = 299;     // the file system was measured
 inline constexpr std::uint32_t isVolumeChecked = 300;  // what lies on the disk now has passed a full check
 inline constexpr std::uint32_t isRootTable = 301;
 inline constexpr std::uint32_t isPartition = 302;
@@ -151,8 +151,10 @@ inline constexpr std::uint32_t spannedDiskCount = 357;
 inline constexpr std::uint32_t spannedDisks = 358;
 inline constexpr std::uint32_t fileSystemSectorSize = 360;
 inline constexpr std::uint32_t deviceName = 361;
-/// What a full check counted, in the order of PartitionParameters::processorValues. Those without a name differ by type.
-inline constexpr std::array processorValues = {dataBytes, badBlocks, 293u, fileCount, directoryCount, furtherNameCount, 312u, 227u, 228u, 344u, 278u, 307u, 341u};
+/// What a full check counted, in the order of PartitionParameters::processorValues. Those without a name differ by
+/// type.
+inline constexpr std::array processorValues = {
+    dataBytes, badBlocks, 293u, fileCount, directoryCount, furtherNameCount, 312u, 227u, 228u, 344u, 278u, 307u, 341u};
 
 // The operation being prepared.
 inline constexpr std::uint32_t alignmentSectors = 104;
@@ -206,10 +208,10 @@ inline constexpr std::uint32_t recordCount = 327;
 inline constexpr std::uint32_t recordValue = 333;
 
 /// Values of backups, and of disks and partitions as other systems know them. Here they are 0.
-inline constexpr std::array unusedValues = {62u,  140u, 141u, 143u, 144u, 147u, 166u, 199u, 231u, 232u, 233u,
-                                            234u, 235u, 236u, 237u, 241u, 243u, 244u, 249u, 250u, 251u, 253u,
-                                            255u, 256u, 257u, 260u, 263u, 268u, 289u, 313u, 316u,
-                                            334u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
+inline constexpr std::array unusedValues = {62u,  140u, 141u, 143u, 144u, 147u, 166u, 199u, 231u, 232u,
+                                            233u, 234u, 235u, 236u, 237u, 241u, 243u, 244u, 249u, 250u,
+                                            251u, 253u, 255u, 256u, 257u, 260u, 263u, 268u, 289u, 313u,
+                                            316u, 334u, 347u, 350u, 354u, 356u, 359u, 362u, 363u, 364u};
 /// A new std::vector of the FirmwareBootEntryRecord of the partition, which the caller deletes.
 inline constexpr std::uint32_t firmwareBootEntries = 190;
 

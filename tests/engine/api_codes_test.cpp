@@ -53,15 +53,14 @@ TEST_F(ApiCodes, OnlyTheseCommandsAreRefusedAsNotSupported) {
     if (error == EngineError::notSupported) refused.push_back(code);
     if (error != EngineError::unknownCommand) open();
   }
-  EXPECT_THAT(refused, testing::ElementsAre(
-      3,                    // always
-      4, 30, 31, 45,        // backups
-      51, 52, 53, 54,       // disk copies
-      55,                   // on a disk of the BIOS
-      Do::makeDynamic,
-      Do::setLetter,        // this system has no letters
-      83, 85,               // stored and emulated computers
-      138, 140, 141, 143, 144, 146, 147, 192));  // backups
+  EXPECT_THAT(refused, testing::ElementsAre(3,               // always
+                                            4, 30, 31, 45,   // backups
+                                            51, 52, 53, 54,  // disk copies
+                                            55,              // on a disk of the BIOS
+                                            Do::makeDynamic,
+                                            Do::setLetter,                             // this system has no letters
+                                            83, 85,                                    // stored and emulated computers
+                                            138, 140, 141, 143, 144, 146, 147, 192));  // backups
 }
 
 TEST_F(ApiCodes, OnlyTheseQueriesAreUnknown) {

@@ -207,16 +207,16 @@ TEST_F(ApiCommands, CancelComesFromAnyThreadAndLeavesTheLastError) {
 TEST(Journal, KeepsTheLastChangeOfAPartitionOnly) {
   Journal journal;
   const auto change = [&](std::uint64_t partition, std::uint32_t code, std::uint64_t value) {
-    journal.append(Do::selectHolderId, partition);
-    journal.append(code, value);
+    journal.appendJournalRecord(Do::selectHolderId, partition);
+    journal.appendJournalRecord(code, value);
   };
   change(220, Do::setHidden, 1);
   change(220, Do::setHidden, 0);
-  EXPECT_EQ(journal.size(), 2u);
+  EXPECT_EQ(journal.countJournalRecords(), 2u);
   EXPECT_EQ(std::next(journal.begin())->argument, 0u);
   change(222, Do::setHidden, 1);
   change(222, Do::makeActive, 0);
   change(222, Do::makeActive, 0);
-  EXPECT_EQ(journal.size(), 6u);
-  EXPECT_EQ(journal.append(Do::marker, 0), 11u) << "no number is given twice";
+  EXPECT_EQ(journal.countJournalRecords(), 6u);
+  EXPECT_EQ(journal.appendJournalRecord(Do::marker, 0), 11u) << "no number is given twice";
 }

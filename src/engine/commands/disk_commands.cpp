@@ -123,7 +123,7 @@ static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t styl
   if (state.directMode) Engine::callEventHook(kind);
   state.selectHolder(nullptr);
   const Error error = replaceLayout(disk, style, passes, state.directMode);
-  if (state.directMode && passes) state.volumeRecords.forget(disk);
+  if (state.directMode && passes) state.volumeRecords.removeVolumeRecordsOverlapping(disk);
   if (passes) state.noteOverwritten(disk, 0, disk.lastSector() + 1);
   reportUnwritten(state, disk, error);
   if (state.isReplaying && error.ok()) {
@@ -187,7 +187,7 @@ static bool wouldLoseTypes(const stddisk& from, stddisk& to) {
   return !from.hasAdvancedBootRecord() && std::ranges::any_of(types, [](std::uint8_t type) { return type != 0; });
 }
 
-static void copyStartArea(EngineState& state, CommandCall& call) {
+static void copyDiskStart(EngineState& state, CommandCall& call) {
   stddisk& to = currentDisk(state);
   stddisk* from = findDiskByNumber(call.number());
   if (!mayChange(state, to)) return;
@@ -213,7 +213,7 @@ static void copyStartArea(EngineState& state, CommandCall& call) {
 }
 
 /// Partitions that end at cylinders do so on their copies, too. The BIOS has a geometry of its own for its disks.
-static void changeGeometry(EngineState& state, CommandCall& call) {
+static void takeOverDiskGeometry(EngineState& state, CommandCall& call) {
   stddisk& to = currentDisk(state);
   const stddisk* from = findDiskByNumber(call.number());
   if (!mayChange(state, to)) return;
@@ -228,15 +228,15 @@ static void changeGeometry(EngineState& state, CommandCall& call) {
 
 // What is known of its partitions.
 
-static void checkDisk(EngineState& state, CommandCall& call) {
+static void refreshDiskVolumeInformation(EngineState& state, CommandCall& call) {
   std::vector<const holder*> partitions;
   for (const holder* item = currentDisk(state).holders.head; item; item = item->link.next) {
-    if (item->isPartition() && !state.volumeRecords.isCurrent(*item)) partitions.push_back(item);
+    if (item->isPartition() && state.volumeRecords.isVolumeRecordStale(*item)) partitions.push_back(item);
   }
   const auto total = static_cast<std::uint32_t>(partitions.size());
   for (std::uint32_t done = 0; done < total && !state.cancelRequested; ++done) {
     Engine::callProgressHook(partitions[done]->getId(), 1, done, total);
-    state.volumeRecords.refresh(*partitions[done]);
+    state.volumeRecords.refreshVolumeInformation(*partitions[done]);
   }
   if (total) Engine::callProgressHook(0, 0, total, total);
   call.answer = !state.cancelRequested;
@@ -246,14 +246,14 @@ std::span<const Command> diskCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
       {Code::rewriteTable, disk, rewriteTable},
-      {Code::checkDisk, disk, checkDisk},
+      {Code::checkDisk, disk, refreshDiskVolumeInformation},
       {Code::cleanDisk, disk, cleanDisk},
       {Code::initialiseDisk, disk, initialiseDisk},
-      {Code::takeOverGeometry, disk, changeGeometry},
-      {Code::copyStartArea, disk, copyStartArea},
-      {Code::copyStartAreaAndSignature, disk, copyStartArea},
-      {Code::copyStartAreaOnly, disk, copyStartArea},
-      {Code::copyStartAreaWithNewSignature, disk, copyStartArea},
+      {Code::takeOverGeometry, disk, takeOverDiskGeometry},
+      {Code::copyStartArea, disk, copyDiskStart},
+      {Code::copyStartAreaAndSignature, disk, copyDiskStart},
+      {Code::copyStartAreaOnly, disk, copyDiskStart},
+      {Code::copyStartAreaWithNewSignature, disk, copyDiskStart},
   };
   return commands;
 }

@@ -76,7 +76,7 @@ static Error replaceFile(rio_dir& folder, WString file, WString newFile) {
   return folder.hasError() ? folder.takeError() : writeBack(folder);
 }
 
-static void replaceFiles(EngineState& state, CommandCall& call) {
+static void runFileReplacements(EngineState& state, CommandCall& call) {
   const std::vector<FileReplacement> queue = std::exchange(state.fileReplacements, {});
   if (queue.empty()) return;
   if (state.directMode) Engine::callEventHook(call.code);
@@ -102,7 +102,7 @@ std::span<const Command> fileCommands() {
   static constexpr Command commands[] = {
       {Code::chooseReplacedFile, holder, chooseReplacedFile},
       {Code::chooseNewFile, nothing, chooseNewFile},
-      {Code::replaceFiles, nothing, replaceFiles},
+      {Code::replaceFiles, nothing, runFileReplacements},
   };
   return commands;
 }

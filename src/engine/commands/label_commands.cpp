@@ -40,7 +40,7 @@ static void changeVolume(EngineState& state, resizer::DestinationOptions options
   const bool direct = state.directMode;
   holder* partition = currentPartition(state);
   if (!partition) return;
-  state.volumeRecords.refresh(*partition);
+  state.volumeRecords.refreshVolumeInformation(*partition);
   const PartitionParameters* known = state.volumeRecords.of(*partition);
   if (!known || resizer::MaxLabelLength(known->type) == 0) {
     state.lastError = engineFailure(EngineError::labelNotSet);
@@ -58,8 +58,8 @@ static void changeVolume(EngineState& state, resizer::DestinationOptions options
     return;
   }
   if (direct) {
-    state.volumeRecords.forget(*partition->getDisk(), partition->first, partition->count);
-    state.volumeRecords.refresh(*partition);
+    state.volumeRecords.removeVolumeRecordsOverlapping(*partition->getDisk(), partition->first, partition->count);
+    state.volumeRecords.refreshVolumeInformation(*partition);
   } else if (options.labelPresent) {
     planFor(state, *partition).label = options.label;
   }
@@ -75,13 +75,13 @@ static void changeLabel(EngineState& state, std::uint64_t argument) {
   changeVolume(state, options);
 }
 
-static void setLabel(EngineState& state, CommandCall& call) {
+static void setVolumeLabel(EngineState& state, CommandCall& call) {
   if (call.argument) call.keepText();
   changeLabel(state, call.argument);
 }
 
 /// Past the queue, whatever waits in it.
-static void setLabelNow(EngineState& state, CommandCall& call) {
+static void setVolumeLabelNow(EngineState& state, CommandCall& call) {
   const VolHandlerPtr volume = state.currentHolder.get()->volume;
   const bool wasLocked = volume && volume->lockState & volumeLockWrite;
   const bool wasTrial = std::exchange(state.trialMode, false), wasDirect = std::exchange(state.directMode, true);
@@ -94,7 +94,7 @@ static void setLabelNow(EngineState& state, CommandCall& call) {
   if (state.lastError.ok()) state.lastError = lost;
 }
 
-static void requestCheck(EngineState& state, CommandCall&) {
+static void requestFileSystemCheck(EngineState& state, CommandCall&) {
   resizer::DestinationOptions options;
   options.checkAtNextStart = true;
   changeVolume(state, options);
@@ -102,9 +102,9 @@ static void requestCheck(EngineState& state, CommandCall&) {
 
 std::span<const Command> labelCommands() {
   static constexpr Command commands[] = {
-      {Code::setLabel, Selected::holder, setLabel},
-      {Code::setLabelNow, Selected::holder, setLabelNow},
-      {Code::requestCheck, Selected::holder, requestCheck},
+      {Code::setLabel, Selected::holder, setVolumeLabel},
+      {Code::setLabelNow, Selected::holder, setVolumeLabelNow},
+      {Code::requestCheck, Selected::holder, requestFileSystemCheck},
   };
   return commands;
 }

@@ -78,7 +78,7 @@ static void setPartitionValue(EngineState& state, CommandCall& call) {
 
 static void handOverParameters(EngineState& state, CommandCall&) {
   const holder& item = *state.currentHolder.get();
-  state.volumeRecords.refresh(item);
+  state.volumeRecords.refreshVolumeInformation(item);
   const PartitionParameters* known = state.volumeRecords.of(item);
   if (known && known->error.failed()) state.lastError = engineFailure(EngineError::parametersRefused, known->error);
 }
@@ -89,10 +89,11 @@ static void checkCompletely(EngineState& state, CommandCall&) {
     state.lastError = engineFailure(EngineError::noPartition);
     return;
   }
-  state.volumeRecords.refresh(item);
+  state.volumeRecords.refreshVolumeInformation(item);
   const Common::Error reason = state.volumeRecords.readPartitionParametersComplete(item).error;
   if (reason.ok()) return;
-  if (reason.code() != resizer::ErrorCode::canceled) Engine::callErrorHook(0, item.getId(), Code::handOverParameters, reason);
+  if (reason.code() != resizer::ErrorCode::canceled)
+    Engine::callErrorHook(0, item.getId(), Code::handOverParameters, reason);
   state.lastError = engineFailure(EngineError::parametersRefused, reason);
 }
 

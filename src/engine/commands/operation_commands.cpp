@@ -55,7 +55,7 @@ static void wipePartition(EngineState& state, CommandCall& call) {
                          [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
     });
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
-    state.volumeRecords.forget(disk, place.first, place.count);
+    state.volumeRecords.removeVolumeRecordsOverlapping(disk, place.first, place.count);
   } else {
     state.noteOverwritten(*place.getDisk(), place.first, place.count);
     if (place.isPartition()) {

@@ -17,7 +17,7 @@ namespace Code = EngineCommand;
 
 // Removing.
 
-static void deletePartition(EngineState& state, CommandCall&) {
+static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   if (state.operation && !state.currentHolder.get()) {
     state.operation.reset();  // the partition that isn't there yet
     return;
@@ -65,18 +65,18 @@ static void changeEntry(EngineState& state, std::uint32_t kind, ChangeNeeds need
   change.end(state.currentHolder.get());
 }
 
-static void makeActive(EngineState& state, CommandCall& call) {
+static void setPartitionActive(EngineState& state, CommandCall& call) {
   changeEntry(state, call.code, ChangeNeeds::writableDisk,
               [](holder& partition, bool direct) { return partition.makeActive(direct); });
 }
 
-static void setHidden(EngineState& state, CommandCall& call) {
+static void setPartitionTypeByte(EngineState& state, CommandCall& call) {
   const auto value = static_cast<std::uint8_t>(call.argument);
   changeEntry(state, call.code, ChangeNeeds::lockedVolume,
               [&](holder& partition, bool direct) { return partition.setHiddenValue(value, direct); });
 }
 
-static void moveEntry(EngineState& state, CommandCall& call) {
+static void setPartitionEntrySlot(EngineState& state, CommandCall& call) {
   const auto slot = static_cast<std::uint8_t>(call.argument);
   changeEntry(state, call.code, ChangeNeeds::lockedVolume,
               [&](holder& partition, bool direct) { return partition.moveEntry(slot, direct); });
@@ -106,7 +106,7 @@ static void setGptType(EngineState& state, CommandCall& call) { setType(state, c
 // What the system says.
 
 /// A letter that another partition has leaves this one without any.
-static void setLetter(EngineState& state, CommandCall& call) {
+static void setRequestedDriveLetter(EngineState& state, CommandCall& call) {
   holder* partition = currentPartition(state);
   if (!partition) return;
   lu_computer& computer = *partition->getDisk()->getComputer();
@@ -133,13 +133,13 @@ static void setLetter(EngineState& state, CommandCall& call) {
 std::span<const Command> partitionCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
-      {Code::deletePartition, nothing, deletePartition},
-      {Code::makeActive, holder, makeActive},
-      {Code::setHidden, holder, setHidden},
-      {Code::moveEntry, holder, moveEntry},
+      {Code::deletePartition, nothing, deleteCurrentPartition},
+      {Code::makeActive, holder, setPartitionActive},
+      {Code::setHidden, holder, setPartitionTypeByte},
+      {Code::moveEntry, holder, setPartitionEntrySlot},
       {Code::setPartitionType, holder, setMbrType},
       {Code::setGptType, holder, setGptType},
-      {Code::setLetter, holder, setLetter},
+      {Code::setLetter, holder, setRequestedDriveLetter},
   };
   return commands;
 }

@@ -188,8 +188,10 @@ static void selectById(EngineState& state, CommandCall& call) {
 std::span<const Command> selectionCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
-      {Code::openLocalComputer, nothing, [](EngineState& s, CommandCall& c) { selectOpened(s, c, openLocalComputer(s)); }},
-      {Code::openComputerByHook, nothing, [](EngineState& s, CommandCall& c) { selectOpened(s, c, openComputerByHook(s, c.argument)); }},
+      {Code::openLocalComputer, nothing,
+       [](EngineState& s, CommandCall& c) { selectOpened(s, c, openLocalComputer(s)); }},
+      {Code::openComputerByHook, nothing,
+       [](EngineState& s, CommandCall& c) { selectOpened(s, c, openComputerByHook(s, c.argument)); }},
       {Code::closeComputer, computer, [](EngineState& s, CommandCall&) { ::closeComputer(s, *currentComputer(s)); }},
       {Code::selectLocalComputer, nothing, [](EngineState& s, CommandCall&) { s.selectComputer(getLocalComputer()); }},
       {Code::selectComputer, nothing,
@@ -235,7 +237,8 @@ std::span<const Command> selectionCommands() {
       {Code::selectHolderAtSector, disk, selectAtSector},
       {Code::selectHolderByReference, nothing,
        [](EngineState& s, CommandCall& c) { selectFoundHolder(s, c, referredHolder(c)); }},
-      {Code::askHolderReference, nothing, [](EngineState&, CommandCall& c) { c.answer = referredHolder(c) != nullptr; }},
+      {Code::askHolderReference, nothing,
+       [](EngineState&, CommandCall& c) { c.answer = referredHolder(c) != nullptr; }},
       {Code::selectPartitionByIdentifier, nothing, selectPartitionById},
       {Code::selectByIdentifier, nothing, selectById},
       {Code::selectTableEntry, holder, selectEntryOfTable},

@@ -126,9 +126,9 @@ std::span<const Command> settingCommands() {
       {Code::notifyBatch, nothing, [](EngineState&, CommandCall& c) { changeNotifyBatch(c.flag()); }},
       {Code::endNotifyBatch, nothing, [](EngineState&, CommandCall&) { endChangeNotifyBatch(); }},
 
-      {Code::refreshVolumes, nothing, [](EngineState& s, CommandCall&) { s.volumeRecords.refresh(); }},
+      {Code::refreshVolumes, nothing, [](EngineState& s, CommandCall&) { s.volumeRecords.refreshVolumeInformation(); }},
       {Code::refreshVolume, holder,
-       [](EngineState& s, CommandCall&) { s.volumeRecords.refresh(*s.currentHolder.get()); }},
+       [](EngineState& s, CommandCall&) { s.volumeRecords.refreshVolumeInformation(*s.currentHolder.get()); }},
 
       {Code::resetProgress, nothing, resetProgress},
       {Code::setHolderByte, holder, [](EngineState&, CommandCall&) {}},  // no kind of partition has it

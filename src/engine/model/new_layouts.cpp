@@ -31,7 +31,7 @@ static GptSlot slotOf(const GptEntry& entry) {
           nullptr};
 }
 
-static DiskLayout makeMbrLayout(stddisk& disk) {
+static DiskLayout newMbrLayout(stddisk& disk) {
   DiskLayout layout;
   layout.state.style = layoutMbr;
   layout.mbrTable = std::make_unique<MbrTableHolder>(&disk, 0, 0, nullptr);
@@ -39,8 +39,8 @@ static DiskLayout makeMbrLayout(stddisk& disk) {
   return layout;
 }
 
-DiskLayout makeGptLayout(stddisk& disk, const Gpt& gpt) {
-  DiskLayout layout = makeMbrLayout(disk);
+DiskLayout newGptLayout(stddisk& disk, const Gpt& gpt) {
+  DiskLayout layout = newMbrLayout(disk);
   layout.state.style = layoutGpt;
   MbrEntry& protective = layout.mbrTable->getEntries()[0].raw;
   protective.place(1, std::min<std::uint64_t>(disk.lastSector(), 0xFFFFFFFF), 0, disk.geometry());
@@ -61,14 +61,14 @@ DiskLayout makeGptLayout(stddisk& disk, const Gpt& gpt) {
   return layout;
 }
 
-static DiskLayout makeRawLayout(stddisk& disk) {
+static DiskLayout newRawLayout(stddisk& disk) {
   DiskLayout layout;
   layout.state.style = layoutRaw;
   layout.main = std::make_unique<RawMetaHolder>(&disk);
   return layout;
 }
 
-static DiskLayout makeUnsupportedLayout(stddisk& disk) {
+static DiskLayout newUnsupportedLayout(stddisk& disk) {
   constexpr std::uint32_t newUnsupported = 0x1001;
   DiskLayout layout;
   layout.state.style = layoutUnsupported;
@@ -80,15 +80,15 @@ static DiskLayout makeUnsupportedLayout(stddisk& disk) {
 DiskLayout makeLayout(std::uint32_t style, stddisk& disk) {
   switch (style) {
     case layoutRaw:
-      return makeRawLayout(disk);
+      return newRawLayout(disk);
     case layoutMbr:
-      return makeMbrLayout(disk);
+      return newMbrLayout(disk);
     case layoutGpt: {
       const std::optional<Gpt> gpt = Gpt::create(disk, randomGuid());
-      return gpt ? makeGptLayout(disk, *gpt) : makeMbrLayout(disk);
+      return gpt ? newGptLayout(disk, *gpt) : newMbrLayout(disk);
     }
     default:
-      return makeUnsupportedLayout(disk);
+      return newUnsupportedLayout(disk);
   }
 }
 

@@ -123,7 +123,7 @@ DiskLayout makeUnsupported(stddisk& disk, std::uint8_t type) {
 }
 
 DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
-  DiskLayout layout = makeGptLayout(disk, gpt);
+  DiskLayout layout = newGptLayout(disk, gpt);
   takeEntries(*layout.mbrTable, sector);
   layout.mbrTable->unwritten = MbrTableHolder::Unwritten::nothing;
   Medium medium(disk);
@@ -185,7 +185,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, MbrEntry::protectiveType);
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(disk)) {
-    layout = makeGptLayout(disk, *gpt);
+    layout = newGptLayout(disk, *gpt);
     if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));

@@ -31,7 +31,7 @@ DiskLayout duplicateLayout(const DiskLayout& source, stddisk& to);
 /// An empty layout. Where a GPT has no room it is an MBR.
 DiskLayout makeLayout(std::uint32_t style, stddisk& disk);
 /// The GPT with its entries, but without partitions, behind an MBR that is still to be written.
-DiskLayout makeGptLayout(stddisk& disk, const Fdisk::Format::Gpt& gpt);
+DiskLayout newGptLayout(stddisk& disk, const Fdisk::Format::Gpt& gpt);
 
 /// Not 0, and no other disk of the computer has it.
 std::uint32_t makeDiskSignature(const stddisk& disk);

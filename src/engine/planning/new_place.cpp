@@ -46,7 +46,7 @@ static std::uint32_t chooseUnit(const AlignmentWish& wish, const stddisk& disk) 
   return wish.mode == alignAutomatically ? sourceUnit : std::uint32_t{unitFixed};
 }
 
-AlignmentSetting chooseAlignment(const AlignmentWish& wish, const stddisk& disk) {
+AlignmentSetting chooseAlignmentMode(const AlignmentWish& wish, const stddisk& disk) {
   if (wish.sectors) return {wish.sectors, unitSector};
   return {0, chooseUnit(wish, disk)};
 }

@@ -23,7 +23,7 @@ struct AlignmentWish {
   std::uint32_t areaUnit = unitUnknown;
 };
 
-AlignmentSetting chooseAlignment(const AlignmentWish& wish, const stddisk& disk);
+AlignmentSetting chooseAlignmentMode(const AlignmentWish& wish, const stddisk& disk);
 
 /// Tells the options how many sectors make a physical one, if the sector is the first of one; else 0.
 void checkPhysicalSectorAlignment(const stddisk& disk, std::uint64_t sector, resizer::DestinationOptions& options);

@@ -71,7 +71,7 @@ Error beginOperation(EngineState& state, std::uint32_t kind) {
   if (!areHolderMemberDisksReady(*selected)) return engineFailure(EngineError::notWritable, {}, &disk);
   if (Error error = takeForOperation(state, *selected); error.failed()) return error;
   if (!state.isReplaying && !state.directMode) state.cancelRequested = 0;  // that was meant for something else
-  if (!state.directMode) state.volumeRecords.refresh(*selected);
+  if (!state.directMode) state.volumeRecords.refreshVolumeInformation(*selected);
   if (!hasContents(*selected)) {
     kind = isCopy(kind) ? EngineCommand::createPartition13 : EngineCommand::convertToCopy;
   }
@@ -190,7 +190,7 @@ Error updateOperation(EngineState& state) {
   if (operation.length > room) return engineFailure(EngineError::doesNotFit);
   if (operation.length) room = operation.length;
   Error unreadable;
-  const VolumeRecord* found = state.volumeRecords.find(*disk, operation.start, room, unreadable);
+  const VolumeRecord* found = state.volumeRecords.getVolumeRecord(*disk, operation.start, room, unreadable);
   if (!found || state.isOverwritten(*disk, operation.start, found->parameters.fileSystemSize)) {
     const bool isAnswer = state.trialMode && unreadable.ok();
     return isAnswer ? Error() : engineFailure(EngineError::fileSystemFailed, unreadable, disk);

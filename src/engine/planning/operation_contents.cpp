@@ -51,7 +51,7 @@ Error readContents(EngineState& state, Involved& involved) {
   involved.isAsSectors = state.operation->options.type == FSType::none;
   if (involved.isAsSectors) return {};
   if (involved.second) {
-    state.volumeRecords.refresh(*involved.second);
+    state.volumeRecords.refreshVolumeInformation(*involved.second);
     if (Error error = readForProcessor(state, *involved.second, involved.secondContents); error.failed()) return error;
   }
   return readForProcessor(state, *involved.source, involved.contents);

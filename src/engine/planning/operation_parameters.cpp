@@ -5,10 +5,10 @@
 #include "engine/commands/commands.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
+#include "engine/planning/option_bits.h"
 #include "engine/planning/partition_planning.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "engine/planning/option_bits.h"
 
 using Common::Error;
 namespace Code = EngineCommand;

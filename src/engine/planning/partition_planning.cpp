@@ -226,7 +226,7 @@ void Evaluation::measureAsItIs(bool canChange) {
       canChange && disk_.hasPartitionTable() ? findAreas(disk_, operation_, involved_) : std::vector<Extent>();
   if (!areas.empty()) {
     const AlignedRoom room(disk_, areas[0], involved_.partition->isPrimary(),
-                           chooseAlignment(operation_.alignment, disk_));
+                           chooseAlignmentMode(operation_.alignment, disk_));
     SizeLimits limits;
     traceText(3, measure(room, areas[0], limits));
   }
@@ -266,7 +266,7 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
 
 /// Null without a reason when the area has no room for it.
 holder* Evaluation::tryArea(const Extent& area, bool isPrimary, Error& reason) {
-  const AlignedRoom room(disk_, area, isPrimary, chooseAlignment(operation_.alignment, disk_));
+  const AlignedRoom room(disk_, area, isPrimary, chooseAlignmentMode(operation_.alignment, disk_));
   SizeLimits limits;
   if (isAsItIs_) {
     limits = {involved_.partition->count, involved_.partition->count};

@@ -61,10 +61,12 @@ static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
   return !item;
 }
 
-static std::uint64_t areVolumesKnown(const stddisk& disk) {
-  const holder* item = disk.holders.head;
-  while (item && (!item->isPartition() || engineState().volumeRecords.isCurrent(*item))) item = item->link.next;
-  return !item;
+static std::uint32_t countStaleVolumeRecords(const stddisk& disk) {
+  std::uint32_t count = 0;
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    count += item->isPartition() && engineState().volumeRecords.isVolumeRecordStale(*item);
+  }
+  return count;
 }
 
 static std::uint64_t foreignKindOfWhole(const stddisk& disk) {
@@ -119,7 +121,7 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Code::diskWord, [](D d) { return d.getDiskWord(); }},
       {Code::diskLockState, [](D d) { return getDiskLockState(d); }},
       {EngineCommand::lockDiskAsVolume, [](D d) { return getDiskLockState(d); }},
-      {Code::volumesAreKnown, [](D d) { return areVolumesKnown(d); }},
+      {Code::volumesAreKnown, [](D d) { return countStaleVolumeRecords(d) == 0; }},
       {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
   };
   const bool isKept = code == Code::diskValue || code == Code::diskChanged;

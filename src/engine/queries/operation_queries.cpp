@@ -2,18 +2,22 @@
 #include "engine/command_codes.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
+#include "engine/planning/option_bits.h"
 #include "engine/queries/queries.h"
 #include "engine/query_codes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "engine/planning/option_bits.h"
 
 namespace Code = EngineQuery;
 using O = const PartitionOperation&;
 
-static const Common::Guid& gptTypeOf(O operation) {
+static std::uint8_t getNewPartitionMbrType(O operation) {
+  return operation.placement ? operation.placement->mbrType : operation.mbrType;
+}
+
+static const Common::Guid& getNewPartitionTypeName(O operation) {
   if (isUsableGptTypeGuid(operation.gptType)) return operation.gptType;
-  return mbrTypeToGptTypeGuid(operation.placement ? operation.placement->mbrType : operation.mbrType);
+  return mbrTypeToGptTypeGuid(getNewPartitionMbrType(operation));
 }
 
 Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
@@ -22,8 +26,8 @@ Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
       {Code::isFreeSpace, [](O) { return 0; }},
       {Code::isPrimary, [](O o) { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
       {Code::isActive, [](O o) { return o.isActive; }},
-      {Code::partitionType, [](O o) { return o.placement ? o.placement->mbrType : o.mbrType; }},
-      {Code::gptType, [](O o) { return addressOf(&gptTypeOf(o)); }},
+      {Code::partitionType, [](O o) { return getNewPartitionMbrType(o); }},
+      {Code::gptType, [](O o) { return addressOf(&getNewPartitionTypeName(o)); }},
       {Code::hiddenValue, [](O o) { return o.hiddenValue; }},
       {Code::holderDisk, [](O o) { return o.disk; }},
       {Code::firstSector, [](O o) { return o.placement ? o.placement->start : o.start; }},
@@ -36,7 +40,7 @@ Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
 
 static AlignmentSetting alignmentOf(O operation) {
   const stddisk* disk = findDiskByNumber(operation.disk);
-  return disk ? chooseAlignment(operation.alignment, *disk) : AlignmentSetting();
+  return disk ? chooseAlignmentMode(operation.alignment, *disk) : AlignmentSetting();
 }
 
 static Answer answerFromWishes(O operation, std::uint32_t code) {

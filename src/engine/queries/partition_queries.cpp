@@ -5,11 +5,11 @@
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
 #include "engine/model/vol_handler.h"
+#include "engine/planning/option_bits.h"
 #include "engine/queries/queries.h"
 #include "engine/query_codes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "engine/planning/option_bits.h"
 
 namespace Code = EngineQuery;
 namespace FSType = resizer::FSType;
@@ -78,6 +78,8 @@ static std::uint64_t volumeStateOf(const holder& item) {
   return item.volume && item.volume->getNativeHandle() ? isShown : 0;
 }
 
+static bool isVolumeHandlerReady(const holder& item) { return volumeStateOf(item) && !isHolderVolumeLockedNow(item); }
+
 static std::uint64_t coveringTypeBelow(const holder& item) {
   constexpr std::uint64_t ofNoDisk = 0xBB;
   const auto extents = item.getExtents();
@@ -90,7 +92,8 @@ static const PartitionParameters* volumeRecordOf(const EngineState& state, const
   const auto future = getHolderVirtFs(item);
   if (!item.isPartition() || (future && !future->origin)) return nullptr;
   const stddisk* disk = future ? findDiskByNumber(future->origin->diskId) : item.getDisk();
-  const VolumeRecord* record = disk ? state.volumeRecords.known(*disk, future ? future->origin->first : item.first) : nullptr;
+  const VolumeRecord* record =
+      disk ? state.volumeRecords.known(*disk, future ? future->origin->first : item.first) : nullptr;
   return record ? &record->parameters : nullptr;
 }
 
@@ -146,7 +149,7 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::isVolumeChecked, [](S s, H h) { return isVolumeChecked(s, h); }},
       {Code::volumeUsable, [](S, H h) { return h.volume != nullptr; }},
       {Code::volumeState, [](S, H h) { return volumeStateOf(h); }},
-      {Code::volumeReady, [](S, H h) { return volumeStateOf(h) && !isHolderVolumeLockedNow(h); }},
+      {Code::volumeReady, [](S, H h) { return isVolumeHandlerReady(h); }},
       {Code::volumeLockState, [](S, H h) { return h.getVolumeLockState(); }},
       {Code::partitionLevel, [](S, H h) { return h.level; }},
       {Code::holderChanged, [](S s, H h) { return s.callerValue(Code::holderChanged, h.getId()); }},
@@ -175,7 +178,7 @@ static Answer answerFromVolumeRecord(EngineState& state, std::uint32_t code, con
   return 0;
 }
 
-Answer answerFromHolder(EngineState& state, std::uint32_t code) {
+Answer lu_api_get_item(EngineState& state, std::uint32_t code) {
   if (code == Code::userValue) return state.customOperationValue;
   if (code == Code::volumesLeftUnlocked) return putOffLockCount;
   if (const Answer answer = answerFromOperation(state, code)) return answer;
@@ -186,7 +189,8 @@ Answer answerFromHolder(EngineState& state, std::uint32_t code) {
     if (code == Code::lvmId) return lvmIdOf(state, *item);
     // Some answers point into the record, so it must outlive this call.
     static const PartitionParameters nothingKnown;
-    if (state.useVolumeRecord && answerFromParameters(nothingKnown, code)) return answerFromVolumeRecord(state, code, *item);
+    if (state.useVolumeRecord && answerFromParameters(nothingKnown, code))
+      return answerFromVolumeRecord(state, code, *item);
     if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
     const PartitionParameters* known = state.volumeRecords.of(*item);
     return answerFromParameters(known ? *known : nothingKnown, code);

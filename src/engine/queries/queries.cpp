@@ -62,7 +62,7 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
       {EngineCommand::setFlag368, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag368); }},
 
       {Code::volumeRecordCount, [](EngineState& s) { return s.volumeRecords.size(); }},
-      {Code::journalLength, [](EngineState& s) { return s.journal.size(); }},
+      {Code::journalLength, [](EngineState& s) { return s.journal.countJournalRecords(); }},
       {Code::filteredHolderCount, [](EngineState&) { return getFilteredHolderList().size(); }},
       {Code::savedSettingCount, [](EngineState& s) { return s.savedSettings.size(); }},
 
@@ -90,7 +90,7 @@ std::uint64_t answerQuery(EngineState& state, std::uint32_t code) {
     if (const Answer answer = answerFrom(state, code)) return *answer;
   }
   if (std::ranges::count(Code::unusedValues, code)) return 0;
-  const Answer answer = state.operationListMode ? answerFromReview(state, code) : answerFromHolder(state, code);
+  const Answer answer = state.operationListMode ? answerFromReview(state, code) : lu_api_get_item(state, code);
   if (answer) return *answer;
   const bool isKnown = std::ranges::count(Code::unsupported, code);
   state.lastError = engineFailure(isKnown ? EngineError::notSupported : EngineError::unknownCommand);

@@ -20,7 +20,7 @@ Answer answerFromState(EngineState& state, std::uint32_t code);
 Answer answerFromComputer(EngineState& state, std::uint32_t code);
 Answer answerFromDisk(EngineState& state, std::uint32_t code);
 /// From the current holder, or from the operation in hand when there is none.
-Answer answerFromHolder(EngineState& state, std::uint32_t code);
+Answer lu_api_get_item(EngineState& state, std::uint32_t code);
 /// What the caller gave for the operation in hand, and what came of it.
 Answer answerFromOperation(EngineState& state, std::uint32_t code);
 /// What is different for a partition that isn't there yet.

@@ -126,8 +126,8 @@ Error OperationRun::findAndLock() {
 /// From the disk as it is now. A processor gets no more than the place, and reads the rest itself.
 PartitionParameters OperationRun::describeSource(const holder& partition) {
   VolumeRecords& records = state_.volumeRecords;
-  records.forget(*partition.getDisk(), partition.first, partition.count);
-  records.refresh(partition);
+  records.removeVolumeRecordsOverlapping(*partition.getDisk(), partition.first, partition.count);
+  records.refreshVolumeInformation(partition);
   const PartitionParameters* known = records.of(partition);
   PartitionParameters source;
   if (isAsSectors()) {
@@ -298,9 +298,10 @@ Error OperationRun::moveContents() {
 // The table, and what follows it.
 
 void OperationRun::forgetVolumes() {
-  state_.volumeRecords.forget(disk_, place_.start, place_.length);
+  state_.volumeRecords.removeVolumeRecordsOverlapping(disk_, place_.start, place_.length);
   for (const PartitionParameters* volume : {&source_, &second_}) {
-    if (volume->drive) state_.volumeRecords.forget(diskOf(*volume), volume->start, volume->size);
+    if (volume->drive)
+      state_.volumeRecords.removeVolumeRecordsOverlapping(diskOf(*volume), volume->start, volume->size);
   }
 }
 
@@ -333,7 +334,7 @@ Error OperationRun::finish() {
     const Error reason = changeUnmountedVolume(destination_, rest);
     if (reason.failed()) return engineFailure(EngineError::labelNotSet, reason);
   }
-  state_.volumeRecords.refresh(partition);
+  state_.volumeRecords.refreshVolumeInformation(partition);
   return {};
 }
 

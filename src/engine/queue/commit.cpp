@@ -141,15 +141,14 @@ static Error runQueue(EngineState& state) {
       Engine::callErrorHook(place ? place->disk : state.currentDiskNumber, partition, kind, error);
       return error;
     }
-    journal.removeFirst();
+    journal.removeJournalRecord();
   }
   return {};
 }
 
 void prepareCommit(EngineState& state) {
   state.cancelRequested = 0;
-  state.journal.truncateAtCursor();
-  discardDescription(state);
+  discardRedo(state);
   applyJournal(state);
 }
 
@@ -172,7 +171,7 @@ static Error runFromSavedState(EngineState& state) {
 static void beginAnew(EngineState& state) {
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});
   forgetFormerTables();
-  state.journal.clear();
+  state.journal.clearJournal();
   discardDescription(state);
   state.savedSettings.clear();
   saveModel();

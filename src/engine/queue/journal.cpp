@@ -13,8 +13,8 @@ static void release(const JournalRecord& record) {
   if (record.code == EngineCommand::runUserOperation) userOperationOf(record.argument)->discard();
 }
 
-std::uint32_t Journal::append(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned) {
-  truncateAtCursor();
+std::uint32_t Journal::appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned) {
+  truncateJournalAtCursor();
   dropRepeated(code);
   records_.push_back({code, argument, ++lastSerial_, std::move(owned)});
   return lastSerial_;
@@ -38,24 +38,24 @@ void Journal::dropRepeated(std::uint32_t code) {
   ++record;
   if (!isSelection() || record->argument != partition) return;
   cursor_ = repeated;
-  truncateAtCursor();
+  truncateJournalAtCursor();
 }
 
-void Journal::truncateAtCursor() {
+void Journal::truncateJournalAtCursor() {
   std::for_each(cursor_, records_.end(), release);
   records_.erase(cursor_, records_.end());
   cursor_ = records_.end();
 }
 
-void Journal::removeFirst() {
+void Journal::removeJournalRecord() {
   release(records_.front());
   if (cursor_ == records_.begin()) ++cursor_;
   records_.pop_front();
 }
 
-void Journal::clear() {
+void Journal::clearJournal() {
   cursor_ = records_.begin();
-  truncateAtCursor();
+  truncateJournalAtCursor();
 }
 
 static bool beginsStep(const JournalRecord& record) { return record.code == EngineCommand::beginStep; }

@@ -36,13 +36,14 @@ class Journal {
   Journal& operator=(const Journal&) = delete;
 
   /// Answers the serial number, which no other record ever gets.
-  std::uint32_t append(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned = {});
+  std::uint32_t appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned = {});
   /// What was taken back can't be done again after this.
-  void truncateAtCursor();
-  void removeFirst();
-  void clear();
+  void truncateJournalAtCursor();
+  /// The oldest one.
+  void removeJournalRecord();
+  void clearJournal();
 
-  std::size_t size() const { return records_.size(); }
+  std::size_t countJournalRecords() const { return records_.size(); }
   bool empty() const { return records_.empty(); }
   Iterator begin() { return records_.begin(); }
   Iterator cursor() { return cursor_; }

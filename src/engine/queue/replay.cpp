@@ -17,6 +17,11 @@ void discardDescription(EngineState& state) {
   state.journalApplied = false;
 }
 
+void discardRedo(EngineState& state) {
+  state.journal.truncateJournalAtCursor();
+  discardDescription(state);
+}
+
 namespace {
 
 /// While the queue is replayed, the volumes that it writes to stay locked. Those that it doesn't write to any more are
@@ -49,13 +54,7 @@ class LocksOfQueue {
 
 }  // namespace
 
-void applyJournal(EngineState& state) {
-  if (state.journalApplied) return;
-  ChangeNotifyBatch batch;
-  std::optional<LocksOfQueue> locks;
-  if (!state.keepVolumesLocked) locks.emplace();
-  discardDescription(state);
-  revertModel();
+static void replayJournal(EngineState& state) {
   state.resetSelection();
   const bool wasTrial = std::exchange(state.trialMode, false);
   state.isReplaying = true;
@@ -71,6 +70,16 @@ void applyJournal(EngineState& state) {
   endOperation(state);
   state.isReplaying = false;
   state.trialMode = wasTrial;
+}
+
+void applyJournal(EngineState& state) {
+  if (state.journalApplied) return;
+  ChangeNotifyBatch batch;
+  std::optional<LocksOfQueue> locks;
+  if (!state.keepVolumesLocked) locks.emplace();
+  discardDescription(state);
+  revertModel();
+  replayJournal(state);
   const auto refused = std::find_if(state.journal.begin(), state.journal.cursor(),
                                     [](const JournalRecord& record) { return record.wasRefused(); });
   state.lastError = refused == state.journal.cursor() ? Common::Error() : refused->refusal;

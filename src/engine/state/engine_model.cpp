@@ -34,7 +34,7 @@ void forgetFormerTables() {
 }
 
 static void forgetQueue(EngineState& state) {
-  state.journal.clear();
+  state.journal.clearJournal();
   discardDescription(state);
   state.savedSettings.clear();
   clearDiskGeometryOverrides(false);
@@ -60,7 +60,7 @@ static void rescanComputers(std::uint32_t rescanFlags) {
 void readChangedTables(EngineState& state) {
   rescanComputers(rescanReadsTables);
   saveModel();
-  state.volumeRecords.refresh();
+  state.volumeRecords.refreshVolumeInformation();
 }
 
 lu_computer* openLocalComputer(EngineState& state) {
@@ -71,7 +71,7 @@ lu_computer* openLocalComputer(EngineState& state) {
   if (!state.journal.empty()) return computer;
   if (isOpen) rescanComputers(rescanReadsTables);
   saveModel();
-  state.volumeRecords.refresh();
+  state.volumeRecords.refreshVolumeInformation();
   return computer;
 }
 
@@ -83,14 +83,15 @@ lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument) {
   std::uint32_t flags = state.journal.empty() ? rescanReadsTables : 0;
   computer->setError(rescanComputer(*computer, flags));
   if (state.journal.empty()) saveModel();
-  state.volumeRecords.refresh();
+  state.volumeRecords.refreshVolumeInformation();
   return computer;
 }
 
 void closeComputer(EngineState& state, lu_computer& computer) {
   ChangeNotifyBatch batch;
   resetEngineModel(state);
-  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) state.volumeRecords.forget(*disk);
+  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next)
+    state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
   computer.release();
   state.selectComputer(getLocalComputer());
 }
@@ -123,6 +124,7 @@ void shutdownEngineModel() {
 }
 
 bool isEngineModelStarted() { return modelStarted; }
+std::uint32_t getStartupFlags() { return engineState().startupFlags; }
 
 // Changes from outside.
 
@@ -141,12 +143,13 @@ static bool takeNoticeOfChanges(EngineState& state, lu_computer& computer) {
   for (const ChangeEntry& change : changes) {
     const stddisk* disk = change.disk ? findComputerDisk(&computer, change.disk) : nullptr;
     if (!disk) continue;
-    change.count ? state.volumeRecords.forget(*disk, change.first, change.count) : state.volumeRecords.forget(*disk);
+    change.count ? state.volumeRecords.removeVolumeRecordsOverlapping(*disk, change.first, change.count)
+                 : state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
   }
   for (stddisk* disk = computer.firstDisk; disk;) {
     stddisk* next = disk->next;
     if (disk->stateWord & diskIsGone) {
-      state.volumeRecords.forget(*disk);
+      state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
       dropCoreDisk(computer, *disk);
       computer.removeDisk(*disk);
     }
@@ -155,15 +158,20 @@ static bool takeNoticeOfChanges(EngineState& state, lu_computer& computer) {
   return isGone;
 }
 
-std::uint32_t handleDeviceChange() {
-  if (!deviceChangeFlag || getChangeNotifyDepth() != 0) return 0;
-  EngineState& state = engineState();
-  ChangeNotifyBatch batch;
+static bool refreshComputersAfterChange(EngineState& state) {
   deviceChangeFlag = false;
   bool isGone = false;
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
     isGone |= takeNoticeOfChanges(state, *computer);
   }
+  return isGone;
+}
+
+std::uint32_t handleDeviceChange() {
+  if (!deviceChangeFlag || getChangeNotifyDepth() != 0) return 0;
+  EngineState& state = engineState();
+  ChangeNotifyBatch batch;
+  const bool isGone = refreshComputersAfterChange(state);
   const bool losesQueue = isGone && !state.journal.empty();
   if (isGone) resetEngineModel(state);
   if (state.journal.empty()) {
@@ -171,7 +179,7 @@ std::uint32_t handleDeviceChange() {
   } else {
     // New disks are there at once. A table that changed stays as it was until the queue is carried out or given up.
     rescanComputers(0);
-    state.volumeRecords.refresh();
+    state.volumeRecords.refreshVolumeInformation();
   }
   return losesQueue ? modelChanged | queueIsLost : modelChanged;
 }

@@ -37,7 +37,8 @@ static Error readFileSystem(PartitionParameters& place) {
   return error.code() == ErrorCode::canceled ? error : Error();
 }
 
-const VolumeRecord* VolumeRecords::find(stddisk& disk, std::uint64_t start, std::uint64_t room, Error& error) {
+const VolumeRecord* VolumeRecords::getVolumeRecord(stddisk& disk, std::uint64_t start, std::uint64_t room,
+                                                   Error& error) {
   const Place key(disk.getNumber(), start);
   const auto known = records_.find(key);
   if (known != records_.end() && known->second.isFind) {
@@ -109,10 +110,10 @@ static std::uint64_t getChangeStamp(const holder& partition) {
   return volume && volume->getNativeHandle() && volume->getVolumeStat(stamp).ok() ? stamp : 0;
 }
 
-bool VolumeRecords::isCurrent(const holder& partition) const {
-  if (!liesAtItsOrigin(partition)) return true;  // there is nothing to read before the commit
+bool VolumeRecords::isVolumeRecordStale(const holder& partition) const {
+  if (!liesAtItsOrigin(partition)) return false;  // there is nothing to read before the commit
   const VolumeRecord* record = known(*partition.getDisk(), partition.first);
-  return record && record->changeStamp == getChangeStamp(partition);
+  return !record || record->changeStamp != getChangeStamp(partition);
 }
 
 /// What the disk says of a mounted file system is old.
@@ -130,7 +131,7 @@ static void askSystem(const holder& partition, PartitionParameters& parameters) 
   volume.label.copy(parameters.label.data(), parameters.label.size() - 1);
 }
 
-void VolumeRecords::read(const holder& partition) {
+void VolumeRecords::computeVolumeRecord(const holder& partition) {
   stddisk& disk = *partition.getDisk();
   VolumeRecord record;
   record.changeStamp = getChangeStamp(partition);
@@ -149,21 +150,21 @@ void VolumeRecords::read(const holder& partition) {
   records_.insert_or_assign({disk.getNumber(), partition.first}, std::move(record));
 }
 
-void VolumeRecords::refresh() {
+void VolumeRecords::refreshVolumeInformation() {
   std::vector<const holder*> unread;
   for (const holder* item = nextHolder(nullptr); item; item = nextHolder(const_cast<holder*>(item))) {
-    if (item->isPartition() && !isCurrent(*item)) unread.push_back(item);
+    if (item->isPartition() && isVolumeRecordStale(*item)) unread.push_back(item);
   }
   const auto total = static_cast<std::uint32_t>(unread.size());
   for (std::uint32_t done = 0; done < total; ++done) {
     Engine::callProgressHook(unread[done]->getId(), 1, done, total);
-    read(*unread[done]);
+    computeVolumeRecord(*unread[done]);
   }
   if (total) Engine::callProgressHook(0, 0, total, total);
 }
 
-void VolumeRecords::refresh(const holder& partition) {
-  if (partition.isPartition() && partition.getDisk() && !isCurrent(partition)) read(partition);
+void VolumeRecords::refreshVolumeInformation(const holder& partition) {
+  if (partition.isPartition() && partition.getDisk() && isVolumeRecordStale(partition)) computeVolumeRecord(partition);
 }
 
 PartitionParameters VolumeRecords::check(const VolumeExtent& place) {
@@ -200,13 +201,13 @@ PartitionParameters VolumeRecords::readPartitionParametersComplete(const holder&
 
 void VolumeRecords::noteDamage(const holder& partition, const Error& damage) {
   VolumeRecord& record = records_[{partition.getDisk()->getNumber(), partition.first}];
-  read(partition);
+  computeVolumeRecord(partition);
   initDiskExtent(record.parameters, partition.getDisk(), partition.first, partition.count);
   record.parameters.error = damage;
   record.changeStamp = getChangeStamp(partition);
 }
 
-void VolumeRecords::forget(const stddisk& disk, std::uint64_t first, std::uint64_t count) {
+void VolumeRecords::removeVolumeRecordsOverlapping(const stddisk& disk, std::uint64_t first, std::uint64_t count) {
   std::erase_if(records_, [&](const auto& entry) {
     const auto& [place, record] = entry;
     return place.first == disk.getNumber() && rangesOverlap(place.second, record.parameters.size, first, count);
