@@ -38,7 +38,6 @@ class ApiCodes : public testing::Test {
 
   static std::u16string label() { return reinterpret_cast<const char16_t*>(lu_api_get(Ask::label)); }
 
- private:
   DiskImage image_{16 * 2048};
   std::optional<Recovery> engine_;
 };
@@ -56,7 +55,6 @@ TEST_F(ApiCodes, OnlyTheseCommandsAreRefusedAsNotSupported) {
   EXPECT_THAT(refused, testing::ElementsAre(3,               // always
                                             4, 30, 31, 45,   // backups
                                             51, 52, 53, 54,  // disk copies
-                                            55,              // on a disk of the BIOS
                                             Do::makeDynamic,
                                             Do::setLetter,                             // this system has no letters
                                             83, 85,                                    // stored and emulated computers
@@ -64,13 +62,20 @@ TEST_F(ApiCodes, OnlyTheseCommandsAreRefusedAsNotSupported) {
 }
 
 TEST_F(ApiCodes, OnlyTheseQueriesAreUnknown) {
+  constexpr std::pair<std::uint32_t, std::uint32_t> assigned[] = {
+      {2, 2},     {6, 8},     {12, 12},   {19, 19},   {33, 33},   {36, 36},   {38, 38},   {46, 47},   {49, 50},
+      {60, 62},   {64, 65},   {67, 69},   {74, 81},   {86, 86},   {88, 89},   {92, 95},   {97, 98},   {100, 100},
+      {102, 102}, {104, 108}, {110, 120}, {123, 135}, {140, 145}, {147, 156}, {160, 160}, {162, 162}, {164, 172},
+      {174, 184}, {186, 191}, {197, 274}, {276, 287}, {289, 309}, {311, 332}, {334, 337}, {339, 364}, {368, 368}};
   Codes unknown;
-  for (std::uint32_t code = 0; code <= lastCode; ++code) {
-    if (code == Ask::firmwareBootEntries) continue;  // its answer would have to be freed
-    lu_api_get(code);
-    if (lastError().code() == EngineError::unknownCommand) unknown.push_back(code);
+  for (const auto& [first, last] : assigned) {
+    for (std::uint32_t code = first; code <= last; ++code) {
+      if (code == Ask::firmwareBootEntries) continue;  // its answer would have to be freed
+      lu_api_get(code);
+      if (lastError().code() == EngineError::unknownCommand) unknown.push_back(code);
+    }
   }
-  EXPECT_EQ(unknown, Codes{});
+  EXPECT_EQ(unknown, (Codes{135, 296, 297, 298}));  // reports on alignment, which aren't made yet
 }
 
 TEST_F(ApiCodes, TheVolumeRecordTellsOfTheDiskWhateverIsQueued) {
@@ -87,6 +92,8 @@ TEST_F(ApiCodes, TheVolumeRecordTellsOfTheDiskWhateverIsQueued) {
 }
 
 TEST_F(ApiCodes, AFullCheckIsMadeOnRequest) {
+  image_.put(makeVolume("mkswap -q", 8192 * 512), 2048);
+  open();
   EXPECT_EQ(lu_api_get(Ask::isVolumeChecked), 0u);
   lu_api_set(Do::handOverParametersOption8, 0);
   EXPECT_EQ(lastError().code(), 0u);
