@@ -123,7 +123,7 @@ TEST(HostFiles, AreListedWithWhatIsKnownOfThem) {
 void runWithOwnMounts(const std::function<void()>& body) {
   std::thread([&] {
     ASSERT_EQ(unshare(CLONE_FS | CLONE_NEWNS), 0);
-    ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+    if (mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) GTEST_SKIP() << "in a chroot, / is no mount";
     body();
   }).join();
 }

@@ -93,7 +93,7 @@ TEST(FatCheck, CountsLikeTheToolsThatFilledTheVolume) {
   const std::string source = "/usr/include/asm-generic";
   const auto number = [](const std::string& command) { return std::stoull(runTool(command)); };
   const std::string list = "find " + source + " -type f ";
-  const Content expected{number(list + "| wc -l"), 2, number(list + "-printf '%s\n' | paste -sd+ | bc")};
+  const Content expected{number(list + "| wc -l"), 2, number(list + "-exec cat {} + | wc -c")};
   for (const char* make : {"mkfs.fat -F 12 -s 32", "mkfs.fat -F 16", "mkfs.fat -F 32 -s 1"}) {
     Volume volume = makeVolume(make, 38 * MiB);
     volume.run("mcopy -s -i {} " + source + " ::");
