@@ -3,6 +3,7 @@
 
 #include "boot/installed_disk.h"
 #include "boot/windows_files.h"
+#include "engine/api_support.h"
 #include "fdisk/gpt_types.h"
 #include "support/firmware_folder.h"
 #include "support/foreign_files.h"
@@ -155,6 +156,27 @@ TEST(Road, OfAWindowsAndItsCopyOnOneDiskNeitherIsTakenForTheOther) {
   EXPECT_EQ(disk.digest(), volumes);
 }
 
+TEST(Road, AStoreFromTheDisksEarlierLifeDoesNotDecideItsTable) {
+  for (const std::string earlier : {"dos", "gpt"}) {
+    SCOPED_TRACE(earlier);
+    const InstalledDisk old("label: " + earlier + "\n,4M\n,8M\n");
+    InstalledDisk disk("label: gpt\n,4M\n,8M\n,4M,U\n");
+    const auto storeOf = [](const InstalledDisk& named, unsigned boot) {
+      return makeStore(bcdDeviceOf(named.was(boot)), {{u"Windows", bcdDeviceOf(named.was(2))}});
+    };
+    earlier == "dos" ? disk.fillNtfs(1, biosBootFiles(storeOf(old, 1)), "BOOTMGR")
+                     : disk.fillFat(1, efiBootFiles(storeOf(old, 1)));
+    disk.fillNtfs(2, windowsFiles(disk.was(2)));
+    disk.fillFat(3, efiBootFiles(storeOf(disk, 3)));
+    const std::string volumes = disk.digest();
+    disk.wipeTables();
+
+    expectSilence(recover({&disk}));
+    for (const unsigned number : {2, 3}) EXPECT_EQ(bcdDeviceOf(disk.is(number)), bcdDeviceOf(disk.was(number)));
+    EXPECT_EQ(disk.digest(), volumes);
+  }
+}
+
 TEST(Road, TheRealStoreOfAWindows10GivesItsDiskBack) {
   const auto store = findSample("windows/BCD.xz"), hive = findSample("windows/SYSTEM_B.xz");
   if (!store || !hive) GTEST_SKIP() << "SALVADEX_SAMPLES has no files of Windows";
@@ -223,6 +245,36 @@ TEST(Road, OnADiskOfTheKernelTheFilesAreRepairedWhileTheCommitHoldsIt) {
   EXPECT_THAT(recover({&disk}, {.device = device.path()}).troubles, IsEmpty());
   runTool("dd status=none bs=1M iflag=direct conv=notrunc if=" + device.path() + " of=" + disk.path());
   expectNamed(disk);
+}
+
+TEST(Road, OnSectorsOf4096BytesStoreAndDriveLetterFollowANewSignature) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  MadeWorkspace views;
+  const auto disk = views.add()->add();
+  disk->sectorSize = 4096;
+  const auto windows = disk->add(256, 4096);
+  Files files = windowsFiles(*windows);
+  files.merge(biosBootFiles(makeStore(bcdDeviceOf(*windows), {{u"Windows", bcdDeviceOf(*windows)}})));
+  const TemporaryFolder folder;
+  for (const auto& [path, contents] : files) folder.put("tree/" + path, contents);
+  const LoopDevice device(48 << 20, "label: dos\nlabel-id: 0x600d\n256,4096,7\n8192,256,7\n", 4096);
+  const std::string volume = device.partition(1), inFolder = "cd " + folder.path() + " && ";
+  runTool(inFolder + "mkntfs -q -F -Q -s 4096 -H 255 -S 63 -p 256 " + volume +
+          " && wimcapture --compress=none --config=/dev/null tree tree.wim && wimapply tree.wim " + volume +
+          " && sfdisk -q --delete " + device.path() + " 1");
+  device.readTable();
+  {
+    const Recovery engine(device.path());
+    for (const Find& find : Recovery::search()) ASSERT_TRUE(Recovery::queue(find).ok());
+    const kel::Survey survey = kel::surveyQueuedPartitions();
+    lu_api_set(EngineCommand::prepareCommit, 1);
+    EXPECT_THAT(RecoveryOutcome::lines(lu_api_bootRestore(survey).troubles), IsEmpty());
+  }
+  device.readTable();
+  runTool(inFolder + "ntfscat " + volume + " Boot/BCD >store && ntfscat " + volume + " " + systemHive + " >hive");
+  disk->signature = 0x600d;
+  EXPECT_EQ(deviceIn(folder.contents("store"), firstEntry), bcdDeviceOf(*windows));
+  EXPECT_EQ(driveIn(folder.contents("hive"), 'C'), mountedDeviceOf(*windows));
 }
 
 TEST(Road, AStoreOnAnotherDiskFollowsTheWindowsThatItStarts) {
@@ -324,6 +376,20 @@ TEST(Road, AVisitorsWindowsIsNotTheOneThatTheHostsMenuMisses) {
 
   expectSilence(recover({&host, &visitor}));
   EXPECT_EQ(visitor.is(Uefi10::windows).guid, visitor.was(Uefi10::windows).guid);
+  EXPECT_EQ(runTool("cksum <" + host.path()), before);
+}
+
+TEST(Road, AVisitorsRecoveryPartitionIsNotTheOneThatTheHostHasGivenUp) {
+  Uefi10 host;
+  host.deletePartitions("3");
+  host.fillFat(Uefi10::recovery, {});
+  InstalledDisk visitor("label: gpt\n,4M\n");
+  visitor.fillNtfs(1, {{"Recovery/WindowsRE/Winre.wim", "MSWIM"}});
+  const std::string before = runTool("cksum <" + host.path());
+  visitor.deletePartitions("1");
+
+  expectSilence(recover({&host, &visitor}, {.leftOut = {host.was(Uefi10::recovery).start}}));
+  EXPECT_NE(visitor.is(1).guid, host.was(Uefi10::recovery).guid);
   EXPECT_EQ(runTool("cksum <" + host.path()), before);
 }
 

@@ -31,6 +31,16 @@ bool isClone(const PartitionPtr& a, const PartitionPtr& b) {
   return !isOnSameDisk(a, b) && a->getSerialNumber() == b->getSerialNumber();
 }
 
+/// Whether the location names a disk that is attached, and isn't this one.
+bool namesOtherDisk(const Location& location, const DiskPtr& disk) {
+  return std::ranges::any_of(all(disk->getComputer()->getDisks()), [&](const DiskPtr& other) {
+    const bool isNamed = other->getEngineValue266() == Scheme::gpt
+                             ? location.diskGuid == other->getDiskGuid()
+                             : location.diskSignature == other->getEngineValue261();
+    return isNamed && !samePartitionLocation(other, disk);
+  });
+}
+
 /// The drive that the SOFTWARE hive has the system on. It is large, so it is the last to be asked.
 std::optional<char16_t> readSystemLetter(i_dir& root, const Common::WString& systemRoot) {
   const auto config = openConfigDirectory(root, systemRoot);
@@ -60,6 +70,7 @@ class WindowsSurvey {
   /// From the sure to the likely: each step narrows down what the next can mean.
   void run() {
     forEachReference(&WindowsSurvey::takeIfItWorks);
+    for (const WindowsFolder& folder : files_.folders) settleDisagreement(folder);
     forEachReference(&WindowsSurvey::takeBootManager);
     forEachReference(&WindowsSurvey::matchOnOwnDisk);
     for (const WindowsFolder& folder : files_.folders) takeOwnLetter(folder);
@@ -93,6 +104,8 @@ class WindowsSurvey {
   bool mayMean(const Location& location, const PartitionPtr& partition, const DiskPtr& home) const {
     const DiskPtr disk = partition->getDisk();
     if (!evidence_.isWritten(disk) || !evidence_.mayLieOn(disk, valuesOf(location))) return false;
+    // Stores keep entries of partitions that are long gone from their disk.
+    if (!samePartitionLocation(disk, home) && namesOtherDisk(location, disk)) return false;
     // A partition that was never lost has kept its GUID. Only its disk may have got another signature.
     const bool fitsPlace =
         location.partitionGuid ? evidence_.isFind(partition) : location.startSector == menuStartOf(*partition);
@@ -104,6 +117,29 @@ class WindowsSurvey {
     const PartitionPtr carrier = findCarrier(reference.location, menu.partition->getDisk());
     // A store that was copied with its disk names the original.
     if (carrier && !isClone(carrier, menu.partition)) evidence_.claim(carrier, valuesOf(reference.location));
+  }
+
+  bool doMenusDisagree(const DiskPtr& disk) const {
+    std::optional<KnownAs> first;
+    for (const WindowsMenu& menu : files_.menus) {
+      if (!samePartitionLocation(menu.partition->getDisk(), disk)) continue;
+      for (const MenuReference& reference : menu.references) {
+        const KnownAs named = {.diskGuid = reference.location.diskGuid, .signature = reference.location.diskSignature};
+        if (named == KnownAs()) continue;
+        if (first && first != named) return true;
+        first = named;
+      }
+    }
+    return false;
+  }
+
+  /// A disk that was converted or installed anew keeps its old store. Windows' own letter tells which one is in use.
+  void settleDisagreement(const WindowsFolder& folder) {
+    if (!doMenusDisagree(folder.partition->getDisk())) return;
+    takeOwnLetter(folder);
+    for (const WindowsMenu& menu : files_.menus) {
+      for (const MenuReference& reference : menu.references) completeKnown(reference);
+    }
   }
 
   void takeBootManager(const WindowsMenu& menu, const MenuReference& reference) {
