@@ -124,3 +124,21 @@ TEST_F(EngineViews, TheBootExtensionKeepsTheTableAndNeverReplacesBootCode) {
   EXPECT_TRUE(disks[0]->applyBootExtension(loaderDisk, 77, nullptr).failed());
   EXPECT_EQ(mbr.sector(0), withCode);
 }
+
+TEST_F(EngineViews, AFolderTellsWhereItLies) {
+  const auto root = disks[0]->findPartitionAt(2048)->openRootDirectory();
+  const LocationPtr location = computer->locateFileObject(*root);
+  ASSERT_TRUE(location);
+  EXPECT_TRUE(samePartitionLocation(location->getDisk(), disks[0]));
+  EXPECT_EQ(location->getStartSector(), 2048u);
+  EXPECT_EQ(location->getSectorCount(), 32768u);
+}
+
+TEST_F(EngineViews, ALabelIsWrittenWhenItsViewGoes) {
+  const auto label = [&] { return outputOf("blkid -p -O 1048576 -s LABEL -o value " + mbr.path()); };
+  PartitionPtr fat = disks[0]->findPartitionAt(2048);
+  EXPECT_TRUE(fat->setLabel(u"OTHER").ok());
+  EXPECT_EQ(label(), "DATA\n");
+  fat.reset();
+  EXPECT_EQ(label(), "OTHER\n");
+}

@@ -3,12 +3,15 @@
 
 #include <random>
 
+#include "boot/detection/os_iterator.h"
+#include "boot/engine_views/lu1_object_creator.h"
 #include "boot/files/copy_stream.h"
 #include "boot/files/files.h"
 #include "boot/installed_disk.h"
 #include "boot/wim/wimboot_resolver.h"
 #include "boot/windows_files.h"
 #include "common/error_codes.h"
+#include "engine/api_support.h"
 #include "platform/windows/directory_requests.h"
 #include "support/ntfs_3g.h"
 
@@ -162,6 +165,12 @@ TEST(WimbootWindows, IsDetectedOnALostPartition) {
           " seek=" + std::to_string(windows.start));
   disk.deletePartitions("2");
   EXPECT_THAT(recover({&disk}, {.onlySurvey = true}).systems, testing::SizeIs(1));
+
+  // The survey sees only the kernel's name. Its version lies in the archive.
+  recover({&disk});
+  const Recovery engine(disk.path());
+  const auto systems = kel::createOsIterator(kel::makeEngineWorkspace()->getCurrentComputer(), {});
+  EXPECT_TRUE(systems->isValid());
 }
 
 }  // namespace
