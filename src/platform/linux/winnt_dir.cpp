@@ -368,7 +368,8 @@ void winnt_dir::control(ControlRequest& request) {
   } else if (auto* name = requestAs<FileSystemNameRequest>(request)) {
     Windows::VolumeInformation volume;
     Windows::LayerNT::instance().GetVolumeInformationW(path_.c_str(), volume);
-    name->name = volume.fileSystem;
+    // A mount that is attached nowhere has no path of its own: its link in /proc reads "/". We mount only ext so.
+    name->name = path_.starts_with(u"/proc/self/fd/") ? u"ext4" : volume.fileSystem;
   } else if (auto* holder = requestAs<HolderRequest>(request)) {
     setError(locateDevice(place_->open(place_->path(), O_PATH), *holder));
   } else if (auto* unbuffered = requestAs<UnbufferedDirRequest>(request)) {
