@@ -38,7 +38,7 @@ class DialogsTest : public AppTestOf<FXQuorvexApp> {
   }
   void press(Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
     ASSERT_NE(QGuiApplication::focusWindow(), nullptr);
-    QTest::keyClick(QGuiApplication::focusWindow(), code, modifiers);
+    strikeKey(QGuiApplication::focusWindow(), code, modifiers);
   }
   std::function<void()> pressing(Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
     return [=, this] { press(code, modifiers); };

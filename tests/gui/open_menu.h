@@ -13,6 +13,7 @@ inline void chooseInMenu(Common::WStringView text, const FXTopWindow& window) {
   for (QAction* action : menu->actions()) {
     if (action->text() != FXWString(text).toQString()) continue;
     menu->setActiveAction(action);
+    QTest::qSleep(2);  // else it may look like a key that is held
     QTest::keyClick(menu, Qt::Key_Return);
   }
   menu->close();

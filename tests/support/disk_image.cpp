@@ -109,9 +109,15 @@ void DiskImage::sfdisk(const std::string& script) {
 }
 
 void DiskImage::parted(const std::string& commands) {
-  const std::string output = outputOf("PARTED_SECTOR_SIZE=" + std::to_string(sectorSize_) + " parted -sa none " +
-                                      path_ + " unit s " + commands);
-  if (output.find("Error") != output.npos) throw std::runtime_error("parted: " + output);
+  const std::string command =
+      "PARTED_SECTOR_SIZE=" + std::to_string(sectorSize_) + " parted -sa none " + path_ + " unit s " + commands;
+  const auto hasCrashed = [](const std::string& said) { return said.find("found a bug in GNU Parted") != said.npos; };
+  std::string output = outputOf(command);
+  // With large sectors it crashes now and then. What begins with a new table can be done again.
+  for (int tries = 0; tries < 20 && hasCrashed(output) && commands.starts_with("mklabel"); ++tries) {
+    output = outputOf(command);
+  }
+  if (hasCrashed(output) || output.find("Error") != output.npos) throw std::runtime_error("parted: " + output);
 }
 
 std::ostream& operator<<(std::ostream& out, const ListedPartition& partition) {

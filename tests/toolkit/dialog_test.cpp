@@ -30,7 +30,7 @@ class DialogTest : public WindowTest {
   }
 
   void pressKey(Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
-    QTest::keyClick(QGuiApplication::focusWindow(), code, modifiers);
+    strikeKey(QGuiApplication::focusWindow(), code, modifiers);
   }
 };
 

@@ -33,6 +33,12 @@ struct TestMouse {
   }
 };
 
+/// Not in the same millisecond as the key before: that is how a held key looks.
+inline void strikeKey(QWindow* window, Qt::Key code, Qt::KeyboardModifiers modifiers = {}) {
+  QTest::qSleep(2);
+  QTest::keyClick(window, code, modifiers);
+}
+
 template <class App>
 class WindowTestOf : public testing::Test {
  protected:
@@ -57,7 +63,7 @@ class WindowTestOf : public testing::Test {
     while (!QGuiApplication::focusWindow() || (front && !front->widget()->isActiveWindow())) {
       if (!app.runOneEvent(false)) QTest::qSleep(5);
     }
-    QTest::keyClick(QGuiApplication::focusWindow(), code, modifiers);
+    strikeKey(QGuiApplication::focusWindow(), code, modifiers);
     pump();
   }
   void click(const FXWindow& window) {
