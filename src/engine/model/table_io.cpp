@@ -150,7 +150,8 @@ static Error writeMbrTables(MbrTableHolder& root) {
     }
   };
   collect(root);
-  std::ranges::stable_partition(tables, [](const MbrTableHolder* table) { return !table->isWrittenLast; });
+  std::stable_partition(tables.begin(), tables.end(),
+                        [](const MbrTableHolder* table) { return !table->isWrittenLast; });
   for (MbrTableHolder* table : tables) table->isWrittenLast = false;
   const auto write = [&](MbrTableHolder::Unwritten kind) {
     Error error;
