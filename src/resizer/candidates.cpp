@@ -17,8 +17,8 @@ namespace {
 
 /// Sectors of any size are looked at in pieces of the smallest.
 constexpr std::uint64_t pieceSize = 512;
-/// A lone place needs less than the first window. The last is large enough for disks that like long transfers.
-constexpr std::uint64_t firstWindow = 72 << 10, largestWindow = 4 << 20;
+/// A lone place needs less than the first window. The last makes long transfers, and still stays in the cache.
+constexpr std::uint64_t firstWindow = 72 << 10, largestWindow = 1 << 20;
 
 /// A signature as the sieve compares it, with all the types that have it.
 struct Pattern : Signature {
@@ -116,6 +116,7 @@ Words beginsForeign(const std::byte* piece) {
 /// The next piece with a signature, or the end. Every 512 bytes of a disk pass here, and only two lines of the cache in
 /// each are touched.
 const std::byte* nextSignature(const std::byte* piece, const std::byte* end) {
+  constexpr std::ptrdiff_t ahead = 16 * pieceSize;  // the processor foresees no steps this long
   const auto hasSignature = [&]<std::size_t... i>(std::index_sequence<i...>) {
     const auto own = (((load(piece + rows[i].offset) & load(&rows[i].mask)) == load(&rows[i].text)) | ...);
     const Words hits = std::bit_cast<Words>(own) | beginsForeign(piece);
@@ -123,7 +124,11 @@ const std::byte* nextSignature(const std::byte* piece, const std::byte* end) {
     std::memcpy(&halves, &hits, sizeof halves);
     return (halves[0] | halves[1]) != 0;
   };
-  while (piece < end && !hasSignature(std::make_index_sequence<rows.count>())) piece += pieceSize;
+  for (; piece < end && !hasSignature(std::make_index_sequence<rows.count>()); piece += pieceSize) {
+    if (end - piece <= ahead) continue;
+    __builtin_prefetch(piece + ahead);
+    __builtin_prefetch(piece + ahead + pieceSize - 1);
+  }
   return piece;
 }
 
