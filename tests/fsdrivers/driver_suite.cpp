@@ -17,27 +17,27 @@ constexpr std::uint32_t noSpace = Common::ErrorCode::fileNoSpace;
 void putFirstFiles(Volume& volume) {
   MountedVolume files(volume);
   ASSERT_EQ(files.mkdir("/kept") | files.put("/kept/small", "small") | files.put("/kept/large", noise(70'000)), 0u);
-  ASSERT_EQ(files.mkdir("/work") | files.mkdir("/work/empty") | files.put("/work/removed", noise(90'000, 2)) |
-                files.put("/work/rewritten", noise(9000, 3)) | files.put("/work/cut", noise(30'000, 4)) |
-                files.put("/work/a file to be moved", noise(2000, 5)) | files.sync(),
+  ASSERT_EQ(files.mkdir("/yard") | files.mkdir("/yard/empty") | files.put("/yard/removed", noise(90'000, 2)) |
+                files.put("/yard/rewritten", noise(9000, 3)) | files.put("/yard/cut", noise(30'000, 4)) |
+                files.put("/yard/a file to be moved", noise(2000, 5)) | files.sync(),
             0u);
 }
 
 /// One of each kind. It ends with the first that fails, as a caller would.
 std::uint32_t makeSomeChanges(MountedVolume& files) {
   std::vector<std::function<std::uint32_t()>> changes = {
-      [&] { return files.rm("/work/removed"); },
-      [&] { return files.put("/work/large", noise(150'000, 6)); },
-      [&] { return files.put("/work/rewritten", noise(5000, 7)); },
+      [&] { return files.rm("/yard/removed"); },
+      [&] { return files.put("/yard/large", noise(150'000, 6)); },
+      [&] { return files.put("/yard/rewritten", noise(5000, 7)); },
       [&] { return files.sync(); },
-      [&] { return files.truncate("/work/cut", 700); },
-      [&] { return files.write("/work/large", 151'000, "end"); },
-      [&] { return files.mkdir("/work/new"); },
-      [&] { return files.mv("/work/a file to be moved", "/work/new/moved"); },
-      [&] { return files.rmdir("/work/empty"); },
+      [&] { return files.truncate("/yard/cut", 700); },
+      [&] { return files.write("/yard/large", 151'000, "end"); },
+      [&] { return files.mkdir("/yard/new"); },
+      [&] { return files.mv("/yard/a file to be moved", "/yard/new/moved"); },
+      [&] { return files.rmdir("/yard/empty"); },
   };
   for (int i = 0; i < 12; ++i) {
-    changes.push_back([&, i] { return files.put("/work/" + std::string(60, 'n') + std::to_string(i), "more"); });
+    changes.push_back([&, i] { return files.put("/yard/" + std::string(60, 'n') + std::to_string(i), "more"); });
   }
   changes.push_back([&] { return files.sync(); });
   for (const auto& change : changes) {
@@ -130,8 +130,8 @@ TEST_P(WritingDriver, AWriteProtectedDiskRefusesTheFirstChangeAndKeepsItsFiles) 
   MountedVolume files(disk.source());
   const FileTree before = files.tree();
   disk.isWriteProtected = true;
-  for (const std::uint32_t code : {files.put("/new", "x"), files.rm("/work/cut"), files.truncate("/work/cut", 1),
-                                   files.mv("/work/cut", "/x"), files.mkdir("/folder")}) {
+  for (const std::uint32_t code : {files.put("/new", "x"), files.rm("/yard/cut"), files.truncate("/yard/cut", 1),
+                                   files.mv("/yard/cut", "/x"), files.mkdir("/folder")}) {
     EXPECT_EQ(code, Common::ErrorCode::fileWriteProtected);
   }
   EXPECT_EQ(differences(before, files.tree()), "");
@@ -163,7 +163,7 @@ TEST_P(WritingDriver, APowerCutLeavesItSoundOrMarkedAndHarmsNoOtherFile) {
       MountedVolume files(volume);
       ASSERT_EQ(differences(kept, files.tree("/kept")), "");
       try {
-        const std::string revived = files.get("/work/removed");
+        const std::string revived = files.get("/yard/removed");
         ASSERT_TRUE(revived.empty() || revived == noise(90'000, 2)) << "its space was used too early";
       } catch (const VolumeError&) {
       }
