@@ -61,6 +61,8 @@ function(salvadex_tests name)
   endif()
   add_executable(${name}_tests ${sources})
   salvadex_compile_options(${name}_tests)
+  # Optimising the expectations of the tests would take three quarters of the whole build. What they test is optimised.
+  target_compile_options(${name}_tests PRIVATE "$<IF:$<CXX_COMPILER_ID:GNU>,-Og;-Wno-maybe-uninitialized,-O0>")
   target_include_directories(${name}_tests PRIVATE ${SALVADEX_ROOT}/tests)
   target_link_libraries(${name}_tests PRIVATE ${ARG_DEPENDS} GTest::gmock GTest::gtest_main)
   target_precompile_headers(${name}_tests PRIVATE ${SALVADEX_ROOT}/cmake/precompiled.h <gmock/gmock.h> <gtest/gtest.h>)
