@@ -31,6 +31,25 @@ bool canBeNamed(const PartitionPtr& partition) {
   return makeLoadOptions(*partition, options).ok();
 }
 
+bool hasSameNumber(const Uefi::LoadOptions& a, const Uefi::LoadOptions& b) {
+  std::uint32_t first = 0, second = 0;
+  return a.getPartitionNumber(first).ok() && b.getPartitionNumber(second).ok() && first == second;
+}
+
+/// Whether an entry that seems to name the former partition of the disk belongs to a present one.
+bool isEntryOf(const FirmwareEntry& entry, const partition_info& present, const partition_info& former,
+               const DiskPtr& disk) {
+  const bool isOnDisk = samePartitionLocation(present.getDisk(), disk);
+  // Beside the GUID, firmware compares the number too.
+  if (entry.partitionGuid) {
+    return entry.names(present) && (!isOnDisk || entry.partitionNumber == present.getEngineValue102() + 1);
+  }
+  // On an MBR disk a number alone proves nothing, for another partition may have got it.
+  const bool isAtItsPlace = entry.start == present.getStartSector();
+  if (entry.start == former.getStartSector()) return entry.names(present) && isAtItsPlace;
+  return entry.names(present) || (isOnDisk && isAtItsPlace);
+}
+
 }  // namespace
 
 Error BootVariableRepair::recordBootOptionNumbers() {
@@ -59,8 +78,7 @@ Error BootVariableRepair::fixBootVariablesOfChangedPartitions() {
   return first;
 }
 
-/// The entries for the former partition that no present one has taken over. On an MBR disk a number alone proves
-/// nothing, for another partition may have got it.
+/// The entries for the former partition that lead to no present one, and mean no other.
 Error BootVariableRepair::findDeadEntries(const partition_info& former, const DiskPtr& liveDisk,
                                           std::vector<Uefi::BootEntryPtr>& entries) const {
   Options old;
@@ -68,11 +86,8 @@ Error BootVariableRepair::findDeadEntries(const partition_info& former, const Di
   if (error.ok()) error = Uefi::findBootEntries(*old, entries);
   const std::vector<PartitionPtr> present = partitionsOf(*liveDisk->getComputer());
   for (const FirmwareEntry& known : listFirmwareEntries()) {
-    const auto fits = [&](const PartitionPtr& partition) {
-      return known.names(*partition) && (known.partitionGuid || known.start != former.getStartSector() ||
-                                         known.start == partition->getStartSector());
-    };
-    if (std::ranges::none_of(present, fits)) continue;
+    const auto keeps = [&](const PartitionPtr& partition) { return isEntryOf(known, *partition, former, liveDisk); };
+    if (std::ranges::none_of(present, keeps)) continue;
     std::erase_if(entries, [&](const Uefi::BootEntryPtr& entry) { return entry->number() == known.number; });
   }
   return error;
@@ -106,7 +121,8 @@ Error BootVariableRepair::retargetBootEntriesOfPartition(const PartitionPtr& liv
   Options old, now;
   Error error = makeLoadOptions(*former, old);
   if (error.ok()) error = makeLoadOptions(*live, now);
-  if (error.failed() || Uefi::loadOptionsEqual(*old, *now) || !belongsToFirmware(live->getDisk())) return wrap(error);
+  if (error.failed() || !belongsToFirmware(live->getDisk())) return wrap(error);
+  if (Uefi::loadOptionsEqual(*old, *now) && hasSameNumber(*old, *now)) return {};
 
   std::vector<Uefi::BootEntryPtr> entries;
   error = findDeadEntries(*former, live->getDisk(), entries);
@@ -125,8 +141,8 @@ Error BootVariableRepair::retargetEntry(Uefi::BootEntry& entry, const PartitionP
     if (!root) return bootError(BootError::notOpened);
     if (!canOpenFile(*root, path.c_str())) {
       if (root->error().code() != Common::ErrorCode::fileNotFound) return root->error();
-      // A partition that has been put back, and is known only through a pair, loses no entry.
-      return samePartition(findFormerPartition(context_, live), live) ? deleteEntry(entry) : Error();
+      // A recovery, which makes pairs, costs no entry.
+      return isChangedPartition(context_, live) ? Error() : deleteEntry(entry);
     }
   }
   Error error = options->copyHardDrivePathFrom(place);
