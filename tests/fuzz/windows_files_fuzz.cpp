@@ -6,9 +6,12 @@
 
 #include "boot/detection/windows_detectors.h"
 #include "boot/files/executable_version.h"
+#include "boot/files/files.h"
+#include "boot/files/windows_loader.h"
 #include "boot/made_commit.h"
 #include "boot/menus/boot_ini.h"
 #include "boot/menus/menu_repair.h"
+#include "boot/wimboot_files.h"
 #include "boot/windows/registry_fixups.h"
 #include "boot/windows/registry_repair.h"
 #include "boot/windows_files.h"
@@ -172,6 +175,26 @@ void useExecutable(const std::string& input) {
   folder.put("ntldr", input);
   probeExecutableImage(folder, u"ntldr");
   ntldrVersionChar(folder);
+  std::ignore = checkEfiLoader(folder, u"ntldr");
+}
+
+/// The pointer file's data comes first, then the overlay file, then the archive.
+constexpr std::size_t pointerSize = 96;
+constexpr std::string_view beforeArchive = "the archive";
+
+std::string soundWimboot() {
+  const Archive archive(makeKernel(6, 3) + std::string(9000, 'a'));
+  return archive.pointer + overlayFor(*WimbootVolumes().images) + std::string(beforeArchive) + archive.bytes;
+}
+
+void useWimboot(const std::string& input) {
+  const std::size_t middle = input.find(beforeArchive, pointerSize);
+  if (middle == input.npos) return;
+  WimbootVolumes volumes;
+  const auto root = volumes.open({input.substr(pointerSize, middle - pointerSize),
+                                  input.substr(middle + beforeArchive.size()), input.substr(0, pointerSize)});
+  probeExecutableImage(*root, u"pointer");
+  readWholeFile(*root, u"pointer");
 }
 
 struct Kind {
@@ -184,7 +207,8 @@ constexpr Kind kinds[] = {{"store", soundStore, useStore},
                           {"logs", soundLogs, useLogs},
                           {"bootini", soundBootIni, useBootIni},
                           {"loadoptions", soundLoadOptions, useLoadOptions},
-                          {"executable", [] { return makeKernel(6, 1); }, useExecutable}};
+                          {"executable", [] { return makeKernel(6, 1); }, useExecutable},
+                          {"wimboot", soundWimboot, useWimboot}};
 const Kind* chosen;
 
 }  // namespace
