@@ -17,6 +17,14 @@ static const char16_t* textOf(std::uint32_t code) {
       return catalogueTexts[Text::registryNotChanged];
     case BootError::hibernated:
       return catalogueTexts[Text::windowsIsHibernated];
+    case BootError::leftUnclean:
+      return catalogueTexts[Text::windowsVolumeLeftUnclean];
+    case BootError::loaderDamaged:
+      return catalogueTexts[Text::windowsLoaderDamaged];
+    case BootError::startedByNoMenu:
+      return catalogueTexts[Text::windowsStartedByNoMenu];
+    case BootError::fileMissing:
+      return catalogueTexts[Text::bootFilesNotCopied];
     case BootError::bootEntryNotWritten:
     case BootError::bootVariablesFailed:
       return catalogueTexts[Text::firmwareMenuNotChanged];

@@ -29,6 +29,9 @@ inline constexpr std::uint32_t notOpened = 0x39000E;  // a file system, or a fol
 inline constexpr std::uint32_t bootSectorFailed = 0x390011;
 inline constexpr std::uint32_t fileMissing = 0x390015;
 inline constexpr std::uint32_t hibernated = 0x390050;
+inline constexpr std::uint32_t leftUnclean = 0x390053;
+inline constexpr std::uint32_t loaderDamaged = 0x390054;
+inline constexpr std::uint32_t startedByNoMenu = 0x390055;
 
 // The firmware's entries
 inline constexpr std::uint32_t noLoadOptions = 0x39000C;
@@ -63,6 +66,17 @@ Common::Error bootError(std::uint32_t code, const Common::Error& cause = {}, Com
 struct Repair {
   Common::Error error;
   bool changed = false;
+
+  /// Goes on with another repair unless this one has failed.
+  template <class Step>
+  Repair then(Step step) const {
+    if (error.failed()) return *this;
+    const Repair next = step();
+    return {next.error, changed || next.changed};
+  }
 };
+
+/// Of a change that is made whole or not at all.
+inline Repair changedUnless(const Common::Error& error) { return {error, error.ok()}; }
 
 }  // namespace kel

@@ -2,6 +2,7 @@
 #include "app/walk.h"
 #include "boot/installed_disk.h"
 #include "boot/windows_files.h"
+#include "support/machine.h"
 
 namespace {
 
@@ -45,6 +46,25 @@ TEST_F(WindowsRecovery, WarnsInPlaceOfTheCongratulation) {
   EXPECT_FALSE(sees("start menu on") || sees("drive letters"));
   press("OK");
   seeEnd();
+}
+
+using WindowsRecoveryInGuest = Walk;
+
+TEST_F(WindowsRecoveryInGuest, AWipedDiskStartsOnceTheWizardIsThrough) {
+  for (const bool isUefi : {false, true}) {
+    StartingWindowsDisk disk(isUefi);
+    disk.wipeTables();
+    start("SALVADEX_DISKS=" + disk.path());
+    pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished",
+          "Your disks after the recovery"});
+    see("starts from these partitions");
+    press("Proceed");
+    see("So that Mine can start, Salvadex changed:");
+    press("Close");
+    seeEnd();
+    const std::string started = isUefi ? "bootmgfw.efi started" : "BOOTMGR started";
+    EXPECT_NE((isUefi ? startByUefi : startByBios)(disk, started + "|Error|missing").find(started), std::string::npos);
+  }
 }
 
 }  // namespace

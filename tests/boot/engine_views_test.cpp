@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "boot/engine_views/lu1_object_creator.h"
+#include "boot/files/file_sector.h"
+#include "boot/installed_disk.h"
 #include "boot/made_views.h"
 #include "boot/views/finders.h"
 #include "engine/api_support.h"
@@ -141,4 +143,20 @@ TEST_F(EngineViews, ALabelIsWrittenWhenItsViewGoes) {
   EXPECT_EQ(label(), "DATA\n");
   fat.reset();
   EXPECT_EQ(label(), "OTHER\n");
+}
+
+TEST(FileSector, IsTheSectorOfTheDiskThatHoldsTheByte) {
+  InstalledDisk disk("label: dos\n,4M,1\n,4M,7\n");
+  constexpr std::uint64_t position = 40 * 512;
+  const Files files = {{"loader", std::string(position, 'a') + "here" + std::string(5000, 'b')}};
+  disk.fillFat(1, files);
+  disk.fillNtfs(2, files);
+  const Recovery engine(disk.path());
+  for (const PartitionPtr& partition : partitionsOf(*makeEngineWorkspace()->getCurrentComputer())) {
+    const auto file = partition->openRootDirectory()->openRead(u"loader");
+    std::uint64_t sector = 0;
+    ASSERT_EQ(fileSectorOnPartition(*partition, *file, position + 3, sector).code(), 0u);
+    EXPECT_EQ(std::memcmp(disk.sector(sector).data(), "here", 4), 0);
+    EXPECT_TRUE(fileSectorOnPartition(*partition, *file, 1 << 20, sector).failed()) << "behind its end";
+  }
 }

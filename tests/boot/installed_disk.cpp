@@ -7,6 +7,7 @@
 #include "engine/api_support.h"
 #include "engine/model/stddisk.h"
 #include "resizer/boot_programs/boot_programs.h"
+#include "support/machine.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
 
@@ -153,7 +154,7 @@ Files efiBootFiles(const std::string& store) {
           {"EFI/Microsoft/Boot/BCD", store}};
 }
 
-Files biosBootFiles(const std::string& store) { return {{"bootmgr", makeKernel(10, 0)}, {"Boot/BCD", store}}; }
+Files biosBootFiles(const std::string& store) { return {{"bootmgr", biosLoader}, {"Boot/BCD", store}}; }
 
 UefiWindowsDisk::UefiWindowsDisk()
     : InstalledDisk(
@@ -173,6 +174,31 @@ BiosWindowsDisk::BiosWindowsDisk() : InstalledDisk("label: dos\n,4M,7,*\n,8M,7\n
   fillNtfs(boot, biosBootFiles(makeStore(bcdDeviceOf(was(boot)), {entry})), "BOOTMGR");
   fillNtfs(windows, windowsFiles(was(windows), {{u"\\DosDevices\\D:", mountedDeviceOf(was(data))}}), "BOOTMGR");
   fillNtfs(data, {{"letter.txt", "Dear"}}, "BOOTMGR");
+}
+
+StartingWindowsDisk::StartingWindowsDisk(bool isUefi)
+    : InstalledDisk(isUefi ? "label: gpt\n,4M,U\n,8M,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7"
+                           : "label: dos\n,4M,7,*\n,8M,7") {
+  const TemporaryFolder folder;
+  makeBootmgrStandIn(folder / "bootmgr", 64 << 10);
+  const std::string bootmgr = folder.contents("bootmgr"), bootmgfw = makeEfiStandIn();
+  Files windows = windowsFiles(was(2));
+  windows["Windows/Boot/PCAT/bootmgr"] = bootmgr;
+  windows["Windows/Boot/PCAT/en-US/bootmgr.exe.mui"] = "texts";
+  windows["Windows/Boot/EFI/bootmgfw.efi"] = bootmgfw;
+  fillNtfs(2, windows);
+  const StoreEntry entry = {u"Mine", bcdDeviceOf(was(2)),
+                            isUefi ? u"\\Windows\\system32\\winload.efi" : u"\\Windows\\system32\\winload.exe"};
+  const std::string store = makeStore(bcdDeviceOf(was(1)), {entry});
+  if (isUefi) {
+    fillFat(1, {{"EFI/Microsoft/Boot/bootmgfw.efi", bootmgfw}, {"EFI/Microsoft/Boot/BCD", store}});
+    return;
+  }
+  fillNtfs(1, {{"bootmgr", bootmgr}, {"Boot/BCD", store}});
+  std::vector<std::byte> area(4096);
+  if (io(IoOp::Read, was(1).start, area.data(), 8).failed()) throw std::runtime_error("can't read the boot code");
+  resizer::putBootImage(resizer::ntfsBootImage, area);
+  if (io(IoOp::Write, was(1).start, area.data(), 8).failed()) throw std::runtime_error("can't write the boot code");
 }
 
 std::string hiveValue(const std::string& hive, const std::string& key, const std::string& name) {

@@ -84,5 +84,11 @@ struct BiosWindowsDisk : InstalledDisk {
   std::string hive() const { return read(windows, "Windows/System32/config/SYSTEM"); }
 };
 
+/// Partition 1 starts the Windows on partition 2, which carries the boot managers of both kinds: stand-ins that a
+/// machine can run.
+struct StartingWindowsDisk : InstalledDisk {
+  explicit StartingWindowsDisk(bool isUefi);
+};
+
 /// What hivexget reads there.
 std::string hiveValue(const std::string& hive, const std::string& key, const std::string& name);

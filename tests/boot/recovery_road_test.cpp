@@ -11,6 +11,7 @@
 #include "support/volume.h"
 
 using testing::AllOf;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -56,6 +57,15 @@ void giveNewSignature(InstalledDisk& disk, unsigned kept) {
   disk.wipeTables();
   const std::string entry = std::to_string(disk.was(kept).start) + "," + std::to_string(disk.was(kept).count) + ",7";
   runTool("printf 'label: dos\nlabel-id: 0x600d\n" + entry + "\n' | sfdisk " + disk.path());
+}
+
+/// For disks that no InstalledDisk stands for.
+kel::BootReport recoverAll(const std::string& disks) {
+  const Recovery engine(disks);
+  for (const Find& find : Recovery::search()) EXPECT_TRUE(Recovery::queue(find).ok());
+  const kel::Survey survey = kel::surveyQueuedPartitions();
+  lu_api_set(EngineCommand::prepareCommit, 1);
+  return lu_api_bootRestore(survey);
 }
 
 struct Loss {
@@ -151,7 +161,7 @@ TEST(Road, OfAWindowsAndItsCopyOnOneDiskNeitherIsTakenForTheOther) {
   const std::string volumes = disk.digest();
   disk.wipeTables();
 
-  recover({&disk});
+  EXPECT_THAT(RecoveryOutcome::lines(recover({&disk}).troubles), ElementsAre(HasSubstr("No boot loader was found")));
   EXPECT_NE(disk.is(2).guid, disk.was(3).guid);
   EXPECT_EQ(disk.digest(), volumes);
 }
@@ -175,6 +185,39 @@ TEST(Road, AStoreFromTheDisksEarlierLifeDoesNotDecideItsTable) {
     for (const unsigned number : {2, 3}) EXPECT_EQ(bcdDeviceOf(disk.is(number)), bcdDeviceOf(disk.was(number)));
     EXPECT_EQ(disk.digest(), volumes);
   }
+}
+
+TEST(Road, TheActiveFlagGoesToThePartitionWhoseMenuLeadsToWindows) {
+  for (const std::string_view first : {"a maker's rescue system", "an earlier installation's", "a damaged loader"}) {
+    SCOPED_TRACE(first);
+    const InstalledDisk old("label: dos\n,4M\n,4M\n,8M\n");
+    InstalledDisk disk("label: dos\n,4M,7\n,4M,7,*\n,8M,7\n");
+    const auto filesFor = [](const MadePartition& holder, const std::string& device) {
+      return biosBootFiles(makeStore(bcdDeviceOf(holder), {{u"Windows", device}}));
+    };
+    Files files = filesFor(disk.was(1), bcdDeviceOf(disk.was(3)));
+    if (first.ends_with("loader")) files["bootmgr"] = std::string(512, '\0');
+    if (first.ends_with("system")) files = filesFor(disk.was(1), wrapBcdDevice(bcdDeviceOf(disk.was(1)), u"\\pe.wim"));
+    if (first.ends_with("'s")) files = filesFor(old.was(1), bcdDeviceOf(old.was(3)));
+    disk.fillNtfs(1, files, "BOOTMGR");
+    disk.fillNtfs(2, filesFor(disk.was(2), bcdDeviceOf(disk.was(3))), "BOOTMGR");
+    disk.fillNtfs(3, windowsFiles(disk.was(3)), "BOOTMGR");
+    const std::string table = disk.table();
+    disk.wipeTables();
+
+    EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+    EXPECT_EQ(disk.table(), table);
+  }
+}
+
+TEST(Road, ACopyOfTheEfiFolderAmongSomebodysFilesIsNoMenu) {
+  Uefi10 disk;
+  disk.fillNtfs(Uefi10::data, efiBootFiles(disk.store()));
+  const std::string volumes = disk.digest();
+  disk.wipeTables();
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(disk.is(Uefi10::esp).guid, disk.was(Uefi10::esp).guid);
+  EXPECT_EQ(disk.digest(), volumes);
 }
 
 TEST(Road, TheRealStoreOfAWindows10GivesItsDiskBack) {
@@ -263,18 +306,39 @@ TEST(Road, OnSectorsOf4096BytesStoreAndDriveLetterFollowANewSignature) {
           " && wimcapture --compress=none --config=/dev/null tree tree.wim && wimapply tree.wim " + volume +
           " && sfdisk -q --delete " + device.path() + " 1");
   device.readTable();
-  {
-    const Recovery engine(device.path());
-    for (const Find& find : Recovery::search()) ASSERT_TRUE(Recovery::queue(find).ok());
-    const kel::Survey survey = kel::surveyQueuedPartitions();
-    lu_api_set(EngineCommand::prepareCommit, 1);
-    EXPECT_THAT(RecoveryOutcome::lines(lu_api_bootRestore(survey).troubles), IsEmpty());
-  }
+  EXPECT_THAT(RecoveryOutcome::lines(recoverAll(device.path()).troubles), IsEmpty());
   device.readTable();
   runTool(inFolder + "ntfscat " + volume + " Boot/BCD >store && ntfscat " + volume + " " + systemHive + " >hive");
   disk->signature = 0x600d;
   EXPECT_EQ(deviceIn(folder.contents("store"), firstEntry), bcdDeviceOf(*windows));
   EXPECT_EQ(driveIn(folder.contents("hive"), 'C'), mountedDeviceOf(*windows));
+}
+
+TEST(Road, OnSectorsOf4096BytesAWipedGptComesBackAsItWas) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(48 << 20, "label: gpt\n256,2048,U\n2304,4096,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n", 4096);
+  const auto ask = [&](const std::string& what) { return guidOf(runTool("sfdisk " + what).substr(0, 36)); };
+  MadeWorkspace views;
+  const auto disk = views.add()->add(kel::Scheme::gpt);
+  disk->guid = ask("--disk-id " + device.path());
+  const auto esp = disk->add(256, 2048), windows = disk->add(2304, 4096);
+  esp->guid = ask("--part-uuid " + device.path() + " 1");
+  windows->guid = ask("--part-uuid " + device.path() + " 2");
+  const TemporaryFolder folder;
+  folder.put("esp/EFI/Microsoft/Boot/bootmgfw.efi", makeKernel(10, 0));
+  folder.put("esp/EFI/Microsoft/Boot/BCD", makeStore(bcdDeviceOf(*esp), {{u"Windows", bcdDeviceOf(*windows)}}));
+  for (const auto& [path, contents] : windowsFiles(*windows)) folder.put("tree/" + path, contents);
+  const std::string dump = "sfdisk --dump " + device.path() + " | grep 'label\\|uuid'", table = runTool(dump);
+  runTool("cd " + folder.path() + " && mkfs.fat -S 4096 -h 256 " + device.partition(1) + " && mcopy -s -i " +
+          device.partition(1) + " esp/EFI :: && mkntfs -q -F -Q -s 4096 -H 255 -S 63 -p 2304 " + device.partition(2) +
+          " && wimcapture --compress=none --config=/dev/null tree tree.wim && wimapply tree.wim " +
+          device.partition(2) + " && sgdisk -Z " + device.path());
+  runTool("partx -d " + device.path() + " || true");
+
+  EXPECT_THAT(RecoveryOutcome::lines(recoverAll(device.path()).troubles), IsEmpty());
+  EXPECT_EQ(runTool(dump), table);
+  runTool("mcopy -i " + device.partition(1) + " ::EFI/Boot/bootx64.efi " + (folder / "fallback"));
+  EXPECT_EQ(folder.contents("fallback"), makeKernel(10, 0));
 }
 
 TEST(Road, AStoreOnAnotherDiskFollowsTheWindowsThatItStarts) {
@@ -331,7 +395,7 @@ TEST(Road, BootIniFollowsANumberThatCantBeGivenBack) {
     disk.fillFat(1, {});
     disk.fillNtfs(
         2,
-        {{"ntldr", "OS Loader V5.1"},
+        {{"ntldr", biosLoader},
          {"boot.ini", bootIni('2')},
          {"WINDOWS/system32/ntoskrnl.exe", makeKernel(5, 1, false)},
          {"WINDOWS/system32/config/system", makeSystemHive({{u"\\DosDevices\\C:", mountedDeviceOf(disk.was(2))}})}},
@@ -447,6 +511,48 @@ TEST(Road, ADamagedHiveIsToldOfAlsoWhenNothingHasToChange) {
   EXPECT_EQ(disk.is(Uefi10::windows).guid, disk.was(Uefi10::windows).guid);
 }
 
+TEST(Road, NoFileChangesOnAnNtfsThatWasLeftUnclean) {
+  Bios disk;
+  const MadePartition& windows = disk.was(Bios::windows);
+  Volume volume(windows.count * 512);
+  volume.run("dd of={} if=" + disk.path() + " skip=" + std::to_string(windows.start) +
+             " count=" + std::to_string(windows.count));
+  volume.run("ntfsfix");  // marks it for Windows' check
+  disk.put(volume, windows.start);
+  const std::string before = disk.digest(Bios::windows);
+  giveNewSignature(disk, Bios::data);
+
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(StartsWith("Windows 7: Windows wasn't shut down fully")));
+  EXPECT_EQ(disk.digest(Bios::windows), before);
+}
+
+TEST(Road, ADamagedOrMissingLoaderIsToldOfAndBecomesNoFallback) {
+  constexpr std::size_t checksumAt = 152;
+  const std::string sound = makeKernel(10, 0).replace(checksumAt, 4, bytesOfValue<std::uint32_t>(0x6bfc));
+  const std::pair<std::optional<std::string>, const char*> cases[] = {
+      {sound, nullptr},
+      {std::string(sound).replace(900, 1, "x"), "boot loader is damaged"},
+      {makeKernel(10, 0).substr(0, 900), "boot loader is damaged"},
+      {std::string(1024, '\0'), "boot loader is damaged"},
+      {std::nullopt, "No boot loader was found"}};
+  Uefi10 disk;
+  const std::string store = disk.store();
+  for (const auto& [loader, words] : cases) {
+    SCOPED_TRACE(words ? words : "sound");
+    Files files = {{"EFI/Microsoft/Boot/BCD", store}};
+    if (loader) files["EFI/Microsoft/Boot/bootmgfw.efi"] = *loader;
+    disk.fillFat(Uefi10::esp, files);
+    const std::string before = disk.digest();
+    disk.deletePartitions("1");
+
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(outcome.lines(outcome.troubles),
+                AllOf(testing::SizeIs(words ? 1 : 0), Each(HasSubstr(words ? words : ""))));
+    EXPECT_EQ(disk.digest() == before, words != nullptr);
+  }
+}
+
 TEST(Road, AfterAFailedCommitNoFileChangesAndTheUserIsToldWhatWasDue) {
   Bios disk;
   giveNewSignature(disk, Bios::data);
@@ -496,6 +602,28 @@ TEST(Road, BesideLinuxAnEfiSystemPartitionStaysAsItIsAndItsNewEntryIsLinuxs) {
   EXPECT_EQ(disk.table(), table);
   EXPECT_EQ(disk.digest(), volumes);
   EXPECT_THAT(firmware.listing(), AllOf(HasSubstr("\\EFI\\debian\\shimx64.efi"), testing::Not(HasSubstr("bootmgfw"))));
+}
+
+TEST(Road, OnAnMbrDiskAnEntryFollowsItsPartitionAndNotItsNumber) {
+  InstalledDisk disk("label: dos\n26624,4M,ef\n10240,8M,7\n2048,4M,7\n");
+  disk.fillFat(1, efiBootFiles(makeStore(bcdDeviceOf(disk.was(1)), {{u"Windows", bcdDeviceOf(disk.was(2))}})));
+  disk.fillNtfs(2, windowsFiles(disk.was(2)));
+  disk.fillNtfs(3, {});
+  const auto entryFor = [](const MadePartition& esp) {
+    return makeBootEntry(u"Mine",
+                         makeMbrNode(esp.disk->signature, esp.number, esp.start, esp.count) +
+                             makeFileNode(u"\\EFI\\Microsoft\\Boot\\bootmgfw.efi"),
+                         "WINDOWS");
+  };
+  const FirmwareFolder firmware;
+  firmware.put("Boot0004", entryFor(disk.was(1)));
+  firmware.setOrder({4});
+  auto wanted = firmware.variables();
+  giveNewSignature(disk, 3);
+
+  EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+  wanted["Boot0004"] = bytesOfValue(7) + entryFor(disk.is(1));
+  EXPECT_EQ(firmware.variables(), wanted);
 }
 
 TEST(Road, OnlyAnEfiSystemPartitionThatCameBackAndHasNoEntryGetsOne) {

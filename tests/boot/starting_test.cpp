@@ -4,10 +4,8 @@
 #include "boot/installed_disk.h"
 #include "boot/windows_files.h"
 #include "engine/api_support.h"
-#include "resizer/boot_programs/boot_programs.h"
 #include "support/firmware_folder.h"
 #include "support/machine.h"
-#include "support/temporary_folder.h"
 #include "support/volume.h"
 
 namespace {
@@ -16,37 +14,9 @@ using testing::Contains;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-const std::string esp = "EFI/Microsoft/Boot/", basicData = "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7";
+const std::string esp = "EFI/Microsoft/Boot/";
 
-std::string bootmgr() {
-  const TemporaryFolder folder;
-  makeBootmgrStandIn(folder / "bootmgr", 64 << 10);
-  return folder.contents("bootmgr");
-}
-
-/// Partition 1 starts the Windows on partition 2, which carries the boot managers of both kinds.
-struct Installed : InstalledDisk {
-  explicit Installed(bool isUefi)
-      : InstalledDisk(isUefi ? "label: gpt\n,4M,U\n,8M," + basicData : "label: dos\n,4M,7,*\n,8M,7") {
-    Files windows = windowsFiles(was(2));
-    windows["Windows/Boot/PCAT/bootmgr"] = bootmgr();
-    windows["Windows/Boot/PCAT/en-US/bootmgr.exe.mui"] = "texts";
-    windows["Windows/Boot/EFI/bootmgfw.efi"] = makeEfiStandIn();
-    fillNtfs(2, windows);
-    const StoreEntry entry = {u"Mine", bcdDeviceOf(was(2)),
-                              isUefi ? u"\\Windows\\system32\\winload.efi" : u"\\Windows\\system32\\winload.exe"};
-    const std::string store = makeStore(bcdDeviceOf(was(1)), {entry});
-    if (isUefi) {
-      fillFat(1, {{esp + "bootmgfw.efi", makeEfiStandIn()}, {esp + "BCD", store}});
-      return;
-    }
-    fillNtfs(1, {{"bootmgr", bootmgr()}, {"Boot/BCD", store}});
-    std::vector<std::byte> area(4096);
-    EXPECT_TRUE(io(IoOp::Read, was(1).start, area.data(), 8).ok());
-    resizer::putBootImage(resizer::ntfsBootImage, area);
-    EXPECT_TRUE(io(IoOp::Write, was(1).start, area.data(), 8).ok());
-  }
-};
+using Installed = StartingWindowsDisk;
 
 void expectStart(const DiskImage& disk, bool isUefi) {
   const std::string started = isUefi ? "bootmgfw.efi started" : "BOOTMGR started from sector 00000800";
@@ -109,6 +79,7 @@ struct EspLoss {
   bool hasLinux;
   bool keepsEntry;  // some firmware drops an entry whose partition it misses
   const char* started;
+  bool losesSlot = false;  // to a partition that somebody has made since
 };
 void PrintTo(const EspLoss& loss, std::ostream* out) { *out << loss.name; }
 struct RecoveredEspInGuest : testing::TestWithParam<EspLoss> {};
@@ -128,6 +99,7 @@ TEST_P(RecoveredEspInGuest, IsStartedByItsEntryInTheFirmware) {
                                            : makeBootEntry(u"Network", makeNode(3, 11, std::string(33, '\0'))));
   firmware.setOrder({0});
   disk.deletePartitions("1");
+  if (loss.losesSlot) runTool("sgdisk -n 1:81920:+1M " + disk.path());
 
   const RecoveryOutcome outcome = recover({&disk});
   EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
@@ -140,6 +112,7 @@ TEST_P(RecoveredEspInGuest, IsStartedByItsEntryInTheFirmware) {
 const EspLoss espLosses[] = {
     {"BesideLinux", true, true, "As before"},
     {"BesideLinuxWithoutEntry", true, false, "debian"},
+    {"InAnotherSlot", false, true, "As before", true},
     {"WithoutEntry", false, false, "Windows Boot Manager"},
 };
 INSTANTIATE_TEST_SUITE_P(, RecoveredEspInGuest, testing::ValuesIn(espLosses),
@@ -188,6 +161,25 @@ TEST(CopiedWindowsInGuest, StartsByTheOtherKindOfFirmware) {
     EXPECT_EQ(hiveValue(hive, "\\MountedDevices", "\\DosDevices\\C:"), mountedDeviceOf(*now->partitions[1]));
     EXPECT_TRUE(toUefi || to.read(1, "Boot/en-US/bootmgr.exe.mui") == "texts");
     expectStart(to, toUefi);
+  }
+}
+
+TEST(CopiedWindows, OnAFullPartitionSaysWhatItChangedAndLeavesNoBootManagerWithoutItsFiles) {
+  for (const bool hasRoomForOne : {false, true}) {
+    Installed from(false);
+    Files windows = windowsFiles(from.was(2));
+    windows["Windows/Boot/EFI/bootmgfw.efi"] = makeKernel(10, 0);
+    if (hasRoomForOne) windows["Windows/Boot/EFI/boot.stl"] = "small";
+    windows["Windows/Boot/EFI/memtest.efi"] = std::string(2 << 20, 'm');
+    from.fillNtfs(2, windows);
+    InstalledDisk to("label: gpt\n,2M,U");
+    to.fillFat(1, {});
+
+    const RecoveryOutcome outcome = copyWindows(from, to);
+    EXPECT_THAT(outcome.lines(outcome.troubles), testing::ElementsAre(HasSubstr("couldn't all be put in place")));
+    EXPECT_THAT(outcome.lines(outcome.changes), Contains(HasSubstr("the boot loader on")).Times(hasRoomForOne));
+    EXPECT_EQ(outputOf("mdir -b -i " + to.path() + "@@1M ::" + esp + " 2>/dev/null"),
+              hasRoomForOne ? "::/" + esp + "boot.stl\n" : "");
   }
 }
 

@@ -10,6 +10,9 @@
 /// A PE image with nothing but a version.
 std::string makeKernel(std::uint16_t major, std::uint16_t minor, bool is64Bit = true);
 
+/// What passes for bootmgr, and for the ntldr of Windows XP.
+inline const std::string biosLoader = "\xE9 OS Loader V5.1";
+
 /// The bytes of a hive that the function fills.
 std::string makeHive(const std::function<void(Fdisk::RegKey& root)>& fill);
 void setBinary(Fdisk::RegKey& root, const Common::WString& path, const Common::WString& name, const std::string& bytes);

@@ -1,7 +1,8 @@
 ; A stand-in for BOOTMGR of SIZE bytes. Each 256 behind the first begin with their number.
         bits 16
 
-        mov ax, cs
+        jmp near entry
+entry:  mov ax, cs
         cmp ax, 0x2000
         jne wrong
         cmp dl, 0x80

@@ -2,6 +2,12 @@
 
 namespace kel {
 
+Walk MountVisitor::visit(const PartitionPtr& partition) {
+  Common::WString point = mountPointOfPartition(table_, *partition, MountName::driveLetter);
+  if (!point.empty()) mounted_.emplace_back(partition, std::move(point));
+  return Walk::goOn;
+}
+
 Common::Error MountPointsManager::load(partition_info& systemPartition, const Common::WString& systemRoot) {
   if (table_) return {};
   const auto root = systemPartition.openRootDirectory();
@@ -14,14 +20,11 @@ Common::Error MountPointsManager::load(partition_info& systemPartition, const Co
   return {};
 }
 
-std::vector<MountedPartition> MountPointsManager::getMountedPartitions(const computer_info& computer) const {
-  std::vector<MountedPartition> mounted;
-  if (!table_) return mounted;
-  for (const PartitionPtr& partition : partitionsOf(computer)) {
-    Common::WString point = mountPointOfPartition(*table_, *partition, MountName::driveLetter);
-    if (!point.empty()) mounted.emplace_back(partition, std::move(point));
-  }
-  return mounted;
+std::vector<MountedPartition> MountPointsManager::getMountedPartitions(const ComputerPtr& computer) const {
+  if (!table_) return {};
+  MountVisitor visitor(*table_);
+  std::ignore = visitComputerPartitions(computer, visitor);
+  return visitor.mounted();
 }
 
 }  // namespace kel

@@ -1,6 +1,7 @@
 // Which of a computer's partitions a Windows had mounted, and where.
 #pragma once
 
+#include "boot/views/walkers.h"
 #include "boot/windows/mounted_devices.h"
 
 namespace kel {
@@ -20,6 +21,19 @@ class MountedPartition {
 };
 using MountedPartitionImpl = MountedPartition;
 
+/// Lists the partitions that the table has a name for. The table must outlive it.
+class MountVisitor final : public PartitionVisitor {
+ public:
+  explicit MountVisitor(const MountedDevicesTable& table) : table_(table) {}
+
+  Walk visit(const PartitionPtr& partition) override;
+  const std::vector<MountedPartition>& mounted() const { return mounted_; }
+
+ private:
+  const MountedDevicesTable& table_;
+  std::vector<MountedPartition> mounted_;
+};
+
 class MountPointsManager {
  public:
   static constexpr std::uint32_t notLoaded = 1;  // the code of every failure, which has the reason as its cause
@@ -27,7 +41,7 @@ class MountPointsManager {
   /// Reads the system's hive; after a success never again.
   [[nodiscard]] Common::Error load(partition_info& systemPartition, const Common::WString& systemRoot);
   /// Disk by disk. None before the hive is loaded.
-  std::vector<MountedPartition> getMountedPartitions(const computer_info& computer) const;
+  std::vector<MountedPartition> getMountedPartitions(const ComputerPtr& computer) const;
 
  private:
   std::optional<MountedDevicesTable> table_;

@@ -21,7 +21,7 @@ std::vector<MountedPartition> os_info_impl::getMountedPartitions() {
   if (Common::Error error = mountPoints_.load(*about_.systemPartition, about_.systemRoot); error.failed()) {
     throw bootError(BootError::mountPointsUnknown, error);
   }
-  return mountPoints_.getMountedPartitions(*computer);
+  return mountPoints_.getMountedPartitions(computer);
 }
 
 }  // namespace kel

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "boot/boot_errors.h"
 #include "boot/files/files.h"
 #include "boot/files/texts.h"
+#include "boot/files/windows_loader.h"
 #include "boot/menus/bcd_store.h"
 #include "boot/menus/boot_ini.h"
 #include "boot/views/finders.h"
@@ -44,6 +46,8 @@ std::vector<MenuReference> readReferences(nt_boot_parser& menu) {
 
 void findMenus(const PartitionPtr& partition, i_dir& root, std::vector<WindowsMenu>& menus) {
   for (const WindowsMenu::Kind kind : {WindowsMenu::efiStore, WindowsMenu::biosStore, WindowsMenu::bootIni}) {
+    // UEFI reads no NTFS: what lies there is somebody's copy.
+    if (kind == WindowsMenu::efiStore && partition->getFileSystemType() == FSType::ntfs) continue;
     WindowsMenu menu{kind, partition};
     const MenuPtr parser = openMenuIn(root, kind, &menu.damage);
     if (parser) menu.references = readReferences(*parser);
@@ -120,6 +124,13 @@ PartitionPtr findCarrier(const nt_boot_device_location& location, const DiskPtr&
 MenuPtr openMenu(const WindowsMenu& menu, Error* reason) {
   const auto root = menu.partition->openRootDirectory();
   return root ? openMenuIn(*root, menu.kind, reason) : nullptr;
+}
+
+Error checkLoaderOf(const WindowsMenu& menu) {
+  const auto root = menu.partition->openRootDirectory();
+  if (!root) return bootError(BootError::loaderDamaged);
+  if (menu.kind == WindowsMenu::efiStore) return checkEfiLoader(*root, u"EFI\\Microsoft\\Boot\\bootmgfw.efi");
+  return checkBiosLoader(*root, menu.kind == WindowsMenu::biosStore ? u"bootmgr" : u"ntldr");
 }
 
 std::vector<WindowsFolder> WindowsFiles::startedBy(const WindowsMenu& menu) const {

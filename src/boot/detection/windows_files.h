@@ -40,6 +40,8 @@ WindowsFiles findWindowsFiles(const computer_info& computer);
 
 /// For reading; null when it can't be opened.
 MenuPtr openMenu(const WindowsMenu& menu, Common::Error* reason = nullptr);
+/// Of the loader that shows the menu; BootError::loaderDamaged.
+[[nodiscard]] Common::Error checkLoaderOf(const WindowsMenu& menu);
 /// The partition that has this GUID, or this signature and start, now. That of the home disk comes first.
 PartitionPtr findCarrier(const nt_boot_device_location& location, const DiskPtr& home);
 /// In the unit of a menu's devices.

@@ -2,6 +2,7 @@
 
 #include "boot/files/copy_stream.h"
 #include "boot/files/files.h"
+#include "boot/files/texts.h"
 #include "fsdrivers/framework/errors.h"
 
 using Common::Error;
@@ -25,32 +26,62 @@ std::unique_ptr<rio_dir> openOrMakeSubdirectory(rio_dir& directory, const char16
   return directory.hasError() ? nullptr : openSubdirectory(directory, name);
 }
 
-}  // namespace kel
+namespace {
 
-/// A damaged volume may have a folder that holds itself.
-static Error copyTree(i_dir& from, rio_dir& to, unsigned levelsLeft) {
-  if (levelsLeft == 0) return FileCorrupt();
-  const auto entry = from.list();
-  if (!entry) return from.takeError();
-  for (; !entry->hasError(); entry->next()) {
-    const Common::WString name = entry->name();
-    Error error;
-    if (entry->type() == EntryKind::file) {
-      error = kel::copyFileInto(from, name.c_str(), to, name.c_str());
-    } else if (entry->type() == EntryKind::directory && name != u"." && name != u"..") {
-      const auto source = from.openDir(name.c_str());
-      if (!source) return from.takeError();
-      const auto target = kel::openOrMakeSubdirectory(to, name.c_str());
-      error = target ? copyTree(*source, *target, levelsLeft - 1) : FileCannotCreate().setCause(to.takeError());
-    }
-    if (error.failed()) return error;
+class TreeCopy {
+ public:
+  Error copyFile(i_dir& from, const Common::WString& name, rio_dir& to) {
+    const Error error = copyFileInto(from, name.c_str(), to, name.c_str());
+    hasCopied |= error.ok();
+    return error;
   }
-  return entry->error().code() == Common::ErrorCode::fileEnd ? Error() : entry->takeError();
+
+  /// A damaged volume may have a folder that holds itself.
+  Error copyFolder(i_dir& from, rio_dir& to, unsigned levelsLeft, Common::WStringView lastFile = {}) {
+    if (levelsLeft == 0) return FileCorrupt();
+    const auto entry = from.list();
+    if (!entry) return from.takeError();
+    Common::WString last;
+    for (; !entry->hasError(); entry->next()) {
+      const Common::WString name = entry->name();
+      Error error;
+      if (entry->type() == EntryKind::file && wstringEqualsNoCase(name, lastFile)) {
+        last = name;
+      } else if (entry->type() == EntryKind::file) {
+        error = copyFile(from, name, to);
+      } else if (entry->type() == EntryKind::directory && name != u"." && name != u"..") {
+        error = copySubfolder(from, name, to, levelsLeft - 1);
+      }
+      if (error.failed()) return error;
+    }
+    if (entry->error().code() != Common::ErrorCode::fileEnd) return entry->takeError();
+    return last.empty() ? Error() : copyFile(from, last, to);
+  }
+
+  bool hasCopied = false;
+
+ private:
+  Error copySubfolder(i_dir& from, const Common::WString& name, rio_dir& to, unsigned levelsLeft) {
+    const auto source = from.openDir(name.c_str());
+    if (!source) return from.takeError();
+    const auto target = openOrMakeSubdirectory(to, name.c_str());
+    return target ? copyFolder(*source, *target, levelsLeft) : FileCannotCreate().setCause(to.takeError());
+  }
+};
+
+}  // namespace
+
+Repair copyTreeInto(i_dir& from, rio_dir& to, Common::WStringView lastFile) {
+  constexpr unsigned deepestTree = 64;
+  TreeCopy copy;
+  const Error error = copy.copyFolder(from, to, deepestTree, lastFile);
+  return {error, copy.hasCopied};
 }
 
-Error copyDirectoryTree(i_dir& from, rio_dir& to, bool& cancelled) {
-  constexpr unsigned deepestTree = 64;
-  const Error error = copyTree(from, to, deepestTree);
+}  // namespace kel
+
+Error copyDirectoryTree(i_dir& from, rio_dir& to, unsigned flags, bool& cancelled) {
+  const Error error = flags == 0 ? kel::copyTreeInto(from, to).error : Error(FileNotSupported());
   cancelled = error.find(Common::ErrorCode::fileCancelled).failed();
   return error;
 }

@@ -1,6 +1,7 @@
 // Copies of boot files. One that fails leaves what was there before, and never half a file under its name.
 #pragma once
 
+#include "boot/boot_errors.h"
 #include "platform/windows/directory.h"
 
 namespace kel {
@@ -12,7 +13,11 @@ namespace kel {
 /// Makes it where it is missing. Null when that fails.
 std::unique_ptr<rio_dir> openOrMakeSubdirectory(rio_dir& directory, const char16_t* name);
 
+/// Files and folders; links are passed over. Stops at the first failure. The top folder's file of the given name comes
+/// after all others, so that it can stand for the whole.
+Repair copyTreeInto(i_dir& from, rio_dir& to, Common::WStringView lastFile = {});
+
 }  // namespace kel
 
-/// Files and folders; links are passed over. Stops at the first failure, and says whether that was a cancel.
-[[nodiscard]] Common::Error copyDirectoryTree(i_dir& from, rio_dir& to, bool& cancelled);
+/// The same, and says whether the failure was a cancel. No flag has a meaning: any is refused.
+[[nodiscard]] Common::Error copyDirectoryTree(i_dir& from, rio_dir& to, unsigned flags, bool& cancelled);

@@ -67,6 +67,7 @@ static_assert(sizeof(FixedFileInfo) == 52);
 constexpr std::uint16_t dosSignature = 0x5A4D, peSignature = 0x4550;
 constexpr std::uint16_t magicOf32Bits = 0x10B, magicOf64Bits = 0x20B;
 constexpr std::uint32_t resourcesAtIn32Bits = 136, resourcesAtIn64Bits = 152;  // from the PE header
+constexpr std::uint32_t checksumAt = 88;                                       // likewise
 constexpr std::uint32_t highestBit = 0x80000000;
 constexpr std::uint32_t anyResource = 0, versionResource = 16;
 constexpr std::uint32_t fixedInfoSignature = 0xFEEF04BD;
@@ -93,10 +94,14 @@ struct Sections {
   std::uint64_t table;
   std::uint32_t count;
 
+  std::optional<SectionHeader> header(std::uint64_t index) const {
+    return file.at<SectionHeader>(table + index * sizeof(SectionHeader));
+  }
+
   /// From where the address lies in the file to the end of its section.
   std::optional<Window> find(std::uint32_t address) const {
     for (std::uint64_t i = 0; i < count; ++i) {
-      const auto section = file.at<SectionHeader>(table + i * sizeof(SectionHeader));
+      const auto section = header(i);
       if (!section) break;
       if (address < section->virtualAddress.value()) continue;
       const std::uint64_t offset = address - section->virtualAddress.value();
@@ -130,7 +135,13 @@ std::optional<little_uint32_buf_t> findVersionAddress(const Window& resources) {
   return place ? resources.at<little_uint32_buf_t>(*place) : std::nullopt;
 }
 
-std::optional<Window> findVersionResource(const Window& file) {
+struct Image {
+  std::uint64_t headerAt;
+  bool is64Bit;
+  Sections sections;
+};
+
+std::optional<Image> readHeaders(const Window& file) {
   const auto dos = file.at<DosHeader>(0);
   if (!dos || dos->signature.value() != dosSignature) return std::nullopt;
   const std::uint64_t headerAt = dos->peHeader.value();
@@ -138,11 +149,14 @@ std::optional<Window> findVersionResource(const Window& file) {
   if (!header || header->signature.value() != peSignature) return std::nullopt;
   const std::uint16_t magic = header->magic.value();
   if (magic != magicOf32Bits && magic != magicOf64Bits) return std::nullopt;
+  const std::uint64_t table = headerAt + offsetof(PeHeader, magic) + header->optionalHeaderSize.value();
+  return Image{headerAt, magic == magicOf64Bits, {file, table, header->sectionCount.value()}};
+}
 
-  const Sections sections{file, headerAt + offsetof(PeHeader, magic) + header->optionalHeaderSize.value(),
-                          header->sectionCount.value()};
-  const auto root =
-      file.at<little_uint32_buf_t>(headerAt + (magic == magicOf32Bits ? resourcesAtIn32Bits : resourcesAtIn64Bits));
+std::optional<Window> findVersionResource(const Image& image) {
+  const Sections& sections = image.sections;
+  const auto root = sections.file.at<little_uint32_buf_t>(image.headerAt +
+                                                          (image.is64Bit ? resourcesAtIn64Bits : resourcesAtIn32Bits));
   if (!root || root->value() == 0) return std::nullopt;
   const auto resources = sections.find(root->value());
   if (!resources) return std::nullopt;
@@ -151,12 +165,23 @@ std::optional<Window> findVersionResource(const Window& file) {
   return sections.find(address->value());
 }
 
+/// The sum of all 16-bit words but its own, with the carries added in, and the length.
+std::uint32_t computeChecksum(std::string_view image, std::uint64_t ownPlace) {
+  std::uint64_t sum = 0;
+  for (std::size_t place = 0; place < image.size(); ++place) {
+    const bool isOwn = place - ownPlace < sizeof(std::uint32_t);
+    if (!isOwn) sum += std::uint32_t{static_cast<std::uint8_t>(image[place])} << place % 2 * 8;
+  }
+  while (sum >> 16) sum = (sum & 0xFFFF) + (sum >> 16);
+  return static_cast<std::uint32_t>(sum + image.size());
+}
+
 }  // namespace
 
 std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const char16_t* name) {
   const auto file = directory.openRead(name, true);
-  if (!file) return std::nullopt;
-  const auto resource = findVersionResource(Window{*file});
+  const auto image = file ? readHeaders(Window{*file}) : std::nullopt;
+  const auto resource = image ? findVersionResource(*image) : std::nullopt;
   for (std::uint32_t place = 0; resource && place < fixedInfoWithin; place += 4) {
     const auto info = resource->at<FixedFileInfo>(place);
     if (!info) break;
@@ -164,6 +189,20 @@ std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const ch
       return ExecutableVersion{info->major.value(), info->minor.value()};
   }
   return std::nullopt;
+}
+
+bool isWholeImage(std::string_view bytes) {
+  const auto contents = makeBufferFile(bytes.data(), bytes.size());
+  const Window file{*contents, 0, bytes.size()};
+  const auto image = readHeaders(file);
+  if (!image || image->sections.count == 0) return false;
+  for (std::uint32_t i = 0; i < image->sections.count; ++i) {
+    const auto section = image->sections.header(i);
+    if (!section || std::uint64_t{section->rawOffset.value()} + section->rawSize.value() > bytes.size()) return false;
+  }
+  const auto checksum = file.at<little_uint32_buf_t>(image->headerAt + checksumAt);
+  return checksum && (checksum->value() == 0 || !findVersionResource(*image) ||
+                      checksum->value() == computeChecksum(bytes, image->headerAt + checksumAt));
 }
 
 std::optional<int> compareExecutableVersions(i_dir& firstDirectory, const char16_t* firstName, i_dir& secondDirectory,

@@ -4,6 +4,7 @@
 #include <compare>
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
 #include "platform/windows/directory.h"
 
@@ -21,6 +22,10 @@ std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const ch
 /// 1 when the first is the newer, 0 or -1; nothing when either has no version.
 std::optional<int> compareExecutableVersions(i_dir& firstDirectory, const char16_t* firstName, i_dir& secondDirectory,
                                              const char16_t* secondName);
+
+/// Whether it is a PE image with all its sections, whose checksum is right if it has one and a version: tools that sign
+/// other makers' loaders leave a wrong one.
+bool isWholeImage(std::string_view image);
 
 /// The version of the Windows in this folder of the volume.
 std::optional<ExecutableVersion> probeNtKernel(i_dir& root, const Common::WString& systemRoot);

@@ -15,7 +15,8 @@ Common::Error fileSector(std::uint64_t partitionBase, std::uint64_t dataAreaBase
 Common::Error fileSectorOnPartition(const partition_info& partition, ri_file& file, std::uint64_t position,
                                     std::uint64_t& sector) {
   const std::uint64_t start = partition.getStartSector();
-  return fileSector(start, start + partition.getFirstDataSector(), file, position, sector);
+  const std::uint64_t inSector = position % partition.getDisk()->getSectorSize();
+  return fileSector(start, start + partition.getFirstDataSector(), file, position - inSector, sector);
 }
 
 }  // namespace kel

@@ -3,7 +3,7 @@
 #include "boot/files/files.h"
 #include "boot/menus/boot_ini.h"
 #include "boot/menus/entry_retargeter.h"
-#include "boot/windows/registry_fixups.h"
+#include "boot/windows/volume_state.h"
 
 namespace kel {
 namespace {
@@ -34,7 +34,7 @@ Repair repairBcdStore(const RestoreContext& context, const PartitionPtr& partiti
       !store || isUpToDate(context, store, partition)) {
     return {reason};
   }
-  if (isHibernated(*root)) return {bootError(BootError::hibernated)};
+  if (Error error = checkFilesMayChange(*root); error.failed()) return {error};
   const MenuPtr store = openBcdParser(*folder, kind, false, &reason);
   return store ? retarget(context, store, partition, *root) : Repair{reason};
 }
@@ -45,7 +45,7 @@ Repair repairBootIni(const RestoreContext& context, const PartitionPtr& partitio
   const MenuPtr menu = root ? createBootIniParser(*root, &reason) : nullptr;
   if (!menu || menu->partitionNumbering() >= numberingSchemes) return {};
   if (reason.failed() || isUpToDate(context, menu, partition)) return {reason};
-  if (isHibernated(*root)) return {bootError(BootError::hibernated)};
+  if (Error error = checkFilesMayChange(*root); error.failed()) return {error};
   return retarget(context, menu, partition, *root);
 }
 

@@ -16,10 +16,8 @@ namespace {
 /// In the order in which they run, once the firmware's entries have followed their partitions.
 constexpr void (*repairs[])(RepairRun&) = {
     fixBootMenusOfComputer,
-    restoreBootabilityOfPartitions,  // for what no menu starts even now
-    restoreMbrBootCode,
-    makeRecreatedEspsStart,
-    repairRegistries,
+    restoreChangedPartitions,  // for what no menu starts even now
+    restoreMbrBootCode,       makeRecreatedEspsStart, repairRegistries, reportWindowsThatCantStart,
 };
 
 std::vector<ComputerId> identifiersOf(const WorkspacePtr& workspace) {

@@ -12,7 +12,7 @@
 #include "boot/starting/other_firmware.h"
 #include "boot/views/finders.h"
 #include "boot/views/walkers.h"
-#include "boot/windows/registry_fixups.h"
+#include "boot/windows/volume_state.h"
 #include "fdisk/buffer.h"
 #include "texts/boot_repair.h"
 
@@ -149,7 +149,7 @@ Repair restoreBootSectorGeometry(const PartitionPtr& partition) {
   return error.ok() ? Repair{.changed = true} : Repair{bootError(BootError::bootSectorFailed, error)};
 }
 
-void restoreBootabilityOfPartitions(RepairRun& run) {
+void restoreChangedPartitions(RepairRun& run) {
   for (const PartitionPtr& partition : partitionsOf(*run.computer)) {
     if (!isChangedPartition(run.context, partition)) continue;
     restorePartitionBootability(run, partition, findCounterpartPartition(run.context, partition));
@@ -184,10 +184,7 @@ void makeRecreatedEspsStart(RepairRun& run) {
     bool isMissing = false;
     if (first.path != windowsBootManagerPath() || fixer.isFallbackLoaderMissing(isMissing).failed() || !isMissing)
       continue;
-    changeBootFiles(run, esp, [&] {
-      const Error error = fixer.copyLoaderFiles();
-      return Repair{error, error.ok()};
-    });
+    changeBootFiles(run, esp, [&] { return changedUnless(fixer.copyLoaderFiles()); });
   }
 }
 

@@ -72,6 +72,10 @@ bool RepairRun::isTouched(const PartitionPtr& partition) const {
   return former && former->getStartSector() != partition->getStartSector();
 }
 
+bool RepairRun::hasTrouble(const WString& system) const {
+  return std::ranges::count(report_.troubles, system, &BootReport::Line::system) != 0;
+}
+
 void RepairRun::change(const WString& system, TextId what, const PartitionPtr& partition,
                        const std::function<Repair()>& work) {
   if (!isComplete_) return addOnce(report_.troubles, {system, catalogueTexts[Text::repairLeftOut]});

@@ -34,6 +34,7 @@ class RepairRun {
   void reportTrouble(const Common::WString& system, const Common::Error& reason) {
     addTrouble(report_, system, reason);
   }
+  bool hasTrouble(const Common::WString& system) const;
   bool isComplete() const { return isComplete_; }
 
  private:

@@ -7,7 +7,7 @@
 namespace kel {
 
 /// Gives each changed partition what it needs to start from its kind of disk.
-void restoreBootabilityOfPartitions(RepairRun& run);
+void restoreChangedPartitions(RepairRun& run);
 /// For a system that starts from its own boot sector, which has to say where the partition lies.
 Repair restoreBootSectorGeometry(const PartitionPtr& partition);
 
@@ -20,5 +20,7 @@ void makeRecreatedEspsStart(RepairRun& run);
 void fixBootMenusOfComputer(RepairRun& run);
 /// The drive letters of each Windows.
 void repairRegistries(RepairRun& run);
+/// Changes nothing, and comes last: a damaged loader, or no menu that leads to it.
+void reportWindowsThatCantStart(RepairRun& run);
 
 }  // namespace kel

@@ -5,8 +5,8 @@
 #include "boot/menus/entry_retargeter.h"
 #include "boot/menus/menu_repair.h"
 #include "boot/repair/repairs.h"
-#include "boot/windows/registry_fixups.h"
 #include "boot/windows/registry_repair.h"
+#include "boot/windows/volume_state.h"
 #include "texts/boot_repair.h"
 
 namespace kel {

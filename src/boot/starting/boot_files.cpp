@@ -2,13 +2,15 @@
 
 #include "boot/detection/os_info.h"
 #include "boot/detection/windows_detectors.h"
+#include "boot/detection/windows_files.h"
 #include "boot/files/copy_files.h"
 #include "boot/files/executable_version.h"
 #include "boot/files/files.h"
+#include "boot/files/windows_loader.h"
 #include "boot/menus/bcd_store.h"
 #include "boot/menus/entry_retargeter.h"
 #include "boot/starting/esp_fixer.h"
-#include "boot/views/trace.h"
+#include "boot/views/walkers.h"
 
 namespace kel {
 namespace {
@@ -17,26 +19,45 @@ using Common::Error;
 
 Error asCopyFailure(const Error& error) { return error.ok() ? error : bootError(BootError::fileMissing, error); }
 
-bool isAtLeastAsNew(i_dir& present, i_dir& offered, const char16_t* name) {
-  return compareExecutableVersions(present, name, offered, name).value_or(-1) >= 0;
+using LoaderCheck = Error (*)(i_dir&, const char16_t*);
+
+bool needsNoCopy(i_dir& present, i_dir& offered, const char16_t* loader, LoaderCheck check) {
+  return compareExecutableVersions(present, loader, offered, loader).value_or(-1) >= 0 && check(present, loader).ok();
 }
 
-Error copyTree(i_dir& from, rio_dir& to) {
-  bool cancelled = false;
-  return asCopyFailure(copyDirectoryTree(from, to, cancelled));
+/// The loader comes last: by its version a second run tells that all is there. A damaged one replaces nothing.
+Repair copyBootFiles(i_dir& from, rio_dir& to, const char16_t* loader, LoaderCheck check) {
+  if (const Error damage = canOpenFile(from, loader) ? check(from, loader) : Error(); damage.failed()) return {damage};
+  const Repair copy = copyTreeInto(from, to, loader);
+  return {asCopyFailure(copy.error), copy.changed};
 }
 
-/// former: the kind of store that started the system's origin.
-Error copyStoreIfMissing(const RestoreContext& context, const PartitionPtr& system, BcdStoreKind former,
-                         rio_dir& boot) {
+/// former: the kind of store that started the system's origin. It comes after the boot files, for a store that an
+/// unfinished run has left would pass for the partition's own.
+Repair copyStoreIfMissing(const RestoreContext& context, const PartitionPtr& system, BcdStoreKind former,
+                          rio_dir& boot) {
   if (ESPFixerBase::fileExists(boot, u"BCD")) return {};
   const PartitionPtr origin = findOriginInLive(context, system);
-  if (!origin) return bootError(BootError::bootPartitionUnusable);
+  if (!origin) return {bootError(BootError::bootPartitionUnusable)};
   const auto windows = findWindowsSystemOn(origin);
-  if (!windows) return bootError(former == StoreEfi ? BootError::noSingleSystem : BootError::bootPartitionUnusable);
+  if (!windows) return {bootError(former == StoreEfi ? BootError::noSingleSystem : BootError::bootPartitionUnusable)};
   const auto store = openBootDirectory(*windows->getBootPartition(), former);
+  if (!store) return {bootError(BootError::storeNotOpened)};
+  return changedUnless(asCopyFailure(copyFileInto(*store, u"BCD", boot, u"BCD")));
+}
+
+/// Offers a new entry what the store of the system's origin has for it. A BCD store has nothing to hand over.
+Error importOriginsEntries(const RestoreContext& context, const PartitionPtr& system, nt_boot_entry& added) {
+  const PartitionPtr origin = findOriginInLive(context, system);
+  const auto windows = origin ? findWindowsSystemOn(origin) : nullptr;
+  if (!windows) return {};
+  const PartitionPtr holder = windows->getBootPartition();
+  if (!holder->openRootDirectory()) return bootError(BootError::bootPartitionUnusable);
+  const MenuPtr store =
+      openMenu({isEfiSystemPartition(*holder) ? WindowsMenu::efiStore : WindowsMenu::biosStore, holder});
   if (!store) return bootError(BootError::storeNotOpened);
-  return asCopyFailure(copyFileInto(*store, u"BCD", boot, u"BCD"));
+  const Error collected = store->reservedOperation();
+  return collected.ok() ? added.reservedOperation() : bootError(BootError::entryNotCreated, collected);
 }
 
 Error followOrigin(BcdEntryRetargeter& retargeter, nt_boot_parser& store, const partition_info& origin,
@@ -60,48 +81,56 @@ std::unique_ptr<rio_dir> openWindowsBootFilesDir(const RestoreContext& context, 
   return boot ? openSubdirectory(*boot, kind == BootFilesKind::pcat ? u"PCAT" : u"EFI") : nullptr;
 }
 
-Error restoreBcdOnBootPartition(const RestoreContext& context, rio_dir& root, const PartitionPtr& system) {
+Repair restoreBcdOnBootPartition(const RestoreContext& context, rio_dir& root, const PartitionPtr& system) {
+  constexpr const char16_t* loader = u"bootmgr";
   const auto pcat = openWindowsBootFilesDir(context, system, BootFilesKind::pcat);
   const auto boot = pcat ? openOrMakeSubdirectory(root, u"Boot") : nullptr;
-  if (!boot) return bootError(BootError::notOpened, root.takeError());
-  Error error = copyStoreIfMissing(context, system, StoreEfi, *boot);
-  if (error.failed() || isAtLeastAsNew(root, *pcat, u"bootmgr")) return error;
-
-  // The boot manager comes last: by its version a second run tells that all is there.
-  error = copyTree(*pcat, *boot);
-  if (error.failed() || !ESPFixerBase::fileExists(*pcat, u"bootmgr")) return error;
-  return asCopyFailure(copyFileInto(*pcat, u"bootmgr", root, u"bootmgr"));
+  if (!boot) return {bootError(BootError::notOpened, root.takeError())};
+  Repair files;
+  if (!needsNoCopy(root, *pcat, loader, checkBiosLoader)) {
+    files = copyBootFiles(*pcat, *boot, loader, checkBiosLoader).then([&] {
+      return canOpenFile(*pcat, loader) ? changedUnless(asCopyFailure(copyFileInto(*pcat, loader, root, loader)))
+                                        : Repair();
+    });
+  }
+  return files.then([&] { return copyStoreIfMissing(context, system, StoreEfi, *boot); });
 }
 
-Error restoreBcdOnEsp(const RestoreContext& context, const PartitionPtr& esp, rio_dir& efi,
-                      const PartitionPtr& system) {
+Repair restoreBcdOnEsp(const RestoreContext& context, const PartitionPtr& esp, rio_dir& efi,
+                       const PartitionPtr& system) {
+  constexpr const char16_t* loader = u"bootmgfw.efi";
   const auto files = openWindowsBootFilesDir(context, system, BootFilesKind::efi);
-  if (!files) return isUnmatchedPartition(context, esp) ? bootError(BootError::notOpened) : Error();
+  if (!files) return {isUnmatchedPartition(context, esp) ? bootError(BootError::notOpened) : Error()};
   const auto microsoft = openSubdirectory(efi, u"Microsoft");
   const auto boot = microsoft ? openOrMakeSubdirectory(*microsoft, u"Boot") : nullptr;
-  if (!boot) return bootError(BootError::notOpened);
-  Error error = copyStoreIfMissing(context, system, StoreBios, *boot);
-  if (error.failed() || isAtLeastAsNew(*boot, *files, u"bootmgfw.efi")) return error;
+  if (!boot) return {bootError(BootError::notOpened)};
+  const auto copyStore = [&] { return copyStoreIfMissing(context, system, StoreBios, *boot); };
+  if (needsNoCopy(*boot, *files, loader, checkEfiLoader)) return copyStore();
 
-  error = copyTree(*files, *boot);
-  return error.ok() ? asCopyFailure(WinESPFixer(esp).fix().error) : error;
+  return copyBootFiles(*files, *boot, loader, checkEfiLoader).then(copyStore).then([&] {
+    const Repair fallback = WinESPFixer(esp).fix();
+    return Repair{asCopyFailure(fallback.error), fallback.changed};
+  });
 }
 
-Error restoreSystemEntries(const RestoreContext& context, const MenuPtr& store, const PartitionPtr& system,
-                           const PartitionPtr& holder, bool isStoreCopied) {
-  if (!store) return bootError(BootError::noStore);
+Repair restoreSystemEntries(const RestoreContext& context, const MenuPtr& store, const PartitionPtr& system,
+                            const PartitionPtr& holder, bool isStoreCopied) {
+  if (!store) return {bootError(BootError::noStore)};
   BcdEntryRetargeter retargeter(context, store, holder);
   if (!isStoreCopied && !hasOriginIdentifier(holder) && !isUnmatchedPartition(context, holder)) {
     MenuEntryPtr added;
-    return retargeter.createWindowsEntry(*system, added);
+    return changedUnless(retargeter.createWindowsEntry(*system, added)).then([&] {
+      return Repair{importOriginsEntries(context, system, *added)};
+    });
   }
   const PartitionPtr origin = findOriginInSnapshot(context, system);
-  if (!origin) return retargeter.run();
+  if (!origin) return {retargeter.run(), retargeter.hasChanged()};
   retargeter.setEntryDisk(origin->getDisk());
   retargeter.setRecreatePartition(origin);
   Error error;
   const Error written = store->writeTogether([&] { error = followOrigin(retargeter, *store, *origin, *holder); });
-  return written.failed() ? bootError(BootError::deviceNotUpdated, written) : error;
+  return written.ok() ? Repair{error, retargeter.hasChanged()}
+                      : Repair{bootError(BootError::deviceNotUpdated, written)};
 }
 
 }  // namespace kel

@@ -3,6 +3,7 @@
 // list other systems.
 #pragma once
 
+#include "boot/boot_errors.h"
 #include "boot/menus/boot_menu.h"
 #include "boot/repair/correspondence.h"
 
@@ -15,16 +16,14 @@ std::unique_ptr<rio_dir> openWindowsBootFilesDir(const RestoreContext& context, 
                                                  BootFilesKind kind);
 
 /// root: that of the active partition.
-[[nodiscard]] Common::Error restoreBcdOnBootPartition(const RestoreContext& context, rio_dir& root,
-                                                      const PartitionPtr& system);
+Repair restoreBcdOnBootPartition(const RestoreContext& context, rio_dir& root, const PartitionPtr& system);
 /// efi: the partition's folder of that name, which holds one called "Microsoft".
-[[nodiscard]] Common::Error restoreBcdOnEsp(const RestoreContext& context, const PartitionPtr& esp, rio_dir& efi,
-                                            const PartitionPtr& system);
+Repair restoreBcdOnEsp(const RestoreContext& context, const PartitionPtr& esp, rio_dir& efi,
+                       const PartitionPtr& system);
 
 /// Makes the store start the system. One that was written for the system's origin has its entries changed; the own
 /// store of a holder that was there before gets one more.
-[[nodiscard]] Common::Error restoreSystemEntries(const RestoreContext& context, const MenuPtr& store,
-                                                 const PartitionPtr& system, const PartitionPtr& holder,
-                                                 bool isStoreCopied);
+Repair restoreSystemEntries(const RestoreContext& context, const MenuPtr& store, const PartitionPtr& system,
+                            const PartitionPtr& holder, bool isStoreCopied);
 
 }  // namespace kel

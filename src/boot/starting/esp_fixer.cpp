@@ -4,6 +4,7 @@
 
 #include "boot/files/copy_files.h"
 #include "boot/files/files.h"
+#include "boot/files/windows_loader.h"
 #include "boot/firmware/firmware_entries.h"
 #include "boot/views/trace.h"
 #include "platform/uefi/errors.h"
@@ -69,7 +70,8 @@ Error WinESPFixer::copyLoaderFiles() {
   const auto loader = root ? root->openRead(windowsBootManagerPath().c_str() + 1, true) : nullptr;
   if (!loader) return bootError(BootError::notOpened);
   std::unique_ptr<rio_dir> fallback;
-  Error error = openEfiBootDirectory(*root, fallback);
+  Error error = checkEfiLoader(*root, windowsBootManagerPath().c_str() + 1);
+  if (error.ok()) error = openEfiBootDirectory(*root, fallback);
   if (error.ok()) error = copyFileFrom(*loader, *fallback, u"bootx64.efi");
   const Error late = writeBack(*root);
   return error.failed() ? error : late;

@@ -53,6 +53,7 @@ class WinESPFixer final : public ESPFixerBase {
   Common::Error isApplicable(bool& answer) override { return hasFile(windowsBootManagerPath(), answer); }
   /// A firmware that has no room, or takes no changes, is no failure.
   Repair addBootEntry() override;
+  /// Never a damaged one: it would stay there for good.
   Common::Error copyLoaderFiles() override;
 };
 

@@ -8,6 +8,7 @@
 #include "boot/starting/boot_files.h"
 #include "boot/starting/esp_fixer.h"
 #include "boot/views/walkers.h"
+#include "boot/windows/volume_state.h"
 #include "resizer/fs_type.h"
 
 namespace kel {
@@ -17,85 +18,99 @@ using Common::Error;
 
 /// Runs the work on the partition's root. What the volume still holds in memory is written after a failure too.
 template <class Work>
-Error inRootOf(const PartitionPtr& partition, Work work) {
+Repair inRootOf(const PartitionPtr& partition, Work work) {
   const auto root = partition->openRootDirectory();
-  if (!root) return bootError(BootError::bootPartitionUnusable);
-  const Error error = work(*root), late = writeBack(*root);
-  return error.failed() ? error : late;
+  if (!root) return {bootError(BootError::bootPartitionUnusable)};
+  if (Error error = checkFilesMayChange(*root); error.failed()) return {error};
+  const Repair repair = work(*root);
+  const Error late = writeBack(*root);
+  return {repair.error.failed() ? repair.error : late, repair.changed};
 }
 
-Error restoreEntriesIn(rio_dir& directory, BcdStoreKind kind, const RestoreContext& context, const PartitionPtr& system,
-                       const PartitionPtr& holder, bool hadStore) {
+Repair restoreEntriesIn(rio_dir& directory, BcdStoreKind kind, const RestoreContext& context,
+                        const PartitionPtr& system, const PartitionPtr& holder, bool hadStore) {
   Error reason;
   const MenuPtr store = openBcdParser(directory, kind, false, &reason);
-  if (!store) return bootError(BootError::storeNotOpened, reason);
+  if (!store) return {bootError(BootError::storeNotOpened, reason)};
   return restoreSystemEntries(context, store, system, holder, !hadStore);
 }
 
-Error ensureBootmgrCode(const PartitionPtr& partition) {
+Repair ensureBootmgrCode(const PartitionPtr& partition) {
   if (probeBootSector(*partition) == BootSectorKind::bootmgr) return {};
   const bool isNtfs = partition->getFileSystemType() == resizer::FSType::ntfs;
-  return isNtfs ? writeNtfsBootCode(partition) : writeFatBootCode(partition);
+  return changedUnless(isNtfs ? writeNtfsBootCode(partition) : writeFatBootCode(partition));
 }
 
-/// What its finder has found, in the order of the table.
-template <class Finder>
-struct Collecting : Finder {
-  using Finder::Finder;
-  Walk onFound(const PartitionPtr& partition) override {
-    found.push_back(partition);
+struct FindActiveFatOrNtfsPartitionAndRestoreBiosBootability final : FindActiveFatOrNtfsPartition {
+  FindActiveFatOrNtfsPartitionAndRestoreBiosBootability(const RestoreContext& disks, PartitionPtr windows)
+      : FindActiveFatOrNtfsPartition(false), context(disks), system(std::move(windows)) {}
+
+  Walk onFound(const PartitionPtr& active) override {
+    repair = ensureMbrBootCode(active->getDisk());
+    if (repair.error.failed()) repair.error = bootError(BootError::bootPartitionUnusable, repair.error);
+    repair = repair.then([&] { return restoreBiosBootabilityOnActivePartition(context, active, system); });
+    return Walk::stop;
+  }
+
+  const RestoreContext& context;
+  const PartitionPtr system;
+  Repair repair;
+};
+
+struct FindEfiSystemPartitionAndRestoreUefiBootability final : FindEfiSystemPartitionFunctor {
+  FindEfiSystemPartitionAndRestoreUefiBootability(const RestoreContext& disks, PartitionPtr windows)
+      : context(disks), system(std::move(windows)) {}
+
+  Walk onFound(const PartitionPtr& esp) override {
+    const Repair own = restoreUefiBootabilityOnEsp(context, esp, system).then([&] { return runWindowsEspFixers(esp); });
+    repair = {repair.error.failed() ? repair.error : own.error, repair.changed || own.changed};
     return Walk::goOn;
   }
-  std::vector<PartitionPtr> found;
+
+  const RestoreContext& context;
+  const PartitionPtr system;
+  Repair repair;
 };
+
+template <class Visitor>
+Repair restoreOnOwnDisk(const RestoreContext& context, const PartitionPtr& system) {
+  Visitor visitor(context, system);
+  const Error walk = visitDiskPartitions(system->getDisk(), visitor);
+  return visitor.result().ok() ? visitor.repair : Repair{bootError(BootError::bootPartitionUnusable, walk)};
+}
 
 }  // namespace
 
-Error restoreBiosBootabilityOnActivePartition(const RestoreContext& context, const PartitionPtr& active,
-                                              const PartitionPtr& system) {
-  const Error error = inRootOf(active, [&](rio_dir& root) {
+Repair restoreBiosBootabilityOnActivePartition(const RestoreContext& context, const PartitionPtr& active,
+                                               const PartitionPtr& system) {
+  const Repair files = inRootOf(active, [&](rio_dir& root) {
     const bool hadStore = ESPFixerBase::fileExists(root, u"Boot\\BCD");
-    const Error copied = restoreBcdOnBootPartition(context, root, system);
-    return copied.failed() ? copied : restoreEntriesIn(root, StoreBios, context, system, active, hadStore);
+    return restoreBcdOnBootPartition(context, root, system).then([&] {
+      return restoreEntriesIn(root, StoreBios, context, system, active, hadStore);
+    });
   });
   // Last, so that the partition starts what it did before until the boot manager has all it needs.
-  return error.failed() ? error : ensureBootmgrCode(active);
+  return files.then([&] { return ensureBootmgrCode(active); });
 }
 
 Repair restoreBiosBootability(const RestoreContext& context, const PartitionPtr& system) {
-  Collecting<FindActiveFatOrNtfsPartition> active(false);
-  const Error walk = visitDiskPartitions(system->getDisk(), active);
-  if (active.found.empty()) return {bootError(BootError::bootPartitionUnusable, walk)};
-  const Repair code = ensureMbrBootCode(system->getDisk());
-  if (code.error.failed()) return {bootError(BootError::bootPartitionUnusable, code.error)};
-  const Error error = restoreBiosBootabilityOnActivePartition(context, active.found.front(), system);
-  return {error, code.changed || error.ok()};
+  return restoreOnOwnDisk<FindActiveFatOrNtfsPartitionAndRestoreBiosBootability>(context, system);
 }
 
-Error restoreUefiBootabilityOnEsp(const RestoreContext& context, const PartitionPtr& esp, const PartitionPtr& system) {
+Repair restoreUefiBootabilityOnEsp(const RestoreContext& context, const PartitionPtr& esp, const PartitionPtr& system) {
   return inRootOf(esp, [&](rio_dir& root) {
     const auto efi = openOrMakeSubdirectory(root, u"EFI");
-    if (!efi) return bootError(BootError::notOpened, root.takeError());
+    if (!efi) return Repair{bootError(BootError::notOpened, root.takeError())};
     const auto microsoft = openOrMakeSubdirectory(*efi, u"Microsoft");
-    if (!microsoft) return bootError(BootError::storeNotOpened, efi->takeError());
+    if (!microsoft) return Repair{bootError(BootError::storeNotOpened, efi->takeError())};
     const bool hadStore = ESPFixerBase::fileExists(*microsoft, u"Boot\\BCD");
-    const Error copied = hasOriginIdentifier(esp) && hadStore ? Error() : restoreBcdOnEsp(context, esp, *efi, system);
-    return copied.failed() ? copied : restoreEntriesIn(*microsoft, StoreEfi, context, system, esp, hadStore);
+    const Repair files = hasOriginIdentifier(esp) && hadStore ? Repair() : restoreBcdOnEsp(context, esp, *efi, system);
+    return files.then([&] { return restoreEntriesIn(*microsoft, StoreEfi, context, system, esp, hadStore); });
   });
 }
 
 Repair restoreUefiBootabilityFromBios(const RestoreContext& context, const PartitionPtr& system) {
-  Collecting<FindEfiSystemPartitionFunctor> esps;
-  const Error walk = visitDiskPartitions(system->getDisk(), esps);
-  if (esps.found.empty()) return {bootError(BootError::bootPartitionUnusable, walk)};
-  Repair repair;
-  for (const PartitionPtr& esp : esps.found) {
-    Error error = restoreUefiBootabilityOnEsp(context, esp, system);
-    repair.changed |= error.ok();
-    if (error.ok()) error = runWindowsEspFixers(esp).error;
-    if (repair.error.ok()) repair.error = error;
-  }
-  return repair;
+  return restoreOnOwnDisk<FindEfiSystemPartitionAndRestoreUefiBootability>(context, system);
 }
 
 }  // namespace kel

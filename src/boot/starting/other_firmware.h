@@ -12,10 +12,8 @@ Repair restoreBiosBootability(const RestoreContext& context, const PartitionPtr&
 /// Each EFI system partition for itself; the first failure is the answer.
 Repair restoreUefiBootabilityFromBios(const RestoreContext& context, const PartitionPtr& system);
 
-[[nodiscard]] Common::Error restoreBiosBootabilityOnActivePartition(const RestoreContext& context,
-                                                                    const PartitionPtr& active,
-                                                                    const PartitionPtr& system);
-[[nodiscard]] Common::Error restoreUefiBootabilityOnEsp(const RestoreContext& context, const PartitionPtr& esp,
-                                                        const PartitionPtr& system);
+Repair restoreBiosBootabilityOnActivePartition(const RestoreContext& context, const PartitionPtr& active,
+                                               const PartitionPtr& system);
+Repair restoreUefiBootabilityOnEsp(const RestoreContext& context, const PartitionPtr& esp, const PartitionPtr& system);
 
 }  // namespace kel

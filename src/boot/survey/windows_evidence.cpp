@@ -250,7 +250,30 @@ class WindowsSurvey {
     }
   }
 
-  /// A newer Windows leaves the loader of an older one where it was, and starts it from its own menu.
+  /// Whether the entry names a Windows that is there, by the values that its disk is known by.
+  bool startsWindows(const WindowsMenu& menu, const MenuReference& entry) const {
+    const Location& location = entry.location;
+    return entry.role == Role::system && std::ranges::any_of(files_.folders, [&](const WindowsFolder& folder) {
+             if (!wstringEqualsNoCase(folder.systemRoot, entry.path)) return false;
+             if (!location.startSector) return isOnSameDisk(folder.partition, menu.partition);
+             const DiskPtr disk = folder.partition->getDisk();
+             const std::uint32_t signature =
+                 findDiskValues(evidence_.claims(), disk).signature.value_or(disk->getEngineValue261());
+             return location.startSector == menuStartOf(*folder.partition) && location.diskSignature == signature;
+           });
+  }
+
+  bool startsWindows(const PartitionPtr& find, BootSectorKind code) const {
+    const auto kind = code == BootSectorKind::bootmgr ? WindowsMenu::biosStore : WindowsMenu::bootIni;
+    return code != BootSectorKind::msDos && std::ranges::any_of(files_.menus, [&](const WindowsMenu& menu) {
+             const auto starts = [&](const MenuReference& entry) { return startsWindows(menu, entry); };
+             return menu.kind == kind && samePartition(menu.partition, find) &&
+                    std::ranges::any_of(menu.references, starts) && checkLoaderOf(menu).ok();
+           });
+  }
+
+  /// A newer Windows leaves the loader of an older one where it was, and starts it from its own menu. A maker's rescue
+  /// system and an earlier installation have all the files too, but their menus lead to no Windows.
   void markActive() {
     constexpr struct {
       BootSectorKind code;
@@ -258,14 +281,17 @@ class WindowsSurvey {
     } starts[] = {{BootSectorKind::bootmgr, u"bootmgr", u"Boot\\BCD"},
                   {BootSectorKind::ntldr, u"ntldr", u"boot.ini"},
                   {BootSectorKind::msDos, u"io.sys", u"msdos.sys"}};
+    std::vector<PartitionPtr> others;
     for (const auto& start : starts) {
       for (const PartitionPtr& find : evidence_.finds()) {
         const bool isPrimary =
             find->getDisk()->getEngineValue266() == Scheme::mbr && find->getNumber(0) <= primarySlots;
         if (!isPrimary || !isFatOrNtfs(*find) || probeBootSector(*find) != start.code) continue;
-        if (holdsFile(*find, start.loader) && holdsFile(*find, start.menu)) evidence_.makeActive(find);
+        if (!holdsFile(*find, start.loader) || !holdsFile(*find, start.menu)) continue;
+        startsWindows(find, start.code) ? evidence_.makeActive(find) : others.push_back(find);
       }
     }
+    for (const PartitionPtr& find : others) evidence_.makeActive(find);
   }
 
   bool startsFromFind(const WindowsFolder& folder) const {

@@ -6,7 +6,6 @@
 #include "boot/files/texts.h"
 #include "boot/windows/instance_names.h"
 #include "common/number.h"
-#include "resizer/ntfs/restart_page.h"
 
 namespace kel {
 
@@ -106,13 +105,6 @@ Error markBootStatus(i_dir& root, const WString& systemRoot) {
   file->writeAll(startedAndShutDown, sizeof startedAndShutDown);
   file->flush();
   return file->takeError();
-}
-
-bool isHibernated(i_dir& root) {
-  const auto file = root.openRead(u"hiberfil.sys", true);
-  char signature[4] = {};
-  if (file) file->readAll(signature, sizeof signature);
-  return resizer::Ntfs::IsHibernated(Common::ByteView(signature, sizeof signature));
 }
 
 }  // namespace kel

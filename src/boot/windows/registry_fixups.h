@@ -38,7 +38,5 @@ bool setBareMetalFlag(Fdisk::RegKey& software);
 bool hivesMissing(i_dir& root, const Common::WString& systemRoot);
 /// Notes the last start and shutdown as good, so that Windows doesn't offer its safe mode. Success without the file.
 [[nodiscard]] Common::Error markBootStatus(i_dir& root, const Common::WString& systemRoot);
-/// Such a Windows, fast startup included, goes on with what it remembers of its volumes: a change would corrupt them.
-bool isHibernated(i_dir& root);
 
 }  // namespace kel

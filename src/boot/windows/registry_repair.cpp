@@ -3,6 +3,7 @@
 #include "boot/files/files.h"
 #include "boot/windows/mounted_devices.h"
 #include "boot/windows/volume_rewriting.h"
+#include "boot/windows/volume_state.h"
 
 namespace kel {
 namespace {
@@ -89,7 +90,7 @@ Repair repairFiles(const PartitionMapping& mapping, const os_info& system, i_dir
   const bool hasBothHives = !hivesMissing(root, systemRoot);
   const bool isBareMetal = hasBothHives && mapping.context.liveWorkspace->getEngineFlag368();
   if (!isStale && !isBareMetal) return {};
-  if (isHibernated(root)) return {bootError(BootError::hibernated)};
+  if (Error error = checkFilesMayChange(root); error.failed()) return {error};
 
   Repair repair;
   if (isStale) {

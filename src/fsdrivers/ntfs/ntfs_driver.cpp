@@ -4,6 +4,7 @@
 #include "fsdrivers/ntfs/ntfs_directory.h"
 #include "fsdrivers/ntfs/ntfs_file.h"
 #include "fsdrivers/ntfs/reparse_point.h"
+#include "fsdrivers/ntfs/unclean_request.h"
 #include "platform/windows/directory_requests.h"
 
 namespace ntfs {
@@ -59,6 +60,7 @@ std::uint64_t NTFSDriver::readBootSector(const VolumeSource& source) {
 void NTFSDriver::readVolumeFile() {
   const FileRecordRef volume = records_.Get(disk::VolumeFile);
   majorVersion_ = volumeInformationOf(*volume).majorVersion;
+  wasFoundMarked_ = volumeInformationOf(*volume).flags.value() & disk::VolumeInformation::dirty;
   const AttributeRef id = volume->FindAttribute(AttributeType::ObjectId);
   if (HasSystemIndexes() && id && id->GetSize() >= sizeof volumeObjectId_) id->ReadExactly(0, volumeObjectId_);
 }
@@ -90,6 +92,10 @@ void NTFSDriver::FoldName(Common::WString& name) const {
 }
 
 void NTFSDriver::Control(ControlRequest& request) {
+  if (auto* state = requestAs<UncleanVolumeRequest>(request)) {
+    state->isUnclean = wasFoundMarked_ || (!isLogReset_ && !LogFile(*this).IsClean());
+    return;
+  }
   auto* systemFiles = requestAs<SystemFilesRequest>(request);
   if (!systemFiles) return FileSystemDriver::Control(request);
   if (systemFiles->set) areSystemFilesProtected_ = systemFiles->areProtected;

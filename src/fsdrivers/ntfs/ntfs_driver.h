@@ -118,6 +118,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   std::vector<FileRecordRef> nameless_;  // deleted, but still open
 
   bool areSystemFilesProtected_ = true;
+  bool wasFoundMarked_ = false;
   bool isLogReset_ = false;
   bool isMarking_ = false;
   bool isMarkHeldBack_ = false;  // it is ours, and stayed for a nameless file

@@ -1,0 +1,69 @@
+// Once all is repaired: tells of each Windows of this commit that still has no way to start.
+#include <algorithm>
+
+#include "boot/detection/windows_files.h"
+#include "boot/files/texts.h"
+#include "boot/repair/repairs.h"
+#include "boot/views/finders.h"
+
+namespace kel {
+namespace {
+
+bool isOnSameDisk(const PartitionPtr& a, const PartitionPtr& b) {
+  return samePartitionLocation(a->getDisk(), b->getDisk());
+}
+
+/// A device that is searched for, or that counts disks and partitions as a BIOS does, is believed.
+bool leadsTo(const WindowsMenu& menu, const WindowsFolder& windows) {
+  return std::ranges::any_of(menu.references, [&](const MenuReference& entry) {
+    if (entry.role != MenuReference::system || !wstringEqualsNoCase(entry.path, windows.systemRoot)) return false;
+    return entry.location.isEmpty() || entry.location.partitionNumber ||
+           samePartition(findCarrier(entry.location, menu.partition->getDisk()), windows.partition);
+  });
+}
+
+bool holdsMenuFile(partition_info& partition) {
+  return holdsFile(partition, u"Boot\\BCD") || holdsFile(partition, u"EFI\\Microsoft\\Boot\\BCD");
+}
+
+/// Beside the menu of another Windows, one that no entry could mean is what an earlier installation has left.
+bool shouldHaveMenu(const RepairRun& run, const WindowsFiles& files, const WindowsFolder& windows) {
+  const auto isBack = [&](std::size_t menu) { return run.isRecreated(files.menus[menu].partition); };
+  if (!windows.menus.empty()) return run.isRecreated(windows.partition) || std::ranges::any_of(windows.menus, isBack);
+  const auto startsOther = [&](const WindowsFolder& other) {
+    return isOnSameDisk(other.partition, windows.partition) && !other.menus.empty();
+  };
+  if (std::ranges::any_of(files.folders, startsOther)) return false;
+  return std::ranges::any_of(all(windows.partition->getDisk()->getPartitions()), [&](const PartitionPtr& each) {
+    return run.isRecreated(each) && (samePartition(each, windows.partition) || holdsMenuFile(*each));
+  });
+}
+
+/// One sound loader is enough.
+Common::Error findObstacle(const RepairRun& run, const WindowsFiles& files, const WindowsFolder& windows) {
+  Common::Error damage;
+  bool hasMenu = false;
+  for (const WindowsMenu& menu : files.menus) {
+    if (!leadsTo(menu, windows)) continue;
+    hasMenu = true;
+    if (!run.isTouched(windows.partition) && !run.isTouched(menu.partition)) continue;
+    damage = checkLoaderOf(menu);
+    if (damage.ok()) break;
+  }
+  return hasMenu || !shouldHaveMenu(run, files, windows) ? damage : bootError(BootError::startedByNoMenu);
+}
+
+}  // namespace
+
+void reportWindowsThatCantStart(RepairRun& run) {
+  if (!run.isComplete()) return;
+  const WindowsFiles files = findWindowsFiles(*run.computer);
+  for (const WindowsFolder& windows : files.folders) {
+    const Common::Error obstacle = findObstacle(run, files, windows);
+    // A menu that couldn't be read or changed has been told of.
+    const bool isNews = obstacle.code() == BootError::loaderDamaged || !run.hasTrouble(windows.name);
+    if (obstacle.failed() && isNews) run.reportTrouble(windows.name, obstacle);
+  }
+}
+
+}  // namespace kel
