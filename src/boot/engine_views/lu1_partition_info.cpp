@@ -144,6 +144,11 @@ std::shared_ptr<rio_dir> lu1_partition_info::openRootDirectory() {
   return root;
 }
 
+std::shared_ptr<rio_dir> lu1_partition_info::openRootForChanges(Common::Error& why) {
+  return FileSystemMountHandler::OpenPartition(FileSystemDriverFactory::Probe, id_,
+                                               FileSystemMountHandler::Mode::forChanges, why);
+}
+
 std::shared_ptr<Fdisk::SimpleDisk> lu1_partition_info::getSectorAccess() {
   holder* item = findHolderById(id_);
   if (!item) return nullptr;

@@ -30,6 +30,7 @@ class lu1_partition_info : public partition_info_base {
   std::uint32_t getFileSystemType() const override;
   std::uint32_t getPartitionType() const override;
   std::shared_ptr<rio_dir> openRootDirectory() override;
+  std::shared_ptr<rio_dir> openRootForChanges(Common::Error& why) override;
   PartitionId getIdentifier() const override;
   PartitionId getOriginIdentifier() const override;
   Common::Guid getPartitionGuid() const override;

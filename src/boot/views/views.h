@@ -87,6 +87,8 @@ class partition_info {
   virtual std::uint32_t getPartitionType() const = 0;
   /// Null when the file system can't be opened. Who has written sends it a WriteBackRequest and looks at its error.
   virtual std::shared_ptr<rio_dir> openRootDirectory() = 0;
+  /// Only once a change is due: it may mount the volume, which alone changes bytes and ends what was open of it.
+  virtual std::shared_ptr<rio_dir> openRootForChanges(Common::Error& /*why*/) { return openRootDirectory(); }
 
   virtual PartitionId getIdentifier() const = 0;
   /// The partition from which a pending operation made this one.

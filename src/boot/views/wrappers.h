@@ -89,6 +89,7 @@ class PartitionInfoWrapper : public Wrapper<partition_info> {
   std::uint32_t getFileSystemType() const override { return wrapped_->getFileSystemType(); }
   std::uint32_t getPartitionType() const override { return wrapped_->getPartitionType(); }
   std::shared_ptr<rio_dir> openRootDirectory() override { return wrapped_->openRootDirectory(); }
+  std::shared_ptr<rio_dir> openRootForChanges(Common::Error& why) override { return wrapped_->openRootForChanges(why); }
   PartitionId getIdentifier() const override { return wrapped_->getIdentifier(); }
   PartitionId getOriginIdentifier() const override { return wrapped_->getOriginIdentifier(); }
   Common::Guid getPartitionGuid() const override { return wrapped_->getPartitionGuid(); }
