@@ -44,5 +44,6 @@ inline constexpr std::uint32_t diskNotChanged = 0x2160035;    // not as it shoul
 inline constexpr std::uint32_t noTable = 0x2160036;
 inline constexpr std::uint32_t filesNotReplaced = 0x2160037;  // with the cause
 inline constexpr std::uint32_t notMounted = 0x2160038;
+inline constexpr std::uint32_t groupNotJoined = 0x103010;  // of dynamic disks; with the cause
 
 }  // namespace EngineError

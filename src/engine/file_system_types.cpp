@@ -55,3 +55,9 @@ bool mbrTypeMatchesFileSystemKind(std::uint32_t kind, std::uint8_t type) {
       return type != 0 && type == fileSystemKindToMbrType(static_cast<std::int32_t>(kind), false, 0, 0);
   }
 }
+
+bool hasFileSystemDriverKind(std::uint32_t kind) {
+  constexpr std::uint32_t withDriver[] = {FSType::ext4, FSType::ext3,  FSType::ext2, FSType::ntfs,
+                                          FSType::refs, FSType::fat16, FSType::fat32};
+  return std::ranges::count(withDriver, kind) != 0;
+}

@@ -1,5 +1,6 @@
 #include "engine/hooks.h"
 
+#include <utility>
 #include "common/trace.h"
 #include "engine/model/ask_hook.h"
 #include "engine/model/smart_op_disk.h"
@@ -47,6 +48,16 @@ void setComputerHook(ComputerHook hook) { computerHook = hook; }
 
 void callProgressHook(std::uint32_t holderId, std::uint8_t running, std::uint32_t done, std::uint32_t total) {
   askHook(progressHook, 0, holderId, running, done, total);
+}
+
+ProgressCount& getProgressCount() {
+  static ProgressCount count;
+  return count;
+}
+
+void resetProgress(std::uint32_t total) {
+  const ProgressCount ended = std::exchange(getProgressCount(), {0, total});
+  if (total == 0 && ended.total != 0) callProgressHook(0, 0, ended.total, ended.total);
 }
 
 std::uint64_t callEventHook(std::uint32_t kind) { return askHook<std::uint64_t>(eventHook, 0, kind); }

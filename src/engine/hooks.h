@@ -17,6 +17,14 @@ void setProgressHook(ProgressHook hook);
 ProgressHook getProgressHook();
 void callProgressHook(std::uint32_t holderId, std::uint8_t running, std::uint32_t done, std::uint32_t total);
 
+/// How far a series of such reports has come. A total of 0: none is running.
+struct ProgressCount {
+  std::uint32_t done = 0, total = 0;
+};
+ProgressCount& getProgressCount();
+/// Begins a series. With 0 it ends the one that is running, and reports that.
+void resetProgress(std::uint32_t total);
+
 /// An operation of a commit begins: the kind is that of its record. commitFinished ends the commit.
 using EventHook = std::uint64_t (*)(std::uint32_t kind);
 void setEventHook(EventHook hook);

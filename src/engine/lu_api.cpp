@@ -64,7 +64,8 @@ std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
   checkThread();
   state.lastError = {};
   if (state.locked && code != EngineCommand::assertUnchanged) {
-    const bool isAsBefore = lu_api_get(code) == argument;
+    // A commit does what the replay before it came to.
+    const bool isAsBefore = state.directMode || lu_api_get(code) == argument;
     state.lastError = isAsBefore ? Error() : engineFailure(EngineError::refusedWhileLocked);
     return 0;
   }

@@ -13,9 +13,13 @@
 #include "engine/query_codes.h"
 
 enum EngineStartFlag : std::uint32_t {
+  engineStartsFromSaved = 0x2,       // what was changed in the model before the first start is given up, not kept
+  engineLeavesSystemAlone = 0x4,     // the system isn't told of new tables
   engineStartsNormal = 0x100,        // else in trial mode: commands run, but nothing is queued
   engineStartsWithoutDisks = 0x200,  // the computer is opened later, by command openLocalComputer
-  engineChecksQuickly = 0x2000       // planning does without a full check of file systems, unless it is asked for
+  engineReadsSelected = 0x400,       // of partitions that no refresh selects, only the superblock is read
+  engineMeasuresSelected = 0x800,    // only disks with a selected partition have their speed measured
+  engineChecksQuickly = 0x2000       // file systems aren't checked in full, unless that is asked for
 };
 
 /// Told by a commit when it begins to change disks and when it has ended, so that systems on them can be repaired.
@@ -31,6 +35,7 @@ class lu_api_boot_restore {
 void lu_api_startup();
 /// From then on each call asserts that its thread may use the engine.
 void setEngineThreadCheck(bool (*mayCall)());
+/// A later call gives up what is queued, and hands flags that differ to the computers.
 void startEngineModel(std::uint32_t flags);
 void shutdownEngineModel();
 bool isEngineModelStarted();

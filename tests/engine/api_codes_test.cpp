@@ -55,10 +55,10 @@ TEST_F(ApiCodes, OnlyTheseCommandsAreRefusedAsNotSupported) {
   EXPECT_THAT(refused, testing::ElementsAre(3,               // always
                                             4, 30, 31, 45,   // backups
                                             51, 52, 53, 54,  // disk copies
-                                            Do::makeDynamic,
-                                            Do::setLetter,                             // this system has no letters
-                                            83, 85,                                    // stored and emulated computers
-                                            138, 140, 141, 143, 144, 146, 147, 192));  // backups
+
+                                            Do::setLetter,                        // this system has no letters
+                                            83, 85,                               // stored and emulated computers
+                                            138, 140, 141, 143, 144, 146, 192));  // backups
 }
 
 TEST_F(ApiCodes, OnlyTheseQueriesAreUnknown) {
@@ -75,7 +75,7 @@ TEST_F(ApiCodes, OnlyTheseQueriesAreUnknown) {
       if (lastError().code() == EngineError::unknownCommand) unknown.push_back(code);
     }
   }
-  EXPECT_EQ(unknown, (Codes{135, 296, 297, 298}));  // reports on alignment, which aren't made yet
+  EXPECT_EQ(unknown, Codes());
 }
 
 TEST_F(ApiCodes, TheVolumeRecordTellsOfTheDiskWhateverIsQueued) {

@@ -63,8 +63,9 @@ class ModelComputer : public local_computer {
     return {};
   }
 
-  void refreshVolumes() override {
+  bool refreshVolumes() override {
     if (onRefreshVolumes) onRefreshVolumes();
+    return false;
   }
 
   std::vector<Fdisk::SimpleDisk*> media;

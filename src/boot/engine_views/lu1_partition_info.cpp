@@ -108,7 +108,8 @@ std::uint32_t lu1_partition_info::getRootEntryCount() const { return look().get(
 
 std::uint32_t lu1_partition_info::getReservedSectors() const {
   const EngineLook engine = look();
-  if (!engine.get(Ask::reservedSectors) && !engine.get(Ask::verified)) engine.set(EngineCommand::handOverParameters, 0);
+  // No full check: what that finds wrong would be reported as a failure of the running commit.
+  if (!engine.get(Ask::reservedSectors) && !engine.get(Ask::verified)) engine.set(EngineCommand::refreshVolume, 0);
   return engine.get(Ask::reservedSectors);
 }
 

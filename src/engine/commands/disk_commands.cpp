@@ -1,4 +1,5 @@
 // Commands that change a whole disk.
+#include "common/trace.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/hooks.h"
@@ -10,7 +11,6 @@
 #include "engine/model/table_io.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "fdisk/buffer.h"
 
 namespace Code = EngineCommand;
 using Common::Error;
@@ -72,17 +72,24 @@ static Error deletePartitions(stddisk& disk, bool direct) {
   return error;
 }
 
+/// A volume that loses one of its pieces is none any more.
+static void dropVolumesOn(const stddisk& disk) {
+  const auto isPiece = [&](const VolumeExtent& extent) { return extent.diskId == disk.getNumber(); };
+  for (holder* item = nextHolder(nullptr, disk.getComputer()); item;) {
+    holder& volume = *std::exchange(item, nextHolder(item, disk.getComputer()));
+    auto* volumes = dynamic_cast<disk_easy_vol*>(volume.getDisk());
+    if (volumes && std::ranges::any_of(volume.getExtents(), isPiece)) volumes->removeVolume(volume);
+  }
+}
+
 /// Takes everything from the disk that could be taken for a table or a file system beside the new table. Boot code
-/// stays, for it may start systems on other disks.
-static Error eraseStructure(stddisk& disk, bool wasFileSystem, std::uint32_t passes,
+/// stays beside a table, for it may start systems on other disks.
+static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passes,
                             std::unique_ptr<SavedLayout>& saved) {
-  constexpr std::uint64_t reachOfBootRecords = 1 << 20;
   Error error = detachDiskLayout(disk, saved, true);
   Medium medium(disk);
   if (error.ok()) error = Fdisk::Format::Gpt::eraseHeaders(medium);
-  if (error.ok() && wasFileSystem) {
-    error = wipeSectors(disk, 0, std::min(reachOfBootRecords / disk.sectorSize(), disk.lastSector() + 1), 1);
-  }
+  if (error.ok() && clearsStart) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
   if (error.ok() && passes) {
     error = wipeSectors(disk, 1, disk.lastSector(), passes);
     if (error.failed()) error = engineFailure(EngineError::wipeFailed, error, &disk);
@@ -90,12 +97,15 @@ static Error eraseStructure(stddisk& disk, bool wasFileSystem, std::uint32_t pas
   return error;
 }
 
-static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t passes, bool direct) {
-  const bool wasFileSystem = disk.getLayoutStyle(0) == layoutRaw;
+static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t passes, bool clearsStart, bool direct) {
+  const bool isBlank = !lastPartition(disk) && disk.getSignature() == 0;
   Error error = deletePartitions(disk, direct);
   if (error.failed()) return error;
+  dropVolumesOn(disk);
   std::unique_ptr<SavedLayout> saved;
-  error = direct ? eraseStructure(disk, wasFileSystem, passes, saved) : detachDiskLayout(disk, saved, false);
+  error = direct ? eraseStructure(disk, clearsStart, passes, saved) : detachDiskLayout(disk, saved, false);
+  // The system takes a blank disk into use its own way first. Whatever comes of that, our table follows.
+  if (direct && error.ok() && isBlank && style != layoutRaw) traceText(3, disk.initializeDrive(style));
   // A disk that wasn't wiped to its end gets its table all the same.
   const std::uint32_t flags = newLayoutWithoutReserved | (direct ? std::uint32_t{newLayoutMarksChanged} : 0);
   keepFirst(error, initialiseDiskLayout(style, disk, std::move(saved), flags));
@@ -111,6 +121,7 @@ static std::uint32_t styleFor(const stddisk& disk) {
 
 static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t style, std::uint32_t passes) {
   stddisk& disk = currentDisk(state);
+  state.callerValues.erase({Code::setFlag74, 0});  // it holds for one disk
   if (!mayChange(state, disk)) return;
   if (state.operation && state.operation->disk == disk.getNumber()) endOperation(state);
   if (state.trialMode) return;
@@ -122,9 +133,11 @@ static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t styl
   std::unique_ptr<HolderSnapshot> before = state.isReplaying ? snapshotOf(disk.getRootHolder(0)) : nullptr;
   if (state.directMode) Engine::callEventHook(kind);
   state.selectHolder(nullptr);
-  const Error error = replaceLayout(disk, style, passes, state.directMode);
-  if (state.directMode && passes) state.volumeRecords.removeVolumeRecordsOverlapping(disk);
-  if (passes) state.noteOverwritten(disk, 0, disk.lastSector() + 1);
+  const bool clearsStart = style == layoutRaw || disk.getLayoutStyle(0) == layoutRaw;
+  const std::uint64_t cleared = passes ? disk.lastSector() + 1 : clearsStart ? reachOfBootRecords(disk) : 0;
+  const Error error = replaceLayout(disk, style, passes, clearsStart, state.directMode);
+  if (state.directMode) state.volumeRecords.removeVolumeRecordsOverlapping(disk, 0, cleared);
+  state.noteOverwritten(disk, 0, cleared);
   reportUnwritten(state, disk, error);
   if (state.isReplaying && error.ok()) {
     addOperationRecord(state.operationRecords, kind, std::move(before), snapshotOf(disk.getRootHolder(0)),
@@ -138,8 +151,34 @@ static void cleanDisk(EngineState& state, CommandCall& call) {
 
 static void initialiseDisk(EngineState& state, CommandCall& call) {
   const std::uint32_t style = call.number() ? call.number() : styleFor(currentDisk(state));
-  if (style == layoutMbr || style == layoutGpt) return emptyDisk(state, call.code, style, 0);
+  if (style == layoutRaw || style == layoutMbr || style == layoutGpt) return emptyDisk(state, call.code, style, 0);
   state.lastError = engineFailure(EngineError::notSupported);
+}
+
+// Dynamic disks.
+
+static void assignDiskGroup(EngineState& state, CommandCall& call) {
+  constexpr std::uint64_t sectorsOfDatabase = 4096;
+  stddisk& disk = currentDisk(state);
+  if (state.trialMode || !mayChange(state, disk)) return;
+  const holder* table = disk.getMbrTableHolder(0);
+  if (!table) {
+    state.lastError = engineFailure(EngineError::noTable, {}, &disk);
+  } else if (state.isReplaying) {
+    state.commitNeeds |= commitMakesDynamicDisk;
+    addOperationRecord(state.operationRecords, call.code, snapshotOf(table), snapshotOf(table), sectorsOfDatabase,
+                       call.number());
+  } else if (state.directMode) {
+    Engine::callEventHook(call.code);
+    if (state.generatedGuid.isZero()) Common::Guid::createRandom(state.generatedGuid);
+    const Error refusal = disk.assignToDiskGroup(call.number(), state.generatedGuid);
+    if (refusal.failed()) state.lastError = engineFailure(EngineError::groupNotJoined, refusal, &disk);
+    // The rest of the commit must not write the old table again.
+    traceText(1, readDiskAgain(disk, false));
+    rescanDisk(disk);
+    disk.stateWord |= diskWasReplaced;
+    disk.getComputer()->onDiskSetChanged();
+  }
 }
 
 // Boot code, and what it loads from the sectors before the first partition.
@@ -154,28 +193,30 @@ static std::uint64_t startAreaOf(const stddisk& disk) {
   return sectors;
 }
 
-static std::uint32_t signatureModeFor(std::uint32_t code, const stddisk& from, const stddisk& to) {
+/// Without an observer nobody mends the systems on the copy, which know their disk by the source's signature.
+static std::uint32_t signatureModeFor(const EngineState& state, std::uint32_t code, const stddisk& from,
+                                      const stddisk& to) {
   enum : std::uint32_t { keepsOwn = 0, takesSources = 2, getsNew = 4 };
   if (code == Code::copyStartAreaOnly) return keepsOwn;
   if (code == Code::copyStartAreaAndSignature) return takesSources;
   if (code == Code::copyStartAreaWithNewSignature) return getsNew;
-  return from.getSignature() == to.getSignature() ? keepsOwn : getsNew;
+  return from.getSignature() == to.getSignature() ? keepsOwn : state.commitHasObserver ? getsNew : takesSources;
 }
 
-static Error copySectors(stddisk& from, stddisk& to, std::uint32_t code) {
-  Fdisk::AlignedBuffer sector(from.sectorSize());
-  Error first = from.transfer(IoOp::Read, 0, sector.data(), 1);
+static Error copySectors(stddisk& from, stddisk& to, std::uint32_t signatureMode) {
+  std::byte* const sector = getSharedSectorBuffer();
+  Error first = from.transfer(IoOp::Read, 0, sector, 1);
   if (first.ok()) {
     const std::uint32_t withBootRecord = from.hasAdvancedBootRecord() ? 0 : 1;
-    if (!writeDiskLayout(sector.data(), to, signatureModeFor(code, from, to) | withBootRecord, 0)) {
+    if (!writeDiskLayout(sector, to, signatureMode | withBootRecord, 0)) {
       first = Common::ErrorRecord::create(EngineError::diskNotChanged);
     }
   }
   const std::uint64_t count = std::min(startAreaOf(from), startAreaOf(to));
   for (std::uint64_t number = 1; number < count; ++number) {
     // What can't be read is left as it is.
-    Error error = from.transfer(IoOp::Read, number, sector.data(), 1);
-    if (error.ok()) error = to.transfer(IoOp::Write, number, sector.data(), 1);
+    Error error = from.transfer(IoOp::Read, number, sector, 1);
+    if (error.ok()) error = to.transfer(IoOp::Write, number, sector, 1);
     keepFirst(first, std::move(error));
   }
   return first;
@@ -203,7 +244,7 @@ static void copyDiskStart(EngineState& state, CommandCall& call) {
     state.lastError = engineFailure(EngineError::notSupported);
   } else if (state.directMode) {
     Engine::callEventHook(Code::copyStartArea);
-    reportUnwritten(state, to, copySectors(*from, to, call.code));
+    reportUnwritten(state, to, copySectors(*from, to, signatureModeFor(state, call.code, *from, to)));
     to.setDiskWord(from->getDiskWord() ? from->getDiskWord() : from->getNumber());
     refreshCoreComputer(*to.getComputer());
   } else if (state.isReplaying) {
@@ -229,16 +270,13 @@ static void takeOverDiskGeometry(EngineState& state, CommandCall& call) {
 // What is known of its partitions.
 
 static void refreshDiskVolumeInformation(EngineState& state, CommandCall& call) {
-  std::vector<const holder*> partitions;
-  for (const holder* item = currentDisk(state).holders.head; item; item = item->link.next) {
-    if (item->isPartition() && state.volumeRecords.isVolumeRecordStale(*item)) partitions.push_back(item);
+  const stddisk& disk = currentDisk(state);
+  Engine::resetProgress(state.volumeRecords.countStaleVolumeRecords(disk));
+  for (const holder* item = disk.holders.head; item && !state.cancelRequested; item = item->link.next) {
+    // The error hook hears of each that is damaged.
+    if (item->isPartition()) std::ignore = refreshVirtFs(state.volumeRecords, *item, refreshOfManyVolumes);
   }
-  const auto total = static_cast<std::uint32_t>(partitions.size());
-  for (std::uint32_t done = 0; done < total && !state.cancelRequested; ++done) {
-    Engine::callProgressHook(partitions[done]->getId(), 1, done, total);
-    state.volumeRecords.refreshVolumeInformation(*partitions[done]);
-  }
-  if (total) Engine::callProgressHook(0, 0, total, total);
+  Engine::resetProgress(0);
   call.answer = !state.cancelRequested;
 }
 
@@ -249,6 +287,7 @@ std::span<const Command> diskCommands() {
       {Code::checkDisk, disk, refreshDiskVolumeInformation},
       {Code::cleanDisk, disk, cleanDisk},
       {Code::initialiseDisk, disk, initialiseDisk},
+      {Code::makeDynamic, disk, assignDiskGroup},
       {Code::takeOverGeometry, disk, takeOverDiskGeometry},
       {Code::copyStartArea, disk, copyDiskStart},
       {Code::copyStartAreaAndSignature, disk, copyDiskStart},

@@ -12,21 +12,17 @@ namespace Code = EngineCommand;
 using Common::Error;
 using Common::WString;
 
-static bool takesPart(const EngineState& state) { return state.isReplaying || state.directMode; }
-
-static void chooseReplacedFile(EngineState& state, CommandCall& call) {
+/// The file to be replaced comes first, then the new one.
+static void queueFileReplacement(EngineState& state, CommandCall& call) {
   if (call.argument) call.keepText();
   const auto* path = reinterpret_cast<const char16_t*>(call.argument);
-  const holder* partition = state.currentHolder.get();
-  if (takesPart(state) && path) state.fileReplacements.push_back({partition ? partition->getId() : 0, path, {}});
-}
-
-static void chooseNewFile(EngineState& state, CommandCall& call) {
-  if (call.argument) call.keepText();
-  const auto* path = reinterpret_cast<const char16_t*>(call.argument);
-  if (!takesPart(state) || !path || state.fileReplacements.empty()) return;
-  Common::WString& newFile = state.fileReplacements.back().newFile;
-  if (newFile.empty()) newFile = path;
+  if (!path || !(state.isReplaying || state.directMode)) return;
+  std::vector<FileReplacement>& queue = state.fileReplacements;
+  if (call.code == Code::chooseReplacedFile) {
+    queue.push_back({state.currentHolder.get()->getId(), path, {}});
+  } else if (!queue.empty() && queue.back().newFile.empty()) {
+    queue.back().newFile = path;
+  }
 }
 
 /// Only the commit may mount it, for that alone changes a volume.
@@ -100,8 +96,8 @@ static void runFileReplacements(EngineState& state, CommandCall& call) {
 std::span<const Command> fileCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
-      {Code::chooseReplacedFile, holder, chooseReplacedFile},
-      {Code::chooseNewFile, nothing, chooseNewFile},
+      {Code::chooseReplacedFile, holder, queueFileReplacement},
+      {Code::chooseNewFile, nothing, queueFileReplacement},
       {Code::replaceFiles, nothing, runFileReplacements},
   };
   return commands;

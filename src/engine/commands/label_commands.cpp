@@ -61,7 +61,10 @@ static void changeVolume(EngineState& state, resizer::DestinationOptions options
     state.volumeRecords.removeVolumeRecordsOverlapping(*partition->getDisk(), partition->first, partition->count);
     state.volumeRecords.refreshVolumeInformation(*partition);
   } else if (options.labelPresent) {
-    planFor(state, *partition).label = options.label;
+    virt_fs& future = planFor(state, *partition);
+    future.wishes.options.labelPresent = true;
+    future.wishes.options.label = options.label;
+    future.applyRequestedLabel();
   }
   change.end(partition);
 }

@@ -1,7 +1,7 @@
 // Commands that change what is noted of the current computer, disk or partition.
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
-#include "engine/hooks.h"
+#include "engine/commands/partition_change.h"
 #include "engine/model/computer.h"
 #include "engine/model/core_bridge.h"
 #include "engine/model/layout.h"
@@ -10,7 +10,6 @@
 #include "engine/query_codes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "resizer/errors.h"
 
 namespace Code = EngineCommand;
 
@@ -76,25 +75,20 @@ static void setPartitionValue(EngineState& state, CommandCall& call) {
   }
 }
 
-static void handOverParameters(EngineState& state, CommandCall&) {
-  const holder& item = *state.currentHolder.get();
-  state.volumeRecords.refreshVolumeInformation(item);
-  const PartitionParameters* known = state.volumeRecords.of(item);
-  if (known && known->error.failed()) state.lastError = engineFailure(EngineError::parametersRefused, known->error);
+static void handOverParameters(EngineState& state, CommandCall& call) {
+  const holder* partition = currentPartition(state);
+  if (!partition) return;
+  const std::uint32_t flags = call.code == Code::handOverParametersOption8 ? std::uint32_t{refreshChecksInFull} : 0;
+  const Common::Error reason = refreshVirtFs(state.volumeRecords, *partition, flags);
+  if (reason.failed()) state.lastError = engineFailure(EngineError::parametersRefused, reason);
 }
 
-static void checkCompletely(EngineState& state, CommandCall&) {
-  const holder& item = *state.currentHolder.get();
-  if (!item.isPartition()) {
-    state.lastError = engineFailure(EngineError::noPartition);
-    return;
+static void lockSystemVolume(EngineState& state, CommandCall& call) {
+  if (lu_computer* computer = getLocalComputer()) {
+    call.answer = lockVolumeOfComputer(*computer, call.flag(), volumeLockOrdinary);
+  } else {
+    state.lastError = engineFailure(EngineError::noComputer);
   }
-  state.volumeRecords.refreshVolumeInformation(item);
-  const Common::Error reason = state.volumeRecords.readPartitionParametersComplete(item).error;
-  if (reason.ok()) return;
-  if (reason.code() != resizer::ErrorCode::canceled)
-    Engine::callErrorHook(0, item.getId(), Code::handOverParameters, reason);
-  state.lastError = engineFailure(EngineError::parametersRefused, reason);
 }
 
 std::span<const Command> objectCommands() {
@@ -102,10 +96,7 @@ std::span<const Command> objectCommands() {
   static constexpr Command commands[] = {
       {Code::setNamingStyle, computer, [](EngineState& s, CommandCall& c) { currentComputer(s).kind = c.number(); }},
       {Code::setCoreText, computer, setCoreText},
-      {Code::lockSpecialVolume, computer,
-       [](EngineState& s, CommandCall& c) {
-         c.answer = lockVolumeOfComputer(currentComputer(s), c.flag(), volumeLockOrdinary);
-       }},
+      {Code::lockSpecialVolume, nothing, lockSystemVolume},
 
       {Code::setDiskValue, disk,
        [](EngineState& s, CommandCall& c) {
@@ -127,7 +118,7 @@ std::span<const Command> objectCommands() {
       {Code::markChanged, holder, markChanged},
       {Code::setPartitionValue, holder, setPartitionValue},
       {Code::handOverParameters, holder, handOverParameters},
-      {Code::handOverParametersOption8, holder, checkCompletely},
+      {Code::handOverParametersOption8, holder, handOverParameters},
   };
   return commands;
 }

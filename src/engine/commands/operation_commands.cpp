@@ -62,6 +62,7 @@ static void wipePartition(EngineState& state, CommandCall& call) {
       virt_fs& plan = planFor(state, place);
       plan.Clear();
       plan.origin.reset();
+      plan.isAsOnDisk = false;
       plan.isEmpty = true;
       initDiskExtent(plan, place.getDisk(), place.first, place.count);
     }

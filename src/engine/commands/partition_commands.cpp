@@ -17,6 +17,14 @@ namespace Code = EngineCommand;
 
 // Removing.
 
+/// A file system without a table around it has no entry that could be taken out. It is there as long as it is known.
+static Error eraseWholeDiskVolume(EngineState& state, stddisk& disk) {
+  state.noteOverwritten(disk, 0, reachOfBootRecords(disk));
+  if (!state.directMode) return {};
+  state.volumeRecords.removeVolumeRecordsOverlapping(disk, 0, reachOfBootRecords(disk));
+  return wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
+}
+
 static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   if (state.operation && !state.currentHolder.get()) {
     state.operation.reset();  // the partition that isn't there yet
@@ -29,8 +37,7 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
     state.lastError = engineFailure(EngineError::notInTrial);
     return;
   }
-  // A file system without a table around it has no entry that could be taken out.
-  if (!disk.hasPartitionTable()) {
+  if (!disk.hasPartitionTable() && disk.getLayoutStyle(0) != layoutRaw) {
     state.lastError = engineFailure(EngineError::notSupported);
     return;
   }
@@ -38,7 +45,8 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   if (!change.begin(*partition)) return;
   returnHolderLetter(*partition);
   const std::uint32_t flags = state.directMode ? removeWritesTable | removeDeletesVolume : 0;
-  const Error reason = partition->removeSelf(flags);
+  Error reason = disk.hasPartitionTable() ? Error() : eraseWholeDiskVolume(state, disk);
+  if (reason.ok()) reason = partition->removeSelf(flags);
   state.selectHolder(nullptr);
   if (reason.failed()) {
     state.lastError = engineFailure(EngineError::tableNotChanged, reason, &disk);
@@ -93,7 +101,7 @@ static void setType(EngineState& state, const Common::Guid& gptType, std::uint8_
     const Common::Guid guid = isUsableGptTypeGuid(gptType) ? gptType : mbrTypeToGptTypeGuid(type);
     if (!direct) static_cast<EntryType&>(planFor(state, partition).wishes) = {mbrType, gptType};
     Error error = partition.setPartitionType(guid, type, direct);
-    return error.ok() ? updateLbaPartitionTypes(*disk.getComputer(), &disk, direct) : error;
+    return error.ok() ? state.fixLbaPartitionTypes(disk) : error;
   });
 }
 

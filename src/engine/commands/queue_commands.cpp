@@ -57,7 +57,13 @@ static void setUserValue(EngineState& state, CommandCall& call) {
     const std::uint32_t serial = state.runningRecord->serial;
     std::uint64_t duration = 0;
     Engine::callQueryHook(serial, &current, &wanted, &duration);
-    OperationRecord& record = addOperationRecord(state.operationRecords, Code::setUserValue, nullptr, nullptr);
+    const auto describe = [&](const holder* item) {
+      return item ? std::make_unique<HolderSnapshot>(*item, state.volumeRecords.of(*item)) : nullptr;
+    };
+    const stddisk* disk = findDiskByNumber(state.currentDiskNumber);
+    OperationRecord& record =
+        addOperationRecord(state.operationRecords, Code::setUserValue,
+                           describe(disk ? disk->getMbrTableHolder(0) : nullptr), describe(state.currentHolder.get()));
     record.duration = duration;
     record.oldUserValue = current;
     record.newUserValue = wanted;

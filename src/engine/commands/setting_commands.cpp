@@ -33,13 +33,6 @@ static void keepFlag(EngineState& state, CommandCall& call) { state.callerValues
 static void keepNumber(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.number(); }
 static void keepValue(EngineState& state, CommandCall& call) { state.callerValues[{call.code, 0}] = call.argument; }
 
-/// The caller counts to a total of its own. With 0 it has come there.
-static void resetProgress(EngineState& state, CommandCall& call) {
-  const auto total = static_cast<std::uint32_t>(state.callerValue(call.code));
-  if (total && !call.number()) Engine::callProgressHook(0, 0, total, total);
-  keepNumber(state, call);
-}
-
 static void saveSetting(EngineState& state, CommandCall& call) {
   pushSetting(state, call.number());
   call.isQueued = isQueuedCode(call.number());
@@ -126,17 +119,21 @@ std::span<const Command> settingCommands() {
       {Code::notifyBatch, nothing, [](EngineState&, CommandCall& c) { changeNotifyBatch(c.flag()); }},
       {Code::endNotifyBatch, nothing, [](EngineState&, CommandCall&) { endChangeNotifyBatch(); }},
 
-      {Code::refreshVolumes, nothing, [](EngineState& s, CommandCall&) { s.volumeRecords.refreshVolumeInformation(); }},
+      {Code::refreshVolumes, nothing,
+       [](EngineState& s, CommandCall&) { s.volumeRecords.refreshVolumeInformation({.byLevel = true}); }},
       {Code::refreshVolume, holder,
-       [](EngineState& s, CommandCall&) { s.volumeRecords.refreshVolumeInformation(*s.currentHolder.get()); }},
+       [](EngineState& s, CommandCall&) {
+         s.volumeRecords.refreshVolumeInformation({.holderId = s.currentHolder.get()->getId()});
+       }},
 
-      {Code::resetProgress, nothing, resetProgress},
+      {Code::resetProgress, nothing, [](EngineState&, CommandCall& c) { Engine::resetProgress(c.number()); }},
       {Code::setHolderByte, holder, [](EngineState&, CommandCall&) {}},  // no kind of partition has it
 
       {Code::setFlag74, nothing, keepFlag},
       {Code::setFlag79, nothing, keepFlag},
       {Code::setFlag368, nothing, keepFlag},
       {Code::setValue149, nothing, keepNumber},
+      {Code::setBackupSpeed, nothing, keepNumber},
       {Code::setValue188, nothing, keepNumber},
       {Code::setValue189, nothing, keepValue},
   };

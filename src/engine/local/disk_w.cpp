@@ -2,6 +2,7 @@
 
 #include "engine/local/local_failure.h"
 #include "engine/model/layout.h"
+#include "engine/model/table_io.h"
 #include "texts/system_errors.h"
 
 using Common::Error;
@@ -15,7 +16,7 @@ static bool isBuiltIn(const VxDriveInfo& info) {
 disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_(std::move(drive)), number_(number) {
   VxDriveInfo info;
   if (const Error reason = vxGetDriveInfo(*drive_, info); reason.failed()) {
-    error = fail({0x100014, Text::diskSizeUnknown}, reason);
+    error = addVoltraxStatus({0x100014, Text::diskSizeUnknown}, reason);
     return;
   }
   if (info.sectorCount == 0) {
@@ -33,6 +34,7 @@ disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_
   setDiskModelText(*this, info.model);
   setDiskInterface(*this, info.bus, number - 1, 0, 0);
   readOnly = info.isReadOnly;
+  identity_ = info.identity;
   builtIn = isBuiltIn(info);
   // The system says where the first physical sector begins, the model how much of one lies before the disk.
   const std::uint32_t ratio = std::max(info.physicalSectorSize / info.sectorSize, 1u);
@@ -62,6 +64,7 @@ Error disk_w::transfer(IoOp operation, std::uint64_t first, void* buffer, std::u
                             : operation == IoOp::Write
                                 ? Failures{{0x1000D9}, {0x1000DA, Text::diskWriteFailed}}
                                 : Failures{{0x1000DC}, {0x1000DD, Text::partitionsSeenAfterRestart}};
+  if (operation != IoOp::Invalidate && !buffer) return fail({operation == IoOp::Read ? 0x1000D5u : 0x1000D8u});
   if (!drive_) return fail(failures.closed);
   Error reason;
   switch (operation) {
@@ -77,7 +80,7 @@ Error disk_w::transfer(IoOp operation, std::uint64_t first, void* buffer, std::u
       if (reason.failed() && computer_) computer_->restartRequired = true;
       break;
   }
-  return reason.failed() ? fail(failures.failed, reason) : Error();
+  return reason.failed() ? addVoltraxStatus(failures.failed, reason) : Error();
 }
 
 std::uint64_t disk_w::nextWritten(std::uint64_t sector) { return drive_ ? vxNextWritten(*drive_, sector) : sector; }
@@ -94,7 +97,7 @@ bool disk_w::isUnavailable() {
 
 Error disk_w::close() {
   const Error reason = vxClose(drive_);
-  return reason.failed() ? fail({0x100011, Text::diskCloseFailed}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100011, Text::diskCloseFailed}, reason) : Error();
 }
 
 Error disk_w::lock(Common::WString& owner) {
@@ -103,10 +106,50 @@ Error disk_w::lock(Common::WString& owner) {
   const Error reason = vxLockDrive(*drive_);
   if (reason.ok()) return {};
   owner = vxGetLockDriveOwner(*drive_);
-  return fail({0x100003, Text::diskLockFailed}, reason);
+  return addVoltraxStatus({0x100003, Text::diskLockFailed}, reason);
 }
 
 Error disk_w::unlock() {
   const Error reason = drive_ ? vxUnlockDrive(*drive_) : Error();
-  return reason.failed() ? fail({0x100013, Text::diskUnlockFailed}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100013, Text::diskUnlockFailed}, reason) : Error();
+}
+
+Error disk_w::initializeDrive(std::uint32_t style) {
+  constexpr LocalFailure failure{0x100012, Text::diskNotInitialised};
+  if (style != layoutRaw && style != layoutMbr && style != layoutGpt) return {};
+  if (!drive_) return fail(failure);
+  VxCreateDiskParams params{.isGpt = style == layoutGpt};
+  if (params.isGpt) {
+    Common::Guid::createRandom(params.diskGuid);
+  } else {
+    params.signature = makeDiskSignature(*this);
+  }
+  tableUnread = true;
+  const Error reason = vxInitializeDrive(*drive_, params);
+  return reason.failed() ? addVoltraxStatus(failure, reason) : Error();
+}
+
+Error disk_w::setOnline(bool isOnline) {
+  constexpr LocalFailure failure{0x10C465, Text::diskStateNotChanged};
+  if (!drive_) return fail(failure);
+  const Error reason = isOnline ? vxMakeDriveOnline(*drive_) : vxMakeDriveOffline(*drive_);
+  if (reason.failed()) return addVoltraxStatus(failure, reason);
+  notifyStateChanged();
+  return {};
+}
+
+Error disk_w::makeInvisible() {
+  constexpr LocalFailure failure{0x10000F, Text::diskNotHidden};
+  if (!drive_) return fail(failure);
+  const Error reason = vxMakeDriveInvisible(*drive_);
+  if (computer_) computer_->restartRequired = true;
+  return reason.failed() ? addVoltraxStatus(failure, reason) : Error();
+}
+
+Error disk_w::setDriveLetter(std::uint64_t first, std::uint64_t count, std::uint8_t letter, bool& restart) {
+  constexpr LocalFailure failure{0x100010, Text::diskLetterNotSet};
+  if (!drive_) return fail(failure);
+  const Error reason = vxSetVolumeLetterEx(*drive_, first, count, letter);
+  restart = reason.failed();
+  return reason.failed() ? addVoltraxStatus(failure, reason) : Error();
 }

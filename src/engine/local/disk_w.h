@@ -15,6 +15,7 @@ class disk_w final : public local_disk {
   VxDrive* getNativeHandle() const { return drive_.get(); }
   std::uint32_t getSystemNumber() const override { return drive_ ? number_ : 0; }
   bool getDeviceName(Common::WString& name) const override;
+  std::uint64_t getIdentity() const override { return identity_; }
 
   [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   [[nodiscard]] Common::Error sync() override { return drive_ ? vxSyncDrive(*drive_) : Common::Error(); }
@@ -27,10 +28,19 @@ class disk_w final : public local_disk {
   [[nodiscard]] Common::Error lock(Common::WString& owner) override;
   [[nodiscard]] Common::Error unlock() override;
 
+  [[nodiscard]] Common::Error initializeDrive(std::uint32_t style) override;
+  /// Off line, the system shows none of its partitions.
+  [[nodiscard]] Common::Error setOnline(bool isOnline);
+  /// The system has the disk no longer, until it is started anew.
+  [[nodiscard]] Common::Error makeInvisible();
+  [[nodiscard]] Common::Error setDriveLetter(std::uint64_t first, std::uint64_t count, std::uint8_t letter,
+                                             bool& restart);
+
  private:
   void setBiosNumber(std::uint8_t number);
 
   VxDriveHandle drive_;
   std::uint32_t number_;
   std::string deviceName_;
+  std::uint64_t identity_ = 0;
 };

@@ -12,5 +12,7 @@ struct LocalFailure {
   TextId text = 0;
 };
 
+Common::Error fail(LocalFailure failure, Common::Site site = {});
 /// The failure with the disk library's reason as its cause. That a disk is damaged is said in plain words in between.
-Common::Error fail(LocalFailure failure, const Common::Error& reason = {}, Common::Site site = {});
+Common::Error addVoltraxStatus(LocalFailure failure, const Common::Error& status, Common::Site site = {});
+bool isNoSuchVolumeStatus(const Common::Error& status);

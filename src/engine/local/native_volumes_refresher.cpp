@@ -1,9 +1,27 @@
 #include "engine/local/native_volumes_refresher.h"
 
+#include <algorithm>
+
 #include "common/trace.h"
 #include "engine/model/holder_enumerator.h"
+#include "engine/model/holders.h"
 #include "engine/model/layout.h"
+#include "engine/model/letters.h"
 #include "engine/model/model.h"
+#include "engine/model/partition_holder.h"
+
+using Common::Error;
+
+void nameDisksByModel(lu_computer& computer, std::span<VolumeExtent> extents) {
+  for (VolumeExtent& extent : extents) {
+    extent.diskId = getDiskNumber(findDiskBySystemNumber(&computer, std::exchange(extent.systemNumber, 0)));
+  }
+}
+
+static bool isStillThere(vol_handler& handler) {
+  std::uint32_t flags = 0;
+  return handler.getVolumeFlags(flags).ok();
+}
 
 holder* NativeVolumesRefresher::findPartition(const std::function<bool(const holder&)>& accept,
                                               const stddisk* only) const {
@@ -17,14 +35,19 @@ holder* NativeVolumesRefresher::findPartition(const std::function<bool(const hol
   return nullptr;
 }
 
-void NativeVolumesRefresher::refresh() {
+bool NativeVolumesRefresher::refresh() {
+  refreshFreeLetters();
   std::uint32_t count = 0;
-  if (const Common::Error error = computer_.getVolumeCount(count); error.failed()) return traceText(3, error);
+  if (const Error error = computer_.getVolumeCount(count); error.failed()) {
+    traceText(3, error);
+    return changed_;
+  }
   const auto isUnnumbered = [](const holder& item) { return item.volume && item.volume->getVolumeNumber() == 0; };
   while (holder* partition = findPartition(isUnnumbered)) partition->detachVolumeHandler();
+  std::erase_if(computer_.unattached, [](const auto& entry) { return !isStillThere(*entry.second); });
   for (std::uint32_t volume = 1; volume <= count; ++volume) match(volume);
   for (stddisk* disk = computer_.firstDisk; disk; disk = disk->next) disk->usedAndLost.clear();
-  for (const VolHandlerPtr& handler : newVolumes_) place(*handler);
+  for (const NewVolumeItem& item : newVolumes_) place(item);
 
   // What the system doesn't show can be worked on without a lock.
   while (holder* partition = findPartition([](const holder& item) { return !item.volume; })) {
@@ -32,34 +55,134 @@ void NativeVolumesRefresher::refresh() {
     traceText(3, empty->releaseLocks(volumeLockWrite));
     partition->setVolumeHandler(empty.get());
   }
+  return changed_;
+}
+
+// Letters.
+
+void NativeVolumesRefresher::refreshFreeLetters() {
+  std::uint32_t fromA = 0;
+  traceText(3, computer_.getFreeLetters(fromA));
+  const std::uint32_t fromC = fromA >> ('C' - 'A');
+  if (fromC == computer_.savedFreeLetters) return;
+  computer_.savedFreeLetters = computer_.workingFreeLetters = fromC;
+  changed_ = true;
+}
+
+void NativeVolumesRefresher::refreshLetter(holder& partition) {
+  std::uint8_t letter = 0;
+  traceText(3, partition.volume->getDriveLetter(letter));
+  if (!isDriveLetter(letter)) letter = noLetter;
+  if (letter == partition.getLiveLetter()) return;
+  partition.setLiveLetter(letter);
+  changed_ = true;
+}
+
+// Which volumes are new.
+
+/// Among the volumes of pseudo-disks, which lie in no table.
+static holder* findCompositeHolder(lu_computer& computer, std::uint32_t volume) {
+  for (holder* item = nextHolder(nullptr, &computer); item; item = nextHolder(item, &computer)) {
+    if (item->getDisk()->isDynamicVolumeDisk() && item->volume && item->volume->getVolumeNumber() == volume)
+      return item;
+  }
+  return nullptr;
 }
 
 void NativeVolumesRefresher::match(std::uint32_t volume) {
   VolHandlerPtr handler;
-  if (const Common::Error error = computer_.openVolume(volume, handler); error.failed()) traceText(3, error);
+  traceText(3, computer_.openVolume(volume, handler));
   holder* partition =
       findPartition([&](const holder& item) { return item.volume && item.volume->getVolumeNumber() == volume; });
-  std::uint32_t flags = 0;
-  if (partition && handler && partition->volume->getVolumeFlags(flags).ok()) return;
-  if (partition) partition->detachVolumeHandler();
-  if (handler) newVolumes_.push_back(std::move(handler));
+  if (!partition) partition = findCompositeHolder(computer_, volume);
+  if (partition && handler && isStillThere(*partition->volume)) return refreshLetter(*partition);
+  if (partition) {
+    partition->detachVolumeHandler();
+    changed_ = true;
+  }
+  if (handler && !computer_.unattached.contains(volume)) addNewVolume(std::move(handler));
 }
 
-void NativeVolumesRefresher::place(vol_handler& handler) const {
-  std::vector<VolumeExtent> extents;
-  std::uint32_t kind = 0;
-  if (const Common::Error error = handler.getExtents(extents, kind); error.failed()) return traceText(1, error);
-  if (extents.size() != 1) return;
-  const VolumeExtent& extent = extents.front();
-  stddisk* disk = findDiskBySystemNumber(&computer_, extent.systemNumber);
-  if (!disk) return;
+static bool haveSameId(vol_handler& one, vol_handler& other) {
+  Common::Guid first, second;
+  return one.getUniqueIdTail(first).failed() || other.getUniqueIdTail(second).failed() || first == second;
+}
+
+static bool hasPath(vol_handler& handler) {
+  Common::WString path;
+  traceText(3, handler.getPathName(path));
+  return !path.empty();
+}
+
+/// Of a volume that the system shows twice, the one with a path counts.
+void NativeVolumesRefresher::addNewVolume(VolHandlerPtr handler) {
+  NewVolumeItem item{std::move(handler)};
+  traceText(1, item.handler->getExtents(item.extents, item.kind));
+  if (item.kind == layoutGpt) item.kind = 0;
+  const auto twin = std::ranges::find_if(newVolumes_, [&](const NewVolumeItem& other) {
+    return (!item.kind || !other.kind || item.kind == other.kind) && sameExtentSet(item.extents, other.extents) &&
+           haveSameId(*item.handler, *other.handler);
+  });
+  if (twin == newVolumes_.end()) return newVolumes_.push_back(std::move(item));
+  if (!hasPath(*twin->handler) && hasPath(*item.handler)) std::swap(*twin, item);
+  computer_.unattached[item.handler->getVolumeNumber()] = item.handler;
+}
+
+// Where they belong.
+
+static constexpr std::uint32_t dynamicMbrDisk = 0x42, dynamicGptDisk = 0xEE;
+
+void NativeVolumesRefresher::place(const NewVolumeItem& found) {
+  NewVolumeItem item = found;
+  nameDisksByModel(computer_, item.extents);
+  const stddisk* firstOfComposite = nullptr;
+  for (const VolumeExtent& extent : item.extents) {
+    stddisk* disk = findDiskByNumber(extent.diskId);
+    if (!disk) continue;
+    const std::uint32_t covering = disk->getCoveringType();
+    if (item.kind || covering == dynamicMbrDisk || covering == dynamicGptDisk) {
+      if (!firstOfComposite) firstOfComposite = disk;
+    } else if (item.extents.size() == 1) {
+      tieToPartition(*item.handler, extent, *disk);
+    } else {
+      changed_ = true;
+    }
+  }
+  if (computer_.compositeFlag && (firstOfComposite || item.kind)) tieToComposite(item, firstOfComposite);
+}
+
+void NativeVolumesRefresher::tieToPartition(vol_handler& handler, const VolumeExtent& extent, stddisk& disk) {
+  changed_ = true;
   holder* partition =
-      findPartition([&](const holder& item) { return !item.volume && item.first == extent.first; }, disk);
+      findPartition([&](const holder& item) { return !item.volume && item.first == extent.first; }, &disk);
   if (!partition) {
     // Only what nobody uses can be locked.
-    if (handler.lockVolumeMode1().failed()) disk->usedAndLost.push_back(extent);
+    if (handler.lockVolumeMode1().failed()) disk.usedAndLost.push_back(extent);
     return traceText(3, handler.unlockVolume());
   }
-  placeVolumeHandler(handler, disk, extent.first, extent.count);
+  placeVolumeHandler(handler, &disk, extent.first, extent.count);
   partition->setVolumeHandler(&handler);
+  refreshLetter(*partition);
+}
+
+void NativeVolumesRefresher::tieToComposite(const NewVolumeItem& item, const stddisk* firstDisk) {
+  vol_handler& handler = *item.handler;
+  placeVolumeHandlerWhole(handler, firstDisk, item.kind == layoutComposite);
+  Common::Guid id;
+  traceText(3, handler.getUniqueIdTail(id));
+  for (stddisk* disk = computer_.firstDisk; disk; disk = disk->next) {
+    if (!disk->isDynamicVolumeDisk()) continue;
+    if (holder* known = findMatchingHolder(disk->holders, id, item.extents, item.kind, handler.getOwnerId())) {
+      known->setVolumeHandler(&handler);
+      changed_ = true;
+      return;
+    }
+  }
+  const bool isProtectiveEntry = item.extents.size() == 1 && item.extents[0].first == 1 && firstDisk &&
+                                 firstDisk->getCoveringType() == dynamicGptDisk;
+  stddisk* pseudoDisk = isProtectiveEntry ? nullptr : computer_.findDiskOfVolume(handler);
+  if (!pseudoDisk) return;
+  holderListAppend(pseudoDisk->holders,
+                   std::make_unique<holder_easy_vol>(pseudoDisk, item.extents, &handler, item.kind));
+  changed_ = true;
 }

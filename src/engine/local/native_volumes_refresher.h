@@ -2,21 +2,39 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "engine/model/computer.h"
+
+/// Puts the model's numbers of the disks in place of the system's. A disk that the model lacks gets neither.
+void nameDisksByModel(lu_computer& computer, std::span<VolumeExtent> extents);
 
 /// One pass after the disks were read. Nothing that goes wrong ends it: what can't be asked has no volume.
 class NativeVolumesRefresher {
  public:
   explicit NativeVolumesRefresher(plain_computer& computer) : computer_(computer) {}
-  void refresh();
+  /// Answers whether anything changed.
+  bool refresh();
 
  private:
+  /// One that no holder has yet.
+  struct NewVolumeItem {
+    VolHandlerPtr handler;
+    std::vector<VolumeExtent> extents;
+    std::uint32_t kind = 0;  // the LayoutStyle of a composite volume; 0 for others
+  };
+
   holder* findPartition(const std::function<bool(const holder&)>& accept, const stddisk* only = nullptr) const;
+  void refreshFreeLetters();
+  void refreshLetter(holder& partition);
   void match(std::uint32_t volume);
-  void place(vol_handler& handler) const;
+  void addNewVolume(VolHandlerPtr handler);
+  void place(const NewVolumeItem& item);
+  void tieToPartition(vol_handler& handler, const VolumeExtent& extent, stddisk& disk);
+  void tieToComposite(const NewVolumeItem& item, const stddisk* firstDisk);
 
   plain_computer& computer_;
-  std::vector<VolHandlerPtr> newVolumes_;  // that no partition has yet
+  std::vector<NewVolumeItem> newVolumes_;
+  bool changed_ = false;
 };

@@ -1,6 +1,8 @@
 #include "engine/local/win_vol_handler.h"
 
 #include "engine/local/disk_w.h"
+#include "platform/windows/layer.h"
+#include "resizer/recognition.h"
 #include "texts/system_errors.h"
 
 using Common::Error;
@@ -21,17 +23,24 @@ void win_vol_handler::takeSize() {
 Error win_vol_handler::getInfo(VxVolumeInfo& info, LocalFailure closed, LocalFailure failed) const {
   if (!volume_) return fail(closed);
   const Error reason = vxGetVolumeInfo(*volume_, info);
-  return reason.failed() ? fail(failed, reason) : Error();
+  return reason.failed() ? addVoltraxStatus(failed, reason) : Error();
+}
+
+std::uint64_t win_vol_handler::getSectorCount() const {
+  VxVolumeInfo info;
+  return volume_ && vxGetVolumeInfo(*volume_, info).ok() ? info.count : 0;
 }
 
 Error win_vol_handler::transfer(IoOp operation, std::uint64_t firstSector, void* buffer, std::uint64_t count) {
   if (operation == IoOp::Invalidate) return fail({0x1000D4});
   const bool isRead = operation == IoOp::Read;
+  if (!buffer) return fail({isRead ? 0x1000CEu : 0x1000D1u});
   if (!volume_) return fail({isRead ? 0x1000CFu : 0x1000D2u});
   const Error reason =
       isRead ? vxReadVolume(*volume_, firstSector, count, buffer) : vxWriteVolume(*volume_, firstSector, count, buffer);
   if (reason.ok()) return {};
-  return isRead ? fail({0x1000D0, Text::volumeReadFailed}, reason) : fail({0x1000D3, Text::volumeWriteFailed}, reason);
+  return isRead ? addVoltraxStatus({0x1000D0, Text::volumeReadFailed}, reason)
+                : addVoltraxStatus({0x1000D3, Text::volumeWriteFailed}, reason);
 }
 
 Error win_vol_handler::getName(Common::WString& name) {
@@ -46,9 +55,35 @@ Error win_vol_handler::getPathName(Common::WString& path) {
   if (!volume_) return fail({0x1000C9});
   std::vector<std::string> points;
   if (const Error reason = vxGetMountPoints(*volume_, points); reason.failed())
-    return fail({0x1000CA, Text::mountPointsUnknown}, reason);
+    return addVoltraxStatus({0x1000CA, Text::mountPointsUnknown}, reason);
   if (!points.empty()) path = Common::fromUtf8(points.front());
   return {};
+}
+
+Error win_vol_handler::getLabel(Common::WString& label) {
+  label.clear();
+  Common::WString path;
+  if (Error error = getPathName(path); error.failed()) return error;
+  Windows::VolumeInformation mounted;
+  if (!path.empty() && Windows::LayerNT::instance().GetVolumeInformationW(path.c_str(), mounted) == 0) {
+    label = mounted.label;
+  }
+  if (!label.empty()) return {};
+
+  PartitionParameters contents;
+  contents.drive = this;
+  contents.size = lastSector_ + 1;
+  contents.candidates = resizer::allTypes;
+  const Error error = resizer::QuickCheckPartition(contents);
+  label = contents.label.data();
+  return label.empty() ? error : Error();
+}
+
+Error win_vol_handler::setDriveLetter(std::uint8_t letter, bool& restart) {
+  if (!volume_) return {};
+  const Error reason = vxSetVolumeLetter(*volume_, letter);
+  restart = reason.failed();
+  return reason.failed() ? addVoltraxStatus({0x100041, Text::diskLetterNotSet}, reason) : Error();
 }
 
 Error win_vol_handler::getVolumeFlags(std::uint32_t& flags) {
@@ -81,7 +116,7 @@ Error win_vol_handler::getOpenedFiles(std::vector<OpenFiles>& files) {
   if (!volume_) return fail({0x100036});
   std::vector<VxOpenFiles> found;
   if (const Error reason = vxGetVolumeOpenedFiles(*volume_, found); reason.failed())
-    return fail({0x100037, Text::volumeUsersUnknown}, reason);
+    return addVoltraxStatus({0x100037, Text::volumeUsersUnknown}, reason);
   for (const VxOpenFiles& program : found) {
     OpenFiles& entry = files.emplace_back(OpenFiles{program.process, {}});
     for (const std::string& name : program.files) entry.names.push_back(Common::fromUtf8(name));
@@ -93,34 +128,34 @@ Error win_vol_handler::getVolumeStat(std::uint64_t& stamp) {
   stamp = 0;
   if (!volume_) return fail({0x100039});
   const Error reason = vxGetVolumeStat(*volume_, stamp);
-  return reason.failed() ? fail({0x10002F, Text::volumeWritesUnknown}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x10002F, Text::volumeWritesUnknown}, reason) : Error();
 }
 
 Error win_vol_handler::lockVolumeMode1() {
   const Error reason = volume_ ? vxLockVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x100031, Text::volumeLockFailed}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100031, Text::volumeLockFailed}, reason) : Error();
 }
 
 Error win_vol_handler::unlockVolume() {
   const Error reason = volume_ ? vxUnlockVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x100035, Text::volumeUnlockFailed}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100035, Text::volumeUnlockFailed}, reason) : Error();
 }
 
 Error win_vol_handler::dismountVolume() {
   const Error reason = volume_ ? vxDismountVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x100033, Text::volumeUnmountFailed}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100033, Text::volumeUnmountFailed}, reason) : Error();
 }
 
 Error win_vol_handler::deleteVolume() {
   if (!volume_) return {};
   const VxVolumeHandle deleted = std::move(volume_);
   const Error reason = vxDeleteVolume(*deleted);
-  return reason.failed() ? fail({0x10002D, Text::removedVolumeStillShown}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x10002D, Text::removedVolumeStillShown}, reason) : Error();
 }
 
 Error win_vol_handler::extendVolume(std::uint64_t newCount) {
   const Error reason = volume_ ? vxExtendVolume(*volume_) : Error();
-  return reason.failed() ? fail({0x10002E, Text::oldVolumeSizeStillShown}, reason)
+  return reason.failed() ? addVoltraxStatus({0x10002E, Text::oldVolumeSizeStillShown}, reason)
                          : vol_handler::extendVolume(newCount);
 }
 
@@ -131,10 +166,10 @@ Error win_vol_handler::createVolumeOnExtent(stddisk& disk, std::uint64_t firstSe
   if (!physical || !physical->getNativeHandle()) return fail({0x100024, Text::volumeOnNoDisk});
   const Error reason = vxCreateVolumeEx(*physical->getNativeHandle(), firstSector, volume_);
   takeSize();
-  if (vxStatus(reason) == VxStatus::noSuchVolume) {
+  if (isNoSuchVolumeStatus(reason)) {
     // The partition is on the disk all the same.
     if (disk.getComputer()) disk.getComputer()->restartRequired = true;
     return {};
   }
-  return reason.failed() ? fail({0x100025, Text::newVolumeNotShown}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100025, Text::newVolumeNotShown}, reason) : Error();
 }

@@ -12,6 +12,7 @@ class win_vol_handler final : public vol_handler {
 
   void* getNativeHandle() const override { return volume_.get(); }
   std::uint32_t getVolumeNumber() const override { return volume_ ? vxNumberOf(*volume_) : 0; }
+  std::uint64_t getSectorCount() const override;
 
   [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t firstSector, void* buffer,
                                        std::uint64_t count) override;
@@ -20,6 +21,9 @@ class win_vol_handler final : public vol_handler {
   /// "/dev/sda1".
   [[nodiscard]] Common::Error getName(Common::WString& name) override;
   [[nodiscard]] Common::Error getPathName(Common::WString& path) override;
+  /// As the system has it if the volume is mounted, else as its file system does.
+  [[nodiscard]] Common::Error getLabel(Common::WString& label) override;
+  [[nodiscard]] Common::Error setDriveLetter(std::uint8_t letter, bool& restart) override;
   /// Fails when the partition is gone.
   [[nodiscard]] Common::Error getVolumeFlags(std::uint32_t& flags) override;
   /// Fails for a partition without a GUID of its own.

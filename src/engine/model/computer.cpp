@@ -113,7 +113,7 @@ Error lu_computer::rescan(std::uint32_t& flags) {
     read.push_back(disk);
   }
   rescanAllDisks(*this);
-  refreshVolumes();
+  if (refreshVolumes()) flags |= rescanChangedVolumes;
   for (stddisk* disk = firstDisk; disk; disk = disk->next) {
     if (std::ranges::find(read, disk) != read.end()) {
       copyDiskLayout(*disk, 1, *disk, 0);
@@ -184,7 +184,53 @@ void lu_computer::onDiskRangeChanged(std::uint32_t disk, std::uint64_t first, st
 
 void lu_computer::onVolumeChanged(std::uint32_t volume) { noteChange({0, volume, 0, 0}); }
 
-stddisk* plain_computer::findDiskOfVolume(vol_handler&) { return nullptr; }
+stddisk* plain_computer::findDiskOfVolume(vol_handler& handler) {
+  Common::Guid id;
+  if (handler.getUniqueIdTail(id).failed()) return nullptr;
+  for (holder* item = nextHolder(nullptr, this); item; item = nextHolder(item, this)) {
+    stddisk& disk = *item->getDisk();
+    const bool isDynamic = disk.isDynamicVolumeDisk() && disk.getLayoutStyle(0) == layoutDynamic;
+    if (isDynamic && item->getGuid() && *item->getGuid() == id) return &disk;
+  }
+  return nullptr;
+}
+
+std::unique_ptr<disk_easy_vol> local_computer::createEasyVolumeDisk(const Common::WString& name,
+                                                                    std::uint32_t systemNumber) {
+  auto disk = std::make_unique<disk_easy_vol>(this, Common::toUtf8(name), "", layoutDynamic);
+  disk->systemNumber = systemNumber;
+  return disk;
+}
+
+static Error tellUsersOfModel() {
+  notifyModelChanged();
+  return {};
+}
+
+Error local_computer::notifyDiskSetChanged() {
+  onDiskSetChanged();
+  return tellUsersOfModel();
+}
+
+Error local_computer::notifyDisksChanged() {
+  onAllDisksChanged();
+  return tellUsersOfModel();
+}
+
+Error local_computer::notifyDiskRangeChanged(std::uint32_t disk, std::uint64_t first, std::uint64_t count) {
+  onDiskRangeChanged(disk, first, count);
+  return tellUsersOfModel();
+}
+
+Error local_computer::notifyDiskChanged(std::uint32_t disk) {
+  onDiskChanged(disk);
+  return tellUsersOfModel();
+}
+
+Error local_computer::notifyVolumeChanged(std::uint32_t volume) {
+  onVolumeChanged(volume);
+  return tellUsersOfModel();
+}
 
 Error local_computer::findVolumeOfLocation(const std::uint32_t (&)[2], std::uint64_t, VolHandlerPtr& handler) {
   handler.reset();

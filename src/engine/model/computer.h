@@ -44,6 +44,8 @@ struct ChangeEntry {
 
 /// The flag by which the caller of a rescan says that no change waits for a commit: tables may be read again.
 inline constexpr std::uint32_t rescanReadsTables = 1;
+/// The one by which the rescan answers that the system's volumes or letters aren't as they were.
+inline constexpr std::uint32_t rescanChangedVolumes = 0x10000;
 
 class lu_computer : public fdisk_object {
  public:
@@ -80,6 +82,8 @@ class lu_computer : public fdisk_object {
   virtual bool allowsWriting() const { return disksUsable; }
   virtual bool isEmulated() const { return false; }
   virtual bool isHookComputer() const { return false; }
+  /// Of an emulated computer, as its source calls it.
+  virtual std::string getName() const { return {}; }
 
   virtual VolHandlerPtr createVolumeHandler();
   [[nodiscard]] Common::Error start(std::uint32_t flags);
@@ -88,8 +92,8 @@ class lu_computer : public fdisk_object {
   /// Reads the tables of new disks, and with rescanReadsTables those that may have changed; builds the flat lists anew
   /// and ties the volumes to the holders. What was read becomes the saved layout.
   [[nodiscard]] virtual Common::Error rescan(std::uint32_t& flags);
-  /// Ties the system's volumes to the holders of getLayout(2).
-  virtual void refreshVolumes() {}
+  /// Ties the system's volumes to the holders of getLayout(2). Answers whether anything changed.
+  virtual bool refreshVolumes() { return false; }
 
   // What the system says. The numbers of drives and volumes start at 1.
   [[nodiscard]] virtual Common::Error getDriveCount(std::uint32_t& count);
@@ -151,4 +155,14 @@ class local_computer : public plain_computer {
   /// The location is a device number, major and minor.
   [[nodiscard]] virtual Common::Error findVolumeOfLocation(const std::uint32_t (&location)[2], std::uint64_t position,
                                                            VolHandlerPtr& handler);
+  /// A pseudo-disk for volumes that the system puts together. It isn't added to the computer.
+  virtual std::unique_ptr<disk_easy_vol> createEasyVolumeDisk(const Common::WString& name, std::uint32_t systemNumber);
+
+  // Tell everybody who watches the disks of a change, this model too. Disks and volumes go by the system's numbers.
+  [[nodiscard]] virtual Common::Error notifyDiskSetChanged();
+  [[nodiscard]] virtual Common::Error notifyDisksChanged();
+  [[nodiscard]] virtual Common::Error notifyDiskRangeChanged(std::uint32_t disk, std::uint64_t first,
+                                                             std::uint64_t count);
+  [[nodiscard]] virtual Common::Error notifyDiskChanged(std::uint32_t disk);
+  [[nodiscard]] virtual Common::Error notifyVolumeChanged(std::uint32_t volume);
 };

@@ -231,9 +231,17 @@ const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
   return found == gpt->table->slots.end() ? nullptr : &*found;
 }
 
+/// A disk that is to have no table takes one partition, which fills it.
+static holder* fillRawDisk(RawMetaHolder& whole, const Place& place) {
+  if (whole.partition || place.start != 0 || place.last() != whole.disk->lastSector()) return nullptr;
+  whole.partition = std::make_unique<RawPartitionHolder>(whole.disk, 0, place.length, 0, &whole);
+  return whole.partition.get();
+}
+
 /// All of createPartitionFromRequest that happens in the model.
 static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& request, bool direct, Error& reason) {
   reason = Fdisk::tableError(ErrorCode::placeTaken);
+  if (auto* whole = dynamic_cast<RawMetaHolder*>(disk.getRootHolder(0))) return fillRawDisk(*whole, place);
   if (place.start == 0 || place.length == 0 || place.start > disk.lastSector()) return nullptr;
   if (place.length > disk.lastSector() + 1 - place.start || isTaken(disk, place)) return nullptr;
   if (isGptRefuted(disk)) changePlannedKind(getStyleToBe(disk), disk);
@@ -272,7 +280,8 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
   if (reason.ok()) reason = finishTableChange(disk, direct);
   if (reason.failed()) return nullptr;
   // A system that doesn't show the partition yet is no reason to do without it.
-  reason = created->attachVolume(direct, nullptr, isDriveLetter(request.letter) ? request.letter : noLetter);
+  const bool getsDevice = direct && disk.hasPartitionTable();
+  reason = created->attachVolume(getsDevice, nullptr, isDriveLetter(request.letter) ? request.letter : noLetter);
   return created;
 }
 

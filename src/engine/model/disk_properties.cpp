@@ -1,5 +1,7 @@
 // What a disk says of itself, and the areas on it.
+#include <algorithm>
 #include <bit>
+#include <chrono>
 
 #include "common/error_codes.h"
 #include "engine/model/align.h"
@@ -16,6 +18,10 @@ std::uint32_t fixDuplicateDiskSignature(const stddisk& disk) { return disk.getSi
 std::uint32_t getWholeDiskKind(const stddisk& disk) {
   constexpr std::uint32_t oneUnsupportedArea = 0x1008;
   return disk.wholeDisk || disk.getLayoutStyle(0) == layoutUnsupported ? oneUnsupportedArea : 0;
+}
+
+std::uint64_t reachOfBootRecords(const stddisk& disk) {
+  return std::min<std::uint64_t>((1 << 20) / disk.sectorSize(), disk.lastSector() + 1);
 }
 
 Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
@@ -35,10 +41,42 @@ Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::
   return {};
 }
 
+void measureDiskSpeed(stddisk& disk) {
+  using namespace std::chrono;
+  constexpr std::uint64_t pieceSize = 256 << 10, enoughSectors = 100;
+  constexpr milliseconds shortest(550), longest(2000);
+  const std::uint64_t all = disk.lastSector() + 1;
+  const std::uint64_t piece = std::clamp<std::uint64_t>(pieceSize / disk.sectorSize(), 1, all);
+  Fdisk::AlignedBuffer buffer(piece * disk.sectorSize());
+  const auto start = steady_clock::now();
+  std::uint64_t sectors = 0;
+  milliseconds taken(0);
+  while (taken < (sectors < enoughSectors ? longest : shortest)) {
+    std::uint64_t random = 0;
+    Common::randomBytes(&random, sizeof random);
+    if (disk.transfer(IoOp::Read, random % (all - piece + 1), buffer.data(), piece).ok()) sectors += piece;
+    taken = duration_cast<milliseconds>(steady_clock::now() - start);
+  }
+  const std::uint64_t speed = sectors * disk.sectorSize() * 1000 / static_cast<std::uint64_t>(taken.count());
+  disk.speed = static_cast<std::uint32_t>(std::clamp<std::uint64_t>(speed, unmeasuredSpeed + 1, UINT32_MAX));
+  disk.notifyStateChanged();
+}
+
+static constexpr std::uint32_t usualLargestSector = 4096;
+
+static Fdisk::AlignedBuffer& sharedSectorBuffer() {
+  static Fdisk::AlignedBuffer buffer(2 * usualLargestSector, getSharedSectorAlignment());
+  return buffer;
+}
+
+std::byte* getSharedSectorBuffer() { return sharedSectorBuffer().data(); }
+std::uint32_t getSharedSectorAlignment() { return usualLargestSector; }
+
 Error setDiskSectorSize(stddisk& disk, std::uint32_t size) {
   constexpr std::uint32_t largest = 1 << 20;
   if (size == 0) return ErrorRecord::create(Common::ErrorCode::badSectorSizeZero);
   if (!std::has_single_bit(size) || size > largest) return ErrorRecord::create(Common::ErrorCode::badSectorSizePower);
+  if (sharedSectorBuffer().size() < 2 * size) sharedSectorBuffer().allocate(2 * size, getSharedSectorAlignment());
   disk.sectorSize_ = size;
   return {};
 }

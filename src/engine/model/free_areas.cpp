@@ -1,6 +1,7 @@
 // The free areas of a disk: where lost partitions may lie.
 #include <algorithm>
 
+#include "engine/model/align.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/layout.h"
 #include "engine/model/logical_partitions.h"
@@ -24,6 +25,7 @@ Range betweenGptCopies(const stddisk& disk) {
 std::vector<Range> usableRanges(const stddisk& disk) {
   const DiskLayout& layout = disk.getLayout(0);
   if (layout.state.isHeld) return {};
+  if (layout.state.style == layoutRaw) return {{0, disk.lastSector()}};  // once its file system is given up
   const bool hadNone = layout.state.origin != TableOrigin::disk;
   if (const GptTableHolder* gpt = layout.gpt()) {
     if (hadNone) return {betweenGptCopies(disk)};
@@ -78,6 +80,16 @@ std::vector<Range> findFreeAreas(stddisk& disk) {
   return areas;
 }
 
+void keepAlignmentsThatFit(stddisk& disk) {
+  for (unsigned kind = 0; kind < 3; ++kind) {
+    for (unsigned unit = 0; unit < 5; ++unit) {
+      const holder* area = disk.getAlignmentFlag(kind, unit) ? disk.holders.head : nullptr;
+      while (area && !(area->isFreeSpace() && isHolderAlignableTo(*area, kind, unit))) area = area->link.next;
+      disk.setAlignmentFlag(kind, unit, area);
+    }
+  }
+}
+
 }  // namespace
 
 void addFreeAreas(stddisk& disk) {
@@ -105,6 +117,7 @@ void addFreeAreas(stddisk& disk) {
     for (unsigned unit = 0; unit < 4; ++unit) disk.setAlignmentFlag(2, unit, true);
   }
   disk.setFurtherFlag(!disk.getAlignmentFlag(2, 0));
+  keepAlignmentsThatFit(disk);
 }
 
 std::uint64_t getLastSectorFor(const holder& freeArea) {

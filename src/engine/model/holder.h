@@ -108,6 +108,7 @@ class holder {
   virtual void setLetter(unsigned /*set*/, std::uint8_t /*letter*/, std::uint32_t /*value*/) {}
   virtual std::uint8_t getLiveLetter() const { return noLetter; }
   virtual void setLiveLetter(std::uint8_t) {}
+  void setLiveLetterAlias(std::uint8_t letter) { setLiveLetter(letter); }
   virtual void setPendingLetter(std::uint8_t /*letter*/, bool /*apply*/) {}
   /// Gives letters to what the holder itself holds.
   virtual void assignSetLetters(unsigned /*set*/, std::uint8_t& /*cursor*/) {}

@@ -76,11 +76,14 @@ void addFreeAreas(stddisk& disk);
 /// How far a partition may reach that begins in the free area. It may be past the area's end: a table of the extended
 /// partition gives way, and on a disk without a table a file system that leaves a GPT no room makes the new one an MBR.
 std::uint64_t getLastSectorFor(const holder& freeArea);
-/// Builds the disk's flat list anew: tables and partitions, then the free areas. Holders of free areas die.
-void rescanDisk(stddisk& disk);
+/// Builds the disk's flat list anew: tables and partitions, then the free areas. Holders of free areas die. Answers
+/// whether the list shows other places or numbers than before.
+bool rescanDisk(stddisk& disk);
 /// The same for all open disks of the computer.
-void rescanAllDisks(lu_computer& computer);
-inline void rescanDiskStructure(lu_computer& computer) { rescanAllDisks(computer); }
+bool rescanAllDisks(lu_computer& computer);
+inline bool rescanDiskStructure(lu_computer& computer) { return rescanAllDisks(computer); }
+/// Makes the state of the current layout say what its holders are, after they were put together by hand.
+void refreshDiskLayoutState(stddisk& disk);
 
 // Current and saved layouts.
 
@@ -107,8 +110,15 @@ std::uint32_t refreshChangedComputer(lu_computer& computer, std::uint32_t startF
 std::uint32_t fixDuplicateDiskSignature(const stddisk& disk);
 /// 0x1008 for a disk that is walked as one unsupported area, else 0.
 std::uint32_t getWholeDiskKind(const stddisk& disk);
+/// The sectors at its start by which a file system that fills the disk is known.
+std::uint64_t reachOfBootRecords(const stddisk& disk);
 [[nodiscard]] Common::Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
                                         const std::function<void(std::uint32_t percent)>& report = {});
+/// Reads at random places for about half a second, and for a few at most. A disk that gives nothing is the slowest.
+void measureDiskSpeed(stddisk& disk);
+/// Memory for one sector of any disk, at least, for the thread that works on the model.
+std::byte* getSharedSectorBuffer();
+std::uint32_t getSharedSectorAlignment();
 
 [[nodiscard]] Common::Error setDiskSectorSize(stddisk& disk, std::uint32_t size);
 void setDiskModelText(stddisk& disk, std::string_view text);

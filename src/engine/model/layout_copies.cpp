@@ -55,17 +55,21 @@ bool areDiskLayoutsEqual(stddisk& disk) {
   }
 }
 
-static bool wasRead(const stddisk& disk) { return disk.open && disk.getLayout(1).state.style; }
+static bool wasRead(const stddisk& disk) {
+  return disk.open && !disk.isDynamicVolumeDisk() && disk.getLayout(1).state.style;
+}
 
 void saveAllDiskLayouts() {
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
     if (disk->open) copyDiskLayout(*disk, 1, *disk, 0);
+    if (auto* volumes = dynamic_cast<disk_easy_vol*>(disk)) volumes->forgetRemovedVolumes();
   }
 }
 
 void revertAllDiskLayouts() {
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
     if (wasRead(*disk)) copyDiskLayout(*disk, 0, *disk, 1);
+    if (auto* volumes = dynamic_cast<disk_easy_vol*>(disk)) volumes->restoreVolumes();
   }
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
     rescanAllDisks(*computer);
@@ -123,11 +127,23 @@ static void assignLetters(lu_computer& computer) {
   assignEmulatedLetterSets(computer, biosDisks);
 }
 
-static void buildList(stddisk& disk) {
+static auto outlineOf(const stddisk& disk) {
+  std::vector<std::tuple<std::uint64_t, std::uint64_t, std::uint32_t, std::uint32_t>> outline;
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    outline.emplace_back(item->first, item->count, item->getId(), item->getNumber(0));
+  }
+  return outline;
+}
+
+/// Answers whether it changed. The volumes of a pseudo-disk lie in no table that a list could be built from.
+static bool buildList(stddisk& disk) {
+  if (!disk.open || disk.isDynamicVolumeDisk()) return false;
+  const auto before = outlineOf(disk);
   HolderEnumerator walk(disk, 0);
   while (walk.next()) {
   }
   addFreeAreas(disk);
+  return outlineOf(disk) != before;
 }
 
 static void finishRescan(lu_computer& computer) {
@@ -139,16 +155,30 @@ static void finishRescan(lu_computer& computer) {
   rebuildFilteredHolderList();
 }
 
-void rescanDisk(stddisk& disk) {
-  if (disk.open) buildList(disk);
+bool rescanDisk(stddisk& disk) {
+  const bool hasChanged = buildList(disk);
   if (disk.getComputer()) finishRescan(*disk.getComputer());
+  return hasChanged;
 }
 
-void rescanAllDisks(lu_computer& computer) {
-  for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
-    if (disk->open) buildList(*disk);
-  }
+bool rescanAllDisks(lu_computer& computer) {
+  bool hasChanged = false;
+  for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) hasChanged |= buildList(*disk);
   finishRescan(computer);
+  return hasChanged;
+}
+
+void refreshDiskLayoutState(stddisk& disk) {
+  DiskLayout& layout = disk.getLayout(0);
+  const holder* root = layout.root();
+  if (!root) return;
+  LayoutState& state = layout.state;
+  state.style = dynamic_cast<const GptTableHolder*>(root)  ? layoutGpt
+                : dynamic_cast<const RawMetaHolder*>(root) ? layoutRaw
+                : root->isRootTable()                      ? layoutMbr
+                                                           : layoutUnsupported;
+  if (state.style != layoutUnsupported) state.coveringType = state.baseType = 0;
+  state.changed = !areDiskLayoutsEqual(disk);
 }
 
 void clearPendingLetterStates(lu_computer& computer) {

@@ -148,7 +148,7 @@ Common::Error unlockDiskAndBootDisk(stddisk& disk, std::uint32_t mask) {
 
 bool lockVolumeOfComputer(lu_computer& computer, bool lock, std::uint32_t mask) {
   std::uint32_t volume = 0;
-  if (computer.getVolumeNumberOfPath(u"", volume).failed() || volume == 0) return true;
+  if (computer.getVolumeNumberOfPath(u"/", volume).failed() || volume == 0) return true;
   for (holder* item = nextHolder(nullptr, &computer); item; item = nextHolder(item, &computer)) {
     if (!item->volume || item->volume->getVolumeNumber() != volume) continue;
     return lock ? item->lockVolume(mask, false) : item->unlockVolume(mask).ok();

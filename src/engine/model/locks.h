@@ -50,7 +50,7 @@ Common::Error unlockDiskVolumes(stddisk& disk, std::uint32_t mask, std::uint32_t
 [[nodiscard]] bool lockDiskAndBootDisk(stddisk& disk, std::uint32_t mask);
 Common::Error unlockDiskAndBootDisk(stddisk& disk, std::uint32_t mask);
 
-/// The volume that the system itself needs. True when there is none.
+/// The volume that the system runs from. True when that is none of the model's.
 [[nodiscard]] bool lockVolumeOfComputer(lu_computer& computer, bool lock, std::uint32_t mask);
 
 bool isHolderVolumeLockedNow(const holder& item);

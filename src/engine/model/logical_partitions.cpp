@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/model/layout.h"
 #include "engine/model/stddisk.h"
 
 using Entry = MbrTableHolder::Entry;
@@ -303,6 +304,24 @@ bool moveTableOf(holder& partition, std::uint64_t sector) {
   if (hasOthersIn(partition, sector, partition.first)) return false;
   moveTable(table, sector);
   return true;
+}
+
+bool parkTableOf(holder& partition, std::uint64_t end) {
+  auto& table = static_cast<MbrTableHolder&>(*partition.parent);
+  const std::uint64_t first = firstTableOf(table).first;
+  if (table.first == first || countPartitions(table) != 1) return false;
+  end = std::min(end, partition.first);
+  // Backwards through the gaps, each at its last sector.
+  for (const holder* item = partition.disk->holders.tail; item && end > first + 1; item = item->link.previous) {
+    if (item->isFreeSpace() || item->first >= end) continue;
+    if (endOf(*item) < end && mayHoldTable(*partition.disk, end - 1, partition.first)) {
+      moveTable(table, end - 1);
+      rescanDisk(*partition.disk);
+      return true;
+    }
+    end = item->first;
+  }
+  return false;
 }
 
 std::uint64_t getLastSectorIfMoved(const holder& item) {

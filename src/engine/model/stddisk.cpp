@@ -72,9 +72,11 @@ Common::Error stddisk::rewritePartitionTable(bool direct) {
   return table ? table->write() : Common::Error();
 }
 
-Common::Error stddisk::initializeDrive(std::uint32_t) { return {}; }
-Common::Error stddisk::assignToDiskGroup(std::uint32_t, const Common::Guid&) { return {}; }
-Common::Error stddisk::matchSystemVolume(holder&) { return {}; }
+static Common::Error notSupported() { return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
+
+Common::Error stddisk::initializeDrive(std::uint32_t) { return notSupported(); }
+Common::Error stddisk::assignToDiskGroup(std::uint32_t, const Common::Guid&) { return notSupported(); }
+Common::Error stddisk::matchSystemVolume(holder&) { return notSupported(); }
 Common::Error stddisk::lock(Common::WString&) { return {}; }
 Common::Error stddisk::unlock() { return {}; }
 
@@ -91,4 +93,12 @@ disk_easy_vol::disk_easy_vol(lu_computer* computer, std::string name, std::strin
     : stddisk(computer), name_(std::move(name)), secondName_(std::move(secondName)) {
   getLayout(0).state.style = style;
   geometry_.cylinders = ~std::uint64_t{0};
+}
+
+void disk_easy_vol::removeVolume(holder& volume) {
+  if (std::unique_ptr<holder> removed = holderListRemove(holders, &volume)) removed_.push_back(std::move(removed));
+}
+
+void disk_easy_vol::restoreVolumes() {
+  for (std::unique_ptr<holder>& volume : std::exchange(removed_, {})) holderListAppend(holders, std::move(volume));
 }

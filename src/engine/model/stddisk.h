@@ -50,6 +50,9 @@ struct DiskInterface {
   std::uint32_t target = 0;
 };
 
+/// A disk's speed until it is measured, in bytes a second. Estimates only have to compare with each other then.
+inline constexpr std::uint32_t unmeasuredSpeed = 1000;
+
 enum DiskStateBits : std::uint32_t { diskIsGone = 2, diskWasReplaced = 8 };
 
 class stddisk : public smart_op_disk {
@@ -96,6 +99,9 @@ class stddisk : public smart_op_disk {
   DiskInterface interface;
   std::string modelText;
   bool letterless = false;
+
+  bool measuresSpeed = false;  // at the next refresh of the volumes, which takes half a second longer for it
+  std::uint32_t speed = unmeasuredSpeed;
 
   /// The number that the model gave it. It stays while the program runs.
   std::uint32_t getNumber() const { return number_; }
@@ -162,6 +168,7 @@ class stddisk : public smart_op_disk {
   void resetHolders();
 
   [[nodiscard]] virtual Common::Error rewritePartitionTable(bool direct);
+  /// Has the system put an empty table on the disk, past the model. Styles that are no table leave it as it is.
   [[nodiscard]] virtual Common::Error initializeDrive(std::uint32_t style);
   [[nodiscard]] virtual Common::Error assignToDiskGroup(std::uint32_t value, const Common::Guid& group);
   /// Waits until the system shows the holder's volume.
@@ -207,8 +214,17 @@ class disk_easy_vol : public stddisk {
   const std::string& secondName() const { return secondName_; }
   bool isDynamicVolumeDisk() const override { return true; }
   std::string getGroupId() const override { return name_; }
+  std::uint32_t getSystemNumber() const override { return systemNumber; }
+
+  /// Takes a volume out of the list until restoreVolumes(), or for good at forgetRemovedVolumes().
+  void removeVolume(holder& volume);
+  void restoreVolumes();
+  void forgetRemovedVolumes() { removed_.clear(); }
+
+  std::uint32_t systemNumber = 0;
 
  private:
+  std::vector<std::unique_ptr<holder>> removed_;
   std::string name_;
   std::string secondName_;
 };

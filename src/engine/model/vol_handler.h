@@ -59,6 +59,8 @@ class vol_handler : public smart_op_disk {
   /// The system's number of the volume; 0 for none.
   virtual std::uint32_t getVolumeNumber() const { return 0; }
   virtual std::uint32_t getOwnerId() const { return 0; }
+  /// As the system has it now; 0 without a volume.
+  virtual std::uint64_t getSectorCount() const { return 0; }
   virtual std::uint32_t getHolderId() const { return holderId_; }
   [[nodiscard]] virtual Common::Error setHolderId(std::uint32_t id);
 

@@ -48,12 +48,17 @@ static std::uint32_t chooseUnit(const AlignmentWish& wish, const stddisk& disk) 
 
 AlignmentSetting chooseAlignmentMode(const AlignmentWish& wish, const stddisk& disk) {
   if (wish.sectors) return {wish.sectors, unitSector};
-  return {0, chooseUnit(wish, disk)};
+  return {0, disk.getLayoutStyle(0) == layoutRaw ? std::uint32_t{unitWholeDisk} : chooseUnit(wish, disk)};
+}
+
+bool beginsPhysicalSector(const stddisk& disk, std::uint64_t sector) {
+  return !hasLargePhysicalSectors(disk) ||
+         (disk.physical().offset + sector) % (disk.physical().size / disk.sectorSize()) == 0;
 }
 
 void checkPhysicalSectorAlignment(const stddisk& disk, std::uint64_t sector, resizer::DestinationOptions& options) {
-  const std::uint32_t ratio = hasLargePhysicalSectors(disk) ? disk.physical().size / disk.sectorSize() : 0;
-  options.physicalSectorRatio = ratio && (disk.physical().offset + sector) % ratio == 0 ? ratio : 0;
+  const bool counts = hasLargePhysicalSectors(disk) && beginsPhysicalSector(disk, sector);
+  options.physicalSectorRatio = counts ? disk.physical().size / disk.sectorSize() : 0;
 }
 
 // The borders.
@@ -85,6 +90,10 @@ std::uint64_t AlignedRoom::startBehind(std::uint64_t first) const {
   return isPrimary_ ? first : std::max(aligned(nextTrackStart, first), first + 1);
 }
 
+std::uint64_t AlignedRoom::alignSector(std::uint64_t start, std::uint64_t length, bool roundsDown) const {
+  return std::max(aligned(roundsDown ? cylinderEndDown : cylinderEndUp, start + length - 1) + 1, start) - start;
+}
+
 std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limits, const KnownPlace& known) const {
   const bool keepsStart = wanted.first && wanted.first == known.first;
   const bool keepsEnd = wanted.count && known.count && wanted.end() == known.end();
@@ -101,12 +110,11 @@ std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limit
   if (wanted.count && !keepsEnd) {
     const std::uint64_t wantedEnd = first + std::min(wanted.count, areaEnd - first);
     const std::uint64_t length = std::max({wantedEnd, start + limits.minimum}) - start;
-    end = std::min(aligned(cylinderEndUp, start + length - 1) + 1, areaEnd);
+    end = std::min(start + alignSector(start, length, false), areaEnd);
   }
   if (end - start > limits.maximum) {
-    const std::uint64_t last = start + limits.maximum - 1;
-    end = std::min(aligned(cylinderEndUp, last) + 1, end);
-    if (end - 1 - last > limits.slack) end = aligned(cylinderEndDown, last) + 1;
+    end = std::min(start + alignSector(start, limits.maximum, false), end);
+    if (end - start - limits.maximum > limits.slack) end = start + alignSector(start, limits.maximum, true);
   }
   if (end <= start || end - start < limits.minimum) return std::nullopt;
   Placement placement;

@@ -25,6 +25,7 @@ struct AlignmentWish {
 
 AlignmentSetting chooseAlignmentMode(const AlignmentWish& wish, const stddisk& disk);
 
+bool beginsPhysicalSector(const stddisk& disk, std::uint64_t sector);
 /// Tells the options how many sectors make a physical one, if the sector is the first of one; else 0.
 void checkPhysicalSectorAlignment(const stddisk& disk, std::uint64_t sector, resizer::DestinationOptions& options);
 
@@ -53,6 +54,9 @@ class AlignedRoom {
   /// From the first sector of a partition that takes all of it.
   std::uint64_t start() const { return startBehind(first_); }
   std::uint64_t maximum() const { return end_ > start() ? end_ - start() : 0; }
+
+  /// The length with which a partition that begins there ends on a border: the next one, or the one before.
+  std::uint64_t alignSector(std::uint64_t start, std::uint64_t length, bool roundsDown) const;
 
   /// The place nearest to what is wanted; a start of 0 means the first one, a length of 0 all there is. Borders of
   /// the known place are kept though they aren't aligned. Nothing if the partition can't be large enough.

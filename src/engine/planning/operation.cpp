@@ -6,6 +6,7 @@
 #include "engine/model/vol_handler.h"
 #include "engine/planning/partition_planning.h"
 #include "engine/queue/commit.h"
+#include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -108,11 +109,20 @@ static void describe(EngineState& state) {
                        nullptr);
   }
   addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore),
-                     std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made)))
-      .second = std::move(operation.secondBefore);
+                     std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made)), 0, 0,
+                     std::move(operation.secondBefore));
+}
+
+/// A volume that the system hasn't given up may be another by the commit, and lead to another place then.
+static void pinToPlace(EngineState& state) {
+  const PartitionOperation& operation = *state.operation;
+  if (operation.mode != placeNewFileSystem || (!operation.settledBy && operation.refusedBy.empty())) return;
+  const holder* used = findHolderById(operation.source ? operation.source : operation.partition);
+  recordPlacementCommands(state, used && used->getVolumeLockState() & volumeLockDeferred);
 }
 
 void endOperation(EngineState& state) {
+  if (state.operation && state.pinsPlaces) pinToPlace(state);
   if (state.operation && state.operation->settledBy) describe(state);
   const holder* made = state.operation ? findHolderById(state.operation->made) : nullptr;
   if (made && state.operation->writesContents) state.noteOverwritten(*made->getDisk(), made->first, made->count);
@@ -173,6 +183,7 @@ Error updateOperation(EngineState& state) {
   operation.freeStart = operation.freeCount = operation.minimumSize = operation.maximumSize = 0;
   operation.placement.reset();
   operation.found = {};
+  operation.isKindForced = true;
   takeBackPlan(state);
   if (operation.mode == placeNewFileSystem) return planPartition(state);
   if (operation.start == 0) return {};
@@ -185,6 +196,7 @@ Error updateOperation(EngineState& state) {
   std::uint64_t room = getLastSectorFor(*freeArea) + 1 - operation.start;
   operation.freeStart = freeArea->first;
   operation.freeCount = freeArea->count;
+  operation.isKindForced = allowsOneKindOnly(*disk, operation.start);
   if (operation.mode == placeRange) return tryPlace(state, *disk, *freeArea, room);
 
   if (operation.length > room) return engineFailure(EngineError::doesNotFit);

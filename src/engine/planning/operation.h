@@ -56,6 +56,7 @@ struct PartitionOperation : WantedPlace, PartitionWishes {
   // What the last evaluation came to.
   std::uint64_t freeStart = 0, freeCount = 0;
   std::uint64_t minimumSize = 0, maximumSize = 0;
+  bool isKindForced = true;  // primary or logical
   std::optional<Placement> placement;
   PartitionParameters found;  // what lies there, with the length that the partition gets
   bool replacesContents() const;

@@ -93,6 +93,7 @@ static Belongings belongingsOf(const holder* partition) {
 
 static Error setAttributes(holder& partition, const PartitionPlan& plan, const Belongings& own) {
   stddisk& disk = *partition.getDisk();
+  if (!disk.hasPartitionTable()) return {};
   Error error;
   if (own.gpt) static_cast<TablePartitionHolder&>(partition).takeIdentity(*own.gpt);
   if (plan.slot && plan.needsItsSlot && partition.isPrimary()) error = partition.moveEntry(*plan.slot, false);
@@ -162,8 +163,8 @@ holder* placeOperation(const PartitionPlan& plan, bool direct, Error& reason) {
     if (partition && partition->getDisk() == &disk && id != plan.partition) goneHere.push_back(partition);
   }
   // What fills a disk without a table has no entry, and stays the same partition whatever it holds.
-  holder* placed = disk.hasPartitionTable() ? placeInTable(disk, plan, goneHere, direct, reason)
-                                            : findPartition(plan.replaced ? plan.replaced : plan.partition);
+  holder* whole = disk.hasPartitionTable() ? nullptr : findPartition(plan.replaced ? plan.replaced : plan.partition);
+  holder* placed = whole && whole->getDisk() == &disk ? whole : placeInTable(disk, plan, goneHere, direct, reason);
   const std::uint32_t flags = direct ? removeWritesTable | removeDeletesVolume : 0;
   for (holder* partition : goneElsewhere) {
     if (!placed || reason.failed()) return nullptr;

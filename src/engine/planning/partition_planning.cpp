@@ -46,7 +46,9 @@ static Error findInvolved(const EngineState& state, const stddisk& disk, Involve
   if (Error error = findPartitions(operation, found); error.failed()) return error;
   holder* place = found.area ? found.area : found.partition;
   if (place && place->getDisk() != &disk) place = nullptr;
-  if (!disk.hasPartitionTable() && !place) return engineFailure(EngineError::noTable, {}, &disk);
+  const bool fillsEmptyDisk = disk.getLayoutStyle(0) == layoutRaw && findFreeArea(disk, 0);
+  if (!disk.hasPartitionTable() && !place && !fillsEmptyDisk) return engineFailure(EngineError::noTable, {}, &disk);
+  if (fillsEmptyDisk) found.known.count = disk.lastSector() + 1;
   for (const holder* item : found.leaving()) {
     const stddisk& own = *item->getDisk();
     if (!own.isWritable()) return engineFailure(EngineError::notWritable, {}, &own);
@@ -195,8 +197,7 @@ class Evaluation {
 
 Placement Evaluation::knownPlace() const {
   const KnownPlace& known = involved_.known;
-  const holder& partition = involved_.area ? *involved_.area : *involved_.partition;
-  return {operation_.disk, known.start, partition.count, partition.isPrimary(), known.first};
+  return {operation_.disk, known.start, known.end() - known.start, known.start == known.first, known.first};
 }
 
 /// Leaves the answers for the caller's queries. A maximum of 0: the area has no room.
@@ -215,6 +216,7 @@ Error Evaluation::measure(const AlignedRoom& room, const Extent& area, SizeLimit
   };
   operation_.freeStart = area.first;
   operation_.freeCount = area.count;
+  operation_.isKindForced = allowsOneKindOnly(disk_, area.first);
   operation_.minimumSize = lengthFor(1);
   operation_.maximumSize = lengthFor(0);
   return {};
@@ -354,7 +356,7 @@ bool isDamage(const Error& error) {
 Error Evaluation::run() {
   if (Error error = findInvolved(state_, disk_, involved_); error.failed()) return error;
   Error reason = readContents(state_, involved_);
-  isAsItIs_ = keepsItsForm(operation_, involved_) &&
+  isAsItIs_ = keepsItsForm(operation_, involved_) && involved_.partition->getDisk() == &disk_ &&
               (!disk_.hasPartitionTable() || (involved_.keepsStart && operation_.length == involved_.known.count));
   if (isAsItIs_ ? isDamage(reason) : reason.failed()) return reason;
   if (isAsItIs_) measureAsItIs(std::exchange(reason, {}).ok());

@@ -83,6 +83,13 @@ bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector) {
   return extended && sector >= extended->table->first && sector - extended->table->first < extended->raw.count.value();
 }
 
+bool allowsOneKindOnly(const stddisk& disk, std::uint64_t sector) {
+  constexpr std::uint32_t logical = 0, primary = 2;
+  constexpr AlignmentSetting anywhere{0, unitSector};
+  return isInExtendedPartition(disk, sector) || !diskAllowsAlignment(disk, logical, anywhere) ||
+         !diskAllowsAlignment(disk, primary, anywhere);
+}
+
 Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRecord& found, std::uint64_t nextOccupied,
                           std::optional<bool> isPrimary) {
   Placement placement;

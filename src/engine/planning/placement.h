@@ -22,6 +22,8 @@ const holder* findFreeArea(const stddisk& disk, std::uint64_t sector);
 /// Whether partitioning programs let partitions begin there: at a MiB, or where they do on cylinders.
 bool isUsualStart(std::uint64_t start, std::uint32_t sectorSize);
 bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector);
+/// Whether the table leaves no choice between a primary and a logical partition there.
+bool allowsOneKindOnly(const stddisk& disk, std::uint64_t sector);
 
 /// The place that the file system had, as an old table has it or else as partitioning programs would have chosen it.
 /// Another one begins at nextOccupied. isPrimary decides where the partition may be either; without it, an old table

@@ -3,13 +3,38 @@
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
+#include "engine/state/engine_state.h"
 
 virt_fs::virt_fs(const holder& partition, const PartitionParameters* known)
     : PartitionParameters(known ? *known : PartitionParameters()),
-      origin(VolumeExtent{getHolderDiskNumber(&partition), 0, partition.first, partition.count}) {}
+      origin(VolumeExtent{getHolderDiskNumber(&partition), 0, partition.first, partition.count}),
+      isAsOnDisk(true) {}
 
 void virt_fs::applyRequestedLabel() {
   if (wishes.options.labelPresent) label = wishes.options.label;
+}
+
+void virt_fs::onVolumeLocking() {
+  if (!engineState().isReplaying) engineState().volumeRecords.captureChangeStamp(*this, true);
+}
+
+void virt_fs::onVolumeUnlocked() {
+  if (!engineState().isReplaying) engineState().volumeRecords.captureChangeStamp(*this, false);
+}
+
+void virt_fs::refreshVirtFsFromVolumeRecord(const VolumeRecord& record) {
+  if (!isAsOnDisk) return;
+  static_cast<PartitionParameters&>(*this) = record.parameters;
+  applyRequestedLabel();
+}
+
+Common::Error refreshVirtFs(VolumeRecords& records, const holder& partition, std::uint32_t flags) {
+  bool wasRefreshed = false;
+  const Common::Error error = records.refreshVolumeRecord(partition, flags, wasRefreshed);
+  const auto future = getHolderVirtFs(partition);
+  const VolumeRecord* record = records.known(*partition.getDisk(), partition.first);
+  if (wasRefreshed && future && record) future->refreshVirtFsFromVolumeRecord(*record);
+  return error;
 }
 
 bool liesAtItsOrigin(const holder& partition) {

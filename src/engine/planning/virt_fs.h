@@ -8,6 +8,9 @@
 #include "engine/model/user_holder_data.h"
 #include "resizer/partition_info.h"
 
+class VolumeRecords;
+struct VolumeRecord;
+
 /// The type of a partition, in the form for each kind of table.
 struct EntryType {
   std::uint8_t mbrType = 0;  // 0: as the file system demands
@@ -32,12 +35,17 @@ class virt_fs : public user_holder_data, public PartitionParameters {
   /// Of a partition that the queue hasn't changed yet; known may be null.
   virt_fs(const holder& partition, const PartitionParameters* known);
   boost::shared_ptr<user_holder_data> clone() const override { return boost::make_shared<virt_fs>(*this); }
+  void onVolumeLocking() override;
+  void onVolumeUnlocked() override;
 
   /// Shows the label that the options ask for.
   void applyRequestedLabel();
+  /// Takes what was read anew, unless the queue makes something else of it. A label that is queued stays.
+  void refreshVirtFsFromVolumeRecord(const VolumeRecord& record);
 
   PartitionWishes wishes;
   std::optional<VolumeExtent> origin;  // where its contents lie until the commit; none for those that it makes
+  bool isAsOnDisk = false;             // but for its label
   bool isEmpty = false;                // what lies there is of no use to anybody
   bool refusesOperations = false;      // until the commit
 };
@@ -46,6 +54,9 @@ class virt_fs : public user_holder_data, public PartitionParameters {
 inline boost::shared_ptr<virt_fs> getHolderVirtFs(const holder& partition) {
   return boost::dynamic_pointer_cast<virt_fs>(partition.getUserData());
 }
+
+/// Brings what is known of the partition up to date, and its future with it. Flags are RefreshFlags.
+[[nodiscard]] Common::Error refreshVirtFs(VolumeRecords& records, const holder& partition, std::uint32_t flags);
 
 /// Whether the disk already holds, at the partition's place, what its contents come from.
 bool liesAtItsOrigin(const holder& partition);

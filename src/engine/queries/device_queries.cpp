@@ -61,12 +61,14 @@ static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
   return !item;
 }
 
-static std::uint32_t countStaleVolumeRecords(const stddisk& disk) {
-  std::uint32_t count = 0;
-  for (const holder* item = disk.holders.head; item; item = item->link.next) {
-    count += item->isPartition() && engineState().volumeRecords.isVolumeRecordStale(*item);
-  }
-  return count;
+static bool isComposite(stddisk& disk) {
+  bool answer = false;
+  return disk.isCompositeVolume(answer).ok() && answer;
+}
+
+static std::uint64_t secondNameOf(const stddisk& disk) {
+  const auto* volumes = dynamic_cast<const disk_easy_vol*>(&disk);
+  return volumes ? keepText(volumes->secondName()) : 0;
 }
 
 static std::uint64_t foreignKindOfWhole(const stddisk& disk) {
@@ -85,11 +87,19 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Code::sectorsPerTrack, [](D d) { return d.geometry().sectorsPerTrack; }},
       {Code::physicalSectorSize, [](D d) { return d.physical().size; }},
       {Code::alignmentOffset, [](D d) { return d.physical().offset; }},
+      {Code::headCount, [](D d) { return d.geometry().lastHead + 1u; }},
+      {Code::reportedPhysicalSectorSize, [](D d) { return d.reportedPhysical.size; }},
+      {Code::reportedAlignmentOffset, [](D d) { return d.reportedPhysical.offset; }},
+      {Code::diskSpeed, [](D d) { return d.speed; }},
+      {Code::unreadableSectors, [](D d) { return d.unreadableSectors(); }},
 
       {Code::systemNumber, [](D d) { return d.getSystemNumber(); }},
       {Code::driveNumber, [](D d) { return d.getDriveNumber(); }},
       {Code::biosNumber, [](D d) { return d.bios().number; }},
       {Code::isBootDisk, [](D d) { return d.bios().isBiosDisk; }},
+      {Code::detectedBiosNumber, [](D d) { return d.detectedBios.number; }},
+      {Code::biosLimit, [](D d) { return d.biosLimit; }},
+      {Code::diskIdentity, [](D d) { return d.getIdentity(); }},
       {EngineCommand::setBiosNumber, [](D d) { return d.overrideBios.number; }},
       {EngineCommand::useBiosNumber, [](D d) { return d.usesOverrideBios; }},
       {EngineCommand::markBiosNumber, [](D d) { return d.overrideBios.isBiosDisk; }},
@@ -102,10 +112,23 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Code::interfaceBus, [](D d) { return d.interface.bus; }},
       {Code::interfaceTarget, [](D d) { return d.interface.target; }},
       {Code::diskOpen, [](D d) { return d.open; }},
+      {Code::diskStateWord, [](D d) { return d.getStateWord(); }},
+      {Code::isDiskWritable, [](D d) { return d.isWritable(); }},
+      {Code::isReadOnlyMedium, [](D d) { return d.readOnly; }},
+      {Code::isBuiltInDisk, [](D d) { return d.builtIn; }},
+      {Code::isCompositeDisk, [](D d) { return isComposite(d); }},
 
       {Code::layoutStyle, [](D d) { return d.getLayoutStyle(0); }},
       {Code::coveringType, [](D d) { return d.getCoveringType(); }},
       {Code::baseType, [](D d) { return d.getBaseType(); }},
+      {Code::savedLayoutStyle, [](D d) { return d.getLayoutStyle(1); }},
+      {Code::hasPartitionTable, [](D d) { return d.hasPartitionTable(); }},
+      {Code::wholeDiskKind, [](D d) { return getWholeDiskKind(d); }},
+      {Code::isLayoutChanged, [](D d) { return !areDiskLayoutsEqual(d); }},
+      {Code::isTableUnnoticed, [](D d) { return d.pendingOperation; }},
+      {Code::takesOnlyLogical, [](D d) { return d.getFurtherFlag(); }},
+      {Code::hasBootNote, [](D d) { return d.hasAdvancedBootRecord(); }},
+      {Code::diskGroupSecondName, [](D d) { return secondNameOf(d); }},
       {Code::lacksTable, [](D d) { return d.getLayout(0).state.origin == TableOrigin::planned; }},
       {Code::replacesForeignBytes, [](D d) { return replacesForeignBytes(d); }},
       {Code::diskForeignKind, [](D d) { return foreignKindOfWhole(d); }},
@@ -121,7 +144,7 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Code::diskWord, [](D d) { return d.getDiskWord(); }},
       {Code::diskLockState, [](D d) { return getDiskLockState(d); }},
       {EngineCommand::lockDiskAsVolume, [](D d) { return getDiskLockState(d); }},
-      {Code::volumesAreKnown, [](D d) { return countStaleVolumeRecords(d) == 0; }},
+      {Code::volumesAreKnown, [](D d) { return engineState().volumeRecords.countStaleVolumeRecords(d) == 0; }},
       {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
   };
   const bool isKept = code == Code::diskValue || code == Code::diskChanged;

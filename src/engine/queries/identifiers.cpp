@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <bit>
 #include <boost/endian/conversion.hpp>
+#include <cctype>
 #include <charconv>
 #include <cinttypes>
 #include <cstdio>
 #include <string>
 
+#include "common/trace.h"
+#include "common/widen.h"
 #include "engine/model/partition_types.h"
 
 using Bytes = std::vector<std::uint8_t>;
@@ -90,6 +93,33 @@ static Bytes bytesFrom(std::string_view text) {
   return bytes;
 }
 
+/// Takes "keyword(words)" off the front of the text.
+static std::optional<Bytes> scanDiskIdHexArgument(std::string_view& text, std::string_view keyword) {
+  const auto argument = takeArgument(text, keyword);
+  return argument ? std::optional(bytesFrom(*argument)) : std::nullopt;
+}
+
+static std::string replaceAll(std::string text, std::string_view from, std::string_view to) {
+  for (std::size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size()) {
+    text.replace(at, from.size(), to);
+  }
+  return text;
+}
+
+static std::string escaped(char character) {
+  char text[4];
+  std::snprintf(text, sizeof text, "%%%02x", static_cast<unsigned char>(character));
+  return text;
+}
+
+std::string escapeIdChar(std::string text, char character) {
+  return replaceAll(std::move(text), {&character, 1}, escaped(character));
+}
+
+std::string unescapeIdChar(std::string text, char character) {
+  return replaceAll(std::move(text), escaped(character), {&character, 1});
+}
+
 static Bytes bytesOf(const Common::Guid& guid) {
   const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof guid>>(guid);
   return {bytes.begin(), bytes.end()};
@@ -141,16 +171,30 @@ bool serialNumberMatches(const PartitionParameters* volume, std::span<const std:
 // Computers.
 
 Common::WString formatComputerId(const lu_computer& computer) {
-  return computer.isEmulated() ? Common::WString() : u"\\local";
+  if (!computer.isEmulated()) return u"\\local";
+  const std::string name = escapeIdChar(escapeIdChar(computer.getName(), '('), ')');
+  return name.empty() ? Common::WString() : Common::widenString(("\\comp_emu(" + name + ")").c_str());
 }
 
 Identified<lu_computer> findComputerById(lu_computer* context, const char16_t* text) {
   const auto component = extractDiskIdComponent(text, 1);
-  if (!component || component->text != "local") return {};
-  return {context ? context : getLocalComputer(), false, component->hasMore};
+  if (!component) return {};
+  if (component->text == "local") return {context ? context : getLocalComputer(), false, component->hasMore};
+  std::string_view rest = component->text;
+  const auto argument = takeArgument(rest, "comp_emu");
+  if (!argument) return {};
+  const std::string name = unescapeIdChar(unescapeIdChar(std::string(*argument), '('), ')');
+  lu_computer* computer = nextComputer(nullptr);
+  while (computer && !(computer->isEmulated() && computer->getName() == name)) computer = nextComputer(computer);
+  return {computer, false, component->hasMore};
 }
 
 // Disks.
+
+static bool isSameName(std::string_view one, std::string_view other) {
+  const auto small = [](unsigned char c) { return std::tolower(c); };
+  return std::ranges::equal(one, other, {}, small, small);
+}
 
 static Identified<stddisk> findDisk(const VolumeRecords& records, const lu_computer& computer, std::string_view text) {
   const std::vector<stddisk*> disks = disksOf(computer);
@@ -161,19 +205,20 @@ static Identified<stddisk> findDisk(const VolumeRecords& records, const lu_compu
   if (const auto group = takeArgument(text, "hd_grpid")) {
     return choose(disks, [&](stddisk* disk) { return disk->isDynamicVolumeDisk() && disk->getGroupId() == *group; });
   }
-  if (const auto argument = takeArgument(text, "hd_gpt")) {
-    const Bytes guid = bytesFrom(*argument);
+  if (const auto name = takeArgument(text, "hd_emu")) {
+    return choose(disks, [&](stddisk* disk) { return !name->empty() && isSameName(disk->getName(), *name); });
+  }
+  if (const auto guid = scanDiskIdHexArgument(text, "hd_gpt")) {
     return choose(disks, [&](stddisk* disk) { return disk->getDiskGuid() && bytesOf(*disk->getDiskGuid()) == guid; });
   }
   if (const auto argument = takeArgument(text, "hd_sign")) {
     const std::uint32_t signature = numberFrom<std::uint32_t>(*argument, 16).value_or(0);
     return choose(disks, [&](stddisk* disk) { return signature && disk->getSignature() == signature; });
   }
-  if (const auto argument = takeArgument(text, "hd_partsn")) {
-    const Bytes serial = bytesFrom(*argument);
+  if (const auto serial = scanDiskIdHexArgument(text, "hd_partsn")) {
     return choose(disks, [&](stddisk* disk) {
       return std::ranges::any_of(partitionsOf(*disk), [&](const holder* partition) {
-        return serialNumberMatches(records.of(*partition), serial);
+        return serialNumberMatches(records.of(*partition), *serial);
       });
     });
   }
@@ -190,6 +235,7 @@ static Identified<stddisk> findDisk(const VolumeRecords& records, const lu_compu
 static std::vector<std::string> listDiskNames(const VolumeRecords& records, const stddisk& disk) {
   if (disk.isDynamicVolumeDisk()) return {"hd_grpid(" + disk.getGroupId() + ")"};
   std::vector<std::string> names;
+  if (!disk.getName().empty()) names.push_back("hd_emu(" + disk.getName() + ")");
   // A table that isn't there yet gets another GUID each time.
   const bool isPlanned = disk.getLayout(0).state.origin == TableOrigin::planned;
   if (disk.getDiskGuid() && !isPlanned) names.push_back("hd_gpt(" + hexWords(bytesOf(*disk.getDiskGuid())) + ")");
@@ -225,6 +271,14 @@ Identified<stddisk> findDiskById(const VolumeRecords& records, lu_computer* cont
 
 // Partitions.
 
+/// Empty for a partition that is no logical volume, or whose id can't be read.
+static std::string lvmIdOf(const holder& partition) {
+  std::string id;
+  const Common::Error error = const_cast<holder&>(partition).getLvmId(id);
+  traceText(3, error);
+  return error.ok() ? id : std::string();
+}
+
 static Identified<holder> findByGuid(const lu_computer& computer, const Bytes& guid) {
   return choose(partitionsOf(computer), [&](const holder* partition) {
     return partition->getGuid() && bytesOf(*partition->getGuid()) == guid;
@@ -255,12 +309,17 @@ static std::vector<holder*> partitionsOfFamily(const stddisk& disk, std::uint8_t
 
 static Identified<holder> findPartition(const VolumeRecords& records, const lu_computer& computer,
                                         const Identified<stddisk>& disk, std::string_view text) {
-  if (const auto guid = takeArgument(text, "vol_guid")) return findByGuid(computer, bytesFrom(*guid));
+  if (const auto guid = scanDiskIdHexArgument(text, "vol_guid")) return findByGuid(computer, *guid);
+  if (const auto id = takeArgument(text, "vol_lvmuuid")) {
+    return choose(partitionsOf(computer), [&](holder* partition) {
+      return partition->getDisk()->getLayoutStyle(0) == layoutCompositeOther && !id->empty() &&
+             lvmIdOf(*partition) == *id;
+    });
+  }
   if (!disk.object) return {};
-  if (const auto serial = takeArgument(text, "part_sn")) {
+  if (const auto serial = scanDiskIdHexArgument(text, "part_sn")) {
     const auto start = takeArgument(text, "start");
-    return findBySerial(records, disk, bytesFrom(*serial),
-                        numberFrom<std::uint64_t>(start.value_or("0"), 10).value_or(0));
+    return findBySerial(records, disk, *serial, numberFrom<std::uint64_t>(start.value_or("0"), 10).value_or(0));
   }
   if (const auto typeText = takeArgument(text, "part_type")) {
     const auto type = numberFrom<std::uint8_t>(*typeText, 16);
@@ -276,10 +335,13 @@ Common::WString formatVolumeId(const VolumeRecords& records, const holder& parti
   const stddisk* disk = partition.getDisk();
   if (!partition.isPartition() || !disk || !disk->getComputer()) return {};
   const lu_computer& computer = *disk->getComputer();
-  if (const Common::Guid* guid = partition.getGuid(); guid && !findByGuid(computer, bytesOf(*guid)).isUncertain) {
+  const auto onAnyDisk = [&](const std::string& name) {
     const Common::WString start = formatComputerId(computer);
-    const std::string name = "\\hd_ev\\vol_guid(" + hexWords(bytesOf(*guid)) + ")";
-    return start.empty() ? start : start + Common::wideDup(name.c_str());
+    return start.empty() ? start : start + u"\\hd_ev\\" + Common::widenString(name.c_str());
+  };
+  if (const std::string id = lvmIdOf(partition); !id.empty()) return onAnyDisk("vol_lvmuuid(" + id + ")");
+  if (const Common::Guid* guid = partition.getGuid(); guid && !findByGuid(computer, bytesOf(*guid)).isUncertain) {
+    return onAnyDisk("vol_guid(" + hexWords(bytesOf(*guid)) + ")");
   }
   const Common::WString start = formatDiskId(records, *disk);
   if (start.empty()) return {};

@@ -30,3 +30,7 @@ Identified<holder> parseHolderIdentifier(const VolumeRecords& records, lu_comput
 
 /// Four bytes also match the beginning of a longer serial number. Null matches nothing.
 bool serialNumberMatches(const PartitionParameters* volume, std::span<const std::uint8_t> bytes);
+
+/// Writes the character as a percent sign and two digits wherever it stands, and back.
+std::string escapeIdChar(std::string text, char character);
+std::string unescapeIdChar(std::string text, char character);

@@ -1,5 +1,6 @@
 // Queries about the operation in hand.
 #include "engine/command_codes.h"
+#include "engine/model/holder_enumerator.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
 #include "engine/planning/option_bits.h"
@@ -61,6 +62,7 @@ static Answer answerFromWishes(O operation, std::uint32_t code) {
       {Code::wantedAlignmentUnit, [](O o) { return o.alignment.mode; }},
       {Code::allowsLargeClusters, [](O o) { return o.options.allowLargeClusters; }},
       {Code::keepsStart, [](O o) { return o.options.keepStart; }},
+      {Code::operationText, [](O o) { return keepText(o.text); }},
       {Code::copiesAttributes, [](O o) { return o.copiesAttributes; }},
       {Code::flag111, [](O o) { return o.flag111; }},
       {Code::flag117, [](O o) { return o.flag117; }},
@@ -108,7 +110,7 @@ static Answer answerFromEvaluation(EngineState& state, std::uint32_t code) {
   };
   static constexpr QueryRow<O> ofPlacement[] = {
       {Code::minimumSize, [](O o) { return o.minimumSize ? o.minimumSize : o.found.fileSystemSize; }},
-      {Code::placementFits, [](O) { return true; }},
+      {Code::placementFits, [](O o) { return o.isKindForced; }},
       // With the table of a logical partition.
       {Code::placedStart, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
       {Code::placedLength, [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
@@ -130,6 +132,46 @@ static bool isInWork(const EngineState& state) {
   if (!state.operation || !current) return state.operation.has_value();
   const std::uint32_t id = current->getId();
   return id && (id == state.operation->partition || id == state.operation->made);
+}
+
+/// The alignment that an operation on the partition has, or would begin with.
+static AlignmentSetting alignmentFor(const EngineState& state, const holder& partition) {
+  if (isInWork(state)) return alignmentOf(*state.operation);
+  AlignmentWish wish{.sourceDisk = getHolderDiskNumber(&partition),
+                     .sourceUnit = detectHolderAlignmentMode(&partition)};
+  if (const auto future = getHolderVirtFs(partition)) {
+    wish.sectors = future->wishes.alignmentSectors;
+    wish.mode = future->wishes.alignmentMode.value_or(alignAutomatically);
+  }
+  return chooseAlignmentMode(wish, *partition.getDisk());
+}
+
+static bool isInSavedLayout(const holder& partition) {
+  stddisk& disk = *partition.getDisk();
+  for (HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1)); saved.next();) {
+    const holder& item = *saved.current();
+    if (item.isPartition() && item.first == partition.first && item.count == partition.count) return true;
+  }
+  return false;
+}
+
+Answer answerFromAlignment(const EngineState& state, std::uint32_t code, const holder& item) {
+  const auto isOn = [&](std::uint32_t border, std::uint64_t sector) {
+    return item.getDisk() && alignSectorNumber(border, sector, *item.getDisk(), alignmentFor(state, item));
+  };
+  const std::uint64_t last = item.first + item.count - 1;
+  switch (code) {
+    case Code::liesAsSaved:
+      return item.isPartition() && isOn(isCylinderEnd, last) && isInSavedLayout(item);
+    case Code::isStartAligned:
+      return item.first == 0 || isOn(isPartitionStart, item.first);
+    case Code::isEndAligned:
+      return isOn(isCylinderEnd, last);
+    case Code::isOnPhysicalSector:
+      return item.getDisk() && beginsPhysicalSector(*item.getDisk(), item.first);
+    default:
+      return std::nullopt;
+  }
 }
 
 Answer answerFromOperation(EngineState& state, std::uint32_t code) {

@@ -1,5 +1,6 @@
 // Queries about the current holder, the operation in hand, and what is known of a file system.
 #include "engine/command_codes.h"
+#include "engine/files/open_partition.h"
 #include "engine/local/firmware_boot_entries.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
@@ -8,6 +9,7 @@
 #include "engine/planning/option_bits.h"
 #include "engine/queries/queries.h"
 #include "engine/query_codes.h"
+#include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -102,6 +104,17 @@ static bool isVolumeChecked(const EngineState& state, const holder& item) {
   return record && record->verified;
 }
 
+static std::uint64_t extentStartOf(const holder& item) {
+  std::uint64_t first = 0, count = 0;
+  getHolderExtent(item, first, count);
+  return first;
+}
+
+static std::uint64_t stampOf(const holder& item) {
+  std::uint64_t stamp = 0;
+  return item.volume && item.volume->getVolumeStat(stamp).ok() ? stamp : 0;
+}
+
 static Answer answerFromPlace(const EngineState& state, std::uint32_t code, const holder& item) {
   using S = const EngineState&;
   using H = const holder&;
@@ -116,6 +129,8 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::holderDisk, [](S, H h) { return getHolderDiskNumber(&h); }},
       {Code::firstSector, [](S, H h) { return h.first; }},
       {Code::sectorCount, [](S, H h) { return h.count; }},
+      {Code::extentStart, [](S, H h) { return extentStartOf(h); }},
+      {Code::holdsLoader, [](S, H h) { return holderHoldsLoader(h); }},
       {Code::spannedDiskCount, [](S, H h) { return h.getExtents().size(); }},
       // An extent begins with the number of its disk, which is all that callers look for.
       {Code::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
@@ -144,8 +159,15 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::holderGuidToo, [](S, H h) { return addressOf(h.getGuid()); }},
       {Code::underlyingGuid, [](S, H h) { return addressOf(h.getUnderlyingGuid()); }},
       {Code::hiddenValue, [](S, H h) { return h.getEntryValue(); }},
+      {Code::entryType, [](S, H h) { return h.getTypeByte(); }},
+      {Code::gptAttributes, [](S, H h) { return h.getGptAttributes(); }},
+      {Code::holderByte, [](S, H h) { return h.getFlagB(); }},
 
       {Code::volumeName, [](S, H h) { return keepText(getHolderVolumeName(h)); }},
+      {Code::volumeNumber, [](S, H h) { return h.volume ? h.volume->getVolumeNumber() : 0; }},
+      {Code::mountPoint, [](S, H h) { return h.volume ? keepText(getVolumeMountPath(*h.volume)) : 0; }},
+      {Code::labelOfVolume, [](S, H h) { return keepText(h.getVolumeLabel()); }},
+      {Code::volumeStamp, [](S, H h) { return stampOf(h); }},
       {Code::isVolumeChecked, [](S s, H h) { return isVolumeChecked(s, h); }},
       {Code::volumeUsable, [](S, H h) { return h.volume != nullptr; }},
       {Code::volumeState, [](S, H h) { return volumeStateOf(h); }},
@@ -155,7 +177,8 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::holderChanged, [](S s, H h) { return s.callerValue(Code::holderChanged, h.getId()); }},
       {Code::partitionValue, [](S s, H h) { return s.callerValue(Code::partitionValue, h.getId()); }},
   };
-  return answerFromTable(rows, code, state, item);
+  const Answer answer = answerFromTable(rows, code, state, item);
+  return answer ? answer : answerFromAlignment(state, code, item);
 }
 
 static std::uint64_t newFirmwareEntryList(EngineState& state, holder& item) {
@@ -180,7 +203,7 @@ static Answer answerFromVolumeRecord(EngineState& state, std::uint32_t code, con
 
 Answer lu_api_get_item(EngineState& state, std::uint32_t code) {
   if (code == Code::userValue) return state.customOperationValue;
-  if (code == Code::volumesLeftUnlocked) return putOffLockCount;
+  if (code == Code::volumesLeftUnlocked) return putOffLockCount ? state.commitNeeds | commitNeedsLocks : 0;
   if (const Answer answer = answerFromOperation(state, code)) return answer;
 
   holder* item = state.currentHolder.get();

@@ -57,6 +57,7 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
       {EngineCommand::setFlag74, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag74); }},
       {EngineCommand::setFlag79, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag79); }},
       {EngineCommand::setValue149, [](EngineState& s) { return s.callerValue(EngineCommand::setValue149); }},
+      {EngineCommand::setBackupSpeed, [](EngineState& s) { return s.callerValue(EngineCommand::setBackupSpeed); }},
       {EngineCommand::setValue188, [](EngineState& s) { return s.callerValue(EngineCommand::setValue188); }},
       {EngineCommand::setValue189, [](EngineState& s) { return s.callerValue(EngineCommand::setValue189); }},
       {EngineCommand::setFlag368, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag368); }},
@@ -89,7 +90,7 @@ std::uint64_t answerQuery(EngineState& state, std::uint32_t code) {
   for (const auto& answerFrom : {answerFromState, answerFromNames, answerFromComputer, answerFromDisk}) {
     if (const Answer answer = answerFrom(state, code)) return *answer;
   }
-  if (std::ranges::count(Code::unusedValues, code)) return 0;
+  if (std::ranges::count(Code::unusedValues, code) || std::ranges::count(Code::ofBackups, code)) return 0;
   const Answer answer = state.operationListMode ? answerFromReview(state, code) : lu_api_get_item(state, code);
   if (answer) return *answer;
   const bool isKnown = std::ranges::count(Code::unsupported, code);

@@ -25,6 +25,8 @@ Answer lu_api_get_item(EngineState& state, std::uint32_t code);
 Answer answerFromOperation(EngineState& state, std::uint32_t code);
 /// What is different for a partition that isn't there yet.
 Answer answerFromNewPartition(const EngineState& state, std::uint32_t code);
+/// How the holder lies to the borders of the alignment.
+Answer answerFromAlignment(const EngineState& state, std::uint32_t code, const holder& item);
 /// From the operation record under the cursor.
 Answer answerFromReview(EngineState& state, std::uint32_t code);
 Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code);

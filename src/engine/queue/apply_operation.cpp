@@ -72,6 +72,8 @@ class OperationRun {
   Error growWhileMounted();
   Error changeEntryAlone();
 
+  bool isTableInTheWay(std::uint32_t id) const;
+  bool moveTableAside(holder& partition);
   Error clearTablesAway();
   Error growEntry();
   void restoreEntries();
@@ -88,8 +90,8 @@ class OperationRun {
   Placement& place_;
   stddisk& disk_;
   PartitionParameters source_, second_, destination_;
-  std::vector<PartitionPlan> entriesBefore_;  // of those that changed ahead of the contents
-  std::uint64_t tableBefore_ = 0;             // of the partition, if that had to give way
+  std::vector<PartitionPlan> entriesBefore_;                           // of those that changed ahead of the contents
+  std::vector<std::pair<std::uint32_t, std::uint64_t>> tablesBefore_;  // partition and sector of those that gave way
   bool isDamaged_ = false;
   Error miscount_;
   std::uint32_t made_ = 0;
@@ -190,29 +192,46 @@ Error OperationRun::changeEntryAlone() {
 
 // The contents.
 
+bool OperationRun::isTableInTheWay(std::uint32_t id) const {
+  const holder* partition = findPartition(id);
+  return partition && partition->getDisk() == &disk_ && !partition->isPrimary() &&
+         rangesOverlap(partition->parent->first, 1, place_.start, place_.length);
+}
+
+/// The partition keeps its entry. Its table goes where it is to stay, or where such tables usually lie, if it can.
+bool OperationRun::moveTableAside(holder& partition) {
+  const std::uint64_t before = partition.parent->first;
+  const auto moveTo = [&](std::uint64_t sector) {
+    return !rangesOverlap(sector, 1, place_.start, place_.length) && moveTableOf(partition, sector);
+  };
+  const bool staysThere =
+      partition.getId() == plan_.partition && (moveTo(place_.tableStart) || moveTo(place_.start - 1));
+  if (!staysThere && !moveTo(partition.first - 1) && !parkTableOf(partition, place_.start)) return false;
+  tablesBefore_.emplace_back(partition.getId(), before);
+  return true;
+}
+
 /// Tables of logical partitions may lie where the contents go, and all partitions behind them are found through them.
 Error OperationRun::clearTablesAway() {
-  const auto isInTheWay = [&](std::uint32_t id) {
-    const holder* partition = findPartition(id);
-    return partition && partition->getDisk() == &disk_ && !partition->isPrimary() &&
-           rangesOverlap(partition->parent->first, 1, place_.start, place_.length);
+  const auto stepAside = [&](std::uint32_t id) {
+    const bool hasMoved = isTableInTheWay(id) && moveTableAside(*findPartition(id));
+    return hasMoved ? finishTableChange(disk_, true) : Error();
   };
-  if (std::ranges::none_of(leaving(), isInTheWay)) return {};
+  Error error = stepAside(plan_.partition);
   for (const std::uint32_t id : leaving()) {
-    holder* partition = findPartition(id);
-    if (id == plan_.partition || partition->getDisk() != &disk_ || partition->isPrimary()) continue;
-    entriesBefore_.push_back(planOfEntry(*partition));
-    if (partition->volume) traceText(3, partition->volume->deleteVolume());
-    if (Error error = partition->removeSelf(removeWritesTable); error.failed()) return error;
+    if (error.ok()) error = stepAside(id);
   }
-  if (!isInTheWay(plan_.partition)) return {};
-  holder& partition = *findPartition(plan_.partition);
-  const std::uint64_t before = partition.parent->first;
-  if (!moveTableOf(partition, place_.tableStart) && !moveTableOf(partition, place_.start - 1)) {
-    return engineFailure(EngineError::notCreated, {}, &disk_);
+  // Where not a sector is left for a table, those that are to go anyway go first.
+  for (const std::uint32_t id : leaving()) {
+    if (error.failed() || id == plan_.partition || !(isTableInTheWay(id) || isTableInTheWay(plan_.partition))) continue;
+    holder& partition = *findPartition(id);
+    if (partition.getDisk() != &disk_ || partition.isPrimary()) continue;
+    entriesBefore_.push_back(planOfEntry(partition));
+    if (partition.volume) traceText(3, partition.volume->deleteVolume());
+    error = partition.removeSelf(removeWritesTable);
   }
-  tableBefore_ = before;
-  return finishTableChange(disk_, true);
+  if (error.ok()) error = stepAside(plan_.partition);
+  return error.ok() && isTableInTheWay(plan_.partition) ? engineFailure(EngineError::notCreated, {}, &disk_) : error;
 }
 
 /// No file system is ever longer than its entry says.
@@ -232,8 +251,10 @@ Error OperationRun::growEntry() {
 
 /// The first failure is what the user hears of.
 void OperationRun::restoreEntries() {
-  holder* partition = findPartition(plan_.partition);
-  if (tableBefore_ && partition && moveTableOf(*partition, tableBefore_)) traceText(3, finishTableChange(disk_, true));
+  for (const auto& [id, sector] : tablesBefore_) {
+    holder* partition = findPartition(id);
+    if (partition && moveTableOf(*partition, sector)) traceText(3, finishTableChange(disk_, true));
+  }
   for (const PartitionPlan& before : entriesBefore_) {
     Error reason;
     placeOperation(before, true, reason);

@@ -68,13 +68,8 @@ Error carryOutPlacement(EngineState& state) {
 static std::set<stddisk*> findDisksToWrite(const EngineState& state) {
   std::set<stddisk*> disks;
   for (const OperationRecord& record : state.operationRecords) {
-    for (const HolderSnapshot* partition : {record.before.get(), record.after.get(), record.second.get()}) {
-      if (!partition) continue;
-      disks.insert(findDiskByNumber(partition->disk));
-      for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));
-    }
+    if (record.kind != EngineCommand::setUserValue) disks.merge(disksOf(record));  // that one only names a place
   }
-  disks.erase(nullptr);
   return disks;
 }
 
@@ -127,8 +122,9 @@ static Error runQueue(EngineState& state) {
     if (state.cancelRequested && record.code != EngineCommand::endOperation) return canceled();
     state.runningRecord = &record;
     lu_api_set(record.code, record.argument);
-    // A command that the replay refused has nothing to do with the disks.
-    const Error error = record.wasRefused() ? Error() : state.lastError;
+    // A command that the replay refused has nothing to do with the disks, unless the replay ended there.
+    const bool isEnd = record.refusal.code() == EngineError::refusedWhileLocked;
+    const Error error = isEnd ? record.refusal : record.wasRefused() ? Error() : state.lastError;
     if (error.find(resizer::ErrorCode::canceled).failed()) return canceled();
     if (error.failed()) {
       const Placement* place = record.placement ? &*record.placement : record.plan ? &record.plan->placement : nullptr;
@@ -173,7 +169,7 @@ static void beginAnew(EngineState& state) {
   forgetFormerTables();
   state.journal.clearJournal();
   discardDescription(state);
-  state.savedSettings.clear();
+  clearSettings(state.savedSettings);
   saveModel();
   // A cancel was meant for the queue. The caller still wants to know of it.
   const std::uint8_t wasCanceled = state.cancelRequested.exchange(0);
@@ -186,6 +182,7 @@ static void beginAnew(EngineState& state) {
 void lu_api_commit(lu_api_boot_restore* observer) {
   EngineState& state = engineState();
   if (!state.journalApplied) prepareCommit(state);
+  state.commitHasObserver = observer;
   if (observer) observer->begin();
   applyJournal(state);  // the observer may have looked at the disks without what is queued
 

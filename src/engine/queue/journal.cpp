@@ -20,6 +20,11 @@ std::uint32_t Journal::appendJournalRecord(std::uint32_t code, std::uint64_t arg
   return lastSerial_;
 }
 
+std::uint32_t Journal::insertJournalRecord(std::uint32_t code, std::uint64_t argument) {
+  records_.insert(insertionPoint_.value_or(cursor_), {code, argument, ++lastSerial_});
+  return lastSerial_;
+}
+
 // A partition's label, say, is set once, however often the user changes his mind.
 void Journal::dropRepeated(std::uint32_t code) {
   using namespace EngineCommand;

@@ -37,6 +37,9 @@ class Journal {
 
   /// Answers the serial number, which no other record ever gets.
   std::uint32_t appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned = {});
+  /// In front of the record that is being replayed; outside a replay, behind those that are applied.
+  std::uint32_t insertJournalRecord(std::uint32_t code, std::uint64_t argument);
+  void setInsertionPoint(std::optional<Iterator> record) { insertionPoint_ = record; }
   /// What was taken back can't be done again after this.
   void truncateJournalAtCursor();
   /// The oldest one.
@@ -67,5 +70,6 @@ class Journal {
 
   std::list<JournalRecord> records_;
   Iterator cursor_ = records_.end();
+  std::optional<Iterator> insertionPoint_;
   std::uint32_t lastSerial_ = 0;
 };

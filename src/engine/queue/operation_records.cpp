@@ -5,6 +5,8 @@
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
+#include "engine/queue/duration.h"
+#include "engine/state/engine_state.h"
 
 HolderSnapshot::HolderSnapshot(const holder& item, const PartitionParameters* known)
     : id(item.getId()),
@@ -25,61 +27,27 @@ HolderSnapshot::HolderSnapshot(const holder& item, const PartitionParameters* kn
   if (known) parameters = *known;
 }
 
-/// Tables are read and written as often as there are some.
-static std::uint64_t countTables(const HolderSnapshot* partition) {
-  const stddisk* disk = partition ? findDiskByNumber(partition->disk) : nullptr;
-  std::uint64_t count = 0;
-  for (const holder* item = disk ? disk->holders.head : nullptr; item; item = item->link.next) {
-    count += item->isContainer();
-  }
-  return 2 * count;
-}
-
-/// The sectors that an operation transfers.
-static std::uint64_t estimateSectors(const OperationRecord& record, std::uint64_t amount) {
-  using namespace EngineCommand;
-  constexpr std::uint64_t clearedEnds = 137;  // more sectors, but in large pieces
-  switch (record.kind) {
-    case makeActive:
-      return 2;
-    case setLabel:
-      return 1;
-    case deletePartition:
-    case rewriteTable:
-    case setHidden:
-    case setPartitionType:
-    case moveEntry:
-      return 2 * countTables(record.before.get());
-    case cleanDisk:
-      return (amount + 1) * record.value + 1;
-    case makeDynamic:
-      return amount;
-    case wipePartition:
-      return record.before ? record.before->count * record.value : 0;
-    case createPartition:
-    case createPartition13:
-    case convertToCopy:
-      return 2 * countTables(record.after.get()) + clearedEnds;
-    case changePartition:
-      return 2 * (countTables(record.before.get()) + countTables(record.after.get()));
-    case setPlacementMode:  // a partition put back
-      return 2 * (countTables(record.after.get()) + 1);
-    default:
-      return 0;
-  }
-}
-
 OperationRecord& addOperationRecord(OperationRecords& records, std::uint32_t kind,
                                     std::unique_ptr<HolderSnapshot> before, std::unique_ptr<HolderSnapshot> after,
-                                    std::uint64_t amount, std::uint64_t value) {
+                                    std::uint64_t amount, std::uint64_t value, std::unique_ptr<HolderSnapshot> second) {
   OperationRecord& record = records.emplace_back();
   record.kind = kind;
   record.before = std::move(before);
   record.after = std::move(after);
+  record.second = std::move(second);
   record.value = value;
   record.writeLocks = lockedForWritingCount;
-  // Nobody measures how fast the disks are. Progress only needs to know how the operations compare.
-  constexpr std::uint64_t millisecondsPerSector = 512;
-  record.duration = std::max<std::uint64_t>(estimateSectors(record, amount) * millisecondsPerSector, 1);
+  record.duration = estimateDuration(record, amount, engineState().callerValue(EngineCommand::setBackupSpeed));
   return record;
+}
+
+std::set<stddisk*> disksOf(const OperationRecord& record) {
+  std::set<stddisk*> disks;
+  for (const HolderSnapshot* partition : {record.before.get(), record.after.get(), record.second.get()}) {
+    if (!partition) continue;
+    disks.insert(findDiskByNumber(partition->disk));
+    for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));
+  }
+  disks.erase(nullptr);
+  return disks;
 }

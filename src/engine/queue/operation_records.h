@@ -6,6 +6,7 @@
 #include <list>
 #include <memory>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "engine/model/holder.h"
@@ -52,4 +53,8 @@ using OperationRecords = std::list<OperationRecord>;
 /// Adds a record. Amount and value go into the estimate as the kind demands.
 OperationRecord& addOperationRecord(OperationRecords& records, std::uint32_t kind,
                                     std::unique_ptr<HolderSnapshot> before, std::unique_ptr<HolderSnapshot> after,
-                                    std::uint64_t amount = 0, std::uint64_t value = 0);
+                                    std::uint64_t amount = 0, std::uint64_t value = 0,
+                                    std::unique_ptr<HolderSnapshot> second = nullptr);
+inline void clearOperationRecords(OperationRecords& records) { records.clear(); }
+/// Those that its partitions lie on.
+std::set<stddisk*> disksOf(const OperationRecord& record);

@@ -12,7 +12,7 @@
 #include "engine/state/engine_state.h"
 
 void discardDescription(EngineState& state) {
-  state.operationRecords.clear();
+  clearOperationRecords(state.operationRecords);
   state.operationListCursor = state.operationRecords.end();
   state.journalApplied = false;
 }
@@ -22,66 +22,100 @@ void discardRedo(EngineState& state) {
   discardDescription(state);
 }
 
-namespace {
-
-/// While the queue is replayed, the volumes that it writes to stay locked. Those that it doesn't write to any more are
-/// given back afterwards.
-class LocksOfQueue {
- public:
-  LocksOfQueue() {
-    for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
-      for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(1)); saved.next();) {
-        const VolHandlerPtr& volume = saved.current()->volume;
-        if (!volume || !(volume->lockState & volumeLockWrite)) continue;
-        std::ignore = volume->lock(volumeLockOrdinary, 0, true);  // it is locked already
-        traceText(3, volume->releaseLocks(volumeLockWrite));
-        volumes_.push_back(volume);
-      }
+/// Keeps the volumes that the queue writes to locked while it is replayed, and answers them.
+static std::vector<VolHandlerPtr> lockAllVolumesForCommit() {
+  std::vector<VolHandlerPtr> volumes;
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(1)); saved.next();) {
+      const VolHandlerPtr& volume = saved.current()->volume;
+      if (!volume || !(volume->lockState & volumeLockWrite)) continue;
+      std::ignore = volume->lock(volumeLockOrdinary, 0, true);  // it is locked already
+      traceText(3, volume->releaseLocks(volumeLockWrite));
+      volumes.push_back(volume);
     }
   }
-  ~LocksOfQueue() {
-    for (const VolHandlerPtr& volume : volumes_) {
-      if (volume->lockState & volumeLockWrite) continue;
-      traceText(3, volume->releaseLocks(volumeLockOrdinary | volumeLockDeferred));
-    }
+  return volumes;
+}
+
+/// Those that the queue doesn't write to any more.
+static void giveBack(const std::vector<VolHandlerPtr>& volumes) {
+  for (const VolHandlerPtr& volume : volumes) {
+    if (volume->lockState & volumeLockWrite) continue;
+    traceText(3, volume->releaseLocks(volumeLockOrdinary | volumeLockDeferred));
   }
-  LocksOfQueue(const LocksOfQueue&) = delete;
-  LocksOfQueue& operator=(const LocksOfQueue&) = delete;
+}
 
- private:
-  std::vector<VolHandlerPtr> volumes_;
-};
-
-}  // namespace
-
-static void replayJournal(EngineState& state) {
+/// Ends at a command which finds that the replay has come to another result than it was to.
+static void replayJournal(EngineState& state, ReplayMode mode) {
+  Journal& journal = state.journal;
   state.resetSelection();
+  state.commitNeeds = 0;
   const bool wasTrial = std::exchange(state.trialMode, false);
   state.isReplaying = true;
-  for (auto record = state.journal.begin(); record != state.journal.cursor(); ++record) {
+  state.pinsPlaces = mode == ReplayMode::pinning;
+  if (state.pinsPlaces) state.volumeRecords.clearVolumeRecordRefreshFlags();
+  Common::Error deviation;
+  for (auto record = journal.begin(); record != journal.cursor(); ++record) {
     state.runningRecord = &*record;
+    journal.setInsertionPoint(record);
     record->placement.reset();
     record->plan.reset();
     record->wasForOperation = false;
-    lu_api_set(record->code, record->argument);
-    record->refusal = state.lastError;
+    if (deviation.ok()) lu_api_set(record->code, record->argument);
+    record->refusal = deviation.ok() ? state.lastError : deviation;
+    if (record->refusal.code() == EngineError::refusedWhileLocked) deviation = record->refusal;
   }
   state.runningRecord = nullptr;
-  endOperation(state);
-  state.isReplaying = false;
+  journal.setInsertionPoint(std::nullopt);
+  deviation.ok() ? endOperation(state) : dropOperation(state);
+  state.isReplaying = state.pinsPlaces = state.locked = false;
   state.trialMode = wasTrial;
 }
 
-void applyJournal(EngineState& state) {
+void applyJournal(EngineState& state, ReplayMode mode) {
   if (state.journalApplied) return;
   ChangeNotifyBatch batch;
-  std::optional<LocksOfQueue> locks;
-  if (!state.keepVolumesLocked) locks.emplace();
+  const std::vector<VolHandlerPtr> locked =
+      state.keepVolumesLocked ? std::vector<VolHandlerPtr>() : lockAllVolumesForCommit();
   discardDescription(state);
   revertModel();
-  replayJournal(state);
+  replayJournal(state, mode);
+  giveBack(locked);
   const auto refused = std::find_if(state.journal.begin(), state.journal.cursor(),
                                     [](const JournalRecord& record) { return record.wasRefused(); });
   state.lastError = refused == state.journal.cursor() ? Common::Error() : refused->refusal;
   state.journalApplied = true;
+}
+
+std::uint32_t recordPlacementCommands(EngineState& state, bool givesPlace) {
+  namespace Do = EngineCommand;
+  namespace Ask = EngineQuery;
+  const Common::Error errorBefore = state.lastError;
+  const auto insert = [&](std::uint32_t code, std::uint64_t value) {
+    return state.journal.insertJournalRecord(code, value);
+  };
+  const auto insertAnswer = [&](std::uint32_t code, std::uint32_t query) { insert(code, lu_api_get(query)); };
+  const bool isPlaced = lu_api_get(Ask::isPlaced);
+  if (givesPlace && isPlaced) {
+    const bool isSelected = lu_api_get(Ask::isPartitionInWork);
+    insert(Do::assertUnchanged, 2);
+    if (!isSelected) {
+      for (const std::uint32_t setting : {Do::settingsGroup, Do::selectComputer, Do::selectDisk, Do::selectHolder}) {
+        insert(Do::saveSetting, setting);
+      }
+      insert(Do::selectHolderId, Do::holderOfOperation);
+    }
+    insertAnswer(Do::setStart, Ask::placedStart);
+    insertAnswer(Do::setLength, Ask::placedLength);
+    if (!isSelected) insert(Do::restoreSetting, Do::settingsGroup);
+  }
+  insert(Do::assertUnchanged, 1);
+  insert(Ask::isPlaced, isPlaced);
+  if (isPlaced) {
+    insertAnswer(Ask::operationKind, Ask::operationKind);
+    insertAnswer(Ask::placedStart, Ask::placedStart);
+    if (!lu_api_get(Ask::isVolumeDisk)) insertAnswer(Ask::placedLength, Ask::placedLength);
+  }
+  state.lastError = errorBefore;
+  return insert(Do::assertUnchanged, 0);
 }

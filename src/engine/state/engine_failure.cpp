@@ -36,6 +36,10 @@ static TextId textOf(std::uint32_t code) {
       return Text::valueUnknown;
     case EngineError::noComputer:
       return Text::noSuchComputer;
+    case EngineError::refusedWhileLocked:
+      return Text::disksHaveChanged;
+    case EngineError::groupNotJoined:
+      return Text::diskNotMadeDynamic;
     case EngineError::notWritable:
       return Text::diskNotWritable;
     case EngineError::notInTrial:

@@ -36,7 +36,7 @@ void forgetFormerTables() {
 static void forgetQueue(EngineState& state) {
   state.journal.clearJournal();
   discardDescription(state);
-  state.savedSettings.clear();
+  clearSettings(state.savedSettings);
   clearDiskGeometryOverrides(false);
   forgetFormerTables();
 }
@@ -63,17 +63,26 @@ void readChangedTables(EngineState& state) {
   state.volumeRecords.refreshVolumeInformation();
 }
 
-lu_computer* openLocalComputer(EngineState& state) {
+/// While something is queued, what is read draws ids that no replay gives to a partition of the queue.
+static std::unique_ptr<StableHolderIds> keepIdsApart(const EngineState& state) {
+  return state.journal.empty() ? nullptr : std::make_unique<StableHolderIds>();
+}
+
+static lu_computer* openLocalComputer(EngineState& state, std::uint32_t flags) {
   ChangeNotifyBatch batch;
   state.cancelRequested = 0;  // whoever gave up an earlier reading wants this one
   const bool isOpen = getLocalComputer();
-  lu_computer* computer = getOrCreateLocalComputer(state.startupFlags);
-  if (!state.journal.empty()) return computer;
-  if (isOpen) rescanComputers(rescanReadsTables);
-  saveModel();
+  const auto ids = keepIdsApart(state);
+  lu_computer* computer = getOrCreateLocalComputer(flags);
+  if (state.journal.empty()) {
+    if (isOpen) rescanComputers(rescanReadsTables);
+    saveModel();
+  }
   state.volumeRecords.refreshVolumeInformation();
   return computer;
 }
+
+lu_computer* openLocalComputer(EngineState& state) { return openLocalComputer(state, state.startupFlags); }
 
 lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument) {
   ChangeNotifyBatch batch;
@@ -87,27 +96,58 @@ lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument) {
   return computer;
 }
 
+static bool isAbout(const OperationRecord& record, const lu_computer& computer) {
+  return std::ranges::any_of(disksOf(record), [&](const stddisk* disk) { return disk->getComputer() == &computer; });
+}
+
+/// Each step may count on those before it: on their places, and on the ids that they drew.
+static void giveUpStepsFrom(EngineState& state, const lu_computer& computer) {
+  const auto isAboutIt = [&](const OperationRecord& record) { return isAbout(record, computer); };
+  discardRedo(state);
+  for (applyJournal(state); std::ranges::any_of(state.operationRecords, isAboutIt); applyJournal(state)) {
+    state.journal.isJournalEndReached(false) ? state.journal.takeAllBack() : state.journal.takeBack(0);
+    discardRedo(state);
+  }
+}
+
 void closeComputer(EngineState& state, lu_computer& computer) {
   ChangeNotifyBatch batch;
-  resetEngineModel(state);
+  const bool isAlone = nextComputer(nullptr) == &computer && !nextComputer(&computer);
+  if (!isAlone) giveUpStepsFrom(state, computer);
+  if (isAlone || state.operationRecords.empty()) resetEngineModel(state);
   for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next)
     state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
   computer.release();
-  state.selectComputer(getLocalComputer());
+  state.resetSelection();
+}
+
+/// All of them are asked. False if one refuses.
+static bool handFlagsToComputers(std::uint32_t flags) {
+  bool areTaken = true;
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    const Common::Error refusal = computer->start(flags);
+    traceText(1, refusal);
+    areTaken &= refusal.ok();
+  }
+  return areTaken;
 }
 
 void startEngineModel(std::uint32_t flags) {
   EngineState& state = engineState();
-  state.startupFlags = flags;
   if (!modelStarted) {
     installDiskModelHooks();
     state.holderFilter = {};
     setHolderFilter(&state.holderFilter);
     setLetterTypes(true, true);
+    state.startupFlags = flags;
+    if (!(flags & engineStartsFromSaved)) saveModel();
     modelStarted = true;
+  } else if (flags != state.startupFlags && handFlagsToComputers(flags)) {
+    state.startupFlags = flags;
   }
-  if (!(flags & engineStartsWithoutDisks)) openLocalComputer(state);
   resetEngineModel(state);
+  if (flags & engineStartsWithoutDisks) return state.volumeRecords.refreshVolumeInformation();
+  state.selectComputer(openLocalComputer(state, flags));
 }
 
 void shutdownEngineModel() {
@@ -115,6 +155,7 @@ void shutdownEngineModel() {
   disableChangeNotify();
   resetEngineModel(state);
   state.volumeRecords.clear();
+  state.callerValues.clear();
   state.selectComputer(nullptr);
   setHolderFilter(nullptr);
   destroyComputers();
@@ -127,6 +168,19 @@ bool isEngineModelStarted() { return modelStarted; }
 std::uint32_t getStartupFlags() { return engineState().startupFlags; }
 
 // Changes from outside.
+
+/// The system no longer shows them.
+static void dropDeadVolumes(EngineState& state, stddisk& disk) {
+  for (holder* item = disk.holders.head; item;) {
+    holder* next = item->link.next;
+    if (!item->isFreeSpace() && !item->volume) {
+      state.volumeRecords.removeVolumeRecordsOverlapping(disk, item->first, item->count);
+      holderListRemove(disk.holders, item);
+    }
+    item = next;
+  }
+  rebuildFilteredHolderList();
+}
 
 /// Whether a disk is gone.
 static bool takeNoticeOfChanges(EngineState& state, lu_computer& computer) {
@@ -152,13 +206,15 @@ static bool takeNoticeOfChanges(EngineState& state, lu_computer& computer) {
       state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
       dropCoreDisk(computer, *disk);
       computer.removeDisk(*disk);
+    } else if (disk->isDynamicVolumeDisk()) {
+      dropDeadVolumes(state, *disk);
     }
     disk = next;
   }
   return isGone;
 }
 
-static bool refreshComputersAfterChange(EngineState& state) {
+bool refreshComputersAfterChange(EngineState& state) {
   deviceChangeFlag = false;
   bool isGone = false;
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {

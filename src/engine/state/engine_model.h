@@ -10,7 +10,7 @@ struct EngineState;
 lu_computer* openLocalComputer(EngineState& state);
 /// The one that the caller's hook makes of the argument, with its disks read; or null.
 lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument);
-/// Takes its disks out of the model, and with them all that was queued.
+/// Takes its disks out of the model, and with them what was queued from the first step on that is about them.
 void closeComputer(EngineState& state, lu_computer& computer);
 
 /// Makes layouts, drive letters and the numbers of partitions those that revertModel() brings back.
@@ -22,3 +22,5 @@ void resetEngineModel(EngineState& state);
 void forgetFormerTables();
 /// Reads the tables of disks that may have changed. Nothing may be queued.
 void readChangedTables(EngineState& state);
+/// Acts on what the system reported, but reads no table. Answers whether a disk is gone.
+bool refreshComputersAfterChange(EngineState& state);

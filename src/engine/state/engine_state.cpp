@@ -4,6 +4,7 @@
 
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/partition_types.h"
 
 EngineState& engineState() {
   static EngineState state;
@@ -39,6 +40,10 @@ bool EngineState::isOverwritten(const stddisk& disk, std::uint64_t first, std::u
   });
 }
 
+Common::Error EngineState::fixLbaPartitionTypes(stddisk& disk) const {
+  return updateLbaPartitionTypes(*disk.getComputer(), &disk, directMode);
+}
+
 void EngineState::resetSelection() {
   currentDiskNumber = 0;
   currentHolder = {};
@@ -47,6 +52,7 @@ void EngineState::resetSelection() {
   overwritten.clear();
   customOperationValue = progressBytes = 0;
   fileReplacements.clear();
+  for (const std::uint32_t flag : {EngineCommand::setFlag74, EngineCommand::setFlag79}) callerValues.erase({flag, 0});
   operationListMode = operationListShowNew = operationListShowThird = false;
   useVolumeRecord = locked = false;
   lastError = {};

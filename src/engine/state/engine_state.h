@@ -33,6 +33,11 @@ struct FileReplacement {
   Common::WString newFile;
 };
 
+enum CommitNeeds : std::uint32_t {
+  commitNeedsLocks = 0x1,  // that the system has refused so far
+  commitMakesDynamicDisk = 0x200
+};
+
 struct EngineState {
   // The caller's place. Selecting a holder selects its disk and computer, selecting a disk its computer.
   std::uint32_t currentComputerNumber = 0;
@@ -48,17 +53,22 @@ struct EngineState {
   bool trialMode = true;     // nothing is queued, and no partition changes
   bool isReplaying = false;  // the queue is applied to the model, and described
   bool directMode = false;   // the queue is carried out on the disks
+  bool pinsPlaces = false;   // the replay adds commands to the queue that hold its operations to their places
 
   Journal journal;
   bool journalApplied = false;             // the model and the records show what is queued
   JournalRecord* runningRecord = nullptr;  // of a replay or a commit
   OperationRecords operationRecords;
+  std::uint32_t commitNeeds = 0;  // CommitNeeds, as the last replay found them
+  bool commitHasObserver = false;
   std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
   std::optional<PartitionOperation> operation;    // the one in hand
   /// Where the queue writes. What lies there now can't be put back after that.
   std::vector<VolumeExtent> overwritten;
   void noteOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count);
   bool isOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) const;
+  /// Gives FAT partitions that the queue makes on the disk the types that their places demand.
+  [[nodiscard]] Common::Error fixLbaPartitionTypes(stddisk& disk) const;
 
   // What the queries of operation records answer from.
   bool operationListMode = false;
@@ -80,7 +90,7 @@ struct EngineState {
   std::uint64_t callerValue(std::uint32_t command, std::uint32_t object = 0) const;
 
   std::atomic<std::uint8_t> cancelRequested{0};  // set by any thread
-  VolumeRecords volumeRecords{cancelRequested};
+  VolumeRecords volumeRecords{cancelRequested, startupFlags};
   Common::Error lastError;
 };
 

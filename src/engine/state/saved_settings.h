@@ -20,3 +20,5 @@ void pushSetting(EngineState& state, std::uint32_t code);
 /// Gives the newest one back under the code, or under its own if that is 0. With settingsGroup it gives back all of the
 /// newest group. Answers the code that it used; 0 when there was nothing to give back.
 std::uint32_t popSetting(EngineState& state, std::uint32_t code);
+/// Gives none of them back.
+inline void clearSettings(SavedSettings& settings) { settings.clear(); }

@@ -1,10 +1,12 @@
 #include "engine/state/volume_records.h"
 
 #include <filesystem>
+#include <set>
 
 #include "common/trace.h"
 #include "engine/file_system_types.h"
 #include "engine/hooks.h"
+#include "engine/lu_api.h"
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
@@ -30,9 +32,9 @@ static PartitionParameters describePlace(stddisk& disk, std::uint64_t first, std
   return place;
 }
 
-/// Label and free space too, where the type has them.
-static Error readFileSystem(PartitionParameters& place) {
-  Error error = resizer::QuickCheckPartition(place);
+/// Whole: label and free space too, where the type has them.
+static Error readFileSystem(PartitionParameters& place, bool readsWhole = true) {
+  Error error = readsWhole ? resizer::QuickCheckPartition(place) : resizer::ProbePartition(place);
   if (place.error.code() == ErrorCode::unsupportedFS) place.error = {};
   return error.code() == ErrorCode::canceled ? error : Error();
 }
@@ -110,61 +112,157 @@ static std::uint64_t getChangeStamp(const holder& partition) {
   return volume && volume->getNativeHandle() && volume->getVolumeStat(stamp).ok() ? stamp : 0;
 }
 
-bool VolumeRecords::isVolumeRecordStale(const holder& partition) const {
-  if (!liesAtItsOrigin(partition)) return false;  // there is nothing to read before the commit
-  const VolumeRecord* record = known(*partition.getDisk(), partition.first);
-  return !record || record->changeStamp != getChangeStamp(partition);
+const VolumeRecord* VolumeRecords::recordOf(const holder& partition) const {
+  return known(*partition.getDisk(), partition.first);
 }
 
-/// What the disk says of a mounted file system is old.
-static void askSystem(const holder& partition, PartitionParameters& parameters) {
+bool VolumeRecords::findStaleVolumeRecord(const holder& partition, bool readsWhole) const {
+  // There is nothing to read before the commit of what is still to come there.
+  if (!partition.isPartition() || !partition.getDisk() || !liesAtItsOrigin(partition)) return false;
+  const VolumeRecord* record = recordOf(partition);
+  if (!record || record->capturedStamp || record->changeStamp != getChangeStamp(partition)) return true;
+  return readsWhole && record->state == VolumeState::recognised;
+}
+
+/// What the disk says of a mounted file system is old. False for one that isn't mounted.
+static bool askSystem(const holder& partition, PartitionParameters& parameters) {
   Common::WString path;
   const std::uint64_t blockSize = std::uint64_t{parameters.sectorsPerBlock} * parameters.sectorSize;
-  if (!partition.volume || partition.volume->getPathName(path).failed() || path.empty() || blockSize == 0) return;
+  if (!partition.volume || partition.volume->getPathName(path).failed() || path.empty() || blockSize == 0) return false;
   std::error_code failure;
   const std::filesystem::space_info space = std::filesystem::space(path, failure);
   if (!failure) parameters.freeBlocks = std::min<std::uint64_t>(space.free / blockSize, parameters.blockCount);
 
   Windows::VolumeInformation volume;
-  if (Windows::LayerNT::instance().GetVolumeInformationW(path.c_str(), volume) != 0 || volume.label.empty()) return;
-  parameters.label.fill(0);
-  volume.label.copy(parameters.label.data(), parameters.label.size() - 1);
+  if (Windows::LayerNT::instance().GetVolumeInformationW(path.c_str(), volume) == 0 && !volume.label.empty()) {
+    parameters.label.fill(0);
+    volume.label.copy(parameters.label.data(), parameters.label.size() - 1);
+  }
+  return !failure;
 }
 
-void VolumeRecords::computeVolumeRecord(const holder& partition) {
+void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole) {
   stddisk& disk = *partition.getDisk();
   VolumeRecord record;
   record.changeStamp = getChangeStamp(partition);
+  if (const VolumeRecord* old = recordOf(partition)) record.wasCheckAsked = old->wasCheckAsked;
   PartitionParameters& parameters = record.parameters;
   parameters = describePlace(disk, partition.first, partition.count, cancelFlag_);
   parameters.type = mbrTypeToFileSystemKind(partition.getTypeByte());
-  if (readFileSystem(parameters).failed()) return;
+  if (readFileSystem(parameters, readsWhole).failed()) return;
   // No more than that the partition's type promised too much.
   if (parameters.error.code() == ErrorCode::invalidFileSystem) parameters.error = {};
-  askSystem(partition, parameters);
+  if (!readsWhole) {
+    record.state = VolumeState::recognised;
+  } else if (askSystem(partition, parameters)) {
+    record.state = VolumeState::askedOfSystem;
+  }
   if (parameters.type == resizer::FSType::none) {
     Medium medium(disk);
     record.foreignKind = Common::fromUtf8(
         resizer::foreignKindOf(medium, partition.first, partition.count, resizer::LookAt::startAndEnd));
   }
   records_.insert_or_assign({disk.getNumber(), partition.first}, std::move(record));
+  if (const auto future = getHolderVirtFs(partition)) future->refreshVirtFsFromVolumeRecord(*recordOf(partition));
 }
 
-void VolumeRecords::refreshVolumeInformation() {
-  std::vector<const holder*> unread;
-  for (const holder* item = nextHolder(nullptr); item; item = nextHolder(const_cast<holder*>(item))) {
-    if (item->isPartition() && isVolumeRecordStale(*item)) unread.push_back(item);
+/// The disk that the holder's first sectors lie on, if its speed is wanted and not known yet.
+static stddisk* findDiskToMeasure(const holder& item) {
+  const auto extents = item.getExtents();
+  stddisk* disk = extents.empty() ? item.getDisk() : findDiskByNumber(extents.front().diskId);
+  return disk && disk->measuresSpeed && disk->speed == unmeasuredSpeed ? disk : nullptr;
+}
+
+void VolumeRecords::refreshVolumeInformation(RefreshSelection selection) {
+  std::set<stddisk*> unmeasured;
+  std::vector<std::pair<const holder*, bool>> unread;
+  for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) {
+    const bool isSelected = (selection.byLevel && getEffectiveHolderLevel(*item) != 0) ||
+                            (selection.holderId != 0 && item->getId() == selection.holderId);
+    if (isSelected || !(startupFlags_ & engineMeasuresSelected)) unmeasured.insert(findDiskToMeasure(*item));
+    const bool readsWhole = isSelected || !(startupFlags_ & engineReadsSelected);
+    if (findStaleVolumeRecord(*item, readsWhole)) unread.emplace_back(item, readsWhole);
   }
-  const auto total = static_cast<std::uint32_t>(unread.size());
-  for (std::uint32_t done = 0; done < total; ++done) {
-    Engine::callProgressHook(unread[done]->getId(), 1, done, total);
-    computeVolumeRecord(*unread[done]);
+  unmeasured.erase(nullptr);
+
+  const auto total = static_cast<std::uint32_t>(unmeasured.size() + unread.size());
+  std::uint32_t done = 0;
+  for (stddisk* disk : unmeasured) {
+    Engine::callProgressHook(0, 1, done++, total);
+    measureDiskSpeed(*disk);
+  }
+  for (const auto& [partition, readsWhole] : unread) {
+    Engine::callProgressHook(partition->getId(), 1, done++, total);
+    computeVolumeRecord(*partition, readsWhole);
   }
   if (total) Engine::callProgressHook(0, 0, total, total);
 }
 
 void VolumeRecords::refreshVolumeInformation(const holder& partition) {
-  if (partition.isPartition() && partition.getDisk() && isVolumeRecordStale(partition)) computeVolumeRecord(partition);
+  if (findStaleVolumeRecord(partition, true)) computeVolumeRecord(partition);
+}
+
+// The full check.
+
+bool VolumeRecords::needsFullCheck(const VolumeRecord* record, std::uint32_t flags) const {
+  return flags & refreshChecksInFull || !(startupFlags_ & engineChecksQuickly) ||
+         (flags & refreshChecksAgain && record && record->wasCheckAsked);
+}
+
+bool VolumeRecords::isVolumeRecordStale(const holder& partition, std::uint32_t flags) const {
+  if (findStaleVolumeRecord(partition, true)) return true;
+  const VolumeRecord* record = partition.isPartition() && liesAtItsOrigin(partition) ? recordOf(partition) : nullptr;
+  if (!record || record->parameters.error.failed() || record->checked) return false;
+  return needsFullCheck(record, flags);
+}
+
+std::uint32_t VolumeRecords::countStaleVolumeRecords(const stddisk& disk) const {
+  std::uint32_t count = 0;
+  for (const holder* item = disk.holders.head; item; item = item->link.next) count += isVolumeRecordStale(*item, 0);
+  return count;
+}
+
+/// Nothing is wrong with a file system that no processor can check.
+static Error damageOf(const PartitionParameters& volume) {
+  const std::uint32_t code = volume.error.code();
+  return code == ErrorCode::unsupportedFS || code == ErrorCode::unsupportedFSVersion ? Error() : volume.error;
+}
+
+Error VolumeRecords::refreshVolumeRecord(const holder& partition, std::uint32_t flags, bool& wasRefreshed) {
+  wasRefreshed = isVolumeRecordStale(partition, flags);
+  Engine::ProgressCount& progress = Engine::getProgressCount();
+  if (wasRefreshed) {
+    if (progress.total == 0) progress = {0, 1};
+    Engine::callProgressHook(partition.getId(), 1, progress.done, progress.total);
+    refreshVolumeInformation(partition);
+  }
+  const bool checks = needsFullCheck(recordOf(partition), flags);
+  const PartitionParameters* known = of(partition);
+  Error error = resizer::Canceled();
+  if (known) error = damageOf(checks ? readPartitionParametersComplete(partition) : *known);
+  if (const auto record = records_.find({partition.getDisk()->getNumber(), partition.first});
+      record != records_.end()) {
+    record->second.wasCheckAsked |= checks;
+  }
+  if (!wasRefreshed) return error;
+  if (++progress.done >= progress.total) Engine::resetProgress(0);
+  if (error.failed() && error.code() != ErrorCode::canceled && !(flags & refreshQuietly)) {
+    Engine::callErrorHook(0, partition.getId(), EngineCommand::handOverParameters, error, flags & refreshOfManyVolumes);
+  }
+  return error;
+}
+
+void VolumeRecords::captureChangeStamp(const virt_fs& future, bool isLocking) {
+  const auto record = future.origin ? records_.find({future.origin->diskId, future.origin->first}) : records_.end();
+  holder* partition = nextHolder(nullptr);
+  while (partition && getHolderVirtFs(*partition).get() != &future) partition = nextHolder(partition);
+  if (record == records_.end() || !partition || !liesAtItsOrigin(*partition)) return;
+  const std::uint64_t stamp = getChangeStamp(*partition);
+  record->second.capturedStamp = isLocking && stamp != record->second.changeStamp ? stamp : 0;
+}
+
+void VolumeRecords::clearVolumeRecordRefreshFlags() {
+  for (auto& [place, record] : records_) record.wasCheckAsked = false;
 }
 
 PartitionParameters VolumeRecords::check(const VolumeExtent& place) {
@@ -185,7 +283,9 @@ PartitionParameters VolumeRecords::check(const VolumeExtent& place) {
   const bool mayPass = result.error.code() == ErrorCode::canceled || result.error.code() == ErrorCode::readFailed;
   if (!record || mayPass) return result;
   record->checked = result;
-  if (result.error.ok() && !record->isFind) record->parameters = result;
+  if (result.error.failed() || record->isFind) return result;
+  record->parameters = result;
+  record->state = VolumeState::checked;
   return result;
 }
 

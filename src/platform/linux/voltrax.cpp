@@ -122,7 +122,10 @@ void vxDoneLib() {
   guard.lock();
   state.drives.clear();
   state.volumes.clear();
+  state.globalFlags = 0;
 }
+
+void vxSetGlobalFlags(std::uint32_t flags) { library().globalFlags = flags; }
 
 void vxAddNotification(VxNotification callback) {
   Library& state = library();
@@ -192,8 +195,9 @@ std::string vxGetBusyDrive() { return vx::DiskAccess::oldest(); }
 Error vxInvalidateDrive(VxDrive& drive) {
   drive.forget();
   if (const int error = drive.flush()) return drive.failure(error);
+  if (library().globalFlags & vxKeepsSystemsPartitions) return {};
   std::vector<vx::TablePartition> partitions;
-  if (Error error = drive.table(partitions); error.failed()) return error;
+  if (Error error = drive.isOffline ? Error() : drive.table(partitions); error.failed()) return error;
   std::vector<vx::KernelPartition> wanted;
   for (vx::TablePartition partition : partitions) {
     // Of an extended partition the kernel shows no more than the room for a boot loader.

@@ -26,6 +26,7 @@ inline constexpr std::uint32_t accessDenied = 5;
 inline constexpr std::uint32_t noSuchVolume = 20;
 inline constexpr std::uint32_t mediumError = 23;
 inline constexpr std::uint32_t lockHeld = 33;
+inline constexpr std::uint32_t notSupported = 50;
 inline constexpr std::uint32_t badValue = 87;
 }  // namespace VxStatus
 
@@ -41,6 +42,9 @@ struct VxInitInfo {
 /// Fails when SALVADEX_DISKS or SALVADEX_FAULTS can't be used as they stand.
 [[nodiscard]] Common::Error vxInitLibEx(VxInitInfo& info);
 void vxDoneLib();
+/// From then on the system keeps the partitions that it knows, whatever is written to the tables.
+inline constexpr std::uint32_t vxKeepsSystemsPartitions = 1;
+void vxSetGlobalFlags(std::uint32_t flags);
 
 struct VxNotifyRecord {
   enum Kind : std::uint32_t { diskSet = 1, allDisks = 2, disk = 4, volume = 16, diskRange = 64 };
@@ -65,6 +69,7 @@ struct VxDriveInfo {
 
   std::string path;  // "/dev/sda", or that of the image
   std::string model;
+  std::uint64_t identity = 0;  // the same under another name or number; 0: the disk tells none
   std::uint64_t sectorCount = 0;
   std::uint32_t sectorSize = 512, physicalSectorSize = 512;
   std::uint32_t alignmentOffset = 0;  // in bytes
@@ -99,6 +104,22 @@ Common::WString vxGetLockDriveOwner(VxDrive& drive);
 /// Reports what could not be written. The disk itself is closed when nobody has it open any more.
 [[nodiscard]] Common::Error vxClose(VxDriveHandle& drive);
 
+struct VxCreateDiskParams {
+  bool isGpt = false;
+  std::uint32_t signature = 0;  // of an MBR
+  Common::Guid diskGuid;        // of a GPT
+};
+/// Writes an empty table in place of the disk's. Boot code stays. Refused while one of its partitions is in use.
+[[nodiscard]] Common::Error vxInitializeDrive(VxDrive& drive, const VxCreateDiskParams& params);
+/// The system lets go of the disk's partitions until it is on line again. Refused while one of them is in use.
+[[nodiscard]] Common::Error vxMakeDriveOffline(VxDrive& drive);
+[[nodiscard]] Common::Error vxMakeDriveOnline(VxDrive& drive);
+/// Takes the disk off line and out of the system. Only drivers of the SCSI family can.
+[[nodiscard]] Common::Error vxMakeDriveInvisible(VxDrive& drive);
+/// This system has no letters: only 0, for none, can be set.
+[[nodiscard]] Common::Error vxSetVolumeLetterEx(VxDrive& drive, std::uint64_t first, std::uint64_t count,
+                                                std::uint8_t letter);
+
 // Volumes. They are numbered from 1, and a number stays with its partition as long as the library runs.
 
 struct VxVolumeInfo {
@@ -113,6 +134,7 @@ struct VxVolumeInfo {
 struct VxOpenFiles {
   std::uint32_t process = 0;
   std::vector<std::string> files;
+  std::vector<std::uint64_t> fileIds;  // their inodes
 };
 
 /// The highest number. Those of partitions that are gone answer noSuchVolume.
@@ -137,6 +159,9 @@ std::uint32_t vxNumberOf(const VxVolume& volume);
 /// A number that changes with each write, by whomever.
 [[nodiscard]] Common::Error vxGetVolumeStat(VxVolume& volume, std::uint64_t& stamp);
 [[nodiscard]] Common::Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files);
+/// The inodes of the same files, ascending and each once.
+[[nodiscard]] Common::Error vxGetVolumeOpenedFileIDs(VxVolume& volume, std::vector<std::uint64_t>& ids);
+[[nodiscard]] Common::Error vxSetVolumeLetter(VxVolume& volume, std::uint8_t letter);
 
 // Each expects the table to be written already, and makes the system follow. A new volume that the system can't show
 // before its next start, because the disk is in use, is noSuchVolume.

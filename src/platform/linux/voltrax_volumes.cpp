@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <set>
 
 #include "platform/linux/disks/library.h"
 #include "platform/linux/disks/open_files.h"
@@ -218,6 +219,19 @@ Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files) 
   }
   if (!devices.empty()) files = vx::findOpenFiles(devices);
   return {};
+}
+
+Error vxGetVolumeOpenedFileIDs(VxVolume& volume, std::vector<std::uint64_t>& ids) {
+  std::vector<VxOpenFiles> programs;
+  const Error error = vxGetVolumeOpenedFiles(volume, programs);
+  std::set<std::uint64_t> found;
+  for (const VxOpenFiles& program : programs) found.insert(program.fileIds.begin(), program.fileIds.end());
+  ids.assign(found.begin(), found.end());
+  return error;
+}
+
+Error vxSetVolumeLetter(VxVolume& volume, std::uint8_t letter) {
+  return vxSetVolumeLetterEx(*volume.drive, volume.first, volume.count, letter);
 }
 
 Error vxCreateVolumeEx(VxDrive& drive, std::uint64_t first, VxVolumeHandle& volume) {

@@ -51,6 +51,7 @@ class BlockDevice final : public DiskSource {
     info.isReadOnly = number("ro") != 0;
     info.isRemovable = number("removable") != 0;
     info.model = model();
+    info.identity = identity();
     const std::string place = folder_.string();
     info.bus = place.find("/usb") != std::string::npos         ? VxDriveInfo::usb
                : folder_.filename().string().starts_with("hd") ? VxDriveInfo::ide
@@ -126,6 +127,12 @@ class BlockDevice final : public DiskSource {
     return result;
   }
 
+  int remove() override {
+    const UniqueFd control(::open((folder_ / "device/delete").c_str(), O_WRONLY | O_CLOEXEC));
+    if (!control.isOpen()) return errno == ENOENT ? ENOTSUP : errno;
+    return ::write(control.get(), "1", 1) == 1 ? 0 : errno;
+  }
+
   int lockPartition(std::uint64_t first) override {
     UniqueFd claim;
     const std::string node = nodeAt(first);
@@ -172,12 +179,20 @@ class BlockDevice final : public DiskSource {
     return readNumber(folder_ / name, fallback);
   }
 
-  std::string model() const {
-    for (const char* name : {"device/model", "device/name", "loop/backing_file"}) {
+  /// The first of these files that says anything.
+  std::string firstOf(std::initializer_list<const char*> names) const {
+    for (const char* name : names) {
       const auto text = readSmallFile(folder_ / name);
       if (text && !text->empty()) return *text;
     }
     return {};
+  }
+
+  std::string model() const { return firstOf({"device/model", "device/name", "loop/backing_file"}); }
+
+  std::uint64_t identity() const {
+    const std::string text = firstOf({"wwid", "device/wwid", "serial", "device/serial", "loop/backing_file"});
+    return text.empty() ? 0 : std::hash<std::string>()(text);
   }
 
   /// The node of the partition that begins there, or of the disk itself when it has none.

@@ -29,6 +29,7 @@ class DiskImage final : public DiskSource {
     info.sectorSize = info.physicalSectorSize = sectorSize_;
     info.sectorCount = static_cast<std::uint64_t>(status.st_size) / sectorSize_;
     info.isReadOnly = access(path().c_str(), W_OK) != 0;
+    info.identity = std::uint64_t{status.st_dev} << 40 ^ status.st_ino;
     return 0;
   }
 

@@ -1,6 +1,7 @@
 // What stands behind a drive: a device of the kernel, or a file that holds a disk's bytes.
 #pragma once
 
+#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -63,6 +64,8 @@ class DiskSource {
   /// Makes the kernel's partitions these ones and leaves alone those that are the same already. EBUSY when one that
   /// would have to go is in use; everything else is done all the same.
   virtual int setPartitions(const std::vector<KernelPartition>&) { return 0; }
+  /// Takes the disk out of the system. ENOTSUP where its driver can't.
+  virtual int remove() { return ENOTSUP; }
 
   /// Keeps a partition, told by its first byte, from being mounted. EBUSY when something uses it.
   virtual int lockPartition(std::uint64_t) { return 0; }

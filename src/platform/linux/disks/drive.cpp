@@ -124,6 +124,7 @@ Common::Error VxDrive::table(std::vector<vx::TablePartition>& partitions) {
 }
 
 std::vector<vx::KernelPartition> VxDrive::volumes() {
+  if (isOffline) return {};
   {
     const std::scoped_lock guard(lock_);
     if (volumes_) return *volumes_;

@@ -1,6 +1,7 @@
 // An open disk of the library.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
 #include <optional>
@@ -48,6 +49,7 @@ class VxDrive final : public Fdisk::SimpleDisk, public std::enable_shared_from_t
 
   const std::uint32_t number;
   const std::unique_ptr<vx::DiskSource> source;
+  std::atomic<bool> isOffline = false;  // the system is to show none of its partitions
 
  private:
   int read(std::uint64_t offset, std::byte* data, std::size_t size);

@@ -1,6 +1,7 @@
 // What the disk library knows while it runs: the disks and volumes with their numbers, and who hears of changes.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
@@ -35,6 +36,8 @@ struct Library {
   std::vector<KnownDrive> drives;
   std::vector<KnownVolume> volumes;
   std::shared_ptr<DiskWatch> watch;
+
+  std::atomic<std::uint32_t> globalFlags = 0;
 
   std::shared_mutex callbackLock;  // shared while they run, for they may notify in turn
   std::vector<VxNotification> callbacks;

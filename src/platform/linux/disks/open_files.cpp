@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
-#include <set>
+#include <map>
 
 namespace vx {
 
@@ -20,13 +20,13 @@ std::vector<VxOpenFiles> findOpenFiles(const std::vector<std::uint64_t>& devices
     if (std::from_chars(name.data(), name.data() + name.size(), program.process).ptr != name.data() + name.size())
       continue;
 
-    std::set<std::string> files;
+    std::map<std::string, std::uint64_t> files;
     const auto look = [&](const fs::path& link) {
       struct stat status {};
       if (stat(link.c_str(), &status) != 0 || std::find(devices.begin(), devices.end(), status.st_dev) == devices.end())
         return;
       std::error_code failed;
-      if (std::string target = fs::read_symlink(link, failed); !failed) files.insert(std::move(target));
+      if (std::string target = fs::read_symlink(link, failed); !failed) files.emplace(std::move(target), status.st_ino);
     };
     look(entry.path() / "cwd");
     look(entry.path() / "root");
@@ -35,7 +35,10 @@ std::vector<VxOpenFiles> findOpenFiles(const std::vector<std::uint64_t>& devices
       std::error_code closed;
       for (const auto& file : fs::directory_iterator(entry.path() / folder, closed)) look(file.path());
     }
-    program.files.assign(files.begin(), files.end());
+    for (const auto& [path, inode] : files) {
+      program.files.push_back(path);
+      program.fileIds.push_back(inode);
+    }
     if (!program.files.empty()) programs.push_back(std::move(program));
   }
   std::sort(programs.begin(), programs.end(), [](const auto& a, const auto& b) { return a.process < b.process; });
