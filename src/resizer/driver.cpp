@@ -171,6 +171,8 @@ Error MergePartitions(GenericPartitionInfo& destination, const GenericPartitionI
 static void rebuildWithLabel(GenericPartitionInfo& volume, const DestinationOptions& wanted, bool& changed) {
   DestinationOptions options;
   options.type = volume.type;
+  options.sectorsPerBlock = volume.sectorsPerBlock;
+  options.allowLargeClusters = options.smallFat32 = true;  // as it is already
   options.labelPresent = wanted.labelPresent;
   options.label = wanted.label;
   options.keepStart = options.keepPlacement = true;

@@ -17,6 +17,26 @@ constexpr std::uint8_t fat16[] = {
 constexpr std::uint8_t fat32[] = {
 #include "fat32_bootmgr.bytes"
 };
+constexpr std::uint8_t ownLoaders[][512] = {
+    {
+#include "fat16_own_a.bytes"
+    },
+    {
+#include "fat16_own_b.bytes"
+    },
+    {
+#include "fat16_own_c.bytes"
+    },
+    {
+#include "fat32_own_a.bytes"
+    },
+    {
+#include "fat32_own_b.bytes"
+    },
+    {
+#include "fat32_own_c.bytes"
+    },
+};
 constexpr std::uint8_t ntfs[] = {
 #include "ntfs_bootmgr.bytes"
 };
@@ -27,6 +47,10 @@ constinit const std::span<const std::uint8_t> mbrBootProgram = mbr;
 constinit const std::span<const std::uint8_t> fat16BootImage = fat16;
 constinit const std::span<const std::uint8_t> fat32BootImage = fat32;
 constinit const std::span<const std::uint8_t> ntfsBootImage = ntfs;
+
+std::span<const std::uint8_t> ownLoaderBootImage(bool isFat32, unsigned variant) {
+  return ownLoaders[(isFat32 ? ownLoaderVariants : 0) + variant];
+}
 
 void putBootImage(std::span<const std::uint8_t> image, std::span<std::byte> sectors) {
   if (sectors.size() < image.size()) throw internalError("no room for the boot program");

@@ -15,7 +15,11 @@ extern const std::span<const std::uint8_t> fat16BootImage;  // FAT12 too
 extern const std::span<const std::uint8_t> fat32BootImage;
 extern const std::span<const std::uint8_t> ntfsBootImage;  // 4,037 bytes
 
-/// Lays one of these three over the first sectors of a volume, which must hold it. The parameters stay.
+/// The same on FAT for the maker's own loader. The first variant has the file's name at byte 440, the others at 477.
+inline constexpr unsigned ownLoaderVariants = 3;
+std::span<const std::uint8_t> ownLoaderBootImage(bool isFat32, unsigned variant);
+
+/// Lays one of these over the first sectors of a volume, which must hold it. The parameters stay.
 void putBootImage(std::span<const std::uint8_t> image, std::span<std::byte> sectors);
 
 }  // namespace resizer

@@ -1,5 +1,6 @@
 ; The boot sector of a FAT volume that starts the file LOADER. With FAT32 defined for that, else for FAT12 and FAT16.
-; The parameters are left empty: they are the volume's.
+; The parameters are left empty: they are the volume's. NAME_AT puts the loader's name where others look for it, and
+; VARIANT tells those apart that have it in the same place.
 
 %include "boot_sector.inc"
 
@@ -40,6 +41,9 @@ LABEL_OR_FOLDER     equ 0x18
         times CODE - ($ - $$) db 0
 
 start:  SET_UP
+%ifdef VARIANT
+        times VARIANT nop
+%endif
         movzx eax, byte [fatCount]
 %ifdef FAT32
         mul dword [fatSectors]
@@ -176,20 +180,35 @@ readFat:
         pop bx
         ret
 
+        READ_SECTOR_AND_FAIL
+
+%macro REST 0
 addReserved:
         movzx ecx, word [reservedSectors]
         add eax, ecx
         ret
 
-        READ_SECTOR_AND_FAIL
+diskErrorText:  db "Disk error"
+restartText:    db 13, 10, 0
+%endmacro
+
+%ifndef NAME_AT
+%define NAME_AT 477
+%endif
+%if NAME_AT > 460
+        REST
+%endif
 
 ; By this name, filled up as in a folder, others tell which system the volume starts.
+        times NAME_AT - 3 - ($ - $$) db 0
 missingText:    db "No "
 name:           db LOADER
                 times 11 - ($ - name) db " "
                 db 0
-diskErrorText:  db "Disk error"
-restartText:    db 13, 10, 0
+
+%if NAME_AT <= 460
+        REST
+%endif
 
         times 510 - ($ - $$) db 0
         dw 0xAA55

@@ -1,175 +1,221 @@
 #include "resizer/fat/check.h"
 
-#include "resizer/fat/names.h"
-
 namespace resizer {
 
 using namespace Fat;
 
-namespace {
-
-/// How many entries a long name takes in front of its short one; 0 when they don't fit together.
-std::size_t CheckLongName(std::span<const DirectoryEntry> entries) {
-  const auto first = std::bit_cast<LongNamePart>(entries[0]);
-  const std::size_t count = first.order & ~LongNamePart::isLast;
-  if (!(first.order & LongNamePart::isLast) || count == 0 || count > LongNamePart::most || count >= entries.size())
-    return 0;
-  for (std::size_t i = 0; i < count; ++i) {
-    const auto part = std::bit_cast<LongNamePart>(entries[i]);
-    const bool isNext = i == 0 || part.order == count - i;
-    if (!isNext || !entries[i].isLongName() || part.cluster.value() || part.checksum != first.checksum) return 0;
-  }
-  const DirectoryEntry& shortEntry = entries[count];
-  const bool isFree = shortEntry.name[0] == DirectoryEntry::deleted || shortEntry.attributes & DirectoryEntry::label;
-  return isFree || checksumOf(shortEntry.name) != first.checksum ? 0 : count;
-}
-
-}  // namespace
-
-FATProcessor::Check::Check(FATProcessor& volume, Table& table) : volume_(volume), table_(table), claimed_(table.end()) {
-  table_.keepWhole();
-}
-
-void FATProcessor::Check::run() {
+void FATProcessor::Check::run(bool comparesTables) {
+  readTables(comparesTables && mode_ == Mode::full);
+  volume_.ReadRootDirectory();
   volume_.fileCount_ = volume_.directoryCount_ = volume_.dataBytes_ = volume_.badBlocks_ = 0;
-  compareTables();
-  for (std::uint32_t cluster = Table::firstCluster; cluster < table_.end(); ++cluster) {
-    if (table_[cluster] != Table::bad) continue;
-    claim(cluster);
-    ++volume_.badBlocks_;
+  volume_.clusterNeeds_ = {};
+  claimed_.Resize(chains_.size());
+  if (mode_ == Mode::full) {
+    volume_.contents_.heads.Resize(chains_.size());
+    volume_.contents_.directories.Resize(chains_.size());
+    volume_.contents_.usedSectors.Reset(chains_.size(), volume_.sectorsPerBlock_);
   }
+  claimBadClusters();
 
-  if (volume_.rootCluster_) claimDirectory(volume_.rootCluster_);
-  parents_.emplace(volume_.rootCluster_, 0);
+  const std::uint32_t root = volume_.geometry_.rootCluster;
+  if (root) claimDirectory(root);
+  volume_.rootEntriesInUse_ = 1 + checkEntries(volume_.root_, root);
+  StoreFileSize(std::nullopt, volume_.rootEntriesInUse_ * sizeof(DirectoryEntry), true);
   // In the order in which they lie on the disk, as far as they are known.
   for (std::uint32_t last = 0; !parents_.empty();) {
     auto next = parents_.lower_bound(last);
     if (next == parents_.end()) next = parents_.begin();
     const auto [cluster, parent] = *next;
     parents_.erase(next);
-    checkDirectory(cluster, parent);
+    checkSubdirectory(cluster, parent);
     last = cluster;
   }
-  claimLostFiles();
+  claimLostChains();
+  finishAnnouncing();
 }
 
-void FATProcessor::Check::compareTables() {
-  // Marks of one meaning may have several values.
-  const auto meaning = [&](std::uint32_t entry) {
-    if (entry >= Table::endOfFile) return Table::endOfFile;
-    return entry == Table::free || entry == Table::bad || table_.isCluster(entry) ? entry : 1;
+void FATProcessor::Check::readTables(bool compares) {
+  const Fat::Geometry& geometry = volume_.geometry_;
+  Table active(volume_, geometry, geometry.activeTable);
+  if (!active.isMarkedSound()) volume_.processorFlags_ |= NeedsCheck;
+  chains_.LoadFAT(active);
+  volume_.freeBlocks_ = volume_.blockCount_ - chains_.size();
+  volume_.UpdateMinimumSize();
+  for (std::uint32_t number = 0; compares && geometry.keepsAllTables && number < geometry.tableCount; ++number) {
+    Table copy(volume_, geometry, number);
+    if (number == geometry.activeTable || chains_.agreesWith(copy)) continue;
+    volume_.processorFlags_ |= TablesDiffer;
+    return;
+  }
+}
+
+void FATProcessor::Check::claim(std::uint64_t rank) {
+  if (claimed_.test(rank)) throw CorruptFAT();
+  claimed_.SetRange(rank, rank + 1, true);
+}
+
+void FATProcessor::Check::claimBadClusters() {
+  for (std::uint64_t rank = 0; rank < chains_.size(); ++rank) {
+    if (chains_.next(rank) != Chains::bad) continue;
+    claim(rank);
+    announce(rank);
+    ++volume_.badBlocks_;
+  }
+}
+
+// Directories.
+
+std::uint64_t FATProcessor::Check::claimDirectory(std::uint32_t cluster) {
+  std::uint64_t count = 0;
+  auto link = static_cast<Chains::Link>(volume_.rankOfCluster(cluster));
+  for (; link >= 0; link = chains_.next(link), ++count) {
+    claim(link);
+    announce(link);
+  }
+  if (link != Chains::end) throw CorruptFAT();
+  return count;
+}
+
+void FATProcessor::Check::EnqueueDirectory(std::uint32_t cluster, std::uint32_t parent) {
+  const std::uint64_t clusters = claimDirectory(cluster);
+  if (mode_ == Mode::quick) return StoreFileSize(volume_.rankOfCluster(cluster), clusters * volume_.blockSize(), true);
+  parents_.emplace(cluster, parent);
+}
+
+void FATProcessor::Check::checkSubdirectory(std::uint32_t cluster, std::uint32_t parent) {
+  const std::uint64_t rank = volume_.rankOfCluster(cluster);
+  const Directory entries = volume_.readDirectory(rank);
+  // A directory in the root directory names it by 0 or by its cluster.
+  const auto leadsTo = [&](const DirectoryEntry& entry, const ShortName& name, std::uint32_t expected) {
+    const std::uint32_t found = volume_.GetFirstCluster(entry);
+    return entry.name == name && entry.isDirectory() && !(entry.attributes & DirectoryEntry::label) &&
+           (found ? found : volume_.geometry_.rootCluster) == expected;
   };
-  for (std::uint32_t number = 0; volume_.keepsAllTables_ && number < volume_.tableCount_; ++number) {
-    if (number == volume_.activeTable_) continue;
-    Table copy = volume_.openTable(number);
-    for (std::uint32_t cluster = Table::firstCluster; cluster < table_.end(); ++cluster) {
-      if (meaning(copy[cluster]) == meaning(table_[cluster])) continue;
-      volume_.processorFlags_ |= TablesDiffer;
-      return;
-    }
+  constexpr std::size_t dots = 2;
+  if (entries.size() < dots || !leadsTo(entries[0], DirectoryEntry::itself, cluster) ||
+      !leadsTo(entries[1], DirectoryEntry::parent, parent)) {
+    throw CorruptDirectory();
   }
+  const std::uint64_t kept = dots + checkEntries(std::span(entries).subspan(dots), cluster);
+  StoreFileSize(rank, kept * sizeof(DirectoryEntry), true);
 }
 
-void FATProcessor::Check::claim(std::uint32_t cluster) {
-  if (claimed_.test(cluster) || table_[cluster] == Table::free) throw CorruptFAT();
-  claimed_.SetRange(cluster, cluster + 1, true);
-}
-
-void FATProcessor::Check::claimDirectory(std::uint32_t cluster) {
-  if (!table_.isCluster(cluster)) throw CorruptDirectory();
-  for (; table_.isCluster(cluster); cluster = table_[cluster]) claim(cluster);
-  if (cluster < Table::endOfFile) throw CorruptFAT();
-}
-
-void FATProcessor::Check::claimFile(const DirectoryEntry& entry) {
-  const std::uint64_t size = entry.size.value(), clusterSize = volume_.sectorsPerBlock_ * volume_.sectorSize_;
-  std::uint32_t cluster = volume_.clusterOf(entry);
-  if (!table_.isCluster(cluster)) throw CorruptDirectory();
-  std::uint64_t length = clusterSize;
-  for (claim(cluster); length < size && table_.isCluster(table_[cluster]); length += clusterSize) {
-    cluster = table_[cluster];
-    claim(cluster);
-  }
-
-  const bool isEnd = table_[cluster] >= Table::endOfFile;
-  ++volume_.fileCount_;
-  volume_.dataBytes_ += std::min(size, length);
-  if (length >= size && isEnd) return;
-  if (length < size) {
-    // Old Windows shortens its swap file without a word to the directory.
-    const bool isSwapFile = std::string_view(entry.name.data(), entry.name.size()) == "WIN386  SWP";
-    if (!isEnd) throw CorruptFAT();
-    if (!isSwapFile) throw InvalidFileSize();
-  }
-  volume_.processorFlags_ |= NeedsCheck;
-}
-
-void FATProcessor::Check::checkDirectory(std::uint32_t cluster, std::uint32_t parent) {
-  const Directory entries = volume_.readDirectory(table_, cluster);
-  ++volume_.directoryCount_;
-  std::size_t i = 0;
-  if (cluster != volume_.rootCluster_) {
-    // A directory in the root directory names it by 0 or by its cluster.
-    const auto leadsTo = [&](const DirectoryEntry& entry, std::string_view name, std::uint32_t expected) {
-      const std::uint32_t found = volume_.clusterOf(entry);
-      return std::string_view(entry.name.data(), entry.name.size()) == name && entry.isDirectory() &&
-             (found ? found : volume_.rootCluster_) == expected;
-    };
-    if (entries.size() < 2 || !leadsTo(entries[0], ".          ", cluster) ||
-        !leadsTo(entries[1], "..         ", parent)) {
-      throw CorruptDirectory();
-    }
-    i = 2;
-  }
-  for (; i < entries.size(); ++i) {
-    if (entries[i].name[0] == DirectoryEntry::deleted) continue;
-    if (entries[i].isLongName()) {
-      const std::size_t parts = CheckLongName(std::span(entries).subspan(i));
-      if (parts == 0) {
-        volume_.processorFlags_ |= InvalidLongName;
-        continue;
-      }
-      i += parts;
-    }
-    if (!entries[i].isLabel()) checkEntry(entries[i], cluster);
-  }
+std::uint32_t FATProcessor::Check::checkEntries(std::span<const DirectoryEntry> entries, std::uint32_t directory) {
+  const bool isRoot = directory == volume_.geometry_.rootCluster;
+  std::size_t kept = 0;
+  const bool areNamesSound = forEachName(entries, [&](std::span<const DirectoryEntry> name) {
+    if (!name.back().isLabel()) checkEntry(name.back(), directory);
+    if (!name.back().isLabel() || !isRoot) kept += name.size();
+  });
+  if (!areNamesSound) volume_.processorFlags_ |= InvalidLongName;
+  return static_cast<std::uint32_t>(kept);
 }
 
 void FATProcessor::Check::checkEntry(const DirectoryEntry& entry, std::uint32_t directory) {
-  const std::uint32_t cluster = volume_.clusterOf(entry);
+  const std::uint32_t cluster = volume_.GetFirstCluster(entry);
+  const bool isInRoot = directory == volume_.geometry_.rootCluster;
   if (entry.isDirectory()) {
     if (entry.size.value() != 0) throw CorruptDirectory();
-    claimDirectory(cluster);
-    parents_.emplace(cluster, directory);
-  } else if (entry.size.value() != 0) {
-    claimFile(entry);
-  } else {
+    if (isInRoot && entry.name == shortName("CMDCONS    ")) consoleDirectory_ = cluster;
+    return EnqueueDirectory(cluster, directory);
+  }
+  if (entry.size.value() == 0) {
     ++volume_.fileCount_;
     if (cluster) volume_.processorFlags_ |= NeedsCheck;
+    return;
+  }
+  claimFile(entry);
+  if (entry.size.value() != volume_.sectorSize_) return;
+  const std::uint64_t sector = volume_.start_ + volume_.geometry_.sectorOf(cluster);
+  if (isInRoot && entry.name == shortName("BOOTSECTDOS")) volume_.bootSectorFiles_[0] = sector;
+  if (directory == consoleDirectory_ && entry.name == shortName("BOOTSECTDAT")) volume_.bootSectorFiles_[1] = sector;
+}
+
+// Files.
+
+void FATProcessor::Check::claimFile(const DirectoryEntry& entry) {
+  const std::uint64_t size = entry.size.value(), first = volume_.rankOfCluster(volume_.GetFirstCluster(entry));
+  std::uint64_t last = first, length = 0;
+  for (auto link = static_cast<Chains::Link>(first); length < size && link >= 0; link = chains_.next(last)) {
+    claim(last = link);
+    announce(last);
+    length += volume_.blockSize();
+  }
+
+  const bool isEnd = chains_.next(last) == Chains::end;
+  if (length < size) {
+    // Old Windows shortens its swap file without a word to the directory.
+    const bool isSwapFile = entry.name == shortName("WIN386  SWP");
+    if (!isEnd || (!isSwapFile && volume_.processorFlags_ & NeedsCheck)) throw CorruptFAT();
+    if (!isSwapFile) throw InvalidFileSize();
+  }
+  if (length < size || !isEnd) volume_.processorFlags_ |= NeedsCheck;
+  chains_.setNext(last, Chains::end);
+  StoreFileSize(first, std::min(size, length), false);
+}
+
+/// Clusters that are in use though no directory leads to them. Each chain of them was a file once, and stays one.
+void FATProcessor::Check::claimLostChains() {
+  const auto isLost = [&](Chains::Link link) { return link >= 0 && !claimed_.test(link); };
+  if (claimed_.CountSet() == chains_.size()) return;
+  if (mode_ != Mode::quick) volume_.processorFlags_ |= NeedsCheck;
+  Bitmap isContinued(chains_.size());
+  for (std::uint64_t rank = 0; rank < chains_.size(); ++rank) {
+    if (const Chains::Link next = chains_.next(rank); isLost(next)) isContinued.SetRange(next, next + 1, true);
+  }
+  const std::uint64_t longestFile = 0xFFFFFFFF / volume_.blockSize();
+  for (std::uint64_t head = 0; head < chains_.size(); ++head) {
+    for (auto link = static_cast<Chains::Link>(head); !isContinued.test(head) && isLost(link);) {
+      const std::uint64_t first = link;
+      std::uint64_t last = first, count = 0;
+      for (; count < longestFile && isLost(link); link = chains_.next(last), ++count) {
+        claim(last = link);
+        announce(last);
+      }
+      chains_.setNext(last, Chains::end);
+      StoreFileSize(first, count * volume_.blockSize(), false);
+    }
+  }
+  // What is left are rings.
+  for (std::uint64_t rank = 0; rank < chains_.size(); ++rank) {
+    if (!claimed_.test(rank)) chains_.setNext(rank, Chains::unusable);
   }
 }
 
-/// Clusters that are in use though no directory leads to them. Each chain of them was a file once.
-void FATProcessor::Check::claimLostFiles() {
-  const std::uint64_t clusterSize = volume_.sectorsPerBlock_ * volume_.sectorSize_;
-  Bitmap isContinued(table_.end());
-  const auto isLost = [&](std::uint32_t cluster) {
-    return table_.isCluster(cluster) && !claimed_.test(cluster) && table_[cluster] != Table::free;
-  };
-  for (std::uint32_t cluster = Table::firstCluster; cluster < table_.end(); ++cluster) {
-    const std::uint32_t next = isLost(cluster) ? table_[cluster] : 0;
-    if (table_.isCluster(next)) isContinued.SetRange(next, next + 1, true);
+void FATProcessor::Check::StoreFileSize(std::optional<std::uint64_t> rank, std::uint64_t bytes, bool isDirectory) {
+  if (bytes == 0) throw internalError("zero size in StoreFileSize");
+  ++(isDirectory ? volume_.directoryCount_ : volume_.fileCount_);
+  if (!isDirectory) volume_.dataBytes_ += bytes;
+  std::uint64_t sectors = (bytes + volume_.sectorSize_ - 1) / volume_.sectorSize_;
+  volume_.clusterNeeds_ += ClusterNeeds::of(sectors);
+  if (mode_ != Mode::full || !rank) return;
+
+  Contents& contents = volume_.contents_;
+  contents.heads.SetRange(*rank, *rank + 1, true);
+  for (auto link = static_cast<Chains::Link>(*rank); link >= 0; link = chains_.next(link)) {
+    const std::uint64_t here = std::min<std::uint64_t>(sectors, volume_.sectorsPerBlock_);
+    contents.usedSectors.Set(link, here);
+    if (isDirectory) contents.directories.SetRange(link, link + 1, true);
+    sectors -= here;
   }
-  for (std::uint32_t first = Table::firstCluster; first < table_.end(); ++first) {
-    if (!isLost(first)) continue;
-    volume_.processorFlags_ |= NeedsCheck;
-    if (isContinued.test(first)) continue;
-    ++volume_.fileCount_;
-    for (std::uint32_t cluster = first; isLost(cluster); cluster = table_[cluster]) {
-      claim(cluster);
-      volume_.dataBytes_ += clusterSize;
-    }
+}
+
+// Snapshots.
+
+void FATProcessor::Check::announce(std::uint64_t rank) {
+  if (mode_ != Mode::announcing) return;
+  const std::uint64_t position = chains_.positionOf(rank);
+  if (position != runEnd_) {
+    finishAnnouncing();
+    runStart_ = position;
   }
+  runEnd_ = position + 1;
+}
+
+void FATProcessor::Check::finishAnnouncing() {
+  if (runStart_ == runEnd_) return;
+  volume_.ReadSectors(volume_.sectorOfPosition(runStart_), (runEnd_ - runStart_) * volume_.sectorsPerBlock_, nullptr);
+  runStart_ = runEnd_;
 }
 
 }  // namespace resizer

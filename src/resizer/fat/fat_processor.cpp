@@ -1,5 +1,6 @@
+#include <algorithm>
+
 #include "resizer/fat/check.h"
-#include "resizer/fat/geometry.h"
 
 namespace resizer {
 
@@ -7,149 +8,183 @@ using namespace Fat;
 
 namespace {
 
-/// The format allows no larger directory.
-constexpr std::size_t largestDirectory = 65536;
+/// The type area of a record.
+struct TypeArea {
+  std::array<std::uint32_t, 8> clusterNeeds;
+  std::uint8_t activeTable;
+};
 
-const DirectoryEntry* findEntry(const std::vector<DirectoryEntry>& directory, std::string_view name) {
-  const auto found = std::ranges::find_if(directory, [&](const DirectoryEntry& entry) {
-    return std::string_view(entry.name.data(), entry.name.size()) == name && !entry.isLabel() && !entry.isLongName();
-  });
-  return found == directory.end() ? nullptr : &*found;
+TypeArea typeAreaOf(const GenericPartitionInfo& info) {
+  TypeArea area;
+  std::memcpy(&area, info.typeArea.data(), sizeof area);
+  return area;
 }
 
 }  // namespace
 
+void FATProcessor::takeGeometry(const Fat::Geometry& geometry) {
+  geometry_ = geometry;
+  sectorsPerBlock_ = geometry.clusterSectors;
+  blockCount_ = geometry.clusterCount;
+  fileSystemSize_ = geometry.endSector();
+}
+
 void FATProcessor::ReadSuperblock() {
-  const auto boot = readStructure<BootSector>(0);
-  const bool isFat32 = type_ == FSType::fat32;
+  auto boot = readStructure<BootSector>(0);
   const auto geometry = Fat::Geometry::of(boot);
-  if (!geometry || geometry->sectorSize != sectorSize_ || geometry->isFat32() != isFat32) throw InvalidFileSystem();
-  sectorsPerBlock_ = geometry->clusterSectors;
-  sectorCount_ = geometry->sectorCount;
-  reservedSectors_ = geometry->reservedSectors;
-  tableSectors_ = geometry->tableSectors;
-  tableCount_ = geometry->tableCount;
-  activeTable_ = geometry->activeTable;
-  keepsAllTables_ = geometry->keepsAllTables;
-  rootSectors_ = geometry->rootSectors;
-  rootCluster_ = geometry->rootCluster;
-  entryWidth_ = geometry->entryWidth;
-  blockCount_ = geometry->clusterCount;
-  fileSystemSize_ = geometry->endSector();
+  if (!geometry || geometry->sectorSize != sectorSize_ || geometry->isFat32() != isFat32()) throw InvalidFileSystem();
+  takeGeometry(*geometry);
   if (geometry->isTableTooShort) processorFlags_ |= TableTooShort;
 
-  const BootSector::Description& description = isFat32 ? boot.fat32.description : boot.fat16.description;
+  const BootSector::Description& description = boot.description();
   setVolumeId(description.volumeId);
-  const std::string_view label(description.label.data(), description.label.size());
-  if (description.extended == 0x29 && label != "NO NAME    ") setLabelFromOem(label);
-  const std::uint32_t backup = isFat32 ? boot.fat32.backupSector.value() : 0;
-  if (backup < reservedSectors_ && backup) bootRecordCopies_[0] = start_ + backup;
+  if (description.extended == description.isWhole && description.label != labelOfBootSector()) {
+    takeLabel(description.label);
+  }
+  const std::uint32_t backup = isFat32() ? boot.fat32.backupSector.value() : 0;
+  if (backup < geometry_.reservedSectors && backup) bootRecordCopies_[0] = start_ + backup;
   checkFileSystemFits();
-  if (isFat32 && boot.fat32.version.value() != 0) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
+  if (isFat32() && boot.fat32.version.value() != 0) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
+  bootCode_ = DetectBootCode(boot, isFat32());
 }
 
-std::uint64_t FATProcessor::dataStart() const {
-  return reservedSectors_ + std::uint64_t{tableCount_} * tableSectors_ + rootSectors_;
+void FATProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
+  Check(*this, level == CheckLevel::Full ? Check::Mode::full : Check::Mode::quick).run(known == nullptr);
+  if (level == CheckLevel::Quick && known) takeMeasurement(*known);  // it was the exact one
 }
 
-std::uint64_t FATProcessor::sectorOf(std::uint32_t cluster) const {
-  return dataStart() + std::uint64_t{cluster - Table::firstCluster} * sectorsPerBlock_;
+void FATProcessor::ReadAll() {
+  const std::uint64_t dataStart = geometry_.dataStart(), tableStart = geometry_.tableStart(geometry_.activeTable);
+  const std::uint64_t tableEnd = tableStart + geometry_.GetFATSectors();
+  SetSnapshotBitmap(true, static_cast<std::uint32_t>(dataStart), sectorsPerBlock_, blockCount_, nullptr);
+  // Reading without a buffer tells the snapshot what is in use.
+  ReadSectors(0, tableStart, nullptr);
+  if (tableEnd < geometry_.rootStart()) ReadSectors(tableEnd, geometry_.rootStart() - tableEnd, nullptr);
+  Check(*this, Check::Mode::announcing).run(false);
 }
 
-Table FATProcessor::openTable(std::uint32_t number) const {
-  return Table(*this, sectorSize_, reservedSectors_ + std::uint64_t{number} * tableSectors_, entryWidth_,
-               static_cast<std::uint32_t>(blockCount_));
+void FATProcessor::UpdateMinimumSize() {
+  minimumSize_ = geometry_.dataStart() + sectorsPerBlock_ * chains_.used().MinimalSizeEstimate();
 }
 
-void FATProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo*) {
-  Table table = openTable(activeTable_);
-  if (!table.isMarkedSound()) processorFlags_ |= NeedsCheck;
-  freeBlocks_ = table.countFree();
-  readRootDirectory(table);
-  if (level == CheckLevel::Full) Check(*this, table).run();
+// Directories.
+
+std::uint64_t FATProcessor::sectorOfPosition(std::uint64_t position) const {
+  return geometry_.dataStart() + position * sectorsPerBlock_;
 }
 
-/// The entries up to the end mark.
-std::vector<DirectoryEntry> FATProcessor::readDirectory(Table& table, std::uint32_t cluster) const {
-  std::vector<DirectoryEntry> entries;
-  const auto append = [&](std::uint64_t sector, std::uint32_t count) {
-    const std::size_t size = std::size_t{count} * sectorSize_;
-    Fdisk::AlignedBuffer buffer(size);
-    ReadSectors(sector, count, buffer.data());
-    for (std::size_t place = 0; place < size; place += sizeof(DirectoryEntry)) {
-      DirectoryEntry entry;
-      std::memcpy(&entry, buffer.data() + place, sizeof entry);
-      if (entry.name[0] == DirectoryEntry::end) return false;
-      entries.push_back(entry);
+std::uint64_t FATProcessor::rankOfCluster(std::uint32_t cluster) const {
+  if (!geometry_.isCluster(cluster)) throw CorruptDirectory();
+  if (!chains_.used().test(cluster - geometry_.firstCluster)) throw CorruptFAT();
+  return chains_.rankOf(cluster - geometry_.firstCluster);
+}
+
+std::uint32_t FATProcessor::rootSectorsInUse() const {
+  const std::uint32_t entriesInSector = sectorSize_ / sizeof(DirectoryEntry);
+  return (rootEntriesInUse_ + entriesInSector - 1) / entriesInSector;
+}
+
+Directory FATProcessor::readDirectory(std::uint64_t firstRank) const {
+  const std::uint64_t mostClusters = DirectoryEntry::mostInDirectory * sizeof(DirectoryEntry) / blockSize();
+  Directory entries;
+  auto link = static_cast<Chains::Link>(firstRank);
+  for (std::uint64_t left = mostClusters; link >= 0;) {
+    if (left == 0) throw CorruptDirectory();
+    const std::uint64_t first = chains_.positionOf(link);
+    std::uint64_t count = 0;
+    for (const Chains::Link run = link; count < left && link == run + static_cast<Chains::Link>(count) &&
+                                        chains_.used().test(first + count);
+         ++count) {
+      link = chains_.next(link);
     }
-    return true;
-  };
-  if (cluster == 0) {
-    append(dataStart() - rootSectors_, rootSectors_);
-    return entries;
+    Fdisk::AlignedBuffer buffer(count * blockSize());
+    ReadSectors(sectorOfPosition(first), count * sectorsPerBlock_, buffer.data());
+    if (!appendEntries(entries, buffer.bytes().first(count * blockSize()))) return entries;
+    left -= count;
   }
-  for (; table.isCluster(cluster); cluster = table[cluster]) {
-    if (entries.size() >= largestDirectory) throw CorruptDirectory();
-    if (table[cluster] == Table::free) throw CorruptFAT();
-    if (!append(sectorOf(cluster), sectorsPerBlock_)) return entries;
-  }
-  if (cluster < Table::endOfFile) throw CorruptFAT();
+  if (link != Chains::end) throw CorruptFAT();
   return entries;
+}
+
+void FATProcessor::ReadRootDirectory() {
+  root_.clear();
+  if (isFat32()) {
+    root_ = readDirectory(rankOfCluster(geometry_.rootCluster));
+  } else {
+    const std::size_t size = std::size_t{geometry_.rootSectors} * sectorSize_;
+    Fdisk::AlignedBuffer buffer(size);
+    ReadSectors(geometry_.rootStart(), geometry_.rootSectors, buffer.data());
+    appendEntries(root_, buffer.bytes().first(size));
+  }
+  // The boot sector's is only a copy, and often an old one.
+  const auto label = std::ranges::find_if(
+      root_, [](const DirectoryEntry& entry) { return entry.isLabel() && entry.name[0] != DirectoryEntry::deleted; });
+  takeLabel(label == root_.end() ? noLabel : label->name);
 }
 
 /// An empty folder looks like unused space. Anything else is hardly ever a list of files.
 bool FATProcessor::HasRootFolder() const {
   Fdisk::AlignedBuffer sector(sectorSize_);
-  ReadSectors(rootCluster_ == 0 ? dataStart() - rootSectors_ : sectorOf(rootCluster_), 1, sector.data());
-  constexpr unsigned unknownAttributes = 0xC0, firstLetter = 0x20;
-  for (std::size_t place = 0; place < sectorSize_; place += sizeof(DirectoryEntry)) {
-    DirectoryEntry entry;
-    std::memcpy(&entry, sector.data() + place, sizeof entry);
-    if (entry.name[0] == DirectoryEntry::end) return true;
+  ReadSectors(isFat32() ? geometry_.sectorOf(geometry_.rootCluster) : geometry_.rootStart(), 1, sector.data());
+  Directory entries;
+  appendEntries(entries, sector.bytes().first(sectorSize_));
+  return std::ranges::all_of(entries, [](const DirectoryEntry& entry) {
+    constexpr unsigned unknownAttributes = 0xC0, firstLetter = 0x20;
     const bool isName = entry.name[0] == DirectoryEntry::replacesDeleted || entry.isLongName() ||
                         static_cast<std::uint8_t>(entry.name[0]) >= firstLetter;
-    if (entry.attributes & unknownAttributes || !isName) return false;
-  }
-  return true;
+    return isName && !(entry.attributes & unknownAttributes);
+  });
 }
 
-/// 0 for an empty file, and for the root directory as seen from the directories in it.
-std::uint32_t FATProcessor::clusterOf(const DirectoryEntry& entry) const {
-  return entry.cluster(type_ == FSType::fat32);
-}
-
-void FATProcessor::readRootDirectory(Table& table) {
-  const std::vector<DirectoryEntry> root = readDirectory(table, rootCluster_);
-  setLabel({});  // the boot sector's is only a copy, and often an old one
-  for (const DirectoryEntry& entry : root) {
-    if (entry.name[0] == DirectoryEntry::deleted || !entry.isLabel()) continue;
-    std::string name(entry.name.data(), entry.name.size());
-    if (name[0] == DirectoryEntry::replacesDeleted) name[0] = DirectoryEntry::deleted;
-    setLabelFromOem(name);
-    break;
-  }
-
-  // Windows NT and its recovery console start the system that was there before from a copy of its boot sector.
-  const auto copyIn = [&](const std::vector<DirectoryEntry>& directory, std::string_view name) -> std::uint64_t {
-    const DirectoryEntry* file = findEntry(directory, name);
-    const bool isCopy = file && file->size.value() == sectorSize_ && table.isCluster(clusterOf(*file));
-    return isCopy ? start_ + sectorOf(clusterOf(*file)) : 0;
-  };
-  bootRecordCopies_[1] = copyIn(root, "BOOTSECTDOS");
-  const DirectoryEntry* console = findEntry(root, "CMDCONS    ");
-  if (console && console->isDirectory() && table.isCluster(clusterOf(*console))) {
-    bootRecordCopies_[2] = copyIn(readDirectory(table, clusterOf(*console)), "BOOTSECTDAT");
-  }
-}
+// Records.
 
 void FATProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   FSProcessor::GetPartitionInfo(info);
-  if (sectorCount_) info.bootSectorSize = std::min(sectorCount_, partitionSize_);
-  info.typeValue1 = reservedSectors_;
-  info.typeValue2 = entryWidth_ == 12;
-  info.typeValue3 = tableSectors_;
-  info.typeByte = static_cast<std::uint8_t>(tableCount_);
-  info.typeValue4 = rootSectors_;
+  if (geometry_.sectorCount) info.bootSectorSize = std::min<std::uint64_t>(geometry_.sectorCount, partitionSize_);
+  info.typeValue1 = geometry_.reservedSectors;
+  info.typeValue2 = geometry_.entryWidth == 12;
+  info.typeValue3 = geometry_.tableSectors;
+  info.typeByte = static_cast<std::uint8_t>(geometry_.tableCount);
+  info.typeValue4 = geometry_.rootSectors;
+  info.typeValue5 = rootEntriesInUse_;
+  TypeArea area{};
+  std::ranges::copy(clusterNeeds_.counts, area.clusterNeeds.begin());
+  area.activeTable = static_cast<std::uint8_t>(geometry_.activeTable);
+  std::memcpy(info.typeArea.data(), &area, sizeof area);
+}
+
+void FATProcessor::takeMeasurement(const GenericPartitionInfo& info) {
+  std::ranges::copy(typeAreaOf(info).clusterNeeds, clusterNeeds_.counts.begin());
+  rootEntriesInUse_ = info.typeValue5;
+  dataBytes_ = info.processorValues[0];
+  fileCount_ = info.processorValues[3];
+  directoryCount_ = info.processorValues[4];
+}
+
+void FATProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
+  FSProcessor::SetPartitionInfo(info);
+  if (!Fat::Geometry::isSectorSize(sectorSize_)) throw internalError("invalid FAT sector size");
+  if (!Fat::Geometry::isClusterSize(sectorsPerBlock_)) throw internalError("invalid FAT cluster size");
+  geometry_ = {};
+  geometry_.sectorSize = sectorSize_;
+  geometry_.clusterSectors = sectorsPerBlock_;
+  geometry_.clusterCount = static_cast<std::uint32_t>(blockCount_);
+  geometry_.reservedSectors = info.typeValue1;
+  geometry_.entryWidth = isFat32() ? 32 : info.typeValue2 ? 12 : 16;
+  geometry_.tableSectors = info.typeValue3;
+  geometry_.tableCount = info.typeByte;
+  geometry_.rootSectors = isFat32() ? 0 : info.typeValue4;
+  geometry_.activeTable = typeAreaOf(info).activeTable;
+  takeMeasurement(info);
+  if (geometry_.reservedSectors == 0 || geometry_.tableCount == 0 || geometry_.tableCount > geometry_.mostTables ||
+      geometry_.tableSectors < geometry_.GetFATSectors() || geometry_.endSector() != fileSystemSize_) {
+    throw internalError("invalid FAT partition information");
+  }
+  // A full root directory has no room for the label that is counted.
+  const std::uint64_t rootEntries = std::uint64_t{geometry_.rootSectors} * sectorSize_ / sizeof(DirectoryEntry);
+  if (!isFat32() && (rootEntries >= DirectoryEntry::mostInDirectory || rootEntries + 1 < rootEntriesInUse_)) {
+    throw internalError("invalid FAT16 partition information");
+  }
 }
 
 }  // namespace resizer

@@ -1,12 +1,10 @@
 #include "resizer/fat/geometry.h"
 
-#include <bit>
+#include <algorithm>
 
 namespace resizer::Fat {
 
 namespace {
-
-constexpr std::uint32_t mostTables = 127;
 
 std::uint64_t clustersDescribed(const Geometry& volume, unsigned width) {
   return std::uint64_t{volume.tableSectors} * volume.sectorSize * 8 / width - Geometry::firstCluster;
@@ -34,9 +32,9 @@ std::optional<Geometry> Geometry::of(const BootSector& boot) {
   volume.clusterSectors = boot.clusterSectors;
   volume.reservedSectors = boot.reservedSectors.value();
   volume.tableCount = boot.tableCount;
-  if ((boot.jump != 0xE9 && boot.jump != 0xEB) || boot.signature.value() != 0xAA55 ||
-      volume.sectorSize < sizeof(BootSector) || !std::has_single_bit(volume.clusterSectors) ||
-      volume.reservedSectors == 0 || volume.tableCount == 0 || volume.tableCount > mostTables) {
+  if (!boot.isSigned() ||
+      !isSectorSize(volume.sectorSize) || !isClusterSize(volume.clusterSectors) ||
+      volume.reservedSectors == 0 || volume.tableCount == 0 || volume.tableCount > Geometry::mostTables) {
     return std::nullopt;
   }
 

@@ -1,6 +1,7 @@
 // Where the parts of a FAT volume lie, as its boot sector says.
 #pragma once
 
+#include <bit>
 #include <optional>
 
 #include "resizer/fat/layout.h"
@@ -13,7 +14,10 @@ struct Geometry {
   /// Some systems take a volume of exactly so many clusters for FAT12, the others for FAT16.
   static constexpr std::uint32_t ambiguousCount = 4085;
   static constexpr std::uint32_t largestFat16Count = 65525, largestFat32Count = 0x0FFFFFEE;
+  static constexpr std::uint32_t mostTables = 127, largestCluster = 128;
 
+  static bool isSectorSize(std::uint32_t bytes) { return std::has_single_bit(bytes) && bytes >= 512 && bytes <= 4096; }
+  static bool isClusterSize(std::uint32_t sectors) { return std::has_single_bit(sectors) && sectors <= largestCluster; }
   /// Nothing when it is no boot sector of FAT, or its numbers contradict each other.
   static std::optional<Geometry> of(const BootSector& boot);
 
@@ -32,6 +36,12 @@ struct Geometry {
   bool isCluster(std::uint64_t number) const { return number >= firstCluster && number - firstCluster < clusterCount; }
   std::uint32_t endCluster() const { return clusterCount + firstCluster; }
   std::uint32_t clusterBytes() const { return clusterSectors * sectorSize; }
+
+  /// What a table needs for all clusters.
+  std::uint32_t GetFATSectors() const {
+    const std::uint64_t bits = std::uint64_t{endCluster()} * entryWidth, sectorBits = std::uint64_t{sectorSize} * 8;
+    return static_cast<std::uint32_t>((bits + sectorBits - 1) / sectorBits);
+  }
 
   std::uint64_t tableStart(std::uint32_t number) const {
     return reservedSectors + std::uint64_t{number} * tableSectors;

@@ -15,9 +15,10 @@ struct BootSector {
   /// Stands at another place on FAT32.
   struct Description {
     static constexpr std::uint8_t checkIsDue = 1;  // a bit of the state
+    static constexpr std::uint8_t isWhole = 0x29;
 
     std::uint8_t drive, state;
-    std::uint8_t extended;  // 0x29: the rest is there
+    std::uint8_t extended;  // isWhole: the rest is there
     u32 volumeId;
     std::array<char, 11> label;
     std::array<char, 8> type;  // a remark, often wrong
@@ -61,6 +62,7 @@ struct BootSector {
   };
   u16 signature;
 
+  bool isSigned() const { return (jump == 0xE9 || jump == 0xEB) && signature.value() == 0xAA55; }
   Description& description() { return shortTableSectors.value() ? fat16.description : fat32.description; }
 };
 static_assert(sizeof(BootSector) == 512 && offsetof(BootSector, sectorCount) == 32);
@@ -87,9 +89,17 @@ static_assert(sizeof(InformationSector) == 512 && offsetof(InformationSector, fr
 /// Eight characters and three, filled up with blanks.
 using ShortName = std::array<char, 11>;
 
+consteval ShortName shortName(const char (&text)[12]) {
+  ShortName name{};
+  for (std::size_t i = 0; i < name.size(); ++i) name[i] = text[i];
+  return name;
+}
+
 struct DirectoryEntry {
   enum CaseFlag : std::uint8_t { lowerBase = 0x08, lowerExtension = 0x10 };
   enum Attribute : std::uint8_t { label = 0x08, directory = 0x10, longName = 0x0F };
+  static constexpr ShortName itself = shortName(".          "), parent = shortName("..         ");
+  static constexpr std::size_t mostInDirectory = 65536;
   static constexpr char end = 0, deleted = '\xE5';
   static constexpr char replacesDeleted = '\5';  // where a name begins with the letter of that code
 

@@ -94,6 +94,21 @@ std::size_t ReadLongName(std::span<const DirectoryEntry> entries, std::size_t in
   return 0;
 }
 
+std::size_t CheckLongName(std::span<const DirectoryEntry> entries) {
+  const auto first = std::bit_cast<LongNamePart>(entries[0]);
+  const std::size_t count = first.order & ~LongNamePart::isLast;
+  if (!(first.order & LongNamePart::isLast) || count == 0 || count > LongNamePart::most || count >= entries.size())
+    return 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto part = std::bit_cast<LongNamePart>(entries[i]);
+    const bool isNext = i == 0 || part.order == count - i;
+    if (!isNext || !entries[i].isLongName() || part.cluster.value() || part.checksum != first.checksum) return 0;
+  }
+  const DirectoryEntry& shortEntry = entries[count];
+  const bool isFree = shortEntry.name[0] == DirectoryEntry::deleted || shortEntry.attributes & DirectoryEntry::label;
+  return isFree || checksumOf(shortEntry.name) != first.checksum ? 0 : count;
+}
+
 std::vector<DirectoryEntry> makeLongName(WStringView name, const ShortName& shortName) {
   std::vector<DirectoryEntry> entries;
   for (std::size_t next = 0; next < name.size();) {
@@ -137,11 +152,12 @@ std::optional<ShortName> ParseShortName(WStringView name) {
   return joinParts(base, extension);
 }
 
+bool isForbiddenInName(char16_t unit) {
+  return unit < u' ' || WStringView(u"\"*/:<>?\\|").find(unit) != WStringView::npos;
+}
+
 std::optional<BasisName> MakeBasisName(WStringView name) {
-  const auto isForbidden = [](char16_t unit) {
-    return unit < u' ' || WStringView(u"\"*/:<>?\\|").find(unit) != WStringView::npos;
-  };
-  if (std::ranges::any_of(name, isForbidden)) return std::nullopt;
+  if (std::ranges::any_of(name, isForbiddenInName)) return std::nullopt;
   WString upper(name);
   Common::toUpper(upper);
   const WStringView text = upper;
@@ -159,6 +175,14 @@ std::optional<BasisName> MakeBasisName(WStringView name) {
   basis.name = joinParts(base, extension);
   basis.needsLongName = !basis.isLossless || text != name || !isAscii(name);
   return basis;
+}
+
+BasisName MakeShortName(WStringView name) {
+  WString ascii(name);
+  // A plus sign is allowed in long names only, and becomes an underscore in short ones.
+  std::ranges::replace_if(
+      ascii, [](char16_t unit) { return unit > 0x7F || isForbiddenInName(unit); }, u'+');
+  return *MakeBasisName(ascii);
 }
 
 ShortName BasisName::withTail(char digit, std::optional<std::uint16_t> number) const {

@@ -17,6 +17,8 @@ std::uint8_t checksumOf(const ShortName& name);
 
 /// How many entries in front of the short one at this index are its long name; 0 when it has none.
 std::size_t ReadLongName(std::span<const DirectoryEntry> entries, std::size_t index, Common::WString& name);
+/// How many entries, from the first on, are the long name of the one behind them; 0 when they don't fit together.
+std::size_t CheckLongName(std::span<const DirectoryEntry> entries);
 /// In the order in which they stand in the directory.
 std::vector<DirectoryEntry> makeLongName(Common::WStringView name, const ShortName& shortName);
 
@@ -24,6 +26,8 @@ std::vector<DirectoryEntry> makeLongName(Common::WStringView name, const ShortNa
 Common::WString ShortNameText(const DirectoryEntry& entry);
 /// The stored form of a name that has the shape of a short one. It refuses no character.
 std::optional<ShortName> ParseShortName(Common::WStringView name);
+
+bool isForbiddenInName(char16_t unit);
 
 /// The beginning of a long name's short one.
 struct BasisName {
@@ -37,5 +41,7 @@ struct BasisName {
 };
 /// Nothing for a name with a character that no name may have.
 std::optional<BasisName> MakeBasisName(Common::WStringView name);
+/// The same from ASCII alone, which reads alike in every code page.
+BasisName MakeShortName(Common::WStringView name);
 
 }  // namespace resizer::Fat

@@ -1,5 +1,7 @@
 #include "resizer/refs/boot_sector.h"
 
+#include <cstring>
+
 #include "common/byte_view.h"
 #include "resizer/framework/checksums.h"
 
@@ -27,6 +29,17 @@ bool isBootSector(std::span<const std::byte> sector) {
   return sectors >= smallestVolume / sector.size() && sectors % (volumeUnit / sector.size()) == 0 &&
          clusterSectors != 0 && sectors % clusterSectors == 0 && covered >= leastCovered && covered <= sector.size() &&
          (!checksumsCount || BootSectorChecksum(sector.first(covered)) == boot->checksum.value());
+}
+
+void restateInSectors(std::span<std::byte> sector, std::uint32_t clusterSectors, std::uint64_t sectorCount) {
+  auto boot = *Common::ByteView(sector).at<BootSector>(0);
+  boot.sectorSize = static_cast<std::uint32_t>(sector.size());
+  boot.clusterSectors = clusterSectors;
+  boot.sectorCount = sectorCount;
+  boot.size = static_cast<std::uint16_t>(std::min<std::size_t>(boot.size.value(), sector.size()));
+  std::memcpy(sector.data(), &boot, sizeof boot);
+  boot.checksum = BootSectorChecksum(sector.first(boot.size.value()));
+  std::memcpy(sector.data(), &boot, sizeof boot);
 }
 
 }  // namespace resizer::Refs

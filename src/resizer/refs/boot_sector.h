@@ -31,5 +31,7 @@ static_assert(offsetof(BootSector, volumeId) == 56);
 std::uint16_t BootSectorChecksum(std::span<const std::byte> covered);
 /// Whether a whole sector is the boot sector of a volume of any version, made for sectors of that size.
 bool isBootSector(std::span<const std::byte> sector);
+/// Makes a boot sector describe its volume in sectors of the span's size.
+void restateInSectors(std::span<std::byte> sector, std::uint32_t clusterSectors, std::uint64_t sectorCount);
 
 }  // namespace resizer::Refs
