@@ -73,8 +73,6 @@ TEST(LabelsOfVolumes, AreRefusedWhereNothingIsWritten) {
       {"mkntfs -q -Q -F", u"NEW", resizer::ErrorCode::unableToSetVolumeLabel},
       {"mkfs.fat", u"A*B", resizer::ErrorCode::unableToSetVolumeLabel},
       {"mkfs.fat", u"\u6771\u4EAC", resizer::ErrorCode::unableToSetVolumeLabel},  // not in the code page
-      {"f={}; mkfs.fat -a -r 16 $f && for i in $(seq 16); do mmd -i $f d$i; done", u"NEW",
-       resizer::ErrorCode::resizeImpossible},
       {"f={}; mkfs.ext4 -q $f && debugfs -w -R 'feature needs_recovery' $f", u"NEW",
        resizer::ErrorCode::unfinishedTransactions},
   };

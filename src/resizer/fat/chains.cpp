@@ -71,7 +71,8 @@ std::uint32_t Chains::entryOf(std::uint64_t rank, std::uint64_t position) const 
 
 void Chains::WriteFAT(FSProcessor& volume, const Geometry& geometry, std::uint32_t copy) const {
   const unsigned width = geometry.entryWidth;
-  const std::uint64_t pieceSectors = Table::pieceSize / geometry.sectorSize, pieceEntries = Table::pieceSize * 8 / width;
+  const std::uint64_t pieceSectors = Table::pieceSize / geometry.sectorSize,
+                      pieceEntries = Table::pieceSize * 8 / width;
   Fdisk::AlignedBuffer piece(Table::pieceSize);
   std::uint64_t position = 0, rank = 0;
   for (std::uint64_t sector = 0, first = 0; sector < geometry.tableSectors; sector += pieceSectors) {
@@ -81,7 +82,8 @@ void Chains::WriteFAT(FSProcessor& volume, const Geometry& geometry, std::uint32
       putEntry(piece.data(), 1, width, soundEntry);
     }
     for (; position < used_.size() && position + firstCluster < first + pieceEntries; ++position) {
-      if (used_.test(position)) putEntry(piece.data(), position + firstCluster - first, width, entryOf(rank++, position));
+      if (used_.test(position))
+        putEntry(piece.data(), position + firstCluster - first, width, entryOf(rank++, position));
     }
     const std::uint64_t count = std::min(pieceSectors, geometry.tableSectors - sector);
     volume.WriteSectors(geometry.tableStart(copy) + sector, count, piece.data());

@@ -116,7 +116,8 @@ bool FATProcessor::Copy::fillBuffer(Pass pass) {
       takeRoot(contents, pass);
       continue;
     }
-    for (std::size_t i = 0; i < blocks.size(); i += perCluster) waiting_.push_back(source_.GetFirstBlockIndex(blocks[i]));
+    for (std::size_t i = 0; i < blocks.size(); i += perCluster)
+      waiting_.push_back(source_.GetFirstBlockIndex(blocks[i]));
   }
 }
 
@@ -190,7 +191,9 @@ std::uint64_t FATProcessor::Copy::TranslateSector(std::uint64_t sector) const {
   if (sector == 0) return 0;
   if (sector == first.start_) return to_.start_;
   const Block block = first.firstBlockAt(sector);
-  return block == noBlock ? 0 : to_.start_ + to_.geometry_.sectorOf(BlockMap{map_}.clusterOf(first.GetFirstBlockIndex(block)));
+  return block == noBlock
+             ? 0
+             : to_.start_ + to_.geometry_.sectorOf(BlockMap{map_}.clusterOf(first.GetFirstBlockIndex(block)));
 }
 
 /// A boot sector in a file has to describe the volume as it is now. Answers whether it does.

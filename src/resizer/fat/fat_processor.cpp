@@ -92,8 +92,8 @@ Directory FATProcessor::readDirectory(std::uint64_t firstRank) const {
     if (left == 0) throw CorruptDirectory();
     const std::uint64_t first = chains_.positionOf(link);
     std::uint64_t count = 0;
-    for (const Chains::Link run = link; count < left && link == run + static_cast<Chains::Link>(count) &&
-                                        chains_.used().test(first + count);
+    for (const Chains::Link run = link;
+         count < left && link == run + static_cast<Chains::Link>(count) && chains_.used().test(first + count);
          ++count) {
       link = chains_.next(link);
     }

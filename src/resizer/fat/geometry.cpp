@@ -32,8 +32,7 @@ std::optional<Geometry> Geometry::of(const BootSector& boot) {
   volume.clusterSectors = boot.clusterSectors;
   volume.reservedSectors = boot.reservedSectors.value();
   volume.tableCount = boot.tableCount;
-  if (!boot.isSigned() ||
-      !isSectorSize(volume.sectorSize) || !isClusterSize(volume.clusterSectors) ||
+  if (!boot.isSigned() || !isSectorSize(volume.sectorSize) || !isClusterSize(volume.clusterSectors) ||
       volume.reservedSectors == 0 || volume.tableCount == 0 || volume.tableCount > Geometry::mostTables) {
     return std::nullopt;
   }

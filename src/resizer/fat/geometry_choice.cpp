@@ -59,7 +59,8 @@ std::uint64_t GeometryChoice::GetUsedClusters() const {
 }
 
 std::uint64_t GeometryChoice::fewestClusters() const {
-  const std::uint64_t count = std::max(GetUsedClusters(), task_.isFat32 && !options_.smallFat32 ? fewestFat32Clusters : 1);
+  const std::uint64_t count =
+      std::max(GetUsedClusters(), task_.isFat32 && !options_.smallFat32 ? fewestFat32Clusters : 1);
   return !task_.isFat32 && count == Geometry::ambiguousCount ? count + 1 : count;
 }
 
@@ -77,7 +78,8 @@ bool GeometryChoice::CalculateClusterCount(std::uint32_t clusterSectors) {
   const std::uint64_t most = task_.isFat32 ? Geometry::largestFat32Count : mostFat16Clusters;
   std::uint64_t count = 0;
   for (std::uint64_t step = std::bit_floor(most + 1); step != 0; step /= 2) {
-    const bool fits = count + step <= most + 1 && withClusters(count + step).endSector() <= std::min(task_.sectors, mostSectors);
+    const bool fits =
+        count + step <= most + 1 && withClusters(count + step).endSector() <= std::min(task_.sectors, mostSectors);
     if (fits) count += step;
   }
   if (!task_.isFat32 && count == Geometry::ambiguousCount) --count;
@@ -85,7 +87,8 @@ bool GeometryChoice::CalculateClusterCount(std::uint32_t clusterSectors) {
 
   // Small clusters make FAT32 slow, and so does a table of more than 8 MiB.
   constexpr std::uint64_t smallestGood = 8, mostInGoodTable = 0x200000;
-  const bool isQuick = clusterSectors >= largestUsualCluster || (clusterSectors >= smallestGood && count <= mostInGoodTable);
+  const bool isQuick =
+      clusterSectors >= largestUsualCluster || (clusterSectors >= smallestGood && count <= mostInGoodTable);
   return count <= most && (!task_.isFat32 || isQuick);
 }
 

@@ -14,8 +14,8 @@ class GeometryChoice {
     bool isFat32;
     std::uint32_t sectorSize;
     std::uint64_t sectors;
-    ClusterNeeds needs;               // the root directory among them
-    std::uint32_t rootSectorsInUse;   // with its label
+    ClusterNeeds needs;              // the root directory among them
+    std::uint32_t rootSectorsInUse;  // with its label
     const Geometry* source = nullptr;
   };
   /// Answers by how many sectors, up to the maximum, the clusters are to begin later.

@@ -24,8 +24,12 @@ class FATSourceProcessorEx : public FATSourceProcessor {
   Fat::Block GetBlockPosition(std::uint64_t index) const override { return inner_->GetBlockPosition(index); }
   Fat::Block GetNextBlock(Fat::Block block) const override { return inner_->GetNextBlock(block); }
   Fat::Block GetRootFirstBlock() const override { return inner_->GetRootFirstBlock(); }
-  std::vector<std::uint32_t> GetDataAlignments(std::uint32_t unit) const override { return inner_->GetDataAlignments(unit); }
-  unsigned GetSectorState(std::uint64_t sector, std::uint64_t count) const override { return inner_->GetSectorState(sector, count); }
+  std::vector<std::uint32_t> GetDataAlignments(std::uint32_t unit) const override {
+    return inner_->GetDataAlignments(unit);
+  }
+  unsigned GetSectorState(std::uint64_t sector, std::uint64_t count) const override {
+    return inner_->GetSectorState(sector, count);
+  }
   void StartCoping(const FATProcessor* destination) override { inner_->StartCoping(destination); }
   Fat::Block GetExactBlock(std::uint64_t sector) override { return inner_->GetExactBlock(sector); }
   std::size_t GetBlocks(std::span<Fat::Block> list) override { return inner_->GetBlocks(list); }
@@ -82,7 +86,9 @@ class FATMergeProcessor : public FATSourceProcessorEx {
 
   Fat::ClusterNeeds clusterNeeds() const override;
   void SetDestination(const FATProcessor& destination) override;
-  std::uint64_t GetUsedBlockCount() const override { return inner_->GetUsedBlockCount() + second_->GetUsedBlockCount(); }
+  std::uint64_t GetUsedBlockCount() const override {
+    return inner_->GetUsedBlockCount() + second_->GetUsedBlockCount();
+  }
   void InvertFAT() override;
   std::uint64_t firstBlockCount() const override { return inner_->firstBlockCount() + second_->firstBlockCount(); }
   std::uint64_t GetFirstBlockIndex(Fat::Block block) const override;

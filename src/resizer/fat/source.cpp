@@ -66,7 +66,8 @@ std::uint64_t FATProcessor::GetFirstBlockIndex(Block block) const {
 }
 
 Block FATProcessor::GetBlockPosition(std::uint64_t index) const {
-  return static_cast<Block>(blocks_.inTheirCluster == 1 ? index : blocks_.firstIndex->FindNthSet(0, index, chains_.size()));
+  return static_cast<Block>(blocks_.inTheirCluster == 1 ? index
+                                                        : blocks_.firstIndex->FindNthSet(0, index, chains_.size()));
 }
 
 Block FATProcessor::GetNextBlock(Block block) const {
@@ -88,7 +89,8 @@ Block FATProcessor::firstBlockAt(std::uint64_t sector) const {
   const std::uint64_t offset = sector - start_ - geometry_.dataStart(), position = offset / sectorsPerBlock_;
   if (offset % blocks_.sectors != 0 || !chains_.used().test(position)) return noBlock;
   const std::uint64_t rank = chains_.rankOf(position), index = offset % sectorsPerBlock_ / blocks_.sectors;
-  return blocks_.firsts.test(rank) && index < usedBlocksOf(rank) ? blockOfRank(rank) + static_cast<Block>(index) : noBlock;
+  return blocks_.firsts.test(rank) && index < usedBlocksOf(rank) ? blockOfRank(rank) + static_cast<Block>(index)
+                                                                 : noBlock;
 }
 
 /// All of a directory, or those of a file that go into one cluster of the destination.
@@ -135,7 +137,8 @@ unsigned FATProcessor::GetSectorState(std::uint64_t sector, std::uint64_t count)
     next += length;
   }
   const bool isWholeCluster = count >= std::uint64_t{blocks_.sectors} * blocks_.inTheirCluster;
-  if (state & SectorState::used && isWholeCluster && blockThatStaysAt(sector) != noBlock) state |= SectorState::staysInPlace;
+  if (state & SectorState::used && isWholeCluster && blockThatStaysAt(sector) != noBlock)
+    state |= SectorState::staysInPlace;
   return state;
 }
 
@@ -155,7 +158,8 @@ std::uint64_t FATProcessor::GetSourceSector() const {
 }
 
 void FATProcessor::markHandedOut(std::uint64_t owner) {
-  forEachRankWith(owner, [&](std::uint64_t rank) { handing_.out.SetRange(blockOfRank(rank), blockOfRank(rank + 1), true); });
+  forEachRankWith(owner,
+                  [&](std::uint64_t rank) { handing_.out.SetRange(blockOfRank(rank), blockOfRank(rank + 1), true); });
 }
 
 Block FATProcessor::GetExactBlock(std::uint64_t sector) {
@@ -230,7 +234,8 @@ Directory FATProcessor::ConvertDirectory(const Directory& entries, const BlockMa
 }
 
 /// Answers how many blocks it takes.
-std::size_t FATProcessor::readDirectoryBlocks(std::span<std::byte> buffer, std::uint64_t rank, const BlockMap& map) const {
+std::size_t FATProcessor::readDirectoryBlocks(std::span<std::byte> buffer, std::uint64_t rank,
+                                              const BlockMap& map) const {
   std::size_t count = 0;
   forEachRankWith(rank, [&](std::uint64_t each) { count += usedBlocksOf(each); });
   const std::size_t size = count * blocks_.sectors * sectorSize_;

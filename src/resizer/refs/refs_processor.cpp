@@ -127,7 +127,8 @@ void ReFSProcessor::Resize(FSProcessor& source) {
   Fdisk::AlignedBuffer boot(std::max(from.sectorSize, sectorSize_));
   std::ranges::fill(boot.bytes(), std::byte{0});
   source.ReadSectors(0, 1, boot.data());
-  if (from.sectorSize != sectorSize_) restateInSectors(boot.bytes().first(sectorSize_), sectorsPerBlock_, fileSystemSize_);
+  if (from.sectorSize != sectorSize_)
+    restateInSectors(boot.bytes().first(sectorSize_), sectorsPerBlock_, fileSystemSize_);
 
   const bool isOneDrive = isOn(source.drive());
   Bitmap used;
@@ -147,7 +148,8 @@ void ReFSProcessor::Resize(FSProcessor& source) {
 /// Backwards no cluster is written over before it was read, where the destination begins inside the source.
 void ReFSProcessor::CopyClusters(FSProcessor& source, const Bitmap& used, bool isBackwards) {
   constexpr std::uint64_t bufferSize = 16 << 20;
-  const std::uint64_t capacity = std::max<std::uint64_t>(pipelineBuffers, bufferSize / (blockSize() + sizeof(std::uint64_t)));
+  const std::uint64_t capacity =
+      std::max<std::uint64_t>(pipelineBuffers, bufferSize / (blockSize() + sizeof(std::uint64_t)));
   Fdisk::AlignedBuffer buffer(capacity * blockSize());
   std::vector<std::uint64_t> list(capacity);
   BlockCopyPipeline pipeline(list, capacity, buffer.data(), *this, source.drive());

@@ -1,0 +1,305 @@
+// FAT volumes that mtools filled are formatted, resized, converted, copied and merged. fsck.fat and mtools judge.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "resizer/driver.h"
+#include "resizer/errors.h"
+#include "resizer/recognition.h"
+#include "resizing/work_disk.h"
+
+namespace {
+
+using resizer::FSType::fat16;
+using resizer::FSType::fat32;
+using testing::ElementsAre;
+using testing::HasSubstr;
+namespace ErrorCode = resizer::ErrorCode;
+namespace Do = EngineCommand;
+
+/// The volume is $v, and the commands run in an empty folder.
+std::string withVolume(const Volume& volume, const std::string& commands) {
+  return volume.run(
+      "set -e; export LC_ALL=C.UTF-8 MTOOLS_SKIP_CHECK=1; v={}; d=$(mktemp -d); trap 'rm -r $d' EXIT; cd $d; " +
+      commands);
+}
+
+/// Files up to its end, long names, a folder with deleted entries, and a file that lies in the gaps which they left.
+void age(const Volume& volume, unsigned pieces, std::uint64_t largeFile) {
+  withVolume(volume, "pieces=" + std::to_string(pieces) + "; large=" + std::to_string(largeFile) + R"sh(
+    random() { head -c $1 /dev/urandom; }
+    mkdir -p 'Müller & Söhne/one/two' ballast; : > empty; random $large > large
+    for i in 1 2 3 4 5 6 7 8 9; do random $((i * i * 511)) > "Müller & Söhne/one/A long name, number $i.text"; done
+    random $((pieces * 600)) | split -d -a4 -b300 - ballast/B
+    mcopy -s -i $v * ::
+    free=$(mdir -i $v :: | sed -n 's/bytes free//p' | tr -d ' ')
+    random 70000 > last; truncate -s $((free - 200000)) filler; mcopy -i $v filler last ::
+    mdel -i $v '::ballast/B???[13579]'
+    random $(($(mdir -i $v :: | sed -n 's/bytes free//p' | tr -d ' ') - 1)) > torn; mcopy -i $v torn ::
+    mdel -i $v ::filler)sh");
+}
+
+std::string filesOf(const Volume& volume, const std::string& folder = "", const std::string& without = "none") {
+  return withVolume(volume, "mcopy -s -i $v '::" + folder + "/*' .; rm -rf '" + without +
+                                "'; find . -type d | sort; find . -type f -exec cksum {} + | sort");
+}
+
+void expectSound(const Volume& volume) {
+  EXPECT_NO_THROW(withVolume(volume, "fsck.fat -n $v; echo new > new; mcopy -i $v new ::; fsck.fat -n $v"));
+}
+
+std::string factsOf(const Volume& volume) { return volume.run("blkid -p") + volume.run("fsck.fat -nv"); }
+
+struct Kind {
+  std::string name, make;
+  std::uint64_t size;
+  std::uint32_t sectorSize;
+  unsigned pieces;
+  std::uint64_t largeFile;
+  std::vector<Commands> conversions;
+};
+void PrintTo(const Kind& kind, std::ostream* out) { *out << kind.name; }
+
+class AgedFat : public testing::TestWithParam<Kind> {};
+INSTANTIATE_TEST_SUITE_P(, AgedFat,
+                         testing::Values(Kind{"Fat12",
+                                              "-F 12 -s 4",
+                                              7 * MiB,
+                                              512,
+                                              200,
+                                              MiB,
+                                              {{{Do::setSectorsPerBlock, 1}}, {{Do::setSectorsPerBlock, 8}}}},
+                                         Kind{"Fat16",
+                                              "-F 16 -s 4",
+                                              72 * MiB,
+                                              512,
+                                              2000,
+                                              17 * MiB,
+                                              {{{Do::setFileSystem, fat32}},
+                                               {{Do::setFileSystem, fat16}, {Do::setSectorsPerBlock, 16}}}},
+                                         Kind{"Fat32",
+                                              "-F 32 -s 1",
+                                              80 * MiB,
+                                              512,
+                                              300,
+                                              33 * MiB,
+                                              {{{Do::setSectorsPerBlock, 2}}, {{Do::setFileSystem, fat16}}}},
+                                         Kind{"LargeSectors",
+                                              "-F 16 -s 2 -S 4096",
+                                              48 * MiB,
+                                              4096,
+                                              300,
+                                              3 * MiB,
+                                              {{{Do::setSectorsPerBlock, 1}}, {{Do::setSectorsPerBlock, 8}}}}),
+                         testing::PrintToStringParamName());
+
+TEST_P(AgedFat, KeepsEveryFileWhateverIsDoneToIt) {
+  const Kind& kind = GetParam();
+  const Volume volume = makeVolume("mkfs.fat -n AGED -i 12345678 " + kind.make, kind.size, kind.sectorSize);
+  age(volume, kind.pieces, kind.largeFile);
+  const std::string files = filesOf(volume);
+  WorkDisk disk(4 * kind.size, kind.sectorSize), other(2 * kind.size, kind.sectorSize);
+  disk.add(volume, 2 * MiB, "c");
+  const auto expectWhole = [&](const WorkDisk& where, std::uint64_t start, const char* after) {
+    SCOPED_TRACE(after);
+    const auto now = where.cutOut(start);
+    EXPECT_TRUE(filesOf(*now) == files);
+    EXPECT_THAT(factsOf(*now), HasSubstr(" " + std::to_string(start / kind.sectorSize) + " hidden sectors"));
+    EXPECT_THAT(factsOf(*now), HasSubstr("LABEL_FATBOOT=\"AGED\" LABEL=\"AGED\""));
+    expectSound(*now);
+  };
+
+  ASSERT_DONE(disk.copy(2 * MiB, {MiB, kind.size + MiB}, {}, &other));
+  expectWhole(other, MiB, "copied");
+  for (const Commands& conversion : kind.conversions) {
+    ASSERT_DONE(other.convert(MiB, conversion));
+    expectWhole(other, MiB, "converted");
+  }
+  ASSERT_DONE(disk.resize(2 * MiB, WorkDisk::minimum));
+  const std::uint64_t least = disk.partitions().at(0).size;
+  EXPECT_LT(least, kind.size * 6 / 10);
+  expectWhole(disk, 2 * MiB, "shrunk");
+  ASSERT_DONE(disk.move(2 * MiB, {least / 2 / MiB * MiB + 2 * MiB, least}));
+  ASSERT_DONE(disk.move(disk.partitions().at(0).start, {MiB, least}));
+  expectWhole(disk, MiB, "moved");
+  ASSERT_DONE(disk.resize(MiB, 3 * kind.size));
+  expectWhole(disk, MiB, "grown");
+  EXPECT_THAT(factsOf(*disk.cutOut(MiB)), HasSubstr("UUID=\"1234-5678\""));
+}
+
+TEST(NewFat, HasTheKindAndClustersThatSuitItsSize) {
+  const struct {
+    std::uint32_t type, sectorSize;
+    std::uint64_t size;
+    const char16_t* label;
+    std::vector<std::string> facts;
+  } cases[] = {{fat16, 512, MiB, u"TINY", {"VERSION=\"FAT12\"", "LABEL=\"TINY\"", " 512 bytes per cluster"}},
+               {fat16, 512, 100 * MiB, u"", {"VERSION=\"FAT16\"", " 2048 bytes per cluster"}},
+               {fat32, 512, 40 * MiB, u"SMALL", {"VERSION=\"FAT32\"", " 512 bytes per cluster"}},
+               {fat32, 4096, 300 * MiB, u"LARGE", {"LABEL=\"LARGE\"", " 4096 bytes per cluster"}}};
+  for (const auto& c : cases) {
+    WorkDisk disk(400 * MiB, c.sectorSize);
+    ASSERT_DONE(disk.format({MiB, c.size}, c.type, c.label));
+    const auto volume = disk.cutOut(MiB);
+    for (const std::string& fact : c.facts) EXPECT_THAT(factsOf(*volume), HasSubstr(fact));
+    expectSound(*volume);
+  }
+}
+
+TEST(NewFat, NeverHasANumberOfClustersThatSystemsDisagreeAbout) {
+  for (std::uint64_t size = 4130; size < 4170; ++size) {
+    resizer::GenericPartitionInfo planned{.sectorSize = 512, .size = size};
+    ASSERT_DONE(resizer::CalculateDestination(planned, {.type = fat16, .sectorsPerBlock = 1}));
+    EXPECT_NE(planned.blockCount, 4085u);
+    EXPECT_EQ(planned.typeValue2, planned.blockCount < 4085);
+    EXPECT_LE(planned.fileSystemSize, size);
+  }
+}
+
+TEST(FatMerge, PutsTheSecondVolumeIntoANewFolderOfTheFirst) {
+  const Volume first = makeVolume("mkfs.fat -n FIRST -F 32 -s 1", 40 * MiB, 512);
+  const Volume second = makeVolume("mkfs.fat -n SECOND -F 16 -s 8", 24 * MiB, 512);
+  age(first, 100, MiB);
+  age(second, 100, MiB);
+  withVolume(first, "mmd -i $v '::my_data'");
+  WorkDisk disk(80 * MiB);
+  disk.add(first, MiB, "c");
+  disk.add(second, 41 * MiB, "e");
+  disk.cancels = true;  // too late, once it writes over its sources
+  ASSERT_DONE(disk.merge(MiB, 41 * MiB, u"My:Data. ", 70 * MiB, {{Do::setSectorsPerBlock, 2}}));
+  EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, 70 * MiB}));
+  const auto merged = disk.cutOut(MiB);
+  EXPECT_EQ(filesOf(*merged, "", "My_Data (2)"), filesOf(first));
+  EXPECT_EQ(filesOf(*merged, "My_Data (2)"), filesOf(second));
+  EXPECT_THAT(factsOf(*merged), HasSubstr("LABEL=\"FIRST\""));
+  expectSound(*merged);
+}
+
+TEST(FatTrouble, LeavesTheSourceAsItWas) {
+  const Volume volume = makeVolume("mkfs.fat -F 16 -s 4", 24 * MiB, 512);
+  age(volume, 20, 2 * MiB);
+  WorkDisk disk(64 * MiB);
+  disk.add(volume, MiB, "e");
+  const Place source{MiB, 24 * MiB}, apart{32 * MiB, 20 * MiB};
+  const std::string before = disk.digest(source);
+  const auto expectUntouched = [&] {
+    EXPECT_EQ(disk.digest(source), before);
+    EXPECT_THAT(disk.partitions(), ElementsAre(source));
+  };
+
+  disk.ignoresErrors = true;
+  disk.faults = "read at 2053 fails";  // in the table
+  EXPECT_ENDS_WITH(disk.resize(MiB, 12 * MiB), ErrorCode::readFailed);
+  disk.ignoresErrors = false;
+  disk.faults = "write at 70000-70100 fails";
+  EXPECT_ENDS_WITH(disk.copy(MiB, apart), ErrorCode::writeFailed);
+  disk.faults = "write 4- lost";
+  static_cast<void>(disk.copy(MiB, apart));
+  disk.faults = "";
+  disk.cancels = true;
+  EXPECT_ENDS_WITH(disk.copy(MiB, apart), ErrorCode::canceled);
+  expectUntouched();
+}
+
+// The resizer by itself, at places that no partition table would give.
+
+resizer::GenericPartitionInfo placeOn(DiskImage& disk, std::uint64_t start, std::uint64_t size) {
+  return {.drive = &disk, .sectorSize = 512, .start = start, .size = size, .candidates = resizer::allTypes};
+}
+
+std::unique_ptr<Volume> cutOut(const DiskImage& disk, const resizer::GenericPartitionInfo& place) {
+  auto volume = std::make_unique<Volume>(place.size * 512);
+  volume->run("dd status=none bs=1M iflag=skip_bytes,count_bytes conv=notrunc,sparse of={} if=" + disk.path() +
+              " skip=" + std::to_string(place.start * 512) + " count=" + std::to_string(place.size * 512));
+  return volume;
+}
+
+TEST(FatInPlace, MovesNoFileThatMayStayAndKeepsOffBadClusters) {
+  const Volume volume = makeVolume("echo 15000 | mkfs.fat -l /dev/stdin -F 16 -s 4", 24 * MiB, 512);
+  withVolume(volume, "head -c 9000000 /dev/urandom > file; mcopy -i $v file ::");
+  DiskImage disk(120000);
+  disk.put(volume, 0);
+  auto grown = placeOn(disk, 0, 120000);
+  bool changed = false;
+  ASSERT_DONE(resizer::CopyPartition(grown, placeOn(disk, 0, volume.sectors()), {.type = fat16, .sectorsPerBlock = 4},
+                                     changed));
+  EXPECT_LT(disk.writes().size(), 500u);
+  EXPECT_EQ(grown.processorValues[1], 1u);
+  EXPECT_EQ(filesOf(*cutOut(disk, grown)), filesOf(volume));
+  expectSound(*cutOut(disk, grown));
+}
+
+TEST(FatInPlace, IsBuiltAnewForALabelThatItsRootHasNoRoomFor) {
+  Volume volume = makeVolume("mkfs.fat -F 16 -s 2 -r 16 -a -h 63", 8 * MiB, 512);
+  withVolume(volume, "seq 16 | split -l1 - X; for f in X*; do mcopy -i $v $f ::$(echo $f | tr a-z A-Z); done");
+  const std::string files = filesOf(volume);
+  auto place = placeOn(volume, 0, volume.sectors());
+  bool changed = false;
+  ASSERT_DONE(resizer::SetPartitionLabel(place, {.labelPresent = true, .label = {u"FULL"}}, changed));
+  EXPECT_EQ(filesOf(volume), files);
+  for (const char* fact : {"LABEL=\"FULL\"", " 1024 bytes per cluster", " 63 hidden"}) {
+    EXPECT_THAT(factsOf(volume), HasSubstr(fact));
+  }
+}
+
+TEST(FatInPlace, TakesTheBootCodeAndTheBootSectorsInFilesAlong) {
+  Volume volume = makeVolume("mkfs.fat -F 16", 40 * MiB, 512);
+  withVolume(volume,
+             "printf 'NTLDR      ' | dd of=$v bs=1 seek=400 conv=notrunc status=none; head -c 512 $v > BOOTSECT.DOS;"
+             "mcopy -i $v BOOTSECT.DOS ::");
+  for (const std::uint32_t type : {fat16, fat32}) {
+    auto place = placeOn(volume, 0, volume.sectors() - 2 * type);
+    bool changed = false;
+    ASSERT_DONE(resizer::CopyPartition(place, placeOn(volume, 0, volume.sectors()), {.type = type}, changed));
+    EXPECT_EQ(withVolume(volume, "mcopy -i $v ::BOOTSECT.DOS .; cmp -n 512 BOOTSECT.DOS $v; grep -ac 'NTLDR  ' *"),
+              "1\n");
+  }
+}
+
+/// SALVADEX_SEED is the first case, SALVADEX_DISK_COUNT how many follow.
+TEST(FatInPlace, SurvivesAnyOverlapWithAnyClusters) {
+  const char *seed = std::getenv("SALVADEX_SEED"), *count = std::getenv("SALVADEX_DISK_COUNT");
+  std::mt19937 random(seed ? std::stoul(seed) : 1);
+  const auto below = [&](std::uint64_t end) { return random() % end; };
+  const Volume first = makeVolume("mkfs.fat -F 32 -s 1", 44 * MiB, 512),
+               second = makeVolume("mkfs.fat -s 8", 20 * MiB, 512);
+  age(first, 300, 30 * MiB);
+  age(second, 100, 9 * MiB);
+  const std::string firstFiles = filesOf(first), secondFiles = filesOf(second);
+
+  for (unsigned long left = count ? std::stoul(count) : 4; left != 0; --left) {
+    DiskImage disk(1 << 20);
+    const bool merges = below(2), isSecondInFront = below(2);
+    const auto one = placeOn(disk, 100000 + below(64), first.sectors());
+    const auto other =
+        placeOn(disk, isSecondInFront ? one.start - second.sectors() - below(64) : one.start + one.size + below(64),
+                second.sectors());
+    disk.put(first, one.start);
+    disk.put(second, other.start);
+    resizer::DestinationOptions options{
+        .type = below(2) ? fat16 : fat32, .minimumSize = true, .mergeDirectoryName = u"second"};
+    options.sectorsPerBlock = options.type == fat16 ? 2 << below(5) : 1;
+
+    auto checked = one, checkedOther = other, place = placeOn(disk, 0, 500000);
+    ASSERT_DONE(resizer::CheckPartition(checked));
+    ASSERT_DONE(resizer::CheckPartition(checkedOther));
+    ASSERT_DONE(merges ? resizer::CalculateMerge(place, checked, checkedOther, options)
+                       : resizer::CalculateCopy(place, checked, options));
+    place = placeOn(disk, 40000 + below(140000), place.fileSystemSize + (below(2) ? 0 : below(50000)));
+    options.minimumSize = false;
+    if (options.type == fat16) place.size = std::min<std::uint64_t>(place.size, 65000 * options.sectorsPerBlock);
+    SCOPED_TRACE(testing::Message() << "merges " << merges << ", clusters of " << options.sectorsPerBlock << ", from "
+                                    << one.start << " and " << other.start << " to " << place.start << "+"
+                                    << place.size);
+    bool changed = false;
+    ASSERT_DONE(merges ? resizer::MergePartitions(place, one, other, options, changed)
+                       : resizer::CopyPartition(place, one, options, changed));
+    const auto result = cutOut(disk, place);
+    EXPECT_NO_THROW(result->run("fsck.fat -n"));
+    EXPECT_TRUE(filesOf(*result, "", "second") == firstFiles);
+    EXPECT_TRUE(!merges || filesOf(*result, "second") == secondFiles);
+  }
+}
+
+}  // namespace
