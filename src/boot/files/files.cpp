@@ -1,6 +1,7 @@
 #include "boot/files/files.h"
 
 #include "common/error_codes.h"
+#include "platform/windows/replace_contents_request.h"
 
 namespace kel {
 namespace {
@@ -9,12 +10,22 @@ using Common::Error;
 using Common::WString;
 namespace ErrorCode = Common::ErrorCode;
 
+constexpr char16_t temporaryEnding[] = u".salvadex";
+
 Error writeNewFile(rio_dir& directory, const WString& name, const FileWriter& write) {
+  directory.removeFile(name.c_str());  // it may be a link, to anything
   const auto file = directory.create(name.c_str());
   if (!file) return directory.error();
   if (Error error = write(*file); error.failed()) return error;
   file->flush();
   return file->takeError();
+}
+
+FileWriter writerOf(std::string_view contents) {
+  return [contents](o_file& file) {
+    file.writeAll(contents.data(), contents.size());
+    return file.takeError();
+  };
 }
 
 Error rename(rio_dir& directory, const WString& from, const WString& to) {
@@ -77,10 +88,7 @@ std::string readWholeFile(i_dir& directory, const char16_t* name) {
 }
 
 Error replaceFileIn(rio_dir& directory, const char16_t* name, std::string_view contents) {
-  return replaceFileIn(directory, name, [&](o_file& file) {
-    file.writeAll(contents.data(), contents.size());
-    return file.takeError();
-  });
+  return replaceFileIn(directory, name, writerOf(contents));
 }
 
 Error replaceFileIn(rio_dir& directory, const char16_t* name, const FileWriter& write) {
@@ -95,7 +103,7 @@ Error replaceFileIn(rio_dir& directory, const char16_t* name, const FileWriter& 
     if (attributes != FileAttribute::unknown) directory.setAttributes(storedName.c_str(), value);
   };
 
-  const WString temporary = storedName + u".salvadex";
+  const WString temporary = storedName + temporaryEnding;
   Error error = writeNewFile(directory, temporary, write);
   if (error.ok()) {
     setAttributes(0);  // a read-only file can't be replaced
@@ -103,6 +111,25 @@ Error replaceFileIn(rio_dir& directory, const char16_t* name, const FileWriter& 
     setAttributes(attributes);
   }
   if (error.failed()) directory.removeFile(temporary.c_str());
+  return error;
+}
+
+Error replaceContentsIn(rio_dir& directory, const char16_t* name, std::string_view contents) {
+  const auto hasOwners = [&] {
+    const auto entry = directory.findByName(name);
+    return entry && entry->uid() != FileAttribute::unknown;
+  };
+  if (!hasOwners()) return replaceFileIn(directory, name, contents);
+
+  ReplaceContentsRequest request;
+  request.name = name;
+  request.source = request.name + temporaryEnding;
+  Error error = writeNewFile(directory, request.source, writerOf(contents));
+  if (error.ok()) {
+    directory.control(request);
+    error = directory.takeError();
+  }
+  if (error.failed()) directory.removeFile(request.source.c_str());
   return error;
 }
 

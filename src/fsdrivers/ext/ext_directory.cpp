@@ -181,6 +181,16 @@ void ExtfsDirectory::Rename(Name name, DirectoryObject& target, Name targetName)
   entries_.Clear(*entry, WritePhase::removal);
 }
 
+void ExtfsDirectory::ReplaceContents(Name name, Name source) {
+  {
+    const InodePtr file = driver_.GetInode(Find(name).inode), other = driver_.GetInode(Find(source).inode);
+    if (file->GetKind() != EntryKind::file || other->GetKind() != EntryKind::file) throw FileWrongKind();
+    if (file == other || ExtfsInodeCache::IsInUse(file) || ExtfsInodeCache::IsInUse(other)) throw FileInUse();
+    file->ExchangeData(*other);
+  }
+  RemoveFile(source);
+}
+
 void ExtfsDirectory::RemoveEntry(Name name, bool isDirectory) {
   if (isDotName(Common::toUtf8(name))) throw FileIsDirectory();
   const Entry entry = Find(name);

@@ -27,6 +27,7 @@ class ExtfsDirectory final : public FileSystemDriver::DirectoryObject {
   void RemoveDirectory(Name name) override { RemoveEntry(name, true); }
   void CreateDirectory(Name name) override;
   void Rename(Name name, DirectoryObject& target, Name targetName) override;
+  void ReplaceContents(Name name, Name source) override;
   void CreateHardLink(Name name, DirectoryObject& source, Name sourceName) override;
   void CreateSymbolicLink(Name name, const Common::WString& target) override;
   void CreateSpecialFile(Name name, std::uint32_t kind, std::uint32_t mode, std::uint32_t major,

@@ -92,6 +92,8 @@ class ExtfsInode {
   /// A range that reaches the file's end takes along what lies behind that.
   void FreeBlockRange(std::uint64_t first, std::uint64_t count);
   void CompactMap();
+  /// Of two plain files. Wherever the power fails, this one is whole, and no block is both's.
+  void ExchangeData(ExtfsInode& other);
   /// Throws FileCorrupt when the map names a block twice.
   void CheckBlocksAreDistinct();
   /// Of bytes inside the file.

@@ -55,6 +55,27 @@ std::uint64_t ExtfsInode::GetFirstDataSector() const {
 
 // ---- The map
 
+void ExtfsInode::ExchangeData(ExtfsInode& other) {
+  const auto dataBlocks = [](const ExtfsInode& inode) { return inode.GetBlockCount() - (inode.GetXattrBlock() != 0); };
+  const auto give = [this](ExtfsInode& inode, const Inode& data, std::uint64_t blocks) {
+    inode.path_.clear();
+    inode.Edit([&](Inode& record) {
+      record.blocks = data.blocks;
+      record.sizeLow = data.sizeLow;
+      record.sizeHigh = data.sizeHigh;
+      record.flags = (record.flags.value() & ~Inode::hasExtents) | (data.flags.value() & Inode::hasExtents);
+      inode.SetBlockCount(record, blocks + (inode.GetXattrBlock() != 0));
+    });
+    driver_.WriteBackDirtyBlocks();
+  };
+  const Inode mine = record_, theirs = other.record_;
+  const std::uint64_t myBlocks = dataBlocks(*this), theirBlocks = dataBlocks(other);
+  give(other, Inode{}, 0);
+  give(*this, theirs, theirBlocks);
+  give(other, mine, myBlocks);
+  Touch();
+}
+
 Mapping ExtfsInode::MapBlock(std::uint64_t logical) {
   Mapping mapping = processor().Lookup(record_.map(), logical, path_);
   if (mapping.isUnwritten) mapping.block.reset();

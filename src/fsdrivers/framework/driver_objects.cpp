@@ -30,6 +30,7 @@ void Directory::SetEntrySecurity(Name, std::span<const std::byte>) { throw FileN
 void Directory::SetAttributes(Name, std::uint32_t) { throw FileNotSupported(); }
 void Directory::SetPosixMode(Name, std::uint32_t) { throw FileNotSupported(); }
 void Directory::SetOwner(Name, std::uint32_t, std::uint32_t) { throw FileNotSupported(); }
+void Directory::ReplaceContents(Name, Name) { throw FileNotSupported(); }
 void Directory::SetEntryTimes(Name, const FileTimes&) { throw FileNotSupported(); }
 void Directory::SetShortName(Name, Name) { throw FileNotSupported(); }
 Backup Directory::CreateBackupObject(IteratorObject*, std::uint32_t) { throw FileNotSupported(); }

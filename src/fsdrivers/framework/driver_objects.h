@@ -65,6 +65,8 @@ class FileSystemDriver::DirectoryObject : public std::enable_shared_from_this<Di
   virtual void CreateDirectory(Name name) = 0;
   /// Replaces nothing: FileExists. Never called to move a directory into itself.
   virtual void Rename(Name name, DirectoryObject& target, Name targetName) = 0;
+  /// As ReplaceContentsRequest.
+  virtual void ReplaceContents(Name name, Name source);
   virtual void CreateHardLink(Name name, DirectoryObject& source, Name sourceName);
   virtual void CreateSymbolicLink(Name name, const Common::WString& target);
   /// Kind is one of EntryKind.

@@ -1,5 +1,6 @@
 // Directories of the drivers whose paths are written as Linux writes them.
 #include "fsdrivers/framework/dir_reference.h"
+#include "platform/windows/replace_contents_request.h"
 
 using Common::WString;
 using Common::WStringView;
@@ -68,6 +69,11 @@ class FileSystemDriverPosix::DirReference final : public DirReferenceBase<rio_di
   }
 
   void control(ControlRequest& request) override {
+    if (auto* replace = requestAs<ReplaceContentsRequest>(request)) {
+      return onEntry(replace->name.c_str(), fileWrongKind, [&](Directory& parent, Name leaf) {
+        parent.ReplaceContents(leaf, plainName(replace->source.c_str(), fileWrongKind));
+      });
+    }
     auto* times = requestAs<EntryTimesRequest>(request);
     if (!times) return DirReferenceBase::control(request);
     onEntry(times->name.c_str(), fileWrongKind,

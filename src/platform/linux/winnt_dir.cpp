@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/limits.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -9,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <vector>
 
 #include "common/error_codes.h"
@@ -16,6 +18,7 @@
 #include "platform/linux/win32_file.h"
 #include "platform/windows/directory_requests.h"
 #include "platform/windows/layer.h"
+#include "platform/windows/replace_contents_request.h"
 
 namespace {
 
@@ -125,6 +128,33 @@ const char16_t* nameOf(const file_identifier* id) {
 }
 
 const char16_t* nameOf(i_dir::iterator* entry) { return entry && entry->name() ? entry->name() : u""; }
+
+// These answer as system calls do.
+
+int copyExtendedAttributes(int from, int to) {
+  std::vector<char> names(XATTR_LIST_MAX), value(XATTR_SIZE_MAX);
+  const ssize_t length = flistxattr(from, names.data(), names.size());
+  if (length < 0) return errno == ENOTSUP ? 0 : -1;
+  for (const char* name = names.data(); name < names.data() + length; name += std::strlen(name) + 1) {
+    const ssize_t size = fgetxattr(from, name, value.data(), value.size());
+    if (size < 0 || fsetxattr(to, name, value.data(), static_cast<std::size_t>(size), 0) != 0) return -1;
+  }
+  return 0;
+}
+
+int replaceContents(int directory, const char* name, const char* source) {
+  constexpr int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+  const UniqueFd old(openat(directory, name, flags)), fresh(openat(directory, source, flags));
+  struct stat wanted {
+  }, given{};
+  if (!old.isOpen() || !fresh.isOpen() || fstat(old.get(), &wanted) != 0 || fstat(fresh.get(), &given) != 0) return -1;
+  // A FAT refuses both calls, and gives all its files the same.
+  const bool isOwned = given.st_uid == wanted.st_uid && given.st_gid == wanted.st_gid;
+  if (!isOwned && fchown(fresh.get(), wanted.st_uid, wanted.st_gid) != 0) return -1;
+  if (given.st_mode != wanted.st_mode && fchmod(fresh.get(), wanted.st_mode & 07777) != 0) return -1;
+  if (copyExtendedAttributes(old.get(), fresh.get()) != 0 || fsync(fresh.get()) != 0) return -1;
+  return renameat(directory, source, directory, name);
+}
 
 }  // namespace
 
@@ -378,6 +408,11 @@ void winnt_dir::control(ControlRequest& request) {
     backup->file = openRead(backup->path.c_str(), backup->shared);
   } else if (auto* reparse = requestAs<ReparseDataRequest>(request)) {
     readReparseData(*reparse);
+  } else if (auto* replace = requestAs<ReplaceContentsRequest>(request)) {
+    const std::string source = Common::toUtf8(replace->source);
+    if (source.find('/') != source.npos) return setError(ErrorRecord::create(ErrorCode::fileBadName));
+    change(replace->name.c_str(),
+           [&](int parent, const char* entry) { return replaceContents(parent, entry, source.c_str()); });
   } else {
     setError(ErrorRecord::create(ErrorCode::fileNotSupported));
   }
