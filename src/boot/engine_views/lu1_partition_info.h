@@ -36,6 +36,7 @@ class lu1_partition_info : public partition_info_base {
   Common::Guid getPartitionGuid() const override;
   Common::Guid getSecondGuid() const override;
   Common::Guid getTypeGuid() const override;
+  Common::WString getPartitionName() const override;
   std::string getSerialNumber() const override;
   Common::WString getLabel() const override;
   Common::WString getLinuxDeviceName() const override;

@@ -11,4 +11,7 @@ void surveyWindows(Evidence& evidence);
 /// Which finds are EFI system partitions, and what the firmware's entries know of them.
 void surveyEfiSystemPartitions(Evidence& evidence);
 
+/// The fstab and the menus of each Linux.
+void surveyLinuxFiles(Evidence& evidence);
+
 }  // namespace kel

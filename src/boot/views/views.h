@@ -97,6 +97,8 @@ class partition_info {
   virtual Common::Guid getPartitionGuid() const = 0;
   virtual Common::Guid getSecondGuid() const = 0;
   virtual Common::Guid getTypeGuid() const = 0;
+  /// In its GPT entry.
+  virtual Common::WString getPartitionName() const { return {}; }
   /// The file system's serial number or UUID: its bytes as they lie on the disk.
   virtual std::string getSerialNumber() const = 0;
   virtual Common::WString getLabel() const = 0;

@@ -95,6 +95,7 @@ class PartitionInfoWrapper : public Wrapper<partition_info> {
   Common::Guid getPartitionGuid() const override { return wrapped_->getPartitionGuid(); }
   Common::Guid getSecondGuid() const override { return wrapped_->getSecondGuid(); }
   Common::Guid getTypeGuid() const override { return wrapped_->getTypeGuid(); }
+  Common::WString getPartitionName() const override { return wrapped_->getPartitionName(); }
   std::string getSerialNumber() const override { return wrapped_->getSerialNumber(); }
   Common::WString getLabel() const override { return wrapped_->getLabel(); }
   Common::WString getLinuxDeviceName() const override { return wrapped_->getLinuxDeviceName(); }

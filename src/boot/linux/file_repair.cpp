@@ -1,0 +1,114 @@
+#include "boot/linux/file_repair.h"
+
+#include <algorithm>
+
+#include "boot/detection/linux_names.h"
+#include "boot/linux_files/fs_spec_helper.h"
+#include "boot/linux_files/hibernation.h"
+#include "boot/linux_mapping/device_names.h"
+#include "boot/linux_mapping/retarget_errors.h"
+#include "texts/linux_files.h"
+
+namespace RestoreAnywhere {
+
+using Common::Error, Common::WString;
+using kel::PartitionPtr;
+
+static CommitView viewOf(kel::RepairRun& run) {
+  // A record that was made from what the systems claim isn't a numbering that the disk ever had as a whole.
+  const auto formerOf = [&run](const PartitionPtr& partition) {
+    const PartitionPtr origin = kel::findOriginInSnapshot(run.context, partition);
+    return origin ? origin : kel::findPartitionsInWorkspace(run.context.snapshotWorkspace, partition->getIdentifier());
+  };
+  return {kel::partitionsOf(*run.computer), [&run](const PartitionPtr& each) { return run.isTouched(each); }, formerOf};
+}
+
+FileRepair::FileRepair(const PartitionMapping& partitions, kel::RepairRun& run)
+    : mapping(partitions), systems(viewOf(run)), run_(run) {}
+
+PartitionPtr FileRepair::realViewOf(const PartitionPtr& partition) const {
+  return partition ? kel::findPartitionOnComputer(run_.computer, partition->getIdentifier()) : nullptr;
+}
+
+WString FileRepair::systemOn(const PartitionPtr& partition) const {
+  const Partitions roots = systems.bootingFrom(partition);
+  return kel::nameOfLinuxOn(roots.size() == 1 ? roots.front() : partition);
+}
+
+// Names
+
+std::string FileRepair::follow(const std::string& spec, const Verdict& verdict, const PartitionPtr& home,
+                               const Namer& nameAnew) const {
+  const PartitionName name = parsePartitionName(spec);
+  std::string followed;
+  if (name.form == PartitionName::none) {
+    const bool isDevice = FSSpecHelper(spec).kind == FSSpecHelper::devicePath;
+    followed = isDevice ? followVolume(spec, nameAnew) : followContents(spec, home, nameAnew);
+  } else if (verdict.mayChange && verdict.hasLeftDisk && !name.signature) {
+    followed = nameAnew(*mapping.infoOf(verdict.partition));  // we don't know what the system calls that disk
+  } else if (verdict.mayChange) {
+    followed = renameSpec(spec, *verdict.partition);
+  }
+  if (followed.empty() || followed == spec) return spec;
+  traceStep(Text::linuxNameReplaced, {spec, followed});
+  return followed;
+}
+
+/// A recovery changes neither a UUID nor a label. A copy may have got others, and then its own files follow.
+std::string FileRepair::followContents(const std::string& spec, const PartitionPtr& home, const Namer& nameAnew) const {
+  const FSSpecHelper helper(spec);
+  const kel::DiskPtr disk = home->getDisk();
+  if (!kel::hasOriginIdentifier(home) && systems.findByContents(spec, disk)) return {};
+  const PartitionInfoPtr info = helper.isUuid()    ? mapping.findByUuid(helper.uuid(), disk->getStrId())
+                                : helper.isLabel() ? mapping.findByLabel(unescapeName(helper.label()), disk->getStrId())
+                                                   : nullptr;
+  if (!info || kel::samePartition(systems.findByContents(spec, info->view()->getDisk()), info->view())) return {};
+  return helper.isUuid() && !isNullUuid(info->uuid()) ? helper.withValue(info->uuid()) : nameAnew(*info);
+}
+
+/// A logical volume that is gone, and whose contents are another volume's now.
+std::string FileRepair::followVolume(const std::string& spec, const Namer& nameAnew) const {
+  Location named;
+  const PartitionInfoPtr info = parseLvmLocation(spec, named) ? mapping.findByLocation(named) : nullptr;
+  const auto isStillThere = [&](const PartitionPtr& each) {
+    Location own;
+    return parseLvmLocation(kel::linuxDeviceName(each), own) && own == named;
+  };
+  return info && std::ranges::none_of(systems.commit().all, isStillThere) ? nameAnew(*info) : "";
+}
+
+WString FileRepair::ensureLabel(PartitionInfo& info) const {
+  const WString label = info.label().empty() ? makeSwapLabel() : WString();
+  if (!label.empty() && change(info.view(), Text::changedLinuxLabel, [&] { return info.setLabel(label); }).ok()) {
+    traceStep(Text::linuxLabelMade, {Common::toUtf8(label), locationGrubDeviceText(info.location())});
+  }
+  return info.label();
+}
+
+std::string FileRepair::nameByContents(PartitionInfo& info) const {
+  if (info.role() == LinuxRole::Swap && isNullUuid(info.uuid())) ensureLabel(info);
+  return makeFstabSpec(info, {}, false);
+}
+
+// The report
+
+Error FileRepair::change(const PartitionPtr& partition, TextId what, const std::function<Error()>& work) const {
+  Error error = Common::ErrorRecord::create(RetargetError::retargetingFailed);  // unless the run lets it begin
+  run_.change(systemOn(partition), what, partition, [&] {
+    error = checkAwake(partition);
+    if (error.ok()) error = work();
+    return kel::Repair{error, error.ok()};
+  });
+  return error;
+}
+
+void FileRepair::reportDeadName(const PartitionPtr& partition, const std::string& path, const std::string& name) const {
+  run_.reportTrouble(systemOn(partition),
+                     makeError(RetargetError::noPartitionForName, Text::linuxNameLeadsNowhere, {name, '/' + path}));
+}
+
+void FileRepair::reportUnreadable(const PartitionPtr& partition, const Error& reason) const {
+  if (systems.commit().hasChanged(partition)) run_.reportTrouble(systemOn(partition), reason);
+}
+
+}  // namespace RestoreAnywhere

@@ -1,0 +1,46 @@
+// What the repairs of fstab and of the menus share: how a name follows its partition, and how a file is saved.
+#pragma once
+
+#include "boot/linux_files/linux_systems.h"
+#include "boot/linux_mapping/partition_mapping.h"
+#include "boot/repair/repair_run.h"
+
+namespace RestoreAnywhere {
+
+class FileRepair {
+ public:
+  /// Reads the systems as they are now.
+  FileRepair(const PartitionMapping& partitions, kel::RepairRun& run);
+
+  const PartitionMapping& mapping;
+  const LinuxSystems systems;
+
+  /// The computer's own view, for one that hides its neighbours. Empty when it has none.
+  kel::PartitionPtr realViewOf(const kel::PartitionPtr& partition) const;
+  /// Of the system whose files the partition holds.
+  Common::WString systemOn(const kel::PartitionPtr& partition) const;
+
+  /// Gives a name of another form. Empty when there is none.
+  using Namer = std::function<std::string(PartitionInfo&)>;
+  /// What the spec, in a file on `home`, has to be now. It keeps its form wherever that can still name the partition.
+  std::string follow(const std::string& spec, const Verdict& verdict, const kel::PartitionPtr& home,
+                     const Namer& nameAnew) const;
+  /// Its label. One that has none gets one; empty when that fails.
+  Common::WString ensureLabel(PartitionInfo& info) const;
+  /// By its UUID, or by a label where it is a swap area without one.
+  std::string nameByContents(PartitionInfo& info) const;
+
+  /// Carries out the change unless a system sleeps, and tells the user of it or of its failure.
+  Common::Error change(const kel::PartitionPtr& partition, TextId what, const std::function<Common::Error()>& work) const;
+  void reportDeadName(const kel::PartitionPtr& partition, const std::string& path, const std::string& name) const;
+  /// Only where this commit has changed the partition: else it is no news.
+  void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;
+
+ private:
+  std::string followContents(const std::string& spec, const kel::PartitionPtr& home, const Namer& nameAnew) const;
+  std::string followVolume(const std::string& spec, const Namer& nameAnew) const;
+
+  kel::RepairRun& run_;
+};
+
+}  // namespace RestoreAnywhere

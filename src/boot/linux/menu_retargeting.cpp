@@ -1,0 +1,118 @@
+#include "boot/linux/menu_retargeting.h"
+
+#include "boot/grub/partition_root.h"
+#include "boot/linux/location_remapping.h"
+#include "boot/linux/os_meta_provider.h"
+#include "boot/linux_files/fs_spec_helper.h"
+#include "boot/linux_mapping/retarget_errors.h"
+#include "boot/linux_menus/kernel_version.h"
+#include "boot/views/trace.h"
+#include "common/error_codes.h"
+#include "texts/linux_files.h"
+
+namespace RestoreAnywhere {
+namespace {
+
+using Common::Error;
+using Entry = MenuReferences::Entry;
+
+class MenuRetargeting {
+ public:
+  MenuRetargeting(const FileRepair& repair, const MenuFile& file)
+      : repair_(repair), file_(file), menu_(openMenuFile(file)), references_(repair.systems, file.partition, *menu_) {}
+
+  Error run() {
+    const LocationContext context{repair_.mapping, file_.partition, menu_->dialect() == Grub::Legacy};
+    remapSplashImageLocation(*menu_, menu_->splashImageLocation(), references_.splashImage, context);
+    remapGfxmenuLocation(*menu_, menu_->gfxmenuLocation(), references_.gfxmenu, context);
+    for (const Entry& each : references_.entries) {
+      traceStep(Text::retargetingBootEntry, {Common::toUtf8(each.entry->title())});
+      remapEntryRootLocation(*menu_, *each.entry, each.locationVerdict, context);
+      remapKernelDeviceParameter(each, Parameter::root);
+      remapKernelDeviceParameter(each, Parameter::resume);
+    }
+    if (isResumeChanged_) traceStep(Text::resumeDeviceChanged);
+    if (!references_.entries.empty()) reportIfDead(references_.entries.front());
+    if (!menu_->isChanged()) return {};
+    return repair_.change(file_.partition, Text::changedLinuxMenu, [&] { return menu_->save(); });
+  }
+
+ private:
+  enum class Parameter { root, resume };
+
+  void remapKernelDeviceParameter(const Entry& each, Parameter kind) {
+    const bool isRoot = kind == Parameter::root;
+    const std::string& written = isRoot ? each.root : each.resume;
+    const std::string old = stripQuotes(written);
+    const Verdict& verdict = isRoot ? each.rootVerdict : each.resumeVerdict;
+    if (verdict.isDead) kel::traceFailure(makeError(RetargetError::noPartitionForName, Text::noPartitionForName, {old}));
+
+    bool hasLeftVolume = false;
+    const std::string value = repair_.follow(old, verdict, file_.partition, [&](PartitionInfo& info) {
+      hasLeftVolume = true;
+      return isRoot ? nameRoot(each, info) : repair_.nameByContents(info);
+    });
+    if (value == old) return;
+    const std::string text = std::string(written).replace(written.find(old), old.size(), value);
+    isRoot ? each.entry->setRootParameter(text) : each.entry->setResumeParameter(text);
+    if (isRoot && hasLeftVolume) removeObsoleteOptions(*each.entry);
+    isResumeChanged_ |= !isRoot;
+  }
+
+  /// In a form that the entry's kernel and initrd can follow.
+  std::string nameRoot(const Entry& each, PartitionInfo& root) {
+    const std::uint32_t flags = provider_.bootabilityRestoreFlags(root);
+    // Only of this computer's own disks do we know what a Linux calls them.
+    const bool byDevice = flags == (RestoreFlag::byDevice | RestoreFlag::noLabel) && root.view()->getDisk()->isBuiltIn();
+    if (each.entry->initrdPath().empty() && !byDevice) {
+      const std::string partUuid = partUuidOf(*root.view());
+      return partUuid.empty() ? "" : "PARTUUID=" + partUuid;
+    }
+    const bool byLabel = !(flags & RestoreFlag::noLabel) && hasOldKernel(each);
+    return makeFstabSpec(root, byLabel ? repair_.ensureLabel(root) : Common::WString(), byDevice);
+  }
+
+  bool hasOldKernel(const Entry& each) const {
+    const std::string path = each.entry->kernelPath();
+    kel::PartitionRoot files(each.kernelPartition ? each.kernelPartition : file_.partition);
+    const auto image = kel::openPartitionPath(files, path);
+    if (!image) traceStep(Text::kernelImageNotOpened, {path});
+    return image && isOldKernel(readKernelVersion(*image, each.entry->isModuleKernel() ? path : ""));
+  }
+
+  static void removeObsoleteOptions(BootEntry& entry) {
+    for (const char* option : obsoleteDracutOptions) {
+      if (!entry.hasParameter(option)) continue;
+      entry.removeParameter(option);
+      traceStep(Text::kernelOptionRemoved, {option, Common::toUtf8(entry.title())});
+    }
+  }
+
+  /// Menus keep entries of systems that are long gone. The first is the one that starts.
+  void reportIfDead(const Entry& first) const {
+    if (first.rootVerdict.isDead) repair_.reportDeadName(file_.partition, file_.path, first.root);
+  }
+
+  const FileRepair& repair_;
+  const MenuFile& file_;
+  const std::unique_ptr<LinuxBoot> menu_;
+  const MenuReferences references_;
+  OSMetaProvider provider_;
+  bool isResumeChanged_ = false;
+};
+
+}  // namespace
+
+Error retargetMenuFile(const FileRepair& repair, const MenuFile& file) try {
+  traceStep(Text::retargetingLinuxMenu);
+  traceStep(Text::loaderFirmwareIs, {startsByUefi(*file.partition->getDisk()) ? "UEFI" : "BIOS"});
+  if (!kel::holdsPath(file.partition, file.path)) throw makeError(Common::ErrorCode::fileWrongKind, Text::linuxMenuNotOpened);
+  return MenuRetargeting(repair, file).run();
+} catch (const Error& cause) {
+  const Error error = makeError(RetargetError::retargetingFailed, Text::linuxMenuNotChanged).setCause(cause);
+  // Of a loader without its menu, the walk over the loaders tells.
+  if (cause.code() != Common::ErrorCode::fileWrongKind) repair.reportUnreadable(file.partition, error);
+  return error;
+}
+
+}  // namespace RestoreAnywhere

@@ -1,0 +1,77 @@
+#include "boot/linux_files/hibernation.h"
+
+#include <algorithm>
+
+#include "boot/boot_errors.h"
+#include "boot/detection/windows_files.h"
+#include "boot/grub/partition_root.h"
+#include "boot/linux_files/linux_systems.h"
+#include "boot/linux_mapping/retarget_errors.h"
+#include "boot/windows/registry_fixups.h"
+#include "fdisk/buffer.h"
+#include "resizer/fs_type.h"
+#include "texts/linux_files.h"
+
+namespace RestoreAnywhere {
+namespace {
+
+using kel::PartitionPtr;
+
+constexpr std::size_t pageSize = 4096;
+
+/// The kernel and its helpers put their own mark in place of "SWAPSPACE2".
+bool holdsSleepingSystem(std::string_view page) {
+  constexpr std::string_view marks[] = {"S1SUSPEND", "S2SUSPEND", "ULSUSPEND", "LINHIB0001",
+                                        "\xED\xC3\x02\xE9\x98\x56\xE5\x0C"};
+  const std::string_view mark = page.substr(pageSize - std::string_view("SWAPSPACE2").size());
+  return std::ranges::any_of(marks, [&](std::string_view each) { return mark.starts_with(each); });
+}
+
+bool isSleepingPartition(const PartitionPtr& partition) {
+  if (partition->getFileSystemType() != resizer::FSType::linuxSwap) return false;
+  const std::uint32_t sectorSize = partition->getDisk()->getSectorSize();
+  Fdisk::AlignedBuffer page(std::max<std::size_t>(pageSize, sectorSize));
+  const std::uint64_t sectors = page.bytes().size() / sectorSize;
+  return partition->transferSectors(IoOp::Read, 0, page.data(), sectors).ok() &&
+         holdsSleepingSystem({reinterpret_cast<const char*>(page.bytes().data()), pageSize});
+}
+
+bool isSleepingFile(const PartitionPtr& root, const std::string& path) {
+  kel::PartitionRoot files(root);
+  const auto file = kel::openPartitionPath(files, path);
+  std::string page(pageSize, '\0');
+  if (file) file->readAll(page.data(), page.size());
+  return holdsSleepingSystem(page);
+}
+
+bool sleeps(const LinuxSystems& systems, const LinuxSystem& system) {
+  const std::vector<PartitionPtr> mounted = systems.findMounted(system);
+  for (std::size_t i = 0; i < mounted.size(); ++i) {
+    const FstabEntry& line = system.mounts[i].line;
+    if (line.vfstype != "swap") continue;
+    if (mounted[i] ? isSleepingPartition(mounted[i]) : isSleepingFile(system.root, line.spec)) return true;
+  }
+  return false;
+}
+
+bool holdsSleepingWindows(const PartitionPtr& partition) {
+  const auto root = kel::isFatOrNtfs(*partition) ? partition->openRootDirectory() : nullptr;
+  return root && kel::isHibernated(*root);
+}
+
+}  // namespace
+
+Common::Error checkAwake(const PartitionPtr& partition) {
+  const kel::DiskPtr disk = partition->getDisk();
+  const Partitions neighbours = kel::all(disk->getPartitions());
+  if (kel::isFatOrNtfs(*partition) && std::ranges::any_of(neighbours, holdsSleepingWindows)) {
+    return kel::bootError(kel::BootError::hibernated);
+  }
+  const LinuxSystems systems({.all = kel::partitionsOf(*disk->getComputer())});
+  const auto sleepsHere = [&](const LinuxSystem& each) { return isOnDisk(each.root, disk) && sleeps(systems, each); };
+  const bool isAsleep =
+      std::ranges::any_of(neighbours, isSleepingPartition) || std::ranges::any_of(systems.all(), sleepsHere);
+  return isAsleep ? makeError(kel::BootError::hibernated, Text::linuxIsHibernated) : Common::Error();
+}
+
+}  // namespace RestoreAnywhere

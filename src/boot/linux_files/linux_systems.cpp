@@ -1,0 +1,226 @@
+#include "boot/linux_files/linux_systems.h"
+
+#include <algorithm>
+
+#include "boot/detection/linux_names.h"
+#include "boot/detection/efi_loaders.h"
+#include "boot/files/texts.h"
+#include "boot/grub/partition_root.h"
+#include "boot/linux_files/fs_spec_helper.h"
+#include "boot/linux_mapping/device_names.h"
+#include "boot/linux_mapping/linux_roles.h"
+#include "boot/views/trace.h"
+#include "common/byte_view.h"
+#include "fdisk/buffer.h"
+#include "resizer/ext/superblock.h"
+#include "resizer/fs_type.h"
+
+namespace RestoreAnywhere {
+namespace {
+
+using kel::PartitionPtr;
+namespace FSType = resizer::FSType;
+
+/// The kernel's ext4 mounts all three of its family.
+std::uint32_t familyOf(std::uint32_t type) {
+  if (resizer::IsExtFamily(type)) return FSType::ext4;
+  if (type == FSType::fat16) return FSType::fat32;
+  constexpr std::uint32_t named[] = {FSType::fat32, FSType::ntfs, FSType::exFat, FSType::linuxSwap, FSType::lvm};
+  return std::ranges::count(named, type) ? type : FSType::none;
+}
+
+std::uint32_t familyOf(const std::string& vfstype) {
+  if (vfstype.starts_with("ext")) return FSType::ext4;
+  if (vfstype == "vfat" || vfstype == "msdos") return FSType::fat32;
+  if (vfstype.find("ntfs") != vfstype.npos) return FSType::ntfs;
+  if (vfstype.starts_with("exfat")) return FSType::exFat;
+  return vfstype == "swap" ? FSType::linuxSwap : FSType::none;
+}
+
+std::string readLastMounted(kel::partition_info& partition) {
+  using resizer::Ext::Superblock;
+  const std::uint32_t sectorSize = partition.getDisk()->getSectorSize();
+  const std::uint64_t sectors = (Superblock::place + sizeof(Superblock) + sectorSize - 1) / sectorSize;
+  Fdisk::AlignedBuffer start(sectors * sectorSize);
+  if (partition.transferSectors(IoOp::Read, 0, start.data(), sectors).failed()) return {};
+  const auto point = Common::ByteView(start.bytes()).at<Superblock>(Superblock::place)->lastMounted;
+  return {point.begin(), std::ranges::find(point, '\0')};
+}
+
+std::string mountPointOf(const FstabEntry& line) {
+  return line.file.substr(0, std::max<std::size_t>(line.file.find_last_not_of('/') + 1, 1));
+}
+
+std::optional<LinuxSystem> readSystem(const PartitionPtr& root) {
+  const auto fstab = FstabConfig::create(std::make_unique<PartitionFile>(root, fstabPath));
+  if (fstab->readError().failed() && !kel::hasLinuxIssueFile(root)) return std::nullopt;
+  LinuxSystem system{root};
+  for (std::uint32_t i = 0; i < fstab->entryCount() && system.mounts.size() < mostReferences; ++i) {
+    try {
+      const FstabEntry line = fstab->entry(i);
+      if (!hasMountOption(line, "bind") && !hasMountOption(line, "rbind")) system.mounts.push_back({i, line});
+    } catch (const FstabInvalidFileFormatError& error) {
+      kel::traceFailure(error);
+    }
+  }
+  kel::PartitionRoot files(root);
+  if (const auto list = kel::openPartitionPath(files, fstabDeviceListPath)) readFstabDevicesMeta(*list, system.devices);
+  return system;
+}
+
+bool mounts(const LinuxSystem& system, const std::string& point) {
+  return std::ranges::any_of(system.mounts, [&](const auto& mount) { return mountPointOf(mount.line) == point; });
+}
+
+}  // namespace
+
+bool hasMountOption(const FstabEntry& line, std::string_view option) {
+  return std::ranges::count(splitAt(line.mntops, ','), option) != 0;
+}
+
+std::string LinuxSystem::rootSpec() const {
+  const auto mount = std::ranges::find_if(mounts, [](const Mount& each) { return mountPointOf(each.line) == "/"; });
+  return mount == mounts.end() ? "" : mount->line.spec;
+}
+
+LinuxSystems::LinuxSystems(CommitView commit) : commit_(std::move(commit)) {
+  for (const PartitionPtr& partition : commit_.all) {
+    kel::PartitionHelper names(partition);
+    const std::uint32_t type = familyOf(names.getFileSystemType());
+    volumes_.push_back({partition, type, names.getUuid(), Common::toUtf8(names.getLabel()),
+                        type == FSType::ext4 ? readLastMounted(*partition) : ""});
+    // One that our drivers don't know may be mounted.
+    auto system = type == FSType::ext4 || type == FSType::none ? readSystem(partition) : std::nullopt;
+    if (system) systems_.push_back(std::move(*system));
+  }
+}
+
+const LinuxSystem* LinuxSystems::on(const PartitionPtr& root) const {
+  const auto isIt = [&](const LinuxSystem& each) { return kel::samePartition(each.root, root); };
+  const auto system = std::ranges::find_if(systems_, isIt);
+  return system == systems_.end() ? nullptr : &*system;
+}
+
+Partitions LinuxSystems::volumesWhere(const std::function<bool(const Volume&)>& fits) const {
+  Partitions partitions;
+  for (const Volume& volume : volumes_) {
+    if (fits(volume)) partitions.push_back(volume.partition);
+  }
+  return partitions;
+}
+
+Partitions LinuxSystems::ofType(const std::string& vfstype) const {
+  const bool takesAny = vfstype == "auto" || vfstype.find(',') != vfstype.npos;
+  return volumesWhere([&](const Volume& each) {
+    return takesAny ? each.type != FSType::linuxSwap && each.type != FSType::lvm : each.type == familyOf(vfstype);
+  });
+}
+
+PartitionPtr LinuxSystems::findByContents(const std::string& spec, const kel::DiskPtr& disk) const {
+  const FSSpecHelper helper(spec);
+  if (helper.value.empty()) return nullptr;
+  const Partitions carriers = volumesWhere([&](const Volume& each) {
+    return helper.isUuid() ? kel::equalsIgnoreCase(each.uuid, helper.uuid())
+                           : helper.isLabel() && each.label == unescapeName(helper.label());
+  });
+  const auto onDisk = std::ranges::find_if(carriers, [&](const PartitionPtr& each) { return isOnDisk(each, disk); });
+  return onDisk != carriers.end() ? *onDisk : carriers.empty() ? nullptr : carriers.front();
+}
+
+/// Of the volumes of the system's disk that don't say where they were mounted.
+Partitions LinuxSystems::findByRole(const LinuxSystem& system, const std::string& point) const {
+  const std::map<std::string, LinuxRole> roles = {
+      {"/boot", LinuxRole::Boot}, {"/usr", LinuxRole::Usr}, {"/var", LinuxRole::Var}, {"/home", LinuxRole::None}};
+  if (!roles.contains(point)) return {};
+  const Partitions playing = volumesWhere([&](const Volume& each) {
+    return each.type == FSType::ext4 && each.lastMounted.empty() && isOnDisk(each.partition, system.root->getDisk()) &&
+           detectLinuxRole(*each.partition) == roles.at(point);
+  });
+  if (point != "/home") return playing;
+
+  std::vector<PartitionInfoPtr> infos;
+  for (const PartitionPtr& each : playing) infos.push_back(std::make_shared<PartitionInfo>(each, Location(), LinuxRole::None));
+  const PartitionInfoPtr home = findHomePartition(PartitionInfo(system.root, {}, LinuxRole::Root), infos);
+  return home ? Partitions{home->view()} : Partitions();
+}
+
+Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& line) const {
+  Reference reference{parsePartitionName(line.spec)};
+  const std::string point = mountPointOf(line);
+  const kel::DiskPtr disk = system.root->getDisk();
+  const auto listed = system.devices.find(line.spec);
+  const PartitionPtr known = findByContents(listed == system.devices.end() ? line.spec : "UUID=" + listed->second, disk);
+  if (reference.name.form == PartitionName::none || (known && point != "/")) {
+    if (known) reference.candidates = reference.plausible = {known};
+    return reference;
+  }
+  if (point == "/") {
+    const auto isTwin = [&](const PartitionPtr& each) { return on(each) && on(each)->rootSpec() == line.spec; };
+    return {reference.name, {system.root}, filter(commit_.all, isTwin), false, Reference::perhapsOwn};
+  }
+
+  reference.plausible = ofType(line.vfstype);
+  if (line.vfstype == "swap") {
+    reference.candidates = filter(reference.plausible, [&](const PartitionPtr& each) { return isOnDisk(each, disk); });
+  } else if ((point == "/boot/efi" || point == "/efi" || point == "/boot") && familyOf(line.vfstype) == FSType::fat32) {
+    reference.candidates = filter(reference.plausible, [](const PartitionPtr& each) {
+      return each->getEngineFlag131() || !kel::findEfiLoaders(*each).empty();
+    });
+  } else {
+    reference.candidates = volumesWhere(
+        [&](const Volume& each) { return each.lastMounted == point && contains(reference.plausible, each.partition); });
+    const auto usesPoint = [&](const LinuxSystem& each) { return mounts(each, point); };
+    reference.areCandidatesSure = !reference.candidates.empty() && std::ranges::count_if(systems_, usesPoint) == 1;
+    if (reference.candidates.empty() && familyOf(line.vfstype) == FSType::ext4) reference.candidates = findByRole(system, point);
+  }
+  return reference;
+}
+
+std::vector<Reference> LinuxSystems::referencesOf(const LinuxSystem& system) const {
+  std::vector<Reference> references;
+  Partitions taken = {system.root};
+  for (const LinuxSystem::Mount& mount : system.mounts) {
+    references.push_back(describe(system, mount.line));
+    const Partitions& own = references.back().candidates;
+    const bool isOnlyOneOfSeveral = mount.line.vfstype == "swap" && references.back().name.form != PartitionName::none;
+    if (own.size() == 1 && !isOnlyOneOfSeveral && !contains(taken, own.front())) taken.push_back(own.front());
+  }
+  // What is one line's can't be another's.
+  for (std::size_t i = 0; i < references.size(); ++i) {
+    Reference& reference = references[i];
+    if (reference.name.form == PartitionName::none || reference.ownership != Reference::notOwn) continue;
+    const auto isFree = [&](const PartitionPtr& each) { return !contains(taken, each); };
+    if (system.mounts[i].line.vfstype == "swap") reference.candidates = filter(reference.candidates, isFree);
+    reference.plausible = filter(reference.plausible, [&](const PartitionPtr& each) {
+      return isFree(each) || contains(reference.candidates, each);
+    });
+  }
+  return references;
+}
+
+Partitions LinuxSystems::findMounted(const LinuxSystem& system) const {
+  const References references(commit_, system.root, referencesOf(system));
+  Partitions mounted;
+  for (const Verdict& verdict : references.judge()) {
+    const Reference& reference = references[mounted.size()];
+    const bool isByContents = reference.name.form == PartitionName::none && !reference.candidates.empty();
+    mounted.push_back(isByContents ? reference.candidates.front() : verdict.partition);
+  }
+  return mounted;
+}
+
+Partitions LinuxSystems::bootingFrom(const PartitionPtr& partition) const {
+  if (on(partition)) return {partition};
+  Partitions roots;
+  for (const LinuxSystem& system : systems_) {
+    const Partitions mounted = findMounted(system);
+    for (std::size_t i = 0; i < mounted.size(); ++i) {
+      const std::string point = mountPointOf(system.mounts[i].line);
+      const bool holdsKernels = point == "/boot" || point == "/boot/efi" || point == "/efi";
+      if (holdsKernels && kel::samePartition(mounted[i], partition)) roots.push_back(system.root);
+    }
+  }
+  return roots;
+}
+
+}  // namespace RestoreAnywhere

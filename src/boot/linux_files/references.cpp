@@ -1,0 +1,252 @@
+#include "boot/linux_files/references.h"
+
+#include <algorithm>
+
+#include "boot/views/finders.h"
+
+namespace RestoreAnywhere {
+
+using kel::DiskPtr, kel::PartitionPtr, kel::samePartition, kel::samePartitionLocation;
+
+bool contains(const Partitions& partitions, const PartitionPtr& partition) {
+  return std::ranges::any_of(partitions, [&](const PartitionPtr& each) { return samePartition(each, partition); });
+}
+
+Partitions filter(Partitions partitions, const std::function<bool(const PartitionPtr&)>& isKept) {
+  std::erase_if(partitions, [&](const PartitionPtr& each) { return !isKept(each); });
+  return partitions;
+}
+
+bool isOnDisk(const PartitionPtr& partition, const DiskPtr& disk) {
+  return partition && samePartitionLocation(partition->getDisk(), disk);
+}
+
+static Partitions onDisk(const Partitions& partitions, const DiskPtr& disk) {
+  return filter(partitions, [&](const PartitionPtr& each) { return isOnDisk(each, disk); });
+}
+
+static PartitionPtr firstOf(const Partitions& partitions) { return partitions.empty() ? nullptr : partitions.front(); }
+
+bool CommitView::hasChanged(const PartitionPtr& partition) const {
+  if (isTouched(partition)) return true;
+  const PartitionPtr former = formerOf(partition);
+  return former && former->getNumber(0) != partition->getNumber(0);
+}
+
+bool CommitView::isWritten(const DiskPtr& disk) const {
+  return std::ranges::any_of(all, [&](const PartitionPtr& each) { return isOnDisk(each, disk) && hasChanged(each); });
+}
+
+References::References(const CommitView& commit, PartitionPtr home, std::vector<Reference> references)
+    : commit_(commit), home_(std::move(home)), references_(std::move(references)) {
+  chooseOwn();
+  if (own_ && own_->number) disks_[own_->disk] = {homeDisk(), true};
+  for (const Reference& reference : references_) {
+    if (reference.name.number && !disks_[reference.name.disk].disk) disks_[reference.name.disk] = findNamedDisk(reference);
+  }
+  // A name that nothing tells about may be that of the system's own disk, unless that has one of this form already.
+  for (const Reference& reference : references_) {
+    const bool mayBeHome = !reference.name.signature && !(own_ && own_->form == reference.name.form);
+    if (reference.name.number && mayBeHome && !diskOf(reference).disk) disks_[reference.name.disk].disk = homeDisk();
+  }
+  for (const PartitionPtr& partition : commit_.all) {
+    const DiskPtr disk = partition->getDisk();
+    const Numbering numbering = findNumbering(disk);
+    for (auto& named : disks_) {
+      if (samePartitionLocation(named.second.disk, disk)) named.second.numbering = numbering;
+    }
+  }
+}
+
+// Where a name leads
+
+static bool carries(const kel::partition_info& partition, const PartitionName& name) {
+  if (name.form == PartitionName::gptGuid) return name.guid == partition.getPartitionGuid();
+  if (name.form == PartitionName::gptName) return name.disk == Common::toUtf8(partition.getPartitionName());
+  return name.number != 0 && name.number == partition.getNumber(0);
+}
+
+PartitionPtr References::leadsTo(const PartitionName& name, const DiskPtr& disk) const {
+  return firstOf(filter(commit_.all, [&](const auto& each) { return carries(*each, name) && isOnDisk(each, disk); }));
+}
+
+PartitionPtr References::ledTo(const PartitionName& name, const DiskPtr& disk) const {
+  const Partitions carriers = filter(commit_.all, [&](const PartitionPtr& each) {
+    const PartitionPtr former = commit_.formerOf(each);
+    return former && carries(*former, name) && (isOnDisk(each, disk) || isOnDisk(former, disk));
+  });
+  const PartitionPtr stillThere = firstOf(onDisk(carriers, disk));
+  return stillThere ? stillThere : firstOf(carriers);
+}
+
+/// Of a name that holds for all disks. A clone has the names that the system's own disk has lost, and isn't meant.
+PartitionPtr References::findCarrier(const Reference& reference) const {
+  const Partitions carriers = filter(commit_.all, [&](const PartitionPtr& each) {
+    const auto& signature = reference.name.signature;
+    return carries(*each, reference.name) && (!signature || signature == each->getDisk()->getEngineValue261());
+  });
+  const Partitions atHome = onDisk(commit_.all, homeDisk());
+  if (const PartitionPtr own = firstOf(onDisk(carriers, homeDisk()))) return own;
+  return firstOf(filter(carriers, [&](const PartitionPtr& carrier) {
+    const std::string serial = carrier->getSerialNumber();
+    return serial.empty() || std::ranges::count(atHome, serial, &kel::partition_info::getSerialNumber) == 0;
+  }));
+}
+
+// What it means by contents
+
+PartitionPtr References::onlyOne(const Partitions& partitions) const {
+  const Partitions left = partitions.size() > 1 ? filter(partitions, commit_.isTouched) : partitions;
+  return left.size() == 1 ? left.front() : nullptr;
+}
+
+PartitionPtr References::identifyOn(const Reference& reference, const DiskPtr& disk) const {
+  if (isOwn(reference)) return home_;
+  const Partitions candidates = filter(onDisk(reference.candidates, disk), [&](const PartitionPtr& each) {
+    const bool hasOtherName = own_ && own_->form == reference.name.form && samePartition(each, home_);
+    return !hasOtherName;
+  });
+  for (const PartitionPtr& named : {leadsTo(reference.name, disk), ledTo(reference.name, disk)}) {
+    if (contains(candidates, named)) return named;
+  }
+  return onlyOne(candidates);
+}
+
+PartitionPtr References::identify(std::size_t index) const {
+  const Reference& reference = references_[index];
+  if (reference.name.number) return identifyOn(reference, diskOf(reference).disk);
+  const PartitionPtr partition = judgeGptValue(reference).partition;
+  return isOwn(reference) || contains(reference.candidates, partition) ? partition : nullptr;
+}
+
+// How the file sees the disks
+
+/// A name that leads to something plausible may be a twin's: a copy of the system, or another with the same kernel path.
+void References::chooseOwn() {
+  enum Rank { certain, onlyFormer, present, former, leadsNowhere, noOwn } best = noOwn;
+  for (const Reference& reference : references_) {
+    if (!home_ || reference.ownership == Reference::notOwn || reference.name.form == PartitionName::none) continue;
+    const PartitionPtr now = leadsTo(reference.name, homeDisk()), before = ledTo(reference.name, homeDisk());
+    const bool works = contains(reference.plausible, now);
+    const bool isOthers = works || contains(reference.plausible, before) ||
+                          (!reference.name.number && contains(reference.plausible, findCarrier(reference)));
+    const Rank rank = reference.ownership == Reference::own ? certain
+                      : samePartition(now, home_)           ? present
+                      : samePartition(before, home_)        ? (works ? former : onlyFormer)
+                      : isOthers                            ? noOwn
+                                                            : leadsNowhere;
+    if (rank < best) own_ = reference.name;
+    best = std::min(rank, best);
+  }
+}
+
+References::NamedDisk References::findNamedDisk(const Reference& reference) const {
+  const PartitionName& name = reference.name;
+  if (name.signature) {
+    if (const PartitionPtr carrier = findCarrier(reference)) return {carrier->getDisk(), true};
+    const auto hasSignature = [&](const PartitionPtr& each) { return name.signature == each->getDisk()->getEngineValue261(); };
+    if (home_ && hasSignature(home_)) return {homeDisk(), true};
+  }
+  const bool isHomeNamed = own_ && own_->form == name.form;
+  const Partitions candidates =
+      filter(reference.candidates, [&](const PartitionPtr& each) { return !isHomeNamed || !isOnDisk(each, homeDisk()); });
+  const Partitions named = filter(candidates, [&](const PartitionPtr& each) { return carries(*each, name); });
+  const Partitions atHome = onDisk(candidates, homeDisk());
+  const PartitionPtr sample = !name.signature && !named.empty() ? named.front()
+                              : !atHome.empty()                 ? atHome.front()
+                                                                : onlyOne(candidates);
+  return {sample ? sample->getDisk() : nullptr};
+}
+
+References::Numbering References::findNumbering(const DiskPtr& disk) const {
+  if (own_ && own_->number && isOnDisk(home_, disk)) {
+    const bool isNow = samePartition(leadsTo(*own_, disk), home_), wasBefore = samePartition(ledTo(*own_, disk), home_);
+    if (!isNow || !wasBefore) return isNow ? Numbering::present : wasBefore ? Numbering::former : Numbering::neither;
+  }
+  // The root has kept its number, or isn't named by it. Another partition may tell.
+  for (const Reference& reference : references_) {
+    if (!reference.name.number || isOwn(reference) || !samePartitionLocation(diskOf(reference).disk, disk)) continue;
+    const bool isNow = contains(reference.candidates, leadsTo(reference.name, disk));
+    const bool wasBefore = contains(reference.candidates, ledTo(reference.name, disk));
+    if (isNow != wasBefore) return isNow ? Numbering::present : Numbering::former;
+  }
+  return Numbering::either;
+}
+
+// The verdicts
+
+PartitionPtr References::chooseByNumber(const Reference& reference) const {
+  if (isOwn(reference)) return home_;
+  const NamedDisk& named = diskOf(reference);
+  const auto ifPlausible = [&](const PartitionPtr& each) { return contains(reference.plausible, each) ? each : nullptr; };
+  const PartitionPtr now = ifPlausible(leadsTo(reference.name, named.disk));
+  const PartitionPtr before = ifPlausible(ledTo(reference.name, named.disk));
+  const PartitionPtr found = identifyOn(reference, named.disk);
+  const PartitionPtr sure = found && reference.areCandidatesSure && commit_.hasChanged(found) ? found : nullptr;
+
+  const auto firstKnown = [](const Partitions& choices) {
+    return firstOf(filter(choices, [](const PartitionPtr& each) { return each != nullptr; }));
+  };
+  switch (named.numbering) {
+    case Numbering::present:
+      return firstKnown({sure, now, found});
+    case Numbering::former:
+      return firstKnown({before, found, now});
+    case Numbering::neither:
+      return firstKnown({found, now});
+    default:
+      return firstKnown({sure, now, before, found});
+  }
+}
+
+Verdict References::judgeNumber(const Reference& reference) const {
+  const NamedDisk& named = diskOf(reference);
+  const PartitionPtr partition = named.disk ? chooseByNumber(reference) : nullptr;
+  if (!partition) return {};
+  Verdict verdict{.partition = partition, .hasLeftDisk = !isOnDisk(partition, named.disk)};
+  if (named.isCertain) {
+    verdict.mayChange = commit_.isWritten(partition->getDisk());
+    return verdict;
+  }
+  // Which disk the file means is a guess. The name may well work, on another.
+  const auto isRival = [&](const PartitionPtr& each) { return !isOnDisk(each, named.disk) && carries(*each, reference.name); };
+  const bool isEvident = reference.name.signature || (isOnDisk(partition, homeDisk()) && contains(reference.candidates, partition));
+  verdict.mayChange = commit_.hasChanged(partition) && (isEvident || std::ranges::none_of(reference.plausible, isRival));
+  return verdict;
+}
+
+Verdict References::judgeGptValue(const Reference& reference) const {
+  if (reference.name.form == PartitionName::none) return {};
+  if (isOwn(reference)) return {home_, commit_.isTouched(home_)};
+  if (const PartitionPtr carrier = findCarrier(reference)) return {carrier};
+  if (const PartitionPtr before = ledTo(reference.name, homeDisk())) return {before, true};
+  // A partition that was never lost has kept these values.
+  const Partitions lost = filter(reference.candidates, commit_.isTouched), atHome = onDisk(lost, homeDisk());
+  const PartitionPtr found = onlyOne(atHome.empty() ? lost : atHome);
+  return {found, found != nullptr};
+}
+
+/// What was dead before, on a disk that is unplugged or in a partition that stays lost, is no news of this commit.
+bool References::isDead(const Reference& reference, const Partitions& unnamed) const {
+  const auto mayBeIt = [&](const PartitionPtr& each) { return contains(reference.plausible, each); };
+  if (!reference.name.number) return reference.name.form != PartitionName::none && std::ranges::any_of(unnamed, mayBeIt);
+  const NamedDisk& named = diskOf(reference);
+  if (!named.isCertain) return reference.name.signature && std::ranges::any_of(unnamed, mayBeIt);
+  return commit_.isWritten(named.disk) &&
+         (named.numbering == Numbering::neither || std::ranges::any_of(onDisk(unnamed, named.disk), mayBeIt));
+}
+
+std::vector<Verdict> References::judge() const {
+  std::vector<Verdict> verdicts;
+  Partitions unnamed = filter(commit_.all, commit_.isTouched);
+  for (const Reference& reference : references_) {
+    verdicts.push_back(reference.name.number ? judgeNumber(reference) : judgeGptValue(reference));
+    std::erase_if(unnamed, [&](const PartitionPtr& each) { return samePartition(each, verdicts.back().partition); });
+  }
+  for (std::size_t i = 0; i < verdicts.size(); ++i) {
+    verdicts[i].isDead = !verdicts[i].partition && isDead(references_[i], unnamed);
+  }
+  return verdicts;
+}
+
+}  // namespace RestoreAnywhere

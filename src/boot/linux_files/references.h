@@ -1,0 +1,93 @@
+// Finds out which partitions the names in one file mean.
+//
+// That a number exists says nothing: logical partitions close ranks when one is deleted, and part again when it comes
+// back. So a file is asked by the number that it gives its own root whether it knows the disk as it is now, as it was
+// before the commit, or as it was at some earlier time.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "boot/linux_files/partition_name.h"
+
+namespace RestoreAnywhere {
+
+using Partitions = std::vector<kel::PartitionPtr>;
+
+bool contains(const Partitions& partitions, const kel::PartitionPtr& partition);
+Partitions filter(Partitions partitions, const std::function<bool(const kel::PartitionPtr&)>& isKept);
+bool isOnDisk(const kel::PartitionPtr& partition, const kel::DiskPtr& disk);
+
+/// What a commit does to the partitions of a computer, be it done or only queued.
+struct CommitView {
+  Partitions all;
+  /// Put back, copied, moved, or known by other values than it has.
+  std::function<bool(const kel::PartitionPtr&)> isTouched = [](const kel::PartitionPtr&) { return false; };
+  /// What it was before; empty for one that was put back.
+  std::function<kel::PartitionPtr(const kel::PartitionPtr&)> formerOf = [](const kel::PartitionPtr&) { return nullptr; };
+
+  bool hasChanged(const kel::PartitionPtr& partition) const;
+  bool isWritten(const kel::DiskPtr& disk) const;
+};
+
+struct Reference {
+  PartitionName name;
+  Partitions candidates;  // by their contents, these are what it means
+  Partitions plausible;   // nothing speaks against these; the candidates are among them
+  bool areCandidatesSure = false;
+  /// Whether it names the file's own partition. Of a menu's entries, several may claim that.
+  enum { notOwn, perhapsOwn, own } ownership = notOwn;
+};
+
+struct Verdict {
+  kel::PartitionPtr partition;  // empty: unknown
+  bool mayChange = false;       // the name is to lead there, if it doesn't
+  bool hasLeftDisk = false;     // it lies on another disk now than the name says
+  bool isDead = false;          // it leads nowhere, and this commit may be why
+};
+
+class References {
+ public:
+  /// `home`: the root of a fstab's system, or the partition of a menu. It may be empty.
+  References(const CommitView& commit, kel::PartitionPtr home, std::vector<Reference> references);
+
+  const Reference& operator[](std::size_t index) const { return references_[index]; }
+  /// By contents alone. Empty unless exactly one partition fits.
+  kel::PartitionPtr identify(std::size_t index) const;
+  /// One for each.
+  std::vector<Verdict> judge() const;
+
+ private:
+  enum class Numbering { either, present, former, neither };
+  struct NamedDisk {
+    kel::DiskPtr disk;
+    bool isCertain = false;
+    Numbering numbering = Numbering::either;
+  };
+
+  kel::DiskPtr homeDisk() const { return home_ ? home_->getDisk() : nullptr; }
+  bool isOwn(const Reference& reference) const { return own_ && reference.name == *own_; }
+  kel::PartitionPtr leadsTo(const PartitionName& name, const kel::DiskPtr& disk) const;
+  kel::PartitionPtr ledTo(const PartitionName& name, const kel::DiskPtr& disk) const;
+  kel::PartitionPtr findCarrier(const Reference& reference) const;
+  kel::PartitionPtr identifyOn(const Reference& reference, const kel::DiskPtr& disk) const;
+  kel::PartitionPtr onlyOne(const Partitions& partitions) const;
+
+  void chooseOwn();
+  NamedDisk findNamedDisk(const Reference& reference) const;
+  Numbering findNumbering(const kel::DiskPtr& disk) const;
+  const NamedDisk& diskOf(const Reference& reference) const { return disks_.at(reference.name.disk); }
+
+  kel::PartitionPtr chooseByNumber(const Reference& reference) const;
+  Verdict judgeNumber(const Reference& reference) const;
+  Verdict judgeGptValue(const Reference& reference) const;
+  bool isDead(const Reference& reference, const Partitions& unnamed) const;
+
+  const CommitView& commit_;
+  kel::PartitionPtr home_;
+  std::vector<Reference> references_;
+  std::optional<PartitionName> own_;
+  std::map<std::string, NamedDisk> disks_;  // by the file's name for it
+};
+
+}  // namespace RestoreAnywhere

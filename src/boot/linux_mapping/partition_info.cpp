@@ -1,0 +1,65 @@
+#include "boot/linux_mapping/partition_info.h"
+
+#include "boot/views/errors.h"
+#include "boot/views/finders.h"
+
+namespace RestoreAnywhere {
+
+using Common::WString;
+
+PartitionInfo::PartitionInfo(kel::PartitionPtr partition, Location location, LinuxRole role)
+    : partition_(std::move(partition)),
+      names_(kel::PartitionHelper::create(partition_)),
+      location_(std::move(location)),
+      role_(role) {}
+
+std::shared_ptr<rio_dir> PartitionInfo::fileSystem() const {
+  auto root = partition_->openRootDirectory();
+  if (!root) throw kel::unsupportedError();
+  return root;
+}
+
+WString PartitionInfo::diskId() const {
+  const kel::DiskPtr disk = partition_->getDisk();
+  return disk ? disk->getStrId() : WString();
+}
+
+std::uint32_t PartitionInfo::diskKind() const {
+  const kel::DiskPtr disk = partition_->getDisk();
+  return disk ? disk->getEngineValue266() : 0;
+}
+
+std::string PartitionInfo::diskText() const {
+  const kel::DiskPtr disk = partition_->getDisk();
+  return disk ? disk->getEngineText240() : std::string();
+}
+
+Common::Error PartitionInfo::setLabel(const WString& label) {
+  // A view writes the label only when it is destroyed, and keeps a failure to itself.
+  const auto newView = [&] { return kel::findPartitionOnDisk(partition_->getDisk(), partition_->getIdentifier()); };
+  if (const kel::PartitionPtr view = newView()) {
+    if (const Common::Error error = view->setLabel(label); error.failed()) return error;
+  }
+  const kel::PartitionPtr view = newView();
+  if (!view || view->getLabel() != label) return Common::ErrorRecord::create(kel::DetectionError::labelNotApplied);
+  label_ = label;
+  return {};
+}
+
+std::string makeFstabSpec(const PartitionInfo& info, const WString& labelHint, bool preferDeviceName) {
+  const std::string device = info.deviceName(), uuid = info.uuid();
+  if (!device.empty() && (preferDeviceName || info.diskKind() == kel::Scheme::lvm)) return "/dev/" + device;
+  if (!labelHint.empty()) return "LABEL=" + Common::toUtf8(labelHint);
+  if (!isNullUuid(uuid)) return "UUID=" + uuid;
+  return info.role() == LinuxRole::Swap && !info.label().empty() ? "LABEL=" + Common::toUtf8(info.label()) : "";
+}
+
+WString makeSwapLabel() {
+  constexpr std::size_t length = 15;
+  Common::Guid guid;
+  return Common::Guid::createRandom(guid) ? Common::fromUtf8(guid.toString().substr(0, length)) : WString();
+}
+
+bool isNullUuid(std::string_view uuid) { return uuid.find_first_not_of("0-") == uuid.npos; }
+
+}  // namespace RestoreAnywhere

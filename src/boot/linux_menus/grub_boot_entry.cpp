@@ -1,0 +1,100 @@
+#include "boot/linux_menus/grub_boot_entry.h"
+
+#include <algorithm>
+
+#include "boot/grub/device_names.h"
+#include "boot/grub_config/line_tokenizer.h"
+#include "boot/linux_files/fs_spec_helper.h"
+
+namespace RestoreAnywhere {
+
+using Grub::Arguments;
+
+static std::string pathOf(const Grub::CommandPtr& command) {
+  return kel::stripLeadingSlash(kel::grubPathOf(stripQuotes(firstArgumentOf(command))));
+}
+
+/// The value of an assignment runs to the end of its line.
+static std::string deviceOfRoot(const Grub::CommandPtr& root) {
+  std::string word;
+  Grub::LineTokenizer(firstArgumentOf(root)).nextToken(" \t;", word);
+  return stripQuotes(word);
+}
+
+std::string leadingDeviceOf(const std::string& path) {
+  const std::string device = kel::grubDeviceOf(path);
+  return path.starts_with(device) && path.size() > device.size() ? device : "";
+}
+
+BootEntryImpl::BootEntryImpl(Grub::Dialect dialect, EntryCommands commands, ParserPtr parser, UefiDiskMap disks)
+    : dialect_(dialect), commands_(std::move(commands)), parser_(std::move(parser)), disks_(std::move(disks)) {
+  const Arguments kernel = argumentsOf(commands_.kernel);
+  requirePart(!firstArgumentOf(commands_.title).empty(), commands_, "Title");
+  requirePart(kernel.size() >= 2 && !kernel.front().empty(), commands_, "Kernel");
+  requirePart(!commands_.initrd || !firstArgumentOf(commands_.initrd).empty(), commands_, "Initrd");
+  if (parseDevice(leadingDeviceOf(kernel.front()), rootLocation_)) {
+    commands_.search = nullptr;
+  } else if (commands_.root && !parseDevice(deviceOfRoot(commands_.root), rootLocation_)) {
+    requirePart(commands_.search != nullptr, commands_, "Root");
+  }
+}
+
+bool BootEntryImpl::parseDevice(const std::string& text, Location& location) const {
+  return !text.empty() && parser_->parseWithUefiMap(text, location, disks_);
+}
+
+std::uint32_t BootEntryImpl::firstNumberOf(const Location& location) const {
+  return dialect_ == Grub::Grub2 && location.isOnPlainDisk() && location.partition != Location::none;
+}
+
+std::string BootEntryImpl::kernelPath() const { return pathOf(commands_.kernel); }
+std::string BootEntryImpl::initrdPath() const { return pathOf(commands_.initrd); }
+
+Location BootEntryImpl::rootLocation() const {
+  Location location = rootLocation_;
+  location.partition -= firstNumberOf(location);
+  return location;
+}
+
+std::string BootEntryImpl::rootSearch() const {
+  const Arguments arguments = argumentsOf(commands_.search);
+  const auto has = [&](const char* option) { return std::ranges::count(arguments, option) != 0; };
+  const auto key = std::ranges::find_if(arguments, [](const std::string& each) { return each[0] != '-' && each != "root"; });
+  if (key == arguments.end()) return {};
+  return (has("--fs-uuid") || has("-u") ? "UUID=" : has("--label") || has("-l") ? "LABEL=" : "") + stripQuotes(*key);
+}
+
+bool BootEntryImpl::hasParameter(const std::string& prefix) const {
+  return std::ranges::any_of(argumentsOf(commands_.kernel), [&](const auto& each) { return each.starts_with(prefix); });
+}
+
+void BootEntryImpl::setOption(std::string_view option, const std::string& value) {
+  Arguments arguments = argumentsOf(commands_.kernel);
+  const auto found = std::ranges::find_if(arguments, [&](const auto& each) { return each.starts_with(option); });
+  if (found == arguments.end()) return;
+  *found = std::string(option) + value;
+  commands_.kernel->editArguments(arguments);
+}
+
+void BootEntryImpl::removeParameter(const std::string& prefix) {
+  Arguments arguments = argumentsOf(commands_.kernel);
+  if (std::erase_if(arguments, [&](const auto& each) { return each.starts_with(prefix); })) {
+    commands_.kernel->editArguments(arguments);
+  }
+}
+
+void BootEntryImpl::setRootLocation(const Location& location) {
+  Location moved = location;
+  moved.partition += firstNumberOf(moved);
+  const auto follow = [&](const Grub::CommandPtr& command, const std::string& device) {
+    if (Location named; !parseDevice(device, named) || named != rootLocation_) return;
+    Arguments arguments = argumentsOf(command);
+    arguments[0].replace(arguments[0].find(device), device.size(), respellDevice(device, rootLocation_, moved));
+    command->editArguments(arguments);
+  };
+  follow(commands_.root, deviceOfRoot(commands_.root));
+  for (const auto& file : {commands_.kernel, commands_.initrd}) follow(file, leadingDeviceOf(firstArgumentOf(file)));
+  rootLocation_ = moved;
+}
+
+}  // namespace RestoreAnywhere

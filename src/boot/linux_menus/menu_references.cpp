@@ -1,0 +1,158 @@
+#include "boot/linux_menus/menu_references.h"
+
+#include <algorithm>
+
+#include "boot/detection/windows_files.h"
+#include "boot/files/files.h"
+#include "boot/grub/partition_root.h"
+#include "boot/linux_files/fs_spec_helper.h"
+#include "boot/views/finders.h"
+#include "resizer/fs_type.h"
+
+namespace RestoreAnywhere {
+namespace {
+
+using kel::PartitionPtr;
+
+bool mayHoldLinuxFiles(const PartitionPtr& partition) {
+  const std::uint32_t type = partition->getFileSystemType();
+  return type != resizer::FSType::ntfs && type != resizer::FSType::linuxSwap;
+}
+
+void addEfiMenus(const PartitionPtr& partition, rio_dir& root, std::vector<MenuFile>& menus) {
+  const auto efi = kel::openSubdirectory(root, u"EFI");
+  for (const auto folder = efi ? efi->list() : nullptr; folder && !folder->hasError(); folder->next()) {
+    if (folder->type() != EntryKind::directory || folder->name()[0] == u'.') continue;
+    for (const char* name : {"grub.cfg", "grub.conf", "elilo.conf"}) {
+      const std::string path = "EFI/" + Common::toUtf8(folder->name()) + '/' + name;
+      if (kel::resolvePath(root, Common::fromUtf8(path))) menus.push_back({partition, path});
+    }
+  }
+}
+
+Partitions joined(Partitions first, const Partitions& second) {
+  first.insert(first.end(), second.begin(), second.end());
+  return first;
+}
+
+}  // namespace
+
+std::vector<MenuFile> findMenuFiles(const Partitions& partitions) {
+  std::vector<MenuFile> menus;
+  for (const PartitionPtr& partition : filter(partitions, mayHoldLinuxFiles)) {
+    const auto root = partition->openRootDirectory();
+    if (!root) continue;
+    if (Common::WString name; kel::findConfigFile(*root, name)) menus.push_back({partition, Common::toUtf8(name)});
+    if (kel::isFatOrNtfs(*partition)) addEfiMenus(partition, *root, menus);
+  }
+  return menus;
+}
+
+std::unique_ptr<LinuxBoot> openMenuFile(const MenuFile& file) {
+  auto menu = LinuxBoot::create(std::make_unique<PartitionFile>(file.partition, file.path));
+  kel::PartitionRoot root(file.partition);
+  std::string path;
+  menu->setDeviceMap(kel::findGrubFile(root, "device.map", path));
+  return menu;
+}
+
+MenuReferences::MenuReferences(const LinuxSystems& systems, PartitionPtr menuPartition, LinuxBoot& menu)
+    : systems_(systems), menuPartition_(std::move(menuPartition)) {
+  for (const BootEntryPtr& entry : kel::all(menu.bootEntries())) {
+    if (entries.size() == mostReferences) break;
+    const Location location = entry->rootSearch().empty() ? entry->rootLocation() : Location();
+    entries.push_back({entry, location, entry->rootParameter(), entry->resumeParameter()});
+  }
+  judgePlaces(menu);
+  judgeRoots();
+}
+
+const Partitions& MenuReferences::holdersOf(const std::string& path) {
+  if (!holders_.contains(path)) {
+    holders_[path] = filter(systems_.commit().all,
+                            [&](const PartitionPtr& each) { return mayHoldLinuxFiles(each) && kel::holdsPath(each, path); });
+  }
+  return holders_[path];
+}
+
+Reference MenuReferences::describePlace(const Location& location, const std::string& path) {
+  if (!location.isOnPlainDisk() || location.partition >= Location::none) return {};
+  const Partitions& holders = holdersOf(path);
+  return {.name = {PartitionName::grub, locationGrubDiskText(location), location.partition + 1},
+          .candidates = holders,
+          .plausible = joined(holders, systems_.ofType("unknown")),
+          .ownership = contains(holders, menuPartition_) ? Reference::perhapsOwn : Reference::notOwn};
+}
+
+void MenuReferences::judgePlaces(LinuxBoot& menu) {
+  std::vector<Reference> places;
+  for (const Entry& each : entries) places.push_back(describePlace(each.location, each.entry->kernelPath()));
+  places.push_back(describePlace(menu.splashImageLocation(), menu.splashImagePath()));
+  places.push_back(describePlace(menu.gfxmenuLocation(), menu.gfxmenuPath()));
+  const std::vector<Verdict> verdicts = References(systems_.commit(), menuPartition_, std::move(places)).judge();
+  splashImage = verdicts[entries.size()];
+  gfxmenu = verdicts[entries.size() + 1];
+
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    Entry& each = entries[i];
+    const BootEntry& entry = *each.entry;
+    each.locationVerdict = verdicts[i];
+    if (const std::string search = entry.rootSearch(); !search.empty()) {
+      each.kernelPartition = systems_.findByContents(search, menuPartition_->getDisk());
+    } else if (each.location != Location()) {
+      each.kernelPartition = verdicts[i].partition;
+    } else if (entry.isElilo() || contains(holdersOf(entry.kernelPath()), menuPartition_)) {
+      each.kernelPartition = menuPartition_;
+    }
+  }
+}
+
+// A second system may keep its kernel beside the first one's, so only the first entry that loads from there is surely that.
+Reference MenuReferences::describeRoot(const Entry& entry, const Partitions& booting, const PartitionPtr& home) const {
+  const auto isRoot = [&](const PartitionPtr& each) { return systems_.on(each) != nullptr; };
+  const auto sharesKernels = [&](const Entry& each) { return kel::samePartition(each.kernelPartition, entry.kernelPartition); };
+  Reference reference{parsePartitionName(stripQuotes(entry.root))};
+  if (reference.name.form == PartitionName::none) return reference;
+  const auto isAsInFstab = [&](const PartitionPtr& root) {
+    return parsePartitionName(systems_.on(root)->rootSpec()) == reference.name;
+  };
+  const Partitions confirmed = filter(booting, isAsInFstab);
+  const bool isFirst = !booting.empty() && std::ranges::find_if(entries, sharesKernels)->root == entry.root;
+
+  reference.candidates = confirmed.empty() && isFirst ? booting : confirmed;
+  reference.plausible = joined(reference.candidates.empty() ? filter(systems_.commit().all, isRoot) : booting,
+                               systems_.ofType("unknown"));
+  if (contains(reference.candidates, home)) reference.ownership = confirmed.empty() ? Reference::perhapsOwn : Reference::own;
+  return reference;
+}
+
+void MenuReferences::judgeRoots() {
+  std::vector<std::pair<PartitionPtr, Partitions>> known;
+  const auto bootingFrom = [&](const PartitionPtr& partition) {
+    for (const auto& each : known) {
+      if (kel::samePartition(each.first, partition)) return each.second;
+    }
+    return partition ? known.emplace_back(partition, systems_.bootingFrom(partition)).second : Partitions();
+  };
+  Partitions homes = bootingFrom(menuPartition_);
+  if (homes.size() != 1 && !entries.empty()) homes = bootingFrom(entries.front().kernelPartition);
+  const PartitionPtr home = homes.size() == 1 ? homes.front() : nullptr;
+
+  std::vector<Reference> names;
+  const Partitions swaps = systems_.ofType("swap");
+  for (const Entry& each : entries) {
+    const Partitions booting = bootingFrom(each.kernelPartition);
+    const auto isBesideRoot = [&](const PartitionPtr& swap) { return booting.size() == 1 && isOnDisk(swap, booting[0]->getDisk()); };
+    names.push_back(describeRoot(each, booting, home));
+    names.push_back({parsePartitionName(stripQuotes(each.resume)), filter(swaps, isBesideRoot), swaps});
+  }
+  const References references(systems_.commit(), home, std::move(names));
+  const std::vector<Verdict> verdicts = references.judge();
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    entries[i].rootVerdict = verdicts[2 * i];
+    entries[i].resumeVerdict = verdicts[2 * i + 1];
+    entries[i].identifiedRoot = references.identify(2 * i);
+  }
+}
+
+}  // namespace RestoreAnywhere
