@@ -1,0 +1,220 @@
+// Which names of a fstab and of a menu follow their partitions, and which stay.
+#include <gmock/gmock.h>
+
+#include "boot/linux_files/partition_name.h"
+#include "boot/linux_mapping/retarget_errors.h"
+#include "boot/linux_mapping/uefi_location.h"
+#include "made_linux.h"
+
+using testing::IsEmpty;
+
+namespace {
+
+/// "sda5 / ext4, sda6 none swap".
+std::string fstabOf(std::string lines) {
+  std::string text;
+  std::istringstream stream(lines);
+  for (std::string line; std::getline(stream >> std::ws, line, ',');) {
+    text += (line.starts_with("sd") ? "/dev/" : "") + line + "\tdefaults 0 2\n";
+  }
+  return text;
+}
+
+std::string troublesOf(const kel::BootReport& report) {
+  std::string text;
+  for (const auto& line : report.troubles) text += Common::toUtf8(line.text);
+  return text;
+}
+
+TEST(FstabFollows, ByTheNumberingThatItKnows) {
+  const struct {
+    const char *what, *layout, *fstab, *now = fstab, *dead = nullptr;
+  } cases[] = {
+      {"the present", "05ntfs 56root 67ext", "sda6 / ext4, sda7 /srv ext4, sda5 /win ntfs"},
+      {"that before the commit", "05ext 56root 67ext 78btrfs", "sda5 / ext4, sda6 /srv ext4, sda7 /b btrfs",
+       "sda6 / ext4, sda7 /srv ext4, sda8 /b btrfs"},
+      {"neither", "05root 06/home 07swap", "sda6 / ext4, sda7 /home ext4, sda8 none swap, sda9 /win ntfs",
+       "sda5 / ext4, sda6 /home ext4, sda7 none swap, sda9 /win ntfs", "/dev/sda9"},
+      {"a primary root, and a home that worked", "11root 05ext 56/home 67ext", "sda1 / ext4, sda5 /home ext4, sda6 /x ext4",
+       "sda1 / ext4, sda6 /home ext4, sda7 /x ext4"},
+      {"a primary root, and a home that works again", "11root 05ext 56/home 67ext", "sda1 / ext4, sda6 /home ext4, sda5 /x ext4"},
+      {"a primary root, and nothing else to tell by", "11root 05ext 56ext", "sda1 / ext4, sda5 /x ext4"},
+      {"only the type tells", "11root 05ext 56ntfs", "UUID=1 / ext4, sda5 /x ntfs-3g", "UUID=1 / ext4, sda6 /x ntfs-3g"},
+      {"one in front stays lost", "01root 05/home 06/var", "sda1 / ext4, sda6 /home ext4, sda7 /var ext4",
+       "sda1 / ext4, sda5 /home ext4, sda6 /var ext4"},
+      {"another disk, unplugged", "05ext 56root 67/home 78swap", "sda5 / ext4, sdb1 /home ext4, sdb2 none swap",
+       "sda6 / ext4, sdb1 /home ext4, sdb2 none swap"},
+      {"a partition that stays lost", "01root", "sda1 / ext4, sda2 /home ext4"},
+      {"no disk of this commit", "55root 66/home", "sda6 / ext4, sda7 /home ext4"},
+      {"a lost signature", "05root 06swap", "PARTUUID=0000dead-06 / ext4, PARTUUID=0000dead-07 none swap",
+       "PARTUUID=00001001-05 / ext4, PARTUUID=00001001-06 none swap"},
+      {"two that could be meant", "01root 02ntfs 03ntfs", "UUID=1 / ext4, PARTUUID=0000dead-02 /win ntfs",
+       "UUID=1 / ext4, PARTUUID=0000dead-02 /win ntfs", "PARTUUID=0000dead-02"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MadeLinux system(each.layout);
+    system.root->files->put("etc/fstab", fstabOf(each.fstab));
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(each.now));
+    EXPECT_EQ(report.changes.size(), std::string(each.now) != each.fstab);
+    EXPECT_EQ(report.troubles.size(), each.dead != nullptr);
+    EXPECT_THAT(troublesOf(report), testing::HasSubstr(each.dead ? each.dead : ""));
+  }
+}
+
+TEST(FstabFollows, NotWhereItIsACopysOrAClonesOrMeansAnotherDisk) {
+  MadeLinux system("55root 06root 07/home");
+  const auto clone = system.addDisk("11root 22ext"), other = system.addDisk("33ext");
+  const auto put = [](MadePartition& root, const char* lines) { root.files->put("etc/fstab", fstabOf(lines)); };
+  put(system.at(5), "sda5 / ext4");
+  put(system.at(6), "sda5 / ext4");
+  put(*clone->partitions[0], "UUID=1 / ext4, sdc3 /home ext4");
+  EXPECT_THAT(system.repair().changes, IsEmpty());
+}
+
+TEST(FstabFollows, ItsOwnDiskWhereACloneHasKeptTheGuids) {
+  MadeLinux system("01root 02/home", kel::Scheme::gpt);
+  const auto clone = system.addDisk("11root 22/home", kel::Scheme::gpt);
+  const auto fstabFor = [](const MadeDisk& disk) {
+    return fstabOf("PARTUUID=" + RestoreAnywhere::partUuidOf(*disk.partitions[0]) + " / ext4, /dev/disk/by-partuuid/" +
+                   RestoreAnywhere::partUuidOf(*disk.partitions[1]) + " /home ext4");
+  };
+  for (const int i : {0, 1}) clone->partitions[i]->serial = system.disk->partitions[i]->serial;
+  for (const auto& root : {system.root, clone->partitions[0]}) root->files->put("etc/fstab", fstabFor(*clone));
+  system.repair();
+  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabFor(*system.disk));
+  EXPECT_EQ(clone->partitions[0]->files->contents("etc/fstab"), fstabFor(*clone));
+}
+
+TEST(FstabFollows, WhatItsFilesTellWhereNoVolumeSaysWhereItWasMounted) {
+  MadeLinux system("05root 06ext 07ext 08ext");
+  system.at(6).files->put("grub/x", "");
+  system.at(7).files->put("alice/x", "");
+  system.root->files->put("etc/passwd", "alice:x:1:1::/home/alice:/bin/sh\n");
+  system.root->files->put("etc/Quorvex/fstab_devices.meta", "/dev/sda9: UUID=\"18181818-1818-1818-1818-181818181818\"\n");
+  system.root->files->put("etc/fstab", fstabOf("sda6 / ext4, sda7 /boot ext4, sda8 /home ext4, sda9 /x ext4"));
+  system.repair();
+  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf("sda5 / ext4, sda6 /boot ext4, sda7 /home ext4, sda8 /x ext4"));
+}
+
+TEST(FstabFollows, NotWhileASystemSleepsOrAfterAFailedCommit) {
+  const std::string fstab = fstabOf("sda5 / ext4, /swapfile none swap"), mark = "S1SUSPEND";
+  for (const std::string why : {"partition", "file", "commit"}) {
+    MadeLinux system("05ext 56root 67swap");
+    system.root->files->put("etc/fstab", fstab);
+    if (why == "partition") system.write(system.at(7), 4086, mark);
+    if (why == "file") system.root->files->put("swapfile", std::string(4086, '\0') + mark + '\0');
+    const kel::BootReport report = system.repair(why != "commit");
+    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab) << why;
+    EXPECT_THAT(troublesOf(report), testing::HasSubstr(why == "commit" ? "wasn't finished" : "hibernated"));
+  }
+}
+
+TEST(FstabFollows, AMissingOneIsAnErrorButNoTrouble) {
+  namespace Code = RestoreAnywhere::RetargetError;
+  MadeLinux system("01root");
+  system.root->files->removeFile(u"etc/fstab");
+  kel::BootReport report;
+  kel::RepairRun run(system.context, system.now, true, report);
+  const auto mapping = RestoreAnywhere::PartitionMapping::create({});
+  EXPECT_EQ(retargetFstab(system.root, *mapping, run).cause().code(), Code::fstabNotOpened);
+  EXPECT_EQ(retargetBootConfiguration(kel::KnownGrubLoader(system.disk), *mapping, run).cause().code(),
+            Code::loaderWithoutPartition);
+  EXPECT_THAT(report.troubles, IsEmpty());
+}
+
+/// "(hd0,4) /k sda5; …": the place, the kernel and root= of each entry.
+std::string legacyMenuOf(const std::string& entries) {
+  std::string text;
+  std::istringstream words(entries);
+  for (std::string place, kernel, root; words >> place >> kernel >> root;) {
+    text += "title L\nroot " + place + "\nkernel " + kernel + " ro root=/dev/" + root + "\n\n";
+  }
+  return text;
+}
+
+TEST(MenuFollows, EachEntryItsOwnSystem) {
+  // Every root has /k, and the menu's has /own too.
+  const struct {
+    const char *what, *layout, *menu, *now = menu;
+  } cases[] = {
+      {"right again", "05ext 56root 67root", "(hd0,5) /k sda6 (hd0,6) /k sda7"},
+      {"both shifted", "05ext 56root 67root", "(hd0,4) /k sda5 (hd0,5) /k sda6", "(hd0,5) /k sda6 (hd0,6) /k sda7"},
+      {"the other one first", "05ext 56root 67root", "(hd0,5) /k sda6 (hd0,4) /k sda5", "(hd0,6) /k sda7 (hd0,5) /k sda6"},
+      {"the other one put back", "56root 05root", "(hd0,4) /k sda5 (hd0,5) /k sda6"},
+      {"shifted down", "05root", "(hd1,5) /own sdb6", "(hd1,4) /own sdb5"},
+      {"a second one on btrfs", "05root 22btrfs", "(hd0,5) /own sda6 (hd0,1) /x sda2 (hd0,5) /own sda2",
+       "(hd0,4) /own sda5 (hd0,1) /x sda2 (hd0,4) /own sda2"},
+      {"on LVM, and on a disk that is unplugged", "05root", "(hd0,4) /own vg/root (hd0,4) /own sdb1 (hd1,0) /k sdb1"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MadeLinux system(each.layout);
+    for (const auto& partition : system.disk->partitions) {
+      if (partition->files->exists("etc/issue")) partition->files->put("k", "");
+    }
+    system.root->files->put("own", "");
+    system.root->files->put("boot/grub/menu.lst", legacyMenuOf(each.menu));
+    EXPECT_THAT(system.repair().troubles, IsEmpty());
+    EXPECT_EQ(system.root->files->contents("boot/grub/menu.lst"), legacyMenuOf(each.now));
+  }
+}
+
+TEST(MenuFollows, FromASeparateBootPartitionWithAllThatItNames) {
+  MadeLinux system("05/boot 06root 07swap");
+  system.root->files->put("etc/fstab", fstabOf("sda7 / ext4, sda6 /boot ext4"));
+  const auto menuFor = [](const std::string& boot, const std::string& root, const std::string& swap) {
+    return "splashimage=(hd0," + boot + ")/grub/splash\ngfxmenu (hd0," + boot + ")/message\n# groot=(hd0,5)\ntitle L\n" +
+           "\trootnoverify (hd0," + boot + ")\n\tkernel (hd0," + boot + ")/k rd_NO_LVM root=/dev/vda" + root +
+           " resume=/dev/vda" + swap + "\n\tinitrd (hd0," + boot + ")/i\n";
+  };
+  MemoryDir& boot = *system.at(5).files;
+  for (const char* file : {"k", "i", "message", "grub/splash"}) boot.put(file, "");
+  boot.put("grub/menu.lst", menuFor("5", "7", "8"));
+  system.repair();
+  EXPECT_EQ(boot.contents("grub/menu.lst"), menuFor("4", "6", "7"));
+}
+
+TEST(MenuFollows, TheNodeOfItsDiskUnderUefi) {
+  MadeLinux system("01fat 02root", kel::Scheme::gpt);
+  const auto menuFor = [](const Common::Guid& esp) {
+    return "device (hd0) " + RestoreAnywhere::formatUefiLocation({1, 8, 8, esp}) + "\ntitle L\nroot (hd0,1)\nkernel /k ro\n";
+  };
+  system.root->files->put("k", "");
+  system.at(1).files->put("EFI/old/grub.conf", menuFor({1}));
+  system.repair();
+  EXPECT_EQ(system.at(1).files->contents("EFI/old/grub.conf"), menuFor(system.at(1).guid));
+}
+
+TEST(MenuFollows, InAnotherFormWhereItsRootHasLeftItsLogicalVolume) {
+  struct Volume : MadePartition {
+    Common::WString getSecondName() const override { return u"mapper/vg-root"; }
+  };
+  std::string oldKernel(2048, ' ');
+  oldKernel.replace(0x1FE, 10, "\x55\xAA..HdrS\x0F\x02").replace(0x20E, 2, "\x01\x02").replace(0x401, 5, "2.6.9");
+  const struct {
+    std::string kernel, version, initrd, root;
+  } cases[] = {{std::string(2048, ' '), "12.15", "initrd /i", "UUID=11111111-1111-1111-1111-111111111111"},
+               {oldKernel, "12.15", "initrd /i", "LABEL=system"},
+               {oldKernel, "4.0", "initrd /i", "/dev/sda1"},
+               {oldKernel, "12.15", "", "PARTUUID=00001001-01"}};
+  for (const auto& each : cases) {
+    MadeLinux system("01root");
+    const auto group = system.before->add(kel::Scheme::lvm);
+    const auto volume = std::make_shared<Volume>();
+    static_cast<MadePartition&>(*volume) = *group->add(0, 8);
+    group->partitions = {volume};
+    system.root->origin = volume->identifier;
+    system.root->label = u"system";
+    const auto menuFor = [&](const std::string& options) { return "title L\nkernel /k " + options + "\n" + each.initrd; };
+    MemoryDir& files = *system.root->files;
+    files.put("k", each.kernel);
+    files.put("etc/debian_version", each.version);
+    files.put("boot/grub/menu.lst", menuFor("rd_LVM_LV=vg/root root=/dev/vg/root ro"));
+    system.repair();
+    EXPECT_EQ(files.contents("boot/grub/menu.lst"), menuFor("root=" + each.root + " ro"));
+  }
+}
+
+}  // namespace
