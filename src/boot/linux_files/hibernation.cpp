@@ -7,7 +7,7 @@
 #include "boot/grub/partition_root.h"
 #include "boot/linux_files/linux_systems.h"
 #include "boot/linux_mapping/retarget_errors.h"
-#include "boot/windows/registry_fixups.h"
+#include "boot/windows/volume_state.h"
 #include "fdisk/buffer.h"
 #include "resizer/fs_type.h"
 #include "texts/linux_files.h"

@@ -1,0 +1,230 @@
+// From a loss to a Linux whose files name its partitions: survey, commit and repairs together, on disk images.
+#include <gmock/gmock.h>
+
+#include "boot/installed_disk.h"
+#include "boot/linux_files/partition_name.h"
+#include "support/loop_device.h"
+#include "support/temporary_folder.h"
+#include "support/volume.h"
+#include "text_file.h"
+
+using RestoreAnywhere::partUuidOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::MatchesRegex;
+
+namespace {
+
+const std::string rootUuid = "5a1ade00-0000-4000-8000-000000000001", menuPath = "boot/grub/grub.cfg";
+
+struct LinuxDisk : InstalledDisk {
+  using InstalledDisk::InstalledDisk;
+
+  /// The script is for debugfs.
+  void fillExt(unsigned number, const Files& files, const std::string& options, const std::string& script = {}) {
+    const TemporaryFolder folder;
+    folder.put("tree/.keep", "");
+    for (const auto& [path, contents] : files) folder.put("tree/" + path, contents);
+    folder.put("script", script);
+    const Volume volume("mke2fs -q -t ext4 -I 256 -d " + (folder / "tree ") + options, was(number).count * 512, 512);
+    volume.run("debugfs -w -f " + (folder / "script"));
+    put(volume, was(number).start);
+  }
+
+  void fillRoot(unsigned number, Files files, const std::string& options = {}, const std::string& script = {}) {
+    files.insert({{"etc/issue", ""}, {"etc/os-release", "PRETTY_NAME=\"Testix 1\"\n"}, {"boot/vmlinuz", "kernel"}});
+    fillExt(number, files, "-M / -U " + rootUuid + " " + options, script);
+  }
+
+  void fillSwap(unsigned number) { put(Volume("mkswap -q", was(number).count * 512, 512), was(number).start); }
+
+  std::string volumeOf(unsigned number) const { return "'" + path() + "?offset=" + std::to_string(was(number).start * 512) + "'"; }
+  std::string ask(unsigned number, const std::string& request) const {
+    return runTool("{ debugfs -R '" + request + "' " + volumeOf(number) + " 2>/dev/null; }");
+  }
+};
+
+/// The Linux was installed as number 5, after a partition in front of it had been deleted.
+struct ShiftingDisk : LinuxDisk {
+  ShiftingDisk() : LinuxDisk("label: dos\nlabel-id: 0x600d\n,44M,E\n,4M,c\n,8M\n,4M\n,2M,S\n") {
+    fillFat(5, {{"letter.txt", "Dear"}});
+    fillExt(home, {}, "-M /home");
+    fillSwap(8);
+    deletePartitions("5");
+  }
+  static constexpr unsigned root = 6, home = 7;
+};
+
+std::string fstabFor(int root) {
+  const auto number = [&](int behind) { return std::to_string(root + behind); };
+  return "# / was on /dev/sda5 during installation\n/dev/sda" + number(0) + "  /\text4  errors=remount-ro 0 1\n" +
+         "PARTUUID=0000600d-0" + number(1) + " /home ext4 defaults\n/dev/sda" + number(2) + " none swap sw 0 0 # sleeps here\n" +
+         "server:/export /mnt nfs defaults 0 0\n//server/share /media cifs guest 0 0\n/home/www /srv none bind 0 0\n"
+         "/dev/mapper/vg-var /var ext4 defaults 0 2\n/swapfile swap swap sw 0 0\n/dev/sdb5 /opt xfs defaults 0 2\n";
+}
+
+std::string menuFor(int root) {
+  const std::string own = std::to_string(root);
+  return "set default=0\nfunction load {\n  insmod ext2\n}\nmenuentry \"Bob's Linux\" --class os {\n\tset root='hd0,msdos" +
+         own + "'\n\tlinux\t/boot/vmlinuz  root=/dev/sda" + own + " ro resume=/dev/sda" + std::to_string(root + 2) +
+         "\n} # first\nmenuentry 'Reboot' { reboot }\nsubmenu 'More' {\n\tmenuentry 'By UUID' {\n\t\tset root='hd0,msdos5'\n"
+         "\t\tsearch --fs-uuid --set=root --hint-bios=hd0,msdos5 " + rootUuid + "\n\t\tlinux /boot/vmlinuz root=UUID=" +
+         rootUuid + " rd_NO_LVM\n\t}\n}\nmenuentry 'On btrfs' {\n\tsearch --fs-uuid --set=root 1234\n"
+         "\tlinux /@/boot/vmlinuz root=/dev/sdb2\n}\n";
+}
+
+void expectSilence(const RecoveryOutcome& outcome) {
+  EXPECT_EQ(outcome.error.code(), 0u);
+  EXPECT_THAT(outcome.lines(outcome.changes), IsEmpty());
+  EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+}
+
+// The kernel writes today's ext4, and our driver the older ones.
+const char* const bothWriters[] = {"", "-O ^metadata_csum,^64bit"};
+
+TEST(LinuxRoad, AShiftedRootIsFollowedAndNothingElseChanges) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  for (const std::string features : bothWriters) {
+    SCOPED_TRACE(features);
+    ShiftingDisk disk;
+    disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}, {menuPath, menuFor(5)}}, features,
+                  "sif etc/fstab uid 7\nsif etc/fstab mode 0100640\nea_set etc/fstab security.selinux etc_t\n");
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+    EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre(MatchesRegex("Testix 1: the start menu on .*6"),
+                                                            MatchesRegex("Testix 1: /etc/fstab on .*6")));
+
+    const TemporaryFolder folder;
+    folder.put("fstab", disk.ask(disk.root, "cat etc/fstab"));
+    folder.put("grub.cfg", disk.ask(disk.root, "cat " + menuPath));
+    EXPECT_EQ(folder.contents("fstab"), fstabFor(6));
+    EXPECT_EQ(folder.contents("grub.cfg"), menuFor(6));
+    EXPECT_NO_THROW(runTool("grub-script-check " + (folder / "grub.cfg")));
+    // Its other findings are about devices, which this machine doesn't have.
+    EXPECT_THAT(outputOf("findmnt --verify --tab-file " + (folder / "fstab") + " 2>&1"), HasSubstr("\n0 parse errors"));
+    EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab"), testing::ContainsRegex("Mode: +0640.*User: +7.*selinux.*etc_t"));
+    EXPECT_THAT(disk.ask(disk.root, "ls etc"), testing::Not(HasSubstr("salvadex")));
+    EXPECT_NO_THROW(runTool("e2fsck -fn " + disk.volumeOf(disk.root)));
+  }
+}
+
+TEST(LinuxRoad, ASystemThatIsRightAgainStaysByteForByte) {
+  ShiftingDisk disk;
+  disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(6)}, {menuPath, menuFor(6)}});
+  const std::string before = disk.digest();
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(disk.digest(), before);
+}
+
+TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
+  for (const bool isGpt : {true, false}) {
+    SCOPED_TRACE(isGpt);
+    // The slots aren't in the order of the disk.
+    LinuxDisk disk(std::string(isGpt ? "label: gpt" : "label: dos") +
+                   "\nstart=20M,size=4M,type=U\nstart=1M,size=8M\nstart=30M,size=2M,type=S\nstart=10M,size=4M\n");
+    const auto named = [&](unsigned number) { return "PARTUUID=" + partUuidOf(disk.was(number)); };
+    disk.fillFat(1, {{"EFI/testix/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
+    disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n" + named(1) + " /boot/efi vfat rw 0 1\n" +
+                                        named(3) + " none swap sw\n" + named(4) + " /home/ ext4 rw 0 2\n"},
+                      {menuPath, "menuentry 'L' {\nlinux /boot/vmlinuz root=" + named(2) + "\n}\n"}});
+    disk.fillSwap(3);
+    disk.fillExt(4, {}, "-M /home");
+    const std::string before = disk.digest(2);
+    disk.wipeTables();
+
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(outcome.systems, ElementsAre(u"Testix 1"));
+    EXPECT_THAT(outcome.lines(outcome.changes), IsEmpty());
+    EXPECT_EQ(disk.digest(2), before);
+    for (const unsigned number : {1, 2, 3, 4}) EXPECT_EQ("PARTUUID=" + partUuidOf(disk.is(number)), named(number));
+  }
+}
+
+TEST(LinuxRoad, ANameThatWasLostWithItsTableGivesWayToAPartUuid) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  LinuxDisk disk("label: gpt\nsize=8M,name=system\nsize=4M,name=users\n");
+  disk.fillRoot(1, {{"etc/fstab", "PARTLABEL=system / ext4 rw 0 1\nPARTLABEL=users /home ext4 rw 0 2\n"}});
+  disk.fillExt(2, {}, "-M /home");
+  disk.deletePartitions("2");
+  recover({&disk});
+  EXPECT_EQ(disk.ask(1, "cat etc/fstab"),
+            "PARTLABEL=system / ext4 rw 0 1\nPARTUUID=" + partUuidOf(disk.is(2)) + " /home ext4 rw 0 2\n");
+}
+
+TEST(LinuxRoad, ElilosFileFollowsOnItsFat) {
+  ShiftingDisk disk;
+  const auto confFor = [](const std::string& root, const std::string& swap) {
+    return "delay=20\r\n\r\nimage=vmlinuz\r\n\tlabel=Linux\r\n\troot=/dev/sda" + root +
+           "\r\n\tread-only\r\n\tappend=\"quiet  resume=/dev/sda" + swap + "\"\r\nimage=no-label\r\n\troot=/dev/sda" + root;
+  };
+  disk.fillRoot(disk.root, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"}});
+  disk.fillFat(disk.home, {{"EFI/testix/elilo.conf", confFor("5", "7")}, {"EFI/testix/vmlinuz", "kernel"}});
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre(MatchesRegex("Testix 1: the start menu on .*7")));
+  EXPECT_EQ(disk.read(disk.home, "EFI/testix/elilo.conf"), confFor("6", "8"));
+}
+
+TEST(LinuxRoad, LinksStayWithinTheirVolume) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const TemporaryFolder host;
+  const std::string inside = host.path().substr(1);
+  for (const char* name : {"fstab", "grub.cfg", "trap"}) host.put(name, name[0] == 'g' ? menuFor(5) : fstabFor(5));
+  for (const std::string features : bothWriters) {
+    ShiftingDisk disk;
+    disk.fillRoot(disk.root, {{inside + "/fstab", fstabFor(5)}, {"boot/grub/grubenv", ""}}, features,
+                  "symlink etc/fstab ../../../.." + (host / "fstab\n") + "symlink " + menuPath + ' ' + (host / "grub.cfg\n") +
+                      "symlink " + inside + "/fstab.salvadex " + (host / "trap\n"));
+    recover({&disk});
+    EXPECT_EQ(disk.ask(disk.root, "cat " + inside + "/fstab"), fstabFor(6));
+    EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab"), HasSubstr("symlink"));
+    EXPECT_EQ(host.contents("fstab") + host.contents("trap") + host.contents("grub.cfg"), fstabFor(5) + fstabFor(5) + menuFor(5));
+  }
+}
+
+TEST(LinuxRoad, AFullVolumeKeepsTheOldFile) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  for (const std::string features : bothWriters) {
+    ShiftingDisk disk;
+    const std::string fstab = fstabFor(5) + std::string(4 << 20, '#');
+    disk.fillRoot(disk.root, {{"etc/fstab", fstab}}, features);
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(outcome.lines(outcome.changes), IsEmpty());
+    EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(MatchesRegex("Testix 1: Its /etc/fstab couldn't.*free space.*")));
+    EXPECT_TRUE(disk.ask(disk.root, "cat etc/fstab") == fstab);
+    EXPECT_NO_THROW(runTool("e2fsck -fn " + disk.volumeOf(disk.root)));
+  }
+}
+
+TEST(LinuxRoad, WhereverWritingFailsTheFileIsTheOldOrTheNew) {
+  ShiftingDisk disk;
+  disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}}, bothWriters[1]);
+  const TemporaryFolder folder;
+  runTool("cp " + disk.path() + ' ' + (folder / "lost"));
+  for (int write = 1;; ++write) {
+    SCOPED_TRACE(write);
+    runTool("cp " + (folder / "lost ") + disk.path());
+    const RecoveryOutcome outcome = recover({&disk}, {.faults = "write " + std::to_string(write) + "- fails"});
+    const std::string fstab = disk.ask(disk.root, "cat etc/fstab");
+    if (outcome.error.ok() && outcome.troubles.empty()) {
+      EXPECT_EQ(fstab, fstabFor(6));
+      break;
+    }
+    ASSERT_THAT(fstab, testing::AnyOf(fstabFor(5), fstabFor(6)));
+    // As at the next start: what needs a person's answer ends with 4.
+    EXPECT_NO_THROW(runTool("e2fsck -fp " + disk.volumeOf(disk.root) + " || test $? = 1"));
+  }
+}
+
+TEST(LinuxRoad, AHibernatedSystemIsLeftAsItIs) {
+  ShiftingDisk disk;
+  disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}, {menuPath, menuFor(5)}});
+  runTool("printf 'SWAPSPACE2S1SUSPEND\\0' | dd status=none conv=notrunc bs=1 of=" + disk.path() +
+          " seek=" + std::to_string(disk.was(8).start * 512 + 4076));
+  const std::string before = disk.digest();
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(HasSubstr("Testix 1: It is hibernated")));
+  EXPECT_EQ(disk.digest(), before);
+}
+
+}  // namespace

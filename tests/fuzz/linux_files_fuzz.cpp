@@ -1,0 +1,71 @@
+// Feeds damaged files to the readers and repairs of a Linux's menus and fstab. SALVADEX_FUZZ_KIND names the kind of
+// file; a sound one of that kind is put into the folder that the last argument names.
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "boot/grub_config/config.h"
+#include "boot/linux_files/made_linux.h"
+#include "boot/linux_menus/kernel_version.h"
+
+namespace {
+
+constexpr struct Kind {
+  std::string_view name;
+  const char *path, *sound;
+} kinds[] = {
+    {"fstab", "etc/fstab",
+     "/dev/sda5 / ext4 rw 0 1\nPARTUUID=00001001-06 /home ext4 rw # c\n/dev/disk/by-id/a-part7 none swap sw 0 0\n"
+     "PARTLABEL=\"a\\040b\" /boot/efi vfat nofail 0 0\n/dev/mapper/a--b-c /var auto rw 0x1 2\nLABEL=x /usr xfs bind 0 0\n"},
+    {"grub2", "boot/grub/grub.cfg",
+     "set root=(md/0)\nmenuentry \"a'\" --id b {\n set root='hd0,msdos5'\n linux /k root=/dev/sda5 resume=/dev/sda7\n}\n"
+     "menuentry 'c' {\nsearch -u --set=root 1\nlinux16 (/dev/sda,gpt5)/k root=\"UUID=1\" # }\ninitrd (lvm/a-b)/i\n}\n"},
+    {"legacy", "boot/grub/menu.lst",
+     "device (hd0) HD(1,800,fa0,0F7C1B0E-0000-4000-8000-000000000001)\nsplashimage=(hd0,4)/k\ngfxmenu (,4)/k\n"
+     "title a\nroot (hd0,4)\nkernel /k root=/dev/sda5\n\ninitrd (hd0,4)/i\ntitle b\nkernel /x\nmodule /k root=LABEL=a\n"},
+    {"elilo", "boot/grub/grub.conf",
+     "root=/dev/sda5\nimage=k\n label=a\n append=\"resume=/dev/sda7 root=/dev/sda5\"\n\nimage = b\nroot='/dev/sda5'\n"},
+    {"devicemap", "boot/grub/device.map", "(hd0) /dev/sda\n"},
+    {"devicelist", "etc/Quorvex/fstab_devices.meta", "/dev/sda5: PARTUUID=\"1\" UUID=\"2\"\n"},
+};
+const Kind* chosen;
+
+void checkThatEveryByteComesBack(const std::string& text) {
+  Grub::ConfigPtr config;
+  std::string plain, source;
+  if (Grub::Config::loadFromText(text, config).failed()) return;
+  if (config->toText(plain).failed() || config->toSource(source).failed() || source != text) std::abort();
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
+  const char* name = std::getenv("SALVADEX_FUZZ_KIND");
+  chosen = std::ranges::find(kinds, name ? name : "", &Kind::name);
+  if (chosen == std::end(kinds)) throw std::invalid_argument("SALVADEX_FUZZ_KIND names no kind of file");
+  const std::filesystem::path corpus = (*arguments)[*count - 1];
+  if (is_directory(corpus)) std::ofstream(corpus / "sound", std::ios::binary) << chosen->sound;
+  return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  const std::string text(data, data + size);
+  checkThatEveryByteComesBack(text);
+  try {
+    RestoreAnywhere::isOldKernel(RestoreAnywhere::readKernelVersion(*makeBufferFile(text.data(), size), ""));
+  } catch (const Common::Error&) {
+  }
+
+  MadeLinux system("05fat 56root 67/home 78swap");
+  MemoryDir& files = *system.root->files;
+  files.put("k", "");
+  if (chosen->name.starts_with("device")) {
+    for (const Kind& reader : {kinds[0], kinds[1]}) files.put(reader.path, reader.sound);
+  }
+  files.put(chosen->path, text);
+  system.repair();
+  // No line comes or goes.
+  if (std::ranges::count(files.contents(chosen->path), '\n') != std::ranges::count(text, '\n')) std::abort();
+  return 0;
+}
