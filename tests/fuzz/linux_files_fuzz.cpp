@@ -17,13 +17,16 @@ constexpr struct Kind {
 } kinds[] = {
     {"fstab", "etc/fstab",
      "/dev/sda5 / ext4 rw 0 1\nPARTUUID=00001001-06 /home ext4 rw # c\n/dev/disk/by-id/a-part7 none swap sw 0 0\n"
-     "PARTLABEL=\"a\\040b\" /boot/efi vfat nofail 0 0\n/dev/mapper/a--b-c /var auto rw 0x1 2\nLABEL=x /usr xfs bind 0 0\n"},
+     "PARTLABEL=\"a\\040b\" /boot/efi vfat nofail 0 0\n/dev/mapper/a--b-c /var auto rw 0x1 2\nLABEL=x /usr xfs bind 0 "
+     "0\n"},
     {"grub2", "boot/grub/grub.cfg",
-     "set root=(md/0)\nmenuentry \"a'\" --id b {\n set root='hd0,msdos5'\n linux /k root=/dev/sda5 resume=/dev/sda7\n}\n"
+     "set root=(md/0)\nmenuentry \"a'\" --id b {\n set root='hd0,msdos5'\n linux /k root=/dev/sda5 "
+     "resume=/dev/sda7\n}\n"
      "menuentry 'c' {\nsearch -u --set=root 1\nlinux16 (/dev/sda,gpt5)/k root=\"UUID=1\" # }\ninitrd (lvm/a-b)/i\n}\n"},
     {"legacy", "boot/grub/menu.lst",
      "device (hd0) HD(1,800,fa0,0F7C1B0E-0000-4000-8000-000000000001)\nsplashimage=(hd0,4)/k\ngfxmenu (,4)/k\n"
-     "title a\nroot (hd0,4)\nkernel /k root=/dev/sda5\n\ninitrd (hd0,4)/i\ntitle b\nkernel /x\nmodule /k root=LABEL=a\n"},
+     "title a\nroot (hd0,4)\nkernel /k root=/dev/sda5\n\ninitrd (hd0,4)/i\ntitle b\nkernel /x\nmodule /k "
+     "root=LABEL=a\n"},
     {"elilo", "boot/grub/grub.conf",
      "root=/dev/sda5\nimage=k\n label=a\n append=\"resume=/dev/sda7 root=/dev/sda5\"\n\nimage = b\nroot='/dev/sda5'\n"},
     {"devicemap", "boot/grub/device.map", "(hd0) /dev/sda\n"},

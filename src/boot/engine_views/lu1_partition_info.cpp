@@ -56,7 +56,9 @@ std::uint32_t lu1_partition_info::getPartitionType() const { return look().get(A
 Common::Guid lu1_partition_info::getPartitionGuid() const { return look().guid(Ask::holderGuidToo); }
 Common::Guid lu1_partition_info::getSecondGuid() const { return look().guid(Ask::underlyingGuid); }
 Common::Guid lu1_partition_info::getTypeGuid() const { return look().guid(Ask::gptType); }
-Common::WString lu1_partition_info::getPartitionName() const { return Common::fromUtf8(look().text(Ask::partitionName)); }
+Common::WString lu1_partition_info::getPartitionName() const {
+  return Common::fromUtf8(look().text(Ask::partitionName));
+}
 bool lu1_partition_info::getEngineFlag2() const { return look().get<bool>(Ask::isActive); }
 bool lu1_partition_info::getEngineFlag76() const { return look().get<bool>(Ask::hiddenValue); }
 bool lu1_partition_info::getEngineFlag334() const { return look().get<bool>(flag334); }

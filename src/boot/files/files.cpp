@@ -124,7 +124,11 @@ Error replaceContentsIn(rio_dir& directory, const char16_t* name, std::string_vi
   ReplaceContentsRequest request;
   request.name = name;
   request.source = request.name + temporaryEnding;
-  Error error = writeNewFile(directory, request.source, writerOf(contents));
+  // The name goes to the disk first: contents without one would stop the check of the next start with a question.
+  Error error = writeNewFile(directory, request.source, [&](o_file& file) {
+    const Error unnamed = writeBack(directory);
+    return unnamed.failed() ? unnamed : writerOf(contents)(file);
+  });
   if (error.ok()) {
     directory.control(request);
     error = directory.takeError();

@@ -132,7 +132,8 @@ Error CommonFactory::formatTitled(MenuEntry& entry, std::string (*formatHead)(co
   arguments.resize(titleQuoteAndOptions);
 
   std::string body;
-  if (const Error error = writeEntries(*this, std::next(entry.begin()), entry.end(), body); error.failed()) return error;
+  if (const Error error = writeEntries(*this, std::next(entry.begin()), entry.end(), body); error.failed())
+    return error;
   text += (title.text.empty() ? formatHead(arguments) : title.text) + lineEnding() + body;
   return {};
 }

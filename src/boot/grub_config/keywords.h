@@ -45,10 +45,15 @@ inline constexpr Keyword commonKeywords[] = {{KeywordChainloader, "chainloader"}
                                              {KeywordTimeout, "timeout"},
                                              {KeywordModule, "module"}};
 
-inline constexpr Keyword legacyKeywords[] = {
-    {KeywordKernel, "kernel"},           {KeywordFind, "find"},     {KeywordTitle, "title"},
-    {KeywordEntryEnd, ""},               {KeywordRoot, "root"},     {KeywordRoot, "rootnoverify"},
-    {KeywordSplashImage, "splashimage"}, {KeywordDevice, "device"}, {KeywordGfxMenu, "gfxmenu"}};
+inline constexpr Keyword legacyKeywords[] = {{KeywordKernel, "kernel"},
+                                             {KeywordFind, "find"},
+                                             {KeywordTitle, "title"},
+                                             {KeywordEntryEnd, ""},
+                                             {KeywordRoot, "root"},
+                                             {KeywordRoot, "rootnoverify"},
+                                             {KeywordSplashImage, "splashimage"},
+                                             {KeywordDevice, "device"},
+                                             {KeywordGfxMenu, "gfxmenu"}};
 
 inline constexpr Keyword grub2Keywords[] = {{KeywordKernel, "linux"},
                                             {KeywordFind, "search"},
@@ -56,9 +61,10 @@ inline constexpr Keyword grub2Keywords[] = {{KeywordKernel, "linux"},
                                             {KeywordLinux16, "linux16"},
                                             {KeywordRoot, "root"}};
 
-inline constexpr Keyword eliloKeywords[] = {
-    {KeywordChooser, "chooser"}, {KeywordTimeout, "delay"}, {KeywordPrompt, "prompt"}, {KeywordRelocatable, "relocatable"},
-    {KeywordTitle, "label"},     {KeywordKernel, "image"},  {KeywordEntryEnd, ""},     {KeywordRoot, "root"}};
+inline constexpr Keyword eliloKeywords[] = {{KeywordChooser, "chooser"}, {KeywordTimeout, "delay"},
+                                            {KeywordPrompt, "prompt"},   {KeywordRelocatable, "relocatable"},
+                                            {KeywordTitle, "label"},     {KeywordKernel, "image"},
+                                            {KeywordEntryEnd, ""},       {KeywordRoot, "root"}};
 
 inline constexpr std::string_view blanks = " \t";
 inline constexpr std::string_view commandSeparators = " \t=";

@@ -68,7 +68,8 @@ Error GrubLegacyFactory::parseMenuEntry(LineReader& reader, EntryPtr& entry) {
 }
 
 Error GrubLegacyFactory::formatMenuEntry(MenuEntry& entry, std::string& text) {
-  return formatTitled(entry, [](const Arguments& head) { return "title " + head[0] + ' '; }, text);
+  return formatTitled(
+      entry, [](const Arguments& head) { return "title " + head[0] + ' '; }, text);
 }
 
 Error EliloFactory::parseCommand(LineReader& reader, EntryPtr& entry) {

@@ -31,7 +31,8 @@ class FileRepair {
   std::string nameByContents(PartitionInfo& info) const;
 
   /// Carries out the change unless a system sleeps, and tells the user of it or of its failure.
-  Common::Error change(const kel::PartitionPtr& partition, TextId what, const std::function<Common::Error()>& work) const;
+  Common::Error change(const kel::PartitionPtr& partition, TextId what,
+                       const std::function<Common::Error()>& work) const;
   void reportDeadName(const kel::PartitionPtr& partition, const std::string& path, const std::string& name) const;
   /// Only where this commit has changed the partition: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;

@@ -23,12 +23,15 @@ std::vector<Verdict> judge(const FileRepair& repair, const LinuxSystem& system) 
   for (Reference& reference : references) {
     if (!reference.name.guid || reference.ownership != Reference::notOwn) continue;
     const auto known = repair.mapping.findByPartitionGuid(*reference.name.guid, system.root->getDisk()->getStrId());
-    if (known) reference.candidates = {repair.realViewOf(known->view())};
+    const bool hasLostIt = known && known->view()->getPartitionGuid() != reference.name.guid;
+    if (hasLostIt) reference.candidates = {repair.realViewOf(known->view())};
   }
   return References(repair.systems.commit(), system.root, std::move(references)).judge();
 }
 
-Error failed(const Error& cause) { return makeError(RetargetError::retargetingFailed, Text::fstabNotChanged).setCause(cause); }
+Error failed(const Error& cause) {
+  return makeError(RetargetError::retargetingFailed, Text::fstabNotChanged).setCause(cause);
+}
 
 }  // namespace
 

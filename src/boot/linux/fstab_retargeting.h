@@ -7,7 +7,9 @@ namespace RestoreAnywhere {
 
 /// Throws nothing.
 Common::Error retargetFstabOn(const FileRepair& repair, const kel::PartitionPtr& root);
-/// Whether it has changed the entry's spec. One that leads nowhere stays as it is, and is checked at the start as before.
-bool remapFstabEntry(const FileRepair& repair, const kel::PartitionPtr& root, FstabEntry& entry, const Verdict& verdict);
+/// Whether it has changed the entry's spec. One that leads nowhere stays as it is, and is checked at the start as
+/// before.
+bool remapFstabEntry(const FileRepair& repair, const kel::PartitionPtr& root, FstabEntry& entry,
+                     const Verdict& verdict);
 
 }  // namespace RestoreAnywhere

@@ -19,7 +19,8 @@ Location withinDisk(Location location, const kel::partition_info& partition) {
   const auto isNamed = [&](const UefiLocationParameters& node) {
     return node.partitionSignature == location.uefi->begin()->partitionSignature;
   };
-  if (nodes && disk->getEngineValue266() == kel::Scheme::gpt && std::ranges::none_of(*nodes, isNamed)) location.uefi = nodes;
+  if (nodes && disk->getEngineValue266() == kel::Scheme::gpt && std::ranges::none_of(*nodes, isNamed))
+    location.uefi = nodes;
   return location;
 }
 
@@ -27,7 +28,8 @@ Location elsewhere(const Location& old, const PartitionInfo& info, const Locatio
   Location location = info.location();
   if (location == Location()) {
     kel::traceFailure(makeError(RetargetError::noLocation, Text::noLocationForLoader, {locationGrubDeviceText(old)}));
-  } else if (context.relative && location.kind == Location::bios && isOnDisk(info.view(), context.loaderPartition->getDisk())) {
+  } else if (context.relative && location.kind == Location::bios &&
+             isOnDisk(info.view(), context.loaderPartition->getDisk())) {
     location.disk = Location::loadersDisk;
   }
   return location;
@@ -44,7 +46,8 @@ Location remapLocation(const Location& old, const Verdict& verdict, const Locati
   if (old == Location()) return {};
   const PartitionInfoPtr volume = old.isOnPlainDisk() ? nullptr : context.mapping.findByLocation(old);
   if (!volume && !verdict.partition && !isLoaderPartitionLocation(old, context.loaderPartition)) {
-    kel::traceFailure(makeError(RetargetError::noPartitionForName, Text::noPartitionForName, {locationGrubDeviceText(old)}));
+    kel::traceFailure(
+        makeError(RetargetError::noPartitionForName, Text::noPartitionForName, {locationGrubDeviceText(old)}));
   }
   if (!volume && !verdict.mayChange) return {};
 
@@ -56,13 +59,15 @@ Location remapLocation(const Location& old, const Verdict& verdict, const Locati
   return location;
 }
 
-void remapSplashImageLocation(LinuxBoot& menu, const Location& old, const Verdict& verdict, const LocationContext& context) {
+void remapSplashImageLocation(LinuxBoot& menu, const Location& old, const Verdict& verdict,
+                              const LocationContext& context) {
   if (const Location location = remapLocation(old, verdict, context); location != Location()) {
     menu.setSplashImageLocation(location);
   }
 }
 
-void remapGfxmenuLocation(LinuxBoot& menu, const Location& old, const Verdict& verdict, const LocationContext& context) {
+void remapGfxmenuLocation(LinuxBoot& menu, const Location& old, const Verdict& verdict,
+                          const LocationContext& context) {
   if (const Location location = remapLocation(old, verdict, context); location != Location()) {
     menu.setGfxmenuLocation(location);
   }

@@ -19,7 +19,8 @@ bool isLoaderPartitionLocation(const Location& location, const kel::PartitionPtr
 /// Empty when it stays. The verdict is that on `old`.
 Location remapLocation(const Location& old, const Verdict& verdict, const LocationContext& context);
 
-void remapSplashImageLocation(LinuxBoot& menu, const Location& old, const Verdict& verdict, const LocationContext& context);
+void remapSplashImageLocation(LinuxBoot& menu, const Location& old, const Verdict& verdict,
+                              const LocationContext& context);
 void remapGfxmenuLocation(LinuxBoot& menu, const Location& old, const Verdict& verdict, const LocationContext& context);
 void remapEntryRootLocation(LinuxBoot& menu, BootEntry& entry, const Verdict& verdict, const LocationContext& context);
 

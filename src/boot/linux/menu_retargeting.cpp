@@ -45,7 +45,8 @@ class MenuRetargeting {
     const std::string& written = isRoot ? each.root : each.resume;
     const std::string old = stripQuotes(written);
     const Verdict& verdict = isRoot ? each.rootVerdict : each.resumeVerdict;
-    if (verdict.isDead) kel::traceFailure(makeError(RetargetError::noPartitionForName, Text::noPartitionForName, {old}));
+    if (verdict.isDead)
+      kel::traceFailure(makeError(RetargetError::noPartitionForName, Text::noPartitionForName, {old}));
 
     bool hasLeftVolume = false;
     const std::string value = repair_.follow(old, verdict, file_.partition, [&](PartitionInfo& info) {
@@ -63,7 +64,8 @@ class MenuRetargeting {
   std::string nameRoot(const Entry& each, PartitionInfo& root) {
     const std::uint32_t flags = provider_.bootabilityRestoreFlags(root);
     // Only of this computer's own disks do we know what a Linux calls them.
-    const bool byDevice = flags == (RestoreFlag::byDevice | RestoreFlag::noLabel) && root.view()->getDisk()->isBuiltIn();
+    const bool byDevice =
+        flags == (RestoreFlag::byDevice | RestoreFlag::noLabel) && root.view()->getDisk()->isBuiltIn();
     if (each.entry->initrdPath().empty() && !byDevice) {
       const std::string partUuid = partUuidOf(*root.view());
       return partUuid.empty() ? "" : "PARTUUID=" + partUuid;
@@ -106,7 +108,8 @@ class MenuRetargeting {
 Error retargetMenuFile(const FileRepair& repair, const MenuFile& file) try {
   traceStep(Text::retargetingLinuxMenu);
   traceStep(Text::loaderFirmwareIs, {startsByUefi(*file.partition->getDisk()) ? "UEFI" : "BIOS"});
-  if (!kel::holdsPath(file.partition, file.path)) throw makeError(Common::ErrorCode::fileWrongKind, Text::linuxMenuNotOpened);
+  if (!kel::holdsPath(file.partition, file.path))
+    throw makeError(Common::ErrorCode::fileWrongKind, Text::linuxMenuNotOpened);
   return MenuRetargeting(repair, file).run();
 } catch (const Error& cause) {
   const Error error = makeError(RetargetError::retargetingFailed, Text::linuxMenuNotChanged).setCause(cause);

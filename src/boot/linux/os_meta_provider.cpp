@@ -16,7 +16,8 @@ std::uint32_t OSMetaProvider::bootabilityRestoreFlags(const PartitionInfo& root)
     if (id.equals(root.id())) return flags;
   }
   for (const LinuxVersionInfo& version : knownLinuxVersions) {
-    if (matchesVersionFile(version, *root.fileSystem())) return cache_.emplace_back(root.id(), version.restoreFlags).second;
+    if (matchesVersionFile(version, *root.fileSystem()))
+      return cache_.emplace_back(root.id(), version.restoreFlags).second;
   }
   return 0;
 } catch (const Common::Error& error) {

@@ -15,7 +15,8 @@ struct LinuxVersionInfo {
   const char16_t* versionFile;
   std::string_view versionText;
 };
-inline constexpr LinuxVersionInfo Debian4Info = {RestoreFlag::byDevice | RestoreFlag::noLabel, u"etc/debian_version", "4.0"};
+inline constexpr LinuxVersionInfo Debian4Info = {RestoreFlag::byDevice | RestoreFlag::noLabel, u"etc/debian_version",
+                                                 "4.0"};
 inline constexpr LinuxVersionInfo knownLinuxVersions[] = {Debian4Info};
 
 /// Whether a line of the file begins with the text.

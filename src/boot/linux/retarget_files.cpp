@@ -14,7 +14,8 @@ static Error failed(TextId text, const Error& cause) {
   return makeError(RetargetError::retargetingFailed, text).setCause(cause);
 }
 
-Error retargetBootConfiguration(const kel::GrubLoader& loader, const PartitionMapping& mapping, kel::RepairRun& run) try {
+Error retargetBootConfiguration(const kel::GrubLoader& loader, const PartitionMapping& mapping,
+                                kel::RepairRun& run) try {
   const FileRepair repair(mapping, run);
   const kel::PartitionPtr partition = repair.realViewOf(loader.configPartition());
   if (!partition) throw makeError(RetargetError::loaderWithoutPartition, Text::loaderWithoutPartition);
@@ -33,7 +34,8 @@ Error retargetFstab(const kel::PartitionPtr& root, const PartitionMapping& mappi
 
 void retargetRemainingFiles(const PartitionMapping& mapping, kel::RepairRun& run) {
   const FileRepair repair(mapping, run);
-  for (const MenuFile& menu : findMenuFiles(repair.systems.commit().all)) kel::traceFailure(retargetMenuFile(repair, menu));
+  for (const MenuFile& menu : findMenuFiles(repair.systems.commit().all))
+    kel::traceFailure(retargetMenuFile(repair, menu));
   for (const LinuxSystem& system : repair.systems.all()) kel::traceFailure(retargetFstabOn(repair, system.root));
 }
 

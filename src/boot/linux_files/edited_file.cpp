@@ -2,7 +2,9 @@
 
 #include "boot/files/files.h"
 #include "boot/grub/partition_root.h"
+#include "boot/linux_mapping/retarget_errors.h"
 #include "common/error_codes.h"
+#include "texts/file_errors.h"
 
 namespace RestoreAnywhere {
 
@@ -36,6 +38,7 @@ Error PartitionFile::replace(const std::string& contents) try {
   const Error error = kel::replaceContentsIn(*file.directory, file.name.c_str(), contents);
   const Error late = kel::writeBack(root.mount());
   if (error.ok()) known_ = contents;
+  if (error.code() == ErrorCode::fileNoSpace) return makeError(ErrorCode::fileNoSpace, Text::fileNoSpace);
   return error.failed() ? error : late;
 } catch (const Error& error) {
   return error;

@@ -33,15 +33,17 @@ std::vector<std::string_view> splitFstabLine(std::string_view line) {
 std::uint32_t numberOfField(const std::vector<std::string_view>& fields, std::size_t index) {
   std::uint64_t number = 0;
   if (index < fields.size() && !Common::parseNumber(number, std::string(fields[index]).c_str())) {
-    throw FstabInvalidFileFormatError(makeError(RetargetError::fstabLineInvalid, Text::fstabLineInvalid)
-                                          .setCause(makeError(RetargetError::fstabFieldInvalid, Text::fstabFieldInvalid)));
+    throw FstabInvalidFileFormatError(
+        makeError(RetargetError::fstabLineInvalid, Text::fstabLineInvalid)
+            .setCause(makeError(RetargetError::fstabFieldInvalid, Text::fstabFieldInvalid)));
   }
   return static_cast<std::uint32_t>(number);
 }
 
 FstabEntry fstabEntryOfLine(std::string_view line) {
   const std::vector<std::string_view> fields = splitFstabLine(line);
-  if (fields.empty()) throw FstabInvalidFileFormatError(makeError(RetargetError::fstabLineInvalid, Text::fstabLineInvalid));
+  if (fields.empty())
+    throw FstabInvalidFileFormatError(makeError(RetargetError::fstabLineInvalid, Text::fstabLineInvalid));
   return {.spec = std::string(fields[0]),
           .file = boost::replace_all_copy(std::string(fields[1]), "\\040", " "),
           .vfstype = std::string(fields[2]),
@@ -55,7 +57,8 @@ class FstabConfigImpl final : public FstabConfig {
   explicit FstabConfigImpl(std::unique_ptr<EditedFile> file) : file_(std::move(file)) {
     std::string text;
     readError_ = file_->read(text);
-    if (std::ranges::count(text, '\n') > mostLines) readError_ = Common::ErrorRecord::create(Common::ErrorCode::fileCorrupt);
+    if (std::ranges::count(text, '\n') > mostLines)
+      readError_ = Common::ErrorRecord::create(Common::ErrorCode::fileCorrupt);
     if (readError_.failed()) return;
     const auto source = makeBufferFile(text.data(), text.size());
     for (Line line; readTextLine(*source, line.text, &line.end) != noTextLine;) lines_.push_back(line);
@@ -64,7 +67,9 @@ class FstabConfigImpl final : public FstabConfig {
 
   const Error& readError() const override { return readError_; }
   std::uint32_t entryCount() const override { return static_cast<std::uint32_t>(entryLines_.size()); }
-  FstabEntry entry(std::uint32_t number) const override { return fstabEntryOfLine(lines_[entryLines_.at(number)].text); }
+  FstabEntry entry(std::uint32_t number) const override {
+    return fstabEntryOfLine(lines_[entryLines_.at(number)].text);
+  }
 
   void setSpec(std::uint32_t number, const std::string& spec) override {
     std::string& text = lines_[entryLines_.at(number)].text;

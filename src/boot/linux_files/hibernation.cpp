@@ -30,8 +30,8 @@ bool holdsSleepingSystem(std::string_view page) {
 bool isSleepingPartition(const PartitionPtr& partition) {
   if (partition->getFileSystemType() != resizer::FSType::linuxSwap) return false;
   const std::uint32_t sectorSize = partition->getDisk()->getSectorSize();
-  Fdisk::AlignedBuffer page(std::max<std::size_t>(pageSize, sectorSize));
-  const std::uint64_t sectors = page.bytes().size() / sectorSize;
+  const std::uint64_t sectors = (pageSize + sectorSize - 1) / sectorSize;
+  Fdisk::AlignedBuffer page(sectors * sectorSize);
   return partition->transferSectors(IoOp::Read, 0, page.data(), sectors).ok() &&
          holdsSleepingSystem({reinterpret_cast<const char*>(page.bytes().data()), pageSize});
 }

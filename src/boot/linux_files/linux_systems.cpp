@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "boot/detection/linux_names.h"
 #include "boot/detection/efi_loaders.h"
+#include "boot/detection/linux_names.h"
 #include "boot/files/texts.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux_files/fs_spec_helper.h"
@@ -139,7 +139,8 @@ Partitions LinuxSystems::findByRole(const LinuxSystem& system, const std::string
   if (point != "/home") return playing;
 
   std::vector<PartitionInfoPtr> infos;
-  for (const PartitionPtr& each : playing) infos.push_back(std::make_shared<PartitionInfo>(each, Location(), LinuxRole::None));
+  for (const PartitionPtr& each : playing)
+    infos.push_back(std::make_shared<PartitionInfo>(each, Location(), LinuxRole::None));
   const PartitionInfoPtr home = findHomePartition(PartitionInfo(system.root, {}, LinuxRole::Root), infos);
   return home ? Partitions{home->view()} : Partitions();
 }
@@ -149,7 +150,8 @@ Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& li
   const std::string point = mountPointOf(line);
   const kel::DiskPtr disk = system.root->getDisk();
   const auto listed = system.devices.find(line.spec);
-  const PartitionPtr known = findByContents(listed == system.devices.end() ? line.spec : "UUID=" + listed->second, disk);
+  const PartitionPtr known =
+      findByContents(listed == system.devices.end() ? line.spec : "UUID=" + listed->second, disk);
   if (reference.name.form == PartitionName::none || (known && point != "/")) {
     if (known) reference.candidates = reference.plausible = {known};
     return reference;
@@ -171,7 +173,8 @@ Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& li
         [&](const Volume& each) { return each.lastMounted == point && contains(reference.plausible, each.partition); });
     const auto usesPoint = [&](const LinuxSystem& each) { return mounts(each, point); };
     reference.areCandidatesSure = !reference.candidates.empty() && std::ranges::count_if(systems_, usesPoint) == 1;
-    if (reference.candidates.empty() && familyOf(line.vfstype) == FSType::ext4) reference.candidates = findByRole(system, point);
+    if (reference.candidates.empty() && familyOf(line.vfstype) == FSType::ext4)
+      reference.candidates = findByRole(system, point);
   }
   return reference;
 }

@@ -1,4 +1,5 @@
-// The Linux systems on a computer's partitions, found by their files alone, and what the lines of their fstabs can mean.
+// The Linux systems on a computer's partitions, found by their files alone, and what the lines of their fstabs can
+// mean.
 #pragma once
 
 #include "boot/linux_files/fstab_config.h"

@@ -23,7 +23,8 @@ std::optional<std::uint32_t> numberOf(std::string_view text, int radix) {
 bool isDiskWithPartitions(std::string_view name) {
   for (const std::string_view driver : {"/dev/sd", "/dev/hd", "/dev/vd", "/dev/xvd"}) {
     const auto isLetter = [](char c) { return c >= 'a' && c <= 'z'; };
-    if (name.starts_with(driver)) return name.size() > driver.size() && std::ranges::all_of(name.substr(driver.size()), isLetter);
+    if (name.starts_with(driver))
+      return name.size() > driver.size() && std::ranges::all_of(name.substr(driver.size()), isLetter);
   }
   const auto isOfDriver = [&](std::string_view driver) { return name.starts_with(driver); };
   return (isOfDriver("/dev/nvme") || isOfDriver("/dev/mmcblk") || isOfDriver("/dev/cciss/")) && name.ends_with('p');

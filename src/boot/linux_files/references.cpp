@@ -42,7 +42,8 @@ References::References(const CommitView& commit, PartitionPtr home, std::vector<
   chooseOwn();
   if (own_ && own_->number) disks_[own_->disk] = {homeDisk(), true};
   for (const Reference& reference : references_) {
-    if (reference.name.number && !disks_[reference.name.disk].disk) disks_[reference.name.disk] = findNamedDisk(reference);
+    if (reference.name.number && !disks_[reference.name.disk].disk)
+      disks_[reference.name.disk] = findNamedDisk(reference);
   }
   // A name that nothing tells about may be that of the system's own disk, unless that has one of this form already.
   for (const Reference& reference : references_) {
@@ -121,7 +122,8 @@ PartitionPtr References::identify(std::size_t index) const {
 
 // How the file sees the disks
 
-/// A name that leads to something plausible may be a twin's: a copy of the system, or another with the same kernel path.
+/// A name that leads to something plausible may be a twin's: a copy of the system, or another with the same kernel
+/// path.
 void References::chooseOwn() {
   enum Rank { certain, onlyFormer, present, former, leadsNowhere, noOwn } best = noOwn;
   for (const Reference& reference : references_) {
@@ -144,12 +146,14 @@ References::NamedDisk References::findNamedDisk(const Reference& reference) cons
   const PartitionName& name = reference.name;
   if (name.signature) {
     if (const PartitionPtr carrier = findCarrier(reference)) return {carrier->getDisk(), true};
-    const auto hasSignature = [&](const PartitionPtr& each) { return name.signature == each->getDisk()->getEngineValue261(); };
+    const auto hasSignature = [&](const PartitionPtr& each) {
+      return name.signature == each->getDisk()->getEngineValue261();
+    };
     if (home_ && hasSignature(home_)) return {homeDisk(), true};
   }
   const bool isHomeNamed = own_ && own_->form == name.form;
-  const Partitions candidates =
-      filter(reference.candidates, [&](const PartitionPtr& each) { return !isHomeNamed || !isOnDisk(each, homeDisk()); });
+  const Partitions candidates = filter(
+      reference.candidates, [&](const PartitionPtr& each) { return !isHomeNamed || !isOnDisk(each, homeDisk()); });
   const Partitions named = filter(candidates, [&](const PartitionPtr& each) { return carries(*each, name); });
   const Partitions atHome = onDisk(candidates, homeDisk());
   const PartitionPtr sample = !name.signature && !named.empty() ? named.front()
@@ -178,7 +182,9 @@ References::Numbering References::findNumbering(const DiskPtr& disk) const {
 PartitionPtr References::chooseByNumber(const Reference& reference) const {
   if (isOwn(reference)) return home_;
   const NamedDisk& named = diskOf(reference);
-  const auto ifPlausible = [&](const PartitionPtr& each) { return contains(reference.plausible, each) ? each : nullptr; };
+  const auto ifPlausible = [&](const PartitionPtr& each) {
+    return contains(reference.plausible, each) ? each : nullptr;
+  };
   const PartitionPtr now = ifPlausible(leadsTo(reference.name, named.disk));
   const PartitionPtr before = ifPlausible(ledTo(reference.name, named.disk));
   const PartitionPtr found = identifyOn(reference, named.disk);
@@ -209,9 +215,13 @@ Verdict References::judgeNumber(const Reference& reference) const {
     return verdict;
   }
   // Which disk the file means is a guess. The name may well work, on another.
-  const auto isRival = [&](const PartitionPtr& each) { return !isOnDisk(each, named.disk) && carries(*each, reference.name); };
-  const bool isEvident = reference.name.signature || (isOnDisk(partition, homeDisk()) && contains(reference.candidates, partition));
-  verdict.mayChange = commit_.hasChanged(partition) && (isEvident || std::ranges::none_of(reference.plausible, isRival));
+  const auto isRival = [&](const PartitionPtr& each) {
+    return !isOnDisk(each, named.disk) && carries(*each, reference.name);
+  };
+  const bool isEvident =
+      reference.name.signature || (isOnDisk(partition, homeDisk()) && contains(reference.candidates, partition));
+  verdict.mayChange =
+      commit_.hasChanged(partition) && (isEvident || std::ranges::none_of(reference.plausible, isRival));
   return verdict;
 }
 
@@ -229,7 +239,8 @@ Verdict References::judgeGptValue(const Reference& reference) const {
 /// What was dead before, on a disk that is unplugged or in a partition that stays lost, is no news of this commit.
 bool References::isDead(const Reference& reference, const Partitions& unnamed) const {
   const auto mayBeIt = [&](const PartitionPtr& each) { return contains(reference.plausible, each); };
-  if (!reference.name.number) return reference.name.form != PartitionName::none && std::ranges::any_of(unnamed, mayBeIt);
+  if (!reference.name.number)
+    return reference.name.form != PartitionName::none && std::ranges::any_of(unnamed, mayBeIt);
   const NamedDisk& named = diskOf(reference);
   if (!named.isCertain) return reference.name.signature && std::ranges::any_of(unnamed, mayBeIt);
   return commit_.isWritten(named.disk) &&

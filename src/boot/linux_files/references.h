@@ -24,7 +24,9 @@ struct CommitView {
   /// Put back, copied, moved, or known by other values than it has.
   std::function<bool(const kel::PartitionPtr&)> isTouched = [](const kel::PartitionPtr&) { return false; };
   /// What it was before; empty for one that was put back.
-  std::function<kel::PartitionPtr(const kel::PartitionPtr&)> formerOf = [](const kel::PartitionPtr&) { return nullptr; };
+  std::function<kel::PartitionPtr(const kel::PartitionPtr&)> formerOf = [](const kel::PartitionPtr&) {
+    return nullptr;
+  };
 
   bool hasChanged(const kel::PartitionPtr& partition) const;
   bool isWritten(const kel::DiskPtr& disk) const;
@@ -48,7 +50,7 @@ struct Verdict {
 
 class References {
  public:
-  /// `home`: the root of a fstab's system, or the partition of a menu. It may be empty.
+  /// `home`: the root of a fstab's system, or the partition of a menu.
   References(const CommitView& commit, kel::PartitionPtr home, std::vector<Reference> references);
 
   const Reference& operator[](std::size_t index) const { return references_[index]; }

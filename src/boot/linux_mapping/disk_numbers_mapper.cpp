@@ -50,8 +50,8 @@ class DiskNumbersMapperImpl final : public DiskNumbersMapper {
   };
 
   const DiskRecord* find(const DiskPtr& disk) const {
-    const auto record =
-        std::ranges::find_if(disks_, [&](const DiskRecord& each) { return kel::samePartitionLocation(each.disk, disk); });
+    const auto record = std::ranges::find_if(
+        disks_, [&](const DiskRecord& each) { return kel::samePartitionLocation(each.disk, disk); });
     return record == disks_.end() ? nullptr : &*record;
   }
 

@@ -40,7 +40,8 @@ void traceDetail(const char16_t* pattern, MessageFields fields) {
 }
 
 void traceStep(TextId text, MessageFields fields) {
-  if (tracesLevel(stepLevel)) traceMessage(stepLevel, retargetTraceModule, 0, formatMessage(catalogueTexts[text], fields));
+  if (tracesLevel(stepLevel))
+    traceMessage(stepLevel, retargetTraceModule, 0, formatMessage(catalogueTexts[text], fields));
 }
 
 }  // namespace RestoreAnywhere

@@ -26,7 +26,8 @@ bool isNamed(const Grub::Command& command, std::string_view name) {
 
 /// "--set" alone means "--set=root".
 bool setsRoot(const Grub::Arguments& search) {
-  return std::ranges::any_of(search, [](const auto& each) { return each == "--set=root" || each == "--set" || each == "-s"; });
+  return std::ranges::any_of(search,
+                             [](const auto& each) { return each == "--set=root" || each == "--set" || each == "-s"; });
 }
 
 }  // namespace
@@ -136,7 +137,8 @@ Error GrubBootEntriesList::attachPathDevice(Grub::Command& command, Grub::MenuEn
     return makeError(RetargetError::deviceNotDetached, Text::pathDeviceNotDetached).setCause(error);
   }
   if (device.empty() || root) return {};
-  if (const Error error = entry.insert(std::next(entry.begin()), makeCommand(Grub::KeywordRoot, device)); error.failed()) {
+  if (const Error error = entry.insert(std::next(entry.begin()), makeCommand(Grub::KeywordRoot, device));
+      error.failed()) {
     return makeError(RetargetError::rootNotInserted, Text::rootCommandNotInserted).setCause(error);
   }
   root = std::static_pointer_cast<Grub::Command>(*std::next(entry.begin()));
@@ -158,7 +160,8 @@ void ELiloBootEntriesList::ExtractOSBootEntry(Grub::MenuEntry& entry) {
   EntryCommands commands = collect(entry);
   const std::string title = textOf(commands.title.get(), "Unknown title");
   if (!commands.title) commands.title = commands.kernel;  // as ELILO itself calls it then
-  if (!commands.kernel || !commands.root) return traceDetail(u"ELILO ExtractOSBootEntry: '{0}' FAIL, no info.", {title});
+  if (!commands.kernel || !commands.root)
+    return traceDetail(u"ELILO ExtractOSBootEntry: '{0}' FAIL, no info.", {title});
   push_back(std::make_shared<ELiloBootEntry>(commands));
   traceDetail(u"ELILO ExtractOSBootEntry: Created BootEntry '{0}' successfully.", {title});
 }

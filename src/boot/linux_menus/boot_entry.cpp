@@ -8,7 +8,8 @@ namespace RestoreAnywhere {
 
 Grub::Arguments argumentsOf(const Grub::CommandPtr& command) {
   Grub::Arguments arguments;
-  if (const Common::Error error = command ? command->getArguments(arguments) : Common::Error(); error.failed()) throw error;
+  if (const Common::Error error = command ? command->getArguments(arguments) : Common::Error(); error.failed())
+    throw error;
   return arguments;
 }
 

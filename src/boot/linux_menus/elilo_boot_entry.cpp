@@ -58,7 +58,9 @@ void ELiloBootEntry::setRootParameter(const std::string& value) {
 void ELiloBootEntry::setOption(std::string_view option, const std::string& old, const std::string& value) {
   const std::string parameter = std::string(option) + old;
   std::string text = firstArgumentOf(commands_.append);
-  const auto isBorder = [&](std::size_t at) { return at >= text.size() || appendSeparators.find(text[at]) != text.npos; };
+  const auto isBorder = [&](std::size_t at) {
+    return at >= text.size() || appendSeparators.find(text[at]) != text.npos;
+  };
   for (std::size_t at = 0; (at = text.find(parameter, at)) != text.npos; ++at) {
     if (!isBorder(at - 1) || !isBorder(at + parameter.size())) continue;
     return commands_.append->editArguments({text.replace(at + option.size(), old.size(), value)});

@@ -59,7 +59,8 @@ Location BootEntryImpl::rootLocation() const {
 std::string BootEntryImpl::rootSearch() const {
   const Arguments arguments = argumentsOf(commands_.search);
   const auto has = [&](const char* option) { return std::ranges::count(arguments, option) != 0; };
-  const auto key = std::ranges::find_if(arguments, [](const std::string& each) { return each[0] != '-' && each != "root"; });
+  const auto key =
+      std::ranges::find_if(arguments, [](const std::string& each) { return each[0] != '-' && each != "root"; });
   if (key == arguments.end()) return {};
   return (has("--fs-uuid") || has("-u") ? "UUID=" : has("--label") || has("-l") ? "LABEL=" : "") + stripQuotes(*key);
 }

@@ -12,7 +12,9 @@ using Common::Error;
 using Grub::CommandPtr;
 using kel::throwOnFailure;
 
-Error failure(std::uint32_t code, const Error& cause) { return makeError(code, Text::linuxMenuNotChanged).setCause(cause); }
+Error failure(std::uint32_t code, const Error& cause) {
+  return makeError(code, Text::linuxMenuNotChanged).setCause(cause);
+}
 
 class LinuxBootImpl final : public LinuxBoot {
  public:

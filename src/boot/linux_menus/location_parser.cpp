@@ -76,7 +76,8 @@ class MappedGrubLocationParser final : public GrubLocationParserImpl {
     constexpr std::string_view space = " \t\n\r";
     for (std::string line; readTextLine(file, line) != noTextLine;) {
       const std::size_t opening = line.find('('), closing = line.find(')');
-      const std::size_t first = closing != line.npos && opening < closing ? line.find_first_not_of(space, closing + 1) : line.npos;
+      const std::size_t first =
+          closing != line.npos && opening < closing ? line.find_first_not_of(space, closing + 1) : line.npos;
       if (first == line.npos) continue;
       deviceMap_.emplace(line.substr(first, line.find_first_of(space, first) - first),
                          line.substr(opening + 1, closing - opening - 1));

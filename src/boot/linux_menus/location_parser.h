@@ -34,7 +34,8 @@ using ParserPtr = std::shared_ptr<GrubLocationParser>;
 /// "device (hd0) HD(…)", by which GRUB legacy finds its disk under UEFI.
 bool parseDeviceCommand(const Grub::Command& command, std::uint32_t& disk, UefiLocationParameters& node);
 
-/// For the place of `old`, the text of `was`. Within a disk only the number changes, and all else stays as it is spelled.
+/// For the place of `old`, the text of `was`. Within a disk only the number changes, and all else stays as it is
+/// spelled.
 std::string respellDevice(const std::string& old, const Location& was, const Location& location);
 
 }  // namespace RestoreAnywhere

@@ -69,8 +69,9 @@ MenuReferences::MenuReferences(const LinuxSystems& systems, PartitionPtr menuPar
 
 const Partitions& MenuReferences::holdersOf(const std::string& path) {
   if (!holders_.contains(path)) {
-    holders_[path] = filter(systems_.commit().all,
-                            [&](const PartitionPtr& each) { return mayHoldLinuxFiles(each) && kel::holdsPath(each, path); });
+    holders_[path] = filter(systems_.commit().all, [&](const PartitionPtr& each) {
+      return mayHoldLinuxFiles(each) && kel::holdsPath(each, path);
+    });
   }
   return holders_[path];
 }
@@ -107,10 +108,13 @@ void MenuReferences::judgePlaces(LinuxBoot& menu) {
   }
 }
 
-// A second system may keep its kernel beside the first one's, so only the first entry that loads from there is surely that.
+// A second system may keep its kernel beside the first one's, so only the first entry that loads from there is surely
+// that.
 Reference MenuReferences::describeRoot(const Entry& entry, const Partitions& booting, const PartitionPtr& home) const {
   const auto isRoot = [&](const PartitionPtr& each) { return systems_.on(each) != nullptr; };
-  const auto sharesKernels = [&](const Entry& each) { return kel::samePartition(each.kernelPartition, entry.kernelPartition); };
+  const auto sharesKernels = [&](const Entry& each) {
+    return kel::samePartition(each.kernelPartition, entry.kernelPartition);
+  };
   Reference reference{parsePartitionName(stripQuotes(entry.root))};
   if (reference.name.form == PartitionName::none) return reference;
   const auto isAsInFstab = [&](const PartitionPtr& root) {
@@ -122,7 +126,8 @@ Reference MenuReferences::describeRoot(const Entry& entry, const Partitions& boo
   reference.candidates = confirmed.empty() && isFirst ? booting : confirmed;
   reference.plausible = joined(reference.candidates.empty() ? filter(systems_.commit().all, isRoot) : booting,
                                systems_.ofType("unknown"));
-  if (contains(reference.candidates, home)) reference.ownership = confirmed.empty() ? Reference::perhapsOwn : Reference::own;
+  if (contains(reference.candidates, home))
+    reference.ownership = confirmed.empty() ? Reference::perhapsOwn : Reference::own;
   return reference;
 }
 
@@ -142,11 +147,13 @@ void MenuReferences::judgeRoots() {
   const Partitions swaps = systems_.ofType("swap");
   for (const Entry& each : entries) {
     const Partitions booting = bootingFrom(each.kernelPartition);
-    const auto isBesideRoot = [&](const PartitionPtr& swap) { return booting.size() == 1 && isOnDisk(swap, booting[0]->getDisk()); };
+    const auto isBesideRoot = [&](const PartitionPtr& swap) {
+      return booting.size() == 1 && isOnDisk(swap, booting[0]->getDisk());
+    };
     names.push_back(describeRoot(each, booting, home));
     names.push_back({parsePartitionName(stripQuotes(each.resume)), filter(swaps, isBesideRoot), swaps});
   }
-  const References references(systems_.commit(), home, std::move(names));
+  const References references(systems_.commit(), home ? home : menuPartition_, std::move(names));
   const std::vector<Verdict> verdicts = references.judge();
   for (std::size_t i = 0; i < entries.size(); ++i) {
     entries[i].rootVerdict = verdicts[2 * i];

@@ -187,6 +187,9 @@ void ExtfsDirectory::ReplaceContents(Name name, Name source) {
     if (file->GetKind() != EntryKind::file || other->GetKind() != EntryKind::file) throw FileWrongKind();
     if (file == other || ExtfsInodeCache::IsInUse(file) || ExtfsInodeCache::IsInUse(other)) throw FileInUse();
     file->ExchangeData(*other);
+    // e2fsck clears an inode that has lost its name by itself only when it is empty.
+    other->Resize(0);
+    driver_.WriteBackDirtyBlocks();
   }
   RemoveFile(source);
 }

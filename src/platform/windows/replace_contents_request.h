@@ -3,8 +3,8 @@
 
 #include "common/control_requests.h"
 
-/// Gives a file the contents of another in its directory, in one step, and removes that other. The file keeps its owner,
-/// its mode and its extended attributes, the security label among them. Neither may be open.
+/// Gives a file the contents of another in its directory, in one step, and removes that other. The file keeps its
+/// owner, its mode and its extended attributes, the security label among them. Neither may be open.
 struct ReplaceContentsRequest : RequestNamed<controlCode("RPLC")> {
   Common::WString name, source;
 };

@@ -24,12 +24,14 @@ Location place(std::uint32_t disk, std::uint32_t partition) { return {disk, part
 
 TEST(BootEntries, TheirPartsAreFoundAndListingChangesNothing) {
   const std::pair<const char*, const char*> cases[] = {
-      {"title L\nroot (hd0,4)\nkernel /k ro root=/dev/sda5 resume=/dev/sda2\ninitrd /i", "k i (hd0,4)  /dev/sda5 /dev/sda2"},
+      {"title L\nroot (hd0,4)\nkernel /k ro root=/dev/sda5 resume=/dev/sda2\ninitrd /i",
+       "k i (hd0,4)  /dev/sda5 /dev/sda2"},
       {"title L\nroot (hd0,0)\n\nkernel (hd0,1)/k root=R", "k  (hd0,1)  R "},
       {"title Xen\nroot (hd0,0)\nkernel /xen.gz\nmodule /k root=R\nmodule /i", "k i (hd0,0)  R "},
       {"menuentry 'L' {\nset root='hd0,msdos5' # why\nlinux16 /k root=R\n}", "k  (hd0,4)  R "},
       {"set root=(hd1,2)\nmenuentry 'L' {\nlinux /k root=R\n}", "k  (hd1,1)  R "},
-      {"menuentry 'L' {\nset root=$x\nsearch --no-floppy --fs-uuid --set=root 12-34\nlinux /k root=R\n}", "k  - UUID=12-34 R "},
+      {"menuentry 'L' {\nset root=$x\nsearch --no-floppy --fs-uuid --set=root 12-34\nlinux /k root=R\n}",
+       "k  - UUID=12-34 R "},
       {"root=/dev/sda1\nimage=k\nlabel=l\nappend=\"quiet resume=S\"", "k  -  /dev/sda1 S"},
       {"title No options\nroot (hd0,0)\nkernel /k", ""},
       {"title Floppy\nroot (fd0)\nkernel /k ro", ""},
@@ -41,8 +43,9 @@ TEST(BootEntries, TheirPartsAreFoundAndListingChangesNothing) {
     std::string found;
     for (const BootEntryPtr& entry : menu.entries) {
       const Location root = entry->rootLocation();
-      found += entry->kernelPath() + ' ' + entry->initrdPath() + ' ' + (root == Location() ? "-" : locationGrubDeviceText(root)) +
-               ' ' + entry->rootSearch() + ' ' + entry->rootParameter() + ' ' + entry->resumeParameter();
+      found += entry->kernelPath() + ' ' + entry->initrdPath() + ' ' +
+               (root == Location() ? "-" : locationGrubDeviceText(root)) + ' ' + entry->rootSearch() + ' ' +
+               entry->rootParameter() + ' ' + entry->resumeParameter();
     }
     EXPECT_EQ(found, parts) << text;
     EXPECT_FALSE(menu.boot->isChanged()) << text;

@@ -35,11 +35,13 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
        "sda6 / ext4, sda7 /srv ext4, sda8 /b btrfs"},
       {"neither", "05root 06/home 07swap", "sda6 / ext4, sda7 /home ext4, sda8 none swap, sda9 /win ntfs",
        "sda5 / ext4, sda6 /home ext4, sda7 none swap, sda9 /win ntfs", "/dev/sda9"},
-      {"a primary root, and a home that worked", "11root 05ext 56/home 67ext", "sda1 / ext4, sda5 /home ext4, sda6 /x ext4",
-       "sda1 / ext4, sda6 /home ext4, sda7 /x ext4"},
-      {"a primary root, and a home that works again", "11root 05ext 56/home 67ext", "sda1 / ext4, sda6 /home ext4, sda5 /x ext4"},
+      {"a primary root, and a home that worked", "11root 05ext 56/home 67ext",
+       "sda1 / ext4, sda5 /home ext4, sda6 /x ext4", "sda1 / ext4, sda6 /home ext4, sda7 /x ext4"},
+      {"a primary root, and a home that works again", "11root 05ext 56/home 67ext",
+       "sda1 / ext4, sda6 /home ext4, sda5 /x ext4"},
       {"a primary root, and nothing else to tell by", "11root 05ext 56ext", "sda1 / ext4, sda5 /x ext4"},
-      {"only the type tells", "11root 05ext 56ntfs", "UUID=1 / ext4, sda5 /x ntfs-3g", "UUID=1 / ext4, sda6 /x ntfs-3g"},
+      {"only the type tells", "11root 05ext 56ntfs", "UUID=1 / ext4, sda5 /x ntfs-3g",
+       "UUID=1 / ext4, sda6 /x ntfs-3g"},
       {"one in front stays lost", "01root 05/home 06/var", "sda1 / ext4, sda6 /home ext4, sda7 /var ext4",
        "sda1 / ext4, sda5 /home ext4, sda6 /var ext4"},
       {"another disk, unplugged", "05ext 56root 67/home 78swap", "sda5 / ext4, sdb1 /home ext4, sdb2 none swap",
@@ -92,10 +94,12 @@ TEST(FstabFollows, WhatItsFilesTellWhereNoVolumeSaysWhereItWasMounted) {
   system.at(6).files->put("grub/x", "");
   system.at(7).files->put("alice/x", "");
   system.root->files->put("etc/passwd", "alice:x:1:1::/home/alice:/bin/sh\n");
-  system.root->files->put("etc/Quorvex/fstab_devices.meta", "/dev/sda9: UUID=\"18181818-1818-1818-1818-181818181818\"\n");
+  system.root->files->put("etc/Quorvex/fstab_devices.meta",
+                          "/dev/sda9: UUID=\"18181818-1818-1818-1818-181818181818\"\n");
   system.root->files->put("etc/fstab", fstabOf("sda6 / ext4, sda7 /boot ext4, sda8 /home ext4, sda9 /x ext4"));
   system.repair();
-  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf("sda5 / ext4, sda6 /boot ext4, sda7 /home ext4, sda8 /x ext4"));
+  EXPECT_EQ(system.root->files->contents("etc/fstab"),
+            fstabOf("sda5 / ext4, sda6 /boot ext4, sda7 /home ext4, sda8 /x ext4"));
 }
 
 TEST(FstabFollows, NotWhileASystemSleepsOrAfterAFailedCommit) {
@@ -141,7 +145,8 @@ TEST(MenuFollows, EachEntryItsOwnSystem) {
   } cases[] = {
       {"right again", "05ext 56root 67root", "(hd0,5) /k sda6 (hd0,6) /k sda7"},
       {"both shifted", "05ext 56root 67root", "(hd0,4) /k sda5 (hd0,5) /k sda6", "(hd0,5) /k sda6 (hd0,6) /k sda7"},
-      {"the other one first", "05ext 56root 67root", "(hd0,5) /k sda6 (hd0,4) /k sda5", "(hd0,6) /k sda7 (hd0,5) /k sda6"},
+      {"the other one first", "05ext 56root 67root", "(hd0,5) /k sda6 (hd0,4) /k sda5",
+       "(hd0,6) /k sda7 (hd0,5) /k sda6"},
       {"the other one put back", "56root 05root", "(hd0,4) /k sda5 (hd0,5) /k sda6"},
       {"shifted down", "05root", "(hd1,5) /own sdb6", "(hd1,4) /own sdb5"},
       {"a second one on btrfs", "05root 22btrfs", "(hd0,5) /own sda6 (hd0,1) /x sda2 (hd0,5) /own sda2",
@@ -165,9 +170,9 @@ TEST(MenuFollows, FromASeparateBootPartitionWithAllThatItNames) {
   MadeLinux system("05/boot 06root 07swap");
   system.root->files->put("etc/fstab", fstabOf("sda7 / ext4, sda6 /boot ext4"));
   const auto menuFor = [](const std::string& boot, const std::string& root, const std::string& swap) {
-    return "splashimage=(hd0," + boot + ")/grub/splash\ngfxmenu (hd0," + boot + ")/message\n# groot=(hd0,5)\ntitle L\n" +
-           "\trootnoverify (hd0," + boot + ")\n\tkernel (hd0," + boot + ")/k rd_NO_LVM root=/dev/vda" + root +
-           " resume=/dev/vda" + swap + "\n\tinitrd (hd0," + boot + ")/i\n";
+    return "splashimage=(hd0," + boot + ")/grub/splash\ngfxmenu (hd0," + boot +
+           ")/message\n# groot=(hd0,5)\ntitle L\n" + "\trootnoverify (hd0," + boot + ")\n\tkernel (hd0," + boot +
+           ")/k rd_NO_LVM root=/dev/vda" + root + " resume=/dev/vda" + swap + "\n\tinitrd (hd0," + boot + ")/i\n";
   };
   MemoryDir& boot = *system.at(5).files;
   for (const char* file : {"k", "i", "message", "grub/splash"}) boot.put(file, "");
@@ -179,7 +184,8 @@ TEST(MenuFollows, FromASeparateBootPartitionWithAllThatItNames) {
 TEST(MenuFollows, TheNodeOfItsDiskUnderUefi) {
   MadeLinux system("01fat 02root", kel::Scheme::gpt);
   const auto menuFor = [](const Common::Guid& esp) {
-    return "device (hd0) " + RestoreAnywhere::formatUefiLocation({1, 8, 8, esp}) + "\ntitle L\nroot (hd0,1)\nkernel /k ro\n";
+    return "device (hd0) " + RestoreAnywhere::formatUefiLocation({1, 8, 8, esp}) +
+           "\ntitle L\nroot (hd0,1)\nkernel /k ro\n";
   };
   system.root->files->put("k", "");
   system.at(1).files->put("EFI/old/grub.conf", menuFor({1}));
@@ -207,7 +213,9 @@ TEST(MenuFollows, InAnotherFormWhereItsRootHasLeftItsLogicalVolume) {
     group->partitions = {volume};
     system.root->origin = volume->identifier;
     system.root->label = u"system";
-    const auto menuFor = [&](const std::string& options) { return "title L\nkernel /k " + options + "\n" + each.initrd; };
+    const auto menuFor = [&](const std::string& options) {
+      return "title L\nkernel /k " + options + "\n" + each.initrd;
+    };
     MemoryDir& files = *system.root->files;
     files.put("k", each.kernel);
     files.put("etc/debian_version", each.version);

@@ -56,7 +56,8 @@ TEST(GrubConfig, FindsDialectAndEntriesAndKeepsEveryByte) {
       {"delay=5\nprompt\nimage = /k\n\tlabel=l\nimage=/without-label\n", Elilo, "ctee"},
       {"title x\nmenuentry \"Bob's\"  --class a {\n  linux /k ro\n \t} # done\nset\nset pager\n", Grub2, "tett"},
       {"menuentry 'Reboot' { reboot }\nmenuentry Plain {\n}\nmenuentry 'L'\n{\n}\n", Grub2, "ttte"},
-      {"menuentry 'L' {\necho '}' \\} ${a} # }\nfunction f {\n}\necho \"\n}\"\n}\nsubmenu 's' {\nmenuentry 'M' {\n}\n}", Grub2, "etet"},
+      {"menuentry 'L' {\necho '}' \\} ${a} # }\nfunction f {\n}\necho \"\n}\"\n}\nsubmenu 's' {\nmenuentry 'M' {\n}\n}",
+       Grub2, "etet"},
       {"menuentry 'open' {\nlinux /k ro", Grub2, "e"},
   };
   for (const auto& each : cases) {

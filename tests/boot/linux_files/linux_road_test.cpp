@@ -39,7 +39,9 @@ struct LinuxDisk : InstalledDisk {
 
   void fillSwap(unsigned number) { put(Volume("mkswap -q", was(number).count * 512, 512), was(number).start); }
 
-  std::string volumeOf(unsigned number) const { return "'" + path() + "?offset=" + std::to_string(was(number).start * 512) + "'"; }
+  std::string volumeOf(unsigned number) const {
+    return "'" + path() + "?offset=" + std::to_string(was(number).start * 512) + "'";
+  }
   std::string ask(unsigned number, const std::string& request) const {
     return runTool("{ debugfs -R '" + request + "' " + volumeOf(number) + " 2>/dev/null; }");
   }
@@ -47,7 +49,7 @@ struct LinuxDisk : InstalledDisk {
 
 /// The Linux was installed as number 5, after a partition in front of it had been deleted.
 struct ShiftingDisk : LinuxDisk {
-  ShiftingDisk() : LinuxDisk("label: dos\nlabel-id: 0x600d\n,44M,E\n,4M,c\n,8M\n,4M\n,2M,S\n") {
+  ShiftingDisk() : LinuxDisk("label: dos\nlabel-id: 0x600d\n,,E\n,4M,c\n,8M\n,4M\n,2M,S\n") {
     fillFat(5, {{"letter.txt", "Dear"}});
     fillExt(home, {}, "-M /home");
     fillSwap(8);
@@ -59,18 +61,22 @@ struct ShiftingDisk : LinuxDisk {
 std::string fstabFor(int root) {
   const auto number = [&](int behind) { return std::to_string(root + behind); };
   return "# / was on /dev/sda5 during installation\n/dev/sda" + number(0) + "  /\text4  errors=remount-ro 0 1\n" +
-         "PARTUUID=0000600d-0" + number(1) + " /home ext4 defaults\n/dev/sda" + number(2) + " none swap sw 0 0 # sleeps here\n" +
+         "PARTUUID=0000600d-0" + number(1) + " /home ext4 defaults\n/dev/sda" + number(2) +
+         " none swap sw 0 0 # sleeps here\n" +
          "server:/export /mnt nfs defaults 0 0\n//server/share /media cifs guest 0 0\n/home/www /srv none bind 0 0\n"
          "/dev/mapper/vg-var /var ext4 defaults 0 2\n/swapfile swap swap sw 0 0\n/dev/sdb5 /opt xfs defaults 0 2\n";
 }
 
 std::string menuFor(int root) {
   const std::string own = std::to_string(root);
-  return "set default=0\nfunction load {\n  insmod ext2\n}\nmenuentry \"Bob's Linux\" --class os {\n\tset root='hd0,msdos" +
+  return "set default=0\nfunction load {\n  insmod ext2\n}\nmenuentry \"Bob's Linux\" --class os {\n\tset "
+         "root='hd0,msdos" +
          own + "'\n\tlinux\t/boot/vmlinuz  root=/dev/sda" + own + " ro resume=/dev/sda" + std::to_string(root + 2) +
-         "\n} # first\nmenuentry 'Reboot' { reboot }\nsubmenu 'More' {\n\tmenuentry 'By UUID' {\n\t\tset root='hd0,msdos5'\n"
-         "\t\tsearch --fs-uuid --set=root --hint-bios=hd0,msdos5 " + rootUuid + "\n\t\tlinux /boot/vmlinuz root=UUID=" +
-         rootUuid + " rd_NO_LVM\n\t}\n}\nmenuentry 'On btrfs' {\n\tsearch --fs-uuid --set=root 1234\n"
+         "\n} # first\nmenuentry 'Reboot' { reboot }\nsubmenu 'More' {\n\tmenuentry 'By UUID' {\n\t\tset "
+         "root='hd0,msdos5'\n"
+         "\t\tsearch --fs-uuid --set=root --hint-bios=hd0,msdos5 " +
+         rootUuid + "\n\t\tlinux /boot/vmlinuz root=UUID=" + rootUuid +
+         " rd_NO_LVM\n\t}\n}\nmenuentry 'On btrfs' {\n\tsearch --fs-uuid --set=root 1234\n"
          "\tlinux /@/boot/vmlinuz root=/dev/sdb2\n}\n";
 }
 
@@ -104,7 +110,7 @@ TEST(LinuxRoad, AShiftedRootIsFollowedAndNothingElseChanges) {
     // Its other findings are about devices, which this machine doesn't have.
     EXPECT_THAT(outputOf("findmnt --verify --tab-file " + (folder / "fstab") + " 2>&1"), HasSubstr("\n0 parse errors"));
     EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab"), testing::ContainsRegex("Mode: +0640.*User: +7.*selinux.*etc_t"));
-    EXPECT_THAT(disk.ask(disk.root, "ls etc"), testing::Not(HasSubstr("salvadex")));
+    EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab.salvadex"), IsEmpty());
     EXPECT_NO_THROW(runTool("e2fsck -fn " + disk.volumeOf(disk.root)));
   }
 }
@@ -156,9 +162,11 @@ TEST(LinuxRoad, ElilosFileFollowsOnItsFat) {
   ShiftingDisk disk;
   const auto confFor = [](const std::string& root, const std::string& swap) {
     return "delay=20\r\n\r\nimage=vmlinuz\r\n\tlabel=Linux\r\n\troot=/dev/sda" + root +
-           "\r\n\tread-only\r\n\tappend=\"quiet  resume=/dev/sda" + swap + "\"\r\nimage=no-label\r\n\troot=/dev/sda" + root;
+           "\r\n\tread-only\r\n\tappend=\"quiet  resume=/dev/sda" + swap + "\"\r\nimage=no-label\r\n\troot=/dev/sda" +
+           root;
   };
   disk.fillRoot(disk.root, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"}});
+  disk.setSector(disk.was(disk.home).start + 2, std::vector<std::byte>(512));  // the superblock of its ext
   disk.fillFat(disk.home, {{"EFI/testix/elilo.conf", confFor("5", "7")}, {"EFI/testix/vmlinuz", "kernel"}});
   const RecoveryOutcome outcome = recover({&disk});
   EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre(MatchesRegex("Testix 1: the start menu on .*7")));
@@ -173,12 +181,13 @@ TEST(LinuxRoad, LinksStayWithinTheirVolume) {
   for (const std::string features : bothWriters) {
     ShiftingDisk disk;
     disk.fillRoot(disk.root, {{inside + "/fstab", fstabFor(5)}, {"boot/grub/grubenv", ""}}, features,
-                  "symlink etc/fstab ../../../.." + (host / "fstab\n") + "symlink " + menuPath + ' ' + (host / "grub.cfg\n") +
-                      "symlink " + inside + "/fstab.salvadex " + (host / "trap\n"));
+                  "symlink etc/fstab ../../../.." + (host / "fstab\n") + "symlink " + menuPath + ' ' +
+                      (host / "grub.cfg\n") + "symlink " + inside + "/fstab.salvadex " + (host / "trap\n"));
     recover({&disk});
     EXPECT_EQ(disk.ask(disk.root, "cat " + inside + "/fstab"), fstabFor(6));
     EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab"), HasSubstr("symlink"));
-    EXPECT_EQ(host.contents("fstab") + host.contents("trap") + host.contents("grub.cfg"), fstabFor(5) + fstabFor(5) + menuFor(5));
+    EXPECT_EQ(host.contents("fstab") + host.contents("trap") + host.contents("grub.cfg"),
+              fstabFor(5) + fstabFor(5) + menuFor(5));
   }
 }
 
@@ -190,7 +199,8 @@ TEST(LinuxRoad, AFullVolumeKeepsTheOldFile) {
     disk.fillRoot(disk.root, {{"etc/fstab", fstab}}, features);
     const RecoveryOutcome outcome = recover({&disk});
     EXPECT_THAT(outcome.lines(outcome.changes), IsEmpty());
-    EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(MatchesRegex("Testix 1: Its /etc/fstab couldn't.*free space.*")));
+    EXPECT_THAT(outcome.lines(outcome.troubles),
+                ElementsAre(MatchesRegex("Testix 1: Its /etc/fstab couldn't.*free space.*")));
     EXPECT_TRUE(disk.ask(disk.root, "cat etc/fstab") == fstab);
     EXPECT_NO_THROW(runTool("e2fsck -fn " + disk.volumeOf(disk.root)));
   }

@@ -13,10 +13,13 @@
 
 struct MadeLinux : MadeCommit {
   /// See addDisk. The first root is the system's.
-  explicit MadeLinux(const std::string& layout, std::uint32_t scheme = kel::Scheme::mbr) { disk = addDisk(layout, scheme); }
+  explicit MadeLinux(const std::string& layout, std::uint32_t scheme = kel::Scheme::mbr) {
+    disk = addDisk(layout, scheme);
+  }
 
   /// A word for each partition: its number before the commit (0: it is put back) and after it, then what it holds:
-  /// "root", "swap", "ntfs", "fat", "btrfs", "ext", or the point where an ext was last mounted. "56root 05ntfs 67/home".
+  /// "root", "swap", "ntfs", "fat", "btrfs", "ext", or the point where an ext was last mounted. "56root 05ntfs
+  /// 67/home".
   std::shared_ptr<MadeDisk> addDisk(const std::string& layout, std::uint32_t scheme = kel::Scheme::mbr) {
     namespace FSType = resizer::FSType;
     const std::map<std::string, std::uint32_t> types = {
@@ -47,12 +50,15 @@ struct MadeLinux : MadeCommit {
     partition.transferSectors(IoOp::Write, offset / 512, sector, 1);
   }
 
-  MadePartition& at(unsigned number) const { return static_cast<MadePartition&>(*disk->findPartitionByNumber(0, number)); }
+  MadePartition& at(unsigned number) const {
+    return static_cast<MadePartition&>(*disk->findPartitionByNumber(0, number));
+  }
 
   RestoreAnywhere::PartitionPairs pairs() const {
     RestoreAnywhere::PartitionPairs made;
     for (const kel::PartitionPtr& each : kel::partitionsOf(*now)) {
-      if (const kel::PartitionPtr former = kel::findCounterpartPartition(context, each)) made.emplace_back(each, former);
+      if (const kel::PartitionPtr former = kel::findCounterpartPartition(context, each))
+        made.emplace_back(each, former);
     }
     return made;
   }

@@ -11,9 +11,12 @@ namespace {
 
 TEST(LinuxRoles, AreToldByFiles) {
   const std::tuple<const char*, std::vector<const char*>, LinuxRole> cases[] = {
-      {"11ext", {"usr/bin/sh", "etc/issue"}, LinuxRole::Root}, {"11ext", {"bin/sh", "grub2/x"}, LinuxRole::Boot},
-      {"11ext", {"share/man/x"}, LinuxRole::Usr},              {"11ext", {"log/x", "lock", "run"}, LinuxRole::Var},
-      {"11ext", {"log/x", "lock", "EFI/x"}, LinuxRole::None},  {"11fat", {"EFI/x"}, LinuxRole::Esp},
+      {"11ext", {"usr/bin/sh", "etc/issue"}, LinuxRole::Root},
+      {"11ext", {"bin/sh", "grub2/x"}, LinuxRole::Boot},
+      {"11ext", {"share/man/x"}, LinuxRole::Usr},
+      {"11ext", {"log/x", "lock", "run"}, LinuxRole::Var},
+      {"11ext", {"log/x", "lock", "EFI/x"}, LinuxRole::None},
+      {"11fat", {"EFI/x"}, LinuxRole::Esp},
       {"11swap", {}, LinuxRole::Swap}};
   for (const auto& [layout, files, role] : cases) {
     const MadeLinux system(layout);
@@ -76,7 +79,9 @@ TEST(PartitionsDispatcher, ShowsWhatWasCollectedSoFar) {
   auto dispatcher = PartitionsDispatcher::create();
   for (int i = 0; i < 2; ++i) dispatcher->dispatchPartition(system.root);
   const kel::ComputerPtr computer = kel::all(dispatcher->computers()).at(0);
-  const auto counts = [&] { return std::pair(kel::all(computer->getDisks()).size(), kel::partitionsOf(*computer).size()); };
+  const auto counts = [&] {
+    return std::pair(kel::all(computer->getDisks()).size(), kel::partitionsOf(*computer).size());
+  };
 
   EXPECT_EQ(counts(), std::pair(1ul, 1ul));
   EXPECT_EQ(kel::partitionsOf(*computer).at(0)->getDisk()->findPartitionByNumber(0, 2), nullptr);

@@ -53,18 +53,22 @@ TEST(LinuxNames, ASpecKeepsItsFormAndItsDisk) {
       {"PARTLABEL=root", "PARTUUID=0000abcd-0a"},
   };
   for (const auto& [spec, now] : renamed) EXPECT_EQ(renameSpec(spec, *partition), now);
-  for (const char* spec : {"PARTUUID=0000ABCD-0A", "/dev/md0", "/dev/sr0", "/dev/nvme0n1", "/dev/mmcblk0", "/dev/sda",
-                           "/dev/vg/lv1", "/dev/sdvg/lv1", "/dev/loop1", "/dev/disk/by-id/wwn-5", "UUID=1", "host:/d1"}) {
+  for (const char* spec :
+       {"PARTUUID=0000ABCD-0A", "/dev/md0", "/dev/sr0", "/dev/nvme0n1", "/dev/mmcblk0", "/dev/sda", "/dev/vg/lv1",
+        "/dev/sdvg/lv1", "/dev/loop1", "/dev/disk/by-id/wwn-5", "UUID=1", "host:/d1"}) {
     EXPECT_EQ(renameSpec(spec, *partition), spec);
   }
 }
 
 TEST(LinuxNames, LogicalVolumes) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"/dev/vg0/root", "(lvm/vg0-root)"}, {"/dev/mapper/my--vg-lv--a", "(lvm/my--vg-lv--a)"},
-      {"a-b/c", "(lvm/a--b-c)"},           {"vg-root-extra", "(lvm/vg-root)"},
-      {"/dev/sda1", ""},                   {"/root", ""},
-      {"/dev/mapper/", ""},                {"vg-", ""}};
+  const std::pair<const char*, const char*> cases[] = {{"/dev/vg0/root", "(lvm/vg0-root)"},
+                                                       {"/dev/mapper/my--vg-lv--a", "(lvm/my--vg-lv--a)"},
+                                                       {"a-b/c", "(lvm/a--b-c)"},
+                                                       {"vg-root-extra", "(lvm/vg-root)"},
+                                                       {"/dev/sda1", ""},
+                                                       {"/root", ""},
+                                                       {"/dev/mapper/", ""},
+                                                       {"vg-", ""}};
   for (const auto& [path, device] : cases) {
     Location location;
     EXPECT_EQ(parseLvmLocation(path, location) ? locationGrubDeviceText(location) : "", device) << path;
@@ -75,8 +79,8 @@ TEST(LinuxNames, GrubsDevices) {
   const std::string map = "# disks\n(hd1)\t/dev/sdb\n(hd2) /dev/sdb\n";
   const ParserPtr parser = GrubLocationParser::create(makeBufferFile(map.data(), map.size()));
   const std::pair<const char*, const char*> cases[] = {
-      {"hd0,msdos1", "(hd0,1)"},     {"(hd1)", "(hd1,65534)"},         {"(md/0)", "(md/0)"}, {"lvm/a-b", "(lvm/a-b)"},
-      {"(/dev/sda,msdos1)", "(,1)"}, {"(/dev/sdb,gpt3)", "(hd1,3)"},   {"(/dev/sda)", ""},   {"(fd0)", ""},
+      {"hd0,msdos1", "(hd0,1)"},     {"(hd1)", "(hd1,65534)"},       {"(md/0)", "(md/0)"}, {"lvm/a-b", "(lvm/a-b)"},
+      {"(/dev/sda,msdos1)", "(,1)"}, {"(/dev/sdb,gpt3)", "(hd1,3)"}, {"(/dev/sda)", ""},   {"(fd0)", ""},
       {"(hd0,4294967297)", ""}};
   for (const auto& [text, device] : cases) {
     Location location;
@@ -93,7 +97,8 @@ TEST(LinuxNames, UefiNodesNameADiskByAnyOfItsPartitions) {
   EXPECT_EQ(formatUefiLocation(a), "HD(00000001,0000000000000800,0000000000000FA0," + guid + ")");
 
   const auto on = [](std::set<UefiLocationParameters> nodes, std::uint32_t partition) {
-    return Location{.partition = partition, .kind = Location::uefiNode, .uefi = std::make_shared<decltype(nodes)>(nodes)};
+    return Location{
+        .partition = partition, .kind = Location::uefiNode, .uefi = std::make_shared<decltype(nodes)>(nodes)};
   };
   EXPECT_TRUE(on({a, b}, 1) == on({b, c}, 1));
   EXPECT_TRUE(on({b, c}, 0) < on({a, b}, 1));
@@ -102,7 +107,9 @@ TEST(LinuxNames, UefiNodesNameADiskByAnyOfItsPartitions) {
 
 TEST(KernelVersion, ComesFromTheHeaderOrFromTheNameOfAXenKernel) {
   std::string image(2048, '\0');
-  const auto read = [&](const char* name = "") { return readKernelVersion(*makeBufferFile(image.data(), image.size()), name); };
+  const auto read = [&](const char* name = "") {
+    return readKernelVersion(*makeBufferFile(image.data(), image.size()), name);
+  };
   EXPECT_EQ(read(), "");
   EXPECT_EQ(read("/vmlinuz-2.6.18-8.el5xen"), "2.6.18-8.el5xen");
   image.replace(0x1FE, 10, "\x55\xAA..HdrS\x0F\x02");
@@ -120,8 +127,9 @@ TEST(KernelVersion, ComesFromTheHeaderOrFromTheNameOfAXenKernel) {
 }
 
 TEST(Fstab, ItsEditorChangesOnlyWhatItIsTold) {
-  std::string text = "# /dev/sda1 / ext4 defaults 0 1\r\n\t/dev/sda5   /mnt/my\\040disk\text4 rw 0x10 2 # data\r\n"
-                     "a b c d 0 0 seven\n/dev/sda6 none swap sw\nbad /x ext4 rw 0 x";
+  std::string text =
+      "# /dev/sda1 / ext4 defaults 0 1\r\n\t/dev/sda5   /mnt/my\\040disk\text4 rw 0x10 2 # data\r\n"
+      "a b c d 0 0 seven\n/dev/sda6 none swap sw\nbad /x ext4 rw 0 x";
   const std::string read = text;
   const auto fstab = FstabConfig::create(TextFile::of(text));
   ASSERT_EQ(fstab->entryCount(), 3u);
@@ -143,14 +151,16 @@ TEST(Fstab, WholeLinesAreWrittenInTheNormalForm) {
   fstab->setChangeId("second");
   fstab->save();
   EXPECT_EQ(fstab->changeId(), "second");
-  EXPECT_EQ(text, "# head\n# Bootability restore: Change id = second\n"
-                  "# proc  /proc proc defaults 0 0 # why # [auto saved line]\nproc /proc proc defaults 0 0 \n"
-                  "LABEL=a\\040b /a\\040b ext4 rw 0 2 \n");
+  EXPECT_EQ(text,
+            "# head\n# Bootability restore: Change id = second\n"
+            "# proc  /proc proc defaults 0 0 # why # [auto saved line]\nproc /proc proc defaults 0 0 \n"
+            "LABEL=a\\040b /a\\040b ext4 rw 0 2 \n");
 }
 
 TEST(Fstab, TheDeviceListIsWhatBlkidPrints) {
-  const std::string text = "/dev/sda1: PARTUUID=\"p\" UUID=\"1234-ABCD\" TYPE=\"vfat\"\n/dev/sda2: TYPE=\"swap\"\n"
-                           " /dev/sda3: UUID=\"x\"\n/dev/sda4: UUID=\"\"\n/dev/sda5: UUID=\"open\n/dev/sda6 UUID=\"y\":\n";
+  const std::string text =
+      "/dev/sda1: PARTUUID=\"p\" UUID=\"1234-ABCD\" TYPE=\"vfat\"\n/dev/sda2: TYPE=\"swap\"\n"
+      " /dev/sda3: UUID=\"x\"\n/dev/sda4: UUID=\"\"\n/dev/sda5: UUID=\"open\n/dev/sda6 UUID=\"y\":\n";
   FstabDeviceList devices;
   readFstabDevicesMeta(*makeBufferFile(text.data(), text.size()), devices);
   EXPECT_EQ(devices, (FstabDeviceList{{"/dev/sda1", "1234-ABCD"}}));
