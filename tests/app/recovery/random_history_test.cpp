@@ -93,12 +93,23 @@ class History {
     return kept;
   }
 
+  /// What an encrypted volume has stored so far: stretches of noise, with whatever lay there before between them.
+  void encrypt(const Extent& extent) {
+    std::vector<std::byte> noise(64 << 10);
+    const std::uint64_t stretch = noise.size() / 512, payload = 2 * MiB;
+    for (std::uint64_t left = between(0, 40); left != 0; --left) {
+      std::ranges::generate(noise, [&] { return static_cast<std::byte>(random_()); });
+      disk.setSector(extent.first + between(payload / stretch, extent.count / stretch - 1) * stretch, noise);
+    }
+  }
+
   void format(const Extent& extent, const Kind& kind) {
     const auto [first, count] = extent;
     story += kind.name + " at " + place(extent) + "\n";
     isPlain &= !kind.isForeign;
     // The tools clear signatures that they see, but they see none in the empty files that they are given here.
     zeroed(first, 8)(disk);
+    if (kind.name == "luks") encrypt(extent);
     if (!kind.name.starts_with("1.")) return volume(first, count, kind.command)(disk);
     const bool isInFront = kind.name == "1.2";
     raidMember(first, count, kind.name)(disk);
@@ -236,7 +247,7 @@ void expectNoByteHarmed(History& history, DiskImage& before) {
     EXPECT_TRUE(sector != 0 || differsOnlyIn(old, now, 440, 512)) << "boot code";
     for (const Partition& partition : history.living) {
       if (!partition.holds(sector) || tables.contains(sector)) continue;
-      // It tells no length. An older logical partition that it hasn't written over yet looks like its neighbour.
+      // An old table in the clear is no byte of an encrypted volume: that has never written there.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (partition.kind->name == "luks" && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
