@@ -269,7 +269,6 @@ PartitionParameters VolumeRecords::check(const VolumeExtent& place) {
   const auto known = records_.find({place.diskId, place.first});
   VolumeRecord* record = known == records_.end() ? nullptr : &known->second;
   if (record && record->checked && record->checked->size == place.count) return *record->checked;
-  if (record && record->parameters.error.failed()) return record->parameters;
 
   PartitionParameters result;
   stddisk* disk = findDiskByNumber(place.diskId);
@@ -304,6 +303,7 @@ void VolumeRecords::noteDamage(const holder& partition, const Error& damage) {
   computeVolumeRecord(partition);
   initDiskExtent(record.parameters, partition.getDisk(), partition.first, partition.count);
   record.parameters.error = damage;
+  record.checked = record.parameters;
   record.changeStamp = getChangeStamp(partition);
 }
 
