@@ -108,7 +108,8 @@ void FileRepair::reportDeadName(const PartitionPtr& partition, const std::string
 }
 
 void FileRepair::reportUnreadable(const PartitionPtr& partition, const Error& reason) const {
-  if (systems.commit().hasChanged(partition)) run_.reportTrouble(systemOn(partition), reason);
+  const bool isOfSystem = !systems.bootingFrom(partition).empty();
+  if (isOfSystem && systems.commit().hasChanged(partition)) run_.reportTrouble(systemOn(partition), reason);
 }
 
 }  // namespace RestoreAnywhere

@@ -34,7 +34,7 @@ class FileRepair {
   Common::Error change(const kel::PartitionPtr& partition, TextId what,
                        const std::function<Common::Error()>& work) const;
   void reportDeadName(const kel::PartitionPtr& partition, const std::string& path, const std::string& name) const;
-  /// Only where this commit has changed the partition: else it is no news.
+  /// Only of a partition that a Linux starts from and that this commit has changed: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;
 
  private:

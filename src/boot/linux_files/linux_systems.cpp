@@ -68,6 +68,18 @@ std::optional<LinuxSystem> readSystem(const PartitionPtr& root) {
   return system;
 }
 
+Partitions findEsps(const Partitions& fats, const kel::DiskPtr& disk) {
+  Partitions esps = filter(
+      fats, [](const PartitionPtr& each) { return each->getEngineFlag131() || !kel::findEfiLoaders(*each).empty(); });
+  const auto isAtHome = [&](const PartitionPtr& each) { return isOnDisk(each, disk); };
+  if (std::ranges::any_of(esps, isAtHome)) return esps;
+  // Some systems have only the loader that every bootable stick has.
+  for (const PartitionPtr& each : filter(fats, isAtHome)) {
+    if (detectLinuxRole(*each) == LinuxRole::Esp) esps.push_back(each);
+  }
+  return esps;
+}
+
 bool mounts(const LinuxSystem& system, const std::string& point) {
   return std::ranges::any_of(system.mounts, [&](const auto& mount) { return mountPointOf(mount.line) == point; });
 }
@@ -165,9 +177,7 @@ Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& li
   if (line.vfstype == "swap") {
     reference.candidates = filter(reference.plausible, [&](const PartitionPtr& each) { return isOnDisk(each, disk); });
   } else if ((point == "/boot/efi" || point == "/efi" || point == "/boot") && familyOf(line.vfstype) == FSType::fat32) {
-    reference.candidates = filter(reference.plausible, [](const PartitionPtr& each) {
-      return each->getEngineFlag131() || !kel::findEfiLoaders(*each).empty();
-    });
+    reference.candidates = findEsps(reference.plausible, disk);
   } else {
     reference.candidates = volumesWhere(
         [&](const Volume& each) { return each.lastMounted == point && contains(reference.plausible, each.partition); });

@@ -127,7 +127,7 @@ PartitionPtr References::identify(std::size_t index) const {
 void References::chooseOwn() {
   enum Rank { certain, onlyFormer, present, former, leadsNowhere, noOwn } best = noOwn;
   for (const Reference& reference : references_) {
-    if (!home_ || reference.ownership == Reference::notOwn || reference.name.form == PartitionName::none) continue;
+    if (reference.ownership == Reference::notOwn || reference.name.form == PartitionName::none) continue;
     const PartitionPtr now = leadsTo(reference.name, homeDisk()), before = ledTo(reference.name, homeDisk());
     const bool works = contains(reference.plausible, now);
     const bool isOthers = works || contains(reference.plausible, before) ||
@@ -149,7 +149,7 @@ References::NamedDisk References::findNamedDisk(const Reference& reference) cons
     const auto hasSignature = [&](const PartitionPtr& each) {
       return name.signature == each->getDisk()->getEngineValue261();
     };
-    if (home_ && hasSignature(home_)) return {homeDisk(), true};
+    if (hasSignature(home_)) return {homeDisk(), true};
   }
   const bool isHomeNamed = own_ && own_->form == name.form;
   const Partitions candidates = filter(
@@ -167,14 +167,32 @@ References::Numbering References::findNumbering(const DiskPtr& disk) const {
     const bool isNow = samePartition(leadsTo(*own_, disk), home_), wasBefore = samePartition(ledTo(*own_, disk), home_);
     if (!isNow || !wasBefore) return isNow ? Numbering::present : wasBefore ? Numbering::former : Numbering::neither;
   }
-  // The root has kept its number, or isn't named by it. Another partition may tell.
+  // The root has kept its number, or isn't named by it. Other partitions may tell, best those that are identified.
+  const Numbering byContents = vote(disk, &Reference::candidates);
+  return byContents != Numbering::either ? byContents : vote(disk, &Reference::plausible);
+}
+
+/// Only where all names that fit just one numbering fit the same.
+References::Numbering References::vote(const DiskPtr& disk, Partitions Reference::*fitting) const {
+  bool isPresent = false, isFormer = false;
   for (const Reference& reference : references_) {
     if (!reference.name.number || isOwn(reference) || !samePartitionLocation(diskOf(reference).disk, disk)) continue;
-    const bool isNow = contains(reference.candidates, leadsTo(reference.name, disk));
-    const bool wasBefore = contains(reference.candidates, ledTo(reference.name, disk));
-    if (isNow != wasBefore) return isNow ? Numbering::present : Numbering::former;
+    if (fitting == &Reference::plausible && hasRival(reference)) continue;
+    const bool isNow = contains(reference.*fitting, leadsTo(reference.name, disk));
+    const bool wasBefore = contains(reference.*fitting, ledTo(reference.name, disk));
+    isPresent |= isNow && !wasBefore;
+    isFormer |= wasBefore && !isNow;
   }
-  return Numbering::either;
+  return isPresent == isFormer ? Numbering::either : isPresent ? Numbering::present : Numbering::former;
+}
+
+/// Where it is a guess which disk the file means, the name may well work on another.
+bool References::hasRival(const Reference& reference) const {
+  const NamedDisk& named = diskOf(reference);
+  const auto isRival = [&](const PartitionPtr& each) {
+    return !isOnDisk(each, named.disk) && carries(*each, reference.name);
+  };
+  return !named.isCertain && !reference.name.signature && std::ranges::any_of(reference.plausible, isRival);
 }
 
 // The verdicts
@@ -214,14 +232,8 @@ Verdict References::judgeNumber(const Reference& reference) const {
     verdict.mayChange = commit_.isWritten(partition->getDisk());
     return verdict;
   }
-  // Which disk the file means is a guess. The name may well work, on another.
-  const auto isRival = [&](const PartitionPtr& each) {
-    return !isOnDisk(each, named.disk) && carries(*each, reference.name);
-  };
-  const bool isEvident =
-      reference.name.signature || (isOnDisk(partition, homeDisk()) && contains(reference.candidates, partition));
-  verdict.mayChange =
-      commit_.hasChanged(partition) && (isEvident || std::ranges::none_of(reference.plausible, isRival));
+  const bool isEvident = isOnDisk(partition, homeDisk()) && contains(reference.candidates, partition);
+  verdict.mayChange = commit_.hasChanged(partition) && (isEvident || !hasRival(reference));
   return verdict;
 }
 

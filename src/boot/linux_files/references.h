@@ -67,7 +67,7 @@ class References {
     Numbering numbering = Numbering::either;
   };
 
-  kel::DiskPtr homeDisk() const { return home_ ? home_->getDisk() : nullptr; }
+  kel::DiskPtr homeDisk() const { return home_->getDisk(); }
   bool isOwn(const Reference& reference) const { return own_ && reference.name == *own_; }
   kel::PartitionPtr leadsTo(const PartitionName& name, const kel::DiskPtr& disk) const;
   kel::PartitionPtr ledTo(const PartitionName& name, const kel::DiskPtr& disk) const;
@@ -78,6 +78,8 @@ class References {
   void chooseOwn();
   NamedDisk findNamedDisk(const Reference& reference) const;
   Numbering findNumbering(const kel::DiskPtr& disk) const;
+  Numbering vote(const kel::DiskPtr& disk, Partitions Reference::*fitting) const;
+  bool hasRival(const Reference& reference) const;
   const NamedDisk& diskOf(const Reference& reference) const { return disks_.at(reference.name.disk); }
 
   kel::PartitionPtr chooseByNumber(const Reference& reference) const;
