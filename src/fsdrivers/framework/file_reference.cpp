@@ -1,5 +1,7 @@
 #include "fsdrivers/framework/file_reference.h"
 
+#include "platform/windows/unpack_request.h"
+
 using Reference = FileSystemDriver::FileReference;
 
 std::unique_ptr<rio_file> FileSystemDriver::NewFileReference(FilePtr file, bool writable, bool shared) {
@@ -81,7 +83,8 @@ void Reference::control(ControlRequest& request) {
       sectors->sector = run.first;
       sectors->count = run.count;
       sectors->flag = false;
-    } else if (requestAs<DefragmentRequest>(request) || requestAs<FileTimesRequest>(request)) {
+    } else if (requestAs<DefragmentRequest>(request) || requestAs<FileTimesRequest>(request) ||
+               requestAs<UnpackRequest>(request)) {
       writableFile().Control(request);
     } else {
       file_->Control(request);

@@ -1,7 +1,8 @@
 #include "fsdrivers/ntfs/bitmap.h"
 
+#include <bit>
+
 #include "fsdrivers/ntfs/attributes/attribute.h"
-#include "resizer/framework/bitmap.h"
 
 namespace ntfs {
 
@@ -12,6 +13,17 @@ constexpr std::uint64_t smallestWindow = 64, largestWindow = 64 << 10;
 constexpr std::byte allUsed{0xFF};
 
 std::byte maskOf(std::uint64_t bit) { return std::byte{1} << bit % 8; }
+
+/// The next bit in that state, or the end. The window is of whole words.
+std::uint64_t findBit(ByteSpan window, std::uint64_t from, std::uint64_t end, bool isUsed) {
+  constexpr unsigned wordBits = 64;
+  for (std::uint64_t bit = from; bit < end; bit += wordBits - bit % wordBits) {
+    const std::uint64_t word = load<u64>(window, bit / wordBits * sizeof(u64)).value();
+    const std::uint64_t wanted = (isUsed ? word : ~word) >> bit % wordBits;
+    if (wanted) return std::min(bit + static_cast<unsigned>(std::countr_zero(wanted)), end);
+  }
+  return end;
+}
 
 }  // namespace
 
@@ -24,7 +36,8 @@ Bitmap::~Bitmap() = default;
 std::uint64_t Bitmap::end() const { return attribute_->GetSize() > limit_ / 8 ? limit_ : attribute_->GetSize() * 8; }
 
 /// Answers the first bit that it hasn't looked at.
-std::uint64_t Bitmap::Scan(std::vector<BitRun>& runs, std::uint64_t& wanted, std::uint64_t from, bool stopsAtUsed) {
+std::uint64_t Bitmap::ScanAndTake(std::vector<BitRun>& runs, std::uint64_t& wanted, std::uint64_t from,
+                                  bool stopsAtUsed) {
   std::uint64_t bit = from;
   Bytes window;
   for (std::uint64_t size = smallestWindow; wanted && bit < end(); size = std::min(2 * size, largestWindow)) {
@@ -47,15 +60,19 @@ std::uint64_t Bitmap::Scan(std::vector<BitRun>& runs, std::uint64_t& wanted, std
   return bit;
 }
 
-std::vector<BitRun> Bitmap::Allocate(std::uint64_t count, bool write, std::optional<std::uint64_t> near) {
+std::vector<BitRun> Bitmap::Allocate(std::uint64_t count, const BitWish& wish) {
   std::vector<BitRun> runs, others;
-  if (near && write) {
-    Scan(runs, count, *near, true);
+  if (wish.near && wish.write) {
+    ScanAndTake(runs, count, *wish.near, true);
     if (!runs.empty()) Set(runs.front(), true);
   }
-  position_ = Scan(others, count, position_, false);
+  position_ = ScanAndTake(others, count, position_, false);
+  while (wish.grow && count > 0 && end() < limit_) {
+    Extend(end() + 1);
+    position_ = ScanAndTake(others, count, position_, false);
+  }
   for (const BitRun& run : others) {
-    if (write) Set(run, true);
+    if (wish.write) Set(run, true);
     runs.push_back(run);
   }
   return runs;
@@ -107,13 +124,26 @@ std::uint64_t Bitmap::GetFreeCount() {
 
 std::uint64_t Bitmap::CountFree() {
   std::uint64_t clear = 0;
+  BitRun run;  // it may go on in the next window
+  const auto endRun = [&] {
+    if (run.count) OnFreeRun(run.first, run.count);
+    clear += run.count;
+  };
   Bytes window;
-  for (std::uint64_t bit = 0; bit < end(); bit += 8 * largestWindow) {
-    const std::uint64_t count = std::min(8 * largestWindow, end() - bit);
-    window.resize(divideUp(count, 8));
-    attribute_->ReadExactly(bit / 8, window);
-    clear += count - resizer::CountSetBits(window, count);
+  for (std::uint64_t start = 0; start < end(); start += 8 * largestWindow) {
+    const std::uint64_t count = std::min(8 * largestWindow, end() - start);
+    window.resize(roundUp(divideUp(count, 8), sizeof(u64)));
+    attribute_->ReadExactly(start / 8, std::span(window).first(divideUp(count, 8)));
+    for (std::uint64_t first = 0, last = 0; (first = findBit(window, last, count, false)) < count;) {
+      last = findBit(window, first, count, true);
+      if (run.first + run.count != start + first) {
+        endRun();
+        run = {start + first, 0};
+      }
+      run.count += last - first;
+    }
   }
+  endRun();
   return clear;
 }
 

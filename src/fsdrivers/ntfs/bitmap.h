@@ -13,15 +13,20 @@ struct BitRun {
   std::uint64_t first = 0, count = 0;
 };
 
+struct BitWish {
+  bool grow = false;                  // lengthens the value when it has no more, as far as the limit allows
+  bool write = true;                  // else the bits stay clear, but the same object doesn't find them again
+  std::optional<std::uint64_t> near;  // those from here on come first, as far as they are clear
+};
+
 class Bitmap {
  public:
   /// Bits from the limit on stand for nothing. Throws FileCorrupt without an attribute.
   Bitmap(AttributeRef attribute, std::uint64_t limit);
   virtual ~Bitmap();
 
-  /// Takes the lowest clear bits, fewer when there aren't enough. Those from `near` on come first, as far as they are
-  /// clear. Without `write` the bits stay clear, but this object doesn't find them again.
-  std::vector<BitRun> Allocate(std::uint64_t count, bool write = true, std::optional<std::uint64_t> near = {});
+  /// Takes the lowest clear bits, fewer when there aren't enough.
+  std::vector<BitRun> Allocate(std::uint64_t count, const BitWish& wish = {});
   bool IsUsed(std::uint64_t bit);
   void MarkUsed(std::uint64_t bit);
   virtual void Free(std::uint64_t first, std::uint64_t count);
@@ -34,10 +39,12 @@ class Bitmap {
 
  protected:
   virtual bool IsExcluded(std::uint64_t /*bit*/) const { return false; }
+  /// Hears of each run of clear bits while they are counted.
+  virtual void OnFreeRun(std::uint64_t /*first*/, std::uint64_t /*count*/) {}
 
  private:
   std::uint64_t end() const;
-  std::uint64_t Scan(std::vector<BitRun>& runs, std::uint64_t& wanted, std::uint64_t from, bool stopsAtUsed);
+  std::uint64_t ScanAndTake(std::vector<BitRun>& runs, std::uint64_t& wanted, std::uint64_t from, bool stopsAtUsed);
   void Set(BitRun run, bool isUsed);
   std::uint64_t CountFree();
 

@@ -1,6 +1,9 @@
 #include "fsdrivers/ntfs/file_object.h"
 
 #include "fsdrivers/ntfs/attributes/efs_data.h"
+#include "fsdrivers/ntfs/backup/backup_objects.h"
+#include "fsdrivers/ntfs/backup/restore_objects.h"
+#include "fsdrivers/ntfs/ntfs_directory.h"
 #include "fsdrivers/ntfs/ntfs_driver.h"
 #include "fsdrivers/ntfs/reparse_point.h"
 
@@ -45,8 +48,7 @@ void writeIfChanged(Attribute& attribute, ByteSpan bytes) {
   if (!std::ranges::equal(before, bytes)) attribute.WriteExactly(0, bytes);
 }
 
-FileRecordRef createFile(const NTFSFileObject& parent, const FileRecordRef& directory, const Common::WString& name,
-                         bool isDirectory) {
+FileRecordRef createFile(NTFSDirectory& parent, const Common::WString& name, bool isDirectory) {
   NTFSDriver& driver = parent.driver();
   checkNewName(name);
   const u64 now(ticksNow());
@@ -59,8 +61,7 @@ FileRecordRef createFile(const NTFSFileObject& parent, const FileRecordRef& dire
   fields.times = information.times;
   fields.attributes = information.attributes;
   const Bytes key = makeFileName(fields, name);
-  const std::shared_ptr<Index> index = driver.OpenNameIndex(directory);
-  if (index->Find(key)) throw FileExists();
+  if (parent.index().Find(key)) throw FileExists();
 
   FileRecordRef record = driver.records().Create();
   try {
@@ -68,9 +69,9 @@ FileRecordRef createFile(const NTFSFileObject& parent, const FileRecordRef& dire
       const std::size_t size = driver.HasSystemIndexes() ? sizeof information : StandardInformation::oldSize;
       record->CreateAttribute(AttributeType::StandardInformation)->Assign(bytesOf(information).first(size));
       record->AddFileName(key);
-      isDirectory ? Index::Create(*record, fileNameIndex) : void(record->CreateAttribute(AttributeType::Data));
+      isDirectory ? Index::ResetRoot(*record, fileNameIndex) : void(record->CreateAttribute(AttributeType::Data));
     });
-    index->Insert({record->GetFileReference(), key});
+    parent.AddEntry(record->GetFileReference(), key);
   } catch (const Common::Error&) {
     record->Delete();
     throw;
@@ -85,8 +86,8 @@ void checkNewName(Common::WStringView name) {
     throw FileBadName();
 }
 
-NTFSFileObject::NTFSFileObject(const NTFSFileObject& parent, const Common::WString& name, bool isDirectory)
-    : record_(createFile(parent, parent.record_, name, isDirectory)) {}
+NTFSFileObject::NTFSFileObject(NTFSDirectory& parent, const Common::WString& name, bool isDirectory)
+    : record_(createFile(parent, name, isDirectory)) {}
 
 StandardInformation NTFSFileObject::GetStandardInformation() const {
   const AttributeRef attribute = record_->GetAttribute(AttributeType::StandardInformation);
@@ -103,40 +104,40 @@ AttributeRef NTFSFileObject::FindEfsStream() const {
 
 // ---- Times, attribute bits and sizes
 
+MetadataUpdate NTFSFileObject::allowedOf(MetadataUpdate update) const {
+  if (!timesEnabled_) update.creation = update.modification = update.access = std::nullopt;
+  return update;
+}
+
 void NTFSFileObject::SetStandardInformation(const MetadataUpdate& update) {
   StandardInformation information = GetStandardInformation();
-  apply(information, update);
+  apply(information, allowedOf(update));
   writeIfChanged(*record_->GetAttribute(AttributeType::StandardInformation),
                  bytesOf(information).first(StandardInformation::oldSize));
 }
 
-/// Answers the new value.
-Bytes NTFSFileObject::UpdateFileName(Attribute& name, const MetadataUpdate& update) {
+void NTFSFileObject::UpdateFileName(Attribute& name, const MetadataUpdate& update) {
   Bytes value = name.ReadAll(driver().geometry().recordSize);
-  store(value, 0, updated(load<FileName>(value), update));
+  store(value, 0, updated(load<FileName>(value), allowedOf(update)));
   writeIfChanged(name, value);
-  return value;
+
+  const FileReference parent(load<FileName>(value).parent.value());
+  NTFSDirectory directory(driver().GetFileRecord(parent), parent.value());
+  const std::optional<IndexEntry> entry = directory.index().Find(value);
+  if (!entry || entry->file() != GetFileReference()) return;
+  // Windows keeps only the entry up to date, so that may know more than the name does.
+  Bytes key = joined({entry->key()});
+  store(key, 0, updated(entry->fileName(), allowedOf(update)));
+  if (!std::ranges::equal(key, entry->key())) directory.UpdateEntry(GetFileReference(), key);
 }
 
-void NTFSFileObject::Update(MetadataUpdate update) {
-  if (!timesEnabled_) update.creation = update.modification = update.access = std::nullopt;
-  std::vector<Bytes> names;
-  record_->Change([&] {
-    SetStandardInformation(update);
-    for (const AttributeRef& name : record_->FindAttributes(AttributeType::FileName)) {
-      names.push_back(UpdateFileName(*name, update));
-    }
-  });
-  for (const Bytes& name : names) {
-    const FileReference parent(load<FileName>(name).parent.value());
-    const std::shared_ptr<Index> index = driver().OpenNameIndex(driver().GetFileRecord(parent));
-    const std::optional<IndexEntry> entry = index->Find(name);
-    if (!entry || entry->file() != GetFileReference()) continue;
-    // Windows keeps only the entry up to date, so that may know more than the name does.
-    Bytes key = joined({entry->key()});
-    store(key, 0, updated(entry->fileName(), update));
-    if (!std::ranges::equal(key, entry->key())) index->Replace({GetFileReference(), key});
-  }
+void NTFSFileObject::UpdateAllFileNames(const MetadataUpdate& update) {
+  for (const AttributeRef& name : record_->FindAttributes(AttributeType::FileName)) UpdateFileName(*name, update);
+}
+
+void NTFSFileObject::Update(const MetadataUpdate& update) {
+  SetStandardInformation(update);
+  UpdateAllFileNames(update);
 }
 
 void NTFSFileObject::SetFileAttributes(std::uint32_t bits) {
@@ -150,19 +151,20 @@ void NTFSFileObject::SetTimes(std::uint64_t modification, std::uint64_t creation
   FreezeTimes();
 }
 
-void NTFSFileObject::UpdateSizes() {
+MetadataUpdate NTFSFileObject::sizesUpdate() const {
   const AttributeRef data = record_->GetAttribute(AttributeType::Data);
   std::uint32_t ended = FileFlag::compressed | FileFlag::sparse;
   for (const AttributeRef& stream : record_->FindAttributes(AttributeType::Data)) {
     if (stream->GetHeader().flags & AttributeFlag::Compressed) ended &= ~FileFlag::compressed;
     if (stream->GetHeader().flags & AttributeFlag::Sparse) ended &= ~FileFlag::sparse;
   }
-  const std::uint64_t now = ticksNow();
-  Update({.modification = now,
-          .access = now,
-          .attributeMask = ended,
-          .dataSize = data->GetSize(),
-          .allocatedSize = data->GetAllocatedSize()});
+  return {.attributeMask = ended, .dataSize = data->GetSize(), .allocatedSize = data->GetAllocatedSize()};
+}
+
+void NTFSFileObject::UpdateSizes() {
+  MetadataUpdate update = sizesUpdate();
+  update.modification = update.access = ticksNow();
+  Update(update);
 }
 
 // ---- Security
@@ -231,6 +233,17 @@ void NTFSFileObject::SetObjectId(const ObjectIds& ids) {
     throw;
   }
   if (oldId && *oldId != ids.id) list.RemoveObjectId(*oldId, GetFileReference());
+}
+
+// ---- Backups
+
+std::unique_ptr<FileSystemDriver::BackupObject> NTFSFileObject::CreateBackupObject(std::uint32_t flags) const {
+  return std::make_unique<BackupObject>(*this, flags);
+}
+
+std::unique_ptr<FileSystemDriver::RestoreObject> NTFSFileObject::CreateRestoreObject(std::uint32_t flags) {
+  if (!(flags & FileSystemDriver::RestoreFlags::NoFileTimes)) FreezeTimes();
+  return std::make_unique<RestoreObject>(*this, flags);
 }
 
 }  // namespace ntfs

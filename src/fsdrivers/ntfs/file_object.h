@@ -6,6 +6,8 @@
 
 namespace ntfs {
 
+class NTFSDirectory;
+
 /// What is to change. NTFS keeps most of it three times: in the standard information, in each name, and in each name's
 /// entry in its directory.
 struct MetadataUpdate {
@@ -20,7 +22,7 @@ class NTFSFileObject {
  public:
   explicit NTFSFileObject(FileRecordRef record) : record_(std::move(record)) {}
   /// Makes an empty file or directory.
-  NTFSFileObject(const NTFSFileObject& parent, const Common::WString& name, bool isDirectory);
+  NTFSFileObject(NTFSDirectory& parent, const Common::WString& name, bool isDirectory);
   NTFSFileObject(const NTFSFileObject&) = default;
   virtual ~NTFSFileObject() = default;
 
@@ -44,19 +46,30 @@ class NTFSFileObject {
   void FreezeTimes() { timesEnabled_ = false; }
   /// After a change of the file's contents.
   void UpdateSizes();
+  /// After the way in which they are stored has changed. No time moves.
+  void UpdateStorage() { Update(sizesUpdate()); }
   void SetSecurityDescriptor(ByteSpan descriptor);
   /// Only on a volume that HasSystemIndexes().
   void SetReparsePoint(ByteSpan data);
   /// The same. Does nothing when the id is some file's already: no two may share one.
   void SetObjectId(const ObjectIds& ids);
 
+  // The steps of all these. While times are frozen, they leave them alone.
+  void SetStandardInformation(const MetadataUpdate& update);
+  /// Also in its directory.
+  void UpdateFileName(Attribute& name, const MetadataUpdate& update);
+  void UpdateAllFileNames(const MetadataUpdate& update);
+
+  std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(std::uint32_t flags) const;
+  std::unique_ptr<FileSystemDriver::RestoreObject> CreateRestoreObject(std::uint32_t flags);
+
  protected:
   const FileRecordRef record_;
 
  private:
-  void Update(MetadataUpdate update);
-  void SetStandardInformation(const MetadataUpdate& update);
-  Bytes UpdateFileName(Attribute& name, const MetadataUpdate& update);
+  MetadataUpdate sizesUpdate() const;
+  MetadataUpdate allowedOf(MetadataUpdate update) const;
+  void Update(const MetadataUpdate& update);
 
   bool timesEnabled_ = true;
 };

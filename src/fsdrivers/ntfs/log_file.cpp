@@ -32,20 +32,50 @@ bool clearRestartPoint(disk::RestartPage& page) {
 
 }  // namespace
 
-LogFile::LogFile(NTFSDriver& driver)
-    : data_(driver.records().Get(disk::JournalFile)->GetAttribute(AttributeType::Data)) {}
-
-disk::LogSource LogFile::source() const {
-  return {data_->GetSize(),
-          [this](std::uint64_t place, std::span<std::byte> bytes) { data_->ReadExactly(place, bytes); }};
+LogFile::LogFile(NTFSDriver& driver) {
+  setError(NewHandlerGuard::run([&] {
+    data_ = driver.records().Get(disk::JournalFile)->GetAttribute(AttributeType::Data);
+    data_->SetPhase(WritePhase::removal);  // only once the volume is marked
+  }));
 }
 
-bool LogFile::IsClean() const { return disk::IsLogClean(source()); }
+void LogFile::read(void* buffer, std::size_t size, std::size_t& done) {
+  done = 0;
+  if (hasError()) return;
+  if (position_ > getSize()) return setError(FileEnd());
+  setError(NewHandlerGuard::run([&] { done = data_->Read(position_, {static_cast<std::byte*>(buffer), size}); }));
+  position_ += done;
+}
+
+void LogFile::write(const void* buffer, std::size_t size, std::size_t& done) {
+  done = 0;
+  if (hasError()) return;
+  const ByteSpan bytes(static_cast<const std::byte*>(buffer), size);
+  const Common::Error failure = NewHandlerGuard::run([&] { done = data_->Write(position_, bytes); });
+  if (failure.code() != Common::ErrorCode::fileNoSpace) setError(failure);
+  position_ += done;
+}
+
+void LogFile::throwIfFailed() const {
+  if (hasError()) throw error();
+}
+
+disk::LogSource LogFile::source() {
+  throwIfFailed();
+  return {getSize(), [this](std::uint64_t place, std::span<std::byte> bytes) {
+            seek(place);
+            readAll(bytes.data(), bytes.size());
+            throwIfFailed();
+          }};
+}
+
+bool LogFile::IsClean() { return disk::IsLogClean(source()); }
 
 void LogFile::writeRestartPage(disk::RestartPage page) {
   ApplyUpdateSequence(page.bytes);
-  data_->SetPhase(WritePhase::removal);  // only once the volume is marked
-  data_->WriteExactly(page.position, page.bytes);
+  seek(page.position);
+  writeAll(page.bytes.data(), page.bytes.size());
+  throwIfFailed();
 }
 
 void LogFile::Reset() {

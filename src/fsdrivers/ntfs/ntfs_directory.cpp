@@ -1,7 +1,5 @@
 #include "fsdrivers/ntfs/ntfs_directory.h"
 
-#include "fsdrivers/ntfs/backup/backup_objects.h"
-#include "fsdrivers/ntfs/backup/restore_objects.h"
 #include "fsdrivers/ntfs/ntfs_driver.h"
 #include "fsdrivers/ntfs/ntfs_file.h"
 #include "fsdrivers/ntfs/ntfs_iterator.h"
@@ -126,7 +124,7 @@ void NTFSDirectory::RemoveName(const IndexEntry& entry) {
   }
   index().Erase(keys);
   file->RemoveFileName(entry.key());
-  if (file->GetRecordHeader().linkCount.value() == 0) driver().DeleteFile(std::move(file));
+  if (file->linkCount() == 0) driver().DeleteFile(std::move(file));
 }
 
 void NTFSDirectory::RemoveFile(Name name) {
@@ -137,9 +135,10 @@ void NTFSDirectory::RemoveFile(Name name) {
 
 void NTFSDirectory::RemoveDirectory(Name name) {
   const IndexEntry entry = lookupOwn(name);
-  if (!entry.isDirectory() || IndexIterator(*driver().OpenNameIndex(driver().GetFileRecord(entry.file()))).MoveNext()) {
-    throw FileIsDirectory();
-  }
+  if (!entry.isDirectory()) throw FileIsDirectory();
+  const auto directory = std::make_shared<NTFSDirectory>(driver().GetFileRecord(entry.file()), entry.file().value());
+  // With another name it keeps what is in it.
+  if (directory->CountNames() < 2 && NTFSIterator(*directory, false).Next()) throw FileIsDirectory();
   RemoveName(entry);
 }
 
@@ -161,7 +160,7 @@ void NTFSDirectory::AddName(BaseFileRecord& file, ByteSpan key) {
   if (index().Find(key)) throw FileExists();
   file.AddFileName(key);
   try {
-    index().Insert({file.GetFileReference(), key});
+    AddEntry(file.GetFileReference(), key);
   } catch (const Common::Error&) {
     file.RemoveFileName(key);
     throw;
@@ -175,6 +174,8 @@ void NTFSDirectory::Rename(Name name, DirectoryObject& target, Name targetName) 
   const Bytes key = destination.newKey(entry, targetName, FileName::Posix);
   destination.AddName(file.record(), key);
   try {
+    // The phases don't order two nodes of an index: a power cut could take the old name before the new one is there.
+    driver().WriteBackDirtyBlocks();
     RemoveName(entry);
   } catch (const Common::Error&) {
     if (find(name)) destination.RemoveName({entry.file(), key});  // else the new name is all that it has
@@ -185,7 +186,7 @@ void NTFSDirectory::Rename(Name name, DirectoryObject& target, Name targetName) 
 void NTFSDirectory::CreateHardLink(Name name, DirectoryObject& source, Name sourceName) {
   const IndexEntry entry = static_cast<NTFSDirectory&>(source).lookupOwn(sourceName);
   const NTFSFileObject file = fileOf(entry);
-  if (entry.isDirectory() || file.record().GetRecordHeader().linkCount.value() >= mostLinks) throw FileCannotCreate();
+  if (entry.isDirectory() || file.record().linkCount() >= mostLinks) throw FileCannotCreate();
   AddName(file.record(), newKey(entry, name, FileName::Posix));
 }
 
@@ -236,6 +237,26 @@ std::uint32_t NTFSDirectory::CountLinks(BaseFileRecord& file) {
   return static_cast<std::uint32_t>(std::ranges::count_if(names, isPosix)) + !std::ranges::all_of(names, isPosix);
 }
 
+std::uint32_t NTFSDirectory::CountNames() const {
+  std::uint32_t count = 0;
+  std::set<std::uint64_t> parents;
+  for (const Bytes& name : record_->GetFileNames()) {
+    const auto fields = load<FileName>(name);
+    count += fields.nameSpace == FileName::Posix || parents.insert(FileReference(fields.parent.value()).record).second;
+  }
+  return count;
+}
+
+Bytes NTFSDirectory::GetEntryReparseData(const IndexEntry& entry) {
+  const AttributeRef reparse = driver().GetFileRecord(entry.file())->FindAttribute(AttributeType::ReparsePoint);
+  return reparse && reparse->GetSize() <= largestReparseData ? reparse->ReadAll(largestReparseData) : Bytes();
+}
+
+Common::WString NTFSDirectory::ReadReparseTarget(const IndexEntry& entry) {
+  const Bytes data = GetEntryReparseData(entry);
+  return data.empty() ? Common::WString() : linkTargetOf(data);
+}
+
 std::uint64_t NTFSDirectory::GetFirstDataBlock(const IndexEntry& entry) {
   const FileRecordRef file = driver().GetFileRecord(entry.file());
   const AttributeRef data = file->FindAttribute(AttributeType::Data);
@@ -268,13 +289,14 @@ void NTFSDirectory::SetAttributes(Name name, std::uint32_t attributes) {
 
 std::unique_ptr<FileSystemDriver::BackupObject> NTFSDirectory::CreateBackupObject(IteratorObject* entry,
                                                                                   std::uint32_t flags) {
-  if (!entry) return std::make_unique<BackupObject>(*this, flags);
+  if (!entry) return NTFSFileObject::CreateBackupObject(flags);
   if (entry->GetType() != EntryKind::linkToFile) throw FileNotSupported();
   return OpenFileAt(*entry)->CreateBackupObject(flags);
 }
 
 std::unique_ptr<FileSystemDriver::RestoreObject> NTFSDirectory::CreateRestoreObject(std::uint32_t flags) {
-  return std::make_unique<RestoreObject>(*this, flags);
+  // A copy: this object stays with the driver, and its times are to move again afterwards.
+  return NTFSFileObject(*this).CreateRestoreObject(flags);
 }
 
 }  // namespace ntfs

@@ -47,11 +47,26 @@ class NTFSDirectory final : public FileSystemDriver::DirectoryObject, public NTF
   Index& index();
   /// Throws FileNotFound.
   IndexEntry LookupName(Name name);
+  FilePtr OpenEntryFile(const IndexEntry& entry) const;
   /// Whether it is one of the files that make up the volume itself.
   static bool IsSystemEntry(const IndexEntry& entry);
 
-  /// A long name and its short one count as one.
+  // These change the index alone. A key is a $FILE_NAME value.
+  /// Throws FileExists.
+  void AddEntry(FileReference file, ByteSpan key) { index().Insert({file, key}); }
+  void RemoveEntry(ByteSpan key) { index().Erase({joined({LookupName(nameOf(key)).key()})}); }
+  void UpdateEntry(FileReference file, ByteSpan key) { index().Replace({file, key}); }
+  /// From the index and from its file, which goes with its last name.
+  void RemoveName(const IndexEntry& entry);
+
+  /// All names but those of POSIX count as one.
   static std::uint32_t CountLinks(BaseFileRecord& file);
+  /// Of this directory. Here they count as one for each directory that holds some.
+  std::uint32_t CountNames() const;
+  // Empty without a reparse point
+  Bytes GetEntryReparseData(const IndexEntry& entry);
+  /// Throws FileWrongKind for one that is no link.
+  Common::WString ReadReparseTarget(const IndexEntry& entry);
   /// 0 without data in clusters.
   std::uint64_t GetFirstDataBlock(const IndexEntry& entry);
   // Empty when the file has none, or is damaged
@@ -63,10 +78,8 @@ class NTFSDirectory final : public FileSystemDriver::DirectoryObject, public NTF
   /// As LookupName, for an entry that is to change.
   IndexEntry lookupOwn(Name name);
   NTFSFileObject fileOf(const IndexEntry& entry) const;
-  FilePtr OpenEntryFile(const IndexEntry& entry) const;
   Bytes newKey(const IndexEntry& model, Name name, FileName::Space space) const;
   void AddName(BaseFileRecord& file, ByteSpan key);
-  void RemoveName(const IndexEntry& entry);
 
   std::shared_ptr<Index> index_;
 };

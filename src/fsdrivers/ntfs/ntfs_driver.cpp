@@ -134,6 +134,7 @@ bool NTFSDriver::SetCheckMark(bool marked) {
   isMarking_ = marked;
   information.flags = marked ? information.flags.value() | dirty : information.flags.value() & ~dirty;
   volume->GetAttribute(AttributeType::VolumeInformation)->WriteExactly(0, bytesOf(information));
+  if (marked) mft_.repairMirror();
   isMarking_ = false;
   if (marked) ResetLogFileOnce();
   return wasMarked;
@@ -206,7 +207,7 @@ void NTFSDriver::UnregisterOpenFile(const NTFSFile& file) { openFiles_.erase(fil
 // ---- Clusters
 
 RunList NTFSDriver::AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near) {
-  RunList runs = RunList::FromExtents(clusters_->Allocate(count, true, near));
+  RunList runs = RunList::FromExtents(clusters_->Allocate(count, {.near = near}));
   if (runs.EndVcn() < count && ReclaimFreedSpace()) {
     runs.AppendRange(RunList::FromExtents(clusters_->Allocate(count - runs.EndVcn())));
   }
@@ -240,8 +241,11 @@ void NTFSDriver::WriteMetadata(std::uint64_t position, ByteSpan data, std::uint6
   for (const std::uint64_t end = position + data.size() + zeros; position < end;) {
     const std::uint64_t first = position / unit * sectors, inUnit = position % unit;
     const std::size_t count = std::min(end - position, unit - inUnit), given = std::min(count, data.size());
-    const BlockRef run = count == unit ? NewBlocks(first, sectors, phase) : GetBlocks(first, sectors);
-    const std::span<std::byte> target = run.change(phase).subspan(inUnit, count);
+    // A new block of an index must stay ahead of the node that points to it, however often it changes meanwhile.
+    const bool mayBeNew = phase >= WritePhase::names;
+    const BlockRef run = count == unit && !mayBeNew ? NewBlocks(first, sectors, phase) : GetBlocks(first, sectors);
+    const bool isNew = mayBeNew && run.changedFor() == WritePhase::data;
+    const std::span<std::byte> target = run.change(isNew ? WritePhase::data : phase).subspan(inUnit, count);
     if (given) std::memcpy(target.data(), data.data(), given);
     std::ranges::fill(target.subspan(given), std::byte{0});
     position += count;

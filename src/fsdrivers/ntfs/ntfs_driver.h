@@ -53,6 +53,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   FileRecordCache& records() { return records_; }
   /// Throws FileCorrupt unless the record holds the very file that the reference means.
   FileRecordRef GetFileRecord(disk::FileReference reference);
+  /// A FileRecordRef does that by itself.
+  void ReleaseFileRecord(std::unique_ptr<BaseFileRecord> record) { records_.Release(std::move(record)); }
   /// In an image that holds only some of the files: whether it lacks this one.
   bool IsMftRecordFree(std::uint64_t number) const;
   bool areSystemFilesProtected() const { return areSystemFilesProtected_; }
@@ -73,7 +75,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   /// The cache holds the volume's own structures in pieces of so many bytes, never more than a cluster.
   std::uint32_t cacheUnit() const;
   void ReadMetadata(std::uint64_t position, std::span<std::byte> buffer);
-  /// The zeros follow the data.
+  /// The zeros follow the data. What waits to be written as data stays data, whatever the phase.
   void WriteMetadata(std::uint64_t position, ByteSpan data, std::uint64_t zeros, WritePhase phase);
   /// The mirror follows the MFT when the mark for a check is set, and goes ahead of it when that is taken off: the two
   /// differ only while the MFT is marked.
@@ -88,6 +90,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
     bool IsExcluded(std::uint64_t bit) const override { return bit < bootClusters_; }
     const std::uint64_t bootClusters_;
   };
+
+  using OpenFileMap = std::map<std::uint64_t, std::weak_ptr<NTFSFile>>;
 
   void CheckWritable() override;
   bool SetCheckMark(bool marked) override;
@@ -114,7 +118,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // Opened when they are first needed: damage there is no reason not to read the volume.
   std::optional<SecureFile> secureFile_;
   std::optional<IndexFile> objectIds_, reparsePoints_;
-  std::map<std::uint64_t, std::weak_ptr<NTFSFile>> openFiles_;
+  OpenFileMap openFiles_;
   std::vector<FileRecordRef> nameless_;  // deleted, but still open
 
   bool areSystemFilesProtected_ = true;

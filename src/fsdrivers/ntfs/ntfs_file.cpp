@@ -1,10 +1,10 @@
 #include "fsdrivers/ntfs/ntfs_file.h"
 
-#include "fsdrivers/ntfs/backup/backup_objects.h"
-#include "fsdrivers/ntfs/backup/restore_objects.h"
+#include "fsdrivers/ntfs/attributes/attribute_file.h"
 #include "fsdrivers/ntfs/ntfs_driver.h"
 #include "fsdrivers/ntfs/reparse_point.h"
 #include "fsdrivers/ntfs/wof/wof_file.h"
+#include "platform/windows/unpack_request.h"
 
 namespace ntfs {
 
@@ -34,6 +34,11 @@ Attribute& NTFSFile::writableData() {
   return data;
 }
 
+ri_file& NTFSFile::EnsureWofReader() {
+  if (!wofReader_) wofReader_ = CreateWofReader(*record_);
+  return *wofReader_;
+}
+
 std::uint64_t NTFSFile::GetSize() { return EnsureDataAttribute().GetSize(); }
 
 SectorRun NTFSFile::MapOffset(std::uint64_t offset) {
@@ -48,8 +53,7 @@ std::vector<FileRange> NTFSFile::GetAllocationMap(std::uint64_t offset, std::uin
 
 void NTFSFile::Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) {
   Attribute& data = EnsureDataAttribute();
-  if (isWof_ && !wofReader_) wofReader_ = CreateWofReader(*record_);
-  done += isWof_ ? ReadWofData(*wofReader_, offset, buffer) : data.Read(offset, buffer);
+  done += isWof_ ? ReadWofData(EnsureWofReader(), offset, buffer) : ReadAttributeAligned(data, offset, buffer);
 }
 
 void NTFSFile::Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done) {
@@ -79,19 +83,27 @@ void NTFSFile::Flush() {
   isWritten_ = false;
 }
 
+void NTFSFile::unpack() {
+  Attribute& data = writableData();
+  const std::uint16_t before = data.GetHeader().flags;
+  data.Unpack();
+  if (data.GetHeader().flags != before) UpdateStorage();
+}
+
 void NTFSFile::Control(ControlRequest& request) {
-  requestAs<ReadAttributesRequest>(request) ? record_->ReadAllAttributes() : FileObject::Control(request);
+  if (requestAs<ReadAttributesRequest>(request)) return record_->ReadAllAttributes();
+  if (requestAs<UnpackRequest>(request)) return unpack();
+  FileObject::Control(request);
 }
 
 std::unique_ptr<FileSystemDriver::BackupObject> NTFSFile::CreateBackupObject(std::uint32_t flags) {
   // A link is all there is to it. Any other reparse point stands for contents that we can't give.
   if (!(reparseTagOf(*record_) & ReparseTag::nameSurrogate)) EnsureDataAttribute();
-  return std::make_unique<BackupObject>(*this, flags);
+  return NTFSFileObject::CreateBackupObject(flags);
 }
 
 std::unique_ptr<FileSystemDriver::RestoreObject> NTFSFile::CreateRestoreObject(std::uint32_t flags) {
-  if (!(flags & FileSystemDriver::RestoreFlags::NoFileTimes)) FreezeTimes();
-  return std::make_unique<RestoreObject>(*this, flags);
+  return NTFSFileObject::CreateRestoreObject(flags);
 }
 
 }  // namespace ntfs

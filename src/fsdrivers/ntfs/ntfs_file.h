@@ -30,6 +30,8 @@ class NTFSFile final : public FileSystemDriver::FileObject, public NTFSFileObjec
   Attribute& EnsureDataAttribute();
   /// The same also for a WOF file.
   Attribute& writableData();
+  ri_file& EnsureWofReader();
+  void unpack();
 
   AttributeRef data_;
   bool isWof_ = false;

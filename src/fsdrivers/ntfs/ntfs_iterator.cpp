@@ -5,16 +5,19 @@
 
 namespace ntfs {
 
-NTFSIterator::NTFSIterator(NTFSDirectory& directory)
+NTFSIterator::NTFSIterator(NTFSDirectory& directory, bool filter)
     : directory_(std::static_pointer_cast<NTFSDirectory>(directory.shared_from_this())),
+      filter_(filter),
       cursor_(directory.index()),
       generation_(directory.index().generation()) {}
 
-NTFSIterator::NTFSIterator(NTFSDirectory& directory, const IndexEntry& entry) : NTFSIterator(directory) {
+NTFSIterator::NTFSIterator(NTFSDirectory& directory, const IndexEntry& entry, bool filter)
+    : NTFSIterator(directory, filter) {
   moveTo(entry.key());
 }
 
 bool NTFSIterator::isListed(const IndexEntry& entry) const {
+  if (!filter_) return true;
   return !directory_->driver().IsMftRecordFree(entry.file().record) && !NTFSDirectory::IsSystemEntry(entry) &&
          entry.fileName().nameSpace != FileName::Dos;
 }
@@ -63,16 +66,9 @@ std::uint32_t NTFSIterator::GetLinkCount() { return NTFSDirectory::CountLinks(*r
 
 Common::WString NTFSIterator::GetShortName() { return directory_->GetShortNameOf(entry()); }
 
-Common::WString NTFSIterator::GetLinkTarget() {
-  const std::vector<std::byte> data = GetReparseData();
-  return data.empty() ? Common::WString() : linkTargetOf(data);
-}
+Common::WString NTFSIterator::GetLinkTarget() { return directory_->ReadReparseTarget(entry()); }
 
-std::vector<std::byte> NTFSIterator::GetReparseData() {
-  const AttributeRef reparse = record()->FindAttribute(AttributeType::ReparsePoint);
-  if (!reparse || reparse->GetSize() > largestReparseData) return {};
-  return reparse->ReadAll(largestReparseData);
-}
+std::vector<std::byte> NTFSIterator::GetReparseData() { return directory_->GetEntryReparseData(entry()); }
 
 std::vector<std::byte> NTFSIterator::GetSecurity() { return directory_->GetEntrySecurity(entry()); }
 

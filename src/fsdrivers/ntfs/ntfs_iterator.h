@@ -5,16 +5,19 @@
 
 namespace ntfs {
 
-/// Passes over the volume's own files, and over DOS names that have a long one. When the directory changes it finds
-/// its entry again by name; one that is gone is FileNotFound.
+/// With its filter it passes over the volume's own files, and over DOS names that have a long one. When the directory
+/// changes it finds its entry again by name; one that is gone is FileNotFound.
 class NTFSIterator final : public FileSystemDriver::IteratorObject {
  public:
   /// Before the first entry.
-  explicit NTFSIterator(NTFSDirectory& directory);
-  NTFSIterator(NTFSDirectory& directory, const IndexEntry& entry);
+  explicit NTFSIterator(NTFSDirectory& directory, bool filter = true);
+  NTFSIterator(NTFSDirectory& directory, const IndexEntry& entry, bool filter = true);
 
   const NTFSDirectory& directory() const { return *directory_; }
   const IndexEntry& entry();
+  /// Its entry is to be found again before the next use. Every change of the index has that effect.
+  void Invalidate() { generation_.reset(); }
+  void Revalidate();
 
   bool Next() override;
   the_identifier GetIdentifier() override { return the_identifier(GetName().c_str()); }
@@ -43,12 +46,12 @@ class NTFSIterator final : public FileSystemDriver::IteratorObject {
   FileRecordRef record();
   bool isListed(const IndexEntry& entry) const;
   void moveTo(ByteSpan key);
-  void Revalidate();
 
   const std::shared_ptr<NTFSDirectory> directory_;
+  const bool filter_;
   IndexIterator cursor_;
   bool isOnEntry_ = false;
-  std::uint64_t generation_;
+  std::optional<std::uint64_t> generation_;  // of the index, when the cursor was set
 };
 
 }  // namespace ntfs

@@ -16,6 +16,11 @@ std::int64_t RunlistReader::number(unsigned size) {
   return size ? static_cast<std::int64_t>(value << unused) >> unused : 0;
 }
 
+/// A step below cluster 0 wraps, to one that no volume has.
+std::uint64_t RunlistReader::ApplyRunDelta(unsigned size, std::uint64_t base) {
+  return base + static_cast<std::uint64_t>(number(size));
+}
+
 bool RunlistReader::Next(Run& run) {
   const auto sizes = bytes_.at<std::uint8_t>(place_);
   if (!sizes) throw CorruptRunList();
@@ -29,7 +34,7 @@ bool RunlistReader::Next(Run& run) {
   if (clusterSize == 0) return true;
 
   // Old volumes write a hole as a run that begins at -1.
-  cluster_ += static_cast<std::uint64_t>(number(clusterSize));
+  cluster_ = ApplyRunDelta(clusterSize, cluster_);
   if (cluster_ == Run::hole) return true;
   if (cluster_ >= clusterCount_ || run.length > clusterCount_ - cluster_) throw CorruptRunList();
   run.cluster = cluster_;

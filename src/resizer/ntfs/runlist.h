@@ -28,6 +28,7 @@ class RunlistReader {
 
  private:
   std::int64_t number(unsigned size);
+  std::uint64_t ApplyRunDelta(unsigned size, std::uint64_t base);
 
   Common::ByteView bytes_;
   std::uint64_t place_ = 0;

@@ -27,7 +27,11 @@ AttributeRef Attribute::Create(BaseFileRecord& record, std::shared_ptr<const Sto
 }
 
 Attribute::Attribute(BaseFileRecord& record, std::shared_ptr<const StoredAttribute> stored)
-    : record_(record.shared_from_this()), stored_(std::move(stored)), phase_(phaseOf(record.number(), stored_->type)) {}
+    : record_(record.shared_from_this()), stored_(std::move(stored)), phase_(phaseOf(record.number(), stored_->type)) {
+  record.OpenAttribute(*this);
+}
+
+Attribute::~Attribute() { record_->ReleaseAttribute(*this); }
 
 NTFSDriver& Attribute::driver() const { return record_->driver(); }
 std::uint32_t Attribute::GetBlockSize() const { return driver().geometry().sectorSize; }
@@ -82,6 +86,17 @@ void Attribute::WriteExactly(std::uint64_t offset, ByteSpan data) {
   offset + data.size() > GetSize() ? record_->Change(write) : write();
 }
 
+std::uint64_t Attribute::SetSize(std::uint64_t size, bool allowMove) {
+  if (size == GetSize()) return size;
+  record_->Change([&] {
+    const bool wasResident = stored_->isResident;
+    record_->editor().allowMove &= allowMove;
+    SetSize(size);
+    if (!allowMove && wasResident != stored_->isResident) throw FileDiskFull();
+  });
+  return GetSize();
+}
+
 void Attribute::SetSizeExactly(std::uint64_t size) {
   if (size == GetSize()) return;
   record_->Change([&] {
@@ -97,7 +112,7 @@ void Attribute::Assign(ByteSpan value) {
 }
 
 void Attribute::SetIndexed() {
-  record_->Change([&] { record_->Edit(*stored_).isIndexed = true; });
+  record_->Change([&] { record_->editor().Edit(*stored_).isIndexed = true; });
 }
 
 }  // namespace ntfs

@@ -10,7 +10,7 @@ class BaseFileRecord;
 class NTFSDriver;
 using AttributeFlag = disk::Attribute::Flag;
 
-/// What a file's records say of one attribute, all its pieces taken together. Only BaseFileRecord::Edit changes it.
+/// What a file's records say of one attribute, all its pieces taken together. Only a RecordEditor changes it.
 struct StoredAttribute {
   AttributeType type = AttributeType::None;
   Common::WString name;
@@ -24,6 +24,7 @@ struct StoredAttribute {
   std::uint8_t compressionUnit = 0;
   std::uint64_t dataSize = 0, initialisedSize = 0;
 };
+using StoredPtr = std::shared_ptr<StoredAttribute>;
 
 /// A hold on an attribute, and on its file's record. What it changes is in the cache when it returns, or undone.
 class Attribute {
@@ -35,7 +36,7 @@ class Attribute {
   Attribute(BaseFileRecord& record, std::shared_ptr<const StoredAttribute> stored);
   Attribute(const Attribute&) = delete;
   Attribute& operator=(const Attribute&) = delete;
-  virtual ~Attribute() = default;
+  virtual ~Attribute();
 
   const StoredAttribute& GetHeader() const { return *stored_; }
   std::uint64_t GetSize() const { return stored_->isResident ? stored_->value.size() : stored_->dataSize; }
@@ -51,6 +52,8 @@ class Attribute {
   virtual std::size_t Read(std::uint64_t offset, std::span<std::byte> buffer) = 0;
   virtual std::size_t Write(std::uint64_t offset, ByteSpan data) = 0;
   virtual std::uint64_t SetSize(std::uint64_t size) = 0;
+  /// Without allowMove, a size that would move any attribute out of its record is FileDiskFull.
+  std::uint64_t SetSize(std::uint64_t size, bool allowMove);
   // The same for whole sectors only
   std::size_t ReadDirect(std::uint64_t offset, std::span<std::byte> buffer);
   std::size_t WriteDirect(std::uint64_t offset, ByteSpan data);
@@ -72,6 +75,8 @@ class Attribute {
   void SetSizeExactly(std::uint64_t size);
   void Assign(ByteSpan value);
 
+  /// Makes a compressed or sparse value a plain one with the same bytes.
+  virtual void Unpack() {}
   void SetIndexed();
   /// When its clusters are to reach the disk, if not with the others of its type.
   void SetPhase(WritePhase phase) { phase_ = phase; }

@@ -75,13 +75,31 @@ std::uint64_t CompressedAttribute::SetSize(std::uint64_t size) {
   if (isPlain()) return NonresAttribute::SetSize(size);
   if (size != 0) throw FileWriteProtected();
   record_->Change([&] {
-    StoredAttribute& stored = record_->Edit(*stored_);
-    record_->ShrinkAllocation(stored, 0);
+    record_->editor().ShrinkAllocation(*stored_, 0);
+    StoredAttribute& stored = record_->editor().Edit(*stored_);
     stored.flags &= ~flags;
     stored.compressionUnit = 0;
     stored.dataSize = stored.initialisedSize = 0;
   });
   return 0;
+}
+
+/// The old clusters hold the value until the change has ended, and the record goes from them to the new ones at once.
+void CompressedAttribute::Unpack() {
+  if (isPlain()) return;
+  constexpr std::uint64_t portion = 1 << 20;
+  const std::uint64_t size = GetSize();
+  CompressedAttribute packed(*record_, std::make_shared<StoredAttribute>(*stored_));
+  record_->Change([&] {
+    SetSize(0);
+    SetSizeExactly(size);
+    Bytes buffer;
+    for (std::uint64_t done = 0; done < size; done += buffer.size()) {
+      buffer.resize(std::min(portion, size - done));
+      packed.ReadExactly(done, buffer);
+      WriteExactly(done, buffer);
+    }
+  });
 }
 
 }  // namespace ntfs

@@ -1,4 +1,4 @@
-// A compressed or sparse value. We read it; emptying it makes it a plain one, which can be written.
+// A compressed or sparse value. We read it; emptying or unpacking it makes it a plain one, which can be written.
 #pragma once
 
 #include "fsdrivers/ntfs/attributes/nonres_attribute.h"
@@ -16,6 +16,7 @@ class CompressedAttribute final : public NonresAttribute {
   std::size_t Read(std::uint64_t offset, std::span<std::byte> buffer) override;
   std::size_t Write(std::uint64_t offset, ByteSpan data) override;
   std::uint64_t SetSize(std::uint64_t size) override;
+  void Unpack() override;
 
  private:
   bool isPlain() const { return !(stored_->flags & flags); }

@@ -18,6 +18,10 @@ void NonresAttribute::forEachExtent(std::uint64_t offset, std::uint64_t length, 
   }
 }
 
+const Piece* NonresAttribute::NextExtent(const Piece* previous) const {
+  return previous ? record_->OpenNextPiece(*previous) : record_->FindPiece(*stored_, 0);
+}
+
 SectorRun NonresAttribute::MapPosition(std::uint64_t offset) const {
   const std::uint64_t sectorSize = GetBlockSize(), initialised = stored_->initialisedSize;
   if (initialised < GetSize() && initialised % sectorSize) throw FileNotSupported();
@@ -101,7 +105,7 @@ std::size_t NonresAttribute::Write(std::uint64_t offset, ByteSpan data) {
     if (offset > initialised) WriteToClusters(initialised, {}, offset - initialised);
     const std::uint64_t rest = end > initialised ? roundUp(end, driver().cacheUnit()) - end : 0;
     WriteToClusters(offset, data, rest);
-    record_->Edit(*stored_).initialisedSize = std::max(initialised, end);
+    record_->editor().Edit(*stored_).initialisedSize = std::max(initialised, end);
   });
   return data.size();
 }
@@ -110,12 +114,12 @@ std::uint64_t NonresAttribute::SetSize(std::uint64_t size) {
   if (size == GetSize()) return size;
   if (size > largestSize) throw FileBadPosition();
   record_->Change([&] {
-    StoredAttribute& stored = record_->Edit(*stored_);
+    StoredAttribute& stored = record_->editor().Edit(*stored_);
     const std::uint64_t clusters = divideUp(size, GetClusterSize());
     if (size < stored.dataSize) {
-      record_->ShrinkAllocation(stored, clusters);
+      record_->editor().ShrinkAllocation(stored, clusters);
     } else {
-      record_->GrowAllocation(stored, clusters);
+      record_->editor().GrowAllocation(stored, clusters);
     }
     stored.dataSize = std::min(size, GetAllocatedSize());
     stored.initialisedSize = std::min(stored.initialisedSize, size);

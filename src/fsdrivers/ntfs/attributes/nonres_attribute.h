@@ -5,6 +5,8 @@
 
 namespace ntfs {
 
+struct Piece;
+
 class NonresAttribute : public Attribute {
  public:
   /// So that no position in a value comes near the end of 64 bits.
@@ -16,6 +18,9 @@ class NonresAttribute : public Attribute {
   std::size_t Read(std::uint64_t offset, std::span<std::byte> buffer) override;
   std::size_t Write(std::uint64_t offset, ByteSpan data) override;
   std::uint64_t SetSize(std::uint64_t size) override;
+
+  /// Walks the pieces in which the records tell its runs: null leads to the first, and follows the last.
+  const Piece* NextExtent(const Piece* previous) const;
 
  protected:
   /// What the clusters hold, whatever the sizes say.

@@ -16,27 +16,39 @@ std::size_t ResAttribute::Read(std::uint64_t offset, std::span<std::byte> buffer
   return buffer.size();
 }
 
-/// Resizes the value, or moves it out as it is when no record could hold so much.
-void ResAttribute::PrepareSize(std::uint64_t size) {
+const disk::AttributeDefinition& ResAttribute::definition() const {
+  return driver().attributeDefinitions().Get(stored_->type);
+}
+
+/// Or moves it out as it is, when no record could hold so much.
+void ResAttribute::ResizeValue(std::uint64_t size) {
   // Windows would take our plain bytes for encrypted ones.
   if (stored_->flags & AttributeFlag::Encrypted && size > 0) throw FileNotSupported();
-  const disk::AttributeDefinition& definition = driver().attributeDefinitions().Get(stored_->type);
-  if (size < GetSize()) size = std::min(std::max(size, definition.minimumSize.value()), GetSize());
-  if (size > GetSize()) size = std::max(std::min(size, definition.maximumSize.value()), GetSize());
+  size = std::min(size, std::max(definition().maximumSize.value(), GetSize()));
   if (record_->CanBeResident(*stored_, size)) {
-    record_->Edit(*stored_).value.resize(size);
+    record_->editor().ResizeRecord(*stored_, size);
   } else {
-    record_->MakeNonResident(*stored_);
+    record_->editor().MakeNonResidentHeader(*stored_);
   }
+}
+
+std::uint64_t ResAttribute::Shrink(std::uint64_t size) {
+  if (!stored_->isResident) return delegate().SetSize(size);
+  record_->Change([&] { ResizeValue(std::min(std::max(size, definition().minimumSize.value()), GetSize())); });
+  return GetSize();
+}
+
+std::uint64_t ResAttribute::Grow(std::uint64_t size) {
+  record_->Change([&] {
+    if (stored_->isResident) ResizeValue(size);
+    if (!stored_->isResident) delegate().SetSize(size);
+  });
+  return GetSize();
 }
 
 std::uint64_t ResAttribute::SetSize(std::uint64_t size) {
   if (size == GetSize()) return size;
-  record_->Change([&] {
-    if (stored_->isResident) PrepareSize(size);
-    if (!stored_->isResident) delegate().SetSize(size);
-  });
-  return GetSize();
+  return size < GetSize() ? Shrink(size) : Grow(size);
 }
 
 std::size_t ResAttribute::Write(std::uint64_t offset, ByteSpan data) {
@@ -45,12 +57,12 @@ std::size_t ResAttribute::Write(std::uint64_t offset, ByteSpan data) {
   if (offset > NonresAttribute::largestSize) throw FileBadPosition();
   std::size_t written = 0;
   record_->Change([&] {
-    PrepareSize(std::max(offset + data.size(), GetSize()));
+    ResizeValue(std::max(offset + data.size(), GetSize()));
     if (!stored_->isResident) {
       written = delegate().Write(offset, data);
     } else if (offset < GetSize()) {
       written = std::min<std::uint64_t>(data.size(), GetSize() - offset);
-      std::memcpy(&record_->Edit(*stored_).value[offset], data.data(), written);
+      std::memcpy(&record_->editor().Edit(*stored_).value[offset], data.data(), written);
     }
   });
   return written;

@@ -15,10 +15,14 @@ class ResAttribute final : public Attribute {
   std::size_t Write(std::uint64_t offset, ByteSpan data) override;
   /// Keeps to the limits of its type.
   std::uint64_t SetSize(std::uint64_t size) override;
+  // Its two ways. Both answer the size that was reached.
+  std::uint64_t Shrink(std::uint64_t size);
+  std::uint64_t Grow(std::uint64_t size);
 
  private:
   NonresAttribute delegate() const { return NonresAttribute(*record_, stored_); }
-  void PrepareSize(std::uint64_t size);
+  const disk::AttributeDefinition& definition() const;
+  void ResizeValue(std::uint64_t size);
 };
 
 }  // namespace ntfs

@@ -30,6 +30,12 @@ void RunList::Encode(Bytes& bytes, std::uint64_t firstVcn, std::uint64_t endVcn)
   writer.Finish();
 }
 
+std::size_t RunList::EncodedSize(std::uint64_t firstVcn, std::uint64_t endVcn) const {
+  Bytes bytes;
+  Encode(bytes, firstVcn, endVcn);
+  return bytes.size();
+}
+
 std::uint64_t RunList::EndOfFitting(std::uint64_t firstVcn, std::size_t room) const {
   Bytes bytes;
   disk::RunlistWriter writer(bytes);
@@ -52,6 +58,12 @@ void RunList::Append(const disk::Run& run) {
 
 void RunList::AppendRange(const RunList& more) {
   for (const Run& run : more) Append(run);
+}
+
+RunList RunList::WithRun(const disk::Run& run) const {
+  RunList longer = *this;
+  longer.Append(run);
+  return longer;
 }
 
 RunList RunList::SplitAt(std::uint64_t vcn) {

@@ -33,11 +33,14 @@ class RunList {
   void Decode(Common::ByteView pairs, std::uint64_t endVcn, std::uint64_t clusterCount);
   /// Appends to bytes what a piece stores for this stretch of the value.
   void Encode(Bytes& bytes, std::uint64_t firstVcn, std::uint64_t endVcn) const;
+  /// Of those bytes, with the one that ends them.
+  std::size_t EncodedSize(std::uint64_t firstVcn, std::uint64_t endVcn) const;
   /// Where a piece from firstVcn on must end, when it has room for so many bytes of runs.
   std::uint64_t EndOfFitting(std::uint64_t firstVcn, std::size_t room) const;
 
   void Append(const disk::Run& run);
   void AppendRange(const RunList& more);
+  RunList WithRun(const disk::Run& run) const;
   /// Keeps the runs before that cluster of the value, and answers the others.
   RunList SplitAt(std::uint64_t vcn);
   void FreeClusters(FileSystemDriver& driver);

@@ -129,14 +129,25 @@ class BackupEFSDataData final : public BackupSubObject {
   bool isStored_ = false;
 };
 
+struct BackupEFSDataHeader final : BackupRecord {
+  explicit BackupEFSDataHeader(const Attribute& stream)
+      : BackupRecord(RecordKind::EfsRawData, headerOfStream(fullStreamName(stream.GetHeader().name))) {}
+};
+
+struct BackupEFSDataStream final : BackupObject {
+  explicit BackupEFSDataStream(AttributeRef stream) {
+    AddSubObject<BackupEFSDataHeader>(*stream);
+    AddSubObject<BackupEFSDataData>(std::move(stream));
+  }
+};
+
 }  // namespace
 
 BackupEFSStream::BackupEFSStream(const NTFSFileObject& file) : BackupRecord(RecordKind::EfsRawData, keysRecord(file)) {}
 
 BackupEFSData::BackupEFSData(const NTFSFileObject& file) {
   for (AttributeRef& stream : file.record().FindAttributes(AttributeType::Data)) {
-    AddSubObject<BackupRecord>(RecordKind::EfsRawData, headerOfStream(fullStreamName(stream->GetHeader().name)));
-    AddSubObject<BackupEFSDataData>(std::move(stream));
+    AddSubObject<BackupEFSDataStream>(std::move(stream));
   }
 }
 

@@ -11,9 +11,9 @@ using Flags = FileSystemDriver::RestoreFlags;
 
 /// A record of a fixed size.
 template <class Record>
-class RestoreRecord : public RestoreSubObject {
+class RestoreRecord : public RestoreSubObject, protected FileObjectHolder {
  public:
-  explicit RestoreRecord(NTFSFileObject& file) : file_(file) {}
+  explicit RestoreRecord(const NTFSFileObject& file) : FileObjectHolder(file) {}
 
   std::uint64_t Write(ByteSpan piece) final {
     const std::size_t offered = piece.size();
@@ -26,8 +26,6 @@ class RestoreRecord : public RestoreSubObject {
 
  protected:
   virtual void apply(const Record& record) = 0;
-
-  NTFSFileObject& file_;
 
  private:
   Collector record_{sizeof(Record)};
@@ -43,7 +41,7 @@ class RestoreAttributes final : public RestoreRecord<u32> {
 
 class RestoreFileTimes final : public RestoreRecord<FileTimesRecord> {
  public:
-  RestoreFileTimes(NTFSFileObject& file, std::uint32_t flags)
+  RestoreFileTimes(const NTFSFileObject& file, std::uint32_t flags)
       : RestoreRecord(file), skips_(flags & Flags::NoFileTimes) {}
 
  private:
@@ -60,9 +58,9 @@ class RestoreEFSStreams final : public RestoreSubObject {
 };
 
 /// The contents of a file from a system that knows no streams.
-class RestorePlainStreams final : public RestoreSubObject {
+class RestorePlainStreams final : public RestoreSubObject, FileObjectHolder {
  public:
-  explicit RestorePlainStreams(NTFSFileObject& file) : file_(file) {}
+  explicit RestorePlainStreams(const NTFSFileObject& file) : FileObjectHolder(file) {}
 
   std::uint64_t Write(ByteSpan piece) override {
     if (!data_) data_ = openEmptyStream(file_, u"");
@@ -74,7 +72,6 @@ class RestorePlainStreams final : public RestoreSubObject {
   }
 
  private:
-  NTFSFileObject& file_;
   AttributeRef data_;
 };
 
@@ -96,16 +93,15 @@ AttributeRef openEmptyStream(NTFSFileObject& file, const Common::WString& name) 
   return stream;
 }
 
-RestoreObject::RestoreObject(const NTFSFileObject& file, std::uint32_t flags) : file_(file) {
+RestoreObject::RestoreObject(const NTFSFileObject& file, std::uint32_t flags) {
   // Whatever we wrote, Windows would go on showing the old contents.
   if (IsWofFile(file.record())) throw FileReparsePoint();
   if (file.HasEfsStream()) throw FileEncrypted();
-  if (!(flags & Flags::NoFileTimes)) file_.FreezeTimes();
-  subObjects_[RecordKind::Attributes] = std::make_unique<RestoreAttributes>(file_);
-  subObjects_[RecordKind::FileTimes] = std::make_unique<RestoreFileTimes>(file_, flags);
-  subObjects_[RecordKind::Win32Stream] = std::make_unique<RestoreWinStreams>(file_, flags);
+  subObjects_[RecordKind::Attributes] = std::make_unique<RestoreAttributes>(file);
+  subObjects_[RecordKind::FileTimes] = std::make_unique<RestoreFileTimes>(file, flags);
+  subObjects_[RecordKind::Win32Stream] = std::make_unique<RestoreWinStreams>(file, flags);
   subObjects_[RecordKind::EfsRawData] = std::make_unique<RestoreEFSStreams>();
-  if (!file.record().isDirectory()) subObjects_[RecordKind::RawData] = std::make_unique<RestorePlainStreams>(file_);
+  if (!file.record().isDirectory()) subObjects_[RecordKind::RawData] = std::make_unique<RestorePlainStreams>(file);
 }
 
 std::uint64_t RestoreObject::Write(RecordKind kind, ByteSpan piece) {

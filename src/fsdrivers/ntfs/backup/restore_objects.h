@@ -17,6 +17,14 @@ class RestoreSubObject {
   virtual void Finish() {}
 };
 
+/// For a sub-object that changes the file: a hold of its own.
+class FileObjectHolder {
+ protected:
+  explicit FileObjectHolder(const NTFSFileObject& file) : file_(file) {}
+
+  NTFSFileObject file_;
+};
+
 class RestoreObject final : public FileSystemDriver::RestoreObject {
  public:
   RestoreObject(const NTFSFileObject& file, std::uint32_t flags);
@@ -25,7 +33,6 @@ class RestoreObject final : public FileSystemDriver::RestoreObject {
   void Finish() override;
 
  private:
-  NTFSFileObject file_;
   std::map<RecordKind, std::unique_ptr<RestoreSubObject>> subObjects_;
 };
 

@@ -16,38 +16,50 @@ Common::WString attributeNameOf(const Common::WString& stream) {
   return stream.substr(1, end - 1);
 }
 
-/// Streams of data, and the blocks that follow one with holes. The holes become zeros.
-class RestoreData final : public RestoreWinStream {
+class RestorePlainData : public RestoreWinStream {
  public:
-  using RestoreWinStream::RestoreWinStream;
+  RestorePlainData(NTFSFileObject& file, AttributeRef& stream) : RestoreWinStream(file), stream_(stream) {}
 
-  void BeginStream(const Win32StreamHeader& header, const Common::WString& name) override {
-    const bool isBlock = header.id.value() == StreamId::sparseBlock;
-    // Windows names no block: each belongs to the stream before it.
-    const bool continues = isBlock && stream_ && (name.empty() || attributeNameOf(name) == stream_->GetHeader().name);
-    if (!continues) stream_ = openEmptyStream(file_, attributeNameOf(name));
-    start_ = Collector(isBlock ? sizeof(u64) : 0);
-    written_ = 0;
+  void BeginStream(const Win32StreamHeader&, const Common::WString& name) override {
+    stream_ = openEmptyStream(file_, attributeNameOf(name));
+    position_ = 0;
   }
-
   void WriteData(ByteSpan data) override {
-    if (!start_.take(data)) return;
-    stream_->WriteExactly(position(), data);
-    written_ += data.size();
+    stream_->WriteExactly(position_, data);
+    position_ += data.size();
   }
-
   void EndStream() override {
-    if (!start_.isFull()) throw FileCorrupt();
-    stream_->SetSizeExactly(std::max(stream_->GetSize(), position()));  // an empty block says where a hole ends
     if (stream_->GetHeader().name.empty()) file_.UpdateSizes();
   }
 
- private:
-  std::uint64_t position() const { return (start_.isBegun() ? load<u64>(start_.bytes()).value() : 0) + written_; }
+ protected:
+  AttributeRef& stream_;
+  std::uint64_t position_ = 0;
+};
 
-  AttributeRef stream_;
+/// The blocks that follow a stream with holes. The holes become zeros.
+class RestoreSparseData final : public RestorePlainData {
+ public:
+  using RestorePlainData::RestorePlainData;
+
+  void BeginStream(const Win32StreamHeader& header, const Common::WString& name) override {
+    // Windows names no block: each belongs to the stream before it.
+    const bool continues = stream_ && (name.empty() || attributeNameOf(name) == stream_->GetHeader().name);
+    if (!continues) RestorePlainData::BeginStream(header, name);
+    start_ = Collector(sizeof(u64));
+  }
+  void WriteData(ByteSpan data) override {
+    if (!start_.isFull() && start_.take(data)) position_ = load<u64>(start_.bytes()).value();
+    if (start_.isFull()) RestorePlainData::WriteData(data);
+  }
+  void EndStream() override {
+    if (!start_.isFull()) throw FileCorrupt();
+    stream_->SetSizeExactly(std::max(stream_->GetSize(), position_));  // an empty block says where a hole ends
+    RestorePlainData::EndStream();
+  }
+
+ private:
   Collector start_;
-  std::uint64_t written_ = 0;
 };
 
 /// A stream that is of use only as a whole.
@@ -97,15 +109,16 @@ class RestoreObjectId final : public RestoreWhole {
 
 }  // namespace
 
-RestoreWinStreams::RestoreWinStreams(NTFSFileObject& file, std::uint32_t flags) {
-  const auto data = std::make_shared<RestoreData>(file);
-  handlers_ = {{StreamId::data, data}, {StreamId::namedData, data}, {StreamId::sparseBlock, data}};
+RestoreWinStreams::RestoreWinStreams(const NTFSFileObject& file, std::uint32_t flags) : FileObjectHolder(file) {
+  handlers_[StreamId::data] = std::make_unique<RestorePlainData>(file_, lastData_);
+  handlers_[StreamId::namedData] = std::make_unique<RestorePlainData>(file_, lastData_);
+  handlers_[StreamId::sparseBlock] = std::make_unique<RestoreSparseData>(file_, lastData_);
   if (!(flags & FileSystemDriver::RestoreFlags::NoSecurity)) {
-    handlers_[StreamId::security] = std::make_shared<RestoreSecurity>(file);
+    handlers_[StreamId::security] = std::make_unique<RestoreSecurity>(file_);
   }
   if (file.driver().HasSystemIndexes()) {
-    handlers_[StreamId::reparseData] = std::make_shared<RestoreReparse>(file);
-    handlers_[StreamId::objectId] = std::make_shared<RestoreObjectId>(file);
+    handlers_[StreamId::reparseData] = std::make_unique<RestoreReparse>(file_);
+    handlers_[StreamId::objectId] = std::make_unique<RestoreObjectId>(file_);
   }
 }
 

@@ -19,9 +19,9 @@ class RestoreWinStream {
   NTFSFileObject& file_;
 };
 
-class RestoreWinStreams final : public RestoreSubObject {
+class RestoreWinStreams final : public RestoreSubObject, FileObjectHolder {
  public:
-  RestoreWinStreams(NTFSFileObject& file, std::uint32_t flags);
+  RestoreWinStreams(const NTFSFileObject& file, std::uint32_t flags);
 
   std::uint64_t Write(ByteSpan piece) override;
   void Finish() override;
@@ -29,7 +29,8 @@ class RestoreWinStreams final : public RestoreSubObject {
  private:
   bool takeStart(ByteSpan& piece);
 
-  std::map<std::uint32_t, std::shared_ptr<RestoreWinStream>> handlers_;
+  AttributeRef lastData_;  // the stream that was begun last
+  std::map<std::uint32_t, std::unique_ptr<RestoreWinStream>> handlers_;
   // Of the stream in hand
   Collector header_{sizeof(Win32StreamHeader)};
   std::optional<Collector> name_;

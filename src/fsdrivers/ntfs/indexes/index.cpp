@@ -25,9 +25,13 @@ Index::Index(FileRecordRef record, const IndexKind& kind)
     : record_(std::move(record)),
       kind_(kind),
       rootAttribute_(record_->GetAttribute(AttributeType::IndexRoot, kind.name)) {
+  OpenRoot();
+}
+
+void Index::OpenRoot() {
   const Bytes root = rootAttribute_->ReadAll(record_->driver().geometry().recordSize);
   header_ = load<disk::IndexRoot>(root);
-  if (disk::Collation{header_.collation.value()} != kind.collation || !std::has_single_bit(blockSize()) ||
+  if (disk::Collation{header_.collation.value()} != kind_.collation || !std::has_single_bit(blockSize()) ||
       blockSize() < smallestBlock || blockSize() > largestBlock ||
       header_.blockUnits != disk::ClustersPerIndexBlock(rootAttribute_->GetClusterSize(), blockSize())) {
     throw FileCorrupt();
@@ -35,7 +39,7 @@ Index::Index(FileRecordRef record, const IndexKind& kind)
   nodes_[rootVcn] = parse(Common::ByteView(root).part(sizeof header_));
 }
 
-void Index::Create(BaseFileRecord& record, const IndexKind& kind) {
+void Index::ResetRoot(BaseFileRecord& record, const IndexKind& kind) {
   const disk::Geometry& geometry = record.driver().geometry();
   disk::IndexRoot root{};
   root.attributeType = static_cast<std::uint32_t>(kind.indexedType);
@@ -128,6 +132,17 @@ bool IndexIterator::Find(ByteSpan key) {
   state_ = State::atEnd;
   state_ = index_->search(path_, key, true) ? State::onEntry : State::beforeEntry;
   return state_ == State::onEntry;
+}
+
+void IndexIterator::Insert(const IndexEntry& entry) {
+  index_->Insert(entry);
+  Find(entry.key());
+}
+
+void IndexIterator::Erase() {
+  const Bytes key = joined({entry().key()});
+  index_->Erase({key});
+  Find(key);
 }
 
 void IndexIterator::DescendFirst() {

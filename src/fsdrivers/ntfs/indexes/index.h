@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 
+#include "fsdrivers/ntfs/indexes/index_buffer_allocator.h"
 #include "fsdrivers/ntfs/indexes/index_node.h"
 #include "fsdrivers/ntfs/records/base_file_record.h"
 
@@ -31,8 +32,8 @@ struct IndexPosition {
 class Index {
  public:
   Index(FileRecordRef record, const IndexKind& kind);
-  /// Gives the file an empty one.
-  static void Create(BaseFileRecord& record, const IndexKind& kind);
+  /// Gives a new file an index without entries.
+  static void ResetRoot(BaseFileRecord& record, const IndexKind& kind);
 
   /// Of a name, the entry that is spelled exactly so, else any that differs only in case.
   std::optional<IndexEntry> Find(ByteSpan key);
@@ -53,6 +54,7 @@ class Index {
   using Path = std::vector<IndexPosition>;
   static constexpr std::uint64_t rootVcn = ~std::uint64_t{0};
 
+  void OpenRoot();
   std::shared_ptr<IndexNode> parse(Common::ByteView node) const;
   std::shared_ptr<const IndexNode> GetBlock(std::uint64_t vcn);
   void trimNodes();
@@ -68,15 +70,20 @@ class Index {
   IndexNode& edit(std::uint64_t vcn);
   void InsertAt(const IndexEntry& entry);
   void eraseKey(ByteSpan key);
+  void DescendToPredecessor(Path& path);
   void eraseFromLeaf(Path& path);
   void CollapseEmptyBlock(Path& path);
   void splitFullBlocks(Path& path);
   void SplitBlock(std::uint64_t vcn, const IndexPosition& parent);
+  std::size_t rootSize() const;
   bool mustPushDownRoot() const;
   void PushDownRoot();
   std::uint64_t AllocateBlock();
   void FreeBlock(std::uint64_t vcn);
   void EnsureAllocation(std::uint64_t blocks);
+  IndexBufferAllocator allocator() const;
+  void WriteBlock(std::uint64_t vcn, WritePhase phase);
+  void writeRootAndNewBlocks();
   void writeChanges();
 
   const FileRecordRef record_;
@@ -89,6 +96,7 @@ class Index {
   // Of the change in hand
   std::map<std::uint64_t, std::shared_ptr<IndexNode>> changed_;
   std::set<std::uint64_t> taken_, freed_;
+  std::vector<std::uint64_t> givers_;  // blocks that have passed entries on to other nodes, in that order
 };
 
 /// Walks the entries in the order of their keys.
@@ -101,6 +109,10 @@ class IndexIterator {
   bool Find(ByteSpan key);
   bool MoveNext();
   const IndexEntry& entry() const { return path_.back().node->entries[path_.back().place]; }
+  /// As the index does, and stands on the new entry.
+  void Insert(const IndexEntry& entry);
+  /// The entry on which it stands. MoveNext() then leads to the one behind.
+  void Erase();
 
  private:
   void DescendFirst();

@@ -55,6 +55,7 @@ void Index::change(const std::function<void()>& work) {
     changed_.clear();
     taken_.clear();
     freed_.clear();
+    givers_.clear();
   };
   try {
     work();
@@ -103,6 +104,7 @@ void Index::SplitBlock(std::uint64_t vcn, const IndexPosition& parent) {
     before += left.sizeOf(left.entries[middle++]);
   }
   const std::uint64_t rightVcn = AllocateBlock();
+  givers_.push_back(vcn);
   IndexNode& right = edit(rightVcn);
   right.entries = takeFrom(left.entries, middle + 1);
   if (!left.isLeaf()) right.children = takeFrom(left.children, middle + 1);
@@ -112,11 +114,16 @@ void Index::SplitBlock(std::uint64_t vcn, const IndexPosition& parent) {
   above.children.insert(at(above.children, parent.place + 1), rightVcn);
 }
 
+/// Of a root that has changed.
+std::size_t Index::rootSize() const {
+  return sizeof header_ + sizeof(disk::NodeHeader) + changed_.at(rootVcn)->entriesSize();
+}
+
 /// A small root makes the record's other attributes give way.
 bool Index::mustPushDownRoot() const {
   const auto root = changed_.find(rootVcn);
   if (root == changed_.end() || root->second->entries.empty()) return false;
-  const std::size_t size = sizeof header_ + sizeof(disk::NodeHeader) + root->second->entriesSize();
+  const std::size_t size = rootSize();
   const StoredAttribute& stored = rootAttribute_->GetHeader();
   return size > rootAttribute_->GetSize() && !record_->CanGrowInPlace(stored, size) &&
          record_->CanMoveHeader(stored, size);
@@ -140,21 +147,27 @@ void Index::eraseKey(ByteSpan key) {
   };
   for (findKey(); !path.back().node->isLeaf(); findKey()) {
     // The entry before it lies in a leaf, and takes its place.
-    while (!path.back().node->isLeaf()) {
-      descend(path, path.back().node->children[path.back().place]);
-      path.back().place = path.back().node->entries.size();
-    }
+    DescendToPredecessor(path);
     if (path.back().place == 0) {
       CollapseEmptyBlock(path);  // another system has left it
       continue;
     }
     const IndexEntry predecessor = path.back().node->entries[--path.back().place];
+    givers_.push_back(path.back().vcn);
     eraseFromLeaf(path);
     findKey();
     edit(path.back().vcn).entries[path.back().place] = predecessor;
     return splitFullBlocks(path);
   }
   eraseFromLeaf(path);
+}
+
+/// Ends behind it.
+void Index::DescendToPredecessor(Path& path) {
+  while (!path.back().node->isLeaf()) {
+    descend(path, path.back().node->children[path.back().place]);
+    path.back().place = path.back().node->entries.size();
+  }
 }
 
 void Index::eraseFromLeaf(Path& path) {
@@ -173,27 +186,22 @@ void Index::CollapseEmptyBlock(Path& path) {
   const std::size_t place = path.back().place;
   IndexNode& node = edit(path.back().vcn);
   take(node.children, place);
+  givers_.push_back(path.back().vcn);
   if (!node.entries.empty()) InsertAt(take(node.entries, std::min(place, node.entries.size() - 1)));
 }
 
 // ---- Blocks
+
+IndexBufferAllocator Index::allocator() const {
+  return {record_->FindAttribute(AttributeType::Bitmap, kind_.name), blockCount(), header_.blockUnits};
+}
 
 std::uint64_t Index::AllocateBlock() {
   std::uint64_t vcn = 0;
   if (!freed_.empty()) {
     vcn = freed_.extract(freed_.begin()).value();
   } else {
-    // The lowest free one behind those that this change has taken already.
-    std::vector<BitRun> free;
-    if (blockCount() > 0) {
-      free = Bitmap(record_->FindAttribute(AttributeType::Bitmap, kind_.name), blockCount())
-                 .Allocate(taken_.size() + 1, false);
-    }
-    std::uint64_t found = 0;
-    for (const BitRun& run : free) found += run.count;
-    const std::uint64_t number =
-        found > taken_.size() ? free.back().first + free.back().count - 1 : blockCount() + taken_.size() - found;
-    vcn = number * header_.blockUnits;
+    vcn = blockCount() > 0 ? allocator().FindFreeBlock(taken_.size()) : taken_.size() * header_.blockUnits;
     if (changed_.contains(vcn) || nodes_.contains(vcn)) throw FileCorrupt();
     taken_.insert(vcn);
   }
@@ -208,42 +216,66 @@ void Index::FreeBlock(std::uint64_t vcn) {
 
 void Index::EnsureAllocation(std::uint64_t blocks) {
   AttributeRef allocation = record_->FindAttribute(AttributeType::IndexAllocation, kind_.name);
-  AttributeRef bitmap = record_->FindAttribute(AttributeType::Bitmap, kind_.name);
-  if (!allocation != !bitmap) throw FileCorrupt();
+  if (!allocation != !record_->FindAttribute(AttributeType::Bitmap, kind_.name)) throw FileCorrupt();
   if (!allocation) {
     allocation = record_->CreateAttribute(AttributeType::IndexAllocation, kind_.name, false);
-    bitmap = record_->CreateAttribute(AttributeType::Bitmap, kind_.name);
+    record_->CreateAttribute(AttributeType::Bitmap, kind_.name);
   }
   allocation->SetSizeExactly(std::max(allocation->GetSize(), blocks * blockSize()));
-  Bitmap(std::move(bitmap), blocks).Extend(blocks);
+  allocator().Extend(blocks);
 }
 
-void Index::writeChanges() {
-  std::map<std::uint64_t, Bytes> blocks;
-  for (const auto& [vcn, node] : changed_) {
-    if (vcn != rootVcn) blocks[vcn] = node->PackBlock(vcn, blockSize());
-  }
-  const auto writeBlocks = [&](bool areNew) {
-    for (const auto& [vcn, bytes] : blocks) {
-      if (taken_.contains(vcn) != areNew) continue;
-      const AttributeRef allocation = record_->GetAttribute(AttributeType::IndexAllocation, kind_.name);
-      allocation->SetPhase(areNew ? WritePhase::data : WritePhase::names);
-      allocation->WriteExactly(numberOf(vcn) * blockSize(), bytes);
+// ---- Writing
+
+void Index::WriteBlock(std::uint64_t vcn, WritePhase phase) {
+  const AttributeRef allocation = record_->GetAttribute(AttributeType::IndexAllocation, kind_.name);
+  allocation->SetPhase(phase);
+  allocation->WriteExactly(numberOf(vcn) * blockSize(), changed_.at(vcn)->PackBlock(vcn, blockSize()));
+}
+
+/// All that can fail for lack of space, and is undone as one.
+void Index::writeRootAndNewBlocks() {
+  if (!changed_.contains(rootVcn) && taken_.empty()) return;
+  record_->Change([&] {
+    if (changed_.contains(rootVcn)) rootAttribute_->Assign(changed_.at(rootVcn)->PackRoot(header_));
+    if (!taken_.empty()) EnsureAllocation(numberOf(*taken_.rbegin()) + 1);
+    for (const std::uint64_t vcn : taken_) {
+      if (changed_.contains(vcn)) WriteBlock(vcn, WritePhase::data);
     }
-  };
-  // All that can fail for lack of space comes first, and is undone as one.
-  if (changed_.contains(rootVcn) || !taken_.empty()) {
-    record_->Change([&] {
-      if (changed_.contains(rootVcn)) rootAttribute_->Assign(changed_.at(rootVcn)->PackRoot(header_));
-      if (!taken_.empty()) EnsureAllocation(numberOf(*taken_.rbegin()) + 1);
-      writeBlocks(true);
-    });
+  });
+}
+
+/// An entry that moves reaches the disk in its new node first: a power cut may leave it there twice, but loses no name
+/// that had nothing to do with the change. The phases see to that, but for two rare cases that take a write-back.
+void Index::writeChanges() {
+  std::set<std::uint64_t> left;
+  for (const auto& [vcn, node] : changed_) {
+    if (vcn == rootVcn) continue;
+    if (node->entriesSize() > IndexNode::CapacityOf(blockSize())) throw FileDiskFull();
+    if (!taken_.contains(vcn)) left.insert(vcn);
   }
-  writeBlocks(false);
+  std::vector<std::uint64_t> givers;  // the uppermost first
+  std::copy_if(givers_.rbegin(), givers_.rend(), std::back_inserter(givers), [&](auto vcn) { return left.erase(vcn); });
+
+  // Records go ahead of blocks, so a root that gives has to wait.
+  const bool rootWaits = std::ranges::count(givers_, rootVcn) && !left.empty() && taken_.empty() &&
+                         rootSize() <= rootAttribute_->GetSize();
+  if (!rootWaits) writeRootAndNewBlocks();
+  for (const std::uint64_t vcn : left) WriteBlock(vcn, WritePhase::names);
+  if (rootWaits) {
+    record_->driver().WriteBackDirtyBlocks();
+    writeRootAndNewBlocks();
+  }
+  for (const std::uint64_t vcn : givers) {
+    WriteBlock(vcn, WritePhase::removal);
+    // A block that was split, and takes from those below it.
+    if (!taken_.empty() && !changed_.at(vcn)->isLeaf()) record_->driver().WriteBackDirtyBlocks();
+  }
+
   if (taken_.empty() && freed_.empty()) return;
-  Bitmap bitmap(record_->FindAttribute(AttributeType::Bitmap, kind_.name), blockCount());
-  for (const std::uint64_t vcn : taken_) bitmap.MarkUsed(numberOf(vcn));
-  for (const std::uint64_t vcn : freed_) bitmap.Free(numberOf(vcn), 1);
+  IndexBufferAllocator bitmap = allocator();
+  for (const std::uint64_t vcn : taken_) bitmap.MarkBlock(vcn);
+  for (const std::uint64_t vcn : freed_) bitmap.FreeBlock(vcn);
 }
 
 }  // namespace ntfs

@@ -41,8 +41,8 @@ void IndexFile::AddReparsePoint(std::uint32_t tag, FileReference file) {
 }
 
 void IndexFile::RemoveReparsePoint(std::uint32_t tag, FileReference file) {
-  const Bytes key = reparseKey(tag, file);
-  if (index_ && index_->Find(key)) index_->Erase({key});
+  if (!index_) return;
+  if (IndexIterator entry(*index_); entry.Find(reparseKey(tag, file))) entry.Erase();
 }
 
 }  // namespace ntfs

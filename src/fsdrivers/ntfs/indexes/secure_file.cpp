@@ -53,9 +53,14 @@ Bytes SecureFile::ReadDescriptor(std::uint32_t id) {
   return read(load<SecurityHeader>(entry->data()));
 }
 
+IndexIterator SecureFile::FindFirstSdhEntry(std::uint32_t hash) {
+  IndexIterator first(byHash_);
+  first.Find(bytesOf(HashKey{u32(hash), u32(0)}));
+  return first;
+}
+
 std::optional<std::uint32_t> SecureFile::findEqual(ByteSpan descriptor, std::uint32_t hash) {
-  IndexIterator candidate(byHash_);
-  candidate.Find(bytesOf(HashKey{u32(hash), u32(0)}));
+  IndexIterator candidate = FindFirstSdhEntry(hash);
   while (candidate.MoveNext() && load<HashKey>(candidate.entry().key()).hash.value() == hash) {
     const auto header = load<SecurityHeader>(candidate.entry().data());
     if (header.size.value() == sizeof header + descriptor.size() && std::ranges::equal(read(header), descriptor)) {
@@ -65,8 +70,8 @@ std::optional<std::uint32_t> SecureFile::findEqual(ByteSpan descriptor, std::uin
   return std::nullopt;
 }
 
-/// The stream's size doesn't tell: other systems keep room behind the last descriptor.
-void SecureFile::findEnd() {
+/// By id and by place. The stream's size doesn't tell: other systems keep room behind the last descriptor.
+void SecureFile::FindLastSiiEntry() {
   std::uint32_t lastId = firstId - 1;
   for (IndexIterator each(byId_); each.MoveNext();) {
     const auto header = load<SecurityHeader>(each.entry().data());
@@ -80,7 +85,7 @@ void SecureFile::findEnd() {
 }
 
 std::uint32_t SecureFile::add(ByteSpan descriptor, std::uint32_t hash) {
-  if (nextId_ == 0) findEnd();
+  if (nextId_ == 0) FindLastSiiEntry();
   const std::size_t size = sizeof(SecurityHeader) + descriptor.size();
   std::uint64_t place = roundUp(end_, entryAlignment), gapEnd = place;
   if (place % (2 * block) + size + sizeof(SecurityHeader) > block) {  // an empty header ends each block

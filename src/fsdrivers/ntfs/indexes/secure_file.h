@@ -17,8 +17,10 @@ class SecureFile {
   Bytes ReadDescriptor(std::uint32_t id);
 
  private:
+  /// MoveNext() leads to it, if there is one.
+  IndexIterator FindFirstSdhEntry(std::uint32_t hash);
   std::optional<std::uint32_t> findEqual(ByteSpan descriptor, std::uint32_t hash);
-  void findEnd();
+  void FindLastSiiEntry();
   std::uint32_t add(ByteSpan descriptor, std::uint32_t hash);
   Bytes read(const disk::SecurityHeader& header);
 

@@ -14,6 +14,10 @@ bool arePartners(std::uint8_t first, std::uint8_t second) {
   return std::min(first, second) == FileName::Win32 && std::max(first, second) == FileName::Dos;
 }
 
+std::uint64_t residentLength(const StoredAttribute& attribute, std::uint64_t size) {
+  return Piece::HeadSize(attribute) + roundUp(size, alignment);
+}
+
 }  // namespace
 
 // ---- Loading
@@ -69,7 +73,7 @@ void BaseFileRecord::adopt(Piece& piece, const disk::Attribute& source) {
   attribute->runs.Decode(source.content, piece.endVcn, geometry.clusterCount);
 }
 
-void BaseFileRecord::loadListed(const std::vector<disk::ListedAttribute>& list) {
+void BaseFileRecord::loadListed(const AttributeListMap& list) {
   struct Loaded {
     disk::FileRecord record;
     RecordImage* image;
@@ -78,7 +82,7 @@ void BaseFileRecord::loadListed(const std::vector<disk::ListedAttribute>& list) 
   for (const disk::ListedAttribute& entry : list) {
     const std::uint64_t holder = entry.record.record;
     if (!loaded.contains(holder)) {
-      disk::FileRecord record = driver_.mft().ReadRecord(holder);
+      disk::FileRecord record = driver_.mft().GetRawRecord(holder);
       if (record.base() != GetFileReference()) throw FileCorrupt();
       RecordImage* image = holder == number() ? &base() : &images_.emplace_back(record);
       loaded.emplace(holder, Loaded{std::move(record), image});
@@ -95,8 +99,7 @@ void BaseFileRecord::loadListed(const std::vector<disk::ListedAttribute>& list) 
 
 void BaseFileRecord::LoadAttributeList() {
   if (const AttributeRef list = FindAttribute(AttributeType::AttributeList)) {
-    const Bytes bytes = list->ReadAll(disk::largestAttributeList);
-    loadListed(disk::ParseAttributeList(Common::ByteView(bytes)));
+    loadListed(AttributeListMap::Parse(list->ReadAll(disk::largestAttributeList)));
   }
   for (const RecordImage& image : images_) {
     if (std::ranges::count(image.pieces, nullptr, &Piece::attribute)) throw FileCorrupt();
@@ -104,23 +107,18 @@ void BaseFileRecord::LoadAttributeList() {
   for (const StoredPtr& each : attributes_) {
     if (each->dataSize > each->runs.EndVcn() * driver_.geometry().clusterSize()) throw FileCorrupt();
   }
-  if (GetRecordHeader().linkCount.value() == 0 || !find(AttributeType::FileName)) throw FileCorrupt();
+  if (linkCount() == 0 || !find(AttributeType::FileName)) throw FileCorrupt();
 }
 
 // ---- Attributes
 
-std::size_t BaseFileRecord::GetMaxAttributeSpace() const {
-  constexpr std::size_t headerAndEndMark = 56;
-  return base().size() - roundUp(2 * (disk::FixupCount(base().size()) - 1), alignment) - headerAndEndMark;
-}
-
-BaseFileRecord::StoredPtr BaseFileRecord::find(AttributeType type, Common::WStringView name) const {
+StoredPtr BaseFileRecord::find(AttributeType type, Common::WStringView name) const {
   const auto found = std::ranges::find_if(
       attributes_, [&](const StoredPtr& each) { return each->type == type && each->name == name; });
   return found == attributes_.end() ? nullptr : *found;
 }
 
-const BaseFileRecord::StoredPtr& BaseFileRecord::ownerOf(const StoredAttribute& attribute) const {
+const StoredPtr& BaseFileRecord::ownerOf(const StoredAttribute& attribute) const {
   const auto found = std::ranges::find_if(attributes_, [&](const StoredPtr& each) { return each.get() == &attribute; });
   if (found == attributes_.end()) throw FileNotFound();
   return *found;
@@ -145,43 +143,70 @@ std::vector<AttributeRef> BaseFileRecord::FindAttributes(AttributeType type) {
   return found;
 }
 
+StoredPtr BaseFileRecord::behind(const StoredAttribute* previous) const {
+  const std::size_t next = previous ? static_cast<std::size_t>(&ownerOf(*previous) - attributes_.data()) + 1 : 0;
+  return next < attributes_.size() ? attributes_[next] : nullptr;
+}
+
+AttributeRef BaseFileRecord::NextDistinctAttribute(const Attribute* previous) {
+  StoredPtr next = behind(previous ? &previous->GetHeader() : nullptr);
+  return next ? Attribute::Create(*this, std::move(next)) : nullptr;
+}
+
 void BaseFileRecord::ReadAllAttributes() {
   constexpr std::size_t portion = 102400;
   Bytes buffer(portion);
-  for (const StoredPtr& each : attributes_) {
-    if (each->type == AttributeType::Data && each->name.empty()) continue;
-    const AttributeRef attribute = Attribute::Create(*this, each);
-    for (const FileRange& range : attribute->GetAllocatedRanges(0, attribute->GetSize())) {
-      for (std::uint64_t done = 0; done < range.length; done += portion) attribute->Read(range.offset + done, buffer);
+  for (AttributeRef each; (each = NextDistinctAttribute(each.get()));) {
+    if (each->GetHeader().type == AttributeType::Data && each->GetHeader().name.empty()) continue;
+    for (const FileRange& range : each->GetAllocatedRanges(0, each->GetSize())) {
+      for (std::uint64_t done = 0; done < range.length; done += portion) each->Read(range.offset + done, buffer);
     }
   }
 }
 
-AttributeRef BaseFileRecord::CreateAttribute(AttributeType type, Common::WStringView name, bool keepResident) {
+AttributeRef BaseFileRecord::AddAttribute(AttributeType type, Common::WStringView name, bool keepResident) {
   const std::uint64_t size = driver_.attributeDefinitions().Get(type).minimumSize.value();
   if (name.size() > std::numeric_limits<std::uint8_t>::max()) throw FileBadName();
   if (size > GetMaxAttributeSpace()) throw FileCorrupt();
-  StoredPtr created;
+  StoredPtr added;
   Change([&] {
-    created = ownerOf(addStored(type, name));
-    created->isIndexed = type == AttributeType::FileName;
-    Edit(*created).value.resize(size);
-    if (!keepResident && driver_.attributeDefinitions().MayBeNonResident(type)) MakeNonResident(*created);
+    added = ownerOf(editor().InsertRecord(type, name));
+    editor().ResizeRecord(*added, size);
+    if (!keepResident && driver_.attributeDefinitions().MayBeNonResident(type)) editor().MakeNonResidentHeader(*added);
   });
-  return Attribute::Create(*this, created);
+  return Attribute::Create(*this, added);
 }
 
-void BaseFileRecord::remove(const StoredAttribute& attribute) {
-  ShrinkAllocation(Edit(attribute), 0);
-  std::erase(outdated_, &attribute);
-  for (RecordImage& image : images_) {
-    image.isChanged |= std::erase_if(image.pieces, [&](const Piece& each) { return each.attribute == &attribute; }) > 0;
-  }
-  std::erase_if(attributes_, [&](const StoredPtr& each) { return each.get() == &attribute; });
+AttributeRef BaseFileRecord::RemoveAttribute(AttributeRef attribute, bool onlyIfLast) {
+  const StoredAttribute& stored = attribute->GetHeader();
+  const auto holdsIt = [&](const Attribute* holder) { return &holder->GetHeader() == &stored; };
+  if (onlyIfLast && std::ranges::count_if(holders_, holdsIt) > 1) return attribute;
+  Change([&] { editor().RemoveRecord(stored); });
+  return nullptr;
 }
 
-void BaseFileRecord::DeleteAttribute(AttributeRef attribute) {
-  Change([&] { remove(attribute->GetHeader()); });
+AttributeRef BaseFileRecord::CreateAttribute(AttributeType type, Common::WStringView name, bool keepResident) {
+  AttributeRef created;
+  Change([&] {
+    created = AddAttribute(type, name, keepResident);
+    if (type == AttributeType::FileName) created->SetIndexed();
+    countLinks();
+  });
+  return created;
+}
+
+AttributeRef BaseFileRecord::DeleteAttribute(AttributeRef attribute, bool onlyIfLast) {
+  Change([&] {
+    attribute = RemoveAttribute(std::move(attribute), onlyIfLast);
+    countLinks();
+  });
+  return attribute;
+}
+
+void BaseFileRecord::countLinks() {
+  const auto names = std::ranges::count(attributes_, AttributeType::FileName, &StoredAttribute::type);
+  base().isChanged |= linkCount() != names;
+  base().header.linkCount = static_cast<std::uint16_t>(names);
 }
 
 void BaseFileRecord::MarkIndex(AttributeType indexedType) {
@@ -191,6 +216,27 @@ void BaseFileRecord::MarkIndex(AttributeType indexedType) {
     base().header.flags = base().header.flags.value() | flag;
     base().isChanged = true;
   });
+}
+
+// ---- Pieces
+
+const Piece* BaseFileRecord::FindPiece(const StoredAttribute& attribute, std::uint64_t firstVcn) const {
+  for (const RecordImage& image : images_) {
+    for (const Piece& piece : image.pieces) {
+      if (piece.attribute == &attribute && piece.firstVcn == firstVcn) return &piece;
+    }
+  }
+  return nullptr;
+}
+
+const Piece* BaseFileRecord::OpenNextPiece(const Piece& piece) const {
+  return piece.endVcn > piece.firstVcn ? FindPiece(*piece.attribute, piece.endVcn) : nullptr;
+}
+
+const Piece* BaseFileRecord::NextAttribute(const Piece* previous) const {
+  if (const Piece* next = previous ? OpenNextPiece(*previous) : nullptr) return next;
+  const StoredPtr attribute = behind(previous ? previous->attribute : nullptr);
+  return attribute ? FindPiece(*attribute, 0) : nullptr;
 }
 
 // ---- Names
@@ -229,7 +275,8 @@ void BaseFileRecord::RemoveFileName(ByteSpan key) {
   const std::vector<Bytes> pair = FindFileNamePair(key);
   Change([&] {
     for (AttributeRef& each : FindAttributes(AttributeType::FileName)) {
-      if (std::ranges::count(pair, each->ReadAll(largestFileName))) DeleteAttribute(std::move(each));
+      if (!std::ranges::count(pair, each->ReadAll(largestFileName))) continue;
+      if (DeleteAttribute(std::move(each), true)) throw FileNameHeld();
     }
   });
 }
@@ -243,66 +290,60 @@ void BaseFileRecord::Delete() {
 // ---- Changes
 
 void BaseFileRecord::Change(const std::function<void()>& work) {
-  if (undo_) return work();
+  if (editor_) return work();
   driver_.PrepareBlockWrite();
-  undo_ = Undo{attributes_, images_};
+  RecordEditor change(*this);
+  editor_ = &change;
   try {
     work();
+    placeAttributes();
     WriteRecords();
   } catch (...) {
-    rollBack();
+    editor_ = nullptr;
+    change.rollBack();
     throw;
   }
-  RunList freed = std::move(undo_->freed);
-  undo_.reset();
-  freed.FreeClusters(driver_);
+  editor_ = nullptr;
+  change.commit();
   freeEmptyExtensions();
 }
 
-void BaseFileRecord::rollBack() {
-  Undo undo = std::move(*undo_);
-  undo_.reset();
-  outdated_.clear();
-  attributes_ = std::move(undo.attributes);
-  images_ = std::move(undo.images);
-  for (auto& [attribute, before] : undo.edited) *attribute = std::move(before);
-  undo.allocated.FreeClusters(driver_);
-  for (const std::uint64_t record : undo.newRecords) driver_.mft().ReleaseUnwritten(record);
-}
-
-StoredAttribute& BaseFileRecord::Edit(const StoredAttribute& attribute) {
-  const StoredPtr& owner = ownerOf(attribute);
-  auto& edited = undo_.value().edited;
-  if (std::ranges::none_of(edited, [&](const auto& each) { return each.first == owner; })) {
-    edited.emplace_back(owner, attribute);
+/// An extension that has been emptied stays as it is on the disk, where the old list may still name it.
+void BaseFileRecord::WriteRecords() {
+  for (auto image = std::next(images_.begin()); image != images_.end(); ++image) {
+    if (!image->pieces.empty()) driver_.mft().WriteRecord(*image);
   }
-  if (!std::ranges::count(outdated_, &attribute)) outdated_.push_back(&attribute);
-  return *owner;
+  driver_.mft().WriteRecord(base());
 }
 
-void BaseFileRecord::GrowAllocation(StoredAttribute& attribute, std::uint64_t clusters) {
-  RunList& runs = attribute.runs;
-  if (clusters <= runs.EndVcn()) return;
-  std::optional<std::uint64_t> near;
-  if (!runs.empty() && !runs.back().isHole()) near = runs.back().cluster + runs.back().length;
-  const RunList more = driver_.AllocateClusters(clusters - runs.EndVcn(), near);
-  undo_.value().allocated.AppendRange(more);
-  runs.AppendRange(more);
+// ---- Room
+
+std::size_t BaseFileRecord::GetMaxAttributeSpace() const {
+  constexpr std::size_t headerAndEndMark = 56;
+  const std::size_t size = GetRecordImage().size();
+  return size - roundUp(2 * (disk::FixupCount(size) - 1), alignment) - headerAndEndMark;
 }
 
-void BaseFileRecord::ShrinkAllocation(StoredAttribute& attribute, std::uint64_t clusters) {
-  for (const Run& run : attribute.runs.SplitAt(clusters)) {
-    if (!run.isHole()) undo_.value().freed.Append(run);
+bool BaseFileRecord::CanBeResident(const StoredAttribute& attribute, std::uint64_t size) const {
+  return size <= attribute.value.size() ||
+         (size < GetRecordImage().size() && residentLength(attribute, size) <= GetMaxAttributeSpace());
+}
+
+bool BaseFileRecord::CanGrowInPlace(const StoredAttribute& attribute, std::uint64_t size) const {
+  for (const RecordImage& image : images_) {
+    const auto piece = std::ranges::find(image.pieces, &attribute, &Piece::attribute);
+    if (piece == image.pieces.end()) continue;
+    return CanBeResident(attribute, size) &&
+           image.usedSize() - piece->bytes.size() + residentLength(attribute, size) <= image.size();
   }
+  return false;
 }
 
-void BaseFileRecord::MakeNonResident(const StoredAttribute& attribute) {
-  if (!driver_.attributeDefinitions().MayBeNonResident(attribute.type)) throw FileDiskFull();
-  StoredAttribute& edited = Edit(attribute);
-  const Bytes value = std::exchange(edited.value, {});
-  edited.isResident = false;
-  edited.flags = 0;
-  NonresAttribute(*this, ownerOf(attribute)).Assign(value);
+/// Moving out anything shorter than 5/16 of a record gains too little.
+bool BaseFileRecord::isWorthMoving(std::uint64_t length) const { return length >= GetRecordImage().size() * 5 / 16; }
+
+bool BaseFileRecord::CanMoveHeader(const StoredAttribute& attribute, std::uint64_t size) const {
+  return isWorthMoving(residentLength(attribute, size));
 }
 
 }  // namespace ntfs

@@ -1,13 +1,13 @@
 // A file as the MFT holds it: its attributes, and the records over which they are spread.
 //
 // Attributes are changed in memory, inside Change(). At its end their pieces are made anew, moved until every record
-// can hold its own (record_space.cpp), and written. If any of that fails, the file is as it was.
+// can hold its own (BaseFileRecordImpl), and written. If any of that fails, the file is as it was.
 #pragma once
 
 #include <functional>
-#include <list>
 
-#include "fsdrivers/ntfs/records/record_image.h"
+#include "fsdrivers/ntfs/records/attribute_list_map.h"
+#include "fsdrivers/ntfs/records/record_editor.h"
 
 namespace ntfs {
 
@@ -19,16 +19,20 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
   BaseFileRecord(NTFSDriver& driver, const disk::FileRecord& base);
   /// A new file. Its first change writes it.
   BaseFileRecord(NTFSDriver& driver, RecordImage base);
+  virtual ~BaseFileRecord() = default;
   /// Reads the other records. Apart from the constructor, since the MFT's own are found through what it has loaded.
   void LoadAttributeList();
 
   NTFSDriver& driver() const { return driver_; }
-  FileReference GetFileReference() const { return base().reference(); }
+  const RecordImage& GetRecordImage() const { return images_.front(); }
+  FileReference GetFileReference() const { return GetRecordImage().reference(); }
   std::uint64_t number() const { return GetFileReference().record; }
-  const disk::RecordHeader& GetRecordHeader() const { return base().header; }
-  bool isDirectory() const { return GetRecordHeader().flags.value() & disk::RecordHeader::Directory; }
+  std::uint16_t linkCount() const { return GetRecordImage().header.linkCount.value(); }
+  bool isDirectory() const { return GetRecordImage().header.flags.value() & disk::RecordHeader::Directory; }
   /// The longest attribute that an empty record can hold.
   std::size_t GetMaxAttributeSpace() const;
+
+  // ---- Attributes
 
   /// Null when there is none of exactly that name.
   AttributeRef FindAttribute(AttributeType type, Common::WStringView name = {});
@@ -36,21 +40,37 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
   AttributeRef GetAttribute(AttributeType type, Common::WStringView name = {});
   /// All of a type, the unnamed one first.
   std::vector<AttributeRef> FindAttributes(AttributeType type);
+  /// Walks them by type: null leads to the first, and follows the last.
+  AttributeRef NextDistinctAttribute(const Attribute* previous);
   /// Reads all but the file's contents, to see whether they can be read.
   void ReadAllAttributes();
 
   /// Zeros, as long as its type demands. Clusters take the value at once unless it is to be kept resident.
+  AttributeRef AddAttribute(AttributeType type, Common::WStringView name = {}, bool keepResident = true);
+  /// Answers the attribute if it stays because somebody else holds it too. Else they can no longer change it.
+  AttributeRef RemoveAttribute(AttributeRef attribute, bool onlyIfLast = false);
+  // The same two, which also count a $FILE_NAME as a link
   AttributeRef CreateAttribute(AttributeType type, Common::WStringView name = {}, bool keepResident = true);
-  void DeleteAttribute(AttributeRef attribute);
+  AttributeRef DeleteAttribute(AttributeRef attribute, bool onlyIfLast = false);
   /// Notes in the header that the file has an index over attributes of this type.
   void MarkIndex(AttributeType indexedType);
+
+  // ---- Their pieces, until the next change. Null where there is none.
+
+  const Piece* FindPiece(const StoredAttribute& attribute, std::uint64_t firstVcn) const;
+  /// The one whose runs go on where these end.
+  const Piece* OpenNextPiece(const Piece& piece) const;
+  /// Walks all pieces of all attributes: null leads to the first.
+  const Piece* NextAttribute(const Piece* previous) const;
+
+  // ---- Names
 
   /// The $FILE_NAME values.
   std::vector<Bytes> GetFileNames();
   void AddFileName(ByteSpan value);
   /// The value of the name that the key means, and that of its DOS or Win32 partner if it has one.
   std::vector<Bytes> FindFileNamePair(ByteSpan key);
-  /// Removes both.
+  /// Removes both. Throws FileNameHeld while somebody holds one of them.
   void RemoveFileName(ByteSpan key);
   /// Frees the clusters and records of a file that nobody else holds.
   void Delete();
@@ -62,12 +82,12 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
 
   /// All of the work or none of it. Inside another Change() it is part of that one, and no failure may be caught.
   void Change(const std::function<void()>& work);
-  // Only inside Change()
-  StoredAttribute& Edit(const StoredAttribute& attribute);
-  /// To so many clusters, or as many as the volume has.
-  void GrowAllocation(StoredAttribute& attribute, std::uint64_t clusters);
-  void ShrinkAllocation(StoredAttribute& attribute, std::uint64_t clusters);
-  void MakeNonResident(const StoredAttribute& attribute);
+  /// Only inside Change().
+  RecordEditor& editor() { return *editor_; }
+
+  // An Attribute says when it comes and goes.
+  void OpenAttribute(const Attribute& holder) { holders_.push_back(&holder); }
+  void ReleaseAttribute(const Attribute& holder) { std::erase(holders_, &holder); }
 
   // Of an attribute with a resident value of that size
   bool CanBeResident(const StoredAttribute& attribute, std::uint64_t size) const;
@@ -75,55 +95,34 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
   /// Whether it is long enough to be worth moving when its record is full.
   bool CanMoveHeader(const StoredAttribute& attribute, std::uint64_t size) const;
 
- private:
-  using StoredPtr = std::shared_ptr<StoredAttribute>;
-
-  /// What it takes to go back to the start of a change.
-  struct Undo {
-    std::vector<StoredPtr> attributes;
-    std::list<RecordImage> images;
-    std::vector<std::pair<StoredPtr, StoredAttribute>> edited;
-    RunList allocated, freed;
-    std::vector<std::uint64_t> newRecords;
-  };
+ protected:
+  /// Lets the records follow the editor's work, and writes what must be on the disk ahead of them.
+  virtual void placeAttributes() = 0;
+  /// Takes its pieces out of the records.
+  virtual void RemoveAttributeRecord(const StoredAttribute& attribute) = 0;
+  virtual void freeEmptyExtensions() = 0;
 
   RecordImage& base() { return images_.front(); }
-  const RecordImage& base() const { return images_.front(); }
-  const StoredPtr& ownerOf(const StoredAttribute& attribute) const;
-  StoredPtr find(AttributeType type, Common::WStringView name = {}) const;
-  StoredAttribute& addStored(AttributeType type, Common::WStringView name);
-  void adopt(Piece& piece, const disk::Attribute& source);
-  void loadListed(const std::vector<disk::ListedAttribute>& list);
-  void remove(const StoredAttribute& attribute);
-  void rollBack();
-
-  // record_space.cpp
-  void WriteRecords();
-  bool replacesAttributeList() const;
-  bool isNew(const RecordImage& image) const;
-  void moveChangedExtensions();
-  void moveAttributeList();
-  void writeExtensionsAhead();
-  void freeEmptyExtensions();
-  void updatePieces(const StoredAttribute& attribute);
-  void InsertAttribute(RecordImage& image, Piece piece);
-  bool resizeAttributeList();
-  void WriteAttributeList();
-  void MakeRoom(RecordImage& image);
-  bool CanMoveAttribute(const Piece& piece) const;
-  void MoveAttributeOut(RecordImage& image, std::size_t place);
-  void SplitRecord(RecordImage& image);
-  void splitRuns(RecordImage& image, Piece& piece, std::uint64_t vcn, RecordImage& extension);
-  void splitLongRuns(RecordImage& image, Piece& piece);
-  RecordImage& AllocateExtensionRecord();
-  bool isMftData(const Piece& piece) const;
+  bool isWorthMoving(std::uint64_t length) const;
 
   NTFSDriver& driver_;
-  std::vector<StoredPtr> attributes_;  // by type
-  std::list<RecordImage> images_;      // the base record first
+  std::list<RecordImage> images_;  // the base record first
 
-  std::optional<Undo> undo_;
-  std::vector<const StoredAttribute*> outdated_;  // their pieces have yet to follow
+ private:
+  friend class RecordEditor;
+
+  const StoredPtr& ownerOf(const StoredAttribute& attribute) const;
+  StoredPtr find(AttributeType type, Common::WStringView name = {}) const;
+  StoredPtr behind(const StoredAttribute* previous) const;
+  StoredAttribute& addStored(AttributeType type, Common::WStringView name);
+  void adopt(Piece& piece, const disk::Attribute& source);
+  void loadListed(const AttributeListMap& list);
+  void countLinks();
+  void WriteRecords();
+
+  std::vector<StoredPtr> attributes_;  // by type
+  std::vector<const Attribute*> holders_;
+  RecordEditor* editor_ = nullptr;
 };
 
 using FileRecordRef = std::shared_ptr<BaseFileRecord>;

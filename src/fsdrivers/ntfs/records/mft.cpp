@@ -1,6 +1,7 @@
 #include "fsdrivers/ntfs/records/mft.h"
 
 #include "fsdrivers/ntfs/ntfs_driver.h"
+#include "fsdrivers/ntfs/records/mft_base_file_record_impl.h"
 
 namespace ntfs {
 
@@ -14,6 +15,10 @@ constexpr std::uint64_t leastMirrored = 4;
 constexpr std::uint64_t leastGrowth = 16, mostGrowth = 1024;
 
 bool isRecord(const disk::RecordHeader& header) { return std::string_view(header.magic.data(), 4) == "FILE"; }
+
+bool isSound(std::uint64_t number, const Bytes& record) {
+  return NewHandlerGuard::run([&] { disk::FileRecord(number, record); }).ok();
+}
 
 }  // namespace
 
@@ -29,9 +34,8 @@ bool Mft::FileRecordAllocator::IsExcluded(std::uint64_t bit) const {
 std::uint32_t Mft::recordSize() const { return driver_.geometry().recordSize; }
 
 void Mft::Load(std::uint64_t firstCluster) {
-  Bytes bytes(recordSize());
-  driver_.ReadMetadata(firstCluster * driver_.geometry().clusterSize(), bytes);
-  record_ = std::make_shared<BaseFileRecord>(driver_, disk::FileRecord(disk::MftFile, std::move(bytes)));
+  start_ = firstCluster * driver_.geometry().clusterSize();
+  record_ = std::make_shared<MftBaseFileRecordImpl>(driver_, GetRawRecord(disk::MftFile));
   data_ = record_->GetAttribute(AttributeType::Data);
   const StoredAttribute& data = data_->GetHeader();
   if (data.flags || data.runs.empty() || data.runs.begin()->cluster != firstCluster) throw FileCorrupt();
@@ -40,11 +44,23 @@ void Mft::Load(std::uint64_t firstCluster) {
   allocator_.emplace(record_->FindAttribute(AttributeType::Bitmap), recordCount());
 }
 
-disk::FileRecord Mft::ReadRecord(std::uint64_t number) {
+// ---- Reading and writing
+
+Bytes Mft::ReadRecordDirect() {
+  Bytes bytes(recordSize());
+  driver_.ReadMetadata(start_, bytes);
+  return bytes;
+}
+
+Bytes Mft::ReadRecord(std::uint64_t number) {
   if (number >= recordCount()) throw FileCorrupt();
   Bytes bytes(recordSize());
   data_->ReadExactly(number * recordSize(), bytes);
-  return {number, std::move(bytes)};
+  return bytes;
+}
+
+disk::FileRecord Mft::GetRawRecord(std::uint64_t number) {
+  return {number, number == disk::MftFile ? ReadRecordDirect() : ReadRecord(number)};
 }
 
 disk::RecordHeader Mft::ReadHeader(std::uint64_t number) {
@@ -53,34 +69,61 @@ disk::RecordHeader Mft::ReadHeader(std::uint64_t number) {
   return header;
 }
 
+void Mft::WriteRecordDirect(ByteSpan bytes) { driver_.WriteMetadata(start_, bytes, 0, WritePhase::records); }
+
+void Mft::WriteRecordData(std::uint64_t number, ByteSpan bytes) { data_->WriteExactly(number * recordSize(), bytes); }
+
 void Mft::WriteRecord(RecordImage& image) {
-  if (!image.isChanged) return;
+  if (image.isChanged) FlushRawRecord(image);
+}
+
+void Mft::FlushRawRecord(RecordImage& image) {
   const std::uint64_t number = image.reference().record;
   const Bytes bytes = image.Pack();
-  data_->WriteExactly(number * recordSize(), bytes);
-  if (number < std::max<std::uint64_t>(leastMirrored, data_->GetClusterSize() / recordSize())) {
-    WriteMirrorRecord(number, bytes);
-  }
+  number == disk::MftFile ? WriteRecordDirect(bytes) : WriteRecordData(number, bytes);
+  WriteMirrorRecord(number, bytes);
+}
+
+// ---- The mirror
+
+/// Null when it has no copy of that record.
+AttributeRef Mft::findMirrorOf(std::uint64_t number) {
+  if (number >= std::max<std::uint64_t>(leastMirrored, data_->GetClusterSize() / recordSize())) return nullptr;
+  AttributeRef mirror = driver_.records().Get(disk::MirrorFile)->FindAttribute(AttributeType::Data);
+  return mirror && (number + 1) * recordSize() <= mirror->GetHeader().initialisedSize ? std::move(mirror) : nullptr;
 }
 
 void Mft::WriteMirrorRecord(std::uint64_t number, ByteSpan bytes) {
-  const AttributeRef mirror = driver_.records().Get(disk::MirrorFile)->FindAttribute(AttributeType::Data);
-  if (!mirror || (number + 1) * recordSize() > mirror->GetHeader().initialisedSize) return;
+  const AttributeRef mirror = findMirrorOf(number);
+  if (!mirror) return;
   mirror->SetPhase(driver_.mirrorPhase());
   mirror->WriteExactly(number * recordSize(), bytes);
 }
+
+void Mft::repairMirror() {
+  Bytes copy(recordSize());
+  for (std::uint64_t number = 0; const AttributeRef mirror = findMirrorOf(number); ++number) {
+    const Bytes original = ReadRecord(number);
+    mirror->ReadExactly(number * recordSize(), copy);
+    // Of a damaged record the copy may be all that is left.
+    if (copy != original && isSound(number, original)) WriteMirrorRecord(number, original);
+  }
+}
+
+// ---- Handing out and freeing
 
 /// Nothing for a record that is in use, whatever the bitmap has said of it.
 std::optional<RecordImage> Mft::AllocateRecordAt(std::uint64_t number) {
   const disk::RecordHeader old = ReadHeader(number);
   allocator_->MarkUsed(number);
   if (isRecord(old) && old.flags.value() & disk::RecordHeader::InUse) return std::nullopt;
-  return RecordImage(FileReference(number, isRecord(old) ? old.sequence.value() : 0), recordSize());
+  const FileReference reference(number, isRecord(old) ? old.sequence.value() : 0);
+  return RecordImage::initialiseFileRecord(reference, recordSize());
 }
 
 std::uint64_t Mft::FindFreeRecord() {
   for (;;) {
-    const std::vector<BitRun> found = allocator_->Allocate(1, false);
+    const std::vector<BitRun> found = allocator_->Allocate(1, {.write = false});
     if (!found.empty()) return found.front().first;
     Grow();
   }
@@ -97,7 +140,7 @@ RecordImage Mft::AllocateOwnExtension(bool isFirst) {
   if (isFirst) {
     const FileReference reference(disk::FirstMftExtension, ReadHeader(disk::FirstMftExtension).sequence.value());
     allocator_->MarkUsed(reference.record);
-    return {reference, recordSize()};
+    return RecordImage::initialiseFileRecord(reference, recordSize());
   }
   std::optional<RecordImage> image;
   if (const auto reserved = std::exchange(allocator_->reserved, std::nullopt)) image = AllocateRecordAt(*reserved);
@@ -108,15 +151,14 @@ RecordImage Mft::AllocateOwnExtension(bool isFirst) {
   return std::move(*image);
 }
 
-void Mft::ReleaseUnwritten(std::uint64_t number) { allocator_->Free(number, 1); }
+void Mft::ReleaseRawRecord(std::uint64_t number) { allocator_->Free(number, 1); }
 
 void Mft::FreeRecord(RecordImage& image) {
   const FileReference reference = image.reference();
   if (reference.record < disk::firstUserFile) return;
   image.header.sequence = static_cast<std::uint16_t>(reference.sequence + 1);
   image.header.flags = image.header.flags.value() & ~disk::RecordHeader::InUse;
-  image.isChanged = true;
-  WriteRecord(image);
+  FlushRawRecord(image);
   allocator_->Free(reference.record, 1);
 }
 
@@ -131,7 +173,7 @@ void Mft::Grow() {
     }
     const std::uint64_t end = std::min(wanted, data_->GetSize() / recordSize());
     if (end <= first) throw FileDiskFull();
-    RecordImage empty(FileReference(), recordSize());
+    RecordImage empty = RecordImage::initialiseFileRecord(FileReference(), recordSize());
     empty.header.flags = 0;
     const Bytes one = empty.Pack();
     Bytes all;
@@ -141,12 +183,13 @@ void Mft::Grow() {
   allocator_->SetLimit(recordCount());
 }
 
+// ---- The files that somebody holds
+
 FileRecordRef FileRecordCache::enter(std::unique_ptr<BaseFileRecord> record) {
   const std::uint64_t number = record->number();
   if (records_.contains(number)) throw FileCorrupt();
-  const FileRecordRef shared(record.release(), [this, number](BaseFileRecord* released) {
-    records_.erase(number);
-    std::default_delete<BaseFileRecord>()(released);
+  const FileRecordRef shared(record.release(), [this](BaseFileRecord* released) {
+    driver_.ReleaseFileRecord(std::unique_ptr<BaseFileRecord>(released));
   });
   records_[number] = shared;
   return shared;
@@ -155,14 +198,14 @@ FileRecordRef FileRecordCache::enter(std::unique_ptr<BaseFileRecord> record) {
 FileRecordRef FileRecordCache::Get(std::uint64_t number) {
   if (number == disk::MftFile) return driver_.mft().ownRecord();
   if (const auto found = records_.find(number); found != records_.end()) return found->second.lock();
-  const FileRecordRef record = enter(std::make_unique<BaseFileRecord>(driver_, driver_.mft().ReadRecord(number)));
+  const FileRecordRef record = enter(std::make_unique<BaseFileRecordImpl>(driver_, driver_.mft().GetRawRecord(number)));
   record->LoadAttributeList();
   return record;
 }
 
 FileRecordRef FileRecordCache::Create() {
   driver_.PrepareBlockWrite();
-  return enter(std::make_unique<BaseFileRecord>(driver_, driver_.mft().AllocateRecord()));
+  return enter(std::make_unique<BaseFileRecordImpl>(driver_, driver_.mft().AllocateRecord()));
 }
 
 }  // namespace ntfs

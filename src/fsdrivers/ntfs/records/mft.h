@@ -16,17 +16,30 @@ class Mft {
   const FileRecordRef& ownRecord() const { return record_; }
 
   /// Checked, and in use.
-  disk::FileRecord ReadRecord(std::uint64_t number);
-  /// If it has changed. The first ones go to the mirror too.
+  disk::FileRecord GetRawRecord(std::uint64_t number);
+  /// If it has changed.
   void WriteRecord(RecordImage& image);
+  /// In any case. The first ones go to the mirror too.
+  void FlushRawRecord(RecordImage& image);
+  /// A power cut between the two writes of a record leaves the mirror different, and ntfs-3g then refuses the volume.
+  void repairMirror();
 
   /// Takes a record's bit. The record itself is still to be written.
   RecordImage AllocateRecord();
   /// The same without growing, for the table's own attributes while it grows.
   RecordImage AllocateOwnExtension(bool isFirst);
-  void ReleaseUnwritten(std::uint64_t number);
+  /// Takes back a record that either of them has handed out for a change that failed.
+  void ReleaseRawRecord(std::uint64_t number);
   /// The system's own records stay as they are.
   void FreeRecord(RecordImage& image);
+
+  // The bytes of a record as they lie on the disk
+  Bytes ReadRecord(std::uint64_t number);
+  void WriteRecordData(std::uint64_t number, ByteSpan bytes);
+  void WriteMirrorRecord(std::uint64_t number, ByteSpan bytes);
+  // The same for the table's own, where the boot sector says that it is
+  Bytes ReadRecordDirect();
+  void WriteRecordDirect(ByteSpan bytes);
 
  private:
   class FileRecordAllocator final : public Bitmap {
@@ -46,9 +59,10 @@ class Mft {
   std::optional<RecordImage> AllocateRecordAt(std::uint64_t number);
   std::uint64_t FindFreeRecord();
   void Grow();
-  void WriteMirrorRecord(std::uint64_t number, ByteSpan bytes);
+  AttributeRef findMirrorOf(std::uint64_t number);
 
   NTFSDriver& driver_;
+  std::uint64_t start_ = 0;  // in bytes
   FileRecordRef record_;
   AttributeRef data_;
   std::optional<FileRecordAllocator> allocator_;
@@ -62,6 +76,8 @@ class FileRecordCache {
   FileRecordRef Get(std::uint64_t number);
   /// A file without attributes.
   FileRecordRef Create();
+  /// When its last FileRecordRef goes.
+  void Release(std::unique_ptr<BaseFileRecord> record) { records_.erase(record->number()); }
 
  private:
   FileRecordRef enter(std::unique_ptr<BaseFileRecord> record);

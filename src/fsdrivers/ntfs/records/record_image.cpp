@@ -87,16 +87,19 @@ RecordImage::RecordImage(const disk::FileRecord& record)
   }
 }
 
-RecordImage::RecordImage(FileReference reference, std::uint32_t size)
-    : header{}, isChanged(true), number_(reference.record), front_(disk::PlaceBehindFixups(sizeof header, size)) {
-  header.magic = {'F', 'I', 'L', 'E'};
-  header.fixupPlace = sizeof header;
-  header.fixupCount = static_cast<std::uint16_t>(disk::FixupCount(size));
-  header.sequence = static_cast<std::uint16_t>(std::max<std::uint64_t>(reference.sequence, 1));
-  header.firstAttribute = static_cast<std::uint16_t>(front_.size());
-  header.flags = disk::RecordHeader::InUse;
-  header.allocatedSize = size;
-  store(front_, sizeof header, u16(1));
+RecordImage RecordImage::initialiseFileRecord(FileReference reference, std::uint32_t size) {
+  RecordImage image(reference.record);
+  disk::RecordHeader& fresh = image.header;
+  image.front_ = Bytes(disk::PlaceBehindFixups(sizeof fresh, size));
+  fresh.magic = {'F', 'I', 'L', 'E'};
+  fresh.fixupPlace = sizeof fresh;
+  fresh.fixupCount = static_cast<std::uint16_t>(disk::FixupCount(size));
+  fresh.sequence = static_cast<std::uint16_t>(std::max<std::uint64_t>(reference.sequence, 1));
+  fresh.firstAttribute = static_cast<std::uint16_t>(image.front_.size());
+  fresh.flags = disk::RecordHeader::InUse;
+  fresh.allocatedSize = size;
+  store(image.front_, sizeof fresh, u16(1));
+  return image;
 }
 
 std::size_t RecordImage::usedSize() const {

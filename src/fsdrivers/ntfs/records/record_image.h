@@ -24,7 +24,7 @@ class RecordImage {
   /// Its pieces belong to no attribute yet.
   explicit RecordImage(const disk::FileRecord& record);
   /// An empty record that is in use.
-  RecordImage(FileReference reference, std::uint32_t size);
+  static RecordImage initialiseFileRecord(FileReference reference, std::uint32_t size);
 
   FileReference reference() const { return {number_, header.sequence.value()}; }
   std::size_t size() const { return header.allocatedSize.value(); }
@@ -42,6 +42,8 @@ class RecordImage {
   bool isChanged = false;
 
  private:
+  explicit RecordImage(std::uint64_t number) : header{}, isChanged(true), number_(number) {}
+
   std::uint64_t number_;
   Bytes front_;  // up to the first attribute
 };

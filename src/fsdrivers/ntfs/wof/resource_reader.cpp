@@ -68,6 +68,25 @@ void ResourceReader::ReadChunk(std::uint64_t index, std::span<std::byte> chunk) 
   if (!decompressor_->Decompress(packed, chunk)) throw FileCorrupt();
 }
 
+std::size_t ResourceReader::ReadChunkPart(std::uint64_t position, std::span<std::byte> buffer) {
+  const std::uint64_t chunkSize = decompressor_->chunkSize, index = position / chunkSize,
+                      inChunk = position % chunkSize;
+  const std::uint64_t length = std::min(chunkSize, place_.size - index * chunkSize);
+  const std::span<std::byte> part = buffer.first(std::min<std::uint64_t>(buffer.size(), length - inChunk));
+  if (part.size() == length) {
+    ReadChunk(index, part);
+    return part.size();
+  }
+  if (lastIndex_ != index) {
+    lastIndex_.reset();
+    lastChunk_.resize(length);
+    ReadChunk(index, lastChunk_);
+    lastIndex_ = index;
+  }
+  std::memcpy(part.data(), &lastChunk_[inChunk], part.size());
+  return part.size();
+}
+
 void ResourceReader::ReadAt(std::span<std::byte> buffer, std::size_t& done) {
   if (position_ >= place_.size) return;
   buffer = buffer.first(std::min<std::uint64_t>(buffer.size(), place_.size - position_));
@@ -76,25 +95,7 @@ void ResourceReader::ReadAt(std::span<std::byte> buffer, std::size_t& done) {
     done = buffer.size();
     return;
   }
-  const std::uint64_t chunkSize = decompressor_->chunkSize;
-  while (done < buffer.size()) {
-    const std::uint64_t index = (position_ + done) / chunkSize, inChunk = (position_ + done) % chunkSize;
-    const std::uint64_t length = std::min(chunkSize, place_.size - index * chunkSize);
-    const std::span<std::byte> part =
-        buffer.subspan(done, std::min<std::uint64_t>(buffer.size() - done, length - inChunk));
-    if (part.size() == length) {
-      ReadChunk(index, part);
-    } else {
-      if (lastIndex_ != index) {
-        lastIndex_.reset();
-        lastChunk_.resize(length);
-        ReadChunk(index, lastChunk_);
-        lastIndex_ = index;
-      }
-      std::memcpy(part.data(), &lastChunk_[inChunk], part.size());
-    }
-    done += part.size();
-  }
+  while (done < buffer.size()) done += ReadChunkPart(position_ + done, buffer.subspan(done));
 }
 
 void ResourceReader::read(void* buffer, std::size_t size, std::size_t& done) {

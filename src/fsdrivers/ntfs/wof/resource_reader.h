@@ -36,6 +36,8 @@ class ResourceReader final : public ri_file {
   void readStored(std::uint64_t position, std::span<std::byte> buffer);
   std::uint64_t startOfChunk(std::uint64_t index) const;
   void ReadChunk(std::uint64_t index, std::span<std::byte> chunk);
+  /// Answers how much of the buffer the chunk at that position has filled.
+  std::size_t ReadChunkPart(std::uint64_t position, std::span<std::byte> buffer);
   void ReadAt(std::span<std::byte> buffer, std::size_t& done);
 
   const Place place_;

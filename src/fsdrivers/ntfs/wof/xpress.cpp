@@ -43,23 +43,24 @@ class BitReader {
   unsigned available_ = 32;
 };
 
-/// A canonical code: shorter codes come first, and those of one length in the order of their symbols.
+/// Of each symbol; 0 for one that isn't used.
+using CodeLengths = std::array<std::uint8_t, symbolCount>;
+
+CodeLengths ReadCodeLengths(ByteSpan input) {
+  const ByteSpan table = partOf(input, 0, tableSize);
+  CodeLengths lengths;
+  for (unsigned symbol = 0; symbol < symbolCount; ++symbol) {
+    lengths[symbol] = std::to_integer<std::uint8_t>(table[symbol / 2] >> symbol % 2 * 4) & 15;
+  }
+  return lengths;
+}
+
+/// A canonical code: shorter codes come first, and those of one length in the order of their symbols. So its tree
+/// needs no nodes, only the leaves of each level.
 class HuffmanCode {
  public:
-  explicit HuffmanCode(ByteSpan table) {
-    const auto lengthOf = [&](unsigned symbol) {
-      return std::to_integer<unsigned>(table[symbol / 2]) >> symbol % 2 * 4 & 15;
-    };
-    std::array<unsigned, longestCode + 1> counts{}, next{};
-    for (unsigned symbol = 0; symbol < symbolCount; ++symbol) ++counts[lengthOf(symbol)];
-    for (unsigned length = 1, used = 0; length <= longestCode; used += counts[length++]) {
-      next[length] = firstIndex_[length] = used;
-      end_[length] = end_[length - 1] + (counts[length] << (longestCode - length));
-    }
-    if (end_[longestCode] != 1u << longestCode) throw FileCorrupt();  // codes are missing, or too many
-    for (unsigned symbol = 0; symbol < symbolCount; ++symbol) {
-      if (lengthOf(symbol)) symbols_[next[lengthOf(symbol)]++] = static_cast<std::uint16_t>(symbol);
-    }
+  explicit HuffmanCode(const CodeLengths& lengths) {
+    BuildHuffmanTree(lengths);
     for (unsigned start = 0, length = 1; start < leastLength_.size(); ++start) {
       while (start << (longestCode - startBits) >= end_[length]) ++length;
       leastLength_[start] = static_cast<std::uint8_t>(length);
@@ -77,9 +78,24 @@ class HuffmanCode {
  private:
   static constexpr unsigned startBits = 9;
 
+  void BuildHuffmanTree(const CodeLengths& lengths) {
+    std::array<unsigned, longestCode + 1> counts{};
+    for (const std::uint8_t length : lengths) ++counts[length];
+    for (unsigned length = 1, used = 0; length <= longestCode; used += counts[length++]) {
+      nextIndex_[length] = firstIndex_[length] = used;
+      end_[length] = end_[length - 1] + (counts[length] << (longestCode - length));
+    }
+    if (end_[longestCode] != 1u << longestCode) throw FileCorrupt();  // codes are missing, or too many
+    for (std::uint16_t symbol = 0; symbol < symbolCount; ++symbol) {
+      if (lengths[symbol]) InsertHuffmanCode(lengths[symbol], symbol);
+    }
+  }
+
+  void InsertHuffmanCode(unsigned length, std::uint16_t symbol) { symbols_[nextIndex_[length]++] = symbol; }
+
   std::array<std::uint16_t, symbolCount> symbols_{};
-  // For each length: where its symbols begin, and where its codes end when all are filled up to 15 bits.
-  std::array<unsigned, longestCode + 1> firstIndex_{}, end_{};
+  // For each length: where its symbols begin and end, and where its codes end when all are filled up to 15 bits.
+  std::array<unsigned, longestCode + 1> firstIndex_{}, nextIndex_{}, end_{};
   std::array<std::uint8_t, 1 << startBits> leastLength_;  // of the codes that begin with these bits
 };
 
@@ -107,7 +123,7 @@ class Decompressor final : public WofDecompressor {
 }  // namespace
 
 void XpressHuffmanDecompress(ByteSpan input, std::span<std::byte> output) {
-  const HuffmanCode code(partOf(input, 0, tableSize));
+  const HuffmanCode code(ReadCodeLengths(input));
   BitReader bits(input.subspan(tableSize));
   for (std::size_t out = 0; out < output.size();) {
     const unsigned symbol = code.decode(bits);

@@ -1,0 +1,131 @@
+// What the records, bitmaps and indexes of the NTFS driver offer beyond the needs of its files and directories.
+#include <gmock/gmock.h>
+
+#include "fsdrivers/ntfs/attributes/nonres_attribute.h"
+#include "fsdrivers/ntfs/log_file.h"
+#include "fsdrivers/ntfs/ntfs_directory.h"
+#include "fsdrivers/ntfs/ntfs_driver.h"
+#include "fsdrivers/ntfs_judges.h"
+
+namespace {
+
+using namespace ntfs;
+using namespace Common::ErrorCode;
+using testing::ElementsAre;
+using testing::FieldsAre;
+
+template <class Work>
+std::uint32_t codeOf(Work work) {
+  return NewHandlerGuard::run(work).code();
+}
+
+class NtfsRecords : public testing::Test {
+ protected:
+  NTFSDriver& driver() { return static_cast<NTFSDriver&>(*driver_); }
+  NTFSDirectory& root() { return static_cast<NTFSDirectory&>(*driver_->GetDirectoryObject(0)); }
+  NTFSFileObject newFile(const char16_t* name) { return {root(), name, false}; }
+
+  void TearDown() override {
+    driver_->Flush();
+    EXPECT_EQ(ntfsJudges.complaints(volume), "");
+  }
+
+  Volume volume{mkntfs + "-c 512", 8 << 20, 512};
+
+ private:
+  Common::Error why_;
+  const DriverPtr driver_ = NTFSDriver::Probe({volume, 0, volume.sectors()}, why_);
+};
+
+TEST_F(NtfsRecords, ThePiecesOfAFileAreThoseOfItsList) {
+  const NTFSFileObject file = newFile(u"file");
+  BaseFileRecord& record = file.record();
+  const AttributeRef first = record.CreateAttribute(AttributeType::Data, u"a", false);
+  const AttributeRef second = record.CreateAttribute(AttributeType::Data, u"A", false);
+  for (unsigned clusters = 1; clusters <= 400; ++clusters) {
+    first->SetSizeExactly(clusters * 512);
+    second->SetSizeExactly(clusters * 512);
+  }
+  auto list = AttributeListMap::Parse(record.GetAttribute(AttributeType::AttributeList)->ReadAll(4096));
+  const AttributeListMap::Entry listed = *list.Find(AttributeType::Data, u"a", 0);
+  EXPECT_LT(list.Find(AttributeType::Data, u"A", 0), list.FindById(AttributeType::Data, listed.record, listed.id));
+  for (const Piece* piece = nullptr; (piece = record.NextAttribute(piece));) {
+    const StoredAttribute& attribute = *piece->attribute;
+    EXPECT_EQ(list.Erase(list.Find(attribute.type, attribute.name, piece->firstVcn)),
+              attribute.type != AttributeType::AttributeList);
+  }
+  EXPECT_EQ(list.GetSerializedSize(), 0u);
+
+  std::vector<std::uint64_t> ends;
+  const auto& spread = dynamic_cast<NonresAttribute&>(*first);
+  for (const Piece* piece = nullptr; (piece = spread.NextExtent(piece));) ends.push_back(piece->endVcn);
+  EXPECT_THAT(ends, ElementsAre(testing::Lt(400u), 400u));
+}
+
+TEST_F(NtfsRecords, AnAttributeStaysWhereItIsToldTo) {
+  const NTFSFileObject file = newFile(u"file");
+  BaseFileRecord& record = file.record();
+  AttributeRef stream = record.CreateAttribute(AttributeType::Data, u"stream");
+  EXPECT_EQ(stream->SetSize(500, false), 500u);
+  for (const std::uint64_t size : {800u, 5000u}) EXPECT_EQ(codeOf([&] { stream->SetSize(size, false); }), fileNoSpace);
+  EXPECT_EQ(stream->GetSize(), 500u);
+
+  EXPECT_TRUE(record.RemoveAttribute(record.GetAttribute(AttributeType::Data, u"stream"), true));
+  EXPECT_FALSE(record.RemoveAttribute(std::move(stream), true));
+  EXPECT_FALSE(record.FindAttribute(AttributeType::Data, u"stream"));
+  const AttributeRef name = record.GetAttribute(AttributeType::FileName);
+  EXPECT_EQ(codeOf([&] { record.RemoveFileName(record.GetFileNames().front()); }), fileNameHeld);
+}
+
+TEST_F(NtfsRecords, ABitmapGrowsOnlyWhenAskedAndTellsItsFreeRuns) {
+  struct Watched : Bitmap {
+    using Bitmap::Bitmap;
+    void OnFreeRun(std::uint64_t first, std::uint64_t count) override { runs.push_back({first, count}); }
+    std::vector<BitRun> runs;
+  };
+  const NTFSFileObject file = newFile(u"file");
+  Watched bitmap(file.record().GetAttribute(AttributeType::Data), 100);
+  EXPECT_THAT(bitmap.Allocate(3), ElementsAre());
+  EXPECT_THAT(bitmap.Allocate(90, {.grow = true}), ElementsAre(FieldsAre(0, 90)));
+  bitmap.FreeRuns({{2, 1}, {60, 10}});
+  EXPECT_EQ(bitmap.GetFreeCount(), 21u);
+  EXPECT_THAT(bitmap.runs, ElementsAre(FieldsAre(2, 1), FieldsAre(60, 10), FieldsAre(90, 10)));
+  EXPECT_THAT(bitmap.Allocate(50, {.grow = true}), ElementsAre(FieldsAre(2, 1), FieldsAre(60, 10), FieldsAre(90, 10)));
+}
+
+TEST_F(NtfsRecords, AnEntryLeavesItsIndexAndComesBack) {
+  newFile(u"a"), newFile(u"b");
+  const IndexEntry entry = root().LookupName(u"a");
+  root().RemoveEntry(makeFileName({}, u"A"));
+  EXPECT_EQ(codeOf([&] { root().LookupName(u"a"); }), fileNotFound);
+  IndexIterator place(root().index());
+  place.Insert(entry);
+  ASSERT_TRUE(place.MoveNext());
+  EXPECT_EQ(Common::toUtf8(nameOf(place.entry().key())), "b");
+}
+
+TEST_F(NtfsRecords, TheLogKeepsItsFirstFailure) {
+  LogFile log(driver());
+  std::uint32_t word = 0;
+  log.seekFromEnd(-4);
+  log.readAll(&word, sizeof word);
+  EXPECT_EQ(word, 0xFFFFFFFF);
+  const std::uint64_t beyond = log.seekRelative(1);
+  log.readAll(&word, sizeof word);
+  EXPECT_EQ(log.seek(0), beyond);
+  EXPECT_EQ(log.error().code(), fileEnd);
+}
+
+TEST(NtfsRunList, NumbersTakeAsManyBytesAsTheyNeed) {
+  const RunList start = RunList().WithRun({1000, 1});
+  const struct {
+    disk::Run run;
+    std::size_t size;
+  } cases[] = {{{1001, 5}, 0}, {{872, 0x7F}, 3}, {{871, 0x7F}, 4}, {{872, 0x80}, 4}, {{disk::Run::hole, 1}, 2}};
+  for (const auto& each : cases) {
+    const RunList runs = start.WithRun(each.run);
+    EXPECT_EQ(runs.EncodedSize(0, runs.EndVcn()), 5 + each.size) << each.run.cluster;
+  }
+}
+
+}  // namespace
