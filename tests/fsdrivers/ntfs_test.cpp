@@ -7,6 +7,9 @@
 #include "fsdrivers/ntfs_judges.h"
 #include "fsdrivers/test_disk.h"
 #include "platform/windows/directory_requests.h"
+#include "platform/windows/hive/hive.h"
+#include "platform/windows/registry.h"
+#include "platform/windows/unpack_request.h"
 #include "resizer/ntfs/restart_page.h"
 #include "resizer/ntfs/update_sequence.h"
 
@@ -50,6 +53,21 @@ void scatterFreeSpace(MountedVolume& files, std::size_t clusterSize) {
   }
   freed->takeError();
   freed->setSize(0);
+}
+
+/// Checks the volume as a power cut leaves it at each write. Between two syncs a disk writes in any order, so the last
+/// write may also be the only one that arrived.
+void atEveryCut(TestDisk& disk, const std::function<void()>& check) {
+  const std::vector<TestDisk::Write>& log = disk.log();
+  for (std::size_t last = 0; last < log.size() && !testing::Test::HasFailure(); ++last) {
+    for (const std::size_t before : std::set{log[last].synced, last}) {
+      SCOPED_TRACE("the first " + std::to_string(before) + " writes and write " + std::to_string(last));
+      disk.undo();
+      for (std::size_t i = 0; i < before; ++i) disk.redo(log[i]);
+      disk.redo(log[last]);
+      EXPECT_NO_THROW(check());
+    }
+  }
 }
 
 TEST(Ntfs, AFolderOf20000NamesIsFilledAndEmptied) {
@@ -138,6 +156,141 @@ TEST(Ntfs, APowerCutWhileAnAttributeListChangesLeavesItsFileReadable) {
     disk.redo(write);
     ASSERT_TRUE(MountedVolume(volume).get("/file") == contents);
   }
+}
+
+TEST(Ntfs, APowerCutWhileAFileOfSeveralRecordsGrowsOrShrinksLeavesItOldOrNew) {
+  Volume volume(mkntfs + "-c 1024", 6 << 20, 512);
+  const std::string contents = noise(720 << 10);
+  const std::size_t sizes[] = {700 << 10, 720 << 10, 690 << 10};
+  {
+    MountedVolume files(volume);
+    scatterFreeSpace(files, 1024);
+    ASSERT_EQ(files.put("/file", contents.substr(0, sizes[0])), 0u);
+  }
+  ASSERT_THAT(detailsOf(volume, "-F /file"), HasSubstr("$ATTRIBUTE_LIST"));
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    ASSERT_EQ(files.write("/file", sizes[0], contents.substr(sizes[0])), 0u);
+    ASSERT_EQ(files.sync(), 0u);
+    ASSERT_EQ(files.truncate("/file", sizes[2]), 0u);
+  }
+  atEveryCut(disk, [&] {
+    const std::string found = MountedVolume(volume).get("/file");
+    EXPECT_THAT(sizes, testing::Contains(found.size()));
+    EXPECT_TRUE(contents.starts_with(found));
+  });
+}
+
+TEST(Ntfs, APowerCutWhileAnIndexChangesItsShapeHidesNoOtherName) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  constexpr unsigned count = 70;  // of names so long that they make three levels
+  const auto path = [](unsigned i) {
+    return "/folder/" + std::to_string(100 + i * 29 % count) + std::string(240, 'n');
+  };
+  ASSERT_EQ(MountedVolume(volume).mkdir("/folder"), 0u);
+  const auto isThere = [](MountedVolume& files, const std::string& name) {
+    return files.root().openRead(Common::fromUtf8(name).c_str()) != nullptr;
+  };
+  const auto change = [&](unsigned firstKept, unsigned endOfKept, auto work) {
+    TestDisk disk(volume);
+    {
+      MountedVolume files(disk.source());
+      ASSERT_EQ(work(files), 0u);
+    }
+    atEveryCut(disk, [&] {
+      MountedVolume files(volume);
+      for (unsigned i = firstKept; i < endOfKept; ++i) ASSERT_TRUE(isThere(files, path(i))) << i;
+    });
+  };
+  for (unsigned i = 0; i < count; ++i) change(0, i, [&](MountedVolume& files) { return files.put(path(i), "x"); });
+
+  // The name leaves a record and enters a block.
+  ASSERT_EQ(MountedVolume(volume).mkdir("/small"), 0u);
+  ASSERT_EQ(MountedVolume(volume).put("/small/moved", "x"), 0u);
+  TestDisk disk(volume);
+  ASSERT_EQ(MountedVolume(disk.source()).mv("/small/moved", "/folder/moved"), 0u);
+  atEveryCut(disk, [&] {
+    MountedVolume files(volume);
+    EXPECT_TRUE(isThere(files, "/small/moved") || isThere(files, "/folder/moved"));
+  });
+
+  for (unsigned i = 0; i < count; ++i) change(i + 1, count, [&](MountedVolume& files) { return files.rm(path(i)); });
+}
+
+/// The two lie apart, so no order of writes keeps them equal at every moment.
+TEST(Ntfs, AMirrorThatAPowerCutLeftDifferentIsMendedByTheNextChange) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  const auto isRefused = [&] {
+    return outputOf("ntfsls -f " + volume.path() + " 2>&1").find("$MFTMirr does not") != std::string::npos;
+  };
+  TestDisk disk(volume);
+  ASSERT_EQ(MountedVolume(disk.source()).put("/file", "x"), 0u);
+  unsigned refusals = 0;
+  atEveryCut(disk, [&] {
+    if (!isRefused()) return;
+    ++refusals;
+    EXPECT_TRUE(ntfsJudges.isMarked(volume));
+    TestDisk later(volume);
+    EXPECT_EQ(MountedVolume(later.source()).put("/later", "x"), 0u);
+    EXPECT_FALSE(isRefused());
+    later.undo();
+  });
+  EXPECT_GT(refusals, 0u);
+}
+
+TEST(Ntfs, ACompressedOrSparseFileIsUnpackedWholeOrNotAtAll) {
+  SKIP_WITHOUT_NTFS_3G();
+  Volume volume(mkntfs, 8 << 20, 512);
+  const std::string contents = std::string(200'000, 't') + noise(70'000) + std::string(140'000, '\0') + "end";
+  {
+    const Ntfs3g mount(volume, "compression");
+    mount.setAttribute(".", "system.ntfs_attrib", bytesOfNumber(0x810));
+    mount.folder.put("packed", contents);
+    mount.setAttribute("packed", "system.ntfs_acl", securityDescriptor(1000));
+    mount.setAttribute(".", "system.ntfs_attrib", bytesOfNumber(0x10));
+    mount.run("echo small >huge; truncate -s 1G huge; truncate -s 300K sparse");
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    const auto unpack = [&](const char16_t* name) {
+      return prepareChangeInPlace(*files.root().openReadWrite(name)).code();
+    };
+    const std::uint64_t time = files.root().findByName(u"packed")->modificationTime();
+    EXPECT_EQ(files.write("/packed", 0, "t"), fileWriteFailed);
+    EXPECT_EQ(unpack(u"packed") | unpack(u"sparse"), 0u);
+    EXPECT_EQ(files.root().findByName(u"packed")->modificationTime(), time);
+    EXPECT_EQ(files.root().findByName(u"packed")->attributes() & 0x800, 0u);
+    EXPECT_EQ(files.write("/packed", 0, "t") | files.write("/sparse", 0, "s"), 0u);
+    EXPECT_EQ(unpack(u"huge"), fileNoSpace);
+    EXPECT_EQ(files.root().openRead(u"huge")->getSize(), 1u << 30);
+  }
+  atEveryCut(disk, [&] { EXPECT_TRUE(MountedVolume(volume).get("/packed") == contents); });
+  EXPECT_EQ(ntfsJudges.complaints(volume), "");
+  const Ntfs3g mount(volume);
+  EXPECT_TRUE(mount.folder.contents("packed") == contents);
+  EXPECT_EQ(mount.attribute("packed", "system.ntfs_acl"), securityDescriptor(1000));
+}
+
+TEST(Ntfs, ACompressedHiveTakesChanges) {
+  SKIP_WITHOUT_NTFS_3G();
+  Volume volume(mkntfs, 8 << 20, 512);
+  {
+    const Ntfs3g mount(volume, "compression");
+    mount.setAttribute(".", "system.ntfs_attrib", bytesOfNumber(0x810));
+    const std::vector<std::byte> hive = Fdisk::Hive::makeEmpty();
+    for (const char* name : {"BCD", "BCD.LOG1"}) {
+      mount.folder.put(name, std::string(reinterpret_cast<const char*>(hive.data()), hive.size()));
+    }
+  }
+  {
+    MountedVolume files(volume);
+    ASSERT_NE(files.root().findByName(u"BCD")->attributes() & 0x800, 0u);
+    EXPECT_TRUE(Fdisk::openHiveFile(files.root(), u"BCD", false)->createKey(u"Objects"));
+  }
+  EXPECT_EQ(ntfsJudges.complaints(volume), "");
+  EXPECT_EQ(Ntfs3g(volume).run("echo ls | hivexsh BCD"), "Objects\n");
 }
 
 TEST(Ntfs, TheNamesOfAFileSpreadOverRecordsAndComeBack) {

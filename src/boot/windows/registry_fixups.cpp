@@ -6,6 +6,7 @@
 #include "boot/files/texts.h"
 #include "boot/windows/instance_names.h"
 #include "common/number.h"
+#include "platform/windows/unpack_request.h"
 
 namespace kel {
 
@@ -101,6 +102,7 @@ Error markBootStatus(i_dir& root, const WString& systemRoot) {
   const auto windows = root.openDir(systemRoot.c_str());
   const auto file = windows ? windows->openReadWrite(u"bootstat.dat") : nullptr;
   if (!file) return {};
+  if (Error error = prepareChangeInPlace(*file); error.failed()) return error;
   file->seek(flagsAt);
   file->writeAll(startedAndShutDown, sizeof startedAndShutDown);
   file->flush();

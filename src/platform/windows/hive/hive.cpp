@@ -14,6 +14,7 @@
 #include "platform/windows/hive/check.h"
 #include "platform/windows/hive/format.h"
 #include "platform/windows/hive/log.h"
+#include "platform/windows/unpack_request.h"
 
 namespace Fdisk {
 namespace {
@@ -213,6 +214,7 @@ Error Hive::save() {
   isEdited_ = false;
   Bytes changed;
   Error error = readCopy(changed);
+  if (error.ok()) error = prepareChangeInPlace(*file_);
   if (error.ok()) error = writeReplayed();
   if (error.ok()) error = writeBack(std::move(changed));
   return error.ok() ? error : giveUp(error);
