@@ -5,6 +5,7 @@
 #include "fsdrivers/ntfs_judges.h"
 #include "platform/windows/directory_requests.h"
 #include "platform/windows/efs_key_store.h"
+#include "platform/windows/winnt_dir.h"
 
 namespace {
 
@@ -122,6 +123,35 @@ TEST(NtfsReading, LinksAreListedWithTheirTargets) {
     EXPECT_EQ(Common::toUtf8(entry->linkTarget()), Common::toUtf8(each.target));
   }
   EXPECT_EQ(errorOfReading(files, "/relative"), fileReparsePoint);
+}
+
+TEST(NtfsReading, ReparseDataIsTheSameThroughAMount) {
+  SKIP_WITHOUT_NTFS_3G();
+  Volume volume(mkntfs, 8 << 20, 512);
+  const auto dataOf = [](rio_dir& directory, const char16_t* name, std::size_t room = 100) {
+    std::string data(room, '\0');
+    ReparseDataRequest request;
+    request.name = name;
+    request.buffer = std::as_writable_bytes(std::span(data));
+    directory.control(request);
+    return directory.hasError() ? "error" : data.substr(0, request.length);
+  };
+  const std::string link = symbolicLink(u"plain", true),
+                    pointer = bytesOfNumber(0x80000017) + bytesOfNumber(4) + "data";
+  const auto expectData = [&](rio_dir& root) {
+    EXPECT_EQ(dataOf(root, u"link"), link);
+    EXPECT_EQ(dataOf(root, u"POINTER"), pointer);
+    EXPECT_EQ(dataOf(root, u"plain") + dataOf(root, u"link", 8) + dataOf(root, u"link", 0), "errorerrorerror");
+  };
+  {
+    const Ntfs3g mount(volume, "rw");
+    mount.run("touch plain link pointer");
+    mount.setAttribute("link", "system.ntfs_reparse_data", link);
+    mount.setAttribute("pointer", "system.ntfs_reparse_data", pointer);
+  }
+  expectData(MountedVolume(volume).root());
+  const Ntfs3g mount(volume);
+  expectData(*winnt_dir().openDir(Common::fromUtf8(mount.folder.path()).c_str()));
 }
 
 TEST(NtfsReading, TheVolumesOwnFilesAreHiddenUntilAskedFor) {

@@ -383,8 +383,9 @@ void winnt_dir::readReparseData(ReparseDataRequest& request) {
   const std::string path = "/proc/self/fd/" + std::to_string(entry.parent.get()) + "/" + entry.name;
   const ssize_t length =
       lgetxattr(path.c_str(), "system.ntfs_reparse_data", request.buffer.data(), request.buffer.size());
-  if (length < 0) {
-    return setError(hostFileError(errno, errno == ENODATA ? ErrorCode::fileWrongKind : ErrorCode::fileReadFailed));
+  // Without a buffer the call succeeds, and tells how much there would be.
+  if (length < 0 || static_cast<std::size_t>(length) > request.buffer.size()) {
+    return setError(hostFileError(length < 0 ? errno : ERANGE, ErrorCode::fileReadFailed));
   }
   request.length = static_cast<std::uint32_t>(length);
 }
