@@ -48,9 +48,7 @@ CachedRun* Cache::From(std::uint64_t sector) {
 
 BlockRef Cache::Get(std::uint64_t first, std::uint32_t count, bool noRead) {
   if (const auto found = runs_.find(first); found != runs_.end() && found->second.count == count) {
-    CachedRun& run = found->second;
-    if (!run.dirty) clean_.splice(clean_.end(), clean_, run.age);
-    return BlockRef(run);
+    return BlockRef(found->second);
   }
   if (count == 0) throw FileCorrupt();
   driver_.CheckRange(first, count);
@@ -62,6 +60,16 @@ BlockRef Cache::Get(std::uint64_t first, std::uint32_t count, bool noRead) {
   Discard(first, count);
   Trim();
   return BlockRef(Insert(first, std::move(bytes), noRead ? std::nullopt : dirty));
+}
+
+void Cache::ReleaseRef(CachedRun* run) {
+  if (run && --run->holders == 0) run->driver.cache_->Release(*run);
+}
+
+void Cache::Release(CachedRun& run) {
+  if (!run.dirty) clean_.splice(clean_.end(), clean_, run.age);
+  // Up to one run over the limit is usual, and the next new one makes room among all drivers.
+  if (budget_->total > limit + limit / 8) DropOldest();
 }
 
 std::optional<WritePhase> Cache::LatestPhaseIn(std::uint64_t first, std::uint64_t count) {

@@ -14,6 +14,10 @@ class FileSystemDriver::FileSystemCache {
 
   /// The run of exactly these sectors. Without reading, what wasn't cached in this shape is zeros.
   BlockRef Get(std::uint64_t first, std::uint32_t count, bool noRead = false);
+  /// The end of a BlockRef. Null is nothing.
+  static void ReleaseRef(CachedRun* run);
+  /// The last holder has given the run back: it is the newest now, and what it kept over the budget may go.
+  void Release(CachedRun& run);
   /// The run that holds the sector, else the next one behind it; null without one.
   CachedRun* From(std::uint64_t sector);
   /// For sectors of which none is cached.

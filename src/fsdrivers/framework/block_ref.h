@@ -46,9 +46,7 @@ class BlockRef {
     std::swap(run_, other.run_);
     return *this;
   }
-  ~BlockRef() {
-    if (run_) --run_->holders;
-  }
+  ~BlockRef();
 
   explicit operator bool() const { return run_ != nullptr; }
   std::uint64_t first() const { return run_->first; }

@@ -24,6 +24,8 @@ void forEachPart(FileSystemDriver::FileSystemCache& cache, std::uint64_t first, 
 
 }  // namespace
 
+BlockRef::~BlockRef() { FileSystemDriver::FileSystemCache::ReleaseRef(run_); }
+
 std::span<std::byte> BlockRef::change(WritePhase phase) const {
   run_->driver.PrepareBlockWrite();
   run_->driver.cache_->SetDirty(*run_, phase);
