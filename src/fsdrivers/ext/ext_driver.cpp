@@ -221,9 +221,17 @@ std::span<std::byte> ExtfsDriver::ChangeFileBlock(const BlockRef& block, WritePh
 
 void ExtfsDriver::WriteBlockRange(std::uint64_t block, std::uint64_t offset, std::span<const std::byte> data,
                                   std::uint64_t zeros) {
+  if (offset == 0 && zeros == 0 && data.size() % layout().blockSize == 0) {
+    return WriteBlocksDirect(data.data(), block, data.size() / layout().blockSize);
+  }
   const std::uint64_t end = offset + data.size() + zeros;
   CheckFileBlocks(block, (end + layout().blockSize - 1) / layout().blockSize);
   WriteBytes(PositionOf(block, end) + offset, data, zeros);
+}
+
+void ExtfsDriver::WriteBlocksDirect(const void* buffer, std::uint64_t first, std::uint64_t count) {
+  CheckFileBlocks(first, count);
+  WriteBlocks(buffer, first * sectorsPerBlock(), count * sectorsPerBlock());
 }
 
 void ExtfsDriver::ZeroBlocks(std::uint64_t first, std::uint64_t count) {

@@ -80,6 +80,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   std::span<std::byte> ChangeFileBlock(const BlockRef& block, WritePhase phase);
   /// The zeros follow the data.
   void WriteBlockRange(std::uint64_t block, std::uint64_t offset, std::span<const std::byte> data, std::uint64_t zeros);
+  /// Whole blocks, from where they lie in memory.
+  void WriteBlocksDirect(const void* buffer, std::uint64_t first, std::uint64_t count);
   void ZeroBlocks(std::uint64_t first, std::uint64_t count);
 
   // ---- Space. What is released can be allocated again once the disk knows that it is unused.

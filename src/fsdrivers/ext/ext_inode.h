@@ -117,6 +117,9 @@ class ExtfsInode {
   void Edit(Change change, WritePhase phase = WritePhase::records) {
     auto record = block_.load<Ext::Inode>(offset_);  // the driver may have changed its link to the next orphan
     change(record);
+    WriteBack(record, phase);
+  }
+  void WriteBack(const Ext::Inode& record, WritePhase phase) {
     block_.store(offset_, record, phase);
     record_ = record;
   }

@@ -188,16 +188,22 @@ void Directory::RekeyOpenFiles(const std::map<std::uint32_t, std::uint32_t>& mov
 
 // Making and removing entries.
 
+std::optional<ShortName> Directory::ChooseTailDigit(const BasisName& basis, std::optional<std::uint16_t> number,
+                                                    std::optional<std::uint32_t> leftOut) {
+  for (char digit = '1'; digit <= '9'; ++digit) {
+    const ShortName name = basis.withTail(digit, number);
+    const std::optional<std::uint32_t> holder = FindShortName(name);
+    if (!holder || holder == leftOut) return name;
+  }
+  return std::nullopt;
+}
+
 ShortName Directory::GenerateShortName(const BasisName& basis, std::optional<std::uint32_t> leftOut) {
   if (basis.isLossless) return basis.name;
   thread_local std::minstd_rand random(std::random_device{}());
   for (bool isPlain = basis.longTail > basis.shortTail;; isPlain = false) {
     const auto number = isPlain ? std::nullopt : std::optional(static_cast<std::uint16_t>(random()));
-    for (char digit = '1'; digit <= '9'; ++digit) {
-      const ShortName name = basis.withTail(digit, number);
-      const std::optional<std::uint32_t> holder = FindShortName(name);
-      if (!holder || holder == leftOut) return name;
-    }
+    if (const std::optional<ShortName> name = ChooseTailDigit(basis, number, leftOut)) return *name;
   }
 }
 

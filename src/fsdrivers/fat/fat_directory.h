@@ -68,6 +68,9 @@ class FATDriver::FATDirectory final : public DirectoryObject {
   std::uint32_t Lookup(const the_identifier& identifier);
   FilePtr OpenFileAtIndex(std::uint32_t index);
 
+  /// The name with the lowest digit that is free behind this number, if any is.
+  std::optional<ShortName> ChooseTailDigit(const resizer::Fat::BasisName& basis, std::optional<std::uint16_t> number,
+                                           std::optional<std::uint32_t> leftOut);
   ShortName GenerateShortName(const resizer::Fat::BasisName& basis, std::optional<std::uint32_t> leftOut);
   /// Everything but the names comes from the given entry.
   std::uint32_t CreateEntry(Name name, Entry entry, std::optional<std::uint32_t> leftOut = {});

@@ -22,7 +22,7 @@ std::uint32_t File::clustersFor(std::uint64_t bytes) const {
 
 std::uint64_t File::largestSize() const { return (std::uint64_t{1} << 32) - driver_.GetBlockSize(); }
 
-FileRange File::locate(std::uint64_t offset, std::uint64_t wanted) {
+FileRange File::LocateCluster(std::uint64_t offset, std::uint64_t wanted) {
   chain_->reaches(clustersFor(offset + wanted));
   const ClusterRun run = chain_->from(static_cast<std::uint32_t>(offset / clusterBytes()));
   const std::uint64_t skipped = offset % clusterBytes();
@@ -32,7 +32,7 @@ FileRange File::locate(std::uint64_t offset, std::uint64_t wanted) {
 
 SectorRun File::MapOffset(std::uint64_t offset) {
   if (offset >= size_ || offset % driver_.GetBlockSize()) throw FileEnd();
-  const FileRange piece = locate(offset, clustersFor(size_) * clusterBytes() - offset);
+  const FileRange piece = LocateCluster(offset, clustersFor(size_) * clusterBytes() - offset);
   return {driver_.BytesToBlocks(piece.offset), driver_.BytesToBlocks(piece.length)};
 }
 
@@ -40,7 +40,7 @@ void File::Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& 
   if (offset >= size_) return;
   buffer = buffer.first(std::min<std::uint64_t>(buffer.size(), size_ - offset));
   while (!buffer.empty()) {
-    const FileRange piece = locate(offset, buffer.size());
+    const FileRange piece = LocateCluster(offset, buffer.size());
     driver_.ReadBytes(piece.offset, buffer.first(piece.length));
     buffer = buffer.subspan(piece.length);
     offset += piece.length;
@@ -63,7 +63,7 @@ void File::Write(std::span<const std::byte> data, std::uint64_t offset, std::siz
   // Nothing in a new last cluster is worth keeping.
   const std::uint64_t slack = clustersFor(end) > clustersFor(size_) ? clustersFor(end) * clusterBytes() - end : 0;
   while (offset < end) {
-    const FileRange piece = locate(offset, end - offset);
+    const FileRange piece = LocateCluster(offset, end - offset);
     driver_.WriteBytes(piece.offset, data.first(piece.length), offset + piece.length == end ? slack : 0);
     data = data.subspan(piece.length);
     offset += piece.length;
@@ -82,7 +82,7 @@ void File::growWithZeros(std::uint64_t size) {
   isModified_ = true;
   const std::uint64_t end = clustersFor(size) * clusterBytes();
   for (std::uint64_t offset = size_; offset < end;) {
-    const FileRange piece = locate(offset, end - offset);
+    const FileRange piece = LocateCluster(offset, end - offset);
     driver_.WriteBytes(piece.offset, {}, piece.length);
     offset += piece.length;
   }
@@ -145,7 +145,7 @@ void File::Control(ControlRequest& request) {
 void File::Defragment(std::uint64_t length) {
   const std::uint32_t count = clustersFor(std::min(length, size_));
   const std::uint64_t bytes = count * clusterBytes();
-  if (count == 0 || locate(0, bytes).length == bytes) return;
+  if (count == 0 || LocateCluster(0, bytes).length == bytes) return;
   if (!chain_->reaches(count)) throw FileCorrupt();
   std::vector<ClusterRun> old = chain_->tail(0);
   const std::uint32_t rest = chain_->reaches(count + 1) ? chain_->from(count).first : FATHandler::endOfChain;
@@ -155,7 +155,7 @@ void File::Defragment(std::uint64_t length) {
   constexpr std::uint64_t copiedAtOnce = 1 << 20;
   std::vector<std::byte> buffer;
   for (std::uint64_t offset = 0; offset < bytes; offset += buffer.size()) {
-    const FileRange piece = locate(offset, std::min(copiedAtOnce, bytes - offset));
+    const FileRange piece = LocateCluster(offset, std::min(copiedAtOnce, bytes - offset));
     buffer.resize(piece.length);
     driver_.ReadBytes(piece.offset, buffer);
     driver_.WriteBytes(start + offset, buffer);

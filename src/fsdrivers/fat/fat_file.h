@@ -28,7 +28,7 @@ class FATDriver::FATFile final : public FileObject {
   std::uint32_t clustersFor(std::uint64_t bytes) const;
   std::uint64_t largestSize() const;
   /// Where the file's bytes from this offset on lie on the volume: as many of the wanted ones as follow each other.
-  FileRange locate(std::uint64_t offset, std::uint64_t wanted);
+  FileRange LocateCluster(std::uint64_t offset, std::uint64_t wanted);
   void growWithZeros(std::uint64_t size);
   void storeEntry();
 
