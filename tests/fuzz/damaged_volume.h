@@ -7,6 +7,7 @@
 
 #include "fsdrivers/driver_factory.h"
 #include "platform/windows/directory_requests.h"
+#include "platform/windows/unpack_request.h"
 
 /// A few bytes in one of the sectors that a driver reads. Any bytes at all are a list of these.
 struct Damage {
@@ -15,14 +16,23 @@ struct Damage {
   std::uint32_t value;
 };
 
+/// Which of the entries that are met get more than a listing. Short runs over a share find more than long ones over
+/// all.
+struct Share {
+  std::size_t first = 0, step = 1;
+
+  bool has(std::size_t number) const { return number % step == first; }
+};
+
 /// A volume to be damaged. It knows where its structures lie.
 class SoundVolume {
  public:
   static constexpr std::size_t placeSize = 32;
 
-  explicit SoundVolume(Fdisk::SimpleDisk& disk);
+  explicit SoundVolume(Fdisk::SimpleDisk& disk, Share share = {});
 
   Fdisk::SimpleDisk& disk;
+  const Share share;
   std::vector<std::uint64_t> places;  // in bytes
 };
 
@@ -114,55 +124,62 @@ inline void lookAtFile(ri_file& file) {
   file.control(map);
 }
 
+inline void lookAtEntry(rio_dir& directory, i_dir::iterator& entry) {
+  const std::unique_ptr<the_identifier> identifier = entry.identifier();
+  const std::uint32_t type = entry.type();
+  if (const auto file = directory.openReadAt(&entry)) lookAtFile(*file);
+  directory.findById(identifier.get());
+  directory.findByName(entry.name());
+
+  BackupSink sink;
+  BackupRequest backup;
+  backup.writer = &sink;
+  backup.progress = &sink;
+  backup.entry = identifier.get();
+  directory.control(backup);
+  GetSecurityRequest security;
+  entry.control(security);
+  entry.shortName(), entry.allocatedSize(), entry.modificationTime(), entry.creationTime(), entry.linkCount();
+  if (type != EntryKind::file && type != EntryKind::directory) entry.linkTarget();
+}
+
 /// A damaged tree may have no end, so it stops after some entries. It adds the paths of those that it met.
-inline void lookAtDirectory(rio_dir& directory, std::vector<Common::WString>& paths) {
+inline void lookAtDirectory(rio_dir& directory, std::vector<Common::WString>& paths, Share share) {
   constexpr std::size_t mostEntries = 80;
   const i_dir::Iter entry = directory.list();
   for (; entry && !entry->hasError() && paths.size() < mostEntries; entry->next()) {
     const char16_t* name = entry->name();
     paths.push_back(directory.path() + Common::WString(name ? name : u""));
-    const std::unique_ptr<the_identifier> identifier = entry->identifier();
     const std::uint32_t type = entry->type();
-    if (const auto file = directory.openReadAt(entry.get())) lookAtFile(*file);
-    directory.findById(identifier.get());
-    directory.findByName(name);
-
-    BackupSink sink;
-    BackupRequest backup;
-    backup.writer = &sink;
-    backup.progress = &sink;
-    backup.entry = identifier.get();
-    directory.control(backup);
-    GetSecurityRequest security;
-    entry->control(security);
-    entry->shortName(), entry->allocatedSize(), entry->modificationTime(), entry->creationTime(), entry->linkCount();
-    if (type != EntryKind::file && type != EntryKind::directory) entry->linkTarget();
+    if (share.has(paths.size() - 1)) lookAtEntry(directory, *entry);
     entry->takeError();
     if (const auto inner = type == EntryKind::directory ? directory.openDirAt(entry.get()) : nullptr) {
-      lookAtDirectory(*inner, paths);
+      lookAtDirectory(*inner, paths, share);
     }
   }
 }
 
-inline std::vector<Common::WString> lookAtEverything(rio_dir& root) {
+inline std::vector<Common::WString> lookAtEverything(rio_dir& root, Share share = {}) {
   std::uint64_t total = 0, free = 0;
   root.sizes(total, free, free);
   std::array<char16_t, 64> label;
   root.label(label.data(), label.size());
   std::vector<Common::WString> paths;
-  lookAtDirectory(root, paths);
+  lookAtDirectory(root, paths, share);
   return paths;
 }
 
-inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& paths) {
+inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& paths, Share share) {
   static const std::array<std::byte, 9000> data{};
   root.makeDir(u"new folder");
   if (const auto file = root.create(u"new folder/a new file")) file->writeAll(data.data(), data.size());
   root.createHardLink(u"hard link", u"new folder/a new file");
   root.createLink(u"link", u"new folder");
   for (std::size_t i = paths.size(); i-- > 0;) {
+    if (!share.has(i)) continue;
     const char16_t* path = paths[i].c_str();
     if (const auto file = root.openReadWrite(path)) {
+      std::ignore = prepareChangeInPlace(*file);
       // Filling a damaged size with zeros takes as long as the volume is large, and shows nothing.
       file->seek(std::min<std::uint64_t>(file->getSize(), 100'000) + 10);
       file->writeAll(data.data(), 5000);
@@ -189,19 +206,19 @@ inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& 
 }
 
 /// Errors are welcome. False when no driver takes the volume.
-inline bool exerciseDrivers(DamagedVolume& volume) {
+inline bool exerciseDrivers(DamagedVolume& volume, Share share = {}) {
   Common::Error why;
   const DriverPtr driver = FileSystemDriverFactory::Probe({volume, 0, volume.lastSector() + 1}, why);
   if (!driver) return false;
   const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
-  const std::vector<Common::WString> paths = lookAtEverything(*root);
+  const std::vector<Common::WString> paths = lookAtEverything(*root, share);
   if (volume.writes != 0) throw std::logic_error("looking has written");
-  changeEverything(*root, paths);
+  changeEverything(*root, paths, share);
   return true;
 }
 
 /// The places that were read and aren't zeros. Of a long stretch, such as a table of upper case, only the beginning.
-inline SoundVolume::SoundVolume(Fdisk::SimpleDisk& sound) : disk(sound) {
+inline SoundVolume::SoundVolume(Fdisk::SimpleDisk& sound, Share chosen) : disk(sound), share(chosen) {
   constexpr std::uint64_t longestRead = 16 << 10;
   std::set<std::uint64_t> read;
   DamagedVolume watched(sound);
@@ -209,7 +226,7 @@ inline SoundVolume::SoundVolume(Fdisk::SimpleDisk& sound) : disk(sound) {
     const std::uint64_t kept = count * sound.sectorSize() > longestRead ? 1 : count;
     for (std::uint64_t i = 0; i < kept; ++i) read.insert(first + i);
   };
-  if (!exerciseDrivers(watched)) throw std::runtime_error("no driver takes the sound volume");
+  if (!exerciseDrivers(watched, share)) throw std::runtime_error("no driver takes the sound volume");
 
   std::vector<std::byte> sector(sound.sectorSize());
   for (const std::uint64_t number : read) {
