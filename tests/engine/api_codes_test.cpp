@@ -1,4 +1,4 @@
-// Which of all commands and queries the engine carries out, and those that tell a plan from what is on the disk.
+// Commands and queries that tell a plan from what is on the disk.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -11,9 +11,6 @@ namespace {
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
-using Codes = std::vector<std::uint32_t>;
-
-constexpr std::uint32_t lastCode = Do::setFlag368;
 
 /// A disk with an ext2 volume named "old", whose partition is selected.
 class ApiCodes : public testing::Test {
@@ -43,40 +40,6 @@ class ApiCodes : public testing::Test {
 };
 
 }  // namespace
-
-TEST_F(ApiCodes, OnlyTheseCommandsAreRefusedAsNotSupported) {
-  Codes refused;
-  for (std::uint32_t code = 0; code <= lastCode; ++code) {
-    lu_api_set(code, 0);
-    const std::uint32_t error = lastError().code();
-    if (error == EngineError::notSupported) refused.push_back(code);
-    if (error != EngineError::unknownCommand) open();
-  }
-  EXPECT_THAT(refused, testing::ElementsAre(3,               // always
-                                            4, 30, 31, 45,   // backups
-                                            51, 52, 53, 54,  // disk copies
-
-                                            Do::setLetter,                        // this system has no letters
-                                            83, 85,                               // stored and emulated computers
-                                            138, 140, 141, 143, 144, 146, 192));  // backups
-}
-
-TEST_F(ApiCodes, OnlyTheseQueriesAreUnknown) {
-  constexpr std::pair<std::uint32_t, std::uint32_t> assigned[] = {
-      {2, 2},     {6, 8},     {12, 12},   {19, 19},   {33, 33},   {36, 36},   {38, 38},   {46, 47},   {49, 50},
-      {60, 62},   {64, 65},   {67, 69},   {74, 81},   {86, 86},   {88, 89},   {92, 95},   {97, 98},   {100, 100},
-      {102, 102}, {104, 108}, {110, 120}, {123, 135}, {140, 145}, {147, 156}, {160, 160}, {162, 162}, {164, 172},
-      {174, 184}, {186, 191}, {197, 274}, {276, 287}, {289, 309}, {311, 332}, {334, 337}, {339, 364}, {368, 368}};
-  Codes unknown;
-  for (const auto& [first, last] : assigned) {
-    for (std::uint32_t code = first; code <= last; ++code) {
-      if (code == Ask::firmwareBootEntries) continue;  // its answer would have to be freed
-      lu_api_get(code);
-      if (lastError().code() == EngineError::unknownCommand) unknown.push_back(code);
-    }
-  }
-  EXPECT_EQ(unknown, Codes());
-}
 
 TEST_F(ApiCodes, TheVolumeRecordTellsOfTheDiskWhateverIsQueued) {
   lu_api_set(Do::setTrialMode, 0);

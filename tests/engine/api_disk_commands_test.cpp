@@ -141,6 +141,7 @@ TEST(ApiDiskCommands, TheStartAreaEndsBeforeTheFirstPartition) {
       {Do::copyStartAreaAndSignature, "label: dos\nlabel-id: 0x1\n2048,2048,83\n", 512, "1a2b3c4d\n"},
       {Do::copyStartAreaWithNewSignature, "label: dos\nlabel-id: 0x1\n2048,2048,83\n", 512, nullptr},
       {Do::copyStartArea, "label: dos\nlabel-id: 0x1A2B3C4D\n2048,2048,83\n", 512, "1a2b3c4d\n"},
+      {Do::copyStartArea, "label: dos\nlabel-id: 0x1\n2048,2048,83\n", 512, "1a2b3c4d\n"},
       {Do::copyStartAreaOnly, withGpt, 1, nullptr},
   };
   DiskImage source(40 * 2048);

@@ -163,4 +163,20 @@ TEST(ApiSwapAreas, FillADiskWithoutATable) {
   EXPECT_EQ(disk.run("blkid -p -o value -s TYPE"), "swap\n");
 }
 
+TEST(ApiSwapAreas, TakeTheWholeOfADiskThatIsToHaveNoTable) {
+  const DiskWith disk("mkfs.ext4 -q", 4);
+  const Recovery recovery(disk.path());
+  EXPECT_TRUE(queueStep({{Do::initialiseDisk, 1}}).ok());
+  EXPECT_EQ(queueStep({{Do::createPartition, 0}, {Do::setFileSystem, FSType::linuxSwap}}).describe(), u"");
+  EXPECT_EQ(lu_api_get(Ask::sectorCount), 96 * mebibyte);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  const std::string kinds = "blkid -p -o value -s TYPE -s PTTYPE " + disk.path();
+  EXPECT_EQ(outputOf(kinds), "swap\n");
+
+  EXPECT_TRUE(queueStep({{Do::selectHolderAtSector, 100}, {Do::deletePartition, 0}}).ok());
+  EXPECT_EQ(outputOf(kinds), "swap\n");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(outputOf(kinds), "");
+}
+
 }  // namespace

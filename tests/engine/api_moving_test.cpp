@@ -132,6 +132,8 @@ Common::Error commitWith(const Move& move, const Disks disks, const std::string&
     const std::size_t end = wanted.rfind(',', wanted.find(std::string("=") + own)), start = wanted.rfind(':', end) + 1;
     EXPECT_THAT(message, testing::AllOf(HasSubstr("damaged"), HasSubstr(wanted.substr(start, end - start))));
   }
+  // One that is replaced has its entry until the other has got there.
+  EXPECT_TRUE(!move.replaced || after == move.result || std::ranges::count(after, '=') >= std::ranges::count(before, '=')) << after;
   EXPECT_TRUE(move.overlaps || message.find("damaged") == std::string::npos) << message;
   EXPECT_TRUE(result.failed() || after == move.result || faults.ends_with("lost")) << after;
   return result;
@@ -189,6 +191,15 @@ INSTANTIATE_TEST_SUITE_P(
              "1:2048,4096=A 5:22528,4096=C 6:40960,4096=D 7:51328,4096=B | 1:2048,8192=Z"},
         Move{"the last further to the front", logicals, moved(idOfD, {{Do::setStart, 14336}, {Do::setLength, 4224}}),
              "1:2048,4096=A 5:10240,4096=B 6:14464,4096=D 7:22528,4096=C | 1:2048,8192=Z"},
+        Move{"over the next one", logicals,
+             moved(idOfC, {{Do::setOperationArea, idOfD}, {Do::setStart, 36864}, {Do::setLength, 6272}}),
+             "1:2048,4096=A 5:10240,4096=B 6:36992,6144=C | 1:2048,8192=Z", false, 'D'},
+        Move{"over the one before and its own table", logicals,
+             moved(idOfD, {{Do::setOperationArea, idOfC}, {Do::setLength, 20480}}),
+             "1:2048,4096=A 5:10240,4096=B 6:22528,18432=D | 1:2048,8192=Z", false, 'C'},
+        Move{"over the table of the next one alone", logicals,
+             moved(idOfC, {{Do::setOperationArea, idOfD}, {Do::setStart, 35712}, {Do::setLength, 4224}}),
+             "1:2048,4096=A 5:10240,4096=B 6:35840,4096=C | 1:2048,8192=Z", false, 'D'},
         Move{"out of the extended partition", logicals,
              moved(idOfC, {{Do::setPrimary, 1}, {Do::setStart, 71680}, {Do::setLength, 4096}}),
              "1:2048,4096=A 3:71680,4096=C 5:10240,4096=B 6:40960,4096=D | 1:2048,8192=Z"},

@@ -71,6 +71,23 @@ TEST(ApiQueries, TellOfThePartitionAndLeaveDisksAlone) {
   EXPECT_EQ(outputOf(contents), before);
 }
 
+TEST(ApiQueries, TellHowAPartitionLiesToTheBorders) {
+  const struct {
+    std::uint64_t first, count;
+    bool startsWell, endsWell;
+  } cases[] = {{2048, 2048, true, true}, {63, 16002, true, true}, {63, 16000, true, false}, {64, 16001, false, true}};
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.first + example.count);
+    DiskImage image(40 * 2048);
+    image.sfdisk("label: dos\n" + std::to_string(example.first) + "," + std::to_string(example.count) + ",83\n");
+    const Recovery recovery(image.path());
+    lu_api_set(Do::selectHolderId, 220);
+    expectAnswers({{Ask::isStartAligned, example.startsWell},
+                   {Ask::isEndAligned, example.endsWell},
+                   {Ask::liesAsSaved, example.endsWell}});
+  }
+}
+
 TEST(ApiQueries, TheLastComputerIsFollowedByNone) {
   const DiskImage image(2048);
   const Recovery recovery(image.path());

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -13,6 +14,7 @@
 #include "engine/model/partition_holder.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
+#include "platform/linux/unique_fd.h"
 
 namespace {
 
@@ -142,6 +144,60 @@ TEST(LocalComputer, PartitionsFollowTheSystem) {
   EXPECT_TRUE(created->removeSelf(removeWritesTable).ok());
   EXPECT_FALSE(std::filesystem::exists(device.partition(3)));
   EXPECT_FALSE(running.computer->restartRequired);
+}
+
+TEST(LocalComputer, GivesADriveAnEmptyTable) {
+  DiskImage image(32768), other(2048);
+  image.sfdisk("label: dos\n2048,8192,83\n");
+  image.put(makeVolume("mkfs.ext2 -q -L files", 4 << 20), 2048);
+  const RunningComputer running(image.path() + ":" + other.path());
+  EXPECT_NE(running.disk(1).getIdentity(), running.disk(2).getIdentity());
+  EXPECT_FALSE(running.computer->capability & growsMountedNtfs) << "only the entry would grow";
+  EXPECT_EQ(partitionAt(running.disk(), 2048)->getVolumeLabel(), u"files");
+  EXPECT_EQ(partitionAt(running.disk(), 2048)->volume->getSectorCount(), 8192u);
+  for (const auto& [style, kind] : {std::pair(layoutGpt, "gpt\n"), std::pair(layoutMbr, "dos\n")}) {
+    EXPECT_TRUE(running.disk().initializeDrive(style).ok());
+    EXPECT_EQ(outputOf("blkid -p -o value -s PTTYPE " + image.path()), kind);
+    EXPECT_TRUE(listPartitions(image).empty());
+    EXPECT_EQ(complaintsAbout(image), "");
+  }
+}
+
+TEST(LocalComputer, TakesADriveOffLineUnlessItIsInUse) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(16 << 20, "label: dos\\n2048,20480,83\\n");
+  runTool("mkfs.ext4 -q " + device.partition(1));
+  const RunningComputer running(device.path());
+  auto& disk = static_cast<disk_w&>(running.disk());
+  {
+    const MountedFolder mounted(device.partition(1));
+    EXPECT_TRUE(disk.setOnline(false).failed());
+    EXPECT_TRUE(disk.initializeDrive(layoutGpt).failed());
+
+    const UniqueFd folder(open(mounted.path().c_str(), O_RDONLY));
+    std::vector<std::uint64_t> ids;
+    auto* volume = static_cast<VxVolume*>(partitionAt(disk, 2048)->volume->getNativeHandle());
+    EXPECT_TRUE(vxGetVolumeOpenedFileIDs(*volume, ids).ok());
+    EXPECT_EQ(ids, std::vector<std::uint64_t>{2}) << "the root of ext4";
+  }
+  EXPECT_TRUE(disk.setOnline(false).ok());
+  EXPECT_FALSE(std::filesystem::exists(device.partition(1)));
+  EXPECT_TRUE(disk.setOnline(true).ok());
+  EXPECT_TRUE(std::filesystem::exists(device.partition(1)));
+  EXPECT_EQ(vxStatus(disk.makeInvisible()), VxStatus::notSupported);
+}
+
+TEST(LocalComputer, HearsItsOwnNotices) {
+  const DiskImage image(2048);
+  const RunningComputer running(image.path());
+  local_computer& computer = *running.computer;
+  for (const Common::Error& error :
+       {computer.notifyDiskSetChanged(), computer.notifyDisksChanged(), computer.notifyDiskChanged(1),
+        computer.notifyDiskRangeChanged(1, 8, 16), computer.notifyVolumeChanged(2)}) {
+    EXPECT_TRUE(error.ok());
+  }
+  EXPECT_EQ(computer.pendingChange, diskSetChanged | allDisksChanged);
+  EXPECT_EQ(computer.changes, (std::vector<ChangeEntry>{{1, 0, 0, 0}, {1, 0, 8, 16}, {0, 2, 0, 0}}));
 }
 
 TEST(LocalComputer, ChangesOfOthersReachTheModel) {

@@ -3,6 +3,7 @@
 #include "platform/linux/linux_layer.h"
 #include "platform/windows/registry_settings.h"
 #include "support/temporary_folder.h"
+#include "platform/windows/registry_key.h"
 
 namespace {
 
@@ -28,6 +29,9 @@ TEST(OwnRegistry, KeepsWhatIsWrittenToIt) {
   EXPECT_EQ(Windows::Registry(RegRoot::machine, u"").getString(u"SOFTWARE\\test\\help", u"path"), u"there/help");
   EXPECT_EQ(Windows::Registry(RegRoot::machine, u"SOFTWARE\\Classes").getUInt(u".X", u"n", 1), 5u);
   EXPECT_EQ(Windows::Registry(RegRoot::machine, u"SOFTWARE\\Classes").getUInt(u".X", u"m", 1), 1u);
+  const auto machine = Processor::openRegistryRoot(Processor::machineRegistry);
+  EXPECT_EQ(machine->openKey(u"Software\\Test")->openKey(u"Help")->getValue(u"Path").text()->toWString(), u"%SALVADEX_TEST%/help");
+  EXPECT_FALSE(machine->openKey(u"Software\\Missing"));
 
   // What only Windows has.
   EXPECT_FALSE(Fdisk::openLiveRegistryKey(RegRoot::machine, u"BCD00000000", false));
