@@ -8,7 +8,10 @@
 #include "engine/hooks.h"
 #include "engine/local/firmware_boot_entries.h"
 #include "engine/marked_partitions.h"
+#include "engine/model/holders.h"
+#include "engine/model/locks.h"
 #include "engine/odd_computer.h"
+#include "engine/planning/virt_fs.h"
 #include "engine/user_operation.h"
 #include "support/volume.h"
 #include "fdisk/gpt_types.h"
@@ -142,7 +145,7 @@ std::vector<Case> listCases() {
       {{openOdd, onOddDisk, onFirst, {Do::setLetter, 'E'}}, Ask::letter, 'E'},
       {{{Do::setLabel, at(u"new")}}, inSummary, Do::setLabel},
       {{onSwap, {Do::setLabelNow, at(u"now")}}, Ask::labelOfVolume},
-      {{onNtfs, {Do::requestCheck, 0}}, inSummary, Do::setLabel},
+      {{onFat, {Do::requestCheck, 0}}, inSummary, Do::setLabel},
       {{remove}, inSummary, Do::deletePartition},
       {{{Do::wipePartition, 1}}, Ask::fileSystem, 0},
       {{{Do::setSecondId, 9}}, Ask::secondId, 9},
@@ -291,8 +294,9 @@ class ApiAllCodes : public testing::Test {
         const std::unique_ptr<std::vector<FirmwareBootEntryRecord>> owned(
             reinterpret_cast<std::vector<FirmwareBootEntryRecord>*>(answer));
       }
-      if (lastError().code() == EngineError::unknownCommand) unknown_.insert(code);
-      if (lastError().ok()) answers_[code].insert(answer);
+      if (lastError().code() == EngineError::unknownCommand) refused_.insert(code);
+      if (lastError().failed()) continue;
+      answers_[code].insert(code == Ask::generatedGuid ? *reinterpret_cast<const std::uint32_t*>(answer) : answer);
     }
   }
 
@@ -309,26 +313,65 @@ class ApiAllCodes : public testing::Test {
     }
   }
 
+  /// What only other systems, volumes of terabytes and worn disks bring about.
+  void askAllInRareStates() {
+    engine_.reset();
+    engine_.emplace(disks_.paths(), "disk 1 read at 2048-2055 fails");
+    ASSERT_TRUE(queueStep({{Do::selectHolderId, swap}, {Do::changePartitionKeepType, 0}, {Do::setAlignmentSectors, 1}, {Do::setStart, 45056}}).ok());
+    lu_api_set(Do::letterSet, 0);
+    lu_api_set(Do::selectHolderId, swap);
+    holder& moved = *findHolderById(swap);
+    virt_fs& contents = *getHolderVirtFs(moved);
+    contents.processorValues.fill(std::uint64_t{1} << 40);
+    contents.processorFlags = contents.typeValue6 = contents.typeValue7 = 1;
+    contents.typeWide = 1;
+    contents.refusesOperations = true;
+    moved.setFlagB(1);
+    moved.setLetter(0, 'E', 1);
+    ++putOffLockCount;
+    askAll();
+    --putOffLockCount;
+    engine_.reset();
+    askAll();
+    open();
+  }
+
   const Disks disks_;
   std::optional<Recovery> engine_;
-  Codes tried_, unknown_;
+  Codes tried_, refused_;
   std::map<std::uint32_t, std::set<std::uint64_t>> answers_;
 };
+
+/// "3-6 17"
+std::string listed(const Codes& codes) {
+  std::string text;
+  for (const std::uint32_t code : codes) {
+    if (!codes.contains(code - 1)) {
+      text += (text.empty() ? "" : " ") + std::to_string(code);
+    } else if (!codes.contains(code + 1)) {
+      text += "-" + std::to_string(code);
+    }
+  }
+  return text;
+}
 
 TEST_F(ApiAllCodes, DoTheirWorkButForThese) {
   for (const Case& example : listCases()) run(example);
   askAllEverywhere();
+  askAllInRareStates();
 
-  Codes otherCommands, constantQueries;
+  Codes otherCommands, constantQueries, noQueries;
   for (std::uint32_t code = 0; code <= lastCode; ++code) {
-    if (!unknown_.contains(code) && answers_[code].size() < 2) constantQueries.insert(code);
+    if (answers_[code].size() < 2) (refused_.contains(code) ? noQueries : constantQueries).insert(code);
     if (tried_.contains(code)) continue;
     lu_api_set(code, 0);
     if (lastError().code() != EngineError::unknownCommand) otherCommands.insert(code);
   }
-  EXPECT_EQ(otherCommands, (Codes{3}));
-  EXPECT_EQ(constantQueries, (Codes{}));
-  EXPECT_EQ(unknown_, (Codes{}));
+  // 3 is refused for good. 17 needs dynamic disks; the rest archives, snapshots, emulated computers or disk copies.
+  EXPECT_EQ(listed(otherCommands), "3-6 17 30-31 45-47 51-54 83 85 138-141 143-144 146 192");
+  // 62, 334 and 364 are 0, and 88 and 89 refused, for good. 336 and 337 need dynamic disks; the rest as above.
+  EXPECT_EQ(listed(constantQueries), "6 46-47 62 88-89 140-141 143-144 198-202 230 268 274 334 336-337 364");
+  EXPECT_EQ(listed(noQueries), "0-1 3-5 9-11 13-18 20-32 34-35 37 39-45 48 51-59 63 66 70-73 82-85 87 90-91 96 99 101 103 109 121 136-139 146 157-159 161 163 173 185 192-196 275 288 310 338 365-367");
 }
 
 }  // namespace

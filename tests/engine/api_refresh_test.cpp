@@ -82,9 +82,12 @@ TEST_F(ApiRefresh, ChecksInFullUnlessStartedToBeQuick) {
 }
 
 TEST_F(ApiRefresh, ReportsADamagedVolumeOnce) {
-  std::vector<std::byte> table = image.sector(first + 4);
-  std::fill(table.begin() + 4, table.end(), std::byte{0xEE});  // clusters past the end
-  image.setSector(first + 4, table);
+  const Volume volume = makeVolume("mkfs.fat -F 16 -s 4", length * 512);
+  volume.run("mmd -i {} ::folder");
+  image.put(volume, first);
+  std::uint64_t folder = first;
+  while (image.sector(folder)[0] != std::byte{'.'}) ++folder;
+  image.setSector(folder, std::vector<std::byte>(512, std::byte{'x'}));
   static std::vector<std::uint32_t> reports;
   reports.clear();
   Engine::setErrorHook([](std::uint32_t, std::uint32_t id, std::uint32_t kind, Common::Error, std::uint8_t flag) {

@@ -93,6 +93,7 @@ disk_easy_vol::disk_easy_vol(lu_computer* computer, std::string name, std::strin
     : stddisk(computer), name_(std::move(name)), secondName_(std::move(secondName)) {
   getLayout(0).state.style = style;
   geometry_.cylinders = ~std::uint64_t{0};
+  sectorSize_ = 512;  // what its volumes are counted in, unless their maker knows better
 }
 
 void disk_easy_vol::removeVolume(holder& volume) {

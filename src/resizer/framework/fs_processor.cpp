@@ -60,8 +60,8 @@ void FSProcessor::GetIncremetalHash(Bitmap& hashedFiles, std::vector<std::byte>&
 
 void FSProcessor::SetPlacement(const GenericPartitionInfo& place, ResizerCallback* callback,
                                std::uint64_t* progressBase) {
-  if (place.sectorSize == 0 && !place.drive) throw internalError("sector size not specified");
-  sectorSize_ = place.sectorSize ? place.sectorSize : place.drive->sectorSize();
+  sectorSize_ = place.sectorSize || !place.drive ? place.sectorSize : place.drive->sectorSize();
+  if (sectorSize_ == 0) throw internalError("sector size not specified");
   if (place.drive && place.drive->sectorSize() != sectorSize_) {
     throw internalError("sector size does not match in SetPlacement");
   }

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "engine/tables_support.h"
+#include "engine/model/tables_support.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "engine/model/notify.h"
-#include "engine/tables_support.h"
+#include "engine/model/tables_support.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
 

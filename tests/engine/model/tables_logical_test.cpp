@@ -1,7 +1,7 @@
 // Logical partitions that come back to chains in every state that partitioning programs leave behind.
 #include <gmock/gmock.h>
 
-#include "engine/tables_support.h"
+#include "engine/model/tables_support.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Properties of partitions as they lie in tables, and changes that can't be written.
 #include <gmock/gmock.h>
 
-#include "engine/tables_support.h"
+#include "engine/model/tables_support.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/table_errors.h"
 

@@ -1,7 +1,7 @@
 // Disks that lost their table: which kind the new one gets, what it takes over, and when it is written.
 #include <gmock/gmock.h>
 
-#include "engine/tables_support.h"
+#include "engine/model/tables_support.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/gpt_types.h"
