@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "common/file_object.h"
 #include "engine/hooks.h"
 #include "engine/local/firmware_boot_entries.h"
 #include "engine/marked_partitions.h"
@@ -13,10 +14,9 @@
 #include "engine/odd_computer.h"
 #include "engine/planning/virt_fs.h"
 #include "engine/user_operation.h"
-#include "support/volume.h"
 #include "fdisk/gpt_types.h"
-#include "common/file_object.h"
 #include "resizer/fs_type.h"
+#include "support/volume.h"
 
 namespace {
 
@@ -33,7 +33,8 @@ constexpr std::uint64_t ext = 220, fat = 222, swap = 224, ntfs = 226;  // the fi
 struct Disks {
   Disks() {
     mbr.sfdisk("label: dos\nlabel-id: 0x1A2B3C4D\n2048,8192,83\n10240,20480,6,*\n32768,30720,5\n34816,8193,82\n");
-    mbr.put(makeVolume("mkfs.ext2 -q -L old -O ^resize_inode,^dir_index,^ext_attr,^filetype,^sparse_super", 4 << 20), 2048);
+    mbr.put(makeVolume("mkfs.ext2 -q -L old -O ^resize_inode,^dir_index,^ext_attr,^filetype,^sparse_super", 4 << 20),
+            2048);
     const Volume files = makeVolume("mkfs.fat -F 16 -s 4", 10 << 20);
     files.run("mmd -i {} ::folder");
     files.run("mcopy -i {} /etc/passwd ::folder");
@@ -98,7 +99,8 @@ std::vector<Case> listCases() {
       {{openOdd, {Do::selectComputerByKey, local}}, Ask::computer, local},
       {{openOdd, {Do::selectComputer, local}, {Do::nextEmulatedComputer, 0}}, Ask::computer, odd},
       {{openOdd, {Do::selectComputer, local}, {Do::selectComputerByIdentifier, at(u"\\comp_emu(odd %281%29)")}},
-       Ask::computer, odd},
+       Ask::computer,
+       odd},
       {{{Do::setNamingStyle, 2}}, Ask::namingStyle, 2},
       {{{Do::checkComputer, 0}}, nowhere},
 
@@ -157,7 +159,8 @@ std::vector<Case> listCases() {
       {{onNtfs, {Do::handOverParametersOption8, 0}}, Ask::isVolumeChecked, 1},
       {{onSwap, {Do::setLabelNow, at(u"later")}, {Do::refreshVolumes, 0}}, inHooks},
       {{onSwap, {Do::setLabelNow, at(u"still later")}, onFat, {Do::refreshVolume, 0}}, inHooks},
-      {{onFat, {Do::chooseReplacedFile, at(u"a")}, {Do::chooseNewFile, at(u"b")}, {Do::replaceFiles, 0}}, inSummary,
+      {{onFat, {Do::chooseReplacedFile, at(u"a")}, {Do::chooseNewFile, at(u"b")}, {Do::replaceFiles, 0}},
+       inSummary,
        Do::replaceFiles},
 
       // Locks.
@@ -224,10 +227,11 @@ std::vector<Case> listCases() {
       {{{Do::notifyBatch, 1}, {Do::endNotifyBatch, 0}}, Do::notifyBatch, 0},
   };
   for (const std::uint32_t kept :
-       {Do::setFlag74, Do::setFlag79, Do::setBackupSpeed, Do::requestCancel, Do::setValue149, Do::assertUnchanged,
-        Do::keepVolumesLocked, Do::useVolumeRecord, Do::notifyBatch, Do::filterIncludeAll, Do::filterComputer,
-        Do::filterDescending, Do::letterSet, Do::filterSortMode, Do::filterByNumber, Do::numberingScheme,
-        Do::filterSkipFreeSpace, Do::setTrialMode, Do::setValue188, Do::setValue189, Do::setFlag368}) {
+       {Do::setFlag74,       Do::setFlag79,           Do::setBackupSpeed,  Do::requestCancel,  Do::setValue149,
+        Do::assertUnchanged, Do::keepVolumesLocked,   Do::useVolumeRecord, Do::notifyBatch,    Do::filterIncludeAll,
+        Do::filterComputer,  Do::filterDescending,    Do::letterSet,       Do::filterSortMode, Do::filterByNumber,
+        Do::numberingScheme, Do::filterSkipFreeSpace, Do::setTrialMode,    Do::setValue188,    Do::setValue189,
+        Do::setFlag368}) {
     cases.push_back({{{kept, 1}}, kept, 1});
   }
   for (const std::uint32_t flag : {Do::setFlag111, Do::setFlag117, Do::setFlag118, Do::setFlag133}) {
@@ -317,7 +321,11 @@ class ApiAllCodes : public testing::Test {
   void askAllInRareStates() {
     engine_.reset();
     engine_.emplace(disks_.paths(), "disk 1 read at 2048-2055 fails");
-    ASSERT_TRUE(queueStep({{Do::selectHolderId, swap}, {Do::changePartitionKeepType, 0}, {Do::setAlignmentSectors, 1}, {Do::setStart, 45056}}).ok());
+    ASSERT_TRUE(queueStep({{Do::selectHolderId, swap},
+                           {Do::changePartitionKeepType, 0},
+                           {Do::setAlignmentSectors, 1},
+                           {Do::setStart, 45056}})
+                    .ok());
     lu_api_set(Do::letterSet, 0);
     lu_api_set(Do::selectHolderId, swap);
     holder& moved = *findHolderById(swap);
@@ -371,7 +379,9 @@ TEST_F(ApiAllCodes, DoTheirWorkButForThese) {
   EXPECT_EQ(listed(otherCommands), "3-6 17 30-31 45-47 51-54 83 85 138-141 143-144 146 192");
   // 62, 334 and 364 are 0, and 88 and 89 refused, for good. 336 and 337 need dynamic disks; the rest as above.
   EXPECT_EQ(listed(constantQueries), "6 46-47 62 88-89 140-141 143-144 198-202 230 268 274 334 336-337 364");
-  EXPECT_EQ(listed(noQueries), "0-1 3-5 9-11 13-18 20-32 34-35 37 39-45 48 51-59 63 66 70-73 82-85 87 90-91 96 99 101 103 109 121 136-139 146 157-159 161 163 173 185 192-196 275 288 310 338 365-367");
+  EXPECT_EQ(listed(noQueries),
+            "0-1 3-5 9-11 13-18 20-32 34-35 37 39-45 48 51-59 63 66 70-73 82-85 87 90-91 96 99 101 103 109 121 136-139 "
+            "146 157-159 161 163 173 185 192-196 275 288 310 338 365-367");
 }
 
 }  // namespace

@@ -133,7 +133,9 @@ Common::Error commitWith(const Move& move, const Disks disks, const std::string&
     EXPECT_THAT(message, testing::AllOf(HasSubstr("damaged"), HasSubstr(wanted.substr(start, end - start))));
   }
   // One that is replaced has its entry until the other has got there.
-  EXPECT_TRUE(!move.replaced || after == move.result || std::ranges::count(after, '=') >= std::ranges::count(before, '=')) << after;
+  EXPECT_TRUE(!move.replaced || after == move.result ||
+              std::ranges::count(after, '=') >= std::ranges::count(before, '='))
+      << after;
   EXPECT_TRUE(move.overlaps || message.find("damaged") == std::string::npos) << message;
   EXPECT_TRUE(result.failed() || after == move.result || faults.ends_with("lost")) << after;
   return result;

@@ -4,9 +4,9 @@
 
 #include "engine/hooks.h"
 #include "engine/marked_partitions.h"
+#include "engine/model/holders.h"
 #include "engine/model_support.h"
 #include "support/volume.h"
-#include "engine/model/holders.h"
 
 namespace {
 

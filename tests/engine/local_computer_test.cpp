@@ -12,9 +12,9 @@
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "engine/model/partition_holder.h"
+#include "platform/linux/unique_fd.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
-#include "platform/linux/unique_fd.h"
 
 namespace {
 

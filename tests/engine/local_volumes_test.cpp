@@ -42,7 +42,9 @@ struct ShowingComputer : plain_computer {
     out = value;
     return {};
   }
-  Error getVolumeCount(std::uint32_t& count) override { return give(count, static_cast<std::uint32_t>(volumes.size())); }
+  Error getVolumeCount(std::uint32_t& count) override {
+    return give(count, static_cast<std::uint32_t>(volumes.size()));
+  }
   Error openVolume(std::uint32_t volume, VolHandlerPtr& handler) override {
     return give(handler, VolHandlerPtr(new Handler(*this, volume)));
   }
@@ -67,7 +69,8 @@ class LocalVolumes : public testing::Test {
   holder& partition() const { return *disk->getRootHolder(2)->getContents().at(0); }
   holder& addVolumeOfPieces() {
     const std::vector<VolumeExtent> pieces = {{disk->getNumber(), 0, 6000, 10}, {disk->getNumber(), 0, 5000, 10}};
-    holderListAppend(pseudoDisk->holders, std::make_unique<holder_easy_vol>(pseudoDisk, pieces, nullptr, layoutDynamic));
+    holderListAppend(pseudoDisk->holders,
+                     std::make_unique<holder_easy_vol>(pseudoDisk, pieces, nullptr, layoutDynamic));
     return *pseudoDisk->holders.tail;
   }
 

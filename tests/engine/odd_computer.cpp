@@ -1,9 +1,9 @@
 #include "engine/odd_computer.h"
 
-#include "engine/model_support.h"
-#include "fdisk/format/mbr.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
+#include "engine/model_support.h"
+#include "fdisk/format/mbr.h"
 
 namespace {
 

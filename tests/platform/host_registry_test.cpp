@@ -1,9 +1,9 @@
 // The program's own registry.
 
 #include "platform/linux/linux_layer.h"
+#include "platform/windows/registry_key.h"
 #include "platform/windows/registry_settings.h"
 #include "support/temporary_folder.h"
-#include "platform/windows/registry_key.h"
 
 namespace {
 
@@ -30,7 +30,8 @@ TEST(OwnRegistry, KeepsWhatIsWrittenToIt) {
   EXPECT_EQ(Windows::Registry(RegRoot::machine, u"SOFTWARE\\Classes").getUInt(u".X", u"n", 1), 5u);
   EXPECT_EQ(Windows::Registry(RegRoot::machine, u"SOFTWARE\\Classes").getUInt(u".X", u"m", 1), 1u);
   const auto machine = Processor::openRegistryRoot(Processor::machineRegistry);
-  EXPECT_EQ(machine->openKey(u"Software\\Test")->openKey(u"Help")->getValue(u"Path").text()->toWString(), u"%SALVADEX_TEST%/help");
+  EXPECT_EQ(machine->openKey(u"Software\\Test")->openKey(u"Help")->getValue(u"Path").text()->toWString(),
+            u"%SALVADEX_TEST%/help");
   EXPECT_FALSE(machine->openKey(u"Software\\Missing"));
 
   // What only Windows has.
