@@ -27,6 +27,7 @@ consteval Common::Guid guid(const char (&text)[37]) {
 inline constexpr Common::Guid efiSystem = guid("C12A7328-F81F-11D2-BA4B-00A0C93EC93B");
 inline constexpr Common::Guid mbrScheme = guid("024DEE41-33E7-11D3-9D69-0008C781F39F");
 inline constexpr Common::Guid unused{};
+inline constexpr Common::Guid nil{};  // of what is no type: an entry's own GUID
 inline constexpr Common::Guid microsoftReserved = guid("E3C9E316-0B5C-4DB8-817D-F92DF00215AE");
 inline constexpr Common::Guid basicData = guid("EBD0A0A2-B9E5-4433-87C0-68B6B72699C7");
 inline constexpr Common::Guid ldmMetadata = guid("5808C8AA-7E8F-42E0-85D2-E1E90434CFB3");  // of dynamic disks

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <typeinfo>
 #include <utility>
 
@@ -28,9 +29,16 @@ class Error : public Fdisk::Error {
   using Fdisk::Error::Error;
 };
 
+/// The name is the identity. The flag goes into a value that is stored under it for the first time.
 struct Key {
-  std::string name;
+  std::string_view name;
   std::uint32_t flag = 0;
+};
+
+/// A key that knows the type of its value, so that no caller can store or ask for another by mistake.
+template <class T>
+struct KeyOf : Key {
+  constexpr explicit KeyOf(std::string_view keyName) : Key{keyName} {}
 };
 
 /// A value with its name. Flag 1 makes it read-only.
@@ -47,15 +55,19 @@ class VarBase {
 };
 
 template <class T>
-class VarT final : public VarBase {
+class FdiskNamedVarsVarT : public VarBase {
  public:
-  VarT(std::string name, std::uint32_t flag, T value) : VarBase(std::move(name), flag), value(std::move(value)) {}
-  std::unique_ptr<VarBase> clone() const override { return std::make_unique<VarT>(*this); }
+  FdiskNamedVarsVarT(std::string name, std::uint32_t flag, T value)
+      : VarBase(std::move(name), flag), value(std::move(value)) {}
+  std::unique_ptr<VarBase> clone() const override { return std::make_unique<FdiskNamedVarsVarT>(*this); }
   const std::type_info& valueType() const override { return typeid(T); }
   const void* valueAddress() const override { return &value; }
 
   T value;
 };
+
+template <class T>
+using VarT = FdiskNamedVarsVarT<T>;
 
 /// Owns one value; copies never share it.
 class Var {
@@ -98,7 +110,7 @@ class Var {
 
 class VarContainer {
  public:
-  using Map = std::map<std::string, Var>;
+  using Map = std::map<std::string, Var, std::less<>>;
 
   virtual ~VarContainer() = default;
   VarContainer() = default;
@@ -106,7 +118,8 @@ class VarContainer {
   VarContainer& operator=(const VarContainer&) = default;
 
   /// Makes an int 0 with an empty name when there is no such value.
-  Var& operator[](const Key& key) { return vars_[key.name]; }
+  Var& operator[](const Key& key) { return vars_[std::string(key.name)]; }
+  bool contains(const Key& key) const { return vars_.contains(key.name); }
 
   template <class T>
   T get(const Key& key) const {
@@ -130,19 +143,43 @@ class VarContainer {
   Common::Error set(const Key& key, T value) {
     const auto found = vars_.find(key.name);
     if (found == vars_.end()) {
-      vars_.emplace(key.name, Var(std::make_unique<VarT<T>>(key.name, key.flag, std::move(value))));
+      vars_.emplace(key.name, Var(std::make_unique<VarT<T>>(std::string(key.name), key.flag, std::move(value))));
     } else if (found->second.flag() == 1) {
-      return Common::ErrorRecord::create(Common::ErrorCode::valueReadOnly);
+      return coreError(Common::ErrorCode::valueReadOnly);
     } else {
       found->second.set(std::move(value));
     }
     return {};
   }
 
+  template <class T>
+  Common::Error set(std::string_view name, T value) {
+    return set<T>(Key{name}, std::move(value));
+  }
+
+  // With the type that the key names.
+  template <class T>
+  T get(const KeyOf<T>& key) const {
+    return get<T>(Key(key));
+  }
+  template <class T, class Value>
+  T getOr(const KeyOf<T>& key, Value&& fallback) const {
+    return getOr<T>(Key(key), static_cast<T>(std::forward<Value>(fallback)));
+  }
+  template <class T>
+  T getRequired(const KeyOf<T>& key) const {
+    return getRequired<T>(Key(key));
+  }
+  template <class T, class Value>
+  Common::Error set(const KeyOf<T>& key, Value&& value) {
+    return set<T>(Key(key), static_cast<T>(std::forward<Value>(value)));
+  }
+
   Map::iterator find(const Key& key) { return vars_.find(key.name); }
   Map::iterator begin() { return vars_.begin(); }
   Map::iterator end() { return vars_.end(); }
   void erase(Map::iterator position);
+  void erase(Map::iterator first, Map::iterator last) { vars_.erase(first, last); }
   void clear() { vars_.clear(); }
 
  private:

@@ -20,22 +20,54 @@ SimpleDiskRestricted::SimpleDiskRestricted(SimpleDisk* disk, std::uint32_t mode)
   geometry_ = disk->geometry();
 }
 
-Common::Error SimpleDiskRestricted::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
-  if (mode_ == refused) return Common::ErrorRecord::create(Common::ErrorCode::portionRefused);
-  if (mode_ > refused) return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported);
+Common::Error SimpleDiskRestricted::checkAccess(IoOp operation) const {
+  if (mode_ > refused) return coreError(Common::ErrorCode::operationNotSupported);
+  if (mode_ == refused || (mode_ == readOnly && operation == IoOp::Write)) {
+    return coreError(Common::ErrorCode::portionRefused);
+  }
   if (!disk_) throw Error(Common::ErrorCode::noDisk);
-  return disk_->io(operation, first, buffer, count);
+  return {};
+}
+
+Common::Error SimpleDiskRestricted::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  const Common::Error refusal = checkAccess(operation);
+  return refusal.failed() ? refusal : disk_->io(operation, first, buffer, count);
+}
+
+Common::Error SimpleDiskRestricted::readExactly(std::uint64_t first, void* buffer, std::uint64_t count) {
+  const Common::Error refusal = checkAccess(IoOp::Read);
+  return refusal.failed() ? refusal : disk_->readExactly(first, buffer, count);
+}
+
+enum TraceModule : int { coreModule = 16, mbrModule = 30, gptModule = 32 };
+
+[[gnu::format(printf, 2, 0)]] static void traceDetail(TraceModule module, const char* format, std::va_list arguments) {
+  char text[1024];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  traceMessageA(1, module, 0, text);
 }
 
 void logPrintf(const char* format, ...) {
-  char text[1024];
   std::va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
+  traceDetail(coreModule, format, arguments);
   va_end(arguments);
-  traceMessageA(1, 16, 0, text);
 }
 
-void logText(const char* text) { traceMessageA(1, 16, 0, text); }
+void mbrTrace(const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  traceDetail(mbrModule, format, arguments);
+  va_end(arguments);
+}
+
+void gptTrace(const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  traceDetail(gptModule, format, arguments);
+  va_end(arguments);
+}
+
+void logText(const char* text) { traceMessageA(1, coreModule, 0, text); }
 
 }  // namespace Fdisk

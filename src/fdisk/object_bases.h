@@ -31,21 +31,28 @@ class PropertyObject {
   NamedVars::VarContainer properties;
 };
 
-/// A view of another disk that can refuse every access.
+/// A view of another disk that can refuse writes, or every access.
 class SimpleDiskRestricted : public SimpleDisk {
  public:
-  enum Mode : std::uint32_t { passThrough = 0, passThroughToo = 1, refused = 2 };
+  enum Mode : std::uint32_t { passThrough = 0, readOnly = 1, refused = 2 };
 
   SimpleDiskRestricted(SimpleDisk* disk, std::uint32_t mode);
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   [[nodiscard]] Common::Error sync() override { return disk_ ? disk_->sync() : Common::Error(); }
+  [[nodiscard]] Common::Error readExactly(std::uint64_t first, void* buffer, std::uint64_t count) override;
+  std::uint32_t mode() const { return mode_; }
 
  private:
+  Common::Error checkAccess(IoOp operation) const;
+
   SimpleDisk* disk_;
   std::uint32_t mode_;
 };
 
+// Details for the trace log, of at most 1023 characters: of the core, and of its MBR and GPT code.
 [[gnu::format(printf, 1, 2)]] void logPrintf(const char* format, ...);
+[[gnu::format(printf, 1, 2)]] void mbrTrace(const char* format, ...);
+[[gnu::format(printf, 1, 2)]] void gptTrace(const char* format, ...);
 void logText(const char* text);
 
 }  // namespace Fdisk

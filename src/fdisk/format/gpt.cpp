@@ -227,6 +227,13 @@ bool Gpt::hasHeader(SimpleDisk& disk) {
   return readHeader(disk, primaryPlace).has_value() || readHeader(disk, disk.lastSector()).has_value();
 }
 
+Gpt::CopyState Gpt::examine(SimpleDisk& disk, std::uint64_t place) {
+  if (readHeader(disk, place)) return readCopy(disk, place) ? CopyState::good : CopyState::badEntries;
+  AlignedBuffer buffer(disk.sectorSize());
+  const bool isSigned = place <= disk.lastSector() && holds(disk, place, std::as_bytes(std::span(signature)), buffer);
+  return isSigned ? CopyState::badHeader : CopyState::missing;
+}
+
 Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
   std::vector<std::uint64_t> places = {disk.lastSector()};
   for (std::optional<Gpt> gpt = read(disk); const Copy& copy : gpt ? gpt->copies_ : decltype(copies_){}) {
@@ -283,6 +290,16 @@ Common::Error Gpt::write(SimpleDisk& disk) {
   current_ = primary;
   header_.arraySector = copies_[primary].array;
   return writeCopy(disk, backup);
+}
+
+Common::Error Gpt::writeOver(SimpleDisk& disk) {
+  if (readCopy(disk, primaryPlace)) header_.arraySector = copies_[primary].array;
+  return write(disk);
+}
+
+bool Gpt::isSameTable(const Gpt& other) const {
+  return diskGuid() == other.diskGuid() && firstUsable() == other.firstUsable() && lastUsable() == other.lastUsable() &&
+         array_ == other.array_;
 }
 
 }  // namespace Fdisk::Format

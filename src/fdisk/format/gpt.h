@@ -66,6 +66,9 @@ class Gpt {
   bool isPrimaryGood() const { return current_ == primary && !isCutOff_; }
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
+  enum class CopyState { missing, badHeader, badEntries, good };
+  /// Of the copy whose header belongs in this sector.
+  static CopyState examine(SimpleDisk& disk, std::uint64_t place);
   /// Makes the disk one without a GPT. The entries stay where they are.
   [[nodiscard]] static Common::Error eraseHeaders(SimpleDisk& disk);
 
@@ -74,6 +77,8 @@ class Gpt {
   const Common::Guid& diskGuid() const { return header_.diskGuid; }
   void setDiskGuid(const Common::Guid& guid) { header_.diskGuid = guid; }
   std::uint64_t backupHeader() const { return copies_[backup].header; }
+  std::uint64_t primaryArray() const { return copies_[primary].array; }
+  std::uint64_t backupArray() const { return copies_[backup].array; }
   /// Of each copy's array.
   std::uint64_t arraySectors(const SimpleDisk& disk) const;
 
@@ -92,6 +97,10 @@ class Gpt {
 
   /// Writes both copies. A table whose primary copy was good shows the old partitions or the new ones at any moment.
   [[nodiscard]] Common::Error write(SimpleDisk& disk);
+  /// The same for a table from create(), where another may stand.
+  [[nodiscard]] Common::Error writeOver(SimpleDisk& disk);
+  /// Whether both say the same of the same disk, whichever copy they come from.
+  bool isSameTable(const Gpt& other) const;
 
  private:
   enum CopyNumber : unsigned { primary = 0, backup = 1 };

@@ -13,7 +13,6 @@ namespace {
 
 constexpr std::uint8_t hiddenType = 0xBB;
 constexpr std::uint8_t hiddenTypeBit = 0x10;
-constexpr std::size_t maxTables = 1024;
 
 std::uint8_t byteSum(const HiddenTypeRecord& record) {
   std::array<std::uint8_t, sizeof record> bytes;
@@ -73,6 +72,8 @@ bool MbrSector::setType(unsigned slot, MbrType type) {
   return true;
 }
 
+bool MbrSector::operator==(const MbrSector& other) const { return std::memcmp(this, &other, sizeof other) == 0; }
+
 std::array<std::uint8_t, 3> encodeChs(std::uint64_t sector, const Geometry& geometry, bool end) {
   const std::uint64_t track = std::max<std::uint64_t>(geometry.sectorsPerTrack, 1);
   std::uint64_t cylinder = sector / track / (geometry.lastHead + 1u);
@@ -130,7 +131,7 @@ unsigned ExtendedTable::linkSlot() const {
 std::vector<ExtendedTable> readExtendedTables(SimpleDisk& disk, std::uint64_t first, std::uint64_t count) {
   std::vector<ExtendedTable> tables;
   std::set<std::uint64_t> seen;
-  for (std::uint64_t sector = first; tables.size() < maxTables;) {
+  for (std::uint64_t sector = first; tables.size() < maxExtendedTables;) {
     if (sector - first >= count || sector > disk.lastSector() || !seen.insert(sector).second) break;
     ExtendedTable next{sector, {}};
     if (readTable(disk, sector, next.table).failed() || !next.table.isSigned()) break;

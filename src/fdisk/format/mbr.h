@@ -92,6 +92,8 @@ struct MbrSector {
   MbrType typeOf(unsigned slot) const;
   /// False when the type would have to be noted in the hidden-type record and boot code stands there.
   [[nodiscard]] bool setType(unsigned slot, MbrType type);
+
+  bool operator==(const MbrSector& other) const;
 };
 static_assert(sizeof(MbrSector) == 512);
 
@@ -110,6 +112,9 @@ using TableChange = std::function<Common::Error(MbrSector&)>;
 
 /// The same for a table of an extended partition. Where none can be read, the change begins with an empty one.
 [[nodiscard]] Common::Error changeExtendedTable(SimpleDisk& disk, std::uint64_t sector, const TableChange& change);
+
+/// No disk has more but one that was made to do harm.
+inline constexpr std::size_t maxExtendedTables = 1024;
 
 /// A table of an extended partition.
 struct ExtendedTable {

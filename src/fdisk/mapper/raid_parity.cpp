@@ -1,0 +1,170 @@
+#include "fdisk/mapper/raid_parity.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace Fdisk::DM {
+
+ChunkResult ChunkIndex4::locate(LayoutType, std::uint64_t chunk, std::uint32_t dataColumns, std::uint32_t) const {
+  return {dataColumns, static_cast<std::uint32_t>(chunk % dataColumns), chunk / dataColumns};
+}
+
+ChunkResult ChunkIndex5::locate(LayoutType layout, std::uint64_t chunk, std::uint32_t dataColumns,
+                                std::uint32_t columns) const {
+  const bool isLeft = layout == LayoutType::leftAsymmetric || layout == LayoutType::leftSymmetric;
+  const bool isSymmetric = layout == LayoutType::leftSymmetric || layout == LayoutType::rightSymmetric;
+  const std::uint64_t stripe = chunk / dataColumns;
+  const auto turn = static_cast<std::uint32_t>(stripe % columns);
+  const auto inStripe = static_cast<std::uint32_t>(chunk % dataColumns);
+  const std::uint32_t parity = isLeft ? dataColumns - turn : turn;
+  return {parity, isSymmetric ? (parity + inStripe + 1) % columns : inStripe + (inStripe >= parity), stripe};
+}
+
+void StripeCache::switchTo(std::uint64_t firstSector, std::uint64_t rows) {
+  firstSector_ = firstSector;
+  rows_ = rows;
+}
+
+void StripeCache::rebuildColumn(std::uint32_t number) {
+  const std::size_t size = rows_ * sectorSize;
+  std::byte* const target = column(number);
+  std::memset(target, 0, size);
+  for (std::uint32_t other = 0; other < columns_; ++other) {
+    if (other == number) continue;
+    const std::byte* const source = column(other);
+    for (std::size_t place = 0; place < size; place += sizeof(std::uint64_t)) {
+      std::uint64_t sum, word;
+      std::memcpy(&sum, target + place, sizeof sum);
+      std::memcpy(&word, source + place, sizeof word);
+      sum ^= word;
+      std::memcpy(target + place, &sum, sizeof sum);
+    }
+  }
+}
+
+RaidParityBase::RaidParityBase(const NamedVars::VarContainer& properties, const Columns& columns,
+                               std::unique_ptr<ChunkIndex> index)
+    : PlexIO(properties, columns),
+      chunk_(properties.getOr(Keys::chunkSize, defaultChunk)),
+      layout_(properties.getOr(Keys::layoutName, LayoutType::leftAsymmetric)),
+      index_(std::move(index)) {}
+
+/// A request beyond the end must not pass for a failure of all columns. Chunk and columns come from a disk.
+bool RaidParityBase::holds(std::uint64_t first, std::uint64_t count) const {
+  constexpr std::uint64_t largestStripe = (256 << 20) / sectorSize;
+  if (stripeDataSectors() == 0 || chunk_ * columnCount() > largestStripe || count > ~first) return false;
+  const std::uint64_t last = first + count - 1, lastRow = last / stripeDataSectors() * chunk_ + last % chunk_;
+  return std::ranges::any_of(columns_, [&](const auto& column) { return lastRow < column.second->length(); });
+}
+
+RaidParityBase::Piece RaidParityBase::pieceAt(std::uint64_t first, std::byte* bytes, std::uint64_t count) const {
+  const ChunkResult place = index_->locate(layout_, first / chunk_, columnCount() - 1, columnCount());
+  const std::uint64_t row = first % chunk_;
+  return {place, place.stripe * chunk_ + row, std::min(chunk_ - row, count), bytes};
+}
+
+StripeCache& RaidParityBase::ensureCache(std::uint64_t firstSector, std::uint64_t rows) {
+  if (!cache_) cache_.emplace(columnCount(), chunk_);
+  cache_->switchTo(firstSector, rows);
+  return *cache_;
+}
+
+bool RaidParityBase::load(std::uint32_t column) {
+  return transfer(IoOp::Read, column, cache_->firstSector(), cache_->column(column), cache_->rows());
+}
+
+/// Leaves in the cache what all columns hold in its rows.
+bool RaidParityBase::reconstructFromOthers(std::uint32_t column) {
+  status_.raise(PlexStatus::degraded);
+  for (std::uint32_t other = 0; other < columnCount(); ++other) {
+    if (other != column && !load(other)) return false;
+  }
+  cache_->rebuildColumn(column);
+  return true;
+}
+
+Common::Error RaidParityBase::read(const Piece& piece) {
+  if (transfer(IoOp::Read, piece.place.dataColumn, piece.firstSector, piece.bytes, piece.count)) return {};
+  StripeCache& cache = ensureCache(piece.firstSector, piece.count);
+  if (!reconstructFromOthers(piece.place.dataColumn)) return fail(PlexStatus::failed);
+  std::memcpy(piece.bytes, cache.column(piece.place.dataColumn), piece.count * sectorSize);
+  return {};
+}
+
+/// The old data of the cache's rows, wherever the pieces don't replace all of it.
+bool RaidParityBase::loadNeeded(const std::vector<Piece>& pieces, std::optional<std::uint32_t>& failedColumn) {
+  for (std::uint32_t column = 0; column < columnCount(); ++column) {
+    const bool isReplaced = std::ranges::any_of(
+        pieces, [&](const Piece& piece) { return piece.place.dataColumn == column && piece.count == cache_->rows(); });
+    if (column == pieces.front().place.parityColumn || isReplaced || load(column)) continue;
+    failedColumn = column;
+    return reconstructFromOthers(column);
+  }
+  return true;
+}
+
+Common::Error RaidParityBase::writeStripe(const std::vector<Piece>& pieces) {
+  std::uint64_t first = pieces.front().firstSector, end = first;
+  for (const Piece& piece : pieces) {
+    first = std::min(first, piece.firstSector);
+    end = std::max(end, piece.firstSector + piece.count);
+  }
+  StripeCache& cache = ensureCache(first, end - first);
+  std::optional<std::uint32_t> failedColumn;
+  if (!loadNeeded(pieces, failedColumn)) return fail(PlexStatus::degraded);
+
+  const auto inCache = [&](const Piece& piece) {
+    return cache.column(piece.place.dataColumn) + (piece.firstSector - first) * sectorSize;
+  };
+  const std::uint32_t parity = pieces.front().place.parityColumn;
+  for (const Piece& piece : pieces) std::memcpy(inCache(piece), piece.bytes, piece.count * sectorSize);
+  cache.rebuildColumn(parity);
+
+  const auto write = [&](std::uint32_t column, std::uint64_t sector, std::byte* bytes, std::uint64_t count) {
+    if (transfer(IoOp::Write, column, sector, bytes, count)) return;
+    status_.raise(failedColumn.value_or(column) == column ? PlexStatus::degraded : PlexStatus::failed);
+    failedColumn = column;
+  };
+  for (const Piece& piece : pieces) write(piece.place.dataColumn, piece.firstSector, inCache(piece), piece.count);
+  write(parity, first, cache.column(parity), cache.rows());
+  return status() == PlexStatus::failed ? fail(PlexStatus::failed) : Common::Error();
+}
+
+Common::Error RaidParityBase::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  if (count == 0 || (operation != IoOp::Read && operation != IoOp::Write)) return {};
+  const std::scoped_lock turn(mutex_);
+  if (!holds(first, count) || (operation == IoOp::Write && status() == PlexStatus::failed)) {
+    return fail(PlexStatus::healthy);
+  }
+  std::vector<Piece> ofStripe;
+  Common::Error error;
+  for (auto* bytes = static_cast<std::byte*>(buffer); error.ok() && count != 0;) {
+    const Piece piece = pieceAt(first, bytes, count);
+    first += piece.count;
+    bytes += piece.count * sectorSize;
+    count -= piece.count;
+    if (operation == IoOp::Read) {
+      error = read(piece);
+      continue;
+    }
+    ofStripe.push_back(piece);
+    if (count == 0 || first % stripeDataSectors() == 0) error = writeStripe(std::exchange(ofStripe, {}));
+  }
+  return error;
+}
+
+Common::Error RaidParityBase::rebuildStripeParity(std::uint64_t sector) {
+  const std::scoped_lock turn(mutex_);
+  if (!holds(sector, 1)) return fail(PlexStatus::healthy);
+  const ChunkResult place = pieceAt(sector, nullptr, 1).place;
+  StripeCache& cache = ensureCache(place.stripe * chunk_, chunk_);
+  for (std::uint32_t column = 0; column < columnCount(); ++column) {
+    if (column != place.parityColumn && !load(column)) return fail(PlexStatus::degraded);
+  }
+  cache.rebuildColumn(place.parityColumn);
+  const bool isWritten =
+      transfer(IoOp::Write, place.parityColumn, cache.firstSector(), cache.column(place.parityColumn), chunk_);
+  return isWritten ? Common::Error() : fail(PlexStatus::degraded);
+}
+
+}  // namespace Fdisk::DM

@@ -1,0 +1,227 @@
+#include "fdisk/mbr/mbr_disk_image.h"
+
+#include <algorithm>
+
+#include "common/trace.h"
+#include "fdisk/core/chs.h"
+#include "fdisk/core_errors.h"
+#include "fdisk/format/remains.h"
+#include "fdisk/mbr/mbr_table_walker.h"
+
+namespace Fdisk {
+
+using Format::MbrEntry;
+using Format::MbrSector;
+
+namespace {
+
+MbrSector readFirstSector(SimpleDisk& disk) {
+  MbrSector sector;
+  Common::Error reason = Format::readTable(disk, 0, sector);
+  if (reason.failed()) throw coreError(ErrorCode::mbrUnreadable).setCause(std::move(reason));
+  return sector;
+}
+
+/// A file system that fills the disk signs its first sector, too. It has zeros or code where the entries would be.
+bool beginsFileSystem(const MbrSector& sector) {
+  const bool hasEntries = Format::looksLikeTable(sector) && !std::ranges::all_of(sector.entries, &MbrEntry::isFree);
+  return sector.isSigned() && Format::isBootRecord(sector) && !hasEntries && !Format::isTableOfDisk(sector);
+}
+
+}  // namespace
+
+void MbrDiskImage::readSector0() {
+  const MbrSector sector = readFirstSector(*disk_);
+  if (!sector.isSigned() || beginsFileSystem(sector)) throw Mbr::Error(ErrorCode::mbrMissing);
+  records_ = {MbrRecord::makeRoot(*disk_)};
+  root().table = sector;
+  onDisk_ = tables();
+}
+
+Common::Error MbrDiskImage::read() try {
+  readSector0();
+  records_.clear();
+  MbrTableWalker walker(*disk_);
+  walker.noExpand = true;
+  for (walker.begin(); !walker.atEnd(); walker.next()) records_.push_back(walker.current());
+  std::ranges::stable_sort(records_, {}, &MbrRecord::start);
+  onDisk_ = tables();
+  isDamaged_ = walker.hasSkipped() || contradictsItself();
+  numberPartitions();
+  return {};
+} catch (const Mbr::Error& error) {
+  return error;
+} catch (const Common::Error& error) {
+  constexpr int mbrModule = 30;
+  traceMessageA(4, mbrModule, static_cast<int>(error.code()), "Error while working mbr driver");
+  return error;
+}
+
+/// Whether a change of its extended tables could hit a partition, or would mean one thing here and another elsewhere.
+bool MbrDiskImage::contradictsItself() const {
+  std::uint64_t dataEnd = 0;
+  std::map<std::uint64_t, std::uint64_t> extendedEnds;
+  for (const MbrRecord& record : records_) {
+    if (record.isExtended()) {
+      if (record.start < dataEnd || std::ranges::count_if(record.table->entries, &MbrEntry::isLink) > 1) return true;
+      if (record.primary) extendedEnds[record.start] = record.end();
+    } else if (record.isData()) {
+      dataEnd = std::max(dataEnd, record.end());
+      if (!record.primary && record.end() > extendedEnds[record.extendedBase]) return true;
+    }
+  }
+  return extendedEnds.size() > 1;
+}
+
+void MbrDiskImage::initEmpty() {
+  const MbrSector old = readFirstSector(*disk_);
+  onDisk_ = {{0, old}};
+  isDamaged_ = false;
+  records_ = {MbrRecord::makeRoot(*disk_)};
+  // What is left of a boot record would go on passing for its file system.
+  root().table = beginsFileSystem(old) ? MbrSector{} : old;
+  root().table->bootSignature = MbrSector::goodSignature;
+  for (int slot = 0; slot < 4; ++slot) root().clearSlot(slot);
+}
+
+void MbrDiskImage::clearSector() {
+  records_.resize(1);
+  for (int slot = 0; slot < 4; ++slot) root().clearSlot(slot);
+  root().table->diskSignature = 0;
+  root().table->notInterpreted = {};
+  root().table->bootSignature = 0;
+}
+
+Mbr::Tables MbrDiskImage::tables() const {
+  Mbr::Tables all;
+  for (const MbrRecord& record : records_) {
+    if (record.table) all[record.start] = *record.table;
+  }
+  return all;
+}
+
+Common::Error MbrDiskImage::checkUnchanged() const {
+  for (const auto& [sector, known] : onDisk_) {
+    MbrSector now;
+    if (Common::Error reason = Format::readTable(*disk_, sector, now); reason.failed()) {
+      return coreError(ErrorCode::mbrTableUnreadable).setCause(std::move(reason));
+    }
+    if (now != known) return coreError(ErrorCode::tablesChanged);
+  }
+  return {};
+}
+
+Common::Error MbrDiskImage::write() {
+  if (records_.empty()) return {};
+  const std::optional<Mbr::WritePlan> plan = Mbr::planWrites(onDisk_, tables(), disk_->geometry());
+  if (!plan) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+  std::vector<Format::ExtendedTable> borrowed;
+  for (const std::uint64_t sector : plan->borrowed) {
+    throwIfFailed(Format::readTable(*disk_, sector, borrowed.emplace_back(Format::ExtendedTable{sector, {}}).table));
+  }
+  for (const Format::ExtendedTable& step : plan->writes) writeTableSector(*disk_, step.sector, step.table);
+  for (const Format::ExtendedTable& old : borrowed) writeTableSector(*disk_, old.sector, old.table);
+  onDisk_ = tables();
+  for (MbrRecord& record : records_) record.changed = false;
+  return {};
+}
+
+void MbrDiskImage::writeImage() {
+  root().writeTable();
+  onDisk_[0] = *root().table;
+}
+
+Common::Error MbrDiskImage::writeSectors(std::uint64_t first, void* buffer, std::uint64_t count) try {
+  auto* bytes = static_cast<std::byte*>(buffer);
+  if (first == 0 && count != 0) {
+    root().parseTail(
+        std::span<const std::byte, sizeof(MbrSector)>(bytes, sizeof(MbrSector)).last<MbrRecord::tailSize>());
+    writeImage();
+    return writeSectors(1, bytes + disk_->sectorSize(), count - 1);
+  }
+  return count ? disk_->io(IoOp::Write, first, bytes, count) : Common::Error();
+} catch (const Common::Error& error) {
+  return error;
+}
+
+void MbrDiskImage::numberPartitions() {
+  constexpr std::uint32_t firstLogical = 5, extendedLbaType = 0x0F;
+  std::map<std::pair<std::uint64_t, int>, MbrRecord*> bySlot;
+  for (MbrRecord& record : records_) bySlot[{record.tableSector, record.slot}] = &record;
+
+  // Each of the two later counts follows only the first extended partition, or link, of the types that it knows.
+  struct Table {
+    std::uint64_t sector;
+    std::array<bool, 3> isSkipped{};
+    int slot = 0;
+  };
+  std::array<std::uint32_t, 3> next = {firstLogical, 1, 1};
+  for (std::vector<Table> open = {{0}}; !open.empty();) {
+    Table& table = open.back();
+    if (table.slot == 4) {
+      open.pop_back();
+      continue;
+    }
+    const auto found = bySlot.find({table.sector, table.slot++});
+    if (found == bySlot.end()) continue;
+    MbrRecord& record = *found->second;
+    if (record.isExtended()) {
+      const Table inner{record.start, table.isSkipped};
+      table.isSkipped[1] |= record.type == MbrRecord::extendedType || record.type == extendedLbaType;
+      table.isSkipped[2] |= record.type == MbrRecord::extendedType;
+      open.push_back(inner);
+      continue;
+    }
+    record.numbers = {record.primary ? static_cast<std::uint32_t>(record.slot) + 1 : next[0]++};
+    for (const unsigned kind : {1, 2}) {
+      if (record.hiddenMode != Mbr::Blank && (record.primary || !table.isSkipped[kind])) {
+        record.numbers[kind] = next[kind]++;
+      }
+    }
+  }
+}
+
+MbrDiskImage::Records MbrDiskImage::listLayout() const {
+  Records layout;
+  if (records_.empty()) return layout;
+  const auto trackStart = [&](std::uint64_t sector) {
+    return Chs::aligned(Chs::Mode::trackStartAtOrAfter, sector, disk_->geometry());
+  };
+  std::uint64_t free = trackStart(1);
+  const auto addGapUpTo = [&](std::uint64_t sector) {
+    const std::uint64_t last = Chs::aligned(Chs::Mode::cylinderEndAtOrBefore,
+                                            std::min<std::uint64_t>(sector, lastSector32()), disk_->geometry());
+    if (free < last) layout.emplace_back(nullptr, free, static_cast<std::uint32_t>(last - free + 1));
+  };
+  for (auto record = records_.begin() + 1; record != records_.end(); ++record) {
+    if (record->start != 0) addGapUpTo(record->start - 1);
+    if (record->isData()) layout.push_back(*record);
+    free = std::max(free, trackStart(record->isData() ? record->end() : record->start + 1));
+  }
+  addGapUpTo(lastSector32());
+  return layout;
+}
+
+MbrDiskImage::Records::iterator MbrDiskImage::findAtOrAfter(std::uint64_t sector) {
+  return std::ranges::lower_bound(records_.begin() + 1, records_.end(), sector, {}, &MbrRecord::start);
+}
+
+MbrRecord& MbrDiskImage::tableAt(std::uint64_t sector) {
+  if (sector == 0) return root();
+  auto found = findAtOrAfter(sector);
+  while (found != records_.end() && found->start == sector && !found->isExtended()) ++found;
+  if (found == records_.end() || found->start != sector) throw Mbr::Error(ErrorCode::mbrChainDamaged);
+  return *found;
+}
+
+std::uint64_t MbrDiskImage::contentEnd(const MbrRecord& extended) const {
+  std::uint64_t end = extended.start + 1;
+  for (const MbrRecord& record : records_) {
+    const bool belongs = extended.primary ? record.extendedBase == extended.extendedBase
+                                          : record.isData() && record.tableSector == extended.start;
+    if (belongs) end = std::max(end, record.isData() ? record.end() : record.start + 1);
+  }
+  return end;
+}
+
+}  // namespace Fdisk

@@ -1,0 +1,383 @@
+// The edits of MbrDiskImage. A reference to a record is good until the next is inserted or erased.
+#include <algorithm>
+#include <functional>
+
+#include "fdisk/core/chs.h"
+#include "fdisk/core_errors.h"
+#include "fdisk/mbr/mbr_disk_image.h"
+
+namespace Fdisk {
+
+using Chs::Mode;
+
+namespace {
+
+bool overlap(std::uint64_t first, std::uint64_t count, std::uint64_t otherFirst, std::uint64_t otherCount) {
+  return first < otherFirst + otherCount && otherFirst < first + count;
+}
+
+/// Type 0 would leave no partition, and an extended one would make its data a table.
+std::uint32_t dataType(std::uint32_t type) {
+  if (type == 0 || Mbr::isExtendedType(type)) throw Mbr::Error(ErrorCode::badPartitionType);
+  return type;
+}
+
+struct Place {
+  std::uint64_t first;
+  std::uint32_t count;
+};
+
+Place exactPlace(std::uint64_t start, std::uint64_t count) {
+  if (count == 0) throw Mbr::Error(ErrorCode::mbrNothingLeft);
+  if (start > UINT32_MAX || count > UINT32_MAX) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+  return {start, static_cast<std::uint32_t>(count)};
+}
+
+Place alignedPlace(Place place, std::optional<Mode> startMode, bool alignEnd, const Geometry& geometry) {
+  std::uint64_t last = place.first + place.count - 1;
+  if (startMode) Chs::alignSector(*startMode, place.first, geometry);
+  if (alignEnd) Chs::alignSector(Mode::cylinderEndAtOrBefore, last, geometry);
+  return exactPlace(place.first, last < place.first ? 0 : last - place.first + 1);
+}
+
+}  // namespace
+
+// Finding and checking.
+
+MbrRecord& MbrDiskImage::partitionAt(std::uint64_t start) {
+  const auto found = std::ranges::find_if(records_, [&](const MbrRecord& r) { return r.isData() && r.start == start; });
+  if (found == records_.end()) throw Mbr::Error(ErrorCode::mbrNoPartition);
+  requireEditable();
+  return *found;
+}
+
+MbrRecord* MbrDiskImage::container() {
+  const auto found = std::ranges::find_if(records_, [](const MbrRecord& r) { return r.isExtended() && r.primary; });
+  return found == records_.end() ? nullptr : &*found;
+}
+
+MbrRecord* MbrDiskImage::linkedFrom(const MbrRecord& table) {
+  const auto found = std::ranges::find_if(
+      records_, [&](const MbrRecord& r) { return r.isExtended() && r.tableSector == table.start; });
+  return found == records_.end() ? nullptr : &*found;
+}
+
+void MbrDiskImage::insert(const MbrRecord& record) { records_.insert(findAtOrAfter(record.start), record); }
+void MbrDiskImage::erase(const MbrRecord& record) { records_.erase(records_.begin() + (&record - records_.data())); }
+
+void MbrDiskImage::requireEditable() const {
+  if (records_.empty() || !records_.front().table->isSigned()) throw Mbr::Error(ErrorCode::mbrMissing);
+  if (isDamaged_) throw Mbr::Error(ErrorCode::mbrChainDamaged);
+}
+
+/// Goes by the tables, not by the records: an entry of type 0 is no partition here, but it is one for Linux.
+bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count) const {
+  if (first + count - 1 > lastSector32()) return false;
+  for (const MbrRecord& record : records_) {
+    if (!record.table) continue;
+    if (overlap(first, count, record.start, 1)) return false;
+    for (const Format::MbrEntry& entry : record.table->entries) {
+      if (entry.isFree() || Mbr::isExtendedType(entry.type)) continue;
+      if (overlap(first, count, record.start + entry.start.value(), std::max(entry.count.value(), 1u))) return false;
+    }
+  }
+  return true;
+}
+
+void MbrDiskImage::requireFree(std::uint64_t first, std::uint64_t count) const {
+  if (!isFree(first, count)) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+}
+
+void MbrDiskImage::requireNoContainerIn(std::uint64_t first, std::uint64_t count) const {
+  for (const MbrRecord& record : records_) {
+    if (record.isExtended() && record.primary && overlap(first, count, record.start, record.count())) {
+      throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+    }
+  }
+}
+
+/// A track before a logical partition, as is usual, or else right in front of it.
+std::uint64_t MbrDiskImage::tableSectorBefore(std::uint64_t start) const {
+  for (const std::uint64_t distance : {std::uint64_t{disk_->geometry().sectorsPerTrack}, std::uint64_t{1}}) {
+    if (distance != 0 && distance < start && isFree(start - distance, distance)) return start - distance;
+  }
+  throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+}
+
+// The chain.
+
+void MbrDiskImage::fitToContent(MbrRecord& extended) {
+  extended.setCount(static_cast<std::uint32_t>(contentEnd(extended) - extended.start));
+  for (const Format::MbrEntry& entry : root().table->entries) {
+    const bool isPrimary = !entry.isFree() && !Mbr::isExtendedType(entry.type);
+    if (extended.primary && isPrimary &&
+        overlap(extended.start, extended.count(), entry.start.value(), entry.count.value())) {
+      throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+    }
+  }
+  putBack(extended);
+}
+
+void MbrDiskImage::rebase(std::uint64_t oldBase, std::uint64_t newBase) {
+  for (MbrRecord& record : records_) {
+    if (record.extendedBase != oldBase) continue;
+    if (record.start < newBase) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+    record.setExtendedBase(newBase);
+  }
+}
+
+void MbrDiskImage::moveTable(const MbrRecord& extended, std::uint64_t newStart) {
+  requireEditable();
+  MbrRecord moved = tableAt(extended.start);
+  const std::uint64_t oldStart = moved.start, oldEnd = moved.end();
+  requireFree(newStart, 1);
+  if (!moved.primary && newStart < moved.extendedBase) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+  erase(tableAt(oldStart));
+  moved.setStart(newStart);
+  insert(moved);
+  if (moved.primary) rebase(oldStart, newStart);
+
+  MbrRecord& table = tableAt(newStart);
+  for (MbrRecord& held : records_) {
+    if (held.tableSector != oldStart) continue;
+    if (held.isData() && held.start <= newStart) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+    table.putEntry(held, held.slot);
+  }
+  fitToContent(table);
+  if (table.primary && oldEnd > table.end()) {
+    table.setCount(static_cast<std::uint32_t>(oldEnd - newStart));
+    putBack(table);
+  }
+}
+
+/// The extended partition then begins with the second table. Where that isn't the first on the disk, or the change
+/// couldn't be written safely, it stays where it is and takes over that table's entries.
+void MbrDiskImage::dropFirstTable() {
+  const MbrRecord first = *container();
+  const std::uint64_t second = linkedFrom(first)->start;
+  const auto isBetween = [&](const MbrRecord& record) { return record.start > first.start && record.start < second; };
+  if (std::ranges::none_of(records_, isBetween)) {
+    MbrDiskImage shorter = *this;
+    shorter.erase(*shorter.container());
+    shorter.rebase(first.start, second);
+    MbrRecord& extended = shorter.tableAt(second);
+    extended.entry.status = first.entry.status;
+    extended.setType(first.type);
+    shorter.root().putEntry(extended, first.slot);
+    shorter.fitToContent(extended);
+    if (Mbr::planWrites(onDisk_, shorter.tables(), disk_->geometry())) return swap(shorter);
+  }
+  container()->clearSlot(tableAt(second).slot);
+  for (MbrRecord& held : records_) {
+    if (held.tableSector == second) container()->putEntry(held);
+  }
+  erase(tableAt(second));
+}
+
+void MbrDiskImage::dropEmptyTables() {
+  const auto isEmpty = [](const MbrRecord& r) { return r.isExtended() && r.tableClass == MbrRecord::emptyTable; };
+  // From the end, so that the extended partition moves only once.
+  const auto lastEmpty = [&] { return std::find_if(records_.rbegin(), records_.rend(), isEmpty); };
+  for (auto table = lastEmpty(); table != records_.rend(); table = lastEmpty()) {
+    MbrRecord* next = linkedFrom(*table);
+    if (next && table->primary) {
+      dropFirstTable();
+    } else if (next) {
+      findTable(*table).putEntry(*next, table->slot);
+      erase(*table);
+    } else {
+      findTable(*table).clearSlot(table->slot);
+      erase(*table);
+      if (container()) fitToContent(*container());
+    }
+  }
+}
+
+void MbrDiskImage::normalise() {
+  requireEditable();
+  dropEmptyTables();
+  for (std::size_t index = 1; index + 1 < records_.size(); ++index) {
+    const MbrRecord &table = records_[index], &partition = records_[index + 1];
+    if (table.tableClass != MbrRecord::farTable || !partition.isData() || partition.tableSector != table.start)
+      continue;
+    const std::uint64_t closer = Chs::aligned(Mode::cylinderStart, partition.start, disk_->geometry());
+    if (closer > table.start && isFree(closer, 1)) moveTable(table, closer);
+  }
+}
+
+// Adding.
+
+MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot) {
+  requireFree(partition.start, partition.count());
+  requireNoContainerIn(partition.start, partition.count());
+  partition.extendedBase = 0;
+  root().putEntry(partition, slot);
+  insert(partition);
+  return partition;
+}
+
+/// Its tableSector says where its new table is to lie.
+MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
+  const std::uint64_t sector = partition.tableSector;
+  const auto sectors = static_cast<std::uint32_t>(partition.end() - sector);
+  requireFree(sector, partition.end() - sector);
+  if (tables().size() > Format::maxExtendedTables) throw Mbr::Error(ErrorCode::mbrTableFull);
+  const MbrRecord* extended = container();
+  const bool changesExtent = !extended || sector < extended->start || partition.end() > contentEnd(*extended);
+
+  MbrRecord table(disk_, sector, sectors);
+  if (extended && sector > extended->start) {
+    // Behind the table before it on the disk. Behind them all it ends the chain, and the others keep their numbers.
+    MbrRecord* previous = nullptr;
+    for (auto record = records_.begin(); record != findAtOrAfter(sector); ++record) {
+      if (record->isExtended()) previous = &*record;
+    }
+    const bool isLast = std::none_of(findAtOrAfter(sector), records_.end(), std::mem_fn(&MbrRecord::isExtended));
+    while (isLast && linkedFrom(*previous)) previous = linkedFrom(*previous);
+    table = MbrRecord::makeLink(sector, sectors, *previous, linkedFrom(*previous));
+  } else {
+    table.extendedBase = sector;
+    table.primary = true;
+    table.entry.status = extended ? extended->entry.status : 0;
+    table.setType(extended ? extended->type : MbrRecord::extendedType);
+    root().putEntry(table, extended ? extended->slot : containerSlot);
+    if (extended) {
+      MbrRecord& second = tableAt(extended->start);
+      rebase(second.start, sector);
+      second.entry.status = 0;
+      second.setCount(static_cast<std::uint32_t>(contentEnd(second) - second.start));
+      table.putEntry(second);
+    }
+  }
+  partition.extendedBase = table.extendedBase;
+  table.putEntry(partition);
+  insert(table);
+  insert(partition);
+  if (changesExtent) fitToContent(*container());
+  dropEmptyTables();
+  return partitionAt(partition.start);
+}
+
+MbrRecord MbrDiskImage::makeLogical(std::uint64_t tableSector, std::uint64_t count, std::uint32_t type,
+                                    std::uint64_t base) const {
+  const std::uint64_t start =
+      std::max(Chs::aligned(Mode::nextTrackStart, tableSector, disk_->geometry()), tableSector + 1);
+  const Place place = exactPlace(start, count - std::min(count, start - tableSector));
+  MbrRecord partition(disk_, place.first, place.count);
+  partition.setType(dataType(type));
+  partition.entry.start = static_cast<std::uint32_t>(start - tableSector);
+  partition.tableSector = tableSector;
+  partition.extendedBase = base;
+  return partition;
+}
+
+MbrRecord MbrDiskImage::addPartition(std::uint64_t start, std::uint64_t count, bool primary, std::uint32_t type,
+                                     bool alignStart, bool alignEnd) {
+  std::uint64_t last = start + exactPlace(start, count).count - 1;
+  if (alignEnd && !Chs::alignSector(Mode::cylinderEndAtOrBefore, last, disk_->geometry())) {
+    throw Mbr::Error(ErrorCode::mbrEndNotAligned);
+  }
+  return primary ? addPrimary(start, count, type, alignStart, alignEnd)
+                 : addLogical(start, count, type, alignStart, alignEnd);
+}
+
+MbrRecord MbrDiskImage::addPrimary(std::uint64_t start, std::uint64_t count, std::uint32_t type, bool alignStart,
+                                   bool alignEnd) {
+  requireEditable();
+  const auto startMode = alignStart ? std::optional(Mode::trackStartAtOrAfter) : std::nullopt;
+  const Place place = alignedPlace(exactPlace(start, count), startMode, alignEnd, disk_->geometry());
+  MbrRecord partition(disk_, place.first, place.count);
+  partition.primary = true;
+  partition.setType(dataType(type));
+  return insertPrimary(partition, MbrRecord::anySlot);
+}
+
+MbrRecord MbrDiskImage::addLogical(std::uint64_t start, std::uint64_t count, std::uint32_t type, bool alignStart,
+                                   bool alignEnd) {
+  requireEditable();
+  const auto startMode = alignStart ? std::optional(Mode::cylinderStartAtOrAfter) : std::nullopt;
+  const Place place = alignedPlace(exactPlace(start, count), startMode, alignEnd, disk_->geometry());
+  const int containerSlot = container() ? container()->slot : MbrRecord::anySlot;
+  const auto mayGiveWay = [&](const MbrRecord& record) {
+    return record.tableClass != MbrRecord::ordinaryTable && overlap(place.first, place.count, record.start, 1);
+  };
+  if (std::ranges::any_of(records_, mayGiveWay)) normalise();
+  return insertLogical(makeLogical(place.first, place.count, type, 0), containerSlot);
+}
+
+MbrRecord MbrDiskImage::addExtendedWithLogical(std::uint64_t start, std::uint64_t count, std::uint32_t type) {
+  if (container()) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+  return addLogical(start, count, type, false, false);
+}
+
+// Changing.
+
+bool MbrDiskImage::removePartition(std::uint64_t start) {
+  const MbrRecord& partition = partitionAt(start);
+  MbrRecord& table = findTable(partition);
+  table.clearSlot(partition.slot);
+  const bool isEmpty = table.tableClass == MbrRecord::emptyTable;
+  erase(partition);
+  if (isEmpty) dropEmptyTables();
+  return isEmpty;
+}
+
+bool MbrDiskImage::setType(std::uint64_t start, std::uint32_t type) {
+  MbrRecord& partition = partitionAt(start);
+  partition.setType(dataType(type));
+  putBack(partition);
+  return true;
+}
+
+MbrRecord MbrDiskImage::setHiddenMode(std::uint64_t start, Mbr::HiddenMode mode) {
+  MbrRecord& partition = partitionAt(start);
+  partition.setHiddenMode(mode);
+  putBack(partition);
+  return partition;
+}
+
+bool MbrDiskImage::setBootIndicator(std::uint64_t start, std::uint8_t status) {
+  MbrRecord& partition = partitionAt(start);
+  partition.entry.status = status;
+  putBack(partition);
+  return true;
+}
+
+MbrRecord MbrDiskImage::setPrimary(std::uint64_t start, bool primary) {
+  MbrRecord partition = partitionAt(start);
+  if (partition.primary == primary) return partition;
+  removePartition(start);
+  partition.setPrimary(primary);
+  if (primary) return insertPrimary(partition, MbrRecord::anySlot);
+  partition.tableSector = tableSectorBefore(start);
+  return insertLogical(partition, MbrRecord::anySlot);
+}
+
+MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, std::uint64_t newCount) {
+  MbrRecord partition = partitionAt(start);
+  const Place place = exactPlace(newStart, newCount);
+  const bool wasLast = !partition.primary && partition.end() == contentEnd(findContainer(partition));
+  const std::uint32_t oldType = partition.type;
+  partition.setStart(place.first);
+  partition.setCount(place.count);
+  partition.type = std::max(partition.type, oldType);  // the forms for LBA are the higher ones, and always right
+
+  if (!partition.primary && place.first <= partition.tableSector) {
+    const int containerSlot = findContainer(partition).slot;
+    removePartition(start);
+    partition.tableSector = tableSectorBefore(place.first);
+    return insertLogical(partition, containerSlot);
+  }
+  findTable(partition).clearSlot(partition.slot);
+  erase(partitionAt(start));
+  if (partition.primary) return insertPrimary(partition, partition.slot);
+
+  requireFree(place.first, place.count);
+  putBack(partition);
+  insert(partition);
+  if (!findTable(partition).primary) fitToContent(findTable(partition));
+  if (wasLast || partition.end() > findContainer(partition).end()) fitToContent(findContainer(partition));
+  return partition;
+}
+
+}  // namespace Fdisk

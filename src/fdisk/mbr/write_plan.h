@@ -1,0 +1,25 @@
+// The order of writes that takes an MBR disk from one set of tables to another, so that at any moment it shows the old
+// partitions or the new ones.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "fdisk/format/mbr.h"
+
+namespace Fdisk::Mbr {
+
+/// By their sectors: the MBR, and the extended tables that it leads to.
+using Tables = std::map<std::uint64_t, Format::MbrSector>;
+
+struct WritePlan {
+  std::vector<Format::ExtendedTable> writes;
+  /// Sectors of no partition that hold tables for a moment. They are to get their own bytes back afterwards.
+  std::vector<std::uint64_t> borrowed;
+};
+
+/// Nothing when the change needs sectors to borrow and there are none.
+std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry);
+
+}  // namespace Fdisk::Mbr

@@ -1,0 +1,76 @@
+#include "fdisk/operations/volume_operations.h"
+
+#include "fdisk/core/stage.h"
+#include "fdisk/core_errors.h"
+#include "fdisk/operations/change_disks.h"
+#include "fdisk/operations/volume.h"
+
+namespace Fdisk::Operation {
+
+namespace {
+
+/// Null when the driver has no such portion.
+const PSPortion* portionAtDriver(Computer& computer, std::uint32_t driverId, std::uint32_t portionId) {
+  const PortionMap& layer = computer.driverFactory().getDriver(driverId).GetLayer();
+  return layer.contains(portionId) ? &layer.at(portionId) : nullptr;
+}
+
+Parameters withPortion(Parameters parameters, const Volume& volume) {
+  parameters.set(Keys::portionId, volume.portionId());
+  parameters.set("portion", ULong(volume.portionId()));
+  return parameters;
+}
+
+}  // namespace
+
+Create::Create(const Parameters& parameters) {
+  constexpr std::uint32_t dynamicSectorSize = 512;
+  Computer& computer = findComputer(parameters);
+  const PSPortion& room = computer.psManager().findHeadPortion(parameters.getRequired(Keys::portionId));
+  // The driver of dynamic disks writes before its commit; the others know the true size only when they have aligned.
+  if (parameters.contains(Keys::volumeSize)) {
+    throwIfFailed(computer.checkFormat(dynamicSectorSize, parameters.get(Keys::volumeSize), parameters));
+  }
+  const auto checkFormat = [&](const PSPortion& made) {
+    throwIfFailed(computer.checkFormat(made.view().sectorSize(), made.view().lastSector() + 1, parameters));
+  };
+
+  Utility::DiskLocker locker(computer);
+  locker.addPortion(room);
+  if (parameters.contains(Keys::diskId)) locker.addDisk(parameters.get(Keys::diskId));
+  changeDisks(locker, [&] {
+    const Created created = computer.psManager().createPortion(parameters, checkFormat);
+    throwIfFailed(created.error);
+    const PSPortion* made = portionAtDriver(computer, room.ownerId, created.id);
+    if (!made) throw Error(ErrorCode::noPortion);
+    volumeId_ = computer.putObject(std::make_unique<Volume>(computer, *made));
+    throwIfFailed(computer.format(findVolume(computer, volumeId_).formatTarget(), parameters));
+  });
+  findVolume(computer, volumeId_);  // gone, if the disk only pretended to write
+}
+
+Change::Change(const Parameters& parameters) {
+  Computer& computer = findComputer(parameters);
+  Volume& volume = findVolume(computer, parameters.getRequired(Keys::volumeId));
+  const PSPortion& portion = computer.psManager().findHeadPortion(volume.portionId());
+  Utility::DiskLocker locker(computer);
+  locker.addPortion(portion);
+  changeDisks(locker, [&] {
+    throwIfFailed(volume.release());
+    throwIfFailed(computer.psManager().changePortion(withPortion(parameters, volume)));
+    if (const PSPortion* changed = portionAtDriver(computer, portion.ownerId, portion.id())) volume.lieOn(*changed);
+  });
+}
+
+Delete::Delete(const Parameters& parameters) {
+  Computer& computer = findComputer(parameters);
+  const Volume& volume = findVolume(computer, parameters.getRequired(Keys::volumeId));
+  Utility::DiskLocker locker(computer.stageId(), computer.id(), volume.portionId());
+  changeDisks(locker, [&] {
+    throwIfFailed(volume.release());
+    result_ = computer.psManager().deletePortion(withPortion(parameters, volume));
+    if (result_.ok()) computer.removeObject(volume.id());
+  });
+}
+
+}  // namespace Fdisk::Operation

@@ -1,0 +1,347 @@
+// The core's MBR and GPT drivers, on disks that sfdisk partitions and judges.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "core_support.h"
+#include "engine/seeds.h"
+#include "fdisk/mbr/mbr_disk_image.h"
+#include "fuzz/hostile_tables.h"
+#include "support/disk_image.h"
+
+using namespace Fdisk;
+using testing::HasSubstr;
+using Listed = std::vector<ListedPartition>;
+using Partitions = std::vector<CoreBench::Partition>;
+using Change = std::function<std::uint32_t(CoreBench&)>;
+
+namespace {
+
+constexpr std::uint64_t sectors = 200000;
+constexpr bool logical = false;
+const std::string mbr =
+    "1: start=2048, size=8000, type=c, bootable\n2: start=40000, size=100000, type=5\n4: start=180000, size=5000\n"
+    "5: start=42048, size=10000\n6: start=70000, size=10000\n7: start=100000, size=10000\n";
+const std::string gpt =
+    "label: gpt\n1: start=2048, size=8000\n3: start=40000, size=4096, name=Old, attrs=RequiredPartition\n"
+    "5: start=20000, size=2048\n";
+
+/// sfdisk takes its time: each table is made once.
+void partition(DiskImage& disk, const std::string& table) {
+  static std::map<std::string, DiskImage> made;
+  const auto [pattern, isNew] = made.try_emplace(table, sectors);
+  if (isNew) pattern->second.sfdisk(table);
+  disk.put(pattern->second, 0);
+}
+
+std::string dumpOf(const DiskImage& disk) { return outputOf("sfdisk -d " + disk.path()); }
+
+Partitions placesOf(const Listed& listed) {
+  Partitions places;
+  for (const ListedPartition& entry : listed) places.push_back({entry.first, entry.count});
+  std::ranges::sort(places);
+  return places;
+}
+
+template <class Edit>
+void editTable(DiskImage& disk, std::uint64_t sector, Edit edit) {
+  ASSERT_TRUE(Format::changeExtendedTable(disk, sector, [&](Format::MbrSector& table) {
+                edit(table);
+                return Common::Error();
+              }).ok());
+}
+
+void putBootCode(DiskImage& disk) {
+  editTable(disk, 0, [](Format::MbrSector& table) {
+    table.bootCode.fill(0xAB);
+    table.hiddenTypes.storedTypes.fill(0xCD);
+  });
+}
+
+}  // namespace
+
+TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
+  struct Case {
+    const char* what;
+    std::string table;
+    Change change;
+    Listed after;
+  };
+  const ListedPartition one{1, 2048, 8000}, four{4, 180000, 5000};
+  const ListedPartition five{5, 42048, 10000}, six{6, 70000, 10000}, seven{7, 100000, 10000};
+  const Case cases[] = {
+      {"a primary", mbr, [](auto& c) { return c.create(10048, 77); }, {one, {3, 10048, 77}, four, five, six, seven}},
+      {"a logical one at the end",
+       mbr,
+       [](auto& c) { return c.create(150000, 1000, logical); },
+       {one, four, five, six, seven, {8, 150003, 997}}},
+      {"one in between",
+       mbr,
+       [](auto& c) { return c.create(60000, 1000, logical); },
+       {one, four, five, {6, 60039, 961}, {7, 70000, 10000}, {8, 100000, 10000}}},
+      {"one in front",
+       mbr,
+       [](auto& c) { return c.create(20000, 1000, logical); },
+       {one, four, {5, 20034, 966}, {6, 42048, 10000}, {7, 70000, 10000}, {8, 100000, 10000}}},
+      {"the first logical one",
+       "2048,8000",
+       [](auto& c) { return c.create(20000, 1000, logical); },
+       {one, {5, 20034, 966}}},
+      {"into an empty extended one",
+       "2048,8000\n20000,9000,5",
+       [](auto& c) { return c.create(21000, 1000, logical); },
+       {one, {5, 21042, 958}}},
+      {"the first goes",
+       mbr,
+       [](auto& c) { return c.remove(42048); },
+       {one, four, {5, 70000, 10000}, {6, 100000, 10000}}},
+      {"the second goes", mbr, [](auto& c) { return c.remove(70000); }, {one, four, five, {6, 100000, 10000}}},
+      {"the last goes", mbr, [](auto& c) { return c.remove(100000); }, {one, four, five, six}},
+      {"the first goes, with no sector to spare",
+       "100,900,5\n101,99\n201,99\n301,99",
+       [](auto& c) { return c.remove(101); },
+       {{5, 201, 99}, {6, 301, 99}}},
+      {"a primary grows, unaligned",
+       mbr,
+       [](auto& c) { return c.change(2048, Keys::size, 30000); },
+       {{1, 2048, 30000}, four, five, six, seven}},
+      {"a logical one outgrows the extended",
+       mbr,
+       [](auto& c) { return c.change(100000, Keys::size, 80000); },
+       {one, four, five, six, {7, 100000, 80000}}},
+      {"GPT: the first free slot",
+       gpt,
+       [](auto& c) { return c.create(10048, 77); },
+       {one, {2, 10048, 77}, {3, 40000, 4096}, {5, 20000, 2048}}},
+      {"GPT: a slot stays empty", gpt, [](auto& c) { return c.remove(2048); }, {{3, 40000, 4096}, {5, 20000, 2048}}},
+      {"GPT: resized",
+       gpt,
+       [](auto& c) { return c.change(20000, Keys::size, 20000); },
+       {one, {3, 40000, 4096}, {5, 20000, 20000}}},
+      {"GPT over an MBR", mbr, [](auto& c) { return c.label(Scheme::gpt); }, {}},
+      {"GPT over a GPT", gpt, [](auto& c) { return c.label(Scheme::gpt); }, {}},
+      {"MBR over a GPT", gpt, [](auto& c) { return c.label(Scheme::mbr); }, {}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, c.table);
+    putBootCode(disk);
+    const std::vector<std::byte> first = disk.sector(0);
+    const Listed before = listDataPartitions(disk);
+    disk.forgetWrites();
+
+    CoreBench core({&disk});
+    EXPECT_EQ(core.partitions(), placesOf(before));
+    ASSERT_EQ(c.change(core), 0u);
+    EXPECT_EQ(listDataPartitions(disk), c.after);
+    EXPECT_EQ(core.partitions(), placesOf(c.after));
+    EXPECT_EQ(complaintsAbout(disk), "");
+    EXPECT_TRUE(std::equal(first.begin(), first.begin() + 444, disk.sector(0).begin()));
+    for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
+      disk.cutAfter(writes);
+      EXPECT_THAT(listDataPartitions(disk), testing::AnyOf(before, c.after)) << "cut after " << writes;
+    }
+  }
+}
+
+TEST(CoreTables, BorrowedSectorsGetTheirBytesBack) {
+  DiskImage disk(sectors);
+  partition(disk, mbr);
+  const std::vector<std::byte> somebodys(512, std::byte{0x77});
+  disk.setSector(40001, somebodys);
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  ASSERT_EQ(core.remove(42048), 0u);
+  EXPECT_EQ(listPartitions(disk)[1], (ListedPartition{2, 67952, 42048}));
+  EXPECT_EQ(disk.writes().front().sector, 40001u);
+  EXPECT_EQ(disk.sector(40001), somebodys);
+}
+
+TEST(CoreTables, WhatHasNoPlaceIsRefusedBeforeAnyWrite) {
+  struct Case {
+    const char* what;
+    std::string table;
+    Change change;
+    std::uint32_t reason;
+  };
+  const auto ofType = [](unsigned type) { return [type](Parameters& p) { p.set(Keys::type, type); }; };
+  const std::string full = "2048,10\n3000,10\n4000,10\n5000,10,83\n";
+  constexpr std::uint32_t taken = ErrorCode::mbrPlaceTaken;
+  const Case cases[] = {
+      {"in the one before", mbr, [](auto& c) { return c.create(10047, 10); }, taken},
+      {"into the next", mbr, [](auto& c) { return c.create(179000, 1001); }, taken},
+      {"sector 0", mbr, [](auto& c) { return c.create(0, 10); }, taken},
+      {"past the end", mbr, [](auto& c) { return c.create(199000, 1001); }, taken},
+      {"round the numbers", mbr, [](auto& c) { return c.create(190000, ~0ull); }, taken},
+      {"a primary in the extended", mbr, [](auto& c) { return c.create(120000, 10); }, taken},
+      {"the extended over a primary", mbr, [](auto& c) { return c.create(190000, 1000, logical); }, taken},
+      {"the same in front", mbr, [](auto& c) { return c.create(100, 1000, logical); }, taken},
+      {"over the next table", mbr, [](auto& c) { return c.change(42048, Keys::size, 27000); }, taken},
+      {"no sectors", mbr, [](auto& c) { return c.change(2048, Keys::size, 0); }, ErrorCode::mbrNothingLeft},
+      {"only a table", mbr, [](auto& c) { return c.create(150000, 3, logical); }, ErrorCode::mbrNothingLeft},
+      {"a fifth primary", full, [](auto& c) { return c.create(9000, 10); }, ErrorCode::mbrTableFull},
+      {"data as a table", mbr, [&](auto& c) { return c.create(20000, 10, true, ofType(5)); },
+       ErrorCode::badPartitionType},
+      {"half a change", mbr, [&](auto& c) { return c.change(2048, Keys::size, 99, ofType(0x107)); },
+       ErrorCode::badPartitionType},
+      {"GPT: in its entries", gpt, [](auto& c) { return c.create(33, 10); }, ErrorCode::placeTaken},
+      {"GPT: in its backup", gpt, [](auto& c) { return c.create(199000, 968); }, ErrorCode::placeTaken},
+      {"GPT: no sectors", gpt, [](auto& c) { return c.create(30000, 0); }, ErrorCode::placeTaken},
+      {"GPT: into the next", gpt, [](auto& c) { return c.change(20000, Keys::size, 20001); }, ErrorCode::placeTaken},
+      {"GPT: a required one", gpt, [](auto& c) { return c.remove(40000); }, ErrorCode::gptEntryRequired},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, c.table);
+    disk.forgetWrites();
+    CoreBench core({&disk});
+    const Partitions before = core.partitions();
+    EXPECT_EQ(c.change(core), c.reason);
+    EXPECT_TRUE(disk.writes().empty());
+    EXPECT_EQ(core.partitions(), before);
+  }
+}
+
+TEST(CoreTables, MbrAlignsANewPartitionWhenAskedAndListsGapsByTracks) {
+  DiskImage disk(30'000'000);
+  CoreBench core({&disk});
+  const auto aligned = [](Parameters& p) {
+    p.set(Keys::type, 0x0B);
+    p.erase(p.find(Keys::beginAligned));
+    p.erase(p.find(Keys::endAligned));
+  };
+  ASSERT_EQ(core.label(Scheme::mbr), 0u);
+  EXPECT_EQ(core.create(100, 1000, true, aligned), ErrorCode::mbrEndNotAligned);
+  ASSERT_EQ(core.create(100, 20'000'000, true, aligned), 0u);
+  ASSERT_EQ(core.create(20'000'000, 100'000, logical, aligned), 0u);
+  EXPECT_EQ(listPartitions(disk), (Listed{{1, 126, 19'984'734}, {2, 20'000'925, 96'390}, {5, 20'000'988, 96'327}}));
+  EXPECT_THAT(dumpOf(disk), testing::ContainsRegex("type=c\n.*type=f\n.*type=b\n"));
+  EXPECT_EQ(core.partitions(true), (Partitions{{63, 63}, {19'984'860, 16'065}, {20'097'315, 9'896'040}}));
+}
+
+TEST(CoreTables, MbrPartitionsKeepSectorsStatusAndHiddenModeThroughChanges) {
+  DiskImage disk(sectors);
+  disk.sfdisk("2: start=2048, size=8000, type=17, bootable\n3: start=20000, size=100, type=83");
+  CoreBench core({&disk});
+  ASSERT_EQ(core.change(2048, Keys::start, 3001), 0u);
+  EXPECT_THAT(dumpOf(disk), testing::ContainsRegex("2 : start= *3001, size= *8000, type=17, bootable"));
+  ASSERT_EQ(core.change(3001, Keys::primaryFlag, logical), 0u);
+  EXPECT_THAT(dumpOf(disk), testing::ContainsRegex("5 : start= *3001, size= *8000, type=17, bootable"));
+  EXPECT_EQ(core.at(3001).locationAs<MbrLocation>()->numbers, (std::array<std::uint32_t, 3>{5, 1, 1}));
+  ASSERT_EQ(core.change(3001, Keys::primaryFlag, true), 0u);
+  EXPECT_EQ(listPartitions(disk), (Listed{{1, 3001, 8000}, {3, 20000, 100}}));
+
+  ASSERT_EQ(core.change(20000, Keys::hiddenFlag, Mbr::Hidden), 0u);
+  EXPECT_THAT(dumpOf(disk), HasSubstr("type=bb"));
+  EXPECT_EQ(core.at(20000).locationAs<MbrLocation>()->type, 0x83u);
+  ASSERT_EQ(core.change(20000, Keys::hiddenFlag, Mbr::Visible), 0u);
+  putBootCode(disk);
+  core.computer.psManager().refresh();
+  EXPECT_EQ(core.change(20000, Keys::hiddenFlag, Mbr::Hidden), ErrorCode::mbrHiddenTypeRefused);
+}
+
+TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {
+  DiskImage disk(sectors);
+  disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
+  editTable(disk, 1000, [](Format::MbrSector& table) { table.entries[0].start = 50000; });
+  const Listed before = listDataPartitions(disk);
+  disk.forgetWrites();
+  MbrDiskImage image(disk);
+  ASSERT_TRUE(image.read().ok());
+  image.write();
+  EXPECT_TRUE(disk.writes().empty());
+  image.normalise();
+  image.write();
+  EXPECT_EQ(listDataPartitions(disk), before);
+  EXPECT_EQ(listPartitions(disk)[0], (ListedPartition{1, 3 * 16065, 151000 - 3 * 16065}));
+}
+
+TEST(CoreTables, DamagedChainsAreNeverEditedButCanBeCleared) {
+  struct Case {
+    const char* what;
+    std::uint64_t table;
+    std::function<void(Format::MbrSector&)> damage;
+    std::size_t shown;
+  };
+  const Case cases[] = {
+      {"a loop", 97952, [](auto& t) { t.entries[1] = t.entries[0], t.entries[1].type = 5, t.entries[1].start = 0; }, 5},
+      {"a link out of the disk", 40000, [](auto& t) { t.entries[1].start = 0xFFFFFF00; }, 3},
+      {"a partition over a table", 40000, [](auto& t) { t.entries[0].count = 60000; }, 5},
+      {"an unsigned table", 67952, [](auto& t) { t.bootSignature = 0; }, 0},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, mbr);
+    editTable(disk, c.table, c.damage);
+    disk.forgetWrites();
+    CoreBench core({&disk});
+    EXPECT_EQ(core.partitions().size(), c.shown);
+    EXPECT_NE(core.create(20000, 100), 0u);
+    EXPECT_NE(core.remove(42048), 0u);
+    EXPECT_TRUE(disk.writes().empty());
+    EXPECT_EQ(core.clear(), 0u);
+    EXPECT_EQ(outputOf("wipefs -n " + disk.path()), "");
+  }
+}
+
+TEST(CoreTables, GptFieldsChangeAndADamagedCopyIsMended) {
+  DiskImage disk(sectors);
+  partition(disk, gpt);
+  disk.setSector(2, std::vector<std::byte>(512));
+  CoreBench core({&disk});
+  EXPECT_EQ(core.partitions(true), (Partitions{{10048, 9952}, {22048, 17952}, {44096, sectors - 33 - 44096}}));
+  EXPECT_EQ(core.at(40000).locationAs<GptLocation>()->index, 2u);
+  ASSERT_EQ(core.change(40000, Keys::friendlyName, u"N",
+                        [](Parameters& p) {
+                          p.set(Keys::partitionType, GptType::efiSystem);
+                          p.set(Keys::flagPartitionAsHardwarePart, false);
+                        }),
+            0u);
+  EXPECT_THAT(dumpOf(disk), testing::ContainsRegex("3 : .*type=C12A7328[^,]*, uuid=[^,]*, name=\"N\"\n"));
+  EXPECT_THAT(outputOf("sgdisk -v " + disk.path()), HasSubstr("No problems found"));
+  const auto stores = core.computer.driverFactory().findDriver(Scheme::gpt)->GetLocation()->getStoreSectors();
+  EXPECT_THAT(stores.begin()->second, testing::AllOf(testing::SizeIs(66), testing::Contains(sectors - 33)));
+}
+
+TEST(CoreTables, GptCoversAHugeDiskAndLargeSectors) {
+  for (const std::uint32_t sectorSize : {512, 4096}) {
+    DiskImage disk((3ull << 40) / sectorSize, sectorSize);
+    CoreBench core({&disk});
+    ASSERT_EQ(core.label(Scheme::gpt), 0u);
+    const CoreBench::Partition all = core.partitions(true).at(0);
+    EXPECT_EQ(all.first, 2 + 16384 / sectorSize);
+    ASSERT_EQ(core.create(all.first, all.count), 0u);
+    EXPECT_EQ(listPartitions(disk), (Listed{{1, all.first, all.count}}));
+    EXPECT_EQ(complaintsAbout(disk), "");
+    ASSERT_EQ(core.clear(), 0u);
+    EXPECT_FALSE(Format::Gpt::hasHeader(disk));
+    EXPECT_EQ(disk.sector(0), std::vector<std::byte>(sectorSize));
+  }
+}
+
+TEST(CoreTables, AFileSystemOverTheWholeDiskIsNoTable) {
+  DiskImage disk(sectors);
+  outputOf("mkfs.fat -I --mbr=n " + disk.path());
+  CoreBench core({&disk});
+  EXPECT_NE(core.create(2048, 100), 0u);
+  EXPECT_EQ(core.clear(), 0u);
+  EXPECT_TRUE(disk.writes().empty());
+}
+
+TEST(CoreTables, RandomChangesAndDamageBreakNoRule) {
+  forEachSeed([](unsigned seed) {
+    std::mt19937 random(seed);
+    unsigned changes = 0;
+    for (unsigned round = 0; round < 50; ++round) {
+      std::vector<std::uint8_t> bytes(400);
+      for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(random());
+      TableStory story(bytes);
+      ASSERT_EQ(story.tell(), "") << "seed " << seed << ", round " << round;
+      changes += story.changesDone;
+    }
+    EXPECT_GT(changes, 500u);
+  });
+}
