@@ -15,6 +15,7 @@
 enum EngineStartFlag : std::uint32_t {
   engineStartsFromSaved = 0x2,       // what was changed in the model before the first start is given up, not kept
   engineLeavesSystemAlone = 0x4,     // the system isn't told of new tables
+  engineStartsWithCore = 0x10,       // the partitioning core reads the disks, too, whenever the engine does
   engineStartsNormal = 0x100,        // else in trial mode: commands run, but nothing is queued
   engineStartsWithoutDisks = 0x200,  // the computer is opened later, by command openLocalComputer
   engineReadsSelected = 0x400,       // of partitions that no refresh selects, only the superblock is read

@@ -1,10 +1,10 @@
 // Commands that change a whole disk.
 #include "common/trace.h"
+#include "engine/bridge/core_computer.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/hooks.h"
 #include "engine/model/computer.h"
-#include "engine/model/core_bridge.h"
 #include "engine/model/layout.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"

@@ -3,7 +3,6 @@
 #include "engine/commands/commands.h"
 #include "engine/commands/partition_change.h"
 #include "engine/model/computer.h"
-#include "engine/model/core_bridge.h"
 #include "engine/model/layout.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
@@ -24,8 +23,7 @@ static void setCoreText(EngineState& state, CommandCall& call) {
     state.lastError = engineFailure(EngineError::noValue);
     return;
   }
-  call.keepText();
-  state.lastError = applyCoreComputerText(currentComputer(state), text);
+  state.lastError = engineFailure(EngineError::notSupported);  // the core has nothing that takes a text
 }
 
 // Levels say how much of a disk or partition an operation is about.

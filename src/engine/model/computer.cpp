@@ -4,6 +4,7 @@
 
 #include "common/error_codes.h"
 #include "common/trace.h"
+#include "engine/bridge/core_computer.h"
 #include "engine/files/open_partition.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
@@ -35,6 +36,7 @@ stddisk& lu_computer::addDisk(std::unique_ptr<stddisk> disk) {
 
 std::unique_ptr<stddisk> lu_computer::removeDisk(stddisk& disk) {
   closePartitionsOf(disk);
+  dropCoreDisk(*this, disk);
   DiskModelGuard guard;
   const auto found = std::ranges::find(disks_, &disk, &std::unique_ptr<stddisk>::get);
   if (found == disks_.end()) return nullptr;
@@ -87,6 +89,7 @@ Error lu_computer::rebuildDiskList(std::uint32_t flags) {
     traceText(1, openDrive(drive, disk));
     if (disk) addDisk(std::move(disk));
   }
+  listDisksForCore(*this);
   return {};
 }
 
@@ -121,6 +124,7 @@ Error lu_computer::rescan(std::uint32_t& flags) {
       takeVolumesOfSavedLayout(*disk);
     }
   }
+  if (nothingQueued && compositeFlag) refreshCoreComputer(*this);
   return {};
 }
 

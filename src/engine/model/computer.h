@@ -135,10 +135,17 @@ class lu_computer : public fdisk_object {
 
 class plain_computer : public lu_computer {
  public:
+  ~plain_computer() override;
+
   std::map<std::uint32_t, VolHandlerPtr> unattached;  // volumes that no holder shows, by their numbers
   /// The pseudo-disk that stands for the volume, or null.
   virtual stddisk* findDiskOfVolume(vol_handler& handler);
-  virtual Fdisk::Computer* coreComputer() { return nullptr; }
+  /// The partitioning core's view of the same disks. It is made at the first call, and has read nothing then.
+  virtual Fdisk::Computer* coreComputer();
+  bool hasCoreComputer() const { return coreComputerId_ != 0; }
+
+ private:
+  std::uint32_t coreComputerId_ = 0;
 };
 
 /// The computer that the program runs on.

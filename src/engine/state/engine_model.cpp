@@ -3,7 +3,6 @@
 #include "common/trace.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
-#include "engine/model/core_bridge.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
@@ -204,7 +203,6 @@ static bool takeNoticeOfChanges(EngineState& state, lu_computer& computer) {
     stddisk* next = disk->next;
     if (disk->stateWord & diskIsGone) {
       state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
-      dropCoreDisk(computer, *disk);
       computer.removeDisk(*disk);
     } else if (disk->isDynamicVolumeDisk()) {
       dropDeadVolumes(state, *disk);

@@ -1,0 +1,146 @@
+// The partitioning core over the engine's disks: through core_tool, and where that has no command, called directly.
+#include <gmock/gmock.h>
+
+#include "api_support.h"
+#include "engine/bridge/core_computer.h"
+#include "engine/bridge/format_volume.h"
+#include "engine/model/model.h"
+#include "fdisk/core/locations.h"
+#include "fdisk/core/stage.h"
+#include "fdisk/core_errors.h"
+#include "resizer/fs_type.h"
+#include "support/loop_device.h"
+
+using namespace Fdisk;
+using testing::HasSubstr;
+using Listed = std::vector<ListedPartition>;
+
+namespace {
+
+const std::string linuxData = "0fc63daf-8483-4772-8e79-3d69d8477de4";
+
+/// What it prints, and its exit code as a last line.
+std::string tool(const std::string& disks, const std::string& commands, const std::string& faults = {}) {
+  return outputOf("(printf '" + commands + "' | SALVADEX_DISKS=" + disks + " SALVADEX_FAULTS='" + faults +
+                  "' " CORE_TOOL " 2>/dev/null; echo $?)");
+}
+
+Computer& refreshedCore() {
+  Computer& core = *getLocalComputer()->coreComputer();
+  core.refresh();
+  return core;
+}
+
+Common::Error createVolume(std::uint64_t size, std::uint32_t fileSystem) {
+  Computer& core = refreshedCore();
+  Parameters parameters = parametersFor(core);
+  parameters.set(Keys::portionId, core.psManager().getHeadLayer().begin()->first);
+  parameters.set(Keys::diskId, core.diskIds().front());
+  parameters.set(Keys::start, 2048);
+  parameters.set(Keys::size, size);
+  parameters.set(Keys::partitionType, Common::Guid{1});
+  parameters.set(Keys::fs, fileSystem);
+  return resultOf([&] { std::ignore = findStage(getStageRegistry(), core.stageId()).Create(parameters); });
+}
+
+}  // namespace
+
+TEST(CoreTool, LabelsPartitionsAndClearsDisks) {
+  DiskImage first(100000), second(100000), blank(1000);
+  const std::string disks = first.path() + ":" + second.path() + ":" + blank.path();
+  EXPECT_EQ(tool(disks,
+                 "label 1 mbr\nlabel 2 gpt\nmkpart 1 2048 1000 07\nmkpart 1 4095 5000 83 logical\n"
+                 "mkpart 1 10000 5000 82 logical\nmkpart 2 100 900 " +
+                     linuxData + "\n"),
+            "ok\nok\npart 1 2048 1000 07\nok\npart 1 4158 4937 83\nok\npart 1 10017 4983 82\nok\n"
+            "part 2 100 900 " +
+                linuxData + "\nok\n0\n");
+  EXPECT_EQ(tool(disks, "rmpart 1 4158\nresize 1 10017 30000\nresize 2 100 1\nrmpart 1 2048\nlist\n"),
+            "ok\nok\nok\nok\ndisk 1 mbr basic\ndisk 2 gpt basic\ndisk 3 none basic\n"
+            "free 1 63 9937\npart 1 10017 30000 82\nfree 1 40068 56322\n"
+            "free 2 34 66\npart 2 100 1 " +
+                linuxData + "\nfree 2 101 99866\nok\n0\n");
+  EXPECT_EQ(listPartitions(first), (Listed{{2, 10000, 30017}, {5, 10017, 30000}}));
+  EXPECT_EQ(complaintsAbout(first), "");
+  EXPECT_THAT(outputOf("sgdisk -v " + second.path()), HasSubstr("No problems found"));
+
+  EXPECT_EQ(tool(disks, "clear 1\nclear 2\nclear 3\n"), "ok\nok\nok\n0\n");
+  EXPECT_EQ(outputOf("wipefs -n " + first.path() + " " + second.path()), "");
+}
+
+TEST(CoreTool, GoesOnAfterAnErrorButNotAfterNonsense) {
+  DiskImage disk(100000);
+  disk.sfdisk("2048,1000");
+  const Listed before = listPartitions(disk);
+  EXPECT_EQ(tool(disk.path(), "mkpart 1 3000 100 83\nrmpart 1 5\nclear 2\nmkpart 1 9000 9 " + linuxData + "\ncommit\n"),
+            "error 0x100401\nerror 0x101C09\nerror 0x101C06\nerror 0x10840B\nok\n1\n");
+  EXPECT_EQ(tool(disk.path(), "clear one\nclear 1\n"), "2\n");
+  EXPECT_EQ(outputOf("(env -u SALVADEX_DISKS " CORE_TOOL " 2>/dev/null </dev/null; echo $?)"), "2\n");
+  EXPECT_EQ(tool(disk.path(), "rmpart 1 2048\n", "write 1- fails"), "error 0x100401\n1\n");
+  EXPECT_EQ(tool(disk.path(), "mkpart 1 9000 100 83\n", "write 1- lost"), "error 0x101C10\n1\n");
+  EXPECT_EQ(tool(disk.path(), "label 1 mbr\n", "read 1- fails"), "error 0x101C09\n1\n");
+  EXPECT_EQ(listPartitions(disk), before);
+}
+
+TEST(CoreTool, LeavesAMountedPartitionAloneAndTellsTheKernelOfOthers) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(32 << 20, "2048,20000");
+  outputOf("mkfs.ext4 -q " + device.partition(1));
+  {
+    const MountedFolder mounted(device.partition(1));
+    EXPECT_EQ(tool(device.path(), "rmpart 1 2048\nclear 1\nmkpart 1 30000 999 83\n"),
+              "error 0x102005\nerror 0x102005\npart 1 30000 999 83\nok\n1\n");
+  }
+  EXPECT_EQ(tool(device.path(), "rmpart 1 2048\n"), "ok\n0\n");
+  EXPECT_EQ(outputOf("cat /sys/block/" + device.path().substr(5) + "/*p*/size"), "999\n");
+}
+
+TEST(CoreBridge, ACreatedVolumeIsFormattedOrNotMadeAtAll) {
+  DiskImage disk(100000);
+  disk.sfdisk("label: gpt");
+  const Recovery engine(disk.path());
+  EXPECT_FALSE(getLocalComputer()->hasCoreComputer());
+
+  EXPECT_TRUE(createVolume(20000, resizer::FSType::xfs).failed());
+  EXPECT_TRUE(createVolume(3, resizer::FSType::linuxSwap).failed());
+  EXPECT_EQ(listPartitions(disk), Listed());
+  EXPECT_TRUE(createVolume(20000, resizer::FSType::linuxSwap).ok());
+  EXPECT_EQ(outputOf("blkid -p -s TYPE -o value -O 1048576 " + disk.path()), "swap\n");
+  EXPECT_GE(Recovery::freeAreas().back().first, 22048u) << "the engine has read the table, too";
+}
+
+TEST(CoreBridge, AConversionHandsTheDisksPartitionsToTheDriverUnderLock) {
+  struct Converter : DiskGroupDriver {
+    const PortionMap& GetLayer() const override { return layer; }
+    const Location* GetLocation() override { return &nowhere; }
+    DiskGroups GetDiskGroups() override { return {}; }
+    Common::Error ProcessDisks(const PortionMap&, const PortionMap& below) override {
+      layer = below;
+      return {};
+    }
+    Common::Error ConvertDisks(PSDriverFactory*, const DiskMap&, const PortionMap& portions,
+                               const Parameters& parameters) override {
+      EXPECT_EQ(std::ranges::count_if(portions, [](const auto& entry) { return !entry.second.freeSpace; }), 2);
+      EXPECT_EQ(parameters.get(Keys::groupGuid), Common::Guid{7});
+      EXPECT_TRUE(getLocalComputer()->firstDisk->isLockHeld);
+      return coreError(ErrorCode::badArgument);
+    }
+    Created CreatePortion(const Parameters&) override { return {}; }
+    Common::Error DeletePortion(const Parameters&) override { return {}; }
+    Common::Error ChangePortion(const Parameters&) override { return {}; }
+    Common::Error Commit() override { return {}; }
+
+    struct : Location {
+      PortionMap getStoreDisks() const override { return {}; }
+      Sectors getStoreSectors() const override { return {}; }
+    } nowhere;
+    PortionMap layer;
+  };
+  DiskImage disk(100000), other(100000);
+  disk.sfdisk("2048,100\n4096,100");
+  other.sfdisk("2048,100");
+  const Recovery engine(disk.path() + ":" + other.path());
+  refreshedCore().driverFactory().makers[Scheme::ldm] = [] { return std::make_unique<Converter>(); };
+  EXPECT_EQ(convertToDynamic(*getLocalComputer()->firstDisk, Common::Guid{7}).code(), ErrorCode::badArgument);
+  EXPECT_FALSE(getLocalComputer()->firstDisk->isLockHeld);
+}
