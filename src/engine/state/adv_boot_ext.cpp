@@ -27,18 +27,18 @@ void adv_boot_ext::pointTo(stddisk& noteDisk, std::uint8_t biosDrive, std::uint3
   record_ = {.loaderSector = loaderSector, .drive = biosDrive};
 }
 
-void adv_boot_ext::locateForHolder(const holder& partition) {
+void adv_boot_ext::locateForHolder(const holder& partition, bool skipBootDisk) {
   noteDisk_ = nullptr;
   init(false);
-  if (partition.getDisk()) locate(*partition.getDisk(), partition.first, partition.count);
+  if (partition.getDisk()) locate(*partition.getDisk(), partition.first, partition.count, skipBootDisk);
 }
 
-void adv_boot_ext::locate(stddisk& disk, std::uint64_t firstSector, std::uint64_t sectorCount) {
+void adv_boot_ext::locate(stddisk& disk, std::uint64_t firstSector, std::uint64_t sectorCount, bool skipBootDisk) {
   noteDisk_ = nullptr;
   record_ = {};
   const bool isOwn = place_ == BootNoteOn::ownDisk;
   stddisk* asked = isOwn ? &disk : findBootDisk(disk);
-  const bool isAskedAsBootDisk = isOwn && disk.bios().number == firstHardDisk;
+  const bool isAskedAsBootDisk = isOwn && skipBootDisk && disk.bios().number == firstHardDisk;
   if (!asked || isAskedAsBootDisk || !asked->hasAdvancedBootRecord()) return;
 
   const AdvancedBootRecord& record = asked->getAdvancedBootRecord();
@@ -97,13 +97,14 @@ Error adv_boot_ext::write(bool noWrite, void* buffer) {
   return error;
 }
 
-Error adv_boot_ext::disable() {
+Error adv_boot_ext::disable(bool noWrite, bool isLoaderGone) {
   if (!noteDisk_) return {};
-  init(place_ == BootNoteOn::bootDisk);
-  const Error error = changeSector0(*noteDisk_, [&](MbrSector& sector) {
+  init(isLoaderGone);
+  const auto clearNote = [&](MbrSector& sector) {
     if (sector.hiddenTypes.isValid()) putInto(sector.hiddenTypes, record_);
     return Error();
-  });
+  };
+  const Error error = noWrite ? Error() : changeSector0(*noteDisk_, clearNote);
   if (error.failed()) return error;
   storeInModel(*std::exchange(noteDisk_, nullptr), record_);
   return {};

@@ -23,14 +23,18 @@ class adv_boot_ext {
 
   /// A note that leads nowhere. The flag tells the component that its loader is gone for good.
   void init(bool isLoaderGone);
-  void locate(stddisk& disk, std::uint64_t firstSector, std::uint64_t sectorCount);
-  void locateForHolder(const holder& partition);
+  /// skipBootDisk: the BIOS's first disk isn't asked as the loader's own, for it is asked as the first one anyway.
+  void locate(stddisk& disk, std::uint64_t firstSector, std::uint64_t sectorCount, bool skipBootDisk = true);
+  void locateForHolder(const holder& partition, bool skipBootDisk = true);
   /// A new note for that disk.
   void pointTo(stddisk& noteDisk, std::uint8_t biosDrive, std::uint32_t loaderSector);
   bool isFound() const { return noteDisk_; }
   const AdvancedBootRecord& record() const { return record_; }
   /// Makes the note on its disk lead nowhere. Other bytes stay, and so do all when boot code stands there by now.
-  [[nodiscard]] Common::Error disable();
+  /// With noWrite only the disk's model changes.
+  [[nodiscard]] Common::Error disable(bool noWrite, bool isLoaderGone);
+  /// When the loader is overwritten: it is gone for the disk that starts the computer.
+  [[nodiscard]] Common::Error disable() { return disable(false, place_ == BootNoteOn::bootDisk); }
   /// Stores the note in its disk's model and, unless noWrite, in sector 0, where it never replaces boot code. With a
   /// buffer of 512 bytes, the new sector goes there and the disk stays as it is.
   [[nodiscard]] Common::Error write(bool noWrite, void* buffer = nullptr);
