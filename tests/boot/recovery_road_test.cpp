@@ -304,7 +304,8 @@ TEST(Road, OnSectorsOf4096BytesStoreAndDriveLetterFollowANewSignature) {
   const std::string volume = device.partition(1), inFolder = "cd " + folder.path() + " && ";
   runTool(inFolder + "mkntfs -q -F -Q -s 4096 -H 255 -S 63 -p 256 " + volume +
           " && wimcapture --compress=none --config=/dev/null tree tree.wim && wimapply tree.wim " + volume +
-          " && sfdisk -q --delete " + device.path() + " 1");
+          " && printf BOOTMGR | dd status=none bs=1 seek=400 conv=fsync of=" + volume + " && sfdisk -q --delete " +
+          device.path() + " 1");
   device.readTable();
   EXPECT_THAT(RecoveryOutcome::lines(recoverAll(device.path()).troubles), IsEmpty());
   device.readTable();
@@ -352,6 +353,18 @@ TEST(Road, AStoreOnAnotherDiskFollowsTheWindowsThatItStarts) {
   EXPECT_EQ(deviceIn(first.read(1, "Boot/BCD"), firstEntry), bcdDeviceOf(second.is(2)));
   EXPECT_EQ(deviceIn(first.read(1, "Boot/BCD"), bootManager), bcdDeviceOf(first.was(1)));
   EXPECT_FALSE(second.is(2).isActive);
+}
+
+TEST(Road, AStoreOfTheBiosKeepsItsLoaderForAWindowsThatIsOnAGptNow) {
+  InstalledDisk first("label: dos\n,4M,7,*\n"), second("label: dos\n,8M,7\n");
+  const StoreEntry entry = {u"Windows 7", bcdDeviceOf(second.was(1)), u"\\Windows\\system32\\winload.exe"};
+  first.fillNtfs(1, biosBootFiles(makeStore(bcdDeviceOf(first.was(1)), {entry})), "BOOTMGR");
+  second.fillNtfs(1, windowsFiles(second.was(1)));
+  second.sfdisk("label: gpt\n");
+
+  EXPECT_THAT(recover({&first, &second}).troubles, IsEmpty());
+  EXPECT_EQ(deviceIn(first.read(1, "Boot/BCD"), firstEntry), bcdDeviceOf(second.is(1)));
+  EXPECT_THAT(deviceIn(first.read(1, "Boot/BCD"), firstEntry, "12000002"), HasSubstr("winload.exe"));
 }
 
 TEST(Road, WhereANewDiskGuidMustStayTheStoreFollowsIt) {
@@ -525,6 +538,34 @@ TEST(Road, NoFileChangesOnAnNtfsThatWasLeftUnclean) {
   const RecoveryOutcome outcome = recover({&disk});
   EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(StartsWith("Windows 7: Windows wasn't shut down fully")));
   EXPECT_EQ(disk.digest(Bios::windows), before);
+}
+
+TEST(Road, AWindowsThatNoBiosReachesAnyMoreKeepsItsFilesAndIsToldOf) {
+  const std::pair<void (*)(Bios&), const char*> cases[] = {
+      {[](Bios& disk) { disk.sfdisk("label: gpt\n"); }, "its disk has a GPT now"},
+      {[](Bios& disk) {
+         disk.fillNtfs(Bios::boot, biosBootFiles(disk.store()));  // without Windows' boot code
+         disk.wipeTables();
+       },
+       "No boot loader was found"}};
+  for (const auto& [happen, words] : cases) {
+    Bios disk;
+    happen(disk);
+    const std::string volumes = disk.digest();
+    EXPECT_THAT(RecoveryOutcome::lines(recover({&disk}).troubles), ElementsAre(HasSubstr(words)));
+    EXPECT_EQ(disk.digest(), volumes);
+  }
+}
+
+TEST(Road, AWindowsThatStartsByAnMbrBesideTheGptStaysAsItIs) {
+  Bios disk;
+  const std::string signature = "0x" + disk.table().substr(disk.table().find("label-id: 0x") + 12, 8);
+  runTool("sgdisk -g " + disk.path() + " && sgdisk -h 1:2 " + disk.path() + " && sfdisk -q -Y dos --disk-id " +
+          disk.path() + " " + signature + " && sgdisk -d 3 " + disk.path());
+  const std::string volumes = disk.digest();
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(disk.is(Bios::data).disk->scheme, kel::Scheme::gpt);
+  EXPECT_EQ(disk.digest(), volumes);
 }
 
 TEST(Road, ADamagedOrMissingLoaderIsToldOfAndBecomesNoFallback) {

@@ -20,6 +20,9 @@ struct WindowsMenu {
   PartitionPtr partition;
   Common::Error damage;  // why it can't be read
   std::vector<MenuReference> references;
+
+  /// Only the entries of an MBR beside the GPT could start it, and it names partitions as those do.
+  bool isForBiosOnGpt() const { return kind != efiStore && partition->getDisk()->getEngineValue266() == Scheme::gpt; }
 };
 
 struct WindowsFolder {

@@ -198,10 +198,16 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
   hasChanged_ = true;
 
   // Only then: UEFI starts from MBR disks too, and such an entry has to keep its loader.
-  const bool staysWithUefi = !entryDisk_ && isEfiSystemPartition(*storePartition_);
-  const LoaderKind loader = isMbr && !staysWithUefi ? LoaderBios : LoaderEfi;
+  const LoaderKind loader = loaderFor(isMbr);
   const bool changesLoader = changesStyle && entry.loaderKind().value_or(loader) != loader;
   return !changesLoader || entry.setLoaderKind(loader) ? Error() : bootError(BootError::deviceNotUpdated);
+}
+
+/// A store that wasn't copied stays with its firmware, on whatever kind of disk its system lies.
+LoaderKind BcdEntryRetargeter::loaderFor(bool isOnMbr) const {
+  if (entryDisk_) return isOnMbr ? LoaderBios : LoaderEfi;
+  if (isEfiSystemPartition(*storePartition_)) return LoaderEfi;
+  return isOnMbr || storePartition_->getDisk()->getEngineValue266() == Scheme::mbr ? LoaderBios : LoaderEfi;
 }
 
 Error BcdEntryRetargeter::updateDeviceChecked(nt_boot_entry& entry, const partition_info& target,

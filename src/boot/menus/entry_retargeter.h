@@ -47,6 +47,7 @@ class BcdEntryRetargeter {
   [[nodiscard]] Common::Error replaceEntry(const nt_boot_entry& entry, LoaderKind kind);
 
  private:
+  LoaderKind loaderFor(bool isOnMbr) const;
   void noteStartedSystems(const nt_boot_iterator& entries);
   PartitionPtr findByContents(const nt_boot_entry& entry, const PartitionPtr& followed) const;
   bool leadsToClone(const nt_boot_entry& entry, DeviceSelector which, const partition_info& target) const;

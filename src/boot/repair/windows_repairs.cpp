@@ -37,6 +37,7 @@ Repair rewrite(const RestoreContext& context, const WindowsMenu& menu) {
 }
 
 void repairMenu(RepairRun& run, const WindowsFiles& files, const WindowsMenu& menu) {
+  if (menu.kind == WindowsMenu::biosStore && menu.isForBiosOnGpt()) return;
   const std::vector<WindowsFolder> started = files.startedBy(menu);
   const auto concerned = std::ranges::find_if(started, [&](const auto& each) { return isConcerned(run, files, each); });
   const Common::WString system = concerned != started.end() ? concerned->name : u"Windows";

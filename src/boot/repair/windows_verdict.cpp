@@ -22,6 +22,14 @@ bool leadsTo(const WindowsMenu& menu, const WindowsFolder& windows) {
   });
 }
 
+/// Without an active partition a BIOS starts none. Another's flag may be that of a loader which offers Windows.
+bool isStarted(const RepairRun& run, const WindowsMenu& menu) {
+  if (menu.kind == WindowsMenu::efiStore) return true;
+  const auto isActive = [](const PartitionPtr& each) { return each->getEngineFlag2(); };
+  return !menu.isForBiosOnGpt() &&
+         (!run.isRecreated(menu.partition) || findFirst(menu.partition->getDisk()->getPartitions(), isActive));
+}
+
 bool holdsMenuFile(partition_info& partition) {
   return holdsFile(partition, u"Boot\\BCD") || holdsFile(partition, u"EFI\\Microsoft\\Boot\\BCD");
 }
@@ -44,13 +52,16 @@ Common::Error findObstacle(const RepairRun& run, const WindowsFiles& files, cons
   Common::Error damage;
   bool hasMenu = false;
   for (const WindowsMenu& menu : files.menus) {
-    if (!leadsTo(menu, windows)) continue;
+    if (!leadsTo(menu, windows) || !isStarted(run, menu)) continue;
     hasMenu = true;
     if (!run.isTouched(windows.partition) && !run.isTouched(menu.partition)) continue;
     damage = checkLoaderOf(menu);
     if (damage.ok()) break;
   }
-  return hasMenu || !shouldHaveMenu(run, files, windows) ? damage : bootError(BootError::startedByNoMenu);
+  if (hasMenu || !shouldHaveMenu(run, files, windows)) return damage;
+  const auto isOnGpt = [&](std::size_t menu) { return files.menus[menu].isForBiosOnGpt(); };
+  const bool hasLostMbr = !windows.menus.empty() && std::ranges::all_of(windows.menus, isOnGpt);
+  return bootError(hasLostMbr ? BootError::needsMbr : BootError::startedByNoMenu);
 }
 
 }  // namespace

@@ -100,10 +100,23 @@ class WindowsSurvey {
     return reference.role == Role::image && holdsFile(*partition, reference.path);
   }
 
+  /// A Windows that a BIOS starts has no use for the values of a GPT: its files keep those of the MBR.
+  bool staysWithMbr(const DiskPtr& disk) const {
+    bool hasBiosMenu = false;
+    for (const WindowsMenu& menu : files_.menus) {
+      if (!samePartitionLocation(menu.partition->getDisk(), disk)) continue;
+      hasBiosMenu |= menu.isForBiosOnGpt();
+      const auto namesMbr = [](const MenuReference& each) { return each.location.diskSignature.has_value(); };
+      if (menu.kind == WindowsMenu::efiStore && std::ranges::any_of(menu.references, namesMbr)) return false;
+    }
+    return hasBiosMenu;
+  }
+
   /// Whether a file of the home disk may mean the partition by these values, though it doesn't have them.
   bool mayMean(const Location& location, const PartitionPtr& partition, const DiskPtr& home) const {
     const DiskPtr disk = partition->getDisk();
     if (!evidence_.isWritten(disk) || !evidence_.mayLieOn(disk, valuesOf(location))) return false;
+    if (location.diskSignature && staysWithMbr(disk)) return false;
     // Stores keep entries of partitions that are long gone from their disk.
     if (!samePartitionLocation(disk, home) && namesOtherDisk(location, disk)) return false;
     // A partition that was never lost has kept its GUID. Only its disk may have got another signature.
@@ -222,7 +235,7 @@ class WindowsSurvey {
   /// ntldr counts the primary partitions in the order of their slots. Where this one isn't enough, boot.ini is mended.
   void takeBootIniEntry(const WindowsMenu& menu, const MenuReference& reference) {
     const Location& location = reference.location;
-    if (menu.kind != WindowsMenu::bootIni || location.biosNumber != firstBiosDisk) return;
+    if (menu.kind != WindowsMenu::bootIni || menu.isForBiosOnGpt() || location.biosNumber != firstBiosDisk) return;
     std::vector<PartitionPtr> holders = all(menu.partition->getDisk()->getPartitions());
     std::erase_if(holders, [&](const PartitionPtr& each) { return !holds(each, reference); });
     const auto isRival = [&](const MenuReference& other) {
