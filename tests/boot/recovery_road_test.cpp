@@ -594,6 +594,25 @@ TEST(Road, ADamagedOrMissingLoaderIsToldOfAndBecomesNoFallback) {
   }
 }
 
+TEST(Road, AWriteThatFailsLeavesTheStoreWholeWithoutItsLog) {
+  InstalledDisk disk("label: dos\n,4M,1,*\n,4M,7\n"), lost("label: dos\n");
+  const std::string device = bcdDeviceOf(disk.was(1));
+  disk.fillFat(1, biosBootFiles(makeStore(device, {{u"Windows", device}})), "BOOTMGR");
+  giveNewSignature(disk, 2);
+  copyDisk(disk, lost);
+  for (int write = 2; write < 100; ++write) {  // the first is the table
+    copyDisk(lost, disk);
+    const RecoveryOutcome outcome = recover({&disk}, {.faults = "write " + std::to_string(write) + " fails"});
+    const std::string store = disk.read(1, "Boot/BCD");
+    ASSERT_EQ(store.substr(4, 4), store.substr(8, 4)) << "its sequence numbers after write " << write;
+    ASSERT_THAT(deviceIn(store, firstEntry), testing::AnyOf(device, bcdDeviceOf(disk.is(1))));
+    if (!outcome.troubles.empty()) continue;
+    EXPECT_EQ(deviceIn(store, firstEntry), bcdDeviceOf(disk.is(1)));
+    return;
+  }
+  FAIL() << "it never succeeded";
+}
+
 TEST(Road, AfterAFailedCommitNoFileChangesAndTheUserIsToldWhatWasDue) {
   Bios disk;
   giveNewSignature(disk, Bios::data);

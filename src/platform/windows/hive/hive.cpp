@@ -116,6 +116,13 @@ Error writeBase(rio_file& file, const Bytes& hive) {
   return file.error();
 }
 
+/// While its pages are of two states, the file has the marked base block.
+Error writeOver(rio_file& file, const Bytes& marked, const Bytes& hive, std::span<const std::uint32_t> pages) {
+  Error error = writeBase(file, marked);
+  if (error.ok()) error = writePages(file, hive, pages);
+  return error.ok() ? writeBase(file, hive) : error;
+}
+
 }  // namespace
 
 std::shared_ptr<Hive> Hive::open(i_dir& directory, const char16_t* path, bool readOnly, Error& error) {
@@ -266,10 +273,15 @@ Error Hive::writeBack(Bytes changed) {
   log->flush();
   if (log->hasError()) return log->takeError();
 
-  error = writeBase(*file_, marked);
-  if (error.ok()) error = writePages(*file_, changed, {pages.begin(), firstNew});
-  if (error.ok()) error = writeBase(*file_, changed);
-  if (error.ok()) stored_ = std::move(changed);
+  const std::span<const std::uint32_t> oldPages(pages.begin(), firstNew);
+  error = writeOver(*file_, marked, changed, oldPages);
+  if (error.ok()) {
+    stored_ = std::move(changed);
+    return {};
+  }
+  // A Windows before 8.1 can't finish the change by this log. If the disk takes writes again, it gets the old hive.
+  file_->takeError();
+  std::ignore = writeOver(*file_, marked, stored_, oldPages);
   return error;
 }
 
