@@ -54,7 +54,7 @@ class BlockList : public std::vector<Entry> {
 
   /// In place of the list that is there and the zeros below it, which must hold it and an empty entry.
   [[nodiscard]] bool writeInto(std::string& image) const {
-    std::size_t room = 0;
+    std::size_t room = 1;  // as a stage 1.5 is shipped, its one entry has no length yet
     while (room < slots && !isBlocklistTerminator(entryIn(image, room))) ++room;
     while (room < slots && entryIn(image, room).isEmpty()) ++room;
     if (room < this->size()) return false;

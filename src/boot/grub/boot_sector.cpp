@@ -24,7 +24,7 @@ bool isGrub2BootImage(std::string_view sector) { return isBootSectorWith("\xEB\x
 std::string readBootSector(Fdisk::SimpleDisk& sectors) {
   Fdisk::AlignedBuffer buffer(sectors.sectorSize());
   throwOnFailure(sectors.readExactly(0, buffer.data(), 1));
-  return {reinterpret_cast<const char*>(buffer.data()), buffer.size()};
+  return {reinterpret_cast<const char*>(buffer.data()), sectors.sectorSize()};
 }
 
 void GrubBootSector::save() {

@@ -32,7 +32,7 @@ std::string readDiskExtents(disk_info& disk, const DiskExtents& extents) {
   if (sectors == 0) return {};
   Fdisk::AlignedBuffer buffer(sectors * disk.getSectorSize());
   transfer(disk, IoOp::Read, extents, buffer.data());
-  return {reinterpret_cast<const char*>(buffer.data()), buffer.size()};
+  return {reinterpret_cast<const char*>(buffer.data()), sectors * disk.getSectorSize()};
 }
 
 void writeDiskExtents(disk_info& disk, const DiskExtents& extents, std::string_view bytes) {

@@ -25,8 +25,7 @@ LayoutPtr GrubLayout::create(const DiskPtr& disk, SectorsPtr sectors) {
 
 DiskPtr RegularGrubLayout::diskByBiosNumber(std::uint8_t number) const {
   if (number < firstBiosDisk) return nullptr;
-  if (number == startingDrive || number == firstBiosDisk || number == disk_->getBiosNumber())
-    return PartitionedIODiskInfo::create(disk_);
+  if (isOwnDrive(number) || number == disk_->getBiosNumber()) return PartitionedIODiskInfo::create(disk_);
   const auto hasNumber = [&](const DiskPtr& each) { return driveNumberOf(each, disk_) == number; };
   return PartitionedIODiskInfo::create(findFirst(sliceOf(*disk_).getDisks(), hasNumber));
 }

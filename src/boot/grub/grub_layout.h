@@ -7,6 +7,8 @@ namespace kel {
 
 /// In place of a drive number: the disk that the BIOS has started from.
 inline constexpr std::uint8_t startingDrive = 0xFF;
+/// The disk that starts is the first, whichever has started us.
+inline bool isOwnDrive(std::uint8_t drive) { return drive == startingDrive || drive == firstBiosDisk; }
 
 class GrubLayout;
 using LayoutPtr = std::shared_ptr<GrubLayout>;

@@ -33,7 +33,7 @@ Repair ESPFixerBase::fix() {
 
 Error ESPFixerBase::isFallbackLoaderMissing(bool& answer) const {
   bool isThere = false;
-  const Error error = hasFile(fallbackLoaderPath(), isThere);
+  const Error error = hasFile(efiBootDirectoryPath() + u'\\' + fallbackName(), isThere);
   if (error.ok()) answer = !isThere;
   return error;
 }
@@ -56,8 +56,8 @@ Error ESPFixerBase::hasFile(const Common::WString& path, bool& answer) const {
   return {};
 }
 
-Repair WinESPFixer::addBootEntry() {
-  Repair repair = createUefiBootEntry(esp_, windowsBootManagerPath(), u"Windows Boot Manager");
+Repair ESPFixerBase::addEntryIfTaken(const Common::WString& loaderPath, const Common::WString& description) const {
+  Repair repair = createUefiBootEntry(esp_, loaderPath, description);
   if (repair.error.find(Uefi::ErrorCode::noRoom).failed() ||
       repair.error.find(Uefi::ErrorCode::accessRefused).failed()) {
     traceFailure(std::exchange(repair.error, {}));

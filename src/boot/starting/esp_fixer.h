@@ -35,12 +35,16 @@ class ESPFixerBase : public ESPFixer {
   virtual Repair addBootEntry() = 0;
   [[nodiscard]] virtual Common::Error copyLoaderFiles() = 0;
   [[nodiscard]] Common::Error isFallbackLoaderMissing(bool& answer) const;
+  /// In \EFI\Boot.
+  virtual Common::WString fallbackName() const { return u"bootx64.efi"; }
 
   /// A path with a leading backslash begins at the directory too.
   static bool fileExists(i_dir& directory, const Common::WString& path);
   [[nodiscard]] static Common::Error copyFileFrom(ri_file& source, rio_dir& directory, const char16_t* name);
 
  protected:
+  /// A firmware that has no room, or takes no changes, is no failure.
+  Repair addEntryIfTaken(const Common::WString& loaderPath, const Common::WString& description) const;
   [[nodiscard]] Common::Error hasFile(const Common::WString& path, bool& answer) const;
 
   const PartitionPtr esp_;
@@ -51,8 +55,7 @@ class WinESPFixer final : public ESPFixerBase {
   using ESPFixerBase::ESPFixerBase;
 
   Common::Error isApplicable(bool& answer) override { return hasFile(windowsBootManagerPath(), answer); }
-  /// A firmware that has no room, or takes no changes, is no failure.
-  Repair addBootEntry() override;
+  Repair addBootEntry() override { return addEntryIfTaken(windowsBootManagerPath(), u"Windows Boot Manager"); }
   /// Never a damaged one: it would stay there for good.
   Common::Error copyLoaderFiles() override;
 };

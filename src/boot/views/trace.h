@@ -15,6 +15,15 @@ inline constexpr int traceModule = 57;
 void traceText(Common::WStringView text);
 /// A failure that doesn't stop the work. Success leaves no line.
 void traceFailure(const Common::Error& error);
+/// For work on one of many things, whose failure is to stop no other's.
+template <class Work>
+void traceWhatIsThrown(Work work) {
+  try {
+    work();
+  } catch (const Common::Error& error) {
+    traceFailure(error);
+  }
+}
 
 /// Writes its text with " begin" and " end", and indents what is written in between.
 class TraceScope : public Common::NonCopyable {
