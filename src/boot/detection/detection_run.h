@@ -2,6 +2,7 @@
 #pragma once
 
 #include "boot/detection/os_info.h"
+#include "boot/detection/partition_set.h"
 #include "boot/menus/entry_device.h"
 
 namespace kel {
@@ -18,6 +19,7 @@ struct DetectionRun {
   std::vector<KnownSystemRoot> knownSystemRoots;
   std::vector<OsPtr> systems;  // in the order in which they were found
   std::vector<UnreadableMenu> unreadableMenus;
+  PartitionSetPtr partitionSet = PartitionSet::create();
 };
 
 /// Whether both have the same partitions and the same system root.

@@ -90,14 +90,14 @@ Common::Error findPartitionByDeviceName(const ComputerSlice& slice, const std::s
 
 bool hasLinuxIssueFile(const PartitionPtr& partition) { return holdsPath(partition, "etc/issue"); }
 
-Common::WString nameOfLinuxOn(const PartitionPtr& partition) {
+Common::WString nameOfLinuxOn(const PartitionPtr& partition, const Common::WString& unknown) {
   std::vector<PartitionPtr> roots = {partition};
   if (!hasLinuxIssueFile(partition) && partition->getDisk()) {
     roots = all(partition->getDisk()->getPartitions());
     std::erase_if(roots, [](const PartitionPtr& each) { return !hasLinuxIssueFile(each); });
   }
   const Common::WString name = roots.size() == 1 ? Common::fromUtf8(prettyNameOf(roots[0])) : u"";
-  return name.empty() ? u"Linux" : name;
+  return name.empty() ? unknown : name;
 }
 
 }  // namespace kel

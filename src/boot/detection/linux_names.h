@@ -20,7 +20,7 @@ Common::Error findPartitionByDeviceName(const ComputerSlice& slice, const std::s
 /// Whether it holds "etc/issue", as the root of a Linux does.
 bool hasLinuxIssueFile(const PartitionPtr& partition);
 
-/// For the user: the Linux whose root is the partition, or the only one on its disk. "Linux" where that is unknown.
-Common::WString nameOfLinuxOn(const PartitionPtr& partition);
+/// For the user: the Linux whose root is the partition, or the only one on its disk.
+Common::WString nameOfLinuxOn(const PartitionPtr& partition, const Common::WString& unknown = u"Linux");
 
 }  // namespace kel

@@ -1,6 +1,7 @@
 #include "boot/detection/os_iterator.h"
 
 #include "boot/detection/boot_sector_probe.h"
+#include "boot/detection/linux_detectors.h"
 #include "boot/detection/os_information_reader.h"
 #include "boot/detection/windows_detectors.h"
 #include "boot/engine_views/lu1_object_creator.h"
@@ -11,16 +12,6 @@
 namespace kel {
 namespace {
 
-/// One damaged loader hides no other system.
-template <class Detector>
-void tryToDetect(Detector detect) {
-  try {
-    detect();
-  } catch (const Common::Error& error) {
-    traceFailure(error);
-  }
-}
-
 class EspOsDetector final : public FindEfiSystemPartitionFunctor {
  public:
   explicit EspOsDetector(DetectionRun& run) : run_(run) {}
@@ -29,7 +20,8 @@ class EspOsDetector final : public FindEfiSystemPartitionFunctor {
     const auto root = esp->openRootDirectory();
     const auto efi = root ? openSubdirectory(*root, u"EFI") : nullptr;
     if (efi) {
-      tryToDetect([&] { detectEfiBootManager(run_, esp->getDisk(), esp, *efi); });
+      traceWhatIsThrown([&] { detectEfiBootManager(run_, esp->getDisk(), esp, *efi); });
+      detectUefiLoaders(run_, esp->getDisk(), esp, *efi);
     } else {
       trace("%s", root ? "EFI dir is absent" : "EFI system partition not mounted!");
     }
@@ -50,7 +42,8 @@ void detectPartition(DetectionRun& run, const DiskPtr& disk, const PartitionPtr&
     case BootSectorKind::bootmgr:
       return detectBootManagerOnPartition(run, disk, partition);
     default:
-      return;
+      detectPartitionGrub(run, disk, partition, nullptr);
+      return traceFailure(detectEsx(run, disk, partition));
   }
 }
 
@@ -58,16 +51,18 @@ void detectPartitions(DetectionRun& run, const DiskPtr& disk) {
   const TraceScope scope("Detect partitions %s", describeDisk(disk).c_str());
   const auto noQuestions = makeFdiskErrorCallBackPreserver();
   for (const PartitionPtr& partition : all(disk->getPartitions())) {
-    tryToDetect([&] { detectPartition(run, disk, partition); });
+    traceWhatIsThrown([&] { detectPartition(run, disk, partition); });
   }
 }
 
 std::vector<OsPtr> detectSystems(const ComputerPtr& computer, const PitId& diskFilter) {
   const TraceScope scope("Operating systems detect %s", describeComputer(computer).c_str());
   DetectionRun run{computer, diskFilter};
+  run.partitionSet->addDisks(computer->getDisksFiltered(diskFilter));
   for (const DiskPtr& disk : all(computer->getDisksFiltered(diskFilter))) {
     EspOsDetector esps(run);
     traceFailure(visitDiskPartitions(disk, esps));
+    detectBiosLoaders(run, disk);
     detectPartitions(run, disk);
   }
   return run.systems;

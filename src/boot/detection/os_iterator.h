@@ -13,8 +13,9 @@ class StoredOsInformation {
   [[nodiscard]] virtual Common::Error read(std::uint32_t pit, std::string& text) = 0;
 };
 
-/// Each system once, disk by disk: those of its EFI system partitions, then those of its boot sectors. With a pit, what
-/// the archive has stored of it comes first. It only reads; the whole detection is done when it returns.
+/// Each system once, disk by disk: those of its EFI system partitions, then those of its first sector and its
+/// partitions' boot sectors. With a pit, what the archive has stored of it comes first. It only reads; the whole
+/// detection is done when it returns.
 IteratorPtr<os_info> createOsIterator(const ComputerPtr& computer, const PitId& diskFilter = {});
 
 }  // namespace kel

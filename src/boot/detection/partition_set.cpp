@@ -1,26 +1,13 @@
 #include "boot/detection/partition_set.h"
 
-#include <cstdio>
-
 #include "boot/detection/partition_helper.h"
 #include "boot/files/texts.h"
+#include "boot/linux_files/partition_name.h"
 #include "boot/views/errors.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
 
 namespace kel {
-namespace {
-
-std::string partUuidOf(const partition_info& partition) {
-  const DiskPtr disk = partition.getDisk();
-  const std::uint32_t scheme = disk ? disk->getEngineValue266() : 0;
-  if (scheme != Scheme::mbr) return scheme == Scheme::gpt ? lowerCase(partition.getPartitionGuid().toString()) : "";
-  char text[sizeof "12345678-12345678"];
-  std::snprintf(text, sizeof text, "%08x-%02x", disk->getEngineValue261(), partition.getNumber(0));
-  return text;
-}
-
-}  // namespace
 
 void PartitionSet::addDisks(const IteratorPtr<disk_info>& disks) {
   for (DiskPtr& disk : all(disks)) addDisk(std::move(disk));
@@ -75,7 +62,7 @@ void PartitionSet::filePartition(const PartitionPtr& partition) {
   if (helper.isLinuxRoot()) linuxRoots_.push_back(partition);
   if (helper.isSwap()) swapPartitions_.push_back(partition);
   byName_.emplace(helper.getKernelDeviceName(), partition);
-  byPartUuid_.emplace(partUuidOf(*partition), partition);
+  byPartUuid_.emplace(RestoreAnywhere::partUuidOf(*partition), partition);
   try {
     byLabel_.emplace(Common::toUtf8(helper.getLabel()), partition);
     byUuid_.emplace(helper.getUuid(), partition);

@@ -70,8 +70,9 @@ PartitionName parsePartitionName(const std::string& spec) {
 
 std::string partUuidOf(const kel::partition_info& partition) {
   const kel::DiskPtr disk = partition.getDisk();
-  if (disk->getEngineValue266() == kel::Scheme::gpt) return kel::lowerCase(partition.getPartitionGuid().toString());
-  if (disk->getEngineValue266() != kel::Scheme::mbr) return {};
+  const std::uint32_t scheme = disk ? disk->getEngineValue266() : 0;
+  if (scheme == kel::Scheme::gpt) return kel::lowerCase(partition.getPartitionGuid().toString());
+  if (scheme != kel::Scheme::mbr) return {};
   char text[24];
   std::snprintf(text, sizeof text, "%08x-%02x", disk->getEngineValue261(), partition.getNumber(0));
   return text;

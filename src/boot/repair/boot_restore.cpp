@@ -17,7 +17,13 @@ namespace {
 constexpr void (*repairs[])(RepairRun&) = {
     fixBootMenusOfComputer,
     restoreChangedPartitions,  // for what no menu starts even now
-    restoreMbrBootCode,       makeRecreatedEspsStart, repairRegistries, reportWindowsThatCantStart,
+    restoreMbrBootCode,
+    retargetLinuxSystems,  // before a loader is copied
+    makeRecreatedEspsStart,
+    repairRegistries,
+    // These change nothing.
+    reportWindowsThatCantStart,
+    reportErasedLinuxLoaders,
 };
 
 std::vector<ComputerId> identifiersOf(const WorkspacePtr& workspace) {

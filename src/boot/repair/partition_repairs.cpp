@@ -4,6 +4,7 @@
 
 #include "boot/detection/boot_sector_probe.h"
 #include "boot/detection/efi_loaders.h"
+#include "boot/detection/linux_names.h"
 #include "boot/detection/windows_files.h"
 #include "boot/firmware/firmware_entries.h"
 #include "boot/repair/repairs.h"
@@ -175,15 +176,17 @@ void makeRecreatedEspsStart(RepairRun& run) {
     const std::vector<EfiLoader> loaders = findEfiLoaders(*esp);
     if (loaders.empty()) continue;
     const EfiLoader& first = loaders.front();
+    const bool isLinuxs = first.path != windowsBootManagerPath();
+    const Common::WString system = isLinuxs ? nameOfLinuxOn(esp, first.system) : first.system;
     if (belongsToFirmware(esp->getDisk())) {
-      run.change(first.system, Text::changedFirmwareMenu, nullptr,
+      run.change(system, Text::changedFirmwareMenu, nullptr,
                  [&] { return createUefiBootEntry(esp, first.path, first.description); });
     }
     // Beside a Linux, Windows' loader in that place would hide it.
+    if (isLinuxs) copyLinuxFallbackLoader(run, esp, system);
     WinESPFixer fixer(esp);
     bool isMissing = false;
-    if (first.path != windowsBootManagerPath() || fixer.isFallbackLoaderMissing(isMissing).failed() || !isMissing)
-      continue;
+    if (isLinuxs || fixer.isFallbackLoaderMissing(isMissing).failed() || !isMissing) continue;
     changeBootFiles(run, esp, [&] { return changedUnless(fixer.copyLoaderFiles()); });
   }
 }

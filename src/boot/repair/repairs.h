@@ -23,4 +23,11 @@ void repairRegistries(RepairRun& run);
 /// Changes nothing, and comes last: a damaged loader, or no menu that leads to it.
 void reportWindowsThatCantStart(RepairRun& run);
 
+/// The loaders, menus and fstab of each Linux.
+void retargetLinuxSystems(RepairRun& run);
+/// Unless the partition has a fallback loader. The name is that of the system.
+void copyLinuxFallbackLoader(RepairRun& run, const PartitionPtr& esp, const Common::WString& system);
+/// Changes nothing: no loader is installed anew.
+void reportErasedLinuxLoaders(RepairRun& run);
+
 }  // namespace kel

@@ -82,6 +82,7 @@ std::optional<KnownAs> Evidence::knownAs(const PartitionPtr& partition) const {
     keepFirst(known->diskGuid, claim.values.diskGuid);
     keepFirst(known->signature, claim.values.signature);
     keepFirst(known->number, claim.values.number);
+    known->isInGpt |= claim.values.isInGpt;
   }
   return known;
 }

@@ -11,6 +11,9 @@ void surveyWindows(Evidence& evidence);
 /// Which finds are EFI system partitions, and what the firmware's entries know of them.
 void surveyEfiSystemPartitions(Evidence& evidence);
 
+/// The number in each GRUB's prefix; the partition that is active for it, where none is for a Windows.
+void surveyGrub(Evidence& evidence);
+
 /// The fstab and the menus of each Linux.
 void surveyLinuxFiles(Evidence& evidence);
 

@@ -19,6 +19,7 @@ namespace {
 constexpr void (*sources[])(Evidence&) = {
     surveyWindows,
     surveyEfiSystemPartitions,
+    surveyGrub,
     surveyLinuxFiles,
 };
 

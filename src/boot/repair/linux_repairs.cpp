@@ -1,0 +1,130 @@
+// Hands the disks of a commit to the repair of Linux's loaders and files, and tells of a Linux that has no loader left.
+#include <algorithm>
+
+#include "boot/detection/efi_loaders.h"
+#include "boot/detection/linux_names.h"
+#include "boot/detection/os_iterator.h"
+#include "boot/grub/grub_messages.h"
+#include "boot/grub/grub_reference.h"
+#include "boot/grub/partition_root.h"
+#include "boot/grub/uefi/linux_esp_fixers.h"
+#include "boot/linux/retarget_computer.h"
+#include "boot/linux_files/hibernation.h"
+#include "boot/repair/repairs.h"
+#include "boot/starting/boot_code.h"
+#include "boot/views/trace.h"
+#include "boot/views/walkers.h"
+#include "resizer/fs_type.h"
+#include "texts/boot_repair.h"
+#include "texts/grub.h"
+
+namespace kel {
+namespace {
+
+using Common::Error;
+
+bool isWritten(const RepairRun& run, const DiskPtr& disk) {
+  return std::ranges::any_of(all(disk->getPartitions()), [&](const PartitionPtr& partition) {
+    const PartitionPtr former = findFormerPartition(run.context, partition);
+    return run.isTouched(partition) || (former && former->getNumber(0) != partition->getNumber(0));
+  });
+}
+
+/// As the snapshot has it, and as its systems know it besides.
+std::vector<PartitionPtr> findOldSidesOf(const RestoreContext& context, const PartitionPtr& partition) {
+  std::vector<PartitionPtr> sides;
+  const auto add = [&](const PartitionPtr& old) {
+    const auto isIt = [&](const PartitionPtr& each) { return samePartition(each, old); };
+    if (old && std::ranges::none_of(sides, isIt)) sides.push_back(old);
+  };
+  add(findCounterpartPartition(context, partition));
+  for (const PartitionPair& pair : context.partitionPairs) {
+    if (partitionHasIdentifier(partition, pair.resulting))
+      add(findPartitionsInWorkspace(context.snapshotWorkspace, pair.former));
+  }
+  return sides;
+}
+
+RestoreAnywhere::PartitionPairs pairPartitionsOf(const RestoreContext& context,
+                                                 const RestoreAnywhere::DiskPairs& disks) {
+  RestoreAnywhere::PartitionPairs pairs, unknown;
+  for (const auto& [disk, oldDisk] : disks) {
+    for (const PartitionPtr& partition : all(disk->getPartitions())) {
+      const std::vector<PartitionPtr> sides = findOldSidesOf(context, partition);
+      for (const PartitionPtr& old : sides) pairs.emplace_back(partition, old);
+      if (sides.empty()) unknown.emplace_back(partition, partition);
+    }
+  }
+  // Last, because the number that they have now may have been another's.
+  pairs.insert(pairs.end(), unknown.begin(), unknown.end());
+  for (const auto& [current, old] : pairs)
+    trace("Mapping from %s to %s", describePartition(old).c_str(), describePartition(current).c_str());
+  return pairs;
+}
+
+std::unique_ptr<CommonEspFixer> makeEspFixer(const PartitionPtr& esp, const UefiLoaderFile& file) {
+  if (file.kind == UefiLoaderFile::grubLegacy) return std::make_unique<Grub1::RhelEspFixer>(esp);
+  if (file.kind == UefiLoaderFile::elilo)
+    return std::make_unique<Lilo::ELiloEspFixer>(esp, toFirmwarePath(file.configPath()));
+  return std::make_unique<Grub2::Grub2EspFixer>(esp, toFirmwarePath(file.loaderPath()));
+}
+
+bool holdsLinuxLoader(const DiskPtr& disk) {
+  const auto isLinuxs = [](const EfiLoader& loader) { return loader.path != windowsBootManagerPath(); };
+  const auto holdsOne = [&](const PartitionPtr& partition) {
+    return std::ranges::any_of(findEfiLoaders(*partition), isLinuxs) || !findUefiLoaderFiles(partition).empty() ||
+           (holdsBiosGrub(disk, partition->getSectorAccess()) && !lacksMbrBootCode(disk));
+  };
+  return holdsBiosGrub(disk, disk->getSectorAccess()) || std::ranges::any_of(all(disk->getPartitions()), holdsOne);
+}
+
+bool holdsGrubMenu(const PartitionPtr& partition) {
+  PartitionRoot root(partition);
+  std::string path;
+  return resizer::IsLinuxFamily(partition->getFileSystemType()) && openConfigFile(root, path);
+}
+
+bool isInMenuOfOtherDisk(const RepairRun& run, const PartitionPtr& partition) {
+  return std::ranges::any_of(all(createOsIterator(run.computer)), [&](const OsPtr& system) {
+    return samePartition(system->getBootPartition(), partition) ||
+           samePartition(system->getSystemPartition(), partition);
+  });
+}
+
+}  // namespace
+
+void retargetLinuxSystems(RepairRun& run) {
+  RestoreAnywhere::DiskPairs disks;
+  for (const DiskPtr& disk : all(run.computer->getDisks())) {
+    if (!isWritten(run, disk)) continue;
+    DiskPtr old = findRelatedSnapshotDisk(run.context, disk);
+    if (!old) old = findSnapshotDisk(run.context, disk);
+    disks.emplace_back(disk, old ? old : disk);
+  }
+  if (!disks.empty()) traceFailure(RestoreAnywhere::retargetComputer(disks, pairPartitionsOf(run.context, disks), run));
+}
+
+void copyLinuxFallbackLoader(RepairRun& run, const PartitionPtr& esp, const Common::WString& system) {
+  for (const UefiLoaderFile& file : findUefiLoaderFiles(esp)) {
+    const auto fixer = makeEspFixer(esp, file);
+    bool applies = false, isMissing = false;
+    if (fixer->isApplicable(applies).failed() || !applies) continue;
+    if (fixer->isFallbackLoaderMissing(isMissing).failed() || !isMissing) return;
+    return run.change(system, Text::changedBootLoader, esp, [&]() -> Repair {
+      if (const Error asleep = RestoreAnywhere::checkAwake(esp); asleep.failed()) return {asleep};
+      const Error error = fixer->copyLoaderFiles();
+      return changedUnless(error.ok() ? error : grubError(Text::fallbackLoaderNotCopied).setCause(error));
+    });
+  }
+}
+
+void reportErasedLinuxLoaders(RepairRun& run) {
+  if (!run.isComplete()) return;
+  for (const PartitionPtr& partition : partitionsOf(*run.computer)) {
+    if (!run.isRecreated(partition) || !holdsGrubMenu(partition)) continue;
+    if (!holdsLinuxLoader(partition->getDisk()) && !isInMenuOfOtherDisk(run, partition))
+      run.reportTrouble(nameOfLinuxOn(partition), grubError(Text::loaderWasErased));
+  }
+}
+
+}  // namespace kel
