@@ -22,8 +22,9 @@ std::string startByBios(const DiskImage& disk, const std::string& lastLine) {
 
 static const std::string ovmf = "/usr/share/OVMF/", emptyFlash = ovmf + "OVMF_VARS_4M.fd";
 
+static const std::string flash = " -drive if=pflash,format=raw,file=";
+
 static std::string startByOvmf(const std::string& variables, const DiskImage& disk, const std::string& lastLine) {
-  const std::string flash = " -drive if=pflash,format=raw,file=";
   return start("-M q35" + flash + ovmf + "OVMF_CODE_4M.fd,readonly=on" + flash + variables + ",snapshot=on", disk,
                lastLine);
 }
@@ -51,6 +52,12 @@ std::string startByUefiWith(const FirmwareFolder& firmware, const DiskImage& dis
   std::filesystem::copy_file(emptyFlash, folder / "flash");
   folder.put("flash", folder.contents("flash").replace(firstRecord, records.size(), records));
   return startByOvmf(folder / "flash", disk, lastLine);
+}
+
+std::string startWithSecureBoot(const DiskImage& disk, const std::string& lastLine) {
+  return start("-M q35,smm=on -global driver=cfi.pflash01,property=secure,value=on" + flash + ovmf +
+                   "OVMF_CODE_4M.secboot.fd,readonly=on" + flash + ovmf + "OVMF_VARS_4M.ms.fd,snapshot=on",
+               disk, lastLine);
 }
 
 std::string makeEfiStandIn() {

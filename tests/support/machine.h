@@ -15,6 +15,8 @@ std::string startByBios(const DiskImage& disk, const std::string& lastLine);
 std::string startByUefi(const DiskImage& disk, const std::string& lastLine);
 /// By a UEFI that has these variables. It says of each entry that it tries: starting Boot0001 "description".
 std::string startByUefiWith(const FirmwareFolder& firmware, const DiskImage& disk, const std::string& lastLine);
+/// By one without entries that starts only what Microsoft has signed.
+std::string startWithSecureBoot(const DiskImage& disk, const std::string& lastLine);
 
 /// The bytes of a stand-in for bootmgfw.efi, which says "bootmgfw.efi started".
 std::string makeEfiStandIn();

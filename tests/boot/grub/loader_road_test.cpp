@@ -1,0 +1,148 @@
+// What a recovery does to GRUB, what it leaves alone, and what it tells. tests/app/linux has the machines that start.
+#include "boot/grub/grub2/core_image.h"
+#include "boot/grub/linux_disk.h"
+#include "support/loop_device.h"
+#include "support/volume.h"
+
+namespace {
+
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::StartsWith;
+
+std::string prefixOf(unsigned number) { return "(,msdos" + std::to_string(number) + ")/boot/grub"; }
+
+/// Of a Linux that was installed while its root had that number.
+Files systemFiles(unsigned number, const std::string& name = "Debian") {
+  return rootFiles("", name) +
+         Files{{"boot/grub/grub.cfg", ""}, {"boot/grub/i386-pc/core.img", makeGrub2Image("i386-pc", prefixOf(number))}};
+}
+
+std::string installedPrefix(LinuxDisk& disk) {
+  const std::vector<std::byte> first = disk.sector(0);
+  MadeWorkspace views;
+  const auto image = kel::EmbeddedCoreImage::readFromDisk({reinterpret_cast<const char*>(first.data()), first.size()},
+                                                          views.add()->add(disk));
+  return kel::readBootInformation(image)->prefix();
+}
+
+/// GRUB knows the second of three logical partitions as 5, for the first was lost before it was installed.
+struct ShiftingDisk : LinuxDisk {
+  explicit ShiftingDisk(const Files& files = systemFiles(5)) : LinuxDisk("label: dos\n,,E\n,8M,L\n,8M,L\n,8M,L\n") {
+    fillExt(5, "/data");
+    fillExt(6, "/", files);
+    putGrub2(*this, makeGrub2Image("i386-pc", prefixOf(5)));
+    deletePartitions("5");
+  }
+};
+
+void expectTrouble(const RecoveryOutcome& outcome, const std::string& reason) {
+  EXPECT_TRUE(outcome.error.ok());
+  EXPECT_THAT(RecoveryOutcome::lines(outcome.changes), IsEmpty());
+  EXPECT_THAT(RecoveryOutcome::lines(outcome.troubles),
+              ElementsAre(testing::AllOf(HasSubstr(reason), HasSubstr("installation medium"))));
+}
+
+TEST(LoaderRoad, APrimaryPartitionGetsTheSlotThatGrubKnowsAndIsActive) {
+  LinuxDisk disk(
+      "label: dos\n"
+      "x1: size=8M\n"
+      "x3: size=8M\n");
+  disk.fillExt(1, "/data");
+  disk.fillExt(3, "/", systemFiles(3));
+  putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(3)));
+  disk.deletePartitions("");
+  const std::string before = disk.digest() + disk.digestOfGap();
+
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.systems, ElementsAre(u"Debian"));
+  EXPECT_TRUE(outcome.changes.empty() && outcome.troubles.empty());
+  EXPECT_EQ(disk.is(3).number, 3u);
+  EXPECT_TRUE(disk.is(3).isActive);
+  EXPECT_EQ(disk.digest() + disk.digestOfGap(), before);
+}
+
+TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
+  ShiftingDisk disk;
+  disk.fillExt(5, "/", systemFiles(7, "Other"));
+  const std::string partitions = disk.digest();
+
+  EXPECT_THAT(RecoveryOutcome::lines(recover({&disk}).changes), ElementsAre(StartsWith("Debian: the boot loader on")));
+  EXPECT_EQ(installedPrefix(disk), prefixOf(6));
+  EXPECT_EQ(disk.digest(), partitions);
+}
+
+TEST(LoaderRoad, GrubIsNotGivenToAnotherLinuxWhileItsOwnIsStillLost) {
+  LinuxDisk disk("label: dos\n,8M,L\n,8M,L\n");
+  disk.fillExt(1, "/", systemFiles(1, "Other"));
+  disk.fillExt(2, "/", systemFiles(2));
+  putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(2)));
+  disk.deletePartitions("");
+
+  expectTrouble(recover({&disk}, {.leftOut = {disk.was(2).start}}),
+                "Other: Its boot loader looks for its files in another");
+  EXPECT_EQ(installedPrefix(disk), prefixOf(2));
+}
+
+TEST(LoaderRoad, WhatIsLeftOfAGrubOnADiskOfDataIsNobodysConcern) {
+  ShiftingDisk disk(Files{{"photo", ""}});
+  const std::string before = disk.digestOfGap();
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_TRUE(outcome.systems.empty() && outcome.changes.empty() && outcome.troubles.empty());
+  EXPECT_EQ(disk.digestOfGap(), before);
+}
+
+TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
+  for (const unsigned sector : {0, 1}) {
+    LinuxDisk disk("label: dos\n,8M,L\n");
+    disk.fillExt(1, "/", systemFiles(1));
+    putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(1)));
+    disk.deletePartitions("1");
+    disk.setSector(sector, std::vector<std::byte>(512));
+    const std::string before = disk.digestOfGap();
+
+    expectTrouble(recover({&disk}), "Debian: Its boot loader was erased.");
+    EXPECT_EQ(disk.digestOfGap(), before);
+  }
+}
+
+TEST(LoaderRoad, ALoaderThatCantBeMendedIsATrouble) {
+  Files files = systemFiles(5);
+  files.erase("boot/grub/i386-pc/core.img");
+  ShiftingDisk withoutImage(files);
+  expectTrouble(recover({&withoutImage}), "couldn't be corrected");
+  EXPECT_EQ(installedPrefix(withoutImage), prefixOf(5));
+
+  ShiftingDisk failing;
+  expectTrouble(recover({&failing}, {.faults = "write at 1-100 fails"}), "couldn't be corrected");
+  EXPECT_EQ(installedPrefix(failing), prefixOf(5));
+}
+
+TEST(LoaderRoad, TheLoaderOfASystemThatIsRunningFollowsToo) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  ShiftingDisk disk;
+  const LoopDevice device((disk.lastSector() + 1) * 512);
+  runTool("dd status=none bs=1M conv=fsync if=" + disk.path() + " of=" + device.path());
+  device.readTable();
+  const MountedFolder root(device.partition(5));
+
+  const RecoveryOutcome outcome = recover({&disk}, {.device = device.path()});
+  EXPECT_THAT(RecoveryOutcome::lines(outcome.changes), ElementsAre(StartsWith("Debian: the boot loader on")));
+  runTool("dd status=none bs=1M count=1 iflag=direct conv=notrunc if=" + device.path() + " of=" + disk.path());
+  EXPECT_EQ(installedPrefix(disk), prefixOf(6));
+}
+
+TEST(LoaderRoad, ASignedLoaderThatMissesItsPartitionStaysAndIsATrouble) {
+  constexpr std::size_t sizeOfCertificatesAt = 300;
+  std::string image = makeGrub2Image("x86_64-efi", "(,gpt2)/boot/grub");
+  image[sizeOfCertificatesAt] = 8;
+  LinuxDisk disk("label: gpt\n,8M,U\n,8M,L\n");
+  disk.fillFat(1, {{"EFI/debian/grubx64.efi", image}});
+  disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
+  disk.deletePartitions("2");
+  runTool("sgdisk -n 2:40M:+4M " + disk.path());
+  const std::string before = disk.digest();
+
+  expectTrouble(recover({&disk}), "It is signed");
+  EXPECT_EQ(disk.digest(), before);
+}
+
+}  // namespace
