@@ -172,6 +172,8 @@ class FSProcessor {
 
   /// Before the first write of Format or Resize, with all the sectors that it will write.
   void startProgress(std::uint64_t countedSectors);
+  /// For those of them that turn out to need no writing.
+  void skipSectors(std::uint64_t count) { progress_.SetCurrent(writtenSectors_ += count); }
   /// After the last one. Answers the written sectors, and throws if they aren't the counted ones.
   std::uint64_t CheckCopiedSectors() const;
 

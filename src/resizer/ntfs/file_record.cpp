@@ -42,6 +42,16 @@ Attribute readAttribute(const AttributeHeader& header, Common::ByteView bytes) {
 
 }  // namespace
 
+bool AttrNameEquals(std::u16string_view one, std::u16string_view other) {
+  const auto upper = [](char16_t unit) { return unit >= u'a' && unit <= u'z' ? unit - u'a' + u'A' : unit; };
+  return std::ranges::equal(one, other, {}, upper, upper);
+}
+
+bool isRecordInUse(Common::ByteView bytes) {
+  const auto header = bytes.at<RecordHeader>(0);
+  return header && std::string_view(header->magic.data(), 4) == "FILE" && header->flags.value() & RecordHeader::InUse;
+}
+
 FileRecord::FileRecord(std::uint64_t number, std::vector<std::byte> bytes) : number_(number), bytes_(std::move(bytes)) {
   const auto header = Common::ByteView(bytes_).at<RecordHeader>(0);
   if (!header || std::string_view(header->magic.data(), 4) != "FILE" ||
@@ -74,10 +84,7 @@ void FileRecord::readAttributes() {
   }
 }
 
-FileReference FileRecord::base() const {
-  const FileReference own(number_ | std::uint64_t{header_.sequence.value()} << 48);
-  return isBase() ? own : FileReference(header_.baseRecord.value());
-}
+FileReference FileRecord::base() const { return isBase() ? reference() : FileReference(header_.baseRecord.value()); }
 
 void FileRecord::CheckReference(const FileReference& reference) const {
   if (reference.record != number_ || reference.sequence != header_.sequence.value()) throw InvalidFileReference();
@@ -85,9 +92,72 @@ void FileRecord::CheckReference(const FileReference& reference) const {
 
 const Attribute* FileRecord::FindAttr(AttributeType type, std::uint64_t firstCluster, std::u16string_view name) const {
   const auto found = std::ranges::find_if(attributes_, [&](const Attribute& each) {
-    return each.type == type && each.firstCluster == firstCluster && each.name == name;
+    return each.type == type && each.firstCluster == firstCluster && AttrNameEquals(each.name, name);
   });
   return found == attributes_.end() ? nullptr : &*found;
+}
+
+FileRecord FileRecord::Init(std::uint64_t number, std::uint32_t size, const FileRecord* model) {
+  FileRecord record(number);
+  record.bytes_.resize(size);
+  RecordHeader& header = record.header_;
+  if (model) {
+    header = model->header_;
+    std::copy_n(model->bytes_.begin(), header.firstAttribute.value(), record.bytes_.begin());
+  } else {
+    header.magic = {'F', 'I', 'L', 'E'};
+    header.fixupPlace = sizeof header;
+    header.fixupCount = static_cast<std::uint16_t>(FixupCount(size));
+    header.sequence = std::max<std::uint16_t>(static_cast<std::uint16_t>(number), 1);
+    header.firstAttribute = static_cast<std::uint16_t>(PlaceBehindFixups(sizeof header, size));
+    header.flags = RecordHeader::InUse;
+  }
+  // Since version 3.1 a record says its own number, where older ones have the list of their marks.
+  constexpr std::size_t ownNumberPlace = 44;
+  const u32 own(static_cast<std::uint32_t>(number)), end(static_cast<std::uint32_t>(AttributeType::End));
+  if (header.fixupPlace.value() >= ownNumberPlace + sizeof own) {
+    std::memcpy(&record.bytes_[ownNumberPlace], &own, sizeof own);
+  }
+  header.nextAttribute = 1;
+  header.allocatedSize = size;
+  header.usedSize = header.firstAttribute.value() + endMarkSize;
+  if (header.usedSize.value() > size) throw CorruptFileRecord();
+  std::memcpy(&record.bytes_[header.firstAttribute.value()], &end, sizeof end);
+  return record;
+}
+
+void FileRecord::replace(std::size_t place, std::size_t size, std::span<const std::byte> image) {
+  const std::size_t used = header_.usedSize.value(), behind = used - place - size;
+  if (used - size + image.size() > bytes_.size()) throw FullCopyingRequired();
+  std::memmove(&bytes_[place + image.size()], &bytes_[place + size], behind);
+  std::ranges::copy(image, &bytes_[place]);
+  header_.usedSize = static_cast<std::uint32_t>(place + image.size() + behind);
+  attributes_.clear();
+  readAttributes();
+}
+
+void FileRecord::ResizeAttr(const Attribute& attribute, std::span<const std::byte> image) {
+  replace(static_cast<std::size_t>(attribute.bytes.bytes().data() - bytes_.data()), attribute.bytes.size(), image);
+}
+
+void FileRecord::append(std::span<const std::byte> image) {
+  std::size_t end = header_.firstAttribute.value();
+  for (const Attribute& attribute : attributes_) end += attribute.bytes.size();
+  replace(end, 0, image);
+  header_.nextAttribute = static_cast<std::uint16_t>(attributes_.back().id + 1);
+}
+
+void FileRecord::release() {
+  header_.sequence = nextSequence(header_.sequence.value());
+  header_.flags = header_.flags.value() & ~RecordHeader::InUse;
+}
+
+void FileRecord::Save(std::span<std::byte> image) {
+  std::memcpy(bytes_.data(), &header_, sizeof header_);
+  std::fill(bytes_.begin() + header_.usedSize.value(), bytes_.end(), std::byte{0});
+  const bool isPatched = PatchRecord(bytes_);
+  std::ranges::copy(bytes_, image.begin());
+  if (!isPatched || !UnpatchRecord(bytes_, sizeof header_)) throw internalError("failed to unpatch file record");
 }
 
 std::vector<ListedAttribute> ParseAttributeList(Common::ByteView list) {

@@ -23,7 +23,14 @@ struct Attribute {
   std::uint64_t firstCluster = 0, lastCluster = 0;  // of the value, that the runs describe
   std::uint64_t valueSize = 0;                      // in the first piece
   Common::ByteView bytes{{}};                       // all of the piece, from its header on
+
+  bool isUnnamed(AttributeType wanted) const { return type == wanted && name.empty(); }
+  /// Of one that isn't resident.
+  NonResidentHeader extent() const { return *bytes.at<NonResidentHeader>(sizeof(AttributeHeader)); }
 };
+
+/// Letters from A to Z are equal in either case.
+bool AttrNameEquals(std::u16string_view one, std::u16string_view other);
 
 class FileRecord {
  public:
@@ -31,12 +38,15 @@ class FileRecord {
   FileRecord(std::uint64_t number, std::vector<std::byte> bytes);
   FileRecord(FileRecord&&) = default;
   FileRecord& operator=(FileRecord&&) = default;
+  /// An empty one that is in use, with the model's header if there is one.
+  static FileRecord Init(std::uint64_t number, std::uint32_t size, const FileRecord* model = nullptr);
 
   std::uint64_t number() const { return number_; }
   const RecordHeader& header() const { return header_; }
   /// Without the marks of the update sequence.
   std::span<const std::byte> bytes() const { return bytes_; }
   bool isDirectory() const { return header_.flags.value() & RecordHeader::Directory; }
+  FileReference reference() const { return {number_, header_.sequence.value()}; }
   /// The file's first record.
   FileReference base() const;
   bool isBase() const { return header_.baseRecord.value() == 0; }
@@ -46,7 +56,22 @@ class FileRecord {
   const std::vector<Attribute>& attributes() const { return attributes_; }
   const Attribute* FindAttr(AttributeType type, std::uint64_t firstCluster = 0, std::u16string_view name = {}) const;
 
+  /// For flags, sequence, links and base.
+  RecordHeader& header() { return header_; }
+  /// Puts the image in the place of one of this record's attributes; an empty one removes it. All attributes that were
+  /// found before are gone afterwards. Throws FullCopyingRequired, with nothing changed, when the record has no room.
+  void ResizeAttr(const Attribute& attribute, std::span<const std::byte> image);
+  /// Likewise, behind the last attribute.
+  void append(std::span<const std::byte> image);
+  /// Takes it out of use, and ends what refers to it.
+  void release();
+  /// Fills the image with the record as it goes to the disk.
+  void Save(std::span<std::byte> image);
+
  private:
+  explicit FileRecord(std::uint64_t number) : number_(number), header_{} {}
+
+  void replace(std::size_t place, std::size_t size, std::span<const std::byte> image);
   void readAttributes();
 
   std::uint64_t number_;
@@ -54,6 +79,11 @@ class FileRecord {
   RecordHeader header_;
   std::vector<Attribute> attributes_;
 };
+
+/// Whether bytes as they lie in the table claim to be a record in use.
+bool isRecordInUse(Common::ByteView bytes);
+/// No record has the sequence number 0.
+constexpr std::uint16_t nextSequence(std::uint16_t sequence) { return sequence == 0xFFFF ? 1 : sequence + 1; }
 
 /// Says which record holds a piece of an attribute.
 struct ListedAttribute {

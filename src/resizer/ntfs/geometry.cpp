@@ -45,4 +45,10 @@ std::optional<Geometry> GeometryOf(const BootSector& boot, std::uint32_t sectorS
   return Geometry{sectorSize, clusterSectors, clusterCount, static_cast<std::uint32_t>(recordSize), indexBlockSize};
 }
 
+std::int8_t RecordSizeByteFromBytes(const Geometry& geometry, std::uint64_t bytes) {
+  const std::uint64_t clusters = bytes / geometry.clusterSize();
+  return static_cast<std::int8_t>(clusters > 0 && clusters <= INT8_MAX ? static_cast<int>(clusters)
+                                                                       : -std::countr_zero(bytes));
+}
+
 }  // namespace resizer::Ntfs

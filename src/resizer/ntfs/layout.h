@@ -17,7 +17,8 @@ struct BootSector {
   std::array<char, 8> system;
   u16 sectorSize;
   std::uint8_t clusterSectors;  // 0xF4 to 0xF8: 2 to the power of its complement
-  std::array<std::byte, 14> unused1;
+  std::array<std::byte, 10> unused1;
+  u32 geometry;  // sectors in a track, then heads
   u32 hiddenSectors;
   std::array<std::byte, 8> unused2;
   u64 sectorCount;  // one less than the partition's: the copy of the boot sector comes last
@@ -78,6 +79,9 @@ struct RecordHeader {
 };
 static_assert(sizeof(RecordHeader) == 42);
 
+/// The type that ends a record's attributes, and a word that means nothing.
+constexpr std::uint32_t endMarkSize = 8;
+
 enum class AttributeType : std::uint32_t {
   None = 0,
   StandardInformation = 0x10,
@@ -92,6 +96,8 @@ enum class AttributeType : std::uint32_t {
   IndexAllocation = 0xA0,
   Bitmap = 0xB0,
   ReparsePoint = 0xC0,
+  EaInformation = 0xD0,
+  Ea = 0xE0,
   LoggedUtilityStream = 0x100,
   End = 0xFFFFFFFF
 };

@@ -1,12 +1,33 @@
-#include "resizer/ntfs/check.h"
+// Recognition, and the record in which one processor tells the next what it knows.
 
-#include "fdisk/buffer.h"
+#include "resizer/ntfs/ntfs_processor.h"
+
+#include "resizer/ntfs/records/master_file_table.h"
 
 namespace resizer {
 
 using namespace Ntfs;
 
+namespace {
+
+/// GenericPartitionInfo::typeArea.
+struct TypeArea {
+  std::array<std::uint64_t, 8> reqBlocks;
+  SizeClasses metadataScaleCounters;
+  std::uint8_t backupBootInMiddle, isUnfinished;
+  std::array<std::uint8_t, 6> unused;
+};
+
+/// Places in GenericPartitionInfo::processorValues.
+enum ProcessorValue : std::size_t { FreeRecords = 2, FurtherNames = 5, LogClusters = 11 };
+
+}  // namespace
+
+NTFSProcessor::NTFSProcessor() = default;
+NTFSProcessor::~NTFSProcessor() = default;
+
 void NTFSProcessor::ReadSuperblock() {
+  if (sectorSize_ < sizeof(BootSector)) throw InvalidFileSystem();
   const auto boot = readStructure<BootSector>(0);
   const std::optional<Geometry> geometry = GeometryOf(boot, sectorSize_);
   if (!geometry) throw InvalidFileSystem();
@@ -16,73 +37,61 @@ void NTFSProcessor::ReadSuperblock() {
   mftCluster_ = boot.mftCluster.value();
   mirrorCluster_ = boot.mirrorCluster.value();
   recordSize_ = geometry->recordSize;
+  indexBlockSize_ = geometry->indexBlockSize;
   setVolumeId(boot.volumeId);
   fileSystemSize_ = sectorCount_;
   checkFileSystemFits();
+  if (blockCount_ > mostClusters) throw ErrorInSuperblock(ErrorCode::limitOf32Bit);
   fileSystemSize_ = blockCount_ * sectorsPerBlock_;
   if (sectorCount_ < partitionSize_) bootRecordCopies_[0] = start_ + sectorCount_;
 }
 
-void NTFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo*) {
-  const MasterFileTable table(*this, {sectorSize_, sectorsPerBlock_, blockCount_, recordSize_}, mftCluster_);
-  readLabel(table);
-  std::uint64_t used = 0;
-  readBitmap(table, [&](std::uint64_t, std::uint64_t count, std::span<const std::byte> bytes) {
-    used += CountSetBits(bytes, count);
-  });
-  freeBlocks_ = blockCount_ - used;
-  checkSystemFiles(table);
-  if (level == CheckLevel::Full) Check(*this, table).run();
-}
-
-void NTFSProcessor::readLabel(const MasterFileTable& table) {
-  const FileRecord volume = table.Load(VolumeFile);
-  const Attribute* name = volume.FindAttr(AttributeType::VolumeName);
-  if (name && name->isResident) setLabel(name->content.wideText(0, name->valueSize / 2));
-}
-
-void NTFSProcessor::readBitmap(
-    const MasterFileTable& table,
-    const std::function<void(std::uint64_t, std::uint64_t, std::span<const std::byte>)>& callback) const {
-  const FileRecord record = table.Load(BitmapFile);
-  AttributeListReader file(table, record);
-  StoredRunlist runs;
-  const std::uint64_t size = LoadRunlist(table, file, AttributeType::Data, {}, fail<CorruptBlockBitmap>, runs);
-  if (size < (blockCount_ + 7) / 8) throw CorruptBlockBitmap();
-
-  constexpr std::uint64_t bufferSize = 1 << 20;
-  Fdisk::AlignedBuffer buffer(bufferSize);
-  for (std::uint64_t first = 0; first < blockCount_; first += 8 * bufferSize) {
-    const std::uint64_t count = std::min(8 * bufferSize, blockCount_ - first);
-    table.ReadRunlistSectors(runs, first / 8 / sectorSize_, (count - 1) / 8 / sectorSize_ + 1, buffer.data());
-    callback(first, count, buffer.bytes());
-  }
-}
-
-/// The copy of the first records and the boot sector must lie where every system looks for them.
-void NTFSProcessor::checkSystemFiles(const MasterFileTable& table) const {
-  for (const auto& [number, cluster] : {std::pair{MirrorFile, mirrorCluster_}, {BootFile, std::uint64_t{0}}}) {
-    const FileRecord record = table.Load(number);
-    AttributeListReader file(table, record);
-    StoredRunlist runs;
-    LoadRunlist(table, file, AttributeType::Data, {}, fail<CorruptFileRecord>, runs);
-    if (runs.Lookup(0).cluster != cluster) throw CorruptFileRecord();
-  }
-}
-
 bool NTFSProcessor::HasRootFolder() const {
-  return MasterFileTable(*this, {sectorSize_, sectorsPerBlock_, blockCount_, recordSize_}, mftCluster_)
-      .Load(RootDirectory)
-      .isDirectory();
+  return MasterFileTable(*this, geometry(), mftCluster_).Load(RootDirectory).isDirectory();
 }
 
 void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   FSProcessor::GetPartitionInfo(info);
-  info.processorValues[5] = furtherNames_;
+  info.typeValue1 = census_.bootClusters * sectorsPerBlock_;
+  info.typeValue6 = recordSize_;
+  info.typeWide = census_.mftRecordCount;
+  info.processorValues[FreeRecords] = census_.freeMftRecords;
+  info.processorValues[FurtherNames] = census_.extraLinkNames;
+  info.processorValues[LogClusters] = census_.logFileClusters;
+  TypeArea area{{}, census_.metadataScaleCounters, census_.backupBootInMiddle, census_.isUnfinished, {}};
+  for (unsigned k = 0; k < area.reqBlocks.size() && IsPowerOfTwoUpTo128(sectorsPerBlock_ << k); ++k) {
+    area.reqBlocks[k] = census_.reqBlocks[k];
+  }
+  info.typeArea = std::bit_cast<decltype(info.typeArea)>(area);
+
   if (sectorCount_ > partitionSize_) return;
   // The copy of the boot sector is part of the volume, though no cluster holds it.
-  info.fileSystemSize = std::min(fileSystemSize_ + 1, partitionSize_);
-  info.bootSectorSize = std::min(sectorCount_ + 1, partitionSize_);
+  const std::uint64_t copy = census_.backupBootInMiddle ? 0 : 1;
+  info.fileSystemSize = std::min(fileSystemSize_ + copy, partitionSize_);
+  info.bootSectorSize = std::min(sectorCount_ + copy, partitionSize_);
+  if (census_.backupBootInMiddle) info.bootRecordCopies[0] = start_ + blockCount_ / 2 * sectorsPerBlock_;
+}
+
+void NTFSProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
+  FSProcessor::SetPartitionInfo(info);
+  if (sectorSize_ < sizeof(BootSector)) throw internalError("invalid NTFS sector size");
+  if (info.size < fileSystemSize_ || sectorsPerBlock_ == 0 || info.typeValue6 == 0) {
+    throw internalError("invalid NTFS partition information");
+  }
+  if (blockCount_ > mostClusters) throw LimitOf32Bit();
+  const auto area = std::bit_cast<TypeArea>(info.typeArea);
+  census_ = {area.reqBlocks,
+             area.metadataScaleCounters,
+             info.typeWide,
+             info.processorValues[FreeRecords],
+             info.processorValues[FurtherNames],
+             info.processorValues[LogClusters],
+             info.typeValue1 / sectorsPerBlock_,
+             area.backupBootInMiddle != 0,
+             area.isUnfinished != 0};
+  recordSize_ = info.typeValue6;
+  fileSystemSize_ = blockCount_ * sectorsPerBlock_;
+  sectorCount_ = std::max(fileSystemSize_ + 1, info.bootSectorSize + census_.backupBootInMiddle) - 1;
 }
 
 }  // namespace resizer

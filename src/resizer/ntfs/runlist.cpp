@@ -4,6 +4,18 @@
 
 namespace resizer::Ntfs {
 
+void appendRun(std::vector<Run>& runs, const Run& run) {
+  if (run.length == 0) throw internalError("attempt to add empty run");
+  const auto goesOn = [&](const Run& last) {
+    return run.cluster == (last.isHole() ? Run::hole : last.cluster + last.length);
+  };
+  if (!runs.empty() && goesOn(runs.back())) {
+    runs.back().length += run.length;
+  } else {
+    runs.push_back(run);
+  }
+}
+
 /// Little-endian and signed, as wide as its value needs.
 std::int64_t RunlistReader::number(unsigned size) {
   std::uint64_t value = 0;
@@ -60,7 +72,12 @@ void RunlistWriter::Add(const Run& run) {
   bytes_[head] = static_cast<std::byte>(sizes);
 }
 
+StoredRunlist::StoredRunlist(const std::vector<Run>& runs) {
+  for (const Run& run : runs) Add(run);
+}
+
 void StoredRunlist::Add(const Run& run) {
+  if (!byCluster_.empty()) throw internalError("invalid call of StoredRunlist::Add");
   if (run.length > ~end_) throw CorruptRunList();
   if (!entries_.empty() && !run.isHole()) {
     const Entry& last = entries_.back();
@@ -79,6 +96,30 @@ Run StoredRunlist::Lookup(std::uint64_t vcn) const {
   const Entry& entry = *std::prev(next);
   const std::uint64_t end = next == entries_.end() ? end_ : next->vcn;
   return {entry.cluster == Run::hole ? Run::hole : entry.cluster + (vcn - entry.vcn), end - vcn};
+}
+
+std::vector<Run> StoredRunlist::part(std::uint64_t vcn, std::uint64_t count) const {
+  std::vector<Run> runs;
+  for (const std::uint64_t end = vcn + count; vcn < end;) {
+    Run run = Lookup(vcn);
+    vcn += run.length = std::min(run.length, end - vcn);
+    appendRun(runs, run);
+  }
+  return runs;
+}
+
+void StoredRunlist::SortByLcn() {
+  if (!byCluster_.empty()) throw internalError("runlist is already sorting");
+  byCluster_ = entries_;
+  std::ranges::sort(byCluster_, {}, &Entry::cluster);
+}
+
+std::uint64_t StoredRunlist::ReverseLookup(std::uint64_t cluster) const {
+  if (byCluster_.size() != entries_.size()) throw internalError("runlist is not sorting yet");
+  const auto next = std::ranges::upper_bound(byCluster_, cluster, {}, &Entry::cluster);
+  if (next == byCluster_.begin()) return Run::hole;
+  const Entry& entry = *std::prev(next);
+  return cluster - entry.cluster < Lookup(entry.vcn).length ? entry.vcn + (cluster - entry.cluster) : Run::hole;
 }
 
 }  // namespace resizer::Ntfs

@@ -16,7 +16,11 @@ struct Run {
   std::uint64_t length = 0;
 
   bool isHole() const { return cluster == hole; }
+  bool operator==(const Run&) const = default;
 };
+
+/// Makes the last run longer where the new one goes on with it.
+void appendRun(std::vector<Run>& runs, const Run& run);
 
 /// Decodes the runs that one piece of an attribute stores.
 class RunlistReader {
@@ -56,17 +60,28 @@ class RunlistWriter {
 /// The runs of a whole value.
 class StoredRunlist {
  public:
+  StoredRunlist() = default;
+  explicit StoredRunlist(const std::vector<Run>& runs);
+
   void Add(const Run& run);
   /// Clusters that the runs make up.
   std::uint64_t EndVcn() const { return end_; }
   /// The run from a cluster of the value on; empty behind the end.
   Run Lookup(std::uint64_t vcn) const;
+  /// The runs of so many clusters of the value.
+  std::vector<Run> part(std::uint64_t vcn, std::uint64_t count) const;
+
+  /// Ends the adding, and begins the reverse lookups.
+  void SortByLcn();
+  /// Which of the value's clusters this one of the disk is; Run::hole for none.
+  std::uint64_t ReverseLookup(std::uint64_t cluster) const;
 
  private:
   struct Entry {
     std::uint64_t vcn, cluster;
   };
   std::vector<Entry> entries_;
+  std::vector<Entry> byCluster_;
   std::uint64_t end_ = 0;
 };
 
