@@ -253,7 +253,7 @@ TEST_P(WritingDriver, AFailureDuringChangesIsReportedAndLeavesItSoundOrMarked) {
 
 TEST_P(WritingDriver, DamagedStructuresNeitherCrashNorHangNorLeadOutside) {
   putFirstFiles(volume);
-  const SoundVolume sound(volume);
+  const SoundVolume sound = soundForDrivers(volume);
   for (unsigned seed = 0; seed < 150; ++seed) {
     const std::string damage = noise((1 + seed % 30) * sizeof(Damage), seed);
     DamagedVolume damaged(sound, std::as_bytes(std::span(damage)));

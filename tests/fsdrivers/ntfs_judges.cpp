@@ -3,7 +3,6 @@
 #include "resizer/ntfs/file_record.h"
 #include "resizer/ntfs/geometry.h"
 #include "resizer/recognition.h"
-#include "support/foreign_files.h"
 
 namespace {
 
@@ -81,12 +80,4 @@ void putWofFile(const Ntfs3g& mount, const std::string& name, const std::string&
   std::string data;
   for (const std::uint32_t word : {0x80000017u, 16u, 1u, 2u, 1u, algorithm}) data += bytesOfNumber(word);
   mount.setAttribute(name, "system.ntfs_reparse_data", data);
-}
-
-bool unpackSample(const std::string& name, std::optional<Volume>& volume) {
-  const auto packed = findSample("volumes/" + name + ".img.xz");
-  if (!packed) return false;
-  volume.emplace(std::stoull(runTool("xz --robot -l " + packed->string() + " | grep ^totals | cut -f5")));
-  volume->run("xz -dc " + packed->string() + " | dd of={} bs=64k conv=sparse,notrunc iflag=fullblock status=none");
-  return true;
 }

@@ -12,5 +12,3 @@ std::string symbolicLink(std::u16string_view target, bool isRelative);
 std::string securityDescriptor(std::uint32_t user);
 /// Lets wimlib pack the contents, and makes a WOF file of them.
 void putWofFile(const Ntfs3g& mount, const std::string& name, const std::string& contents, unsigned algorithm);
-/// A volume that Windows has made. False without the samples.
-bool unpackSample(const std::string& name, std::optional<Volume>& volume);

@@ -2,19 +2,12 @@
 #pragma once
 
 #include <map>
-#include <set>
 #include <stdexcept>
 
 #include "fsdrivers/driver_factory.h"
+#include "fuzz/damage.h"
 #include "platform/windows/directory_requests.h"
 #include "platform/windows/unpack_request.h"
-
-/// A few bytes in one of the sectors that a driver reads. Any bytes at all are a list of these.
-struct Damage {
-  std::uint16_t place;   // among those that matter
-  std::uint16_t offset;  // from there. The upper bits choose the width and whether the value is added.
-  std::uint32_t value;
-};
 
 /// Which of the entries that are met get more than a listing. Short runs over a share find more than long ones over
 /// all.
@@ -22,67 +15,6 @@ struct Share {
   std::size_t first = 0, step = 1;
 
   bool has(std::size_t number) const { return number % step == first; }
-};
-
-/// A volume to be damaged. It knows where its structures lie.
-class SoundVolume {
- public:
-  static constexpr std::size_t placeSize = 32;
-
-  explicit SoundVolume(Fdisk::SimpleDisk& disk, Share share = {});
-
-  Fdisk::SimpleDisk& disk;
-  const Share share;
-  std::vector<std::uint64_t> places;  // in bytes
-};
-
-/// Keeps what is written to itself.
-class DamagedVolume : public Fdisk::SimpleDisk {
- public:
-  explicit DamagedVolume(Fdisk::SimpleDisk& sound) : sound_(sound) {
-    sectorSize_ = sound.sectorSize();
-    lastSector_ = sound.lastSector();
-  }
-
-  DamagedVolume(const SoundVolume& sound, std::span<const std::byte> list) : DamagedVolume(sound.disk) {
-    for (std::size_t next = 0; const auto damage = Common::ByteView(list).at<Damage>(next); next += sizeof(Damage)) {
-      const std::size_t width = std::min(1u << (damage->offset >> 5 & 3), 4u);
-      const bool isAdded = damage->offset >> 7 & 1;
-      const std::uint64_t position =
-          sound.places[damage->place % sound.places.size()] + damage->offset % sound.placeSize / width * width;
-      std::vector<std::byte> sector(sectorSize_);
-      std::ignore = DamagedVolume::io(IoOp::Read, position / sectorSize_, sector.data(), 1);
-      std::uint32_t value = 0;
-      std::memcpy(&value, &sector[position % sectorSize_], width);
-      value = isAdded ? value + static_cast<std::uint32_t>(static_cast<std::int8_t>(damage->value)) : damage->value;
-      std::memcpy(&sector[position % sectorSize_], &value, width);
-      changed_[position / sectorSize_] = sector;
-    }
-  }
-
-  [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    if (first > lastSector_ || count > lastSector_ + 1 - first) throw std::logic_error("a transfer leaves the volume");
-    auto* bytes = static_cast<std::byte*>(buffer);
-    if (operation == IoOp::Write) {
-      for (std::uint64_t i = 0; i < count; ++i)
-        changed_[first + i].assign(bytes + i * sectorSize_, bytes + (i + 1) * sectorSize_);
-      ++writes;
-      return {};
-    }
-    if (onRead) onRead(first, count);
-    if (const Common::Error error = sound_.io(operation, first, buffer, count); error.failed()) return error;
-    for (auto next = changed_.lower_bound(first); next != changed_.end() && next->first < first + count; ++next) {
-      std::ranges::copy(next->second, bytes + (next->first - first) * sectorSize_);
-    }
-    return {};
-  }
-
-  std::function<void(std::uint64_t first, std::uint64_t count)> onRead;
-  std::uint64_t writes = 0;
-
- private:
-  Fdisk::SimpleDisk& sound_;
-  std::map<std::uint64_t, std::vector<std::byte>> changed_;
 };
 
 /// Takes the first records of a backup and forgets them.
@@ -217,23 +149,9 @@ inline bool exerciseDrivers(DamagedVolume& volume, Share share = {}) {
   return true;
 }
 
-/// The places that were read and aren't zeros. Of a long stretch, such as a table of upper case, only the beginning.
-inline SoundVolume::SoundVolume(Fdisk::SimpleDisk& sound, Share chosen) : disk(sound), share(chosen) {
-  constexpr std::uint64_t longestRead = 16 << 10;
-  std::set<std::uint64_t> read;
-  DamagedVolume watched(sound);
-  watched.onRead = [&](std::uint64_t first, std::uint64_t count) {
-    const std::uint64_t kept = count * sound.sectorSize() > longestRead ? 1 : count;
-    for (std::uint64_t i = 0; i < kept; ++i) read.insert(first + i);
-  };
-  if (!exerciseDrivers(watched, share)) throw std::runtime_error("no driver takes the sound volume");
-
-  std::vector<std::byte> sector(sound.sectorSize());
-  for (const std::uint64_t number : read) {
-    std::ignore = sound.io(IoOp::Read, number, sector.data(), 1);
-    for (std::size_t offset = 0; offset < sector.size(); offset += placeSize) {
-      const auto place = std::span(sector).subspan(offset, placeSize);
-      if (std::ranges::count(place, std::byte{0}) != placeSize) places.push_back(number * sector.size() + offset);
-    }
-  }
+/// Of a long stretch that a driver reads, such as a table of upper case, only the beginning is damaged.
+inline SoundVolume soundForDrivers(Fdisk::SimpleDisk& disk, Share share = {}) {
+  return {disk, 16 << 10, [share](DamagedVolume& volume) {
+            if (!exerciseDrivers(volume, share)) throw std::runtime_error("no driver takes the sound volume");
+          }};
 }

@@ -4,6 +4,8 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include "support/foreign_files.h"
+
 bool canMountNtfs() { return geteuid() == 0 && access("/dev/fuse", R_OK | W_OK) == 0; }
 
 Ntfs3g::Ntfs3g(const Volume& volume, const std::string& options) : image_(volume.path()) {
@@ -29,6 +31,14 @@ void Ntfs3g::setAttribute(const std::string& file, const std::string& name, cons
   if (lsetxattr((folder / file).c_str(), name.c_str(), value.data(), value.size(), 0) != 0) {
     throw std::runtime_error("ntfs-3g refuses " + name + " for " + file);
   }
+}
+
+bool unpackSample(const std::string& name, std::optional<Volume>& volume) {
+  const auto packed = findSample("volumes/" + name + ".img.xz");
+  if (!packed) return false;
+  volume.emplace(std::stoull(runTool("xz --robot -l " + packed->string() + " | grep ^totals | cut -f5")));
+  volume->run("xz -dc " + packed->string() + " | dd of={} bs=64k conv=sparse,notrunc iflag=fullblock status=none");
+  return true;
 }
 
 std::string bytesOfNumber(std::uint64_t value, std::size_t size) {

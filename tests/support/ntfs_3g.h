@@ -1,6 +1,8 @@
 // NTFS volumes mounted by ntfs-3g, and the bytes that its attributes take.
 #pragma once
 
+#include <optional>
+
 #include "support/temporary_folder.h"
 #include "support/volume.h"
 
@@ -28,6 +30,9 @@ class Ntfs3g {
  private:
   const std::string image_;
 };
+
+/// A volume that Windows has made. False without the samples.
+bool unpackSample(const std::string& name, std::optional<Volume>& volume);
 
 /// Little-endian.
 std::string bytesOfNumber(std::uint64_t value, std::size_t size = 4);

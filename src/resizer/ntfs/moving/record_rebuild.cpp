@@ -11,7 +11,7 @@ void RecordRemap::RebuildFileRecords(const FileReference& base) {
   file.record.CheckReference(base);
   std::vector<FileReference> records = recordsOf(file.reader);
   std::vector<AttributeImage> attributes = loadAttributes(file.reader);
-  for (AttributeImage& attribute : attributes) remapAttribute(base.record, attribute);
+  remapAttributes(base.record, attributes);
   oldSplitListSectors_ += file.reader.splitListSectors();
 
   const std::size_t frame = file.record.header().firstAttribute.value() + endMarkSize;

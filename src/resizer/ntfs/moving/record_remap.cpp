@@ -13,6 +13,23 @@ static Bitmap extended(const Bitmap& bitmap, std::uint64_t bits) {
   return longer;
 }
 
+/// Systems refuse a file whose first attribute tells other than its data of how that is stored.
+static void noteUnpacked(AttributeImage& information, const AttributeImage& data) {
+  constexpr std::size_t place = offsetof(StandardInformation, attributes);
+  const std::optional<u32> flags = Common::ByteView(information.value).at<u32>(place);
+  if (information.type != AttributeType::StandardInformation || !flags) return;
+  const std::uint32_t sparse = data.flags & Attribute::Sparse ? FileFlag::sparse : 0;
+  overwrite(information.value, place, bytesOf(u32((flags->value() & ~FileFlag::compressed) | sparse)));
+}
+
+static void noteUnpacked(FileRecord& base, const AttributeImage& data, const Geometry& geometry) {
+  const Attribute* information = base.FindAttr(AttributeType::StandardInformation);
+  if (!information || !information->isResident) return;
+  AttributeImage image(*information, geometry);
+  noteUnpacked(image, data);
+  base.ResizeAttr(*information, image.encode());
+}
+
 RecordRemap::RecordRemap(const MasterFileTable& source, const VolumeMaps& maps, ClusterPlan& plan, const Bitmap* filter)
     : source_(source),
       plan_(plan),
@@ -84,10 +101,21 @@ bool RecordRemap::RemapFileRecord(FileRecord& record) {
     }
     AttributeImage image(attribute, source_.geometry());
     if (!remapAttribute(file, image)) continue;
+    const bool isUnpacked = image.flags != attribute.flags;
+    if (isUnpacked && !record.isBase()) throw FullCopyingRequired();
     record.ResizeAttr(attribute, image.encode());
+    if (isUnpacked) noteUnpacked(record, image, to_);
     isChanged = true;
   }
   return isChanged;
+}
+
+void RecordRemap::remapAttributes(std::uint64_t file, std::vector<AttributeImage>& attributes) {
+  for (AttributeImage& attribute : attributes) {
+    const std::uint16_t flags = attribute.flags;
+    remapAttribute(file, attribute);
+    if (attribute.flags != flags) noteUnpacked(attributes.front(), attribute);
+  }
 }
 
 bool RecordRemap::remapAttribute(std::uint64_t file, AttributeImage& attribute) {

@@ -46,6 +46,7 @@ class RecordRemap {
   void keepOnlySystemFiles();
   void RemapRecordOrRebuild(FileRecord record);
   bool RemapFileRecord(FileRecord& record);
+  void remapAttributes(std::uint64_t file, std::vector<AttributeImage>& attributes);
   // Each answers whether it has changed something.
   bool remapAttribute(std::uint64_t file, AttributeImage& attribute);
   bool remapName(std::uint64_t file, AttributeImage& name) const;

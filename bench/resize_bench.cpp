@@ -1,0 +1,94 @@
+// What it costs to copy, shrink and grow a volume through a commit, beside the usual tool for its file system.
+
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include <chrono>
+
+#include "resizing/work_disk.h"
+#include "support/ntfs_3g.h"
+
+namespace {
+
+constexpr std::uint64_t volumeSize = 2048 * MiB, shrunkSize = 1408 * MiB, grownSize = 4096 * MiB;
+
+/// Commands of the shell. The volume's image is $volume, that of a copy $copy, and a new size $bytes.
+struct FileSystem {
+  std::string name, partitionType;
+  void (*fill)(const Volume&);
+  std::string copy, resize;
+};
+
+/// In a folder of the volume: 1.1 GiB in 10,000 files, of which a third lies behind the shrunk size.
+const std::string filling =
+    "yes | head -c 700M > ballast; for n in 1 2 3 4 5 6 7 8 9 10; do mkdir $n; "
+    "yes | head -c 40M | split -b 41943 - $n/; yes | head -c 72M > $n/large; done; rm ballast";
+
+const FileSystem fileSystems[] = {
+    {"Ntfs", "7",
+     [](const Volume& volume) {
+       volume.run(mkntfs);
+       Ntfs3g(volume, "rw").run(filling);
+     },
+     "ntfsclone -q -O $copy $volume", "ntfsresize -f -f -P -s $bytes $volume"},
+};
+
+template <class Function>
+double secondsOf(Function function) {
+  runTool("sync");
+  const auto begin = std::chrono::steady_clock::now();
+  function();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+}
+
+/// Only that of one file system is kept.
+const Volume& filled(const FileSystem& kind) {
+  static const FileSystem* kept = nullptr;
+  static std::optional<Volume> volume;
+  if (std::exchange(kept, &kind) != &kind) kind.fill(volume.emplace(volumeSize));
+  return *volume;
+}
+
+/// A size of 0 stands for a copy.
+double timeOfPeer(const FileSystem& kind, std::uint64_t size) {
+  const Volume volume(std::max(volumeSize, size)), copy(volumeSize);
+  volume.put(filled(kind), 0);
+  const std::string names = "volume=" + volume.path() + " copy=" + copy.path() + " bytes=" + std::to_string(size) + "; ";
+  return secondsOf([&] { runTool(names + (size ? kind.resize : kind.copy) + " && sync $volume $copy"); });
+}
+
+double timeOfEngine(benchmark::State& state, const FileSystem& kind, std::uint64_t size) {
+  WorkDisk disk(grownSize + 2 * MiB), other(volumeSize + 2 * MiB);
+  disk.add(filled(kind), MiB, kind.partitionType);
+  return secondsOf([&] {
+    const Common::Error error = size ? disk.resize(MiB, size) : disk.copy(MiB, {MiB, volumeSize}, {}, &other);
+    if (error.failed()) state.SkipWithError(Common::toUtf8(error.describe()).c_str());
+  });
+}
+
+/// They take turns, so that both meet the same load.
+void compare(benchmark::State& state, const FileSystem* kind, std::uint64_t size) {
+  double ours = 0, theirs = 0;
+  for (auto _ : state) {
+    theirs += timeOfPeer(*kind, size);
+    const double seconds = timeOfEngine(state, *kind, size);
+    state.SetIterationTime(seconds);
+    ours += seconds;
+  }
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  state.counters["timesPeer"] = ours / theirs;
+  state.counters["peakMiB"] = static_cast<double>(usage.ru_maxrss) / 1024;
+}
+
+[[maybe_unused]] const bool areRegistered = [] {
+  const std::pair<std::string, std::uint64_t> operations[] = {{"Copy", 0}, {"Shrink", shrunkSize}, {"Grow", grownSize}};
+  for (const FileSystem& kind : fileSystems) {
+    for (const auto& [name, size] : operations) {
+      benchmark::RegisterBenchmark((kind.name + name).c_str(), compare, &kind, size)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
+    }
+  }
+  return true;
+}();
+
+}  // namespace
