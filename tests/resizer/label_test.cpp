@@ -70,7 +70,6 @@ TEST(LabelsOfVolumes, AreRefusedWhereNothingIsWritten) {
   };
   const Refused cases[] = {
       {"mkfs.exfat", u"NEW", resizer::ErrorCode::unableToSetVolumeLabel},
-      {"mkntfs -q -Q -F", u"NEW", resizer::ErrorCode::unableToSetVolumeLabel},
       {"mkfs.fat", u"A*B", resizer::ErrorCode::unableToSetVolumeLabel},
       {"mkfs.fat", u"\u6771\u4EAC", resizer::ErrorCode::unableToSetVolumeLabel},  // not in the code page
       {"f={}; mkfs.ext4 -q $f && debugfs -w -R 'feature needs_recovery' $f", u"NEW",

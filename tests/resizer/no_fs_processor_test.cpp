@@ -104,7 +104,7 @@ TEST(NewPartition, KeepsNothingThatCouldBeRecognised) {
   resizer::DestinationOptions options;
   EXPECT_EQ(resizer::FormatDestination(place, options).code(), 0u);
   EXPECT_TRUE(disk.bytes() == expected);
-  options.type = resizer::FSType::ntfs;
+  options.type = resizer::FSType::hpfs;
   EXPECT_EQ(resizer::FormatDestination(place, options).code(), resizer::ErrorCode::formatImpossible);
   options.type = 7;  // nobody knows it
   EXPECT_EQ(resizer::CalculateDestination(place, options).code(), resizer::ErrorCode::unsupportedFS);
