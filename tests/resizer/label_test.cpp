@@ -43,6 +43,8 @@ INSTANTIATE_TEST_SUITE_P(, Labels,
                                          Case{"Ext3", "mkfs.ext3 -q -L old", 20 * MiB, "e2fsck -fn"},
                                          Case{"Ext4", "mkfs.ext4 -q", 20 * MiB, "e2fsck -fn"},
                                          Case{"Ext4On4KSectors", "mkfs.ext4 -q -b 4096", 20 * MiB, "e2fsck -fn", 4096},
+                                         Case{"Ntfs", "mkntfs -q -Q -F -L OLD", 4 * MiB, "ntfsfix -n"},
+                                         Case{"NtfsOn4KSectors", "mkntfs -q -Q -F -s 4096", 4 * MiB, "ntfsfix -n", 4096},
                                          Case{"Swap", "mkswap", MiB, "swaplabel"},
                                          Case{"ReiserFs", "mkreiserfs -q -ff", 40 * MiB, "reiserfsck --check -y -q"}),
                          [](const auto& c) { return std::string(c.param.name); });

@@ -77,11 +77,7 @@ class NtfsBackup : public testing::Test {
     volume.put(FilledNtfs::with(4096).volume, 0);
   }
 
-  /// The first cluster of a value.
-  std::uint64_t clusterOf(const std::string& file) const {
-    const std::string said = volume.run("ntfsinfo -v -F '" + file + "' {} | grep -A1 Runlist | tail -1");
-    return std::stoull(said.substr(said.find("0x0") + 3), nullptr, 16);
-  }
+  std::uint64_t clusterOf(const std::string& file) const { return firstClusterOf(volume, file); }
 
   Volume volume{FilledNtfs::size};
 };

@@ -124,26 +124,25 @@ TEST_P(NtfsConversion, KeepsEveryFile) {
   expectSoundNtfs(*result, staysPacked ? without(filled.files, "packed/") : filled.files);
   if (!staysPacked) return;
   ASSERT_DONE(disk.move(start, {MiB, 60 * MiB}, {{Do::setSectorsPerBlock, c.from / c.sectorSize}, {Do::setKeepStart, 1}}));
-  expectSoundNtfs(*disk.cutOut(MiB), filled.files);
+  expectSoundNtfs(*disk.cutOut(disk.partitions().at(0).start), filled.files);
 }
 
-TEST_F(Ntfs, GetsAnExtensionRecordForATableInManyPieces) {
-  Volume volume = makeVolume(mkntfs + "-c 4096", 12 * MiB);
-  // Gaps of one cluster are all that the table can grow into.
-  Ntfs3g(volume, "rw").run(R"(perl -e '
-    open F, ">odd"; open G, ">even"; my $n = 0;
-    $n++ while syswrite(F, "x" x 4096) && syswrite(G, "y" x 4096); close F; close G; unlink "odd", "even";
-    $n = 0; $n++ while open(F, ">a$n") && syswrite(F, "z" x 4096) && close F;
-    unlink map { "a" . 2 * $_ } 0 .. $n / 2;
-    open F, ">b$_" or last for 1 .. $n / 2 + 700;
-    unlink map { "b$_" } 1 .. 20')");
+TEST_F(Ntfs, TakesARecordForATableThatOutgrowsItsOwnAndGivesItBack) {
+  Volume volume = makeVolume(mkntfs + "-c 4096", 48 * MiB);
+  // With one cluster of 16 free, the table grows in so many pieces that they just fit its record.
+  for (std::uint64_t sector = 8 * firstClusterOf(volume, "$Bitmap"), end = sector + 3; sector < end; ++sector) {
+    std::vector<std::byte> bits = volume.sector(sector);
+    for (std::size_t i = 0; i < bits.size(); ++i) bits[i] |= std::byte(i % 2 ? 0xFF : 0xFE);
+    volume.setSector(sector, bits);
+  }
+  Ntfs3g(volume, "rw").run("touch $(seq 620)");
   const std::string files = ntfsFiles(volume);
   WorkDisk disk(diskSize);
   disk.add(volume, home, "7");
   for (const std::uint64_t sectors : {1, 8}) {
-    ASSERT_DONE(disk.resize(home, 20 * MiB, {{Do::setSectorsPerBlock, sectors}}));
+    ASSERT_DONE(disk.convert(home, {{Do::setSectorsPerBlock, sectors}}));
     const auto result = disk.cutOut(home);
-    if (sectors == 1) { EXPECT_THAT(result->run("ntfsinfo -i 0"), HasSubstr("$ATTRIBUTE_LIST")); }
+    EXPECT_EQ(result->run("ntfsinfo -i 0").find("from mft record 15") != std::string::npos, sectors == 1);
     expectSoundNtfs(*result, files);
   }
 }
@@ -158,7 +157,8 @@ TEST_F(Ntfs, ThatWindowsMadeKeepsItsFiles) {
     ASSERT_DONE(disk.resize(MiB, WorkDisk::minimum));
     EXPECT_EQ(complaintsAboutNtfs(*disk.cutOut(MiB)), "") << name;
     ASSERT_DONE(disk.move(MiB, {2 * MiB, 60 * MiB}, {{Do::setSectorsPerBlock, 128}, {Do::setKeepStart, 1}}));
-    expectSoundNtfs(*disk.cutOut(2 * MiB), files);
+    EXPECT_THAT(disk.partitions(), ElementsAre(Place{2 * MiB, 60 * MiB}));
+    expectSoundNtfs(*disk.cutOut(disk.partitions().at(0).start), files);
   }
 }
 
@@ -208,11 +208,17 @@ TEST_F(Ntfs, IsRefusedWithItsReasonAndStillMovesAsSectors) {
   Volume sleeping = makeVolume(mkntfs, 8 * MiB);
   Ntfs3g(sleeping, "rw").run("{ printf HIBR; seq 9999; } > hiberfil.sys");
   expectRefused(sleeping, ErrorCode::unfinishedTransactions);
-  const std::string firstFreeRecord = "$((4 * 4096 + 24 * 1024))";
-  expectRefused(makeVolume("v={}; " + mkntfs + "$v && printf BAAD | dd of=$v bs=1 conv=notrunc seek=" + firstFreeRecord, 8 * MiB),
+  const std::string recordInUse = "$((4 * 4096 + 24 * 1024))";
+  expectRefused(makeVolume("v={}; " + mkntfs + "$v && printf BAAD | dd of=$v bs=1 conv=notrunc seek=" + recordInUse, 8 * MiB),
                 ErrorCode::corruptFileRecord);
-  std::optional<Volume> unclean;
-  if (unpackSample("ntfs-windows-unclean", unclean)) expectRefused(*unclean, ErrorCode::unfinishedTransactions);
+}
+
+TEST_F(Ntfs, WhoseLogWindowsHasStillToReplayIsRefused) {
+  std::optional<Volume> volume;
+  if (!unpackSample("ntfs-windows-unclean", volume)) GTEST_SKIP() << "no samples";
+  WorkDisk disk(volume->sectors() * 512 + 2 * MiB);
+  disk.add(*volume, MiB, "7");
+  EXPECT_ENDS_WITH(disk.resize(MiB, WorkDisk::minimum), ErrorCode::unfinishedTransactions);
 }
 
 // Interruptions.
@@ -231,10 +237,8 @@ class InterruptedNtfs : public Ntfs {
     EXPECT_EQ(disk.digest(original), before);
     EXPECT_THAT(outputOf("blkid -p -O " + std::to_string(target.start) + " " + disk.path()), testing::Not(HasSubstr("ntfs")));
   }
-  /// The first sector of a file's value, on the disk.
-  std::string sectorOf(const std::string& selection) const {
-    const std::string said = FilledNtfs::with(4096).volume.run("ntfsinfo -v " + selection + " {} | grep -A1 -m1 Runlist");
-    return std::to_string(home / 512 + 8 * std::stoull(said.substr(said.find("0x0") + 3), nullptr, 16));
+  static std::string sectorOf(const std::string& file) {
+    return std::to_string(home / 512 + 8 * firstClusterOf(FilledNtfs::with(4096).volume, file));
   }
 
   static constexpr Place target{100 * MiB, 48 * MiB};
@@ -243,7 +247,7 @@ class InterruptedNtfs : public Ntfs {
 };
 
 TEST_F(InterruptedNtfs, LeavesItsSourceWholeAndNoHalfCopy) {
-  disk.faults = "write 5 fails";
+  disk.faults = "write at " + std::to_string((target.start + 20 * MiB) / 512) + " fails";
   EXPECT_ENDS_WITH(copy(), ErrorCode::writeFailed);
   expectOnlyTheSource();
   disk.faults = "write 5- lost";
@@ -262,7 +266,7 @@ TEST_F(InterruptedNtfs, GoesOnOverItsSourceThoughTheUserCancels) {
 }
 
 TEST_F(InterruptedNtfs, SaysThatAFailureOverItsSourceHasDamagedIt) {
-  disk.faults = "write 2 fails";
+  disk.faults = "write 2- fails";
   const Common::Error error = disk.resize(home, WorkDisk::minimum);
   EXPECT_ENDS_WITH(error, ErrorCode::writeFailed);
   EXPECT_THAT(Common::toUtf8(error.describe()), HasSubstr("damaged"));
@@ -270,10 +274,10 @@ TEST_F(InterruptedNtfs, SaysThatAFailureOverItsSourceHasDamagedIt) {
 
 TEST_F(InterruptedNtfs, GivesUpOnlyTheDataOfFiles) {
   disk.ignoresErrors = true;
-  disk.faults = "read at " + sectorOf("-F '$UpCase'") + " fails";
+  disk.faults = "read at " + sectorOf("$UpCase") + " fails";
   EXPECT_ENDS_WITH(copy(), ErrorCode::readFailed);
   expectOnlyTheSource();
-  disk.faults = "read at " + sectorOf("-F 'spare 3'") + " fails";
+  disk.faults = "read at " + sectorOf("spare 3") + " fails";
   ASSERT_DONE(copy());
   const auto result = disk.cutOut(target.start);
   EXPECT_EQ(complaintsAboutNtfs(*result), "");

@@ -63,6 +63,11 @@ std::string without(const std::string& files, const std::string& text) {
   return kept;
 }
 
+std::uint64_t firstClusterOf(const Volume& volume, const std::string& file) {
+  const std::string said = volume.run("ntfsinfo -v -F '" + file + "' {} | grep -A1 Runlist | tail -1");
+  return std::stoull(said.substr(said.find("0x0") + 3), nullptr, 16);
+}
+
 resizer::GenericPartitionInfo wholeNtfs(Fdisk::SimpleDisk& disk) {
   resizer::GenericPartitionInfo partition;
   partition.drive = &disk;

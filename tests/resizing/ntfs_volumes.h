@@ -24,6 +24,9 @@ std::string ntfsFiles(const Volume& volume);
 /// The lines that don't hold this text.
 std::string without(const std::string& files, const std::string& text);
 
+/// Of a file that lies in one piece.
+std::uint64_t firstClusterOf(const Volume& volume, const std::string& file);
+
 /// All of a disk, as the resizer's entries take it.
 resizer::GenericPartitionInfo wholeNtfs(Fdisk::SimpleDisk& disk);
 /// Empty when ntfsresize and ntfsfix are content, and our own check, which alone follows the trees of folders.

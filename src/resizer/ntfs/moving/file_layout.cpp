@@ -97,11 +97,13 @@ std::size_t FileLayout::pack(std::optional<AttributeImage> list) {
   }
   std::vector<std::size_t> room{capacity_};
   const auto put = [&](const auto& isDue) {
-    for (Piece& piece : pieces_) {
+    for (std::size_t i = 0; i < pieces_.size(); ++i) {
+      Piece& piece = pieces_[i];
       if (piece.holder != unplaced || !isDue(piece.attribute)) continue;
-      const auto found = std::ranges::find_if(room, [&](std::size_t left) { return left >= piece.size; });
-      piece.holder = static_cast<std::size_t>(found - room.begin());
-      if (found == room.end()) room.push_back(capacity_);
+      // Windows never keeps two pieces of a value in one record.
+      piece.holder = piece.attribute.firstCluster() == 0 ? 0 : pieces_[i - 1].holder + 1;
+      while (piece.holder < room.size() && room[piece.holder] < piece.size) ++piece.holder;
+      if (piece.holder == room.size()) room.push_back(capacity_);
       room[piece.holder] -= piece.size;
     }
   };
