@@ -53,7 +53,8 @@ const Volume& filled(const FileSystem& kind) {
 double timeOfPeer(const FileSystem& kind, std::uint64_t size) {
   const Volume volume(std::max(volumeSize, size)), copy(volumeSize);
   volume.put(filled(kind), 0);
-  const std::string names = "volume=" + volume.path() + " copy=" + copy.path() + " bytes=" + std::to_string(size) + "; ";
+  const std::string names =
+      "volume=" + volume.path() + " copy=" + copy.path() + " bytes=" + std::to_string(size) + "; ";
   return secondsOf([&] { runTool(names + (size ? kind.resize : kind.copy) + " && sync $volume $copy"); });
 }
 
@@ -85,7 +86,10 @@ void compare(benchmark::State& state, const FileSystem* kind, std::uint64_t size
   const std::pair<std::string, std::uint64_t> operations[] = {{"Copy", 0}, {"Shrink", shrunkSize}, {"Grow", grownSize}};
   for (const FileSystem& kind : fileSystems) {
     for (const auto& [name, size] : operations) {
-      benchmark::RegisterBenchmark((kind.name + name).c_str(), compare, &kind, size)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
+      benchmark::RegisterBenchmark((kind.name + name).c_str(), compare, &kind, size)
+          ->Unit(benchmark::kMillisecond)
+          ->UseManualTime()
+          ->Iterations(3);
     }
   }
   return true;

@@ -80,7 +80,9 @@ class DamagedVolume : public Fdisk::SimpleDisk {
   std::map<std::uint64_t, std::vector<std::byte>> changed_;
 };
 
-inline SoundVolume::SoundVolume(Fdisk::SimpleDisk& sound, std::uint64_t longestRead, const std::function<void(DamagedVolume&)>& exercise) : disk(sound) {
+inline SoundVolume::SoundVolume(Fdisk::SimpleDisk& sound, std::uint64_t longestRead,
+                                const std::function<void(DamagedVolume&)>& exercise)
+    : disk(sound) {
   std::set<std::uint64_t> read;
   DamagedVolume watched(sound);
   watched.onRead = [&](std::uint64_t first, std::uint64_t count) {

@@ -10,7 +10,11 @@ using resizer::GenericPartitionInfo;
 
 struct Wish {
   explicit Wish(std::uint8_t bits)
-      : isInPlace(bits & 1), isSmallest(bits & 2), keepsStart(bits & 4), offset(bits & 8 ? 67 : 0), sectorsPerBlock(bits & 16 ? 1u << (bits >> 5) : 0) {}
+      : isInPlace(bits & 1),
+        isSmallest(bits & 2),
+        keepsStart(bits & 4),
+        offset(bits & 8 ? 67 : 0),
+        sectorsPerBlock(bits & 16 ? 1u << (bits >> 5) : 0) {}
 
   bool isInPlace, isSmallest, keepsStart;
   std::uint64_t offset;
@@ -31,7 +35,8 @@ void report(const std::string& what, const Common::Error& error) {
 }
 
 void copy(const GenericPartitionInfo& source, DamagedVolume& target, const Wish& wish) {
-  resizer::DestinationOptions options{.type = source.type, .sectorsPerBlock = wish.sectorsPerBlock, .keepStart = wish.keepsStart};
+  resizer::DestinationOptions options{
+      .type = source.type, .sectorsPerBlock = wish.sectorsPerBlock, .keepStart = wish.keepsStart};
   GenericPartitionInfo destination = placeOn(target, wish.offset);
   if (wish.isSmallest) {
     GenericPartitionInfo planned = destination;
@@ -46,7 +51,8 @@ void copy(const GenericPartitionInfo& source, DamagedVolume& target, const Wish&
     return;
   }
   destination.verified = false;
-  if (const Common::Error error = resizer::CheckPartition(destination); error.failed()) report("the copy is damaged", error);
+  if (const Common::Error error = resizer::CheckPartition(destination); error.failed())
+    report("the copy is damaged", error);
 }
 
 SoundVolume soundForChecks(Fdisk::SimpleDisk& disk) {

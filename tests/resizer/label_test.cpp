@@ -33,21 +33,21 @@ Common::Error setLabel(Volume& volume, const char16_t* label, bool checkAtNextSt
 }
 
 class Labels : public testing::TestWithParam<Case> {};
-INSTANTIATE_TEST_SUITE_P(, Labels,
-                         testing::Values(Case{"Fat12", "mkfs.fat", MiB, "fsck.fat -n"},
-                                         Case{"Fat16", "mkfs.fat -n OLD", 20 * MiB, "fsck.fat -n"},
-                                         Case{"Fat32", "mkfs.fat -F 32", 40 * MiB, "fsck.fat -n"},
-                                         Case{"Fat32On4KSectors", "mkfs.fat -F 32 -S 4096 -n OLD", 300 * MiB,
-                                              "fsck.fat -n", 4096},
-                                         Case{"Ext2", "mkfs.ext2 -q", 4 * MiB, "e2fsck -fn"},
-                                         Case{"Ext3", "mkfs.ext3 -q -L old", 20 * MiB, "e2fsck -fn"},
-                                         Case{"Ext4", "mkfs.ext4 -q", 20 * MiB, "e2fsck -fn"},
-                                         Case{"Ext4On4KSectors", "mkfs.ext4 -q -b 4096", 20 * MiB, "e2fsck -fn", 4096},
-                                         Case{"Ntfs", "mkntfs -q -Q -F -L OLD", 4 * MiB, "ntfsfix -n"},
-                                         Case{"NtfsOn4KSectors", "mkntfs -q -Q -F -s 4096", 4 * MiB, "ntfsfix -n", 4096},
-                                         Case{"Swap", "mkswap", MiB, "swaplabel"},
-                                         Case{"ReiserFs", "mkreiserfs -q -ff", 40 * MiB, "reiserfsck --check -y -q"}),
-                         [](const auto& c) { return std::string(c.param.name); });
+INSTANTIATE_TEST_SUITE_P(
+    , Labels,
+    testing::Values(Case{"Fat12", "mkfs.fat", MiB, "fsck.fat -n"},
+                    Case{"Fat16", "mkfs.fat -n OLD", 20 * MiB, "fsck.fat -n"},
+                    Case{"Fat32", "mkfs.fat -F 32", 40 * MiB, "fsck.fat -n"},
+                    Case{"Fat32On4KSectors", "mkfs.fat -F 32 -S 4096 -n OLD", 300 * MiB, "fsck.fat -n", 4096},
+                    Case{"Ext2", "mkfs.ext2 -q", 4 * MiB, "e2fsck -fn"},
+                    Case{"Ext3", "mkfs.ext3 -q -L old", 20 * MiB, "e2fsck -fn"},
+                    Case{"Ext4", "mkfs.ext4 -q", 20 * MiB, "e2fsck -fn"},
+                    Case{"Ext4On4KSectors", "mkfs.ext4 -q -b 4096", 20 * MiB, "e2fsck -fn", 4096},
+                    Case{"Ntfs", "mkntfs -q -Q -F -L OLD", 4 * MiB, "ntfsfix -n"},
+                    Case{"NtfsOn4KSectors", "mkntfs -q -Q -F -s 4096", 4 * MiB, "ntfsfix -n", 4096},
+                    Case{"Swap", "mkswap", MiB, "swaplabel"},
+                    Case{"ReiserFs", "mkreiserfs -q -ff", 40 * MiB, "reiserfsck --check -y -q"}),
+    [](const auto& c) { return std::string(c.param.name); });
 
 TEST_P(Labels, AreThoseThatTheToolsRead) {
   const Case& c = GetParam();

@@ -65,7 +65,8 @@ struct Opened : NTFSProcessor {
 };
 
 struct Chooser : FilterCallback {
-  explicit Chooser(std::function<FilterDecision(BackupFileInfo&, const std::string& path)> rule) : choose(std::move(rule)) {}
+  explicit Chooser(std::function<FilterDecision(BackupFileInfo&, const std::string& path)> rule)
+      : choose(std::move(rule)) {}
   FilterDecision decide(BackupFileInfo& file) override { return choose(file, Common::toUtf8(file.fullPath())); }
   std::function<FilterDecision(BackupFileInfo&, const std::string&)> choose;
 };
@@ -106,19 +107,22 @@ TEST_F(NtfsBackup, ASinglePassCountsAsTheFullCheckDoesInAnyOrder) {
 TEST_F(NtfsBackup, AFilterLeavesFilesOutOfACopyOrOfTheVolumeItself) {
   {
     const Ntfs3g mount(volume, "rw");
-    mount.run("mkdir -p if/deep/er if/none hollow all/in few; touch if/deep/er/kept if/none/out hollow/out all/in/5 "
-              "pagefile.sys; for n in $(seq 100 170); do touch few/$n; done; touch few/kept");
+    mount.run(
+        "mkdir -p if/deep/er if/none hollow all/in few; touch if/deep/er/kept if/none/out hollow/out all/in/5 "
+        "pagefile.sys; for n in $(seq 100 170); do touch few/$n; done; touch few/kept");
     mount.setAttribute("hollow/out", "system.ntfs_object_id", "0123456789abcdef");
     mount.setAttribute("few/kept", "system.ntfs_object_id", "123456789abcdef0");
   }
   std::string files = ntfsFiles(volume);
-  for (const char* gone : {"/if/none", "/out", "few/1", "pagefile", "number 1", "number 3", "pieces"}) files = without(files, gone);
+  for (const char* gone : {"/if/none", "/out", "few/1", "pagefile", "number 1", "number 3", "pieces"})
+    files = without(files, gone);
   Chooser chooser([](BackupFileInfo& file, const std::string& path) {
     if (path.starts_with("/if") && file.type() == EntryKind::directory) return FilterDecision::keepIfNotEmpty;
     if (path == "/hollow") return FilterDecision::keep;
     if (path == "/all") return FilterDecision::keepAll;
     const auto has = [&](const char* part) { return path.find(part) != path.npos; };
-    const bool goes = has("/out") || has("/all/") || has("few/1") || has("number 1") || has("number 3") || has("pieces");
+    const bool goes =
+        has("/out") || has("/all/") || has("few/1") || has("number 1") || has("number 3") || has("pieces");
     return goes ? FilterDecision::leaveOut : FilterDecision::keepAndAsk;
   });
   const auto expectFiltered = [&](Volume& result) {
@@ -180,11 +184,15 @@ TEST_F(NtfsBackup, DigestsTellWhichFilesAreAsTheyWere) {
   const struct {
     std::string file;
     bool isUnchanged, isMetadata;
-  } cases[] = {{"spare 3", false, false}, {"spare 7", true, false}, {"spare 11", false, false},
-               {"$UpCase", false, true},  {"$LogFile", false, false}};
+  } cases[] = {{"spare 3", false, false},
+               {"spare 7", true, false},
+               {"spare 11", false, false},
+               {"$UpCase", false, true},
+               {"$LogFile", false, false}};
   for (const auto& each : cases) {
     const std::uint64_t cluster = clusterOf(each.file);
-    EXPECT_EQ(std::pair(unchanged.test(cluster), metadata.test(cluster)), std::pair(each.isUnchanged, each.isMetadata)) << each.file;
+    EXPECT_EQ(std::pair(unchanged.test(cluster), metadata.test(cluster)), std::pair(each.isUnchanged, each.isMetadata))
+        << each.file;
   }
   EXPECT_GT(unchanged.CountSet(), 2000 + 17 * MiB / 4096);
 }
@@ -199,7 +207,8 @@ TEST_F(NtfsBackup, TheBitmapLeavesOutTheLogAndPageFilesWithOrWithoutAnEarlierChe
     source.ReadControlStructures(resizer::CheckLevel::Full, earlier);
     Bitmap used;
     source.GetBitmap(used);
-    EXPECT_EQ(std::tuple(used.test(clusterOf("spare 3")), used.test(clusterOf("pagefile.sys")), used.test(clusterOf("$LogFile"))),
+    EXPECT_EQ(std::tuple(used.test(clusterOf("spare 3")), used.test(clusterOf("pagefile.sys")),
+                         used.test(clusterOf("$LogFile"))),
               std::tuple(true, false, false));
     resizer::GenericPartitionInfo info;
     source.GetPartitionInfo(info);

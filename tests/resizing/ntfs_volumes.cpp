@@ -52,8 +52,9 @@ const FilledNtfs& FilledNtfs::with(std::uint32_t clusterSize, std::uint32_t sect
 }
 
 std::string ntfsFiles(const Volume& volume) {
-  return Ntfs3g(volume).run("{ find . -type f -exec cksum {} + || true; cksum sparse:stream || true; "
-                            "find . ! -type f -printf '%p %l\\n'; } 2>/dev/null | LC_ALL=C sort");
+  return Ntfs3g(volume).run(
+      "{ find . -type f -exec cksum {} + || true; cksum sparse:stream || true; "
+      "find . ! -type f -printf '%p %l\\n'; } 2>/dev/null | LC_ALL=C sort");
 }
 
 std::string without(const std::string& files, const std::string& text) {

@@ -97,9 +97,7 @@ class NTFSProcessor : public FSProcessor {
   class Resizing;
   class Filtering;
 
-  Ntfs::Geometry geometry() const {
-    return {sectorSize_, sectorsPerBlock_, blockCount_, recordSize_, indexBlockSize_};
-  }
+  Ntfs::Geometry geometry() const { return {sectorSize_, sectorsPerBlock_, blockCount_, recordSize_, indexBlockSize_}; }
   /// Null while all files are kept.
   const Bitmap* filter() const { return filterActive_ ? &filterRecords_ : nullptr; }
 
@@ -150,7 +148,7 @@ class NTFSProcessor : public FSProcessor {
   std::uint64_t excludedFile_ = 0;
   std::vector<Ntfs::Run> leftOut_;  // of GetBitmap
   Bitmap filterRecords_, metadataClusters_;
-  std::uint64_t indexEstimate_ = 0;  // the most sectors that it takes to write the filtered indexes anew
+  std::uint64_t indexEstimate_ = 0;           // the most sectors that it takes to write the filtered indexes anew
   std::vector<std::uint64_t> extendIndexes_;  // the records of $ObjId and $Reparse
 };
 

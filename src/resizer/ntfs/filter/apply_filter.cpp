@@ -47,7 +47,8 @@ void NTFSProcessor::Filtering::run() {
 
   OpenFile table(table_, MftFile), bitmap(table_, BitmapFile);
   writer_.WriteBitmapAttribute(records_, std::byte{0}, table.reader, AttributeType::Bitmap, {}, fail<CorruptMFTBitmap>);
-  writer_.WriteBitmapAttribute(clusters_, std::byte{0xFF}, bitmap.reader, AttributeType::Data, {}, fail<CorruptBlockBitmap>);
+  writer_.WriteBitmapAttribute(clusters_, std::byte{0xFF}, bitmap.reader, AttributeType::Data, {},
+                               fail<CorruptBlockBitmap>);
   RebuildIndexes(writer_, std::move(directories_), extendIndexes_, filter_);
 }
 

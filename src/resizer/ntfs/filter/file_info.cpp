@@ -17,7 +17,9 @@ NTFSProcessor::FileInfo::FileInfo(const MasterFileTable& table, const NamedEntry
   }
 }
 
-void NTFSProcessor::FileInfo::next() { setFirstError(Common::ErrorRecord::create(Common::ErrorCode::fileNotSupported)); }
+void NTFSProcessor::FileInfo::next() {
+  setFirstError(Common::ErrorRecord::create(Common::ErrorCode::fileNotSupported));
+}
 
 const FileRecord* NTFSProcessor::FileInfo::record() {
   if (record_) return &*record_;

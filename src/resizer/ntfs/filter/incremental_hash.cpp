@@ -21,7 +21,8 @@ bool AllocatedDataPredicate(const Attribute& attribute, std::uint64_t file) {
 bool MetadataPredicate(const Attribute& attribute, std::uint64_t file) {
   using enum AttributeType;
   if (attribute.isUnnamed(AttributeList)) return true;
-  if (file == SecurityFile) return attribute.type == Data || attribute.type == IndexAllocation || attribute.type == Bitmap;
+  if (file == SecurityFile)
+    return attribute.type == Data || attribute.type == IndexAllocation || attribute.type == Bitmap;
   if (file == MftFile || file == AttrDefFile || file == UpcaseFile) return attribute.isUnnamed(Data);
   return attribute.type == IndexAllocation && AttrNameEquals(attribute.name, directoryIndex);
 }
@@ -64,7 +65,9 @@ void FileDigest::HashFileRecord(const FileRecord& base, const resizer::Bitmap& m
 void FileDigest::HashRecord(const FileRecord& record) {
   const std::size_t start = bytes_.size();
   append(bytes_, record.bytes());
-  const auto blank = [&](std::size_t place, std::size_t size) { std::fill_n(&bytes_[start + place], size, std::byte{0}); };
+  const auto blank = [&](std::size_t place, std::size_t size) {
+    std::fill_n(&bytes_[start + place], size, std::byte{0});
+  };
   blank(record.header().fixupPlace.value(), sizeof(u16) * record.header().fixupCount.value());
   for (const Attribute& attribute : record.attributes()) {
     const auto blankAccessTime = [&](std::size_t times) {
@@ -87,7 +90,8 @@ void FileDigest::HashRecord(const FileRecord& record) {
 
 Digest FileDigest::digest() const {
   Digest digest;
-  if (!EVP_Digest(bytes_.data(), bytes_.size(), reinterpret_cast<unsigned char*>(digest.data()), nullptr, EVP_md5(), nullptr)) {
+  if (!EVP_Digest(bytes_.data(), bytes_.size(), reinterpret_cast<unsigned char*>(digest.data()), nullptr, EVP_md5(),
+                  nullptr)) {
     throw internalError("MD5 is not available");
   }
   return digest;
@@ -108,7 +112,8 @@ class NTFSProcessor::Hashing {
  private:
   void prepare();
   void visit(const FileRecord& record);
-  void MarkAttributeClusters(const FileRecord& record, Bitmap& clusters, bool (*counts)(const Attribute&, std::uint64_t));
+  void MarkAttributeClusters(const FileRecord& record, Bitmap& clusters,
+                             bool (*counts)(const Attribute&, std::uint64_t));
   void hash(const FileRecord& record);
 
   NTFSProcessor& volume_;
@@ -175,7 +180,8 @@ void NTFSProcessor::Hashing::hash(const FileRecord& record) {
   const Digest digest = file.digest();
   append(hashes, digest);
   hashedRecords.SetRange(number, number + 1, true);
-  if (!oldFiles_.test(number) || oldDigests_.at<Digest>(oldRanks_.CountSet(0, number) * sizeof digest) != digest) return;
+  if (!oldFiles_.test(number) || oldDigests_.at<Digest>(oldRanks_.CountSet(0, number) * sizeof digest) != digest)
+    return;
   for (const Run& run : file.runs()) MarkRun(unchangedClusters, run);
 }
 

@@ -31,7 +31,8 @@ std::optional<u64> fileOfReparsePoint(Common::ByteView entry) {
 }
 
 std::span<const IndexKind> indexesOf(std::uint64_t file, const std::vector<std::uint64_t>& extendIndexes) {
-  static constexpr IndexKind kinds[] = {{directoryIndex, fileOfName}, {u"$O", fileOfObjectId}, {u"$R", fileOfReparsePoint}};
+  static constexpr IndexKind kinds[] = {
+      {directoryIndex, fileOfName}, {u"$O", fileOfObjectId}, {u"$R", fileOfReparsePoint}};
   return std::span(kinds).first(std::ranges::count(extendIndexes, file) ? std::size(kinds) : 1);
 }
 
@@ -42,7 +43,8 @@ class NTFSProcessor::DeleteFromIndexTraverser : public Ntfs::IndexTraverser {
  public:
   using ReferenceOf = decltype(IndexKind::referenceOf);
 
-  DeleteFromIndexTraverser(ReferenceOf referenceOf, const Bitmap& filter) : referenceOf_(referenceOf), filter_(filter) {}
+  DeleteFromIndexTraverser(ReferenceOf referenceOf, const Bitmap& filter)
+      : referenceOf_(referenceOf), filter_(filter) {}
 
   void OnEntry(std::uint64_t vcn, const IndexEntry& entry) override {
     Item& item = nodes_[vcn].emplace_back(Item{{}, entry.child});
@@ -168,7 +170,8 @@ static std::uint64_t AccumulateIndexEstimate(AttributeListReader& file, std::u16
   return sectors + roundUp(geometry.sectorsFor(bitmap->extent().allocatedSize.value()), largestCluster);
 }
 
-std::uint64_t Ntfs::AccumulateIndexEstimates(AttributeListReader& file, const std::vector<std::uint64_t>& extendIndexes) {
+std::uint64_t Ntfs::AccumulateIndexEstimates(AttributeListReader& file,
+                                             const std::vector<std::uint64_t>& extendIndexes) {
   std::uint64_t sectors = 0;
   for (const IndexKind& kind : indexesOf(file.base().number(), extendIndexes)) {
     sectors += AccumulateIndexEstimate(file, kind.name);

@@ -20,7 +20,7 @@ struct Side {
 struct MoveTask {
   Side from, to;
   bool isOneDrive;
-  bool fixedStart;  // else the destination may begin up to a cluster later
+  bool fixedStart;                                       // else the destination may begin up to a cluster later
   std::uint64_t dataClusters, logClusters, recordCount;  // of the destination
 
   bool overlaps() const { return isOneDrive && from.start < to.start + to.size && to.start < from.clustersEnd(); }

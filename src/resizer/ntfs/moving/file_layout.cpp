@@ -92,7 +92,8 @@ bool FileLayout::listFitsInBase() const {
 
 std::size_t FileLayout::pack(std::optional<AttributeImage> list) {
   if (list) {
-    const auto behind = std::ranges::find_if(pieces_, [&](const Piece& each) { return each.attribute.type > list->type; });
+    const auto behind =
+        std::ranges::find_if(pieces_, [&](const Piece& each) { return each.attribute.type > list->type; });
     pieces_.insert(behind, {*list, list->encode().size()});
   }
   std::vector<std::size_t> room{capacity_};

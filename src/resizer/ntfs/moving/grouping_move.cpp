@@ -18,7 +18,8 @@ void GroupingPlan::load(const BatchCopier& copier, std::span<const std::uint64_t
   }
   copier.PrepareCopyBatch(units, clusters.first(groups.size()), buffer);
   const std::size_t size = task_.to.geometry.clusterSize();
-  for (std::size_t i = 0; i < groups.size(); ++i) groups_.unpack(groups[i], {buffer + i * size, (groups.size() - i) * size});
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    groups_.unpack(groups[i], {buffer + i * size, (groups.size() - i) * size});
 }
 
 void GroupingPlan::CopyGrowModeData(BatchCopier& copier) const {
@@ -70,7 +71,8 @@ void GroupingPlan::MoveClusters(BatchCopier& copier) const {
   CopyGrowModeData(copier);
   destination.WriteBlocks(clusters, heads.data());
   std::ranges::fill(zeros.bytes(), std::byte{0});
-  forEachGapOfKept([&](std::uint64_t sector, std::uint64_t count) { destination.WriteSectors(sector, count, zeros.data()); });
+  forEachGapOfKept(
+      [&](std::uint64_t sector, std::uint64_t count) { destination.WriteSectors(sector, count, zeros.data()); });
 }
 
 }  // namespace resizer::Ntfs

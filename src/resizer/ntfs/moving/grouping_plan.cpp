@@ -38,7 +38,8 @@ std::optional<std::uint64_t> GroupingPlan::GroupHomePosition(std::uint64_t group
   }
   const Side& to = task_.to;
   const std::uint64_t sector = task_.from.sectorOf(first.value_or(0));
-  const bool isInside = sector >= to.sectorOf(heads_.size()) && sector + to.geometry.clusterSectors < to.start + to.size;
+  const bool isInside =
+      sector >= to.sectorOf(heads_.size()) && sector + to.geometry.clusterSectors < to.start + to.size;
   return isInside ? std::optional(sector) : std::nullopt;
 }
 
@@ -59,7 +60,8 @@ bool GroupingPlan::CalculateMinShift() {
     const std::optional<std::uint64_t> sector = GroupHomePosition(group);
     const std::uint64_t shift = (sector.value_or(0) - to.start) % clusterSectors;
     if (!sector || shift >= weights.size()) continue;
-    for (std::uint32_t i = 0; i < groups_.groupSize(); ++i) weights[shift] += groups_.slot(group, i) != BlockTable::zeros;
+    for (std::uint32_t i = 0; i < groups_.groupSize(); ++i)
+      weights[shift] += groups_.slot(group, i) != BlockTable::zeros;
   }
   const auto best = std::ranges::max_element(weights);
   task_.shift(static_cast<std::uint64_t>(best - weights.begin()));

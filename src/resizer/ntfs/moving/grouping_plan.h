@@ -47,11 +47,11 @@ class GroupingPlan : public ClusterPlan {
   void forEachGapOfKept(const std::function<void(std::uint64_t sector, std::uint64_t count)>& visit) const;
 
   const BlockTable& groups_;
-  NumberArray positions_;            // of each group
-  Bitmap placed_;                    // groups
+  NumberArray positions_;             // of each group
+  Bitmap placed_;                     // groups
   std::vector<std::uint64_t> heads_;  // groups that are read first and written last
-  NumberArray order_;                // of the other groups that are copied
-  std::uint64_t readAhead_ = 0;      // so many of them stay in memory
+  NumberArray order_;                 // of the other groups that are copied
+  std::uint64_t readAhead_ = 0;       // so many of them stay in memory
 };
 
 }  // namespace resizer::Ntfs

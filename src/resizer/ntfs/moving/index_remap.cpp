@@ -6,7 +6,8 @@
 
 namespace resizer::Ntfs {
 
-static void rescaleChildren(std::span<std::byte> node, const IndexEntries& entries, std::uint32_t from, std::uint32_t to) {
+static void rescaleChildren(std::span<std::byte> node, const IndexEntries& entries, std::uint32_t from,
+                            std::uint32_t to) {
   if (!hasChildren(entries)) return;
   for (const IndexEntry& entry : entries) overwrite(node, entry.childPlace, bytesOf(u64(entry.child / from * to)));
 }

@@ -101,7 +101,8 @@ std::vector<Run> PackingPlan::remapRuns(const std::vector<Run>& runs) const {
   for (const Run& run : runs) {
     const std::uint64_t length = run.length * view_.scale();
     for (std::uint64_t done = 0; done < length;) {
-      const Run piece = run.isHole() ? Run{Run::hole, length} : RemapBlock(run.cluster * view_.scale() + done, length - done);
+      const Run piece =
+          run.isHole() ? Run{Run::hole, length} : RemapBlock(run.cluster * view_.scale() + done, length - done);
       appendRun(mapped, piece);
       done += piece.length;
     }

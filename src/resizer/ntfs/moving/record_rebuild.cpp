@@ -15,7 +15,8 @@ void RecordRemap::RebuildFileRecords(const FileReference& base) {
   oldSplitListSectors_ += file.reader.splitListSectors();
 
   const std::size_t frame = file.record.header().firstAttribute.value() + endMarkSize;
-  FileLayout layout(std::move(attributes), (to_.recordSize - std::min<std::size_t>(frame, to_.recordSize)) / alignment * alignment);
+  FileLayout layout(std::move(attributes),
+                    (to_.recordSize - std::min<std::size_t>(frame, to_.recordSize)) / alignment * alignment);
   const bool needsList = layout.needsList();
   if (needsList && base.record == MftFile) {
     if (records.size() == 1) records.push_back(takeMftExtension());
@@ -37,7 +38,8 @@ void RecordRemap::RebuildFileRecords(const FileReference& base) {
   if (!layout.isTableReachable(records, to_)) throw FullCopyingRequired();
   Bytes listValue = layout.fillList(records);
   if (listHasClusters) {
-    const bool isSplit = std::ranges::any_of(ParseAttributeList(Common::ByteView(listValue)), &ListedAttribute::firstCluster);
+    const bool isSplit =
+        std::ranges::any_of(ParseAttributeList(Common::ByteView(listValue)), &ListedAttribute::firstCluster);
     newSplitListSectors_ += isSplit ? to_.sectorsFor(listSize) : 0;
     pendingClusters_.push_back({listRuns, std::move(listValue)});
   }
@@ -54,7 +56,8 @@ std::vector<FileReference> RecordRemap::recordsOf(const AttributeListReader& fil
     if (extension.record == file.base().number()) continue;
     if (extension.record <= UpcaseFile) throw internalError("standard record is extension record");
     attributes += source_.Load(extension.record).attributes().size();
-    if (extension.record >= firstUserFile) extension.sequence = nextSequence(static_cast<std::uint16_t>(extension.sequence));
+    if (extension.record >= firstUserFile)
+      extension.sequence = nextSequence(static_cast<std::uint16_t>(extension.sequence));
     records.push_back(extension);
   }
   // What the list doesn't name would be lost, and what it names twice would be there twice.
@@ -85,7 +88,8 @@ std::vector<Run> RecordRemap::MakeAttrlistPatch(std::vector<std::uint64_t> clust
   while (clusters.size() < count) clusters.push_back(plan_.AllocateFreeCluster());
   std::ranges::sort(clusters);
   std::vector<Run> runs;
-  for (std::size_t i = 0; i < clusters.size(); ++i) i < count ? appendRun(runs, {clusters[i], 1}) : plan_.release(clusters[i]);
+  for (std::size_t i = 0; i < clusters.size(); ++i)
+    i < count ? appendRun(runs, {clusters[i], 1}) : plan_.release(clusters[i]);
   return runs;
 }
 

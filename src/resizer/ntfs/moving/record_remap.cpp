@@ -48,7 +48,8 @@ void RecordRemap::RemapRecords() {
   source_.forEachRecord(recordsToRemap_, [&](std::uint64_t number, ByteSpan image) {
     if (!IsRecordPending(number)) RemapRecordOrRebuild(source_.Load(number, image));
   });
-  for (std::uint64_t number = source_.recordCount(); number < task.recordCount; ++number) addSpareRecord({number, 1}, own);
+  for (std::uint64_t number = source_.recordCount(); number < task.recordCount; ++number)
+    addSpareRecord({number, 1}, own);
 }
 
 void RecordRemap::keepOnlySystemFiles() {
@@ -153,7 +154,8 @@ bool RecordRemap::remapIndexRoot(std::uint64_t file, AttributeImage& root) {
 bool RecordRemap::remapValue(std::uint64_t file, AttributeImage& attribute) const {
   if (isRebuiltValue(file, attribute.type, attribute.name)) {
     const bool isBad = file == BadClusterFile;  // those of the source aren't the destination's
-    attribute.assign(isBad ? std::vector{Run{Run::hole, to_.clusterCount}} : plan_.systemRuns(file), rebuiltSizeOf(file), to_);
+    attribute.assign(isBad ? std::vector{Run{Run::hole, to_.clusterCount}} : plan_.systemRuns(file),
+                     rebuiltSizeOf(file), to_);
     return true;
   }
   std::vector<Run> runs = plan_.remapRuns(attribute.runs);
@@ -179,7 +181,8 @@ void RecordRemap::rescale(AttributeImage& attribute) const {
   if (exponent == 0 && attribute.flags & Attribute::Compressed) {
     // A unit is no larger than a cluster now, and so the data was unpacked. What is left of its holes needs a reason.
     const bool hasHoles = stored != attribute.endCluster();
-    attribute.flags = static_cast<std::uint16_t>((attribute.flags & ~Attribute::Compressed) | (hasHoles ? Attribute::Sparse : 0));
+    attribute.flags =
+        static_cast<std::uint16_t>((attribute.flags & ~Attribute::Compressed) | (hasHoles ? Attribute::Sparse : 0));
   }
   attribute.storedSize = stored * to_.clusterSize();
   attribute.extent.allocatedSize = std::max(roundUp(attribute.extent.allocatedSize.value(), to_.clusterSize()),

@@ -57,8 +57,8 @@ MoveTask NTFSProcessor::Resizing::task() const {
     return Side{volume.start_, volume.partitionSize_, volume.geometry(), volume.census_.bootClusters};
   };
   const Census& census = to_.census_;
-  return {sideOf(from_),       sideOf(to_),            to_.isOn(from_.drive_), to_.fixedStart_,
-          census.reqBlocks[0], census.logFileClusters, census.mftRecordCount};
+  return {sideOf(from_),          sideOf(to_),          to_.isOn(from_.drive_), to_.fixedStart_, census.reqBlocks[0],
+          census.logFileClusters, census.mftRecordCount};
 }
 
 template <class Plan, class... Arguments>
@@ -145,7 +145,8 @@ std::uint64_t NTFSProcessor::Resizing::EstimateMetadataWork() const {
   constexpr std::uint64_t bootSectors = 2;
   const Geometry geometry = to_.geometry();
   std::uint64_t clusters = plan_->task().systemClusters();
-  for (const RecordRemap::PendingValue& list : records_->pendingClusters()) clusters += geometry.clustersFor(list.bytes.size());
+  for (const RecordRemap::PendingValue& list : records_->pendingClusters())
+    clusters += geometry.clustersFor(list.bytes.size());
   std::uint64_t sectors = bootSectors + geometry.sectorsFor(to_.mirroredRecords_ * to_.recordSize_);
   forEachSpanInPlace([&](std::uint64_t, std::uint64_t count) { sectors += count; });
   SizeClasses indexBlocks = from_.census_.metadataScaleCounters;

@@ -48,9 +48,9 @@ class NTFSProcessor::SinglePass {
   const Geometry& geometry_;
   Census& census_;
   Value records_, recordBitmap_, clusterBitmap_;
-  Bitmap marked_, inUse_;    // records: as the bitmap says, and as they say themselves
+  Bitmap marked_, inUse_;     // records: as the bitmap says, and as they say themselves
   Bitmap userFiles_, named_;  // records: the first ones of files, and those of them that are counted
-  Bitmap covered_;           // clusters that are free or claimed
+  Bitmap covered_;            // clusters that are free or claimed
 };
 
 NTFSProcessor::SinglePass::SinglePass(NTFSProcessor& volume)
@@ -98,7 +98,8 @@ void NTFSProcessor::SinglePass::serve(std::uint64_t sector) {
   for (Value* value : values()) {
     const std::uint64_t vcn = value->runs.ReverseLookup(sector / geometry_.clusterSectors);
     if (vcn == Run::hole) continue;
-    const std::uint64_t offset = (vcn * geometry_.clusterSectors + sector % geometry_.clusterSectors) * geometry_.sectorSize;
+    const std::uint64_t offset =
+        (vcn * geometry_.clusterSectors + sector % geometry_.clusterSectors) * geometry_.sectorSize;
     const std::uint64_t first = offset / value->unitSize, total = value->processed.size();
     if (first >= total) {
       // Allocated behind the value's end: nothing to check, but somebody waits until it was read.
@@ -116,7 +117,8 @@ bool NTFSProcessor::SinglePass::processNext() {
   for (Value* value : values()) {
     const std::uint64_t first = value->next = value->processed.FindNthClear(value->next, 0);
     if (first >= value->processed.size()) continue;
-    const std::uint64_t limit = std::min(first + divideUp(structureBatchSize, value->unitSize), value->processed.size());
+    const std::uint64_t limit =
+        std::min(first + divideUp(structureBatchSize, value->unitSize), value->processed.size());
     process(*value, first, std::min(limit, value->processed.FindNthSet(first, 0, limit)) - first);
     return true;
   }

@@ -34,7 +34,8 @@ class TableWriter {
   /// Copies all of the mirror's records anew.
   void writeMirror();
 
-  void WriteRunlistSectors(const StoredRunlist& runs, std::uint64_t first, std::uint64_t count, const std::byte* buffer);
+  void WriteRunlistSectors(const StoredRunlist& runs, std::uint64_t first, std::uint64_t count,
+                           const std::byte* buffer);
   /// All clusters of the runs.
   void writeValue(const StoredRunlist& runs, const ValueSource& source);
   /// In its record or in its clusters, whichever it has.

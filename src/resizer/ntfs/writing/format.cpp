@@ -14,7 +14,9 @@ using namespace Ntfs;
 /// The first so many bits are set, and all from the end on.
 static ValueSource sourceOfBits(std::uint64_t set, std::uint64_t end) {
   return [set, end](std::uint64_t offset, std::span<std::byte> piece) {
-    const auto inPiece = [&](std::uint64_t bit) { return std::clamp(bit, 8 * offset, 8 * (offset + piece.size())) - 8 * offset; };
+    const auto inPiece = [&](std::uint64_t bit) {
+      return std::clamp(bit, 8 * offset, 8 * (offset + piece.size())) - 8 * offset;
+    };
     std::ranges::fill(piece, std::byte{0xFF});
     ClearBits(piece, inPiece(set), inPiece(end));
   };
@@ -22,7 +24,8 @@ static ValueSource sourceOfBits(std::uint64_t set, std::uint64_t end) {
 
 void NTFSProcessor::Format() {
   const SystemFiles files(geometry(), census_.mftRecordCount, mirroredRecords_, census_.logFileClusters);
-  table_ = std::make_unique<MasterFileTable>(*this, geometry(), StoredRunlist(std::vector{files.data(MftFile)}), census_.mftRecordCount);
+  table_ = std::make_unique<MasterFileTable>(*this, geometry(), StoredRunlist(std::vector{files.data(MftFile)}),
+                                             census_.mftRecordCount);
   const auto records = [&](std::uint64_t offset, std::span<std::byte> piece) {
     for (std::size_t place = 0; place < piece.size(); place += recordSize_) {
       FileRecord record = FileRecord::Init((offset + place) / recordSize_, recordSize_);
@@ -33,7 +36,9 @@ void NTFSProcessor::Format() {
   std::vector<char16_t> upcase(upcaseTableSize);
   BuildUpcaseTable(std::span<char16_t, upcaseTableSize>(upcase));
   const std::uint64_t used = blockCount_ - freeBlocks_;
-  const auto write = [&](const Run& run, const ValueSource& source) { writer().writeValue(StoredRunlist(std::vector{run}), source); };
+  const auto write = [&](const Run& run, const ValueSource& source) {
+    writer().writeValue(StoredRunlist(std::vector{run}), source);
+  };
 
   startProgress(used * sectorsPerBlock_ + 1);
   write(files.mftBitmap(), sourceOfBits(firstUserFile, Bitmap::notFound));

@@ -31,7 +31,8 @@ static auto rescaled(const std::array<std::uint64_t, 8>& counts, std::uint32_t f
   std::array<std::uint64_t, 8> result{};
   for (std::size_t k = 0; k < result.size(); ++k) {
     const int theirs = static_cast<int>(k) + shift;
-    if (theirs < std::ssize(counts)) result[k] = theirs < 0 ? counts[0] << -theirs : counts[static_cast<unsigned>(theirs)];
+    if (theirs < std::ssize(counts))
+      result[k] = theirs < 0 ? counts[0] << -theirs : counts[static_cast<unsigned>(theirs)];
   }
   return result;
 }
@@ -41,8 +42,8 @@ void NTFSProcessor::takeParameters(const DestinationOptions& options, const NTFS
   if (!IsPowerOfTwoUpTo128(source.sectorsPerBlock_)) throw UnsupportedFSVersion();
   // The copy has an empty log, and a sleeping system would wake to a volume that it doesn't know.
   if (source.census_.isUnfinished) throw UnfinishedTransactions();
-  const bool overlaps = isOn(source.drive_) && start_ < source.start_ + source.partitionSize_ &&
-                        source.start_ < start_ + partitionSize_;
+  const bool overlaps =
+      isOn(source.drive_) && start_ < source.start_ + source.partitionSize_ && source.start_ < start_ + partitionSize_;
   if (source.badBlocks_ && overlaps) throw BadBlocks();
 
   processorFlags_ = source.processorFlags_ & UnsupportedCompression;

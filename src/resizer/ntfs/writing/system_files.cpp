@@ -22,7 +22,9 @@ std::uint32_t attributesOf(std::uint64_t file) {
   return hiddenSystemFile | (file == RootDirectory ? FileFlag::directory : 0);
 }
 
-FileReference referenceOf(std::uint64_t file) { return {file, std::max<std::uint16_t>(static_cast<std::uint16_t>(file), 1)}; }
+FileReference referenceOf(std::uint64_t file) {
+  return {file, std::max<std::uint16_t>(static_cast<std::uint16_t>(file), 1)};
+}
 
 // Who may do what.
 
@@ -60,14 +62,17 @@ Bytes descriptorOf(std::uint64_t file) {
   for (const Bytes& who : allowed) {
     const AllowingEntry entry{0, isRoot ? toFilesAndFolders : std::uint8_t{0},
                               u16(static_cast<std::uint16_t>(sizeof(AllowingEntry) + who.size())),
-                              u32(isRoot ? everything : isWritable ? readingAndWriting : reading)};
+                              u32(isRoot       ? everything
+                                  : isWritable ? readingAndWriting
+                                               : reading)};
     append(entries, joined({bytesOf(entry), who}));
   }
   const AccessList list{u16(2), u16(static_cast<std::uint16_t>(sizeof(AccessList) + entries.size())),
                         u32(static_cast<std::uint32_t>(allowed.size()))};
   const std::uint32_t owner = sizeof(Descriptor) + list.size.value();
-  const Descriptor header{u16(1), u16(selfRelativeWithAccessList), u32(owner),
-                          u32(owner + static_cast<std::uint32_t>(administrators.size())), u32(0), u32(sizeof(Descriptor))};
+  const Descriptor header{u16(1),     u16(selfRelativeWithAccessList),
+                          u32(owner), u32(owner + static_cast<std::uint32_t>(administrators.size())),
+                          u32(0),     u32(sizeof(Descriptor))};
   return joined({bytesOf(header), bytesOf(list), entries, administrators, administrators});
 }
 
@@ -144,14 +149,22 @@ SystemFiles::SystemFiles(const Geometry& geometry, std::uint64_t recordCount, st
 std::uint64_t SystemFiles::SystemFileDataSize(std::uint64_t file) const {
   constexpr std::uint64_t bootAreaSize = 8192, definitionsSize = 36000;
   switch (file) {
-    case MftFile: return recordCount_ * geometry_.recordSize;
-    case MirrorFile: return mirroredRecords_ * geometry_.recordSize;
-    case JournalFile: return logClusters_ * geometry_.clusterSize();
-    case AttrDefFile: return definitionsSize;
-    case BitmapFile: return bitmapValueSize(geometry_.clusterCount);
-    case BootFile: return roundUp(bootAreaSize, geometry_.clusterSize());
-    case UpcaseFile: return upcaseTableSize * sizeof(char16_t);
-    default: return 0;
+    case MftFile:
+      return recordCount_ * geometry_.recordSize;
+    case MirrorFile:
+      return mirroredRecords_ * geometry_.recordSize;
+    case JournalFile:
+      return logClusters_ * geometry_.clusterSize();
+    case AttrDefFile:
+      return definitionsSize;
+    case BitmapFile:
+      return bitmapValueSize(geometry_.clusterCount);
+    case BootFile:
+      return roundUp(bootAreaSize, geometry_.clusterSize());
+    case UpcaseFile:
+      return upcaseTableSize * sizeof(char16_t);
+    default:
+      return 0;
   }
 }
 
@@ -159,19 +172,29 @@ static std::uint64_t endOf(const Run& run) { return run.cluster + run.length; }
 
 std::uint64_t SystemFiles::FileFirstBlock(std::uint64_t file) const {
   switch (file) {
-    case BootFile: return 0;
-    case MftFile: return endOf(mftBitmap());
-    case UpcaseFile: return endOf(data(MftFile));
-    case AttrDefFile: return endOf(data(UpcaseFile));
-    case MirrorFile: return endOf(rootIndex());
-    case JournalFile: return endOf(data(MirrorFile));
-    case BitmapFile: return endOf(data(JournalFile));
-    default: throw internalError("invalid FILE record number in FileFirstBlock");
+    case BootFile:
+      return 0;
+    case MftFile:
+      return endOf(mftBitmap());
+    case UpcaseFile:
+      return endOf(data(MftFile));
+    case AttrDefFile:
+      return endOf(data(UpcaseFile));
+    case MirrorFile:
+      return endOf(rootIndex());
+    case JournalFile:
+      return endOf(data(MirrorFile));
+    case BitmapFile:
+      return endOf(data(JournalFile));
+    default:
+      throw internalError("invalid FILE record number in FileFirstBlock");
   }
 }
 
 Run SystemFiles::mftBitmap() const { return {endOf(data(BootFile)), geometry_.clustersForBits(recordCount_)}; }
-Run SystemFiles::rootIndex() const { return {endOf(data(AttrDefFile)), geometry_.clustersFor(geometry_.indexBlockSize)}; }
+Run SystemFiles::rootIndex() const {
+  return {endOf(data(AttrDefFile)), geometry_.clustersFor(geometry_.indexBlockSize)};
+}
 
 Bytes SystemFiles::GetFileNameStream(std::uint64_t file) const {
   if (file >= std::size(names)) throw internalError("invalid FILE record number in GetFileNameStream");
