@@ -1,6 +1,7 @@
 // Changes of NTFS volumes.
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <numeric>
 #include <random>
 
@@ -182,40 +183,40 @@ TEST(Ntfs, APowerCutWhileAFileOfSeveralRecordsGrowsOrShrinksLeavesItOldOrNew) {
   });
 }
 
-TEST(Ntfs, APowerCutWhileAnIndexChangesItsShapeHidesNoOtherName) {
-  Volume volume(mkntfs, 4 << 20, 512);
-  constexpr unsigned count = 70;  // of names so long that they make three levels
-  const auto path = [](unsigned i) {
-    return "/folder/" + std::to_string(100 + i * 29 % count) + std::string(240, 'n');
-  };
-  ASSERT_EQ(MountedVolume(volume).mkdir("/folder"), 0u);
-  const auto isThere = [](MountedVolume& files, const std::string& name) {
-    return files.root().openRead(Common::fromUtf8(name).c_str()) != nullptr;
-  };
-  const auto change = [&](unsigned firstKept, unsigned endOfKept, auto work) {
-    TestDisk disk(volume);
-    {
-      MountedVolume files(disk.source());
-      ASSERT_EQ(work(files), 0u);
-    }
-    atEveryCut(disk, [&] {
-      MountedVolume files(volume);
-      for (unsigned i = firstKept; i < endOfKept; ++i) ASSERT_TRUE(isThere(files, path(i))) << i;
-    });
-  };
-  for (unsigned i = 0; i < count; ++i) change(0, i, [&](MountedVolume& files) { return files.put(path(i), "x"); });
+bool isThere(MountedVolume& files, const std::string& path) {
+  return files.root().openRead(Common::fromUtf8(path).c_str()) != nullptr;
+}
 
-  // The name leaves a record and enters a block.
+TEST(Ntfs, APowerCutWhileAnIndexChangesItsShapeHidesNoOtherName) {
+  constexpr unsigned count = 70;
+  for (const std::size_t length : {20u, 240u}) {  // two levels, and three
+    SCOPED_TRACE(length);
+    Volume volume(mkntfs, 4 << 20, 512);
+    ASSERT_EQ(MountedVolume(volume).mkdir("/folder"), 0u);
+    const auto path = [&](unsigned i) { return "/folder/" + std::to_string(200 - i) + std::string(length, 'n'); };
+    const auto change = [&](unsigned firstKept, unsigned endOfKept, auto work) {
+      TestDisk disk(volume);
+      EXPECT_EQ(work(MountedVolume(disk.source())), 0u);
+      atEveryCut(disk, [&] {
+        MountedVolume files(volume);
+        for (unsigned i = firstKept; i < endOfKept; ++i) ASSERT_TRUE(isThere(files, path(i))) << i;
+      });
+    };
+    for (unsigned i = 0; i < count; ++i) change(0, i, [&](MountedVolume&& files) { return files.put(path(i), "x"); });
+    for (unsigned i = 0; i < count; ++i) change(i + 1, count, [&](MountedVolume&& files) { return files.rm(path(i)); });
+  }
+}
+
+TEST(Ntfs, APowerCutWhileANameMovesFromARecordToABlockLeavesItInOne) {
+  Volume volume(mkntfs, 4 << 20, 512);
   ASSERT_EQ(MountedVolume(volume).mkdir("/small"), 0u);
   ASSERT_EQ(MountedVolume(volume).put("/small/moved", "x"), 0u);
   TestDisk disk(volume);
-  ASSERT_EQ(MountedVolume(disk.source()).mv("/small/moved", "/folder/moved"), 0u);
+  ASSERT_EQ(MountedVolume(disk.source()).mv("/small/moved", "/moved"), 0u);
   atEveryCut(disk, [&] {
     MountedVolume files(volume);
-    EXPECT_TRUE(isThere(files, "/small/moved") || isThere(files, "/folder/moved"));
+    EXPECT_TRUE(isThere(files, "/small/moved") || isThere(files, "/moved"));
   });
-
-  for (unsigned i = 0; i < count; ++i) change(i + 1, count, [&](MountedVolume& files) { return files.rm(path(i)); });
 }
 
 /// The two lie apart, so no order of writes keeps them equal at every moment.
@@ -249,8 +250,12 @@ TEST(Ntfs, ACompressedOrSparseFileIsUnpackedWholeOrNotAtAll) {
     mount.folder.put("packed", contents);
     mount.setAttribute("packed", "system.ntfs_acl", securityDescriptor(1000));
     mount.setAttribute(".", "system.ntfs_attrib", bytesOfNumber(0x10));
-    mount.run("echo small >huge; truncate -s 1G huge; truncate -s 300K sparse");
+    mount.run("echo small >huge; truncate -s 1G huge");
+    std::ofstream sparse(mount.folder / "sparse");
+    for (int i = 1; i <= 200; ++i) sparse.seekp(i * 9000) << i << std::flush;
   }
+  ASSERT_THAT(detailsOf(volume, "-F /sparse"), HasSubstr("$ATTRIBUTE_LIST"));
+  const std::string islands = MountedVolume(volume).get("/sparse");
   TestDisk disk(volume);
   {
     MountedVolume files(disk.source());
@@ -262,14 +267,17 @@ TEST(Ntfs, ACompressedOrSparseFileIsUnpackedWholeOrNotAtAll) {
     EXPECT_EQ(unpack(u"packed") | unpack(u"sparse"), 0u);
     EXPECT_EQ(files.root().findByName(u"packed")->modificationTime(), time);
     EXPECT_EQ(files.root().findByName(u"packed")->attributes() & 0x800, 0u);
-    EXPECT_EQ(files.write("/packed", 0, "t") | files.write("/sparse", 0, "s"), 0u);
+    EXPECT_EQ(files.write("/packed", 0, "t") | files.write("/sparse", 9000, "1"), 0u);
     EXPECT_EQ(unpack(u"huge"), fileNoSpace);
     EXPECT_EQ(files.root().openRead(u"huge")->getSize(), 1u << 30);
   }
-  atEveryCut(disk, [&] { EXPECT_TRUE(MountedVolume(volume).get("/packed") == contents); });
+  atEveryCut(disk, [&] {
+    MountedVolume files(volume);
+    EXPECT_TRUE(files.get("/packed") == contents && files.get("/sparse") == islands);
+  });
   EXPECT_EQ(ntfsJudges.complaints(volume), "");
   const Ntfs3g mount(volume);
-  EXPECT_TRUE(mount.folder.contents("packed") == contents);
+  EXPECT_TRUE(mount.folder.contents("packed") == contents && mount.folder.contents("sparse") == islands);
   EXPECT_EQ(mount.attribute("packed", "system.ntfs_acl"), securityDescriptor(1000));
 }
 

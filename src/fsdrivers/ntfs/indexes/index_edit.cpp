@@ -247,6 +247,7 @@ void Index::writeRootAndNewBlocks() {
 
 /// An entry that moves reaches the disk in its new node first: a power cut may leave it there twice, but loses no name
 /// that had nothing to do with the change. The phases see to that, but for two rare cases that take a write-back.
+/// No order helps where two nodes give to each other: a block is emptied, and its parent's entry splits the next one.
 void Index::writeChanges() {
   std::set<std::uint64_t> left;
   for (const auto& [vcn, node] : changed_) {
