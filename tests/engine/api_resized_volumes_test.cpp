@@ -1,0 +1,112 @@
+// What the commit does about a resize that doesn't go the plain way.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/marked_partitions.h"
+#include "engine/model/holders.h"
+#include "engine/model/notify.h"
+#include "engine/model_support.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+
+constexpr std::uint64_t first = 8192, length = 16384;
+
+TEST(ApiShiftedStart, IsWhereTheEntryAndTheNextOperationFindTheVolume) {
+  for (const bool isLogical : {false, true}) {
+    DiskImage disk(81920);
+    disk.sfdisk(std::string("label: dos\n") + (isLogical ? "2048,,5\n" : "") + "8192,16384,83\n");
+    disk.put(makeVolume("mkntfs -qQF -c 4096", length * 512), first);
+    const Recovery engine(disk.path());
+    const std::uint64_t id = partitionAt(first);
+    // Off the clusters of the volume, which it overlaps.
+    const Commands move = {
+        {Do::selectHolderId, id}, {Do::changePartition, 0}, {Do::setAlignmentSectors, 1}, {Do::setStart, 10'001}};
+    EXPECT_EQ(queueStep(move).describe(), u"");
+    const std::uint64_t planned = lu_api_get(EngineQuery::firstSector),
+                        end = planned + lu_api_get(EngineQuery::sectorCount);
+    EXPECT_LT(planned, 10'008u);
+    const Commands copy = {
+        {Do::selectHolderId, id}, {Do::copyPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 40'960}};
+    EXPECT_EQ(queueStep(copy).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+
+    const std::vector<MarkedPartition> entries = listMarked(disk.path());
+    ASSERT_EQ(entries.size(), 2u);
+    EXPECT_EQ(entries[0].first, 10'008u);
+    EXPECT_EQ(entries[0].first + entries[0].count, end);
+    for (const MarkedPartition& entry : entries) {
+      const Volume volume(entry.count * 512);
+      EXPECT_NO_THROW(volume.run("dd status=none skip=" + std::to_string(entry.first) +
+                                 " count=" + std::to_string(entry.count) + " if=" + disk.path() + " of={}"));
+      EXPECT_NO_THROW(volume.run("ntfsresize -f -i"));
+    }
+  }
+}
+
+/// In use, so that it can't be locked.
+struct BusyVolume : vol_handler {
+  void* getNativeHandle() const override { return const_cast<BusyVolume*>(this); }
+  Common::Error lockVolumeMode1() override { return Common::ErrorRecord::createSystemStatus(5); }
+  Common::Error extendVolume(std::uint64_t count) override {
+    if (refuses) return Common::ErrorRecord::createSystemStatus(5);
+    grownTo = count;
+    return {};
+  }
+  bool refuses = false;
+  std::uint64_t grownTo = 0;
+};
+
+TEST(ApiMountedNtfs, GrowsOnlyWhereTheSystemDoesIt) {
+  const struct {
+    bool systemCan, refuses;
+    std::uint64_t start, wanted, result;
+  } cases[] = {{true, false, first, 2 * length, 2 * length},
+               {true, true, first, 2 * length, length},
+               {false, false, first, 2 * length, length},
+               {true, false, first, length - 2048, length},
+               {true, false, first - 2048, 2 * length, length}};
+  const Volume volume = makeVolume("mkntfs -qQF", length * 512);
+  setVolumeLockFailedHook([](std::uint32_t, std::uint32_t, const std::vector<OpenFiles>&, const Common::Error&) {
+    return std::uint32_t{lockIsSkipped};
+  });
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    DiskImage disk(81920);
+    disk.sfdisk("label: dos\n8192,16384,7\n");
+    disk.put(volume, first);
+    const auto digest = [&] { return outputOf("tail -c +513 " + disk.path() + " | cksum"); };
+    const std::string before = digest();
+    const VolHandlerPtr mounted(new BusyVolume);
+    auto& busy = static_cast<BusyVolume&>(*mounted);
+    busy.refuses = c.refuses;
+    lu_api_startup();
+    setLocalComputerFactory([&] {
+      auto made = std::make_unique<ModelComputer>();
+      made->media = {&disk};
+      if (c.systemCan) made->capability |= growsMountedNtfs;
+      made->onRefreshVolumes = [&] {
+        if (holder* partition = findHolderById(220)) partition->setVolumeHandler(&busy);
+      };
+      return made;
+    });
+    startEngineModel(0);
+    const Commands grow = {{Do::selectHolderAtSector, first},
+                           {Do::changePartition, 0},
+                           {Do::setLength, c.wanted},
+                           {Do::setStart, c.start}};
+    EXPECT_EQ(queueStep(grow).describe(), u"");
+    EXPECT_EQ(Recovery::commit().ok(), c.result == c.wanted);
+    shutdownEngineModel();
+    setLocalComputerFactory({});
+
+    EXPECT_EQ(describeMarks(disk.path()), "1:8192," + std::to_string(c.result) + "=?");
+    EXPECT_EQ(busy.grownTo, c.result == c.wanted ? c.wanted : 0);
+    EXPECT_EQ(digest(), before);
+  }
+  setVolumeLockFailedHook(nullptr);
+}
+
+}  // namespace
