@@ -31,15 +31,15 @@ Computer& refreshedCore() {
   return core;
 }
 
-Common::Error createVolume(std::uint64_t size, std::uint32_t fileSystem) {
+Common::Error createVolume(std::uint64_t start, std::uint64_t size, std::optional<std::uint32_t> fileSystem) {
   Computer& core = refreshedCore();
   Parameters parameters = parametersFor(core);
   parameters.set(Keys::portionId, core.psManager().getHeadLayer().begin()->first);
   parameters.set(Keys::diskId, core.diskIds().front());
-  parameters.set(Keys::start, 2048);
+  parameters.set(Keys::start, start);
   parameters.set(Keys::size, size);
   parameters.set(Keys::partitionType, Common::Guid{1});
-  parameters.set(Keys::fs, fileSystem);
+  if (fileSystem) parameters.set(Keys::fs, *fileSystem);
   return resultOf([&] { std::ignore = findStage(getStageRegistry(), core.stageId()).Create(parameters); });
 }
 
@@ -101,12 +101,14 @@ TEST(CoreBridge, ACreatedVolumeIsFormattedOrNotMadeAtAll) {
   const Recovery engine(disk.path());
   EXPECT_FALSE(getLocalComputer()->hasCoreComputer());
 
-  EXPECT_TRUE(createVolume(20000, resizer::FSType::xfs).failed());
-  EXPECT_TRUE(createVolume(3, resizer::FSType::linuxSwap).failed());
+  EXPECT_TRUE(createVolume(2048, 20000, resizer::FSType::xfs).failed());
+  EXPECT_TRUE(createVolume(2048, 3, resizer::FSType::linuxSwap).failed());
   EXPECT_EQ(listPartitions(disk), Listed());
-  EXPECT_TRUE(createVolume(20000, resizer::FSType::linuxSwap).ok());
+  EXPECT_TRUE(createVolume(2048, 20000, resizer::FSType::linuxSwap).ok());
   EXPECT_EQ(outputOf("blkid -p -s TYPE -o value -O 1048576 " + disk.path()), "swap\n");
   EXPECT_GE(Recovery::freeAreas().back().first, 22048u) << "the engine has read the table, too";
+  EXPECT_TRUE(createVolume(40960, 40000, std::nullopt).ok());
+  EXPECT_EQ(outputOf("blkid -p -s VERSION -o value -O 20971520 " + disk.path()), "FAT16\n");
 }
 
 TEST(CoreBridge, AConversionHandsTheDisksPartitionsToTheDriverUnderLock) {
