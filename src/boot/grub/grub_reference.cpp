@@ -133,7 +133,8 @@ PartitionPtr GrubReference::findMeant(const PartitionPtr& former) const {
 
 std::optional<GrubReference> readBiosGrubReference(const GrubLayout& layout) {
   if (!layout.simpleDisk() || layout.simpleDisk()->sectorSize() != biosSectorSize) return std::nullopt;
-  const std::string sector = readBootSector(*layout.simpleDisk());
+  // Tools that wipe a table erase only this mark, and the new table brings it back.
+  const std::string sector = readBootSector(*layout.simpleDisk()).replace(biosSectorSize - 2, 2, "\x55\xAA");
   if (isGrubLegacyStage1(sector)) return readStageReference(sector, layout.disk());
   return isGrub2BootImage(sector) ? readCoreReference(sector, layout.disk()) : std::nullopt;
 }

@@ -127,10 +127,10 @@ struct BiosGptDisk : LinuxDisk {
 
 TEST_F(LinuxInGuest, StartsByBiosFromAGptThatWasErased) {
   BiosGptDisk disk;
+  runTool("wipefs -qa " + disk.path());
   const std::vector<std::byte> first = disk.sector(0);
   disk.wipeTables();
   disk.setSector(0, first);
-  runTool("wipefs -qa " + disk.path());
   const std::string before = disk.digest();
 
   EXPECT_THAT(recoverAutomatically(disk), IsEmpty());

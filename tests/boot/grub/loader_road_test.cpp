@@ -60,6 +60,21 @@ TEST(LoaderRoad, APrimaryPartitionGetsTheSlotThatGrubKnowsAndIsActive) {
   EXPECT_EQ(disk.digest() + disk.digestOfGap(), before);
 }
 
+TEST(LoaderRoad, OnlyGrubKnowsThatAWipedDiskHadAGpt) {
+  LinuxDisk disk("label: gpt\n,1M,21686148-6449-6E6F-744E-656564454649\n,8M,L\n");
+  disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
+  disk.wipeTables();
+  putGrub2(disk, makeGrub2Image("i386-pc", "(,gpt2)/boot/grub"), 2048);
+  std::vector<std::byte> first = disk.sector(0);
+  first[510] = first[511] = std::byte{0};
+  disk.setSector(0, first);
+
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_TRUE(outcome.changes.empty() && outcome.troubles.empty());
+  EXPECT_THAT(disk.table(), StartsWith("label: gpt"));
+  EXPECT_EQ(disk.is(2).number, 2u);
+}
+
 TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
   ShiftingDisk disk;
   disk.fillExt(5, "/", systemFiles(7, "Other"));

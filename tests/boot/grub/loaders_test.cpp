@@ -13,7 +13,7 @@
 #include "boot/grub/partition_root.h"
 #include "boot/grub/uefi/grub2_uefi_image.h"
 #include "boot/grub/uefi/linux_esp_fixers.h"
-#include "boot/linux/layout_mapping.h"
+#include "boot/linux/retarget_computer.h"
 #include "boot/made_commit.h"
 #include "fdisk/gpt_types.h"
 #include "fsdrivers/driver_factory.h"
@@ -272,24 +272,50 @@ TEST_F(EmbeddedGrub, AnImageThatCantBeUnpackedIsNeverWritten) {
 
 // GRUB legacy
 
-/// No machine starts this form here: no driver of ours reads ReiserFS, so an ext volume lends the files.
-TEST_F(Loaders, AStage1_5InTheBootAreaOfItsFileSystemIsInstalledThereAgain) {
-  Files files = grubLegacyFiles();
-  const TemporaryFolder tree;
-  for (const auto& [path, contents] : files) tree.put(path, contents);
-  Volume volume("mkfs.ext2 -q -b 4096 -d " + tree.path(), 2 << 20, 512);
-  Common::Error why;
-  const DriverPtr driver = FileSystemDriverFactory::Probe({volume, 0, volume.sectors()}, why);
-  second->openRoot = [&] { return driver->OpenRootDirectory(); };
+/// Its stages must lie in sectors, so an ext volume lends the second partition its files.
+struct LegacyGrub : Loaders {
+  LegacyGrub() {
+    const TemporaryFolder tree;
+    for (const auto& [path, contents] : files) tree.put(path, contents);
+    volume.run("mkfs.ext2 -q -b 4096 -d " + tree.path());
+    Common::Error why;
+    const DriverPtr driver = FileSystemDriverFactory::Probe({volume, 0, volume.sectors()}, why);
+    second->openRoot = [driver] { return driver->OpenRootDirectory(); };
+  }
+  ~LegacyGrub() override { second->openRoot = nullptr; }
+
+  void putStage1(std::uint32_t sector, std::uint16_t segment) {
+    std::string stage1 = files.at("boot/grub/stage1");
+    storeAt(stage1, StagePointer::offset, StagePointer{startingDrive, 0, {}, le32(sector), le16(segment)});
+    writeDiskExtents(*disk, {{0, 1}}, stage1);
+  }
+
+  const Files files = grubLegacyFiles();
+  Volume volume{2 << 20};
+};
+
+TEST_F(LegacyGrub, Stage1FollowsAStage2ThatHasMovedWithItsPartition) {
+  const Partition old = wasThere(second);
+  old->start = 10000;
+  putStage1(10100, 0x800);
+  BootReport report;
+  RepairRun run(context, now, true, report);
+
+  ASSERT_TRUE(RestoreAnywhere::retargetComputer({{disk, formerOf(*disk)}}, {{second, old}}, run).ok());
+  const std::uint64_t block = std::stoul(volume.run("debugfs -R 'bmap boot/grub/stage2 0' {} 2>&1 | tail -1"));
+  EXPECT_EQ(pointerIn<StagePointer>(bytesAt(0)).sector.value(), second->start + 8 * block);
+  EXPECT_EQ(report.changes.size(), 1u);
+  EXPECT_TRUE(RestoreAnywhere::retargetComputer({}, {}, run).failed()) << "without a computer";
+}
+
+/// No machine starts this form here, for no driver of ours reads ReiserFS.
+TEST_F(LegacyGrub, AStage1_5InTheBootAreaOfItsFileSystemIsInstalledThereAgain) {
   second->fileSystem = FSType::reiserFs;
 
-  writeDiskExtents(*disk, {{0, 1}}, files["boot/grub/stage1"]);
   StageImage installed = StageImage::placeInBootArea(disk, second, "reiserfs_stage1_5");
   retargetStageImage(installed, 0x80, 0x80, 1, false);
   installed.save();
-  std::string stage1 = bytesAt(0);
-  stage1.replace(0x44, 6, "\x01\x10\0\0\0\x02", 6);
-  writeDiskExtents(*disk, {{0, 1}}, stage1);
+  putStage1(4097, 0x200);
 
   const ActivatorPtr activator = detectLegacyGrubActivator(layout());
   ASSERT_TRUE(std::dynamic_pointer_cast<FsBootBlockStage1_5Activator>(activator));
