@@ -51,7 +51,7 @@ void RecoverAndRepairTwoSystems(benchmark::State& state) {
   InstalledDisk disk("label: dos\n,8M\n,64M\n,64M\n", 144);
   const std::vector<StoreEntry> entries = {{u"One", bcdDeviceOf(disk.was(2))}, {u"Two", bcdDeviceOf(disk.was(3))}};
   for (auto _ : state) {
-    disk.fillFat(1, biosBootFiles(makeStore(bcdDeviceOf(disk.was(1)), entries)));
+    disk.fillFat(1, biosBootFiles(makeStore(bcdDeviceOf(disk.was(1)), entries)), "BOOTMGR");
     for (const unsigned number : {2, 3}) disk.fillNtfs(number, realWindowsFiles(disk.was(number)));
     measure(state, disk, "label: dos\nstart=290816,size=2048");
   }

@@ -15,6 +15,8 @@ struct Archive {
 
 /// A system's volume, and one for its archive.
 struct WimbootVolumes {
+  WimbootVolumes() { disk->signature = 1; }  // so that one overlay file fits all of them
+
   struct Parts {
     std::string overlay, archive, pointer;
   };
