@@ -146,6 +146,11 @@ class rio_dir : public ri_dir, public ro_dir {
   virtual Out openWriteById(const file_identifier* id, bool shared = false);
   virtual Out openWriteAt(iterator* entry, bool shared = false);
   Out openWrite(const char16_t* name, bool shared = false) override;
+
+  // For callers that are only to write
+  Out createForWrite(const char16_t* name, bool shared = false) { return create(name, shared); }
+  std::unique_ptr<o_dir> openDirForWrite(const char16_t* name) { return openDir(name); }
+  std::unique_ptr<o_dir> openParentDirForWrite(const char16_t*& path) { return openParentDir(path); }
 };
 
 /// Files whose transfers pass no cache.
