@@ -86,7 +86,7 @@ TEST(ExtJournal, TheProcessorReadsThroughIt) {
 
   const std::uint64_t blocks[] = {12003, 12000, 12001, 12002};
   Fdisk::AlignedBuffer buffer(4 * blockSize);
-  static_cast<ExtProcessor&>(*processor).ReadReplayedBlockList(blocks, buffer.data());
+  static_cast<ExtProcessor&>(*processor).ReadBlockList(blocks, buffer.data());
   const std::string zeros(blockSize, '\0');
   EXPECT_TRUE(std::string(reinterpret_cast<char*>(buffer.data()), 4 * blockSize) ==
               std::string(blockSize, 'a') + zeros + "\xC0\x3B\x39\x98" + std::string(blockSize - 4, 'b') + zeros);

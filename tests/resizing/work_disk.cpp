@@ -1,6 +1,7 @@
 #include "resizing/work_disk.h"
 
 #include <ostream>
+#include <sstream>
 #include <stdexcept>
 
 #include "engine/hooks.h"
@@ -16,6 +17,13 @@ static Commands operator+(Commands commands, const Commands& more) {
 }
 
 std::ostream& operator<<(std::ostream& out, const Place& place) { return out << place.start << " +" << place.size; }
+
+std::string withCauses(const Common::Error& error) {
+  std::ostringstream text;
+  text << Common::toUtf8(error.describe()) << std::hex;
+  for (Common::Error cause = error; cause.failed(); cause = cause.cause()) text << " 0x" << cause.code();
+  return text.str();
+}
 
 // An MBR with primary partitions has the same bytes whatever the size of its sectors, so sfdisk serves for all.
 WorkDisk::WorkDisk(std::uint64_t bytes, std::uint32_t sectorSize) : DiskImage(bytes / sectorSize, sectorSize) {

@@ -83,11 +83,14 @@ class WorkDisk : public DiskImage {
 /// A text as the argument of a command.
 inline std::uint64_t textArgument(const char16_t* text) { return reinterpret_cast<std::uint64_t>(text); }
 
-#define EXPECT_DONE(operation) EXPECT_EQ(Common::toUtf8((operation).describe()), "")
-#define ASSERT_DONE(operation) ASSERT_EQ(Common::toUtf8((operation).describe()), "")
+/// Its text with the codes of all its causes; empty for none.
+std::string withCauses(const Common::Error& error);
+
+#define EXPECT_DONE(operation) EXPECT_EQ(withCauses(operation), "")
+#define ASSERT_DONE(operation) ASSERT_EQ(withCauses(operation), "")
 /// The code is that of the error or of one of its causes.
 #define EXPECT_ENDS_WITH(operation, code)                                                                \
   do {                                                                                                   \
     const Common::Error end = (operation);                                                               \
-    EXPECT_TRUE(end.find(code).failed()) << "it ended with \"" << Common::toUtf8(end.describe()) << '"'; \
+    EXPECT_TRUE(end.find(code).failed()) << "it ended with \"" << withCauses(end) << '"'; \
   } while (false)

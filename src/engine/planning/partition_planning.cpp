@@ -65,13 +65,19 @@ static Error findInvolved(const EngineState& state, const stddisk& disk, Involve
   return {};
 }
 
+static bool changesExtOptions(const resizer::DestinationOptions& options, const PartitionParameters& contents) {
+  return resizer::IsExtFamily(contents.type) && ((options.extFeatures ^ contents.typeValue2) & options.extFeatureMask ||
+                                                 (options.bytesPerInode && options.bytesPerInode != contents.typeValue7));
+}
+
 /// Whether the file system is to stay of its kind, and alone.
 static bool keepsItsForm(const PartitionOperation& operation, const Involved& involved) {
   const resizer::DestinationOptions& options = operation.options;
   const PartitionParameters& contents = involved.contents;
   return involved.partition && involved.source && !involved.area && !involved.second &&
          (options.type == FSType::none || options.type == contents.type) &&
-         (options.sectorsPerBlock == 0 || options.sectorsPerBlock == contents.sectorsPerBlock);
+         (options.sectorsPerBlock == 0 || options.sectorsPerBlock == contents.sectorsPerBlock) &&
+         (options.type == FSType::none || !changesExtOptions(options, contents));
 }
 
 static bool keepsItsSectors(const Involved& involved, const Placement& place) {

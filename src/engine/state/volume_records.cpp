@@ -32,9 +32,10 @@ static PartitionParameters describePlace(stddisk& disk, std::uint64_t first, std
   return place;
 }
 
-/// Whole: label and free space too, where the type has them.
+/// Whole: label and free space too, where the type has them. Those of Linux say both in their superblocks.
 static Error readFileSystem(PartitionParameters& place, bool readsWhole = true) {
-  Error error = readsWhole ? resizer::QuickCheckPartition(place) : resizer::ProbePartition(place);
+  Error error = resizer::ProbePartition(place);
+  if (readsWhole && error.ok() && !resizer::IsLinuxFamily(place.type)) error = resizer::QuickCheckPartition(place);
   if (place.error.code() == ErrorCode::unsupportedFS) place.error = {};
   return error.code() == ErrorCode::canceled ? error : Error();
 }

@@ -1,10 +1,9 @@
-// The three ways to say what an ext file is: by EntryKind, in its inode's mode, and in its directory entry.
+// From one way to say what an ext file is to another.
 #pragma once
 
 #include "fsdrivers/framework/errors.h"
 #include "platform/windows/directory.h"
-#include "resizer/ext/directory_entry.h"
-#include "resizer/ext/inode.h"
+#include "resizer/ext/file_kinds.h"
 
 namespace extfs {
 
@@ -13,38 +12,23 @@ namespace Ext = resizer::Ext;
 /// Of an entry that doesn't say.
 inline constexpr std::uint32_t unknownKind = 137;
 
-struct KindNames {
-  std::uint32_t kind;
-  std::uint16_t inodeType;
-  std::uint8_t entryType;
-  std::uint16_t usualPermissions;
-};
-
-inline constexpr KindNames allKinds[] = {
-    {EntryKind::file, Ext::Inode::regularFile, Ext::DirectoryEntry::regularFile, 0644},
-    {EntryKind::directory, Ext::Inode::folder, Ext::DirectoryEntry::folder, 0755},
-    {EntryKind::linkToFile, Ext::Inode::symbolicLink, Ext::DirectoryEntry::symbolicLink, 0777},
-    {EntryKind::characterDevice, Ext::Inode::characterDevice, Ext::DirectoryEntry::characterDevice, 0644},
-    {EntryKind::blockDevice, Ext::Inode::blockDevice, Ext::DirectoryEntry::blockDevice, 0644},
-    {EntryKind::fifo, Ext::Inode::fifo, Ext::DirectoryEntry::fifo, 0644},
-    {EntryKind::socket, Ext::Inode::socket, Ext::DirectoryEntry::socket, 0644},
-};
+using Ext::KindNames;
 
 inline const KindNames& namesOfKind(std::uint32_t kind) {
-  const KindNames* names = std::ranges::find(allKinds, kind, &KindNames::kind);
-  if (names == std::end(allKinds)) throw FileNotSupported();
+  const KindNames* names = Ext::findKind(&KindNames::kind, kind);
+  if (!names) throw FileNotSupported();
   return *names;
 }
 
 inline std::uint32_t kindOfInodeType(std::uint16_t type) {
-  const KindNames* names = std::ranges::find(allKinds, type, &KindNames::inodeType);
-  if (names == std::end(allKinds)) throw FileCorrupt();
+  const KindNames* names = Ext::findKind(&KindNames::inodeType, type);
+  if (!names) throw FileCorrupt();
   return names->kind;
 }
 
 inline std::uint32_t kindOfEntryType(std::uint8_t type) {
-  const KindNames* names = std::ranges::find(allKinds, type, &KindNames::entryType);
-  return names == std::end(allKinds) ? unknownKind : names->kind;
+  const KindNames* names = Ext::findKind(&KindNames::entryType, type);
+  return !names ? unknownKind : names->kind;
 }
 
 inline bool isDevice(std::uint32_t kind) {

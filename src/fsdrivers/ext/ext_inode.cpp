@@ -80,25 +80,10 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, std::uint32_t index, const NewInode&
 
 // ---- Owner, mode and devices
 
-std::uint32_t ExtfsInode::GetOwnerUid() const {
-  return std::uint32_t{record_.ownerHigh.value()} << 16 | record_.ownerLow.value();
-}
-
-std::uint32_t ExtfsInode::GetOwnerGid() const {
-  return std::uint32_t{record_.groupHigh.value()} << 16 | record_.groupLow.value();
-}
-
-std::uint32_t ExtfsInode::GetDeviceMajorNumber() const {
-  if (!isDevice(GetKind())) return 0;
-  const std::uint32_t old = record_.blocks[0].value();
-  return old != 0 ? old >> 8 & 0xFF : record_.blocks[1].value() >> 8 & 0xFFF;
-}
-
-std::uint32_t ExtfsInode::GetDeviceMinorNumber() const {
-  if (!isDevice(GetKind())) return 0;
-  const std::uint32_t old = record_.blocks[0].value(), wide = record_.blocks[1].value();
-  return old != 0 ? old & 0xFF : (wide & 0xFF) | (wide >> 12 & 0xFFF00);
-}
+std::uint32_t ExtfsInode::GetOwnerUid() const { return record_.owner(); }
+std::uint32_t ExtfsInode::GetOwnerGid() const { return record_.group(); }
+std::uint32_t ExtfsInode::GetDeviceMajorNumber() const { return record_.deviceMajor(); }
+std::uint32_t ExtfsInode::GetDeviceMinorNumber() const { return record_.deviceMinor(); }
 
 void ExtfsInode::ChangeMode(std::uint32_t permissions) {
   Edit([&](Inode& record) {

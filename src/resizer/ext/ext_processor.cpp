@@ -1,8 +1,10 @@
 #include "resizer/ext/ext_processor.h"
 
+#include "resizer/ext/backup/backup.h"
 #include "resizer/ext/checksums.h"
 #include "resizer/ext/directory_entry.h"
 #include "resizer/ext/extent_node.h"
+#include "resizer/ext/features.h"
 #include "resizer/framework/checksums.h"
 
 namespace resizer {
@@ -45,6 +47,11 @@ struct NodeStart {
 
 }  // namespace
 
+ExtProcessor::ExtProcessor(std::uint32_t type)
+    : type_(type), reader_([this](std::uint64_t block, std::byte* buffer) { ReadBlocks(block, 1, buffer); }) {}
+
+ExtProcessor::~ExtProcessor() = default;
+
 void ExtProcessor::ReadSuperblock() {
   const auto super = readStructure<Superblock>(Superblock::place);
   if (super.magic.value() != Superblock::validMagic || super.groupNumber.value() != 0) throw InvalidFileSystem();
@@ -63,10 +70,56 @@ void ExtProcessor::ReadSuperblock() {
   if (free >= blocks || !hasValidChecksum(super)) throw ErrorInSuperblock(ErrorCode::corruptStructure);
   freeBlocks_ = free;
   super_ = super;
+  takeCensusFromSuperblock();
 }
 
-void ExtProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
-  if (level != CheckLevel::Quick) FSProcessor::ReadControlStructures(level, known);
+void ExtProcessor::takeCensusFromSuperblock() {
+  const Layout layout(super_);
+  census_.features = ReadFeatureWord(super_);
+  census_.canBeRewritten = canBeRewritten(super_, type_);
+  census_.hasLargeFiles = super_.has(LargeFiles);
+  census_.inodeSize = layout.inodeSize;
+  census_.inodeCount = layout.inodeCount;
+  census_.freeInodes = std::min(super_.freeInodes.value(), layout.inodeCount - layout.reservedInodes);
+  census_.reservedInodes = layout.reservedInodes;
+  census_.bytesPerInode = layout.roomPerInode();
+  census_.journalInode = super_.has(Journal) ? super_.journalInode.value() : 0;
+  census_.blocksInUse = CountDataBlocks();
+}
+
+std::uint64_t ExtProcessor::CountDataBlocks() const {
+  const std::uint64_t used = blockCount_ - freeBlocks_;
+  return used - std::min(used, Layout(super_).MetadataBlocksTotal());
+}
+
+void ExtProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
+  FSProcessor::GetPartitionInfo(info);
+  files_.storeIn(info);
+  info.typeValue2 = census_.features;
+  info.typeValue5 = census_.inodeSize;
+  info.typeValue6 = census_.inodeCount;
+  info.typeWide = census_.freeInodes;
+  info.typeValue7 = census_.bytesPerInode;
+  static_assert(sizeof census_ <= sizeof info.typeArea);
+  std::memcpy(info.typeArea.data(), &census_, sizeof census_);
+}
+
+static Census censusIn(const GenericPartitionInfo& info) {
+  return *Common::ByteView(info.typeArea.data(), info.typeArea.size()).at<Census>(0);
+}
+
+void ExtProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
+  FSProcessor::SetPartitionInfo(info);
+  files_ = UnixFileCounts(info);
+  census_ = censusIn(info);
+}
+
+void ExtProcessor::takeKnownCounts(const GenericPartitionInfo& known) {
+  census_.freeInodes = censusIn(known).freeInodes;
+  census_.minimalEnd = censusIn(known).minimalEnd;
+  freeBlocks_ = known.freeBlocks;
+  minimumSize_ = known.minimumSize;
+  processorFlags_ |= known.processorFlags;
 }
 
 bool ExtProcessor::HasRootFolder() const {

@@ -4,6 +4,7 @@
 #include "resizer/ext/checksums.h"
 #include "resizer/ext/ext_processor.h"
 #include "resizer/ext/inode_blocks.h"
+#include "resizer/ext/inode_fields.h"
 #include "resizer/framework/entry.h"
 
 namespace resizer {
@@ -50,10 +51,7 @@ class Ext3BlockRemapDisk : public BlockRemapDisk {
 
   void emptyJournal() {
     change<JournalSuperblock>(*journalSuperblock_ * blockSize(), [&](JournalSuperblock& super) {
-      if (!super.isValid()) throw internalError("journal superblock got corrupted");
-      super.start = 0;
-      super.sequence = nextSequence_;
-      if (super.hasChecksums()) super.checksum = checksumOf(super);
+      ResetJournalSuperblock(super, nextSequence_);
     });
   }
 
@@ -92,45 +90,37 @@ auto identityOf(const Superblock& super) {
 
 }  // namespace
 
-void ExtProcessor::ReadReplayedBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer) const {
+void ExtProcessor::ReadBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer, Content content) const {
   for (const std::uint64_t end = first + count; first < end;) {
     const RemapTable::Entry next = journal_.replayMap.Find(first);
     const bool isLogged = next.target == first;
     const std::uint64_t blocks = isLogged ? 1 : std::min(next.target, end) - first;
-    ReadSectors((isLogged ? next.source : first) * sectorsPerBlock_, blocks * sectorsPerBlock_, buffer);
+    ReadSectors((isLogged ? next.source : first) * sectorsPerBlock_, blocks * sectorsPerBlock_, buffer, content);
     if (isLogged && next.isEscaped) restoreMagic(buffer);
     first += blocks;
     buffer += blocks * blockSize();
   }
 }
 
-void ExtProcessor::ReadReplayedBlockList(std::span<const std::uint64_t> blocks, std::byte* buffer) const {
+void ExtProcessor::ReadBlockList(std::span<const std::uint64_t> blocks, std::byte* buffer) const {
   while (!blocks.empty()) {
     std::size_t count = 1;
     while (count < blocks.size() && blocks[count] == blocks[0] + count) ++count;
-    ReadReplayedBlocks(blocks[0], count, buffer);
+    ReadBlocks(blocks[0], count, buffer);
     blocks = blocks.subspan(count);
     buffer += count * blockSize();
   }
 }
 
-ReadBlock ExtProcessor::replayedReader() const {
-  return [this](std::uint64_t block, std::byte* buffer) { ReadReplayedBlocks(block, 1, buffer); };
-}
-
 void ExtProcessor::ReadGroupDescriptors() {
-  groups_.emplace(Layout(super_), replayedReader());
+  groups_.emplace(Layout(super_), reader_);
   metadata_.emplace(*groups_);
 }
 
 Inode ExtProcessor::ReadJournalInode() const {
-  const Layout& layout = groups_->layout();
   const std::uint32_t index = super_.journalInode.value() - 1;
-  if (index >= layout.inodeCount) throw internalError("invalid journal inode");
-  const std::uint64_t table = (*groups_)[index / layout.inodesPerGroup].inodeTable();
-  if (table >= blockCount_ || layout.inodeTableBlocks > blockCount_ - table) throw CorruptGroupDescriptor();
-  return readStructure<Inode>(table * layout.blockSize +
-                              std::uint64_t{index % layout.inodesPerGroup} * layout.inodeSize);
+  if (index >= layout().inodeCount) throw internalError("invalid journal inode");
+  return inodeIn(readInode(index));
 }
 
 BlockRunList ExtProcessor::BuildJournalBlockList() const {
@@ -140,7 +130,7 @@ BlockRunList ExtProcessor::BuildJournalBlockList() const {
       inode.size() % blockSize()) {
     throw CorruptInode();
   }
-  const BlockRunList all = locateInode(inode, groups_->layout(), replayedReader()).data;
+  const BlockRunList all = locateInode(inode, groups_->layout(), reader_).data;
   if (all.logicalLength() != all.mappedBlocks() || all.mappedBlocks() < length) throw CorruptInode();
   BlockRunList journal;
   for (const BlockRun& run : all.runs()) {
@@ -152,8 +142,10 @@ BlockRunList ExtProcessor::BuildJournalBlockList() const {
   return journal;
 }
 
-void ExtProcessor::ReadJournalBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer) const {
-  ReadSectors(first * sectorsPerBlock_, count * sectorsPerBlock_, buffer);
+void ExtProcessor::ReadJournalBlock(std::uint64_t block, std::byte* buffer, std::uint64_t count) {
+  if (!metadata_->isForFiles(block, count)) throw InvalidBlockList();
+  ReadSectors(block * sectorsPerBlock_, count * sectorsPerBlock_, buffer);
+  journalReads_.push_back({block, block + count});
 }
 
 void ExtProcessor::ReplayJournal() {
@@ -163,7 +155,7 @@ void ExtProcessor::ReplayJournal() {
   if (!groups_) ReadGroupDescriptors();
   journal_ = scanJournal(
       BuildJournalBlockList(), groups_->layout(),
-      [this](std::uint64_t first, std::uint64_t count, std::byte* buffer) { ReadJournalBlocks(first, count, buffer); });
+      [this](std::uint64_t first, std::uint64_t count, std::byte* buffer) { ReadJournalBlock(first, buffer, count); });
   if (!journal_.superblock) super_.clear(NeedsRecovery);
   if (journal_.replayMap.holds(Superblock::place / blockSize())) ReloadSuperblock();
   ReloadGroupDescriptors();
@@ -172,7 +164,7 @@ void ExtProcessor::ReplayJournal() {
 
 void ExtProcessor::ReloadSuperblock() {
   Fdisk::AlignedBuffer block(blockSize());
-  ReadReplayedBlocks(Superblock::place / blockSize(), 1, block.data());
+  ReadBlocks(Superblock::place / blockSize(), 1, block.data());
   const auto super = *Common::ByteView(block.bytes()).at<Superblock>(Superblock::place % blockSize());
   const std::uint32_t inodes = super.inodeCount.value();
   if (identityOf(super) != identityOf(super_) || !hasKnownForm(super) || super.orphans.value() > inodes ||
@@ -181,6 +173,7 @@ void ExtProcessor::ReloadSuperblock() {
   }
   super_ = super;
   freeBlocks_ = super.freeBlocks();
+  takeCensusFromSuperblock();
   setLabelFromUtf8({super.label.data(), super.label.size()});
   setVolumeId(super.volumeId);
 }
@@ -188,19 +181,40 @@ void ExtProcessor::ReloadSuperblock() {
 void ExtProcessor::ReloadGroupDescriptors() {
   const Layout& layout = groups_->layout();
   for (std::uint32_t group = 0; group < layout.groupCount; group += layout.descriptorsPerBlock) {
-    if (journal_.replayMap.holds(layout.descriptorBlock(group))) groups_->reload(group, replayedReader());
+    if (journal_.replayMap.holds(layout.descriptorBlock(group))) groups_->reload(group, reader_);
   }
   metadata_.emplace(*groups_);
 }
 
-void ExtProcessor::GetRemappedBlocks(NumberArray& blocks) {
+void ExtProcessor::GetJournalReplayBlocks(NumberArray& blocks) {
   ReplayJournal();
   journal_.replayMap.ToNumberArray(blocks);
 }
 
-std::unique_ptr<BlockRemapDisk> ExtProcessor::CreateRemapDisk() {
+std::unique_ptr<BlockRemapDisk> ExtProcessor::CreateReplayDisk() {
   ReplayJournal();
   return std::make_unique<Ext3BlockRemapDisk>(*drive_, start_, sectorsPerBlock_, journal_);
+}
+
+void ExtProcessor::applyJournal() {
+  if (!super_.has(NeedsRecovery)) return;
+  if (Common::Error error = CreateReplayDisk()->Apply(); error.failed()) throw error;
+  journal_ = {};
+  super_.clear(NeedsRecovery);
+}
+
+/// The journal is carried along as a file, and must be one that can be emptied.
+void ExtProcessor::checkJournal() const {
+  if (!super_.has(Journal)) return;
+  const BlockRunList blocks = BuildJournalBlockList();
+  for (const BlockRun& run : blocks.runs()) {
+    if (journal_.replayMap.Find(run.physical).target < run.physical + run.length) throw UnfinishedTransactions();
+  }
+  const std::uint64_t first = blocks.runs()[0].physical;
+  const auto journal = readStructure<JournalSuperblock>(first * blockSize());
+  // A log that the superblock doesn't know of would be replayed onto blocks that have moved.
+  const bool isUnderstood = journal_.superblock ? *journal_.superblock == first : journal.start.value() == 0;
+  if (!journal.isValid() || !isUnderstood) throw UnfinishedTransactions();
 }
 
 }  // namespace resizer

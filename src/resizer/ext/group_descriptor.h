@@ -8,7 +8,7 @@ namespace resizer::Ext {
 /// The first one stands in the block behind the superblock's. Without the 64-bit feature it ends behind the checksum.
 struct GroupDescriptor {
   /// With GroupChecksums or Checksums: what was never written, and holds whatever was there.
-  enum Flag : std::uint16_t { inodesUninitialised = 0x1, blocksUninitialised = 0x2 };
+  enum Flag : std::uint16_t { inodesUninitialised = 0x1, blocksUninitialised = 0x2, tableIsZeroed = 0x4 };
 
   u32 blockBitmapLow, inodeBitmapLow, inodeTableLow;
   u16 freeBlocksLow, freeInodesLow, directoriesLow;
@@ -27,16 +27,25 @@ struct GroupDescriptor {
   std::uint32_t freeInodes() const { return join(freeInodesLow, freeInodesHigh); }
   std::uint32_t directories() const { return join(directoriesLow, directoriesHigh); }
   std::uint32_t unusedInodes() const { return join(unusedInodesLow, unusedInodesHigh); }
+  bool has(Flag flag) const { return flags.value() & flag; }
 
+  void setBlockBitmap(std::uint64_t block) { split(block, blockBitmapLow, blockBitmapHigh); }
+  void setInodeBitmap(std::uint64_t block) { split(block, inodeBitmapLow, inodeBitmapHigh); }
+  void setInodeTable(std::uint64_t block) { split(block, inodeTableLow, inodeTableHigh); }
   void setFreeBlocks(std::uint32_t count) { split(count, freeBlocksLow, freeBlocksHigh); }
   void setFreeInodes(std::uint32_t count) { split(count, freeInodesLow, freeInodesHigh); }
   void setDirectories(std::uint32_t count) { split(count, directoriesLow, directoriesHigh); }
   void setUnusedInodes(std::uint32_t count) { split(count, unusedInodesLow, unusedInodesHigh); }
+  void set(Flag flag) { flags = static_cast<std::uint16_t>(flags.value() | flag); }
   void clear(Flag flag) { flags = static_cast<std::uint16_t>(flags.value() & ~flag); }
 
  private:
   static std::uint64_t join(const u32& low, const u32& high) { return low.value() | std::uint64_t{high.value()} << 32; }
   static std::uint32_t join(const u16& low, const u16& high) { return low.value() | std::uint32_t{high.value()} << 16; }
+  static void split(std::uint64_t block, u32& low, u32& high) {
+    low = static_cast<std::uint32_t>(block);
+    high = static_cast<std::uint16_t>(block >> 32);  // block numbers have 48 bits
+  }
   static void split(std::uint32_t value, u16& low, u16& high) {
     low = static_cast<std::uint16_t>(value);
     high = static_cast<std::uint16_t>(value >> 16);

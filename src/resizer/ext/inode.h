@@ -10,6 +10,8 @@ namespace resizer::Ext {
 /// Inodes count from 1. Times are seconds since 1970, with a sign.
 struct Inode {
   enum Flag : std::uint32_t {
+    isImmutable = 0x10,
+    isNotDumped = 0x40,
     isIndexed = 0x1000,
     countsWholeBlocks = 0x40000,
     hasExtents = 0x80000,
@@ -25,7 +27,8 @@ struct Inode {
     socket = 0xC000
   };
   static constexpr std::uint16_t typeMask = 0xF000, permissionMask = 0xFFF;
-  static constexpr std::uint32_t rootFolder = 2, journal = 8;
+  static constexpr std::uint32_t badBlocks = 1, rootFolder = 2, bootLoader = 5, resize = 7, journal = 8;
+  static constexpr std::uint32_t sectorSize = 512;
   static constexpr std::uint32_t directBlocks = 12;  // the three pointers behind them lead through 1, 2 and 3 levels
 
   u16 mode;
@@ -51,6 +54,22 @@ struct Inode {
   std::uint64_t size() const {
     return sizeLow.value() | (type() == regularFile ? std::uint64_t{sizeHigh.value()} << 32 : 0);
   }
+  bool has(Flag flag) const { return flags.value() & flag; }
+  void clear(Flag flag) { flags = flags.value() & ~flag; }
+  std::uint32_t owner() const { return std::uint32_t{ownerHigh.value()} << 16 | ownerLow.value(); }
+  std::uint32_t group() const { return std::uint32_t{groupHigh.value()} << 16 | groupLow.value(); }
+
+  // Small numbers stand in the first pointer, others in the second.
+  bool isDevice() const { return type() == characterDevice || type() == blockDevice; }
+  std::uint32_t deviceMajor() const {
+    const std::uint32_t old = blocks[0].value();
+    return !isDevice() ? 0 : old != 0 ? old >> 8 & 0xFF : blocks[1].value() >> 8 & 0xFFF;
+  }
+  std::uint32_t deviceMinor() const {
+    const std::uint32_t old = blocks[0].value(), wide = blocks[1].value();
+    return !isDevice() ? 0 : old != 0 ? old & 0xFF : (wide & 0xFF) | (wide >> 12 & 0xFFF00);
+  }
+
   std::span<const std::byte, 60> map() const { return std::as_bytes(std::span(blocks)); }
   std::span<std::byte, 60> map() { return std::as_writable_bytes(std::span(blocks)); }
 };

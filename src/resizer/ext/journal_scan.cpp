@@ -217,4 +217,11 @@ JournalState scanJournal(const BlockRunList& journal, const Layout& layout, cons
   return JournalScan(journal, layout, read).run();
 }
 
+void ResetJournalSuperblock(JournalSuperblock& super, std::uint32_t nextSequence) {
+  if (!super.isValid()) throw internalError("journal superblock got corrupted");
+  super.start = 0;
+  super.sequence = nextSequence;
+  if (super.hasChecksums()) super.checksum = checksumOf(super);
+}
+
 }  // namespace resizer::Ext

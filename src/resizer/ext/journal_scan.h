@@ -24,5 +24,7 @@ using ReadBlocks = std::function<void(std::uint64_t first, std::uint64_t count, 
 JournalState scanJournal(const BlockRunList& journal, const Layout& layout, const ReadBlocks& read);
 
 std::uint32_t checksumOf(JournalSuperblock super);
+/// Marks the log as empty.
+void ResetJournalSuperblock(JournalSuperblock& super, std::uint32_t nextSequence);
 
 }  // namespace resizer::Ext

@@ -71,6 +71,9 @@ Layout::Layout(const Superblock& super)
       descriptorBlocks(super.has(MetaGroups) ? super.firstMetaGroup.value()
                                              : (groupCount - 1) / descriptorsPerBlock + 1),
       reservedDescriptorBlocks(super.reservedDescriptorBlocks.value()),
+      reservedInodes(super.firstOrdinaryInode() - 1),
+      flexGroupSize(super.has(FlexibleGroups) ? 1u << super.flexibleGroupShift : 1),
+      hasGroupChecksums(super.has(GroupChecksums) || super.has(Checksums)),
       hasSparseSuperblocks_(super.has(SparseSuperblocks)),
       hasTwoSpares_(super.has(TwoSpareSuperblocks)),
       spareGroups_{super.spareGroups[0].value(), super.spareGroups[1].value()} {}
@@ -90,6 +93,29 @@ std::uint32_t Layout::headLength(std::uint32_t group) const {
   // The first, the second and the last group of a meta group hold its descriptors.
   const bool hasDescriptors = (std::uint64_t{group} + 1) % descriptorsPerBlock < 3;
   return std::uint32_t{hasSuperblock(group)} + hasDescriptors;
+}
+
+std::uint32_t Layout::GroupMetaBlocks(std::uint32_t group) const {
+  return headLength(group) - (hasSuperblock(group) && !isInMetaGroup(group) ? reservedDescriptorBlocks : 0);
+}
+
+std::uint64_t Layout::superblocksAmong(std::uint64_t firstGroups) const {
+  if (!hasSparseSuperblocks_ || firstGroups < 3) return firstGroups;
+  std::uint64_t count = 2;
+  for (const std::uint64_t base : {3, 5, 7}) {
+    for (std::uint64_t power = base; power < firstGroups; power *= base) ++count;
+  }
+  return count;
+}
+
+std::uint64_t Layout::MetadataBlocksTotal() const {
+  const std::uint64_t classicGroups =
+      std::min<std::uint64_t>(groupCount, std::uint64_t{descriptorBlocks} * descriptorsPerBlock);
+  const std::uint64_t rest = groupCount - classicGroups;
+  const std::uint64_t ofMetaGroups = rest / descriptorsPerBlock * std::min(descriptorsPerBlock, 3u) +
+                                     std::min<std::uint64_t>(rest % descriptorsPerBlock, 2);
+  return firstDataBlock + std::uint64_t{inodeTableBlocks + 2} * groupCount + superblocksAmong(groupCount) +
+         superblocksAmong(classicGroups) * descriptorBlocks + ofMetaGroups;
 }
 
 std::uint64_t Layout::descriptorBlock(std::uint32_t group) const {

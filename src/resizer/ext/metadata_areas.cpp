@@ -16,7 +16,10 @@ MetadataAreas::MetadataAreas(const GroupTable& groups) : blockCount_(groups.layo
     add(descriptor.blockBitmap(), 1);
     add(descriptor.inodeBitmap(), 1);
     add(descriptor.inodeTable(), layout.inodeTableBlocks);
+    tables_.push_back({{descriptor.inodeTable(), descriptor.inodeTable() + layout.inodeTableBlocks},
+                       std::uint64_t{group} * layout.inodeTableBlocks});
   }
+  std::ranges::sort(tables_, {}, &Area::first);
   std::ranges::sort(all, {}, &Area::first);
   for (const Area& area : all) {
     if (areas_.empty() || area.first > areas_.back().end) {
@@ -31,6 +34,18 @@ MetadataAreas::MetadataAreas(const GroupTable& groups) : blockCount_(groups.layo
 std::span<const MetadataAreas::Area> MetadataAreas::meeting(std::uint64_t first, std::uint64_t count) const {
   return {std::ranges::upper_bound(areas_, first, {}, &Area::end),
           std::ranges::lower_bound(areas_, first + count, {}, &Area::first)};
+}
+
+std::span<const MetadataAreas::Table> MetadataAreas::tablesMeeting(std::uint64_t first, std::uint64_t count) const {
+  return {std::ranges::upper_bound(tables_, first, {}, &Area::end),
+          std::ranges::lower_bound(tables_, first + count, {}, &Area::first)};
+}
+
+std::optional<std::uint64_t> MetadataAreas::GetInodeTableBlockIndex(std::uint64_t block) const {
+  if (block >= blockCount_) return std::nullopt;
+  const std::span<const Table> tables = tablesMeeting(block, 1);
+  if (tables.empty()) return std::nullopt;
+  return tables[0].firstIndex + block - tables[0].first;
 }
 
 bool MetadataAreas::isForFiles(std::uint64_t first, std::uint64_t count) const {

@@ -12,6 +12,7 @@ using u16 = boost::endian::little_uint16_buf_t;
 using u32 = boost::endian::little_uint32_buf_t;
 
 enum CompatibleFeature : std::uint32_t {
+  DirectoryPreallocation = 0x1,
   Journal = 0x4,
   ExtendedAttributes = 0x8,
   ResizeInode = 0x10,
@@ -24,6 +25,7 @@ enum IncompatibleFeature : std::uint32_t {
   MetaGroups = 0x10,
   Extents = 0x40,
   SixtyFourBit = 0x80,
+  MountProtection = 0x100,
   FlexibleGroups = 0x200,
   ChecksumSeed = 0x2000
 };
@@ -86,7 +88,10 @@ struct Superblock {
   u32 blockCountHigh, reservedBlocksHigh, freeBlocksHigh;  // with the 64-bit feature
   u16 smallestExtraInodeSize, wantedExtraInodeSize;
   u32 flags;
-  std::array<std::uint8_t, 16> unused1;
+  u16 raidStride;
+  u16 protectionInterval;  // with MountProtection, as the next two
+  u32 protectionBlockLow, protectionBlockHigh;
+  u32 raidStripeWidth;
   std::uint8_t flexibleGroupShift;
   std::array<std::uint8_t, 211> unused2;
   u32 overheadBlocks;
@@ -97,14 +102,18 @@ struct Superblock {
   bool has(CompatibleFeature feature) const { return compatibleFeatures.value() & feature; }
   bool has(IncompatibleFeature feature) const { return incompatibleFeatures.value() & feature; }
   bool has(ReadOnlyFeature feature) const { return readOnlyFeatures.value() & feature; }
+  void set(CompatibleFeature feature) { compatibleFeatures = compatibleFeatures.value() | feature; }
   void clear(IncompatibleFeature feature) { incompatibleFeatures = incompatibleFeatures.value() & ~feature; }
 
   std::uint64_t blockCount() const { return join(blockCountLow, blockCountHigh); }
   std::uint64_t reservedBlocks() const { return join(reservedBlocksLow, reservedBlocksHigh); }
   std::uint64_t freeBlocks() const { return join(freeBlocksLow, freeBlocksHigh); }
-  void setFreeBlocks(std::uint64_t blocks) {
-    freeBlocksLow = static_cast<std::uint32_t>(blocks);
-    if (has(SixtyFourBit)) freeBlocksHigh = static_cast<std::uint32_t>(blocks >> 32);
+  void setBlockCount(std::uint64_t blocks) { split(blocks, blockCountLow, blockCountHigh); }
+  void setReservedBlocks(std::uint64_t blocks) { split(blocks, reservedBlocksLow, reservedBlocksHigh); }
+  void setFreeBlocks(std::uint64_t blocks) { split(blocks, freeBlocksLow, freeBlocksHigh); }
+  void split(std::uint64_t value, u32& low, u32& high) const {
+    low = static_cast<std::uint32_t>(value);
+    if (has(SixtyFourBit)) high = static_cast<std::uint32_t>(value >> 32);
   }
   /// Of a structure whose high halves count with the 64-bit feature only.
   std::uint64_t join(const u32& low, const u32& high) const {

@@ -96,6 +96,13 @@ void Bitmap::Resize(std::uint64_t bits, std::size_t minimumBytes) {
 
 void Bitmap::trim() { ClearBits(bytes(), bits_, 64 * words_.size()); }
 
+std::uint64_t Bitmap::wordFrom(std::uint64_t bit) const {
+  if (bit >= bits_) return 0;
+  const std::uint64_t index = bit / 64, shift = bit % 64;
+  const bool hasUpperPart = shift != 0 && index + 1 < words_.size();
+  return words_[index] >> shift | (hasUpperPart ? words_[index + 1] << (64 - shift) : 0);
+}
+
 void Bitmap::SetRange(std::uint64_t first, std::uint64_t last, bool value) {
   if (first < last && last > bits_) ThrowInvalidIndex();
   fillBits(bytes(), first, last, value);

@@ -47,6 +47,8 @@ class Bitmap {
   void trim();
 
   bool test(std::uint64_t bit) const { return bit < bits_ && words_[bit / 64] >> bit % 64 & 1; }
+  /// The 64 bits from this one on.
+  std::uint64_t wordFrom(std::uint64_t bit) const;
   /// Sets or clears [first, last). Throws when last lies past the end.
   void SetRange(std::uint64_t first, std::uint64_t last, bool value);
   /// The set bits in [first, last).
@@ -65,6 +67,16 @@ class Bitmap {
   std::uint64_t bits_ = 0;
   std::vector<std::uint64_t> words_;
 };
+
+/// Calls with the first bit and the end of each run of set bits in [first, last).
+template <class Use>
+void forEachSetRun(const Bitmap& bits, std::uint64_t first, std::uint64_t last, Use use) {
+  while ((first = bits.FindNthSet(first, 0, last)) != Bitmap::notFound) {
+    const std::uint64_t end = FindNthClearBit(bits.bytes(), first, last, 0);
+    use(first, end);
+    first = end;
+  }
+}
 
 /// Answers as its bitmap does, however far apart the bits are, without looking at those between. The bitmap outlives it
 /// and doesn't change meanwhile.

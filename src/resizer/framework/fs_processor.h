@@ -140,6 +140,8 @@ class FSProcessor {
   /// The slots of a pipeline that copies from that drive to this processor.
   unsigned PipelineBufferCount(const Fdisk::SimpleDisk* source) const { return isOn(source) ? 1 : pipelineBuffers; }
 
+  /// For blocks that were counted, and turn out to hold already what was to be written.
+  void countAsWritten(std::uint64_t blocks) { progress_.SetCurrent(writtenSectors_ += blocks * sectorsPerBlock_); }
   std::uint64_t writtenSectors() const { return writtenSectors_; }
   /// Also after a write that failed, if some of it may have arrived.
   bool hasWritten() const { return hasWritten_; }
