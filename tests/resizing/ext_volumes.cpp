@@ -46,7 +46,7 @@ std::string filesOfExt(const Volume& volume) {
   // debugfs would write the holes of a sparse file out.
   const std::string ends = volume.run("{ debugfs -R 'cat sparse' {} | tail -c 4; } 2>/dev/null");
   const std::string names =
-      volume.run("debugfs -R 'ls -p' {} 2>/dev/null | cut -d/ -f6 | grep -vxE '[.]*|sparse|lost.found' | sort");
+      volume.run("debugfs -R 'ls -p' {} 2>/dev/null | grep -v ^/0/ | cut -d/ -f6 | grep -vxE '[.]*|sparse|lost.found' | sort");
   std::string list = names;
   std::ranges::replace(list, '\n', ' ');
   if (names.empty()) return ends;

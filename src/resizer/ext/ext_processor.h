@@ -147,7 +147,6 @@ class ExtProcessor : public FSProcessor {
   // writing/operations.cpp
   std::uint32_t chooseFeatures(const DestinationOptions& options, const ExtProcessor* source) const;
   std::uint32_t chooseBlockSize(const DestinationOptions& options, const ExtProcessor* source) const;
-  bool overlaps(const ExtProcessor& source) const;
   std::uint64_t roomFor(const DestinationOptions& options, const ExtProcessor* source);
   void takeContents(const ExtProcessor* source);
   void InitSuperblockAndLayout(const Ext::Superblock& inherited);

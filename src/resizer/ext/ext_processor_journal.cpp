@@ -6,6 +6,7 @@
 #include "resizer/ext/inode_blocks.h"
 #include "resizer/ext/inode_fields.h"
 #include "resizer/framework/entry.h"
+#include "resizer/framework/replayed_reads.h"
 
 namespace resizer {
 
@@ -91,25 +92,13 @@ auto identityOf(const Superblock& super) {
 }  // namespace
 
 void ExtProcessor::ReadBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer, Content content) const {
-  for (const std::uint64_t end = first + count; first < end;) {
-    const RemapTable::Entry next = journal_.replayMap.Find(first);
-    const bool isLogged = next.target == first;
-    const std::uint64_t blocks = isLogged ? 1 : std::min(next.target, end) - first;
-    ReadSectors((isLogged ? next.source : first) * sectorsPerBlock_, blocks * sectorsPerBlock_, buffer, content);
-    if (isLogged && next.isEscaped) restoreMagic(buffer);
-    first += blocks;
-    buffer += blocks * blockSize();
-  }
+  readReplayed(*this, journal_.replayMap, first, count, buffer, content, restoreMagic);
 }
 
 void ExtProcessor::ReadBlockList(std::span<const std::uint64_t> blocks, std::byte* buffer) const {
-  while (!blocks.empty()) {
-    std::size_t count = 1;
-    while (count < blocks.size() && blocks[count] == blocks[0] + count) ++count;
-    ReadBlocks(blocks[0], count, buffer);
-    blocks = blocks.subspan(count);
-    buffer += count * blockSize();
-  }
+  forEachReadOf(blocks, [](std::uint64_t) { return Content::Structures; }, [&](std::size_t first, std::size_t count, Content content) {
+    ReadBlocks(blocks[first], count, buffer + first * blockSize(), content);
+  });
 }
 
 void ExtProcessor::ReadGroupDescriptors() {

@@ -78,6 +78,21 @@ void forEachSetRun(const Bitmap& bits, std::uint64_t first, std::uint64_t last, 
   }
 }
 
+/// Calls with lists of the set bits, ascending, none longer than that. It may change them.
+template <class Use>
+void forEachBatch(const Bitmap& bits, std::size_t most, Use use) {
+  std::vector<std::uint64_t> batch;
+  forEachSetRun(bits, 0, bits.size(), [&](std::uint64_t bit, std::uint64_t end) {
+    for (; bit < end; ++bit) {
+      batch.push_back(bit);
+      if (batch.size() < most) continue;
+      use(std::span(batch));
+      batch.clear();
+    }
+  });
+  if (!batch.empty()) use(std::span(batch));
+}
+
 /// Answers as its bitmap does, however far apart the bits are, without looking at those between. The bitmap outlives it
 /// and doesn't change meanwhile.
 class CountedBitmap {

@@ -148,6 +148,11 @@ void FSProcessor::WriteBlocks(std::span<const std::uint64_t> blocks, const void*
   });
 }
 
+void FSProcessor::syncDrive() const {
+  Common::Error lost = drive_->sync();
+  if (lost.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(lost));
+}
+
 void FSProcessor::readBytes(std::uint64_t offset, void* out, std::size_t size) const {
   const std::uint64_t first = offset / sectorSize_, end = (offset + size - 1) / sectorSize_ + 1;
   if (end > partitionSize_) throw InvalidFileSystem();

@@ -120,6 +120,7 @@ class FSProcessor {
   void GetPlacement(GenericPartitionInfo& place) const;
   bool isOn(const Fdisk::SimpleDisk* drive) const { return drive_ && drive && drive_->isSameDisk(*drive); }
   Fdisk::SimpleDisk* drive() const { return drive_; }
+  std::uint32_t sectorsPerBlock() const { return sectorsPerBlock_; }
   std::size_t blockSize() const { return std::size_t{sectorsPerBlock_} * sectorSize_; }
   /// Sectors per track in the low half and heads in the high one, as boot records have them.
   std::uint32_t GetGeometry() const;
@@ -135,6 +136,9 @@ class FSProcessor {
   /// The blocks lie one after the other in the buffer. Those that do so on the disk as well take one transfer.
   void ReadBlocks(std::span<const std::uint64_t> blocks, void* buffer, Content content = Content::Structures) const;
   void WriteBlocks(std::span<const std::uint64_t> blocks, const void* buffer);
+
+  /// Returns when all that was written is on the medium.
+  void syncDrive() const;
 
   static constexpr unsigned pipelineBuffers = 4;
   /// The slots of a pipeline that copies from that drive to this processor.
@@ -178,6 +182,20 @@ class FSProcessor {
   void skipSectors(std::uint64_t count) { progress_.SetCurrent(writtenSectors_ += count); }
   /// After the last one. Answers the written sectors, and throws if they aren't the counted ones.
   std::uint64_t CheckCopiedSectors() const;
+
+  /// Whether this one's partition meets the source's file system.
+  bool overlaps(const FSProcessor& source) const {
+    return source.isOn(drive_) && source.start_ < start_ + partitionSize_ && start_ < source.start_ + source.fileSystemSize_;
+  }
+  /// How much later this one would have to begin for its blocks to coincide with the source's.
+  std::uint64_t sectorsToBlocksOf(const FSProcessor& source) const {
+    return (source.start_ % sectorsPerBlock_ + sectorsPerBlock_ - start_ % sectorsPerBlock_) % sectorsPerBlock_;
+  }
+  /// Takes what a full check has counted from its record. The label stays the one that was read.
+  void takeCountsOf(GenericPartitionInfo known) {
+    known.label = label_;
+    SetPartitionInfo(known);
+  }
 
   /// Id and label of what is to be written: the source's, unless the options want others.
   void takeIdentity(const DestinationOptions& options, const FSProcessor* source);

@@ -1,69 +1,25 @@
 #include "resizer/reiserfs/reiserfs_processor.h"
 
-#include <bit>
-#include <boost/endian/buffers.hpp>
+#include "common/byte_view.h"
+#include "resizer/framework/block_buffer.h"
 
 namespace resizer {
 
-namespace {
-
-struct ReiserSuperblock {
-  using u16 = boost::endian::little_uint16_buf_t;
-  using u32 = boost::endian::little_uint32_buf_t;
-
-  static constexpr std::uint64_t place = 65536;
-
-  u32 blockCount, freeBlocks, rootBlock;
-  u32 journalStart, journalDevice, journalBlocks, journalMaximumTransaction, journalMagic, journalMaximumBatch,
-      journalMaximumCommitAge, journalMaximumTransactionAge;
-  u16 blockSize;
-  u16 objectIdsMaximum, objectIdsUsed;
-  u16 unmountState;
-  std::array<char, 10> magic;
-  u16 state;
-  u32 hashFunction;
-  u16 treeHeight, bitmapBlocks, version, reservedForJournal;
-  u32 inodeGeneration;  // 3.6 only, as all that follows
-  u32 flags;
-  std::array<std::uint8_t, 16> volumeId;
-  std::array<char, 16> label;  // UTF-8
-  std::array<std::byte, 88> unused;
-};
-static_assert(sizeof(ReiserSuperblock) == 204);
-
-/// Of the versions before 3.5.10, at a place of their own: in this form, or as above.
-struct OldReiserSuperblock {
-  static constexpr std::uint64_t place = 8192;
-
-  boost::endian::little_uint32_buf_t blockCount, freeBlocks, rootBlock;
-  boost::endian::little_uint16_buf_t blockSize, objectIdsMaximum, objectIdsUsed, state;
-  std::array<char, 12> magic;
-};
-static_assert(sizeof(OldReiserSuperblock) == 32);
-
-constexpr std::string_view magic35 = "ReIsErFs", magic36 = "ReIsEr2Fs", magicOwnJournal = "ReIsEr3Fs";
+using namespace Reiser;
 
 /// Whether journal, bitmaps and root lie where they can.
-bool isSound(const ReiserSuperblock& super, bool isOld) {
-  const std::uint64_t blockSize = super.blockSize.value(), blocks = super.blockCount.value();
-  const std::uint64_t superblock = ReiserSuperblock::place / blockSize, groupBlocks = 8 * blockSize;
-  const std::uint64_t journal = super.journalStart.value(), journalBlocks = super.journalBlocks.value();
-  const std::uint64_t root = super.rootBlock.value(), bitmaps = (blocks - 1) / groupBlocks + 1;
-  const std::uint64_t idsMaximum = (blockSize - (isOld ? 76 : sizeof super)) / 4;
-  // Past 65,535 bitmap blocks the field holds 0.
-  const std::uint64_t statedBitmaps = bitmaps > 0xFFFF ? 0 : bitmaps;
-  return journal == superblock + 2 && journal < blocks && journalBlocks < blocks - journal &&
-         super.objectIdsMaximum.value() <= idsMaximum &&
-         super.objectIdsUsed.value() <= super.objectIdsMaximum.value() && super.bitmapBlocks.value() == statedBitmaps &&
-         journal + journalBlocks + 1 <= groupBlocks && root >= journal + journalBlocks + 1 && root < blocks &&
-         root % groupBlocks != 0 && bitmaps < blocks && super.freeBlocks.value() < blocks - bitmaps;
+static bool isSound(const Superblock& super) {
+  const Reiser::Geometry its{super.blockSize.value(), super.blockCount.value(), super.journal.blocks.value()};
+  const std::uint64_t mostIds = (its.blockSize - (super.isOld() ? Superblock::oldSize : sizeof super)) / sizeof(u32);
+  return super.journal.start.value() == its.journalStart() && super.objectIdsMaximum.value() <= mostIds &&
+         super.objectIdsUsed.value() <= super.objectIdsMaximum.value() &&
+         super.bitmapBlocks.value() == its.statedGroupCount() && its.reservedEnd() <= its.groupSize() &&
+         its.isForTree(super.rootBlock.value()) && super.freeBlocks.value() < its.DataCapacity();
 }
-
-}  // namespace
 
 bool ReiserFSProcessor::measure(std::uint32_t blockSize, std::uint32_t blocks, std::uint32_t freeBlocks,
                                 std::uint32_t rootBlock) {
-  if (blockSize < 512 || blockSize > 8192 || !std::has_single_bit(blockSize) || blockSize % sectorSize_) return false;
+  if (!IsSupportedBlockSize(blockSize) || blockSize % sectorSize_) return false;
   if (freeBlocks >= blocks || rootBlock >= blocks) return false;
   sectorsPerBlock_ = blockSize / sectorSize_;
   blockCount_ = blocks;
@@ -72,70 +28,95 @@ bool ReiserFSProcessor::measure(std::uint32_t blockSize, std::uint32_t blocks, s
   return true;
 }
 
-bool ReiserFSProcessor::readOldSuperblock() {
-  const auto old = readStructure<OldReiserSuperblock>(OldReiserSuperblock::place);
-  if (std::string_view(old.magic.data(), old.magic.size()).starts_with(magic35)) {
+bool ReiserFSProcessor::ProbeOldFormat() {
+  const auto old = readStructure<OldSuperblock>(OldSuperblock::place);
+  if (std::string_view(old.magic.data(), old.magic.size()).starts_with(Superblock::magic35)) {
     return measure(old.blockSize.value(), old.blockCount.value(), old.freeBlocks.value(), old.rootBlock.value());
   }
-  const auto super = readStructure<ReiserSuperblock>(OldReiserSuperblock::place);
-  return std::string_view(super.magic.data(), super.magic.size()).starts_with(magic35) &&
+  const auto super = readStructure<Superblock>(OldSuperblock::place);
+  return super.isOld() &&
          measure(super.blockSize.value(), super.blockCount.value(), super.freeBlocks.value(), super.rootBlock.value());
 }
 
 void ReiserFSProcessor::ReadSuperblock() {
-  std::optional<ReiserSuperblock> found;
-  if (partitionSize_ > (ReiserSuperblock::place + sizeof(ReiserSuperblock) - 1) / sectorSize_) {
-    found = readStructure<ReiserSuperblock>(ReiserSuperblock::place);
+  std::optional<Superblock> found;
+  if (partitionSize_ > (Superblock::place + sizeof(Superblock) - 1) / sectorSize_) {
+    found = readStructure<Superblock>(Superblock::place);
   }
-  const std::string_view magic(found ? found->magic.data() : "", found ? found->magic.size() : 0);
-  const bool isOld = magic.starts_with(magic35), hasOwnJournal = magic.starts_with(magicOwnJournal);
-  if (!isOld && !hasOwnJournal && !magic.starts_with(magic36)) {
-    if (!readOldSuperblock()) throw InvalidFileSystem();
+  const bool hasOwnJournal = found && found->hasMagic(Superblock::magicOwnJournal);
+  if (!found || !(found->isOld() || hasOwnJournal || found->hasMagic(Superblock::magic36))) {
+    if (!ProbeOldFormat()) throw InvalidFileSystem();
     checkFileSystemFits();
     throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
   }
 
-  const ReiserSuperblock& super = *found;
+  const Superblock& super = *found;
   if (!measure(super.blockSize.value(), super.blockCount.value(), super.freeBlocks.value(), super.rootBlock.value()) ||
-      (isOld && super.version.value() != 0)) {
+      (super.isOld() && super.version.value() != 0)) {
     throw InvalidFileSystem();
   }
-  if (!isOld) {
-    setLabelFromUtf8({super.label.data(), super.label.size()});
-    setVolumeId(super.volumeId);
-  }
+  takeSuperblock(super);
   checkFileSystemFits();
   if (hasOwnJournal || super.version.value() > 2 || super.version.value() == 1) {
     throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
   }
-  if (!isSound(super, isOld)) throw ErrorInSuperblock(ErrorCode::corruptStructure);
+  if (!isSound(super)) throw ErrorInSuperblock(ErrorCode::corruptStructure);
 }
 
-void ReiserFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
-  if (level != CheckLevel::Quick) FSProcessor::ReadControlStructures(level, known);
+void ReiserFSProcessor::takeSuperblock(const Superblock& super) {
+  super_ = super;
+  freeBlocks_ = super.freeBlocks.value();
+  journalBlocks_ = super.journal.blocks.value();
+  processorFlags_ = super.isOld() ? hasOldFormat : 0;
+  if (super.isOld()) return;
+  setLabelFromUtf8({super.label.data(), super.label.size()});
+  setVolumeId(super.volumeId);
+}
+
+/// Takes the one that the journal holds.
+void ReiserFSProcessor::reloadSuperblock() {
+  BlockBuffer block(blockSize());
+  ReadJournaledBlocks(geometry().superblock(), 1, block.data());
+  const auto super = *Common::ByteView(block.bytes()).at<Superblock>(0);
+  const bool isKnown = super.isOld() ? super.version.value() == 0 : super.hasMagic(Superblock::magic36) && (super.version.value() | 2) == 2;
+  if (!isKnown || super.blockSize.value() != blockSize() || super.blockCount.value() != blockCount_ ||
+      super.journal.blocks.value() != journalBlocks_ || !isSound(super)) {
+    throw UnfinishedTransactions();
+  }
+  takeSuperblock(super);
+}
+
+void ReiserFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
+  FSProcessor::GetPartitionInfo(info);
+  files_.storeIn(info);
+  info.typeValue3 = static_cast<std::uint32_t>(journalBlocks_);
+  info.typeWide = dataEnd_ * sectorsPerBlock_;
+}
+
+void ReiserFSProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
+  FSProcessor::SetPartitionInfo(info);
+  if (!IsSupportedBlockSize(blockSize())) throw internalError("invalid generic partition information");
+  files_ = UnixFileCounts(info);
+  journalBlocks_ = info.typeValue3;
+  dataEnd_ = info.typeWide / sectorsPerBlock_;
 }
 
 /// The root of the tree that holds all folders.
 bool ReiserFSProcessor::HasRootFolder() const {
-  struct BlockHead {
-    boost::endian::little_uint16_buf_t level, items, freeBytes;
-  };
-  const auto super = readStructure<ReiserSuperblock>(ReiserSuperblock::place);
-  const auto root = readStructure<BlockHead>(std::uint64_t{super.rootBlock.value()} * super.blockSize.value());
-  return root.level.value() + 1 == super.treeHeight.value() && root.items.value() != 0 &&
+  const auto super = readStructure<Superblock>(Superblock::place);
+  const auto root = readStructure<NodeHead>(std::uint64_t{super.rootBlock.value()} * super.blockSize.value());
+  return root.level.value() + 1 == super.treeHeight.value() && root.count.value() != 0 &&
          root.freeBytes.value() < super.blockSize.value();
 }
 
 void ReiserFSProcessor::SetVolumeLabel(const DestinationOptions& options) {
-  auto super = readStructure<ReiserSuperblock>(ReiserSuperblock::place);
-  const bool isOld = std::string_view(super.magic.data(), super.magic.size()).starts_with(magic35);
-  if (!options.labelPresent || isOld) throw UnableToSetVolumeLabel();
+  auto super = readStructure<Superblock>(Superblock::place);
+  if (!options.labelPresent || super.isOld()) throw UnableToSetVolumeLabel();
   // What the journal still holds could bring the old superblock back.
-  constexpr std::uint16_t cleanlyUnmounted = 1;
-  if (super.unmountState.value() != cleanlyUnmounted) throw UnfinishedTransactions();
+  if (super.unmountState.value() != Superblock::cleanlyUnmounted) throw UnfinishedTransactions();
   DisableCancel();
   Utf16LabelToUtf8(super.label, options.label.data());
-  writeStructure(ReiserSuperblock::place, super);
+  writeStructure(Superblock::place, super);
   setLabelFromUtf8({super.label.data(), super.label.size()});
 }
 

@@ -30,7 +30,7 @@ std::uint64_t FileInfo::allocatedSize() {
   const ExtProcessor& volume = traversal_.volume();
   std::uint64_t blocks = 0;
   note(runEntry([&] { blocks = GetInodeBlocks(inode(), volume.super()); }));
-  return blocks * (volume.blockSize() / volume.drive()->sectorSize());
+  return blocks * volume.sectorsPerBlock();
 }
 
 }  // namespace resizer::Ext

@@ -10,13 +10,9 @@ using namespace Ext;
 void ExtProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) {
   if (level == CheckLevel::Full) return checkFully(known);
   if (!census_.canBeRewritten) return;
-  if (!known) {
-    readSoundDescriptors();
-    return measure();
-  }
-  GenericPartitionInfo counted = *known;
-  counted.label = label_;
-  SetPartitionInfo(counted);
+  if (known) return takeCountsOf(*known);
+  readSoundDescriptors();
+  measure();
 }
 
 /// Without flexible groups, each group holds its own bitmaps and table.

@@ -4,6 +4,7 @@
 #include "resizer/ext/directory_entry.h"
 #include "resizer/ext/inode_fields.h"
 #include "resizer/framework/copy_pipeline.h"
+#include "resizer/framework/replayed_reads.h"
 
 namespace resizer::Ext {
 
@@ -99,11 +100,9 @@ void ResizePass::readByContent(std::span<const std::uint64_t> blocks, std::byte*
                         !usage_.attributeReferences.notZero().test(block) && block != oldJournalStart_;
     return isData ? Content::FileData : Content::Structures;
   };
-  for (std::size_t first = 0, end = 0; first < blocks.size(); first = end) {
-    const Content content = contentOf(blocks[first]);
-    while (end < blocks.size() && blocks[end] == blocks[first] + (end - first) && contentOf(blocks[end]) == content) ++end;
-    source_.ReadBlocks(blocks[first], end - first, buffer + first * layout_.blockSize, content);
-  }
+  forEachReadOf(blocks, contentOf, [&](std::size_t first, std::size_t count, Content content) {
+    source_.ReadBlocks(blocks[first], count, buffer + first * layout_.blockSize, content);
+  });
 }
 
 void ResizePass::rewriteFolder(std::span<std::byte> contents) const {

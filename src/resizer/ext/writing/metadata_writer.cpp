@@ -77,9 +77,7 @@ void MetadataWriter::WriteMetadata() {
   volume_.groups().UpdateDescriptorChecksums(volume_.super());
   for (std::uint32_t group = 1; group < layout_.groupCount; ++group) WriteGroupCopies(group);
   out_.flush();
-  if (Common::Error lost = volume_.drive()->sync(); lost.failed()) {
-    throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(lost));
-  }
+  volume_.syncDrive();
   if (layout_.firstDataBlock != 0) store(out_.add(0), bootBlock_);
   WriteGroupCopies(0);
   out_.flush();

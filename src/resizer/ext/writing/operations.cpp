@@ -74,16 +74,12 @@ std::uint32_t ExtProcessor::chooseBlockSize(const DestinationOptions& options, c
   return static_cast<std::uint32_t>(size);
 }
 
-bool ExtProcessor::overlaps(const ExtProcessor& source) const {
-  return source.isOn(drive_) && source.start_ < start_ + partitionSize_ && start_ < source.start_ + source.fileSystemSize_;
-}
-
 /// In blocks. Over its source, a volume begins where the blocks of both coincide; planning allows for the worst.
 std::uint64_t ExtProcessor::roomFor(const DestinationOptions& options, const ExtProcessor* source) {
   std::uint64_t lost = source && !drive_ ? sectorsPerBlock_ - 1 : 0;
   if (source && overlaps(*source)) {
     if (source->badBlocks_ != 0) throw BadBlocks();
-    lost = (source->start_ % sectorsPerBlock_ + sectorsPerBlock_ - start_ % sectorsPerBlock_) % sectorsPerBlock_;
+    lost = sectorsToBlocksOf(*source);
     if (lost != 0 && (options.keepStart || start_ == 0)) throw ResizeImpossible();
   }
   if (partitionSize_ < lost + 2 * sectorsPerBlock_) throw FormatImpossible();
