@@ -24,6 +24,26 @@ const std::string filling =
     "yes | head -c 700M > ballast; for n in 1 2 3 4 5 6 7 8 9 10; do mkdir $n; "
     "yes | head -c 40M | split -b 41943 - $n/; yes | head -c 72M > $n/large; done; rm ballast";
 
+void fillExt(const Volume& volume, const std::string& type) {
+  volume.run("mke2fs -qF -O ^metadata_csum,^metadata_csum_seed -E lazy_itable_init=0 -t " + type);
+  const TemporaryFolder folder;
+  volume.run("mount -o loop {} " + folder.path() + " && (cd " + folder.path() + "; " + filling + "); umount " +
+             folder.path());
+}
+
+const std::string resizeExt = "e2fsck -fy $volume && resize2fs $volume $((bytes / 1024))K";
+
+/// The kernel that knows ReiserFS runs in an emulator, and has only the smallest tools.
+void fillReiser(const Volume& volume) {
+  volume.run("mkreiserfs -qf");
+  const TemporaryFolder folder;
+  folder.put(
+      "script",
+      "cd /a; yes | head -c 1048576 >/piece; put() { for i in $(seq $1); do echo /piece; done | xargs cat >$2; }; "
+      "put 700 ballast; for n in $(seq 100); do put 11 $n; done; rm ballast; cd /; umount /a");
+  volume.run(RESIZING_TESTS "/reiserfs-guest " + folder / "script");
+}
+
 const FileSystem fileSystems[] = {
     {"Ntfs", "7",
      [](const Volume& volume) {
@@ -31,6 +51,11 @@ const FileSystem fileSystems[] = {
        Ntfs3g(volume, "rw").run(filling);
      },
      "ntfsclone -q -O $copy $volume", "ntfsresize -f -f -P -s $bytes $volume"},
+    {"Ext4", "83", [](const Volume& volume) { fillExt(volume, "ext4"); }, "e2image -ra $volume $copy", resizeExt},
+    {"Ext3", "83", [](const Volume& volume) { fillExt(volume, "ext3"); }, "e2image -ra $volume $copy", resizeExt},
+    // Its tools have no copy.
+    {"Reiser", "83", fillReiser, "dd if=$volume of=$copy bs=1M conv=sparse,notrunc",
+     "reiserfsck --check -yq $volume && echo y | resize_reiserfs -q -s $((bytes / 1024))K $volume"},
 };
 
 template <class Function>

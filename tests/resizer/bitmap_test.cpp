@@ -66,7 +66,8 @@ TEST(CountedSet, AnswersAsItsMembersDo) {
   resizer::Bitmap bits(2000);
   bits.SetRange(100, 500, true);  // full chunks, empty ones, and mixed ones
   for (std::uint64_t bit = 900; bit < 2000; bit += 1 + bit % 7) bits.SetRange(bit, bit + 1, true);
-  for (const auto& [from, to] : {std::pair<std::uint64_t, std::uint64_t>{0, 2000}, {101, 231}, {37, 1317}, {600, 800}, {9, 5}}) {
+  for (const auto& [from, to] :
+       {std::pair<std::uint64_t, std::uint64_t>{0, 2000}, {101, 231}, {37, 1317}, {600, 800}, {9, 5}}) {
     const resizer::CountedSet set({[&](std::uint64_t position) { return bits.wordFrom(position); }, from, to});
     for (std::uint64_t first = 0; first < 2100; first += 53) {
       const std::uint64_t low = std::max(first, from);
@@ -77,7 +78,8 @@ TEST(CountedSet, AnswersAsItsMembersDo) {
           ASSERT_EQ(set.Find(first, n, last), bits.FindNthSet(low, n, high));
         }
       }
-      ASSERT_EQ(set.runFrom(first, 300), first < from || first >= to ? 0 : std::min({bits.FindNthClear(first, 0), to, first + 300}) - first);
+      ASSERT_EQ(set.runFrom(first, 300),
+                first < from || first >= to ? 0 : std::min({bits.FindNthClear(first, 0), to, first + 300}) - first);
     }
   }
 }

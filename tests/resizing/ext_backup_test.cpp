@@ -41,7 +41,8 @@ struct Choice : FilterCallback {
 
 class ExtBackups : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(, ExtBackups,
-                         testing::Values("-t ext3 -b 1024", "-t ext4 -b 1024 -g 512 -O uninit_bg,meta_bg,^resize_inode"));
+                         testing::Values("-t ext3 -b 1024",
+                                         "-t ext4 -b 1024 -g 512 -O uninit_bg,meta_bg,^resize_inode"));
 
 TEST_P(ExtBackups, OfTheUsedBlocksBecomeTheVolumeAgain) {
   const auto volume = filledExt(GetParam(), size);
@@ -114,9 +115,12 @@ TEST(ExtBackup, KnowsUnchangedFilesByTheirInodesAndNamesTheMetadata) {
   EXPECT_EQ(digests.size(), 16 * files.CountSet());
   EXPECT_FALSE(files.test(ask(*volume, "imap short") - 1));
 
-  const auto blockOf = [&](const std::string& file, int block = 0) { return ask(*volume, "bmap " + file + " " + std::to_string(block)); };
+  const auto blockOf = [&](const std::string& file, int block = 0) {
+    return ask(*volume, "bmap " + file + " " + std::to_string(block));
+  };
   const TemporaryFolder folder;
-  volume->run("dd status=none if={} bs=1024 count=1 skip=" + std::to_string(blockOf("late")) + " of=" + folder / "block");
+  volume->run("dd status=none if={} bs=1024 count=1 skip=" + std::to_string(blockOf("late")) +
+              " of=" + folder / "block");
   debugfs(*volume, "sif large atime @5\nsif late/last mtime @5\npunch pieces 700 700\njo\njw -b " +
                        std::to_string(blockOf("late")) + " " + folder / "block" + "\njc\n");
   const auto second = processorOf(*volume);
@@ -126,7 +130,8 @@ TEST(ExtBackup, KnowsUnchangedFilesByTheirInodesAndNamesTheMetadata) {
   EXPECT_FALSE(unchanged.test(blockOf("late/last")) || unchanged.test(blockOf("pieces")));
 
   second->GetMetadataBitmap(metadata);
-  for (const std::uint64_t block : {std::uint64_t{1}, std::uint64_t{2}, blockOf("many"), blockOf("long"), blockOf("<8>"), blockOf("<8>", 1), blockOf("<8>", 2)}) {
+  for (const std::uint64_t block : {std::uint64_t{1}, std::uint64_t{2}, blockOf("many"), blockOf("long"),
+                                    blockOf("<8>"), blockOf("<8>", 1), blockOf("<8>", 2)}) {
     EXPECT_TRUE(metadata.test(block)) << block;
   }
   EXPECT_FALSE(metadata.test(blockOf("large")) || metadata.test(blockOf("<8>", 100)));

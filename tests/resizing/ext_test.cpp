@@ -100,10 +100,18 @@ TEST(ExtVolume, ChangesItsTypeAndFeatures) {
 TEST(ExtVolume, IsPlannedFromWhatAQueuedResizeWillMakeOfIt) {
   ExtDisk disk("-t ext4 -b 4096", 16 * MiB);
   const std::uint64_t at = first / 512, sectors = MiB / 512;
-  ASSERT_DONE(disk.commit({{Do::selectHolderAtSector, at}, {Do::changePartition, 0}, {Do::setLength, 30 * sectors},
-                           {Do::endOperation, 0}, {Do::selectHolderAtSector, at}, {Do::changePartitionKeepType, 0},
-                           {Do::setStart, 100 * sectors}, {Do::endOperation, 0}, {Do::selectHolderAtSector, 100 * sectors},
-                           {Do::copyPartition, 0}, {Do::setLength, 1}, {Do::setStart, 200 * sectors}}));
+  ASSERT_DONE(disk.commit({{Do::selectHolderAtSector, at},
+                           {Do::changePartition, 0},
+                           {Do::setLength, 30 * sectors},
+                           {Do::endOperation, 0},
+                           {Do::selectHolderAtSector, at},
+                           {Do::changePartitionKeepType, 0},
+                           {Do::setStart, 100 * sectors},
+                           {Do::endOperation, 0},
+                           {Do::selectHolderAtSector, 100 * sectors},
+                           {Do::copyPartition, 0},
+                           {Do::setLength, 1},
+                           {Do::setStart, 200 * sectors}}));
   disk.expectSound(100 * MiB);
   disk.expectSound(200 * MiB);
 }
@@ -124,8 +132,8 @@ TEST(ExtVolume, IsFormatted) {
     runTool("yes | dd bs=1M seek=1 count=1 iflag=fullblock conv=notrunc status=none of=" + disk.path());
     ASSERT_DONE(disk.format({MiB, c.size}, c.type, u"Größe"));
     const auto volume = disk.cutOut(MiB);
-    EXPECT_EQ(typeOf(*volume) + fieldOfExt(*volume, "Block size") + " " + fieldOfExt(*volume, "Inodes per group") + " " +
-                  fieldOfExt(*volume, "Total journal blocks"),
+    EXPECT_EQ(typeOf(*volume) + fieldOfExt(*volume, "Block size") + " " + fieldOfExt(*volume, "Inodes per group") +
+                  " " + fieldOfExt(*volume, "Total journal blocks"),
               c.facts);
     EXPECT_EQ(fieldOfExt(*volume, "Filesystem volume name"), "Größe");
     EXPECT_EQ(disk.typeOf(MiB), "83");
@@ -138,14 +146,16 @@ TEST(ExtVolume, IsUsedByTheKernelAfterAFormatAndAfterAShrink) {
   WorkDisk disk(128 * MiB);
   const auto mounted = [&](const std::string& script) {
     const TemporaryFolder folder;
-    return runTool("mount -o loop,errors=remount-ro,offset=1048576 " + disk.path() + " " + folder.path() + " && { (cd " +
-                   folder.path() + " && " + script + "); status=$?; umount " + folder.path() + "; exit $status; }");
+    return runTool("mount -o loop,errors=remount-ro,offset=1048576 " + disk.path() + " " + folder.path() +
+                   " && { (cd " + folder.path() + " && " + script + "); status=$?; umount " + folder.path() +
+                   "; exit $status; }");
   };
   ASSERT_DONE(disk.format({MiB, 100 * MiB}, FSType::ext4, u""));
   const std::string hashes = "find -type f -name 'f*' -exec cksum {} + | sort";
   const std::string before = mounted(
       "for i in $(seq 40); do mkdir d$i; head -c 2M /dev/urandom >d$i/f; done; rm -r d? d1? d2?; mkdir many; cd many; "
-      "seq -f f%g 3000 | xargs touch; cd ..; " + hashes);
+      "seq -f f%g 3000 | xargs touch; cd ..; " +
+      hashes);
   ASSERT_DONE(disk.resize(MiB, WorkDisk::minimum));
   EXPECT_EQ(mounted("echo new >new && " + hashes), before);
   EXPECT_EQ(complaintsAboutExt(*disk.cutOut(MiB)), "");
@@ -163,9 +173,9 @@ TEST(ExtVolume, TakesWhatItsJournalHoldsAlongAndLosesItsOrphans) {
     };
     // Deleted while it was open, and cut short to where it ends anyway.
     const std::string deleted = number("imap hard"), cut = number("imap late/last");
-    debugfs(*volume, "unlink hard\nunlink deep/down/.hidden\nsif <" + deleted + "> links_count 0\nsif late/last dtime @" +
-                         deleted + "\nssv last_orphan " + cut + "\njo\njw -b " + number("bmap large 3") + " " +
-                         folder / "block" + "\njc\n");
+    debugfs(*volume, "unlink hard\nunlink deep/down/.hidden\nsif <" + deleted +
+                         "> links_count 0\nsif late/last dtime @" + deleted + "\nssv last_orphan " + cut +
+                         "\njo\njw -b " + number("bmap large 3") + " " + folder / "block" + "\njc\n");
     WorkDisk disk(128 * MiB);
     disk.add(*volume, first);
     volume->run("e2fsck -fy {} || [ $? = 1 ]");
@@ -280,43 +290,44 @@ TEST(ExtVolume, ThatIsWrittenOverCantBeCancelledAndIsCalledDamagedAfterAFailure)
 /// Straight through the resizer, which takes any sector as a start. Tight volumes with many inodes make tables and data
 /// change places, and trees of extents grow and shrink.
 void moveAtRandom(unsigned seed) {
-  const char* const kinds[] = {"-t ext2 -b 1024 -g 1024 -i 2048", "-t ext3 -b 2048 -g 512 -I 1024 -O meta_bg,^resize_inode",
+  const char* const kinds[] = {"-t ext2 -b 1024 -g 1024 -i 2048",
+                               "-t ext3 -b 2048 -g 512 -I 1024 -O meta_bg,^resize_inode",
                                "-t ext4 -b 1024 -g 512 -G 4 -O uninit_bg,mmp", "-t ext4 -b 4096 -g 256 -O ^flex_bg"};
-    SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
-    const auto volume = filledExt(kinds[seed % std::size(kinds)], (16 + random() % 8) * MiB);
-    const std::string files = filesOfExt(*volume);
-    WorkDisk disk(128 * MiB);
-    resizer::GenericPartitionInfo now;
-    now.drive = &disk;
-    now.start = 50'000;
-    now.size = volume->sectors();
-    now.candidates = resizer::allTypes;
-    disk.put(*volume, now.start);
-    ASSERT_DONE(resizer::CheckPartition(now));
-    for (int step = 0; step < 4; ++step) {
-      resizer::DestinationOptions options;
-      options.type = now.type != FSType::ext4 && random() % 3 == 0 ? FSType::ext4 + random() % 3 : now.type;
-      options.bytesPerInode = 1024 << random() % 7;
-      options.minimumSize = true;
-      resizer::GenericPartitionInfo next;
-      next.drive = &disk;
-      next.size = 100'000;
-      ASSERT_DONE(resizer::CalculateCopy(next, now, options));
-      options.minimumSize = false;
-      next.drive = &disk;
-      next.size = next.fileSystemSize + random() % (1 << random() % 16);
-      next.start = now.start + (random() % 4 == 0 ? 0 : random() % 20'000 - 10'000);
-      bool changed = false;
-      ASSERT_DONE(resizer::CopyPartition(next, now, options, changed));
-      disk.forgetWrites();
-      now = next;
-      const Volume result(now.size * 512);
-      result.run("dd status=none bs=1M iflag=skip_bytes,count_bytes if=" + disk.path() + " of={} skip=" +
-                 std::to_string(now.start * 512) + " count=" + std::to_string(now.size * 512));
-      ASSERT_EQ(complaintsAboutExt(result), "") << "step " << step;
-      if (step == 3) expectSoundExt(result, files);
-    }
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  const auto volume = filledExt(kinds[seed % std::size(kinds)], (16 + random() % 8) * MiB);
+  const std::string files = filesOfExt(*volume);
+  WorkDisk disk(128 * MiB);
+  resizer::GenericPartitionInfo now;
+  now.drive = &disk;
+  now.start = 50'000;
+  now.size = volume->sectors();
+  now.candidates = resizer::allTypes;
+  disk.put(*volume, now.start);
+  ASSERT_DONE(resizer::CheckPartition(now));
+  for (int step = 0; step < 4; ++step) {
+    resizer::DestinationOptions options;
+    options.type = now.type != FSType::ext4 && random() % 3 == 0 ? FSType::ext4 + random() % 3 : now.type;
+    options.bytesPerInode = 1024 << random() % 7;
+    options.minimumSize = true;
+    resizer::GenericPartitionInfo next;
+    next.drive = &disk;
+    next.size = 100'000;
+    ASSERT_DONE(resizer::CalculateCopy(next, now, options));
+    options.minimumSize = false;
+    next.drive = &disk;
+    next.size = next.fileSystemSize + random() % (1 << random() % 16);
+    next.start = now.start + (random() % 4 == 0 ? 0 : random() % 20'000 - 10'000);
+    bool changed = false;
+    ASSERT_DONE(resizer::CopyPartition(next, now, options, changed));
+    disk.forgetWrites();
+    now = next;
+    const Volume result(now.size * 512);
+    result.run("dd status=none bs=1M iflag=skip_bytes,count_bytes if=" + disk.path() +
+               " of={} skip=" + std::to_string(now.start * 512) + " count=" + std::to_string(now.size * 512));
+    ASSERT_EQ(complaintsAboutExt(result), "") << "step " << step;
+    if (step == 3) expectSoundExt(result, files);
+  }
 }
 
 TEST(ExtVolume, SurvivesRandomMovesOverItself) { forEachSeed(moveAtRandom); }

@@ -35,7 +35,8 @@ std::unique_ptr<Volume> filledExt(const std::string& options, std::uint64_t byte
   commands += write("comb", 2 * pieces) + write("ballast", (free - 2 * pieces - large) * 19 / 20 - 200);
   commands += write("large", large) + "mkdir late\ncd late\n" + write("last", 30) + "cd /\n";
   if (options.find("ext4") != std::string::npos) commands += "write /dev/null reserved\nfallocate reserved 0 19\n";
-  for (std::uint64_t i = 0; i < pieces; ++i) commands += "punch comb " + to_string(2 * i) + " " + to_string(2 * i) + "\n";
+  for (std::uint64_t i = 0; i < pieces; ++i)
+    commands += "punch comb " + to_string(2 * i) + " " + to_string(2 * i) + "\n";
   debugfs(*volume, commands + write("pieces", pieces) + "rm comb\nrm ballast\n");
   volume->run("e2fsck -fyD {} || [ $? = 1 ]");
   return volume;
@@ -45,8 +46,8 @@ std::string filesOfExt(const Volume& volume) {
   const TemporaryFolder folder;
   // debugfs would write the holes of a sparse file out.
   const std::string ends = volume.run("{ debugfs -R 'cat sparse' {} | tail -c 4; } 2>/dev/null");
-  const std::string names =
-      volume.run("debugfs -R 'ls -p' {} 2>/dev/null | grep -v ^/0/ | cut -d/ -f6 | grep -vxE '[.]*|sparse|lost.found' | sort");
+  const std::string names = volume.run(
+      "debugfs -R 'ls -p' {} 2>/dev/null | grep -v ^/0/ | cut -d/ -f6 | grep -vxE '[.]*|sparse|lost.found' | sort");
   std::string list = names;
   std::ranges::replace(list, '\n', ' ');
   if (names.empty()) return ends;

@@ -9,8 +9,8 @@
 /// Without the checksums of metadata, which can't be rewritten.
 inline const std::string mke2fs = "mke2fs -qF -O ^metadata_csum,^metadata_csum_seed ";
 
-/// With files up to its end and gaps between them: one in 2,000 pieces, a large, a sparse and a preallocated one, links,
-/// devices, attributes, and a folder with an index. The large one takes about a third of the volume.
+/// With files up to its end and gaps between them: one in 2,000 pieces, a large, a sparse and a preallocated one,
+/// links, devices, attributes, and a folder with an index. The large one takes about a third of the volume.
 std::unique_ptr<Volume> filledExt(const std::string& options, std::uint64_t bytes, std::uint32_t sectorSize = 512);
 
 /// Runs debugfs with these commands, a line each, and lets it write.

@@ -25,8 +25,9 @@ std::string complaintsAboutTree(const Volume& volume) {
 }
 
 std::string filesOf(const Volume& volume) {
-  return volume.run("for file in large pieces last late hard sparse link/down/.hidden 'many/a rather long name 299'; do "
-                    "grub-fstest {} crc \"(loop0)/$file\" || exit; done");
+  return volume.run(
+      "for file in large pieces last late hard sparse link/down/.hidden 'many/a rather long name 299'; do "
+      "grub-fstest {} crc \"(loop0)/$file\" || exit; done");
 }
 
 /// As make-reiserfs-volume left it, or with its journal replayed.
@@ -79,7 +80,8 @@ TEST(ReiserVolume, MovesByLessThanABlock) {
     ASSERT_DONE(resizer::CopyPartition(to, from, {.type = FSType::reiserFs, .keepStart = keepsStart}, isChanged));
     EXPECT_EQ(to.start, 2048u + (keepsStart ? 803 : 808));
     const Volume moved(to.size * 512);
-    disk.run("dd status=none bs=1M iflag=skip_bytes if={} of=" + moved.path() + " skip=" + std::to_string(to.start * 512));
+    disk.run("dd status=none bs=1M iflag=skip_bytes if={} of=" + moved.path() +
+             " skip=" + std::to_string(to.start * 512));
     expectSound(moved);
   }
 }
@@ -88,7 +90,8 @@ TEST(ReiserVolume, IsFormatted) {
   const struct {
     std::uint64_t size;
     std::uint32_t sectorSize, blockSize;
-  } cases[] = {{WorkDisk::minimum, 512, 512}, {20 * MiB, 512, 2048}, {WorkDisk::minimum, 4096, 4096}, {300 * MiB, 512, 4096}};
+  } cases[] = {
+      {WorkDisk::minimum, 512, 512}, {20 * MiB, 512, 2048}, {WorkDisk::minimum, 4096, 4096}, {300 * MiB, 512, 4096}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.blockSize);
     WorkDisk disk(302 * MiB, c.sectorSize);
@@ -106,10 +109,12 @@ TEST(ReiserVolumeInGuest, TakesANewFileAfterAFormatAndAfterAShrink) {
   ASSERT_DONE(disk.resize(first, WorkDisk::minimum));
   ASSERT_DONE(disk.format({100 * MiB, 40 * MiB}, FSType::reiserFs, u""));
   ASSERT_DONE(disk.format({200 * MiB, WorkDisk::minimum}, FSType::reiserFs, u""));
-  const std::unique_ptr<Volume> volumes[] = {filledVolume(false), disk.cutOut(first), disk.cutOut(100 * MiB), disk.cutOut(200 * MiB)};
+  const std::unique_ptr<Volume> volumes[] = {filledVolume(false), disk.cutOut(first), disk.cutOut(100 * MiB),
+                                             disk.cutOut(200 * MiB)};
   const TemporaryFolder folder;
-  folder.put("script",
-             "diff -rq /a /b 2>&1 | grep -v fifo; for at in b c d; do seq 2000 >/$at/new && umount /$at && echo $at; done");
+  folder.put(
+      "script",
+      "diff -rq /a /b 2>&1 | grep -v fifo; for at in b c d; do seq 2000 >/$at/new && umount /$at && echo $at; done");
   std::string images;
   for (const auto& volume : volumes) images += " " + volume->path();
   EXPECT_EQ(runTool(here + "reiserfs-guest " + folder / "script" + images), "b\nc\nd\n");
@@ -150,13 +155,15 @@ TEST(ReiserVolume, IsWholeWhereverAMoveApartFromItEnds) {
   const auto volume = filledVolume(true);
   disk.add(*volume, first);
   const Place source{first, size}, to{180 * MiB, 70 * MiB};
-  const std::string before = disk.digest(source), root = std::to_string((first + numberIn(*volume, "Root block") * blockSize) / 512);
+  const std::string before = disk.digest(source),
+                    root = std::to_string((first + numberIn(*volume, "Root block") * blockSize) / 512);
   disk.ignoresErrors = disk.cancels = true;
   EXPECT_ENDS_WITH(disk.move(first, to), ErrorCode::canceled);
   disk.cancels = false;
-  const std::pair<std::string, std::uint32_t> troubles[] = {{"read at " + root + "-" + root + " fails", ErrorCode::readFailed},
-                                                            {"write 4- fails", ErrorCode::writeFailed},
-                                                            {"write 8 gone", ErrorCode::writeFailed}};
+  const std::pair<std::string, std::uint32_t> troubles[] = {
+      {"read at " + root + "-" + root + " fails", ErrorCode::readFailed},
+      {"write 4- fails", ErrorCode::writeFailed},
+      {"write 8 gone", ErrorCode::writeFailed}};
   for (const auto& [faults, reason] : troubles) {
     disk.faults = faults;
     EXPECT_ENDS_WITH(disk.move(first, to), reason);

@@ -89,8 +89,8 @@ std::string withCauses(const Common::Error& error);
 #define EXPECT_DONE(operation) EXPECT_EQ(withCauses(operation), "")
 #define ASSERT_DONE(operation) ASSERT_EQ(withCauses(operation), "")
 /// The code is that of the error or of one of its causes.
-#define EXPECT_ENDS_WITH(operation, code)                                                                \
-  do {                                                                                                   \
-    const Common::Error end = (operation);                                                               \
+#define EXPECT_ENDS_WITH(operation, code)                                                 \
+  do {                                                                                    \
+    const Common::Error end = (operation);                                                \
     EXPECT_TRUE(end.find(code).failed()) << "it ended with \"" << withCauses(end) << '"'; \
   } while (false)

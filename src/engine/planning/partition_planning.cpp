@@ -66,8 +66,9 @@ static Error findInvolved(const EngineState& state, const stddisk& disk, Involve
 }
 
 static bool changesExtOptions(const resizer::DestinationOptions& options, const PartitionParameters& contents) {
-  return resizer::IsExtFamily(contents.type) && ((options.extFeatures ^ contents.typeValue2) & options.extFeatureMask ||
-                                                 (options.bytesPerInode && options.bytesPerInode != contents.typeValue7));
+  return resizer::IsExtFamily(contents.type) &&
+         ((options.extFeatures ^ contents.typeValue2) & options.extFeatureMask ||
+          (options.bytesPerInode && options.bytesPerInode != contents.typeValue7));
 }
 
 /// Whether the file system is to stay of its kind, and alone.

@@ -51,9 +51,8 @@ class Ext3BlockRemapDisk : public BlockRemapDisk {
   }
 
   void emptyJournal() {
-    change<JournalSuperblock>(*journalSuperblock_ * blockSize(), [&](JournalSuperblock& super) {
-      ResetJournalSuperblock(super, nextSequence_);
-    });
+    change<JournalSuperblock>(*journalSuperblock_ * blockSize(),
+                              [&](JournalSuperblock& super) { ResetJournalSuperblock(super, nextSequence_); });
   }
 
   void markRecovered() {
@@ -96,9 +95,11 @@ void ExtProcessor::ReadBlocks(std::uint64_t first, std::uint64_t count, std::byt
 }
 
 void ExtProcessor::ReadBlockList(std::span<const std::uint64_t> blocks, std::byte* buffer) const {
-  forEachReadOf(blocks, [](std::uint64_t) { return Content::Structures; }, [&](std::size_t first, std::size_t count, Content content) {
-    ReadBlocks(blocks[first], count, buffer + first * blockSize(), content);
-  });
+  forEachReadOf(
+      blocks, [](std::uint64_t) { return Content::Structures; },
+      [&](std::size_t first, std::size_t count, Content content) {
+        ReadBlocks(blocks[first], count, buffer + first * blockSize(), content);
+      });
 }
 
 void ExtProcessor::ReadGroupDescriptors() {

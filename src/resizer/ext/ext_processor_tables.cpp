@@ -1,8 +1,8 @@
 // How the ext processor reads bitmaps and inode tables, for all passes over a volume.
-#include "resizer/framework/block_buffer.h"
 #include "resizer/ext/ext_processor.h"
 #include "resizer/ext/inode_blocks.h"
 #include "resizer/ext/inode_fields.h"
+#include "resizer/framework/block_buffer.h"
 
 namespace resizer {
 
@@ -28,7 +28,8 @@ class BatchReader {
   void finish() {
     const std::size_t blockSize = volume_.blockSize();
     volume_.ReadBlockList(blocks_, buffer_.data());
-    for (std::size_t i = 0; i < numbers_.size(); ++i) use_(numbers_[i], buffer_.bytes().subspan(i * blockSize, blockSize));
+    for (std::size_t i = 0; i < numbers_.size(); ++i)
+      use_(numbers_[i], buffer_.bytes().subspan(i * blockSize, blockSize));
     numbers_.clear();
     blocks_.clear();
   }
@@ -55,7 +56,8 @@ bool ExtProcessor::IsMetadataBlock(std::uint64_t block) const {
 
 Bitmap ExtProcessor::BuildMetadataBitmap() const {
   Bitmap blocks(blockCount_);
-  for (const MetadataAreas::Area& area : metadata_->meeting(0, blockCount_)) blocks.SetRange(area.first, area.end, true);
+  for (const MetadataAreas::Area& area : metadata_->meeting(0, blockCount_))
+    blocks.SetRange(area.first, area.end, true);
   for (std::uint32_t group = 0; group < layout().groupCount; ++group) {
     const std::uint64_t start = layout().groupStart(group);
     blocks.SetRange(start + layout().GroupMetaBlocks(group), start + layout().headLength(group), false);

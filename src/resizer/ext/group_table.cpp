@@ -126,9 +126,9 @@ BlockRunList GroupTable::GetFlexGroupMap(std::uint32_t flexGroup) const {
   BlockRunList map;
   for (std::uint64_t i = 0; i < groups; ++i) {
     const GroupDescriptor its = (*this)[static_cast<std::uint32_t>(first + i)];
-    for (const BlockRun& run : {BlockRun{i, its.blockBitmap(), 1}, BlockRun{groups + i, its.inodeBitmap(), 1},
-                                BlockRun{2 * groups + i * layout_.inodeTableBlocks, its.inodeTable(),
-                                         layout_.inodeTableBlocks}}) {
+    for (const BlockRun& run :
+         {BlockRun{i, its.blockBitmap(), 1}, BlockRun{groups + i, its.inodeBitmap(), 1},
+          BlockRun{2 * groups + i * layout_.inodeTableBlocks, its.inodeTable(), layout_.inodeTableBlocks}}) {
       if (run.physical != 0) map.insert(run);
     }
   }

@@ -1,8 +1,8 @@
 #include "resizer/ext/inode_blocks.h"
 
-#include "resizer/framework/block_buffer.h"
 #include "resizer/errors.h"
 #include "resizer/ext/extent_node.h"
+#include "resizer/framework/block_buffer.h"
 
 namespace resizer::Ext {
 

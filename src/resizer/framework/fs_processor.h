@@ -144,8 +144,8 @@ class FSProcessor {
   /// The slots of a pipeline that copies from that drive to this processor.
   unsigned PipelineBufferCount(const Fdisk::SimpleDisk* source) const { return isOn(source) ? 1 : pipelineBuffers; }
 
-  /// For blocks that were counted, and turn out to hold already what was to be written.
-  void countAsWritten(std::uint64_t blocks) { progress_.SetCurrent(writtenSectors_ += blocks * sectorsPerBlock_); }
+  /// For those that were counted for the progress, and turn out to need no writing.
+  void skipSectors(std::uint64_t count) { progress_.SetCurrent(writtenSectors_ += count); }
   std::uint64_t writtenSectors() const { return writtenSectors_; }
   /// Also after a write that failed, if some of it may have arrived.
   bool hasWritten() const { return hasWritten_; }
@@ -178,14 +178,13 @@ class FSProcessor {
 
   /// Before the first write of Format or Resize, with all the sectors that it will write.
   void startProgress(std::uint64_t countedSectors);
-  /// For those of them that turn out to need no writing.
-  void skipSectors(std::uint64_t count) { progress_.SetCurrent(writtenSectors_ += count); }
   /// After the last one. Answers the written sectors, and throws if they aren't the counted ones.
   std::uint64_t CheckCopiedSectors() const;
 
   /// Whether this one's partition meets the source's file system.
   bool overlaps(const FSProcessor& source) const {
-    return source.isOn(drive_) && source.start_ < start_ + partitionSize_ && start_ < source.start_ + source.fileSystemSize_;
+    return source.isOn(drive_) && source.start_ < start_ + partitionSize_ &&
+           start_ < source.start_ + source.fileSystemSize_;
   }
   /// How much later this one would have to begin for its blocks to coincide with the source's.
   std::uint64_t sectorsToBlocksOf(const FSProcessor& source) const {

@@ -14,7 +14,8 @@ template <class ContentOf, class Read>
 void forEachReadOf(std::span<const std::uint64_t> blocks, ContentOf contentOf, Read read) {
   for (std::size_t first = 0, end = 0; first < blocks.size(); first = end) {
     const Content content = contentOf(blocks[first]);
-    while (end < blocks.size() && blocks[end] == blocks[first] + (end - first) && contentOf(blocks[end]) == content) ++end;
+    while (end < blocks.size() && blocks[end] == blocks[first] + (end - first) && contentOf(blocks[end]) == content)
+      ++end;
     read(first, end - first, content);
   }
 }

@@ -7,7 +7,8 @@ namespace resizer::Reiser {
 static Bitmap placesForTree(const Geometry& geometry) {
   Bitmap places(geometry.blockCount);
   for (std::uint64_t start = 0; start < geometry.blockCount; start += geometry.groupSize()) {
-    places.SetRange(std::max(start + 1, geometry.reservedEnd()), std::min(start + geometry.groupSize(), geometry.blockCount), true);
+    places.SetRange(std::max(start + 1, geometry.reservedEnd()),
+                    std::min(start + geometry.groupSize(), geometry.blockCount), true);
   }
   return places;
 }

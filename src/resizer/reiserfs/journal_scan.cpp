@@ -26,11 +26,13 @@ class JournalScan {
     const std::uint64_t block = geometry_.journalHeader();
     volume_.ReadBlocks({&block, 1}, description_.data());
     const JournalHeader header = state_.flushedHeader = *ByteView(description_.bytes()).at<JournalHeader>(0);
-    longest_ = header.parameters.longestTransaction.value() ? header.parameters.longestTransaction.value() : usualLongestTransaction;
+    longest_ = header.parameters.longestTransaction.value() ? header.parameters.longestTransaction.value()
+                                                            : usualLongestTransaction;
 
     const bool namesStart = header.firstUnflushed.value() < ring_ && header.lastFlushed.value() != 0;
     const std::optional<Start> start =
-        namesStart ? Start{header.firstUnflushed.value(), header.lastFlushed.value() + 1, header.mountId.value()} : findOldest();
+        namesStart ? Start{header.firstUnflushed.value(), header.lastFlushed.value() + 1, header.mountId.value()}
+                   : findOldest();
     if (start) replayFrom(*start);
     return std::move(state_);
   }
@@ -84,7 +86,9 @@ class JournalScan {
       const std::uint64_t home =
           i < homesInDescription()
               ? ByteView(description_.bytes()).at<u32>(sizeof(TransactionDescription) + i * sizeof(u32))->value()
-              : ByteView(commit_.bytes()).at<u32>(sizeof(TransactionCommit) + (i - homesInDescription()) * sizeof(u32))->value();
+              : ByteView(commit_.bytes())
+                    .at<u32>(sizeof(TransactionCommit) + (i - homesInDescription()) * sizeof(u32))
+                    ->value();
       if (home >= geometry_.blockCount || (home >= geometry_.journalStart() && home < geometry_.reservedEnd())) {
         throw UnfinishedTransactions();
       }

@@ -7,7 +7,7 @@
 namespace resizer::Reiser {
 
 struct JournalState {
-  RemapTable replayMap;          // from home blocks to their newest copies
+  RemapTable replayMap;           // from home blocks to their newest copies
   JournalHeader flushedHeader{};  // as it is to be once they are home
 };
 

@@ -92,7 +92,11 @@ void makeRootLeaf(std::span<std::byte> node, std::uint32_t time) {
   // Folders have keys of the old form in every version.
   const std::array items = {
       ItemHead{{u32(above), u32(root), u32(0), u32(0)}, u16(0), u16(sizeof status), u16(statusPlace), u16(1)},
-      ItemHead{{u32(above), u32(root), u32(1), u32(ItemHead::oldFolder)}, u16(2), u16(sizeof folder), u16(folderPlace), u16(0)}};
+      ItemHead{{u32(above), u32(root), u32(1), u32(ItemHead::oldFolder)},
+               u16(2),
+               u16(sizeof folder),
+               u16(folderPlace),
+               u16(0)}};
   NodeHead head{};
   head.level = NodeHead::leaf;
   head.count = items.size();

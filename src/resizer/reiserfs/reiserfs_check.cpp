@@ -39,7 +39,8 @@ class TreeCheck : public NodeVisitor {
 
 void setReserved(Bitmap& blocks, const Reiser::Geometry& geometry, bool value) {
   blocks.SetRange(0, geometry.reservedEnd(), value);
-  for (std::uint64_t block = 0; block < geometry.blockCount; block += geometry.groupSize()) blocks.SetRange(block, block + 1, value);
+  for (std::uint64_t block = 0; block < geometry.blockCount; block += geometry.groupSize())
+    blocks.SetRange(block, block + 1, value);
 }
 
 }  // namespace
@@ -58,7 +59,8 @@ void ReiserFSProcessor::ReadJournal() {
   stage_ = Stage::journal;
 }
 
-void ReiserFSProcessor::ReadJournaledBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer, Content content) const {
+void ReiserFSProcessor::ReadJournaledBlocks(std::uint64_t first, std::uint64_t count, std::byte* buffer,
+                                            Content content) const {
   readReplayed(*this, journal_.replayMap, first, count, buffer, content);
 }
 

@@ -78,7 +78,8 @@ void ReiserFSProcessor::reloadSuperblock() {
   BlockBuffer block(blockSize());
   ReadJournaledBlocks(geometry().superblock(), 1, block.data());
   const auto super = *Common::ByteView(block.bytes()).at<Superblock>(0);
-  const bool isKnown = super.isOld() ? super.version.value() == 0 : super.hasMagic(Superblock::magic36) && (super.version.value() | 2) == 2;
+  const bool isKnown = super.isOld() ? super.version.value() == 0
+                                     : super.hasMagic(Superblock::magic36) && (super.version.value() | 2) == 2;
   if (!isKnown || super.blockSize.value() != blockSize() || super.blockCount.value() != blockCount_ ||
       super.journal.blocks.value() != journalBlocks_ || !isSound(super)) {
     throw UnfinishedTransactions();

@@ -76,7 +76,7 @@ class ReiserFSProcessor : public FSProcessor {
 
   Stage stage_ = Stage::superblock;
   Reiser::JournalState journal_;
-  Bitmap tree_;                 // its nodes, and the blocks of data
+  Bitmap tree_;                   // its nodes, and the blocks of data
   Bitmap nodes_, pointingNodes_;  // the latter: those that hold numbers of blocks
 };
 

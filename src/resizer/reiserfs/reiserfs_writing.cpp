@@ -48,7 +48,9 @@ JournalParameters makeJournalParameters(const Reiser::Geometry& geometry) {
 class PointerRemap : public NodeVisitor {
  public:
   explicit PointerRemap(const BlockMap& map) : map_(map) {}
-  std::uint32_t onPointer(std::uint32_t block, Target) override { return static_cast<std::uint32_t>(map_.RemapBlock(block)); }
+  std::uint32_t onPointer(std::uint32_t block, Target) override {
+    return static_cast<std::uint32_t>(map_.RemapBlock(block));
+  }
 
  private:
   const BlockMap& map_;
@@ -105,7 +107,8 @@ void ReiserFSProcessor::CalculateParameters(const DestinationOptions& options, c
   const std::uint64_t used = source ? source->DataCapacity() : geometry().reservedEnd();
   if (geometry().DataCapacity() < used) throw ResizeImpossible();
   const std::uint64_t treeBlocks = used - std::min(used, geometry().reservedEnd()) + 1;
-  if (options.minimumSize) blockCount_ = std::min(blockCount_, (geometry().PackedBlock(treeBlocks + spareBlocks - 1) + 8) / 8 * 8);
+  if (options.minimumSize)
+    blockCount_ = std::min(blockCount_, (geometry().PackedBlock(treeBlocks + spareBlocks - 1) + 8) / 8 * 8);
   if (source && overlaps(*source) && !options.keepStart && start_ != 0 && !options.minimumSize) alignTo(*source);
 
   freeBlocks_ = geometry().DataCapacity() - used;
@@ -267,9 +270,10 @@ void ReiserFSProcessor::Resize(FSProcessor& anySource) {
   const BlockMap map(source.tree_, its, shift);
   const bool keepsAllInPlace = shift == 0 && map.copied().CountSet() == 0;
   Bitmap rewritten(source.blockCount_);
-  forEachSetRun(source.pointingNodes_, 0, keepsAllInPlace ? 0 : rewritten.size(), [&](std::uint64_t block, std::uint64_t end) {
-    for (; block < end; ++block) rewritten.SetRange(block, block + 1, !map.BlockIsCopied(block));
-  });
+  forEachSetRun(source.pointingNodes_, 0, keepsAllInPlace ? 0 : rewritten.size(),
+                [&](std::uint64_t block, std::uint64_t end) {
+                  for (; block < end; ++block) rewritten.SetRange(block, block + 1, !map.BlockIsCopied(block));
+                });
   BlockBuffer head(Superblock::place + its.blockSize);
   source.ReadJournaledBlocks(0, its.superblock() + 1, head.data());
   super_ = source.super_;
@@ -277,7 +281,8 @@ void ReiserFSProcessor::Resize(FSProcessor& anySource) {
 
   const std::uint64_t firstGroup = keepsAllInPlace ? std::min(its.groupCount(), source.geometry().groupCount()) - 1 : 0;
   const std::uint64_t reserved = keepsAllInPlace ? 1 : its.reservedEnd() - 1;
-  startProgress((map.copied().CountSet() + rewritten.CountSet() + its.groupCount() - firstGroup + reserved) * sectorsPerBlock_);
+  startProgress((map.copied().CountSet() + rewritten.CountSet() + its.groupCount() - firstGroup + reserved) *
+                sectorsPerBlock_);
   if (overlaps(source)) source.flushJournal();
   overlaps(source) && !shift ? copyPastOneAnother(source, map) : copyBlocks(source, map.copied(), map);
   copyBlocks(source, rewritten, map);

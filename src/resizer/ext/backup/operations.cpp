@@ -32,7 +32,8 @@ void DropRedundantMetadata(ExtProcessor& volume, Bitmap& blocks) {
 void AdjustBackupBitmap(const ExtProcessor& volume, std::span<const std::uint64_t> inodes, Bitmap& blocks) {
   for (const std::uint64_t entry : inodes) {
     const std::uint32_t index = static_cast<std::uint32_t>(entry) - 1;
-    if (index >= volume.layout().inodeCount || (volume.usage().isFiltered && !volume.usage().inodes.test(index))) continue;
+    if (index >= volume.layout().inodeCount || (volume.usage().isFiltered && !volume.usage().inodes.test(index)))
+      continue;
     const std::vector<std::byte> record = volume.readInode(index);
     // A file that is gone may still name blocks that are another's by now.
     if (!inodeIn(record).has(Inode::hasExtents) || inodeIn(record).links.value() == 0) continue;
@@ -164,7 +165,8 @@ void ExtProcessor::GetBitmap(Bitmap& used) {
 
 void ExtProcessor::GetBitmapFromDrive(Bitmap& used) {
   auto* builder = dynamic_cast<UsedBitmapBuilder*>(drive_);
-  if (super_.has(NeedsRecovery) || backup().filter || !builder || !builder->CanBuildUsedBitmap()) return GetBitmap(used);
+  if (super_.has(NeedsRecovery) || backup().filter || !builder || !builder->CanBuildUsedBitmap())
+    return GetBitmap(used);
   readSoundDescriptors();
   std::vector<UsedBitmapBuilder::Group> groups;
   for (std::uint32_t group = 0; group < layout().groupCount; ++group) {

@@ -84,7 +84,8 @@ void Traversal::LoadPendingInode(PendingInode& inode) {
     volume_.ReadBlocks(block, 1, table_.data());
     tableBlock_ = position_ = block;
   }
-  const auto record = table_.bytes().subspan(inode.index % layout_.inodesPerBlock * layout_.inodeSize, layout_.inodeSize);
+  const auto record =
+      table_.bytes().subspan(inode.index % layout_.inodesPerBlock * layout_.inodeSize, layout_.inodeSize);
   inode.record.assign(record.begin(), record.end());
 }
 
@@ -138,8 +139,12 @@ Traversal::Outcome Traversal::walk(const PendingInode& inode) {
   const bool mayBeOrphan = volume_.usage().isOrphanToTruncate(inode.index);
   TraverseInodeProcessor processor(*this, inode, mayBeOrphan ? InodeState::unsettled : InodeState::inUse);
   processor.Process();
-  Walked walked{inode.index,        inode.parent,           processor.waitingChildren, processor.attributeBlock(),
-                processor.ranges(), processor.finishDigest()};
+  Walked walked{inode.index,
+                inode.parent,
+                processor.waitingChildren,
+                processor.attributeBlock(),
+                processor.ranges(),
+                processor.finishDigest()};
   if (inode.decision != FilterDecision::keepIfNotEmpty || processor.hasKeptChild) {
     keep(walked);
     return Outcome::kept;
@@ -176,7 +181,8 @@ void Traversal::dropUnneededMetadata() {
     drop(groups.GetInodeBitmapBlock(group));
   }
   for (std::uint64_t first = 0; first < layout_.inodeCount; first += layout_.inodesPerBlock) {
-    if (reachable_.CountSet(first, first + layout_.inodesPerBlock) == 0) drop(groups.tableBlock(first / layout_.inodesPerBlock));
+    if (reachable_.CountSet(first, first + layout_.inodesPerBlock) == 0)
+      drop(groups.tableBlock(first / layout_.inodesPerBlock));
   }
 }
 

@@ -4,8 +4,8 @@
 // last read comes first, else the lowest.
 #pragma once
 
-#include "resizer/framework/block_buffer.h"
 #include "resizer/ext/backup/incremental_hash.h"
+#include "resizer/framework/block_buffer.h"
 #include "resizer/framework/filter_callback.h"
 
 namespace resizer::Ext {
@@ -21,7 +21,8 @@ struct PendingInode {
 class Traversal {
  public:
   /// The blocks of what is kept are added to those of the metadata in `blocks`. Within a run of hashing it is digested.
-  Traversal(ExtProcessor& volume, FilterCallback& callback, std::uint32_t cookie, Bitmap& blocks, IncrementalHash* hash);
+  Traversal(ExtProcessor& volume, FilterCallback& callback, std::uint32_t cookie, Bitmap& blocks,
+            IncrementalHash* hash);
 
   /// Answers the inodes that are kept.
   Bitmap TraverseDirectoryTree();

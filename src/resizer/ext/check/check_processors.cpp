@@ -1,9 +1,9 @@
 #include "resizer/ext/check/check_processors.h"
 
-#include "resizer/framework/block_buffer.h"
 #include "resizer/ext/check/folder_block.h"
 #include "resizer/ext/extent_node.h"
 #include "resizer/ext/inode_fields.h"
+#include "resizer/framework/block_buffer.h"
 
 namespace resizer::Ext {
 

@@ -18,7 +18,8 @@ struct FolderEntry {
 /// Shows the entries that name an inode. A block whose entries don't cover it, or hold what can't be, is
 /// CorruptDirectory. The first block of a folder, given by its index, must begin with "." and "..".
 template <class Use>
-void forEachEntry(std::span<const std::byte> bytes, std::uint32_t inodeCount, std::uint32_t folder, bool isFirst, Use use) {
+void forEachEntry(std::span<const std::byte> bytes, std::uint32_t inodeCount, std::uint32_t folder, bool isFirst,
+                  Use use) {
   const Common::ByteView block(bytes);
   std::uint32_t ordinal = 0;
   for (std::uint32_t place = 0; place < block.size(); ++ordinal) {

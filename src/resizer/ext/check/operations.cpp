@@ -1,7 +1,7 @@
 // The ext processor's quick look at a volume, and its full check.
-#include "resizer/framework/block_buffer.h"
 #include "resizer/ext/check/volume_check.h"
 #include "resizer/ext/inode_fields.h"
+#include "resizer/framework/block_buffer.h"
 
 namespace resizer {
 

@@ -17,7 +17,8 @@ class BitmapUnion {
   std::uint64_t CountSet(std::uint64_t first, std::uint64_t last) const {
     std::uint64_t count = 0;
     for (last = std::min(last, one_.size()); first < last; first += 64) {
-      count += static_cast<unsigned>(std::popcount(wordFrom(first) << (64 - std::min<std::uint64_t>(64, last - first))));
+      count +=
+          static_cast<unsigned>(std::popcount(wordFrom(first) << (64 - std::min<std::uint64_t>(64, last - first))));
     }
     return count;
   }

@@ -1,8 +1,8 @@
 #include "resizer/ext/check/volume_check.h"
 
-#include "resizer/framework/block_buffer.h"
 #include "resizer/ext/attribute_block.h"
 #include "resizer/ext/inode_fields.h"
+#include "resizer/framework/block_buffer.h"
 
 namespace resizer::Ext {
 
@@ -176,8 +176,8 @@ std::uint64_t VolumeCheck::minimalEnd() const {
   const GroupTable& groups = volume_.groups();
   const std::uint64_t lastInode = usage_.inodes.FindNthSet(0, usage_.inodes.CountSet() - 1, layout_.inodeCount);
   const std::uint64_t tableBlocks = lastInode / layout_.inodesPerBlock + 1;
-  const std::uint32_t group = std::max(static_cast<std::uint32_t>(lastInode / layout_.inodesPerGroup),
-                                       layout_.groupOf(findings_.highestBlock));
+  const std::uint32_t group =
+      std::max(static_cast<std::uint32_t>(lastInode / layout_.inodesPerGroup), layout_.groupOf(findings_.highestBlock));
   const std::uint64_t end =
       std::max({findings_.highestBlock, groups.GetBlockBitmapBlock(group), groups.GetInodeBitmapBlock(group)}) + 1;
   if (group != 0) return std::max(end, groups.GetInodeTableBlock(group) + layout_.inodeTableBlocks);

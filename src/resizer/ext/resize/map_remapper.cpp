@@ -154,7 +154,8 @@ void MapRemapper::rebuild(Inode& inode, std::vector<std::uint64_t> blocks, Block
   const BlockRunList extents = RemapRunList(old.data.runs());
   const std::uint32_t blockSize = source_.layout().blockSize;
   for (const std::uint64_t block : old.map) blocks.push_back(plan_.RemapBlock(block));
-  for (const auto needed = ExtentTreeBlocks(extents.runs().size(), blockSize); blocks.size() > needed; blocks.pop_back()) {
+  for (const auto needed = ExtentTreeBlocks(extents.runs().size(), blockSize); blocks.size() > needed;
+       blocks.pop_back()) {
     plan_.release(blocks.back());
   }
   BuildIndirects(inode, extents, blocks, blockSize, [&](std::uint64_t block) { return out.add(block); });

@@ -24,8 +24,9 @@ std::uint64_t onAxis(std::uint64_t position, std::uint64_t offset, WordFrom word
 Bitmap findUsedTableBlocks(const ExtProcessor& source) {
   const std::uint32_t each = source.layout().inodesPerBlock;
   Bitmap used(source.layout().inodeCount / each);
-  forEachSetRun(source.usage().inodes, 0, source.layout().inodeCount,
-                [&](std::uint64_t first, std::uint64_t end) { used.SetRange(first / each, (end - 1) / each + 1, true); });
+  forEachSetRun(source.usage().inodes, 0, source.layout().inodeCount, [&](std::uint64_t first, std::uint64_t end) {
+    used.SetRange(first / each, (end - 1) / each + 1, true);
+  });
   used.SetRange(0, source.layout().reservedTableBlocks(), false);
   return used;
 }
@@ -92,10 +93,13 @@ RemapPlan::RemapPlan(const ExtProcessor& source, const ExtProcessor& destination
       DI(inBoth([this](std::uint64_t at) { return UsedSourceBlock(at) & DestInodeTable(at); })),
       II(inBoth([this](std::uint64_t at) { return UsedSourceInodeTable(at) & DestInodeTable(at); })),
       ID(inBoth([this](std::uint64_t at) { return UsedSourceInodeTable(at) & DestDataBlock(at); })),
-      IU(inSource([this](std::uint64_t at) { return UsedSourceInodeTable(at) & ~DestDataBlock(at) & ~DestInodeTable(at); })),
-      FD(inDestination([this](std::uint64_t at) { return DestDataBlock(at) & ~UsedSourceBlock(at) & ~UsedSourceInodeTable(at); })),
+      IU(inSource(
+          [this](std::uint64_t at) { return UsedSourceInodeTable(at) & ~DestDataBlock(at) & ~DestInodeTable(at); })),
+      FD(inDestination(
+          [this](std::uint64_t at) { return DestDataBlock(at) & ~UsedSourceBlock(at) & ~UsedSourceInodeTable(at); })),
       DU(inSource([this](std::uint64_t at) { return UsedSourceBlock(at) & ~DestDataBlock(at) & ~DestInodeTable(at); })),
-      FI(inDestination([this](std::uint64_t at) { return DestInodeTable(at) & ~UsedSourceBlock(at) & ~UsedSourceInodeTable(at); })),
+      FI(inDestination(
+          [this](std::uint64_t at) { return DestInodeTable(at) & ~UsedSourceBlock(at) & ~UsedSourceInodeTable(at); })),
       taken_(DI.size() + DU.size()) {
   if (taken_ > FD.size() + ID.size()) throw internalError("invalid block after remap");
   orderTables();
@@ -118,7 +122,8 @@ RemapPlan::Stretch RemapPlan::remapStretch(std::uint64_t first, std::uint64_t mo
   const std::uint64_t position = first + axis_.source;
   if (!source_.usage().blocks().test(first)) {
     const std::uint64_t partner = ID.Count(0, position) + firstExchanged();
-    if (!ID.contains(position) || partner >= DI.size()) throw internalError("free block in Ext2fsProcessor::RemapBlock");
+    if (!ID.contains(position) || partner >= DI.size())
+      throw internalError("free block in Ext2fsProcessor::RemapBlock");
     return {DI.Find(0, partner) - axis_.destination, 1};
   }
   if (stays(first)) {
@@ -212,7 +217,8 @@ void RemapPlan::placeInodes() {
   destInodes_.Resize(destCount);
   for (std::uint64_t slot = 0; slot < slotBlocks() * inodesPerBlock_; ++slot) {
     if (slot >= compactionLimit_ && !slots_->isUsed(slot)) continue;
-    const std::uint64_t inode = std::uint64_t{destTables_[slot / inodesPerBlock_]} * inodesPerBlock_ + slot % inodesPerBlock_;
+    const std::uint64_t inode =
+        std::uint64_t{destTables_[slot / inodesPerBlock_]} * inodesPerBlock_ + slot % inodesPerBlock_;
     destInodes_.SetRange(inode, inode + 1, true);
   }
 }

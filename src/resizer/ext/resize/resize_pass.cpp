@@ -148,7 +148,8 @@ void ResizePass::moveOffInodeTables() {
   for (std::uint64_t rank = 0; rank < plan_.DI.size(); blocks.clear()) {
     for (; rank < plan_.DI.size() && blocks.size() + 2 <= capacity_; ++rank) {
       blocks.push_back(plan_.DI.Find(0, rank) - axis_.source);
-      if (rank >= plan_.firstExchanged()) blocks.push_back(plan_.ID.Find(0, rank - plan_.firstExchanged()) - axis_.source);
+      if (rank >= plan_.firstExchanged())
+        blocks.push_back(plan_.ID.Find(0, rank - plan_.firstExchanged()) - axis_.source);
     }
     std::ranges::sort(blocks);
     RewriteBlocks(blocks, buffer_.data());
@@ -185,7 +186,7 @@ void ResizePass::rewriteInPlace() {
       std::memcpy(after.data(), before.data(), blockSize);
       rewriteContents(blocks[i], after);
       if (std::memcmp(after.data(), before.data(), blockSize) == 0) {
-        destination_.countAsWritten(1);
+        skipBlock();
       } else {
         std::memcpy(writer_.out().add(plan_.RemapBlock(blocks[i])).data(), after.data(), blockSize);
       }
@@ -265,7 +266,8 @@ void ResizePass::CopyInodes() {
   std::vector<std::uint64_t> list(capacity_);
   BlockCopyPipeline pipeline(list, capacity_, buffer_.data(), destination_, source_.drive());
   while (next < plan_.slotBlocks()) {
-    const std::span<std::uint64_t> blocks = pipeline.numbers().first(std::min(pipeline.capacity(), plan_.slotBlocks() - next));
+    const std::span<std::uint64_t> blocks =
+        pipeline.numbers().first(std::min(pipeline.capacity(), plan_.slotBlocks() - next));
     for (std::size_t i = 0; i < blocks.size(); ++i) blocks[i] = plan_.placeOfSlots(next + i);
     source_.ReadBlockList(blocks, pipeline.buffer());
     for (std::size_t i = 0; i < blocks.size(); ++i, ++next) {
@@ -281,7 +283,7 @@ void ResizePass::clearUnusedTables() {
   for (std::uint64_t first = 0; first < layout_.inodeCount; first += layout_.inodesPerBlock) {
     if (plan_.destInodes().CountSet(first, first + layout_.inodesPerBlock) != 0) continue;
     const std::uint64_t block = destination_.groups().tableBlock(first / layout_.inodesPerBlock);
-    plan_.holdsFreeInodes(block) ? destination_.countAsWritten(1) : writer_.out().addZeros(block, 1);
+    plan_.holdsFreeInodes(block) ? skipBlock() : writer_.out().addZeros(block, 1);
   }
 }
 

@@ -21,6 +21,8 @@ class ResizePass {
   std::uint64_t write();
 
  private:
+  void skipBlock() { destination_.skipSectors(destination_.sectorsPerBlock()); }
+
   // Blocks.
   void moveOffInodeTables();
   void moveOffMetadata();
@@ -47,7 +49,7 @@ class ResizePass {
   RemapPlan plan_;
   MapRemapper maps_;
   MetadataWriter writer_;
-  const CountedSet staying_;  // blocks that hold numbers
+  const CountedSet staying_;                      // blocks that hold numbers
   std::vector<std::uint64_t> stayingAttributes_;  // blocks that lose references
   std::optional<NewJournal> newJournal_;
   std::uint64_t oldJournalStart_ = 0, rebuiltBlocks_ = 0;

@@ -26,7 +26,8 @@ void placeMetadata(GroupTable& groups) {
     const auto next = [&](std::uint64_t count) { return AllocateContiguous(layout, position, count, end); };
     for (std::uint32_t group = first; group < end; ++group) groups.SetBlockBitmapBlock(group, next(1));
     for (std::uint32_t group = first; group < end; ++group) groups.SetInodeBitmapBlock(group, next(1));
-    for (std::uint32_t group = first; group < end; ++group) groups.SetInodeTableBlock(group, next(layout.inodeTableBlocks));
+    for (std::uint32_t group = first; group < end; ++group)
+      groups.SetInodeTableBlock(group, next(layout.inodeTableBlocks));
   }
 }
 

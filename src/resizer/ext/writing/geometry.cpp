@@ -30,7 +30,8 @@ class Fitting {
 
   /// The reserved inodes and the one behind them lie in the first group.
   std::uint64_t smallestTable(std::uint64_t groups) const {
-    const std::uint64_t inodes = std::max<std::uint64_t>(dividedUp(demand_.inodes, groups), super_.firstOrdinaryInode());
+    const std::uint64_t inodes =
+        std::max<std::uint64_t>(dividedUp(demand_.inodes, groups), super_.firstOrdinaryInode());
     return roundedUp(dividedUp(inodes, inodesPerBlock_), tableStep());
   }
 
@@ -107,7 +108,8 @@ bool calculateSmallest(Superblock& super, std::uint64_t room, const Demand& dema
 void trimOnlyGroup(Superblock& super) {
   const Layout layout(super);
   if (layout.groupCount != 1) return;
-  super.blocksPerGroup = static_cast<std::uint32_t>(roundedUp(std::max(layout.groupLength(0), layout.inodesPerGroup), 8));
+  super.blocksPerGroup =
+      static_cast<std::uint32_t>(roundedUp(std::max(layout.groupLength(0), layout.inodesPerGroup), 8));
   super.clustersPerGroup = super.blocksPerGroup;
 }
 

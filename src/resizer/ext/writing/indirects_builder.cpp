@@ -41,7 +41,9 @@ LegacyIndirectsBuilder::LegacyIndirectsBuilder(const BlockRunList& data, std::ui
   if (data.logicalLength() != data.mappedBlocks()) throw internalError("unsupported for sparse files");
 }
 
-std::uint64_t LegacyIndirectsBuilder::IndirectCount() const { return legacyMapBlocks(data_.mappedBlocks(), blockSize_); }
+std::uint64_t LegacyIndirectsBuilder::IndirectCount() const {
+  return legacyMapBlocks(data_.mappedBlocks(), blockSize_);
+}
 
 void LegacyIndirectsBuilder::Build(Inode& inode, std::span<const std::uint64_t> blocks, const AreaOf& areaOf) const {
   if (blocks.size() != IndirectCount()) throw internalError("invalid amount of indirects given");

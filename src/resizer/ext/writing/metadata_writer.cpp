@@ -34,7 +34,8 @@ void MetadataWriter::count(UsedFrom usedFrom, const Bitmap& inodes, std::span<co
     buildBlockBitmap(group, bitmap);
     const std::uint64_t firstInode = std::uint64_t{group} * layout_.inodesPerGroup;
     groups.SetFreeBlocks(group, 8 * bitmap.size() - CountSetBits(bitmap, 8 * bitmap.size()));
-    groups.SetFreeInodes(group, layout_.inodesPerGroup - inodes.CountSet(firstInode, firstInode + layout_.inodesPerGroup));
+    groups.SetFreeInodes(group,
+                         layout_.inodesPerGroup - inodes.CountSet(firstInode, firstInode + layout_.inodesPerGroup));
     groups.SetUsedDirs(group, foldersByGroup[group]);
     freeBlocks += groups.GetFreeBlocks(group);
   }
@@ -50,7 +51,8 @@ std::uint64_t MetadataWriter::writeBitmaps() {
   for (std::uint32_t group = 0; group < layout_.groupCount; ++group) {
     buildBlockBitmap(group, bitmap);
     counter.feed(bitmap);
-    if (!groups.IsBlockBitmapUninit(group)) std::ranges::copy(bitmap, out_.add(groups.GetBlockBitmapBlock(group)).begin());
+    if (!groups.IsBlockBitmapUninit(group))
+      std::ranges::copy(bitmap, out_.add(groups.GetBlockBitmapBlock(group)).begin());
     if (!groups.IsInodeTableUninit(group)) buildInodeBitmap(group, out_.add(groups.GetInodeBitmapBlock(group)));
   }
   return counter.finish() + layout_.firstDataBlock;

@@ -39,7 +39,8 @@ std::uint64_t wantedJournalLength(std::uint64_t blocks) {
 
 std::uint32_t ExtProcessor::chooseFeatures(const DestinationOptions& options, const ExtProcessor* source) const {
   using namespace Feature;
-  constexpr std::uint32_t ofExt4 = groupChecksums | extents | flexibleGroups, ofLargeExt4 = hugeFiles | manySubdirectories;
+  constexpr std::uint32_t ofExt4 = groupChecksums | extents | flexibleGroups,
+                          ofLargeExt4 = hugeFiles | manySubdirectories;
   constexpr std::uint32_t ofAll = sparseSuperblocks | fileTypes | directoryPreallocation | directoryIndex;
   const std::uint32_t choosable = type_ == FSType::ext4 ? ofAll | ofExt4 : ofAll;
 
@@ -143,7 +144,8 @@ void ExtProcessor::CalculateParameters(const DestinationOptions& options, const 
   const Demand least{census_.blocksInUse + census_.extentReserve, census_.inodeCount};
   const auto fits = [&](const Demand& demand) {
     if (options.minimumSize) return calculateSmallest(super_, room, demand);
-    return DoCalculateParameters(super_, room, demand, options.bytesPerInode ? options.bytesPerInode : census_.bytesPerInode);
+    return DoCalculateParameters(super_, room, demand,
+                                 options.bytesPerInode ? options.bytesPerInode : census_.bytesPerInode);
   };
   const Demand ample = withSpare(least, size / census_.inodeSize, super_.has(Extents));
   if (!fits(ample) && !fits(least)) {
