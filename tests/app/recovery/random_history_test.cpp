@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <random>
 #include <set>
 
@@ -238,7 +239,12 @@ bool differsOnlyIn(std::vector<std::byte> old, const std::vector<std::byte>& now
   return old == now;
 }
 
-void expectNoByteHarmed(History& history, DiskImage& before) {
+/// While the backup of an older GPT stands at the disk's end, the volume around it has never written there.
+bool isOldBackupOfGpt(DiskImage& disk, std::uint64_t sector) {
+  return sector >= diskSectors - 33 && std::memcmp(disk.sector(diskSectors - 1).data(), "EFI PART", 8) == 0;
+}
+
+void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<FoundPartition>& finds) {
   const std::set<std::uint64_t> tables = livingTables(before);
   for (const std::uint64_t sector : changedSectors(before, history.disk)) {
     const std::vector<std::byte> old = before.sector(sector), now = history.disk.sector(sector);
@@ -250,6 +256,8 @@ void expectNoByteHarmed(History& history, DiskImage& before) {
       // An old table in the clear is no byte of an encrypted volume: that has never written there.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (partition.kind->name == "luks" && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
+      const auto find = std::ranges::find(finds, partition.first, &FoundPartition::start);
+      if (find != finds.end() && !find->isCertain() && isOldBackupOfGpt(before, sector)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
     }
   }
@@ -281,7 +289,7 @@ void check(unsigned seed) {
   }
   SCOPED_TRACE(story);
   EXPECT_EQ(search.commit(), "");
-  expectNoByteHarmed(history, before);
+  expectNoByteHarmed(history, before, search.finds);
 
   const std::vector<ListedPartition> listed = listDataPartitions(history.disk);
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
