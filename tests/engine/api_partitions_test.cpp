@@ -276,8 +276,8 @@ TEST_F(ApiContents, AreNotTouchedByWhatCantBeDone) {
     Commands commands;
     std::uint32_t error, reason;
   } cases[] = {
-      {"a file system that nobody can make yet",
-       {{Do::createPartition, 0}, {Do::setStart, 110000}},
+      {"a file system that nobody can make",
+       {{Do::createPartition, 0}, {Do::setFileSystem, resizer::FSType::hpfs}, {Do::setStart, 110000}},
        EngineError::sizesUnknown,
        resizer::ErrorCode::formatImpossible},
       {"a file system would have to grow",
