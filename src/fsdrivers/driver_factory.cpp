@@ -4,6 +4,7 @@
 
 #include "fsdrivers/ext/ext_driver.h"
 #include "fsdrivers/fat/fat_driver.h"
+#include "fsdrivers/hfsplus/hfsplus_driver.h"
 #include "fsdrivers/ntfs/ntfs_driver.h"
 #include "fsdrivers/refs/refs_driver.h"
 
@@ -19,7 +20,7 @@ const std::vector<DriverProbe> probes = {
 
     extfs::ExtfsDriver::Probe,
 
-    // HFS+
+    hfsplus::HFSPlusDriver::Probe,
 };
 
 }  // namespace

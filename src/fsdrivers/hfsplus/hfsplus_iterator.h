@@ -1,0 +1,55 @@
+// A position in a folder. It finds the next entry by its name, so the folder may change meanwhile.
+#pragma once
+
+#include "fsdrivers/hfsplus/hfsplus_driver.h"
+
+namespace hfsplus {
+
+/// A hard link answers with the facts of its file, but for its name and id.
+class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
+ public:
+  HFSPlusIteratorObject(HFSPlusDriver& driver, CatalogEntry entry) : driver_(driver), entry_(std::move(entry)) {}
+  /// Null where a listing shows nothing.
+  static std::unique_ptr<HFSPlusIteratorObject> Begin(HFSPlusDriver& driver, std::uint32_t folderId);
+
+  const CatalogFileKey& key() const { return entry_.key; }
+  bool Next() override;
+
+  the_identifier GetIdentifier() override;
+  Common::WString GetName() override { return entry_.key.name.ToWideString(); }
+  std::uint64_t GetFileId() override { return entry_.id(); }
+  std::uint32_t GetType() override { return GetItemKind(record()); }
+  bool IsHidden() override;
+
+  std::uint64_t GetSize() override { return record().dataFork.logicalSize.value(); }
+  std::uint64_t GetAllocatedSize() override { return std::uint64_t{record().dataFork.totalBlocks.value()} * driver_.blockSize(); }
+  std::uint64_t GetDataLocation() override { return driver_.BlocksToSectors(record().dataFork.extents[0].startBlock.value()); }
+  std::uint64_t GetModificationTime() override { return HFSDateToUnixMilliseconds(record().contentModDate.value()); }
+  std::uint64_t GetChangeTime() override { return HFSDateToUnixMilliseconds(record().attributeModDate.value()); }
+  std::uint64_t GetCreationTime() override { return HFSDateToUnixMilliseconds(record().createDate.value()); }
+  std::uint64_t GetAccessTime() override { return HFSDateToUnixMilliseconds(record().accessDate.value()); }
+  std::uint32_t GetPosixMode() override { return record().permissions.mode.value(); }
+  std::uint32_t GetUid() override { return record().permissions.owner.value(); }
+  std::uint32_t GetGid() override { return record().permissions.group.value(); }
+  std::uint32_t GetLinkCount() override { return IsHardLinkRecord(entry_.record) ? record().permissions.special.value() : 1; }
+  std::uint32_t GetDeviceMajor() override { return deviceNumbers() >> 16; }
+  std::uint32_t GetDeviceMinor() override { return deviceNumbers() & 0xFFFF; }
+  Common::WString GetLinkTarget() override;
+  /// Its permissions, as they lie on the disk.
+  std::vector<std::byte> GetSecurity() override;
+
+ private:
+  const CatalogEntry& file();
+  const CatalogRecord& record() { return file().record; }
+  std::uint32_t deviceNumbers();
+  void checkValence();
+
+  HFSPlusDriver& driver_;
+  CatalogEntry entry_;
+  std::optional<CatalogEntry> file_;
+  /// Of one that began at the folder's start: the catalog's changes until then, and the items since.
+  std::optional<std::uint64_t> changesAtStart_;
+  std::uint64_t itemsPassed_ = 0;
+};
+
+}  // namespace hfsplus

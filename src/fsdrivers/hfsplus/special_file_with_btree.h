@@ -1,0 +1,43 @@
+// One of the volume's own files that holds a B-tree, and how it grows.
+#pragma once
+
+#include "fsdrivers/hfsplus/btree.h"
+
+namespace hfsplus {
+
+class HFSPlusDriver;
+
+/// A file that the volume header describes.
+class SpecialFile {
+ public:
+  const Fork& fork() const { return fork_; }
+
+ protected:
+  SpecialFile(HFSPlusDriver& driver, std::uint32_t id, ForkData& forkData);
+
+  HFSPlusDriver& driver_;
+  const std::uint32_t id_;
+  ForkData& forkData_;  // in the header
+  Fork fork_;
+};
+
+class SpecialFileWithBTree : public SpecialFile, public BTree {
+ public:
+  /// Before an edit that brings so many bytes of records, beside a few. Answers whether there are nodes for it, and
+  /// after it still enough to remove something: a longer key may have to move up then.
+  bool makeRoom(std::size_t bytes = 0);
+
+ protected:
+  SpecialFileWithBTree(HFSPlusDriver& driver, std::uint32_t id, ForkData& forkData)
+      : SpecialFile(driver, id, forkData), BTree(asDriver(driver), fork_, forkData.logicalSize.value()) {}
+
+ private:
+  static FileSystemDriver& asDriver(HFSPlusDriver& driver);
+  std::uint32_t GetBlocksPerNode();
+  /// Answers whether the volume had room.
+  bool ExtendTree(std::uint32_t blocks);
+  bool extendInPlace(Fork& grown, std::uint32_t blocks);
+  bool MoveBlocks(Fork& grown, std::uint32_t blocks);
+};
+
+}  // namespace hfsplus
