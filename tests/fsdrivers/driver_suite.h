@@ -19,6 +19,7 @@ struct VolumeJudges {
   /// Reads all its files.
   std::function<FileTree(const Volume&)> read;
   bool hasHardLinks = false, hasSymbolicLinks = false;
+  bool decomposesNames = false;
 };
 
 struct DriverCase {

@@ -23,7 +23,8 @@ std::string RandomChanges::newPath() {
   static const std::string endings[] = {"", ".TXT", ".tar.gz", ".html"};
   std::string directory = pick("d");
   if (directory.empty() || directory.size() > 200 || below(3) == 0) directory = top_;
-  const std::string& stem = stems[below(std::size(stems))];
+  std::string stem = stems[below(std::size(stems))];
+  if (abilities_.decomposesNames && (stem == "Größe ü" || stem == "файл")) stem = "Gro\u0308ße Σи\u0306";
   return directory + "/" + stem + std::to_string(steps_) + endings[below(std::size(endings))];
 }
 

@@ -18,7 +18,8 @@ void AllocationFile::Load() {
   Bytes piece;
   std::uint64_t freeFrom = 0;
   const auto endRun = [&](std::uint64_t end) {
-    if (freeFrom < end) bitmap.MarkFree({static_cast<std::uint32_t>(freeFrom), static_cast<std::uint32_t>(end - freeFrom)});
+    if (freeFrom < end)
+      bitmap.MarkFree({static_cast<std::uint32_t>(freeFrom), static_cast<std::uint32_t>(end - freeFrom)});
   };
   for (std::uint64_t first = 0; first < total; first += 8 * pieceBytes) {
     piece.resize(std::min(pieceBytes, (total - first + 7) / 8));
@@ -59,7 +60,8 @@ ExtentsDescriptorArray AllocationFile::search(std::uint32_t count, std::uint32_t
   return {};
 }
 
-ExtentsDescriptorArray AllocationFile::Allocate(std::uint32_t count, const ExtentsDescriptorArray& fork, std::uint32_t unit) {
+ExtentsDescriptorArray AllocationFile::Allocate(std::uint32_t count, const ExtentsDescriptorArray& fork,
+                                                std::uint32_t unit) {
   driver_.PrepareBlockWrite();
   if (count > available()) return {};
   const auto place = static_cast<std::uint32_t>(fork.areas().empty() ? 0 : fork.areas().back().end());

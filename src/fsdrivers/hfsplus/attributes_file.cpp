@@ -32,7 +32,8 @@ bool belongsTo(const BTree::Found& record, std::uint32_t id) {
 
 bool AttributesFile::isValidKey(ByteView key) const {
   const auto start = key.at<AttributeKeyStart>(0);
-  return start && start->nameLength.value() <= longestName && unitsOf(key).size() == start->nameLength.value() * sizeof(u16);
+  return start && start->nameLength.value() <= longestName &&
+         unitsOf(key).size() == start->nameLength.value() * sizeof(u16);
 }
 
 std::strong_ordering AttributesFile::compare(ByteView first, ByteView second) const {
@@ -44,14 +45,18 @@ std::strong_ordering AttributesFile::compare(ByteView first, ByteView second) co
 
 std::vector<AttributeNameAndTypePair> AttributesFile::ListAttributes(std::uint32_t id) {
   std::vector<AttributeNameAndTypePair> list;
-  for (Found record = FindFrom(AttributeFileKey(id)); belongsTo(record, id); record = NextPosition(record->key().bytes())) {
-    const auto name = HFSPlusString::read(record->key(), sizeof(AttributeKeyStart), unitsOf(record->key()).size() / sizeof(u16));
-    if (list.empty() || list.back().name != name) list.push_back({load<AttributeRecordStart>(record->data()).type.value(), name});
+  for (Found record = FindFrom(AttributeFileKey(id)); belongsTo(record, id);
+       record = NextPosition(record->key().bytes())) {
+    const auto name =
+        HFSPlusString::read(record->key(), sizeof(AttributeKeyStart), unitsOf(record->key()).size() / sizeof(u16));
+    if (list.empty() || list.back().name != name)
+      list.push_back({load<AttributeRecordStart>(record->data()).type.value(), name});
   }
   return list;
 }
 
-Bytes AttributesFile::FindAttributeRecord(std::uint32_t id, const HFSPlusString& name, std::uint32_t startBlock, std::uint32_t type) {
+Bytes AttributesFile::FindAttributeRecord(std::uint32_t id, const HFSPlusString& name, std::uint32_t startBlock,
+                                          std::uint32_t type) {
   const Found record = Find(AttributeFileKey(id, name, startBlock));
   if (!record && startBlock == 0) throw FileNotFound();
   if (!record || load<AttributeRecordStart>(record->data()).type.value() != type) throw FileCorrupt();
@@ -81,7 +86,8 @@ ExtentsDescriptorArray AttributesFile::ReadAttributeExtents(std::uint32_t id, co
   extents.Append(fork.extents, volumeBlocks);
   while (extents.totalBlocks() < fork.totalBlocks.value()) {
     const std::uint32_t before = extents.totalBlocks();
-    extents.Append(load<ExtentRecord>(ByteView(FindAttributeRecord(id, name, before, AttributeRecordStart::extents))), volumeBlocks);
+    extents.Append(load<ExtentRecord>(ByteView(FindAttributeRecord(id, name, before, AttributeRecordStart::extents))),
+                   volumeBlocks);
     if (extents.totalBlocks() == before) throw FileCorrupt();
   }
   if (extents.totalBlocks() != fork.totalBlocks.value()) throw FileCorrupt();
@@ -93,7 +99,8 @@ void AttributesFile::RemoveAttributes(std::uint32_t id, ExtentsDescriptorArray& 
     if (type != AttributeRecordStart::inlineData) freed.AppendAll(ReadAttributeExtents(id, name));
   }
   const Bytes first = AttributeFileKey(id);
-  for (Found record = FindFrom(first); belongsTo(record, id); record = FindFrom(first)) DeleteRecord(record->key().bytes());
+  for (Found record = FindFrom(first); belongsTo(record, id); record = FindFrom(first))
+    DeleteRecord(record->key().bytes());
 }
 
 }  // namespace hfsplus

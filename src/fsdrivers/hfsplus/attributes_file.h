@@ -13,7 +13,8 @@ struct AttributeNameAndTypePair {
 
 class AttributesFile : public SpecialFileWithBTree {
  public:
-  AttributesFile(HFSPlusDriver& driver, ForkData& forkData) : SpecialFileWithBTree(driver, NodeId::attributesFile, forkData) {}
+  AttributesFile(HFSPlusDriver& driver, ForkData& forkData)
+      : SpecialFileWithBTree(driver, NodeId::attributesFile, forkData) {}
 
   std::vector<AttributeNameAndTypePair> ListAttributes(std::uint32_t id);
   // FileNotFound for a name that it hasn't, FileCorrupt for one of the other type.

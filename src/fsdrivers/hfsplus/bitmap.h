@@ -16,7 +16,9 @@ class Bitmap {
   /// The run that begins at the place, else the first behind it if that has enough, else the smallest that has, else
   /// the largest. Runs below the least length are passed over.
   Area SearchFree(std::uint32_t wanted, std::uint32_t place, std::uint32_t least) const;
-  bool holdsFree(Area area) const { return GetFirstFreeRun(area.first).count != 0 && GetFirstFreeRun(area.first).meets(area); }
+  bool holdsFree(Area area) const {
+    return GetFirstFreeRun(area.first).count != 0 && GetFirstFreeRun(area.first).meets(area);
+  }
 
   // Both throw FileCorrupt where any block is so already.
   void MarkUsed(Area area);

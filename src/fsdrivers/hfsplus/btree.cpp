@@ -22,7 +22,8 @@ std::size_t nodeSizeOf(const Fork& file) {
 
 }  // namespace
 
-BTree::BTree(FileSystemDriver& driver, const Fork& file, std::uint64_t fileSize) : nodes_(driver, file, nodeSizeOf(file)) {
+BTree::BTree(FileSystemDriver& driver, const Fork& file, std::uint64_t fileSize)
+    : nodes_(driver, file, nodeSizeOf(file)) {
   const NodeDescriptor descriptor = nodes_.Acquire(0, [](const NodeBlock&) {})->GetDescriptor();
   if (descriptor.backwardLink.value() != 0 || descriptor.recordCount.value() != headerRecords) throw FileCorrupt();
   header_ = load<TreeHeader>(ByteView(GetNode(0, NodeDescriptor::header, 0)->GetRecord(0)));
@@ -70,7 +71,8 @@ void BTree::descend(Path& path, Key key, bool passesEqual) {
         path.empty() ? header_.rootNode.value()
                      : load<u32>(NodeBlock::GetRecordData(path.back().node->GetRecord(path.back().index))).value();
     const bool isLeaf = height == 1;
-    NodePtr node = GetNode(number, isLeaf ? NodeDescriptor::leaf : NodeDescriptor::index, static_cast<unsigned>(height));
+    NodePtr node =
+        GetNode(number, isLeaf ? NodeDescriptor::leaf : NodeDescriptor::index, static_cast<unsigned>(height));
     const std::size_t before = countBefore(*node, key, passesEqual || !isLeaf);
     path.push_back({number, std::move(node), isLeaf || before == 0 ? before : before - 1});
   }
@@ -81,7 +83,8 @@ BTree::Found BTree::seek(Key key, bool passesEqual) {
   Path path;
   for (std::uint64_t leaves = 0; leaves < header_.totalNodes.value(); ++leaves) {
     descend(path, key, passesEqual);
-    if (path.back().index < path.back().node->GetNumRecords()) return RecordPosition{path.back().node, path.back().index};
+    if (path.back().index < path.back().node->GetNumRecords())
+      return RecordPosition{path.back().node, path.back().index};
     do {
       path.pop_back();
       if (path.empty()) return std::nullopt;

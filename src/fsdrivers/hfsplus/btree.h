@@ -1,4 +1,5 @@
-// The B-tree that the catalog, the further extents and the attributes are kept in. Its keys are its subclasses' business.
+// The B-tree that the catalog, the further extents and the attributes are kept in. Its keys are its subclasses'
+// business.
 #pragma once
 
 #include <compare>

@@ -1,4 +1,5 @@
-// Records come and go. A node that overflows gives its tail to new ones, and one that is empty is freed; none are merged.
+// Records come and go. A node that overflows gives its tail to new ones, and one that is empty is freed; none are
+// merged.
 #include "fsdrivers/hfsplus/btree.h"
 
 namespace hfsplus {
@@ -141,7 +142,8 @@ Bytes BTree::indexRecordFor(std::uint32_t child, NodeBlock::Record first) const 
 
 /// Either may be 0, for the end of the level.
 void BTree::link(std::uint32_t before, std::uint32_t behind, unsigned height) {
-  const auto change = [&](std::uint32_t number, std::optional<std::uint32_t> backward, std::optional<std::uint32_t> forward) {
+  const auto change = [&](std::uint32_t number, std::optional<std::uint32_t> backward,
+                          std::optional<std::uint32_t> forward) {
     NodeBlock node = *GetNode(number, kindAt(height), height);
     node.setLinks(backward, forward);
     nodes_.replace(number, std::move(node));
@@ -166,7 +168,9 @@ std::uint32_t BTree::InsertNodeAfter(std::uint32_t number, unsigned height, cons
 void BTree::FreeNode(const Step& step) {
   const NodeDescriptor own = step.node->GetDescriptor();
   const std::uint32_t before = own.backwardLink.value(), behind = own.forwardLink.value();
-  const auto neighbour = [&](std::uint32_t number) { return GetNode(number, kindAt(own.height), own.height)->GetDescriptor(); };
+  const auto neighbour = [&](std::uint32_t number) {
+    return GetNode(number, kindAt(own.height), own.height)->GetDescriptor();
+  };
   if ((before != 0 && neighbour(before).forwardLink.value() != step.number) ||
       (behind != 0 && neighbour(behind).backwardLink.value() != step.number)) {
     throw FileCorrupt();

@@ -33,7 +33,8 @@ std::uint32_t BTree::AllocateNode(NodeDescriptor descriptor, const Records& reco
   if (header_.freeNodes.value() == 0) throw FileDiskFull();
   for (const MapRecord& record : LoadMap()) {
     const NodeBlock::Record bits = record.node->GetRecord(record.index);
-    for (std::uint64_t bit = std::max<std::uint64_t>(firstFree_ / 8 * 8, record.firstBit); bit < record.endBit(); bit += 8) {
+    for (std::uint64_t bit = std::max<std::uint64_t>(firstFree_ / 8 * 8, record.firstBit); bit < record.endBit();
+         bit += 8) {
       const int used = std::countl_one(std::to_integer<std::uint8_t>(bits[(bit - record.firstBit) / 8]));
       if (used == 8) continue;
       if (bit + used == 0 || bit + used >= header_.totalNodes.value()) throw FileCorrupt();

@@ -79,7 +79,8 @@ void CatalogFile::storeThread(const CatalogEntry& entry, bool isNew) {
   const HFSPlusString& name = entry.key.name;
   const u16 type(entry.record.isFolder() ? CatalogRecord::folderThread : CatalogRecord::fileThread);
   Bytes thread;
-  append(thread, bytesOf(ThreadRecord{type, u16(0), u32(entry.key.parentId), u16(static_cast<std::uint16_t>(name.units().size()))}));
+  append(thread, bytesOf(ThreadRecord{type, u16(0), u32(entry.key.parentId),
+                                      u16(static_cast<std::uint16_t>(name.units().size()))}));
   name.appendTo(thread);
   const Bytes key = CatalogFileKey{entry.id()}.bytes();
   isNew ? InsertRecord(key, thread) : ReplaceRecord(key, thread);
@@ -109,7 +110,9 @@ CatalogEntry CatalogFile::NewFile(const CatalogFileKey& key) {
   return create(key, record);
 }
 
-CatalogEntry CatalogFile::NewFolder(const CatalogFileKey& key) { return create(key, newRecord(Permissions::folder, 0755)); }
+CatalogEntry CatalogFile::NewFolder(const CatalogFileKey& key) {
+  return create(key, newRecord(Permissions::folder, 0755));
+}
 
 CatalogEntry CatalogFile::NewSymlink(const CatalogFileKey& key) {
   CatalogRecord record = newRecord(Permissions::symbolicLink, 0644);
@@ -121,7 +124,8 @@ CatalogEntry CatalogFile::NewSymlink(const CatalogFileKey& key) {
 // Moving.
 
 /// The new name is on the disk before the old one goes: a power cut leaves one of them, or both.
-void CatalogFile::moveEntry(const CatalogEntry& entry, const CatalogFileKey& key, const std::function<void()>& inOldPlace) {
+void CatalogFile::moveEntry(const CatalogEntry& entry, const CatalogFileKey& key,
+                            const std::function<void()>& inOldPlace) {
   const CatalogEntry moved{key, entry.record};
   driver_.PrepareBlockWrite();
   if (!makeRoom(nodes().nodeSize())) throw FileDiskFull();
@@ -168,7 +172,8 @@ CatalogRecord CatalogFile::MakeHardLinkRecord(std::uint32_t number) {
 /// Answers the link that takes its place.
 CatalogEntry CatalogFile::putBehindLink(CatalogEntry file) {
   std::optional<std::uint32_t> folder = GetPrivateDataFolderId();
-  if (!folder) folder = create({NodeId::rootFolder, HFSPlusString::MakePrivateDataFolderName()}, newPrivateFolder()).id();
+  if (!folder)
+    folder = create({NodeId::rootFolder, HFSPlusString::MakePrivateDataFolderName()}, newPrivateFolder()).id();
   std::uint32_t number = file.id();
   while (FindRecord({*folder, HFSPlusString::MakeINodeName(number)})) ++number;  // other systems draw theirs
 
@@ -205,7 +210,8 @@ void CatalogFile::leaveChain(const CatalogEntry& link, CatalogEntry& file) {
   const u32 before = link.record.permissions.owner, behind = link.record.permissions.group;
   const auto redirect = [&](std::uint32_t id, u32 Permissions::*field, u32 to) {
     CatalogEntry neighbour = GetRecordById(id);
-    if (!IsHardLinkRecord(neighbour.record) || (neighbour.record.permissions.*field).value() != link.id()) throw FileCorrupt();
+    if (!IsHardLinkRecord(neighbour.record) || (neighbour.record.permissions.*field).value() != link.id())
+      throw FileCorrupt();
     neighbour.record.permissions.*field = to;
     store(neighbour);
   };

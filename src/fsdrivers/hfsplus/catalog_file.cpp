@@ -22,7 +22,8 @@ CatalogEntry entryAt(const RecordPosition& position) {
   }
   std::memcpy(static_cast<void*>(&record), position.data().bytes().data(), record.size());
   // The lower ids are those of the volume's own files.
-  if (entry.id() < NodeId::firstOfUsers && !(record.isFolder() && entry.id() == NodeId::rootFolder)) throw FileCorrupt();
+  if (entry.id() < NodeId::firstOfUsers && !(record.isFolder() && entry.id() == NodeId::rootFolder))
+    throw FileCorrupt();
   return entry;
 }
 

@@ -20,7 +20,8 @@ std::strong_ordering ExtentsOverflowFile::compare(Common::ByteView first, Common
   return orderOf(first) <=> orderOf(second);
 }
 
-void ExtentsOverflowFile::ReadForkExtents(std::uint32_t id, ForkType type, std::uint32_t blocks, ExtentsDescriptorArray& extents) {
+void ExtentsOverflowFile::ReadForkExtents(std::uint32_t id, ForkType type, std::uint32_t blocks,
+                                          ExtentsDescriptorArray& extents) {
   while (extents.totalBlocks() < blocks) {
     const std::uint32_t before = extents.totalBlocks();
     const Found record = Find(bytesOf(ExtentsOverflowFileKey(id, type, before)));

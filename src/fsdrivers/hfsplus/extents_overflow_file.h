@@ -16,7 +16,8 @@ class ExtentsOverflowFile : public SpecialFileWithBTree {
   /// Before an edit that stores these beside what a fork has.
   bool makeRoomFor(const ExtentsDescriptorArray& added);
   /// Of a fork that had so many records, the one with its first extents among them, and has changed only at its end.
-  void StoreOverflowExtents(std::uint32_t id, ForkType type, const ExtentsDescriptorArray& extents, std::size_t oldRecords);
+  void StoreOverflowExtents(std::uint32_t id, ForkType type, const ExtentsDescriptorArray& extents,
+                            std::size_t oldRecords);
   /// Those from that block of the fork on.
   void RemoveForkExtents(std::uint32_t id, ForkType type, std::uint32_t from = 0);
 

@@ -11,7 +11,8 @@ constexpr std::size_t longestAttributeName = 127, longestTarget = 1024;
 
 }  // namespace
 
-HFSPlusBackupObject::HFSPlusBackupObject(HFSPlusDriver& driver, const CatalogEntry& entry, std::uint32_t flags) : driver_(driver) {
+HFSPlusBackupObject::HFSPlusBackupObject(HFSPlusDriver& driver, const CatalogEntry& entry, std::uint32_t flags)
+    : driver_(driver) {
   const CatalogRecord& record = entry.record;
   const auto appendOwnFork = [&](Kind recordKind, ForkType type) {
     appendFork(recordKind, driver.openFork(entry.id(), type, record.fork(type)), record.fork(type).logicalSize.value());
@@ -55,8 +56,9 @@ void HFSPlusBackupObject::appendPosixAttributes(const CatalogEntry& entry) {
     append(record, bytesOf(le32(permissions.special.value() >> 16)));
     append(record, bytesOf(le32(permissions.special.value() & 0xFFFF)));
   }
-  const PosixAttributesRecord start{le32(static_cast<std::uint32_t>(record.size())), le32(entryKind), le32(permissions.owner.value()),
-                                    le32(permissions.group.value()), le32(permissions.mode.value())};
+  const PosixAttributesRecord start{le32(static_cast<std::uint32_t>(record.size())), le32(entryKind),
+                                    le32(permissions.owner.value()), le32(permissions.group.value()),
+                                    le32(permissions.mode.value())};
   std::ranges::copy(bytesOf(start), record.begin());
   Append(Kind::PosixAttributes, record);
 }
@@ -78,7 +80,8 @@ void HFSPlusBackupObject::appendAttributes(AttributesFile& attributes, std::uint
     } else if (type == AttributeRecordStart::forkData) {
       const std::uint64_t size = attributes.GetAttributeForkData(id, name).logicalSize.value();
       appendAttributeHead(Common::toUtf8(name.units()), size);
-      appendFork(Kind::ExtendedAttributes, {driver_, driver_.blockSize(), attributes.ReadAttributeExtents(id, name)}, size);
+      appendFork(Kind::ExtendedAttributes, {driver_, driver_.blockSize(), attributes.ReadAttributeExtents(id, name)},
+                 size);
     } else {
       throw FileInvalidRecord();
     }
@@ -90,7 +93,8 @@ void HFSPlusBackupObject::announce() {
   kind = items_.empty() ? Kind::EndOfRecords : items_.front().kind;
   if (items_.empty()) return;
   const HFSPlusBackupedItem& item = items_.front();
-  bufferSize = item.fork ? std::min({largestRecord, item.size - item.offset, item.fork->MapRun(item.offset).length}) : item.record.size();
+  bufferSize = item.fork ? std::min({largestRecord, item.size - item.offset, item.fork->MapRun(item.offset).length})
+                         : item.record.size();
 }
 
 std::uint64_t HFSPlusBackupObject::ReadRecord(std::span<std::byte> buffer) {

@@ -47,7 +47,8 @@ CatalogEntry Directory::find(Name name) {
 CatalogEntry Directory::find(const the_identifier& identifier) {
   const Common::ByteView stored(identifier.key());
   if (stored.size() == 0) return find(identifier.name());
-  return catalog().GetRecord({folderId_, HFSPlusString::asStored(stored.wideText(0, stored.size() / sizeof(char16_t)))});
+  return catalog().GetRecord(
+      {folderId_, HFSPlusString::asStored(stored.wideText(0, stored.size() / sizeof(char16_t)))});
 }
 
 CatalogEntry Directory::find(IteratorObject& entry) {
@@ -60,7 +61,9 @@ Directory::IteratorPtr Directory::FindByIdentifier(const the_identifier& identif
   return std::make_unique<HFSPlusIteratorObject>(driver_, find(identifier));
 }
 
-Directory::IteratorPtr Directory::FindByName(Name name) { return std::make_unique<HFSPlusIteratorObject>(driver_, find(name)); }
+Directory::IteratorPtr Directory::FindByName(Name name) {
+  return std::make_unique<HFSPlusIteratorObject>(driver_, find(name));
+}
 
 Directory::IteratorPtr Directory::OpenFirstEntry() { return HFSPlusIteratorObject::Begin(driver_, folderId_); }
 
@@ -76,7 +79,8 @@ Directory::FilePtr Directory::openFile(const CatalogEntry& entry) {
   return driver_.OpenFileObject(catalog().ResolveHardLink(entry));
 }
 
-std::unique_ptr<FileSystemDriver::BackupObject> Directory::CreateBackupObject(IteratorObject* entry, std::uint32_t flags) {
+std::unique_ptr<FileSystemDriver::BackupObject> Directory::CreateBackupObject(IteratorObject* entry,
+                                                                              std::uint32_t flags) {
   const CatalogEntry wanted = entry ? catalog().ResolveHardLink(find(*entry)) : catalog().GetRecordById(folderId_);
   return std::make_unique<HFSPlusBackupObject>(driver_, wanted, flags);
 }
@@ -191,7 +195,8 @@ void Directory::SetPosixMode(Name name, std::uint32_t mode) {
   changeEntry(name, [&](CatalogRecord& record, bool) {
     // The type stays: a mode without one would make a link a file.
     const std::uint16_t known = record.permissions.type();
-    const std::uint16_t type = known ? known : std::uint16_t{record.isFolder() ? Permissions::folder : Permissions::regularFile};
+    const std::uint16_t type =
+        known ? known : std::uint16_t{record.isFolder() ? Permissions::folder : Permissions::regularFile};
     record.permissions.mode = static_cast<std::uint16_t>(type | (mode & ~std::uint32_t{Permissions::typeMask}));
   });
 }

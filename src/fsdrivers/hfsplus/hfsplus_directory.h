@@ -35,7 +35,8 @@ class HFSPlusDirectoryObject final : public FileSystemDriver::DirectoryObject {
   void SetOwner(Name name, std::uint32_t uid, std::uint32_t gid) override;
   void SetEntryTimes(Name name, const FileTimes& times) override;
 
-  std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(IteratorObject* entry, std::uint32_t flags) override;
+  std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(IteratorObject* entry,
+                                                                     std::uint32_t flags) override;
 
  private:
   CatalogFile& catalog() { return driver_.catalog(); }

@@ -51,7 +51,8 @@ void HFSPlusDriver::decideOnChanges(const VolumeSource& source) {
   }
   if (primary.isLocked() || alternate.isLocked()) RefuseChanges(ReadOnlyReason::locked);
   if (primary.has(VolumeHeader::damageFound) || !metadata_.alternate) RefuseChanges(ReadOnlyReason::damaged);
-  if (primary.WasNotUnmounted() || alternate.WasNotUnmounted() || (!primary.has(VolumeHeader::unmounted) && !metadata_.journal)) {
+  if (primary.WasNotUnmounted() || alternate.WasNotUnmounted() ||
+      (!primary.has(VolumeHeader::unmounted) && !metadata_.journal)) {
     RefuseChanges(ReadOnlyReason::notShutDown);
   }
   // Its folders count the folders in them.
@@ -70,7 +71,8 @@ Fork HFSPlusDriver::openFork(std::uint32_t id, ForkType type, const ForkData& da
   const std::uint32_t blocks = data.totalBlocks.value();
   ExtentsDescriptorArray extents;
   extents.Append(data.extents, header().totalBlocks.value());
-  if (extents.totalBlocks() > blocks || data.logicalSize.value() > std::uint64_t{blocks} * blockSize()) throw FileCorrupt();
+  if (extents.totalBlocks() > blocks || data.logicalSize.value() > std::uint64_t{blocks} * blockSize())
+    throw FileCorrupt();
   if (extents.totalBlocks() < blocks) {
     if (!metadata_.overflow) throw FileCorrupt();
     overflow().ReadForkExtents(id, type, blocks, extents);
@@ -82,16 +84,20 @@ Fork HFSPlusDriver::openFork(std::uint32_t id, ForkType type, const ForkData& da
 std::vector<Area> HFSPlusDriver::ownAreas() {
   std::vector<Area> areas;
   const auto addBytes = [&](std::uint64_t first, std::uint64_t end) {
-    const std::uint64_t block = first / blockSize(), endBlock = (std::min(end, header().volumeBytes()) + blockSize() - 1) / blockSize();
-    if (block < endBlock) areas.push_back({static_cast<std::uint32_t>(block), static_cast<std::uint32_t>(endBlock - block)});
+    const std::uint64_t block = first / blockSize(),
+                        endBlock = (std::min(end, header().volumeBytes()) + blockSize() - 1) / blockSize();
+    if (block < endBlock)
+      areas.push_back({static_cast<std::uint32_t>(block), static_cast<std::uint32_t>(endBlock - block)});
   };
   addBytes(0, VolumeHeader::distance + sizeof(VolumeHeader));
-  if (metadata_.alternate) addBytes(metadata_.alternate->position(), metadata_.alternate->position() + VolumeHeader::distance);
+  if (metadata_.alternate)
+    addBytes(metadata_.alternate->position(), metadata_.alternate->position() + VolumeHeader::distance);
   if (const auto& journal = metadata_.journal) {
     addBytes(journal->infoPosition(), journal->infoPosition() + sizeof(JournalInfoBlock));
     addBytes(journal->offset(), journal->offset() + journal->size());
   }
-  for (const Fork* file : {&allocation().fork(), &overflow().fork(), &catalog().fork(), attributes() ? &attributes()->fork() : nullptr}) {
+  for (const Fork* file :
+       {&allocation().fork(), &overflow().fork(), &catalog().fork(), attributes() ? &attributes()->fork() : nullptr}) {
     if (file) areas.insert(areas.end(), file->extents.areas().begin(), file->extents.areas().end());
   }
   return areas;
@@ -122,7 +128,8 @@ void HFSPlusDriver::edit(const std::function<void()>& change) {
   constexpr std::size_t mostChangedBytes = 4 << 20;
   PrepareBlockWrite();
   const std::vector<BTree*> all = trees();
-  if (std::ranges::any_of(all, [](BTree* tree) { return tree->nodes().changedBytes() > mostChangedBytes; })) writeTreesBack();
+  if (std::ranges::any_of(all, [](BTree* tree) { return tree->nodes().changedBytes() > mostChangedBytes; }))
+    writeTreesBack();
 
   const VolumeHeader before = header();
   for (BTree* tree : all) tree->beginEdit();

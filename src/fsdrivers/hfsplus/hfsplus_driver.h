@@ -24,7 +24,9 @@ struct HFSPlusMetadata {
 
 class HFSPlusDriver final : public FileSystemDriverPosix {
  public:
-  static DriverPtr Probe(const VolumeSource& source, Common::Error& why) { return TryMount<HFSPlusDriver>(source, why); }
+  static DriverPtr Probe(const VolumeSource& source, Common::Error& why) {
+    return TryMount<HFSPlusDriver>(source, why);
+  }
   explicit HFSPlusDriver(const VolumeSource& source);
 
   const char* GetFileSystemName() const override { return "HFS+"; }

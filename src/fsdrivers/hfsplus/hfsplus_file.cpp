@@ -51,7 +51,8 @@ Common::WString HFSPlusFileObject::readTarget() {
 std::vector<FileRange> HFSPlusFileObject::GetAllocationMap(std::uint64_t offset, std::uint64_t length) {
   if (length == 0 || offset >= size_) throw FileNotSupported();
   std::vector<FileRange> ranges;
-  for (const std::uint64_t end = offset + std::min(length, size_ - offset); offset < end; offset += ranges.back().length) {
+  for (const std::uint64_t end = offset + std::min(length, size_ - offset); offset < end;
+       offset += ranges.back().length) {
     ranges.push_back({offset, std::min(fork_.MapRun(offset).length, end - offset)});
   }
   return ranges;
@@ -65,7 +66,8 @@ std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusFileObject::CreateBackupO
 
 CatalogEntry HFSPlusFileObject::beginChange() {
   CatalogEntry entry = readEntry();
-  if (IsJournalFileName(key_.name.units(), key_.parentId) || entry.record.has(CatalogRecord::locked)) throw FileLocked();
+  if (IsJournalFileName(key_.name.units(), key_.parentId) || entry.record.has(CatalogRecord::locked))
+    throw FileLocked();
   // Its contents lie packed in an attribute or the resource fork, where a Mac would go on looking for them.
   if (entry.record.permissions.ownerFlags & Permissions::compressed) throw FileReparsePoint();
   driver_.PrepareBlockWrite();
@@ -74,9 +76,12 @@ CatalogEntry HFSPlusFileObject::beginChange() {
   return entry;
 }
 
-std::uint64_t HFSPlusFileObject::blocksFor(std::uint64_t size) { return size / driver_.blockSize() + (size % driver_.blockSize() != 0); }
+std::uint64_t HFSPlusFileObject::blocksFor(std::uint64_t size) {
+  return size / driver_.blockSize() + (size % driver_.blockSize() != 0);
+}
 
-void HFSPlusFileObject::store(CatalogEntry& entry, std::uint64_t size, const ExtentsDescriptorArray& extents, std::size_t oldRecords) {
+void HFSPlusFileObject::store(CatalogEntry& entry, std::uint64_t size, const ExtentsDescriptorArray& extents,
+                              std::size_t oldRecords) {
   CatalogRecord& record = entry.record;
   const bool hasOtherBlocks = record.dataFork.totalBlocks.value() != extents.totalBlocks();
   record.dataFork.logicalSize = size;
@@ -96,7 +101,8 @@ void HFSPlusFileObject::grow(CatalogEntry& entry, std::uint64_t size, const std:
   const std::size_t oldRecords = fork_.extents.recordCount();
   const std::uint64_t missing = blocksFor(size) - std::min<std::uint64_t>(blocksFor(size), oldBlocks);
   if (missing > driver_.allocation().available()) throw FileDiskFull();
-  const ExtentsDescriptorArray added = driver_.allocation().Allocate(static_cast<std::uint32_t>(missing), fork_.extents);
+  const ExtentsDescriptorArray added =
+      driver_.allocation().Allocate(static_cast<std::uint32_t>(missing), fork_.extents);
   if (added.totalBlocks() < missing) throw FileDiskFull();
   fork_.extents.AppendAll(added);
   try {
@@ -133,7 +139,8 @@ void HFSPlusFileObject::Write(std::span<const std::byte> data, std::uint64_t off
 void HFSPlusFileObject::SetSize(std::uint64_t size) {
   if (size == size_ && !(readEntry().record.permissions.ownerFlags & Permissions::compressed)) return;
   CatalogEntry entry = beginChange();
-  if (size > size_) return grow(entry, size, [&] { fork_.Write(size_, {}, blocksFor(size) * driver_.blockSize() - size_); });
+  if (size > size_)
+    return grow(entry, size, [&] { fork_.Write(size_, {}, blocksFor(size) * driver_.blockSize() - size_); });
   ExtentsDescriptorArray kept = fork_.extents;
   const ExtentsDescriptorArray freed = kept.Truncate(static_cast<std::uint32_t>(blocksFor(size)));
   store(entry, size, kept, fork_.extents.recordCount());

@@ -22,8 +22,12 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   bool IsHidden() override;
 
   std::uint64_t GetSize() override { return record().dataFork.logicalSize.value(); }
-  std::uint64_t GetAllocatedSize() override { return std::uint64_t{record().dataFork.totalBlocks.value()} * driver_.blockSize(); }
-  std::uint64_t GetDataLocation() override { return driver_.BlocksToSectors(record().dataFork.extents[0].startBlock.value()); }
+  std::uint64_t GetAllocatedSize() override {
+    return std::uint64_t{record().dataFork.totalBlocks.value()} * driver_.blockSize();
+  }
+  std::uint64_t GetDataLocation() override {
+    return driver_.BlocksToSectors(record().dataFork.extents[0].startBlock.value());
+  }
   std::uint64_t GetModificationTime() override { return HFSDateToUnixMilliseconds(record().contentModDate.value()); }
   std::uint64_t GetChangeTime() override { return HFSDateToUnixMilliseconds(record().attributeModDate.value()); }
   std::uint64_t GetCreationTime() override { return HFSDateToUnixMilliseconds(record().createDate.value()); }
@@ -31,7 +35,9 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   std::uint32_t GetPosixMode() override { return record().permissions.mode.value(); }
   std::uint32_t GetUid() override { return record().permissions.owner.value(); }
   std::uint32_t GetGid() override { return record().permissions.group.value(); }
-  std::uint32_t GetLinkCount() override { return IsHardLinkRecord(entry_.record) ? record().permissions.special.value() : 1; }
+  std::uint32_t GetLinkCount() override {
+    return IsHardLinkRecord(entry_.record) ? record().permissions.special.value() : 1;
+  }
   std::uint32_t GetDeviceMajor() override { return deviceNumbers() >> 16; }
   std::uint32_t GetDeviceMinor() override { return deviceNumbers() & 0xFFFF; }
   Common::WString GetLinkTarget() override;

@@ -53,14 +53,17 @@ void HFSPlusJournal::checkInfoBlock(const VolumeHeader& volume) const {
                                              (device_.lastSector() + 1) * sectorSize_);
   if (info_.flags.value() & JournalInfoBlock::isOnOtherDevice) throw FileNotSupported();
   if (!(info_.flags.value() & JournalInfoBlock::isInVolume) || offset() < volume.blockSize.value() ||
-      offset() >= volumeBytes || size() < smallestJournal || size() > largestJournal || size() >= volumeBytes - offset()) {
+      offset() >= volumeBytes || size() < smallestJournal || size() > largestJournal ||
+      size() >= volumeBytes - offset()) {
     throw FileCorrupt();
   }
   if (offset() % sectorSize_ != 0 || size() % sectorSize_ != 0) throw FileNotSupported();
 }
 
 void HFSPlusJournal::checkHeader() const {
-  const auto isPlace = [&](std::uint64_t place) { return place >= sectorSize_ && place <= size() && place % sectorSize_ == 0; };
+  const auto isPlace = [&](std::uint64_t place) {
+    return place >= sectorSize_ && place <= size() && place % sectorSize_ == 0;
+  };
   const std::uint32_t listSize = header_.blockListSize.value();
   if (header_.magic.value() != header_.ownMagic || header_.endian.value() != header_.ownEndian ||
       header_.size.value() != size() || listSize < smallestBlockList || listSize > largestBlockList ||
@@ -117,7 +120,8 @@ bool HFSPlusJournal::addBlockList(std::uint64_t place, const BlockListHeader& li
     used += length;
     if (length % sectorSize_ != 0 || length > largestBlock || used > list.bytesUsed.value()) throw FileCorrupt();
     if (first == BlockEntry::cancelled) continue;
-    const bool hasChecksum = list.flags.value() & list.hasChecksums && entry.checksum.value() != 0 && resizer::checksumsCount;
+    const bool hasChecksum =
+        list.flags.value() & list.hasChecksums && entry.checksum.value() != 0 && resizer::checksumsCount;
     if (hasChecksum && checksumOf(readRound(data, length)) != entry.checksum.value()) return false;
     const bool meetsJournal = first < (offset() + size()) / sectorSize_ && offset() / sectorSize_ < first + count;
     if (first > device_.lastSector() || count > device_.lastSector() + 1 - first || meetsJournal) throw FileCorrupt();

@@ -27,9 +27,13 @@ void NodesCache::note(std::uint32_t number, Change change) {
   unchanged_.erase(number);
 }
 
-void NodesCache::replace(std::uint32_t number, NodeBlock node) { note(number, {std::make_shared<NodeBlock>(std::move(node))}); }
+void NodesCache::replace(std::uint32_t number, NodeBlock node) {
+  note(number, {std::make_shared<NodeBlock>(std::move(node))});
+}
 
-void NodesCache::add(std::uint32_t number, NodeBlock node) { note(number, {std::make_shared<NodeBlock>(std::move(node)), true}); }
+void NodesCache::add(std::uint32_t number, NodeBlock node) {
+  note(number, {std::make_shared<NodeBlock>(std::move(node)), true});
+}
 
 void NodesCache::remove(std::uint32_t number) { note(number, {}); }
 

@@ -26,7 +26,8 @@ bool SpecialFileWithBTree::makeRoom(std::size_t bytes) {
     return static_cast<std::uint32_t>((size + unit - 1) / unit * GetBlocksPerNode());
   };
   const std::uint32_t least = blocksFor((needed - header().freeNodes.value() + 1) * nodeSize);  // one may hold the map
-  const std::uint32_t clump = blocksFor(std::max<std::uint64_t>(forkData_.clumpSize.value(), fork_.allocatedSize() / 4));
+  const std::uint32_t clump =
+      blocksFor(std::max<std::uint64_t>(forkData_.clumpSize.value(), fork_.allocatedSize() / 4));
   // The last blocks of a volume are for its files.
   const bool isPlenty = clump > least && clump <= driver_.allocation().available() / 4;
   return (isPlenty && ExtendTree(clump)) || ExtendTree(least);
@@ -57,7 +58,9 @@ bool SpecialFileWithBTree::extendInPlace(Fork& grown, std::uint32_t blocks) {
   grown.extents.AppendAll(added);
   if (grown.extents.recordCount() == 1) return true;
   if (id_ != NodeId::extentsFile && driver_.overflow().makeRoomFor(added)) {
-    driver_.edit([&] { driver_.overflow().StoreOverflowExtents(id_, ForkType::data, grown.extents, fork_.extents.recordCount()); });
+    driver_.edit([&] {
+      driver_.overflow().StoreOverflowExtents(id_, ForkType::data, grown.extents, fork_.extents.recordCount());
+    });
     return true;
   }
   driver_.allocation().Free(added);

@@ -17,7 +17,9 @@ std::uint32_t UnixMillisecondsToHFSDate(std::int64_t milliseconds) {
   return static_cast<std::uint32_t>(milliseconds / 1000 + secondsFrom1904To1970);
 }
 
-std::uint64_t HFSDateToUnixMilliseconds(std::uint32_t date) { return std::uint64_t{date - secondsFrom1904To1970} * 1000; }
+std::uint64_t HFSDateToUnixMilliseconds(std::uint32_t date) {
+  return std::uint64_t{date - secondsFrom1904To1970} * 1000;
+}
 
 HFSPlusVolumeHeader::HFSPlusVolumeHeader(FileSystemDriver& driver, std::uint64_t position)
     : VolumeHeader{}, driver_(driver), position_(position) {
@@ -33,7 +35,9 @@ bool HFSPlusVolumeHeader::IsBadBlockSize() const {
   return !std::has_single_bit(blockSize.value()) || blockSize.value() < driver_.GetBlockSize();
 }
 
-bool HFSPlusVolumeHeader::ExceedsVolume() const { return volumeBytes() / driver_.GetBlockSize() > driver_.GetBlockCount(); }
+bool HFSPlusVolumeHeader::ExceedsVolume() const {
+  return volumeBytes() / driver_.GetBlockSize() > driver_.GetBlockCount();
+}
 
 bool HFSPlusVolumeHeader::IsForkDataValid(const ForkData& fork, std::uint32_t id) const {
   if (fork.logicalSize.value() == 0) return id == NodeId::attributesFile || id == NodeId::startupFile;
@@ -49,9 +53,9 @@ bool HFSPlusVolumeHeader::IsForkDataValid(const ForkData& fork, std::uint32_t id
 }
 
 bool HFSPlusVolumeHeader::HasBadForkData() const {
-  return !IsForkDataValid(allocationFile, NodeId::allocationFile) || !IsForkDataValid(extentsFile, NodeId::extentsFile) ||
-         !IsForkDataValid(catalogFile, NodeId::catalogFile) || !IsForkDataValid(attributesFile, NodeId::attributesFile) ||
-         !IsForkDataValid(startupFile, NodeId::startupFile);
+  return !IsForkDataValid(allocationFile, NodeId::allocationFile) ||
+         !IsForkDataValid(extentsFile, NodeId::extentsFile) || !IsForkDataValid(catalogFile, NodeId::catalogFile) ||
+         !IsForkDataValid(attributesFile, NodeId::attributesFile) || !IsForkDataValid(startupFile, NodeId::startupFile);
 }
 
 void HFSPlusVolumeHeader::MarkMounted() {
@@ -61,7 +65,9 @@ void HFSPlusVolumeHeader::MarkMounted() {
   TouchModifyDate();
 }
 
-void HFSPlusVolumeHeader::MarkUnmounted() { attributes = (attributes.value() | unmounted) & ~std::uint32_t{inconsistent}; }
+void HFSPlusVolumeHeader::MarkUnmounted() {
+  attributes = (attributes.value() | unmounted) & ~std::uint32_t{inconsistent};
+}
 
 void HFSPlusVolumeHeader::TouchModifyDate() {
   const std::time_t now = std::time(nullptr);
@@ -76,8 +82,9 @@ void HFSPlusVolumeHeader::CopyFrom(const VolumeHeader& other) {
         &VolumeHeader::nextAllocation, &VolumeHeader::nextCatalogId, &VolumeHeader::writeCount}) {
     this->*field = other.*field;
   }
-  for (ForkData VolumeHeader::*fork : {&VolumeHeader::allocationFile, &VolumeHeader::extentsFile, &VolumeHeader::catalogFile,
-                                       &VolumeHeader::attributesFile, &VolumeHeader::startupFile}) {
+  for (ForkData VolumeHeader::*fork :
+       {&VolumeHeader::allocationFile, &VolumeHeader::extentsFile, &VolumeHeader::catalogFile,
+        &VolumeHeader::attributesFile, &VolumeHeader::startupFile}) {
     this->*fork = other.*fork;
   }
   encodings = other.encodings;
@@ -88,7 +95,8 @@ void HFSPlusVolumeHeader::Flush(WritePhase phase) {
   const VolumeHeader& image = *this;
   const BlockRef sector = driver_.GetBlocks(position_ / driver_.GetBlockSize(), 1);
   const std::uint64_t offset = position_ % driver_.GetBlockSize();
-  if (!std::ranges::equal(bytesOf(sector.load<VolumeHeader>(offset)), bytesOf(image))) sector.store(offset, image, phase);
+  if (!std::ranges::equal(bytesOf(sector.load<VolumeHeader>(offset)), bytesOf(image)))
+    sector.store(offset, image, phase);
 }
 
 }  // namespace hfsplus

@@ -1,0 +1,376 @@
+// HFS+: volumes that macOS, xorriso and Linux made are read, and what we write is judged by a checker and by Linux.
+#include <gmock/gmock.h>
+
+#include "fsdrivers/backup_in_memory.h"
+#include "fsdrivers/framework/backup_object.h"
+#include "fsdrivers/hfsplus_judges.h"
+#include "fsdrivers/ntfs_judges.h"
+#include "fsdrivers/random_changes.h"
+#include "fsdrivers/test_disk.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using namespace Common::ErrorCode;
+using namespace std::string_literals;
+using testing::HasSubstr;
+
+constexpr std::uint64_t MiB = 1 << 20;
+const std::string make = MAKE_HFSPLUS;
+
+INSTANTIATE_TEST_SUITE_P(HfsPlus, WritingDriver,
+                         testing::Values(DriverCase{"SmallBlocks", make + " 512", 6 * MiB, 512, hfsPlusJudges},
+                                         DriverCase{"JournalAndLargeSectors", make + " -j 4096", 12 * MiB, 4096,
+                                                    hfsPlusJudges}),
+                         nameOfCase);
+
+std::string bytesAt(const Volume& volume, std::uint64_t place, std::size_t count) {
+  const std::vector<std::byte> sector = volume.sector(place / 512);
+  return {reinterpret_cast<const char*>(&sector[place % 512]), count};
+}
+
+void put(Volume& volume, std::uint64_t place, const std::string& bytes) {
+  std::vector<std::byte> sector = volume.sector(place / 512);
+  std::memcpy(&sector[place % 512], bytes.data(), bytes.size());
+  volume.setSector(place / 512, sector);
+}
+
+std::uint64_t bigAt(const Volume& volume, std::uint64_t place, std::size_t width = 4) {
+  std::uint64_t value = 0;
+  for (const char byte : bytesAt(volume, place, width)) value = value << 8 | static_cast<unsigned char>(byte);
+  return value;
+}
+
+/// Of a file that the header describes there.
+std::uint64_t startOfFile(const Volume& volume, std::uint64_t fork) {
+  return bigAt(volume, 1024 + fork + 16) * bigAt(volume, 1064);
+}
+constexpr std::uint64_t allocationFork = 112, extentsFork = 192, catalogFork = 272;
+
+void expectSound(Volume& volume, const FileTree& tree) {
+  EXPECT_EQ(hfsPlusComplaints(volume), "");
+  EXPECT_FALSE(isHfsPlusMarked(volume));
+  EXPECT_EQ(differences(tree, readHfsPlus(volume)), "");
+  EXPECT_EQ(differences(tree, MountedVolume(volume).tree()), "");
+}
+
+/// From the name of each extended attribute to its value, and from "" to the data.
+std::map<std::string, std::string> forksOf(MountedVolume& files, const std::string& name) {
+  Backup backup;
+  EXPECT_EQ(backup.from(files, name), 0u);
+  std::map<std::string, std::string> forks;
+  for (const auto& [kind, bytes] : backup.streams) {
+    if (kind == static_cast<int>(FileSystemDriver::BackupRecordKind::RawData)) forks[""] = bytes;
+    if (kind != static_cast<int>(FileSystemDriver::BackupRecordKind::ExtendedAttributes)) continue;
+    for (std::size_t place = 0; place < bytes.size();) {
+      const auto head = Common::ByteView(bytes.data(), bytes.size()).at<ExtendedAttributeHeader>(place).value();
+      const std::size_t value = place + sizeof head + head.nameLength.value() + 1;
+      forks[bytes.substr(place + sizeof head, head.nameLength.value())] = bytes.substr(value, head.valueLength.value());
+      place = value + head.valueLength.value();
+    }
+  }
+  return forks;
+}
+
+TEST(HfsPlusChecker, NoticesPlantedFaults) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/a", "one") | files.put("/b", "two") | files.ln("/b", "/c"), 0u);
+  }
+  ASSERT_EQ(hfsPlusComplaints(volume), "");
+  const std::uint64_t catalog = startOfFile(volume, catalogFork), leaf = catalog + 4096;
+  const auto record = [&](std::uint64_t index) { return leaf + bigAt(volume, leaf + 4094 - 2 * index, 2); };
+  const std::pair<const char*, std::uint64_t> faults[] = {{"file count", 1024 + 35},
+                                                          {"free blocks", 1024 + 51},
+                                                          {"bitmap", startOfFile(volume, allocationFork) + 40},
+                                                          {"alternate", 4 * MiB - 1024 + 279},
+                                                          {"leaf records", catalog + 23},
+                                                          {"node map", catalog + 248},
+                                                          {"forward link", leaf + 3},
+                                                          {"valence", record(0) + 18 + 7},
+                                                          {"thread", record(1) + 8 + 7},
+                                                          {"order of keys", record(2) + 8},
+                                                          {"extent", record(2) + 10 + 107},
+                                                          {"number of a link", record(3) + 10 + 47}};
+  for (const auto& [name, place] : faults) {
+    const std::string old = bytesAt(volume, place, 1);
+    put(volume, place, {static_cast<char>(old[0] ^ 0x41)});
+    EXPECT_NE(hfsPlusComplaints(volume), "") << name;
+    put(volume, place, old);
+  }
+}
+
+TEST(HfsPlus, VolumesOfMacsGiveTheirFilesAndStaySoundWhenChanged) {
+  const struct {
+    const char *name, *file, *sum;
+  } samples[] = {{"hfsplus-mac-plain", "/a_directory/a_file", "4a49638d0e1055fd"},
+                 {"hfsplus-mac-journaled-links", "/diapers.txt", "786ee78b2d9e3868"},
+                 {"hfsplus-mac-compressed", "/.DS_Store", "b1b43c1993fb100d"},
+                 {"hfsplus-empty-64m-journaled", nullptr, nullptr},
+                 {"hfsplus-empty-512m", nullptr, nullptr}};
+  for (const auto& sample : samples) {
+    SCOPED_TRACE(sample.name);
+    std::optional<Volume> volume;
+    if (!unpackSample(sample.name, volume)) GTEST_SKIP() << "no samples";
+    FileTree tree = readHfsPlus(*volume);
+    expectSound(*volume, tree);
+    if (sample.file) {
+      const std::string contents = MountedVolume(*volume).get(sample.file);
+      Volume copy(MiB);
+      copy.setSector(0, std::as_bytes(std::span(contents)));
+      EXPECT_THAT(copy.run("head -c " + std::to_string(contents.size()) + " {} | sha256sum"), HasSubstr(sample.sum));
+    }
+    RandomChanges changes(hfsPlusJudges, "/random", MountedVolume(*volume).freeBytes() / 8);
+    {
+      MountedVolume files(*volume);
+      for (int step = 0; step < 200; ++step) ASSERT_EQ(changes.step(files), "");
+    }
+    tree.merge(changes.expected());
+    expectSound(*volume, tree);
+  }
+}
+
+TEST(HfsPlus, TheChainOfAMacsHardLinksIsKept) {
+  std::optional<Volume> volume;
+  if (!unpackSample("hfsplus-mac-journaled-links", volume)) GTEST_SKIP() << "no samples";
+  MountedVolume files(*volume);
+  const std::string contents = files.get("/arrest.txt");
+  ASSERT_EQ(files.ln("/arrest.txt", "/third") | files.ln("/third", "/fourth"), 0u);
+  files.root().setOwner(u"/third", 7, 8);
+  for (const char* name : {"/third", "/arrest.txt", "/fourth", "/diapers.txt"}) {
+    EXPECT_EQ(files.get("/diapers.txt"), contents);
+    ASSERT_EQ(files.rm(name) | files.sync(), 0u);
+    EXPECT_EQ(hfsPlusComplaints(*volume), "") << name;
+  }
+}
+
+TEST(HfsPlus, WhatMacOsCompressedGivesItsForksAsTheyLie) {
+  std::optional<Volume> volume;
+  if (!unpackSample("hfsplus-mac-compressed", volume)) GTEST_SKIP() << "no samples";
+  MountedVolume files(*volume);
+  EXPECT_EQ(files.get("/compression.html"), "");
+  auto forks = forksOf(files, "compression.html");
+  EXPECT_TRUE(forks["com.apple.decmpfs"].starts_with("fpmc"));
+  EXPECT_GT(forks["com.apple.ResourceFork"].size(), 10'000u);
+  EXPECT_EQ(files.put("/compression.html", "other"), fileReparsePoint);
+  ASSERT_EQ(files.rm("/compression.html") | files.sync(), 0u);
+  EXPECT_EQ(hfsPlusComplaints(*volume), "");
+}
+
+TEST(HfsPlus, NamesAreFoundHoweverTheyAreComposedOrCased) {
+  const TemporaryFolder folder;
+  const std::string tree = folder.path() + "/tree";
+  runTool(
+      "mkdir -p " + tree + "/Sub && cd " + tree +
+      " && for name in Émile ΣΟΦΟΣ Журнал Ձայն 한글 a:b Ⅷ; do for i in $(seq 40); do echo $name >$name$i; done; done"
+      " && ln -s ../Émile1 Sub/link && seq 100000 >Sub/large");
+  Volume disc(8 * MiB);
+  disc.run("LC_ALL=C.UTF-8 xorriso -as mkisofs -quiet -hfsplus -o " + tree + ".iso " + tree +
+           " && dd status=none conv=notrunc of={} if=" + tree + ".iso");
+  constexpr std::uint64_t thirdEntry = 3 * 512;  // of Apple's partition map
+  MountedVolume files({disc, bigAt(disc, thirdEntry + 8), bigAt(disc, thirdEntry + 12)});
+  EXPECT_EQ(files.tree().size(), 7 * 40 + 3u);
+  EXPECT_EQ(files.tree("/sub")["/sub/large"], treeOfFolder(tree)["/Sub/large"]);
+  const std::pair<std::string, std::string> names[] = {{"éMILE", "Émile"}, {"σοφοσ", "ΣΟΦΟΣ"}, {"жУРНАЛ", "Журнал"},
+                                                       {"ձայն", "Ձայն"},   {"한글", "한글"},   {"A:B", "a:b"},
+                                                       {"ⅷ\u200C", "Ⅷ"}};
+  for (const auto& [asked, stored] : names) {
+    for (const char* number : {"1", "23", "40"}) EXPECT_EQ(files.get("/" + asked + number), stored + "\n");
+  }
+  EXPECT_EQ(files.put("/new", ""), fileWriteProtected);
+}
+
+TEST(HfsPlus, RefusesWhatWouldHarmIt) {
+  const struct {
+    std::uint64_t place;
+    std::string bytes;
+  } marks[] = {
+      {1028, "\0\0\x81\0"s}, {1028, "\0\0\x41\0"s}, {1028, "\0\0\0\0"s}, {1024, "HX\0\5"s}, {4 * MiB - 1024, "??"}};
+  for (const auto& mark : marks) {
+    Volume volume = makeVolume(make + " 4096", 4 * MiB);
+    put(volume, mark.place, mark.bytes);
+    volume.forgetWrites();
+    EXPECT_EQ(MountedVolume(volume).mkdir("/new"), fileWriteProtected);
+    EXPECT_TRUE(volume.writes().empty());
+  }
+
+  Volume volume = makeVolume(make + " -j 4096", 4 * MiB);
+  MountedVolume files(volume);
+  ASSERT_EQ(files.put("/a", "a") | files.ln("/a", "/b") | files.mkdir("/d"), 0u);
+  for (const std::uint32_t code :
+       {files.rm("/.JOURNAL"), files.mv("/.journal", "/x"), files.write("/.journal", 0, "x"),
+        files.ln("/.journal_info_block", "/x"), files.rm("/HFS+ Private Data/iNode18"),
+        files.mv("/HFS+ Private Data", "/x"), files.put("/HFS+ Private Data/x", ""), files.symlink("t", "/A"),
+        files.mv("/a", "/D"), files.put("/\u200C", ""), files.put("/" + std::string(256, 'x'), "")}) {
+    EXPECT_NE(code, 0u);
+  }
+  ASSERT_EQ(files.sync(), 0u);
+  expectSound(volume, {{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}});
+}
+
+/// Writes transactions as a Mac does.
+class JournalWriter {
+ public:
+  static constexpr std::uint64_t size = 512 << 10, listSize = 4096, start = size - listSize - 1024;
+
+  explicit JournalWriter(Volume& volume)
+      : volume_(volume), offset_(bigAt(volume, bigAt(volume, 1036) * 4096 + 36, 8)) {}
+
+  void addList(const std::vector<DiskImage::Write>& blocks, std::uint32_t sequence, bool begins, bool isTorn = false) {
+    std::string entries, data;
+    for (const DiskImage::Write& block : blocks) {
+      const std::string bytes(reinterpret_cast<const char*>(block.after.data()), 512);
+      entries += little(block.sector, 8) + little(512, 4) + little(checksum(bytes) + isTorn, 4);
+      data += bytes;
+    }
+    std::string list = little(255, 2) + little(blocks.size() + 1, 2) + little(listSize + data.size(), 4) +
+                       little(0, 4) + little(begins ? 3 : 1, 4) + std::string(12, '\0') + little(sequence, 4);
+    list = list.replace(8, 4, little(checksum(list), 4)) + entries;
+    list = list.append(listSize - list.size(), '\0') + data;
+    for (std::size_t done = 0; done < list.size(); done += 512) {
+      put(volume_, offset_ + end_, list.substr(done, 512));
+      end_ = end_ + 512 == size ? 512 : end_ + 512;
+    }
+  }
+
+  void writeHeader() {
+    std::string header = "xLNJ" + little(0x12345678, 4) + little(start, 8) + little(end_, 8) + little(size, 8) +
+                         little(listSize, 4) + little(0, 4) + little(512, 4);
+    put(volume_, offset_, header.replace(36, 4, little(checksum(header), 4)));
+  }
+
+ private:
+  static std::string little(std::uint64_t value, std::size_t width) {
+    return {reinterpret_cast<const char*>(&value), width};
+  }
+  static std::uint32_t checksum(const std::string& bytes) {
+    std::uint32_t sum = 0;
+    for (const char byte : bytes) sum = sum << 8 ^ (sum + static_cast<unsigned char>(byte));
+    return ~sum;
+  }
+
+  Volume& volume_;
+  const std::uint64_t offset_;
+  std::uint64_t end_ = start;
+};
+
+TEST(HfsPlus, AJournalThatWaitsIsReadThroughAndReplayedByTheFirstChange) {
+  Volume volume = makeVolume(make + " -j 4096", 4 * MiB), later(4 * MiB);
+  ASSERT_EQ(MountedVolume(volume).put("/old", "old"), 0u);
+  later.put(volume, 0);
+  const auto writesOf = [&](const std::string& name) {
+    later.forgetWrites();
+    EXPECT_EQ(MountedVolume(later).put(name, name), 0u);
+    return later.writes();
+  };
+  JournalWriter journal(volume);
+  journal.addList(writesOf("/first"), 7, true);
+  journal.writeHeader();
+  journal.addList(writesOf("/behind the end"), 8, true);
+  journal.addList(writesOf("/half"), 9, true);
+  journal.addList(writesOf("/torn"), 9, false, true);
+
+  FileTree tree{{"/old", "fold"}, {"/first", "f/first"}, {"/behind the end", "f/behind the end"}};
+  TestDisk disk(volume);
+  EXPECT_EQ(differences(tree, MountedVolume(disk.source()).tree()), "");
+  EXPECT_EQ(disk.writes, 0u);
+  ASSERT_EQ(MountedVolume(disk.source()).mkdir("/new"), 0u);
+  tree["/new"] = "d";
+  expectSound(volume, tree);
+
+  // Whatever arrives between two syncs, no transaction is lost.
+  for (const TestDisk::Write& last : disk.log()) {
+    disk.undo();
+    for (std::size_t i = 0; i < last.synced; ++i) disk.redo(disk.log()[i]);
+    disk.redo(last);
+    EXPECT_EQ(MountedVolume(volume).get("/behind the end"), "/behind the end") << last.sector;
+  }
+}
+
+TEST(HfsPlus, APowerCutWhileItsTreesGrowCostsNoOlderFile) {
+  Volume volume = makeVolume(make + " 512", 3 * MiB);
+  const auto nameOf = [](int number) { return "/" + std::to_string(number * 37 % 240) + std::string(200, 'x'); };
+  {
+    MountedVolume files(volume);
+    for (int i = 0; i < 60; ++i) ASSERT_EQ(files.put(nameOf(i), "old"), 0u);
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    for (int i = 60; i < 240; ++i) ASSERT_EQ(files.put(nameOf(i), "new"), 0u);
+    for (int i = 20; i < 220; ++i) ASSERT_EQ(files.rm(nameOf(i)), 0u);
+  }
+  EXPECT_EQ(hfsPlusComplaints(volume), "");
+  disk.undo();
+  for (const TestDisk::Write& write : disk.log()) {
+    disk.redo(write);
+    MountedVolume files(volume);
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(files.get(nameOf(i)), "old") << write.sector;
+  }
+}
+
+/// Files in thousands of pieces, trees in more than eight, and at the end no room.
+FileTree wearOut(Volume& volume, int steps) {
+  TestDisk disk(volume);
+  disk.keepsWrites = false;
+  MountedVolume files(disk.source());
+  EXPECT_EQ(files.put("/one", "") | files.put("/other", ""), 0u);
+  for (unsigned i = 0; i < 4000; ++i) EXPECT_EQ(files.write(i % 2 ? "/one" : "/other", i / 2 * 512, noise(512, i)), 0u);
+  RandomChanges changes(hfsPlusJudges, "/random", 8 * MiB);
+  for (int step = 0; step < steps; ++step) EXPECT_EQ(changes.step(files), "");
+  EXPECT_EQ(files.truncate("/one", 300'000), 0u);
+  EXPECT_EQ(files.put("/filler", noise(files.freeBytes() + 1)), fileNoSpace);
+  FileTree tree = files.tree();
+  EXPECT_TRUE(std::ranges::includes(tree, changes.expected()));
+  return tree;
+}
+
+TEST(HfsPlusInGuest, LinuxReadsWhatTwentyThousandChangesLeft) {
+  Volume volume = makeVolume(make + " 512", 24 * MiB);
+  const FileTree tree = wearOut(volume, 20'000);
+  expectSound(volume, tree);
+  EXPECT_GT(bigAt(volume, 1024 + extentsFork, 8), 16384u);
+  const TemporaryFolder folder;
+  EXPECT_EQ(runInLinuxOnHfsPlus(volume, "mount -o remount,ro .; cp -r . " + folder.path()), "");
+  // Linux composes the names again.
+  const auto contentsOf = [](const FileTree& all) {
+    std::multiset<std::string> contents;
+    for (const auto& [path, node] : all)
+      contents.insert(std::to_string(std::ranges::count(path, '/')) + path.back() + node);
+    return contents;
+  };
+  EXPECT_TRUE(contentsOf(treeOfFolder(folder.path())) == contentsOf(tree));
+}
+
+TEST(HfsPlusInGuest, WhatLinuxWroteIsReadBackedUpAndRemoved) {
+  Volume volume = makeVolume(make + " 4096", 32 * MiB);
+  ASSERT_EQ(runInLinuxOnHfsPlus(volume,
+                                "seq 30000 >Ärger && ln Ärger hard && ln -s Ärger soft && mknod device b 8 3 && "
+                                "echo data >tagged && setfattr -n user.colour -v blue tagged && chown 5:6 hard"),
+            "");
+  // Linux leaves the second header marked as in use, which keeps us from writing until a checker has made the two
+  // equal.
+  volume.run("dd status=none conv=notrunc bs=512 count=1 skip=2 seek=65534 if={} of=" + volume.path());
+  MountedVolume files(volume);
+  const std::string numbers = runTool("seq 30000");
+  EXPECT_EQ(differences({{"/A\u0308rger", "f" + numbers},
+                         {"/hard", "f" + numbers},
+                         {"/soft", "lÄrger"},
+                         {"/device", "o"},
+                         {"/tagged", "fdata\n"}},
+                        files.tree()),
+            "");
+  const auto link = files.root().findByName(u"ärger");
+  EXPECT_EQ(std::tuple(link->linkCount(), link->uid(), link->gid()), std::tuple(2u, 5u, 6u));
+  EXPECT_EQ(forksOf(files, "hard")[""], numbers);
+  auto forks = forksOf(files, "tagged");
+  EXPECT_EQ(std::tuple(forks[""], forks["user.colour"], forks["com.apple.FinderInfo"].size()),
+            std::tuple("data\n", "blue", 32u));
+
+  ASSERT_EQ(files.rm("/tagged") | files.rm("/Ärger") | files.ln("/hard", "/Über") | files.sync(), 0u);
+  EXPECT_EQ(hfsPlusComplaints(volume), "");
+  EXPECT_EQ(runInLinuxOnHfsPlus(volume, "stat -c '%h %s' über"), "2 " + std::to_string(numbers.size()) + "\n");
+}
+
+}  // namespace
