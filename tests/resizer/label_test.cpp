@@ -72,6 +72,8 @@ TEST(LabelsOfVolumes, AreRefusedWhereNothingIsWritten) {
   };
   const Refused cases[] = {
       {"mkfs.exfat", u"NEW", resizer::ErrorCode::unableToSetVolumeLabel},
+      {"f={}; mkntfs -q -Q -F $f && printf hibr > $f.sys && ntfscp $f $f.sys hiberfil.sys && rm $f.sys", u"NEW",
+       resizer::ErrorCode::unfinishedTransactions},
       {"mkfs.fat", u"A*B", resizer::ErrorCode::unableToSetVolumeLabel},
       {"mkfs.fat", u"\u6771\u4EAC", resizer::ErrorCode::unableToSetVolumeLabel},  // not in the code page
       {"f={}; mkfs.ext4 -q $f && debugfs -w -R 'feature needs_recovery' $f", u"NEW",

@@ -224,6 +224,24 @@ TEST_F(Ntfs, WhoseLogWindowsHasStillToReplayIsRefused) {
   EXPECT_ENDS_WITH(disk.resize(MiB, WorkDisk::minimum), ErrorCode::unfinishedTransactions);
 }
 
+TEST_F(Ntfs, WithBadClustersIsOnlyCopiedElsewhereAndLeavesThemBehind) {
+  Volume volume = makeVolume(mkntfs, 8 * MiB);
+  // No tool marks any. These are the last two of its 2,047: in the runs of $Bad, and in the bitmap.
+  const auto patch = [&](std::uint64_t place, const std::string& bytes) {
+    volume.run("printf '" + bytes + "' | dd of={} bs=1 conv=notrunc seek=" + std::to_string(place));
+  };
+  patch(4096 * firstClusterOf(volume, "$Bitmap") + 2047 / 8, R"(\340)");
+  patch(4 * 4096 + 8 * 1024 + 360, R"(\2\375\7\41\2\375\7)");
+  ASSERT_EQ(measured(volume).processorValues[1], 2u);
+  WorkDisk disk(32 * MiB);
+  disk.add(volume, MiB, "7");
+  EXPECT_ENDS_WITH(disk.resize(MiB, 12 * MiB), ErrorCode::badBlocks);
+  ASSERT_DONE(disk.copy(MiB, {16 * MiB, 8 * MiB}));
+  const auto result = disk.cutOut(16 * MiB);
+  EXPECT_EQ(measured(*result).processorValues[1], 0u);
+  expectSoundNtfs(*result, ". \n");
+}
+
 // Interruptions.
 
 class InterruptedNtfs : public Ntfs {

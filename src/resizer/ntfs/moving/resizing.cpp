@@ -27,6 +27,7 @@ class NTFSProcessor::Resizing {
   void planLargerClusters();
   template <class Plan, class... Arguments>
   bool tryPlan(const Arguments&... arguments);
+  void MapMftPositions();
   std::vector<Run> MapRegion(const std::vector<Run>& runs, std::uint64_t records) const;
   void describeDestination();
   void findRecordsInPlace();
@@ -35,6 +36,7 @@ class NTFSProcessor::Resizing {
   void rewriteCluster(std::uint64_t cluster, std::span<std::byte> bytes);
   void forEachSpanInPlace(const std::function<void(std::uint64_t sector, std::uint64_t count)>& visit) const;
   void RemapRecordsInPlace(TableWriter& writer);
+  void WritePendingData(TableWriter& writer);
   void finishIndexes(TableWriter& writer);
   void writeSystemData(TableWriter& writer);
   void writeLabel();
@@ -67,15 +69,19 @@ bool NTFSProcessor::Resizing::tryPlan(const Arguments&... arguments) {
     records_.reset();
     plan_.reset();
     plan_ = std::make_unique<Plan>(task(), arguments...);
-    const Run mirror{from_.mirrorCluster_, source_.geometry().clustersFor(from_.mirroredRecords_ * from_.recordSize_)};
-    to_.mirrorCluster_ = MapRegion({mirror}, from_.mirroredRecords_).front().cluster;
-    mftRuns_ = StoredRunlist(MapRegion(source_.runs().part(0, source_.runs().EndVcn()), source_.headRecords()));
+    MapMftPositions();
     records_.emplace(source_, maps_, *plan_, from_.filter());
     records_->RemapRecords();
     return true;
   } catch (const FullCopyingRequired&) {
     return false;
   }
+}
+
+void NTFSProcessor::Resizing::MapMftPositions() {
+    const Run mirror{from_.mirrorCluster_, source_.geometry().clustersFor(from_.mirroredRecords_ * from_.recordSize_)};
+    to_.mirrorCluster_ = MapRegion({mirror}, from_.mirroredRecords_).front().cluster;
+    mftRuns_ = StoredRunlist(MapRegion(source_.runs().part(0, source_.runs().EndVcn()), source_.headRecords()));
 }
 
 /// Systems read so many records without knowing the runs.
@@ -170,9 +176,7 @@ void NTFSProcessor::Resizing::RunResize() {
   plan_->MoveClusters(copier);
   TableWriter writer(to_, *to_.table_, {});
   RemapRecordsInPlace(writer);
-  for (const RecordRemap::PendingValue& list : records_->pendingClusters()) {
-    writer.writeValue(StoredRunlist(list.runs), sourceOf(list.bytes));
-  }
+  WritePendingData(writer);
   finishIndexes(writer);
   to_.writer().writeMirror();
   writeSystemData(writer);
@@ -218,6 +222,12 @@ void NTFSProcessor::Resizing::RemapRecordsInPlace(TableWriter& writer) {
     }
     writer.WriteRunlistSectors(mftRuns_, sector, count, buffer.data());
   });
+}
+
+void NTFSProcessor::Resizing::WritePendingData(TableWriter& writer) {
+  for (const RecordRemap::PendingValue& list : records_->pendingClusters()) {
+    writer.writeValue(StoredRunlist(list.runs), sourceOf(list.bytes));
+  }
 }
 
 void NTFSProcessor::Resizing::finishIndexes(TableWriter& writer) {

@@ -85,7 +85,7 @@ bool holdsSleepingSystem(const MasterFileTable& table, const FileReference& refe
 }  // namespace
 
 bool NTFSProcessor::isUnfinished() {
-  const MasterFileTable& table = *table_;
+  const MasterFileTable& table = LoadMft();
   OpenFile log(table, JournalFile);
   StoredRunlist runs;
   const std::uint64_t size = LoadRunlist(log.reader, AttributeType::Data, {}, fail<CorruptRunList>, runs);

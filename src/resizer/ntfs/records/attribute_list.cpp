@@ -30,18 +30,21 @@ void AttributeListReader::readList(Common::ByteView list) {
   }
 }
 
+static const Attribute& FindAttrByListEntry(const FileRecord& record, const ListedAttribute& entry) {
+  record.CheckReference(entry.record);
+  const auto found = std::ranges::find_if(record.attributes(), [&](const Attribute& each) { return entry.means(each); });
+  if (found == record.attributes().end()) throw CorruptAttributeList();
+  return *found;
+}
+
 const Attribute& AttributeListReader::LoadListEntryAttr(const ListedAttribute& entry) {
   const bool isInBase = entry.record.record == base_.number();
   if (!isInBase && (!extension_ || extension_->number() != entry.record.record)) {
     extension_.emplace(table_.Load(entry.record.record));
   }
   holder_ = isInBase ? &base_ : &*extension_;
-  holder_->CheckReference(entry.record);
   base_.CheckReference(holder_->base());
-  const std::vector<Attribute>& attributes = holder_->attributes();
-  const auto found = std::ranges::find_if(attributes, [&](const Attribute& each) { return entry.means(each); });
-  if (found == attributes.end()) throw CorruptAttributeList();
-  return *found;
+  return FindAttrByListEntry(*holder_, entry);
 }
 
 const Attribute* AttributeListReader::FindAttr(AttributeType type, std::uint64_t firstCluster,

@@ -224,14 +224,19 @@ void SystemFiles::BuildSystemRecord(FileRecord& record, std::u16string_view labe
   file == RootDirectory ? addRootIndex(record) : addData(record);
 }
 
+void SystemFiles::AddNonResidentAttribute(FileRecord& record, AttributeType type, std::u16string_view name,
+                                          const Run& run, std::uint64_t size) const {
+  add(record, {type, name, {run}, size, geometry_});
+}
+
 void SystemFiles::addData(FileRecord& record) const {
   const std::uint64_t file = record.number(), size = SystemFileDataSize(file), clusters = geometry_.clusterCount;
-  add(record, size ? AttributeImage(AttributeType::Data, {}, {data(file)}, size, geometry_)
-                   : AttributeImage(AttributeType::Data, {}, {}));
+  size ? AddNonResidentAttribute(record, AttributeType::Data, {}, data(file), size)
+       : add(record, {AttributeType::Data, {}, {}});
   if (file == BadClusterFile) {
-    add(record, {AttributeType::Data, u"$Bad", {{Run::hole, clusters}}, clusters * geometry_.clusterSize(), geometry_});
+    AddNonResidentAttribute(record, AttributeType::Data, u"$Bad", {Run::hole, clusters}, clusters * geometry_.clusterSize());
   } else if (file == MftFile) {
-    add(record, {AttributeType::Bitmap, {}, {mftBitmap()}, bitmapValueSize(recordCount_), geometry_});
+    AddNonResidentAttribute(record, AttributeType::Bitmap, {}, mftBitmap(), bitmapValueSize(recordCount_));
   }
 }
 
@@ -244,7 +249,7 @@ void SystemFiles::addRootIndex(FileRecord& record) const {
   NodeBuilder node;
   node.end(0);
   add(record, {AttributeType::IndexRoot, directoryIndex, node.asRoot(root)});
-  add(record, {AttributeType::IndexAllocation, directoryIndex, {rootIndex()}, geometry_.indexBlockSize, geometry_});
+  AddNonResidentAttribute(record, AttributeType::IndexAllocation, directoryIndex, rootIndex(), geometry_.indexBlockSize);
   add(record, {AttributeType::Bitmap, directoryIndex, joined({bytesOf(u64(1))})});
   record.header().flags = RecordHeader::InUse | RecordHeader::Directory;
 }

@@ -25,6 +25,8 @@ class SystemFiles {
 
  private:
   Bytes GetFileNameStream(std::uint64_t file) const;
+  void AddNonResidentAttribute(FileRecord& record, AttributeType type, std::u16string_view name, const Run& run,
+                               std::uint64_t size) const;
   void addData(FileRecord& record) const;
   void addRootIndex(FileRecord& record) const;
 
@@ -39,7 +41,13 @@ void buildSpareRecord(FileRecord& record);
 Bytes attributeDefinitions();
 /// Bitmaps are stored in whole words of 64 bits.
 constexpr std::uint64_t bitmapValueSize(std::uint64_t bits) { return divideUp(bits, 64) * 8; }
-/// As much of it as $Volume takes.
-constexpr std::u16string_view storedLabel(std::u16string_view label) { return label.substr(0, 32); }
+/// Of as much of it as $Volume takes.
+constexpr std::size_t LabelByteLength(std::u16string_view label) {
+  constexpr std::size_t longest = 32;
+  return sizeof(char16_t) * std::min({label.find(u'\0'), label.size(), longest});
+}
+constexpr std::u16string_view storedLabel(std::u16string_view label) {
+  return label.substr(0, LabelByteLength(label) / sizeof(char16_t));
+}
 
 }  // namespace resizer::Ntfs

@@ -31,7 +31,7 @@ void NTFSProcessor::writeBootSectors(ByteSpan sector) {
 }
 
 void NTFSProcessor::UpdateBootRecord(const DestinationOptions& options) {
-  if (filterActive_ && (LoadMft(), isUnfinished())) throw UnfinishedTransactions();
+  if (filterActive_ && isUnfinished()) throw UnfinishedTransactions();
   Fdisk::AlignedBuffer sector(sectorSize_);
   ReadSectors(0, 1, sector.data());
   auto boot = *Common::ByteView(sector.bytes()).at<BootSector>(0);
@@ -59,8 +59,8 @@ void NTFSProcessor::SetVolumeLabel(const DestinationOptions& options) {
   LoadMft();
   DisableCancel();
   if (options.labelPresent) {
-    const std::u16string_view field(options.label.data(), options.label.size());
-    const std::u16string_view label = storedLabel(field.substr(0, field.find(u'\0')));
+    if (isUnfinished()) throw UnfinishedTransactions();
+    const std::u16string_view label = storedLabel({options.label.data(), options.label.size()});
     if (!WriteVolumeName(label)) throw UnableToSetVolumeLabel();
     setLabel(label);
   }
