@@ -19,10 +19,10 @@ struct FileSystem {
   std::string copy, resize;
 };
 
-/// In a folder of the volume: 1.1 GiB in 10,000 files, of which a third lies behind the shrunk size.
+/// In a folder of the volume: 1.1 GiB in 2,000 files, of which a good part lies behind the shrunk size.
 const std::string filling =
-    "yes | head -c 700M > ballast; for n in 1 2 3 4 5 6 7 8 9 10; do mkdir $n; "
-    "yes | head -c 40M | split -b 41943 - $n/; yes | head -c 72M > $n/large; done; rm ballast";
+    "put() { yes | dd bs=1M iflag=fullblock status=none count=$1 $2; }; put 700 of=ballast; "
+    "for n in $(seq 10); do mkdir $n; put 8 | split -b 41943 - $n/; put 104 of=$n/large; done; rm ballast";
 
 void fillExt(const Volume& volume, const std::string& type) {
   volume.run("mke2fs -qF -O ^metadata_csum,^metadata_csum_seed -E lazy_itable_init=0 -t " + type);

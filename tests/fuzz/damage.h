@@ -72,6 +72,8 @@ class DamagedVolume : public Fdisk::SimpleDisk {
     return {};
   }
 
+  const std::map<std::uint64_t, std::vector<std::byte>>& changedSectors() const { return changed_; }
+
   std::function<void(std::uint64_t first, std::uint64_t count)> onRead;
   std::uint64_t writes = 0;
 

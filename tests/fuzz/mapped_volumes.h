@@ -8,20 +8,28 @@
 
 #include "fuzz/damage.h"
 
-/// Takes memory only for what is read: the smallest ReFS has 512 MiB.
+/// Takes memory only for what is touched: the smallest ReFS has 512 MiB. What is written never reaches the file.
 class MappedDisk : public Fdisk::SimpleDisk {
  public:
-  explicit MappedDisk(const std::filesystem::path& path)
-      : file_(boost::interprocess::file_mapping(path.c_str(), boost::interprocess::read_only),
-              boost::interprocess::read_only) {
+  explicit MappedDisk(const std::filesystem::path& file)
+      : path(file),
+        file_(boost::interprocess::file_mapping(file.c_str(), boost::interprocess::read_only),
+              boost::interprocess::copy_on_write) {
     sectorSize_ = 512;
     lastSector_ = file_.get_size() / sectorSize_ - 1;
   }
 
-  Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    std::memcpy(buffer, static_cast<const char*>(file_.get_address()) + first * sectorSize_, count * sectorSize_);
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (first > lastSector_ || count > lastSector_ + 1 - first) throw std::logic_error("a transfer leaves the volume");
+    char* place = static_cast<char*>(file_.get_address()) + first * sectorSize_;
+    if (operation == IoOp::Read) std::memcpy(buffer, place, count * sectorSize_);
+    if (operation == IoOp::Write) std::memcpy(place, buffer, count * sectorSize_);
+    writes += operation == IoOp::Write;
     return {};
   }
+
+  const std::filesystem::path path;
+  std::uint64_t writes = 0;
 
  private:
   boost::interprocess::mapped_region file_;

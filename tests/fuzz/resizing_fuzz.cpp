@@ -34,7 +34,7 @@ void report(const std::string& what, const Common::Error& error) {
   throw std::logic_error(what + ": " + Common::toUtf8(error.describe()));
 }
 
-void copy(const GenericPartitionInfo& source, DamagedVolume& target, const Wish& wish) {
+void copy(const GenericPartitionInfo& source, MappedDisk& target, const Wish& wish) {
   resizer::DestinationOptions options{
       .type = source.type, .sectorsPerBlock = wish.sectorsPerBlock, .keepStart = wish.keepsStart};
   GenericPartitionInfo destination = placeOn(target, wish.offset);
@@ -72,9 +72,14 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  if (size < 2) return 0;
+  if (size < 2 + sizeof(Damage)) return 0;
   const SoundVolume& sound = volumes.at(data[0] % volumes.size());
-  DamagedVolume volume(sound, std::as_bytes(std::span(data + 2, size - 2))), other(sound.disk);
+  // A copy writes megabytes, which DamagedVolume keeps too slowly.
+  const std::filesystem::path& path = static_cast<const MappedDisk&>(sound.disk).path;
+  MappedDisk volume(path), other(path);
+  const DamagedVolume damaged(sound, std::as_bytes(std::span(data + 2, size - 2)));
+  for (auto [sector, bytes] : damaged.changedSectors()) std::ignore = volume.io(IoOp::Write, sector, bytes.data(), 1);
+  volume.writes = 0;
   GenericPartitionInfo source = placeOn(volume);
   const bool isAccepted = resizer::CheckPartition(source).ok() && source.type != resizer::FSType::none;
   if (volume.writes != 0) throw std::logic_error("the check has written");

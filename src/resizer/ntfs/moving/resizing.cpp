@@ -213,7 +213,7 @@ void NTFSProcessor::Resizing::forEachSpanInPlace(const std::function<void(std::u
 
 void NTFSProcessor::Resizing::RemapRecordsInPlace(TableWriter& writer) {
   const std::uint64_t size = to_.recordSize_, sectorSize = to_.sectorSize_;
-  Fdisk::AlignedBuffer buffer(dataBatchSize);
+  Fdisk::AlignedBuffer buffer(std::min(dataBatchSize, roundUp(inPlace_.size() * size, sectorSize)));
   forEachSpanInPlace([&](std::uint64_t sector, std::uint64_t count) {
     writer.table().ReadRunlistSectors(mftRuns_, sector, count, buffer.data());
     for (std::uint64_t place = 0; place < count * sectorSize; place += size) {
