@@ -81,8 +81,19 @@ void NTFSProcessor::Check::checkFile(const FileRecord& record) {
     census_.extraLinkNames += names - 1;
     file.EnumAttrs(AttributeType::Data, [&](const Attribute& data) { volume_.dataBytes_ += data.valueSize; });
   }
-  file.EnumAttrs(AttributeType::IndexRoot, [&](const Attribute& root) { indexes_.CheckIndexTree(file, root); });
+  checkIndexes(file);
   if (volume_.filterActive_) volume_.indexEstimate_ += AccumulateIndexEstimates(file, volume_.extendIndexes_);
+}
+
+/// Two of one name would share their blocks, and a copy would change those twice.
+void NTFSProcessor::Check::checkIndexes(AttributeListReader& file) {
+  std::vector<std::u16string> names;
+  file.EnumAttrs(AttributeType::IndexRoot, [&](const Attribute& root) {
+    const auto isSame = [&](const std::u16string& name) { return AttrNameEquals(name, root.name); };
+    if (std::ranges::any_of(names, isSame)) throw CorruptIndex();
+    names.push_back(root.name);
+    indexes_.CheckIndexTree(file, root);
+  });
 }
 
 std::uint64_t NTFSProcessor::Check::countNames(AttributeListReader& file) {

@@ -34,6 +34,7 @@ class NTFSProcessor::Check {
  private:
   void checkRecord(const Ntfs::FileRecord& record);
   void checkFile(const Ntfs::FileRecord& record);
+  void checkIndexes(Ntfs::AttributeListReader& file);
   std::uint64_t countNames(Ntfs::AttributeListReader& file);
   void claim(std::uint64_t file, const Ntfs::Attribute& piece);
   void compareWithBitmap();
