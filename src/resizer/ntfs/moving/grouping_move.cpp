@@ -24,7 +24,8 @@ void GroupingPlan::load(const BatchCopier& copier, std::span<const std::uint64_t
 
 void GroupingPlan::CopyGrowModeData(BatchCopier& copier) const {
   const std::uint64_t size = task_.to.geometry.clusterSize(), total = order_.size();
-  const std::uint64_t capacity = std::min(readAhead_, total) + std::min(dataBatchSize / size, FSProcessor::pipelineBuffers * total);
+  const std::uint64_t capacity =
+      std::min(readAhead_, total) + std::min(dataBatchSize / size, FSProcessor::pipelineBuffers * total);
   Fdisk::AlignedBuffer buffer(capacity * size);
   std::vector<std::uint64_t> clusters(capacity), groups;
   BlockCopyPipeline pipeline(clusters, capacity, buffer.data(), copier.destination(), copier.source().drive());

@@ -79,9 +79,9 @@ bool NTFSProcessor::Resizing::tryPlan(const Arguments&... arguments) {
 }
 
 void NTFSProcessor::Resizing::MapMftPositions() {
-    const Run mirror{from_.mirrorCluster_, source_.geometry().clustersFor(from_.mirroredRecords_ * from_.recordSize_)};
-    to_.mirrorCluster_ = MapRegion({mirror}, from_.mirroredRecords_).front().cluster;
-    mftRuns_ = StoredRunlist(MapRegion(source_.runs().part(0, source_.runs().EndVcn()), source_.headRecords()));
+  const Run mirror{from_.mirrorCluster_, source_.geometry().clustersFor(from_.mirroredRecords_ * from_.recordSize_)};
+  to_.mirrorCluster_ = MapRegion({mirror}, from_.mirroredRecords_).front().cluster;
+  mftRuns_ = StoredRunlist(MapRegion(source_.runs().part(0, source_.runs().EndVcn()), source_.headRecords()));
 }
 
 /// Systems read so many records without knowing the runs.

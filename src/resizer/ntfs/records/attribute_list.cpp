@@ -32,7 +32,8 @@ void AttributeListReader::readList(Common::ByteView list) {
 
 static const Attribute& FindAttrByListEntry(const FileRecord& record, const ListedAttribute& entry) {
   record.CheckReference(entry.record);
-  const auto found = std::ranges::find_if(record.attributes(), [&](const Attribute& each) { return entry.means(each); });
+  const auto found =
+      std::ranges::find_if(record.attributes(), [&](const Attribute& each) { return entry.means(each); });
   if (found == record.attributes().end()) throw CorruptAttributeList();
   return *found;
 }

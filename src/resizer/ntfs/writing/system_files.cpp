@@ -234,7 +234,8 @@ void SystemFiles::addData(FileRecord& record) const {
   size ? AddNonResidentAttribute(record, AttributeType::Data, {}, data(file), size)
        : add(record, {AttributeType::Data, {}, {}});
   if (file == BadClusterFile) {
-    AddNonResidentAttribute(record, AttributeType::Data, u"$Bad", {Run::hole, clusters}, clusters * geometry_.clusterSize());
+    AddNonResidentAttribute(record, AttributeType::Data, u"$Bad", {Run::hole, clusters},
+                            clusters * geometry_.clusterSize());
   } else if (file == MftFile) {
     AddNonResidentAttribute(record, AttributeType::Bitmap, {}, mftBitmap(), bitmapValueSize(recordCount_));
   }
@@ -249,7 +250,8 @@ void SystemFiles::addRootIndex(FileRecord& record) const {
   NodeBuilder node;
   node.end(0);
   add(record, {AttributeType::IndexRoot, directoryIndex, node.asRoot(root)});
-  AddNonResidentAttribute(record, AttributeType::IndexAllocation, directoryIndex, rootIndex(), geometry_.indexBlockSize);
+  AddNonResidentAttribute(record, AttributeType::IndexAllocation, directoryIndex, rootIndex(),
+                          geometry_.indexBlockSize);
   add(record, {AttributeType::Bitmap, directoryIndex, joined({bytesOf(u64(1))})});
   record.header().flags = RecordHeader::InUse | RecordHeader::Directory;
 }
