@@ -83,6 +83,8 @@ Error CommonFactory::parseCommand(LineReader& reader, EntryPtr& entry) {
 }
 
 Error parseLine(LineReader& reader, CommonFactory& factory, EntryPtr& entry) {
+  constexpr std::size_t longestCommand = 64 << 10;  // the kernel takes a few thousand bytes
+  if (reader.line().size() > longestCommand) return factory.parseText(reader, entry);
   for (const auto parse : {&CommonFactory::parseMenuEntry, &CommonFactory::parseCommand}) {
     const Error error = (factory.*parse)(reader, entry);
     if (error.code() != ConfigError::otherKind && error.code() != ConfigError::invalidCommand) return error;

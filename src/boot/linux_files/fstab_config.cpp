@@ -16,11 +16,12 @@ using Common::Error;
 
 constexpr std::string_view changeIdMarker = "# Bootability restore: Change id = ";
 constexpr std::string_view whiteSpace = " \t\n\v\f\r";
-constexpr std::size_t fewestFields = 4, mostFields = 6;
+constexpr std::size_t fewestFields = 4, mostFields = 6, longestEntry = 64 << 10;
 constexpr std::ptrdiff_t mostLines = 100'000;
 
 /// Pieces of the line. None unless it is an entry.
 std::vector<std::string_view> splitFstabLine(std::string_view line) {
+  if (line.size() > longestEntry) return {};
   std::vector<std::string_view> fields;
   for (std::size_t at = 0; (at = line.find_first_not_of(whiteSpace, at)) != line.npos && line[at] != '#';) {
     if (fields.size() == mostFields) return {};
