@@ -54,17 +54,12 @@ bool sleeps(const LinuxSystems& systems, const LinuxSystem& system) {
   return false;
 }
 
-bool holdsSleepingWindows(const PartitionPtr& partition) {
-  const auto root = kel::isFatOrNtfs(*partition) ? partition->openRootDirectory() : nullptr;
-  return root && kel::isHibernated(*root);
-}
-
 }  // namespace
 
 Common::Error checkAwake(const PartitionPtr& partition) {
   const kel::DiskPtr disk = partition->getDisk();
   const Partitions neighbours = kel::all(disk->getPartitions());
-  if (kel::isFatOrNtfs(*partition) && std::ranges::any_of(neighbours, holdsSleepingWindows)) {
+  if (kel::isFatOrNtfs(*partition) && kel::hasSleepingWindows(disk)) {
     return kel::bootError(kel::BootError::hibernated);
   }
   const LinuxSystems systems({.all = kel::partitionsOf(*disk->getComputer())});

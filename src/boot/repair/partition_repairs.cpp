@@ -43,14 +43,6 @@ LocationPtr findExtentThatBiosStarts(const partition_info& partition) {
   return first;
 }
 
-/// Any Windows of the disk: a hibernated one remembers the volume of its boot manager too.
-bool hasSleepingWindows(const DiskPtr& disk) {
-  return std::ranges::any_of(all(disk->getPartitions()), [](const PartitionPtr& partition) {
-    const auto root = isFatOrNtfs(*partition) ? partition->openRootDirectory() : nullptr;
-    return root && isHibernated(*root);
-  });
-}
-
 /// As its other changes and troubles call it. The partition holds its menu or its folder.
 Common::WString nameOfWindowsOn(const RepairRun& run, const PartitionPtr& partition) {
   const WindowsFiles files = findWindowsFiles(*run.computer);

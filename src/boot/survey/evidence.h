@@ -13,7 +13,7 @@ struct KnownAs {
   std::optional<Common::Guid> guid, diskGuid;
   std::optional<std::uint32_t> signature;
   std::optional<std::uint32_t> number;  // as in its device name
-  bool isInGpt = false;                 // a loader says so without a GUID
+  bool isInGpt = false;                 // a file says so without a GUID
 
   bool isGptForm() const { return guid || diskGuid || isInGpt; }
   bool operator==(const KnownAs&) const = default;

@@ -1,7 +1,7 @@
 // From a loss to a Linux whose files name its partitions: survey, commit and repairs together, on disk images.
 #include <gmock/gmock.h>
 
-#include "boot/installed_disk.h"
+#include "boot/grub/linux_disk.h"
 #include "boot/linux_files/partition_name.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
@@ -18,26 +18,15 @@ namespace {
 
 const std::string rootUuid = "5a1ade00-0000-4000-8000-000000000001", menuPath = "boot/grub/grub.cfg";
 
-struct LinuxDisk : InstalledDisk {
-  using InstalledDisk::InstalledDisk;
+struct RootDisk : LinuxDisk {
+  using LinuxDisk::LinuxDisk;
 
   /// The script is for debugfs.
-  void fillExt(unsigned number, const Files& files, const std::string& options, const std::string& script = {}) {
-    const TemporaryFolder folder;
-    folder.put("tree/.keep", "");
-    for (const auto& [path, contents] : files) folder.put("tree/" + path, contents);
-    folder.put("script", script);
-    const Volume volume("mke2fs -q -t ext4 -I 256 -d " + (folder / "tree ") + options, was(number).count * 512, 512);
-    volume.run("debugfs -w -f " + (folder / "script"));
-    put(volume, was(number).start);
-  }
-
   void fillRoot(unsigned number, Files files, const std::string& options = {}, const std::string& script = {}) {
-    files.insert({{"etc/issue", ""}, {"etc/os-release", "PRETTY_NAME=\"Testix 1\"\n"}, {"boot/vmlinuz", "kernel"}});
-    fillExt(number, files, "-M / -U " + rootUuid + " " + options, script);
+    files.merge(rootFiles("", "Testix 1") + Files{{"boot/vmlinuz", "kernel"}});
+    fillExt(number, "/", files, "ext4 -I 256 -U " + rootUuid + ' ' + options);
+    runTool("echo '" + script + "' | debugfs -w -f - " + volumeOf(number));
   }
-
-  void fillSwap(unsigned number) { put(Volume("mkswap -q", was(number).count * 512, 512), was(number).start); }
 
   std::string volumeOf(unsigned number) const {
     return "'" + path() + "?offset=" + std::to_string(was(number).start * 512) + "'";
@@ -48,10 +37,10 @@ struct LinuxDisk : InstalledDisk {
 };
 
 /// The Linux was installed as number 5, after a partition in front of it had been deleted.
-struct ShiftingDisk : LinuxDisk {
-  ShiftingDisk() : LinuxDisk("label: dos\nlabel-id: 0x600d\n,,E\n,4M,c\n,8M\n,4M\n,2M,S\n") {
+struct ShiftingDisk : RootDisk {
+  ShiftingDisk() : RootDisk("label: dos\nlabel-id: 0x600d\n,,E\n,4M,c\n,8M\n,4M\n,2M,S\n") {
     fillFat(5, {{"letter.txt", "Dear"}});
-    fillExt(home, {}, "-M /home");
+    fillExt(home, "/home");
     fillSwap(8);
     deletePartitions("5");
   }
@@ -102,8 +91,8 @@ TEST(LinuxRoad, AShiftedRootIsFollowedAndNothingElseChanges) {
                                                             MatchesRegex("Testix 1: /etc/fstab on .*6")));
 
     const TemporaryFolder folder;
-    folder.put("fstab", disk.ask(disk.root, "cat etc/fstab"));
-    folder.put("grub.cfg", disk.ask(disk.root, "cat " + menuPath));
+    folder.put("fstab", disk.readExt(disk.root, "etc/fstab"));
+    folder.put("grub.cfg", disk.readExt(disk.root, menuPath));
     EXPECT_EQ(folder.contents("fstab"), fstabFor(6));
     EXPECT_EQ(folder.contents("grub.cfg"), menuFor(6));
     EXPECT_NO_THROW(runTool("grub-script-check " + (folder / "grub.cfg")));
@@ -127,7 +116,7 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   for (const bool isGpt : {true, false}) {
     SCOPED_TRACE(isGpt);
     // The slots aren't in the order of the disk.
-    LinuxDisk disk(std::string(isGpt ? "label: gpt" : "label: dos") +
+    RootDisk disk(std::string(isGpt ? "label: gpt" : "label: dos") +
                    "\nstart=20M,size=4M,type=U\nstart=1M,size=8M\nstart=30M,size=2M,type=S\nstart=10M,size=4M\n");
     const auto named = [&](unsigned number) { return "PARTUUID=" + partUuidOf(disk.was(number)); };
     disk.fillFat(1, {{"EFI/testix/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
@@ -135,7 +124,7 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
                                         named(3) + " none swap sw\n" + named(4) + " /home/ ext4 rw 0 2\n"},
                       {menuPath, "menuentry 'L' {\nlinux /boot/vmlinuz root=" + named(2) + "\n}\n"}});
     disk.fillSwap(3);
-    disk.fillExt(4, {}, "-M /home");
+    disk.fillExt(4, "/home");
     const std::string before = disk.digest(2);
     disk.wipeTables();
 
@@ -149,12 +138,12 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
 
 TEST(LinuxRoad, ANameThatWasLostWithItsTableGivesWayToAPartUuid) {
   SKIP_WITHOUT_LOOP_DEVICES();
-  LinuxDisk disk("label: gpt\nsize=8M,name=system\nsize=4M,name=users\n");
+  RootDisk disk("label: gpt\nsize=8M,name=system\nsize=4M,name=users\n");
   disk.fillRoot(1, {{"etc/fstab", "PARTLABEL=system / ext4 rw 0 1\nPARTLABEL=users /home ext4 rw 0 2\n"}});
-  disk.fillExt(2, {}, "-M /home");
+  disk.fillExt(2, "/home");
   disk.deletePartitions("2");
   recover({&disk});
-  EXPECT_EQ(disk.ask(1, "cat etc/fstab"),
+  EXPECT_EQ(disk.readExt(1, "etc/fstab"),
             "PARTLABEL=system / ext4 rw 0 1\nPARTUUID=" + partUuidOf(disk.is(2)) + " /home ext4 rw 0 2\n");
 }
 
@@ -181,10 +170,10 @@ TEST(LinuxRoad, LinksStayWithinTheirVolume) {
   for (const std::string features : bothWriters) {
     ShiftingDisk disk;
     disk.fillRoot(disk.root, {{inside + "/fstab", fstabFor(5)}, {"boot/grub/grubenv", ""}}, features,
-                  "symlink etc/fstab ../../../.." + (host / "fstab\n") + "symlink " + menuPath + ' ' +
+                  "rm etc/fstab\nsymlink etc/fstab ../../../.." + (host / "fstab\n") + "symlink " + menuPath + ' ' +
                       (host / "grub.cfg\n") + "symlink " + inside + "/fstab.salvadex " + (host / "trap\n"));
     recover({&disk});
-    EXPECT_EQ(disk.ask(disk.root, "cat " + inside + "/fstab"), fstabFor(6));
+    EXPECT_EQ(disk.readExt(disk.root, inside + "/fstab"), fstabFor(6));
     EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab"), HasSubstr("symlink"));
     EXPECT_EQ(host.contents("fstab") + host.contents("trap") + host.contents("grub.cfg"),
               fstabFor(5) + fstabFor(5) + menuFor(5));
@@ -195,13 +184,13 @@ TEST(LinuxRoad, AFullVolumeKeepsTheOldFile) {
   SKIP_WITHOUT_LOOP_DEVICES();
   for (const std::string features : bothWriters) {
     ShiftingDisk disk;
-    const std::string fstab = fstabFor(5) + std::string(4 << 20, '#');
+    const std::string fstab = fstabFor(5) + std::string(2 << 20, '#');
     disk.fillRoot(disk.root, {{"etc/fstab", fstab}}, features);
     const RecoveryOutcome outcome = recover({&disk});
     EXPECT_THAT(outcome.lines(outcome.changes), IsEmpty());
     EXPECT_THAT(outcome.lines(outcome.troubles),
                 ElementsAre(MatchesRegex("Testix 1: Its /etc/fstab couldn't.*free space.*")));
-    EXPECT_TRUE(disk.ask(disk.root, "cat etc/fstab") == fstab);
+    EXPECT_TRUE(disk.readExt(disk.root, "etc/fstab") == fstab);
     EXPECT_NO_THROW(runTool("e2fsck -fn " + disk.volumeOf(disk.root)));
   }
 }
@@ -215,7 +204,7 @@ TEST(LinuxRoad, WhereverWritingFailsTheFileIsTheOldOrTheNew) {
     SCOPED_TRACE(write);
     runTool("cp " + (folder / "lost ") + disk.path());
     const RecoveryOutcome outcome = recover({&disk}, {.faults = "write " + std::to_string(write) + "- fails"});
-    const std::string fstab = disk.ask(disk.root, "cat etc/fstab");
+    const std::string fstab = disk.readExt(disk.root, "etc/fstab");
     if (outcome.error.ok() && outcome.troubles.empty()) {
       EXPECT_EQ(fstab, fstabFor(6));
       break;
