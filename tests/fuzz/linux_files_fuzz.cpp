@@ -7,7 +7,10 @@
 
 #include "boot/grub_config/config.h"
 #include "boot/linux_files/made_linux.h"
+#include "boot/linux_files/text_file.h"
+#include "boot/linux_mapping/device_names.h"
 #include "boot/linux_menus/kernel_version.h"
+#include "boot/linux_menus/menu_references.h"
 
 namespace {
 
@@ -31,6 +34,7 @@ constexpr struct Kind {
      "root=/dev/sda5\nimage=k\n label=a\n append=\"resume=/dev/sda7 root=/dev/sda5\"\n\nimage = b\nroot='/dev/sda5'\n"},
     {"devicemap", "boot/grub/device.map", "(hd0) /dev/sda\n"},
     {"devicelist", "etc/Quorvex/fstab_devices.meta", "/dev/sda5: PARTUUID=\"1\" UUID=\"2\"\n"},
+    {"editors", nullptr, nullptr},  // any of these, without a system around it: many times faster
 };
 const Kind* chosen;
 
@@ -41,6 +45,28 @@ void checkThatEveryByteComesBack(const std::string& text) {
   if (config->toText(plain).failed() || config->toSource(source).failed() || source != text) std::abort();
 }
 
+void useEditors(std::string text) try {
+  using namespace RestoreAnywhere;
+  const auto fstab = FstabConfig::create(TextFile::of(text));
+  const auto menu = LinuxBoot::create(TextFile::of(text));
+  const Location place{0, 9, 0, Location::bios};
+  menu->setSplashImageLocation(menu->gfxmenuLocation());
+  for (const BootEntryPtr& entry : kel::all(menu->bootEntries())) {
+    parsePartitionName(entry->rootParameter() + entry->rootSearch() + entry->kernelPath());
+    entry->setRootLocation(place);
+    entry->setRootParameter("/dev/sda10");
+    entry->setResumeParameter("/dev/sda11");
+    entry->removeParameter("r");
+  }
+  menu->save();
+  for (std::uint32_t i = 0; i < fstab->entryCount(); ++i) {
+    Location volume;
+    parseLvmLocation(fstab->entry(i).spec, volume);
+    fstab->setSpec(i, parsePartitionName(fstab->entry(i).spec).disk);
+  }
+} catch (const Common::Error&) {
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
@@ -48,7 +74,10 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
   chosen = std::ranges::find(kinds, name ? name : "", &Kind::name);
   if (chosen == std::end(kinds)) throw std::invalid_argument("SALVADEX_FUZZ_KIND names no kind of file");
   const std::filesystem::path corpus = (*arguments)[*count - 1];
-  if (is_directory(corpus)) std::ofstream(corpus / "sound", std::ios::binary) << chosen->sound;
+  for (const Kind& kind : kinds) {
+    const bool isSeed = kind.sound && (&kind == chosen || !chosen->sound);
+    if (isSeed && is_directory(corpus)) std::ofstream(corpus / kind.name, std::ios::binary) << kind.sound;
+  }
   return 0;
 }
 
@@ -59,6 +88,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     RestoreAnywhere::isOldKernel(RestoreAnywhere::readKernelVersion(*makeBufferFile(text.data(), size), ""));
   } catch (const Common::Error&) {
   }
+  useEditors(text);
+  if (!chosen->path) return 0;
 
   MadeLinux system("05fat 56root 67/home 78swap");
   MemoryDir& files = *system.root->files;

@@ -14,7 +14,10 @@ using namespace RestoreAnywhere;
 
 void claim(Evidence& evidence, const PartitionPtr& partition, const PartitionName& name) {
   if (!partition || !evidence.isFind(partition)) return;
-  evidence.claim(partition, {.guid = name.guid, .signature = name.signature, .number = name.number, .isInGpt = name.form == PartitionName::gptName});
+  evidence.claim(partition, {.guid = name.guid,
+                             .signature = name.signature,
+                             .number = name.number,
+                             .isInGpt = name.form == PartitionName::gptName});
 }
 
 void takeFstab(Evidence& evidence, const LinuxSystems& systems, const LinuxSystem& system) {

@@ -117,7 +117,7 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
     SCOPED_TRACE(isGpt);
     // The slots aren't in the order of the disk.
     RootDisk disk(std::string(isGpt ? "label: gpt" : "label: dos") +
-                   "\nstart=20M,size=4M,type=U\nstart=1M,size=8M\nstart=30M,size=2M,type=S\nstart=10M,size=4M\n");
+                  "\nstart=20M,size=4M,type=U\nstart=1M,size=8M\nstart=30M,size=2M,type=S\nstart=10M,size=4M\n");
     const auto named = [&](unsigned number) { return "PARTUUID=" + partUuidOf(disk.was(number)); };
     disk.fillFat(1, {{"EFI/testix/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
     disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n" + named(1) + " /boot/efi vfat rw 0 1\n" +
