@@ -13,6 +13,11 @@ bool FastPlextorIO::isOutOfDate(std::uint32_t plexId) const {
   return outOfDate_.contains(plexId);
 }
 
+bool FastPlextorIO::isWhole(std::uint32_t plexId) const {
+  const std::scoped_lock guard(outOfDateMutex_);
+  return !outOfDate_.contains(plexId) && !beingCopied_.contains(plexId);
+}
+
 Common::Error FastPlextorIO::transfer(std::uint32_t plexId, IoOp operation, std::uint64_t first, void* buffer,
                                       std::uint64_t count) {
   PlexIO* plex = plexes_.at(plexId)->plexIo();
@@ -21,7 +26,7 @@ Common::Error FastPlextorIO::transfer(std::uint32_t plexId, IoOp operation, std:
 
 Common::Error FastPlextorIO::read(std::uint64_t first, void* buffer, std::uint64_t count) {
   for (const auto& [id, plex] : plexes_) {
-    if (!isOutOfDate(id) && transfer(id, IoOp::Read, first, buffer, count).ok()) return {};
+    if (isWhole(id) && transfer(id, IoOp::Read, first, buffer, count).ok()) return {};
   }
   status_.raise(VolumeStatus::failed);
   return coreError(ErrorCode::allPlexesFailed);
@@ -58,11 +63,12 @@ Common::Error FastPlextorIO::copyPlexes(std::uint32_t source, const std::set<std
   if (!isKnown(source) || targets.contains(source) || !std::ranges::all_of(targets, isKnown)) {
     return coreError(ErrorCode::noPlex);
   }
-  if (isOutOfDate(source)) return coreError(ErrorCode::plexFailed);
+  if (!isWhole(source)) return coreError(ErrorCode::plexFailed);
   {
-    // Writes that come meanwhile must reach them.
+    // Writes that come meanwhile must reach them, and reads must not.
     const std::scoped_lock guard(outOfDateMutex_);
     for (const std::uint32_t id : targets) outOfDate_.erase(id);
+    beingCopied_.insert(targets.begin(), targets.end());
   }
 
   AlignedBuffer buffer(std::min(count, sectorsAtOnce) * sectorSize);
@@ -80,6 +86,7 @@ Common::Error FastPlextorIO::copyPlexes(std::uint32_t source, const std::set<std
     error = resultOfWrite(static_cast<std::size_t>(std::ranges::count_if(targets, fails)), targets.size());
   }
   const std::scoped_lock guard(outOfDateMutex_);
+  for (const std::uint32_t id : targets) beingCopied_.erase(id);
   if (error.failed()) outOfDate_.insert(targets.begin(), targets.end());
   return error;
 }

@@ -32,6 +32,7 @@ class FastPlextorIO final : public PlextorIO {
 
  private:
   bool isOutOfDate(std::uint32_t plexId) const;
+  bool isWhole(std::uint32_t plexId) const;
   Common::Error transfer(std::uint32_t plexId, IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count);
   Common::Error read(std::uint64_t first, void* buffer, std::uint64_t count);
   Common::Error write(std::uint64_t first, void* buffer, std::uint64_t count);
@@ -41,7 +42,7 @@ class FastPlextorIO final : public PlextorIO {
   RisingStatus<VolumeStatus> status_;
   SectorRangeLock ranges_;
   mutable std::mutex outOfDateMutex_;
-  std::set<std::uint32_t> outOfDate_;
+  std::set<std::uint32_t> outOfDate_, beingCopied_;
 };
 
 class Plextor : public IdObject {
