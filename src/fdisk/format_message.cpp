@@ -100,7 +100,7 @@ class SubformatChoice final : public SubformatBase {
         if (part == Part::operators) part = Part::text;
       } else if (isQuoted) {
         (part == Part::limit ? item.limit : item.text) += c;
-      } else if (c != u'|') {
+      } else if (c != u'|' || part == Part::limit) {
         read(item, part, c);
       } else {
         if (matchItem(argument, item)) result += item.text;

@@ -28,6 +28,7 @@ TEST(FormatMessage, FillsItsPlaceholders) {
       {u"{0,choice,5>small|5#five}", {u"2"}, u"small"},
       {u"{0,choice,0#|0#zero}", {u"0"}, u"zero"},
       {u"{0,choice,none}", {u"0"}, u""},
+      {u"{0,choice,7|1#seven}", {u"7"}, u"seven"},
       {u"{0,choice,1#\uF800a|b\uF800|1<more}", {u"1"}, u"a|b"},
       {u"{abc} {} {7}", {u"x"}, u"{abc} {} {7}"},
       {u"-{0,nosuchtype}-", {u"x"}, u"--"},
