@@ -115,8 +115,7 @@ class TableStory : public Fdisk::SimpleDisk {
       const auto isHit = [&](const auto& old) { return write.first - old.first < old.count && !isGone(old); };
       if (std::ranges::any_of(before, isHit)) broken_ = "a partition was written to";
     }
-    // A partition that changes its kind, or leaves its table behind, is in two tables: that takes two writes.
-    if (kind < 10) cutAtEachWrite(sectorsBefore, before, after);
+    cutAtEachWrite(sectorsBefore, before, after);
   }
 
   void cutAtEachWrite(const std::map<std::uint64_t, Sector>& sectors, const Partitions& before,

@@ -1,6 +1,7 @@
 #include "fdisk/mbr/write_plan.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace Fdisk::Mbr {
 
@@ -27,7 +28,7 @@ std::vector<ExtendedTable> chainOf(const Tables& tables) {
   return chain;
 }
 
-/// Where both the MBR and an extended table change, whichever gains goes first: nothing is lost in between.
+/// Where both the MBR and an extended table change, whichever gains goes first: no partition lies outside in between.
 bool goesFirst(const Tables& before, const Tables& after) {
   const auto size = [](const Tables& tables) {
     const MbrEntry extended = extendedEntry(tables);
@@ -79,7 +80,7 @@ std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable>
       end = std::max(end, moved.sector + entry.start.value() + entry.count.value());
     }
     const std::optional<std::uint64_t> sector = index == 0 ? head : spare.take(head, std::min(firstUsed, end));
-    if (!sector) return std::nullopt;
+    if (!sector || *sector >= firstUsed) return std::nullopt;
     for (MbrEntry& entry : moved.table.entries) {
       if (isPartition(entry)) entry.start = static_cast<std::uint32_t>(moved.sector + entry.start.value() - *sector);
     }
@@ -91,29 +92,32 @@ std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable>
   return chain;
 }
 
-/// Links count from the start of the extended partition. When that moves, the MBR and the tables would have to change
-/// in one write. So the disk is led through stand-ins meanwhile, and the real tables change while nothing names them.
-std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, const Geometry& geometry) {
-  const std::vector<ExtendedTable> chain = chainOf(after);
-  const bool beginsAtNewSector = !before.contains(chain.front().sector);
-  const std::uint64_t head = beginsAtNewSector ? chain.front().sector : extendedEntry(before).start.value();
-  const auto standIns = standInsFor(chain, head, SpareSectors(before, after), geometry);
-  if (!standIns) return std::nullopt;
-
-  WritePlan plan;
-  plan.writes.assign(standIns->rbegin(), standIns->rend());
-  if (beginsAtNewSector) plan.writes.push_back({0, after.at(0)});
-  plan.writes.insert(plan.writes.end(), chain.rbegin(), chain.rend());
-  if (!beginsAtNewSector) plan.writes.push_back({0, after.at(0)});
-  for (const ExtendedTable& standIn : *standIns) {
-    if (standIn.sector != head) plan.borrowed.push_back(standIn.sector);
+/// What a system finds on the disk: first sector, count and type of each partition.
+auto partitionsIn(const Tables& tables) {
+  std::vector<std::tuple<std::uint64_t, std::uint32_t, std::uint8_t>> partitions;
+  std::vector<ExtendedTable> all = chainOf(tables);
+  all.push_back({0, tables.at(0)});
+  for (const ExtendedTable& holder : all) {
+    for (const MbrEntry& entry : holder.table.entries) {
+      if (!isPartition(entry)) continue;
+      partitions.emplace_back(holder.sector + entry.start.value(), entry.count.value(), entry.type);
+    }
   }
-  return plan;
+  std::ranges::sort(partitions);
+  return partitions;
 }
 
-}  // namespace
+bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after) {
+  const auto old = partitionsIn(before), wanted = partitionsIn(after);
+  Tables now = before;
+  return std::ranges::all_of(plan.writes, [&](const ExtendedTable& step) {
+    now[step.sector] = step.table;
+    const auto shown = partitionsIn(now);
+    return shown == old || shown == wanted;
+  });
+}
 
-std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
+WritePlan planDirectly(const Tables& before, const Tables& after) {
   WritePlan plan;
   std::vector<ExtendedTable> changed;
   for (auto table = after.rbegin(); table->first != 0; ++table) {
@@ -124,14 +128,57 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
       changed.push_back({table->first, table->second});
     }
   }
-  const std::uint32_t oldBase = extendedEntry(before).start.value(), newBase = extendedEntry(after).start.value();
-  if (!changed.empty() && oldBase != newBase && !chainOf(after).empty()) return planDetour(before, after, geometry);
-
   if (before.at(0) != after.at(0)) {
     changed.insert(goesFirst(before, after) ? changed.begin() : changed.end(), {0, after.at(0)});
   }
   plan.writes.insert(plan.writes.end(), changed.begin(), changed.end());
   return plan;
+}
+
+/// Where several tables would have to change in one write, the disk is led through stand-ins meanwhile, and the real
+/// tables change while nothing names them. The stand-ins begin at the head.
+std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, std::uint64_t head,
+                                    const SpareSectors& spare, const Geometry& geometry) {
+  const std::vector<ExtendedTable> chain = chainOf(after);
+  const auto standIns = standInsFor(chain, head, spare, geometry);
+  if (!standIns) return std::nullopt;
+
+  WritePlan plan;
+  plan.writes.assign(standIns->rbegin(), standIns->rend());
+  if (head != extendedEntry(before).start.value()) {
+    ExtendedTable& root = plan.writes.emplace_back(ExtendedTable{0, after.at(0)});
+    MbrEntry& extended = root.table.entries[root.linkSlot()];
+    const std::uint64_t end = std::uint64_t{extended.start.value()} + extended.count.value();
+    if (head != extended.start.value()) extended.place(head, end - head, 0, geometry);
+  }
+  plan.writes.insert(plan.writes.end(), chain.rbegin(), chain.rend());
+  plan.writes.push_back({0, after.at(0)});
+  for (const ExtendedTable& standIn : *standIns) {
+    if (!before.contains(standIn.sector) && !after.contains(standIn.sector)) plan.borrowed.push_back(standIn.sector);
+  }
+  return survivesEveryCut(plan, before, after) ? std::optional(plan) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
+  const WritePlan direct = planDirectly(before, after);
+  const MbrEntry extended = extendedEntry(after);
+  const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
+  // Links count from the extended partition's start: when that moves, a changed one leads anywhere in between.
+  const bool breaksLinks = oldBase != newBase && std::ranges::any_of(direct.writes, [&](const ExtendedTable& step) {
+                             return step.sector != 0 && before.contains(step.sector);
+                           });
+  if (chainOf(after).empty() || (!breaksLinks && survivesEveryCut(direct, before, after))) return direct;
+
+  SpareSectors spare(before, after);
+  if (oldBase != newBase) {
+    const std::uint64_t head = before.contains(newBase) ? oldBase : newBase;
+    if (auto plan = planDetour(before, after, head, spare, geometry)) return plan;
+  }
+  // For a moment the extended partition then begins in the gap behind its first table.
+  const std::optional<std::uint64_t> head = spare.take(newBase, newBase + extended.count.value());
+  return head ? planDetour(before, after, *head, spare, geometry) : std::nullopt;
 }
 
 }  // namespace Fdisk::Mbr
