@@ -13,19 +13,24 @@ void Volume::lieOn(const PSPortion& portion) {
   place_ = portion.location().place();
 }
 
-Common::Error Volume::release() const {
+Common::Error checkUnused(const Computer& computer, const PSPortion& portion) {
   std::vector<LdmExtentEntry> pieces;
-  if (const auto* dynamic = computer_.psManager().findHeadPortion(portionId()).locationAs<LdmLocation>()) {
+  if (const auto* dynamic = portion.locationAs<LdmLocation>()) {
     for (const auto& [key, piece] : dynamic->subDisks) pieces.push_back(piece);
   } else {
-    pieces.push_back({place_.diskId, place_.start, properties.get(Keys::size)});
+    const PSPortion::Place place = portion.location().place();
+    pieces.push_back({place.diskId, place.start, portion.view().lastSector() + 1});
   }
   for (const LdmExtentEntry& piece : pieces) {
-    const auto disk = computer_.disks().find(piece.diskId);
-    if (disk == computer_.disks().end()) continue;
+    const auto disk = computer.disks().find(piece.diskId);
+    if (disk == computer.disks().end()) continue;
     if (Common::Error error = disk->second->checkUnused(piece.start, piece.size); error.failed()) return error;
   }
   return {};
+}
+
+Common::Error Volume::release() const {
+  return checkUnused(computer_, computer_.psManager().findHeadPortion(portionId()));
 }
 
 FormatTarget Volume::formatTarget() const {

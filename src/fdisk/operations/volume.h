@@ -25,6 +25,9 @@ class Volume : public IdObject, public PropertyObject {
   PSPortion::Place place_;
 };
 
+/// Fails while the running system uses any of the portion's sectors.
+[[nodiscard]] Common::Error checkUnused(const Computer& computer, const PSPortion& portion);
+
 // These throw what they don't find.
 Volume& findVolume(Computer& computer, std::uint32_t volumeId);
 Volume& findVolume(std::uint32_t stageId, std::uint32_t computerId, std::uint32_t volumeId);

@@ -32,6 +32,8 @@ Create::Create(const Parameters& parameters) {
     throwIfFailed(computer.checkFormat(dynamicSectorSize, parameters.get(Keys::volumeSize), parameters));
   }
   const auto checkFormat = [&](const PSPortion& made) {
+    // The system may still use a partition there whose entry is gone.
+    throwIfFailed(checkUnused(computer, made));
     throwIfFailed(computer.checkFormat(made.view().sectorSize(), made.view().lastSector() + 1, parameters));
   };
 
