@@ -33,6 +33,7 @@ constexpr ErrorText errorTexts[] = {
     {ErrorCode::diskReadOnly, Text::coreDiskReadOnly},
     {ErrorCode::tablesChanged, Text::coreTablesChanged},
     {ErrorCode::volumeInUse, Text::coreVolumeInUse},
+    {ErrorCode::entriesMisplaced, Text::coreEntriesMisplaced},
     {ErrorCode::simulatedFailure, Text::coreSimulatedFailure},
     {ErrorCode::beyondColumn, Text::coreBeyondColumn},
     {ErrorCode::subDiskFailed, Text::coreSubDiskFailed},

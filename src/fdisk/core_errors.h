@@ -21,6 +21,7 @@ inline constexpr std::uint32_t diskNotLocked = 0x102002;
 inline constexpr std::uint32_t diskReadOnly = 0x102003;
 inline constexpr std::uint32_t tablesChanged = 0x102004;  // by somebody else, since they were read
 inline constexpr std::uint32_t volumeInUse = 0x102005;
+inline constexpr std::uint32_t entriesMisplaced = 0x102006;  // they overlap, or lie where no partition can
 inline constexpr std::uint32_t simulatedFailure = 0x102801;
 
 inline constexpr std::uint32_t beyondColumn = 0x102C01;

@@ -80,6 +80,10 @@ TEST(CoreTool, GoesOnAfterAnErrorButNotAfterNonsense) {
   EXPECT_EQ(tool(disk.path(), "mkpart 1 9000 100 83\n", "write 1- lost"), "error 0x101C10\n1\n");
   EXPECT_EQ(tool(disk.path(), "label 1 mbr\n", "read 1- fails"), "error 0x101C09\n1\n");
   EXPECT_EQ(listPartitions(disk), before);
+
+  disk.sfdisk("2048,1000,5");
+  disk.setSector(2048, std::vector<std::byte>(512));
+  EXPECT_EQ(tool(disk.path(), "list\n"), "disk 1 none basic\nerror 0x108402\n1\n");
 }
 
 TEST(CoreTool, LeavesAMountedPartitionAloneAndTellsTheKernelOfOthers) {
@@ -90,6 +94,10 @@ TEST(CoreTool, LeavesAMountedPartitionAloneAndTellsTheKernelOfOthers) {
     const MountedFolder mounted(device.partition(1));
     EXPECT_EQ(tool(device.path(), "rmpart 1 2048\nclear 1\nmkpart 1 30000 999 83\n"),
               "error 0x102005\nerror 0x102005\npart 1 30000 999 83\nok\n1\n");
+    const std::string sfdisk = "sfdisk -q --force --no-reread --no-tell-kernel ";
+    outputOf(sfdisk + "--delete " + device.path() + " 1");
+    EXPECT_EQ(tool(device.path(), "mkpart 1 2048 999 83\n"), "error 0x100401\n1\n") << "mounted, without an entry";
+    outputOf("echo 2048,20000 | " + sfdisk + "-N 1 " + device.path());
   }
   EXPECT_EQ(tool(device.path(), "rmpart 1 2048\n"), "ok\n0\n");
   EXPECT_EQ(outputOf("cat /sys/block/" + device.path().substr(5) + "/*p*/size"), "999\n");

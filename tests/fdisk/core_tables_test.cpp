@@ -109,6 +109,22 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
        mbr,
        [](auto& c) { return c.change(100000, Keys::size, 80000); },
        {one, four, five, six, {7, 100000, 80000}}},
+      {"the first becomes a primary",
+       mbr,
+       [](auto& c) { return c.change(42048, Keys::primaryFlag, true); },
+       {one, {3, 42048, 10000}, four, {5, 70000, 10000}, {6, 100000, 10000}}},
+      {"the last becomes a primary",
+       mbr,
+       [](auto& c) { return c.change(100000, Keys::primaryFlag, true); },
+       {one, {3, 100000, 10000}, four, five, six}},
+      {"a primary becomes the last",
+       mbr,
+       [](auto& c) { return c.change(180000, Keys::primaryFlag, logical); },
+       {one, five, six, seven, {8, 180000, 5000}}},
+      {"a logical one leaves its table behind",
+       mbr,
+       [](auto& c) { return c.change(100000, Keys::start, 55000); },
+       {one, four, five, {6, 55000, 10000}, {7, 70000, 10000}}},
       {"GPT: the first free slot",
        gpt,
        [](auto& c) { return c.create(10048, 77); },
@@ -279,12 +295,95 @@ TEST(CoreTables, DamagedChainsAreNeverEditedButCanBeCleared) {
     disk.forgetWrites();
     CoreBench core({&disk});
     EXPECT_EQ(core.partitions().size(), c.shown);
+    EXPECT_TRUE(core.computer.psManager().faults().contains(1));
     EXPECT_NE(core.create(20000, 100), 0u);
     EXPECT_NE(core.remove(42048), 0u);
     EXPECT_TRUE(disk.writes().empty());
     EXPECT_EQ(core.clear(), 0u);
     EXPECT_EQ(outputOf("wipefs -n " + disk.path()), "");
   }
+}
+
+TEST(CoreTables, ATableWithMisplacedEntriesTakesOnlyChangesThatMendIt) {
+  struct Case {
+    const char* what;
+    std::string table;
+    std::uint64_t end;  // of the partition at 2048
+  };
+  const Case cases[] = {{"over the next", "2048,8000\n20000,100", 20001},
+                        {"past the end", "2048,8000", sectors + 1},
+                        {"GPT: over the next", gpt, 20001},
+                        {"GPT: over the backup", "label: gpt\n2048,8000", sectors},
+                        {"GPT: ends before it begins", gpt, 100}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, c.table);
+    if (std::optional<Format::Gpt> table = Format::Gpt::read(disk)) {
+      Format::GptEntry entry = table->entry(0);
+      entry.last = c.end - 1;
+      table->setEntry(0, entry);
+      ASSERT_TRUE(table->write(disk).ok());
+    } else {
+      editTable(disk, 0, [&](Format::MbrSector& first) { first.entries[0].count = c.end - 2048; });
+    }
+    disk.forgetWrites();
+    CoreBench core({&disk});
+    const PSDriver::Faults& faults = core.computer.psManager().faults();
+    EXPECT_EQ(faults.at(1).code(), ErrorCode::entriesMisplaced);
+    EXPECT_NE(core.create(190000, 100), 0u);
+    EXPECT_NE(core.create(2047, 1), 0u);
+    EXPECT_TRUE(disk.writes().empty());
+    EXPECT_EQ(core.change(2048, Keys::size, 8000), 0u);
+    EXPECT_TRUE(faults.empty());
+  }
+}
+
+TEST(CoreTables, AHybridMbrKeepsItsOwnPartitionsAndItsTwinsFollow) {
+  DiskImage disk(sectors);
+  partition(disk, gpt);
+  editTable(disk, 0, [&](Format::MbrSector& table) {
+    table.entries[0].count = 2047;
+    table.entries[1].status = 0x80;
+    table.entries[1].type = table.entries[2].type = 0x83;
+    table.entries[1].place(2048, 8000, 0, disk.geometry());
+    table.entries[2].place(25000, 1000, 0, disk.geometry());
+  });
+  const auto hybridEntries = [&] { return outputOf("sfdisk -d --label-nested dos " + disk.path()); };
+  CoreBench core({&disk});
+  const auto changeOfGpt = [&](std::uint64_t start) {
+    const auto isWanted = [&](const auto& entry) {
+      const auto* location = entry.second.template locationAs<GptLocation>();
+      return location && location->start == start;
+    };
+    Parameters parameters = core.request();
+    const std::uint32_t portionId = std::ranges::find_if(core.head(), isWanted)->first;
+    parameters.set(Keys::volumeId, volumeOfPortion(core.computer, portionId).id());
+    parameters.set(Keys::size, 9000);
+    return parameters;
+  };
+  EXPECT_EQ(core.create(25999, 10), ErrorCode::placeTaken);
+  EXPECT_EQ(core.change(20000, Keys::size, 5001), ErrorCode::placeTaken);
+  EXPECT_EQ(core.change(25000, Keys::size, 16000), ErrorCode::mbrPlaceTaken) << "over a partition of the GPT";
+  ASSERT_TRUE(core.stage.Change(changeOfGpt(2048)).ok());
+  EXPECT_THAT(hybridEntries(), testing::ContainsRegex("2 : start= *2048, size= *9000, type=83, bootable"));
+  ASSERT_TRUE(core.stage.Delete(changeOfGpt(2048)).ok());
+  EXPECT_THAT(hybridEntries(), testing::ContainsRegex("type=ee\n[^\n]*3 : start= *25000"));
+}
+
+TEST(CoreTables, AGptWithoutAGoodCopyIsAFaultAndCanBeCleared) {
+  DiskImage disk(sectors);
+  partition(disk, gpt);
+  for (const std::uint64_t place : {std::uint64_t{1}, sectors - 1}) {
+    std::vector<std::byte> header = disk.sector(place);
+    header[offsetof(Format::GptHeader, diskGuid)] ^= std::byte{1};
+    disk.setSector(place, header);
+  }
+  CoreBench core({&disk});
+  EXPECT_EQ(core.computer.psManager().faults().at(1).code(), ErrorCode::gptMissing);
+  ASSERT_EQ(core.clear(), 0u);
+  EXPECT_EQ(disk.sector(1), std::vector<std::byte>(512));
+  EXPECT_EQ(disk.sector(sectors - 1), std::vector<std::byte>(512));
 }
 
 TEST(CoreTables, GptFieldsChangeAndADamagedCopyIsMended) {
@@ -319,6 +418,26 @@ TEST(CoreTables, GptCoversAHugeDiskAndLargeSectors) {
     ASSERT_EQ(core.clear(), 0u);
     EXPECT_FALSE(Format::Gpt::hasHeader(disk));
     EXPECT_EQ(disk.sector(0), std::vector<std::byte>(sectorSize));
+  }
+}
+
+TEST(CoreTables, DriversNameTheirTablesTakeThemOffAndPutNewOnes) {
+  for (const Scheme scheme : {Scheme::mbr, Scheme::gpt}) {
+    DiskImage disk(sectors);
+    partition(disk, scheme == Scheme::mbr ? mbr : gpt);
+    CoreBench core({&disk});
+    PSDriverFactory& factory = core.computer.driverFactory();
+    PSDriver& driver = *factory.findDriver(scheme);
+    if (scheme == Scheme::mbr) {
+      EXPECT_THAT(driver.GetLocation()->getStoreSectors().begin()->second, testing::ElementsAre(40000, 67952, 97952));
+    }
+    ASSERT_TRUE(driver.RemoveDisks(&factory, core.computer.disks(), {}, {}).ok() && driver.Commit().ok());
+    EXPECT_EQ(outputOf("wipefs -n " + disk.path()), "");
+
+    const std::unique_ptr<PSDriver> fresh = factory.makeDriver(Scheme::mbr);
+    ASSERT_TRUE(fresh->InitDisks(&factory, {}, core.computer.psManager().getRawLayer(), {}).ok());
+    ASSERT_TRUE(fresh->Commit().ok() && driver.Commit().ok());
+    EXPECT_THAT(dumpOf(disk), testing::AllOf(HasSubstr("label: dos"), testing::Not(HasSubstr("start="))));
   }
 }
 

@@ -109,6 +109,7 @@ void list(const Words&) {
     std::cout << "disk " << placeOfDisk(diskId) << kind << (hasTables(Scheme::ldm, diskId) ? " dynamic\n" : " basic\n");
   }
   for (const auto& [id, portion] : headLayer()) PortionPrinter{portion};
+  for (const auto& [diskId, fault] : core().psManager().faults()) throwIfFailed(fault);
 }
 
 void label(const Words& words) {

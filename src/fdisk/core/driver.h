@@ -48,6 +48,9 @@ class PSDriver : public IdObject, public PropertyObject {
     virtual Sectors getStoreSectors() const = 0;
   };
 
+  /// By disk id.
+  using Faults = std::map<std::uint32_t, Common::Error>;
+
   /// Throws where it isn't supported.
   virtual std::unique_ptr<PSDriver> Clone() const;
   virtual void Accept(PSDriverVisitor& visitor) = 0;
@@ -61,6 +64,8 @@ class PSDriver : public IdObject, public PropertyObject {
   virtual const Location* GetLocation() { return nullptr; }
   /// Disks that the driver brings, and owns.
   virtual const DiskMap& GetOwnDisks() const { return ownDisks_; }
+  /// What was wrong with tables of its scheme when it read them. Its layer shows them as far as they go, if at all.
+  const Faults& GetFaults() const { return faults_; }
   /// Whether it has changed anything.
   virtual bool QueryState() const { return false; }
   /// Fails when what the driver has read from this disk is no longer there.
@@ -85,6 +90,7 @@ class PSDriver : public IdObject, public PropertyObject {
 
  protected:
   DiskMap ownDisks_;
+  Faults faults_;
 };
 
 /// What the core needs to know of the driver of dynamic disks: a change of a volume touches all disks of its group.

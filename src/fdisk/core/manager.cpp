@@ -9,6 +9,7 @@ namespace Fdisk {
 void PSManager::clear() {
   layers_.clear();
   driverOrder_.clear();
+  faults_.clear();
   rawLayerId_ = headLayerId_ = 0;
 }
 
@@ -37,6 +38,7 @@ void PSManager::rebuild() {
     // One that broke off must not take the other disks with it.
     takeLayer(*driver, thrown.ok() ? driver->GetLayer() : getHeadLayer());
     driverOrder_.push_back(driver->id());
+    faults_.insert(driver->GetFaults().begin(), driver->GetFaults().end());
   }
   factory.prune();
   driverOrder_.remove_if([&](std::uint32_t id) { return !factory.drivers().contains(id); });

@@ -36,6 +36,8 @@ class PSManager {
   const Layers& layers() const { return layers_; }
   /// The drivers that have tables on a disk, from the bottom up.
   const std::list<std::uint32_t>& driverOrder() const { return driverOrder_; }
+  /// Those of all drivers; of a disk, the lowest driver's.
+  const PSDriver::Faults& faults() const { return faults_; }
 
   // Each goes to the driver that owns "PortionID" of the head layer and commits it. A portion that isn't there is
   // thrown; the driver's failure is the cause of the answer.
@@ -52,6 +54,7 @@ class PSManager {
   Computer& computer_;
   Layers layers_;
   std::list<std::uint32_t> driverOrder_;
+  PSDriver::Faults faults_;
   std::uint32_t rawLayerId_ = 0;
   std::uint32_t headLayerId_ = 0;
 };

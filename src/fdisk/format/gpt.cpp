@@ -278,6 +278,10 @@ Common::Error Gpt::writeCopy(SimpleDisk& disk, CopyNumber number) const {
 
 Common::Error Gpt::write(SimpleDisk& disk) {
   if (copies_[backup].header == 0) return tableError(ErrorCode::gptNoRoomForBackup);
+  // The backup copy vouches only for its own place, and may call that of a lost primary one usable.
+  const std::uint64_t array = copies_[primary].array;
+  const bool isArrayOutside = array > lastUsable() || array + arraySectors(disk) <= firstUsable();
+  if (!isArrayOutside || firstUsable() <= primaryPlace) return tableError(ErrorCode::gptMissing);
   // Systems read only the primary copy. While its own entries change, its header leads to those of the backup.
   const bool usesOwnEntries = current_ == primary && header_.arraySector.value() == copies_[primary].array;
   AlignedBuffer buffer(disk.sectorSize());

@@ -30,12 +30,20 @@ PSDriver::Location::Sectors PSGptDriver::StoreGptContext::getStoreSectors() cons
 
 void PSGptDriver::loadGptDisk(std::uint32_t diskId, SimpleDisk& disk, std::uint64_t start, std::uint64_t count) {
   auto table = std::make_unique<GptPartitions>(disk, start, count);
-  if (table->load().ok()) tables_[diskId] = std::move(table);
+  if (Common::Error error = table->load(); error.failed()) {
+    faults_[diskId] = std::move(error);
+    return;
+  }
+  faults_.erase(diskId);  // of an earlier protective entry
+  if (table->countMisplaced() != 0) faults_[diskId] = coreError(ErrorCode::entriesMisplaced);
+  tables_[diskId] = std::move(table);
 }
 
 Common::Error PSGptDriver::ProcessDisks(const PortionMap& rawLayer, const PortionMap& headLayer) {
   gptTrace("Enter to process disks in Gpt Driver (id = %d)", static_cast<int>(id()));
   tables_.clear();
+  hybrids_.clear();
+  faults_.clear();
   removed_.clear();
   converted_.clear();
   identities_.clear();
@@ -140,6 +148,7 @@ Common::Error PSGptDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
     for (auto& [diskId, table] : made) {
       tables_[diskId] = std::move(table);
       removed_.erase(diskId);
+      hybrids_.erase(diskId);
       converted_.insert(diskId);
     }
     protectiveDrivers_.push_back(std::move(protective));
@@ -152,6 +161,7 @@ void PSGptDriver::markForRemoval(std::uint32_t diskId, SimpleDisk& disk) {
   const GptPartitions unread(disk, GptPartitions::headerSector, GptPartitions::toDiskEnd);
   auto remover = std::make_unique<Gpt::GptPartitionsRemover>(tables_.contains(diskId) ? *tables_.at(diskId) : unread);
   tables_[diskId] = std::move(remover);
+  hybrids_.erase(diskId);
   removed_.insert(diskId);
 }
 
@@ -178,6 +188,8 @@ Common::Error PSGptDriver::Commit() {
   for (const auto& driver : blankingDrivers_) throwIfFailed(driver->Commit());
   blankingDrivers_.clear();
   for (const auto& [diskId, table] : tables_) table->commit();
+  for (auto& [diskId, hybrid] : hybrids_) hybrid.commit();
+  hybrids_.clear();
   for (const std::uint32_t diskId : std::exchange(removed_, {})) tables_.erase(diskId);
   for (const auto& driver : protectiveDrivers_) throwIfFailed(driver->Commit());
   protectiveDrivers_.clear();
@@ -201,16 +213,33 @@ GetGptIdVisitor PSGptDriver::findPortionByParameter(const Parameters& parameters
   return partition;
 }
 
+/// The places are those of the partition that it is about.
+void PSGptDriver::edit(std::uint32_t diskId, Place before, Place after,
+                       const std::function<void(GptPartitions&)>& change) {
+  GptPartitions copy = tableOf(diskId);
+  const std::size_t misplaced = copy.countMisplaced();
+  change(copy);
+  // A table with misplaced entries takes only changes that mend it.
+  if (misplaced != 0 && copy.countMisplaced() >= misplaced) throw Gpt::Error(ErrorCode::entriesMisplaced);
+  if (!converted_.contains(diskId) && before != after) {
+    Gpt::HybridMbr hybrid = hybrids_.contains(diskId) ? hybrids_.at(diskId) : Gpt::HybridMbr(copy.disk());
+    hybrid.follow(before, after);
+    hybrids_.insert_or_assign(diskId, hybrid);
+  }
+  tableOf(diskId).swap(copy);
+}
+
 Created PSGptDriver::CreatePortion(const Parameters& parameters) try {
   const std::uint32_t diskId = parameters.getRequired(Keys::diskId);
-  if (removed_.contains(diskId)) throw Gpt::Error(ErrorCode::noDisk);
-  GptPartitions& table = tableOf(diskId);
+  if (removed_.contains(diskId) || !tables_.contains(diskId)) throw Gpt::Error(ErrorCode::noDisk);
   const std::uint64_t start = parameters.getRequired(Keys::start);
   const std::uint64_t size = parameters.getRequired(Keys::size);
   const Identity identity{nextId(), parameters.getOr(Keys::index, 0)};
   const Common::Guid type = parameters.getRequired(Keys::partitionType);
   const Common::WString name = parameters.getOr(Keys::friendlyName, u"Basic data partition");
-  identities_[{diskId, table.addEntry(start, size, type, name), start}] = identity;
+  Common::Guid unique;
+  edit(diskId, {}, {start, size}, [&](GptPartitions& table) { unique = table.addEntry(start, size, type, name); });
+  identities_[{diskId, unique, start}] = identity;
   rebuildLayer();
   return {{}, identity.portionId};
 } catch (const Common::Error& error) {
@@ -219,8 +248,8 @@ Created PSGptDriver::CreatePortion(const Parameters& parameters) try {
 
 Common::Error PSGptDriver::DeletePortion(const Parameters& parameters) {
   return resultOf([&] {
-    const GetGptIdVisitor partition = findPortionByParameter(parameters);
-    tableOf(partition.diskId).removeEntry(partition.guid);
+    const GetGptIdVisitor old = findPortionByParameter(parameters);
+    edit(old.diskId, {old.start, old.size}, {}, [&](GptPartitions& table) { table.removeEntry(old.guid); });
     rebuildLayer();
   });
 }
@@ -229,14 +258,14 @@ Common::Error PSGptDriver::ChangePortion(const Parameters& parameters) {
   return resultOf([&] {
     const GetGptIdVisitor old = findPortionByParameter(parameters);
     const std::uint64_t start = parameters.getOr(Keys::start, old.start), size = parameters.getOr(Keys::size, old.size);
-    GptPartitions copy = tableOf(old.diskId);
-    if (start != old.start || size != old.size) copy.moveEntry(old.guid, start, size);
-    if (parameters.contains(Keys::partitionType)) copy.setTypeGuid(old.guid, parameters.get(Keys::partitionType));
-    if (parameters.contains(Keys::friendlyName)) copy.setName(old.guid, parameters.get(Keys::friendlyName));
-    if (parameters.contains(Keys::flagPartitionAsHardwarePart)) {
-      copy.setRequiredFlag(old.guid, parameters.get(Keys::flagPartitionAsHardwarePart));
-    }
-    tableOf(old.diskId).swap(copy);
+    edit(old.diskId, {old.start, old.size}, {start, size}, [&](GptPartitions& table) {
+      if (start != old.start || size != old.size) table.moveEntry(old.guid, start, size);
+      if (parameters.contains(Keys::partitionType)) table.setTypeGuid(old.guid, parameters.get(Keys::partitionType));
+      if (parameters.contains(Keys::friendlyName)) table.setName(old.guid, parameters.get(Keys::friendlyName));
+      if (parameters.contains(Keys::flagPartitionAsHardwarePart)) {
+        table.setRequiredFlag(old.guid, parameters.get(Keys::flagPartitionAsHardwarePart));
+      }
+    });
     identities_[{old.diskId, old.guid, start}] = identities_[{old.diskId, old.guid, old.start}];
     rebuildLayer();
   });

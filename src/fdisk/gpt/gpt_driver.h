@@ -1,6 +1,7 @@
 // The driver of GPT disks. It claims the protective entries of the MBR driver's layer.
 #pragma once
 
+#include <functional>
 #include <set>
 #include <tuple>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "fdisk/core/driver.h"
 #include "fdisk/gpt/gpt_partitions.h"
 #include "fdisk/gpt/gpt_visitors.h"
+#include "fdisk/gpt/hybrid_mbr.h"
 #include "fdisk/mbr/mbr_driver.h"
 
 namespace Fdisk {
@@ -59,6 +61,7 @@ class PSGptDriver final : public PSDriver {
  private:
   using Tables = std::map<std::uint32_t, std::unique_ptr<Gpt::GptPartitions>>;
   using Partition = std::tuple<std::uint32_t, Common::Guid, std::uint64_t>;  // disk, own GUID, first sector
+  using Place = Gpt::HybridMbr::Place;
   struct Identity {
     std::uint32_t portionId;
     std::uint32_t index;
@@ -69,14 +72,16 @@ class PSGptDriver final : public PSDriver {
   void rebuildLayer();
   void markForRemoval(std::uint32_t diskId, SimpleDisk& disk);
   Gpt::GptPartitions& tableOf(std::uint32_t diskId) const;
+  void edit(std::uint32_t diskId, Place before, Place after, const std::function<void(Gpt::GptPartitions&)>& change);
   GetGptIdVisitor findPortionByParameter(const Parameters& parameters) const;
 
   PortionMap portions_;
   PortionMap rawLayer_;
   PortionMap inputLayer_;
   Tables tables_;
-  std::set<std::uint32_t> removed_;    // disks whose table is a remover
-  std::set<std::uint32_t> converted_;  // those of which nothing in the layer below holds any more
+  std::map<std::uint32_t, Gpt::HybridMbr> hybrids_;  // of the disks that were edited since the last commit
+  std::set<std::uint32_t> removed_;                  // disks whose table is a remover
+  std::set<std::uint32_t> converted_;                // those of which nothing in the layer below holds any more
   std::map<Partition, Identity> identities_;
   std::vector<std::unique_ptr<PSMbrDriver>> protectiveDrivers_, blankingDrivers_;
   StoreGptContext storeContext_{*this};

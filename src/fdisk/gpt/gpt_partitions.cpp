@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/trace.h"
+#include "fdisk/buffer.h"
 #include "fdisk/core/contiguous_disk.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/object_bases.h"
@@ -92,7 +93,15 @@ void GptPartitions::commit() {
   changed_ = isNew_ = false;
 }
 
-void GptPartitionsRemover::wipe() { throwIfUnwritten(Format::Gpt::eraseHeaders(disk()), disk()); }
+void eraseEveryHeader(SimpleDisk& disk) {
+  throwIfUnwritten(Format::Gpt::eraseHeaders(disk), disk);
+  AlignedBuffer zeros(disk.sectorSize());
+  std::ranges::fill(zeros.bytes(), std::byte{0});
+  for (const std::uint64_t sector : {disk.lastSector(), GptPartitions::headerSector}) {
+    if (Format::Gpt::examine(disk, sector) != Format::Gpt::CopyState::badHeader) continue;
+    throwIfUnwritten(disk.io(IoOp::Write, sector, zeros.data(), 1), disk);
+  }
+}
 
 /// Copies of a partition may share its GUID. Which one is meant is then not to be guessed.
 std::uint32_t GptPartitions::slotOf(const Common::Guid& unique) const {
@@ -110,14 +119,40 @@ std::uint32_t GptPartitions::slotOfMovable(const Common::Guid& unique) const {
   return slot;
 }
 
+bool GptPartitions::isInUsableArea(const GptEntry& entry) const {
+  const std::uint64_t first = entry.first.value(), last = entry.last.value();
+  return first >= table().firstUsable() && first <= last && last <= lastUsable();
+}
+
 void GptPartitions::requireFree(const GptEntry& wanted, std::optional<std::uint32_t> exceptSlot) const {
   const std::uint64_t first = wanted.first.value(), last = wanted.last.value();
-  bool isFree = first >= table().firstUsable() && first <= last && last <= lastUsable();
+  bool isFree = isInUsableArea(wanted);
   for (std::uint32_t slot = 0; isFree && slot < table().slots(); ++slot) {
     const GptEntry other = table().entry(slot);
     isFree = other.isFree() || slot == exceptSlot || last < other.first.value() || first > lastTaken(other);
   }
   if (!isFree) throw Error(ErrorCode::placeTaken);
+}
+
+std::vector<GptEntry> GptPartitions::sortedEntries() const {
+  std::vector<GptEntry> entries;
+  for (std::uint32_t slot = 0; slot < table().slots(); ++slot) {
+    if (!table().entry(slot).isFree()) entries.push_back(table().entry(slot));
+  }
+  std::ranges::stable_sort(entries, {}, [](const GptEntry& entry) { return entry.first.value(); });
+  return entries;
+}
+
+std::size_t GptPartitions::countMisplaced() const {
+  const std::vector<GptEntry> entries = sortedEntries();
+  std::size_t misplaced = 0;
+  std::uint64_t taken = 0;  // the last sector of those before
+  for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+    const bool reachesNext = entry + 1 != entries.end() && entry[1].first.value() <= lastTaken(*entry);
+    misplaced += !isInUsableArea(*entry) || entry->first.value() <= taken || reachesNext;
+    taken = std::max(taken, lastTaken(*entry));
+  }
+  return misplaced;
 }
 
 void GptPartitions::put(std::uint32_t slot, const GptEntry& entry) {
@@ -180,12 +215,7 @@ void GptPartitions::setName(const Common::Guid& unique, Common::WStringView name
 }
 
 std::vector<GptEntry> GptPartitions::listLayout() const {
-  std::vector<GptEntry> entries, layout;
-  for (std::uint32_t slot = 0; slot < table().slots(); ++slot) {
-    if (!table().entry(slot).isFree()) entries.push_back(table().entry(slot));
-  }
-  std::ranges::stable_sort(entries, {}, [](const GptEntry& entry) { return entry.first.value(); });
-
+  std::vector<GptEntry> layout;
   const std::uint64_t end = lastUsable() + 1;
   std::uint64_t free = table().firstUsable();
   const auto addGap = [&](std::uint64_t before, Common::WStringView name) {
@@ -193,7 +223,7 @@ std::vector<GptEntry> GptPartitions::listLayout() const {
     place(gap, free, before - free);
     gap.setName(name);
   };
-  for (const GptEntry& entry : entries) {
+  for (const GptEntry& entry : sortedEntries()) {
     if (const std::uint64_t before = std::min(entry.first.value(), end); before > free) addGap(before, u"");
     layout.push_back(entry);
     free = std::max(free, std::min(lastTaken(entry), lastUsable()) + 1);

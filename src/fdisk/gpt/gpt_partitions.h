@@ -31,6 +31,8 @@ class GptPartitions {
   [[nodiscard]] Common::Error createEmpty();
   /// Whether the disk holds the table that was last loaded or written.
   [[nodiscard]] Common::Error checkUnchanged() const;
+  /// Entries that overlap another, leave the usable area or end before they begin.
+  std::size_t countMisplaced() const;
   /// Writes both copies, if anything has changed. Throws.
   virtual void commit();
 
@@ -57,6 +59,8 @@ class GptPartitions {
   void traceCopies() const;
   std::uint32_t slotOf(const Common::Guid& unique) const;
   std::uint32_t slotOfMovable(const Common::Guid& unique) const;
+  std::vector<GptEntry> sortedEntries() const;
+  bool isInUsableArea(const GptEntry& entry) const;
   void requireFree(const GptEntry& wanted, std::optional<std::uint32_t> exceptSlot) const;
   void put(std::uint32_t slot, const GptEntry& entry);
 
@@ -69,14 +73,16 @@ class GptPartitions {
   bool changed_ = false;
 };
 
+/// Clears only sectors in which a header stands. Damaged ones go, too: tools would offer to mend them. Throws.
+void eraseEveryHeader(SimpleDisk& disk);
+
 /// A table whose commit takes the GPT off the disk. The arrays and sector 0 stay.
 class GptPartitionsRemover final : public GptPartitions {
  public:
   explicit GptPartitionsRemover(const GptPartitions& table) : GptPartitions(table) {}
   std::unique_ptr<GptPartitions> clone() const override { return std::make_unique<GptPartitionsRemover>(*this); }
   void commit() override { wipe(); }
-  /// Clears only sectors in which a header stands.
-  void wipe();
+  void wipe() { eraseEveryHeader(disk()); }
 };
 
 }  // namespace Fdisk::Gpt

@@ -73,6 +73,26 @@ bool MbrDiskImage::contradictsItself() const {
   return extendedEnds.size() > 1;
 }
 
+std::size_t MbrDiskImage::countMisplaced() const {
+  const auto takesRoom = [](const MbrRecord& record) {
+    return record.isData() ? record.type != MbrEntry::protectiveType : record.isExtended() && record.primary;
+  };
+  const auto isMisplaced = [&](const MbrRecord& record) {
+    const auto collides = [&](const MbrRecord& other) {
+      const bool isNested = record.primary != other.primary && record.extendedBase == other.extendedBase;
+      return &other != &record && takesRoom(other) && !isNested && other.start < record.end() &&
+             record.start < other.end();
+    };
+    return takesRoom(record) && (record.end() > disk_->lastSector() + 1 || std::ranges::any_of(records_, collides));
+  };
+  return static_cast<std::size_t>(std::ranges::count_if(records_, isMisplaced));
+}
+
+Common::Error MbrDiskImage::checkSound() const {
+  if (isDamaged_) return coreError(ErrorCode::mbrChainDamaged);
+  return countMisplaced() == 0 ? Common::Error() : coreError(ErrorCode::entriesMisplaced);
+}
+
 void MbrDiskImage::initEmpty() {
   const MbrSector old = readFirstSector(*disk_);
   onDisk_ = {{0, old}};

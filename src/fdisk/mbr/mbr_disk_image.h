@@ -27,6 +27,10 @@ class MbrDiskImage {
   void clearSector();
   /// Whether the disk holds the tables that were last read or written.
   [[nodiscard]] Common::Error checkUnchanged() const;
+  /// Fails when the tables contradict each other, or have misplaced entries.
+  [[nodiscard]] Common::Error checkSound() const;
+  /// Entries that overlap another or end behind the disk. A protective one may do both.
+  std::size_t countMisplaced() const;
 
   // A failure is thrown.
   Common::Error write();

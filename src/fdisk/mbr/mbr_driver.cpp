@@ -4,7 +4,7 @@
 
 #include "fdisk/core/locations.h"
 #include "fdisk/core_errors.h"
-#include "fdisk/format/gpt.h"
+#include "fdisk/gpt/gpt_partitions.h"
 #include "fdisk/mbr/mbr_table_walker.h"
 
 namespace Fdisk {
@@ -38,9 +38,14 @@ Common::Error PSMbrDriver::ProcessDisks(const PortionMap&, const PortionMap& hea
   images_.clear();
   portionIds_.clear();
   newTables_.clear();
+  faults_.clear();
   for (const auto& [diskId, portion] : rawPortionsByDisk(disks_)) {
     MbrDiskImage image(portion->view());
-    if (image.read().ok()) images_.emplace(diskId, std::move(image));
+    const Common::Error unread = image.read();
+    const Common::Error fault = unread.ok() ? image.checkSound() : unread;
+    const bool hasNoTable = fault.code() == ErrorCode::mbrMissing && fault.cause().ok();
+    if (fault.failed() && !hasNoTable) faults_[diskId] = fault;
+    if (unread.ok()) images_.emplace(diskId, std::move(image));
   }
   rebuildLayer();
   mbrTrace("Exit from process disks in Mbr Driver (id = %d)", static_cast<int>(id()));
@@ -149,8 +154,7 @@ Common::Error PSMbrDriver::Commit() {
     image.write();
     // Tools would go on finding the GPT that a new MBR replaces.
     if (newTables_.contains(diskId) && std::ranges::none_of(image.records(), isProtective)) {
-      throwIfFailed(Format::Gpt::eraseHeaders(image.disk()));
-      throwIfFailed(image.disk().sync());
+      Gpt::eraseEveryHeader(image.disk());
     }
     newTables_.erase(diskId);
   }
@@ -170,7 +174,10 @@ PSMbrDriver::Start PSMbrDriver::startOfPortion(const Parameters& parameters) con
 void PSMbrDriver::edit(std::uint32_t diskId, const std::function<void(MbrDiskImage&)>& change) {
   if (!images_.contains(diskId)) throw Mbr::Error(ErrorCode::noDisk);
   MbrDiskImage copy = images_.at(diskId);
+  const std::size_t misplaced = copy.countMisplaced();
   change(copy);
+  // A table with misplaced entries takes only changes that mend it.
+  if (misplaced != 0 && copy.countMisplaced() >= misplaced) throw Mbr::Error(ErrorCode::entriesMisplaced);
   images_.at(diskId).swap(copy);
 }
 

@@ -71,6 +71,7 @@ void MbrDiskImage::requireEditable() const {
 }
 
 /// Goes by the tables, not by the records: an entry of type 0 is no partition here, but it is one for Linux.
+/// What is free on a disk with a protective entry, only its GPT knows.
 bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count) const {
   if (first + count - 1 > lastSector32()) return false;
   for (const MbrRecord& record : records_) {
@@ -78,6 +79,7 @@ bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count) const {
     if (overlap(first, count, record.start, 1)) return false;
     for (const Format::MbrEntry& entry : record.table->entries) {
       if (entry.isFree() || Mbr::isExtendedType(entry.type)) continue;
+      if (record.start == 0 && entry.type == Format::MbrEntry::protectiveType) return false;
       if (overlap(first, count, record.start + entry.start.value(), std::max(entry.count.value(), 1u))) return false;
     }
   }
