@@ -2,6 +2,7 @@
 
 #include "boot/files/file_sector.h"
 #include "boot/grub/grub_messages.h"
+#include "boot/views/trace.h"
 #include "common/byte_view.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
@@ -43,6 +44,16 @@ void writeDiskExtents(disk_info& disk, const DiskExtents& extents, std::string_v
   transfer(disk, IoOp::Write, extents, buffer.data());
   // What leads to them is written next.
   if (const auto sectors = disk.getSectorAccess()) throwOnFailure(sectors->sync());
+}
+
+void replaceDiskExtents(disk_info& disk, const DiskExtents& extents, std::string_view bytes) {
+  const std::string old = readDiskExtents(disk, extents);
+  try {
+    writeDiskExtents(disk, extents, bytes);
+  } catch (const Common::Error&) {
+    traceWhatIsThrown([&] { writeDiskExtents(disk, extents, old); });
+    throw;
+  }
 }
 
 DiskExtent singleDiskExtent(const partition_info& partition) {

@@ -22,6 +22,9 @@ std::uint64_t countSectors(const DiskExtents& extents);
 std::string readDiskExtents(disk_info& disk, const DiskExtents& extents);
 /// The bytes are cut, or filled with zeros, to the length of the extents.
 void writeDiskExtents(disk_info& disk, const DiskExtents& extents, std::string_view bytes);
+/// The same, but after a failure the old bytes are put back as far as the disk takes them: half an image starts
+/// nothing, not even a prompt.
+void replaceDiskExtents(disk_info& disk, const DiskExtents& extents, std::string_view bytes);
 
 /// Empty unless the partition is one extent.
 DiskExtent singleDiskExtent(const partition_info& partition);

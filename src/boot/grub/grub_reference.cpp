@@ -53,15 +53,15 @@ std::optional<GrubReference> readCoreReference(std::string_view bootSector, cons
   const auto information = readBootInformation(EmbeddedCoreImage::readFromDisk(bootSector, disk));
   const std::string prefix = information->prefix();
   const auto index = static_cast<std::int32_t>(information->installPartition());
+  // Of the older generations there may be releases whose packed part we don't find.
+  if (information->deviceInPrefix() && information->uncompressedPart().empty()) throw grubError(Text::coreImageDamaged);
   if (prefix.empty()) return std::nullopt;
   auto reference = referenceOfPrefix(disk, prefix);
   if (grubDeviceOf(prefix).empty() && index >= 0) reference = GrubReference{disk, index + 1u, 0, grubCfgPathOf(prefix)};
   if (!reference) return std::nullopt;
 
   reference->originOf = [prefix](const PartitionPtr& partition) {
-    PartitionRoot root(partition);
-    std::string path;
-    const auto file = findGrubFile(root, "core.img", path);
+    const auto file = findCoreImageFile(partition, prefix);
     const std::string own = file ? unpackCoreImage(readContents(*file), biosSectorSize).information->prefix() : "";
     return grubDeviceOf(own).empty() ? Origin::unknown : sameIf(own == prefix);
   };

@@ -270,6 +270,32 @@ TEST_F(EmbeddedGrub, AnImageThatCantBeUnpackedIsNeverWritten) {
   EXPECT_EQ(sectors.writes, 0u);
 }
 
+TEST_F(EmbeddedGrub, TakesTheImageThatLiesBesideItsModules) {
+  install("(,msdos1)/boot/grub2");
+  put(*second, {{"boot/grub/i386-pc/core.img", makeGrub2Image("i386-pc", "/boot/grub", "fat")}});
+  put(*second, {{"boot/grub2/grub.cfg", ""}, {"boot/grub2/i386-pc/core.img", core}});
+  ASSERT_TRUE(detectLegacyGrubActivator(layout())->activate(second).ok());
+  const std::string expected = makeGrub2Image("i386-pc", "(,msdos2)/boot/grub2");
+  EXPECT_TRUE(installedPart() == unpackCoreImage(expected, 512).information->uncompressedPart());
+}
+
+TEST_F(EmbeddedGrub, AWriteThatFailsHalfwayLeavesTheOldImage) {
+  install("(,msdos1)/boot/grub");
+  const std::string before = bytesAt(0, 100);
+  struct Worn : MemoryDisk {
+    using MemoryDisk::MemoryDisk;
+    Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+      const bool fails = operation == IoOp::Write && first + count > 40;
+      const Common::Error error = MemoryDisk::io(operation, first, buffer, fails ? 40 - first : count);
+      return fails ? Common::ErrorRecord::create(GrubError::transferFailed) : error;
+    }
+  } worn(8192);
+  worn.bytes() = sectors.bytes();
+  disk->sectors = &worn;
+  EXPECT_NE(codeThrownBy([&] { std::ignore = detectLegacyGrubActivator(layout())->activate(second); }), 0u);
+  EXPECT_TRUE(bytesAt(0, 100) == before);
+}
+
 // GRUB legacy
 
 /// Its stages must lie in sectors, so an ext volume lends the second partition its files.
@@ -306,6 +332,24 @@ TEST_F(LegacyGrub, Stage1FollowsAStage2ThatHasMovedWithItsPartition) {
   EXPECT_EQ(pointerIn<StagePointer>(bytesAt(0)).sector.value(), second->start + 8 * block);
   EXPECT_EQ(report.changes.size(), 1u);
   EXPECT_TRUE(RestoreAnywhere::retargetComputer({}, {}, run).failed()) << "without a computer";
+}
+
+TEST_F(LegacyGrub, AStageBehindTheMbrIsWrittenOnlyOverItselfAndEmptySectors) {
+  for (const std::string name : {"e2fs_stage1_5", "stage2"}) {
+    std::ranges::fill(sectors.bytes(), std::byte{0});
+    StageImage installed = StageImage::placeInArea(disk, {10, 1000}, second, name);
+    retargetStageImage(installed, 0x80, 0x80, 1, false);
+    installed.save();
+    putStage1(10, installed.blockList().front().segment.value());
+    const ActivatorPtr activator = detectLegacyGrubActivator(layout());
+
+    sectors.sector(9)[0] = std::byte{1};
+    sectors.writes = 0;
+    EXPECT_EQ(codeThrownBy([&] { std::ignore = activator->activate(second); }), GrubError::unusable) << name;
+    EXPECT_EQ(sectors.writes, 0u) << name;
+    sectors.sector(9)[0] = std::byte{0};
+    EXPECT_TRUE(activator->activate(second).ok() && activator->activate(second).ok()) << name;
+  }
 }
 
 /// No machine starts this form here, for no driver of ours reads ReiserFS.
@@ -384,6 +428,23 @@ TEST_F(Loaders, ASignedImageIsNeverChanged) {
   EXPECT_TRUE(image.setPrefix("(,1)/EFI/debian"));
   EXPECT_EQ(codeThrownBy([&] { image.save(); }), GrubError::isSigned);
   EXPECT_EQ(first->files->volume().writes, 0u);
+}
+
+TEST_F(Loaders, AnOldImageForUefiHasItsPrefixBehindAJump) {
+  std::string file = makeGrub2Image("x86_64-efi", "/EFI/os");
+  const std::size_t code =
+      Grub2::PEHeader::create(*makeBufferFile(file.data(), file.size())).findSection(".text").offset;
+  const auto withPrefix = [&](std::string prefix) {
+    prefix.resize(72);
+    return file.replace(code, 2, "\xEB\x4E").replace(code + 8, prefix.size(), prefix);
+  };
+  put(*first, {{"a.efi", withPrefix("(,gpt10)/boot/grub")}});
+  auto image = Grub2::Grub2UefiImage::create(first, u"a.efi");
+  EXPECT_EQ(image.getPrefix(), "(,gpt10)/boot/grub");
+  EXPECT_FALSE(image.setPrefix(std::string(72, 'x')));
+  EXPECT_TRUE(image.setPrefix("(,2)/grub"));
+  image.save();
+  EXPECT_TRUE(first->files->contents("a.efi") == withPrefix("(,2)/grub"));
 }
 
 // Detection

@@ -2,8 +2,10 @@
 
 #include "boot/files/texts.h"
 #include "boot/grub/boot_sector.h"
+#include "boot/grub/device_names.h"
 #include "boot/grub/grub2/lzma.h"
 #include "boot/grub/grub_messages.h"
+#include "boot/grub/partition_root.h"
 #include "boot/views/trace.h"
 #include "texts/grub.h"
 
@@ -59,6 +61,15 @@ UnpackedCore unpackCoreImage(std::string_view image, std::uint32_t sectorSize) {
   UnpackedCore core{Grub2::createBootInformation(partOf(image, sectorSize, sectorSize))};
   core.packedAt = attachUncompressedPart(*core.information, image, sectorSize);
   return core;
+}
+
+std::unique_ptr<ri_file> findCoreImageFile(const PartitionPtr& partition, const std::string& prefix) {
+  PartitionRoot root(partition);
+  for (const char* platform : {"/i386-pc/", "/"}) {
+    if (auto file = openPartitionPath(root, grubPathOf(prefix) + platform + coreImageName)) return file;
+  }
+  std::string path;
+  return findGrubFile(root, coreImageName, path);
 }
 
 std::unique_ptr<Grub2::BootInformation> readBootInformation(const EmbeddedCoreImage& image) {
@@ -135,7 +146,7 @@ void EmbeddedCoreImage::save() {
   recompress();
   writeBlockList();
   if (readImage(*this).starts_with(bytes_)) return trace("DiskBoot image is not changed");
-  writeDiskExtents(*disk_, extents(), bytes_);
+  replaceDiskExtents(*disk_, extents(), bytes_);
   trace("DiskBoot saved");
 }
 

@@ -16,6 +16,10 @@ UnpackedCore unpackCoreImage(std::string_view image, std::uint32_t sectorSize);
 std::optional<std::size_t> attachUncompressedPart(Grub2::BootInformation& information, std::string_view image,
                                                   std::uint32_t sectorSize);
 
+inline const std::string coreImageName = "core.img";
+/// The installer's copy. That in the prefix's folder comes first, for only it fits the modules there. Null without one.
+std::unique_ptr<ri_file> findCoreImageFile(const PartitionPtr& partition, const std::string& prefix);
+
 class EmbeddedCoreImage {
  public:
   /// The one that is installed. Only its first sector is read now.

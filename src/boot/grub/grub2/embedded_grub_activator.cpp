@@ -38,11 +38,10 @@ void EmbeddedGrubMbr::pointToImage(const EmbeddedCoreImage& image) {
   storeAt(working_, CorePointer::offset, pointer);
 }
 
-EmbeddedCoreImage readCoreImageFile(const DiskPtr& disk, const PartitionPtr& partition, const DiskExtents& room) {
-  const std::string name = "core.img";
-  PartitionRoot root(partition);
-  std::string path;
-  const auto file = findGrubFile(root, name, path);
+EmbeddedCoreImage readCoreImageFile(const DiskPtr& disk, const PartitionPtr& partition, const DiskExtents& room,
+                                    const std::string& prefix) {
+  const std::string& name = coreImageName;
+  const auto file = findCoreImageFile(partition, prefix);
   if (!file) throw grubError(Text::loaderFileMissing, {name});
   const std::uint64_t size = file->getSize(), sectorSize = disk->getSectorSize();
   if (size < 2 * sectorSize) throw grubError(Text::loaderFileDamaged, {name});
@@ -93,8 +92,9 @@ Common::Error EmbeddedGrubActivator::activate(const PartitionPtr& target) {
   DiskPtr disk = layout_->diskOfPartition(target);
   if (!disk || disk->getEngineValue266() == Scheme::lvm) disk = delegate_->disk();
 
-  EmbeddedCoreImage image = readCoreImageFile(disk, target, findRoom(disk));
-  setBootLocation(image.bootInformation(), target, readBootInformation(installed_)->prefix());
+  const std::string oldPrefix = readBootInformation(installed_)->prefix();
+  EmbeddedCoreImage image = readCoreImageFile(disk, target, findRoom(disk), oldPrefix);
+  setBootLocation(image.bootInformation(), target, oldPrefix);
   image.save();
   mbr_.setBootDrive(disk);
   mbr_.pointToImage(image);

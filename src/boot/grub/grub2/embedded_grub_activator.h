@@ -34,7 +34,8 @@ ActivatorPtr makeEmbeddedGrubActivator(LayoutPtr layout, EmbeddedGrubMbr mbr, Em
 ActivatorPtr createEmbeddedGrubActivator(std::string_view bootSector, const LayoutPtr& layout);
 
 /// The partition's "core.img", placed at the start of these sectors.
-EmbeddedCoreImage readCoreImageFile(const DiskPtr& disk, const PartitionPtr& partition, const DiskExtents& room);
+EmbeddedCoreImage readCoreImageFile(const DiskPtr& disk, const PartitionPtr& partition, const DiskExtents& room,
+                                    const std::string& prefix);
 /// Such as "/boot/grub".
 std::string findGrubDirectory(const PartitionPtr& partition);
 /// Keeps the folder and the spelling of the old prefix, as far as they fit the partition.

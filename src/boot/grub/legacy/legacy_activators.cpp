@@ -1,5 +1,7 @@
 #include "boot/grub/legacy/legacy_activators.h"
 
+#include <algorithm>
+
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/legacy/legacy_loaders.h"
 #include "boot/grub/partition_root.h"
@@ -36,15 +38,30 @@ void LegacyGrubActivator::retarget(StageImage& image, const Target& target, bool
   image.writeBlockList();
 }
 
+StageImage LegacyGrubActivator::placeInTrack0(const DiskPtr& disk, const PartitionPtr& partition,
+                                              const std::string& name) const {
+  StageImage image = StageImage::placeInTrack0(disk, partition, name);
+  const DiskExtents own = samePartitionLocation(disk, delegate_->disk()) ? installed_ : DiskExtents();
+  for (const DiskExtent& extent : image.extents()) {
+    for (std::uint64_t sector = extent.first; sector < extent.end(); ++sector) {
+      if (std::ranges::any_of(own, [&](const DiskExtent& each) { return each.holds(sector); })) continue;
+      if (readDiskExtents(*disk, {{sector, 1}}).find_first_not_of('\0') != std::string::npos)
+        throw grubError(Text::loaderFileHasNoRoom, {name, image.load().size()});
+    }
+  }
+  return image;
+}
+
 void LegacyGrubActivator::install(StageImage& image) {
   image.save();
   mbr_.setBootDrive(image.disk());
   mbr_.pointToImage(image);
   mbr_.save();
+  installed_ = image.extents();
 }
 
 Stage1_5BaseActivator::Stage1_5BaseActivator(const LayoutPtr& layout, LegacyGrubMbr mbr, StageImage installed)
-    : LegacyGrubActivator(makeStage1_5Loader(*layout, installed), layout, std::move(mbr)),
+    : LegacyGrubActivator(makeStage1_5Loader(*layout, installed), layout, std::move(mbr), installed),
       stage2Path_(stage2PathOf(installed.load())) {}
 
 Error Stage1_5BaseActivator::activate(const PartitionPtr& partition) {
@@ -63,7 +80,7 @@ Error Stage1_5BaseActivator::activate(const PartitionPtr& partition) {
 }
 
 StageImage Track0Stage1_5Activator::createStageImage(const DiskPtr& disk, const PartitionPtr& partition) const {
-  return StageImage::placeInTrack0(disk, partition, stage1_5FileName(partition->getFileSystemType()));
+  return placeInTrack0(disk, partition, stage1_5FileName(partition->getFileSystemType()));
 }
 
 StageImage FsBootBlockStage1_5Activator::createStageImage(const DiskPtr& disk, const PartitionPtr& partition) const {
@@ -71,12 +88,12 @@ StageImage FsBootBlockStage1_5Activator::createStageImage(const DiskPtr& disk, c
 }
 
 EmbeddedStage2Activator::EmbeddedStage2Activator(const LayoutPtr& layout, LegacyGrubMbr mbr, StageImage installed)
-    : LegacyGrubActivator(makeEmbeddedStage2Loader(*layout, std::move(installed)), layout, std::move(mbr)) {}
+    : LegacyGrubActivator(makeEmbeddedStage2Loader(*layout, installed), layout, std::move(mbr), installed) {}
 
 Error EmbeddedStage2Activator::activate(const PartitionPtr& partition) {
   traceMessage2(Text::stage2Activating, disk(), partition);
   const Target target = locate(partition);
-  StageImage image = StageImage::placeInTrack0(target.disk, partition, stage2FileName());
+  StageImage image = placeInTrack0(target.disk, partition, stage2FileName());
   keepInstalledPath(image, '/' + configPath(), partition);
   retarget(image, target, false);
   install(image);
@@ -85,7 +102,7 @@ Error EmbeddedStage2Activator::activate(const PartitionPtr& partition) {
 }
 
 Stage2LinkedActivator::Stage2LinkedActivator(const LayoutPtr& layout, LegacyGrubMbr mbr, StageImage installed)
-    : LegacyGrubActivator(makeStage2LinkedLoader(*layout, std::move(installed)), layout, std::move(mbr)) {}
+    : LegacyGrubActivator(makeStage2LinkedLoader(*layout, installed), layout, std::move(mbr), installed) {}
 
 Error Stage2LinkedActivator::activate(const PartitionPtr& partition) {
   traceMessage2(Text::stage2Activating, disk(), partition);

@@ -9,8 +9,11 @@ namespace kel {
 
 class LegacyGrubActivator : public DelegatedGrubActivator {
  protected:
-  LegacyGrubActivator(LoaderPtr delegate, LayoutPtr layout, LegacyGrubMbr mbr)
-      : DelegatedGrubActivator(std::move(delegate)), layout_(std::move(layout)), mbr_(std::move(mbr)) {}
+  LegacyGrubActivator(LoaderPtr delegate, LayoutPtr layout, LegacyGrubMbr mbr, const StageImage& installed)
+      : DelegatedGrubActivator(std::move(delegate)),
+        layout_(std::move(layout)),
+        mbr_(std::move(mbr)),
+        installed_(installed.extents()) {}
 
   /// Where a partition's sectors begin, as the stages name it.
   struct Target {
@@ -19,6 +22,8 @@ class LegacyGrubActivator : public DelegatedGrubActivator {
   };
   Target locate(const PartitionPtr& partition) const;
   void retarget(StageImage& image, const Target& target, bool keepDevicelessPath) const;
+  /// Throws where the file would take a sector that is neither empty nor the installed image's.
+  StageImage placeInTrack0(const DiskPtr& disk, const PartitionPtr& partition, const std::string& name) const;
   /// Writes the image, then the boot sector that loads it.
   void install(StageImage& image);
   /// For what has just been written, whatever our layout makes of old numbers.
@@ -26,6 +31,7 @@ class LegacyGrubActivator : public DelegatedGrubActivator {
 
   const LayoutPtr layout_;
   LegacyGrubMbr mbr_;
+  DiskExtents installed_;  // on the delegate's disk
 };
 
 class Stage1_5BaseActivator : public LegacyGrubActivator {

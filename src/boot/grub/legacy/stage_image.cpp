@@ -164,7 +164,7 @@ void StageImage::save() {
   writeBlockList();
   if (diskBytes_.starts_with(bytes_)) return trace("Stage image is not changed");
   traceText(Text::stageImageSaving, {});
-  partition_ ? writeFile() : writeDiskExtents(*disk_, extents(), bytes_);
+  partition_ ? writeFile() : replaceDiskExtents(*disk_, extents(), bytes_);
   diskBytes_ = bytes_;
   trace("Stage saved");
 }
