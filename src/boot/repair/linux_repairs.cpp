@@ -4,6 +4,9 @@
 #include "boot/detection/efi_loaders.h"
 #include "boot/detection/linux_names.h"
 #include "boot/detection/os_iterator.h"
+#include "boot/detection/partition_helper.h"
+#include "boot/files/texts.h"
+#include "boot/grub/boot_sector.h"
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/grub_reference.h"
 #include "boot/grub/partition_root.h"
@@ -69,22 +72,46 @@ std::unique_ptr<CommonEspFixer> makeEspFixer(const PartitionPtr& esp, const Uefi
   return std::make_unique<Grub2::Grub2EspFixer>(esp, toFirmwarePath(file.loaderPath()));
 }
 
+/// GRUB, or a loader that we don't repair and that signs its boot sector.
+bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors) {
+  std::string sector;
+  if (sectors) traceWhatIsThrown([&] { sector = readBootSector(*sectors); });
+  for (const char* name : {"LILO", "SYSLINUX", "EXTLINUX"}) {
+    if (bufferContainsString(sector, name)) return true;
+  }
+  return holdsBiosGrub(disk, sectors);
+}
+
 bool holdsLinuxLoader(const DiskPtr& disk) {
   const auto isLinuxs = [](const EfiLoader& loader) { return loader.path != windowsBootManagerPath(); };
   const auto holdsOne = [&](const PartitionPtr& partition) {
     return std::ranges::any_of(findEfiLoaders(*partition), isLinuxs) || !findUefiLoaderFiles(partition).empty() ||
-           (holdsBiosGrub(disk, partition->getSectorAccess()) && !lacksMbrBootCode(disk));
+           (holdsBiosLoader(disk, partition->getSectorAccess()) && !lacksMbrBootCode(disk));
   };
-  return holdsBiosGrub(disk, disk->getSectorAccess()) || std::ranges::any_of(all(disk->getPartitions()), holdsOne);
+  return holdsBiosLoader(disk, disk->getSectorAccess()) || std::ranges::any_of(all(disk->getPartitions()), holdsOne);
 }
 
-bool holdsGrubMenu(const PartitionPtr& partition) {
+/// The menu in a backup of a system's files names the file systems that it was copied from.
+bool isMenuOfOtherDisk(const std::string& menu, const DiskPtr& disk) {
+  const auto isNamed = [&](const PartitionPtr& partition) {
+    const std::string uuid = PartitionHelper(partition).getUuid();
+    return !uuid.empty() && bufferContainsString(menu, uuid);
+  };
+  return (bufferContainsString(menu, "--fs-uuid") || bufferContainsString(menu, "root=UUID=")) &&
+         !findFirst(disk->getPartitions(), isNamed);
+}
+
+bool holdsOwnGrubMenu(const PartitionPtr& partition) {
   PartitionRoot root(partition);
   std::string path;
-  return resizer::IsLinuxFamily(partition->getFileSystemType()) && openConfigFile(root, path);
+  return resizer::IsLinuxFamily(partition->getFileSystemType()) && openConfigFile(root, path) &&
+         !isMenuOfOtherDisk(readPartitionPath(partition, path).value_or(""), partition->getDisk());
 }
 
 bool isInMenuOfOtherDisk(const RepairRun& run, const PartitionPtr& partition) {
+  // A damaged image on its own disk still passes for a loader there, with the first partition's menu.
+  const DiskPtr disk = partition->getDisk();
+  if (detectLegacyGrubLoader(GrubLayout::create(disk, disk->getSectorAccess()))) return false;
   return std::ranges::any_of(all(createOsIterator(run.computer)), [&](const OsPtr& system) {
     return samePartition(system->getBootPartition(), partition) ||
            samePartition(system->getSystemPartition(), partition);
@@ -121,7 +148,7 @@ void copyLinuxFallbackLoader(RepairRun& run, const PartitionPtr& esp, const Comm
 void reportErasedLinuxLoaders(RepairRun& run) {
   if (!run.isComplete()) return;
   for (const PartitionPtr& partition : partitionsOf(*run.computer)) {
-    if (!run.isRecreated(partition) || !holdsGrubMenu(partition)) continue;
+    if (!run.isRecreated(partition) || !holdsOwnGrubMenu(partition)) continue;
     if (!holdsLinuxLoader(partition->getDisk()) && !isInMenuOfOtherDisk(run, partition))
       run.reportTrouble(nameOfLinuxOn(partition), grubError(Text::loaderWasErased));
   }

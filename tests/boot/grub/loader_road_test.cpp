@@ -106,7 +106,7 @@ TEST(LoaderRoad, WhatIsLeftOfAGrubOnADiskOfDataIsNobodysConcern) {
 }
 
 TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
-  for (const unsigned sector : {0, 1}) {
+  for (const unsigned sector : {0, 1, 20}) {
     LinuxDisk disk("label: dos\n,8M,L\n");
     disk.fillExt(1, "/", systemFiles(1));
     putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(1)));
@@ -116,6 +116,23 @@ TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
 
     expectTrouble(recover({&disk}), "Debian: Its boot loader was erased.");
     EXPECT_EQ(disk.digestOfGap(), before);
+  }
+}
+
+TEST(LoaderRoad, NoLoaderIsMissedByABackupOrBesideAnotherLoader) {
+  const std::string own = "11111111-2222-3333-4444-555555555555", other = "99999999-2222-3333-4444-555555555555";
+  const std::tuple<std::string, std::string_view, std::size_t> cases[] = {
+      {own, "", 1}, {other, "", 0}, {own, "\xFA\xEB\x21\x01\xB4\x01LILO", 0}};
+  for (const auto& [named, code, troubles] : cases) {
+    LinuxDisk disk("label: dos\n,8M,L\n");
+    const std::string menu = linuxMenu("", "UUID=" + named);
+    disk.fillExt(1, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", menu}}, "ext4 -U " + own);
+    disk.deletePartitions("1");
+    std::vector<std::byte> first = disk.sector(0);
+    std::ranges::copy(std::as_bytes(std::span(code)), first.begin());
+    disk.setSector(0, first);
+
+    EXPECT_EQ(recover({&disk}).troubles.size(), troubles) << named << ' ' << code.size();
   }
 }
 
