@@ -67,6 +67,13 @@ std::string soundStage() {
   return disk;
 }
 
+/// It names a partition that isn't there, so that its stage 2 is searched for.
+std::string soundStage1_5() {
+  std::string disk = soundStage();
+  putAt(disk, 1024, words({0x2270EA, 0, 0xFFFFFFFF, 0, 0x00300002, 0xFF07FFFF}) + std::string("/stage2\0", 8));
+  return disk;
+}
+
 std::string soundProgram() {
   std::string file;
   putAt(file, 128, words({0x4550, 0x00028664, 0, 0, 0, 160, 0x20B}));
@@ -145,7 +152,10 @@ constexpr struct Kind {
   std::string_view name;
   std::string (*sound)();
   void (*use)(const std::string&);
-} kinds[] = {{"core", soundCore, useDisk}, {"stage", soundStage, useDisk}, {"program", soundProgram, useProgram}};
+} kinds[] = {{"core", soundCore, useDisk},
+             {"stage", soundStage, useDisk},
+             {"stage1_5", soundStage1_5, useDisk},
+             {"program", soundProgram, useProgram}};
 const Kind* chosen;
 
 }  // namespace
