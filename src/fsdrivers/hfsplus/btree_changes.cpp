@@ -106,18 +106,23 @@ void BTree::splice(Path& path, std::size_t removed, const std::vector<Bytes>& ad
   path.empty() ? AddRootLevel(above) : splice(path, 1, above);
 }
 
-/// In halves. But where records arrive in the order of their keys, a half would never be filled again.
+/// In halves. But where records arrive in the order of their keys, a half would never be filled again: then only one
+/// goes along with the new one. Without it, records in falling order would each find this node full, and get their own.
 std::vector<BTree::Records> BTree::distribute(const Records& records, bool growsAtEnd) const {
   const std::size_t capacity = NodeBlock::capacity(nodes_.nodeSize());
   std::size_t total = 0;
   for (const NodeBlock::Record record : records) total += NodeBlock::costOf(record);
   if (total <= capacity) return {records};
 
+  std::size_t staying = total / 2;
+  if (growsAtEnd && records.size() > 2)
+    staying = total - NodeBlock::costOf(records.back()) - NodeBlock::costOf(records[records.size() - 2]);
+
   std::vector<Records> shares(1);
   std::size_t filled = 0;
   for (const NodeBlock::Record record : records) {
-    const bool hasItsHalf = shares.size() == 1 && !growsAtEnd && filled >= total / 2;
-    if (filled != 0 && (hasItsHalf || filled + NodeBlock::costOf(record) > capacity)) {
+    const bool hasItsShare = shares.size() == 1 && filled >= staying;
+    if (filled != 0 && (hasItsShare || filled + NodeBlock::costOf(record) > capacity)) {
       shares.emplace_back();
       filled = 0;
     }
