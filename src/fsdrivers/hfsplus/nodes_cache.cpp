@@ -2,6 +2,13 @@
 
 namespace hfsplus {
 
+namespace {
+
+// Turns of a write-back. The levels of the tree lie between the last two.
+constexpr unsigned newNodes = 0, headerAndMaps = 1, removedNodes = 0x200;
+
+}  // namespace
+
 NodesCache::NodePtr NodesCache::Acquire(std::uint32_t number, const std::function<void(const NodeBlock&)>& check) {
   constexpr std::size_t mostBytes = 2 << 20;
   if (const auto found = changed_.find(number); found != changed_.end()) {
@@ -57,7 +64,6 @@ void NodesCache::takeEditBack() {
 }
 
 unsigned NodesCache::Change::turn() const {
-  constexpr unsigned newNodes = 0, headerAndMaps = 1, removedNodes = 0x200;
   if (!node) return removedNodes;
   const NodeDescriptor descriptor = node->GetDescriptor();
   return isNew ? newNodes : descriptor.kind >= descriptor.header ? headerAndMaps : removedNodes - descriptor.height;
@@ -67,7 +73,7 @@ void NodesCache::Flush() {
   std::map<unsigned, std::vector<std::uint32_t>> turns;
   for (const auto& [number, change] : changed_) turns[change.turn()].push_back(number);
   for (const auto& [turn, numbers] : turns) {
-    if (!changed_.at(numbers[0]).isNew) driver_.WriteBackDirtyBlocks();
+    if (turn != newNodes) driver_.WriteBackDirtyBlocks();
     for (const std::uint32_t number : numbers) {
       const NodePtr& node = changed_.at(number).node;
       file_.Write(std::uint64_t{number} * nodeSize_, node ? node->bytes() : Bytes(nodeSize_));
