@@ -26,6 +26,11 @@ CatalogRecord newPrivateFolder() {
   return record;
 }
 
+bool areLinksOfOneFile(const CatalogRecord& one, const CatalogRecord& other) {
+  return IsHardLinkRecord(one) && IsHardLinkRecord(other) &&
+         one.permissions.special.value() == other.permissions.special.value();
+}
+
 std::span<const std::byte> storedPartOf(const CatalogRecord& record) { return bytesOf(record).first(record.size()); }
 
 }  // namespace
@@ -38,9 +43,12 @@ void CatalogFile::editAdding(const std::function<void()>& change) {
   driver_.edit(change);
 }
 
-void CatalogFile::editRemoving(const std::function<void(ExtentsDescriptorArray&)>& change) {
+void CatalogFile::editRemoving(std::uint32_t id, const std::function<void(ExtentsDescriptorArray&)>& change) {
   driver_.PrepareBlockWrite();
-  makeRoom();  // mostly it needs none
+  // Mostly they need none.
+  makeRoom();
+  if (AttributesFile* attributes = driver_.attributes(); attributes && !attributes->ListAttributes(id).empty())
+    attributes->makeRoom();
   ExtentsDescriptorArray freed;
   driver_.edit([&] {
     change(freed);
@@ -149,8 +157,12 @@ void CatalogFile::Rename(const CatalogEntry& entry, const CatalogFileKey& key) {
   if (key.parentId == entry.key.parentId && key.name == entry.key.name) return;
   if (const auto other = FindRecord(key)) {
     if (other->id() == entry.id()) throw FileBadName();  // in another case
+    if (areLinksOfOneFile(entry.record, other->record)) return;
     throw FileExists();
   }
+  // All folders above a link to a folder are flagged: by that a Mac keeps a folder from being linked into itself.
+  const bool needsFlags = isLinkToFolder(entry.record) || entry.record.has(CatalogRecord::holdsLinkToFolder);
+  if (needsFlags && key.parentId != entry.key.parentId) throw FileBadName();
   moveEntry(entry, key, [] {});
 }
 
@@ -238,9 +250,9 @@ void CatalogFile::RemoveEntry(const CatalogEntry& entry, ExtentsDescriptorArray&
 
 void CatalogFile::DeleteFile(const CatalogEntry& entry) {
   const bool isLink = IsHardLinkRecord(entry.record), isChained = entry.record.has(CatalogRecord::hasLinkChain);
-  if (isChained && !isLink) throw FileNotSupported();  // a hard link to a folder, as Time Machine makes them
+  if (isLinkToFolder(entry.record)) throw FileNotSupported();
   CatalogEntry file = ResolveHardLink(entry);
-  editRemoving([&](ExtentsDescriptorArray& freed) {
+  editRemoving(file.id(), [&](ExtentsDescriptorArray& freed) {
     RemoveEntry(entry, freed);
     if (!isLink) return;
     if (file.record.permissions.special.value() == 1) return RemoveEntry(file, freed);
@@ -253,7 +265,7 @@ void CatalogFile::DeleteFile(const CatalogEntry& entry) {
 
 void CatalogFile::DeleteEmptyFolder(const CatalogEntry& entry) {
   if (!entry.record.isFolder() || entry.record.valence.value() != 0 || findAfter({entry.id()})) throw FileIsDirectory();
-  editRemoving([&](ExtentsDescriptorArray& freed) { RemoveEntry(entry, freed); });
+  editRemoving(entry.id(), [&](ExtentsDescriptorArray& freed) { RemoveEntry(entry, freed); });
 }
 
 }  // namespace hfsplus

@@ -67,6 +67,10 @@ bool IsHardLinkRecord(const CatalogRecord& record) {
          record.finder.creator.value() == fourCharacters("hfs+");
 }
 
+bool isLinkToFolder(const CatalogRecord& record) {
+  return record.has(CatalogRecord::hasLinkChain) && !IsHardLinkRecord(record);
+}
+
 bool IsDeviceRecord(const CatalogRecord& record) {
   const std::uint32_t kind = GetItemKind(record);
   return kind != EntryKind::directory && kind != EntryKind::file && kind != EntryKind::linkToFile;

@@ -25,6 +25,8 @@ struct CatalogEntry {
 /// One of EntryKind. A mode that was never set is a plain file's or folder's.
 std::uint32_t GetItemKind(const CatalogRecord& record);
 bool IsHardLinkRecord(const CatalogRecord& record);
+/// A hard link to a folder, as Time Machine makes them. Only for a record that a folder of the user holds.
+bool isLinkToFolder(const CatalogRecord& record);
 /// Sockets and pipes too.
 bool IsDeviceRecord(const CatalogRecord& record);
 
@@ -71,7 +73,7 @@ class CatalogFile : public SpecialFileWithBTree {
   std::uint32_t AllocateCatalogNodeId();
   /// Makes room first, or throws FileDiskFull.
   void editAdding(const std::function<void()>& change);
-  void editRemoving(const std::function<void(ExtentsDescriptorArray& freed)>& change);
+  void editRemoving(std::uint32_t id, const std::function<void(ExtentsDescriptorArray& freed)>& change);
   /// Gives it its id and its folder's text encoding.
   void insertEntry(CatalogEntry& entry);
   CatalogEntry create(const CatalogFileKey& key, const CatalogRecord& record);

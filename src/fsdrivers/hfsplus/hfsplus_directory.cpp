@@ -133,6 +133,7 @@ void Directory::CreateSymbolicLink(Name name, const Common::WString& target) {
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
   const std::string bytes = Common::toUtf8(target);
   if (bytes.empty() || bytes.size() > longestTarget) throw FileNotSupported();
+  if (lookup(name)) throw FileExists();
   const CatalogEntry link = catalog().NewSymlink(key);
   std::size_t done = 0;
   HFSPlusFileObject(driver_, link).Write(std::as_bytes(std::span(bytes)), 0, done);
@@ -145,8 +146,8 @@ void Directory::CreateHardLink(Name name, DirectoryObject& source, Name sourceNa
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
   if (lookup(name)) throw FileIsDirectory();
   const CatalogEntry target = static_cast<Directory&>(source).findToChange<FileCannotCreate>(sourceName);
-  const bool isLinkToFolder = target.record.has(CatalogRecord::hasLinkChain) && !IsHardLinkRecord(target.record);
-  if (target.record.isFolder() || isLinkToFolder || IsDeviceRecord(target.record)) throw FileCannotCreate();
+  if (target.record.isFolder() || isLinkToFolder(target.record) || IsDeviceRecord(target.record))
+    throw FileCannotCreate();
   catalog().NewHardLink(key, target);
 }
 
@@ -156,7 +157,11 @@ void Directory::Rename(Name name, DirectoryObject& target, Name targetName) {
   auto& destination = static_cast<Directory&>(target);
   const CatalogEntry entry = findToChange<FileBadName>(name);
   if (destination.folderId_ != folderId_ && driver_.isOpen(entry.id())) throw FileBadName();
-  catalog().Rename(entry, destination.keyForNew<FileBadName>(targetName));
+  const CatalogFileKey key = destination.keyForNew<FileBadName>(targetName);
+  // A name that is stored composed is taken too: the new one would hide it.
+  const std::optional<CatalogEntry> other = destination.lookup(targetName);
+  if (other && other->id() != entry.id()) return catalog().Rename(entry, other->key);
+  catalog().Rename(entry, key);
 }
 
 void Directory::RemoveFile(Name name) {
@@ -173,7 +178,7 @@ void Directory::RemoveDirectory(Name name) { catalog().DeleteEmptyFolder(findToC
 void Directory::changeEntry(Name name, const std::function<void(CatalogRecord&, bool)>& change) {
   const CatalogEntry entry = findToChange<FileInUse>(name);
   CatalogEntry file = catalog().ResolveHardLink(entry);
-  if (file.record.has(CatalogRecord::hasLinkChain) && file.id() == entry.id()) throw FileNotSupported();
+  if (isLinkToFolder(entry.record)) throw FileNotSupported();
   change(file.record, file.id() != entry.id());
   file.record.attributeModDate = CurrentHFSDate();
   driver_.edit([&] {

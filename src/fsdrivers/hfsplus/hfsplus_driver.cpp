@@ -100,6 +100,10 @@ std::vector<Area> HFSPlusDriver::ownAreas() {
        {&allocation().fork(), &overflow().fork(), &catalog().fork(), attributes() ? &attributes()->fork() : nullptr}) {
     if (file) areas.insert(areas.end(), file->extents.areas().begin(), file->extents.areas().end());
   }
+  if (const ForkData& data = header().startupFile; data.logicalSize.value() != 0) {
+    const Fork startup = openFork(NodeId::startupFile, ForkType::data, data);
+    areas.insert(areas.end(), startup.extents.areas().begin(), startup.extents.areas().end());
+  }
   return areas;
 }
 

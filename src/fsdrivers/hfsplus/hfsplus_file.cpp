@@ -150,6 +150,7 @@ void HFSPlusFileObject::SetSize(std::uint64_t size) {
 
 void HFSPlusFileObject::SetTimes(const FileTimes& times) {
   CatalogEntry entry = readEntry();
+  if (IsJournalFileName(key_.name.units(), key_.parentId)) throw FileLocked();
   setTimes(entry.record, times);
   entry.record.attributeModDate = CurrentHFSDate();
   driver_.edit([&] { driver_.catalog().store(entry); });

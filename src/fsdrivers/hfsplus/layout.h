@@ -164,7 +164,7 @@ struct FinderInfo {
 /// A folder's ends in front of the forks.
 struct CatalogRecord {
   enum Type : std::uint16_t { folder = 1, file, folderThread, fileThread };
-  enum Flag : std::uint16_t { locked = 1, hasThread = 2, hasLinkChain = 0x20 };
+  enum Flag : std::uint16_t { locked = 1, hasThread = 2, hasLinkChain = 0x20, holdsLinkToFolder = 0x40 };
 
   u16 type, flags;
   union {
