@@ -39,6 +39,7 @@ std::u16string nameAt(View bytes, Number offset) {
 
 /// Good for the letters that tests use.
 std::u16string folded(std::u16string name) {
+  std::erase(name, u'\u200C');  // one of those that don't count
   for (char16_t& unit : name) unit = unit == 0 ? u'\xFFFF' : static_cast<char16_t>(u_tolower(unit));
   return name;
 }

@@ -209,6 +209,55 @@ TEST(HfsPlus, RefusesWhatWouldHarmIt) {
   expectSound(volume, {{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}});
 }
 
+/// Of the record that has the name, in a catalog of one leaf.
+std::uint64_t placeOfName(const Volume& volume, const std::string& units) {
+  const std::uint64_t leaf = startOfFile(volume, catalogFork) + 4096;
+  std::string bytes;
+  for (std::uint64_t done = 0; done < 4096; done += 512) bytes += bytesAt(volume, leaf + done, 512);
+  return leaf + bytes.find(units);
+}
+
+TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(
+        files.put("/x", "old") | files.mkdir("/m") | files.mkdir("/d") | files.put("/a", "a") | files.ln("/a", "/b"),
+        0u);
+  }
+  put(volume, placeOfName(volume, "\0\1\0x\0\2"s) + 3, "\xE9");  // an é that nobody decomposed
+  put(volume, placeOfName(volume, "\0\1\0m\0\1"s) + 7, "\x40");  // holds a hard link to a folder
+  {
+    MountedVolume files(volume);
+    EXPECT_EQ(files.mv("/a", "/é"), fileExists);
+    EXPECT_EQ(files.symlink("a", "/é"), fileExists);
+    EXPECT_EQ(files.mv("/m", "/d/m"), fileBadName);
+    EXPECT_EQ(files.mv("/a", "/b"), 0u);
+    EXPECT_EQ(differences({{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}, {"/m", "d"}, {"/é", "fold"}}, files.tree()), "");
+  }
+
+  // The startup file gets the block of that file.
+  put(volume, 1024 + 432, bytesAt(volume, placeOfName(volume, "\0\1\0\xE9\0\2"s) + 4 + 88, 24));
+  EXPECT_EQ(MountedVolume(volume).write("/é", 0, "new"), fileCorrupt);
+}
+
+TEST(HfsPlus, NamesInFallingOrderDontGetANodeEach) {
+  Volume volume = makeVolume(make + " 4096", 8 * MiB);
+  const auto folderOf = [](int number) { return "/" + std::to_string(number) + std::string(250, 'x'); };
+  {
+    MountedVolume files(volume);
+    for (int folder = 0; folder < 64; ++folder) ASSERT_EQ(files.mkdir(folderOf(folder)), 0u);
+    // One of these has its thread at the end of a full leaf.
+    for (int folder = 0; folder < 64; folder += 8) {
+      for (int name = 200; name > 100; --name)
+        ASSERT_EQ(files.put(folderOf(folder) + "/" + std::to_string(name) + std::string(100, 'y'), ""), 0u);
+    }
+  }
+  EXPECT_EQ(hfsPlusComplaints(volume), "");
+  const std::uint64_t catalog = startOfFile(volume, catalogFork);
+  EXPECT_LT(bigAt(volume, catalog + 36) - bigAt(volume, catalog + 40), 340u);  // all nodes, less the free ones
+}
+
 /// Writes transactions as a Mac does.
 class JournalWriter {
  public:
@@ -302,12 +351,20 @@ TEST(HfsPlus, APowerCutWhileItsTreesGrowCostsNoOlderFile) {
     for (int i = 20; i < 220; ++i) ASSERT_EQ(files.rm(nameOf(i)), 0u);
   }
   EXPECT_EQ(hfsPlusComplaints(volume), "");
-  disk.undo();
-  for (const TestDisk::Write& write : disk.log()) {
+  const auto expectOlderFilesAfter = [&](const TestDisk::Write& write) {
     disk.redo(write);
     MountedVolume files(volume);
     for (int i = 0; i < 20; ++i) ASSERT_EQ(files.get(nameOf(i)), "old") << write.sector;
-  }
+  };
+  disk.undo();
+  for (const TestDisk::Write& write : disk.log()) expectOlderFilesAfter(write);
+
+  // A disk may store what it got between two syncs in any order.
+  std::vector<const TestDisk::Write*> backwards;
+  for (std::size_t i = disk.log().size(); i-- != 0;) backwards.push_back(&disk.log()[i]);
+  std::ranges::stable_sort(backwards, {}, &TestDisk::Write::synced);
+  disk.undo();
+  for (const TestDisk::Write* write : backwards) expectOlderFilesAfter(*write);
 }
 
 /// Files in thousands of pieces, trees in more than eight, and at the end no room.
