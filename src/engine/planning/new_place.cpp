@@ -96,7 +96,9 @@ std::uint64_t AlignedRoom::alignSector(std::uint64_t start, std::uint64_t length
 
 std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limits, const KnownPlace& known) const {
   const bool keepsStart = wanted.first && wanted.first == known.first;
-  const bool keepsEnd = wanted.count && known.count && wanted.end() == known.end();
+  // From any other area the way to its end leads over a neighbour.
+  const bool endsHere = known.count && known.end() > area_.first && known.end() <= area_.end();
+  const bool keepsEnd = wanted.count && endsHere && wanted.end() == known.end();
   const std::uint64_t areaEnd = keepsStart || keepsEnd ? std::max(end_, known.end()) : end_;
   std::uint64_t first = keepsStart ? known.first : std::max(first_, aligned(cylinderStartDown, wanted.first));
   if (wanted.count && !keepsStart && !keepsEnd && (first >= areaEnd || wanted.count > areaEnd - first)) {

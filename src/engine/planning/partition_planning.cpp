@@ -128,7 +128,8 @@ static void describeEntry(const EngineState& state, const Involved& involved, co
   plan.gptType = type.gptType;
   plan.slot = operation.slot;
   plan.needsItsSlot = operation.needsItsSlot;
-  plan.isActive = operation.isActive && plan.placement.isPrimary;
+  // The firmware goes on starting what lies in the place of the partition that it started before.
+  plan.isActive = (operation.isActive || (involved.area && involved.area->isActive())) && plan.placement.isPrimary;
   plan.hiddenValue = operation.hiddenValue;
   plan.copyLetter = operation.copyLetter;
   if (const holder* partition = involved.partition) {
@@ -141,8 +142,13 @@ static void describeEntry(const EngineState& state, const Involved& involved, co
 
 /// Where it is wanted, or else the largest free areas first.
 static std::vector<Extent> findAreas(const stddisk& disk, const WantedPlace& wanted, const Involved& involved) {
-  const Extent range = involved.keepsStart ? Extent{involved.known.start, 1}
-                                           : Extent{wanted.start, std::max<std::uint64_t>(wanted.length, 1)};
+  const KnownPlace& known = involved.known;
+  Extent range{wanted.start, std::max<std::uint64_t>(wanted.length, 1)};
+  if (involved.keepsStart) {
+    range = {known.start, 1};
+  } else if (range.first && known.count && range.end() == known.end()) {
+    range = {known.end() - 1, 1};
+  }
   std::vector<Extent> areas;
   for (holder* item : involved.leaving()) item->setInUse(true);
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
