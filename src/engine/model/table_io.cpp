@@ -100,6 +100,34 @@ static void putSlot(Gpt& gpt, std::uint32_t number, const GptSlot& slot) {
   gpt.setEntry(number, entry);
 }
 
+/// A hybrid MBR repeats partitions for systems that know no GPT, and those must not write to a place that was left.
+/// Answers whether an entry has changed.
+static bool followInHybridMbr(MbrTableHolder& mbr, const Gpt& before, const std::vector<GptSlot>& slots) {
+  bool hasChanged = false;
+  for (std::uint32_t number = 0; number < slots.size(); ++number) {
+    const GptEntry was = before.entry(number);
+    const auto isThere = [&](const GptSlot& slot) {
+      return slot.inUse && slot.first == was.first.value() && slot.last == was.last.value();
+    };
+    if (was.isFree() || isThere(slots[number])) continue;
+    const auto now =
+        std::ranges::find_if(slots, [&](const GptSlot& slot) { return slot.inUse && slot.unique == was.unique; });
+    if (now != slots.end() && isThere(*now)) continue;
+    for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
+      const std::uint64_t first = entry.raw.start.value(), last = first + entry.raw.count.value() - 1;
+      if (entry.raw.type == MbrEntry::protectiveType || first != was.first.value() || last != was.last.value())
+        continue;
+      if (now == slots.end() || now->last > 0xFFFFFFFF) {
+        entry = {};
+      } else {
+        entry.raw.place(now->first, now->last + 1 - now->first, 0, mbr.disk->geometry());
+      }
+      hasChanged = true;
+    }
+  }
+  return hasChanged;
+}
+
 Error GptTableHolder::write() {
   Medium medium(*disk);
   MbrTableHolder& mbr = *disk->getMbrTableHolder(0);
@@ -126,9 +154,10 @@ Error GptTableHolder::write() {
     }
     gpt->moveBackupToEnd(medium);
   }
+  const bool changesHybrid = followInHybridMbr(mbr, *gpt, table->slots);
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
   Error error = gpt->write(medium);
-  return error.ok() && (isNew || isOutgrown) ? mbr.write() : error;
+  return error.ok() && (isNew || isOutgrown || changesHybrid) ? mbr.write() : error;
 }
 
 // Sector 0 first: without it the copies are no table.
