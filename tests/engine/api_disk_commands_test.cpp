@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/api_support.h"
+#include "engine/marked_partitions.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "support/loop_device.h"
@@ -40,6 +40,7 @@ Common::Error queue(std::uint32_t code, std::uint64_t argument) {
   lu_api_set(Do::setTrialMode, 0);
   lu_api_set(Do::beginStep, 0);
   lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setFlag74, 1);  // no reserved partition
   lu_api_set(code, argument);
   const Common::Error error = lastError();
   lu_api_set(Do::setTrialMode, 1);
@@ -93,6 +94,21 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
       EXPECT_EQ(outputOf("cmp -n $((81919 * 512)) -i 512:0 " + disk.path() + " /dev/zero"), "");
     }
   }
+}
+
+TEST(ApiDiskCommands, ANewGptGetsAReservedPartitionUnlessTheFlagWasSetForIt) {
+  DiskImage disk(40 * 2048), other(40 * 2048);
+  const Recovery recovery(disk.path() + ":" + other.path());
+  EXPECT_TRUE(queue(Do::initialiseDisk, 8).ok());
+  EXPECT_TRUE(queueStep({{Do::selectDisk, secondDisk}, {Do::initialiseDisk, 8}}).ok());
+  EXPECT_TRUE(queueStep({{Do::selectDisk, secondDisk}, {Do::createPartition, 0}, {Do::setLength, 8192}}).ok());
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_THAT(listPartitions(disk), testing::IsEmpty());
+  const std::vector<MarkedPartition> made = listMarked(other.path());
+  ASSERT_EQ(made.size(), 2u);
+  EXPECT_EQ(made[0].type, "E3C9E316-0B5C-4DB8-817D-F92DF00215AE");
+  EXPECT_EQ(made[0].count, 32u * 2048);
+  EXPECT_EQ(complaintsAbout(other), "");
 }
 
 TEST(ApiDiskCommands, PartitionsCanBePutIntoTheNewTable) {

@@ -106,7 +106,11 @@ TEST_P(ApiMoves, TakeContentsAndEntryAlong) {
   EXPECT_EQ(disks.marks(), move.result);
   EXPECT_EQ(complaintsAbout(disks.first) + complaintsAbout(disks.second), "");
   for (const auto& [mark, entry] : entriesOf(disks)) {
-    EXPECT_EQ(entry, entries.find(mark)->second) << mark;
+    EXPECT_THAT(entry, testing::StartsWith(entries.find(mark)->second)) << mark;
+  }
+  const auto isActive = [](const auto& entry) { return entry.second.ends_with("bootable"); };
+  if (move.replaced) {
+    EXPECT_EQ(std::ranges::count_if(entriesOf(disks), isActive), std::ranges::count_if(entries, isActive));
   }
   ASSERT_GE(Reports::done.size(), 2u);
   EXPECT_TRUE(std::ranges::is_sorted(Reports::done));
@@ -208,6 +212,27 @@ INSTANTIATE_TEST_SUITE_P(
         Move{"into the extended partition", logicals, moved(idOfA, {{Do::setPrimary, 0}, {Do::setStart, 51200}}),
              "5:10240,4096=B 6:22528,4096=C 7:40960,4096=D 8:51328,4096=A | 1:2048,8192=Z"}));
 
+TEST(ApiMovesToTheFront, StopAtTheNeighbourThoughTheyKeepTheirEnd) {
+  const Disks disks(Move{"", primaries, {}, ""});
+  const Recovery recovery(disks.paths());
+  EXPECT_EQ(queueStep(moved(idOfB, {{Do::setStart, 4096}, {Do::setLength, 20480}})).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disks.marks(), "1:8192,4096=A 2:12288,12288=B | 1:2048,8192=Z");
+}
+
+TEST(ApiMovesInAGpt, AreFollowedByAHybridMbr) {
+  const Disks disks(Move{"", named, {}, ""});
+  const std::string mbr = "sfdisk -q --label-nested dos " + disks.first.path();
+  runTool("printf '1,2047,ee\\n8192,4096,c,*\\n20480,4096,7\\n' | " + mbr + " --force --wipe never");
+  const Recovery recovery(disks.paths());
+  EXPECT_EQ(queueStep({{Do::selectHolderId, idOfB}, {Do::deletePartition, 0}}).describe(), u"");
+  EXPECT_EQ(queueStep(moved(idOfA, {{Do::setStart, 30720}})).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disks.marks(), "1:30720,4096=A | 1:2048,8192=Z");
+  EXPECT_EQ(outputOf(mbr + " --dump | sed -n 's/ //g; s/.*:start=//p'"),
+            "1,size=2047,type=ee\n30720,size=4096,type=c,bootable\n");
+}
+
 TEST(ApiMovesInTurn, AreTakenBackOneByOneAndCommittedTogether) {
   const Disks disks(Move{"", primaries, {}, ""});
   const Recovery recovery(disks.paths());
@@ -219,6 +244,15 @@ TEST(ApiMovesInTurn, AreTakenBackOneByOneAndCommittedTogether) {
   EXPECT_EQ(queueStep(moved(idOfB, {{Do::setStart, 8192}})).describe(), u"");
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(disks.marks(), "1:32768,4096=A 2:8192,4096=B | 1:2048,8192=Z 2:10240,4096=A");
+}
+
+TEST(ApiMovesInTurn, AreNotPutOffUntilTheirDiskIsEmpty) {
+  const Disks disks(Move{"", primaries, {}, ""});
+  const Recovery recovery(disks.paths());
+  queueStep(copied(
+      idOfA, {{Do::setOperationDisk, otherDisk}, {Do::selectDisk, 3}, {Do::cleanDisk, 0}, {Do::setStart, 20480}}));
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disks.marks(), " | 1:2048,8192=Z 2:10240,4096=A");
 }
 
 TEST(ApiSwap, IsFormattedCopiedAndResized) {

@@ -97,7 +97,10 @@ static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passe
   return error;
 }
 
-static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t passes, bool clearsStart, bool direct) {
+/// The flags are those of the new layout.
+static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t passes, bool clearsStart,
+                           std::uint32_t flags) {
+  const bool direct = flags & newLayoutMarksChanged;
   const bool isBlank = !lastPartition(disk) && disk.getSignature() == 0;
   Error error = deletePartitions(disk, direct);
   if (error.failed()) return error;
@@ -107,7 +110,6 @@ static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t pas
   // The system takes a blank disk into use its own way first. Whatever comes of that, our table follows.
   if (direct && error.ok() && isBlank && style != layoutRaw) traceText(3, disk.initializeDrive(style));
   // A disk that wasn't wiped to its end gets its table all the same.
-  const std::uint32_t flags = newLayoutWithoutReserved | (direct ? std::uint32_t{newLayoutMarksChanged} : 0);
   keepFirst(error, initialiseDiskLayout(style, disk, std::move(saved), flags));
   return error;
 }
@@ -121,9 +123,12 @@ static std::uint32_t styleFor(const stddisk& disk) {
 
 static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t style, std::uint32_t passes) {
   stddisk& disk = currentDisk(state);
+  std::uint32_t flags = state.directMode ? std::uint32_t{newLayoutMarksChanged} : 0;
+  if (state.callerValue(Code::setFlag74)) flags |= newLayoutWithoutReserved;
   state.callerValues.erase({Code::setFlag74, 0});  // it holds for one disk
   if (!mayChange(state, disk)) return;
-  if (state.operation && state.operation->disk == disk.getNumber()) endOperation(state);
+  // One that takes a partition from here must not be put off until the disk is empty.
+  if (state.operation && (state.operation->made || state.operation->disk == disk.getNumber())) endOperation(state);
   if (state.trialMode) return;
   bool isRefused = false;
   if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) {
@@ -135,7 +140,7 @@ static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t styl
   state.selectHolder(nullptr);
   const bool clearsStart = style == layoutRaw || disk.getLayoutStyle(0) == layoutRaw;
   const std::uint64_t cleared = passes ? disk.lastSector() + 1 : clearsStart ? reachOfBootRecords(disk) : 0;
-  const Error error = replaceLayout(disk, style, passes, clearsStart, state.directMode);
+  const Error error = replaceLayout(disk, style, passes, clearsStart, flags);
   if (state.directMode) state.volumeRecords.removeVolumeRecordsOverlapping(disk, 0, cleared);
   state.noteOverwritten(disk, 0, cleared);
   reportUnwritten(state, disk, error);
