@@ -29,7 +29,7 @@ TEST(ApiShiftedStart, IsWhereTheEntryAndTheNextOperationFindTheVolume) {
                         end = planned + lu_api_get(EngineQuery::sectorCount);
     EXPECT_LT(planned, 10'008u);
     const Commands copy = {
-        {Do::selectHolderId, id}, {Do::copyPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 40'960}};
+        {Do::selectHolderAtSector, planned}, {Do::copyPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 40'960}};
     EXPECT_EQ(queueStep(copy).describe(), u"");
     EXPECT_EQ(Recovery::commit().describe(), u"");
 

@@ -122,6 +122,11 @@ static void selectAtSector(EngineState& state, CommandCall& call) {
   if (!state.trialMode) endOperation(state);
   const holder* item = currentDisk(state)->holders.head;
   while (item && !rangesOverlap(item->first, item->count, call.argument, 1)) item = item->link.next;
+  if (JournalRecord* record = state.runningRecord; record && record->code == call.code) {
+    if (state.isReplaying) record->partitionAtSector = item && item->isPartition() ? item->getId() : 0;
+    // A volume that the commit has moved may begin a little later than it was planned to.
+    if (state.directMode && record->partitionAtSector) item = findHolderById(record->partitionAtSector);
+  }
   state.selectHolder(item);
 }
 

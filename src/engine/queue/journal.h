@@ -21,6 +21,7 @@ struct JournalRecord {
   Common::Error refusal;
   bool wasRefused() const { return refusal.failed(); }
   bool wasForOperation = false;               // not for the partition, though it named one
+  std::uint32_t partitionAtSector = 0;        // the id of the one that it found there
   std::optional<Placement> placement;         // where it put a partition back
   std::optional<PartitionParameters> found;   // and what lies there
   std::shared_ptr<const PartitionPlan> plan;  // what it made of another one
