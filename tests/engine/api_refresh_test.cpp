@@ -121,6 +121,7 @@ TEST_F(ApiRefresh, EstimatesByTheSpeedAndWhatMoves) {
       {{{Do::wipePartition, 3}}, 3 * length},
       {{{Do::deletePartition, 0}}, tables},
       {{{Do::convertToCopy, 0}}, 2 * tables + 137},
+      {{{Do::changePartitionKeepType, 0}, {Do::setStart, first + 1024}}, 2 * tables + 2 * length},
   };
   startEngineModel(0);
   disk().speed = 512'000;  // a sector a millisecond

@@ -108,9 +108,11 @@ static void describe(EngineState& state) {
     addOperationRecord(state.operationRecords, EngineCommand::deletePartition, std::move(operation.areaBefore),
                        nullptr);
   }
-  addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore),
-                     std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made)), 0, 0,
-                     std::move(operation.secondBefore));
+  auto after = std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made));
+  // By this the summary and its estimate know that all sectors go, used or not.
+  if (operation.options.type == resizer::FSType::none) after->parameters.type = resizer::FSType::none;
+  addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore), std::move(after), 0,
+                     0, std::move(operation.secondBefore));
 }
 
 /// A volume that the system hasn't given up may be another by the commit, and lead to another place then.
