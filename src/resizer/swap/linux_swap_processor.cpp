@@ -31,6 +31,9 @@ struct SwapHeader {
 };
 static_assert(sizeof(SwapHeader) == SwapHeader::pageSize);
 
+/// Of the processor's flags: the pages are the memory of a hibernated system.
+constexpr std::uint32_t holdsSleepingSystem = 1;
+
 /// Whether the list names pages of the area, each once.
 bool isValid(std::span<const little_uint32_buf_t> badPages, std::uint64_t pages) {
   std::vector<std::uint32_t> sorted;
@@ -62,6 +65,7 @@ void LinuxSwapProcessor::ReadSuperblock() {
         !isValid(std::span(header.badPages).first(badBlocks_), blockCount_)) {
       throw InvalidFileSystem();
     }
+    if (magic != std::string_view(header.magic.data(), header.magic.size())) processorFlags_ = holdsSleepingSystem;
     setVolumeId(header.volumeId);
     setLabelFromUtf8({header.label.data(), header.label.size()});
   } else {
@@ -78,6 +82,9 @@ void LinuxSwapProcessor::ReadSuperblock() {
 void LinuxSwapProcessor::CalculateParameters(const DestinationOptions& options, const FSProcessor* source) {
   constexpr std::uint64_t fewestPages = 2, mostPages = 0xFFFFFFFF;
   if (source && source->GetType() != FSType::linuxSwap) throw ResizeImpossible();
+  if (source && static_cast<const LinuxSwapProcessor*>(source)->processorFlags_ & holdsSleepingSystem) {
+    throw UnfinishedTransactions();  // no page is copied, and unsaved work would be gone
+  }
   if (SwapHeader::pageSize % sectorSize_) throw FormatImpossible();
   sectorsPerBlock_ = SwapHeader::pageSize / sectorSize_;
   if (options.sectorsPerBlock != 0 && options.sectorsPerBlock != sectorsPerBlock_) throw FormatImpossible();
