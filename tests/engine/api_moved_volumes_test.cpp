@@ -117,6 +117,19 @@ TEST(ApiMovedVolumes, ThatAreDamagedOrUnreadableAreRefusedWithTheReason) {
   EXPECT_EQ(refusalWith(""), resizer::ErrorCode::invalidPartitionSize);
 }
 
+TEST(ApiMovedVolumes, MoveThoughALabelBeforeThemIsRefused) {
+  DiskWith disk("mkswap", 4);
+  const Recovery recovery(disk.path());
+  EXPECT_TRUE(queueStep({{Do::selectHolderAtSector, first}, {Do::setLabel, text(u"new")}}).ok());
+  EXPECT_TRUE(
+      queueStep({{Do::selectHolderAtSector, first}, {Do::changePartitionKeepType, 0}, {Do::setStart, 40960}}).ok());
+  lu_api_set(Do::prepareCommit, 1);
+  disk.setSector(first + 7, std::vector<std::byte>(512));  // the magic
+  lu_api_commit(nullptr);
+  EXPECT_EQ(lastError().code(), EngineError::labelNotSet);
+  EXPECT_EQ(describeMarks(disk.path()), "1:40960,8192=?");
+}
+
 TEST(ApiSwapAreas, KeepTheirIdUnlessItWouldStandTwice) {
   const DiskWith disk("mkswap", 4);
   const std::string id = disk.probe(first, "UUID");
@@ -131,6 +144,18 @@ TEST(ApiSwapAreas, KeepTheirIdUnlessItWouldStandTwice) {
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(disk.probe(9216, "UUID"), id);
   EXPECT_THAT(disk.probe(40960, "UUID"), testing::AllOf(testing::SizeIs(id.size()), testing::Ne(id)));
+}
+
+TEST(ApiSwapAreas, OfASleepingSystemMoveOnlyAsSectors) {
+  const DiskWith disk("f={}; mkswap $f && printf SWAPSPACE2S1SUSPEND'\\0' | dd conv=notrunc bs=1 seek=4076 of=$f", 4);
+  const Recovery recovery(disk.path());
+  const auto move = [](std::uint32_t how) {
+    return queueStep({{Do::selectHolderAtSector, first}, {how, 0}, {Do::setStart, 40960}});
+  };
+  EXPECT_TRUE(move(Do::changePartition).find(resizer::ErrorCode::unfinishedTransactions).failed());
+  EXPECT_EQ(move(Do::changePartitionKeepType).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disk.probe(40960, "TYPE"), "swsuspend\n");
 }
 
 TEST(ApiSwapAreas, HaveTheirLongerEntryBeforeTheyGrow) {

@@ -1,5 +1,6 @@
 #include "engine/queue/commit.h"
 
+#include <algorithm>
 #include <set>
 
 #include "common/trace.h"
@@ -113,33 +114,44 @@ static Error canceled() {
   return Common::ErrorRecord::createWide(resizer::ErrorCode::canceled, catalogueTexts[Text::operationCanceled]);
 }
 
-/// Ends with the first command that fails, or when the user cancels.
+bool isFatalCommitError(const Error& error) {
+  if (error.ok()) return false;
+  if (error.code() != EngineError::labelNotSet && error.code() != EngineError::filesNotReplaced) return true;
+  constexpr std::uint32_t fatal[] = {EngineError::fileSystemFailed,  EngineError::refusedByCaller,
+                                     EngineError::volumeNotLocked,   EngineError::partitionBusy,
+                                     resizer::ErrorCode::readFailed, resizer::ErrorCode::writeFailed};
+  return std::ranges::any_of(fatal, [&](std::uint32_t code) { return error.find(code).failed(); });
+}
+
+static void reportFailure(const EngineState& state, const JournalRecord& record, const Error& error) {
+  if (const PartitionPlan* plan = record.plan.get()) {
+    Engine::callErrorHook(plan->placement.disk, plan->source ? plan->source : plan->partition, plan->kind, error);
+  } else if (record.placement) {
+    Engine::callErrorHook(record.placement->disk, 0, EngineCommand::setPlacementMode, error);
+  } else {
+    Engine::callErrorHook(state.currentDiskNumber, 0, record.code, error);
+  }
+}
+
+/// Answers the first failure. Ends with a fatal one, or when the user cancels.
 static Error runQueue(EngineState& state) {
   Journal& journal = state.journal;
-  while (journal.begin() != journal.cursor()) {
+  Error first;
+  for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
     // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
-    if (state.cancelRequested && record.code != EngineCommand::endOperation) return canceled();
+    if (state.cancelRequested && record.code != EngineCommand::endOperation) return first.ok() ? canceled() : first;
     state.runningRecord = &record;
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks, unless the replay ended there.
     const bool isEnd = record.refusal.code() == EngineError::refusedWhileLocked;
     const Error error = isEnd ? record.refusal : record.wasRefused() ? Error() : state.lastError;
-    if (error.find(resizer::ErrorCode::canceled).failed()) return canceled();
-    if (error.failed()) {
-      const Placement* place = record.placement ? &*record.placement : record.plan ? &record.plan->placement : nullptr;
-      const std::uint32_t kind = record.placement ? EngineCommand::setPlacementMode
-                                 : record.plan    ? record.plan->kind
-                                                  : record.code;
-      const std::uint32_t partition = !record.plan          ? 0
-                                      : record.plan->source ? record.plan->source
-                                                            : record.plan->partition;
-      Engine::callErrorHook(place ? place->disk : state.currentDiskNumber, partition, kind, error);
-      return error;
-    }
-    journal.removeJournalRecord();
+    if (error.find(resizer::ErrorCode::canceled).failed()) return first.ok() ? canceled() : first;
+    if (error.failed()) reportFailure(state, record, error);
+    keepFirst(first, error);
+    if (isFatalCommitError(error)) break;
   }
-  return {};
+  return first;
 }
 
 void prepareCommit(EngineState& state) {
