@@ -85,8 +85,8 @@ std::uint64_t lu_api_get(std::uint32_t code) {
   return answer;
 }
 
-void lu_api_getLastError(Error& out) { out = engineState().lastError; }
-void lu_api_setLastError(const Error& error) { engineState().lastError = error; }
+void lu_api_getLastError(Error& out) { engineState().getLastError(out); }
+void lu_api_setLastError(const Error& error) { engineState().setLastError(error); }
 
 void lu_api_undoRedo(bool redo, bool all, std::uint32_t count) {
   EngineState& state = engineState();

@@ -36,6 +36,7 @@ Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t
 
   using P = const PartitionParameters&;
   static constexpr QueryRow<P> rows[] = {
+      {Code::holderDisk, [](P p) { return getDiskNumber(dynamic_cast<const stddisk*>(p.drive)); }},
       {Code::firstSector, [](P p) { return p.start; }},
       {Code::sectorCount, [](P p) { return p.size; }},
       {Code::fileSystemSectorSize, [](P p) { return p.sectorSize; }},

@@ -92,6 +92,8 @@ struct EngineState {
   std::atomic<std::uint8_t> cancelRequested{0};  // set by any thread
   VolumeRecords volumeRecords{cancelRequested, startupFlags};
   Common::Error lastError;
+  void getLastError(Common::Error& out) const { out = lastError; }
+  void setLastError(const Common::Error& error) { lastError = error; }
 };
 
 /// Made before anything else uses it, and there until the program ends.
