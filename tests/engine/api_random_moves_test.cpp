@@ -4,7 +4,7 @@
 #include <map>
 #include <random>
 
-#include "engine/marked_partitions.h"
+#include "engine/planned_partitions.h"
 #include "engine/seeds.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
@@ -12,32 +12,11 @@
 namespace {
 
 namespace Do = EngineCommand;
-namespace Ask = EngineQuery;
 
-constexpr std::uint64_t sectors = 65536, diskNumbers[] = {3, 5};
+constexpr std::uint64_t sectors = 65536;
 constexpr char mbrTable[] =
     "label: dos\n2048,8192,83\n16384,32768,5\n18432,3000,83\n24576,4096,83\n36864,2048,83\n53248,4096,83\n";
 constexpr char gptTable[] = "label: gpt\n4096,4096\n20480,5000\n";
-
-struct Planned {
-  std::uint64_t id, disk;
-  ListedPartition place;
-};
-
-std::vector<Planned> listModel() {
-  std::vector<Planned> listed;
-  for (const std::uint64_t disk : diskNumbers) {
-    lu_api_set(Do::selectDisk, disk);
-    lu_api_set(Do::selectHolder, 0);
-    for (lu_api_set(Do::nextPartition, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextPartition, 0)) {
-      if (!lu_api_get(Ask::isPartition)) continue;
-      const auto number = static_cast<unsigned>(lu_api_get(Ask::partitionNumber));
-      listed.push_back(
-          {lu_api_get(Ask::holderId), disk, {number, lu_api_get(Ask::firstSector), lu_api_get(Ask::sectorCount)}});
-    }
-  }
-  return listed;
-}
 
 class RandomQueue {
  public:
@@ -51,8 +30,7 @@ class RandomQueue {
     const Planned& chosen = before[pick(0, before.size() - 1)];
     const Commands commands = chooseCommands(chosen, before[pick(0, before.size() - 1)]);
     const bool isRefused = queueStep(commands).failed();
-    log += "\n";
-    for (const auto& [code, argument] : commands) log += " " + std::to_string(code) + ":" + std::to_string(argument);
+    log += describeStep(commands);
     log += isRefused ? " refused" : "";
     // One that is refused for a lock leaves commands behind that have nothing to refer to.
     if (isRefused || pick(1, 6) == 1) {
@@ -72,9 +50,9 @@ class RandomQueue {
     const std::vector<MarkedPartition> written[] = {listMarked(paths_[0]), listMarked(paths_[1])};
     EXPECT_EQ(written[0].size() + written[1].size(), planned.size());
     for (const Planned& p : planned) {
-      const auto isThere = [&](const ListedPartition& entry) { return entry == p.place; };
-      EXPECT_TRUE(std::ranges::any_of(written[p.disk == diskNumbers[1]], isThere)) << p.place;
-      EXPECT_TRUE(marks_[p.id] == '?' || markOf(p) == marks_[p.id]) << p.place << " lacks " << marks_[p.id];
+      const auto isThere = [&](const ListedPartition& entry) { return entry == p; };
+      EXPECT_TRUE(std::ranges::any_of(written[p.disk == diskNumbers[1]], isThere)) << p;
+      EXPECT_TRUE(marks_[p.id] == '?' || markOf(p) == marks_[p.id]) << p << " lacks " << marks_[p.id];
     }
     return planned;
   }
@@ -85,7 +63,7 @@ class RandomQueue {
   std::uint64_t pick(std::uint64_t least, std::uint64_t most) {
     return std::uniform_int_distribution<std::uint64_t>(least, most)(random_);
   }
-  char markOf(const Planned& p) const { return markAt(paths_[p.disk == diskNumbers[1]], p.place.first, p.place.count); }
+  char markOf(const Planned& p) const { return markAt(paths_[p.disk == diskNumbers[1]], p.first, p.count); }
 
   Commands chooseCommands(const Planned& chosen, const Planned& other) {
     Commands commands = {{Do::selectHolderId, chosen.id}};
@@ -96,7 +74,7 @@ class RandomQueue {
     if (where == 1) {
       commands.push_back({Do::setOperationArea, other.id});
     } else if (where <= 5) {
-      commands.push_back({Do::setStart, std::max<std::uint64_t>(chosen.place.first + pick(0, 12000), 6001) - 6000});
+      commands.push_back({Do::setStart, std::max<std::uint64_t>(chosen.first + pick(0, 12000), 6001) - 6000});
     } else {
       commands.insert(commands.end(),
                       {{Do::setOperationDisk, diskNumbers[pick(0, 1)]}, {Do::setStart, pick(0, sectors)}});
@@ -142,12 +120,12 @@ TEST(RandomMoves, LeaveAMountedVolumeAloneAndTellTheKernelOfTheRest) {
       const MountedFolder folder(device.partition(1));
       runTool("seq 50000 > " + folder.path() + "/file");
       const std::vector<Planned> planned = moveAtRandom(seed, device.path());
-      EXPECT_EQ(planned.at(0).place, (ListedPartition{1, 2048, 8192}));
+      EXPECT_EQ(static_cast<const ListedPartition&>(planned.at(0)), (ListedPartition{1, 2048, 8192}));
       for (const Planned& p : planned) {
         if (p.disk != diskNumbers[0]) continue;
-        const std::string node = "/sys/class/block/" + device.partition(static_cast<int>(p.place.number)).substr(5);
+        const std::string node = "/sys/class/block/" + device.partition(static_cast<int>(p.number)).substr(5);
         EXPECT_EQ(outputOf("cat " + node + "/start " + node + "/size | xargs"),
-                  std::to_string(p.place.first) + " " + std::to_string(p.place.count) + "\n")
+                  std::to_string(p.first) + " " + std::to_string(p.count) + "\n")
             << "seed " << seed;
       }
     }
