@@ -110,7 +110,8 @@ static void describe(EngineState& state) {
   }
   auto after = std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made));
   // By this the summary and its estimate know that all sectors go, used or not.
-  if (operation.options.type == resizer::FSType::none) after->parameters.type = resizer::FSType::none;
+  const bool goesAsSectors = operation.writesContents && operation.options.type == resizer::FSType::none;
+  if (goesAsSectors) after->parameters.type = resizer::FSType::none;
   addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore), std::move(after), 0,
                      0, std::move(operation.secondBefore));
 }
