@@ -71,6 +71,7 @@ void GrubBootEntriesList::take(const CommandPtr& command, EntryCommands& command
       break;
     case Grub::KeywordKernel:
     case Grub::KeywordLinux16:
+      if (commands.kernel) commands.earlierKernels.push_back(commands.kernel);
       commands.kernel = command;
       break;
     case Grub::KeywordInitrd:

@@ -39,8 +39,9 @@ using BootEntryPtr = std::shared_ptr<BootEntry>;
 /// The lines that make an entry. Any may be empty.
 struct EntryCommands {
   Grub::CommandPtr title, kernel, initrd, root;
-  Grub::CommandPtr search;  // GRUB 2
-  Grub::CommandPtr append;  // ELILO
+  Grub::CommandPtr search;                       // GRUB 2
+  Grub::CommandPtr append;                       // ELILO
+  std::vector<Grub::CommandPtr> earlierKernels;  // GRUB 2: of the other branches of an "if"
 };
 
 // What both kinds of entry share.

@@ -69,12 +69,16 @@ bool BootEntryImpl::hasParameter(const std::string& prefix) const {
   return std::ranges::any_of(argumentsOf(commands_.kernel), [&](const auto& each) { return each.starts_with(prefix); });
 }
 
+/// Wherever the entry has it with the same value: the kernel takes the last, and the script may run any of the lines.
 void BootEntryImpl::setOption(std::string_view option, const std::string& value) {
-  Arguments arguments = argumentsOf(commands_.kernel);
-  const auto found = std::ranges::find_if(arguments, [&](const auto& each) { return each.starts_with(option); });
-  if (found == arguments.end()) return;
-  *found = std::string(option) + value;
-  commands_.kernel->editArguments(arguments);
+  const std::string old = std::string(option) + findOptionValue(argumentsOf(commands_.kernel), option);
+  const auto edit = [&](const Grub::CommandPtr& kernel) {
+    Arguments arguments = argumentsOf(kernel);
+    std::ranges::replace(arguments, old, std::string(option) + value);
+    kernel->editArguments(arguments);
+  };
+  edit(commands_.kernel);
+  std::ranges::for_each(commands_.earlierKernels, edit);
 }
 
 void BootEntryImpl::removeParameter(const std::string& prefix) {
