@@ -51,7 +51,7 @@ std::string mountPointOf(const FstabEntry& line) {
   return line.file.substr(0, std::max<std::size_t>(line.file.find_last_not_of('/') + 1, 1));
 }
 
-std::optional<LinuxSystem> readSystem(const PartitionPtr& root) {
+std::optional<LinuxSystem> readSystem(const PartitionPtr& root) try {
   const auto fstab = FstabConfig::create(std::make_unique<PartitionFile>(root, fstabPath));
   if (fstab->readError().failed() && !kel::hasLinuxIssueFile(root)) return std::nullopt;
   LinuxSystem system{root};
@@ -66,6 +66,9 @@ std::optional<LinuxSystem> readSystem(const PartitionPtr& root) {
   kel::PartitionRoot files(root);
   if (const auto list = kel::openPartitionPath(files, fstabDeviceListPath)) readFstabDevicesMeta(*list, system.devices);
   return system;
+} catch (const Common::Error& error) {
+  kel::traceFailure(error);
+  return std::nullopt;
 }
 
 Partitions findEsps(const Partitions& fats, const kel::DiskPtr& disk) {
@@ -105,6 +108,23 @@ LinuxSystems::LinuxSystems(CommitView commit) : commit_(std::move(commit)) {
     auto system = type == FSType::ext4 || type == FSType::none ? readSystem(partition) : std::nullopt;
     if (system) systems_.push_back(std::move(*system));
   }
+  for (const LinuxSystem& system : systems_) {
+    const auto isOriginal = [&](const LinuxSystem& other) { return isCopyOf(system, other); };
+    if (std::ranges::any_of(systems_, isOriginal)) backups_.push_back(system.root);
+  }
+  std::erase_if(systems_, [&](const LinuxSystem& each) { return isBackup(each.root); });
+}
+
+const LinuxSystems::Volume& LinuxSystems::volumeOf(const LinuxSystem& system) const {
+  return *std::ranges::find(volumes_, system.root, &Volume::partition);
+}
+
+/// A clone has the original's UUID too, and may be started in its place.
+bool LinuxSystems::isCopyOf(const LinuxSystem& copy, const LinuxSystem& original) const {
+  const Volume &copied = volumeOf(copy), &started = volumeOf(original);
+  const bool isNeverStarted = !copied.lastMounted.empty() && copied.lastMounted != "/";
+  return isNeverStarted && started.lastMounted == "/" && copied.uuid != started.uuid && !copy.rootSpec().empty() &&
+         copy.rootSpec() == original.rootSpec();
 }
 
 const LinuxSystem* LinuxSystems::on(const PartitionPtr& root) const {
@@ -176,6 +196,7 @@ Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& li
   reference.plausible = ofType(line.vfstype);
   if (line.vfstype == "swap") {
     reference.candidates = filter(reference.plausible, [&](const PartitionPtr& each) { return isOnDisk(each, disk); });
+    reference.areCandidatesGuessed = true;
   } else if ((point == "/boot/efi" || point == "/efi" || point == "/boot") && familyOf(line.vfstype) == FSType::fat32) {
     reference.candidates = findEsps(reference.plausible, disk);
   } else {

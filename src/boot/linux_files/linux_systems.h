@@ -34,6 +34,8 @@ class LinuxSystems {
   const std::vector<LinuxSystem>& all() const { return systems_; }
   /// Null for a partition that is no root.
   const LinuxSystem* on(const kel::PartitionPtr& root) const;
+  /// Whether it holds only a copy of another system's files, which name that one's partitions. It is no root then.
+  bool isBackup(const kel::PartitionPtr& partition) const { return contains(backups_, partition); }
 
   /// One for each of its mounts.
   std::vector<Reference> referencesOf(const LinuxSystem& system) const;
@@ -54,6 +56,8 @@ class LinuxSystems {
     std::string uuid, label, lastMounted;
   };
 
+  const Volume& volumeOf(const LinuxSystem& system) const;
+  bool isCopyOf(const LinuxSystem& copy, const LinuxSystem& original) const;
   Partitions volumesWhere(const std::function<bool(const Volume&)>& fits) const;
   Reference describe(const LinuxSystem& system, const FstabEntry& line) const;
   Partitions findByRole(const LinuxSystem& system, const std::string& point) const;
@@ -61,6 +65,7 @@ class LinuxSystems {
   CommitView commit_;
   std::vector<Volume> volumes_;
   std::vector<LinuxSystem> systems_;
+  Partitions backups_;
 };
 
 bool hasMountOption(const FstabEntry& line, std::string_view option);

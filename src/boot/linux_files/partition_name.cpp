@@ -50,6 +50,13 @@ PartitionName parsePartUuid(const std::string& value) {
 
 }  // namespace
 
+bool PartitionName::suggestsFirstDisk() const {
+  constexpr std::string_view firstDisks[] = {"/dev/sda",      "/dev/hda",      "/dev/vda",         "/dev/xvda",
+                                             "/dev/nvme0n1p", "/dev/mmcblk0p", "/dev/cciss/c0d0p", "(hd0)"};
+  if (form == diskLink) return disk.find("usb-") == disk.npos;
+  return std::ranges::count(firstDisks, disk) != 0;
+}
+
 PartitionName parsePartitionName(const std::string& spec) {
   switch (const FSSpecHelper helper(spec); helper.kind) {
     case FSSpecHelper::devicePath:

@@ -25,6 +25,8 @@ struct PartitionName {
   std::optional<std::uint32_t> signature;
   std::optional<Common::Guid> guid;
 
+  /// Whether it may well be the disk that a system starts from. "/dev/sdb" is more likely one that is unplugged.
+  bool suggestsFirstDisk() const;
   bool operator==(const PartitionName&) const = default;
 };
 

@@ -47,7 +47,7 @@ References::References(const CommitView& commit, PartitionPtr home, std::vector<
   }
   // A name that nothing tells about may be that of the system's own disk, unless that has one of this form already.
   for (const Reference& reference : references_) {
-    const bool mayBeHome = !reference.name.signature && !(own_ && own_->form == reference.name.form);
+    const bool mayBeHome = reference.name.suggestsFirstDisk() && !(own_ && own_->form == reference.name.form);
     if (reference.name.number && mayBeHome && !diskOf(reference).disk) disks_[reference.name.disk].disk = homeDisk();
   }
   for (const PartitionPtr& partition : commit_.all) {
@@ -151,6 +151,7 @@ References::NamedDisk References::findNamedDisk(const Reference& reference) cons
     };
     if (hasSignature(home_)) return {homeDisk(), true};
   }
+  if (reference.areCandidatesGuessed && !name.signature) return {};
   const bool isHomeNamed = own_ && own_->form == name.form;
   const Partitions candidates = filter(
       reference.candidates, [&](const PartitionPtr& each) { return !isHomeNamed || !isOnDisk(each, homeDisk()); });
@@ -232,7 +233,8 @@ Verdict References::judgeNumber(const Reference& reference) const {
     verdict.mayChange = commit_.isWritten(partition->getDisk());
     return verdict;
   }
-  const bool isEvident = isOnDisk(partition, homeDisk()) && contains(reference.candidates, partition);
+  const bool isEvident =
+      !reference.areCandidatesGuessed && isOnDisk(partition, homeDisk()) && contains(reference.candidates, partition);
   verdict.mayChange = commit_.hasChanged(partition) && (isEvident || !hasRival(reference));
   return verdict;
 }

@@ -39,6 +39,8 @@ struct Reference {
   bool areCandidatesSure = false;
   /// Whether it names the file's own partition. Of a menu's entries, several may claim that.
   enum { notOwn, perhapsOwn, own } ownership = notOwn;
+  /// They are only of the right type, as any swap area is, and don't tell which disk the name means.
+  bool areCandidatesGuessed = false;
 };
 
 struct Verdict {

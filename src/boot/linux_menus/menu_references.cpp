@@ -63,6 +63,7 @@ MenuReferences::MenuReferences(const LinuxSystems& systems, PartitionPtr menuPar
     const Location location = entry->rootSearch().empty() ? entry->rootLocation() : Location();
     entries.push_back({entry, location, entry->rootParameter(), entry->resumeParameter()});
   }
+  findOwnPlace();
   judgePlaces(menu);
   judgeRoots();
 }
@@ -76,9 +77,39 @@ const Partitions& MenuReferences::holdersOf(const std::string& path) {
   return holders_[path];
 }
 
+/// An entry that searches for the menu's partition tells it best. Of those that merely find their kernel there, the one
+/// on the lowest disk does.
+void MenuReferences::findOwnPlace() {
+  for (const Entry& each : entries) {
+    const Location place = each.entry->rootLocation();
+    const std::uint32_t disk = place.isOnPlainDisk() && place.disk != Location::loadersDisk ? place.disk : 0;
+    const std::string search = each.entry->rootSearch();
+    if (search.empty()) {
+      if (contains(holdersOf(each.entry->kernelPath()), menuPartition_))
+        ownDisk_ = std::min(disk, ownDisk_.value_or(disk));
+    } else if (kel::samePartition(systems_.findByContents(search, menuPartition_->getDisk()), menuPartition_)) {
+      ownDisk_ = disk;
+      ownPartition_ = place.partition;
+      return;
+    }
+  }
+}
+
+/// A file like "/vmlinuz" lies on many a root, also on those that are unplugged or stay lost.
+bool MenuReferences::mayMean(const Location& location, const PartitionPtr& holder, bool isAtHomeToo) const {
+  if (!isOnDisk(holder, menuPartition_->getDisk())) return true;
+  if (ownDisk_ && location.disk != ownDisk_ && location.disk != Location::loadersDisk) return false;
+  if (!ownPartition_ || !isAtHomeToo) return true;
+  if (location.partition == ownPartition_ && kel::samePartition(holder, menuPartition_)) return true;
+  const auto hasNumber = [&](const PartitionPtr& each) { return each && each->getNumber(0) == location.partition + 1; };
+  return hasNumber(holder) || hasNumber(systems_.commit().formerOf(holder));
+}
+
 Reference MenuReferences::describePlace(const Location& location, const std::string& path) {
   if (!location.isOnPlainDisk() || location.partition >= Location::none) return {};
-  const Partitions& holders = holdersOf(path);
+  const bool isAtHomeToo = contains(holdersOf(path), menuPartition_);
+  const Partitions holders =
+      filter(holdersOf(path), [&](const PartitionPtr& each) { return mayMean(location, each, isAtHomeToo); });
   return {.name = {PartitionName::grub, locationGrubDiskText(location), location.partition + 1},
           .candidates = holders,
           .plausible = joined(holders, systems_.ofType("unknown")),
@@ -151,7 +182,10 @@ void MenuReferences::judgeRoots() {
       return booting.size() == 1 && isOnDisk(swap, booting[0]->getDisk());
     };
     names.push_back(describeRoot(each, booting, home));
-    names.push_back({parsePartitionName(stripQuotes(each.resume)), filter(swaps, isBesideRoot), swaps});
+    names.push_back({.name = parsePartitionName(stripQuotes(each.resume)),
+                     .candidates = filter(swaps, isBesideRoot),
+                     .plausible = swaps,
+                     .areCandidatesGuessed = true});
   }
   const References references(systems_.commit(), home ? home : menuPartition_, std::move(names));
   const std::vector<Verdict> verdicts = references.judge();

@@ -37,6 +37,8 @@ class MenuReferences {
   Verdict splashImage, gfxmenu;
 
  private:
+  void findOwnPlace();
+  bool mayMean(const Location& location, const kel::PartitionPtr& holder, bool isAtHomeToo) const;
   Reference describePlace(const Location& location, const std::string& path);
   Reference describeRoot(const Entry& entry, const Partitions& booting, const kel::PartitionPtr& home) const;
   const Partitions& holdersOf(const std::string& path);
@@ -46,6 +48,7 @@ class MenuReferences {
   const LinuxSystems& systems_;
   kel::PartitionPtr menuPartition_;
   std::map<std::string, Partitions> holders_;
+  std::optional<std::uint32_t> ownDisk_, ownPartition_;  // what the menu calls its own place, where it tells
 };
 
 }  // namespace RestoreAnywhere
