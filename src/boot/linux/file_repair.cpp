@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "boot/detection/linux_names.h"
+#include "boot/files/texts.h"
+#include "boot/grub/partition_root.h"
 #include "boot/linux_files/fs_spec_helper.h"
 #include "boot/linux_files/hibernation.h"
 #include "boot/linux_mapping/device_names.h"
@@ -35,6 +37,16 @@ WString FileRepair::systemOn(const PartitionPtr& partition) const {
   return kel::nameOfLinuxOn(roots.size() == 1 ? roots.front() : partition);
 }
 
+void FileRepair::noteSaved(const PartitionPtr& partition, const std::string& path) {
+  if (const auto text = kel::readPartitionPath(partition, path)) savedMenus_.emplace(*text, partition);
+}
+
+bool FileRepair::wasSaved(const PartitionPtr& partition, const std::string& path) const {
+  if (savedMenus_.empty()) return false;
+  const auto [first, last] = savedMenus_.equal_range(kel::readPartitionPath(partition, path).value_or(""));
+  return std::any_of(first, last, [&](const auto& saved) { return kel::samePartition(saved.second, partition); });
+}
+
 // Names
 
 std::string FileRepair::follow(const std::string& spec, const Verdict& verdict, const PartitionPtr& home,
@@ -62,7 +74,10 @@ std::string FileRepair::followContents(const std::string& spec, const PartitionP
   const PartitionInfoPtr info = helper.isUuid()    ? mapping.findByUuid(helper.uuid(), disk->getStrId())
                                 : helper.isLabel() ? mapping.findByLabel(unescapeName(helper.label()), disk->getStrId())
                                                    : nullptr;
-  if (!info || kel::samePartition(systems.findByContents(spec, info->view()->getDisk()), info->view())) return {};
+  if (!info) return {};
+  const bool hasKeptIt = helper.isUuid() ? kel::equalsIgnoreCase(info->uuid(), helper.uuid())
+                                         : Common::toUtf8(info->label()) == unescapeName(helper.label());
+  if (hasKeptIt) return {};
   return helper.isUuid() && !isNullUuid(info->uuid()) ? helper.withValue(info->uuid()) : nameAnew(*info);
 }
 

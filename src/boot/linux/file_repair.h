@@ -9,7 +9,8 @@ namespace RestoreAnywhere {
 
 class FileRepair {
  public:
-  /// Reads the systems as they are now.
+  /// Reads the systems before any of their files is changed. One serves a whole run: a menu is judged by the fstabs,
+  /// and a new number in one may be another system's old number in the other.
   FileRepair(const PartitionMapping& partitions, kel::RepairRun& run);
 
   const PartitionMapping& mapping;
@@ -37,11 +38,16 @@ class FileRepair {
   /// Only of a partition that a Linux starts from and that this commit has changed: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;
 
+  // A menu that was saved must not follow again. It is known by its text, for links give it several paths.
+  void noteSaved(const kel::PartitionPtr& partition, const std::string& path);
+  bool wasSaved(const kel::PartitionPtr& partition, const std::string& path) const;
+
  private:
   std::string followContents(const std::string& spec, const kel::PartitionPtr& home, const Namer& nameAnew) const;
   std::string followVolume(const std::string& spec, const Namer& nameAnew) const;
 
   kel::RepairRun& run_;
+  std::multimap<std::string, kel::PartitionPtr> savedMenus_;
 };
 
 }  // namespace RestoreAnywhere

@@ -104,7 +104,7 @@ void GrubActivator::activateLoader(const Place& place, const PartitionPtr& targe
 
 void GrubActivator::retargetMenu(const Place& place) {
   const LoaderPtr loader = detectLoader(place.disk, place.sectors, place.esp, place.directory);
-  if (loader) kel::traceFailure(retargetBootConfiguration(*loader, partitions_, run_));
+  if (loader) kel::traceFailure(retargetBootConfiguration(*loader, files_));
 }
 
 bool OSActivator::visitDisk(const kel::ComputerPtr& computer, const DiskPtr& disk) {
@@ -134,7 +134,7 @@ void OSActivator::processLoader(const LoaderPtr& loader) {
     const auto isRoot = [&](const PartitionPtr& each) { return kel::samePartition(each, root); };
     if (!kel::isLinuxOsType(system->getType()) || std::ranges::any_of(done, isRoot)) continue;
     done.push_back(root);
-    kel::traceFailure(retargetFstab(root, partitions_, run_));
+    kel::traceFailure(retargetFstab(root, files_));
   }
 }
 

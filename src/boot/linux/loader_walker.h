@@ -2,8 +2,8 @@
 // each EFI system partition.
 #pragma once
 
+#include "boot/linux/file_repair.h"
 #include "boot/linux/layout_mapping.h"
-#include "boot/linux_mapping/partition_mapping.h"
 #include "boot/repair/repair_run.h"
 
 namespace RestoreAnywhere {
@@ -26,8 +26,8 @@ void walkDisk(const kel::ComputerPtr& computer, const kel::DiskPtr& disk, DiskSu
 /// What is thrown at one place is traced, and the walk goes on.
 class LoaderWalker : public DiskSubsystemVisitor {
  public:
-  LoaderWalker(const LayoutMapping& layouts, const PartitionMapping& partitions, kel::RepairRun& run)
-      : layouts_(layouts), partitions_(partitions), run_(run) {}
+  LoaderWalker(const LayoutMapping& layouts, FileRepair& files, kel::RepairRun& run)
+      : layouts_(layouts), files_(files), run_(run) {}
 
   bool visitComputer(const kel::ComputerPtr&) override { return true; }
   bool visitDisk(const kel::ComputerPtr& computer, const kel::DiskPtr& disk) override;
@@ -43,7 +43,7 @@ class LoaderWalker : public DiskSubsystemVisitor {
 
  protected:
   const LayoutMapping& layouts_;
-  const PartitionMapping& partitions_;
+  FileRepair& files_;
   kel::RepairRun& run_;
 };
 

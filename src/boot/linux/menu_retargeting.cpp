@@ -18,7 +18,7 @@ using Entry = MenuReferences::Entry;
 
 class MenuRetargeting {
  public:
-  MenuRetargeting(const FileRepair& repair, const MenuFile& file)
+  MenuRetargeting(FileRepair& repair, const MenuFile& file)
       : repair_(repair), file_(file), menu_(openMenuFile(file)), references_(repair.systems, file.partition, *menu_) {}
 
   Error run() {
@@ -34,7 +34,9 @@ class MenuRetargeting {
     if (isResumeChanged_) traceStep(Text::resumeDeviceChanged);
     if (!references_.entries.empty()) reportIfDead(references_.entries.front());
     if (!menu_->isChanged()) return {};
-    return repair_.change(file_.partition, Text::changedLinuxMenu, [&] { return menu_->save(); });
+    const Error error = repair_.change(file_.partition, Text::changedLinuxMenu, [&] { return menu_->save(); });
+    if (error.ok()) repair_.noteSaved(file_.partition, file_.path);
+    return error;
   }
 
  private:
@@ -95,7 +97,7 @@ class MenuRetargeting {
     if (first.rootVerdict.isDead) repair_.reportDeadName(file_.partition, file_.path, first.root);
   }
 
-  const FileRepair& repair_;
+  FileRepair& repair_;
   const MenuFile& file_;
   const std::unique_ptr<LinuxBoot> menu_;
   const MenuReferences references_;
@@ -105,11 +107,12 @@ class MenuRetargeting {
 
 }  // namespace
 
-Error retargetMenuFile(const FileRepair& repair, const MenuFile& file) try {
+Error retargetMenuFile(FileRepair& repair, const MenuFile& file) try {
   traceStep(Text::retargetingLinuxMenu);
   traceStep(Text::loaderFirmwareIs, {startsByUefi(*file.partition->getDisk()) ? "UEFI" : "BIOS"});
   if (!kel::holdsPath(file.partition, file.path))
     throw makeError(Common::ErrorCode::fileWrongKind, Text::linuxMenuNotOpened);
+  if (repair.systems.isBackup(file.partition) || repair.wasSaved(file.partition, file.path)) return {};
   return MenuRetargeting(repair, file).run();
 } catch (const Error& cause) {
   const Error error = makeError(RetargetError::retargetingFailed, Text::linuxMenuNotChanged).setCause(cause);

@@ -11,6 +11,6 @@ inline constexpr const char* obsoleteDracutOptions[] = {"rd_NO_LVM", "rd_NO_LVM.
                                                         "rd_NO_MD",  "rd_MD_UUID",   "rd_NO_DM",  "rd_DM_UUID"};
 
 /// Throws nothing.
-Common::Error retargetMenuFile(const FileRepair& repair, const MenuFile& file);
+Common::Error retargetMenuFile(FileRepair& repair, const MenuFile& file);
 
 }  // namespace RestoreAnywhere

@@ -51,15 +51,16 @@ Error retargetComputerSteps(const DiskPairs& disks, const PartitionPairs& partit
   for (const auto& [current, old] : partitions) dispatcher->dispatchPartition(current);
   const LayoutMapping layouts = LayoutMapping::build(disks, partitions);
   const auto mapping = PartitionMapping::create(partitions);
+  FileRepair files(*mapping, run);
 
-  GrubActivator loaders(layouts, *mapping, run);
+  GrubActivator loaders(layouts, files, run);
   walkComputer(onlyComputer(*dispatcher), loaders);
 
   dispatcher->dispatchRemainingDisks();
-  OSActivator systems(layouts, *mapping, run);
+  OSActivator systems(layouts, files, run);
   walkComputer(onlyComputer(*dispatcher), systems);
   for (const kel::LoaderPtr& loader : systems.loaders()) systems.processLoader(loader);
-  retargetRemainingFiles(*mapping, run);
+  retargetRemainingFiles(files);
   return {};
 } catch (const Error& error) {
   return makeError(RetargetError::retargetingFailed, Text::linuxWalkFailed).setCause(error);

@@ -14,9 +14,7 @@ static Error failed(TextId text, const Error& cause) {
   return makeError(RetargetError::retargetingFailed, text).setCause(cause);
 }
 
-Error retargetBootConfiguration(const kel::GrubLoader& loader, const PartitionMapping& mapping,
-                                kel::RepairRun& run) try {
-  const FileRepair repair(mapping, run);
+Error retargetBootConfiguration(const kel::GrubLoader& loader, FileRepair& repair) try {
   const kel::PartitionPtr partition = repair.realViewOf(loader.configPartition());
   if (!partition) throw makeError(RetargetError::loaderWithoutPartition, Text::loaderWithoutPartition);
   return retargetMenuFile(repair, {partition, loader.configPath()});
@@ -24,16 +22,14 @@ Error retargetBootConfiguration(const kel::GrubLoader& loader, const PartitionMa
   return failed(Text::linuxMenuNotChanged, error);
 }
 
-Error retargetFstab(const kel::PartitionPtr& root, const PartitionMapping& mapping, kel::RepairRun& run) try {
-  const FileRepair repair(mapping, run);
+Error retargetFstab(const kel::PartitionPtr& root, const FileRepair& repair) try {
   const kel::PartitionPtr real = repair.realViewOf(root);
   return retargetFstabOn(repair, real ? real : root);
 } catch (const Error& error) {
   return failed(Text::fstabNotChanged, error);
 }
 
-void retargetRemainingFiles(const PartitionMapping& mapping, kel::RepairRun& run) {
-  const FileRepair repair(mapping, run);
+void retargetRemainingFiles(FileRepair& repair) {
   for (const MenuFile& menu : findMenuFiles(repair.systems.commit().all))
     kel::traceFailure(retargetMenuFile(repair, menu));
   for (const LinuxSystem& system : repair.systems.all()) kel::traceFailure(retargetFstabOn(repair, system.root));

@@ -46,6 +46,8 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
        "sda1 / ext4, sda5 /home ext4, sda6 /var ext4"},
       {"another disk, unplugged", "05ext 56root 67/home 78swap", "sda5 / ext4, sdb1 /home ext4, sdb2 none swap",
        "sda6 / ext4, sdb1 /home ext4, sdb2 none swap"},
+      {"unplugged, and no name tells the system's own", "11root 05ntfs 56ext 67swap",
+       "UUID=1 / ext4, sdb5 /x ext4, sdb6 none swap"},
       {"a partition that stays lost", "01root", "sda1 / ext4, sda2 /home ext4"},
       {"no disk of this commit", "55root 66/home", "sda6 / ext4, sda7 /home ext4"},
       {"a lost signature", "05root 06swap", "PARTUUID=0000dead-06 / ext4, PARTUUID=0000dead-07 none swap",
@@ -72,6 +74,28 @@ TEST(FstabFollows, NotWhereItIsACopysOrAClonesOrMeansAnotherDisk) {
   put(system.at(5), "sda5 / ext4");
   put(system.at(6), "sda5 / ext4");
   put(*clone->partitions[0], "UUID=1 / ext4, sdc3 /home ext4");
+  EXPECT_THAT(system.repair().changes, IsEmpty());
+}
+
+TEST(FstabFollows, NotWhereItsSwapAreaIsOnAnotherDisk) {
+  MadeLinux system("11root 05swap");
+  system.addDisk("22swap");
+  system.root->files->put("etc/fstab", fstabOf("UUID=1 / ext4, sda2 none swap"));
+  system.root->files->put("k", "");
+  system.root->files->put("boot/grub/menu.lst", "title L\nkernel /k root=UUID=1 resume=/dev/sda2\n");
+  EXPECT_THAT(system.repair().changes, IsEmpty());
+}
+
+TEST(FstabFollows, NotInABackupOnADataDisk) {
+  MadeLinux system("01root");
+  const auto original = system.addDisk("22root")->partitions[0];
+  system.write(*system.root, system.lastMountedAt, "/mnt/backup");
+  system.write(*original, system.lastMountedAt, "/");
+  for (const auto& root : {system.root, original}) {
+    root->files->put("etc/fstab", fstabOf("sda2 / ext4"));
+    root->files->put("k", "");
+    root->files->put("boot/grub/menu.lst", "title L\nroot (hd0,1)\nkernel /k root=/dev/sda2\n");
+  }
   EXPECT_THAT(system.repair().changes, IsEmpty());
 }
 
@@ -122,8 +146,9 @@ TEST(FstabFollows, AMissingOneIsAnErrorButNoTrouble) {
   kel::BootReport report;
   kel::RepairRun run(system.context, system.now, true, report);
   const auto mapping = RestoreAnywhere::PartitionMapping::create({});
-  EXPECT_EQ(retargetFstab(system.root, *mapping, run).cause().code(), Code::fstabNotOpened);
-  EXPECT_EQ(retargetBootConfiguration(kel::KnownGrubLoader(system.disk), *mapping, run).cause().code(),
+  RestoreAnywhere::FileRepair files(*mapping, run);
+  EXPECT_EQ(retargetFstab(system.root, files).cause().code(), Code::fstabNotOpened);
+  EXPECT_EQ(retargetBootConfiguration(kel::KnownGrubLoader(system.disk), files).cause().code(),
             Code::loaderWithoutPartition);
   EXPECT_THAT(report.troubles, IsEmpty());
 }
@@ -151,6 +176,8 @@ TEST(MenuFollows, EachEntryItsOwnSystem) {
       {"shifted down", "05root", "(hd1,5) /own sdb6", "(hd1,4) /own sdb5"},
       {"a second one on btrfs", "05root 22btrfs", "(hd0,5) /own sda6 (hd0,1) /x sda2 (hd0,5) /own sda2",
        "(hd0,4) /own sda5 (hd0,1) /x sda2 (hd0,4) /own sda2"},
+      {"an unplugged one first, with our number", "05root", "(hd1,4) /k sdb5 (hd0,5) /k sda6",
+       "(hd1,4) /k sdb5 (hd0,4) /k sda5"},
       {"on LVM, and on a disk that is unplugged", "05root", "(hd0,4) /own vg/root (hd0,4) /own sdb1 (hd1,0) /k sdb1"},
   };
   for (const auto& each : cases) {
@@ -164,6 +191,43 @@ TEST(MenuFollows, EachEntryItsOwnSystem) {
     EXPECT_THAT(system.repair().troubles, IsEmpty());
     EXPECT_EQ(system.root->files->contents("boot/grub/menu.lst"), legacyMenuOf(each.now));
   }
+}
+
+TEST(MenuFollows, WhereItsOwnEntriesGoByUuids) {
+  const auto menuFor = [](const std::string& neighbour) {
+    const auto entry = [](const std::string& search, const std::string& rest) {
+      return "menuentry 'L' {\n\tset root='hd0,msdos5'\n\tsearch --no-floppy --fs-uuid --set=root " + search + "\n\t" +
+             rest + "\n}\n";
+    };
+    const std::string own = "16161616-1616-1616-1616-161616161616", kernel = "linux /k root=/dev/sda" + neighbour;
+    return entry(own, "linux /k root=UUID=" + own) +
+           entry("17171717-1717-1717-1717-171717171717", "if [ $failed ]; then\n" + kernel + " ro root=/dev/sda" +
+                                                             neighbour + "\nelse\n" + kernel + " panic=-1\nfi") +
+           entry("0bad", "linux /k root=/dev/sdb5") +
+           "menuentry 'By hand' {\n\tset root=(hd1,1)\n\tlinux /k root=/dev/sdc1\n}\n"
+           "menuentry 'Lost for good' {\n\tset root=(hd0,3)\n\tlinux /k root=/dev/sda3\n}\n";
+  };
+  for (const char* secondDisk : {"", "11root"}) {
+    SCOPED_TRACE(secondDisk);
+    MadeLinux system("05ntfs 56root 67root");
+    for (const auto& disk : {system.disk, system.addDisk(secondDisk)}) {
+      for (const auto& partition : disk->partitions) partition->files->put("k", "");
+    }
+    system.root->files->put("boot/grub/grub.cfg", menuFor("6"));
+    EXPECT_THAT(system.repair().troubles, IsEmpty());
+    EXPECT_EQ(system.root->files->contents("boot/grub/grub.cfg"), menuFor("7"));
+  }
+}
+
+TEST(MenuFollows, OnlyOnceWhereTwoSystemsShareIt) {
+  MadeLinux system("11/boot 05ntfs 56root 67root");
+  system.at(6).files->put("etc/fstab", fstabOf("sda5 / ext4, sda1 /boot ext4"));
+  system.at(7).files->put("etc/fstab", fstabOf("sda6 / ext4, sda1 /boot ext4"));
+  system.at(1).files->put("k", "");
+  system.at(1).files->put("grub/menu.lst", legacyMenuOf("(hd0,0) /k sda5 (hd0,0) /k sda6"));
+  system.isMenuFirst = true;
+  system.repair();
+  EXPECT_EQ(system.at(1).files->contents("grub/menu.lst"), legacyMenuOf("(hd0,0) /k sda6 (hd0,0) /k sda7"));
 }
 
 TEST(MenuFollows, FromASeparateBootPartitionWithAllThatItNames) {

@@ -5,6 +5,7 @@
 #include <list>
 #include <sstream>
 
+#include "boot/linux/menu_retargeting.h"
 #include "boot/linux/retarget_files.h"
 #include "boot/made_commit.h"
 #include "boot/views/finders.h"
@@ -68,11 +69,14 @@ struct MadeLinux : MadeCommit {
     kel::BootReport report;
     kel::RepairRun run(context, now, isComplete, report);
     const auto mapping = RestoreAnywhere::PartitionMapping::create(pairs());
-    for (int i = 0; i < 2; ++i) RestoreAnywhere::retargetRemainingFiles(*mapping, run);
+    RestoreAnywhere::FileRepair files(*mapping, run);
+    if (isMenuFirst) retargetMenuFile(files, RestoreAnywhere::findMenuFiles(files.systems.commit().all).at(0));
+    for (int i = 0; i < 2; ++i) RestoreAnywhere::retargetRemainingFiles(files);
     return report;
   }
 
   static constexpr std::size_t lastMountedAt = 1024 + 136;
+  bool isMenuFirst = false;  // as when a loader leads to it
   std::list<MemoryDisk> sectors;
   Partition root;
   std::shared_ptr<MadeDisk> disk;
