@@ -42,7 +42,7 @@ struct LogicalVolume : holder_easy_vol {
     id = "volume";
     return {};
   }
-  const Common::Guid underlying;
+  const Common::Guid underlying{};
 };
 
 /// All four entries are taken, but the extended partition has room.
