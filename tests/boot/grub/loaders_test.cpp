@@ -305,10 +305,9 @@ struct LegacyGrub : Loaders {
     for (const auto& [path, contents] : files) tree.put(path, contents);
     volume.run("mkfs.ext2 -q -b 4096 -d " + tree.path());
     Common::Error why;
-    const DriverPtr driver = FileSystemDriverFactory::Probe({volume, 0, volume.sectors()}, why);
-    second->openRoot = [driver] { return driver->OpenRootDirectory(); };
+    driver = FileSystemDriverFactory::Probe({volume, 0, volume.sectors()}, why);
+    second->openRoot = [this] { return driver->OpenRootDirectory(); };
   }
-  ~LegacyGrub() override { second->openRoot = nullptr; }
 
   void putStage1(std::uint32_t sector, std::uint16_t segment) {
     std::string stage1 = files.at("boot/grub/stage1");
@@ -318,6 +317,7 @@ struct LegacyGrub : Loaders {
 
   const Files files = grubLegacyFiles();
   Volume volume{2 << 20};
+  DriverPtr driver;  // ends before its volume
 };
 
 TEST_F(LegacyGrub, Stage1FollowsAStage2ThatHasMovedWithItsPartition) {
