@@ -1,5 +1,6 @@
-// make_hfsplus [-j] BLOCKSIZE IMAGE: lays out an empty HFS+ volume named "Empty", with a journal for -j. Debian has no
-// tool for it. Its trees are as small as can be, so that they soon have to grow.
+// make_hfsplus [-j|-a] BLOCKSIZE IMAGE: lays out an empty HFS+ volume named "Empty". Debian has no tool for it. Its
+// trees are as small as can be, so that they soon have to grow. For -j it has a journal, and for -a the file "tagged":
+// its attribute "short" says "value", and "long" lies in a fork of ten extents, the bytes of each its own letter.
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -12,7 +13,7 @@ namespace {
 
 using Bytes = std::string;
 
-constexpr std::uint64_t nodeSize = 4096, firstNodes = 4, journalSize = 512 << 10, date = 3'800'000'000;
+constexpr std::uint64_t nodeSize = 4096, firstNodes = 4, journalSize = 512 << 10, date = 3'800'000'000, taggedFile = 17;
 
 Bytes big(std::uint64_t value, unsigned width) {
   Bytes bytes;
@@ -61,6 +62,11 @@ Bytes item(unsigned type, unsigned flags, unsigned valence, unsigned id, unsigne
                 88);
 }
 
+Bytes attributeRecord(const std::string& attribute, std::uint64_t startBlock, unsigned type, const Bytes& data) {
+  const Bytes key = big(0, 2) + big(taggedFile, 4) + big(startBlock, 4) + name(attribute);
+  return big(key.size(), 2) + key + big(type, 4) + big(0, 4) + data;
+}
+
 class Maker {
  public:
   Maker(const char* path, std::uint64_t blockSize)
@@ -69,13 +75,15 @@ class Maker {
         blockSize_(blockSize),
         next_(blocksFor(1536)) {}
 
-  bool make(bool isJournaled) {
+  bool make(bool isJournaled, bool hasAttributes) {
     const std::uint64_t total = bytes_ / blockSize_, firstOfEnd = std::min(total, (bytes_ - 1024) / blockSize_);
     const std::uint64_t bitmapBlock = next_;
+    const unsigned fileCount = isJournaled ? 2 : hasAttributes;
     const Bytes bitmapFork = addFork(Bytes(blocksFor((total + 7) / 8) * blockSize_, '\0'));
-    std::vector<Bytes> records{catalogRecord(1, "Empty", item(1, 0, isJournaled ? 2 : 0, 2, 040755)),
+    std::vector<Bytes> records{catalogRecord(1, "Empty", item(1, 0, fileCount, 2, 040755)),
                                catalogRecord(2, "", big(3, 2) + big(1, 6) + name("Empty"))};
     const std::uint64_t infoBlock = isJournaled ? addJournal(records) : 0;
+    const Bytes attributesFork = hasAttributes ? addAttributes(records) : "";
     const Bytes extentsFork = addFork(tree(10, 2, {})), catalogFork = addFork(tree(516, 6, records));
 
     Bytes bitmap((total + 7) / 8, '\0');
@@ -85,10 +93,10 @@ class Maker {
     }
     write(bitmapBlock * blockSize_, bitmap);
     const Bytes header = "H+" + big(4, 2) + big(isJournaled ? 0x2100 : 0x100, 4) + (isJournaled ? "HFSJ" : "10.0") +
-                         big(infoBlock, 4) + big(date, 4) + big(date, 4) + big(0, 8) + big(isJournaled ? 2 : 0, 4) +
-                         big(0, 4) + big(blockSize_, 4) + big(total, 4) + big(firstOfEnd - next_, 4) + big(next_, 4) +
+                         big(infoBlock, 4) + big(date, 4) + big(date, 4) + big(0, 8) + big(fileCount, 4) + big(0, 4) +
+                         big(blockSize_, 4) + big(total, 4) + big(firstOfEnd - next_, 4) + big(next_, 4) +
                          big(65536, 4) + big(65536, 4) + big(18, 4) + big(0, 4) + big(1, 8) + Bytes(32, '\0') +
-                         bitmapFork + extentsFork + catalogFork;
+                         bitmapFork + extentsFork + catalogFork + attributesFork;
     for (const std::uint64_t place : {std::uint64_t{1024}, bytes_ - 1024}) write(place, padded(header, 512));
     return static_cast<bool>(image_.flush());
   }
@@ -118,6 +126,24 @@ class Maker {
     return infoBlock;
   }
 
+  /// In falling order, so that no extent joins the next.
+  Bytes addAttributes(std::vector<Bytes>& records) {
+    constexpr unsigned extents = 10, inRecord = 8;
+    Bytes value, places[2];
+    for (unsigned i = 0; i < extents; ++i) value.insert(0, blockSize_, static_cast<char>('a' + i));
+    const std::uint64_t first = next_;
+    addFork(value);
+    for (unsigned i = 0; i < extents; ++i) places[i / inRecord] += big(first + extents - 1 - i, 4) + big(1, 4);
+    const Bytes fork = big(value.size() - 1, 8) + big(0, 4) + big(extents, 4) + places[0];
+
+    records.push_back(catalogRecord(2, "tagged", padded(item(2, 2, 0, taggedFile, 0100644), 248)));
+    records.push_back(catalogRecord(taggedFile, "", big(4, 2) + big(2, 6) + name("tagged")));
+    return addFork(
+        tree(266, 6,
+             {attributeRecord("long", 0, 0x20, fork), attributeRecord("long", inRecord, 0x30, padded(places[1], 64)),
+              attributeRecord("short", 0, 0x10, big(0, 4) + big(5, 4) + padded("value", 6))}));
+  }
+
   std::fstream image_;
   const std::uint64_t bytes_, blockSize_;
   std::uint64_t next_;  // the first free block
@@ -126,7 +152,8 @@ class Maker {
 }  // namespace
 
 int main(int count, char** arguments) {
-  const bool isJournaled = count == 4 && std::string(arguments[1]) == "-j";
-  if (count != 3 + isJournaled) return std::fputs("usage: make_hfsplus [-j] BLOCKSIZE IMAGE\n", stderr), 2;
-  return Maker(arguments[count - 1], std::stoull(arguments[count - 2])).make(isJournaled) ? 0 : 1;
+  const std::string option = count == 4 ? arguments[1] : "";
+  if (count != 3 && option != "-j" && option != "-a")
+    return std::fputs("usage: make_hfsplus [-j|-a] BLOCKSIZE IMAGE\n", stderr), 2;
+  return Maker(arguments[count - 1], std::stoull(arguments[count - 2])).make(option == "-j", option == "-a") ? 0 : 1;
 }

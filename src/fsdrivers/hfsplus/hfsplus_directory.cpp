@@ -1,6 +1,6 @@
 #include "fsdrivers/hfsplus/hfsplus_directory.h"
 
-#include "fsdrivers/hfsplus/hfsplus_backup_object.h"
+#include "fsdrivers/hfsplus/backup/backup_objects.h"
 #include "fsdrivers/hfsplus/hfsplus_file.h"
 #include "fsdrivers/hfsplus/hfsplus_iterator.h"
 
@@ -30,16 +30,8 @@ Directory::HFSPlusDirectoryObject(HFSPlusDriver& driver, std::uint64_t id)
 
 // Finding.
 
-std::optional<CatalogEntry> Directory::lookup(Name name) {
-  const HFSPlusString decomposed(name);
-  std::optional<CatalogEntry> entry = catalog().FindRecord({folderId_, decomposed});
-  // Not every system that wrote here has decomposed its names.
-  if (!entry && decomposed.units() != name) entry = catalog().FindRecord({folderId_, HFSPlusString::asStored(name)});
-  return entry;
-}
-
 CatalogEntry Directory::find(Name name) {
-  std::optional<CatalogEntry> entry = lookup(name);
+  std::optional<CatalogEntry> entry = content().Find(name);
   if (!entry) throw FileNotFound();
   return std::move(*entry);
 }
@@ -58,14 +50,17 @@ CatalogEntry Directory::find(IteratorObject& entry) {
 }
 
 Directory::IteratorPtr Directory::FindByIdentifier(const the_identifier& identifier) {
-  return std::make_unique<HFSPlusIteratorObject>(driver_, find(identifier));
+  return std::make_unique<HFSPlusIteratorObject>(driver_, HFSPlusDirectoryItemsIterator(catalog(), find(identifier)));
 }
 
 Directory::IteratorPtr Directory::FindByName(Name name) {
-  return std::make_unique<HFSPlusIteratorObject>(driver_, find(name));
+  return std::make_unique<HFSPlusIteratorObject>(driver_, HFSPlusDirectoryItemsIterator(catalog(), find(name)));
 }
 
-Directory::IteratorPtr Directory::OpenFirstEntry() { return HFSPlusIteratorObject::Begin(driver_, folderId_); }
+Directory::IteratorPtr Directory::OpenFirstEntry() {
+  auto entry = std::make_unique<HFSPlusIteratorObject>(driver_, content().Begin());
+  return entry->Next() ? std::move(entry) : nullptr;
+}
 
 std::uint64_t Directory::GetSubdirectoryId(Name name) {
   const CatalogEntry entry = find(name);
@@ -81,8 +76,7 @@ Directory::FilePtr Directory::openFile(const CatalogEntry& entry) {
 
 std::unique_ptr<FileSystemDriver::BackupObject> Directory::CreateBackupObject(IteratorObject* entry,
                                                                               std::uint32_t flags) {
-  const CatalogEntry wanted = entry ? catalog().ResolveHardLink(find(*entry)) : catalog().GetRecordById(folderId_);
-  return std::make_unique<HFSPlusBackupObject>(driver_, wanted, flags);
+  return HFSPlusBackupObjectFactory(driver_).CreateBackupObject(entry ? find(*entry).id() : folderId_, flags);
 }
 
 // What may be changed.
@@ -112,7 +106,7 @@ CatalogEntry Directory::findToChange(Name name) {
 
 Directory::FilePtr Directory::CreateFile(Name name) {
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
-  const std::optional<CatalogEntry> entry = lookup(name);
+  const std::optional<CatalogEntry> entry = content().Find(name);
   if (!entry) return driver_.OpenFileObject(catalog().NewFile(key));
   if (entry->record.isFolder()) throw FileIsDirectory();
   if (GetItemKind(catalog().ResolveHardLink(*entry).record) != EntryKind::file) throw FileCannotCreate();
@@ -121,7 +115,7 @@ Directory::FilePtr Directory::CreateFile(Name name) {
 
 void Directory::CreateDirectory(Name name) {
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
-  if (const auto entry = lookup(name)) {
+  if (const auto entry = content().Find(name)) {
     if (entry->record.isFolder()) throw FileCannotCreate();
     throw FileExists();
   }
@@ -133,10 +127,10 @@ void Directory::CreateSymbolicLink(Name name, const Common::WString& target) {
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
   const std::string bytes = Common::toUtf8(target);
   if (bytes.empty() || bytes.size() > longestTarget) throw FileNotSupported();
-  if (lookup(name)) throw FileExists();
+  if (content().Find(name)) throw FileExists();
   const CatalogEntry link = catalog().NewSymlink(key);
   std::size_t done = 0;
-  HFSPlusFileObject(driver_, link).Write(std::as_bytes(std::span(bytes)), 0, done);
+  FileContent(driver_, link).Write(std::as_bytes(std::span(bytes)), 0, done);
   if (done == bytes.size()) return;
   catalog().DeleteFile(catalog().GetRecord(key));
   throw FileDiskFull();
@@ -144,7 +138,7 @@ void Directory::CreateSymbolicLink(Name name, const Common::WString& target) {
 
 void Directory::CreateHardLink(Name name, DirectoryObject& source, Name sourceName) {
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
-  if (lookup(name)) throw FileIsDirectory();
+  if (content().Find(name)) throw FileIsDirectory();
   const CatalogEntry target = static_cast<Directory&>(source).findToChange<FileCannotCreate>(sourceName);
   if (target.record.isFolder() || isLinkToFolder(target.record) || IsDeviceRecord(target.record))
     throw FileCannotCreate();
@@ -159,15 +153,21 @@ void Directory::Rename(Name name, DirectoryObject& target, Name targetName) {
   if (destination.folderId_ != folderId_ && driver_.isOpen(entry.id())) throw FileBadName();
   const CatalogFileKey key = destination.keyForNew<FileBadName>(targetName);
   // A name that is stored composed is taken too: the new one would hide it.
-  const std::optional<CatalogEntry> other = destination.lookup(targetName);
+  const std::optional<CatalogEntry> other = destination.content().Find(targetName);
   if (other && other->id() != entry.id()) return catalog().Rename(entry, other->key);
   catalog().Rename(entry, key);
 }
 
-void Directory::RemoveFile(Name name) {
-  const CatalogEntry entry = findToChange<FileIsDirectory>(name), file = catalog().ResolveHardLink(entry);
+bool Directory::CanDelete(const CatalogEntry& entry) {
+  if (entry.record.isFolder()) return false;
+  const CatalogEntry file = catalog().ResolveHardLink(entry);
   const bool hasOtherLinks = file.id() != entry.id() && file.record.permissions.special.value() > 1;
-  if (entry.record.isFolder() || (driver_.isOpen(file.id()) && !hasOtherLinks)) throw FileIsDirectory();
+  return hasOtherLinks || !driver_.isOpen(file.id());
+}
+
+void Directory::RemoveFile(Name name) {
+  const CatalogEntry entry = findToChange<FileIsDirectory>(name);
+  if (!CanDelete(entry)) throw FileIsDirectory();
   catalog().DeleteFile(entry);
 }
 
@@ -182,7 +182,7 @@ void Directory::changeEntry(Name name, const std::function<void(CatalogRecord&, 
   change(file.record, file.id() != entry.id());
   file.record.attributeModDate = CurrentHFSDate();
   driver_.edit([&] {
-    catalog().store(file);
+    file.record.isFolder() ? catalog().ReplaceFolderRecord(file) : catalog().ReplaceFileRecord(file);
     catalog().TouchFolder(folderId_);
   });
 }

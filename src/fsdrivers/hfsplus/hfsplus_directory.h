@@ -1,6 +1,7 @@
 // An open folder. It decides what is allowed; the catalog does it.
 #pragma once
 
+#include "fsdrivers/hfsplus/hfsplus_directory_content.h"
 #include "fsdrivers/hfsplus/hfsplus_driver.h"
 
 namespace hfsplus {
@@ -39,8 +40,8 @@ class HFSPlusDirectoryObject final : public FileSystemDriver::DirectoryObject {
                                                                      std::uint32_t flags) override;
 
  private:
-  CatalogFile& catalog() { return driver_.catalog(); }
-  std::optional<CatalogEntry> lookup(Name name);
+  CatalogFile& catalog() { return driver_.GetCatalogFile(); }
+  HFSPlusDirectoryContent content() { return {catalog(), folderId_}; }
   CatalogEntry find(Name name);
   CatalogEntry find(const the_identifier& identifier);
   CatalogEntry find(IteratorObject& entry);
@@ -54,6 +55,8 @@ class HFSPlusDirectoryObject final : public FileSystemDriver::DirectoryObject {
   /// Throws the refusal for an entry that is the volume's own.
   template <class Refusal>
   CatalogEntry findToChange(Name name);
+  /// Whether it is a file that nobody has open, or that keeps another hard link.
+  bool CanDelete(const CatalogEntry& entry);
   void changeEntry(Name name, const std::function<void(CatalogRecord&, bool isLinked)>& change);
 
   HFSPlusDriver& driver_;

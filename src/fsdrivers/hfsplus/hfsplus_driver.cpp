@@ -9,50 +9,52 @@ namespace hfsplus {
 
 HFSPlusDriver::HFSPlusDriver(const VolumeSource& source) : FileSystemDriverPosix(source) {
   if (GetBlockCount() * GetBlockSize() < 2 * (VolumeHeader::distance + sizeof(VolumeHeader))) throw ForeignVolume();
-  metadata_.primary.emplace(*this, VolumeHeader::distance);
-  if (header().IsBadSignature()) throw ForeignVolume();
-  if (header().IsBadBlockSize()) throw FileCorrupt();
-  if (header().has(VolumeHeader::journaled)) openJournal();
-  if (!header().isSound()) throw FileCorrupt();
+  primary_.emplace(*this, VolumeHeader::distance);
+  if (GetVolumeHeader().IsBadSignature()) throw ForeignVolume();
+  if (GetVolumeHeader().IsBadBlockSize()) throw FileCorrupt();
+  if (GetVolumeHeader().has(VolumeHeader::journaled)) openJournal();
+  if (!GetVolumeHeader().isSound()) throw FileCorrupt();
   findAlternateHeader();
   decideOnChanges(source);
 
-  metadata_.overflow.emplace(*this, header().extentsFile);
-  metadata_.allocation.emplace(*this, openFork(NodeId::allocationFile, ForkType::data, header().allocationFile));
-  metadata_.catalog.emplace(*this, header().catalogFile);
-  if (header().attributesFile.logicalSize.value() != 0) metadata_.attributes.emplace(*this, header().attributesFile);
+  VolumeHeader& header = GetVolumeHeader();
+  overflow_.emplace(*this, header.extentsFile);
+  allocation_.emplace(*this, openFork(NodeId::allocationFile, ForkType::data, header.allocationFile));
+  catalog_.emplace(*this, header.catalogFile);
+  if (header.attributesFile.logicalSize.value() != 0) attributes_.emplace(*this, header.attributesFile);
 }
 
 void HFSPlusDriver::openJournal() {
-  HFSPlusJournal& journal = metadata_.journal.emplace(GetBaseDevice(), header());
+  if (GetVolumeHeader().IsJournalInfoBlockOutside()) throw FileCorrupt();
+  HFSPlusJournal& journal = journal_.emplace(GetBaseDevice(), GetVolumeHeader());
   if (journal.IsClean()) return;
   SetDeviceOverlay(journal.createView(), [&journal] { return NewHandlerGuard::run([&] { journal.Replay(); }); });
-  metadata_.primary.emplace(*this, VolumeHeader::distance);
+  primary_.emplace(*this, VolumeHeader::distance);
 }
 
 /// A partition that was found again may be longer than the one that the volume was made in.
 void HFSPlusDriver::findAlternateHeader() {
-  for (const std::uint64_t end : {GetBlockCount() * GetBlockSize(), header().volumeBytes()}) {
+  for (const std::uint64_t end : {GetBlockCount() * GetBlockSize(), GetVolumeHeader().volumeBytes()}) {
     if (end < 2 * VolumeHeader::distance + sizeof(VolumeHeader)) continue;
-    const HFSPlusVolumeHeader& found = metadata_.alternate.emplace(*this, end - VolumeHeader::distance);
+    const HFSPlusVolumeHeader& found = alternate_.emplace(*this, end - VolumeHeader::distance);
     if (!found.IsBadSignature() && found.blockSize.value() == blockSize() &&
-        found.totalBlocks.value() == header().totalBlocks.value()) {
+        found.totalBlocks.value() == GetVolumeHeader().totalBlocks.value()) {
       return;
     }
   }
-  metadata_.alternate.reset();
+  alternate_.reset();
 }
 
 void HFSPlusDriver::decideOnChanges(const VolumeSource& source) {
-  const HFSPlusVolumeHeader &primary = header(), &alternate = metadata_.alternate ? *metadata_.alternate : primary;
+  const HFSPlusVolumeHeader &primary = GetVolumeHeader(), &alternate = alternate_ ? *alternate_ : primary;
   if (source.imageBitmapSize != 0) {
     if (source.imageBitmapSize < (primary.totalBlocks.value() + std::uint64_t{7}) / 8) throw FileNotSupported();
     RefuseChanges(ReadOnlyReason::partialImage);
   }
   if (primary.isLocked() || alternate.isLocked()) RefuseChanges(ReadOnlyReason::locked);
-  if (primary.has(VolumeHeader::damageFound) || !metadata_.alternate) RefuseChanges(ReadOnlyReason::damaged);
+  if (primary.has(VolumeHeader::damageFound) || !alternate_) RefuseChanges(ReadOnlyReason::damaged);
   if (primary.WasNotUnmounted() || alternate.WasNotUnmounted() ||
-      (!primary.has(VolumeHeader::unmounted) && !metadata_.journal)) {
+      (!primary.has(VolumeHeader::unmounted) && !journal_)) {
     RefuseChanges(ReadOnlyReason::notShutDown);
   }
   // Its folders count the folders in them.
@@ -61,7 +63,9 @@ void HFSPlusDriver::decideOnChanges(const VolumeSource& source) {
 
 // Looking.
 
-VolumeSizes HFSPlusDriver::GetSizes() { return {header().volumeBytes(), allocation().available() * blockSize()}; }
+VolumeSizes HFSPlusDriver::GetSizes() {
+  return {GetVolumeHeader().volumeBytes(), GetAllocationFile().available() * blockSize()};
+}
 
 FileSystemDriver::DirectoryPtr HFSPlusDriver::OpenDirectoryById(std::uint64_t id) {
   return std::make_shared<HFSPlusDirectoryObject>(*this, id);
@@ -70,12 +74,11 @@ FileSystemDriver::DirectoryPtr HFSPlusDriver::OpenDirectoryById(std::uint64_t id
 Fork HFSPlusDriver::openFork(std::uint32_t id, ForkType type, const ForkData& data) {
   const std::uint32_t blocks = data.totalBlocks.value();
   ExtentsDescriptorArray extents;
-  extents.Append(data.extents, header().totalBlocks.value());
+  extents.Append(data.extents, GetVolumeHeader().totalBlocks.value());
   if (extents.totalBlocks() > blocks || data.logicalSize.value() > std::uint64_t{blocks} * blockSize())
     throw FileCorrupt();
   if (extents.totalBlocks() < blocks) {
-    if (!metadata_.overflow) throw FileCorrupt();
-    overflow().ReadForkExtents(id, type, blocks, extents);
+    GetExtentsOverflowFile().ReadForkExtents(id, type, blocks, extents);
     extents.Truncate(blocks);  // after a power cut the last record may be ahead
   }
   return {*this, blockSize(), std::move(extents)};
@@ -84,26 +87,25 @@ Fork HFSPlusDriver::openFork(std::uint32_t id, ForkType type, const ForkData& da
 std::vector<Area> HFSPlusDriver::ownAreas() {
   std::vector<Area> areas;
   const auto addBytes = [&](std::uint64_t first, std::uint64_t end) {
-    const std::uint64_t block = first / blockSize(),
-                        endBlock = (std::min(end, header().volumeBytes()) + blockSize() - 1) / blockSize();
-    if (block < endBlock)
-      areas.push_back({static_cast<std::uint32_t>(block), static_cast<std::uint32_t>(endBlock - block)});
+    end = std::min(end, GetVolumeHeader().volumeBytes());
+    const Area blocks = Area::between(first / blockSize(), (end + blockSize() - 1) / blockSize());
+    if (!blocks.isEmpty()) areas.push_back(blocks);
+  };
+  const auto addFork = [&](const Fork& fork) {
+    areas.insert(areas.end(), fork.extents.areas().begin(), fork.extents.areas().end());
   };
   addBytes(0, VolumeHeader::distance + sizeof(VolumeHeader));
-  if (metadata_.alternate)
-    addBytes(metadata_.alternate->position(), metadata_.alternate->position() + VolumeHeader::distance);
-  if (const auto& journal = metadata_.journal) {
-    addBytes(journal->infoPosition(), journal->infoPosition() + sizeof(JournalInfoBlock));
-    addBytes(journal->offset(), journal->offset() + journal->size());
+  if (alternate_) addBytes(alternate_->position(), alternate_->position() + VolumeHeader::distance);
+  if (journal_) {
+    addBytes(journal_->infoPosition(), journal_->infoPosition() + sizeof(JournalInfoBlock));
+    addBytes(journal_->offset(), journal_->offset() + journal_->size());
   }
-  for (const Fork* file :
-       {&allocation().fork(), &overflow().fork(), &catalog().fork(), attributes() ? &attributes()->fork() : nullptr}) {
-    if (file) areas.insert(areas.end(), file->extents.areas().begin(), file->extents.areas().end());
-  }
-  if (const ForkData& data = header().startupFile; data.logicalSize.value() != 0) {
-    const Fork startup = openFork(NodeId::startupFile, ForkType::data, data);
-    areas.insert(areas.end(), startup.extents.areas().begin(), startup.extents.areas().end());
-  }
+  addFork(GetAllocationFile().fork());
+  addFork(GetExtentsOverflowFile().fork());
+  addFork(GetCatalogFile().fork());
+  if (attributes_) addFork(attributes_->fork());
+  if (const ForkData& data = GetVolumeHeader().startupFile; data.logicalSize.value() != 0)
+    addFork(openFork(NodeId::startupFile, ForkType::data, data));
   return areas;
 }
 
@@ -123,8 +125,8 @@ bool HFSPlusDriver::isOpen(std::uint32_t id) {
 // Changing.
 
 std::vector<BTree*> HFSPlusDriver::trees() {
-  std::vector<BTree*> all{&overflow(), &catalog()};
-  if (attributes()) all.insert(all.begin(), attributes());
+  std::vector<BTree*> all{&GetExtentsOverflowFile(), &GetCatalogFile()};
+  if (attributes_) all.insert(all.begin(), &*attributes_);
   return all;
 }
 
@@ -135,13 +137,13 @@ void HFSPlusDriver::edit(const std::function<void()>& change) {
   if (std::ranges::any_of(all, [](BTree* tree) { return tree->nodes().changedBytes() > mostChangedBytes; }))
     writeTreesBack();
 
-  const VolumeHeader before = header();
+  const VolumeHeader before = GetVolumeHeader();
   for (BTree* tree : all) tree->beginEdit();
   try {
     change();
   } catch (...) {
     for (BTree* tree : all) tree->takeEditBack();
-    static_cast<VolumeHeader&>(header()) = before;
+    static_cast<VolumeHeader&>(GetVolumeHeader()) = before;
     throw;
   }
   for (BTree* tree : all) tree->nodes().endEdit();
@@ -152,30 +154,30 @@ void HFSPlusDriver::writeTreesBack() {
 }
 
 void HFSPlusDriver::writeHeaderBack() {
-  header().Flush(WritePhase::records);
+  GetVolumeHeader().Flush(WritePhase::records);
   WriteBackDirtyBlocks();
 }
 
 void HFSPlusDriver::FlushMetadata() {
   writeTreesBack();
-  header().TouchModifyDate();
-  header().Flush(WritePhase::records);
+  GetVolumeHeader().TouchModifyDate();
+  GetVolumeHeader().Flush(WritePhase::records);
 }
 
 void HFSPlusDriver::FreeNow(std::uint64_t first, std::uint64_t count) {
-  allocation().freeNow({static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(count)});
+  GetAllocationFile().freeNow({static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(count)});
 }
 
 bool HFSPlusDriver::SetCheckMark(bool marked) {
   // A volume that comes with the mark takes no changes. One that has it here has ours.
   if (marked) {
-    header().MarkMounted();
+    GetVolumeHeader().MarkMounted();
   } else {
-    metadata_.alternate->CopyFrom(header());
-    metadata_.alternate->Flush(WritePhase::data);
-    header().MarkUnmounted();
+    alternate_->CopyFrom(GetVolumeHeader());
+    alternate_->Flush(WritePhase::data);
+    GetVolumeHeader().MarkUnmounted();
   }
-  header().Flush(WritePhase::records);
+  GetVolumeHeader().Flush(WritePhase::records);
   return false;
 }
 

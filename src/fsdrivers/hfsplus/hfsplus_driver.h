@@ -2,27 +2,13 @@
 #pragma once
 
 #include "fsdrivers/framework/driver_objects.h"
-#include "fsdrivers/hfsplus/allocation_file.h"
-#include "fsdrivers/hfsplus/attributes_file.h"
-#include "fsdrivers/hfsplus/catalog_file.h"
-#include "fsdrivers/hfsplus/extents_overflow_file.h"
-#include "fsdrivers/hfsplus/journal.h"
-#include "fsdrivers/hfsplus/volume_header.h"
+#include "fsdrivers/hfsplus/hfsplus_metadata.h"
 
 namespace hfsplus {
 
 class HFSPlusFileObject;
 
-struct HFSPlusMetadata {
-  std::optional<HFSPlusJournal> journal;
-  std::optional<HFSPlusVolumeHeader> primary, alternate;
-  std::optional<ExtentsOverflowFile> overflow;
-  std::optional<AllocationFile> allocation;
-  std::optional<CatalogFile> catalog;
-  std::optional<AttributesFile> attributes;
-};
-
-class HFSPlusDriver final : public FileSystemDriverPosix {
+class HFSPlusDriver final : public FileSystemDriverPosix, public HFSPlusMetadata {
  public:
   static DriverPtr Probe(const VolumeSource& source, Common::Error& why) {
     return TryMount<HFSPlusDriver>(source, why);
@@ -31,19 +17,12 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
 
   const char* GetFileSystemName() const override { return "HFS+"; }
   VolumeSizes GetSizes() override;
-  Common::WString GetLabel() override { return catalog().GetRootFolderName().ToWideString(); }
+  Common::WString GetLabel() override { return GetCatalogFile().GetRootFolderName().ToWideString(); }
   DirectoryPtr OpenDirectoryById(std::uint64_t id) override;
   bool SupportsBackup() const override { return true; }
 
-  HFSPlusVolumeHeader& header() { return *metadata_.primary; }
-  AllocationFile& allocation() { return *metadata_.allocation; }
-  ExtentsOverflowFile& overflow() { return *metadata_.overflow; }
-  CatalogFile& catalog() { return *metadata_.catalog; }
-  /// Null for a volume without one.
-  AttributesFile* attributes() { return metadata_.attributes ? &*metadata_.attributes : nullptr; }
-
-  std::uint32_t blockSize() { return header().blockSize.value(); }
-  std::uint64_t BlocksToSectors(std::uint64_t blocks) { return blocks * (blockSize() / GetBlockSize()); }
+  std::uint32_t blockSize() { return GetVolumeHeader().blockSize.value(); }
+  std::uint64_t BlocksToSectors(std::uint64_t blocks) { return GetVolumeHeader().BlocksToDeviceBlocks(blocks); }
   /// With all its extents.
   Fork openFork(std::uint32_t id, ForkType type, const ForkData& data);
   /// The blocks of the headers, the journal and the files that they describe.
@@ -65,12 +44,11 @@ class HFSPlusDriver final : public FileSystemDriverPosix {
   /// In the order in which they are written: the catalog leads to the others.
   std::vector<BTree*> trees();
 
-  void CheckWritable() override { allocation().Load(); }
+  void CheckWritable() override { GetAllocationFile().Load(); }
   bool SetCheckMark(bool marked) override;
   void FlushMetadata() override;
   void FreeNow(std::uint64_t first, std::uint64_t count) override;
 
-  HFSPlusMetadata metadata_;
   std::map<std::uint32_t, std::weak_ptr<HFSPlusFileObject>> openFiles_;
 };
 

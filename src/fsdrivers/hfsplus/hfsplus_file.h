@@ -1,46 +1,36 @@
-// An open file: its data fork, and its record in the catalog, which follows every change at once.
+// An open file, as the references see it: one object, whichever of its hard links lead to it.
 #pragma once
 
-#include "fsdrivers/hfsplus/hfsplus_driver.h"
+#include "fsdrivers/hfsplus/file_content.h"
 
 namespace hfsplus {
-
-void setTimes(CatalogRecord& record, const FileTimes& times);
 
 class HFSPlusFileObject final : public FileSystemDriver::FileObject {
  public:
   /// Not a hard link, but the file behind it.
-  HFSPlusFileObject(HFSPlusDriver& driver, const CatalogEntry& file);
+  HFSPlusFileObject(HFSPlusDriver& driver, const CatalogEntry& file)
+      : driver_(driver), id_(file.id()), content_(driver, file) {}
 
-  std::uint64_t GetSize() override { return size_; }
-  SectorRun MapOffset(std::uint64_t offset) override;
-  void Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) override;
-  void Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done) override;
-  void SetSize(std::uint64_t size) override;
-  void SetTimes(const FileTimes& times) override;
+  std::uint64_t GetSize() override { return content_.GetSize(); }
+  SectorRun MapOffset(std::uint64_t offset) override { return content_.MapOffset(offset); }
+  void Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) override {
+    content_.Read(buffer, offset, done);
+  }
+  void Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done) override {
+    content_.Write(data, offset, done);
+  }
+  void SetSize(std::uint64_t size) override { content_.SetSize(size); }
+  void SetTimes(const FileTimes& times) override { content_.SetTimes(times); }
   void Flush() override {}
-  std::vector<FileRange> GetAllocationMap(std::uint64_t offset, std::uint64_t length) override;
+  std::vector<FileRange> GetAllocationMap(std::uint64_t offset, std::uint64_t length) override {
+    return content_.GetAllocationMap(offset, length);
+  }
   std::unique_ptr<FileSystemDriver::BackupObject> CreateBackupObject(std::uint32_t flags) override;
 
-  /// Of a symbolic link.
-  Common::WString readTarget();
-
  private:
-  /// As it is now: it may have been renamed or linked since it was opened.
-  CatalogEntry readEntry();
-  /// Throws where the file takes no change of its contents.
-  CatalogEntry beginChange();
-  std::uint64_t blocksFor(std::uint64_t size);
-  /// Gives the fork so many blocks, has them filled, and stores the size. Where that fails the file is as it was.
-  void grow(CatalogEntry& entry, std::uint64_t size, const std::function<void()>& fill);
-  void store(CatalogEntry& entry, std::uint64_t size, const ExtentsDescriptorArray& extents, std::size_t oldRecords);
-
   HFSPlusDriver& driver_;
   const std::uint32_t id_;
-  CatalogFileKey key_;
-  Fork fork_;
-  std::uint64_t size_;
-  bool areBlocksChecked_ = false;
+  FileContent content_;
 };
 
 }  // namespace hfsplus

@@ -1,6 +1,7 @@
-// A position in a folder. It finds the next entry by its name, so the folder may change meanwhile.
+// A position in a folder, as listings see it.
 #pragma once
 
+#include "fsdrivers/hfsplus/hfsplus_directory_content.h"
 #include "fsdrivers/hfsplus/hfsplus_driver.h"
 
 namespace hfsplus {
@@ -8,16 +9,16 @@ namespace hfsplus {
 /// A hard link answers with the facts of its file, but for its name and id.
 class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
  public:
-  HFSPlusIteratorObject(HFSPlusDriver& driver, CatalogEntry entry) : driver_(driver), entry_(std::move(entry)) {}
-  /// Null where a listing shows nothing.
-  static std::unique_ptr<HFSPlusIteratorObject> Begin(HFSPlusDriver& driver, std::uint32_t folderId);
+  HFSPlusIteratorObject(HFSPlusDriver& driver, HFSPlusDirectoryItemsIterator items)
+      : driver_(driver), items_(std::move(items)) {}
 
-  const CatalogFileKey& key() const { return entry_.key; }
+  const CatalogFileKey& key() const { return items_.GetCurrentKey(); }
+  /// Passes over what no listing shows.
   bool Next() override;
 
   the_identifier GetIdentifier() override;
-  Common::WString GetName() override { return entry_.key.name.ToWideString(); }
-  std::uint64_t GetFileId() override { return entry_.id(); }
+  Common::WString GetName() override { return key().name.ToWideString(); }
+  std::uint64_t GetFileId() override { return items_.current().id(); }
   std::uint32_t GetType() override { return GetItemKind(record()); }
   bool IsHidden() override;
 
@@ -36,7 +37,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   std::uint32_t GetUid() override { return record().permissions.owner.value(); }
   std::uint32_t GetGid() override { return record().permissions.group.value(); }
   std::uint32_t GetLinkCount() override {
-    return IsHardLinkRecord(entry_.record) ? record().permissions.special.value() : 1;
+    return IsHardLinkRecord(items_.GetCurrentRecord()) ? record().permissions.special.value() : 1;
   }
   std::uint32_t GetDeviceMajor() override { return deviceNumbers() >> 16; }
   std::uint32_t GetDeviceMinor() override { return deviceNumbers() & 0xFFFF; }
@@ -48,14 +49,10 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   const CatalogEntry& file();
   const CatalogRecord& record() { return file().record; }
   std::uint32_t deviceNumbers();
-  void checkValence();
 
   HFSPlusDriver& driver_;
-  CatalogEntry entry_;
-  std::optional<CatalogEntry> file_;
-  /// Of one that began at the folder's start: the catalog's changes until then, and the items since.
-  std::optional<std::uint64_t> changesAtStart_;
-  std::uint64_t itemsPassed_ = 0;
+  HFSPlusDirectoryItemsIterator items_;
+  std::optional<CatalogEntry> file_;  // of a hard link, once it was asked for
 };
 
 }  // namespace hfsplus

@@ -1,4 +1,4 @@
-// What lies on an HFS+ volume, as Apple's Technical Note TN1150 describes it. All numbers are big-endian.
+// What lies on an HFS+ volume, as Apple's Technical Note TN1150 describes it. Its numbers are big-endian.
 #pragma once
 
 #include <array>
@@ -16,6 +16,10 @@ namespace hfsplus {
 using u16 = boost::endian::big_uint16_buf_t;
 using u32 = boost::endian::big_uint32_buf_t;
 using u64 = boost::endian::big_uint64_buf_t;
+// Of journals and backups.
+using le16 = boost::endian::little_uint16_buf_t;
+using le32 = boost::endian::little_uint32_buf_t;
+using le64 = boost::endian::little_uint64_buf_t;
 using Bytes = std::vector<std::byte>;
 using FileLocked = FileError<Common::ErrorCode::fileSharing>;
 
@@ -194,14 +198,14 @@ struct ThreadRecord {
 
 // The other two trees.
 
-struct ExtentKey {
+struct ExtentsOverflowFileKey {
   u16 keyLength;
   ForkType fork;
   std::uint8_t pad;
   u32 fileId;
   u32 startBlock;  // of the fork
 };
-static_assert(sizeof(ExtentKey) == 12);
+static_assert(sizeof(ExtentsOverflowFileKey) == 12);
 
 /// The name follows.
 struct AttributeKeyStart {

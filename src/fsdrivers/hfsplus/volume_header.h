@@ -22,8 +22,14 @@ class HFSPlusVolumeHeader : public VolumeHeader {
   bool ExceedsVolume() const;
   bool HasBadForkData() const;
   bool isSound() const { return !IsBadSignature() && !IsBadBlockSize() && !ExceedsVolume() && !HasBadForkData(); }
+  bool IsJournalInfoBlockOutside() const {
+    return BlocksToDeviceBlocks(journalInfoBlock.value()) >= driver_.GetBlockCount();
+  }
   bool isLocked() const { return has(hardwareLock | softwareLock); }
   bool WasNotUnmounted() const { return !has(unmounted) && has(inconsistent); }
+  std::uint64_t BlocksToDeviceBlocks(std::uint64_t blocks) const {
+    return blocks * (blockSize.value() / driver_.GetBlockSize());
+  }
   std::uint64_t volumeBytes() const { return std::uint64_t{totalBlocks.value()} * blockSize.value(); }
 
   // These change only what is in memory.

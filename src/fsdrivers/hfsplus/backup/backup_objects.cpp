@@ -1,0 +1,68 @@
+#include "fsdrivers/hfsplus/backup/backup_objects.h"
+
+namespace hfsplus {
+
+namespace {
+
+/// What every item ends with.
+template <class Object>
+void appendRest(Object& object, HFSPlusDriver& driver, const CatalogRecord& item) {
+  object.template Append<HFSPlusBackupFileTimes>(item);
+  object.template Append<HFSPlusBackupFinderInfo>(item);
+  if (!item.isFolder() && item.resourceFork.totalBlocks.value() != 0)
+    object.template Append<HFSPlusBackupResourceFork>(driver, item);
+  if (!driver.Has(HFSPlusMetadata::Part::attributesFile)) return;
+  const auto list = driver.GetAttributesFile().ListAttributes(item.id.value());
+  if (!list.empty()) object.template Append<HFSPlusBackupAttributesSequence>(driver, item.id.value(), list);
+}
+
+Common::WString readTarget(HFSPlusDriver& driver, const CatalogRecord& link, std::uint32_t flags) {
+  HFSPlusBackupDataForkExtentsArray fork(driver, link, flags);
+  if (fork.bufferSize == 0) throw FileInvalidRecord();
+  std::string target(fork.bufferSize, '\0');
+  target.resize(fork.ReadRecord(std::as_writable_bytes(std::span(target))));
+  if (target.size() > HFSPlusBackupSymlinkTarget::longest) throw FileCorrupt();
+  return Common::fromUtf8(target);
+}
+
+}  // namespace
+
+HFSPlusFileBackupObject::HFSPlusFileBackupObject(HFSPlusDriver& driver, const CatalogRecord& file,
+                                                 std::uint32_t flags) {
+  Append<HFSPlusBackupAttributes>(file);
+  if (file.dataFork.totalBlocks.value() != 0) Append<HFSPlusBackupDataFork>(driver, file, flags);
+  Append<HFSPlusBackupPosixAttributes>(file);
+  appendRest(*this, driver, file);
+}
+
+HFSPlusDirectoryBackupObject::HFSPlusDirectoryBackupObject(HFSPlusDriver& driver, const CatalogRecord& folder) {
+  Append<HFSPlusBackupAttributes>(folder);
+  Append<HFSPlusBackupPosixAttributes>(folder);
+  appendRest(*this, driver, folder);
+}
+
+HFSPlusBackupSymlinkObject::HFSPlusBackupSymlinkObject(HFSPlusDriver& driver, const CatalogRecord& link,
+                                                       std::uint32_t flags) {
+  Append<HFSPlusBackupAttributes>(link);
+  Append<HFSPlusBackupSymlinkTarget>(link, readTarget(driver, link, flags));
+  appendRest(*this, driver, link);
+}
+
+HFSPlusBackupDeviceObject::HFSPlusBackupDeviceObject(HFSPlusDriver& driver, const CatalogRecord& device) {
+  Append<HFSPlusBackupAttributes>(device);
+  Append<HFSPlusBackupDeviceObjectContent>(device);
+  appendRest(*this, driver, device);
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusBackupObjectFactory::CreateBackupObject(
+    std::uint32_t id, std::uint32_t flags) const {
+  CatalogFile& catalog = driver_.GetCatalogFile();
+  const CatalogRecord item = catalog.ResolveHardLink(catalog.GetRecordById(id)).record;
+  if (item.isFolder()) return std::make_unique<HFSPlusDirectoryBackupObject>(driver_, item);
+  if (GetItemKind(item) == EntryKind::linkToFile)
+    return std::make_unique<HFSPlusBackupSymlinkObject>(driver_, item, flags);
+  if (IsDeviceRecord(item)) return std::make_unique<HFSPlusBackupDeviceObject>(driver_, item);
+  return std::make_unique<HFSPlusFileBackupObject>(driver_, item, flags);
+}
+
+}  // namespace hfsplus

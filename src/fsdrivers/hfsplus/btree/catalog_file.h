@@ -1,0 +1,96 @@
+// The catalog: each file and folder under its parent and name, and under its id a thread that leads there.
+#pragma once
+
+#include "fsdrivers/hfsplus/btree/special_file_with_btree.h"
+#include "fsdrivers/hfsplus/names.h"
+
+namespace hfsplus {
+
+struct CatalogFileKey {
+  std::uint32_t parentId = 0;
+  HFSPlusString name = {};  // empty for a thread
+
+  static CatalogFileKey read(Common::ByteView bytes);
+  Bytes bytes() const;
+};
+
+/// A copy of what the catalog has of a file or a folder.
+struct CatalogEntry {
+  CatalogFileKey key;
+  CatalogRecord record;
+
+  std::uint32_t id() const { return record.id.value(); }
+};
+
+/// One of EntryKind. A mode that was never set is a plain file's or folder's.
+std::uint32_t GetItemKind(const CatalogRecord& record);
+bool HasItems(const CatalogRecord& record);
+bool IsHardLinkRecord(const CatalogRecord& record);
+/// A hard link to a folder, as Time Machine makes them. Only for a record that a folder of the user holds.
+bool isLinkToFolder(const CatalogRecord& record);
+/// Sockets and pipes too.
+bool IsDeviceRecord(const CatalogRecord& record);
+
+class CatalogFile : public SpecialFileWithBTree {
+ public:
+  CatalogFile(HFSPlusDriver& driver, ForkData& forkData);
+
+  std::optional<CatalogEntry> FindRecord(const CatalogFileKey& key);
+  /// The next item of its folder.
+  std::optional<CatalogEntry> findAfter(const CatalogFileKey& key);
+  std::optional<CatalogEntry> FindFirstChild(std::uint32_t folderId) { return findAfter({folderId}); }
+  /// The key of the item with that id, and whether it is a folder.
+  std::optional<std::pair<CatalogFileKey, bool>> FindThreadRecord(std::uint32_t id);
+  // These throw FileNotFound.
+  CatalogEntry GetRecord(const CatalogFileKey& key);
+  CatalogEntry GetRecordById(std::uint32_t id);
+  /// Throws FileCannotCreate for a file.
+  CatalogEntry GetFolderRecord(std::uint32_t id);
+  HFSPlusString GetRootFolderName();
+
+  /// The folder of the files that have hard links. A volume gets it with its first one.
+  std::optional<std::uint32_t> GetPrivateDataFolderId();
+  /// The file behind a hard link. Any other entry stays as it is.
+  CatalogEntry ResolveHardLink(CatalogEntry entry);
+
+  // catalog_changes.cpp. Each is all or nothing; a name that is taken is FileExists.
+
+  // Inside an edit: these store the record under its key. FileCorrupt where there is none of its kind.
+  void ReplaceFileRecord(const CatalogEntry& file);
+  void ReplaceFolderRecord(const CatalogEntry& folder);
+  void TouchFolder(std::uint32_t id, int moreItems = 0);
+
+  CatalogEntry NewFile(const CatalogFileKey& key);
+  CatalogEntry NewFolder(const CatalogFileKey& key);
+  /// Its data fork is to hold the target.
+  CatalogEntry NewSymlink(const CatalogFileKey& key);
+  /// Answers the file behind it, which may have moved.
+  CatalogEntry NewHardLink(const CatalogFileKey& key, const CatalogEntry& target);
+  void Rename(const CatalogEntry& entry, const CatalogFileKey& key);
+  /// With its forks and attributes, unless another hard link leads to them.
+  void DeleteFile(const CatalogEntry& entry);
+  void DeleteEmptyFolder(const CatalogEntry& entry);
+
+ private:
+  bool isValidKey(Common::ByteView key) const override;
+  std::strong_ordering compare(Common::ByteView first, Common::ByteView second) const override;
+
+  std::uint32_t AllocateCatalogNodeId();
+  /// Makes room first, or throws FileDiskFull.
+  void editAdding(const std::function<void()>& change);
+  void editRemoving(std::uint32_t id, const std::function<void(ExtentsDescriptorArray& freed)>& change);
+  /// Gives it its id and its folder's text encoding.
+  void insertEntry(CatalogEntry& entry);
+  CatalogEntry create(const CatalogFileKey& key, const CatalogRecord& record);
+  void storeThread(const CatalogEntry& entry, bool isNew);
+  void RemoveEntry(const CatalogEntry& entry, ExtentsDescriptorArray& freed);
+  void moveEntry(const CatalogEntry& entry, const CatalogFileKey& key, const std::function<void()>& inOldPlace);
+  std::uint32_t CreatePrivateDataFolder();
+  CatalogRecord MakeHardLinkRecord(std::uint32_t number);
+  CatalogEntry putBehindLink(CatalogEntry file);
+  void leaveChain(const CatalogEntry& link, CatalogEntry& file);
+
+  bool isCaseSensitive_;
+};
+
+}  // namespace hfsplus

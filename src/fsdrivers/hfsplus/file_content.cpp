@@ -1,0 +1,153 @@
+#include "fsdrivers/hfsplus/file_content.h"
+
+namespace hfsplus {
+
+void setTimes(CatalogRecord& record, const FileTimes& times) {
+  const auto dateOf = [](std::uint64_t time) { return UnixMillisecondsToHFSDate(static_cast<std::int64_t>(time)); };
+  record.contentModDate = dateOf(times.modification);
+  record.createDate = dateOf(times.creation);
+  record.accessDate = dateOf(times.access);
+}
+
+FileContent::FileContent(HFSPlusDriver& driver, const CatalogEntry& file)
+    : driver_(driver),
+      id_(file.id()),
+      key_(file.key),
+      fork_(driver.openFork(id_, ForkType::data, file.record.dataFork)),
+      size_(file.record.dataFork.logicalSize.value()) {}
+
+// Looking.
+
+CatalogEntry FileContent::readEntry() {
+  std::optional<CatalogEntry> entry = driver_.GetCatalogFile().FindRecord(key_);
+  if (!entry || entry->id() != id_) entry = driver_.GetCatalogFile().GetRecordById(id_);
+  key_ = entry->key;
+  return std::move(*entry);
+}
+
+SectorRun FileContent::MapOffset(std::uint64_t offset) const {
+  if (offset >= size_ || offset % driver_.GetBlockSize() != 0) throw FileEnd();
+  const AreaLimits<std::uint64_t> run = fork_.MapRun(offset);
+  return {driver_.BytesToBlocks(run.first), driver_.BytesToBlocks(run.count)};
+}
+
+void FileContent::Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) const {
+  if (offset >= size_) return;
+  buffer = buffer.first(std::min<std::uint64_t>(buffer.size(), size_ - offset));
+  fork_.Read(offset, buffer);
+  done += buffer.size();
+}
+
+Common::WString FileContent::readTarget() const {
+  constexpr std::uint64_t longestTarget = 4096;
+  if (size_ == 0 || size_ > longestTarget) throw FileCorrupt();
+  std::string target(size_, '\0');
+  fork_.Read(0, std::as_writable_bytes(std::span(target)));
+  return Common::fromUtf8(target);
+}
+
+std::vector<FileRange> FileContent::GetAllocationMap(std::uint64_t offset, std::uint64_t length) const {
+  if (length == 0 || offset >= size_) throw FileNotSupported();
+  std::vector<FileRange> ranges;
+  for (const std::uint64_t end = offset + std::min(length, size_ - offset); offset < end;
+       offset += ranges.back().length) {
+    ranges.push_back({offset, std::min(fork_.MapRun(offset).count, end - offset)});
+  }
+  return ranges;
+}
+
+// Changing.
+
+CatalogEntry FileContent::beginChange() {
+  CatalogEntry entry = readEntry();
+  if (IsJournalFileName(key_.name.units(), key_.parentId) || entry.record.has(CatalogRecord::locked))
+    throw FileLocked();
+  // Its contents lie packed in an attribute or the resource fork, where a Mac would go on looking for them.
+  if (entry.record.permissions.ownerFlags & Permissions::compressed) throw FileReparsePoint();
+  driver_.PrepareBlockWrite();
+  if (!areBlocksChecked_) driver_.GetAllocationFile().checkOwnedByFile(fork_.extents);
+  areBlocksChecked_ = true;
+  return entry;
+}
+
+std::uint64_t FileContent::blocksFor(std::uint64_t size) {
+  return size / driver_.blockSize() + (size % driver_.blockSize() != 0);
+}
+
+void FileContent::store(CatalogEntry& entry, std::uint64_t size, const ExtentsDescriptorArray& extents,
+                        std::size_t oldRecords) {
+  CatalogRecord& record = entry.record;
+  const bool hasOtherBlocks = record.dataFork.totalBlocks.value() != extents.totalBlocks();
+  record.dataFork.logicalSize = size;
+  record.dataFork.totalBlocks = extents.totalBlocks();
+  record.dataFork.extents = extents.GetRecord(0);
+  record.accessDate = record.contentModDate = u32(CurrentHFSDate());
+  if (size != size_) record.attributeModDate = record.accessDate;
+  driver_.edit([&] {
+    if (hasOtherBlocks) driver_.GetExtentsOverflowFile().StoreOverflowExtents(id_, ForkType::data, extents, oldRecords);
+    driver_.GetCatalogFile().ReplaceFileRecord(entry);
+  });
+  size_ = size;
+}
+
+void FileContent::grow(CatalogEntry& entry, std::uint64_t size, const std::function<void()>& fill) {
+  const std::uint32_t oldBlocks = fork_.extents.totalBlocks();
+  const std::size_t oldRecords = fork_.extents.recordCount();
+  const std::uint64_t missing = blocksFor(size) - std::min<std::uint64_t>(blocksFor(size), oldBlocks);
+  if (missing > driver_.GetAllocationFile().available()) throw FileDiskFull();
+  const ExtentsDescriptorArray added =
+      driver_.GetAllocationFile().Allocate(static_cast<std::uint32_t>(missing), fork_.extents);
+  if (added.totalBlocks() < missing) throw FileDiskFull();
+  fork_.extents.AppendAll(added);
+  try {
+    const bool hasMoreRecords = fork_.extents.recordCount() > std::max<std::size_t>(oldRecords, 1);
+    if (hasMoreRecords && !driver_.GetExtentsOverflowFile().makeRoomFor(added)) throw FileDiskFull();
+    fill();
+    store(entry, size, fork_.extents, oldRecords);
+  } catch (const Common::Error&) {
+    driver_.GetAllocationFile().Free(fork_.extents.Truncate(oldBlocks));
+    throw;
+  }
+}
+
+void FileContent::Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done) {
+  if (data.empty()) return;
+  if (offset + data.size() < offset) throw FileBadPosition();
+  CatalogEntry entry = beginChange();
+  const auto write = [&](std::span<const std::byte> part) {
+    const std::uint64_t end = offset + part.size();
+    grow(entry, std::max(end, size_), [&] {
+      if (offset > size_) fork_.Write(size_, {}, offset - size_);
+      fork_.Write(offset, part, end > size_ ? blocksFor(end) * driver_.blockSize() - end : 0);
+    });
+    done += part.size();
+  };
+  const std::uint64_t room = fork_.allocatedSize() + driver_.GetAllocationFile().available() * driver_.blockSize();
+  try {
+    if (offset < room) write(data.first(std::min<std::uint64_t>(data.size(), room - offset)));
+  } catch (const FileDiskFull&) {
+    // The count says so.
+  }
+}
+
+void FileContent::SetSize(std::uint64_t size) {
+  if (size == size_ && !(readEntry().record.permissions.ownerFlags & Permissions::compressed)) return;
+  CatalogEntry entry = beginChange();
+  if (size > size_)
+    return grow(entry, size, [&] { fork_.Write(size_, {}, blocksFor(size) * driver_.blockSize() - size_); });
+  ExtentsDescriptorArray kept = fork_.extents;
+  const ExtentsDescriptorArray freed = kept.Truncate(static_cast<std::uint32_t>(blocksFor(size)));
+  store(entry, size, kept, fork_.extents.recordCount());
+  fork_.extents = std::move(kept);
+  driver_.GetAllocationFile().Free(freed);
+}
+
+void FileContent::SetTimes(const FileTimes& times) {
+  CatalogEntry entry = readEntry();
+  if (IsJournalFileName(key_.name.units(), key_.parentId)) throw FileLocked();
+  setTimes(entry.record, times);
+  entry.record.attributeModDate = CurrentHFSDate();
+  driver_.edit([&] { driver_.GetCatalogFile().ReplaceFileRecord(entry); });
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,44 @@
+// What is in a file: its data fork, and its record in the catalog, which follows every change at once.
+#pragma once
+
+#include "fsdrivers/hfsplus/hfsplus_driver.h"
+
+namespace hfsplus {
+
+void setTimes(CatalogRecord& record, const FileTimes& times);
+
+class FileContent {
+ public:
+  /// Not a hard link, but the file behind it.
+  FileContent(HFSPlusDriver& driver, const CatalogEntry& file);
+
+  std::uint64_t GetSize() const { return size_; }
+  SectorRun MapOffset(std::uint64_t offset) const;
+  void Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) const;
+  void Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done);
+  void SetSize(std::uint64_t size);
+  void SetTimes(const FileTimes& times);
+  std::vector<FileRange> GetAllocationMap(std::uint64_t offset, std::uint64_t length) const;
+
+  /// Of a symbolic link.
+  Common::WString readTarget() const;
+
+ private:
+  /// As it is now: it may have been renamed or linked since it was opened.
+  CatalogEntry readEntry();
+  /// Throws where the file takes no change of its contents.
+  CatalogEntry beginChange();
+  std::uint64_t blocksFor(std::uint64_t size);
+  /// Gives the fork so many blocks, has them filled, and stores the size. Where that fails the file is as it was.
+  void grow(CatalogEntry& entry, std::uint64_t size, const std::function<void()>& fill);
+  void store(CatalogEntry& entry, std::uint64_t size, const ExtentsDescriptorArray& extents, std::size_t oldRecords);
+
+  HFSPlusDriver& driver_;
+  const std::uint32_t id_;
+  CatalogFileKey key_;
+  Fork fork_;
+  std::uint64_t size_;
+  bool areBlocksChecked_ = false;
+};
+
+}  // namespace hfsplus

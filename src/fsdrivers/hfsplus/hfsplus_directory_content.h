@@ -1,0 +1,47 @@
+// What is in a folder: each item by its name, or one after the other.
+#pragma once
+
+#include "fsdrivers/hfsplus/btree/catalog_file.h"
+
+namespace hfsplus {
+
+/// Finds the next item by the name of the last one, so the folder may change meanwhile.
+class HFSPlusDirectoryItemsIterator {
+ public:
+  /// In front of the folder's first item.
+  HFSPlusDirectoryItemsIterator(CatalogFile& catalog, std::uint32_t folderId)
+      : catalog_(catalog), current_{{folderId}, {}}, changesAtStart_(catalog.changeCount()) {}
+  HFSPlusDirectoryItemsIterator(CatalogFile& catalog, CatalogEntry item)
+      : catalog_(catalog), current_(std::move(item)) {}
+
+  /// False at the end. Throws FileCorrupt there when a whole listing lacks something: it must not pass for a whole one.
+  bool Next();
+  const CatalogFileKey& GetCurrentKey() const { return current_.key; }
+  const CatalogRecord& GetCurrentRecord() const { return current_.record; }
+  const CatalogEntry& current() const { return current_; }
+
+ private:
+  CatalogFile& catalog_;
+  CatalogEntry current_;
+  /// Of a whole listing: the catalog's changes until its start, and the items since.
+  std::optional<std::uint64_t> changesAtStart_;
+  std::uint64_t itemsPassed_ = 0;
+};
+
+class HFSPlusDirectoryContent {
+ public:
+  HFSPlusDirectoryContent(CatalogFile& catalog, std::uint32_t folderId) : catalog_(catalog), folderId_(folderId) {}
+
+  std::uint32_t GetFolderId() const { return folderId_; }
+  /// How many items the folder says it has.
+  std::uint32_t GetValence() const { return catalog_.GetFolderRecord(folderId_).record.valence.value(); }
+
+  HFSPlusDirectoryItemsIterator Begin() const { return {catalog_, folderId_}; }
+  std::optional<CatalogEntry> Find(const Common::WString& name) const;
+
+ private:
+  CatalogFile& catalog_;
+  const std::uint32_t folderId_;
+};
+
+}  // namespace hfsplus

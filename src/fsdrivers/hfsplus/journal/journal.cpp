@@ -1,0 +1,120 @@
+#include "fsdrivers/hfsplus/journal/journal.h"
+
+namespace hfsplus {
+
+namespace {
+
+constexpr std::uint64_t smallestJournal = 256 << 10, largestJournal = 1 << 30;
+constexpr std::uint32_t smallestBlockList = 4096, largestBlockList = 1 << 20, ownBlockList = 65536;
+
+void checkWrite(const Common::Error& error) {
+  if (error.failed()) throw FileWriteFailed().setCause(error);
+}
+
+}  // namespace
+
+HFSPlusJournal::HFSPlusJournal(Fdisk::SimpleDisk& device, const VolumeHeader& volume)
+    : device_(device),
+      sectorSize_(device.sectorSize()),
+      infoPosition_(std::uint64_t{volume.journalInfoBlock.value()} * volume.blockSize.value()) {
+  if (infoPosition_ == 0) throw FileNotSupported();
+  info_ = load<JournalInfoBlock>(Common::ByteView(readSectors(device, infoPosition_, sectorSize_)));
+  checkInfoBlock(volume);
+  if (needsInitialization()) return;
+  header_ = load<JournalHeader>(Common::ByteView(readSectors(device, offset(), sectorSize_)));
+  checkHeader();
+  header_.start = transactions().advance(header_.start.value(), 0);
+  header_.end = transactions().advance(header_.end.value(), 0);
+  if (!IsClean()) readTransactions();
+}
+
+void HFSPlusJournal::checkInfoBlock(const VolumeHeader& volume) const {
+  const std::uint64_t volumeBytes = std::min(std::uint64_t{volume.totalBlocks.value()} * volume.blockSize.value(),
+                                             (device_.lastSector() + 1) * sectorSize_);
+  if (info_.flags.value() & JournalInfoBlock::isOnOtherDevice) throw FileNotSupported();
+  if (!(info_.flags.value() & JournalInfoBlock::isInVolume) || offset() < volume.blockSize.value() ||
+      offset() >= volumeBytes || size() < smallestJournal || size() > largestJournal ||
+      size() >= volumeBytes - offset()) {
+    throw FileCorrupt();
+  }
+  if (offset() % sectorSize_ != 0 || size() % sectorSize_ != 0) throw FileNotSupported();
+}
+
+void HFSPlusJournal::checkHeader() const {
+  const auto isPlace = [&](std::uint64_t place) {
+    return place >= sectorSize_ && place <= size() && place % sectorSize_ == 0;
+  };
+  const std::uint32_t listSize = header_.blockListSize.value();
+  if (header_.magic.value() != header_.ownMagic || header_.endian.value() != header_.ownEndian ||
+      header_.size.value() != size() || listSize < smallestBlockList || listSize > largestBlockList ||
+      listSize % sectorSize_ != 0 || header_.headerSize.value() != sectorSize_ || !isPlace(header_.start.value()) ||
+      !isPlace(header_.end.value()) || !isValidChecksum(header_.checksum.value(), checksumOfHeader(header_))) {
+    throw FileCorrupt();
+  }
+}
+
+// Transfers.
+
+void HFSPlusJournal::overwrite(std::uint64_t position, std::span<const std::byte> start, bool clearsRest) {
+  Bytes sector = clearsRest ? Bytes(sectorSize_) : readSectors(device_, position, sectorSize_);
+  std::ranges::copy(start, sector.begin());
+  checkWrite(device_.io(IoOp::Write, position / sectorSize_, sector.data(), 1));
+  checkWrite(device_.sync());
+}
+
+/// A Mac writes the header late. Behind its end the journal goes on for as long as the sequence numbers do.
+void HFSPlusJournal::readTransactions() {
+  const HFSPlusJournalCircularBuffer buffer = transactions();
+  std::uint64_t place = header_.start.value(), passed = 0;
+  std::uint32_t sequence = 0;
+  bool isPastEnd = false, marksBeginnings = false;
+  while (passed < size()) {
+    isPastEnd |= place == header_.end.value();
+    const auto part = HFSPlusTransaction::read(buffer, place, header_.blockListSize.value());
+    if (isPastEnd && (!part || sequence == 0 || part->sequence() - sequence > 1)) return replayItems_.Commit();
+    if (!part) break;
+    // A transaction may have several lists, and counts whole or not at all.
+    marksBeginnings |= part->isFirstPart();
+    if (part->isFirstPart() || !marksBeginnings) replayItems_.Commit();
+    if (!part->Apply(replayItems_)) return replayItems_.DropPending();
+    sequence = part->sequence();
+    passed += part->length();
+    place = buffer.advance(place, part->length());
+  }
+  throw FileCorrupt();
+}
+
+std::unique_ptr<resizer::BlockRemapDisk> HFSPlusJournal::createView() const {
+  return std::make_unique<resizer::BlockRemapDisk>(device_, 0, 1, replayItems_);
+}
+
+// Writing.
+
+void HFSPlusJournal::Replay() {
+  if (IsClean()) return;
+  if (needsInitialization()) return Initialize();
+  checkWrite(createView()->Apply());
+  checkWrite(device_.sync());
+  MarkEmpty(false);
+  replayItems_ = {};
+}
+
+void HFSPlusJournal::MarkEmpty(bool isNew) {
+  JournalHeader empty = header_;
+  empty.start = empty.end;
+  empty.checksum = checksumOfHeader(empty);
+  overwrite(offset(), bytesOf(empty), isNew);
+  header_ = empty;
+}
+
+void HFSPlusJournal::Initialize() {
+  header_ = {le32(header_.ownMagic), le32(header_.ownEndian), le64(sectorSize_), le64(sectorSize_),
+             le64(size()),           le32(ownBlockList),      le32(0),           le32(sectorSize_)};
+  MarkEmpty(true);
+  JournalInfoBlock ready = info_;
+  ready.flags = ready.flags.value() & ~std::uint32_t{JournalInfoBlock::needsInitialization};
+  overwrite(infoPosition_, bytesOf(ready));
+  info_ = ready;
+}
+
+}  // namespace hfsplus
