@@ -70,15 +70,20 @@ class Weighing {
   }
   static bool isSound(const FoundPartition& find) { return !find.hasLostFolders; }
 
-  /// Of a volume that doesn't tell. The table in front of what follows isn't part of it.
-  std::uint64_t endOf(std::uint64_t start, const SearchRegion& region) const {
+  /// Of the room for a volume that begins there. The table in front of the next partition isn't part of it.
+  std::uint64_t endOfRoom(std::uint64_t start, const SearchRegion& region) const {
     const std::uint64_t end = region.first + region.count;
-    for (const FoundPartition* find : finds_) {
-      if (find->start <= start || find->start >= end || !find->isCertain()) continue;
-      if (isUsualStart(find->start, disk_.sectorSize())) return find->oldTable > start ? find->oldTable : find->start;
-    }
     const std::optional<OldTable> table = end <= disk_.lastSector() ? findOldTable(disk_, end) : std::nullopt;
     return table && table->sector > start ? table->sector : end;
+  }
+
+  /// Where what lies behind such a volume begins, with its table.
+  std::uint64_t nextSoundFind(std::uint64_t start, const SearchRegion& region) const {
+    for (const FoundPartition* find : finds_) {
+      if (find->start <= start || find->start >= region.first + region.count || !find->isCertain()) continue;
+      if (isUsualStart(find->start, disk_.sectorSize())) return find->oldTable > start ? find->oldTable : find->start;
+    }
+    return endOfRoom(start, region);
   }
 
   /// The entries of a GPT that is lost.
@@ -109,9 +114,12 @@ class Weighing {
     const std::uint64_t firstMiB = (1 << 20) / disk_.sectorSize();
     const SearchRegion* region = regionAt(note.start == 0 ? firstMiB : note.start);
     if (!region) return 0;
+    const std::uint64_t oldLength = std::min(oldLengthAt(note.start), region->first + region->count - note.start);
+    // What was found behind it may be a file in it, unless its files are encrypted, or the disk was partitioned since.
+    if (!note.isEncrypted && note.start != 0)
+      return oldLength ? oldLength : endOfRoom(note.start, *region) - note.start;
     // Remains that it hasn't written over yet don't end it.
-    const std::uint64_t atLeast = std::min(oldLengthAt(note.start), region->first + region->count - note.start);
-    const std::uint64_t end = std::max(endOf(note.start, *region), note.start + atLeast);
+    const std::uint64_t end = std::max(nextSoundFind(note.start, *region), note.start + oldLength);
     return end > std::max(note.start, firstMiB) ? end - note.start : 0;
   }
 

@@ -134,13 +134,14 @@ struct Kind {
   std::string_view magic;
   Measure (*measure)(const Superblock&);
   bool mayBeSpare = false;
+  bool isEncrypted = false;
 };
 
 constexpr const char* linuxRaid = "linux_raid_member";
 constexpr Kind kinds[] = {
-    {"crypto_LUKS", 0, "LUKS\xBA\xBE", tellsNoLength<0>},
-    {"BitLocker", 3, "-FVE-FS-", tellsNoLength<0>, true},
-    {"BitLocker", 424, "\x3B\xD6\x67\x49", tellsNoLength<0>, true},
+    {"crypto_LUKS", 0, "LUKS\xBA\xBE", tellsNoLength<0>, false, true},
+    {"BitLocker", 3, "-FVE-FS-", tellsNoLength<0>, true, true},
+    {"BitLocker", 424, "\x3B\xD6\x67\x49", tellsNoLength<0>, true, true},
     {linuxRaid, 0, "\xFC\x4E\x2B\xA9", measureRaid},
     {"xfs", 0, "XFSB", measureXfs},
     {"btrfs", 64, "_BHRfS_M", measureBtrfs},
@@ -165,7 +166,7 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
   const std::uint64_t length = extent->length / sectorSize;
   return ForeignNotes::Volume{
       start,           std::min(length, room), super.place / sectorSize, foreignKindOf(kind.signature),
-      kind.mayBeSpare, length > room};
+      kind.mayBeSpare, length > room,          kind.isEncrypted};
 }
 
 bool isOfLibraryAlone(const std::string& signature) {

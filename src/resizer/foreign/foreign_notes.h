@@ -36,8 +36,9 @@ class ForeignNotes {
     std::uint64_t length = 0;     // 0: it tells none; never past the disk's end
     std::uint64_t signature = 0;  // the sector that told
     std::string kind;
-    bool mayBeSpare = false;  // the kind has spare superblocks that look just like the first
-    bool isCutOff = false;    // it claims more than the disk has
+    bool mayBeSpare = false;   // the kind has spare superblocks that look just like the first
+    bool isCutOff = false;     // it claims more than the disk has
+    bool isEncrypted = false;  // whatever stands in the clear between its sectors isn't part of it
   };
 
   /// place: of the piece on the disk, in bytes.

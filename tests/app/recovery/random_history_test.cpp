@@ -22,13 +22,14 @@ struct Kind {
 };
 
 const Kind kinds[] = {
-    {"ext4", Make::ext4, 8, false, true},  {"ext2", "mke2fs -q -t ext2", 8, false, true},
-    {"ntfs", Make::ntfs, 8, false, true},  {"fat32", Make::fat32, 36, false, true},
-    {"fat", "mkfs.fat", 8, false, true},   {"exfat", Make::exFat, 8, false, true},
-    {"swap", Make::swap, 4, false, false}, {"reiserfs", Make::reiserFs, 34, false, false},
-    {"xfs", Make::xfs, 32, true, true},    {"btrfs", Make::btrfs, 32, true, true},
-    {"luks", Make::luks, 8, true, false},  {"1.2", Make::ext4, 12, true, false},
-    {"1.0", Make::ext4, 12, true, false},  {"f2fs", Make::f2fs, 56, true, true},
+    {"ext4", Make::ext4, 8, false, true},     {"ext2", "mke2fs -q -t ext2", 8, false, true},
+    {"ntfs", Make::ntfs, 8, false, true},     {"fat32", Make::fat32, 36, false, true},
+    {"fat", "mkfs.fat", 8, false, true},      {"exfat", Make::exFat, 8, false, true},
+    {"swap", Make::swap, 4, false, false},    {"reiserfs", Make::reiserFs, 34, false, false},
+    {"xfs", Make::xfs, 32, true, true},       {"btrfs", Make::btrfs, 32, true, true},
+    {"luks", Make::luks, 8, true, false},     {"1.2", Make::ext4, 12, true, false},
+    {"1.0", Make::ext4, 12, true, false},     {"f2fs", Make::f2fs, 56, true, true},
+    {"bcache", Make::bcache, 32, true, true},
 };
 
 struct Extent {
@@ -120,7 +121,7 @@ class History {
 
   void nest(const Extent& host) {
     const std::uint64_t first = (host.first + host.count * 6 / 10) / MiB * MiB + (chance(50) ? 0 : 8 * between(1, 99));
-    const auto head = remember(host.first, {0, 1, 2, 3, 128});
+    const auto head = remember(host.first, {0, 1, 2, 3, 8, 128});
     isPlain = false;
     if (chance(40)) {
       tell("swap file at " + std::to_string(first), volume(first, 4 * MiB, Make::swap));
@@ -150,7 +151,7 @@ class History {
     const unsigned foreignShare = chance(50) ? 0 : 35;
     std::uint64_t next = MiB;
     while (living.size() < count) {
-      const Kind& kind = kinds[chance(foreignShare) ? between(8, 13) : between(0, 7)];
+      const Kind& kind = kinds[chance(foreignShare) ? between(8, 14) : between(0, 7)];
       const bool isLogical = living.size() >= primaries;
       const std::uint64_t first = next + (isLogical ? MiB : 0) + (chance(25) ? between(1, 20) * MiB : 0);
       std::uint64_t length = (kind.smallest + between(0, 30)) * MiB;
@@ -257,7 +258,8 @@ void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<F
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (partition.kind->name == "luks" && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
       const auto find = std::ranges::find(finds, partition.first, &FoundPartition::start);
-      if (find != finds.end() && !find->isCertain() && isOldBackupOfGpt(before, sector)) continue;
+      const bool isBehindVolume = find != finds.end() && sector >= find->volumeEnd();
+      if (isBehindVolume || (find != finds.end() && !find->isCertain() && isOldBackupOfGpt(before, sector))) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
     }
   }
