@@ -156,7 +156,16 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
     EXPECT_TRUE(std::equal(first.begin(), first.begin() + 444, disk.sector(0).begin()));
     for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
       disk.cutAfter(writes);
-      EXPECT_THAT(listDataPartitions(disk), testing::AnyOf(before, c.after)) << "cut after " << writes;
+      const Listed found = listDataPartitions(disk);
+      EXPECT_THAT(found, testing::AnyOf(before, c.after)) << "cut after " << writes;
+      // The next start finds nothing wrong with it, and can do the same once more.
+      DiskImage next(sectors);
+      next.put(disk, 0);
+      CoreBench again({&next});
+      EXPECT_TRUE(again.computer.psManager().faults().empty()) << "cut after " << writes;
+      if (found != before || before == c.after) continue;
+      EXPECT_EQ(c.change(again), 0u) << "cut after " << writes;
+      EXPECT_EQ(listDataPartitions(next), c.after) << "cut after " << writes;
     }
   }
 }
@@ -367,6 +376,10 @@ TEST(CoreTables, AHybridMbrKeepsItsOwnPartitionsAndItsTwinsFollow) {
   EXPECT_EQ(core.change(25000, Keys::size, 16000), ErrorCode::mbrPlaceTaken) << "over a partition of the GPT";
   ASSERT_TRUE(core.stage.Change(changeOfGpt(2048)).ok());
   EXPECT_THAT(hybridEntries(), testing::ContainsRegex("2 : start= *2048, size= *9000, type=83, bootable"));
+
+  disk.cutAfter(disk.writes().size() - 1);
+  EXPECT_THAT(hybridEntries(), HasSubstr("8000, type=83")) << "the power went before the twin followed";
+  core.computer.psManager().refresh();
   ASSERT_TRUE(core.stage.Delete(changeOfGpt(2048)).ok());
   EXPECT_THAT(hybridEntries(), testing::ContainsRegex("type=ee\n[^\n]*3 : start= *25000"));
 }

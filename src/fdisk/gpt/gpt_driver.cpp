@@ -187,6 +187,9 @@ Common::Error PSGptDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& 
 Common::Error PSGptDriver::Commit() {
   for (const auto& driver : blankingDrivers_) throwIfFailed(driver->Commit());
   blankingDrivers_.clear();
+  for (auto& [diskId, hybrid] : hybrids_) {
+    if (hybrid.goesFirst()) hybrid.commit();
+  }
   for (const auto& [diskId, table] : tables_) table->commit();
   for (auto& [diskId, hybrid] : hybrids_) hybrid.commit();
   hybrids_.clear();

@@ -15,13 +15,14 @@ void HybridMbr::follow(Place before, Place after) {
   for (MbrEntry& entry : sector_.entries) {
     const std::uint64_t first = entry.start.value(), count = entry.count.value();
     if (entry.isFree() || entry.type == MbrEntry::protectiveType || count == 0) continue;
-    if (first != before.first || count != before.count) {
+    if (before.count == 0 || first != before.first) {
       if (first < after.first + after.count && after.first < first + count) throw Error(ErrorCode::placeTaken);
       continue;
     }
     if (after.first + after.count > UINT32_MAX) throw Error(ErrorCode::placeTaken);
     if (after.count == 0) {
       entry = {};
+      loses_ = true;
     } else {
       entry.place(after.first, after.count, 0, disk_->geometry());
     }
@@ -31,7 +32,7 @@ void HybridMbr::follow(Place before, Place after) {
 
 void HybridMbr::commit() {
   if (changed_) writeTableSector(*disk_, 0, sector_);
-  changed_ = false;
+  changed_ = loses_ = false;
 }
 
 }  // namespace Fdisk::Gpt

@@ -5,8 +5,8 @@
 
 namespace Fdisk::Gpt {
 
-/// An entry with the sectors of a GPT partition is its twin, and follows it. Any other is a partition of its own.
-/// What fails is thrown as Gpt::Error.
+/// An entry that begins with a GPT partition is its twin, and follows it: after a power cut it may still have the size
+/// of before. Any other is a partition of its own. What fails is thrown as Gpt::Error.
 class HybridMbr {
  public:
   struct Place {
@@ -20,13 +20,16 @@ class HybridMbr {
 
   /// A partition of the GPT takes another place. A new one has none before, a deleted one none afterwards.
   void follow(Place before, Place after);
+  /// A twin goes before its partition, and otherwise changes after it: whatever a power cut leaves can be changed
+  /// again.
+  bool goesFirst() const { return loses_; }
   /// Writes only if a twin has changed.
   void commit();
 
  private:
   SimpleDisk* disk_;
   Format::MbrSector sector_{};
-  bool changed_ = false;
+  bool changed_ = false, loses_ = false;
 };
 
 }  // namespace Fdisk::Gpt
