@@ -164,6 +164,25 @@ TEST(Mapper, RedundantLayoutsSurviveAnyOneMemberFailing) {
   }
 }
 
+TEST(Mapper, ABadSectorTakesNoOtherWithIt) {
+  for (const Layout& layout : {spanned, striped, mirrored, raid10, raid5(LayoutType::leftSymmetric)}) {
+    SCOPED_TRACE(layout.name);
+    std::deque<MemoryDisk> sectors;
+    Members members(layout, sectors);
+    Bytes model(layout.sectors() * 512, 0);
+    churn(members, model, {0});
+    members.fail(0, IoOp::Read, 30, 1);
+    members.fail(layout.members() - 1, IoOp::Read, 60, 1);
+    unsigned unreadable = 0;
+    for (std::uint64_t sector = 0; sector < layout.sectors(); ++sector) {
+      const Bytes found = members.read(sector, 1);
+      unreadable += found.empty();
+      EXPECT_TRUE(found.empty() || found == model.substr(sector * 512, 512)) << sector;
+    }
+    EXPECT_EQ(unreadable, layout.plexes > 1 || layout.hasParity() ? 0u : 2u);
+  }
+}
+
 TEST(Mapper, AHalfWrittenMirrorIsAnErrorAndIsToldOnce) {
   struct Counter : Listener, MessageVisitor {
     void onMessage(const Message& message) override { message.accept(*this); }

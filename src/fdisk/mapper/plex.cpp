@@ -27,8 +27,9 @@ void SimplePlex::addSubDisk(std::uint32_t column, std::uint64_t diskOffset, std:
                             const Listeners& listeners, bool present) {
   extents_.insert(std::ranges::upper_bound(extents_, column, {}, &ExtentRecord::column),
                   {column, diskOffset, length, diskId, !present});
-  if (!columns_.contains(column))
-    columns_[column] = std::make_unique<SubDiskUnion>(listeners, extents_, disks_, column);
+  if (columns_.contains(column)) return;
+  const bool hasParity = plexIo() && plexIo()->plexType() >= PlexType::raid4;
+  columns_[column] = std::make_unique<SubDiskUnion>(listeners, extents_, disks_, column, hasParity);
 }
 
 }  // namespace Fdisk::DM

@@ -120,22 +120,22 @@ Common::Error RaidParityBase::writeStripe(const std::vector<Piece>& pieces) {
   for (const Piece& piece : pieces) std::memcpy(inCache(piece), piece.bytes, piece.count * sectorSize);
   cache.rebuildColumn(parity);
 
+  bool isLost = false;
   const auto write = [&](std::uint32_t column, std::uint64_t sector, std::byte* bytes, std::uint64_t count) {
     if (transfer(IoOp::Write, column, sector, bytes, count)) return;
-    status_.raise(failedColumn.value_or(column) == column ? PlexStatus::degraded : PlexStatus::failed);
+    status_.raise(PlexStatus::degraded);
+    isLost |= failedColumn.value_or(column) != column;
     failedColumn = column;
   };
   for (const Piece& piece : pieces) write(piece.place.dataColumn, piece.firstSector, inCache(piece), piece.count);
   write(parity, first, cache.column(parity), cache.rows());
-  return status() == PlexStatus::failed ? fail(PlexStatus::failed) : Common::Error();
+  return isLost ? fail(PlexStatus::failed) : Common::Error();
 }
 
 Common::Error RaidParityBase::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
   if (count == 0 || (operation != IoOp::Read && operation != IoOp::Write)) return {};
   const std::scoped_lock turn(mutex_);
-  if (!holds(first, count) || (operation == IoOp::Write && status() == PlexStatus::failed)) {
-    return fail(PlexStatus::healthy);
-  }
+  if (!holds(first, count)) return fail(PlexStatus::healthy);
   std::vector<Piece> ofStripe;
   Common::Error error;
   for (auto* bytes = static_cast<std::byte*>(buffer); error.ok() && count != 0;) {

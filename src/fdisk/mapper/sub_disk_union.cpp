@@ -56,12 +56,14 @@ Common::Error SubDiskUnion::transfer(IoOp operation, ExtentRecord& extent, std::
     error = disk.io(operation, extent.diskOffset + first, buffer, count);
   }
   if (error.ok()) return {};
+  // Where nothing else knows what belongs there, a bad sector must not take the good ones with it.
+  if (hasParity_ && operation == IoOp::Write) std::atomic_ref(extent.failed).store(1);
   reportFailure(extent, error);
   return coreError(ErrorCode::subDiskFailed);
 }
 
 void SubDiskUnion::reportFailure(ExtentRecord& extent, const Common::Error& error) {
-  if (std::atomic_ref(extent.failed).exchange(1)) return;
+  if (std::atomic_ref(extent.reported).exchange(1)) return;
   const SubDiskErrorMessage message({extent.column, extent.diskOffset, extent.length, extent.diskId, 1}, error);
   for (const std::weak_ptr<Listener>& known : listeners_) {
     if (const std::shared_ptr<Listener> listener = known.lock()) listener->onMessage(message);

@@ -16,6 +16,7 @@ struct ExtentRecord {
   std::uint64_t length = 0;
   std::uint32_t diskId = 0;
   std::uint32_t failed = 0;  // for good: what it holds may be out of date from then on
+  std::uint32_t reported = 0;
 };
 
 class SubDiskErrorMessage;
@@ -57,8 +58,8 @@ class SubDiskUnion final : public SubIO {
  public:
   /// The extents are those of the whole plex. It owns none of the three.
   SubDiskUnion(const Listeners& listeners, std::vector<ExtentRecord>& extents, const SectorDisks& disks,
-               std::uint32_t column)
-      : listeners_(listeners), extents_(extents), disks_(disks), column_(column) {}
+               std::uint32_t column, bool hasParity)
+      : listeners_(listeners), extents_(extents), disks_(disks), column_(column), hasParity_(hasParity) {}
 
   /// A write goes on behind a sub-disk that has failed: the others will be read again, and must not fall behind.
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
@@ -77,6 +78,7 @@ class SubDiskUnion final : public SubIO {
   std::vector<ExtentRecord>& extents_;
   const SectorDisks& disks_;
   std::uint32_t column_;
+  bool hasParity_;
 };
 
 /// By their numbers, from 0.
