@@ -23,16 +23,16 @@ static bool isStillThere(vol_handler& handler) {
   return handler.getVolumeFlags(flags).ok();
 }
 
-holder* NativeVolumesRefresher::findPartition(const std::function<bool(const holder&)>& accept,
-                                              const stddisk* only) const {
+std::vector<holder*> NativeVolumesRefresher::findPartitions(const std::function<bool(const holder&)>& accept) const {
+  std::vector<holder*> found;
   for (stddisk* disk = computer_.firstDisk; disk; disk = disk->next) {
-    if (!disk->open || (only && disk != only)) continue;
+    if (!disk->open) continue;
     HolderEnumerator walk(*disk, walkOnly, &disk->getLayout(2));
     while (walk.next()) {
-      if (walk.current()->isPartition() && accept(*walk.current())) return walk.current();
+      if (walk.current()->isPartition() && accept(*walk.current())) found.push_back(walk.current());
     }
   }
-  return nullptr;
+  return found;
 }
 
 bool NativeVolumesRefresher::refresh() {
@@ -43,14 +43,20 @@ bool NativeVolumesRefresher::refresh() {
     return changed_;
   }
   const auto isUnnumbered = [](const holder& item) { return item.volume && item.volume->getVolumeNumber() == 0; };
-  while (holder* partition = findPartition(isUnnumbered)) partition->detachVolumeHandler();
+  for (holder* partition : findPartitions(isUnnumbered)) partition->detachVolumeHandler();
   std::erase_if(computer_.unattached, [](const auto& entry) { return !isStillThere(*entry.second); });
+  for (holder* partition : findPartitions([](const holder& item) { return item.volume != nullptr; })) {
+    numbered_.try_emplace(partition->volume->getVolumeNumber(), partition);
+  }
   for (std::uint32_t volume = 1; volume <= count; ++volume) match(volume);
   for (stddisk* disk = computer_.firstDisk; disk; disk = disk->next) disk->usedAndLost.clear();
+  for (holder* partition : findPartitions([](const holder& item) { return !item.volume; })) {
+    bare_.emplace(std::pair(partition->disk, partition->first), partition);
+  }
   for (const NewVolumeItem& item : newVolumes_) place(item);
 
   // What the system doesn't show can be worked on without a lock.
-  while (holder* partition = findPartition([](const holder& item) { return !item.volume; })) {
+  for (holder* partition : findPartitions([](const holder& item) { return !item.volume; })) {
     const VolHandlerPtr empty = computer_.createVolumeHandler();
     traceText(3, empty->releaseLocks(volumeLockWrite));
     partition->setVolumeHandler(empty.get());
@@ -82,9 +88,10 @@ void NativeVolumesRefresher::refreshLetter(holder& partition) {
 
 /// Among the volumes of pseudo-disks, which lie in no table.
 static holder* findCompositeHolder(lu_computer& computer, std::uint32_t volume) {
-  for (holder* item = nextHolder(nullptr, &computer); item; item = nextHolder(item, &computer)) {
-    if (item->getDisk()->isDynamicVolumeDisk() && item->volume && item->volume->getVolumeNumber() == volume)
-      return item;
+  for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
+    for (holder* item = disk->isDynamicVolumeDisk() ? disk->holders.head : nullptr; item; item = item->link.next) {
+      if (item->volume && item->volume->getVolumeNumber() == volume) return item;
+    }
   }
   return nullptr;
 }
@@ -92,9 +99,8 @@ static holder* findCompositeHolder(lu_computer& computer, std::uint32_t volume) 
 void NativeVolumesRefresher::match(std::uint32_t volume) {
   VolHandlerPtr handler;
   traceText(3, computer_.openVolume(volume, handler));
-  holder* partition =
-      findPartition([&](const holder& item) { return item.volume && item.volume->getVolumeNumber() == volume; });
-  if (!partition) partition = findCompositeHolder(computer_, volume);
+  const auto known = numbered_.find(volume);
+  holder* partition = known == numbered_.end() ? findCompositeHolder(computer_, volume) : known->second;
   if (partition && handler && isStillThere(*partition->volume)) return refreshLetter(*partition);
   if (partition) {
     partition->detachVolumeHandler();
@@ -153,8 +159,8 @@ void NativeVolumesRefresher::place(const NewVolumeItem& found) {
 
 void NativeVolumesRefresher::tieToPartition(vol_handler& handler, const VolumeExtent& extent, stddisk& disk) {
   changed_ = true;
-  holder* partition =
-      findPartition([&](const holder& item) { return !item.volume && item.first == extent.first; }, &disk);
+  const auto found = bare_.extract(std::pair(&disk, extent.first));
+  holder* partition = found ? found.mapped() : nullptr;
   if (!partition) {
     // Only what nobody uses can be locked.
     if (handler.lockVolumeMode1().failed()) disk.usedAndLost.push_back(extent);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <span>
 #include <vector>
 
@@ -25,7 +26,7 @@ class NativeVolumesRefresher {
     std::uint32_t kind = 0;  // the LayoutStyle of a composite volume; 0 for others
   };
 
-  holder* findPartition(const std::function<bool(const holder&)>& accept, const stddisk* only = nullptr) const;
+  std::vector<holder*> findPartitions(const std::function<bool(const holder&)>& accept) const;
   void refreshFreeLetters();
   void refreshLetter(holder& partition);
   void match(std::uint32_t volume);
@@ -36,5 +37,8 @@ class NativeVolumesRefresher {
 
   plain_computer& computer_;
   std::vector<NewVolumeItem> newVolumes_;
+  // A GPT may name thousands of partitions.
+  std::map<std::uint32_t, holder*> numbered_;                              // by the numbers of their volumes
+  std::multimap<std::pair<const stddisk*, std::uint64_t>, holder*> bare_;  // without a volume, by their starts
   bool changed_ = false;
 };

@@ -1,6 +1,7 @@
 #include "engine/model/computer.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "common/error_codes.h"
 #include "common/trace.h"
@@ -94,12 +95,14 @@ Error lu_computer::rebuildDiskList(std::uint32_t flags) {
 }
 
 static void takeVolumesOfSavedLayout(stddisk& disk) {
+  std::unordered_map<std::uint32_t, vol_handler*> volumes;  // by the partition's id
   HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1));
   while (saved.next()) {
-    const holder& from = *saved.current();
-    for (holder* item = from.isPartition() ? disk.holders.head : nullptr; item; item = item->link.next) {
-      if (item->getId() == from.getId() && item->volume != from.volume) item->setVolumeHandler(from.volume.get());
-    }
+    if (saved.current()->isPartition()) volumes[saved.current()->getId()] = saved.current()->volume.get();
+  }
+  for (holder* item = disk.holders.head; item; item = item->link.next) {
+    const auto volume = volumes.find(item->getId());
+    if (volume != volumes.end() && item->volume.get() != volume->second) item->setVolumeHandler(volume->second);
   }
 }
 

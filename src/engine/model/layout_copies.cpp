@@ -1,4 +1,6 @@
 // Current and saved layouts, and the lists that are built from them.
+#include <map>
+
 #include "engine/files/open_partition.h"
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
@@ -78,14 +80,11 @@ void revertAllDiskLayouts() {
 
 Common::Error readDiskAgain(stddisk& disk, bool nothingQueued) {
   closePartitionsOf(disk);
-  struct Known {
-    std::uint64_t first, count;
-    std::uint32_t id, secondId;
-  };
-  std::vector<Known> known;
+  using Place = std::pair<std::uint64_t, std::uint64_t>;
+  std::map<Place, std::pair<std::uint32_t, std::uint32_t>> known;  // both ids
   HolderEnumerator before(disk, walkOnly);
   while (const holder* item = before.next() ? before.current() : nullptr) {
-    if (item->isPartition()) known.push_back({item->first, item->count, item->getId(), item->getSecondId()});
+    if (item->isPartition()) known.try_emplace({item->first, item->count}, item->getId(), item->getSecondId());
   }
 
   std::optional<StableHolderIds> apartFromReplays;
@@ -94,11 +93,10 @@ Common::Error readDiskAgain(stddisk& disk, bool nothingQueued) {
   Common::Error error = readDiskLayout(disk, false);
   HolderEnumerator after(disk, walkOnly);
   while (holder* item = after.next() ? after.current() : nullptr) {
-    const auto same = std::ranges::find_if(
-        known, [&](const Known& old) { return old.first == item->first && old.count == item->count; });
+    const auto same = known.find(Place{item->first, item->count});
     if (!item->isPartition() || same == known.end()) continue;
-    item->setId(same->id);
-    item->setSecondId(same->secondId);
+    item->setId(same->second.first);
+    item->setSecondId(same->second.second);
   }
   disk.tableUnread = error.failed();
   return error;

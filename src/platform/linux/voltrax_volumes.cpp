@@ -46,17 +46,9 @@ class VxVolume {
 
 namespace {
 
-/// The partition as it is now: another program may have changed its size, or taken it away.
-std::optional<vx::KernelPartition> findPartition(VxDrive& drive, std::uint64_t first) {
-  for (const vx::KernelPartition& partition : drive.volumes()) {
-    if (partition.first == first) return partition;
-  }
-  return std::nullopt;
-}
-
 /// "/dev/sda1"; empty when the partition is gone.
 std::string pathOf(const VxVolume& volume) {
-  const auto partition = findPartition(*volume.drive, volume.first);
+  const auto partition = volume.drive->volumeAt(volume.first);
   return partition ? volume.drive->partitionPath(partition->number) : std::string();
 }
 
@@ -122,7 +114,7 @@ Error vxOpenVolume(std::uint32_t number, VxVolumeHandle& volume) {
   const vx::KnownVolume& known = state.volumes[number - 1];
   VxDriveHandle drive;
   if (state.openDrive(known.drive, drive).failed()) return noSuchVolume(state.drives[known.drive - 1].path);
-  const auto partition = findPartition(*drive, known.first);
+  const auto partition = drive->volumeAt(known.first);
   if (!partition) return noSuchVolume(drive->source->path());
   volume = std::make_shared<VxVolume>(number, std::move(drive), known.first, partition->count);
   return {};
@@ -132,18 +124,15 @@ std::uint32_t vxNumberOf(const VxVolume& volume) { return volume.number; }
 
 Error vxGetVolumeInfo(VxVolume& volume, VxVolumeInfo& info) {
   info = {};
-  const auto partition = findPartition(*volume.drive, volume.first);
+  const auto partition = volume.drive->volumeAt(volume.first);
   if (!partition) return noSuchVolume(volume.drive->source->path());
   info.path = volume.drive->partitionPath(partition->number);
   info.drive = volume.drive->number;
   info.first = partition->first;
   info.count = partition->count;
   info.sectorSize = volume.drive->sectorSize();
-  std::vector<vx::TablePartition> table;
-  if (volume.drive->table(table).failed()) return {};
-  const auto entry =
-      std::find_if(table.begin(), table.end(), [&](const auto& other) { return other.first == partition->first; });
-  if (entry == table.end()) return {};
+  const auto entry = volume.drive->tablePartitionAt(partition->first);
+  if (!entry) return {};
   info.isGpt = entry->isGpt;
   info.type = entry->type;
   info.unique = entry->unique;
@@ -171,7 +160,7 @@ Error vxSyncVolume(VxVolume& volume) { return volume.drive->sync(); }
 
 Error vxLockVolume(VxVolume& volume) {
   if (volume.isLocked) return {};
-  const auto partition = findPartition(*volume.drive, volume.first);
+  const auto partition = volume.drive->volumeAt(volume.first);
   if (!partition) return noSuchVolume(volume.drive->source->path());
   const int error = volume.drive->source->lockPartition(volume.first * volume.drive->sectorSize());
   volume.isLocked = error == 0;
@@ -202,7 +191,7 @@ Error vxDismountVolume(VxVolume& volume) {
 }
 
 Error vxGetVolumeStat(VxVolume& volume, std::uint64_t& stamp) {
-  const auto partition = findPartition(*volume.drive, volume.first);
+  const auto partition = volume.drive->volumeAt(volume.first);
   if (!partition) return noSuchVolume(volume.drive->source->path());
   stamp = volume.drive->source->writeStamp(partition->number);
   return {};
@@ -247,7 +236,7 @@ Error vxCreateVolumeEx(VxDrive& drive, std::uint64_t first, VxVolumeHandle& volu
 
 Error vxExtendVolume(VxVolume& volume) {
   const Error error = vxInvalidateDrive(*volume.drive);
-  if (const auto partition = findPartition(*volume.drive, volume.first)) volume.count = partition->count;
+  if (const auto partition = volume.drive->volumeAt(volume.first)) volume.count = partition->count;
   return error;
 }
 

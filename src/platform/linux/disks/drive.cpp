@@ -143,6 +143,30 @@ std::vector<vx::KernelPartition> VxDrive::volumes() {
   return found;
 }
 
+template <class Partition>
+static std::optional<Partition> findAt(const std::vector<Partition>& partitions, std::uint64_t first) {
+  const auto found = std::ranges::find(partitions, first, &Partition::first);
+  return found == partitions.end() ? std::nullopt : std::optional(*found);
+}
+
+std::optional<vx::TablePartition> VxDrive::tablePartitionAt(std::uint64_t first) {
+  {
+    const std::scoped_lock guard(lock_);
+    if (table_) return findAt(*table_, first);
+  }
+  std::vector<vx::TablePartition> partitions;
+  return table(partitions).ok() ? findAt(partitions, first) : std::nullopt;
+}
+
+std::optional<vx::KernelPartition> VxDrive::volumeAt(std::uint64_t first) {
+  if (isOffline) return std::nullopt;
+  {
+    const std::scoped_lock guard(lock_);
+    if (volumes_) return findAt(*volumes_, first);
+  }
+  return findAt(volumes(), first);
+}
+
 std::string VxDrive::partitionPath(std::uint32_t partition) const {
   const std::string& path = source->path();
   if (partition == 0) return path;

@@ -41,6 +41,9 @@ class VxDrive final : public Fdisk::SimpleDisk, public std::enable_shared_from_t
   [[nodiscard]] Common::Error table(std::vector<vx::TablePartition>& partitions);
   /// Those that can be mounted, as the kernel has them; of an image, as the table has them. Read once, like the table.
   std::vector<vx::KernelPartition> volumes();
+  // The one that begins there. A disk may have thousands, and each is asked for many times.
+  std::optional<vx::TablePartition> tablePartitionAt(std::uint64_t first);
+  std::optional<vx::KernelPartition> volumeAt(std::uint64_t first);
   /// "/dev/sda1", "/dev/nvme0n1p1"; the disk's own for number 0.
   std::string partitionPath(std::uint32_t partition) const;
 
