@@ -1,5 +1,6 @@
 #include "fdisk/core_errors.h"
 
+#include "fdisk/ldm/errors.h"
 #include "texts/common_errors.h"
 #include "texts/core_errors.h"
 
@@ -63,7 +64,8 @@ Common::Error coreError(std::uint32_t code, Common::Site site) {
   for (const ErrorText& known : errorTexts) {
     if (known.code == code) return Common::ErrorRecord::createWide(code, catalogueTexts[known.text], site);
   }
-  return tableError(code, site);
+  constexpr std::uint32_t ldmFamily = 0x109000;
+  return (code & ~0xFFu) == ldmFamily ? Ldm::ldmError(code, nullptr, site) : tableError(code, site);
 }
 
 }  // namespace Fdisk

@@ -42,7 +42,7 @@ TEST(LdmDatabase, OfWindowsIsReadAndPackedAgainByteForByte) {
     std::map<std::string, LdmVolType> volumes;
     for (const Vblk& record : database.records) {
       if (const auto* volume = record.as<VolumeFields>()) {
-        volumes[guidText(volume->GUID).substr(0, 8) + " " + volume->NtMntName] = database.volumeTypeOf(record);
+        volumes[guidText(volume->GUID).substr(0, 8) + " " + volume->NtMntName] = database.records.volumeTypeOf(record);
       }
       Vblk packed = record;
       packVblk(packed);

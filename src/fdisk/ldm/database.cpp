@@ -5,6 +5,7 @@
 
 #include "common/byte_view.h"
 #include "fdisk/buffer.h"
+#include "fdisk/ldm/store_log.h"
 
 namespace Fdisk::Ldm {
 
@@ -12,32 +13,6 @@ namespace {
 
 /// Windows makes 2,048 sectors. This bounds what a damaged header can have us read.
 constexpr std::uint64_t largestPrivateRegion = 1 << 16;
-
-Common::Error failure(std::uint32_t code, const char* text, Common::Site site = {}) {
-  ldmTrace("%s", text);
-  return Common::ErrorRecord::createNarrow(code, text, site);
-}
-
-bool liesWithin(std::uint64_t start, std::uint64_t count, std::uint64_t limit) {
-  return count != 0 && start < limit && count <= limit - start;
-}
-
-Common::Error readSectors(SimpleDisk& disk, std::uint64_t first, std::uint64_t count, AlignedBuffer& buffer) {
-  if (disk.sectorSize() != sectorSize || !liesWithin(first, count, disk.lastSector() + 1)) {
-    return failure(ErrorCode::ldmStructureDamaged, "Sector outside the disk");
-  }
-  const Common::Error error = disk.io(IoOp::Read, first, buffer.data(), count);
-  return error.ok() ? error : failure(ErrorCode::ldmTransferFailed, "Error read Ldm Disk").setCause(error);
-}
-
-template <class Sector>
-Common::Error readSigned(SimpleDisk& disk, std::uint64_t place, const char* signature, Sector& sector) {
-  AlignedBuffer buffer(sectorSize);
-  if (Common::Error error = readSectors(disk, place, 1, buffer); error.failed()) return error;
-  sector = *Common::ByteView(buffer.bytes()).at<Sector>(0);
-  if (sector.signature.text() == signature) return {};
-  return failure(ErrorCode::ldmStructureDamaged, (signature + std::string(" signature failed")).c_str());
-}
 
 bool isSound(const PrivHead& head, const SimpleDisk& disk) {
   return liesWithin(head.privStart.value(), head.privLen.value(), disk.lastSector() + 1) &&
@@ -47,33 +22,48 @@ bool isSound(const PrivHead& head, const SimpleDisk& disk) {
 
 bool hasRightChecksum(const PrivHead& head) { return head.checksum.value() == checksumOf(head); }
 
-Common::Error chooseToc(SimpleDisk& disk, Database& database) {
-  database.toc = {};
+Common::Error chooseToc(SimpleDisk& disk, DatabaseHeads& heads) {
+  heads.toc = {};
   for (const std::uint64_t place : tocBlockSectors) {
     TocBlock toc;
-    if (readSigned(disk, database.privHead.privStart.value() + place, "TOCBLOCK", toc).failed()) continue;
-    ldmTraceDump("TOC", std::as_bytes(std::span(&toc, 1)));
+    if (readSigned(disk, heads.privHead.privStart.value() + place, "TOCBLOCK", toc).failed()) continue;
+    ldmTraceDump("TOC", bytesOf(toc));
     ldmTrace("Sequence 2 = %x", static_cast<unsigned>(toc.updateSequence.value()));
-    if (toc.updateSequence.value() > database.toc.updateSequence.value()) database.toc = toc;
+    if (toc.updateSequence.value() > heads.toc.updateSequence.value()) heads.toc = toc;
   }
-  if (database.toc.updateSequence.value() != 0) return {};
-  return failure(ErrorCode::ldmStructureDamaged, "No primary TOC selected");
+  if (heads.toc.updateSequence.value() != 0) return {};
+  return ldmError(ErrorCode::ldmStructureDamaged, "No primary TOC selected");
 }
 
-bool findRegion(const Database& database, std::string_view name, std::uint64_t& start, std::uint64_t& size) {
-  for (const TocBlock::Region& region : database.toc.regions) {
+bool findRegion(const DatabaseHeads& heads, std::string_view name, std::uint64_t& start, std::uint64_t& size) {
+  for (const TocBlock::Region& region : heads.toc.regions) {
     if (!region.name.text().starts_with(name)) continue;
-    start = database.privHead.privStart.value() + region.start.value();
+    start = heads.privHead.privStart.value() + region.start.value();
     size = region.size.value();
-    return liesWithin(region.start.value(), size, database.privHead.privLen.value());
+    return liesWithin(region.start.value(), size, heads.privHead.privLen.value());
   }
   return false;
+}
+
+/// An unreadable sector holds no records then, and the group can't be stored.
+Common::Error readVblkArea(SimpleDisk& disk, Database& database) {
+  database.vblkArea.assign(database.vblkAreaSize * sectorSize, std::byte{});
+  if (readSectors(disk, database.vblkAreaStart, database.vblkArea).ok()) return {};
+  database.isWhollyUnderstood = false;
+  std::uint64_t failures = 0;
+  for (std::uint64_t i = 0; i < database.vblkAreaSize; ++i) {
+    const std::span<std::byte> sector = std::span(database.vblkArea).subspan(i * sectorSize, sectorSize);
+    if (readSectors(disk, database.vblkAreaStart + i, sector).ok()) continue;
+    std::ranges::fill(sector, std::byte{});
+    ++failures;
+  }
+  return failures == database.vblkAreaSize ? ldmError(ErrorCode::ldmTransferFailed) : Common::Error();
 }
 
 /// The slots of one record, by their places in it.
 using Blocks = std::map<std::uint16_t, Common::ByteView>;
 
-void addRecord(Database& database, const Blocks& blocks, std::map<std::uint64_t, std::size_t>& places) {
+void addRecord(Database& database, const Blocks& blocks) {
   const Common::ByteView first = blocks.begin()->second;
   const std::size_t count = first.at<VblkHeader>(0)->blockCount.value();
   const bool isWhole = blocks.size() == count && blocks.rbegin()->first == count - 1;
@@ -87,17 +77,32 @@ void addRecord(Database& database, const Blocks& blocks, std::map<std::uint64_t,
     database.isWhollyUnderstood = false;
     return;
   }
-  // Of two with one RID the later counts.
-  const auto [place, isNew] = places.try_emplace(record.rid, database.records.size());
-  if (isNew) database.records.emplace_back();
-  database.records[place->second] = std::move(record);
+  database.records.add(std::move(record));
 }
 
 }  // namespace
 
-const Vblk* Database::findRecordByRid(std::uint64_t rid) const {
-  const auto found = std::ranges::find(records, rid, &Vblk::rid);
-  return found == records.end() ? nullptr : &*found;
+Common::Error readSectors(SimpleDisk& disk, std::uint64_t first, std::span<std::byte> bytes) {
+  const std::uint64_t count = bytes.size() / sectorSize;
+  if (disk.sectorSize() != sectorSize || !liesWithin(first, count, disk.lastSector() + 1)) {
+    return ldmError(ErrorCode::ldmStructureDamaged, "Sector outside the disk");
+  }
+  AlignedBuffer buffer(bytes.size());
+  const Common::Error error = disk.readExactly(first, buffer.data(), count);
+  if (error.failed()) return ldmError(ErrorCode::ldmTransferFailed, "Error read Ldm Disk").setCause(error);
+  std::ranges::copy(buffer.bytes().first(bytes.size()), bytes.begin());
+  return {};
+}
+
+Common::Error writeSectors(SimpleDisk& disk, std::uint64_t first, std::span<const std::byte> bytes) {
+  const std::uint64_t count = bytes.size() / sectorSize;
+  if (disk.sectorSize() != sectorSize || !liesWithin(first, count, disk.lastSector() + 1)) {
+    return ldmError(ErrorCode::ldmStructureDamaged, "Sector outside the disk");
+  }
+  AlignedBuffer buffer(bytes.size());
+  std::ranges::copy(bytes, buffer.data());
+  const Common::Error error = disk.io(IoOp::Write, first, buffer.data(), count);
+  return error.ok() ? error : ldmError(ErrorCode::ldmTransferFailed, "Error write Ldm Disk").setCause(error);
 }
 
 const Vblk* Database::ownDisk() const {
@@ -108,110 +113,65 @@ const Vblk* Database::ownDisk() const {
   return found == records.end() ? nullptr : &*found;
 }
 
-std::vector<const Vblk*> Database::childrenOf(const Vblk& parent) const {
-  std::vector<const Vblk*> children;
-  for (const Vblk& record : records) {
-    const auto* plex = record.as<PlexFields>();
-    const auto* subdisk = record.as<SubdiskFields>();
-    if ((plex && parent.kind() == VblkKind::Volume && plex->Parent == parent.rid) ||
-        (subdisk && parent.kind() == VblkKind::Plex && subdisk->PlexRID == parent.rid) ||
-        (subdisk && parent.kind() == VblkKind::Disk && subdisk->DiskRID == parent.rid)) {
-      children.push_back(&record);
-    }
-  }
-  return children;
-}
-
-const Vblk* Database::parentOf(const Vblk& child) const {
-  const auto findOfKind = [this](std::uint64_t rid, VblkKind kind) {
-    const Vblk* found = findRecordByRid(rid);
-    return found && found->kind() == kind ? found : nullptr;
-  };
-  if (const auto* plex = child.as<PlexFields>()) return findOfKind(plex->Parent, VblkKind::Volume);
-  if (const auto* subdisk = child.as<SubdiskFields>()) return findOfKind(subdisk->PlexRID, VblkKind::Plex);
-  return nullptr;
-}
-
-LdmVolType Database::volumeTypeOf(const Vblk& volume) const {
-  const auto* fields = volume.as<VolumeFields>();
-  const std::vector<const Vblk*> plexes = childrenOf(volume);
-  if (!fields || plexes.empty()) return LdmVolType::Invalid;
-  const bool isMirror = plexes.size() > 1;
-  switch (plexes[0]->as<PlexFields>()->Layout) {
-    case PlexFields::striped:
-      return isMirror ? LdmVolType::MirroredStripes : LdmVolType::Striped;
-    case PlexFields::raid:
-      if (isMirror) return LdmVolType::Invalid;
-      return fields->VolFlags & VolumeFields::olderParityFlag ? LdmVolType::OlderRaid5 : LdmVolType::Raid5;
-    case PlexFields::concatenated: {
-      if (isMirror) return LdmVolType::Mirrored;
-      const std::vector<const Vblk*> subdisks = childrenOf(*plexes[0]);
-      const auto diskOf = [](const Vblk* subdisk) { return subdisk->as<SubdiskFields>()->DiskRID; };
-      const bool isOnOneDisk = std::ranges::adjacent_find(subdisks, std::not_equal_to(), diskOf) == subdisks.end();
-      return isOnOneDisk ? LdmVolType::Simple : LdmVolType::Spanned;
-    }
-    default:
-      return LdmVolType::Invalid;
-  }
-}
-
-Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, Database& database) {
+Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads& heads) {
   PrivHead primary, last;
   if (Common::Error error = readSigned(disk, sector, "PRIVHEAD", primary); error.failed()) return error;
   const std::uint64_t end = primary.privStart.value() + primary.privLen.value();
   const bool hasLast = readSigned(disk, end - 1, "PRIVHEAD", last).ok();
   const PrivHead& head = hasLast && (hasRightChecksum(last) || !hasRightChecksum(primary)) ? last : primary;
   if (head.versionMajor.value() != 2 || (head.versionMinor.value() != 11 && head.versionMinor.value() != 12)) {
-    return failure(ErrorCode::ldmVersionUnknown, "VERITAS LDM disk");
+    return ldmError(ErrorCode::ldmVersionUnknown, "VERITAS LDM disk");
   }
-  if (!isSound(head, disk)) return failure(ErrorCode::ldmStructureDamaged, "ReadPrivHead: regions outside the disk");
-  database.privHead = head;
+  if (!isSound(head, disk)) return ldmError(ErrorCode::ldmStructureDamaged, "ReadPrivHead: regions outside the disk");
+  heads.privHead = head;
+  heads.privHeadSector = sector;
   ldmTrace("ReadPrivHead: success");
   return {};
 }
 
-Common::Error ValidateDatabase(SimpleDisk& disk, Database& database) {
-  ldmTrace("Validate Database for disk '%s'", std::string(database.privHead.diskGuid.text()).c_str());
-  if (Common::Error error = chooseToc(disk, database); error.failed()) return error;
-  if (!findRegion(database, "config", database.vblkAreaStart, database.vblkAreaSize) ||
-      !findRegion(database, "log", database.klogStart, database.klogSize)) {
-    return failure(ErrorCode::ldmStructureDamaged, "Error in primary TOC Block");
+Common::Error ValidateDatabase(SimpleDisk& disk, DatabaseHeads& heads) {
+  ldmTrace("Validate Database for disk '%s'", std::string(heads.privHead.diskGuid.text()).c_str());
+  if (Common::Error error = chooseToc(disk, heads); error.failed()) return error;
+  if (!findRegion(heads, "config", heads.vblkAreaStart, heads.vblkAreaSize) ||
+      !findRegion(heads, "log", heads.klogStart, heads.klogSize)) {
+    return ldmError(ErrorCode::ldmStructureDamaged, "Error in primary TOC Block");
   }
-  Vmdb& vmdb = database.vmdb;
-  if (Common::Error error = readSigned(disk, database.vblkAreaStart, "VMDB", vmdb); error.failed()) {
-    return failure(ErrorCode::ldmStructureDamaged, "Error read VMDB").setCause(error);
+  Vmdb& vmdb = heads.vmdb;
+  if (Common::Error error = readSigned(disk, heads.vblkAreaStart, "VMDB", vmdb); error.failed()) {
+    return ldmError(ErrorCode::ldmStructureDamaged, "Error read VMDB").setCause(error);
   }
   if (vmdb.versionMajor.value() != 4 || vmdb.versionMinor.value() != 10) {
-    return failure(ErrorCode::ldmVersionUnknown, "VMDB database version mismatch");
+    return ldmError(ErrorCode::ldmVersionUnknown, "VMDB database version mismatch");
   }
   ldmTrace(vmdb.state.value() == Vmdb::consistent ? "Database is valid" : "VMDB is inconsistent");
   return {};
 }
 
 Common::Error readRecords(SimpleDisk& disk, Database& database) {
-  AlignedBuffer area(database.vblkAreaSize * sectorSize);
-  if (Common::Error error = readSectors(disk, database.vblkAreaStart, database.vblkAreaSize, area); error.failed()) {
-    return error;
-  }
-  database.records.clear();
+  database.records = {};
   database.dirtyRegionMark = 0;
   database.isWhollyUnderstood = true;
+  if (Common::Error error = readVblkArea(disk, database); error.failed()) return error;
+  database.stampOnDisk = database.vmdb.timestamp.value();
+  database.isInterrupted = database.vmdb.state.value() != Vmdb::consistent &&
+                           applyStoreLog(disk, database, database.stampOnDisk, database.vblkArea);
+  const Common::ByteView area(database.vblkArea);
+  if (database.isInterrupted) database.vmdb = *area.at<Vmdb>(0);
 
   const std::uint64_t slots =
-      std::min<std::uint64_t>(database.vmdb.lastVblkIndex.value(), database.vblkAreaSize * sectorSize / vblkSize);
+      std::min<std::uint64_t>(database.vmdb.lastVblkIndex.value(), database.vblkArea.size() / vblkSize);
   std::map<std::uint32_t, Blocks> groups;
   for (std::uint32_t slot = firstVblkIndex; slot < slots; ++slot) {
-    const Common::ByteView block = Common::ByteView(area.bytes()).part(std::uint64_t{slot} * vblkSize, vblkSize);
+    const Common::ByteView block = area.part(std::uint64_t{slot} * vblkSize, vblkSize);
     const VblkHeader header = *block.at<VblkHeader>(0);
     if (header.signature.text() != "VBLK" || header.blockCount.value() == 0) continue;
     database.dirtyRegionMark = slot;
     const bool isNew = groups[header.groupNumber.value()].try_emplace(header.recordNumber.value(), block).second;
-    if (!isNew) database.isWhollyUnderstood = false;
+    if (!isNew || header.slot.value() != slot) database.isWhollyUnderstood = false;
   }
   ldmTrace("Dirty Region Mark = %x", database.dirtyRegionMark);
 
-  std::map<std::uint64_t, std::size_t> places;
-  for (const auto& [number, blocks] : groups) addRecord(database, blocks, places);
+  for (const auto& [number, blocks] : groups) addRecord(database, blocks);
   return {};
 }
 

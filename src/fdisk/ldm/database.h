@@ -1,61 +1,75 @@
-// One disk's copy of its group's database, read into a value. Records name each other by RID.
+// One disk's copy of its group's database, read into a value.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
+#include "fdisk/ldm/errors.h"
 #include "fdisk/ldm/layout.h"
-#include "fdisk/ldm/vblk.h"
+#include "fdisk/ldm/records.h"
 #include "fdisk/simple_disk.h"
 
-namespace Fdisk {
+namespace Fdisk::Ldm {
 
-enum class LdmVolType : std::uint32_t {
-  Invalid = 0,
-  Simple = 2,
-  Spanned,
-  Striped,
-  Mirrored,
-  Raid5,
-  OlderRaid5,
-  MirroredStripes
+/// What leads to the records on a disk. Places are sectors of the disk.
+struct DatabaseHeads {
+  PrivHead privHead{};
+  std::uint64_t privHeadSector = 0;
+  TocBlock toc{};
+  std::uint64_t vblkAreaStart = 0, vblkAreaSize = 0, klogStart = 0, klogSize = 0;
+  Vmdb vmdb{};  // the first sector of the VBLK area
 };
 
-namespace ErrorCode {
-inline constexpr std::uint32_t ldmStructureDamaged = 0x109002;
-inline constexpr std::uint32_t ldmTransferFailed = 0x109003;
-inline constexpr std::uint32_t ldmVersionUnknown = 0x109005;
-}  // namespace ErrorCode
+struct Database : DatabaseHeads {
+  std::vector<std::byte> vblkArea;  // as the last whole store left it
+  /// What came between the store of the records and its end. The VMDB that lies on the disk has the stamp of that
+  /// store.
+  bool isInterrupted = false;
+  std::uint64_t stampOnDisk = 0;
 
-namespace Ldm {
-
-struct Database {
-  PrivHead privHead{};
-  TocBlock toc{};
-  std::uint64_t vblkAreaStart = 0, vblkAreaSize = 0, klogStart = 0, klogSize = 0;  // sectors of the disk
-  Vmdb vmdb{};
-  std::vector<Vblk> records;
+  Records records;
   std::uint32_t dirtyRegionMark = 0;  // the last slot in use
   bool isWhollyUnderstood = true;     // else storing it would erase what isn't
 
-  const Vblk* findRecordByRid(std::uint64_t rid) const;
   /// The record of the disk that this copy lies on.
   const Vblk* ownDisk() const;
-  /// The plexes of a volume; the sub-disks of a plex or of a disk.
-  std::vector<const Vblk*> childrenOf(const Vblk& parent) const;
-  /// The volume of a plex, the plex of a sub-disk. Null where that is missing or of another kind.
-  const Vblk* parentOf(const Vblk& child) const;
-  LdmVolType volumeTypeOf(const Vblk& volume) const;
 };
 
 /// Reads the header in this sector and its copy at the end of the database. One with a right checksum comes first.
-[[nodiscard]] Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, Database& database);
+[[nodiscard]] Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads& heads);
 /// Then: chooses the table of contents, and reads the VMDB. Its state says whether the records can be trusted.
-[[nodiscard]] Common::Error ValidateDatabase(SimpleDisk& disk, Database& database);
-/// Then: the records.
+[[nodiscard]] Common::Error ValidateDatabase(SimpleDisk& disk, DatabaseHeads& heads);
+/// Then: the records. Those that an interrupted store was changing are read as they were before.
 [[nodiscard]] Common::Error readRecords(SimpleDisk& disk, Database& database);
 /// All three.
 [[nodiscard]] Common::Error readDatabase(SimpleDisk& disk, std::uint64_t privHeadSector, Database& database);
 
-}  // namespace Ldm
-}  // namespace Fdisk
+/// Whether the stretch isn't empty and ends before the limit.
+constexpr bool liesWithin(std::uint64_t start, std::uint64_t count, std::uint64_t limit) {
+  return count != 0 && start < limit && count <= limit - start;
+}
+
+// Sectors of the disk, checked against its size. An unreadable one is an error.
+[[nodiscard]] Common::Error readSectors(SimpleDisk& disk, std::uint64_t first, std::span<std::byte> bytes);
+[[nodiscard]] Common::Error writeSectors(SimpleDisk& disk, std::uint64_t first, std::span<const std::byte> bytes);
+
+template <class Sector>
+std::span<const std::byte> bytesOf(const Sector& sector) {
+  return std::as_bytes(std::span(&sector, 1));
+}
+
+/// Fails when another signature stands there.
+template <class Sector>
+[[nodiscard]] Common::Error readSigned(SimpleDisk& disk, std::uint64_t place, const char* signature, Sector& sector) {
+  static_assert(sizeof(Sector) == sectorSize);
+  if (Common::Error error = readSectors(disk, place, std::as_writable_bytes(std::span(&sector, 1))); error.failed()) {
+    return error;
+  }
+  if (sector.signature.text() == signature) return {};
+  ldmTrace("%s signature failed", signature);
+  return ldmError(ErrorCode::ldmStructureDamaged);
+}
+
+}  // namespace Fdisk::Ldm

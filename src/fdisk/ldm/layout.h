@@ -113,10 +113,12 @@ static_assert(sizeof(RecordHeader) == 8);
 
 /// The first two sectors of the "log" region.
 struct Klog {
+  static constexpr std::uint8_t rewritten = 3;  // of the state; 0 after a reset
+
   FixedText<4> signature;  // "KLOG"
   std::array<std::uint8_t, 12> reserved;
   std::array<std::uint8_t, 8> kept;
-  std::uint8_t state;  // 3 after a rewrite, 0 after a reset
+  std::uint8_t state;
   Big64 previousLogCommitId, logCommitId;
   std::array<std::uint8_t, 471> rest;
 };

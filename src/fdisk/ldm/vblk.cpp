@@ -12,7 +12,7 @@ namespace Fdisk::Ldm {
 namespace {
 
 constexpr std::size_t dataStart = sizeof(VblkHeader) + sizeof(RecordHeader);
-constexpr std::size_t longestName = 31, longestGuidText = 63, longestText = 254;
+constexpr std::size_t longestGuidText = 63, longestText = 254;
 
 /// A record's data goes on behind the header of its next block.
 std::size_t positionAfter(std::size_t position) {
@@ -307,6 +307,20 @@ std::string guidText(const RecordGuid& guid) {
     text += {digits[guid[i] >> 4], digits[guid[i] & 15]};
   }
   return text;
+}
+
+RecordGuid guidOfText(const std::string& text) {
+  RecordGuid guid{};
+  std::size_t digits = 0;
+  for (const char character : text) {
+    if (character == '-') continue;
+    const char lower = static_cast<char>(character | 0x20);
+    const bool isDigit = character >= '0' && character <= '9', isLetter = lower >= 'a' && lower <= 'f';
+    if (digits == 2 * guid.size() || (!isDigit && !isLetter)) return {};
+    std::uint8_t& byte = guid[digits++ / 2];
+    byte = static_cast<std::uint8_t>(byte << 4 | (isDigit ? character - '0' : lower - 'a' + 10));
+  }
+  return digits == 2 * guid.size() ? guid : RecordGuid{};
 }
 
 }  // namespace Fdisk::Ldm

@@ -32,6 +32,7 @@ struct VolumeFields {
 /// One whole copy of a volume's data.
 struct PlexFields {
   static constexpr std::uint8_t striped = 1, concatenated = 2, raid = 3;
+  static constexpr std::uint32_t waitsForCopy = 2, waitsForCheck = 8;  // of PlxFlags
 
   std::string PlxState;
   std::uint8_t Layout = 0;
@@ -45,6 +46,8 @@ struct PlexFields {
 
 /// A stretch of one disk in a plex.
 struct SubdiskFields {
+  static constexpr std::uint32_t waitsForRebuild = 8;  // of Flags: its column of a RAID-5 plex
+
   std::uint32_t Flags = 0;
   std::uint64_t LogComId = 0;
   std::uint64_t Start = 0;   // from pubStart
@@ -61,6 +64,9 @@ struct NamingGuid {
 };
 
 struct DiskFields {
+  /// In Flags: with the first bit, data on the disk counts only together with all others of the second.
+  static constexpr std::uint32_t wasDetached = 0x200, isUsableAgain = 0x214;
+
   NamingGuid DiskGuid;
   RecordGuid SecondGuid{};
   std::string AltName;
@@ -80,6 +86,7 @@ enum class VblkKind : std::uint8_t { Volume = 1, Plex, Subdisk, Disk, Dg };
 
 struct Vblk {
   std::uint64_t rid = 0;
+  std::uint32_t luid = 0;  // of a volume: a number that stays its own while the program runs
   std::string name;
   std::uint8_t version = 3;
   std::uint8_t flags = 0;  // which optional fields are stored; none is ever taken back
@@ -92,6 +99,10 @@ struct Vblk {
   const Fields* as() const {
     return std::get_if<Fields>(&fields);
   }
+  template <class Fields>
+  Fields* as() {
+    return std::get_if<Fields>(&fields);
+  }
 };
 
 /// From the blocks into the fields. False for an unknown kind or version, and for fields that run past the blocks.
@@ -101,7 +112,11 @@ std::uint32_t vblkBlockCount(Vblk& record);
 /// From the fields into the blocks. Their headers are left to whoever places them.
 void packVblk(Vblk& record);
 
+inline constexpr std::size_t longestName = 31;
+
 /// In lower case, without braces.
 std::string guidText(const RecordGuid& guid);
+/// Zeros for a text that is none.
+RecordGuid guidOfText(const std::string& text);
 
 }  // namespace Fdisk::Ldm

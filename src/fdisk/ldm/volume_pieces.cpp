@@ -17,9 +17,9 @@ std::vector<VolumePiece> findVolumePieces(SimpleDisk& disk) {
   if (!own) return {};
 
   std::vector<VolumePiece> pieces;
-  for (const Vblk* record : database.childrenOf(*own)) {
-    const Vblk* plex = database.parentOf(*record);
-    const Vblk* volume = plex ? database.parentOf(*plex) : nullptr;
+  for (const Vblk* record : database.records.childrenOf(*own)) {
+    const Vblk* plex = database.records.parentOf(*record);
+    const Vblk* volume = plex ? database.records.parentOf(*plex) : nullptr;
     if (!volume) continue;
     const SubdiskFields& subdisk = *record->as<SubdiskFields>();
     const std::uint64_t volumeSize = volume->as<VolumeFields>()->VolSize;

@@ -1,0 +1,87 @@
+#include "fdisk/ldm/records.h"
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+namespace Fdisk::Ldm {
+
+void Records::add(Vblk record) {
+  if (Vblk* old = findRecordByRid(record.rid)) {
+    *old = std::move(record);
+  } else {
+    records_.push_back(std::move(record));
+  }
+}
+
+void Records::remove(std::uint64_t rid) {
+  std::erase_if(records_, [rid](const Vblk& record) { return record.rid == rid; });
+}
+
+const Vblk* Records::findRecordByRid(std::uint64_t rid) const {
+  const auto found = std::ranges::find(records_, rid, &Vblk::rid);
+  return found == records_.end() ? nullptr : &*found;
+}
+
+Vblk* Records::findRecordByRid(std::uint64_t rid) {
+  return const_cast<Vblk*>(std::as_const(*this).findRecordByRid(rid));
+}
+
+std::vector<const Vblk*> Records::childrenOf(const Vblk& parent) const {
+  std::vector<const Vblk*> children;
+  for (const Vblk& record : records_) {
+    const auto* plex = record.as<PlexFields>();
+    const auto* subdisk = record.as<SubdiskFields>();
+    if ((plex && parent.kind() == VblkKind::Volume && plex->Parent == parent.rid) ||
+        (subdisk && parent.kind() == VblkKind::Plex && subdisk->PlexRID == parent.rid) ||
+        (subdisk && parent.kind() == VblkKind::Disk && subdisk->DiskRID == parent.rid)) {
+      children.push_back(&record);
+    }
+  }
+  return children;
+}
+
+const Vblk* Records::parentOf(const Vblk& child) const {
+  const auto findOfKind = [this](std::uint64_t rid, VblkKind kind) {
+    const Vblk* found = findRecordByRid(rid);
+    return found && found->kind() == kind ? found : nullptr;
+  };
+  if (const auto* plex = child.as<PlexFields>()) return findOfKind(plex->Parent, VblkKind::Volume);
+  if (const auto* subdisk = child.as<SubdiskFields>()) return findOfKind(subdisk->PlexRID, VblkKind::Plex);
+  return nullptr;
+}
+
+LdmVolType Records::volumeTypeOf(const Vblk& volume) const {
+  const auto* fields = volume.as<VolumeFields>();
+  const std::vector<const Vblk*> plexes = childrenOf(volume);
+  if (!fields || plexes.empty()) return LdmVolType::Invalid;
+  const bool isMirror = plexes.size() > 1;
+  switch (plexes[0]->as<PlexFields>()->Layout) {
+    case PlexFields::striped:
+      return isMirror ? LdmVolType::MirroredStripes : LdmVolType::Striped;
+    case PlexFields::raid:
+      if (isMirror) return LdmVolType::Invalid;
+      return fields->VolFlags & VolumeFields::olderParityFlag ? LdmVolType::OlderRaid5 : LdmVolType::Raid5;
+    case PlexFields::concatenated: {
+      if (isMirror) return LdmVolType::Mirrored;
+      const std::vector<const Vblk*> subdisks = childrenOf(*plexes[0]);
+      const auto diskOf = [](const Vblk* subdisk) { return subdisk->as<SubdiskFields>()->DiskRID; };
+      const bool isOnOneDisk = std::ranges::adjacent_find(subdisks, std::not_equal_to(), diskOf) == subdisks.end();
+      return isOnOneDisk ? LdmVolType::Simple : LdmVolType::Spanned;
+    }
+    default:
+      return LdmVolType::Invalid;
+  }
+}
+
+std::uint64_t Records::maxRid() const {
+  std::uint64_t highest = 0;
+  for (const Vblk& record : records_) highest = std::max(highest, record.rid);
+  return highest;
+}
+
+bool Records::hasName(std::string_view name) const {
+  return std::ranges::find(records_, name, &Vblk::name) != records_.end();
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,70 @@
+// The records of a group's database. They name each other by RID, and any of them may name one that isn't there.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fdisk/ldm/vblk.h"
+
+namespace Fdisk {
+
+enum class LdmVolType : std::uint32_t {
+  Invalid = 0,
+  SingleExtent,  // only asked for, never found
+  Simple,
+  Spanned,
+  Striped,
+  Mirrored,
+  Raid5,
+  OlderRaid5,
+  MirroredStripes
+};
+
+constexpr bool hasParity(LdmVolType type) { return type == LdmVolType::Raid5 || type == LdmVolType::OlderRaid5; }
+constexpr bool hasMirrors(LdmVolType type) {
+  return type == LdmVolType::Mirrored || type == LdmVolType::MirroredStripes;
+}
+
+namespace Ldm {
+
+/// Children come in the order of the records: the first plex of a volume is its oldest.
+class Records {
+ public:
+  auto begin() const { return records_.begin(); }
+  auto end() const { return records_.end(); }
+  auto begin() { return records_.begin(); }
+  auto end() { return records_.end(); }
+  std::size_t size() const { return records_.size(); }
+
+  /// Replaces the one with its RID, if there is one.
+  void add(Vblk record);
+  void remove(std::uint64_t rid);
+
+  const Vblk* findRecordByRid(std::uint64_t rid) const;
+  Vblk* findRecordByRid(std::uint64_t rid);
+  /// Null when the record is of another kind.
+  template <class Fields>
+  const Fields* fieldsOf(std::uint64_t rid) const {
+    const Vblk* record = findRecordByRid(rid);
+    return record ? record->as<Fields>() : nullptr;
+  }
+  template <class Fields>
+  Fields* fieldsOf(std::uint64_t rid) {
+    Vblk* record = findRecordByRid(rid);
+    return record ? record->as<Fields>() : nullptr;
+  }
+
+  /// The plexes of a volume; the sub-disks of a plex or of a disk.
+  std::vector<const Vblk*> childrenOf(const Vblk& parent) const;
+  /// The volume of a plex, the plex of a sub-disk. Null where that is missing or of another kind.
+  const Vblk* parentOf(const Vblk& child) const;
+  LdmVolType volumeTypeOf(const Vblk& volume) const;
+  std::uint64_t maxRid() const;
+  bool hasName(std::string_view name) const;
+
+ private:
+  std::vector<Vblk> records_;
+};
+
+}  // namespace Ldm
+}  // namespace Fdisk
