@@ -1,0 +1,246 @@
+#include "fdisk/ldm/group/computer.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+
+#include "fdisk/ldm/group/record_trace.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+constexpr std::uint64_t firstNumber = 1028;  // of the RIDs and commit ids of a new group
+
+struct Copy {
+  std::size_t disk;  // among the group's
+  Database database;
+};
+
+bool isCorruption(const Common::Error& error) { return error.code() != ErrorCode::ldmVersionUnknown; }
+
+/// Of every disk that is there. One whose copy can't be read shows it by its type.
+std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) {
+  std::vector<Copy> copies;
+  for (std::size_t i = 0; i < group.disks.size(); ++i) {
+    LdmDisk& disk = group.disks[i];
+    ldmTrace("Scan Disk = '%s'", disk.diskGuid.c_str());
+    Copy copy{i, {}};
+    static_cast<DatabaseHeads&>(copy.database) = disk.heads;
+    Common::Error error = ValidateDatabase(*disks.at(disk.id), copy.database);
+    if (error.ok()) error = readRecords(*disks.at(disk.id), copy.database);
+    disk.dbState = LdmDbState::Invalid;
+    if (error.failed()) {
+      ldmTrace("Database is invalid");
+      disk.diskType = isCorruption(error) ? LdmDiskType::Corrupted : LdmDiskType::Incompatible;
+      continue;
+    }
+    disk.heads = copy.database;
+    const bool isConsistent = copy.database.vmdb.state.value() == Vmdb::consistent;
+    disk.dbState = isConsistent ? LdmDbState::Valid : LdmDbState::Inconsistent;
+    copies.push_back(std::move(copy));
+  }
+  return copies;
+}
+
+std::uint64_t stampOf(const Copy& copy) { return copy.database.vmdb.timestamp.value(); }
+
+/// The newest; of several the one that no store was interrupted on.
+const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& copies) {
+  const Copy* newest = nullptr;
+  for (const Copy& copy : copies) {
+    if (group.disks[copy.disk].dbState != LdmDbState::Valid) continue;
+    const auto rank = [](const Copy& one) { return std::pair(stampOf(one), !one.database.isInterrupted); };
+    if (!newest || rank(copy) > rank(*newest)) newest = &copy;
+  }
+  return newest;
+}
+
+/// A disk takes part in a store from the moment that its VMDB has the store's stamp. One with an older stamp was away.
+void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
+  for (const Copy& copy : copies) {
+    if (copy.database.stampOnDisk >= group.dbTimestamp) continue;
+    ldmTrace("Disk Timestamp is early that DB");
+    ldmTrace("Disk is stalled");
+    group.disks[copy.disk].diskType = LdmDiskType::Stalled;
+  }
+}
+
+/// Whether the records would lie on the disk as they do now if they were packed again.
+bool canBePacked(const Records& records) {
+  return std::ranges::all_of(records, [](Vblk record) {
+    const std::vector<std::byte> blocks = record.blocks;
+    packVblk(record);
+    return record.blocks == blocks;
+  });
+}
+
+void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
+  const Database& database = copy.database;
+  group.primaryDisk = group.disks[copy.disk].id;
+  group.vmdb = database.vmdb;
+  group.dbTimestamp = stampOf(copy);
+  group.records = database.records;
+  group.isWhollyUnderstood = database.isWhollyUnderstood && canBePacked(group.records);
+  group.nextLogCommitId = std::max(database.vmdb.committedLogId.value(), database.vmdb.pendingLogId.value());
+  group.nextRid = group.records.maxRid() + 1;
+  // New numbers must stay above the old ones.
+  constexpr std::uint64_t largestNumber = ~std::uint64_t{0} >> 8;
+  if (std::max(group.nextLogCommitId, group.nextRid) > largestNumber) group.isWhollyUnderstood = false;
+  for (Vblk& record : group.records) {
+    if (record.kind() == VblkKind::Volume) record.luid = IdObject::nextId();
+  }
+  ldmTrace("Next Log Commit Id = %x", static_cast<unsigned>(group.nextLogCommitId));
+  ldmTrace("Next Database RID = %x", static_cast<unsigned>(group.nextRid));
+}
+
+LdmDisk makeMissingDisk(const LdmDiskGroup& group, const DiskFields& record) {
+  LdmDisk disk;
+  disk.id = group.missingDiskId();
+  disk.diskType = LdmDiskType::Missing;
+  disk.diskGuid = record.DiskGuid.text;
+  disk.hostGuid = group.hostGuid;
+  disk.dgGuid = group.dgGuid;
+  disk.dgName = group.dgName;
+  return disk;
+}
+
+/// Each record of a disk gets its disk. Of two with one GUID, which are copies of each other, the newer counts.
+void matchDisks(LdmDiskGroup& group) {
+  for (const Vblk& record : group.records) {
+    const auto* fields = record.as<DiskFields>();
+    if (!fields) continue;
+    LdmDisk* match = nullptr;
+    for (LdmDisk& disk : group.disks) {
+      if (disk.diskRid != 0 || disk.diskGuid != fields->DiskGuid.text) continue;
+      if (!match || (match->diskType == LdmDiskType::Stalled && disk.diskType == LdmDiskType::Dynamic)) match = &disk;
+    }
+    if (!match) {
+      group.disks.push_back(makeMissingDisk(group, *fields));
+      match = &group.disks.back();
+    }
+    match->diskRid = record.rid;
+  }
+  // A disk that the group has given up, or a copy of one, mustn't be written to.
+  for (LdmDisk& disk : group.disks) {
+    if (disk.diskRid == 0 && disk.diskType == LdmDiskType::Dynamic) disk.diskType = LdmDiskType::Stalled;
+  }
+}
+
+}  // namespace
+
+void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
+  ldmTrace("Scan Dg = '%s'", group.dgName.c_str());
+  std::erase_if(group.disks, [&](const LdmDisk& disk) { return !disks.contains(disk.id); });
+  for (LdmDisk& disk : group.disks) {
+    disk.diskType = LdmDiskType::Dynamic;
+    disk.diskRid = 0;
+  }
+  group.records = {};
+  group.newRoom.clear();
+
+  const std::vector<Copy> copies = readCopies(group, disks);
+  const Copy* primary = choosePrimary(group, copies);
+  if (!primary) {
+    ldmTrace("No primary disk selected");
+    group.isWhollyUnderstood = false;
+    return;
+  }
+  ldmTrace("Primary disk selected");
+  takeDatabase(group, *primary);
+  stallOldDisks(group, copies);
+  matchDisks(group);
+  traceGroup(group);
+}
+
+LdmComputer startLdm(const DM::SectorDisks& disks, std::uint32_t platformFlags,
+                     const LdmComputer::PrimaryGroup& primary) {
+  LdmComputer computer;
+  for (const auto& [id, sectors] : disks) {
+    if (!sectors || sectors->sectorSize() != sectorSize) continue;
+    LdmDisk disk = detectDiskStyle(id, *sectors);
+    if (disk.diskType != LdmDiskType::Dynamic) {
+      computer.others.push_back(std::move(disk));
+      continue;
+    }
+    LdmDiskGroup* group = computer.findGroupForDisk(disk);
+    if (!group) {
+      ldmTrace("Detect Disk Group = '%s'", disk.dgName.c_str());
+      group = &computer.groups.emplace_back();
+      group->hostGuid = disk.hostGuid;
+      group->dgGuid = disk.dgGuid;
+      group->dgName = disk.dgName;
+      group->groupNumber = static_cast<std::uint32_t>(computer.groups.size());
+    }
+    group->disks.push_back(std::move(disk));
+  }
+  for (LdmDiskGroup& group : computer.groups) scanDiskGroup(group, disks);
+  computer.markRootGroups(platformFlags, primary);
+  ldmTrace("LDM initialization complete");
+  return computer;
+}
+
+const LdmDisk* LdmComputer::findDiskById(std::uint32_t id) const {
+  for (const LdmDiskGroup& group : groups) {
+    if (const LdmDisk* disk = group.findDiskById(id)) return disk;
+  }
+  const auto found = std::ranges::find(others, id, &LdmDisk::id);
+  return found == others.end() ? nullptr : &*found;
+}
+
+template <class Test>
+static LdmDiskGroup* findGroup(std::vector<LdmDiskGroup>& groups, Test&& test) {
+  const auto found = std::ranges::find_if(groups, test);
+  return found == groups.end() ? nullptr : &*found;
+}
+
+LdmDiskGroup* LdmComputer::findGroupForDisk(const LdmDisk& disk) {
+  return findGroup(groups, [&](const LdmDiskGroup& group) {
+    return group.hostGuid == disk.hostGuid && group.dgGuid == disk.dgGuid && group.dgName == disk.dgName;
+  });
+}
+
+LdmDiskGroup* LdmComputer::findGroupByGuid(const RecordGuid& guid) {
+  return findGroup(groups, [&](const LdmDiskGroup& group) { return group.groupGuidBinary() == guid; });
+}
+
+LdmDiskGroup* LdmComputer::findGroupOfDisk(std::uint32_t diskId) {
+  return findGroup(groups, [&](const LdmDiskGroup& group) { return group.findDiskById(diskId); });
+}
+
+LdmDiskGroup* LdmComputer::firstRootGroup() {
+  return findGroup(groups, [](const LdmDiskGroup& group) { return group.isRootDg; });
+}
+
+void LdmComputer::markRootGroups(std::uint32_t platformFlags, const PrimaryGroup& primary) {
+  for (LdmDiskGroup& group : groups) {
+    const bool isNamed = !primary.name.empty() && group.dgName == primary.name && group.dgGuid == primary.guid;
+    if (isNamed) ldmTrace("Group '%s' is Root Dg (from registry)", group.dgName.c_str());
+    group.isRootDg = platformFlags & everyGroupIsRoot || isNamed;
+  }
+}
+
+LdmDiskGroup LdmComputer::makeNewDiskGroup(const std::string& name, const std::string& hostGuid) {
+  LdmDiskGroup group;
+  group.dgName = name.substr(0, longestName);
+  group.dgGuid = guidText(makeRandomGuid());
+  group.hostGuid = hostGuid;
+  group.nextRid = group.nextLogCommitId = firstNumber;
+  constexpr std::uint32_t allCopies = 0xFFFFFFFF;
+  const std::uint64_t rid = group.takeRid();
+  group.records.add(
+      {.rid = rid,
+       .name = group.dgName,
+       .fields = DgFields{
+           .DgGUID = {group.dgGuid}, .LogId = group.takeCommitId(), .Ncopy1 = allCopies, .Ncopy2 = allCopies}});
+  return group;
+}
+
+LdmDiskGroup LdmComputer::makeDefaultGroup() {
+  LdmDiskGroup group = makeNewDiskGroup("CorvaneDg0", "");
+  group.groupNumber = 1;
+  group.isRootDg = true;
+  return group;
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,250 @@
+#include "fdisk/ldm/group/disk.h"
+
+#include <algorithm>
+#include <numeric>
+#include <optional>
+
+#include "fdisk/format/gpt.h"
+#include "fdisk/format/mbr.h"
+#include "fdisk/gpt_types.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+constexpr std::uint8_t ldmPartition = 0x42;
+
+/// What the tables of a disk say of it.
+struct Tables {
+  bool isSigned = false, isGpt = false;
+  bool isDynamic = false;
+  std::vector<std::uint64_t> privHeadSectors;  // where a header may lie, the likeliest first
+  Extents others;                              // partitions that no dynamic volume may lie in
+  Extents own;                                 // dynamic ones within those
+};
+
+void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
+  // A disk whose sector 6 was lost still has a header in its last sector.
+  tables.privHeadSectors = {mbrPrivHeadSector, disk.lastSector()};
+  const auto take = [&](const Format::MbrEntry& entry, std::uint64_t base, Extents& list) {
+    if (entry.count.value() != 0) list.push_back({base + entry.start.value(), entry.count.value()});
+  };
+  for (const Format::MbrEntry& entry : mbr.entries) {
+    if (entry.isFree()) continue;
+    if (entry.type == ldmPartition) {
+      tables.isDynamic = true;
+      continue;
+    }
+    take(entry, 0, tables.others);
+    if (!entry.isLink()) continue;
+    for (const Format::ExtendedTable& table :
+         Format::readExtendedTables(disk, entry.start.value(), entry.count.value())) {
+      for (const Format::MbrEntry& logical : table.table.entries) {
+        if (logical.type != ldmPartition) continue;
+        tables.isDynamic = true;
+        take(logical, table.sector, tables.own);
+      }
+    }
+  }
+}
+
+void takeGpt(SimpleDisk& disk, Tables& tables) {
+  const std::optional<Format::Gpt> gpt = Format::Gpt::read(disk);
+  if (!gpt) return;
+  bool hasData = false;
+  for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) {
+    const Format::GptEntry entry = gpt->entry(slot);
+    const std::uint64_t first = entry.first.value(), last = entry.last.value();
+    if (entry.isFree() || last < first || last > disk.lastSector()) continue;
+    if (entry.type == GptType::ldmData) {
+      hasData = true;
+      continue;
+    }
+    if (entry.type == GptType::ldmMetadata) tables.privHeadSectors.push_back(last);
+    tables.others.push_back({first, last - first + 1});
+  }
+  tables.isDynamic = hasData && !tables.privHeadSectors.empty();
+}
+
+Common::Error readTables(SimpleDisk& disk, Tables& tables) {
+  Format::MbrSector mbr;
+  if (Common::Error error = Format::readTable(disk, 0, mbr); error.failed()) return error;
+  tables.isSigned = mbr.isSigned();
+  if (!tables.isSigned) return {};
+  tables.isGpt = std::ranges::any_of(
+      mbr.entries, [](const Format::MbrEntry& entry) { return entry.type == Format::MbrEntry::protectiveType; });
+  if (tables.isGpt) {
+    takeGpt(disk, tables);
+  } else {
+    takeMbr(disk, mbr, tables);
+  }
+  return {};
+}
+
+LdmDiskType readPrivHeads(SimpleDisk& sectors, const Tables& tables, DatabaseHeads& heads) {
+  for (const std::uint64_t place : tables.privHeadSectors) {
+    const Common::Error error = ReadPrivHead(sectors, place, heads);
+    if (error.ok()) return LdmDiskType::Dynamic;
+    if (error.code() == ErrorCode::ldmVersionUnknown) return LdmDiskType::Incompatible;
+  }
+  return LdmDiskType::Corrupted;
+}
+
+Extents buildPartitionalArea(const LdmDisk& disk, const SimpleDisk& sectors, const Tables& tables) {
+  const std::uint64_t diskEnd = sectors.lastSector() + 1, start = std::min(disk.pubStart(), diskEnd);
+  const std::uint64_t size = std::min(disk.pubLen(), diskEnd - start);
+  Extents area;
+  if (size != 0) area.push_back({start, size});
+  for (const Extent& other : tables.others) CutRegion(area, other.start, other.size);
+  for (const Extent& own : tables.own) {
+    if (own.start >= start && own.start < start + size)
+      area.push_back({own.start, std::min(own.size, start + size - own.start)});
+  }
+  std::ranges::sort(area, {}, &Extent::start);
+  CutRegion(area, disk.privStart(), disk.privLen());
+  return area;
+}
+
+}  // namespace
+
+void CutRegion(Extents& extents, std::uint64_t start, std::uint64_t size) {
+  const std::uint64_t end = start + std::min(size, ~start);
+  Extents left;
+  for (const Extent& extent : extents) {
+    if (extent.end() <= start || extent.start >= end) {
+      left.push_back(extent);
+      continue;
+    }
+    if (extent.start < start) left.push_back({extent.start, start - extent.start});
+    if (extent.end() > end) left.push_back({end, extent.end() - end});
+  }
+  extents = std::move(left);
+}
+
+Extent findFreeExtent(const Extents& free, std::uint64_t size, Extent window) {
+  const std::uint64_t windowEnd =
+      window.size == 0 ? ~std::uint64_t{0} : window.start + std::min(window.size, ~window.start);
+  Extent best;
+  for (const Extent& extent : free) {
+    const std::uint64_t start = std::max(extent.start, window.start), end = std::min(extent.end(), windowEnd);
+    if (start >= end) continue;
+    const std::uint64_t length = end - start;
+    const bool isBetter = length >= size ? best.size < size || length < best.size : length > best.size;
+    if (isBetter) best = {start, length};
+  }
+  return best;
+}
+
+std::uint64_t totalSize(const Extents& extents) {
+  return std::accumulate(extents.begin(), extents.end(), std::uint64_t{0},
+                         [](std::uint64_t sum, const Extent& extent) { return sum + extent.size; });
+}
+
+std::vector<std::uint64_t> LdmDisk::privHeadSectors() const {
+  if (isGpt) return {privStart() + privLen() - 192, privStart() + privLen() - 1};
+  std::vector<std::uint64_t> places;
+  for (const Big64& offset : heads.privHead.copyOffsets) {
+    if (offset.value() < privLen()) places.push_back(privStart() + offset.value());
+  }
+  places.push_back(mbrPrivHeadSector);
+  return places;
+}
+
+std::vector<std::uint64_t> LdmDisk::privateSectorList() const {
+  std::vector<std::uint64_t> sectors;
+  if (!isGpt) sectors.push_back(mbrPrivHeadSector);
+  for (std::uint64_t i = 0; i < privLen(); ++i) sectors.push_back(privStart() + i);
+  return sectors;
+}
+
+void LdmDisk::traceDiskType() const {
+  static constexpr const char* texts[] = {
+      "Unknown (Undeterminated)",  "Not initialized (no MBR)", "Basic",           "Dynamic",
+      "Dynamic Foreign",           "Dynamic Missing",          "Dynamic Stalled", "Dynamic VERITAS VxVM (Incompatible)",
+      "Dynamic Database corrupted"};
+  ldmTrace("    ** Disk Type: %s", texts[static_cast<std::size_t>(diskType)]);
+}
+
+LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors) {
+  LdmDisk disk;
+  disk.id = id;
+  Tables tables;
+  if (readTables(sectors, tables).failed()) return disk;
+  disk.isGpt = tables.isGpt;
+  disk.diskType = !tables.isSigned    ? LdmDiskType::NotInitialized
+                  : !tables.isDynamic ? LdmDiskType::Basic
+                                      : readPrivHeads(sectors, tables, disk.heads);
+  if (disk.diskType != LdmDiskType::Dynamic) return disk;
+
+  const PrivHead& head = disk.heads.privHead;
+  disk.diskGuid = head.diskGuid.text();
+  disk.hostGuid = head.hostGuid.text();
+  disk.dgGuid = head.dgGuid.text();
+  disk.dgName = head.dgName.text();
+  ldmTrace("Disk Group = '%s'", disk.dgName.c_str());
+  ldmTrace("Disk GUID  = '%s'", disk.diskGuid.c_str());
+  ldmTrace("Dg   GUID  = '%s'", disk.dgGuid.c_str());
+  ldmTrace("Host GUID  = '%s'", disk.hostGuid.c_str());
+  disk.partitionalArea = buildPartitionalArea(disk, sectors, tables);
+  return disk;
+}
+
+/// Changes a sector if it has the signature.
+template <class Sector, class Change>
+static Common::Error changeSigned(SimpleDisk& sectors, std::uint64_t place, const char* signature, Change&& change) {
+  Sector sector;
+  const Common::Error error = readSigned(sectors, place, signature, sector);
+  if (error.failed()) return error.code() == ErrorCode::ldmStructureDamaged ? Common::Error() : error;
+  change(sector);
+  return writeSectors(sectors, place, bytesOf(sector));
+}
+
+Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t timestamp,
+                                      std::uint64_t updateSequence) {
+  Common::Error error;
+  for (const std::uint64_t place : disk.privHeadSectors()) {
+    if (error.failed()) break;
+    error = changeSigned<PrivHead>(sectors, place, "PRIVHEAD", [&](PrivHead& head) {
+      head.timestamp = timestamp;
+      head.updateSequence = updateSequence;
+      head.checksum = checksumOf(head);
+    });
+  }
+  return error;
+}
+
+Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t updateSequence) {
+  Common::Error error;
+  for (const std::uint64_t place : tocBlockSectors) {
+    if (error.failed()) break;
+    error = changeSigned<TocBlock>(sectors, disk.privStart() + place, "TOCBLOCK", [&](TocBlock& toc) {
+      toc.updateSequence = updateSequence;
+      toc.checksum = checksumOf(toc);
+    });
+  }
+  return error;
+}
+
+Common::Error writeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t logCommitId) {
+  Common::Error error;
+  for (std::uint64_t i = 0; error.ok() && i < 2; ++i) {
+    error = changeSigned<Klog>(sectors, disk.heads.klogStart + i, "KLOG", [&](Klog& log) {
+      log.state = Klog::rewritten;
+      log.previousLogCommitId = logCommitId - 1;
+      log.logCommitId = logCommitId;
+      log.rest.fill(0);
+    });
+  }
+  return error;
+}
+
+Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors) {
+  Common::Error error;
+  for (const std::uint64_t place : disk.privHeadSectors()) {
+    if (error.failed()) break;
+    error = changeSigned<PrivHead>(sectors, place, "PRIVHEAD", [](PrivHead& head) { head = {}; });
+  }
+  return error.ok() ? sectors.sync() : error;
+}
+
+}  // namespace Fdisk::Ldm

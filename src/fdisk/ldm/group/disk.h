@@ -1,0 +1,80 @@
+// A disk as the code for dynamic disks sees it: what it is, and where on it the database and the volumes lie.
+#pragma once
+
+#include <vector>
+
+#include "fdisk/ldm/database.h"
+#include "fdisk/mapper/mapper_io.h"
+
+namespace Fdisk::Ldm {
+
+enum class LdmDiskType : std::uint32_t {
+  Unknown,
+  NotInitialized,  // no MBR
+  Basic,
+  Dynamic,
+  Foreign,  // never found, but accepted
+  Missing,
+  Stalled,       // it missed changes of its group, and what it holds of mirrors and RAID-5 volumes may be old
+  Incompatible,  // made by another version
+  Corrupted
+};
+
+enum class LdmDbState : std::uint32_t { Valid, Invalid, Inconsistent, NotValidated, NotWritten };
+
+/// In sectors of the disk.
+struct Extent {
+  std::uint64_t start = 0, size = 0;
+
+  std::uint64_t end() const { return start + size; }
+  bool operator==(const Extent&) const = default;
+};
+/// By their starts. None overlap.
+using Extents = std::vector<Extent>;
+
+/// Removes these sectors from the list.
+void CutRegion(Extents& extents, std::uint64_t start, std::uint64_t size);
+/// Of the extents in the window, the smallest that holds so much, else the largest; empty when there is none. An extent
+/// that reaches out of the window is cut. A window without a length ends with the disk.
+Extent findFreeExtent(const Extents& free, std::uint64_t size, Extent window = {});
+std::uint64_t totalSize(const Extents& extents);
+
+struct LdmDisk {
+  static constexpr std::uint32_t firstMissingId = 0x80000000;
+
+  std::uint32_t id = 0;  // the core's, if the disk is there
+  LdmDiskType diskType = LdmDiskType::Unknown;
+  LdmDbState dbState = LdmDbState::NotValidated;
+  bool isGpt = false;
+  std::uint64_t diskRid = 0;  // of its record in the group's database
+  std::string diskGuid, hostGuid, dgGuid, dgName;
+  DatabaseHeads heads;      // empty for a missing disk
+  Extents partitionalArea;  // what volumes may lie in: the public region without the partitions of others
+
+  std::uint64_t pubStart() const { return heads.privHead.pubStart.value(); }
+  std::uint64_t pubLen() const { return heads.privHead.pubLen.value(); }
+  std::uint64_t privStart() const { return heads.privHead.privStart.value(); }
+  std::uint64_t privLen() const { return heads.privHead.privLen.value(); }
+  /// Whether its sectors can be reached.
+  bool isUsable() const { return diskType == LdmDiskType::Dynamic || diskType == LdmDiskType::Stalled; }
+
+  /// Where its headers belong, the primary one last. What stands there may be something else.
+  std::vector<std::uint64_t> privHeadSectors() const;
+  /// Every sector that the database takes.
+  std::vector<std::uint64_t> privateSectorList() const;
+  void traceDiskType() const;
+};
+
+/// By its tables and its header. A disk that can't be read stays unknown.
+LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors);
+
+// After a change of the database, each copy is written where it stands. What has another signature stays.
+[[nodiscard]] Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t timestamp,
+                                                    std::uint64_t updateSequence);
+[[nodiscard]] Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t updateSequence);
+[[nodiscard]] Common::Error writeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t logCommitId);
+
+/// Takes the headers off the disk, but nothing that isn't one. Then it is no dynamic disk any more.
+[[nodiscard]] Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors);
+
+}  // namespace Fdisk::Ldm

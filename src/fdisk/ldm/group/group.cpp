@@ -1,0 +1,296 @@
+#include "fdisk/ldm/group/group.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <optional>
+#include <set>
+#include <tuple>
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+/// The columns of a plex by their numbers; those of a concatenated one are a single column.
+std::map<std::uint64_t, std::vector<const SubdiskFields*>> columnsOf(const Records& records, const Vblk& plex) {
+  const bool isStriped = plex.as<PlexFields>()->Layout != PlexFields::concatenated;
+  std::map<std::uint64_t, std::vector<const SubdiskFields*>> columns;
+  for (const Vblk* record : records.childrenOf(plex)) {
+    const auto* subdisk = record->as<SubdiskFields>();
+    columns[isStriped ? subdisk->PlexIdx : 0].push_back(subdisk);
+  }
+  for (auto& [number, subdisks] : columns) std::ranges::stable_sort(subdisks, {}, &SubdiskFields::VolOff);
+  return columns;
+}
+
+/// Nothing when there is a gap or an overlap.
+std::optional<std::uint64_t> lengthOf(const std::vector<const SubdiskFields*>& column) {
+  constexpr std::uint64_t largest = std::uint64_t{1} << 55;  // sums of a few stay in 64 bits
+  std::uint64_t end = 0;
+  for (const SubdiskFields* subdisk : column) {
+    if (subdisk->VolOff != end || subdisk->Size > largest - end) return std::nullopt;
+    end += subdisk->Size;
+  }
+  return end;
+}
+
+std::uint64_t columnCountOf(const PlexFields& plex) {
+  return plex.Layout == PlexFields::concatenated ? 1 : plex.NumCol;
+}
+
+/// Whether the numbers fit together, wherever the disks are. Whoever computes with them needs that.
+bool isSound(const Records& records, const Vblk& plex) {
+  constexpr std::uint64_t mostColumns = 1024, largestStripe = 1 << 24;
+  const auto& fields = *plex.as<PlexFields>();
+  const std::uint64_t columns = columnCountOf(fields);
+  const bool isStriped = fields.Layout != PlexFields::concatenated;
+  if (columns < (fields.Layout == PlexFields::raid ? 2 : 1) || columns > mostColumns) return false;
+  if (isStriped && (fields.StripeSiz == 0 || fields.StripeSiz > largestStripe)) return false;
+  return std::ranges::all_of(columnsOf(records, plex),
+                             [&](const auto& column) { return column.first < columns && lengthOf(column.second); });
+}
+
+}  // namespace
+
+std::vector<LdmVolume> LdmDiskGroup::volumes() const {
+  std::vector<LdmVolume> found;
+  for (const Vblk& record : records) {
+    if (record.kind() == VblkKind::Volume) found.push_back(volumeOf(record));
+  }
+  return found;
+}
+
+LdmVolume LdmDiskGroup::volumeOf(const Vblk& record) const {
+  const auto& fields = *record.as<VolumeFields>();
+  const std::vector<const Vblk*> plexes = records.childrenOf(record);
+  return {.rid = record.rid,
+          .luid = record.luid,
+          .guid = fields.GUID,
+          .name = record.name,
+          .volType = volumeTypeOf(record),
+          .state = GetVolumeState(record),
+          .size = fields.VolSize,
+          .stripeSize = plexes.empty() ? 0 : plexes.front()->as<PlexFields>()->StripeSiz,
+          .flags = fields.VolFlags,
+          .driveHint = fields.NtMntName};
+}
+
+bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
+  const std::vector<const Vblk*> plexes = records.childrenOf(volume);
+  return volumeTypeOf(volume) != LdmVolType::Invalid && volume.as<VolumeFields>()->VolSize != 0 &&
+         std::ranges::all_of(plexes, [&](const Vblk* plex) {
+           return plex->as<PlexFields>()->Layout == plexes.front()->as<PlexFields>()->Layout && isSound(records, *plex);
+         });
+}
+
+/// A stalled disk may have missed writes. Without redundancy there is nothing better.
+bool LdmDiskGroup::holdsData(LdmVolType type, const PlexFields& plex, const SubdiskFields& subdisk) const {
+  const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
+  if (!disk || subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) return false;
+  if (!hasMirrors(type) && !hasParity(type)) return disk->isUsable();
+  const auto* record = records.fieldsOf<DiskFields>(subdisk.DiskRID);
+  const bool isDetached =
+      record && record->Flags & DiskFields::wasDetached &&
+      (hasParity(type) ? ~record->Flags & DiskFields::isUsableAgain : record->Flags != DiskFields::isUsableAgain);
+  return disk->diskType == LdmDiskType::Dynamic && !isDetached && !(plex.PlxFlags & PlexFields::waitsForCopy) &&
+         !(subdisk.Flags & SubdiskFields::waitsForRebuild);
+}
+
+std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
+  const auto& fields = *plex.as<PlexFields>();
+  const Vblk* volume = records.parentOf(plex);
+  const LdmVolType type = volume ? volumeTypeOf(*volume) : LdmVolType::Invalid;
+  const std::uint64_t dataColumns = columnCountOf(fields) - (fields.Layout == PlexFields::raid);
+  const std::uint64_t needed = volume ? volume->as<VolumeFields>()->VolSize / dataColumns : 0;
+
+  std::set<std::uint64_t> lost;
+  for (std::uint64_t column = 0; column < columnCountOf(fields); ++column) lost.insert(column);
+  for (const auto& [number, subdisks] : columnsOf(records, plex)) {
+    const auto isThere = [&](const SubdiskFields* subdisk) { return holdsData(type, fields, *subdisk); };
+    if (lengthOf(subdisks) >= needed && std::ranges::all_of(subdisks, isThere)) lost.erase(number);
+  }
+  for (const NewRoom& room : newRoom) {
+    if (room.plexRid == plex.rid) lost.insert(room.column == NewRoom::allColumns ? 0 : room.column);
+  }
+  return lost;
+}
+
+LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
+  if (!isLayoutSound(volume)) return LdmVolumeState::Unknown;
+  std::size_t whole = 0;
+  const std::vector<const Vblk*> plexes = records.childrenOf(volume);
+  for (const Vblk* plex : plexes) {
+    for (const Vblk* subdisk : records.childrenOf(*plex)) {
+      if (!findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID)) return LdmVolumeState::Unknown;
+    }
+    const std::size_t lost = lostColumns(*plex).size();
+    if (lost == 1 && hasParity(volumeTypeOf(volume))) return LdmVolumeState::FailedRedundancy;
+    if (lost == 0) ++whole;
+  }
+  if (whole == 0) return LdmVolumeState::Failed;
+  return whole == plexes.size() ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
+}
+
+std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) const {
+  std::vector<LdmExtentEntry> layout;
+  for (const Vblk* plex : records.childrenOf(volume)) {
+    const bool waits = plex->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
+    const std::uint32_t number = plexNumber(*plex);
+    for (const auto& [column, subdisks] : columnsOf(records, *plex)) {
+      for (const SubdiskFields* subdisk : subdisks) {
+        const LdmDisk* disk = findDiskByRid(subdisk->DiskRID);
+        const bool isThere = disk && disk->isUsable();
+        LdmExtentEntry extent;
+        extent.diskId = disk ? disk->id : 0;
+        extent.start = isThere ? disk->pubStart() + subdisk->Start : subdisk->Start;
+        extent.size = subdisk->Size;
+        extent.volumeOffset = subdisk->VolOff;
+        extent.plex = number;
+        extent.column = static_cast<std::uint32_t>(column);
+        extent.status = waits || (subdisk->Flags & SubdiskFields::waitsForRebuild);
+        extent.state = static_cast<std::uint32_t>(isThere ? disk->diskType : LdmDiskType::Missing);
+        layout.push_back(extent);
+      }
+    }
+  }
+  std::ranges::stable_sort(layout, {}, [](const LdmExtentEntry& extent) {
+    return std::tuple(extent.plex, extent.column, extent.volumeOffset);
+  });
+  return layout;
+}
+
+std::uint32_t LdmDiskGroup::plexNumber(const Vblk& plex) const {
+  const Vblk* volume = records.parentOf(plex);
+  if (!volume) return 0;
+  const auto writtenNumber = [](const std::string& name) {
+    std::uint32_t number = 0;
+    for (std::size_t i = name.find('-'); i < name.size() && number < 100'000'000; ++i) {
+      if (name[i] >= '0' && name[i] <= '9') number = number * 10 + static_cast<std::uint32_t>(name[i] - '0');
+    }
+    return number;
+  };
+  const std::vector<const Vblk*> plexes = records.childrenOf(*volume);
+  std::set<std::uint32_t> taken;
+  std::vector<std::uint64_t> unnumbered;
+  for (const Vblk* other : plexes) {
+    const std::uint32_t number = writtenNumber(other->name);
+    if (number == 0 || !taken.insert(number).second) {
+      unnumbered.push_back(other->rid);
+    } else if (other->rid == plex.rid) {
+      return number;
+    }
+  }
+  std::uint32_t next = 1;
+  for (const std::uint64_t rid : unnumbered) {
+    while (taken.contains(next)) ++next;
+    if (rid == plex.rid) break;
+    ++next;
+  }
+  return next;
+}
+
+const Vblk* LdmDiskGroup::findPlexByNumber(const Vblk& volume, std::uint32_t number) const {
+  for (const Vblk* plex : records.childrenOf(volume)) {
+    if (plexNumber(*plex) == number) return plex;
+  }
+  return nullptr;
+}
+
+std::uint32_t LdmDiskGroup::plexNumberOnDisk(const Vblk& volume, std::uint64_t diskRid) const {
+  for (const Vblk* plex : records.childrenOf(volume)) {
+    for (const Vblk* subdisk : records.childrenOf(*plex)) {
+      if (subdisk->as<SubdiskFields>()->DiskRID == diskRid) return plexNumber(*plex);
+    }
+  }
+  return 0;
+}
+
+const Vblk* LdmDiskGroup::findVolumeByLuid(std::uint32_t luid) const {
+  const auto found = std::ranges::find_if(
+      records, [&](const Vblk& record) { return record.kind() == VblkKind::Volume && record.luid == luid; });
+  return found == records.end() ? nullptr : &*found;
+}
+
+const Vblk* LdmDiskGroup::findVolumeByGuid(const RecordGuid& guid) const {
+  const auto found = std::ranges::find_if(records, [&](const Vblk& record) {
+    const auto* volume = record.as<VolumeFields>();
+    return volume && volume->GUID == guid;
+  });
+  return found == records.end() ? nullptr : &*found;
+}
+
+const LdmDisk* LdmDiskGroup::findDiskByRid(std::uint64_t diskRid) const {
+  const auto found = std::ranges::find(disks, diskRid, &LdmDisk::diskRid);
+  return found == disks.end() || diskRid == 0 ? nullptr : &*found;
+}
+
+LdmDisk* LdmDiskGroup::findDiskByRid(std::uint64_t diskRid) {
+  return const_cast<LdmDisk*>(std::as_const(*this).findDiskByRid(diskRid));
+}
+
+const LdmDisk* LdmDiskGroup::findDiskById(std::uint32_t id) const {
+  const auto found = std::ranges::find(disks, id, &LdmDisk::id);
+  return found == disks.end() ? nullptr : &*found;
+}
+
+bool LdmDiskGroup::groupHasGptDisk() const { return std::ranges::any_of(disks, &LdmDisk::isGpt); }
+
+RecordGuid LdmDiskGroup::groupGuidBinary() const { return guidOfText(dgGuid); }
+
+Extents LdmDiskGroup::GetLdmFreeSpaces(const LdmDisk& disk) const {
+  Extents free = disk.partitionalArea;
+  for (const Vblk& record : records) {
+    const auto* subdisk = record.as<SubdiskFields>();
+    if (!subdisk || disk.diskRid == 0 || subdisk->DiskRID != disk.diskRid || subdisk->Start >= disk.pubLen()) continue;
+    CutRegion(free, disk.pubStart() + subdisk->Start, subdisk->Size);
+  }
+  return free;
+}
+
+namespace {
+
+template <class MakeName>
+std::string firstFreeName(const Records& records, MakeName&& makeName) {
+  for (std::size_t number = 1;; ++number) {
+    std::string name = makeName(number);
+    if (!records.hasName(name)) return name;
+  }
+}
+
+}  // namespace
+
+std::string LdmDiskGroup::makeVolumeName(LdmVolType type) const {
+  const bool isStriped = type == LdmVolType::Striped || type == LdmVolType::MirroredStripes;
+  const std::string base = hasParity(type) ? "Raid" : isStriped ? "Stripe" : "Volume";
+  return firstFreeName(records, [&](std::size_t number) { return base + std::to_string(number); });
+}
+
+std::string LdmDiskGroup::makeChildName(std::string_view name) const {
+  return firstFreeName(records, [&](std::size_t number) {
+    const std::string ending = (number < 10 ? "-0" : "-") + std::to_string(number);
+    return std::string(name.substr(0, longestName - ending.size())) + ending;
+  });
+}
+
+std::string LdmDiskGroup::makeDiskName() const {
+  return firstFreeName(records, [](std::size_t number) { return "Disk" + std::to_string(number); });
+}
+
+std::uint32_t LdmDiskGroup::missingDiskId() const {
+  std::uint32_t id = LdmDisk::firstMissingId + (groupNumber << 16);
+  while (findDiskById(id)) ++id;
+  return id;
+}
+
+std::uint64_t LdmDiskGroup::makeVolumeNumber() const {
+  std::set<std::uint64_t> taken;
+  for (const Vblk& record : records) {
+    if (const auto* volume = record.as<VolumeFields>()) taken.insert(volume->VolNum);
+  }
+  for (std::uint64_t number = 5; number <= 255; ++number) {
+    if (!taken.contains(number)) return number;
+  }
+  return 0;
+}
+
+}  // namespace Fdisk::Ldm

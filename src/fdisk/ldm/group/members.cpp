@@ -1,0 +1,170 @@
+// Disks that join a group or leave it.
+#include <tuple>
+
+#include "fdisk/ldm/group/edit.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+// Of a new database: where its parts lie in the private region, which has 2,048 sectors.
+constexpr std::uint64_t privateSectors = 2048;
+constexpr std::uint64_t configStart = 17, configSize = 1481, logSize = 224;
+constexpr std::array<std::uint64_t, 2> copyPlaces = {2047, 1856};
+
+template <std::size_t length>
+void put(FixedText<length>& field, std::string_view text) {
+  field.fill('\0');
+  std::ranges::copy(text.substr(0, length), field.begin());
+}
+
+PrivHead makePrivHead(const LdmDiskGroup& group, const LdmDisk& disk, const NewDiskPlace& place) {
+  PrivHead head{};
+  put(head.signature, "PRIVHEAD");
+  head.versionMajor = 2;
+  head.versionMinor = 11;
+  head.copyOffsets = {Big64(copyPlaces[0]), Big64(copyPlaces[1])};
+  put(head.diskGuid, disk.diskGuid);
+  put(head.hostGuid, group.hostGuid);
+  put(head.dgGuid, group.dgGuid);
+  put(head.dgName, group.dgName);
+  head.bytesPerSector = sectorSize;
+  head.pubStart = place.publicRegion.start;
+  head.pubLen = place.publicRegion.size;
+  head.privStart = place.privStart;
+  head.privLen = privateSectors;
+  head.tocOffsets = {Big64(tocBlockSectors[1]), Big64(tocBlockSectors[3])};
+  head.regionCounts = {Big32(1), Big32(1)};
+  head.configSize = configSize;
+  head.logSize = logSize;
+  return head;
+}
+
+TocBlock makeToc() {
+  constexpr std::array<std::uint8_t, 8> attributes = {0, 6, 0, 1};
+  TocBlock toc{};
+  put(toc.signature, "TOCBLOCK");
+  toc.regions = {{{{}, Big64(configStart), Big64(configSize), attributes},
+                  {{}, Big64(configStart + configSize), Big64(logSize), attributes}}};
+  put(toc.regions[0].name, "config");
+  put(toc.regions[1].name, "log");
+  return toc;
+}
+
+Vmdb makeVmdb(const LdmDiskGroup& group) {
+  Vmdb vmdb{};
+  put(vmdb.signature, "VMDB");
+  vmdb.lastVblkIndex = configSize * sectorSize / vblkSize;
+  vmdb.vblkSize = vblkSize;
+  vmdb.firstVblkOffset = sectorSize;
+  vmdb.state = Vmdb::consistent;
+  vmdb.versionMajor = 4;
+  vmdb.versionMinor = 10;
+  put(vmdb.dgName, group.dgName);
+  put(vmdb.dgGuid, group.dgGuid);
+  return vmdb;
+}
+
+bool usesDisk(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t diskRid) {
+  return std::ranges::any_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
+    return group.records.fieldsOf<SubdiskFields>(rid)->DiskRID == diskRid;
+  });
+}
+
+/// Whether a RAID-5 volume loses no more than one column with the disk.
+bool canDoWithout(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t diskRid) {
+  std::set<std::uint64_t> lost = group.lostColumns(*group.records.findRecordByRid(plexRid));
+  for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
+    const auto* subdisk = group.records.fieldsOf<SubdiskFields>(rid);
+    if (subdisk->DiskRID == diskRid) lost.insert(subdisk->PlexIdx);
+  }
+  return lost.size() <= 1;
+}
+
+void removeFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
+  const std::vector<std::uint64_t> plexes = plexesOf(group, volumeRid);
+  const auto isOnDisk = [&](std::uint64_t plexRid) { return usesDisk(group, plexRid, diskRid); };
+  if (std::ranges::none_of(plexes, isOnDisk)) return;
+  const bool isSound = group.isLayoutSound(*group.records.findRecordByRid(volumeRid));
+  const LdmVolType type = typeOf(group, volumeRid);
+  if (isSound && hasParity(type) && canDoWithout(group, plexes.front(), diskRid)) return;
+
+  const bool keepsOthers = hasMirrors(type) && !std::ranges::all_of(plexes, isOnDisk);
+  for (const std::uint64_t plexRid : plexes) {
+    if (!keepsOthers || isOnDisk(plexRid)) removePlex(group, plexRid);
+  }
+  if (keepsOthers) {
+    stampRecord(group, volumeRid);
+  } else {
+    group.records.remove(volumeRid);
+  }
+}
+
+bool hasSubdisks(const LdmDiskGroup& group, std::uint64_t diskRid) {
+  const Vblk* record = group.records.findRecordByRid(diskRid);
+  return record && !group.records.childrenOf(*record).empty();
+}
+
+}  // namespace
+
+std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place) {
+  LdmDisk disk;
+  disk.id = place.id;
+  disk.diskType = LdmDiskType::Dynamic;
+  disk.dbState = LdmDbState::NotWritten;
+  disk.isGpt = place.isGpt;
+  disk.diskGuid = guidText(makeRandomGuid());
+  disk.hostGuid = group.hostGuid;
+  disk.dgGuid = group.dgGuid;
+  disk.dgName = group.dgName;
+  disk.diskRid = group.takeRid();
+
+  DatabaseHeads& heads = disk.heads;
+  heads.privHead = makePrivHead(group, disk, place);
+  heads.privHeadSector = place.privHeadSector;
+  heads.toc = makeToc();
+  heads.vblkAreaStart = place.privStart + configStart;
+  heads.vblkAreaSize = configSize;
+  heads.klogStart = heads.vblkAreaStart + configSize;
+  heads.klogSize = logSize;
+  heads.vmdb = makeVmdb(group);
+  disk.partitionalArea = {place.publicRegion};
+  CutRegion(disk.partitionalArea, place.privStart, privateSectors);
+  for (const Extent& other : place.others) CutRegion(disk.partitionalArea, other.start, other.size);
+
+  group.records.add({.rid = disk.diskRid,
+                     .name = group.makeDiskName(),
+                     .fields = DiskFields{.DiskGuid = {disk.diskGuid}, .LogId = group.takeCommitId()}});
+  if (group.primaryDisk == 0) {
+    group.primaryDisk = disk.id;
+    group.vmdb = heads.vmdb;
+  }
+  const std::uint64_t rid = disk.diskRid;
+  group.disks.push_back(std::move(disk));
+  return rid;
+}
+
+Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
+  return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
+    for (const LdmVolume& volume : changed.volumes()) removeFromVolume(changed, volume.rid, diskRid);
+    LdmDisk* disk = changed.findDiskByRid(diskRid);
+    if (!disk || !hasSubdisks(changed, diskRid)) return removeEmptyDisk(changed, diskRid);
+    // Its record stays for the columns. The disk itself is given up.
+    disk->id = changed.missingDiskId();
+    disk->diskType = LdmDiskType::Missing;
+    disk->heads = {};
+    disk->partitionalArea.clear();
+    return {};
+  });
+}
+
+Common::Error removeEmptyDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
+  if (hasSubdisks(group, diskRid)) return ldmError(ErrorCode::ldmDiskNotEmpty, "ConvertDiskToBasic: Disk is not empty");
+  return edit(group, [&](LdmDiskGroup& changed) {
+    changed.records.remove(diskRid);
+    std::erase_if(changed.disks, [&](const LdmDisk& disk) { return disk.diskRid == diskRid; });
+    return Common::Error();
+  });
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,164 @@
+// Adding and removing mirrors, and moving a column of a RAID-5 volume to another disk.
+#include "fdisk/ldm/group/edit.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+Common::Error checkDisksOfMirror(const LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& space,
+                                 std::uint64_t needed) {
+  const Vblk& volume = *group.records.findRecordByRid(volumeRid);
+  std::vector<std::uint64_t> seen;
+  for (const SpaceRequest& where : space) {
+    const LdmDisk& disk = *group.findDiskByRid(where.diskRid);
+    if (group.plexNumberOnDisk(volume, where.diskRid) != 0 || std::ranges::count(seen, where.diskRid) != 0) {
+      return ldmError(ErrorCode::ldmNoSuchDisk, "AddMirror: Can't make mirror on disk, which is already in volume");
+    }
+    seen.push_back(where.diskRid);
+    if (disk.diskType == LdmDiskType::Stalled) {
+      return ldmError(ErrorCode::ldmDiskStalled, "AddMirror: Can't add mirror on stalled disk");
+    }
+    if (totalSize(group.GetLdmFreeSpaces(disk)) < (needed != 0 ? needed : where.size)) {
+      return ldmError(ErrorCode::ldmNotEnoughSpace, "AddMirror: No enough free space on disk");
+    }
+  }
+  return {};
+}
+
+Common::Error fillMirror(LdmDiskGroup& group, std::uint64_t plexRid, const SpaceRequests& space, std::uint64_t length) {
+  std::uint64_t offset = 0;
+  for (const SpaceRequest& where : space) {
+    const std::uint64_t share = std::min(where.size, length - offset);
+    if (Common::Error error = fillColumn(group, plexRid, 0, where, share, offset); error.failed()) return error;
+  }
+  return offset == length ? Common::Error()
+                          : ldmError(ErrorCode::ldmNotEnoughSpace, "AddMirror: No enough total space on disks");
+}
+
+Common::Error fillStripedMirror(LdmDiskGroup& group, std::uint64_t plexRid, const SpaceRequests& space,
+                                std::uint64_t columns, std::uint64_t length) {
+  for (std::uint64_t column = 0; column < columns; ++column) {
+    std::uint64_t offset = 0;
+    if (Common::Error error = fillColumn(group, plexRid, column, space[column], length, offset); error.failed()) {
+      return error;
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& space,
+                        bool reactivatesDisks) {
+  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
+    const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
+    if (!changed.isLayoutSound(volume) || hasParity(changed.volumeTypeOf(volume))) {
+      return ldmError(ErrorCode::ldmWrongVolumeType, "AddMirror: Invalid volume type for add mirror");
+    }
+    if (reactivatesDisks) {
+      reactivateDisksOfVolume(changed, volumeRid);
+      if (Common::Error error = reactivateDisksOf(changed, space); error.failed()) return error;
+    }
+    if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) return error;
+    if (changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed) {
+      return ldmError(ErrorCode::ldmVolumeFailed);
+    }
+
+    const PlexFields first = *changed.records.fieldsOf<PlexFields>(plexesOf(changed, volumeRid).front());
+    const bool isStriped = first.Layout == PlexFields::striped;
+    const std::uint64_t length = columnSizeFor(first, changed.records.fieldsOf<VolumeFields>(volumeRid)->VolSize);
+    if (isStriped && space.size() < first.NumCol) {
+      return ldmError(ErrorCode::ldmBadParameter, "AddMirror: Too few disks to create mirror");
+    }
+    if (Common::Error error = checkDisksOfMirror(changed, volumeRid, space, isStriped ? length : 0); error.failed()) {
+      return error;
+    }
+    const std::uint64_t plexRid = addPlex(changed, volumeRid, first.Layout, first.StripeSiz, first.NumCol);
+    Common::Error error = isStriped ? fillStripedMirror(changed, plexRid, space, first.NumCol, length)
+                                    : fillMirror(changed, plexRid, space, length);
+    if (error.failed()) return error;
+    changed.newRoom.push_back({volumeRid, plexRid});
+    stampRecord(changed, volumeRid);
+    return {};
+  });
+}
+
+Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t plexRid) {
+  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
+    if (!hasMirrors(typeOf(changed, volumeRid))) {
+      return ldmError(ErrorCode::ldmWrongVolumeType, "RemoveMirror: Try to remove mirror on non-mirror volume");
+    }
+    const auto* plex = changed.records.fieldsOf<PlexFields>(plexRid);
+    if (!plex || plex->Parent != volumeRid) {
+      return ldmError(ErrorCode::ldmBadParameter, "RemoveMirror: Plex is not child of volume");
+    }
+    const LdmVolumeState before = changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid));
+    const bool isWhole = changed.lostColumns(*changed.records.findRecordByRid(plexRid)).empty();
+    std::vector<std::uint64_t> others = plexesOf(changed, volumeRid);
+    std::erase(others, plexRid);
+    const auto holdsAll = [&](std::uint64_t other) {
+      return changed.lostColumns(*changed.records.findRecordByRid(other)).empty();
+    };
+    if (before == LdmVolumeState::Unknown || (isWhole && std::ranges::none_of(others, holdsAll))) {
+      return ldmError(ErrorCode::ldmVolumeFailed, "RemoveMirror: no other plex holds all data");
+    }
+    removePlex(changed, plexRid);
+    stampRecord(changed, volumeRid);
+    return {};
+  });
+}
+
+Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint32_t column,
+                                 std::uint64_t diskRid, bool reactivatesDisks) {
+  ldmTrace("ReplaceRAID5Column LDM");
+  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
+    const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
+    if (!changed.isLayoutSound(volume) || !hasParity(changed.volumeTypeOf(volume))) {
+      return ldmError(ErrorCode::ldmWrongVolumeType);
+    }
+    const std::uint64_t plexRid = plexesOf(changed, volumeRid).front();
+    const PlexFields plex = *changed.records.fieldsOf<PlexFields>(plexRid);
+    if (column >= plex.NumCol) return ldmError(ErrorCode::ldmBadParameter);
+    if (reactivatesDisks) {
+      reactivateDisksOfVolume(changed, volumeRid);
+      if (Common::Error error = reactivateDisksOf(changed, {{.diskRid = diskRid}}); error.failed()) return error;
+    }
+    // The column is made from all the others.
+    std::set<std::uint64_t> lost = changed.lostColumns(*changed.records.findRecordByRid(plexRid));
+    lost.erase(column);
+    if (!lost.empty()) {
+      return ldmError(ErrorCode::ldmVolumeFailed, "ReplaceRAID5Column - can't replace column on failed volume");
+    }
+    const LdmDisk* disk = changed.findDiskByRid(diskRid);
+    if (!disk) return ldmError(ErrorCode::ldmNoDiskRecord, "ReplaceRAID5Column: No Disk access object for disk");
+    if (disk->diskType == LdmDiskType::Stalled) {
+      return ldmError(ErrorCode::ldmDiskStalled, "ReplaceRAID5Column: Can't replace column to stalled disk");
+    }
+    if (Common::Error error = checkSpaceRequest(changed, {{.diskRid = diskRid}}); error.failed()) return error;
+
+    std::vector<std::uint64_t> old;
+    for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
+      const auto* subdisk = changed.records.fieldsOf<SubdiskFields>(rid);
+      if (subdisk->PlexIdx == column) {
+        old.push_back(rid);
+      } else if (subdisk->DiskRID == diskRid) {
+        return ldmError(ErrorCode::ldmNoSuchDisk, "ReplaceRAID5Column: the disk has another column");
+      }
+    }
+    const std::uint64_t length = columnSizeFor(plex, changed.records.fieldsOf<VolumeFields>(volumeRid)->VolSize);
+    if (totalSize(changed.GetLdmFreeSpaces(*disk)) < length) {
+      return ldmError(ErrorCode::ldmNotEnoughSpace, "ReplaceRAID5Column: No enough free space on disk");
+    }
+    // The old place stays as it is until the database names the new one.
+    std::uint64_t offset = 0;
+    Common::Error error = fillColumn(changed, plexRid, column, {.diskRid = diskRid}, length, offset);
+    if (error.failed()) return error;
+    for (const std::uint64_t rid : old) changed.records.remove(rid);
+    changed.newRoom.push_back({volumeRid, plexRid, column});
+    stampRecord(changed, plexRid);
+    stampRecord(changed, volumeRid);
+    return {};
+  });
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,101 @@
+// Bringing disks back that missed changes, and the volumes on them.
+#include "fdisk/ldm/group/edit.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+bool isActive(const VolumeFields& volume) {
+  return std::string_view(reinterpret_cast<const char*>(volume.VolState.data()), volume.VolState.size())
+      .starts_with(std::string_view("ACTIVE\0", 7));
+}
+
+/// What the change clears has to be copied anew, each as far as it waits for that.
+void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
+    std::set<std::uint64_t> columns;
+    for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
+      auto* subdisk = group.records.fieldsOf<SubdiskFields>(rid);
+      if (!(subdisk->Flags & SubdiskFields::waitsForRebuild)) continue;
+      subdisk->Flags &= ~SubdiskFields::waitsForRebuild;
+      columns.insert(subdisk->PlexIdx);
+      stampRecord(group, rid);
+    }
+    for (const std::uint64_t column : columns) {
+      group.newRoom.push_back({volumeRid, plexRid, static_cast<std::uint32_t>(column)});
+    }
+    auto* plex = group.records.fieldsOf<PlexFields>(plexRid);
+    if (plex->PlxFlags & PlexFields::waitsForCopy) group.newRoom.push_back({volumeRid, plexRid});
+    const std::uint32_t marks = PlexFields::waitsForCopy | PlexFields::waitsForCheck;
+    if (!(plex->PlxFlags & marks) && plex->PlxState == "ACTIVE") continue;
+    plex->PlxFlags &= ~marks;
+    plex->PlxState = "ACTIVE";
+    stampRecord(group, plexRid);
+  }
+  auto* volume = group.records.fieldsOf<VolumeFields>(volumeRid);
+  if (isActive(*volume)) return;
+  volume->VolState = {'A', 'C', 'T', 'I', 'V', 'E'};
+  stampRecord(group, volumeRid);
+}
+
+}  // namespace
+
+void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk) {
+  if (disk.diskRid == 0 || disk.diskType != LdmDiskType::Stalled) return;
+  for (Vblk& record : group.records) {
+    auto* subdisk = record.as<SubdiskFields>();
+    if (!subdisk || subdisk->DiskRID != disk.diskRid) continue;
+    auto* plex = group.records.fieldsOf<PlexFields>(subdisk->PlexRID);
+    const Vblk* volume = plex ? group.records.findRecordByRid(plex->Parent) : nullptr;
+    const LdmVolType type = volume ? group.volumeTypeOf(*volume) : LdmVolType::Invalid;
+    if (hasParity(type)) subdisk->Flags |= SubdiskFields::waitsForRebuild;
+    if (hasMirrors(type)) plex->PlxFlags |= PlexFields::waitsForCopy;
+  }
+  disk.diskType = LdmDiskType::Dynamic;
+}
+
+void reactivateDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
+    for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
+      LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+      if (disk) reactivateStalledDisk(group, *disk);
+    }
+  }
+}
+
+Common::Error reactivateDisksOf(LdmDiskGroup& group, const SpaceRequests& requests) {
+  if (requests.empty()) return ldmError(ErrorCode::ldmBadParameter);
+  for (const SpaceRequest& request : requests) {
+    LdmDisk* disk = group.findDiskByRid(request.diskRid);
+    if (!disk) return ldmError(ErrorCode::ldmNoSuchDisk);
+    reactivateStalledDisk(group, *disk);
+  }
+  return {};
+}
+
+Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  ldmTrace("ReactivateVolume: LDM");
+  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
+    if (!changed.isLayoutSound(*changed.records.findRecordByRid(volumeRid))) {
+      return ldmError(ErrorCode::ldmWrongVolumeType);
+    }
+    for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
+      for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
+        const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+        if (!disk || !disk->isUsable()) {
+          return ldmError(ErrorCode::ldmDiskMissing, "ReactivateVolume: Disk not found - can't reactivate");
+        }
+      }
+    }
+    reactivateDisksOfVolume(changed, volumeRid);
+    // There must be something to copy from.
+    const LdmVolumeState state = changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid));
+    if (state != LdmVolumeState::Healthy && state != LdmVolumeState::FailedRedundancy) {
+      return ldmError(ErrorCode::ldmVolumeFailed);
+    }
+    makeVolumeActive(changed, volumeRid);
+    return {};
+  });
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,319 @@
+#include "fdisk/ldm/group/store.h"
+
+#include <algorithm>
+#include <cstring>
+#include <tuple>
+
+#include "common/byte_view.h"
+#include "fdisk/core_errors.h"
+#include "fdisk/ldm/group/new_room.h"
+#include "fdisk/ldm/group/vblk_image.h"
+#include "fdisk/ldm/store_log.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+constexpr std::uint16_t beingChanged = 2;  // state of a VMDB
+
+/// A disk that gets the new database.
+///
+/// Those that hold the group's state keep what is overwritten in a log until the new VMDB is there. First all disks get
+/// the new records, and a VMDB that says so; then each gets the final VMDB. Whoever reads after a cut finds the new
+/// state on some disk, or restores the old one on all, and knows which disks took part.
+class Target {
+ public:
+  Target(LdmDisk& disk, SimpleDisk& sectors) : disk_(disk), sectors_(sectors) {}
+
+  Common::Error read(std::uint64_t groupStamp);
+  std::uint32_t slotCount() const {
+    return static_cast<std::uint32_t>(std::min<std::uint64_t>(disk_.heads.vmdb.lastVblkIndex.value(),
+                                                              disk_.heads.vblkAreaSize * sectorSize / vblkSize));
+  }
+  std::uint64_t newestStamp() const { return std::max(old_.stampOnDisk, old_.vmdb.timestamp.value()); }
+  const Database& old() const { return old_; }
+  bool isCurrent() const { return isCurrent_; }
+
+  /// Draws what will be written.
+  void plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence);
+  Common::Error writeRecords();
+  Common::Error commit();
+  /// As far as it goes. What is left is put right when the disk is read.
+  void takeBack();
+  void finish();
+
+ private:
+  bool isNew() const { return disk_.dbState == LdmDbState::NotWritten; }
+  Common::Error write(std::uint64_t place, std::span<const std::byte> bytes) {
+    return writeSectors(sectors_, place, bytes);
+  }
+  Common::Error mendInterruptedStore();
+  Common::Error checkSectorOfHeader();
+  Common::Error writeFresh();
+  Common::Error writeChanges(std::span<const std::byte> from, std::span<const std::byte> to);
+  Common::Error writeVmdb(const Vmdb& vmdb);
+  Common::Error stampHeads();
+
+  LdmDisk& disk_;
+  SimpleDisk& sectors_;
+  Database old_;
+  bool isCurrent_ = false;  // it has missed nothing
+  bool keepsLog_ = false;   // it holds the group's state
+  std::vector<std::byte> newArea_;
+  Vmdb newVmdb_{};
+  std::uint64_t updateSequence_ = 0;
+};
+
+Common::Error Target::read(std::uint64_t groupStamp) {
+  static_cast<DatabaseHeads&>(old_) = disk_.heads;
+  if (isNew()) {
+    old_.vblkArea.resize(disk_.heads.vblkAreaSize * sectorSize);
+    return checkSectorOfHeader();
+  }
+  Common::Error error = ValidateDatabase(sectors_, old_);
+  if (error.ok()) error = readRecords(sectors_, old_);
+  if (error.failed()) return error;
+  if (std::memcmp(&old_.vmdb, &disk_.heads.vmdb, sizeof old_.vmdb) != 0) return coreError(ErrorCode::tablesChanged);
+  isCurrent_ = old_.stampOnDisk >= groupStamp;
+  keepsLog_ = isCurrent_ && old_.vmdb.timestamp.value() == groupStamp && old_.vmdb.state.value() == Vmdb::consistent;
+  return {};
+}
+
+/// What stands there may be a boot loader.
+Common::Error Target::checkSectorOfHeader() {
+  std::array<std::byte, sectorSize> sector;
+  if (Common::Error error = readSectors(sectors_, disk_.heads.privHeadSector, sector); error.failed()) return error;
+  const bool isBlank = std::ranges::all_of(sector, [](std::byte byte) { return byte == std::byte{}; });
+  const bool isHeader = Common::ByteView(sector).at<PrivHead>(0)->signature.text() == "PRIVHEAD";
+  return isBlank || isHeader || disk_.isGpt
+             ? Common::Error()
+             : ldmError(ErrorCode::ldmNoRoomForDatabase, "Something else lies where the header belongs");
+}
+
+void Target::plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence) {
+  newVmdb_ = vmdb;
+  newVmdb_.lastVblkIndex = disk_.heads.vmdb.lastVblkIndex;
+  newArea_ = drawVblkArea(group.records, old_.vblkArea, slotCount());
+  std::memcpy(newArea_.data(), &newVmdb_, sizeof newVmdb_);
+  updateSequence_ = updateSequence;
+}
+
+Common::Error Target::writeVmdb(const Vmdb& vmdb) {
+  Common::Error error = write(disk_.heads.vblkAreaStart, bytesOf(vmdb));
+  return error.ok() ? sectors_.sync() : error;
+}
+
+/// In runs, and never the VMDB.
+Common::Error Target::writeChanges(std::span<const std::byte> from, std::span<const std::byte> to) {
+  const auto differs = [&](std::size_t sector) {
+    return std::memcmp(&from[sector * sectorSize], &to[sector * sectorSize], sectorSize) != 0;
+  };
+  const std::size_t sectors = to.size() / sectorSize;
+  for (std::size_t first = 1; first < sectors; ++first) {
+    if (!differs(first)) continue;
+    std::size_t end = first + 1;
+    while (end < sectors && differs(end)) ++end;
+    Common::Error error =
+        write(disk_.heads.vblkAreaStart + first, to.subspan(first * sectorSize, (end - first) * sectorSize));
+    if (error.failed()) return error;
+    first = end;
+  }
+  return {};
+}
+
+/// The log is still needed until the old state stands on the disk itself.
+Common::Error Target::mendInterruptedStore() {
+  std::vector<std::byte> onDisk(old_.vblkArea.size());
+  Common::Error error = readSectors(sectors_, disk_.heads.vblkAreaStart, onDisk);
+  if (error.ok()) error = writeChanges(onDisk, old_.vblkArea);
+  if (error.ok()) error = sectors_.sync();
+  return error.ok() ? writeVmdb(old_.vmdb) : error;
+}
+
+Common::Error Target::writeRecords() {
+  if (isNew()) return writeFresh();
+  std::vector<std::byte> onDisk = old_.vblkArea;
+  Common::Error error;
+  if (keepsLog_ && old_.isInterrupted) error = mendInterruptedStore();
+  if (!keepsLog_) error = readSectors(sectors_, disk_.heads.vblkAreaStart, onDisk);
+  if (error.ok() && keepsLog_) {
+    std::vector<std::uint16_t> places;
+    for (std::size_t i = 0; i < onDisk.size() / sectorSize; ++i) {
+      const bool differs = std::memcmp(&onDisk[i * sectorSize], &newArea_[i * sectorSize], sectorSize) != 0;
+      if (i == 0 || differs) places.push_back(static_cast<std::uint16_t>(i));
+    }
+    error = writeStoreLog(sectors_, disk_.heads, newVmdb_.timestamp.value(), places, onDisk);
+    if (error.ok()) error = sectors_.sync();
+  }
+  if (error.failed()) return error;
+
+  Vmdb changing = old_.vmdb;
+  changing.state = beingChanged;
+  // A disk that has missed something counts as old until it has everything.
+  if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
+  error = writeVmdb(changing);
+  if (error.ok()) error = writeChanges(onDisk, newArea_);
+  if (error.ok()) error = stampHeads();
+  return error.ok() ? sectors_.sync() : error;
+}
+
+Common::Error Target::commit() {
+  Common::Error error = writeVmdb(newVmdb_);
+  return error.ok() && keepsLog_ ? eraseStoreLog(sectors_, disk_.heads) : error;
+}
+
+void Target::takeBack() {
+  if (isNew() || !keepsLog_) return;
+  std::vector<std::byte> onDisk(old_.vblkArea.size());
+  if (readSectors(sectors_, disk_.heads.vblkAreaStart, onDisk).failed()) return;
+  if (writeChanges(onDisk, old_.vblkArea).failed() || sectors_.sync().failed()) return;
+  if (writeVmdb(old_.vmdb).ok()) std::ignore = eraseStoreLog(sectors_, disk_.heads);
+}
+
+/// Nothing leads there before the partition table does.
+Common::Error Target::writeFresh() {
+  DatabaseHeads& heads = disk_.heads;
+  PrivHead& head = heads.privHead;
+  head.timestamp = newVmdb_.timestamp;
+  head.updateSequence = updateSequence_;
+  head.checksum = checksumOf(head);
+  heads.toc.updateSequence = updateSequence_;
+  heads.toc.checksum = checksumOf(heads.toc);
+
+  Common::Error error = write(heads.vblkAreaStart + 1, std::span(newArea_).subspan(sectorSize));
+  for (std::uint32_t i = 0; error.ok() && i < 2; ++i) {
+    Klog log{};
+    std::memcpy(log.signature.data(), "KLOG", 4);
+    log.reserved = {0, 0, 0, 0, 0, 0, 4, 4};
+    log.kept = {0, 0, 0, 2, 0, 0, 0, static_cast<std::uint8_t>(i)};
+    error = write(heads.klogStart + i, bytesOf(log));
+  }
+  for (const std::uint64_t place : tocBlockSectors) {
+    if (error.ok()) error = write(disk_.privStart() + place, bytesOf(heads.toc));
+  }
+  for (const std::uint64_t place : disk_.privHeadSectors()) {
+    if (error.ok()) error = write(place, bytesOf(head));
+  }
+  return error.ok() ? sectors_.sync() : error;
+}
+
+/// Each gets the numbers of the new state where it stands, and nothing else does.
+Common::Error Target::stampHeads() {
+  Common::Error error = UpdatePrivHeadTimestamp(disk_, sectors_, newVmdb_.timestamp.value(), updateSequence_);
+  if (error.ok()) error = writeToc(disk_, sectors_, updateSequence_);
+  return error.ok() ? writeKlog(disk_, sectors_, newVmdb_.committedLogId.value()) : error;
+}
+
+void Target::finish() {
+  disk_.heads.vmdb = newVmdb_;
+  disk_.heads.privHead.updateSequence = updateSequence_;
+  disk_.heads.privHead.timestamp = newVmdb_.timestamp;
+  disk_.dbState = LdmDbState::Valid;
+}
+
+/// Room that the database on the disks still gives to something else mustn't be filled before they know better.
+bool isInUse(const LdmDiskGroup& group, const std::vector<Target>& targets) {
+  for (const NewRoom& room : group.newRoom) {
+    for (const RoomOnDisk& place : placesOf(group, room)) {
+      for (const Target& target : targets) {
+        for (const Vblk& record : target.old().records) {
+          const auto* subdisk = record.as<SubdiskFields>();
+          if (!subdisk || record.rid == place.subdiskRid || subdisk->DiskRID != place.diskRid) continue;
+          if (subdisk->Start < place.sectors.end() && place.sectors.start < subdisk->Start + subdisk->Size) return true;
+        }
+      }
+    }
+  }
+  return false;
+}
+
+Common::Error collectTargets(LdmDiskGroup& group, const DM::SectorDisks& disks, std::vector<Target>& targets) {
+  for (LdmDisk& disk : group.disks) {
+    if (disk.diskType != LdmDiskType::Dynamic || disk.diskRid == 0) continue;
+    const auto found = disks.find(disk.id);
+    if (found == disks.end() || !found->second) return ldmError(ErrorCode::ldmDiskMissing);
+    targets.emplace_back(disk, *found->second);
+    if (Common::Error error = targets.back().read(group.dbTimestamp); error.failed()) return error;
+  }
+  return {};
+}
+
+/// Newer than all that may ever come back, whatever the clock says.
+std::uint64_t makeStamp(const LdmDiskGroup& group, const std::vector<Target>& targets) {
+  std::uint64_t newest = std::max(group.dbTimestamp, ldmNow() - 1);
+  for (const Target& target : targets) newest = std::max(newest, target.newestStamp());
+  for (const LdmDisk& disk : group.disks) newest = std::max(newest, disk.heads.vmdb.timestamp.value());
+  return newest + 1;
+}
+
+Common::Error writeAll(std::vector<Target>& targets) {
+  for (Target& target : targets) {
+    Common::Error error = target.writeRecords();
+    if (error.ok()) continue;
+    for (Target& written : targets) {
+      written.takeBack();
+      if (&written == &target) break;
+    }
+    return error;
+  }
+  // Disks that had missed something come first: until they are done they count as old.
+  Common::Error first;
+  for (const bool current : {false, true}) {
+    for (Target& target : targets) {
+      const Common::Error error = target.isCurrent() == current ? target.commit() : Common::Error();
+      if (first.ok()) first = error;
+    }
+  }
+  return first;
+}
+
+}  // namespace
+
+Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
+  if (!group.isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
+  std::vector<Target> targets;
+  targets.reserve(group.disks.size());
+  if (Common::Error error = collectTargets(group, disks, targets); error.failed()) return error;
+  if (targets.empty()) {
+    ldmTrace("PackAndStoreDB: No primary disk in this dg, pack cancelled");
+    return group.disks.empty() ? Common::Error() : ldmError(ErrorCode::ldmDiskMissing);
+  }
+
+  Records packed = group.records;
+  std::uint32_t slots = targets.front().slotCount();
+  for (const Target& target : targets) slots = std::min(slots, target.slotCount());
+  if (Common::Error error = packRecords(packed, slots); error.failed()) return error;
+  if (isInUse(group, targets)) return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
+  if (Common::Error error = fillNewRoom(group, disks); error.failed()) return error;
+
+  Vmdb vmdb = group.vmdb;
+  vmdb.state = Vmdb::consistent;
+  vmdb.committedLogId = std::max(largestCommitId(packed), vmdb.committedLogId.value());
+  vmdb.pendingLogId = vmdb.committedLogId;
+  countRecords(packed, vmdb);
+  vmdb.timestamp = makeStamp(group, targets);
+
+  std::uint64_t sequence = 0;
+  for (const LdmDisk& disk : group.disks) sequence = std::max(sequence, disk.heads.privHead.updateSequence.value());
+  group.records = std::move(packed);
+  for (Target& target : targets) target.plan(group, vmdb, sequence + 1);
+  if (Common::Error error = writeAll(targets); error.failed()) return error;
+
+  for (Target& target : targets) target.finish();
+  group.vmdb = vmdb;
+  group.dbTimestamp = vmdb.timestamp.value();
+  group.newRoom.clear();
+  return {};
+}
+
+Common::Error checkUnchanged(const LdmDiskGroup& group, const DM::SectorDisks& disks) {
+  for (LdmDisk disk : group.disks) {
+    const auto found = disks.find(disk.id);
+    if (disk.diskType != LdmDiskType::Dynamic || disk.dbState == LdmDbState::NotWritten) continue;
+    if (found == disks.end() || !found->second) return ldmError(ErrorCode::ldmDiskMissing);
+    if (Common::Error error = Target(disk, *found->second).read(group.dbTimestamp); error.failed()) return error;
+  }
+  return {};
+}
+
+}  // namespace Fdisk::Ldm
