@@ -20,7 +20,7 @@ class PlexColumns {
     for (const LdmExtentEntry& extent : group.GetVolumeLayout(*group.records.parentOf(plex))) {
       if (extent.plex != number) continue;
       extents_.push_back({extent.column, extent.start, extent.size, extent.diskId});
-      columns_.try_emplace(extent.column, listeners_, extents_, disks_, extent.column);
+      columns_.try_emplace(extent.column, listeners_, extents_, disks_, extent.column, false);
     }
   }
   PlexColumns(const PlexColumns&) = delete;
