@@ -46,4 +46,39 @@ TEST(Refs, IsCopiedAndMovedClusterByClusterButNeverShrunk) {
                    resizer::ErrorCode::formatImpossible);
 }
 
+TEST(Refs, LosesOnlyDataOfFilesToUnreadableSectors) {
+  constexpr std::uint64_t size = RefsVolume::bytes, hidden = 800, data = 1200;
+  RefsVolume volume;
+  const std::string space = volume.addNode(120, allocator, {used(0, std::string(40, '\xFF'))});
+  const std::string pieces = volume.addNode(hidden, 0x600, {{number(0), "a file's"}});
+  const std::string folder =
+      volume.addNode(110, 0x600, {{"file", RefsVolume::node({{"x", pieces}}, "its size", true)}});
+  const std::string label = volume.addNode(100, information, {{number(0x510), utf16(u"Daten")}});
+  const std::string objects =
+      volume.addNode(101, objectTable, {{number(0) + number(0x500), label}, {number(0) + number(0x600), folder}});
+  const std::string old = volume.addNode(121, allocator, {used(0, std::string(20, '\xFF'))});
+  volume.addCheckpoint(130, 8, objects, old);
+  volume.addCheckpoint(134, 9, objects, space);
+  volume.addSuperblock(RefsVolume::superblock, {130, 134});
+  volume.addSuperblock(RefsVolume::superblock + 1, {130, 134});
+  volume.addPages(data, std::string(RefsVolume::pageSize, 'd'));
+  WorkDisk disk(2 * size + 100 * MiB);
+  disk.sfdisk("label: dos\n1M,512M,7");
+  disk.put(volume, disk.sectorsIn(MiB));
+  disk.ignoresErrors = true;
+  const auto copyWithout = [&](std::uint64_t page) {
+    disk.faults = "read at " + std::to_string((MiB + page * RefsVolume::pageSize) / 512) + " fails";
+    return disk.copy(MiB, {size + 2 * MiB, size});
+  };
+  for (const std::uint64_t page : {std::uint64_t{134}, hidden, std::uint64_t{110}}) {
+    SCOPED_TRACE(page);
+    EXPECT_ENDS_WITH(copyWithout(page), resizer::ErrorCode::readFailed);
+    EXPECT_EQ(disk.partitions().size(), 1u);
+  }
+  ASSERT_DONE(copyWithout(data));
+  const Place lost{data * RefsVolume::pageSize, 512}, rest{lost.start + 512, RefsVolume::pageSize - 512};
+  EXPECT_EQ(disk.digest({size + 2 * MiB + lost.start, lost.size}), disk.digest({size + 2 * MiB - 512, 512}));
+  EXPECT_EQ(disk.digest({size + 2 * MiB + rest.start, rest.size}), disk.digest({MiB + rest.start, rest.size}));
+}
+
 }  // namespace

@@ -8,6 +8,7 @@ namespace resizer::Refs {
 struct BootSector {
   /// The only one of the first version.
   static constexpr std::uint64_t knownClusterSize = 64 << 10;
+  static constexpr std::uint64_t clusterPages = knownClusterSize / pageSize;
 
   std::array<std::uint8_t, 3> jump;
   std::array<char, 8> system;

@@ -10,23 +10,27 @@ namespace {
 /// Nothing when the page isn't what its own reference says.
 template <class Page>
 std::optional<std::vector<std::byte>> readOwnedPage(const Checkpoint::ReadPage& read, std::uint64_t number) {
-  std::optional<std::vector<std::byte>> page = read(number);
-  if (!page) return std::nullopt;
-  const Common::ByteView view(*page);
+  std::vector<std::byte> page = read(number);
+  const Common::ByteView view(page);
   const OwnReference own = view.at<Page>(0)->own;
   const auto reference = view.at<PageReference>(own.place.value());
   if (!reference || own.place.value() < sizeof(Page) || own.size.value() != sizeof *reference ||
       reference->page.value() != number) {
     return std::nullopt;
   }
-  std::vector<std::byte> covered = *page;
+  std::vector<std::byte> covered = page;
   std::fill_n(covered.begin() + own.place.value(), sizeof *reference, std::byte{0});
   if (!checkRefsPageReference(std::span<const std::byte, pageSize>(covered), *reference)) return std::nullopt;
   return page;
 }
 
 std::vector<std::uint64_t> listCheckpoints(const Checkpoint::ReadPage& read, std::uint64_t superblockPage) {
-  auto page = readOwnedPage<SuperblockPage>(read, superblockPage);
+  std::optional<std::vector<std::byte>> page;
+  try {
+    page = readOwnedPage<SuperblockPage>(read, superblockPage);
+  } catch (const Common::Error&) {
+    // Its copy says the same.
+  }
   if (!page) page = readOwnedPage<SuperblockPage>(read, superblockPage + 1);
   if (!page) throw CorruptNode();
   const Common::ByteView view(*page);
@@ -45,11 +49,12 @@ std::vector<std::uint64_t> listCheckpoints(const Checkpoint::ReadPage& read, std
 
 }  // namespace
 
-Checkpoint::Checkpoint(const ReadPage& read, std::uint64_t pageCount) : pageCount_(pageCount) {
+Checkpoint::Checkpoint(const ReadPage& read, std::uint64_t pageCount)
+    : places_(listCheckpoints(read, pageCount - reservedPages)), pageCount_(pageCount) {
   const auto headerOf = [](const std::vector<std::byte>& page) {
     return *Common::ByteView(page).at<CheckpointPage>(0);
   };
-  for (const std::uint64_t number : listCheckpoints(read, pageCount - reservedPages)) {
+  for (const std::uint64_t number : places_) {
     auto page = readOwnedPage<CheckpointPage>(read, number);
     if (page && (page_.empty() || headerOf(*page).sequence.value() >= headerOf(page_).sequence.value())) {
       page_ = std::move(*page);

@@ -40,15 +40,19 @@ static_assert(sizeof(CheckpointPage) == 96);
 /// Throws CorruptNode for what is damaged.
 class Checkpoint {
  public:
-  /// May answer nothing for a page that it can't read.
-  using ReadPage = std::function<std::optional<std::vector<std::byte>>(std::uint64_t page)>;
+  /// Throws for a page that it can't read.
+  using ReadPage = std::function<std::vector<std::byte>(std::uint64_t page)>;
 
-  /// The newest one that is sound. pageCount: all of the volume's.
+  /// The newest one that is sound. All must be readable: an older one takes what was written since for free space.
+  /// pageCount: all of the volume's.
   Checkpoint(const ReadPage& read, std::uint64_t pageCount);
 
   PageReference root(std::size_t index) const;
+  /// Of all checkpoints.
+  const std::vector<std::uint64_t>& places() const { return places_; }
 
  private:
+  std::vector<std::uint64_t> places_;
   std::vector<std::byte> page_;
   std::uint64_t pageCount_;
 };

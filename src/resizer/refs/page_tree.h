@@ -10,16 +10,16 @@
 namespace resizer::Refs {
 
 /// Reads the rows of a volume's trees in the order of their keys. Throws CorruptNode where one is damaged.
-class TreeReader {
+class BTreeTraverser {
  public:
   /// Answers whether the search is over.
   using OnRow = std::function<bool(Common::ByteView key, Common::ByteView value)>;
 
   /// pageCount: all of the volume's.
-  TreeReader(const FSProcessor& volume, std::uint32_t sectorSize, std::uint64_t pageCount)
+  BTreeTraverser(const FSProcessor& volume, std::uint32_t sectorSize, std::uint64_t pageCount)
       : volume_(volume), sectorSize_(sectorSize), pageCount_(pageCount) {}
 
-  std::vector<std::byte> readPage(std::uint64_t page) const;
+  std::vector<std::byte> readPages(std::uint64_t first, std::uint64_t count = 1) const;
   bool isValid(const PageReference& reference) const { return reference.isValid(pageCount_); }
   void Traverse(const PageReference& root, std::uint64_t objectId, const OnRow& onRow) const;
 

@@ -5,12 +5,13 @@
 #include "fdisk/buffer.h"
 #include "resizer/framework/copy_pipeline.h"
 #include "resizer/refs/boot_sector.h"
+#include "resizer/refs/metadata_search.h"
 
 namespace resizer {
 
 using namespace Refs;
 
-constexpr std::uint64_t clusterPages = BootSector::knownClusterSize / pageSize;
+constexpr std::uint64_t clusterPages = BootSector::clusterPages;
 
 void ReFSProcessor::ReadSuperblock() {
   std::vector<std::byte> sector(sectorSize_);
@@ -26,48 +27,39 @@ void ReFSProcessor::ReadSuperblock() {
   checkFileSystemFits();
 }
 
-void ReFSProcessor::ReadControlStructures(CheckLevel, const GenericPartitionInfo*) {
+void ReFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo*) {
   if (version_ > 1) throw UnsupportedFS();
   if (std::uint64_t{sectorsPerBlock_} * sectorSize_ != BootSector::knownClusterSize) throw CorruptNode();
-  roots_ = findRoots();
+  const Checkpoint checkpoint([&](std::uint64_t page) { return trees().readPages(page); }, blockCount_ * clusterPages);
+  for (std::size_t i = 0; i < roots_.size(); ++i) roots_[i] = checkpoint.root(i);
+  checkpoints_ = checkpoint.places();
   readLabel();
   std::uint64_t used = 0;
   traverseAllocator([&](std::uint64_t, std::uint64_t count, auto bits) { used += CountSetBits(bits, count); });
   freeBlocks_ = blockCount_ - used;
+  if (level == CheckLevel::Full) metadata_ = findMetadata();
 }
 
-TreeReader ReFSProcessor::treeReader() const { return TreeReader(*this, sectorSize_, blockCount_ * clusterPages); }
+BTreeTraverser ReFSProcessor::trees() const { return BTreeTraverser(*this, sectorSize_, blockCount_ * clusterPages); }
 
-ReFSProcessor::Roots ReFSProcessor::findRoots() const {
-  // Each of these pages has a second.
-  const auto readIfPossible = [&](std::uint64_t page) -> std::optional<std::vector<std::byte>> {
-    try {
-      return treeReader().readPage(page);
-    } catch (const Common::Error& error) {
-      if (error.code() != ErrorCode::readFailed) throw;
-      return std::nullopt;
-    }
-  };
-  const Checkpoint checkpoint(readIfPossible, blockCount_ * clusterPages);
-  Roots roots;
-  for (std::size_t i = 0; i < roots.size(); ++i) roots[i] = checkpoint.root(i);
-  return roots;
+PageReference ReFSProcessor::findInformation() const {
+  const BTreeTraverser reader = trees();
+  std::optional<PageReference> information;
+  reader.Traverse(roots_[CheckpointPage::ObjectTable], ObjectId::objectTable,
+                  [&](Common::ByteView key, Common::ByteView value) {
+                    const auto high = key.at<u64>(0), object = key.at<u64>(8);
+                    const auto root = value.at<PageReference>(0);
+                    if (!object || !root || !reader.isValid(*root)) throw CorruptNode();
+                    const bool isWithoutHigh = high->value() == 0;
+                    if (isWithoutHigh && object->value() == ObjectId::volumeInformation) information = *root;
+                    return !isWithoutHigh || object->value() >= ObjectId::volumeInformation;
+                  });
+  if (!information) throw CorruptNode();
+  return *information;
 }
 
 void ReFSProcessor::readLabel() {
-  using ObjectId::volumeInformation;
-  const TreeReader reader = treeReader();
-  const PageReference& objectTable = roots_[CheckpointPage::ObjectTable];
-  std::optional<PageReference> information;
-  reader.Traverse(objectTable, ObjectId::objectTable, [&](Common::ByteView key, Common::ByteView value) {
-    const auto high = key.at<u64>(0), object = key.at<u64>(8);
-    const auto root = value.at<PageReference>(0);
-    if (!object || !root || !reader.isValid(*root)) throw CorruptNode();
-    if (high->value() == 0 && object->value() == volumeInformation) information = *root;
-    return high->value() != 0 || object->value() >= volumeInformation;
-  });
-  if (!information) throw CorruptNode();
-  reader.Traverse(*information, volumeInformation, [&](Common::ByteView key, Common::ByteView value) {
+  trees().Traverse(findInformation(), ObjectId::volumeInformation, [&](Common::ByteView key, Common::ByteView value) {
     const auto number = key.at<u64>(0);
     if (!number) throw CorruptNode();
     if (number->value() == labelKey) setLabel(value.wideText(0, value.size() / 2));
@@ -75,22 +67,50 @@ void ReFSProcessor::readLabel() {
   });
 }
 
+Bitmap ReFSProcessor::findMetadata() const {
+  std::vector<std::uint64_t> pages = checkpoints_;
+  pages.insert(pages.end(), {0, blockCount_ * clusterPages - reservedPages});
+  addUpcaseTable(pages);
+  return Refs::findMetadata(trees(), blockCount_, {roots_.begin(), roots_.end()}, pages);
+}
+
+/// It is kept as a file would be.
+void ReFSProcessor::addUpcaseTable(std::vector<std::uint64_t>& pages) const {
+  constexpr std::uint64_t usualPages = 0x10000 * sizeof(char16_t) / pageSize;
+  const std::uint64_t end = blockCount_ * clusterPages - reservedPages;
+  trees().Traverse(findInformation(), ObjectId::volumeInformation, [&](Common::ByteView key, Common::ByteView value) {
+    const auto number = key.at<u64>(0);
+    if (!number || number->value() < upcaseKey) return false;
+    if (number->value() > upcaseKey) return true;
+    const Node runs(value);
+    for (std::size_t i = 0; i < runs.size(); ++i) {
+      const auto run = runs[i].value.at<PageRun>(0);
+      const std::uint64_t first = run ? run->firstPage.value() : end, count = run ? run->count.value() : 0;
+      if (first >= end || count > std::min(end - first, usualPages)) throw CorruptNode();
+      for (std::uint64_t page = first; page < first + count; ++page) pages.push_back(page);
+    }
+    return true;
+  });
+}
+
 void ReFSProcessor::traverseAllocator(const OnRun& onRun) const {
+  constexpr std::uint64_t keySize = 16, fixedPart = 56;
   const PageReference& allocator = roots_[CheckpointPage::ClusterAllocator];
   std::uint64_t end = 0;
-  treeReader().Traverse(allocator, ObjectId::clusterAllocator, [&](Common::ByteView, Common::ByteView value) {
+  trees().Traverse(allocator, ObjectId::clusterAllocator, [&](Common::ByteView key, Common::ByteView value) {
     // A run of quarter clusters, with a bit for each whole one.
     const auto first = value.at<u64>(0), count = value.at<u64>(8);
     const auto kind = value.at<u32>(24), place = value.at<u32>(48), size = value.at<u32>(52);
-    if (!size || kind->value() != 2 || first->value() < end || first->value() % clusterPages ||
-        count->value() % clusterPages || first->value() > blockCount_ * clusterPages ||
-        count->value() > blockCount_ * clusterPages - first->value()) {
+    if (!size || !std::ranges::equal(key.bytes(), value.part(0, keySize).bytes()) || kind->value() != 2 ||
+        first->value() < end || first->value() % clusterPages || count->value() % clusterPages ||
+        first->value() > blockCount_ * clusterPages || count->value() > blockCount_ * clusterPages - first->value()) {
       throw CorruptNode();
     }
     end = first->value() + count->value();
     const std::uint64_t clusters = count->value() / clusterPages;
     const Common::ByteView bits = value.part(place->value(), size->value());
-    if (bits.size() != size->value() || bits.size() < (clusters + 7) / 8) throw CorruptNode();
+    if (bits.size() != size->value() || bits.size() < (clusters + 7) / 8 || place->value() < fixedPart)
+      throw CorruptNode();
     onRun(first->value() / clusterPages, clusters, bits.bytes());
     return false;
   });
@@ -121,32 +141,30 @@ void ReFSProcessor::CalculateParameters(const DestinationOptions& options, const
   SetPartitionInfo(record);
 }
 
-void ReFSProcessor::Resize(FSProcessor& source) {
-  GenericPartitionInfo from;
-  source.GetPartitionInfo(from);
-  Fdisk::AlignedBuffer boot(std::max(from.sectorSize, sectorSize_));
+void ReFSProcessor::Resize(FSProcessor& anySource) {
+  auto& source = dynamic_cast<ReFSProcessor&>(anySource);
+  Fdisk::AlignedBuffer boot(std::max(source.sectorSize_, sectorSize_));
   std::ranges::fill(boot.bytes(), std::byte{0});
   source.ReadSectors(0, 1, boot.data());
-  if (from.sectorSize != sectorSize_)
+  if (source.sectorSize_ != sectorSize_)
     restateInSectors(boot.bytes().first(sectorSize_), sectorsPerBlock_, fileSystemSize_);
 
   const bool isOneDrive = isOn(source.drive());
   Bitmap used;
-  if (!isOneDrive || from.start != start_) {
+  if (!isOneDrive || source.start_ != start_) {
     source.GetBitmap(used);
-    // The boot sector and the superblocks, should the allocator not count them.
-    used.SetRange(0, 1, true);
-    used.SetRange(blockCount_ - 1, blockCount_, true);
+    // Should the allocator not count them.
+    forEachSetRun(source.metadata_, 0, blockCount_, [&](auto first, auto end) { used.SetRange(first, end, true); });
   }
   startProgress(used.CountSet() * sectorsPerBlock_ + 2);
-  CopyClusters(source, used, isOneDrive && from.start < start_ && start_ < from.start + fileSystemSize_);
+  CopyClusters(source, used, isOneDrive && source.start_ < start_ && start_ < source.start_ + fileSystemSize_);
   WriteSectors(fileSystemSize_ - 1, 1, boot.data());
   WriteSectors(0, 1, boot.data());
   CheckCopiedSectors();
 }
 
 /// Backwards no cluster is written over before it was read, where the destination begins inside the source.
-void ReFSProcessor::CopyClusters(FSProcessor& source, const Bitmap& used, bool isBackwards) {
+void ReFSProcessor::CopyClusters(const ReFSProcessor& source, const Bitmap& used, bool isBackwards) {
   constexpr std::uint64_t bufferSize = 16 << 20;
   const std::uint64_t capacity =
       std::max<std::uint64_t>(pipelineBuffers, bufferSize / (blockSize() + sizeof(std::uint64_t)));
@@ -161,10 +179,20 @@ void ReFSProcessor::CopyClusters(FSProcessor& source, const Bitmap& used, bool i
       if (used.test(cluster)) numbers[count++] = cluster;
     }
     std::ranges::sort(numbers.first(count));
-    source.ReadBlocks(numbers.first(count), pipeline.buffer(), Content::FileData);
+    source.readClusters(numbers.first(count), pipeline.buffer());
     pipeline.Write(count);
   }
   pipeline.Finish();
+}
+
+/// Of files the user may choose to lose some sectors, never of what leads to them.
+void ReFSProcessor::readClusters(std::span<const std::uint64_t> clusters, std::byte* buffer) const {
+  for (std::size_t count = 0; !clusters.empty(); clusters = clusters.subspan(count), buffer += count * blockSize()) {
+    const bool isMetadata = metadata_.test(clusters.front());
+    const auto end = std::ranges::find_if(clusters, [&](auto next) { return metadata_.test(next) != isMetadata; });
+    count = static_cast<std::size_t>(end - clusters.begin());
+    ReadBlocks(clusters.first(count), buffer, isMetadata ? Content::Structures : Content::FileData);
+  }
 }
 
 }  // namespace resizer

@@ -25,14 +25,20 @@ class ReFSProcessor : public NoResizeFSProcessor {
   /// Clusters from the first on, with a bit for each that is set for those in use.
   using OnRun = std::function<void(std::uint64_t first, std::uint64_t count, std::span<const std::byte> bits)>;
 
-  Refs::TreeReader treeReader() const;
-  Roots findRoots() const;
+  Refs::BTreeTraverser trees() const;
+  Refs::PageReference findInformation() const;
   void readLabel();
+  /// All that zeros would damage, but for what files hold.
+  Bitmap findMetadata() const;
+  void addUpcaseTable(std::vector<std::uint64_t>& pages) const;
   void traverseAllocator(const OnRun& onRun) const;
-  void CopyClusters(FSProcessor& source, const Bitmap& used, bool isBackwards);
+  void CopyClusters(const ReFSProcessor& source, const Bitmap& used, bool isBackwards);
+  void readClusters(std::span<const std::uint64_t> clusters, std::byte* buffer) const;
 
   std::uint8_t version_ = 0;
   Roots roots_{};
+  std::vector<std::uint64_t> checkpoints_;
+  Bitmap metadata_;  // after a full check
 };
 
 }  // namespace resizer
