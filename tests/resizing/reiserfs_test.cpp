@@ -86,6 +86,16 @@ TEST(ReiserVolume, MovesByLessThanABlock) {
   }
 }
 
+TEST(ReiserVolume, KeepsALabelInAnotherEncoding) {
+  constexpr Place label{first + 65536 + 100, 16};
+  WorkDisk disk(300 * MiB);
+  disk.add(*filledVolume(true), first);
+  edit(disk, {{label.start, "Gr\xFC\xDF"}});
+  const std::string bytes = disk.digest(label);
+  ASSERT_DONE(disk.resize(first, 100 * MiB));
+  EXPECT_EQ(disk.digest(label), bytes);
+}
+
 TEST(ReiserVolume, IsFormatted) {
   const struct {
     std::uint64_t size;

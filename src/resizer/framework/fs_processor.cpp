@@ -25,6 +25,9 @@ void Utf8LabelToUtf16(std::array<char16_t, 256>& label, std::string_view bytes) 
 }
 
 void Utf16LabelToUtf8(std::span<char> field, std::u16string_view label) {
+  std::array<char16_t, 256> present;
+  Utf8LabelToUtf16(present, {field.data(), field.size()});
+  if (label == present.data()) return;
   std::string bytes;
   do {
     Common::wideToUtf8(bytes, label.data(), label.size());

@@ -28,7 +28,8 @@ namespace resizer {
 
 /// The bytes end at a NUL, or at the field's end in the middle of a character.
 void Utf8LabelToUtf16(std::array<char16_t, 256>& label, std::string_view bytes);
-/// Cuts between two characters where the field ends, and fills it up with NULs.
+/// Cuts between two characters where the field ends, and fills it up with NULs. A field that reads as that label
+/// already keeps its bytes: they may be in another encoding.
 void Utf16LabelToUtf8(std::span<char> field, std::u16string_view label);
 
 /// How much ReadControlStructures reads.
