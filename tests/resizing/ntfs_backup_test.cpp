@@ -150,6 +150,30 @@ TEST_F(NtfsBackup, AFilterLeavesFilesOutOfACopyOrOfTheVolumeItself) {
   expectFiltered(volume);
 }
 
+TEST_F(NtfsBackup, AFilterThatCantBeAppliedLeavesTheVolumeAsItIs) {
+  Opened source(volume);
+  source.ReadControlStructures(resizer::CheckLevel::Full, nullptr);
+  Bitmap none(1000);
+  source.SetFileFilter(none);
+  Volume copy(48 * MiB);
+  NTFSProcessor destination;
+  destination.SetPlacement(wholeNtfs(copy));
+  destination.CalculateParameters({}, &source);
+  EXPECT_THROW(destination.Resize(source), Common::Error) << "the check was for other files";
+
+  const auto digest = [&] { return volume.run("cksum"); };
+  const std::uint64_t block = 8 * clusterOf("/");
+  const std::vector<std::byte> sound = volume.sector(block);
+  volume.setSector(block, std::vector<std::byte>(512));
+  const std::string before = digest();
+  EXPECT_THROW(source.UpdateBootRecord({}), resizer::CorruptIndex);
+  EXPECT_EQ(digest(), before);
+
+  volume.setSector(block, sound);
+  source.UpdateBootRecord({});
+  expectSoundNtfs(volume, ". \n");
+}
+
 TEST_F(NtfsBackup, TheCallbackSeesAFileAsItsEntryAndRecordTellAndMayCancel) {
   Ntfs3g(volume, "rw").run("touch -d @1000000000 large; setfattr -n system.ntfs_dos_name -v SPARE~1 'spare 3'");
   std::string seen;

@@ -106,7 +106,7 @@ class NTFSProcessor : public FSProcessor {
   const Ntfs::MasterFileTable& LoadMft();
   void readLabel();
   void findMirrorAndBootArea();
-  void CheckMftBitmap();
+  Bitmap CheckMftBitmap() const;
   void measureFreeSpace();
   void readClusterBitmap();
   void checkQuickly(const GenericPartitionInfo* known);
@@ -114,6 +114,11 @@ class NTFSProcessor : public FSProcessor {
   void takeOver(const GenericPartitionInfo& known);
   void excludeRebuiltValues();
   std::uint64_t ExcludeAttributeClusters(const Ntfs::RebuiltValue& value);
+
+  /// Throws what would keep the filter from being applied.
+  void tryFileFilter();
+  /// What a check has counted was for other files.
+  void useFilter(bool isActive);
 
   // reading/special_files.cpp
   FileList BuildExcludedFileList();

@@ -10,11 +10,13 @@ using namespace Ntfs;
 
 class NTFSProcessor::Filtering {
  public:
-  explicit Filtering(NTFSProcessor& volume)
+  /// A trial ends with the error that the run would end with, and writes nothing.
+  Filtering(NTFSProcessor& volume, bool isTrial)
       : volume_(volume),
-        writer_(volume.writer()),
+        writer_(isTrial ? volume.writer().forTrial() : volume.writer()),
         table_(writer_.table()),
         filter_(volume.filterRecords_),
+        inUse_(volume.CheckMftBitmap()),
         records_(table_.recordCount()),
         directories_(table_.recordCount()),
         clusters_(volume.blockCount_) {}
@@ -30,6 +32,7 @@ class NTFSProcessor::Filtering {
   TableWriter writer_;
   const MasterFileTable& table_;
   const Bitmap& filter_;
+  const Bitmap inUse_;  // records
   Bitmap records_;      // those that stay
   Bitmap directories_;  // whose indexes have blocks
   Bitmap clusters_;     // of the records that stay
@@ -37,12 +40,8 @@ class NTFSProcessor::Filtering {
 };
 
 void NTFSProcessor::Filtering::run() {
-  if (volume_.isUnfinished()) throw UnfinishedTransactions();
-  volume_.CheckMftBitmap();
-  volume_.DisableCancel();
   emptyTheLog();
-  table_.forEachRecord(volume_.maps_.mftBitmap,
-                       [&](std::uint64_t number, ByteSpan image) { visit(table_.Load(number, image)); });
+  table_.forEachRecord(inUse_, [&](std::uint64_t number, ByteSpan image) { visit(table_.Load(number, image)); });
   if (volume_.census_.backupBootInMiddle) clusters_.SetRange(clusters_.size() / 2, clusters_.size() / 2 + 1, true);
 
   OpenFile table(table_, MftFile), bitmap(table_, BitmapFile);
@@ -62,7 +61,7 @@ void NTFSProcessor::Filtering::emptyTheLog() {
 
 void NTFSProcessor::Filtering::visit(FileRecord record) {
   const std::uint64_t file = record.base().record;
-  if (!volume_.maps_.mftBitmap.test(file)) throw InvalidFileReference();
+  if (!inUse_.test(file)) throw InvalidFileReference();
   if (filter_.test(file)) return keep(record);
   record.release();
   writer_.WriteMftRecord(record);
@@ -87,7 +86,15 @@ void NTFSProcessor::Filtering::keep(FileRecord& record) {
 }
 
 void NTFSProcessor::ApplyFileFilter() {
-  if (filterActive_) Filtering(*this).run();
+  if (!filterActive_) return;
+  tryFileFilter();
+  DisableCancel();
+  Filtering(*this, false).run();
+}
+
+void NTFSProcessor::tryFileFilter() {
+  if (isUnfinished()) throw UnfinishedTransactions();
+  Filtering(*this, true).run();
 }
 
 }  // namespace resizer

@@ -129,18 +129,25 @@ void NTFSProcessor::FileFilterTraverser::select(std::uint64_t record) {
 
 void NTFSProcessor::BuildFileFilter(FilterCallback& callback, std::uint32_t cookie, bool) {
   filterRecords_ = FileFilterTraverser(*this, callback, cookie).walk();
-  filterActive_ = true;
+  useFilter(true);
 }
 
 void NTFSProcessor::SetFileFilter(Bitmap& files) {
+  if (files.size() < firstUserFile) throw internalError("invalid file filter");
   filterRecords_ = files;
-  filterActive_ = true;
+  useFilter(true);
 }
 
 void NTFSProcessor::TakeFileFilter(Bitmap& files) {
   std::swap(files, filterRecords_);
-  // One without bits would leave out even the system files.
-  filterActive_ &= filterRecords_.size() != 0;
+  useFilter(filterActive_ && filterRecords_.size() >= firstUserFile);
+}
+
+void NTFSProcessor::useFilter(bool isActive) {
+  filterActive_ = isActive;
+  // Without its system files a volume is none.
+  if (isActive) filterRecords_.SetRange(0, firstUserFile, true);
+  maps_.recordsToRemap.Resize(0);
 }
 
 }  // namespace resizer

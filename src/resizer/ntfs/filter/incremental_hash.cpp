@@ -128,7 +128,7 @@ class NTFSProcessor::Hashing {
 void NTFSProcessor::Hashing::prepare() {
   changed_ = volume_.GetChangedFileList();
   std::ranges::sort(changed_);
-  volume_.CheckMftBitmap();
+  volume_.maps_.mftBitmap = volume_.CheckMftBitmap();
   if (const Bitmap* filter = volume_.filter()) {
     for (std::uint64_t file = firstUserFile; file < filter->size(); ++file) {
       if (filter->test(file) && !volume_.maps_.mftBitmap.test(file)) throw CorruptMFTBitmap();

@@ -43,11 +43,12 @@ void NTFSProcessor::findMirrorAndBootArea() {
       static_cast<std::uint32_t>(std::min(geometry().clustersFor(std::min(size, largestBootArea)), boot.length));
 }
 
-void NTFSProcessor::CheckMftBitmap() {
+Bitmap NTFSProcessor::CheckMftBitmap() const {
   OpenFile file(*table_, MftFile);
-  maps_.mftBitmap =
+  Bitmap records =
       LoadAttributeBitmap(file.reader, AttributeType::Bitmap, {}, table_->recordCount(), fail<CorruptMFTBitmap>);
-  if (maps_.mftBitmap.CountSet(0, firstUserFile) != firstUserFile) throw CorruptMFTBitmap();
+  if (records.CountSet(0, firstUserFile) != firstUserFile) throw CorruptMFTBitmap();
+  return records;
 }
 
 void NTFSProcessor::readClusterBitmap() {
@@ -85,8 +86,7 @@ void NTFSProcessor::ReadControlStructures(CheckLevel level, const GenericPartiti
     readClusterBitmap();
     freeBlocks_ = blockCount_ - maps_.usedClusters.CountSet();
     minimumSize_ = maps_.usedClusters.MinimalSizeEstimate() * sectorsPerBlock_;
-    CheckMftBitmap();
-    maps_.recordsToRemap = maps_.mftBitmap;
+    maps_.recordsToRemap = maps_.mftBitmap = CheckMftBitmap();
     if (!known || !confirms(*known)) {
       Check(*this).run();
       excludeRebuiltValues();

@@ -30,8 +30,12 @@ void TableWriter::WriteMftRecord(FileRecord& record) {
   record.Save(buffer.bytes().subspan(place % geometry.sectorSize));
   WriteRunlistSectors(table_.runs(), first, count, buffer.data());
   if (record.number() < mirror_.records) {
-    volume_.WriteSectors(mirror_.cluster * geometry.clusterSectors + first, count, buffer.data());
+    WriteSectors(mirror_.cluster * geometry.clusterSectors + first, count, buffer.data());
   }
+}
+
+void TableWriter::WriteSectors(std::uint64_t sector, std::uint64_t count, const std::byte* buffer) {
+  if (!isTrial_) volume_.WriteSectors(sector, count, buffer);
 }
 
 void TableWriter::writeMirror() {
@@ -41,7 +45,7 @@ void TableWriter::writeMirror() {
   for (std::uint64_t first = 0, count = 0; first < total; first += count) {
     count = std::min(total - first, structureBatchSize / geometry.sectorSize);
     table_.ReadRunlistSectors(table_.runs(), first, count, buffer.data());
-    volume_.WriteSectors(mirror_.cluster * geometry.clusterSectors + first, count, buffer.data());
+    WriteSectors(mirror_.cluster * geometry.clusterSectors + first, count, buffer.data());
   }
 }
 
@@ -50,7 +54,7 @@ void TableWriter::WriteRunlistSectors(const StoredRunlist& runs, std::uint64_t f
   for (std::uint64_t done = 0, part = 0; done < count; done += part) {
     const Run sectors = table_.MapSector(runs, first + done);
     part = std::min(count - done, sectors.length);
-    volume_.WriteSectors(sectors.cluster, part, buffer + done * table_.geometry().sectorSize);
+    WriteSectors(sectors.cluster, part, buffer + done * table_.geometry().sectorSize);
   }
 }
 

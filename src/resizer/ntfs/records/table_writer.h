@@ -28,6 +28,12 @@ class TableWriter {
       : volume_(volume), table_(table), mirror_(mirror) {}
 
   const MasterFileTable& table() const { return table_; }
+  /// One that does all but the writing.
+  TableWriter forTrial() const {
+    TableWriter trial = *this;
+    trial.isTrial_ = true;
+    return trial;
+  }
 
   /// Into the table, and into the mirror if that has it.
   void WriteMftRecord(FileRecord& record);
@@ -45,9 +51,12 @@ class TableWriter {
   void changeValue(const AttributeListReader& file, const Attribute& attribute, Bytes value);
 
  private:
+  void WriteSectors(std::uint64_t sector, std::uint64_t count, const std::byte* buffer);
+
   FSProcessor& volume_;
   const MasterFileTable& table_;
   const Mirror mirror_;
+  bool isTrial_ = false;
 };
 
 }  // namespace resizer::Ntfs

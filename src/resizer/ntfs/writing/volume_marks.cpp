@@ -31,7 +31,7 @@ void NTFSProcessor::writeBootSectors(ByteSpan sector) {
 }
 
 void NTFSProcessor::UpdateBootRecord(const DestinationOptions& options) {
-  if (filterActive_ && isUnfinished()) throw UnfinishedTransactions();
+  ApplyFileFilter();
   Fdisk::AlignedBuffer sector(sectorSize_);
   ReadSectors(0, 1, sector.data());
   auto boot = *Common::ByteView(sector.bytes()).at<BootSector>(0);
@@ -51,7 +51,6 @@ void NTFSProcessor::UpdateBootRecord(const DestinationOptions& options) {
   } else if (last >= clustered) {
     WriteSectors(last, 1, sector.data());
   }
-  if (filterActive_) ApplyFileFilter();
   if (options.checkAtNextStart) MarkVolumeDirty();
 }
 
