@@ -56,6 +56,8 @@ class ClusterPlan {
   /// Those that pass through memory. The others lie in their place already.
   const Bitmap& copied() const { return copied_; }
   virtual std::uint64_t sectorsToWrite() const { return copied_.CountSet() * task_.to.geometry.clusterSectors; }
+  /// The source's clusters with them.
+  virtual Bitmap copiedFrom() const = 0;
   /// Writes over nothing that it has still to read.
   virtual void MoveClusters(BatchCopier& copier) const = 0;
 

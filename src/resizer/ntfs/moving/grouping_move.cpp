@@ -64,6 +64,19 @@ std::uint64_t GroupingPlan::sectorsToWrite() const {
   return sectors;
 }
 
+Bitmap GroupingPlan::copiedFrom() const {
+  Bitmap clusters(task_.from.geometry.clusterCount);
+  const auto add = [&](std::uint64_t group) {
+    for (std::uint32_t i = 0; i < groups_.groupSize(); ++i) {
+      const std::uint64_t cluster = groups_.slot(group, i);
+      if (cluster != BlockTable::zeros) clusters.SetRange(cluster, cluster + 1, true);
+    }
+  };
+  std::ranges::for_each(heads_, add);
+  for (std::uint64_t turn = 0; turn < order_.size(); ++turn) add(order_.Get(turn));
+  return clusters;
+}
+
 void GroupingPlan::MoveClusters(BatchCopier& copier) const {
   FSProcessor& destination = copier.destination();
   Fdisk::AlignedBuffer heads(heads_.size() * destination.blockSize()), zeros(destination.blockSize());

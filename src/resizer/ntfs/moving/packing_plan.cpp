@@ -116,6 +116,15 @@ std::uint64_t PackingPlan::remapSector(std::uint64_t sector) const {
 
 // The move.
 
+Bitmap PackingPlan::copiedFrom() const {
+  Bitmap clusters(task_.from.geometry.clusterCount);
+  forEachPiece(0, view_.size(), [&](std::uint64_t unit, const Run& piece) {
+    const std::uint64_t first = unit / view_.scale(), end = divideUp(unit + piece.length, view_.scale());
+    if (copied_.CountSet(piece.cluster, piece.cluster + piece.length)) clusters.SetRange(first, end, true);
+  });
+  return clusters;
+}
+
 void PackingPlan::MoveClusters(BatchCopier& copier) const {
   const std::uint64_t clusterSize = task_.to.geometry.clusterSize();
   const std::uint64_t capacity = std::min(dataBatchSize / clusterSize, copied_.CountSet());

@@ -23,6 +23,7 @@ class PackingPlan : public ClusterPlan {
 
   std::vector<Run> remapRuns(const std::vector<Run>& runs) const override;
   std::uint64_t remapSector(std::uint64_t sector) const override;
+  Bitmap copiedFrom() const override;
   void MoveClusters(BatchCopier& copier) const override;
 
  private:

@@ -32,6 +32,7 @@ class NTFSProcessor::Resizing {
   void describeDestination();
   void findRecordsInPlace();
   std::uint64_t EstimateMetadataWork() const;
+  void readStructuresThatMove() const;
 
   void rewriteCluster(std::uint64_t cluster, std::span<std::byte> bytes);
   void forEachSpanInPlace(const std::function<void(std::uint64_t sector, std::uint64_t count)>& visit) const;
@@ -161,6 +162,26 @@ std::uint64_t NTFSProcessor::Resizing::EstimateMetadataWork() const {
          from_.indexEstimate_;
 }
 
+/// No check reads all of them, and one that can't be read would end the run when the source is half written over.
+void NTFSProcessor::Resizing::readStructuresThatMove() const {
+  Bitmap due = plan_->copiedFrom();
+  const std::span<std::byte> bytes = due.bytes();
+  for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] &= maps_.structureClusters.bytes()[i];
+  // These were read.
+  const std::uint64_t recordClusters = source_.recordCount() * from_.recordSize_ / from_.blockSize();
+  for (const Run& run : source_.runs().part(0, recordClusters)) {
+    due.SetRange(run.cluster, run.cluster + run.length, false);
+  }
+  const std::uint64_t most = std::max<std::uint64_t>(1, dataBatchSize / from_.blockSize());
+  Fdisk::AlignedBuffer buffer(most * from_.blockSize());
+  forEachSetRun(due, 0, due.size(), [&](std::uint64_t first, std::uint64_t end) {
+    for (std::uint64_t count = 0; first < end; first += count) {
+      count = std::min(end - first, most);
+      from_.ReadSectors(first * from_.sectorsPerBlock_, count * from_.sectorsPerBlock_, buffer.data());
+    }
+  });
+}
+
 // Writing.
 
 void NTFSProcessor::Resizing::RunResize() {
@@ -169,6 +190,8 @@ void NTFSProcessor::Resizing::RunResize() {
   findRecordsInPlace();
   Bytes bootSector(from_.sectorSize_);
   from_.readBytes(0, bootSector.data(), bootSector.size());
+  if (from_.filterActive_) from_.tryFileFilter();
+  if (plan_->task().overlaps()) readStructuresThatMove();
 
   to_.startProgress(plan_->sectorsToWrite() + EstimateMetadataWork());
   BatchCopier copier(from_, to_, to_.sectorSize_, maps_.structureClusters,
