@@ -121,7 +121,7 @@ TEST_P(NtfsConversion, KeepsEveryFile) {
   EXPECT_EQ(measured(*result).sectorsPerBlock * c.sectorSize, c.to);
 
   // ntfs-3g unpacks only units of 16 clusters. Others it reads once the clusters are as they were.
-  const bool staysPacked = c.from <= 4096 && c.to < 16 * c.from;
+  const bool staysPacked = c.from <= 4096 && c.to < c.from;
   expectSoundNtfs(*result, staysPacked ? without(filled.files, "packed/") : filled.files);
   if (!staysPacked) return;
   ASSERT_DONE(
@@ -298,6 +298,8 @@ TEST_F(InterruptedNtfs, GivesUpOnlyTheDataOfFiles) {
   disk.ignoresErrors = true;
   disk.faults = "read at " + sectorOf("$UpCase") + " fails";
   EXPECT_ENDS_WITH(copy(), ErrorCode::readFailed);
+  expectOnlyTheSource();
+  EXPECT_ENDS_WITH(disk.move(home, {70 * MiB, 48 * MiB}), ErrorCode::readFailed);  // found before the first write
   expectOnlyTheSource();
   disk.faults = "read at " + sectorOf("spare 3") + " fails";
   ASSERT_DONE(copy());

@@ -38,7 +38,10 @@ void BlockTable::FillBlockTable(const AttributeImage& attribute, Bitmap& unrefer
   for (const Run& run : attribute.runs) {
     if (run.isHole()) {
       if (vcn % unit && run.length < unit - vcn % unit) throw FullCopyingRequired();
-      if (vcn % unit) markPackedUnit(vcn, unit);
+      if (vcn % unit) {
+        markPackedUnit(vcn, unit);
+        groupsEnd = std::max(groupsEnd, roundUp(vcn, unit));
+      }
       vcn += run.length;
       if (vcn % unit) throw FullCopyingRequired();
       continue;
@@ -59,13 +62,15 @@ void BlockTable::FillBlockTable(const AttributeImage& attribute, Bitmap& unrefer
 
 /// The unit's data ends in the last group, where the hole begins.
 void BlockTable::markPackedUnit(std::uint64_t holeVcn, std::uint32_t unit) {
-  const std::uint64_t last = count_ - 1, groups = unit / groupSize_;
+  const std::uint64_t last = count_ - 1;
   if (unit <= groupSize_) {
     unitCodes_.Set(last, Continuation + HighestBitIndex(unit));
     slots_.Set(last * groupSize_ + (roundUp(holeVcn, unit) - 1) % groupSize_, EndOfPackedUnit);
-  } else if (divideUp(holeVcn % unit, groupSize_) == groups) {
-    unitCodes_.Set(count_ - groups, FirstOfUnit);
-    for (std::uint64_t group = count_ - groups + 1; group < count_; ++group) unitCodes_.Set(group, Continuation);
+  } else {
+    const std::uint64_t first = count_ - divideUp(holeVcn % unit, groupSize_);
+    count_ = first + unit / groupSize_;
+    unitCodes_.Set(first, FirstOfUnit);
+    for (std::uint64_t group = first + 1; group < count_; ++group) unitCodes_.Set(group, Continuation);
   }
 }
 
@@ -73,10 +78,14 @@ void BlockTable::indexGroups() {
   firstRanks_.emplace(firstClusters_);
   groupsByRank_.Reset(count_, count_);
   for (std::uint64_t group = 0; group < count_; ++group) {
-    std::uint32_t first = 0;
-    while (slot(group, first) == zeros) ++first;
-    groupsByRank_.Set(firstRanks_->CountSet(0, slot(group, first)), group);
+    if (!isBlank(group)) groupsByRank_.Set(firstRanks_->CountSet(0, slot(group, firstSlotOf(group))), group);
   }
+}
+
+std::uint32_t BlockTable::firstSlotOf(std::uint64_t group) const {
+  std::uint32_t first = 0;
+  while (first < groupSize_ && slot(group, first) == zeros) ++first;
+  return first;
 }
 
 std::uint64_t BlockTable::slot(std::uint64_t group, std::uint32_t index) const {

@@ -24,9 +24,11 @@ class BlockTable {
   std::uint64_t groupOf(std::uint64_t cluster) const;
 
   bool isPlain(std::uint64_t group) const { return unitCodes_.Get(group) == Plain; }
-  /// A compression unit that would fill its larger clusters must be stored plain: only a hole at its end says that it
-  /// is packed. The groups of such a unit are unpacked together.
+  /// Compressed data is stored plain: systems read it only in units of 16 clusters, and Windows only in clusters of up
+  /// to 4 KiB. The groups of a unit are unpacked together.
   bool continuesUnit(std::uint64_t group) const { return unitCodes_.Get(group) == Continuation; }
+  /// Whether it has no cluster of the source, and room for what is unpacked.
+  bool isBlank(std::uint64_t group) const { return firstSlotOf(group) == groupSize_; }
   /// Takes the data of a group, followed by that of those that continue it.
   void unpack(std::uint64_t group, std::span<std::byte> data) const;
 
@@ -39,6 +41,7 @@ class BlockTable {
   void BuildBlockTable(const MasterFileTable& table, const VolumeMaps& maps);
   void FillBlockTable(const AttributeImage& attribute, Bitmap& unreferenced);
   void markPackedUnit(std::uint64_t holeVcn, std::uint32_t unit);
+  std::uint32_t firstSlotOf(std::uint64_t group) const;
   void indexGroups();
 
   const std::uint32_t groupSize_, clusterSize_;

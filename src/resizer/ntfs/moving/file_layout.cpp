@@ -63,7 +63,10 @@ void FileLayout::SplitRunlist(const AttributeImage& attribute, std::uint64_t vcn
     if (end < runs.EndVcn() && end / unit * unit > first) end = end / unit * unit;
     if (first < vcnLimit) end = std::min(end, vcnLimit);
     if (end == first) throw FullCopyingRequired();
-    if (first != 0) piece.extent = {};  // only the first piece tells the sizes
+    if (first != 0) {
+      piece.extent = {};  // only the first piece tells the sizes
+      piece.extent.compressionUnit = attribute.extent.compressionUnit;
+    }
     piece.extent.firstCluster = first;
     piece.runs = runs.part(first, end - first);
     add(piece);

@@ -202,7 +202,11 @@ std::vector<Run> GroupingPlan::remapRuns(const std::vector<Run>& runs) const {
     if (!run.isHole()) {
       leaveHoleUpTo(vcn / size);
       for (; done * size < vcn + run.length; ++done) {
-        appendRun(mapped, {RemapBlock(run.cluster + std::max(done * size, vcn) - vcn), 1});
+        std::uint64_t group = groups_.groupOf(run.cluster + std::max(done * size, vcn) - vcn);
+        appendRun(mapped, {positions_.Get(group), 1});
+        for (; ++group < groups_.size() && groups_.continuesUnit(group) && groups_.isBlank(group); ++done) {
+          appendRun(mapped, {positions_.Get(group), 1});
+        }
       }
     }
     vcn += run.length;

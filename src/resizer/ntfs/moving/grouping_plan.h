@@ -27,8 +27,6 @@ class GroupingPlan : public ClusterPlan {
   void MoveClusters(BatchCopier& copier) const override;
 
  private:
-  std::uint64_t RemapBlock(std::uint64_t cluster) const { return positions_.Get(groups_.groupOf(cluster)); }
-
   // grouping_plan.cpp
   std::optional<std::uint64_t> GroupHomePosition(std::uint64_t group) const;
   std::optional<std::uint64_t> homeCluster(std::uint64_t group) const;

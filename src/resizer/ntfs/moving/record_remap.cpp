@@ -173,13 +173,14 @@ bool RecordRemap::remapValue(std::uint64_t file, AttributeImage& attribute) cons
 void RecordRemap::rescale(AttributeImage& attribute) const {
   const int shift = std::countr_zero(source_.geometry().clusterSectors) - std::countr_zero(to_.clusterSectors);
   std::uint8_t& exponent = attribute.extent.compressionUnit;
-  if (exponent != 0) exponent = static_cast<std::uint8_t>(std::max(0, exponent + shift));
+  const bool isUnpacked = shift < 0 && attribute.flags & Attribute::Compressed;
+  if (exponent != 0) exponent = static_cast<std::uint8_t>(isUnpacked ? 0 : std::max(0, exponent + shift));
   if (shift > 0) return;
 
   std::uint64_t stored = 0;
   for (const Run& run : attribute.runs) stored += run.isHole() ? 0 : run.length;
-  if (exponent == 0 && attribute.flags & Attribute::Compressed) {
-    // A unit is no larger than a cluster now, and so the data was unpacked. What is left of its holes needs a reason.
+  if (isUnpacked) {
+    // What is left of its holes needs a reason.
     const bool hasHoles = stored != attribute.endCluster();
     attribute.flags =
         static_cast<std::uint16_t>((attribute.flags & ~Attribute::Compressed) | (hasHoles ? Attribute::Sparse : 0));

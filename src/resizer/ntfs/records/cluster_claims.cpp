@@ -2,21 +2,29 @@
 
 namespace resizer::Ntfs {
 
-CountingRunlist::CountingRunlist(const Attribute& piece, const Geometry& geometry)
-    : reader_(piece.content, geometry.clusterCount), position_(piece.firstCluster) {
+/// Only a value's first piece is sure to say it.
+static std::uint64_t unitOf(const Attribute& piece) {
+  constexpr unsigned usual = 4, largest = 7;
   if (piece.isResident) throw internalError("only non-resident attribute has runlist");
+  const unsigned exponent = piece.extent().compressionUnit;
+  return piece.flags & Attribute::Compressed ? 1u << std::min(exponent ? exponent : usual, largest) : 1;
 }
+
+CountingRunlist::CountingRunlist(const Attribute& piece, const Geometry& geometry)
+    : reader_(piece.content, geometry.clusterCount), unit_(unitOf(piece)), position_(piece.firstCluster) {}
 
 bool CountingRunlist::Next(Run& run) {
   if (!reader_.Next(run)) return false;
   if (run.length > ~position_) throw CorruptRunList();
   const std::uint64_t first = std::exchange(position_, position_ + run.length);
   if (run.isHole()) return true;
-  for (unsigned scale = 0; scale < counts_.size(); ++scale) {
+  counts_[0] += run.length;
+  const std::uint64_t unitsStart = first / unit_ * unit_, unitsEnd = roundUp(position_, unit_);
+  for (unsigned scale = 1; scale < counts_.size(); ++scale) {
     const std::uint64_t counted = allocatedEnd_ ? ((allocatedEnd_ - 1) >> scale) + 1 : 0;
-    counts_[scale] += ((position_ - 1) >> scale) + 1 - std::max(counted, first >> scale);
+    counts_[scale] += ((unitsEnd - 1) >> scale) + 1 - std::max(counted, unitsStart >> scale);
   }
-  allocatedEnd_ = position_;
+  allocatedEnd_ = unitsEnd;
   return true;
 }
 

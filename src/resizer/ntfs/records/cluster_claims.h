@@ -5,7 +5,8 @@
 
 namespace resizer::Ntfs {
 
-/// Entry k: with clusters that are 2 to the power of k times as large.
+/// Entry k: with clusters that are 2 to the power of k times as large. With larger ones all compressed data is
+/// unpacked.
 using ScaledCounts = std::array<std::uint64_t, 8>;
 
 /// Decodes the runs of a piece, and counts on the way.
@@ -20,6 +21,7 @@ class CountingRunlist {
 
  private:
   RunlistReader reader_;
+  const std::uint64_t unit_;  // of compression, in clusters
   std::uint64_t position_, allocatedEnd_ = 0;
   ScaledCounts counts_{};
 };
