@@ -14,6 +14,7 @@
 #include "fdisk/format/mbr.h"
 #include "platform/linux/disks/disk_access.h"
 #include "platform/linux/disks/library.h"
+#include "platform/linux/storage_provider.h"
 #include "texts/drive_errors.h"
 
 using Common::Error;
@@ -92,6 +93,8 @@ std::uint32_t vxStatus(const Error& error) {
 Error vxInitLibEx(VxInitInfo& info) {
   info = {};
   vxDoneLib();
+  static StorageProvider storage;
+  Fdisk::StorageSpaces::Wmi::setBroker(&storage);
   Library& state = library();
   const std::scoped_lock guard(state.lock);
   const char* faultText = std::getenv("SALVADEX_FAULTS");
@@ -114,6 +117,7 @@ Error vxInitLibEx(VxInitInfo& info) {
 }
 
 void vxDoneLib() {
+  Fdisk::StorageSpaces::Wmi::setBroker(nullptr);
   Library& state = library();
   std::unique_lock guard(state.lock);
   std::shared_ptr<vx::DiskWatch> watch = std::move(state.watch);

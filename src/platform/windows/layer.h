@@ -36,6 +36,10 @@ inline constexpr std::uint32_t variableNotFound = 0xC0000100;
 inline constexpr std::uint32_t noRoomForVariables = 0xC0000454;
 }  // namespace NtStatus
 
+/// Stands for a user that a thread acts for. 0: nobody else.
+using ThreadToken = std::uint64_t;
+inline constexpr std::uint32_t noToken = 1008;
+
 /// One operation for each call, or for each purpose that takes several calls. Those that answer a number answer a Win32
 /// error number, 0 for success.
 class LayerNT {
@@ -81,6 +85,15 @@ class LayerNT {
   virtual Common::WString computerDisplayName() = 0;
   /// Whether this process has the rights that the privilege, such as "SeShutdownPrivilege", stands for.
   virtual bool enablePrivilege(const char* name) = 0;
+
+  // Folders of other computers that are connected as drives, and threads that act for another user. Only Windows has
+  // either.
+  virtual std::vector<Common::WString> WNetEnumResourceW() { return {}; }
+  virtual std::uint32_t WNetCancelConnection2W(const Common::WString& /*remoteName*/, bool /*force*/) { return 0; }
+  virtual std::uint32_t OpenThreadToken(ThreadToken& /*token*/) { return noToken; }
+  virtual std::uint32_t RevertToSelf() { return 0; }
+  virtual std::uint32_t ImpersonateLoggedOnUser(ThreadToken /*token*/) { return 0; }
+  virtual void CloseHandle(ThreadToken /*token*/) {}
 
   // The firmware's variables. These answer an NtStatus.
   virtual std::uint32_t NtQuerySystemEnvironmentValueEx(Common::WStringView name, const Common::Guid& vendor,
