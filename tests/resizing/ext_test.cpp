@@ -174,8 +174,11 @@ TEST(ExtVolume, TakesWhatItsJournalHoldsAlongAndLosesItsOrphans) {
     // Deleted while it was open, and cut short to where it ends anyway.
     const std::string deleted = number("imap hard"), cut = number("imap late/last");
     debugfs(*volume, "unlink hard\nunlink deep/down/.hidden\nsif <" + deleted +
-                         "> links_count 0\nsif late/last dtime @" + deleted + "\nssv last_orphan " + cut +
-                         "\njo\njw -b " + number("bmap large 3") + " " + folder / "block" + "\njc\n");
+                         "> links_count 0\nsif late/last dtime @" + deleted + "\nssv last_orphan " + cut + "\n");
+    // The superblock in the journal doesn't say that there is one to replay.
+    volume->run("dd status=none bs=1k skip=1 count=1 of=" + folder / "super" + " if={}");
+    debugfs(*volume, "jo\njw -b 1 " + folder / "super" + "\njw -b " + number("bmap large 3") + " " + folder / "block" +
+                         "\njc\n");
     WorkDisk disk(128 * MiB);
     disk.add(*volume, first);
     volume->run("e2fsck -fy {} || [ $? = 1 ]");

@@ -69,7 +69,7 @@ class Ext3BlockRemapDisk : public BlockRemapDisk {
 
 /// What a mounted volume never changes. It may come to need recovery, to hold large files, and to have orphans.
 auto identityOf(const Superblock& super) {
-  return std::array<std::uint64_t, 17>{super.magic.value(),
+  return std::array<std::uint64_t, 19>{super.magic.value(),
                                        super.blockSizeShift.value(),
                                        super.blockCount(),
                                        super.revision.value(),
@@ -85,7 +85,9 @@ auto identityOf(const Superblock& super) {
                                        super.firstOrdinaryInode(),
                                        super.bytesPerInode(),
                                        super.bytesPerDescriptor(),
-                                       super.has(MetaGroups) ? super.firstMetaGroup.value() : 0};
+                                       super.has(MetaGroups) ? super.firstMetaGroup.value() : 0,
+                                       super.reservedDescriptorBlocks.value(),
+                                       super.has(FlexibleGroups) ? super.flexibleGroupShift : 0u};
 }
 
 }  // namespace
@@ -147,7 +149,10 @@ void ExtProcessor::ReplayJournal() {
       BuildJournalBlockList(), groups_->layout(),
       [this](std::uint64_t first, std::uint64_t count, std::byte* buffer) { ReadJournalBlock(first, buffer, count); });
   if (!journal_.superblock) super_.clear(NeedsRecovery);
-  if (journal_.replayMap.holds(Superblock::place / blockSize())) ReloadSuperblock();
+  if (journal_.replayMap.holds(Superblock::place / blockSize())) {
+    ReloadSuperblock();
+    super_.set(NeedsRecovery);  // the disk still does, whatever the logged superblock says
+  }
   ReloadGroupDescriptors();
   isReplayed_ = true;
 }

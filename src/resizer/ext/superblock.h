@@ -103,6 +103,7 @@ struct Superblock {
   bool has(IncompatibleFeature feature) const { return incompatibleFeatures.value() & feature; }
   bool has(ReadOnlyFeature feature) const { return readOnlyFeatures.value() & feature; }
   void set(CompatibleFeature feature) { compatibleFeatures = compatibleFeatures.value() | feature; }
+  void set(IncompatibleFeature feature) { incompatibleFeatures = incompatibleFeatures.value() | feature; }
   void clear(IncompatibleFeature feature) { incompatibleFeatures = incompatibleFeatures.value() & ~feature; }
 
   std::uint64_t blockCount() const { return join(blockCountLow, blockCountHigh); }
