@@ -115,6 +115,11 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   if (isOverlapping) {
     to->DisableCancel();
     for (FSProcessor* each : sources) each->DisableCancel();
+    const auto mark = [&] {
+      for (FSProcessor* each : sources) each->MarkUnsound();
+      flush(*place.drive);
+    };
+    if (options.type != FSType::none) to->beforeFirstWrite(mark);
   } else if (source || options.type != FSType::none) {
     to->beforeFirstWrite([&] {
       isCleared = true;

@@ -288,6 +288,7 @@ TEST(ExtVolume, ThatIsWrittenOverCantBeCancelledAndIsCalledDamagedAfterAFailure)
   disk.cancels = false;
   disk.faults = "write 3- fails";
   EXPECT_THAT(Common::toUtf8(disk.move(first + MiB, {first, 12 * MiB}).describe()), HasSubstr("damaged"));
+  EXPECT_EQ(fieldOfExt(*disk.cutOut(disk.partitions()[0].start), "Filesystem state"), "not clean with errors");
 }
 
 /// Straight through the resizer, which takes any sector as a start. Tight volumes with many inodes make tables and data

@@ -164,4 +164,10 @@ void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {
   setLabelFromUtf8({super.label.data(), super.label.size()});
 }
 
+void ExtProcessor::MarkUnsound() {
+  auto super = readStructure<Superblock>(Superblock::place);
+  super.state = Superblock::hasErrors;
+  writeStructure(Superblock::place, super);
+}
+
 }  // namespace resizer

@@ -43,6 +43,7 @@ class ExtProcessor : public FSProcessor {
   void Format() override;
   /// The source has had its full check, and is used up.
   void Resize(FSProcessor& source) override;
+  void MarkUnsound() override;
 
   // A volume that was not unmounted has its newest blocks in its journal (ext_processor_journal.cpp).
 

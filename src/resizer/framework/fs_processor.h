@@ -81,6 +81,9 @@ class FSProcessor {
   /// Writes the label, or the mark for a check at the next start: whichever the options ask for.
   virtual void SetVolumeLabel(const DestinationOptions& options);
 
+  /// Has a check made at the next start. For the time in which a run that writes over this volume leaves it half
+  /// changed: after a power cut nobody should take it for sound.
+  virtual void MarkUnsound() {}
   /// Brings the boot records up to the partition's place.
   virtual void UpdateBootRecord(const DestinationOptions&) {}
   /// A source that shows both volumes as one, the second in a folder of the first. Both outlive it. In planning the
