@@ -4,6 +4,7 @@
 #include <random>
 
 #include "resizer/errors.h"
+#include "resizer/fat/run_array.h"
 #include "resizer/framework/free_block_counter.h"
 #include "resizer/framework/number_array.h"
 #include "resizer/framework/remap_table.h"
@@ -49,6 +50,25 @@ TEST(PackedNumbers, RefuseWhatIsOutOfRange) {
   EXPECT_THROW(pairs.GetSecond(0), Common::Error);
   pairs.PushBack(1, 1);
   EXPECT_THROW(pairs.PushBack(1, 1), Common::Error);
+}
+
+TEST(RunArray, KeepsWhatItIsGivenHoweverItFollows) {
+  for (const std::int32_t step : {0, 1}) {
+    std::mt19937 random(step);
+    resizer::Fat::RunArray numbers(step);
+    std::vector<std::int64_t> plain;
+    while (plain.size() < 3000) numbers.append(plain.emplace_back(random() % 3 ? plain.size() : -1));
+    for (int round = 0; round < 20'000; ++round) {
+      const std::int64_t number = static_cast<std::int64_t>(random() % 5) - 3;
+      for (std::size_t i = random() % plain.size(), end = std::min(plain.size(), i + random() % 9); i < end; ++i) {
+        numbers.set(i, plain[i] = number < 0 ? number : number + static_cast<std::int64_t>(i) * step);
+      }
+      const std::size_t seen = random() % plain.size();
+      ASSERT_EQ(numbers[seen], plain[seen]);
+    }
+    for (std::size_t i = 0; i < plain.size(); ++i) ASSERT_EQ(numbers[i], plain[i]);
+    EXPECT_THROW(numbers[plain.size()], Common::Error);
+  }
 }
 
 TEST(RemapTable, TakesTheLastEntryOfABatchUnlessItWasRevoked) {

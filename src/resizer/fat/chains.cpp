@@ -22,8 +22,7 @@ void Chains::reset(Bitmap used) {
   ranks_.reset();
   used_ = std::move(used);
   ranks_.emplace(used_);
-  const std::uint64_t count = used_.CountSet();
-  links_.Reset(count, count + 2);
+  links_.Reset(used_.CountSet(), unusable);
 }
 
 Chains::Link Chains::linkOf(std::uint32_t entry) const {
@@ -34,19 +33,19 @@ Chains::Link Chains::linkOf(std::uint32_t entry) const {
 }
 
 void Chains::LoadFAT(Table& table) {
-  const std::uint32_t count = table.geometry().clusterCount;
-  Bitmap used(count);
-  // An entry has a rank to lead to only when all are known.
-  PackedPairArray entries(count, lastEntry, 0);
-  for (std::uint32_t position = 0; position < count; ++position) {
+  ranks_.reset();
+  used_.Resize(table.geometry().clusterCount);
+  links_ = RunArray();
+  for (std::uint32_t position = 0; position < used_.size(); ++position) {
     const std::uint32_t entry = table[position + firstCluster];
     if (entry == Table::free) continue;
-    used.SetRange(position, position + 1, true);
-    entries.PushBack(entry, 0);
+    used_.SetRange(position, position + 1, true);
+    links_.append(entry >= Table::endOfFile ? end : static_cast<Link>(entry));
   }
-  reset(std::move(used));
+  // An entry has a rank to lead to only now that all are known.
+  ranks_.emplace(used_);
   for (std::uint64_t rank = 0; rank < size(); ++rank) {
-    setNext(rank, linkOf(static_cast<std::uint32_t>(entries.GetFirst(rank))));
+    if (next(rank) != end) setNext(rank, linkOf(static_cast<std::uint32_t>(next(rank))));
   }
 }
 

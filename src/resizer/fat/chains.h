@@ -1,11 +1,12 @@
 // The file allocation table in memory: which clusters are used, and which of them follows which.
 //
-// A cluster's *position* is its number less 2, its *rank* its place among the used ones. Links are kept by rank, in no
-// more bits than the used clusters need.
+// A cluster's *position* is its number less 2, its *rank* its place among the used ones. Links are kept by rank,
+// as most lead to the next one.
 #pragma once
 
 #include <optional>
 
+#include "resizer/fat/run_array.h"
 #include "resizer/fat/table.h"
 
 namespace resizer::Fat {
@@ -34,8 +35,8 @@ class Chains {
   /// Of a free position: that of the next used one.
   std::uint64_t rankOf(std::uint64_t position) const { return ranks_->CountSet(0, position); }
   std::uint64_t positionOf(std::uint64_t rank) const { return ranks_->FindNthSet(0, rank, used_.size()); }
-  Link next(std::uint64_t rank) const { return links_.GetBiased(rank); }
-  void setNext(std::uint64_t rank, Link link) { links_.SetBiased(rank, link); }
+  Link next(std::uint64_t rank) const { return links_[rank]; }
+  void setNext(std::uint64_t rank, Link link) { links_.set(rank, link); }
 
  private:
   Link linkOf(std::uint32_t entry) const;
@@ -43,7 +44,7 @@ class Chains {
 
   Bitmap used_;
   std::optional<CountedBitmap> ranks_;
-  NumberArray links_;
+  RunArray links_;
 };
 
 }  // namespace resizer::Fat

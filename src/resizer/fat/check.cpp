@@ -13,7 +13,7 @@ void FATProcessor::Check::run(bool comparesTables) {
   if (mode_ == Mode::full) {
     volume_.contents_.heads.Resize(chains_.size());
     volume_.contents_.directories.Resize(chains_.size());
-    volume_.contents_.usedSectors.Reset(chains_.size(), volume_.sectorsPerBlock_);
+    volume_.contents_.usedSectors.Reset(chains_.size(), 0);
   }
   claimBadClusters();
 
@@ -194,7 +194,7 @@ void FATProcessor::Check::StoreFileSize(std::optional<std::uint64_t> rank, std::
   contents.heads.SetRange(*rank, *rank + 1, true);
   for (auto link = static_cast<Chains::Link>(*rank); link >= 0; link = chains_.next(link)) {
     const std::uint64_t here = std::min<std::uint64_t>(sectors, volume_.sectorsPerBlock_);
-    contents.usedSectors.Set(link, here);
+    contents.usedSectors.set(link, static_cast<std::int64_t>(here));
     if (isDirectory) contents.directories.SetRange(link, link + 1, true);
     sectors -= here;
   }

@@ -31,7 +31,7 @@ FATProcessor::Copy::Copy(FATProcessor& destination, FATSourceProcessor& source)
       list_(capacity_ * source.blocksPerCluster()),
       taken_(to_.blockCount_),
       staying_(to_.blockCount_) {
-  map_.Reset(rootIndex_ + rootClusters_, to_.blockCount_ + 2);
+  map_.Reset(rootIndex_ + rootClusters_, noBlock);
 }
 
 void FATProcessor::Copy::run() {
@@ -89,7 +89,7 @@ void FATProcessor::Copy::runPass(Pass pass) {
   for (std::uint64_t position = 0; position < staying_.size(); ++position) {
     if (!staying_.test(position)) continue;
     const Block block = source_.GetExactBlock(sectorOnDrive(position));
-    map_.SetBiased(source_.GetFirstBlockIndex(block), static_cast<std::int64_t>(position));
+    map_.set(source_.GetFirstBlockIndex(block), static_cast<std::int64_t>(position));
   }
   for (bool hasMore = fillBuffer(pass); !waiting_.empty() || !source_.isHandedOut(); hasMore = fillBuffer(pass)) {
     to_.checkCanceled();
@@ -136,7 +136,7 @@ std::size_t FATProcessor::Copy::place(bool hasMore) {
   std::size_t count = 0;
   const auto take = [&](std::uint64_t position) {
     taken_.SetRange(position, position + 1, true);
-    map_.SetBiased(waiting_[count++], static_cast<std::int64_t>(position));
+    map_.set(waiting_[count++], static_cast<std::int64_t>(position));
   };
   for (; count < waiting_.size(); ++behind_) {
     if (behind_ == to_.blockCount_) throw internalError("not enough blocks on destination");
@@ -154,7 +154,7 @@ std::size_t FATProcessor::Copy::place(bool hasMore) {
 }
 
 std::size_t FATProcessor::Copy::WriteClusters() {
-  const auto positionOf = [&](std::size_t i) { return static_cast<std::uint64_t>(map_.GetBiased(waiting_[i])); };
+  const auto positionOf = [&](std::size_t i) { return static_cast<std::uint64_t>(map_[waiting_[i]]); };
   std::size_t ready = 0;
   while (ready < waiting_.size() && mayBeWritten(positionOf(ready))) ++ready;
   for (std::size_t first = 0, end = 0; first < ready; first = end) {
@@ -174,7 +174,7 @@ void FATProcessor::Copy::linkClusters() {
     return static_cast<Chains::Link>(chains.rankOf(BlockMap{map_}.clusterOf(index) - Fat::Geometry::firstCluster));
   };
   for (std::uint64_t index = 0; index < rootIndex_; ++index) {
-    if (map_.GetBiased(index) == noBlock) continue;
+    if (map_[index] == noBlock) continue;
     const Block next = source_.GetNextBlock(source_.GetBlockPosition(index));
     chains.setNext(rankOf(index), next == continuation ? Chains::end : rankOf(source_.GetFirstBlockIndex(next)));
   }

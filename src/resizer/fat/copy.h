@@ -49,7 +49,7 @@ class FATProcessor::Copy {
   Fdisk::AlignedBuffer buffer_;
   std::vector<Fat::Block> list_;
   std::vector<std::uint64_t> waiting_;  // the map's index for each cluster in the buffer
-  NumberArray map_;
+  Fat::RunArray map_;
   Bitmap taken_, staying_;  // by position
   std::uint64_t sourceSector_ = 0;
   std::uint64_t behind_ = 0;  // all positions in front of it are taken

@@ -74,17 +74,17 @@ class FATProcessor : public FATSourceProcessor {
 
   /// What a full check notes for a copy, by rank. The root directory isn't among it: that one stays in memory.
   struct Contents {
-    Bitmap heads;             // of files, directories and lost chains
-    Bitmap directories;       // all their clusters
-    NumberArray usedSectors;  // a directory's as if its entries were packed
+    Bitmap heads;                  // of files, directories and lost chains
+    Bitmap directories;            // all their clusters
+    Fat::RunArray usedSectors{0};  // a directory's as if its entries were packed
   };
   /// How the volume is cut for a destination.
   struct Blocks {
     std::uint32_t sectors = 1;
     std::uint32_t inOurCluster = 1, inTheirCluster = 1;  // at least one of them is 1
     bool isForFat32 = false;
-    NumberArray owners;  // by rank: the one that it is handed out with, and that begins its directory or new cluster
-    Bitmap firsts;       // by rank: it begins a new cluster
+    Fat::RunArray owners;  // by rank: the one that it is handed out with, and that begins its directory or new cluster
+    Bitmap firsts;         // by rank: it begins a new cluster
     std::optional<CountedBitmap> firstIndex;
   };
   struct Handing {

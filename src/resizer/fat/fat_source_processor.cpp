@@ -5,7 +5,7 @@
 namespace resizer::Fat {
 
 std::uint32_t BlockMap::clusterOf(std::uint64_t index) const {
-  const std::int64_t position = positions.GetBiased(offset + index);
+  const std::int64_t position = positions[offset + index];
   if (position < 0) throw internalError("invalid value in block map");
   return static_cast<std::uint32_t>(position) + Geometry::firstCluster;
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "resizer/fat/layout.h"
+#include "resizer/fat/run_array.h"
 #include "resizer/framework/fs_processor.h"
 
 namespace resizer {
@@ -28,7 +29,7 @@ inline constexpr unsigned free = 16;
 
 /// Where the first blocks go, by their index.
 struct BlockMap {
-  const NumberArray& positions;  // biased; noBlock until it is placed
+  const Fat::RunArray& positions;  // noBlock until it is placed
   std::uint64_t offset = 0;
 
   /// The number of its cluster in the destination.

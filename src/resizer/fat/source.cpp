@@ -28,7 +28,8 @@ Block FATProcessor::GetRootFirstBlock() const {
 }
 
 std::uint32_t FATProcessor::usedBlocksOf(std::uint64_t rank) const {
-  return static_cast<std::uint32_t>((contents_.usedSectors.Get(rank) + blocks_.sectors - 1) / blocks_.sectors);
+  return static_cast<std::uint32_t>((static_cast<std::uint64_t>(contents_.usedSectors[rank]) + blocks_.sectors - 1) /
+                                    blocks_.sectors);
 }
 
 std::uint64_t FATProcessor::sectorOfBlock(Block block) const {
@@ -38,7 +39,7 @@ std::uint64_t FATProcessor::sectorOfBlock(Block block) const {
 void FATProcessor::InvertFAT() {
   if (blocks_.firstIndex) return;
   if (contents_.heads.size() != chains_.size()) throw internalError("unable to invert FAT");
-  blocks_.owners.Reset(chains_.size(), chains_.size());
+  blocks_.owners.Reset(chains_.size(), noBlock);
   blocks_.firsts.Resize(chains_.size());
   for (std::uint64_t head = 0; head < chains_.size(); ++head) {
     if (!contents_.heads.test(head)) continue;
@@ -48,7 +49,7 @@ void FATProcessor::InvertFAT() {
         blocks_.firsts.SetRange(link, link + 1, true);
         if (!contents_.directories.test(head)) owner = link;
       }
-      blocks_.owners.Set(link, owner);
+      blocks_.owners.set(link, static_cast<std::int64_t>(owner));
     }
   }
   blocks_.firstIndex.emplace(blocks_.firsts);
@@ -118,7 +119,7 @@ unsigned FATProcessor::stateOfCluster(std::uint64_t position, std::uint64_t firs
   if (!chains_.used().test(position)) return SectorState::free;
   const std::uint64_t rank = chains_.rankOf(position);
   if (chains_.next(rank) == Chains::bad) return SectorState::bad;
-  if (!contents_.directories.test(rank)) end = std::min(end, contents_.usedSectors.Get(rank));
+  if (!contents_.directories.test(rank)) end = std::min(end, static_cast<std::uint64_t>(contents_.usedSectors[rank]));
   if (first >= end) return 0;
   const std::uint64_t from = blockOfRank(rank) + first / blocks_.sectors;
   const std::uint64_t to = blockOfRank(rank) + (end - 1) / blocks_.sectors + 1;
@@ -197,7 +198,7 @@ std::size_t FATProcessor::GetBlocks(std::span<Block> list) {
     const std::uint64_t rank = (handing_.firstRank + handing_.passed) % chains_.size();
     const bool isOut = handing_.out.CountSet(blockOfRank(rank), blockOfRank(rank + 1)) == blocks_.inOurCluster;
     if (isOut || (usedBlocksOf(rank) == 0 && !contents_.directories.test(rank))) continue;
-    const std::uint64_t owner = blocks_.owners.Get(rank);
+    const auto owner = static_cast<std::uint64_t>(blocks_.owners[rank]);
     listBlocks(owner, next);
     if (next.size() > list.size() - count) break;
     std::ranges::copy(next, list.subspan(count).begin());
