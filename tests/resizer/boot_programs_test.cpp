@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include "resizer/driver.h"
+#include "resizer/recognition.h"
 #include "support/machine.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -13,10 +15,11 @@ using namespace resizer;
 using testing::HasSubstr;
 
 /// In both scripts $v is the volume and $loader the stand-in. They leave it behind many names, and in many pieces.
-std::string fat(const std::string& options) {
+std::string fat(const std::string& options, const std::string& loader = "bootmgr") {
   return "mkfs.fat -h 2048 " + options +
          " $v && mkdir small && for i in $(seq 100 199); do head -c 1000 /dev/zero > small/$i; done &&"
-         " mcopy -i $v small/* :: && mdel -i $v '::1?[2468]' && mcopy -i $v $loader ::bootmgr";
+         " mcopy -i $v small/* :: && mdel -i $v '::1?[2468]' && mcopy -i $v $loader ::" +
+         loader;
 }
 
 std::string ntfs(const std::string& options, const std::string& filling) {
@@ -36,7 +39,7 @@ const std::string scattered =
 
 struct Case {
   std::string name, script;
-  const std::span<const std::uint8_t>& image;
+  std::span<const std::uint8_t> image;
   std::string said = "BOOTMGR started from sector 00000800";
   std::size_t loaderSize = 400 << 10;
 };
@@ -46,6 +49,9 @@ const Case cases[] = {
     {"Fat16", fat("-F 16 -s 2"), fat16BootImage},
     {"Fat32", fat("-F 32 -s 1"), fat32BootImage},
     {"Fat32Empty", "mkfs.fat -h 2048 -F 32 $v", fat32BootImage, "No BOOTMGR"},
+    {"Fat12OwnLoader", fat("-F 12 -s 32", "trellick.sys"), ownLoaderBootImage(false, 0)},
+    {"Fat16OwnLoader", fat("-F 16 -s 2", "trellick.sys"), ownLoaderBootImage(false, 1)},
+    {"Fat32OwnLoader", fat("-F 32 -s 1", "trellick.sys"), ownLoaderBootImage(true, 2)},
     {"NtfsCrowded", ntfs("", crowded), ntfsBootImage},
     {"NtfsLargeClusters", ntfs("-c 65536", crowded), ntfsBootImage},
     {"NtfsScattered", ntfs("-c 512", scattered) + " && ntfsinfo -F bootmgr $v | grep ATTRIBUTE_LIST", ntfsBootImage},
@@ -59,7 +65,7 @@ std::string startFrom(DiskImage& disk) {
   std::vector<std::byte> first = disk.sector(0);
   std::ranges::copy(std::as_bytes(mbrBootProgram), first.begin());
   disk.setSector(0, first);
-  return startByBios(disk, "sector [0-9A-F]{8}|damaged|No BOOTMGR|Disk error|to restart|floppy");
+  return startByBios(disk, "sector [0-9A-F]{8}|damaged|No BOOTMGR|Disk error|to restart|floppy|No bootable device");
 }
 
 class BootProgramInGuest : public testing::TestWithParam<Case> {};
@@ -84,6 +90,31 @@ TEST_P(BootProgramInGuest, StartsTheLoaderOrSaysWhyNot) {
 
 INSTANTIATE_TEST_SUITE_P(, BootProgramInGuest, testing::ValuesIn(cases),
                          [](const auto& tried) { return tried.param.name; });
+
+GenericPartitionInfo partitionOf(DiskImage& disk) {
+  return {.drive = &disk, .sectorSize = 512, .start = 2048, .size = 81920, .candidates = allTypes};
+}
+
+TEST(FatVolumeInGuest, LeavesTheStartToOthersWhenItIsNewAndStartsWindowsAfterAConversion) {
+  const TemporaryFolder folder;
+  makeBootmgrStandIn(folder / "loader");
+  const DestinationOptions fat16{.type = FSType::fat16}, fat32{.type = FSType::fat32, .sectorsPerBlock = 1};
+  for (const auto& [from, to] : {std::pair(fat16, fat32), {fat32, fat16}}) {
+    DiskImage disk(42 * 2048);
+    disk.sfdisk("label: dos\n64,64,83\n2048,81920,7,*");
+    GenericPartitionInfo place = partitionOf(disk);
+    ASSERT_TRUE(FormatDestination(place, from).ok());
+    EXPECT_THAT(startFrom(disk), HasSubstr("No bootable device"));
+
+    runTool("mcopy -i " + disk.path() + "@@1M " + folder / "loader" + " ::bootmgr");
+    std::vector<std::byte> first = disk.sector(2048);
+    putBootImage(from.type == FSType::fat32 ? fat32BootImage : fat16BootImage, first);
+    disk.setSector(2048, first);
+    bool changed = false;
+    ASSERT_TRUE(CopyPartition(place, partitionOf(disk), to, changed).ok());
+    EXPECT_THAT(startFrom(disk), HasSubstr("BOOTMGR started from sector 00000800"));
+  }
+}
 
 TEST(MbrProgramInGuest, SaysWhatIsMissing) {
   for (const auto& [table, said] : {std::pair("2048,2048,7", "MBR Error 1"), {"2048,2048,7,*", "MBR Error 3"}}) {
