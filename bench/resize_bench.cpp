@@ -19,16 +19,25 @@ struct FileSystem {
   std::string copy, resize;
 };
 
-/// In a folder of the volume: 1.1 GiB in 2,000 files, of which a good part lies behind the shrunk size.
-const std::string filling =
-    "put() { yes | dd bs=1M iflag=fullblock status=none count=$1 $2; }; put 700 of=ballast; "
-    "for n in $(seq 10); do mkdir $n; put 8 | split -b 41943 - $n/; put 104 of=$n/large; done; rm ballast";
+/// 1.1 GiB in 2,000 files. As the ballast goes again, a good part lies behind the shrunk size.
+const std::string makeBallast =
+    "put() { yes | dd bs=1M iflag=fullblock status=none count=$1 $2; }; put 700 of=ballast; ";
+const std::string makeFiles =
+    "for n in $(seq 10); do mkdir $n; put 8 | split -b 41943 - $n/; put 104 of=$n/large; done; ";
+const std::string filling = makeBallast + makeFiles + "rm ballast";
 
 void fillExt(const Volume& volume, const std::string& type) {
   volume.run("mke2fs -qF -O ^metadata_csum,^metadata_csum_seed -E lazy_itable_init=0 -t " + type);
   const TemporaryFolder folder;
   volume.run("mount -o loop {} " + folder.path() + " && (cd " + folder.path() + "; " + filling + "); umount " +
              folder.path());
+}
+
+void fillFat(const Volume& volume) {
+  volume.run("mkfs.fat -F 32");
+  const TemporaryFolder folder;
+  volume.run("v={}; cd " + folder.path() + "; " + makeBallast + "mcopy -i $v ballast ::; rm ballast; " + makeFiles +
+             "mcopy -s -i $v * ::; mdel -i $v ::ballast");
 }
 
 const std::string resizeExt = "e2fsck -fy $volume && resize2fs $volume $((bytes / 1024))K";
@@ -53,7 +62,9 @@ const FileSystem fileSystems[] = {
      "ntfsclone -q -O $copy $volume", "ntfsresize -f -f -P -s $bytes $volume"},
     {"Ext4", "83", [](const Volume& volume) { fillExt(volume, "ext4"); }, "e2image -ra $volume $copy", resizeExt},
     {"Ext3", "83", [](const Volume& volume) { fillExt(volume, "ext3"); }, "e2image -ra $volume $copy", resizeExt},
-    // Its tools have no copy.
+    // The tools of these have no copy.
+    {"Fat", "c", fillFat, "dd if=$volume of=$copy bs=1M conv=sparse,notrunc",
+     "fatresize -q -f -n 1 -s $((bytes - 1048576)) $volume 2>/dev/null"},
     {"Reiser", "83", fillReiser, "dd if=$volume of=$copy bs=1M conv=sparse,notrunc",
      "reiserfsck --check -yq $volume && echo y | resize_reiserfs -q -s $((bytes / 1024))K $volume"},
 };
