@@ -173,15 +173,20 @@ Error MergePartitions(GenericPartitionInfo& destination, const GenericPartitionI
 
 // Labels.
 
+/// Only FAT asks for it, whose root directory can be full. All else stays as it is, the size too.
 static void rebuildWithLabel(GenericPartitionInfo& volume, const DestinationOptions& wanted, bool& changed) {
   DestinationOptions options;
   options.type = volume.type;
   options.sectorsPerBlock = volume.sectorsPerBlock;
+  options.reservedSectors = volume.typeValue1;
+  options.fatCount = volume.typeByte;
+  options.rootDirectorySectors = static_cast<std::uint16_t>(volume.typeValue4);
   options.allowLargeClusters = options.smallFat32 = true;  // as it is already
   options.labelPresent = wanted.labelPresent;
   options.label = wanted.label;
   options.keepStart = options.keepPlacement = true;
   const GenericPartitionInfo source = volume;
+  volume.size = volume.bootSectorSize;
   if (Error error = CopyPartition(volume, source, options, changed); error.failed()) throw error;
 }
 

@@ -39,6 +39,9 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"Fat16", "mkfs.fat -n OLD", 20 * MiB, "fsck.fat -n"},
                     Case{"Fat32", "mkfs.fat -F 32", 40 * MiB, "fsck.fat -n"},
                     Case{"Fat32On4KSectors", "mkfs.fat -F 32 -S 4096 -n OLD", 300 * MiB, "fsck.fat -n", 4096},
+                    Case{"Fat32WithAFullRoot",
+                         "env v={} sh -c 'mkfs.fat -F 32 -s 1 $v && for i in $(seq 16); do mmd -i $v ::$i; done'",
+                         40 * MiB, "fsck.fat -n"},
                     Case{"Ext2", "mkfs.ext2 -q", 4 * MiB, "e2fsck -fn"},
                     Case{"Ext3", "mkfs.ext3 -q -L old", 20 * MiB, "e2fsck -fn"},
                     Case{"Ext4", "mkfs.ext4 -q", 20 * MiB, "e2fsck -fn"},
@@ -57,7 +60,7 @@ TEST_P(Labels, AreThoseThatTheToolsRead) {
   for (const char16_t* label : {u"Photos 25", u"", u"\u00DCBER"}) {
     EXPECT_EQ(setLabel(volume, label).code(), 0u);
     // The FAT tools don't read letters beyond ASCII.
-    if (*label > 127 && c.command.starts_with("mkfs.fat")) continue;
+    if (*label > 127 && c.command.find("mkfs.fat") != std::string::npos) continue;
     EXPECT_NO_THROW(volume.run(c.check)) << Common::toUtf8(label);
     EXPECT_EQ(blkid(volume, "LABEL"), Common::toUtf8(label));
   }

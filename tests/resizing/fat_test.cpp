@@ -4,8 +4,10 @@
 
 #include <random>
 
+#include "resizer/analysis.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
+#include "resizer/fat/geometry.h"
 #include "resizer/recognition.h"
 #include "resizing/work_disk.h"
 
@@ -202,6 +204,53 @@ TEST(FatTrouble, LeavesTheSourceAsItWas) {
   expectUntouched();
 }
 
+resizer::Fat::Geometry geometryOf(const Volume& volume) {
+  resizer::Fat::BootSector boot;
+  std::memcpy(&boot, volume.sector(0).data(), sizeof boot);
+  return *resizer::Fat::Geometry::of(boot);
+}
+
+TEST(FatTrouble, InTheMiddleOfAMoveIsKnownAtTheNextStart) {
+  const Volume volume = makeVolume("mkfs.fat -F 32 -s 1", 40 * MiB, 512);
+  age(volume, 20, 2 * MiB);
+  WorkDisk disk(64 * MiB);
+  disk.add(volume, 2 * MiB, "c");
+  disk.faults = "write 4- fails";
+  EXPECT_THAT(Common::toUtf8(disk.move(2 * MiB, {4 * MiB, 40 * MiB}).describe()), HasSubstr("damaged"));
+  EXPECT_THAT(outputOf("fsck.fat -n " + disk.cutOut(disk.partitions()[0].start)->path()),
+              HasSubstr("Dirty bit is set"));
+}
+
+TEST(FatTrouble, DamageIsRefusedUnchangedAndMovesAsSectors) {
+  Volume sound = makeVolume("mkfs.fat -F 16 -s 4 -a", 24 * MiB, 512);
+  withVolume(sound, "head -c 20000 /dev/urandom > FILE; echo last > LAST; mmd -i $v ::DIR; mcopy -i $v FILE LAST ::");
+  const resizer::Fat::Geometry places = geometryOf(sound);
+  const std::uint64_t table = 512 * places.tableStart(0), root = 512 * places.rootStart();
+  const struct {
+    std::uint64_t place;
+    std::string bytes;
+    std::uint32_t reason;
+  } cases[] = {{table + 2 * 5, "\xFF\xFF", ErrorCode::invalidFileSize},  // the file begins in cluster 3
+               {table + 2 * 5, "\x01\x30", ErrorCode::corruptFAT},       // a free cluster
+               {root + 2 * 32 + 26, "\x04", ErrorCode::corruptFAT},      // the last file begins in the other one
+               {512 * places.sectorOf(2), "x", ErrorCode::corruptDirectory},
+               {root + 28, "x", ErrorCode::corruptDirectory}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.place);
+    Volume volume(24 * MiB);
+    volume.put(sound, 0);
+    edit(volume, {{c.place, c.bytes}});
+    WorkDisk disk(64 * MiB);
+    disk.add(volume, MiB, "e");
+    // A boot sector changes with its place.
+    const std::string before = disk.digest(), contents = disk.digest({MiB + 512, 24 * MiB - 512});
+    EXPECT_ENDS_WITH(disk.resize(MiB, 20 * MiB), c.reason);
+    EXPECT_EQ(disk.digest(), before);
+    EXPECT_DONE(disk.moveSectors(MiB, 3 * MiB));
+    EXPECT_EQ(disk.digest({3 * MiB + 512, 24 * MiB - 512}), contents);
+  }
+}
+
 // The resizer by itself, at places that no partition table would give.
 
 resizer::GenericPartitionInfo placeOn(DiskImage& disk, std::uint64_t start, std::uint64_t size) {
@@ -230,17 +279,51 @@ TEST(FatInPlace, MovesNoFileThatMayStayAndKeepsOffBadClusters) {
   expectSound(*cutOut(disk, grown));
 }
 
+/// What else is said of the volume stays: that a check is due, that its partition is larger, that its code begins
+/// early.
 TEST(FatInPlace, IsBuiltAnewForALabelThatItsRootHasNoRoomFor) {
-  Volume volume = makeVolume("mkfs.fat -F 16 -s 2 -r 16 -a -h 63", 8 * MiB, 512);
+  Volume volume(9 * MiB);
+  volume.run("mkfs.fat -F 16 -s 2 -r 16 -a -h 63 {} 8192");
   withVolume(volume, "seq 16 | split -l1 - X; for f in X*; do mcopy -i $v $f ::$(echo $f | tr a-z A-Z); done");
+  edit(volume, {{37, "\1\x28"}, {43, "code"}});
   const std::string files = filesOf(volume);
   auto place = placeOn(volume, 0, volume.sectors());
   bool changed = false;
   ASSERT_DONE(resizer::SetPartitionLabel(place, {.labelPresent = true, .label = {u"FULL"}}, changed));
   EXPECT_EQ(filesOf(volume), files);
-  for (const char* fact : {"LABEL=\"FULL\"", " 1024 bytes per cluster", " 63 hidden"}) {
-    EXPECT_THAT(factsOf(volume), HasSubstr(fact));
+  const std::string facts = volume.run("blkid -p") + outputOf("fsck.fat -nv " + volume.path());
+  for (const char* fact : {"LABEL=\"FULL\"", " 1024 bytes per cluster", " 63 hidden", " 16384 sectors", "Dirty bit"}) {
+    EXPECT_THAT(facts, HasSubstr(fact));
   }
+  EXPECT_EQ(volume.run("dd bs=1 skip=43 count=4 status=none if={}"), "code");
+}
+
+TEST(FatInPlace, CarriesTheLargestRootDirectory) {
+  Volume volume = makeVolume("mkfs.fat -F 32 -s 64", 100 * MiB, 512);
+  const resizer::Fat::Geometry places = geometryOf(volume);
+  const std::size_t mostEntries = resizer::Fat::DirectoryEntry::mostInDirectory;
+  std::string entries, links;
+  for (std::size_t i = 0; i < mostEntries; ++i) {
+    std::string number = std::to_string(i);
+    entries += std::string(8 - number.size(), '0') + number + "   " + std::string(21, '\0');
+  }
+  const std::uint32_t last =
+      places.firstCluster + static_cast<std::uint32_t>(entries.size() / places.clusterBytes()) - 1;
+  for (std::uint32_t next = places.firstCluster + 1; next <= last; ++next) links += {static_cast<char>(next), 0, 0, 0};
+  links += "\xFF\xFF\xFF\x0F";
+  edit(volume, {{512 * places.sectorOf(places.firstCluster), entries},
+                {512 * places.tableStart(0) + 8, links},
+                {512 * places.tableStart(1) + 8, links}});
+  auto place = placeOn(volume, 0, volume.sectors() - 500);
+  const auto source = placeOn(volume, 0, volume.sectors());
+  resizer::DestinationOptions options{.type = fat32, .smallFat32 = true};
+  bool changed = false;
+  ASSERT_DONE(resizer::CopyPartition(place, source, options, changed));
+  EXPECT_EQ(place.processorValues[3], mostEntries);
+  ASSERT_DONE(resizer::CheckPartition(place));
+  options.labelPresent = true;
+  options.label = {u"NO ROOM"};
+  EXPECT_ENDS_WITH(resizer::CopyPartition(place, place, options, changed), ErrorCode::resizeImpossible);
 }
 
 TEST(FatInPlace, TakesTheBootCodeAndTheBootSectorsInFilesAlong) {

@@ -19,8 +19,9 @@ void FATProcessor::Check::run(bool comparesTables) {
 
   const std::uint32_t root = volume_.geometry_.rootCluster;
   if (root) claimDirectory(root);
+  if (root) announceDirectory(root);
   volume_.rootEntriesInUse_ = 1 + checkEntries(volume_.root_, root);
-  StoreFileSize(std::nullopt, volume_.rootEntriesInUse_ * sizeof(DirectoryEntry), true);
+  StoreFileSize(std::nullopt, std::uint64_t{volume_.rootSectorsInUse()} * volume_.sectorSize_, true);
   // In the order in which they lie on the disk, as far as they are known.
   for (std::uint32_t last = 0; !parents_.empty();) {
     auto next = parents_.lower_bound(last);
@@ -68,10 +69,7 @@ void FATProcessor::Check::claimBadClusters() {
 std::uint64_t FATProcessor::Check::claimDirectory(std::uint32_t cluster) {
   std::uint64_t count = 0;
   auto link = static_cast<Chains::Link>(volume_.rankOfCluster(cluster));
-  for (; link >= 0; link = chains_.next(link), ++count) {
-    claim(link);
-    announce(link);
-  }
+  for (; link >= 0; link = chains_.next(link), ++count) claim(link);
   if (link != Chains::end) throw CorruptFAT();
   return count;
 }
@@ -85,6 +83,7 @@ void FATProcessor::Check::EnqueueDirectory(std::uint32_t cluster, std::uint32_t 
 void FATProcessor::Check::checkSubdirectory(std::uint32_t cluster, std::uint32_t parent) {
   const std::uint64_t rank = volume_.rankOfCluster(cluster);
   const Directory entries = volume_.readDirectory(rank);
+  announceDirectory(cluster);
   // A directory in the root directory names it by 0 or by its cluster.
   const auto leadsTo = [&](const DirectoryEntry& entry, const ShortName& name, std::uint32_t expected) {
     const std::uint32_t found = volume_.GetFirstCluster(entry);
@@ -210,6 +209,13 @@ void FATProcessor::Check::announce(std::uint64_t rank) {
     runStart_ = position;
   }
   runEnd_ = position + 1;
+}
+
+/// Only once it was read: the snapshot may forget what it is told of.
+void FATProcessor::Check::announceDirectory(std::uint32_t cluster) {
+  if (mode_ != Mode::announcing) return;
+  auto link = static_cast<Chains::Link>(volume_.rankOfCluster(cluster));
+  for (; link >= 0; link = chains_.next(link)) announce(link);
 }
 
 void FATProcessor::Check::finishAnnouncing() {

@@ -37,6 +37,7 @@ class FATProcessor::Check {
   /// Without a rank: the root directory.
   void StoreFileSize(std::optional<std::uint64_t> rank, std::uint64_t bytes, bool isDirectory);
   void announce(std::uint64_t rank);
+  void announceDirectory(std::uint32_t cluster);
   void finishAnnouncing();
 
   FATProcessor& volume_;

@@ -37,6 +37,7 @@ void FATProcessor::ReadSuperblock() {
   if (geometry->isTableTooShort) processorFlags_ |= TableTooShort;
 
   const BootSector::Description& description = boot.description();
+  if (description.hasState() && description.state & description.checkIsDue) processorFlags_ |= NeedsCheck;
   setVolumeId(description.volumeId);
   if (description.extended == description.isWhole && description.label != labelOfBootSector()) {
     takeLabel(description.label);
@@ -81,7 +82,9 @@ std::uint64_t FATProcessor::rankOfCluster(std::uint32_t cluster) const {
 
 std::uint32_t FATProcessor::rootSectorsInUse() const {
   const std::uint32_t entriesInSector = sectorSize_ / sizeof(DirectoryEntry);
-  return (rootEntriesInUse_ + entriesInSector - 1) / entriesInSector;
+  // A full directory has no room for the label that is counted.
+  const std::uint32_t entries = std::min<std::uint32_t>(rootEntriesInUse_, DirectoryEntry::mostInDirectory);
+  return (entries + entriesInSector - 1) / entriesInSector;
 }
 
 Directory FATProcessor::readDirectory(std::uint64_t firstRank) const {

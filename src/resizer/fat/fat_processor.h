@@ -25,6 +25,7 @@ class FATProcessor : public FATSourceProcessor {
 
   // volume_label.cpp
   void SetVolumeLabel(const DestinationOptions& options) override;
+  void MarkUnsound() override;
 
   // new_volume.cpp
   void CalculateParameters(const DestinationOptions& options, const FSProcessor* source) override;
@@ -114,8 +115,12 @@ class FATProcessor : public FATSourceProcessor {
   void takeLabel(const Fat::ShortName& label);
   /// The boot sector has a text for none.
   Fat::ShortName labelOfBootSector() const;
+  std::size_t findPlaceForLabel() const;
   std::uint64_t placeInRoot(std::size_t index) const;
   void WriteRootDirectory();
+  void extendRoot(const Fat::DirectoryEntry& entry);
+  void writeTableEntry(std::uint32_t cluster, std::uint32_t value);
+  void takeFromFreeCount();
   void updateBootSectors(const std::function<void(Fat::BootSector::Description&)>& change);
 
   // new_volume.cpp
@@ -164,7 +169,7 @@ class FATProcessor : public FATSourceProcessor {
   std::optional<Fdisk::AlignedBuffer> bootArea_;  // the reserved sectors
   Fat::BootSector boot_{};
   std::uint32_t hiddenSectors_ = 0;
-  bool keepsPlacement_ = false, marksDirty_ = false;
+  bool keepsPlacement_ = false;
 };
 
 /// FAT12 as well: the number of clusters alone tells them apart.

@@ -15,15 +15,15 @@ struct BootSector {
   /// Stands at another place on FAT32.
   struct Description {
     static constexpr std::uint8_t checkIsDue = 1;  // a bit of the state
-    static constexpr std::uint8_t isWhole = 0x29;
+    static constexpr std::uint8_t endsWithId = 0x28, isWhole = 0x29;
 
     std::uint8_t drive, state;
-    std::uint8_t extended;  // isWhole: the rest is there
+    std::uint8_t extended;  // one of these; anything else: not even the state is there
     u32 volumeId;
     std::array<char, 11> label;
     std::array<char, 8> type;  // a remark, often wrong
 
-    bool hasState() const { return extended == 0x28 || extended == 0x29; }
+    bool hasState() const { return extended == endsWithId || extended == isWhole; }
   };
 
   struct Fat16Part {

@@ -49,7 +49,8 @@ void FATProcessor::CalculateParameters(const DestinationOptions& options, const 
   if (source) takeOver(*source);
   if (options.labelPresent) takeLabel(encodeLabel(options.label.data()));
   if (source) source->GetFATProcessor().volumeLabel_ = volumeLabel_;
-  marksDirty_ = options.checkAtNextStart;
+  if (volumeLabel_ != noLabel && rootEntriesInUse_ > DirectoryEntry::mostInDirectory) throw ResizeImpossible();
+  if (options.checkAtNextStart) processorFlags_ |= NeedsCheck;
   hiddenSectors_ = static_cast<std::uint32_t>(start_) - options.hiddenSectorBase;
   keepsPlacement_ = options.keepPlacement;
 
@@ -76,6 +77,8 @@ void FATProcessor::takeOver(FATSourceProcessor& source) {
   source.GetPartitionInfo(info);
   if (info.sectorSize != sectorSize_) throw SectorSizeMismatch();
   takeMeasurement(info);
+  // Both tables will say the same, but nobody knows whether the right one was copied.
+  if (info.processorFlags & (NeedsCheck | TablesDiffer)) processorFlags_ |= NeedsCheck;
   const FATProcessor& first = source.GetFATProcessor();
   clusterNeeds_ = source.clusterNeeds();
   rootEntriesInUse_ = first.rootEntriesInUse_;
@@ -117,7 +120,7 @@ void FATProcessor::PrepareBootArea(const FATProcessor* source) {
   BootSector theirs = source ? source->readStructure<BootSector>(0) : BootSector{};
   BootSector boot = GetBootTemplate(bootCode_, isFat32());
   // Where the description is shorter, the code begins in the place of its rest.
-  if (source && source->type_ == type_ && theirs.description().extended == BootSector::Description::isWhole) {
+  if (source && source->type_ == type_ && theirs.description().hasState()) {
     source->ReadSectors(0, std::min(geometry_.reservedSectors, source->geometry_.reservedSectors), bootArea_->data());
     boot = theirs;
   } else if (isFat32()) {
@@ -162,9 +165,10 @@ void FATProcessor::describeVolume(BootSector& boot) const {
 
   BootSector::Description& description = boot.description();
   description.drive = firstDrive;
-  description.state = marksDirty_ ? description.checkIsDue : 0;
-  description.extended = description.isWhole;
+  description.state = processorFlags_ & NeedsCheck ? description.checkIsDue : 0;
   std::memcpy(&description.volumeId, volumeId_.data(), sizeof description.volumeId);
+  if (description.extended == description.endsWithId) return;  // code follows
+  description.extended = description.isWhole;
   description.label = labelOfBootSector();
   std::ranges::copy("FAT" + std::to_string(geometry_.entryWidth) + "   ", description.type.begin());
 }
@@ -187,6 +191,7 @@ void FATProcessor::WriteSystemArea() {
   }
   for (std::uint32_t copy = 0; copy < geometry_.tableCount; ++copy) chains_.WriteFAT(*this, geometry_, copy);
   if (!isFat32()) writeRoot(geometry_.rootStart(), geometry_.rootSectors);
+  syncDrive();
   WriteSectors(0, geometry_.reservedSectors, bootArea_->data());
 }
 

@@ -52,26 +52,70 @@ std::uint64_t FATProcessor::placeInRoot(std::size_t index) const {
   return link < 0 ? 0 : sectorOfRank(link) * sectorSize_ + offset % blockSize();
 }
 
+static bool isLiveLabel(const DirectoryEntry& entry) {
+  return entry.isLabel() && entry.name[0] != DirectoryEntry::deleted;
+}
+
+/// The label's entry, or the first one that no sound name uses.
+std::size_t FATProcessor::findPlaceForLabel() const {
+  const auto label = std::ranges::find_if(root_, isLiveLabel);
+  if (label != root_.end()) return static_cast<std::size_t>(label - root_.begin());
+  std::size_t place = 0;
+  forEachName(root_, [&](std::span<const DirectoryEntry> name) {
+    if (name.data() == &root_[place]) place += name.size();
+  });
+  return place;
+}
+
 /// Only the label's entry is written: a power cut costs no name.
 void FATProcessor::WriteRootDirectory() {
-  const auto isDeleted = [](const DirectoryEntry& entry) { return entry.name[0] == DirectoryEntry::deleted; };
-  const auto isLabel = [&](const DirectoryEntry& entry) { return entry.isLabel() && !isDeleted(entry); };
-  auto found = std::ranges::find_if(root_, isLabel);
-  if (found == root_.end()) found = std::ranges::find_if(root_, isDeleted);
-  const auto index = static_cast<std::size_t>(found - root_.begin());
-
+  const std::size_t index = findPlaceForLabel();
   Directory label;
   appendLabel(label, volumeLabel_);
   if (!label.empty()) {
-    if (placeInRoot(index) == 0) throw ResizeRequired();
+    if (placeInRoot(index) == 0) return extendRoot(label[0]);
     // What follows the end mark may be anything.
     const std::uint64_t next = index == root_.size() ? placeInRoot(index + 1) : 0;
     if (next) writeStructure(next, DirectoryEntry::end);
     writeStructure(placeInRoot(index), label[0]);
   }
   for (std::size_t i = index + label.size(); i < root_.size(); ++i) {
-    if (isLabel(root_[i])) writeStructure(placeInRoot(i), DirectoryEntry::deleted);
+    if (isLiveLabel(root_[i])) writeStructure(placeInRoot(i), DirectoryEntry::deleted);
   }
+}
+
+/// That of FAT32 is a chain like any other. The new cluster is whole before anything leads to it.
+void FATProcessor::extendRoot(const DirectoryEntry& entry) {
+  const std::uint64_t free = chains_.used().FindNthClear(0, 0);
+  if (!isFat32() || free >= blockCount_ || root_.size() >= DirectoryEntry::mostInDirectory) throw ResizeRequired();
+  root_ = {entry};
+  writeRoot(sectorOfPosition(free), sectorsPerBlock_);
+  std::uint64_t last = rankOfCluster(geometry_.rootCluster);
+  while (chains_.next(last) >= 0) last = static_cast<std::uint64_t>(chains_.next(last));
+
+  const auto cluster = static_cast<std::uint32_t>(free) + Fat::Geometry::firstCluster;
+  writeTableEntry(cluster, Table::endOfFile);
+  writeTableEntry(static_cast<std::uint32_t>(chains_.positionOf(last)) + Fat::Geometry::firstCluster, cluster);
+  takeFromFreeCount();
+}
+
+void FATProcessor::writeTableEntry(std::uint32_t cluster, std::uint32_t value) {
+  constexpr std::uint32_t reservedBits = 0xF0000000;
+  for (std::uint32_t table = 0; table < geometry_.tableCount; ++table) {
+    if (!geometry_.keepsAllTables && table != geometry_.activeTable) continue;
+    const std::uint64_t place = geometry_.tableStart(table) * sectorSize_ + std::uint64_t{cluster} * sizeof(u32);
+    writeStructure(place, u32((readStructure<u32>(place).value() & reservedBits) | value));
+  }
+}
+
+void FATProcessor::takeFromFreeCount() {
+  const std::uint32_t sector = readStructure<BootSector>(0).fat32.informationSector.value();
+  if (sector == 0 || sector >= geometry_.reservedSectors) return;
+  auto information = readStructure<InformationSector>(std::uint64_t{sector} * sectorSize_);
+  const std::uint32_t count = information.freeClusters.value();
+  if (!information.isValid() || count == information.unknown || count == 0) return;
+  information.freeClusters = count - 1;
+  writeStructure(std::uint64_t{sector} * sectorSize_, information);
 }
 
 /// In the first sector and in its copy.
@@ -80,11 +124,15 @@ void FATProcessor::updateBootSectors(const std::function<void(BootSector::Descri
   for (const std::uint64_t sector : {backup, std::uint64_t{0}}) {
     auto boot = readStructure<BootSector>(sector * sectorSize_);
     BootSector::Description& description = boot.description();
-    if (boot.signature.value() != 0xAA55 || description.extended != description.isWhole) continue;
+    if (boot.signature.value() != 0xAA55 || !description.hasState()) continue;
     change(description);
     writeStructure(sector * sectorSize_, boot);
     if (sector == 0) return;
   }
+}
+
+void FATProcessor::MarkUnsound() {
+  updateBootSectors([](BootSector::Description& description) { description.state |= description.checkIsDue; });
 }
 
 void FATProcessor::SetVolumeLabel(const DestinationOptions& options) {
@@ -97,7 +145,7 @@ void FATProcessor::SetVolumeLabel(const DestinationOptions& options) {
   DisableCancel();
   if (options.labelPresent) WriteRootDirectory();
   updateBootSectors([&](BootSector::Description& description) {
-    if (options.labelPresent) description.label = labelOfBootSector();
+    if (options.labelPresent && description.extended == description.isWhole) description.label = labelOfBootSector();
     if (options.checkAtNextStart) description.state |= description.checkIsDue;
   });
 }
