@@ -23,7 +23,7 @@ struct Cell : FXQBrowserViewItem {
 struct Row : FXQBrowserViewGroup {
   using FXQBrowserViewGroup::FXQBrowserViewGroup;
   int getDefaultWidth() override { return static_cast<int>(children().size()) * cellWidth; }
-  int getDefaultHeight(int) override { return cellHeight; }
+  int getHeightForWidth(int) override { return cellHeight; }
   void layout() override {
     int x = 0;
     for (const auto& cell : children()) cell->position({std::exchange(x, x + cellWidth), 0, cellWidth, cellHeight});
@@ -161,12 +161,12 @@ TEST_F(BrowserViewTest, FindsNeighboursInEveryDirection) {
   };
   for (const auto& [from, direction, to] : cases) {
     view->setCursor(view->findItem(item(from).get()));
-    const FXQBrowserViewItem* found = view->findNeighbour(direction);
+    const FXQBrowserViewItem* found = view->navigateFromCurrent(direction);
     EXPECT_EQ(pathOf(found ? found->getItem() : nullptr), to) << from;
   }
   view->setCursor(view->findItem(item("/c/3").get()));
-  EXPECT_EQ(view->findNext(1), nullptr);
-  EXPECT_EQ(pathOf(view->findNext(-1)->getItem()), "/c/1");
+  EXPECT_EQ(view->nextEnabledPosition(), nullptr);
+  EXPECT_EQ(pathOf(view->previousEnabledPosition()->getItem()), "/c/1");
 }
 
 TEST_F(BrowserViewTest, ScrollsToTheCursor) {

@@ -117,7 +117,7 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
   dc.fillRectangle(0, 0, width, stripe);
   if (isMarked) dc.drawRectangle(0, 0, width - 1, height - 1);
   paintTexts(dc, isMarked);
-  if (!view_.isItemFocused(*this)) return;
+  if (!view_.isFocused(*this)) return;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
   dc.drawRectangle(2, stripe + 2, width - 5, height - stripe - 5);
 }
@@ -195,7 +195,7 @@ int FXQLuGraphViewLine::getDefaultWidth() {
   return width;
 }
 
-int FXQLuGraphViewLine::getDefaultHeight(int) { return lineGap + lineHeight(); }
+int FXQLuGraphViewLine::getHeightForWidth(int) { return lineGap + lineHeight(); }
 
 void FXQLuGraphViewLine::layout() {
   const auto& items = children();  // the disk comes first

@@ -59,7 +59,7 @@ class FXQLuGraphViewLine : public FXQBrowserViewGroup {
   FXQLuGraphViewLine(FXQLuGraphView& view, std::uint32_t disk) : FXQBrowserViewGroup(disk), view_(view) {}
 
   int getDefaultWidth() override;
-  int getDefaultHeight(int width) override;
+  int getHeightForWidth(int width) override;
   void layout() override;
 
  private:

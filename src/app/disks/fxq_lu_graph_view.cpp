@@ -125,9 +125,12 @@ bool FXQLuGraphView::moveCursor(std::uint32_t key, std::uint32_t state) {
     default:
       return false;
   }
-  FXQBrowserViewItem* next = findNeighbour(direction);
-  if (!next) next = findNext(direction == Direction::left || direction == Direction::up ? -1 : 1);
-  if (next) chooseItem(*next, key, state);
+  FXQBrowserViewItem* next = navigateFromCurrent(direction);
+  if (!next) {
+    const bool isBack = direction == Direction::left || direction == Direction::up;
+    next = isBack ? previousEnabledPosition() : nextEnabledPosition();
+  }
+  if (next) chooseItem(next->getItem(), key, state);
   return true;
 }
 
@@ -166,7 +169,7 @@ long FXQLuGraphView::onKeyPress(FXObject* sender, FXSelector selector, void* dat
   const auto& event = *static_cast<const FXEvent*>(data);
   if (isEnabled()) {
     if (!isDisplayOnly() && event.code == KEY_space && !(event.state & (CONTROLMASK | ALTMASK))) {
-      if (getCursor()) chooseItem(*getCursor(), FXQBrowser::bySpaceBar, event.state);
+      if (getCursor()) chooseItem(currentItem(), FXQBrowser::bySpaceBar, event.state);
       return 1;
     }
     if ((!isDisplayOnly() && moveCursor(event.code, event.state)) || scrollByKey(event.code)) return 1;

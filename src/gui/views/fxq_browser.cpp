@@ -4,7 +4,11 @@
 #include <set>
 
 #include "gui/frame/fx_quorvex_app.h"
+#include "gui/views/fxq_preview.h"
+#include "platform/toolkit/fx_menu.h"
 #include "platform/toolkit/fx_options.h"
+#include "platform/toolkit/fx_wstring.h"
+#include "texts/lists.h"
 
 namespace {
 
@@ -15,7 +19,18 @@ std::set<FXQBrowser*>& allBrowsers() {
 
 }  // namespace
 
-constexpr FXMapEntry browserMap[] = {fxMap<&FXQBrowser::onUpdateChore>(SEL_CHORE, FXQBrowser::ID_UPDATE_CHORE)};
+constexpr FXMapEntry browserMap[] = {
+    fxMap<&FXQBrowser::onCurrentSelected>(SEL_SELECTED, 0),
+    fxMap<&FXQBrowser::onCurrentDeselected>(SEL_DESELECTED, 0),
+    fxMap<&FXQBrowser::onCmdSelect>(SEL_COMMAND, FXQBrowser::ID_SELECT),
+    fxMap<&FXQBrowser::onCmdDeselect>(SEL_DESELECTED, FXQBrowser::ID_DESELECT),
+    fxMap<&FXQBrowser::onQueryText>(SEL_UPDATE, FXQBrowser::ID_CURRENT_TEXT, FXQBrowser::ID_CURRENT_TIP),
+    fxMap<&FXQBrowser::onUpdateChore>(SEL_CHORE, FXQBrowser::ID_UPDATE_CHORE),
+    fxMap<&FXQBrowser::onDocumentChanged>(SEL_CHANGED, ID_DOCUMENT),
+    fxMap<&FXQBrowser::onItemsChanged>(SEL_INSERTED, ID_DOCUMENT),
+    fxMap<&FXQBrowser::onItemsChanged>(SEL_DELETED, ID_DOCUMENT),
+};
+FXIMPLEMENT_ABSTRACT(FXQBrowserItem, FXObject, {})
 FXIMPLEMENT(FXQBrowser, FXQDocument, browserMap)
 
 FXQBrowser::FXQBrowser() { allBrowsers().insert(this); }
@@ -29,6 +44,44 @@ std::unique_ptr<FXQBrowserIterator> FXQBrowser::getChildren(FXQBrowserItem* pare
   if (iterator && iterator->begin()) return iterator;
   setInSet(childless, item, true, false);
   return nullptr;
+}
+
+FXQBrowserItemPtr FXQBrowser::findDeepest(FXQBrowserItem* from, const FXQBrowserItem* item) {
+  auto deepest = FXQBrowserItemPtr::share(from);
+  for (auto child = getChildren(from); child && child->valid();) {
+    const FXQBrowserItemPtr at = child->current();
+    if (at->compare(*item) != FXQBrowserItem::inside) {
+      child->next();
+      continue;
+    }
+    deepest = at;
+    child = getChildren(at.get());
+  }
+  return deepest;
+}
+
+FXQBrowser::PreviewFactory FXQBrowser::getPreviewFactory(const FXQBrowserItem*) const {
+  return FXQSimplePreview::createSimplePreview;
+}
+
+int FXQBrowser::compareItems(const FXQBrowserItem*, Common::WStringView textOfA, const FXQBrowserItem*,
+                             Common::WStringView textOfB) const {
+  return FXWString::caseCompare(textOfA, textOfB);
+}
+
+bool FXQBrowser::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) {
+  if (!menuTarget_ || !menuTarget_->handle(this, fxSelector(SEL_UPDATE, ID_CHECK_ITEM), item)) return false;
+  auto* command = new FXMenuCommand(menu, catalogueTexts[Text::checkItem], FXApp::instance()->loadIcon("menu_check"),
+                                    menuTarget_.get(), ID_CHECK_ITEM);
+  menuItem_ = FXQBrowserItemPtr::share(item);
+  command->setData(item);
+  return true;
+}
+
+bool FXQBrowser::runMenuCommand(MenuCommand command, FXQBrowserItem* item) {
+  if (!menuTarget_ || !menuTarget_->handle(this, fxSelector(SEL_UPDATE, command), item)) return false;
+  menuTarget_->handle(this, fxSelector(SEL_COMMAND, command), item);
+  return true;
 }
 
 void FXQBrowser::setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates) {
@@ -99,13 +152,18 @@ bool FXQBrowser::checkItem(FXQBrowserItem* item, bool notify, CheckAction action
   return true;
 }
 
+bool FXQBrowser::clickItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify) {
+  return clickSet_ == checks ? checkItem(item, notify, toggleCheck) : selectItem(item, reason, state, notify);
+}
+
 FXQBrowser::CheckState FXQBrowser::getCheckState(const FXQBrowserItem* item) const {
   const bool isOn = contains(checks, item);
   if (!(mode_ & checksTree)) return isOn ? checked : unchecked;
   const bool isChecked = isOn || (!contains(checkExclusions, item) && isCheckedFromAbove(item));
-  const bool isMixed = std::ranges::any_of(sets_[isChecked ? checkExclusions : checks], [&](const auto& other) {
-    return item->compare(*other) == FXQBrowserItem::inside;
-  });
+  const Set opposite = isChecked ? checkExclusions : checks;
+  const std::scoped_lock lock(locks_[opposite]);
+  const bool isMixed = std::ranges::any_of(
+      sets_[opposite], [&](const auto& other) { return item->compare(*other) == FXQBrowserItem::inside; });
   return isMixed ? partlyChecked : isChecked ? checked : unchecked;
 }
 
@@ -116,6 +174,7 @@ bool FXQBrowser::isCheckedFromAbove(const FXQBrowserItem* item) const {
 }
 
 const FXQBrowserItem* FXQBrowser::findAbove(Set set, const FXQBrowserItem* item) const {
+  const std::scoped_lock lock(locks_[set]);
   const FXQBrowserItem* nearest = nullptr;
   for (const FXQBrowserItemPtr& other : sets_[set]) {
     if (other->compare(*item) != FXQBrowserItem::inside) continue;
@@ -125,6 +184,7 @@ const FXQBrowserItem* FXQBrowser::findAbove(Set set, const FXQBrowserItem* item)
 }
 
 bool FXQBrowser::contains(Set set, const FXQBrowserItem* item) const {
+  const std::scoped_lock lock(locks_[set]);
   return std::ranges::any_of(sets_[set], [&](const auto& other) { return other->equals(item); });
 }
 
@@ -134,9 +194,13 @@ bool FXQBrowser::isInSet(Set set, const FXQBrowserItem* item) const {
 
 void FXQBrowser::setInSet(Set set, FXQBrowserItem* item, bool on, bool notify) {
   if (!on) return removeFrom(set, notify, [&](const FXQBrowserItem& other) { return other.equals(item); });
-  if (contains(set, item)) return;
-  sets_[set].push_back(FXQBrowserItemPtr::share(item));
-  if (notify) tell({sets_[set].back(), set, added});
+  const auto kept = FXQBrowserItemPtr::share(item);
+  {
+    const std::scoped_lock lock(locks_[set]);
+    if (contains(set, item)) return;
+    sets_[set].push_back(kept);
+  }
+  if (notify) tell({kept, set, added});
 }
 
 void FXQBrowser::clearSet(Set set, bool notify) {
@@ -145,10 +209,15 @@ void FXQBrowser::clearSet(Set set, bool notify) {
 
 // The items leave the set before anybody hears of it: a handler may look into it or change it.
 void FXQBrowser::removeFrom(Set set, bool notify, const std::function<bool(const FXQBrowserItem&)>& which) {
-  Items& items = sets_[set];
-  const auto gone = std::stable_partition(items.begin(), items.end(), [&](const auto& item) { return !which(*item); });
-  const Items taken(gone, items.end());
-  items.erase(gone, items.end());
+  Items taken;
+  {
+    const std::scoped_lock lock(locks_[set]);
+    Items& items = sets_[set];
+    const auto gone =
+        std::stable_partition(items.begin(), items.end(), [&](const auto& item) { return !which(*item); });
+    taken.assign(gone, items.end());
+    items.erase(gone, items.end());
+  }
   if (!notify) return;
   for (const FXQBrowserItemPtr& item : taken) tell({item, set, removed});
 }
@@ -192,6 +261,62 @@ void FXQBrowser::scheduleUpdateAll(std::uint32_t updates) {
   for (FXQBrowser* browser : allBrowsers()) browser->scheduleUpdate(updates);
 }
 
+void FXQBrowser::refreshViews() {
+  notifyViews(SEL_CHANGED, fxData(allRefreshed));
+  FXApp::instance()->forceRefresh();
+}
+
+// What others ask for by message
+
+long FXQBrowser::onCurrentSelected(FXObject*, FXSelector, void* data) {
+  setCurrentIfDifferent(static_cast<FXQBrowserItem*>(data), false);
+  if (!current_) return 0;
+  const FXQBrowserItemPtr item = current_;
+  if (mode_ & (selectsItem | extends)) setInSet(selection, item.get(), true, true);
+  scheduleUpdate(currentChanged);
+  return 0;
+}
+
+long FXQBrowser::onCurrentDeselected(FXObject*, FXSelector, void* data) {
+  if (!current_ || current_->equals(static_cast<FXQBrowserItem*>(data))) return 0;
+  setCurrentItem(nullptr, false);
+  scheduleUpdate(currentChanged);
+  return 0;
+}
+
+long FXQBrowser::onCmdSelect(FXObject*, FXSelector, void* data) {
+  auto* item = static_cast<FXQBrowserItem*>(data);
+  if (!isEnabled(item)) return 1;
+  setInSet(selection, item, true, false);
+  notifyViews(SEL_SELECTED, item);
+  return 1;
+}
+
+long FXQBrowser::onCmdDeselect(FXObject*, FXSelector, void* data) {
+  setInSet(selection, static_cast<FXQBrowserItem*>(data), false, false);
+  notifyViews(SEL_DESELECTED, data);
+  return 1;
+}
+
+long FXQBrowser::onQueryText(FXObject* sender, FXSelector selector, void*) {
+  if (!current_ || !sender) return 0;
+  Common::WString text =
+      fxSelectorId(selector) == ID_CURRENT_TIP ? getItemTip(current_.get()) : getItemText(current_.get());
+  sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &text);
+  return 1;
+}
+
+// A browser may be a view of another document.
+long FXQBrowser::onDocumentChanged(FXObject*, FXSelector, void* data) {
+  scheduleUpdate(static_cast<std::uint32_t>(fxValue(data)));
+  return 1;
+}
+
+long FXQBrowser::onItemsChanged(FXObject*, FXSelector selector, void* data) {
+  notifyViews(fxSelectorType(selector), data);
+  return 1;
+}
+
 long FXQBrowser::onUpdateChore(FXObject*, FXSelector, void*) {
   update(pendingUpdates_.exchange(0));
   return 1;
@@ -199,7 +324,7 @@ long FXQBrowser::onUpdateChore(FXObject*, FXSelector, void*) {
 
 void FXQBrowser::update(std::uint32_t updates) {
   if (updates & (itemsListed | itemsChanged)) clearSet(childless, false);
-  if (updates & itemsGone) dropGoneItems();
+  if (updates & itemsGone && !(updates & keepsGone)) dropGoneItems();
   notifyViews(SEL_CHANGED, fxData(updates));
   FXApp::instance()->refresh();
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "platform/toolkit/fx_object.h"
 #include "processor/ref_object.h"
 
 class FXQBrowserItem;
@@ -10,7 +11,9 @@ using FXQBrowserItemPtr = Processor::CountedPtr<FXQBrowserItem>;
 
 /// Never changes, so that browsers, views and messages share it. Several handles may stand for the same thing.
 /// A message carries it as FXQBrowserItem*; FXQBrowserItemPtr::share() keeps it.
-class FXQBrowserItem : public Processor::RefObject {
+class FXQBrowserItem : public FXObject, public Processor::RefObject {
+  FXDECLARE(FXQBrowserItem)
+
  public:
   enum Relation : std::uint32_t { unrelated = 0, same = 1, inside = 2 };
 
@@ -24,6 +27,11 @@ class FXQBrowserItem : public Processor::RefObject {
   virtual bool hasChildren() const { return false; }
   /// Null above everything.
   virtual FXQBrowserItemPtr getParent() const { return nullptr; }
+  /// The browser is about to be asked about it again, and what is kept of it may be old.
+  virtual void refresh() {}
+
+  // For whoever lists the item: what it was made from, and what goes with it.
+  std::uint64_t origin = 0, data = 0;
 };
 
 /// Whether both are null or stand for the same thing.

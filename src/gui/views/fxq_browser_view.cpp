@@ -12,9 +12,23 @@ constexpr FXMapEntry browserViewMap[] = {
     fxMap<&FXQBrowserView::onRightBtnRelease>(SEL_RIGHTBUTTONRELEASE, 0),
     fxMap<&FXQBrowserView::onQueryMenu>(SEL_COMMAND, ID_QUERY_MENU),
     fxMap<&FXQBrowserView::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP),
+    fxMap<&FXQBrowserView::onQueryHelp>(SEL_UPDATE, ID_QUERY_HELP),
     fxMap<&FXQBrowserView::onItemStateChanged>(SEL_SELECTED, ID_DOCUMENT),
     fxMap<&FXQBrowserView::onItemStateChanged>(SEL_DESELECTED, ID_DOCUMENT),
+    fxMap<&FXQBrowserView::onItemInserted>(SEL_INSERTED, ID_DOCUMENT),
+    fxMap<&FXQBrowserView::onItemDeleted>(SEL_DELETED, ID_DOCUMENT),
+    fxMap<&FXQBrowserView::onItemReplaced>(SEL_REPLACED, ID_DOCUMENT),
+    fxMap<&FXQBrowserView::onClicked>(SEL_CLICKED, 0),
+    fxMap<&FXQBrowserView::onDoubleClicked>(SEL_DOUBLECLICKED, 0),
+    fxMap<&FXQBrowserView::onCmdToggleCheck>(SEL_COMMAND, FXQBrowserView::ID_TOGGLE_CHECK),
+    fxMap<&FXQBrowserView::onCmdToggleGroupCheck>(SEL_COMMAND, FXQBrowserView::ID_TOGGLE_GROUP_CHECK),
+    fxMap<&FXQBrowserView::onCheckChanged>(SEL_COMMAND, FXQBrowserView::ID_ITEM_CHECKED,
+                                           FXQBrowserView::ID_GROUP_UNCHECKED),
+    fxMap<&FXQBrowserView::onCmdActivate>(SEL_COMMAND, FXQBrowserView::ID_ACTIVATE),
+    fxMap<&FXQBrowserView::onCmdActivateGroup>(SEL_COMMAND, FXQBrowserView::ID_ACTIVATE_GROUP),
 };
+FXIMPLEMENT(FXQBrowserViewItem, FXQTerminal, {})
+FXIMPLEMENT(FXQBrowserViewGroup, FXQContainer, {})
 FXIMPLEMENT(FXQBrowserView, FXQContainerWindow, browserViewMap)
 
 FXQBrowserView::FXQBrowserView(FXComposite* parent, Processor::CountedPtr<FXQBrowser> browser, std::uint32_t options)
@@ -43,123 +57,263 @@ void FXQBrowserView::destroy() {
 FXQBrowserItem* FXQBrowserView::getDisplayedParent() const {
   if (!(getOptions() & BROWSERVIEW_SHOWS_CURRENT)) return browser_->getOpenedItem();
   FXQBrowserItem* current = browser_->getCurrentItem();
-  return current && current->hasChildren() ? current : nullptr;
+  return !current || current->hasChildren() ? current : browser_->getParentItem(current);
+}
+
+bool FXQBrowserView::setDisplayedParent(FXQBrowserItem* item) {
+  if (fxSameItem(displayedParent_.get(), item)) return false;
+  displayedParent_ = FXQBrowserItemPtr::share(item);
+  return true;
 }
 
 void FXQBrowserView::refresh(std::uint32_t updates) {
   FXQContainerWindow::refresh(updates);
   const bool isListed = updates & (FXQBrowser::itemsListed | FXQBrowser::itemsChanged);
-  if (isListed || !fxSameItem(getDisplayedParent(), displayedParent_.get())) rebuild();
+  if (setDisplayedParent(getDisplayedParent()) || isListed) {
+    rebuild();
+  } else if (updates & FXQBrowser::currentRefreshed && current_) {
+    if (FXQBrowserViewItem* item = getCursor()) {
+      updateItem(*item);
+    } else {
+      updateGroup(*currentGroup());
+    }
+    update();
+  }
+  if (updates & FXQBrowser::allRefreshed) update();
   if (updates & FXQBrowser::currentChanged) followCurrentItem();
 }
 
-void FXQBrowserView::rebuild() {
-  const FXQBrowserItemPtr before = FXQBrowserItemPtr::share(cursor_ ? cursor_->getItem() : nullptr);
-  displayedParent_ = FXQBrowserItemPtr::share(getDisplayedParent());
-  cursor_ = nullptr;
+void FXQBrowserView::clearItems() {
+  current_ = nullptr;
   root().clearChildren();
+}
+
+void FXQBrowserView::rebuild() {
+  const FXQBrowserItemPtr before = FXQBrowserItemPtr::share(currentItem());
+  clearItems();
   populate(displayedParent_.get());
-  cursor_ = findItem(before.get());
-  if (!cursor_) cursor_ = findNext(1);
+  itemsInserted();
+  if (isSortingEnabled()) sortAll();
+  current_ = findItem(before ? before.get() : browser_->getCurrentItem());
+  showCurrent_ = current_ && !before;
+  if (!current_) current_ = nextEnabledPosition();
+  if (created()) root().create();
   recalc();
   update();
 }
 
 void FXQBrowserView::populate(FXQBrowserItem* parent) {
+  bool isEmpty = true;
   for (const auto child = browser_->getChildren(parent); child && child->valid(); child->next()) {
     const FXQBrowserItemPtr item = child->current();
     if (acceptsItem(*item)) {
-      const std::uint32_t key = getGroupKey(*item);
-      const auto& groups = root().children();
-      const auto hasKey = [&](const auto& group) { return static_cast<FXQBrowserViewGroup&>(*group).getKey() == key; };
-      const auto found = std::ranges::find_if(groups, hasKey);
-      auto* group =
-          found == groups.end() ? root().add(createGroup(key, *item)) : static_cast<FXQBrowserViewGroup*>(found->get());
-      group->add(createItem(item));
+      insertItem(item);
+      isEmpty = false;
     }
     if (isRecursive() && browser_->isVisible(item.get())) populate(item.get());
   }
+  if (isEmpty) populateEmpty(parent);
 }
 
-std::unique_ptr<FXQBrowserViewGroup> FXQBrowserView::createGroup(std::uint32_t key, const FXQBrowserItem&) {
-  return std::make_unique<FXQBrowserViewGroup>(key);
+bool FXQBrowserView::acceptsItem(const FXQBrowserItem& item) const {
+  return !(groupsByParent() && item.hasChildren()) && browser_->isVisible(&item);
+}
+
+FXQBrowserViewGroup* FXQBrowserView::findGroup(std::uint32_t key) const {
+  // Items of one group mostly come one after the other.
+  for (std::size_t i = groups().size(); i-- > 0;) {
+    auto& group = static_cast<FXQBrowserViewGroup&>(*groups()[i]);
+    if (group.getKey() == key) return &group;
+  }
+  return nullptr;
+}
+
+FXQBrowserViewItem* FXQBrowserView::insertItem(FXQBrowserItemPtr item) {
+  FXQBrowserViewGroup* group = nullptr;
+  if (const FXQBrowserItemPtr parent = groupsByParent() ? item->getParent() : nullptr) {
+    group = dynamic_cast<FXQBrowserViewGroup*>(findTerminal(parent.get()));
+  }
+  if (!group) {
+    const std::uint32_t key = getGroupKey(*item);
+    group = findGroup(key);
+    if (!group || (groupsByParent() && group->getItem())) {
+      group = root().addChild(createGroup(key, *item));
+      updateGroup(*group);
+    }
+  }
+  return addItemToGroup(*group, std::move(item));
+}
+
+FXQBrowserViewItem* FXQBrowserView::addItemToGroup(FXQBrowserViewGroup& group, FXQBrowserItemPtr item) {
+  FXQBrowserViewItem* shown = group.addChild(createItem(std::move(item)));
+  updateItem(*shown);
+  return shown;
+}
+
+std::unique_ptr<FXQBrowserViewGroup> FXQBrowserView::createGroup(std::uint32_t key, const FXQBrowserItem& first) {
+  return std::make_unique<FXQBrowserViewGroup>(key, first.getParent());
 }
 
 std::unique_ptr<FXQBrowserViewItem> FXQBrowserView::createItem(FXQBrowserItemPtr item) {
   return std::make_unique<FXQBrowserViewItem>(std::move(item));
 }
 
-std::vector<FXQBrowserViewItem*> FXQBrowserView::getItems() const {
-  std::vector<FXQBrowserViewItem*> items;
-  for (const auto& group : root().children()) {
-    for (const auto& item : static_cast<FXQBrowserViewGroup&>(*group).children()) {
-      items.push_back(static_cast<FXQBrowserViewItem*>(item.get()));
+void FXQBrowserView::updateItem(FXQBrowserViewItem& item) {
+  browser_->refreshItem(item.getItem());
+  item.itemChanged();
+}
+
+void FXQBrowserView::updateGroup(FXQBrowserViewGroup& group) {
+  if (group.getItem()) browser_->refreshItem(group.getItem());
+  group.itemChanged();
+}
+
+// The order
+
+void FXQBrowserView::setSortColumn(std::uint32_t column, SortDirection direction) {
+  sortColumn_ = column;
+  sortDirection_ = direction;
+}
+
+void FXQBrowserView::sortItems() {
+  sortAll();
+  recalcItems(true);
+}
+
+void FXQBrowserView::sortAll() {
+  root().sortChildren([this](const FXQTerminal& a, const FXQTerminal& b) {
+    return compareGroups(static_cast<const FXQBrowserViewGroup&>(a), static_cast<const FXQBrowserViewGroup&>(b)) < 0;
+  });
+  for (const auto& group : groups()) {
+    static_cast<FXQContainer&>(*group).sortChildren([this](const FXQTerminal& a, const FXQTerminal& b) {
+      const int order = compareViewItems(static_cast<const FXQBrowserViewItem&>(a),
+                                         static_cast<const FXQBrowserViewItem&>(b), sortColumn_);
+      return sortDirection_ == ascending ? order < 0 : order > 0;
+    });
+  }
+  sorted();
+}
+
+// Where things are
+
+void FXQBrowserView::recalc() {
+  areStopsListed_ = false;
+  FXQContainerWindow::recalc();
+}
+
+void FXQBrowserView::recalcItems(bool all) { all ? root().recalcAll() : recalc(); }
+
+void FXQBrowserView::listStops() const {
+  if (std::exchange(areStopsListed_, true)) return;
+  stops_.clear();
+  items_.clear();
+  for (const auto& child : groups()) {
+    auto& group = static_cast<FXQBrowserViewGroup&>(*child);
+    if (isHeadingShown(group)) stops_.push_back(&group);
+    for (const auto& item : group.children()) {
+      items_.push_back(static_cast<FXQBrowserViewItem*>(item.get()));
+      if (item->shown()) stops_.push_back(item.get());
     }
   }
-  return items;
+}
+
+const std::vector<FXQBrowserViewItem*>& FXQBrowserView::getItems() const { return listStops(), items_; }
+const std::vector<FXQTerminal*>& FXQBrowserView::getStops() const { return listStops(), stops_; }
+
+int FXQBrowserView::indexOf(const FXQTerminal* stop) const {
+  const auto found = std::ranges::find(getStops(), stop);
+  return found == getStops().end() ? -1 : static_cast<int>(found - getStops().begin());
+}
+
+FXQBrowserItem* FXQBrowserView::getItemOf(const FXQTerminal* terminal) {
+  if (const auto* item = dynamic_cast<const FXQBrowserViewItem*>(terminal)) return item->getItem();
+  const auto* group = dynamic_cast<const FXQBrowserViewGroup*>(terminal);
+  return group ? group->getItem() : nullptr;
 }
 
 FXQBrowserViewItem* FXQBrowserView::findItem(const FXQBrowserItem* item) const {
-  const auto items = getItems();
-  const auto found = std::ranges::find_if(items, [&](const auto* shown) { return shown->getItem()->equals(item); });
-  return found == items.end() ? nullptr : *found;
+  if (!item) return nullptr;
+  const auto found =
+      std::ranges::find_if(getItems(), [&](const auto* shown) { return item->equals(shown->getItem()); });
+  return found == getItems().end() ? nullptr : *found;
+}
+
+FXQTerminal* FXQBrowserView::findTerminal(const FXQBrowserItem* item) const {
+  if (!item) return nullptr;
+  if (FXQBrowserViewItem* shown = findItem(item)) return shown;
+  const auto found = std::ranges::find_if(
+      groups(), [&](const auto& group) { return item->equals(static_cast<FXQBrowserViewGroup&>(*group).getItem()); });
+  return found == groups().end() ? nullptr : found->get();
 }
 
 FXQBrowserViewItem* FXQBrowserView::findItemAt(int x, int y) {
   return dynamic_cast<FXQBrowserViewItem*>(findTerminalAt(x, y));
 }
 
-bool FXQBrowserView::isItemEnabled(const FXQBrowserViewItem& item) const {
-  return isDisplayOnly() || browser_->isEnabled(item.getItem());
+FXQBrowserViewGroup* FXQBrowserView::currentGroup() const {
+  auto* group = dynamic_cast<FXQBrowserViewGroup*>(current_);
+  return group || !current_ ? group : static_cast<FXQBrowserViewGroup*>(current_->getParent());
 }
 
-bool FXQBrowserView::isItemFocused(const FXQBrowserViewItem& item) const {
-  return hasFocus() && !isDisplayOnly() && &item == cursor_;
+bool FXQBrowserView::isFocused(const FXQTerminal& terminal) const {
+  return hasFocus() && !isDisplayOnly() && &terminal == current_;
 }
 
 void FXQBrowserView::layout() {
   FXQContainerWindow::layout();
-  if (std::exchange(showCursor_, false) && cursor_) makeVisible(*cursor_);
+  if (std::exchange(showCurrent_, false) && current_) makeVisible(*current_);
 }
 
-// The cursor
+// The current terminal
 
-int FXQBrowserView::indexOf(const FXQBrowserViewItem* item) const {
-  const auto items = getItems();
-  const auto found = std::ranges::find(items, item);
-  return found == items.end() ? -1 : static_cast<int>(found - items.begin());
-}
-
-void FXQBrowserView::setCursor(FXQBrowserViewItem* item) {
-  if (cursor_) cursor_->update();
-  cursor_ = item;
-  if (!item) return;
+void FXQBrowserView::setCursor(FXQTerminal* terminal) {
+  if (current_) current_->update();
+  current_ = terminal;
+  if (!terminal) return;
   if (hasFlag(FLAG_DIRTY)) {
-    showCursor_ = true;
+    showCurrent_ = true;
   } else {
-    makeVisible(*item);
+    makeVisible(*terminal);
   }
-  item->update();
-  if (hasFocus()) accessibleFocus(indexOf(item));
+  terminal->update();
+  if (hasFocus()) accessibleFocus(indexOf(terminal));
 }
 
 void FXQBrowserView::followCurrentItem() {
-  FXQBrowserViewItem* current = findItem(browser_->getCurrentItem());
-  if (current && current != cursor_) setCursor(current);
+  FXQTerminal* current = findTerminal(browser_->getCurrentItem());
+  if (current && current != current_) setCursor(current);
 }
 
-FXQBrowserViewItem* FXQBrowserView::findNext(int step) const {
-  const auto items = getItems();
+FXQBrowserView::ItemPosition FXQBrowserView::nextPosition(ItemPosition from) const {
+  const auto& items = getItems();
+  const auto found = std::ranges::find(items, from);
+  return found == items.end() || found + 1 == items.end() ? nullptr : found[1];
+}
+
+FXQBrowserView::ItemPosition FXQBrowserView::previousPosition(ItemPosition from) const {
+  const auto& items = getItems();
+  if (items.empty()) return nullptr;
+  const auto found = std::ranges::find(items, from);
+  return found == items.begin() ? from : found[-1];
+}
+
+FXQBrowserView::ItemPosition FXQBrowserView::findEnabled(int step) const {
+  const auto& items = getItems();
   const int count = static_cast<int>(items.size());
-  const int from = cursor_ || step > 0 ? indexOf(cursor_) : count;
+  const auto found = std::ranges::find(items, current_);
+  const int from = found != items.end() ? static_cast<int>(found - items.begin()) : step > 0 ? -1 : count;
   for (int i = from + step; i >= 0 && i < count; i += step) {
     if (isItemEnabled(*items[i])) return items[i];
   }
   return nullptr;
 }
 
-FXQBrowserViewItem* FXQBrowserView::findNeighbour(Direction direction) const {
-  if (!cursor_) return findNext(1);
+FXQBrowserView::ItemPosition FXQBrowserView::navigateFromCurrent(Direction direction) const {
+  return current_ ? navigateFrom(current_, direction) : nextEnabledPosition();
+}
+
+FXQBrowserView::ItemPosition FXQBrowserView::navigateFrom(const FXQTerminal* start, Direction direction) const {
+  if (!start) return nullptr;
   // Turned so that the way leads up.
   struct Edges {
     int left, right, top, bottom;
@@ -177,30 +331,42 @@ FXQBrowserViewItem* FXQBrowserView::findNeighbour(Direction direction) const {
         return {x, right, -bottom, -y};
     }
   };
-  const Edges from = turn(cursor_->getPlaceInWindow());
-  FXQBrowserViewItem* nearest = nullptr;
+  const Edges from = turn(start->getPlaceInWindow());
+  ItemPosition nearest = nullptr;
   std::pair<int, int> best;
-  for (FXQBrowserViewItem* item : getItems()) {
-    const Edges to = turn(item->getPlaceInWindow());
-    const bool isAhead = to.bottom <= from.top && std::max(to.left, from.left) < std::min(to.right, from.right);
-    const std::pair distance(from.top - to.bottom, to.left);
-    if (!isAhead || !isItemEnabled(*item) || (nearest && distance >= best)) continue;
-    nearest = item;
-    best = distance;
+  for (const auto& child : groups()) {
+    const FXPoint corner = child->toWindow({0, 0});
+    for (const auto& item : static_cast<FXQBrowserViewGroup&>(*child).children()) {
+      const Edges to = turn(item->getPlace().offset(corner.x, corner.y));
+      const bool isAhead = to.bottom <= from.top && std::max(to.left, from.left) < std::min(to.right, from.right);
+      const std::pair distance(from.top - to.bottom, to.left);
+      if (!isAhead || item.get() == start || !item->shown() || (nearest && distance >= best)) continue;
+      auto* candidate = static_cast<FXQBrowserViewItem*>(item.get());
+      if (!isItemEnabled(*candidate)) continue;
+      nearest = candidate;
+      best = distance;
+    }
   }
   return nearest;
 }
 
-// What the user does
+// What the user does. Whoever hears of it may delete the view.
 
-void FXQBrowserView::chooseItem(FXQBrowserViewItem& item, unsigned reason, std::uint32_t state) {
+void FXQBrowserView::chooseTerminal(FXQTerminal& terminal, unsigned reason, std::uint32_t state) {
+  if (FXQBrowserItem* item = getItemOf(&terminal)) {
+    chooseItem(item, reason, state);
+  } else {
+    setCursor(&terminal);
+  }
+}
+
+void FXQBrowserView::chooseItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state) {
   const FXWatch self(this);
   const auto browser = browser_;
-  const auto chosen = FXQBrowserItemPtr::share(item.getItem());
-  browser->selectItem(chosen.get(), reason, state, true);
+  const auto chosen = FXQBrowserItemPtr::share(item);
+  browser->selectItem(item, reason, state, true);
   if (!self) return;
-  if (getOptions() & BROWSERVIEW_OPENS_ITEMS && chosen->hasChildren())
-    browser->setOpenedIfDifferent(chosen.get(), true);
+  if (getOptions() & BROWSERVIEW_OPENS_ITEMS && item->hasChildren()) browser->setOpenedIfDifferent(item, true);
   if (self) followCurrentItem();
 }
 
@@ -211,57 +377,108 @@ long FXQBrowserView::onKeyPress(FXObject* sender, FXSelector selector, void* dat
 }
 
 long FXQBrowserView::onLeftBtnPress(FXObject*, FXSelector, void* data) {
+  const FXWatch self(this);
   setFlag(FLAG_TIP, false);
   handle(this, fxSelector(SEL_FOCUS_SELF, 0), data);
-  if (!isEnabled() || isDisplayOnly()) return 1;
+  if (!self || !isEnabled() || isDisplayOnly()) return 1;
   const auto& event = *static_cast<const FXEvent*>(data);
-  FXQBrowserViewItem* shown = findItemAt(event.x, event.y);
-  if (!shown) {
-    // Where each click changes one item, a stray one changes nothing.
-    const bool clears = cursor_ && !(browser_->getMode() & FXQBrowser::toggles);
-    if (clears) browser_->setInSet(FXQBrowser::selection, cursor_->getItem(), false, true);
-    return 1;
+  FXQTerminal* terminal = findTerminalAt(event.x, event.y);
+  event_ = &event;
+  long isHandled = 0;
+  if (auto* item = dynamic_cast<FXQBrowserViewItem*>(terminal)) {
+    const auto kept = FXQBrowserItemPtr::share(item->getItem());
+    handle(this, fxSelector(SEL_COMMAND, ID_ACTIVATE), kept.get());
+    isHandled = 1;
+  } else if (auto* group = dynamic_cast<FXQBrowserViewGroup*>(terminal)) {
+    isHandled = handle(this, fxSelector(SEL_COMMAND, ID_ACTIVATE_GROUP), group);
   }
-  const FXWatch self(this);
-  const auto browser = browser_;
-  const auto item = FXQBrowserItemPtr::share(shown->getItem());
-  chooseItem(*shown, FXQBrowser::byClick, event.state);
   if (!self) return 1;
-  if (event.clickCount == 2) {
-    tellTarget(SEL_DOUBLECLICKED, item.get());
-  } else if (!tellTarget(SEL_CLICKED, item.get()) && browser->getMode() & FXQBrowser::clickChecks &&
-             browser->isCheckable(item.get())) {
-    browser->checkItem(item.get(), true, FXQBrowser::toggleCheck);
-  }
+  event_ = nullptr;
+  // Where each click changes one item, a stray one changes nothing.
+  FXQBrowserItem* current = currentItem();
+  const bool clears = !isHandled && current && !(browser_->getMode() & FXQBrowser::toggles);
+  if (clears) browser_->setInSet(FXQBrowser::selection, current, false, true);
   return 1;
 }
 
+long FXQBrowserView::onCmdActivate(FXObject*, FXSelector, void* data) {
+  const FXWatch self(this);
+  auto* item = static_cast<FXQBrowserItem*>(data);
+  const std::uint32_t state = event_ ? event_->state : 0;
+  const bool isDouble = event_ && event_->clickCount == 2;
+  chooseItem(item, FXQBrowser::byClick, state);
+  return self ? handle(this, fxSelector(isDouble ? SEL_DOUBLECLICKED : SEL_CLICKED, 0), item) : 1;
+}
+
+// A group without an item can't be chosen by a click.
+long FXQBrowserView::onCmdActivateGroup(FXObject*, FXSelector, void* data) {
+  const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserViewGroup*>(data)->getItem());
+  if (!item) return 0;
+  handle(this, fxSelector(SEL_COMMAND, ID_ACTIVATE), item.get());
+  return 1;
+}
+
+long FXQBrowserView::onClicked(FXObject*, FXSelector, void* data) {
+  const auto browser = browser_;
+  const FXWatch self(this);
+  if (tellTarget(SEL_CLICKED, data) || !self) return 1;
+  if (!(browser->getMode() & FXQBrowser::clickChecks) || !browser->isCheckable(static_cast<FXQBrowserItem*>(data)))
+    return 0;
+  return handle(this, fxSelector(SEL_COMMAND, ID_TOGGLE_CHECK), data);
+}
+
+long FXQBrowserView::onDoubleClicked(FXObject*, FXSelector, void* data) {
+  return getTarget() ? tellTarget(SEL_DOUBLECLICKED, data) : 1;
+}
+
+long FXQBrowserView::onCmdToggleCheck(FXObject*, FXSelector, void* data) {
+  const auto browser = browser_;
+  browser->checkItem(static_cast<FXQBrowserItem*>(data), true, FXQBrowser::toggleCheck);
+  return 1;
+}
+
+long FXQBrowserView::onCmdToggleGroupCheck(FXObject* sender, FXSelector, void* data) {
+  FXQBrowserItem* item = static_cast<FXQBrowserViewGroup*>(data)->getItem();
+  return item ? FXQBrowserView::onCmdToggleCheck(sender, 0, item) : 0;
+}
+
 long FXQBrowserView::onRightBtnRelease(FXObject*, FXSelector, void* data) {
+  const FXWatch self(this);
   setFlag(FLAG_TIP, false);
   handle(this, fxSelector(SEL_FOCUS_SELF, 0), data);
-  if (!isEnabled() || isDisplayOnly()) return 0;
+  if (!self || !isEnabled() || isDisplayOnly()) return 0;
   const auto& event = *static_cast<const FXEvent*>(data);
-  if (FXQBrowserViewItem* shown = findItemAt(event.x, event.y)) {
-    const FXWatch self(this);
-    const auto item = FXQBrowserItemPtr::share(shown->getItem());
-    browser_->ensureSelected(item.get(), true);
+  if (const auto item = FXQBrowserItemPtr::share(getItemOf(findTerminalAt(event.x, event.y)))) {
+    const bool isChosen = browser_->ensureSelected(item.get(), true);
     if (!self) return 1;
-    setCursor(findItem(item.get()));
+    if (isChosen && getOptions() & BROWSERVIEW_OPENS_ITEMS && item->hasChildren()) {
+      browser_->setOpenedIfDifferent(item.get(), true);
+    }
+    setCursorItem(item.get());
   }
   return handle(this, fxSelector(SEL_COMMAND, ID_QUERY_MENU), data);
 }
 
-// By the pointer with an event, by the cursor without.
+bool FXQBrowserView::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) {
+  return item && browser_->fillItemMenu(menu, item);
+}
+
+// By the pointer with an event, by the current terminal without.
 long FXQBrowserView::onQueryMenu(FXObject*, FXSelector, void* data) {
   const auto* event = static_cast<const FXEvent*>(data);
-  FXQBrowserViewItem* shown = event ? findItemAt(event->x, event->y) : cursor_;
-  if (!shown) return 0;
-  FXPoint place{event ? event->x : shown->getPlaceInWindow().x, event ? event->y : shown->getPlaceInWindow().y};
+  const FXQTerminal* terminal = event ? findTerminalAt(event->x, event->y) : current_;
+  FXPoint place = event ? FXPoint{event->x, event->y} : terminal ? terminal->toWindow({0, 0}) : FXPoint();
   clientToScreen(place.x, place.y);
-  menu_ = std::make_unique<FXMenuPane>(this);
-  if (!browser_->fillItemMenu(menu_.get(), shown->getItem())) {
-    menu_ = nullptr;
-    return browser_->showItemMenu(shown->getItem(), this, place.x, place.y);
+  FXQBrowserItem* item = getItemOf(terminal);
+  const auto makeMenu = [&](FXQBrowserItem* about) {
+    menu_ = std::make_unique<FXMenuPane>(this);
+    if (!fillItemMenu(menu_.get(), about)) menu_ = nullptr;
+    return menu_ != nullptr;
+  };
+  if (!makeMenu(item)) {
+    if (browser_->showItemMenu(item, this, place.x, place.y)) return 1;
+    // Without one for the item, that of the view.
+    if (!item || !makeMenu(nullptr)) return 0;
   }
   menu_->create();
   menu_->popup(place.x, place.y);
@@ -272,64 +489,120 @@ long FXQBrowserView::onQueryTip(FXObject* sender, FXSelector, void*) {
   int x, y;
   std::uint32_t state;
   getCursorPosition(x, y, state);
-  const FXQBrowserViewItem* item = findItemAt(x, y);
-  Common::WString tip = item ? getItemTip(*item) : Common::WString();
+  const FXQTerminal* terminal = findTerminalAt(x, y);
+  const auto* item = dynamic_cast<const FXQBrowserViewItem*>(terminal);
+  Common::WString tip;
+  if (item) {
+    tip = getItemTip(*item);
+  } else if (getItemOf(terminal)) {
+    tip = browser_->getItemTip(getItemOf(terminal));
+  }
   return tip.empty() ? 0 : sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &tip);
 }
 
+long FXQBrowserView::onQueryHelp(FXObject* sender, FXSelector, void* data) {
+  return browser_->handle(sender, fxSelector(SEL_UPDATE, FXQBrowser::ID_CURRENT_TEXT), data);
+}
+
 long FXQBrowserView::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
-  if (!cursor_) cursor_ = findNext(1);
-  if (cursor_) cursor_->update();
+  if (!current_) current_ = nextEnabledPosition();
+  if (current_) current_->update();
   const long answer = FXQContainerWindow::onFocusIn(sender, selector, data);
-  if (cursor_) accessibleFocus(indexOf(cursor_));
+  if (current_) accessibleFocus(indexOf(current_));
   return answer;
 }
 
 long FXQBrowserView::onFocusOut(FXObject* sender, FXSelector selector, void* data) {
-  if (cursor_) cursor_->update();
+  if (current_) current_->update();
   return FXQContainerWindow::onFocusOut(sender, selector, data);
 }
 
-long FXQBrowserView::onItemStateChanged(FXObject*, FXSelector, void* data) {
-  const FXQBrowserViewItem* item = findItem(static_cast<FXQBrowserItem*>(data));
-  if (!item) return 0;
-  item->update();
+// What the browser reports
+
+long FXQBrowserView::onItemStateChanged(FXObject*, FXSelector selector, void* data) {
+  FXQTerminal* terminal = findTerminal(static_cast<FXQBrowserItem*>(data));
+  if (!terminal) return 0;
+  const bool isGroup = dynamic_cast<FXQBrowserViewGroup*>(terminal);
+  if (browser_->getLastChange().set == FXQBrowser::checks) {
+    const unsigned id = (isGroup ? ID_GROUP_CHECKED : ID_ITEM_CHECKED) + (fxSelectorType(selector) == SEL_DESELECTED);
+    return handle(this, fxSelector(SEL_COMMAND, id), terminal);
+  }
+  return FXQBrowserView::onCheckChanged(this, 0, terminal);
+}
+
+long FXQBrowserView::onCheckChanged(FXObject*, FXSelector, void* data) {
+  auto* terminal = static_cast<FXQTerminal*>(data);
+  terminal->update();
   // Screen readers say the item again, with its new state.
-  if (item == cursor_ && hasFocus()) accessibleFocus(indexOf(item));
+  if (terminal == current_ && hasFocus()) accessibleFocus(indexOf(terminal));
   return 1;
 }
 
-// Texts
-
-Common::WString FXQBrowserView::getItemTip(const FXQBrowserViewItem& item) const {
-  return browser_->getItemTip(item.getItem());
+long FXQBrowserView::onItemInserted(FXObject*, FXSelector, void* data) {
+  const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserItem*>(data));
+  if (!acceptsItem(*item) || findTerminal(item.get())) return 0;
+  FXQBrowserViewItem* shown = insertItem(item);
+  if (created()) shown->create();
+  itemsInserted();
+  if (isSortingEnabled()) sortItems();
+  return 0;
 }
 
-Common::WString FXQBrowserView::getItemText(const FXQBrowserViewItem& item) const {
-  return browser_->getItemText(item.getItem());
+long FXQBrowserView::onItemDeleted(FXObject*, FXSelector, void* data) {
+  const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserItem*>(data));
+  if (fxSameItem(getDisplayedParent(), item.get())) {
+    setDisplayedParent(nullptr);
+    current_ = nullptr;
+    browser_->setCurrentIfDifferent(nullptr, true);
+    addRefreshFlags(FXQBrowser::itemsListed | FXQBrowser::itemsChanged);
+    return 0;
+  }
+  FXQTerminal* terminal = findTerminal(item.get());
+  if (!terminal) return 0;
+  if (current_ && (current_ == terminal || current_->getParent() == terminal)) current_ = nullptr;
+  terminal->setParent(nullptr);
+  return 0;
 }
 
-FXAccessibleItem FXQBrowserView::accessibleItem(int index) const {
-  const auto items = getItems();
+long FXQBrowserView::onItemReplaced(FXObject*, FXSelector, void* data) {
+  FXQTerminal* terminal = findTerminal(static_cast<FXQBrowserItem*>(data));
+  if (auto* item = dynamic_cast<FXQBrowserViewItem*>(terminal)) {
+    updateItem(*item);
+  } else if (terminal) {
+    updateGroup(static_cast<FXQBrowserViewGroup&>(*terminal));
+  }
+  if (terminal) terminal->update();
+  return 0;
+}
+
+// Screen readers
+
+FXAccessibleItem FXQBrowserView::accessibleTerminal(const FXQTerminal& terminal) const {
+  const FXQBrowserItem* item = getItemOf(&terminal);
+  const auto* shown = dynamic_cast<const FXQBrowserViewItem*>(&terminal);
   FXAccessibleItem out;
-  if (index < 0 || index >= static_cast<int>(items.size())) return out;
-  const FXQBrowserViewItem& item = *items[index];
-  const FXRectangle place = item.getPlaceInWindow();
-  out.text = getItemText(item);
+  const FXRectangle place = terminal.getPlaceInWindow();
   out.x = place.x;
   out.y = place.y;
   out.width = place.w;
   out.height = place.h;
+  out.focused = isFocused(terminal);
+  if (!item) return out;
+  out.text = shown ? getItemText(*shown) : browser_->getItemText(item);
   out.enabled = isItemEnabled(item);
   out.selectable = !isDisplayOnly() && out.enabled;
-  out.selected = browser_->isSelected(item.getItem()) || browser_->getCheckState(item.getItem());
-  out.focused = isItemFocused(item);
+  out.selected = browser_->isSelected(item) || browser_->getCheckState(item);
   return out;
 }
 
+FXAccessibleItem FXQBrowserView::accessibleItem(int index) const {
+  const auto& stops = getStops();
+  return index >= 0 && index < static_cast<int>(stops.size()) ? accessibleTerminal(*stops[index]) : FXAccessibleItem();
+}
+
 void FXQBrowserView::accessiblePress(int index) {
-  const auto items = getItems();
-  if (index >= 0 && index < static_cast<int>(items.size()) && !isDisplayOnly()) {
-    chooseItem(*items[index], FXQBrowser::byClick, 0);
+  const auto& stops = getStops();
+  if (index >= 0 && index < static_cast<int>(stops.size()) && !isDisplayOnly()) {
+    chooseTerminal(*stops[index], FXQBrowser::byClick, 0);
   }
 }

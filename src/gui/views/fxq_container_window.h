@@ -12,16 +12,28 @@ class FXQContainerWindow : public FXScrollArea {
   FXQContainerWindow(FXComposite* parent, std::uint32_t options) : FXScrollArea(parent, options) {}
 
   /// Null when there is none at this point of the window.
-  FXQTerminal* findTerminalAt(int x, int y);
+  virtual FXQTerminal* findTerminalAt(int x, int y);
   /// Scrolls as far as needed. Of what is larger than the view, the beginning is shown.
-  void makeVisible(const FXQTerminal& terminal);
+  virtual void makeVisible(const FXQTerminal& terminal);
+  FXPoint contentToWindow(FXPoint point) const {
+    return {point.x + getXPosition(), point.y + getYPosition() + getTopMargin()};
+  }
+  FXPoint windowToContent(FXPoint point) const {
+    return {point.x - getXPosition(), point.y - getYPosition() - getTopMargin()};
+  }
+  /// Room above the terminals, for something that doesn't scroll away.
+  virtual int getTopMargin() const { return 0; }
 
+  void create() override;
+  void destroy() override;
   int getContentWidth() override;
   int getContentHeight() override;
   int getDefaultWidth() override { return root_.getDefaultWidth(); }
-  int getDefaultHeight(int width = 0) override { return root_.getDefaultHeight(width); }
+  int getDefaultHeight(int width = 0) override { return root_.getHeightForWidth(width); }
   void layout() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
+  /// What lies behind the terminals. It doesn't scroll.
+  virtual void drawBackground(FXDC& dc, const FXRectangle& area);
 
   long onSettingChanged(FXObject*, FXSelector, void*);
 
@@ -33,6 +45,10 @@ class FXQContainerWindow : public FXScrollArea {
   struct Root : FXQContainer {
     explicit Root(FXQContainerWindow* window) : window(window) {}
     FXQContainerWindow* getView() const override { return window; }
+    void recalc() override {
+      FXQContainer::recalc();
+      window->recalc();
+    }
     FXQContainerWindow* const window;
   };
 

@@ -5,25 +5,122 @@
 #include "gui/views/fxq_container_window.h"
 #include "platform/toolkit/fx_dc.h"
 
+FXIMPLEMENT(FXQTerminal, FXObject, {})
+FXIMPLEMENT(FXQContainer, FXQTerminal, {})
+
 FXQContainerWindow* FXQTerminal::getView() const { return parent_ ? parent_->getView() : nullptr; }
 
+std::unique_ptr<FXQTerminal> FXQTerminal::setParent(FXQContainer* parent) {
+  std::unique_ptr<FXQTerminal> self = parent_ ? parent_->removeChild(this) : nullptr;
+  if (self && parent) parent->addChild(std::move(self));
+  return self;
+}
+
+void FXQTerminal::show() {
+  shown_ = true;
+  update();
+}
+
+void FXQTerminal::hide() {
+  shown_ = false;
+  update();
+}
+
+// Nothing is painted again here: a window does that after its layout.
 void FXQTerminal::position(const FXRectangle& place) {
+  const bool isResized = place.w != place_.w || place.h != place_.h;
   place_ = place;
-  layout();
+  if (std::exchange(dirty_, false) || isResized) layout();
+}
+
+void FXQTerminal::translate(int dx, int dy) {
+  update();
+  place_ = place_.offset(dx, dy);
+  update();
+}
+
+void FXQTerminal::recalc() {
+  if (!std::exchange(dirty_, true) && parent_) parent_->recalc();
+}
+
+FXPoint FXQTerminal::toWindow(FXPoint point) const {
+  for (const FXQTerminal* at = this; at; at = at->parent_) point = {point.x + at->place_.x, point.y + at->place_.y};
+  const FXQContainerWindow* view = getView();
+  return view ? view->contentToWindow(point) : point;
+}
+
+FXPoint FXQTerminal::fromWindow(FXPoint point) const {
+  const FXPoint corner = toWindow({0, 0});
+  return {point.x - corner.x, point.y - corner.y};
 }
 
 FXRectangle FXQTerminal::getPlaceInWindow() const {
-  FXRectangle place = place_;
-  for (const FXQTerminal* above = parent_; above; above = above->parent_) {
-    place = place.offset(above->place_.x, above->place_.y);
-  }
-  const FXQContainerWindow* view = getView();
-  return view ? place.offset(view->getXPosition(), view->getYPosition()) : place;
+  const FXPoint corner = toWindow({0, 0});
+  return {corner.x, corner.y, place_.w, place_.h};
 }
 
-void FXQTerminal::update() const {
-  const FXRectangle place = getPlaceInWindow();
-  if (FXQContainerWindow* view = getView()) view->update(place.x, place.y, place.w, place.h);
+void FXQTerminal::update(const FXRectangle& area) const {
+  if (area.isEmpty()) return;
+  const FXPoint corner = toWindow({area.x, area.y});
+  if (FXQContainerWindow* view = getView()) view->update(corner.x, corner.y, area.w, area.h);
+}
+
+void FXQTerminal::drawBackground(FXDC& dc, const FXRectangle& area) const {
+  FXQContainerWindow* view = getView();
+  if (!view) return;
+  const FXPoint corner = toWindow({0, 0});
+  dc.moveOrigin(-corner.x, -corner.y);
+  view->drawBackground(dc, area.offset(corner.x, corner.y));
+  dc.moveOrigin(corner.x, corner.y);
+}
+
+std::size_t FXQContainer::indexOf(const FXQTerminal* child) const {
+  const auto found = std::ranges::find(children_, child, [](const auto& each) { return each.get(); });
+  return static_cast<std::size_t>(found - children_.begin());
+}
+
+void FXQContainer::insert(std::size_t place, std::unique_ptr<FXQTerminal> child) {
+  child->parent_ = this;
+  children_.insert(children_.begin() + static_cast<std::ptrdiff_t>(place), std::move(child));
+  childrenChanged();
+}
+
+std::unique_ptr<FXQTerminal> FXQContainer::removeChild(const FXQTerminal* child) {
+  const std::size_t place = indexOf(child);
+  if (place == children_.size()) return nullptr;
+  child->update();
+  std::unique_ptr<FXQTerminal> out = std::move(children_[place]);
+  children_.erase(children_.begin() + static_cast<std::ptrdiff_t>(place));
+  out->parent_ = nullptr;
+  childrenChanged();
+  return out;
+}
+
+std::vector<std::unique_ptr<FXQTerminal>> FXQContainer::takeChildren() {
+  auto taken = std::exchange(children_, {});
+  for (const auto& child : taken) child->parent_ = nullptr;
+  childrenChanged();
+  return taken;
+}
+
+void FXQContainer::sortChildren(const std::function<bool(const FXQTerminal&, const FXQTerminal&)>& isBefore) {
+  std::ranges::stable_sort(children_, [&](const auto& a, const auto& b) { return isBefore(*a, *b); });
+  childrenChanged();
+}
+
+void FXQContainer::childrenChanged() {
+  recalc();
+  if (FXQContainerWindow* view = getView()) view->recalc();
+}
+
+void FXQContainer::create() {
+  FXQTerminal::create();
+  for (const auto& child : children_) child->create();
+}
+
+void FXQContainer::destroy() {
+  for (const auto& child : children_) child->destroy();
+  FXQTerminal::destroy();
 }
 
 int FXQContainer::getDefaultWidth() {
@@ -32,9 +129,9 @@ int FXQContainer::getDefaultWidth() {
   return width;
 }
 
-int FXQContainer::getDefaultHeight(int width) {
+int FXQContainer::getHeightForWidth(int width) {
   int height = 0;
-  for (const auto& child : children_) height += child->getDefaultHeight(width);
+  for (const auto& child : children_) height += child->getHeightForWidth(width);
   return height;
 }
 
@@ -42,29 +139,53 @@ void FXQContainer::layout() {
   const int width = getPlace().w;
   int y = 0;
   for (const auto& child : children_) {
-    const int height = child->getDefaultHeight(width);
+    const int height = child->getHeightForWidth(width);
     child->position({0, y, width, height});
     y += height;
   }
 }
 
+void FXQContainer::recalcAll() {
+  for (const auto& child : children_) {
+    if (auto* container = dynamic_cast<FXQContainer*>(child.get())) {
+      container->recalcAll();
+    } else {
+      child->dirty_ = true;
+    }
+  }
+  recalc();
+}
+
+void FXQContainer::translateChildren(int dx, int dy) {
+  for (const auto& child : children_) child->place_ = child->place_.offset(dx, dy);
+  update();
+}
+
 void FXQContainer::paint(FXDC& dc, const FXRectangle& area) {
   const FXRegion clip = dc.getClipRegion();
-  for (std::size_t i = children_.size(); i-- > 0;) {
-    const FXRectangle place = children_[i]->getPlace(), part = place.intersect(area);
+  FXRegion rest = FXRegion(clip).intersect(area);
+  for (const auto& child : children_) {
+    const FXRectangle place = child->place_;
+    if (!child->shown_ || place.y >= area.y + area.h || place.y + place.h <= area.y) continue;
+    const FXRegion part = FXRegion(rest).intersect(place);
     if (part.isEmpty()) continue;
-    dc.setClipRegion(FXRegion(clip).intersect(part));
+    dc.setClipRegion(part);
     dc.moveOrigin(place.x, place.y);
-    children_[i]->paint(dc, part.offset(-place.x, -place.y));
+    child->paint(dc, place.intersect(area).offset(-place.x, -place.y));
     dc.moveOrigin(-place.x, -place.y);
+    rest.subtract(part);
+  }
+  if (!rest.isEmpty()) {
+    dc.setClipRegion(rest);
+    fillBackground(dc, area);
   }
   dc.setClipRegion(clip);
 }
 
 FXQTerminal* FXQContainer::findTerminalAt(int x, int y) {
   for (const auto& child : children_) {
-    const FXRectangle& place = child->getPlace();
-    if (!place.contains(x, y)) continue;
+    const FXRectangle& place = child->place_;
+    if (!child->shown_ || !place.contains(x, y)) continue;
     FXQTerminal* inside = child->findTerminalAt(x - place.x, y - place.y);
     return inside ? inside : child.get();
   }
