@@ -97,10 +97,9 @@ TEST_F(ListView, HidesColumnsAndShowsThemAgain) {
 }
 
 TEST_F(ListView, ShowsCutTextsWhole) {
-  FXTooltip tip(&app);
-  tip.create();
   add({1234567});
   open(window);
+  const FXTooltip& tip = *view->getTooltip();
   const auto pointAt = [&](int x) {
     QCursor::setPos(view->getList()->widget()->mapToGlobal(QPoint(x, 5)));
     TestMouse::move(*view->getList(), x, 5);

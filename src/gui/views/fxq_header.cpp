@@ -2,6 +2,7 @@
 
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_dc.h"
+#include "texts/lists.h"
 
 namespace {
 
@@ -15,6 +16,7 @@ constexpr FXMapEntry headerMap[] = {
     fxMap<&FXQHeader::onCmdPost>(SEL_COMMAND, ID_POST),
     fxMap<&FXQHeader::onCmdColumn>(SEL_COMMAND, FXQHeader::ID_COLUMN, FXQHeader::ID_LAST_COLUMN),
     fxMap<&FXQHeader::onUpdColumn>(SEL_UPDATE, FXQHeader::ID_COLUMN, FXQHeader::ID_LAST_COLUMN),
+    fxMap<&FXQHeader::onCmdChoose>(SEL_COMMAND, FXQHeader::ID_CHOOSE),
 };
 
 }  // namespace
@@ -25,6 +27,13 @@ FXIMPLEMENT(FXQHeader, FXHeader, headerMap)
 int FXQHeader::findColumn(std::uint32_t id) const {
   for (int i = 0; i < getNumItems(); ++i) {
     if (getColumnInfo(i).id == id) return i;
+  }
+  return -1;
+}
+
+int FXQHeader::findColumnByName(const FXWString& name) const {
+  for (int i = 0; i < getNumItems(); ++i) {
+    if (getColumnInfo(i).name == name) return i;
   }
   return -1;
 }
@@ -44,6 +53,42 @@ void FXQHeader::setHidden(int index, bool hidden, bool notify) {
 int FXQHeader::getNaturalColumnWidth(int index) const {
   return getFont()->getTextWidth(getColumnInfo(index).label) + getPadding().width() +
          (getColumnInfo(index).has(FXQColumnInfo::SORTABLE) ? arrowRoom : 0);
+}
+
+void FXQHeader::fitColumns(int width, const std::vector<int>& least, int mostTimes) {
+  std::vector<int> sizes;
+  std::vector<std::size_t> open;  // those that can still change
+  int spare = width;
+  for (int i = 0; i < getNumItems(); ++i) {
+    sizes.push_back(getColumnWidth(i));
+    spare -= sizes.back();
+    if (sizes.back() > 0 && getColumnInfo(i).has(FXQColumnInfo::STRETCHED)) open.push_back(sizes.size() - 1);
+  }
+  const std::vector<int> before = sizes;
+  while (spare != 0 && !open.empty()) {
+    std::int64_t stretched = 0;
+    for (const std::size_t i : open) stretched += before[i];
+    const auto wanted = [&](std::size_t i) {
+      return before[i] + static_cast<int>(spare * std::int64_t{before[i]} / stretched);
+    };
+    const auto limit = [&](std::size_t i) { return spare < 0 ? std::min(least[i], before[i]) : before[i] * mostTimes; };
+    // One that reaches its limit leaves its share to the others.
+    const auto full = std::ranges::find_if(
+        open, [&](std::size_t i) { return spare < 0 ? wanted(i) < limit(i) : wanted(i) > limit(i); });
+    if (full != open.end()) {
+      sizes[*full] = limit(*full);
+      spare -= sizes[*full] - before[*full];
+      open.erase(full);
+      continue;
+    }
+    for (const std::size_t i : open) sizes[i] = wanted(i);
+    for (const std::size_t i : open) spare -= sizes[i] - before[i];
+    sizes[open.back()] += spare;  // what rounding has left
+    break;
+  }
+  for (int i = 0; i < getNumItems(); ++i) {
+    if (isColumnVisible(i)) setItemSize(i, sizes[static_cast<std::size_t>(i)]);
+  }
 }
 
 void FXQHeader::paint(FXDC& dc, const FXRectangle& area) {
@@ -115,20 +160,35 @@ long FXQHeader::onCmdPost(FXObject*, FXSelector, void*) {
 
 void FXQHeader::postMenu(int x, int y) {
   popup_ = std::make_unique<FXMenuPane>(this);
+  if (fillColumnMenu(popup_.get())) {
+    popup_->popup(x, y);
+  } else {
+    popup_ = nullptr;
+  }
+}
+
+bool FXQHeader::fillColumnMenu(FXMenuPane* menu) {
+  bool isFilled = false;
   for (int i = 0; i < getNumItems(); ++i) {
     if (getColumnInfo(i).has(FXQColumnInfo::NOT_IN_MENU)) continue;
-    new FXMenuCommand(popup_.get(), getColumnInfo(i).label, nullptr, this, ID_COLUMN + static_cast<unsigned>(i));
+    new FXMenuCommand(menu, getColumnInfo(i).label, nullptr, this, ID_COLUMN + static_cast<unsigned>(i));
+    isFilled = true;
   }
-  popup_->popup(x, y);
+  if (!isFilled || !offersDialog_) return isFilled;
+  new FXMenuSeparator(menu);
+  new FXMenuCommand(menu, catalogueTexts[Text::chooseColumns], getApp()->loadIcon("menu_columns"), this, ID_CHOOSE);
+  return true;
 }
 
 long FXQHeader::onCmdColumn(FXObject*, FXSelector selector, void*) {
   const int index = static_cast<int>(fxSelectorId(selector)) - ID_COLUMN;
   if (index >= getNumItems() || getColumnInfo(index).has(FXQColumnInfo::ALWAYS_SHOWN)) return 0;
   setHidden(index, isColumnVisible(index), true);
-  tellTarget(SEL_CHANGED, fxData(-1));
+  tellTarget(SEL_CHANGED);
   return 1;
 }
+
+long FXQHeader::onCmdChoose(FXObject*, FXSelector, void*) { return tellTarget(SEL_CHANGED, fxData(-1)); }
 
 long FXQHeader::onUpdColumn(FXObject* sender, FXSelector selector, void*) {
   const int index = static_cast<int>(fxSelectorId(selector)) - ID_COLUMN;

@@ -1,14 +1,12 @@
 #include "gui/views/fxq_list_view.h"
 
 #include <QApplication>
-#include <QStyle>
-#include <QStyleOptionButton>
+#include <QStyleOption>
 #include <algorithm>
-#include <numeric>
 
+#include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_image.h"
-#include "platform/toolkit/fx_tooltip.h"
 
 namespace {
 
@@ -19,52 +17,78 @@ int checkBoxSize() { return QApplication::style()->pixelMetric(QStyle::PM_Indica
 }  // namespace
 
 constexpr FXMapEntry listViewMap[] = {
-    fxMap<&FXQListView::onHeaderClick>(SEL_COMMAND, 63),
-    fxMap<&FXQListView::onHeaderChanged>(SEL_CHANGED, 63),
-    fxMap<&FXQListView::onListMessage>(SEL_SELECTED, 66),
-    fxMap<&FXQListView::onListMessage>(SEL_DESELECTED, 66),
-    fxMap<&FXQListView::onListMessage>(SEL_CHANGED, 66),
+    fxMap<&FXQListView::onHeaderClick>(SEL_COMMAND, FXQListView::ID_HEADER),
+    fxMap<&FXQListView::onHeaderChanged>(SEL_CHANGED, FXQListView::ID_HEADER),
+    fxMap<&FXQListView::onHeaderUpdate>(SEL_UPDATE, FXQListView::ID_HEADER),
+    fxMap<&FXQListView::onQueryCellTip>(SEL_COMMAND, FXQListView::ID_CELL_TIP),
+    fxMap<&FXQListView::onListMessage>(SEL_SELECTED, FXQListView::ID_LIST),
+    fxMap<&FXQListView::onListMessage>(SEL_DESELECTED, FXQListView::ID_LIST),
+    fxMap<&FXQListView::onListMessage>(SEL_CHANGED, FXQListView::ID_LIST),
+    fxMap<&FXQListView::onCmdPost>(SEL_COMMAND, ID_POST),
     fxMap<&FXQListView::onListMenu>(SEL_RIGHTBUTTONRELEASE, 0),
-    fxMap<&FXQListView::onListMenu>(SEL_RIGHTBUTTONRELEASE, 66),
+    fxMap<&FXQListView::onListMenu>(SEL_RIGHTBUTTONRELEASE, FXQListView::ID_LIST),
     fxMap<&FXQListView::onKeyPress>(SEL_KEYPRESS, 0),
-    fxMap<&FXQListView::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP),
 };
-constexpr FXMapEntry listMap[] = {fxMap<&FXQList::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP)};
+constexpr FXMapEntry listMap[] = {
+    fxMap<&FXQList::onMotion>(SEL_MOTION, 0),
+    fxMap<&FXQList::onQueryTip>(SEL_UPDATE, ID_QUERY_TIP),
+};
 FXIMPLEMENT(FXQListViewItem, FXListItem, {})
 FXIMPLEMENT(FXQList, FXList, listMap)
+FXIMPLEMENT(FXQListTooltip, FXTooltip, {})
 FXIMPLEMENT(FXQListView, FXScrollArea, listViewMap)
+
+// A row
 
 int FXQListViewItem::compare(const FXQListViewItem& other, std::uint32_t column) const {
   return FXWString::caseCompare(getCellText(column), other.getCellText(column));
 }
 
-int FXQListViewItem::cellWidth(const FXFont& font, std::uint32_t column) const {
-  const FXIcon* cellIcon = getCellIcon(column);
-  return font.getTextWidth(getCellText(column)) + (cellIcon ? cellIcon->getWidth() + iconGap : 0) + 2 * side;
+FXQListViewItem::Cell FXQListViewItem::layoutCell(const FXQColumnInfo& column, const FXFont& font,
+                                                  const FXRectangle& place) const {
+  Cell cell{getCellText(column.id), {}, {}, getCellIcon(column.id)};
+  const int whole = font.getTextWidth(cell.text), lineHeight = font.getFontHeight();
+  const int iconWidth = cell.icon ? cell.icon->getWidth() : 0, iconHeight = cell.icon ? cell.icon->getIconHeight() : 0;
+  const bool isStacked = column.has(FXQColumnInfo::ICON_ABOVE);
+  const bool isBeside = cell.icon && !isStacked && !column.has(FXQColumnInfo::ICON_CENTERED);
+  const int iconRoom = isBeside ? iconWidth + iconGap : 0;
+  cell.width = 2 * side + (isBeside ? iconRoom + whole : std::max(whole, iconWidth));
+
+  const int left = place.x + side, room = place.w - 2 * side, textRoom = std::max(room - iconRoom, 0);
+  cell.isCut = whole > textRoom;
+  if (cell.isCut && !column.has(FXQColumnInfo::NEVER_CUT)) cell.text = CutStringToWidth(cell.text, font, textRoom);
+  const int spare = std::max(textRoom - font.getTextWidth(cell.text), 0);
+  const bool isIconRight = column.has(FXQColumnInfo::ICON_RIGHT);
+  cell.textAt.x = left + (isIconRight ? 0 : iconRoom) +
+                  (column.has(FXQColumnInfo::RIGHT)      ? spare
+                   : column.has(FXQColumnInfo::CENTERED) ? spare / 2
+                                                         : 0);
+  cell.iconAt.x = isIconRight                                ? left + room - iconWidth
+                  : column.has(FXQColumnInfo::ICON_CENTERED) ? left + (room - iconWidth) / 2
+                                                             : left;
+  const int height = lineHeight + (isStacked ? iconHeight : 0), top = place.y + (place.h - height) / 2;
+  cell.iconAt.y = isStacked ? top : place.y + (place.h - iconHeight) / 2;
+  cell.textAt.y = isStacked ? top + iconHeight : top;
+  return cell;
 }
 
 void FXQListViewItem::drawCell(const FXList* list, FXDC& dc, const FXQColumnInfo& column,
                                const FXRectangle& place) const {
-  const FXFont& font = *list->getFont();
-  int x = place.x + side, room = place.w - 2 * side;
-  if (const FXIcon* cellIcon = getCellIcon(column.id)) {
-    dc.drawIcon(*cellIcon, x, place.y + (place.h - cellIcon->getIconHeight()) / 2,
-                isEnabled() ? FXImageLook::normal : FXImageLook::disabled);
-    x += cellIcon->getWidth() + iconGap;
-    room -= cellIcon->getWidth() + iconGap;
+  const Cell cell = layoutCell(column, *list->getFont(), place);
+  if (cell.icon) {
+    dc.drawIcon(*cell.icon, cell.iconAt.x, cell.iconAt.y, isEnabled() ? FXImageLook::normal : FXImageLook::disabled);
   }
-  const FXWString text = CutStringToWidth(getCellText(column.id), font, room);
-  const int spare = std::max(room - font.getTextWidth(text), 0);
-  if (column.flags & FXQColumnInfo::RIGHT) x += spare;
-  if (column.flags & FXQColumnInfo::CENTERED) x += spare / 2;
-  dc.drawText(x, place.y + (place.h - font.getFontHeight()) / 2 + font.getFontAscent(), text);
+  const FXRegion clip = dc.getClipRegion();
+  if (column.has(FXQColumnInfo::NEVER_CUT)) dc.setClipRegion(FXRegion(clip).intersect(place));
+  dc.drawText(cell.textAt.x, cell.textAt.y + list->getFont()->getFontAscent(), cell.text);
+  dc.setClipRegion(clip);
 }
 
 void FXQListViewItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, int h) const {
   const bool hasChecks = view_->hasChecks();
   // Where a check box says what is chosen, the whole row needn't shout it.
   const bool isMarked = isSelected() && !hasChecks;
-  dc.setForeground(isMarked ? list->getSelBackColor() : list->getBackColor());
+  dc.setForeground(isMarked ? list->getSelBackColor() : backColor.value_or(list->getBackColor()));
   dc.fillRectangle(x, y, w, h);
   if (hasChecks) {
     QStyleOptionButton box;
@@ -78,7 +102,7 @@ void FXQListViewItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, in
   dc.setFont(list->getFont());
   dc.setForeground(!isEnabled() ? FXStockColor::follow(FXCOLOR_DISABLED_TEXT)
                    : isMarked   ? list->getSelTextColor()
-                                : list->getTextColor());
+                                : textColor.value_or(list->getTextColor()));
   const FXQHeader& header = *view_->getHeader();
   for (int i = 0; i < header.getNumItems(); ++i) {
     if (!header.isColumnVisible(i)) continue;
@@ -92,10 +116,13 @@ void FXQListViewItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, in
 int FXQListViewItem::getWidth(const FXList*) const { return 1; }  // the columns say it
 
 int FXQListViewItem::getHeight(const FXList* list) const {
-  int height = std::max(list->getFont()->getFontHeight(), checkBoxSize());
+  const int line = list->getFont()->getFontHeight();
+  int height = std::max(line, checkBoxSize());
   for (int i = 0; i < view_->getHeader()->getNumItems(); ++i) {
-    if (const FXIcon* cellIcon = getCellIcon(view_->getHeader()->getColumnInfo(i).id))
-      height = std::max(height, cellIcon->getIconHeight());
+    const FXQColumnInfo& column = view_->getHeader()->getColumnInfo(i);
+    const FXIcon* cellIcon = getCellIcon(column.id);
+    const int above = column.has(FXQColumnInfo::ICON_ABOVE) ? line : 0;
+    if (cellIcon) height = std::max(height, cellIcon->getIconHeight() + above);
   }
   return height + rowGap;
 }
@@ -111,18 +138,76 @@ FXWString FXQListViewItem::getAccessibleText() const {
   return all;
 }
 
-long FXQList::onQueryTip(FXObject* sender, FXSelector selector, void* data) {
-  return getTarget() ? getTarget()->handle(sender, selector, data) : 0;
+// The window of the rows, and the tip over them
+
+long FXQList::onMotion(FXObject* sender, FXSelector selector, void* data) {
+  setFlag(FLAG_TIP);
+  return getTarget() ? getTarget()->handle(this, fxSelector(SEL_COMMAND, 64), data)
+                     : FXList::onMotion(sender, selector, data);
 }
+
+long FXQList::onQueryTip(FXObject* sender, FXSelector, void* data) {
+  return getTarget() ? getTarget()->handle(sender, fxSelector(SEL_COMMAND, FXQListView::ID_CELL_TIP), data) : 0;
+}
+
+FXQListTooltip::FXQListTooltip(FXQList* list) : FXTooltip(list->getApp(), TOOLTIP_PERMANENT), list_(list) {
+  setBackColor(list->getBackColor());
+  setTextColor(list->getTextColor());
+}
+
+FXWindow* FXQListTooltip::tippedWindow() const {
+  FXWindow* window = FXTooltip::tippedWindow();
+  return window == list_ ? window : nullptr;
+}
+
+// The view
 
 FXQListView::FXQListView(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options,
                          const FXRectangle& area)
     : FXScrollArea(parent, options, area.x, area.y, area.w, area.h) {
   setTarget(target);
   setSelector(selector);
+  const bool hasButtons = !(options & LISTVIEW_HEADER_NOBUTTONS) || options & LISTVIEW_HEADER_BUTTONS;
   list_ = new FXQList(this, this, ID_LIST, options & LIST_MULTIPLESELECT);
-  header_ = new FXQHeader(this, this, ID_HEADER, HEADER_BUTTON | HEADER_RESIZE, {}, {side, side, 4, 4});
+  header_ = new FXQHeader(this, this, ID_HEADER, hasButtons ? HEADER_RESIZE | HEADER_BUTTON : HEADER_RESIZE, {},
+                          {side, side, 4, 4});
+  if (options & LISTVIEW_NOHEADER) header_->hide();
+  tooltip_ = std::make_unique<FXQListTooltip>(list_);
   setBackColor(FXStockColor::follow(FXCOLOR_WINDOW));
+}
+
+FXQListView::~FXQListView() = default;
+
+void FXQListView::create() {
+  if (created()) return;
+  FXScrollArea::create();
+  tooltip_->create();
+  setupColumns();
+  updateItems();
+  if (fillsItself()) refresh(0);
+}
+
+void FXQListView::destroy() {
+  if (tooltip_) tooltip_->destroy();
+  FXScrollArea::destroy();
+}
+
+void FXQListView::refresh(std::uint32_t updates) {
+  FXScrollArea::refresh(updates);
+  if (fillsItself()) refill();
+}
+
+void FXQListView::refill() {
+  RefreshRecord record;
+  if (tellTarget(SEL_COMMAND, &record) && !record.fills) return;
+  const int current = list_->getCurrentItem();
+  const auto id = current < 0 ? nullptr : makeItemId(current);
+  const bool wasSelected = current >= 0 && getItem(current)->isSelected();
+  list_->clearItems();
+  fillItems();
+  updateItems();
+  const int row = id ? findItem(*id) : -1;
+  if (row >= 0) wasSelected ? selectItem(row, false) : list_->setCurrentItem(row);
 }
 
 void FXQListView::setChecks(bool checks) {
@@ -143,6 +228,16 @@ void FXQListView::setColumns(const std::vector<FXQColumnInfo>& columns) {
   updateItems();
 }
 
+void FXQListView::addColumn(std::uint32_t id) {
+  FXQColumnInfo info;
+  info.id = id;
+  if (getColumnInfo(info)) header_->appendColumn(info);
+}
+
+std::unique_ptr<FXQListViewItem> FXQListView::createItem(const FXWString& text, FXIcon* icon, void* data) const {
+  return std::make_unique<FXQListViewItem>(text, icon, data);
+}
+
 void FXQListView::appendItem(std::unique_ptr<FXQListViewItem> item) {
   item->view_ = this;
   measure(*item);
@@ -150,9 +245,34 @@ void FXQListView::appendItem(std::unique_ptr<FXQListViewItem> item) {
   if (sortColumn_ >= 0) sortItems();
 }
 
+std::unique_ptr<FXQListViewItemId> FXQListView::makeItemId(int row) const {
+  return std::make_unique<FXQListViewItemId>(row);
+}
+
+int FXQListView::findItem(const FXQListViewItemId& id) const {
+  for (int row = 0; row < list_->getNumItems(); ++row) {
+    if (makeItemId(row)->equals(id)) return row;
+  }
+  return -1;
+}
+
+void FXQListView::selectItem(int row, bool notify) {
+  const bool isThere = row >= 0 && row < list_->getNumItems();
+  if (isThere) {
+    showRow(row);
+    list_->setCurrentItem(row);
+  }
+  if (!isThere || getOptions() & LISTVIEW_NOSELECT || !getItem(row)->isEnabled()) {
+    list_->killSelection(notify);
+  } else {
+    list_->selectItem(row, notify);
+  }
+}
+
 void FXQListView::measure(const FXQListViewItem& item) {
-  for (int i = 0; i < header_->getNumItems(); ++i) {
-    const int needed = item.cellWidth(*list_->getFont(), header_->getColumnInfo(i).id) + (i == 0 ? checkRoom() : 0);
+  for (int i = 0; i < header_->getNumItems() && i < static_cast<int>(natural_.size()); ++i) {
+    const int needed =
+        item.layoutCell(header_->getColumnInfo(i), *list_->getFont(), {}).width + (i == 0 ? checkRoom() : 0);
     natural_[i] = std::max(natural_[i], needed);
   }
 }
@@ -160,7 +280,8 @@ void FXQListView::measure(const FXQListViewItem& item) {
 void FXQListView::updateItems() {
   natural_.clear();
   for (int i = 0; i < header_->getNumItems(); ++i) {
-    natural_.push_back(std::max(header_->getColumnInfo(i).minWidth, header_->getNaturalColumnWidth(i)));
+    const FXQColumnInfo& column = header_->getColumnInfo(i);
+    natural_.push_back(std::max({column.minWidth, column.width, header_->getNaturalColumnWidth(i)}));
   }
   for (int row = 0; row < list_->getNumItems(); ++row) measure(*getItem(row));
   list_->recalc();
@@ -170,21 +291,18 @@ void FXQListView::updateItems() {
 
 // What the user has sized stays; the others take what they need, and those that stretch the rest, be it too little.
 void FXQListView::fitColumns() {
-  int spare = getViewportWidth(), stretched = 0;
+  bool isFree = false;
+  std::vector<int> least;
   for (int i = 0; i < header_->getNumItems(); ++i) {
-    if (!header_->isColumnVisible(i)) continue;
-    spare -= natural_[i];
-    stretched += header_->getColumnInfo(i).has(FXQColumnInfo::STRETCHED);
-  }
-  for (int i = 0; i < header_->getNumItems(); ++i) {
+    least.push_back(std::max(header_->getColumnInfo(i).minWidth, std::min(natural_[i], narrowestStretched)));
     if (header_->isSizedByUser() && header_->getItemSize(i) > 0) continue;
-    const bool stretches = stretched && header_->getColumnInfo(i).has(FXQColumnInfo::STRETCHED);
-    const int width = natural_[i] + (stretches ? spare / stretched : 0);
-    header_->setItemSize(i, std::max(width, std::min(natural_[i], narrowestStretched)));
+    header_->setItemSize(i, natural_[i]);
+    isFree = true;
   }
+  if (isFree) header_->fitColumns(getViewportWidth(), least, std::max(getViewportWidth(), 1));
 }
 
-int FXQListView::headerHeight() const { return header_->getDefaultHeight(); }
+int FXQListView::headerHeight() const { return header_->shown() ? header_->getDefaultHeight() : 0; }
 
 int FXQListView::getContentWidth() { return header_->getDefaultWidth(); }
 
@@ -201,6 +319,7 @@ void FXQListView::place() {
 }
 
 void FXQListView::layout() {
+  if (!header_) return;
   fitColumns();
   FXScrollArea::layout();
   fitColumns();  // the scroll bar may have come or gone
@@ -213,11 +332,16 @@ void FXQListView::moveContents(int x, int y) {
   place();
 }
 
+void FXQListView::showRow(int row) {
+  const int top = headerHeight() + row * list_->getRowHeight() + getYPosition(), bottom = top + list_->getRowHeight();
+  if (top < headerHeight()) setPosition(getXPosition(), getYPosition() + headerHeight() - top);
+  if (bottom > getViewportHeight()) setPosition(getXPosition(), getYPosition() + getViewportHeight() - bottom);
+}
+
 void FXQListView::sortByColumn(int column) {
   descending_ = column == sortColumn_ && !descending_;
-  if (sortColumn_ >= 0) header_->setArrowDir(sortColumn_, FXHeaderItem::Arrow::none);
   sortColumn_ = column;
-  header_->setArrowDir(column, descending_ ? FXHeaderItem::Arrow::up : FXHeaderItem::Arrow::down);
+  header_->getColumnInfo(column).sortOrder = descending_ ? -1 : 1;
   sortItems();
 }
 
@@ -241,43 +365,57 @@ long FXQListView::onHeaderChanged(FXObject*, FXSelector, void*) {
   return 1;
 }
 
-long FXQListView::onListMessage(FXObject*, FXSelector selector, void* data) {
-  if (const int row = list_->getCurrentItem(); fxSelectorType(selector) == SEL_CHANGED && row >= 0) {
-    const int top = headerHeight() + row * list_->getRowHeight() + getYPosition(), bottom = top + list_->getRowHeight();
-    if (top < headerHeight()) setPosition(getXPosition(), getYPosition() + headerHeight() - top);
-    if (bottom > getViewportHeight()) setPosition(getXPosition(), getYPosition() + getViewportHeight() - bottom);
+long FXQListView::onHeaderUpdate(FXObject*, FXSelector, void*) {
+  using Arrow = FXHeaderItem::Arrow;
+  for (int i = 0; i < header_->getNumItems(); ++i) {
+    header_->setArrowDir(i, i != sortColumn_ ? Arrow::none : descending_ ? Arrow::up : Arrow::down);
   }
+  return 1;
+}
+
+long FXQListView::onListMessage(FXObject*, FXSelector selector, void* data) {
+  if (fxSelectorType(selector) == SEL_CHANGED && list_->getCurrentItem() >= 0) showRow(list_->getCurrentItem());
   return tellTarget(fxSelectorType(selector), data);
 }
 
 long FXQListView::onListMenu(FXObject*, FXSelector, void*) {
-  return header_->handle(this, fxSelector(SEL_COMMAND, ID_POST), nullptr);
+  return popup_ ? handle(this, fxSelector(SEL_COMMAND, ID_POST), nullptr)
+                : header_->handle(this, fxSelector(SEL_COMMAND, ID_POST), nullptr);
+}
+
+long FXQListView::onCmdPost(FXObject*, FXSelector, void* data) {
+  if (popup_ && !data) popup_->show();
+  return 1;
 }
 
 long FXQListView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
   if (static_cast<const FXEvent*>(data)->code != KEY_Menu) return FXScrollArea::onKeyPress(sender, selector, data);
-  return header_->handle(this, selector, data);
+  return popup_ ? handle(this, fxSelector(SEL_COMMAND, ID_POST), nullptr) : header_->handle(this, selector, data);
 }
 
-// A text that was cut shows itself whole, below its row. Over the row it would take the pointer from the list, and go.
-long FXQListView::onQueryTip(FXObject* sender, FXSelector, void*) {
+long FXQListView::onQueryCellTip(FXObject* sender, FXSelector, void*) {
   int x, y;
   std::uint32_t state;
   list_->getCursorPosition(x, y, state);
   const int row = list_->getItemAt(x, y), column = header_->getItemAt(x);
   if (row < 0 || column < 0) return 0;
   const FXQListViewItem& item = *getItem(row);
-  const std::uint32_t id = header_->getColumnInfo(column).id;
-  const int checks = column == 0 ? checkRoom() : 0;
-  const int inView = getViewportWidth() - getXPosition() - header_->getItemOffset(column);
-  if (item.cellWidth(*list_->getFont(), id) <= std::min(header_->getItemSize(column), inView) - checks) return 0;
-  if (auto* tip = dynamic_cast<FXTooltip*>(sender)) {
-    const FXIcon* icon = item.getCellIcon(id);
-    int left = header_->getItemOffset(column) + checks + side + (icon ? icon->getWidth() + iconGap : 0);
-    int top = (row + 1) * list_->getRowHeight() + rowGap;
-    list_->clientToScreen(left, top);
-    tip->coverText(left, top);
+  const FXQColumnInfo& info = header_->getColumnInfo(column);
+  Common::WString text;
+  if (sender != tooltip_.get()) {
+    text = item.getTooltipText(info.id);
+  } else {
+    const int checks = column == 0 ? checkRoom() : 0, left = header_->getItemOffset(column) + checks;
+    const int inView = getViewportWidth() - getXPosition() - left;
+    const int height = list_->getRowHeight();
+    const auto cell = item.layoutCell(
+        info, *list_->getFont(), {left, row * height, std::min(header_->getItemSize(column) - checks, inView), height});
+    if (!cell.isCut || info.has(FXQColumnInfo::NEVER_CUT)) return 0;
+    // Below its row: over it, the tip would take the pointer from the list, and go.
+    FXPoint at = {cell.textAt.x, (row + 1) * height + rowGap};
+    list_->clientToScreen(at.x, at.y);
+    tooltip_->coverText(at.x, at.y);
+    text = item.getCellText(info.id);
   }
-  Common::WString text = item.getCellText(id);
-  return sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &text);
+  return text.empty() ? 0 : sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &text);
 }

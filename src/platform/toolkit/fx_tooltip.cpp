@@ -58,6 +58,7 @@ int FXTooltip::getDefaultHeight(int width) {
 
 void FXTooltip::paint(FXDC& dc, const FXRectangle& area) {
   FXWindow::paint(dc, area);
+  if (!font_) return;
   dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
   dc.drawRectangle(0, 0, getWidth() - 1, getHeight() - 1);
   FXWordLayout lines(font_);

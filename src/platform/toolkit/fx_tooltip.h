@@ -39,7 +39,7 @@ class FXTooltip : public FXShell {
   int windowFlags() const override;
   bool wantsUpdate() const override { return created(); }
   /// The window under the pointer; null when there is none, or when its tips are off for now.
-  FXWindow* tippedWindow() const;
+  virtual FXWindow* tippedWindow() const;
 
  private:
   void placeAtPointer();
