@@ -52,7 +52,7 @@ void FXMenuCommand::addTo(QMenu& menu) {
     if (mark_ == Mark::radio) (new QActionGroup(action))->addAction(action);
   }
   QObject::connect(action, &QAction::triggered, [this, watch = std::make_shared<FXWatch>(this)] {
-    if (*watch) callFromQt([this] { tellTarget(SEL_COMMAND, fxData(1)); });
+    if (*watch) callFromQt([this] { tellTarget(SEL_COMMAND, data_); });
   });
 }
 

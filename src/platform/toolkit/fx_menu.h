@@ -24,6 +24,8 @@ class FXMenuCommand : public FXWindow {
   void check() { mark_ = Mark::check; }
   void checkRadio() { mark_ = Mark::radio; }
   void uncheck() { mark_ = Mark::none; }
+  /// Goes with SEL_COMMAND. It must live as long as the entry.
+  void setData(void* data) { data_ = data; }
 
   void create() override {}
 
@@ -40,6 +42,7 @@ class FXMenuCommand : public FXWindow {
 
   Common::WString text_;
   FXIcon* icon_ = nullptr;
+  void* data_ = fxData(1);
   Mark mark_ = Mark::none;
 };
 

@@ -2,9 +2,14 @@
 
 #include <QTextBoundaryFinder>
 
-void FXWordLayout::adoptText(const FXWString& text) {
+void FXWordLayout::setText(const FXWString& text) {
   text_ = text;
+  hotKey_ = FXWString::npos;
   lines_.clear();
+}
+
+void FXWordLayout::adoptText(const FXWString& text) {
+  setText(text);
   hotKey_ = text_.find(fxHotKeyMark);
   if (hotKey_ != FXWString::npos) text_.erase(hotKey_, 1);
   if (hotKey_ >= text_.size()) hotKey_ = FXWString::npos;

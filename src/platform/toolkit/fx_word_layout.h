@@ -23,6 +23,8 @@ class FXWordLayout {
   const FXFont* getFont() const { return font_; }
   /// The first mark of an access key is taken out of the text. The lines stay empty until layout().
   void adoptText(const FXWString& text);
+  /// Every sign stays as it is.
+  void setText(const FXWString& text);
 
   /// Answers the width of the longest line. A width of 0 or less breaks at line feeds only.
   int layout(int width);

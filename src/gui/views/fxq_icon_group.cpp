@@ -1,0 +1,329 @@
+#include "gui/views/fxq_icon_group.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "gui/views/fxq_icon_list.h"
+#include "platform/toolkit/fx_dc.h"
+#include "platform/toolkit/fx_theme.h"
+
+FXIMPLEMENT(FXQIconGroup, FXQBrowserViewGroup, {})
+
+namespace {
+
+constexpr int side = 4, partGap = 6, headerSide = 4, belowItems = 6, subIndent = 20;
+constexpr int gridSide = 5, gridGap = 16;
+constexpr int expanderSize = 12;
+
+std::int64_t milliseconds() {
+  using namespace std::chrono;
+  return duration_cast<std::chrono::milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+}  // namespace
+
+FXQIconGroup::FXQIconGroup(std::uint32_t key, FXQBrowserItemPtr heading, FXQIconGroup* parentGroup)
+    : FXQBrowserViewGroup(key, std::move(heading)), parentGroup_(parentGroup) {
+  if (!parentGroup) return;
+  indent_ = parentGroup->indent_ + subIndent;
+  parentGroup->subGroups_.push_back(this);
+}
+
+FXQIconGroup::~FXQIconGroup() {
+  for (FXQIconGroup* group : subGroups_) group->parentGroup_ = nullptr;
+  if (parentGroup_) std::erase(parentGroup_->subGroups_, this);
+}
+
+FXQIconList* FXQIconGroup::list() const { return static_cast<FXQIconList*>(getView()); }
+
+void FXQIconGroup::setCaption(const FXWString& caption) {
+  if (caption == caption_) return;
+  caption_ = caption;
+  recalc();
+  update();
+}
+
+void FXQIconGroup::setSubText(const FXWString& text) {
+  if (text == subText_) return;
+  subText_ = text;
+  recalc();
+  update();
+}
+
+void FXQIconGroup::setIcon(FXIcon* icon) {
+  if (icon == icon_) return;
+  icon_ = icon;
+  recalc();
+  update();
+}
+
+void FXQIconGroup::setCheckState(FXQBrowser::CheckState state) {
+  if (std::exchange(checkState_, state) != state) update(headerRect_);
+}
+
+void FXQIconGroup::setHovered(unsigned hits) {
+  if (std::exchange(hovered_, hits) != hits) update(headerRect_);
+}
+
+void FXQIconGroup::itemChanged() {
+  if (!getItem() || !list()) return;
+  const FXQBrowser& browser = *list()->getBrowser();
+  setCaption(browser.getItemName(getItem()));
+  setIcon(browser.getItemIcon(getItem(), 0));
+}
+
+// Sizes
+
+const FXFont& FXQIconGroup::captionFont() const {
+  const auto own = styleFonts_.find(list()->getViewStyle());
+  return own != styleFonts_.end() ? *own->second : font_ ? *font_ : list()->getGroupFont();
+}
+
+int FXQIconGroup::headerHeight() const {
+  if (!hasHeading()) return 0;
+  int height = caption_.empty() ? 0 : captionFont().getFontHeight();
+  if (!subText_.empty()) height += list()->getCurrentLook().fonts[0]->getFontHeight();
+  return std::max({height, icon_ ? icon_->getIconHeight() : 0, expanderSize}) + 2 * headerSide;
+}
+
+int FXQIconGroup::itemWidth(int width) const {
+  const int columns = list()->getCurrentLook().tileColumns;
+  const bool sharesWidth = list()->getViewStyle() == FXQIconList::CATEGORY && columns > 0 && width > 1;
+  return sharesWidth ? std::max((width - gridGap * columns - 4) / columns, 1) : list()->getCellWidth();
+}
+
+int FXQIconGroup::maxChildWidth() const {
+  int width = 0;
+  for (const auto& child : children()) width = std::max(width, child->getDefaultWidth());
+  return width;
+}
+
+int FXQIconGroup::maxChildHeight(int width) const {
+  int height = 0;
+  for (const auto& child : children()) height = std::max(height, child->getHeightForWidth(width));
+  return height;
+}
+
+int FXQIconGroup::getColumnOffset(std::uint32_t column) const {
+  const auto shift = columnShift_.find(column);
+  return list()->getColumnOffset(column) + (shift == columnShift_.end() ? 0 : shift->second);
+}
+
+int FXQIconGroup::getColumnWidth(std::uint32_t column) const { return list()->getColumnWidth(column); }
+
+void FXQIconGroup::columnChanged(std::uint32_t) { recalcAll(); }
+
+void FXQIconGroup::repaintColumn(std::uint32_t column) {
+  for (const auto& child : children()) static_cast<FXQIconItem&>(*child).repaintCell(column);
+}
+
+int FXQIconGroup::columnsFor(int width) const {
+  const int cell = itemWidth(width) + gridGap;
+  return width - 4 > cell ? (width - 4) / cell : 1;
+}
+
+std::vector<FXQIconItem*> FXQIconGroup::shownItems() const {
+  std::vector<FXQIconItem*> shown;
+  for (const auto& child : children()) {
+    auto* item = static_cast<FXQIconItem*>(child.get());
+    if (list()->getBrowser()->isVisible(item->getItem())) shown.push_back(item);
+  }
+  return shown;
+}
+
+int FXQIconGroup::getDefaultWidth() {
+  switch (list()->getViewStyle()) {
+    case FXQIconList::LIST:
+      return indent_ + list()->getCellWidth();
+    case FXQIconList::DETAILS:
+      return list()->getHeaderWidth();
+    default:
+      return gridSide + list()->getCellWidth();
+  }
+}
+
+int FXQIconGroup::fullHeight(int width) {
+  const int heading = headerHeight(), count = static_cast<int>(children().size());
+  switch (list()->getViewStyle()) {
+    case FXQIconList::NONE:
+      return heading;
+    case FXQIconList::LIST:
+    case FXQIconList::DETAILS:
+      return heading + count * list()->getCellHeight() + (hasHeading() ? belowItems : 0);
+    default: {
+      const int columns = columnsFor(width), rows = (static_cast<int>(shownItems().size()) + columns - 1) / columns;
+      return heading + rows * (list()->getCellHeight() + gridGap) + gridSide;
+    }
+  }
+}
+
+int FXQIconGroup::getHeightForWidth(int width) {
+  for (const FXQIconGroup* above = parentGroup_; above; above = above->parentGroup_) {
+    if (above->isCollapsed()) return 0;
+  }
+  if (animation_) return animation_->height;
+  return isCollapsed() ? headerHeight() : fullHeight(width);
+}
+
+// Places
+
+void FXQIconGroup::layout() {
+  layoutHeader();
+  layoutItems();
+}
+
+void FXQIconGroup::layoutHeader() {
+  const int height = headerHeight();
+  headerRect_ = {0, 0, getPlace().w, height};
+  expanderRect_ = checkRect_ = iconRect_ = captionRect_ = subTextRect_ = {};
+  if (height == 0) return;
+  int x = side + indent_;
+  const auto take = [&](int width, int partHeight) {
+    const FXRectangle part = {x, (height - partHeight) / 2, width, partHeight};
+    x += width + partGap;
+    return part;
+  };
+  if (collapse_ != Collapse::none) expanderRect_ = take(expanderSize, expanderSize);
+  if (list()->getOptions() & ICONLIST_GROUP_CHECKS) {
+    checkRect_ = take(FXQIconList::checkBoxSize(), FXQIconList::checkBoxSize());
+  }
+  if (icon_) iconRect_ = take(icon_->getWidth(), icon_->getIconHeight());
+  const FXFont& below = *list()->getCurrentLook().fonts[0];
+  const int captionHeight = caption_.empty() ? 0 : captionFont().getFontHeight();
+  const int textHeight = captionHeight + (subText_.empty() ? 0 : below.getFontHeight());
+  captionRect_ = {x, (height - textHeight) / 2, captionFont().getTextWidth(caption_), captionHeight};
+  subTextRect_ = {x, captionRect_.y + captionHeight, below.getTextWidth(subText_), textHeight - captionHeight};
+}
+
+void FXQIconGroup::layoutItems() {
+  if (isCollapsed() && !animation_) return;
+  FXQIconList& view = *list();
+  // While the group opens or closes, the items slide below the heading.
+  const int hidden = animation_ ? std::max(animation_->from, animation_->to) - animation_->height : 0;
+  int y = headerHeight() - hidden;
+  const int height = view.getCellHeight(), width = getPlace().w;
+  if (view.getViewStyle() < FXQIconList::ICONS) {
+    const int indent = view.getViewStyle() == FXQIconList::LIST ? indent_ : 0;
+    const int rowWidth = view.getViewStyle() == FXQIconList::LIST ? view.getCellWidth() : width;
+    for (const auto& child : children()) {
+      child->position({indent, y, rowWidth, height});
+      y += height;
+    }
+    return;
+  }
+  for (const auto& child : children()) child->position({});
+  const int columns = columnsFor(width), cell = itemWidth(width);
+  int index = 0;
+  y += gridSide;
+  for (FXQIconItem* item : shownItems()) {
+    const int row = index / columns, column = index % columns;
+    item->position({gridSide + indent_ + column * (cell + gridGap), y + row * (height + gridGap), cell, height});
+    placeItem(*item);
+    ++index;
+  }
+}
+
+void FXQIconGroup::placeItem(FXQIconItem& item) const {
+  const FXRectangle place = item.getPlace();
+  const int usual = list()->getCellHeight();
+  const int height = item.showsAllLines() ? std::max(item.getHeightForWidth(place.w), usual) : usual;
+  if (!place.isEmpty()) item.position({place.x, place.y, place.w, height});
+}
+
+unsigned FXQIconGroup::hitTest(FXPoint point) const {
+  if (!headerRect_.contains(point.x, point.y)) return 0;
+  if (checkRect_.contains(point.x, point.y)) return inHeader | inCheck;
+  if (collapse_ == Collapse::none) return inHeader;
+  const unsigned band = inHeader | inExpanderBand;
+  return expanderRect_.contains(point.x, point.y) ? band | inExpander : band;
+}
+
+// Opening and closing
+
+void FXQIconGroup::setCollapsed(Collapse collapse, bool animate) {
+  if (collapse == collapse_) return;
+  const bool isMoving = animate && created() && subGroups_.empty() && collapse_ != Collapse::none && list()->created();
+  const int before = getPlace().h;
+  collapse_ = collapse;
+  animation_.reset();
+  const int after = isMoving ? getHeightForWidth(getPlace().w) : before;
+  if (after != before) {
+    animation_ = {milliseconds(), before, after, before};
+    list()->handle(this, fxSelector(SEL_COLLAPSED, 0), nullptr);
+  }
+  recalc();
+  if (FXQIconList* view = list()) view->recalc();
+}
+
+bool FXQIconGroup::animate() {
+  if (!animation_) return false;
+  const std::int64_t elapsed = milliseconds() - animation_->start;
+  const bool goesOn = elapsed < animationTime();
+  if (goesOn) {
+    const int way = animation_->to - animation_->from;
+    animation_->height = animation_->from + static_cast<int>(way * elapsed / animationTime());
+  } else {
+    animation_.reset();
+    list()->handle(this, fxSelector(SEL_EXPANDED, 0), nullptr);
+  }
+  recalc();
+  list()->recalc();
+  return goesOn;
+}
+
+// Looks
+
+void FXQIconGroup::paint(FXDC& dc, const FXRectangle& area) {
+  if (!animation_) return FXQBrowserViewGroup::paint(dc, area);
+  const FXRegion clip = dc.getClipRegion();
+  const int top = headerRect_.h;
+  dc.setClipRegion(FXRegion(clip).intersect({0, top, getPlace().w, std::max(getPlace().h - top, 0)}));
+  FXQBrowserViewGroup::paint(dc, area);
+  dc.setClipRegion(FXRegion(clip).intersect(headerRect_));
+  fillBackground(dc, area);
+  dc.setClipRegion(clip);
+}
+
+void FXQIconGroup::fillBackground(FXDC& dc, const FXRectangle& area) {
+  if (headerRect_.intersect(area).isEmpty()) return;
+  const FXQIconList& view = *list();
+  const bool isFocused = view.isFocused(*this), hasInput = view.hasInput();
+  const bool isSelected = getItem() && view.getBrowser()->isSelected(getItem());
+  const bool isEnabled = !getItem() || view.isItemEnabled(getItem());
+  const auto color = [&](int index) { return view.getColor(index, getItem()); };
+  if (isSelected) {
+    dc.setForeground(color(hasInput ? FXQIconList::focusedSelectionBack : FXQIconList::selectionBack));
+    dc.fillRectangle(headerRect_);
+  } else if (hovered_) {
+    FXTheme::DrawBand(dc, headerRect_, false);
+  }
+  const FXColor text = isSelected  ? color(hasInput ? FXQIconList::focusedSelectionText : FXQIconList::selectionText)
+                       : isEnabled ? color(FXQIconList::captionColor)
+                                   : color(FXQIconList::disabledColor);
+  if (collapse_ != Collapse::none) {
+    const int picture = isCollapsed() ? 0 : hovered_ & inExpander ? 2 : 1;
+    if (const FXImage* strip = view.getApp()->loadImage("expander")) {
+      dc.drawArea(*strip, {0, picture * expanderSize, expanderSize, expanderSize}, expanderRect_.x, expanderRect_.y);
+    }
+  }
+  if (!checkRect_.isEmpty()) view.drawCheckBox(dc, checkRect_, checkState_, isEnabled, false);
+  if (icon_) dc.drawIcon(*icon_, iconRect_.x, iconRect_.y, isEnabled ? FXImageLook::normal : FXImageLook::disabled);
+  dc.setForeground(text);
+  dc.setFont(&captionFont());
+  const int room = std::min(getPlace().w, view.getWidth()) - captionRect_.x - side;
+  dc.drawText(captionRect_.x, captionRect_.y + captionFont().getFontAscent(),
+              CutStringToWidth(caption_, captionFont(), room));
+  if (!subText_.empty()) {
+    const FXFont& font = *view.getCurrentLook().fonts[0];
+    dc.setFont(&font);
+    dc.drawText(subTextRect_.x, subTextRect_.y + font.getFontAscent(), CutStringToWidth(subText_, font, room));
+  }
+  if (!parentGroup_ && view.getViewStyle() != FXQIconList::CATEGORY) {
+    dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
+    dc.fillRectangle(0, headerRect_.h - 1, getPlace().w, 1);
+  }
+  if (isFocused) {
+    dc.setForeground(text);
+    dc.drawFocusRectangle(headerRect_.x, headerRect_.y, headerRect_.w, headerRect_.h);
+  }
+}

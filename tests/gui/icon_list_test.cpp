@@ -1,0 +1,249 @@
+// The icon list as somebody uses it, with keys and mouse.
+#include <gmock/gmock.h>
+
+#include <QAction>
+#include <QMenu>
+
+#include "gui/dialogs_test.h"
+#include "gui/shelf.h"
+#include "gui/views/fxq_choose_details_dialog.h"
+#include "gui/views/fxq_simple_list.h"
+#include "platform/toolkit/fx_settings.h"
+#include "toolkit/accessible_tree.h"
+#include "toolkit/listener.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+const std::vector<Thing> fruit = {
+    {u"pear", u"fruit", 9}, {u"Apple", u"fruit", 10}, {u"leek", u"vegetable", 100}, {u"quince", u"fruit", 1}};
+
+class IconListTest : private OwnStateFolder, public DialogsTest {
+ protected:
+  ShelfList* makeList(std::uint32_t options = 0, std::uint32_t listOptions = 0) {
+    list = new ShelfList(window.get(), fruit, LAYOUT_FILL | options, listOptions);
+    list->setTarget(&target);
+    return list;
+  }
+  void show() {
+    open(*window);
+    list->setFocus();
+    pump();
+  }
+  /// In the middle of a column, at an item or beside all.
+  void clickCell(std::size_t thing, std::uint32_t column) {
+    const FXQBrowserViewItem* item = list->findItem(shelf().item(thing).get());
+    const FXRectangle place = item->getPlaceInWindow();
+    TestMouse::click(*list, list->getColumnOffset(column) + list->getColumnWidth(column) / 2, place.y + place.h / 2);
+    pump();
+  }
+  void clickHeader(std::uint32_t column) {
+    TestMouse::click(*list->getHeader(), list->getColumnOffset(column) + 10, 5);
+    pump();
+  }
+  /// Opens the menu and goes through it by keys.
+  void choose(std::initializer_list<Common::WStringView> way) {
+    key(Qt::Key_Menu);
+    for (const Common::WStringView entry : way) {
+      auto* menu = dynamic_cast<QMenu*>(QApplication::activePopupWidget());
+      ASSERT_NE(menu, nullptr);
+      for (QAction* action : menu->actions()) {
+        if (action->text() != FXWString(entry).toQString()) continue;
+        menu->setActiveAction(action);
+        QTest::qSleep(2);
+        QTest::keyClick(menu, action->menu() ? Qt::Key_Right : Qt::Key_Return);
+        break;
+      }
+    }
+    window->widget()->activateWindow();
+    pump();
+  }
+  Shelf& shelf() { return static_cast<Shelf&>(*list->getBrowser()); }
+  std::vector<std::string> in(FXQBrowser::Set set) {
+    std::vector<std::string> names;
+    for (const auto& item : shelf().getSet(set)) names.push_back(Common::toUtf8(Shelf::thingOf(item.get()).name));
+    return names;
+  }
+
+  Listener target;
+  std::unique_ptr<FXTopWindow> window =
+      std::make_unique<FXTopWindow>(&app, u"Shelf", DECOR_TITLE, FXRectangle{0, 0, 480, 300});
+  ShelfList* list = nullptr;
+};
+
+TEST_F(IconListTest, SortsByTheHeaderAndRemembersEachColumnsOrder) {
+  makeList();
+  show();
+  EXPECT_THAT(list->shown(), ElementsAre("Apple", "leek", "pear", "quince"));
+  clickHeader(ShelfList::count);
+  EXPECT_THAT(list->shown(), ElementsAre("quince", "pear", "Apple", "leek")) << "as numbers";
+  clickHeader(ShelfList::count);
+  EXPECT_THAT(list->shown(), ElementsAre("leek", "Apple", "pear", "quince"));
+  clickHeader(FXQIconList::nameColumn);
+  clickHeader(ShelfList::count);
+  EXPECT_THAT(list->shown(), ElementsAre("leek", "Apple", "pear", "quince"));
+}
+
+TEST_F(IconListTest, GroupsByAColumnAndCollapses) {
+  makeList(ICONLIST_GROUP_EXPANDERS, FXQIconList::offersGrouping);
+  show();
+  choose({u"Group by", u"Kind"});
+  const auto grouped = ElementsAre("= fruit", "Apple", "pear", "quince", "= vegetable", "leek");
+  EXPECT_THAT(list->shown(), grouped);
+  EXPECT_EQ(list->getColumnWidth(ShelfList::kind), 0) << "the headings say it";
+
+  key(Qt::Key_Home);
+  key(Qt::Key_Left);
+  key(Qt::Key_Down);
+  const auto* second = dynamic_cast<FXQIconGroup*>(list->getCurrent());
+  ASSERT_NE(second, nullptr);
+  EXPECT_EQ(second->getCaption(), u"vegetable") << "past what is folded away";
+  EXPECT_TRUE(list->findGroup(second->getKey() == 1 ? 2 : 1));
+
+  shelf().things.push_back({u"kale", u"vegetable"});
+  shelf().notifyViews(SEL_INSERTED, shelf().item(4).get());
+  pump();
+  EXPECT_THAT(list->shown(), ElementsAre("= fruit", "Apple", "pear", "quince", "= vegetable", "kale", "leek"));
+  choose({u"Group by", u"Kind"});
+  EXPECT_THAT(list->shown(), ElementsAre("Apple", "kale", "leek", "pear", "quince"));
+  EXPECT_GT(list->getColumnWidth(ShelfList::kind), 0);
+}
+
+TEST_F(IconListTest, ChecksByMouseAndKeysAndTheGroupsFollow) {
+  makeList(ICONLIST_GROUP_CHECKS | ICONLIST_GROUP_CHECKS_ITEMS, FXQIconList::offersGrouping);
+  target.answer = [](unsigned, unsigned, void*) { return 0; };
+  shelf().setMode(FXQBrowser::selectsItem | FXQBrowser::clickChecks);
+  shelf().setInSet(FXQBrowser::uncheckable, shelf().item(3).get(), true, false);
+  show();
+  list->changeGroupColumn(ShelfList::kind);
+  pump();
+  clickCell(0, FXQIconList::checkColumn);
+  EXPECT_THAT(in(FXQBrowser::checks), ElementsAre("pear"));
+  EXPECT_THAT(in(FXQBrowser::selection), IsEmpty()) << "a tick isn't a choice";
+  clickCell(3, FXQIconList::checkColumn);
+  EXPECT_THAT(in(FXQBrowser::checks), ElementsAre("pear")) << "this one can't be ticked";
+
+  auto* fruits = static_cast<FXQIconGroup*>(list->findItem(shelf().item(0).get())->getParent());
+  EXPECT_EQ(fruits->getCheckState(), FXQBrowser::partlyChecked);
+  list->setFocus();
+  key(Qt::Key_Home);
+  EXPECT_EQ(list->getCurrent(), fruits);
+  key(Qt::Key_Down);
+  key(Qt::Key_Space);
+  EXPECT_THAT(in(FXQBrowser::checks), ElementsAre("pear", "Apple"));
+  key(Qt::Key_Up);
+  key(Qt::Key_Space);
+  EXPECT_THAT(in(FXQBrowser::checks), IsEmpty());
+  EXPECT_EQ(fruits->getCheckState(), FXQBrowser::unchecked);
+}
+
+TEST_F(IconListTest, EditsAText) {
+  makeList();
+  show();
+  long accepts = 1;
+  target.answer = [&](unsigned type, unsigned, void* item) { return type == SEL_CHANGED && item ? accepts : 0; };
+  const auto edit = [&](Qt::Key last) {
+    list->startEdit(shelf().item(1).get(), FXQIconList::nameColumn);
+    pump();
+    key(Qt::Key_F, Qt::ShiftModifier);
+    key(Qt::Key_I);
+    key(last);
+    return Common::toUtf8(dynamic_cast<FXQIconItem*>(list->findItem(shelf().item(1).get()))->getText(0));
+  };
+  EXPECT_EQ(edit(Qt::Key_Escape), "Apple");
+  EXPECT_EQ(edit(Qt::Key_Return), "fi");
+  EXPECT_FALSE(list->isEditing());
+  EXPECT_TRUE(list->hasFocus());
+  accepts = 0;
+  EXPECT_EQ(edit(Qt::Key_Return), "fi") << "the target has refused it";
+}
+
+TEST_F(IconListTest, KeepsWhatTheUserChoseInTheSettings) {
+  makeList(0, FXQIconList::offersGrouping);
+  show();
+  clickHeader(ShelfList::count);
+  clickHeader(ShelfList::count);
+  choose({u"Group by", u"Kind"});
+  // The dialog of the columns, by keys alone: the second one up, then without its tick.
+  answer([this] { choose({u"Choose columns…"}); }, {[this] {
+           for (const Qt::Key code : {Qt::Key_End, Qt::Key_Space}) key(code);
+           key(Qt::Key_U, Qt::AltModifier);
+           key(Qt::Key_Backtab, Qt::ShiftModifier);
+           press(Qt::Key_Return);
+         }});
+  const auto visible = [&] {
+    std::string names;
+    for (int i = 0; i < list->getHeader()->getNumItems(); ++i) {
+      names += Common::toUtf8(list->getHeader()->getColumnInfo(i).name) +
+               (list->getHeader()->isColumnVisible(i) ? "+" : "-");
+    }
+    return names;
+  };
+  const std::string before = visible();
+  EXPECT_EQ(before, "NAME+COUNT-KIND-");
+  const auto order = list->shown();
+
+  window = std::make_unique<FXTopWindow>(&app, u"Shelf", DECOR_TITLE, FXRectangle{0, 0, 480, 300});
+  makeList(0, FXQIconList::offersGrouping);
+  show();
+  EXPECT_EQ(visible(), before);
+  EXPECT_EQ(list->shown(), order);
+  list->setViewStyle(FXQIconList::TILES, true);
+  window = std::make_unique<FXTopWindow>(&app, u"Shelf", DECOR_TITLE, FXRectangle{0, 0, 480, 300});
+  makeList();
+  show();
+  EXPECT_EQ(list->getViewStyle(), FXQIconList::TILES);
+}
+
+TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {
+  std::vector<Thing> many;
+  for (char letter = 'a'; letter <= 'j'; ++letter)
+    many.push_back({Common::WString(3, static_cast<char16_t>(letter)), {}});
+  list = new ShelfList(window.get(), many, LAYOUT_FILL);
+  list->setViewStyle(FXQIconList::TILES, false);
+  show();
+  // Two tiles beside each other
+  const struct {
+    Qt::Key key;
+    const char* there;
+  } way[] = {{Qt::Key_Home, "aaa"}, {Qt::Key_Down, "ccc"}, {Qt::Key_Right, "ddd"}, {Qt::Key_Up, "bbb"},
+             {Qt::Key_Left, "aaa"}, {Qt::Key_End, "jjj"},  {Qt::Key_Down, "jjj"},  {Qt::Key_PageUp, "ddd"}};
+  for (const auto& [code, there] : way) {
+    key(code);
+    EXPECT_EQ(Common::toUtf8(Shelf::thingOf(list->currentItem()).name), there) << code;
+    const FXRectangle place = list->getCurrent()->getPlaceInWindow();
+    EXPECT_TRUE(place.y >= 0 && place.y + place.h <= list->getViewportHeight()) << there;
+  }
+}
+
+TEST_F(IconListTest, EverythingInItHasAName) {
+  makeList(ICONLIST_GROUP_EXPANDERS, FXQIconList::offersGrouping)->setAccessibleName(u"Shelf");
+  show();
+  list->changeGroupColumn(ShelfList::kind);
+  pump();
+  EXPECT_THAT(namelessThings(*window), IsEmpty());
+  std::vector<std::string> parts;
+  for (const AccessibleThing& thing : accessibleThings(*window)) {
+    if (thing.role == QAccessible::ListItem) parts.push_back(thing.name);
+  }
+  EXPECT_THAT(parts, ElementsAre("fruit", "Apple, 10", "pear, 9", "quince, 1", "vegetable", "leek, 100"));
+}
+
+TEST_F(IconListTest, RowsMayComeFromCode) {
+  auto* rows = new FXQSimpleList(window.get(), LAYOUT_FILL, &target, 5);
+  rows->appendColumn(u"Name", FXQColumnInfo::SORTABLE);
+  open(*window);
+  FXQIconItem* first = rows->addItem(u"same");
+  FXQIconItem* second = rows->addItem(u"same");
+  EXPECT_EQ(rows->addItem(7, u"lost"), nullptr);
+  EXPECT_EQ(rows->getCurrentRow(), first);
+  EXPECT_TRUE(rows->getBrowser()->isSelected(first->getItem()));
+  EXPECT_FALSE(rows->getBrowser()->isSelected(second->getItem()));
+  rows->getBrowser()->scheduleUpdate(FXQBrowser::itemsListed);
+  pump();
+  EXPECT_EQ(rows->getItems().size(), 2U);
+}
+
+}  // namespace
