@@ -13,6 +13,8 @@ class FXSlider : public FXFrame {
            const FXRectangle& place = {}, FXPadding padding = 0);
 
   void setRange(int low, int high);
+  int getLow() const { return low_; }
+  int getHigh() const { return high_; }
   int getValue() const { return value_; }
   virtual void setValue(int value);
 

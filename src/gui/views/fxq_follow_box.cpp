@@ -1,0 +1,221 @@
+#include "gui/views/fxq_follow_box.h"
+
+#include <algorithm>
+
+#include "platform/toolkit/fx_dc.h"
+#include "platform/toolkit/fx_wstring.h"
+
+constexpr FXMapEntry followBoxMap[] = {
+    fxMap<&FXQFollowBox::onMotion>(SEL_MOTION, 0),
+    fxMap<&FXQFollowBox::onLeftBtnPress>(SEL_LEFTBUTTONPRESS, 0),
+    fxMap<&FXQFollowBox::onLeftBtnRelease>(SEL_LEFTBUTTONRELEASE, 0),
+    fxMap<&FXQFollowBox::onKeyPress>(SEL_KEYPRESS, 0),
+    fxMap<&FXQFollowBox::onCmdSetValue>(SEL_COMMAND, ID_SETINTVALUE),
+    fxMap<&FXQFollowBox::onCmdGetValue>(SEL_COMMAND, ID_GETINTVALUE),
+    fxMap<&FXQFollowBox::onCmdSetRange>(SEL_COMMAND, ID_SETINTRANGE),
+    fxMap<&FXQFollowBox::onCmdGetRange>(SEL_COMMAND, ID_GETINTRANGE),
+};
+FXIMPLEMENT(FXQFollowBox, FXFrame, followBoxMap)
+
+namespace {
+
+constexpr int handleWidth = 8;
+
+}  // namespace
+
+FXQFollowBox::FXQFollowBox(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options)
+    : FXFrame(parent, options) {
+  setTarget(target);
+  setSelector(selector);
+}
+
+// The range
+
+bool FXQFollowBox::store(std::uint32_t& field, std::uint32_t value) {
+  if (std::exchange(field, value) == value) return false;
+  update();
+  accessibleValueChanged();
+  return true;
+}
+
+void FXQFollowBox::setLimits(std::uint32_t least, std::uint32_t most) {
+  least_ = least;
+  most_ = std::max(least, most);
+  total_ = std::max(total_, most_ - least_);
+  setStart(start_);
+  setEnd(end_);
+  update();
+}
+
+void FXQFollowBox::setTotal(std::uint32_t total) {
+  total_ = total;
+  setEnd(std::min(end_, total));
+  setStart(start_);
+  update();
+}
+
+bool FXQFollowBox::setStart(std::uint32_t start) {
+  const std::uint32_t last = end_ - std::min(least_, end_), first = end_ - std::min(most_, end_);
+  return store(start_, std::clamp(start, first, last));
+}
+
+bool FXQFollowBox::setEnd(std::uint32_t end) {
+  const std::uint64_t first = std::uint64_t{start_} + least_, last = std::uint64_t{start_} + most_;
+  const std::uint64_t wanted = std::clamp<std::uint64_t>(std::min(end, total_), first, last);
+  return store(end_, static_cast<std::uint32_t>(std::min<std::uint64_t>(wanted, total_)));
+}
+
+bool FXQFollowBox::setValue(std::uint32_t value) {
+  if (has(FOLLOWBOX_MOVES_BLOCK)) {
+    const std::uint32_t length = end_ - start_, start = std::min(value, total_ - std::min(length, total_));
+    end_ = start + length;
+    return store(start_, start);
+  }
+  return has(FOLLOWBOX_MOVES_START) ? setStart(value) : has(FOLLOWBOX_MOVES_END) && setEnd(value);
+}
+
+// Places
+
+FXRectangle FXQFollowBox::track() const {
+  const FXRectangle all = inner();
+  return {all.x + handleWidth, all.y, std::max(all.w - 2 * handleWidth - minimumBlockWidth(), 0), all.h};
+}
+
+int FXQFollowBox::toPixels(std::uint32_t value) const {
+  return total_ ? static_cast<int>(std::uint64_t{value} * static_cast<std::uint64_t>(track().w) / total_) : 0;
+}
+
+FXRectangle FXQFollowBox::blockPlace() const {
+  const FXRectangle room = track();
+  return {room.x + toPixels(start_), room.y, toPixels(end_) - toPixels(start_) + minimumBlockWidth(), room.h};
+}
+
+FXQFollowBox::Part FXQFollowBox::hitTest(int x, int y) const {
+  const FXRectangle at = blockPlace(), room = track();
+  if (y < room.y || y >= room.y + room.h || total_ == 0) return nothing;
+  if (x >= at.x - handleWidth && x < at.x) return startHandle;
+  if (x >= at.x + at.w && x < at.x + at.w + handleWidth) return endHandle;
+  return x >= at.x && x < at.x + at.w ? block : nothing;
+}
+
+// Dragging
+
+void FXQFollowBox::showCursor(int x, int y) {
+  const Part part = hitTest(x, y);
+  const bool sizes =
+      (part == startHandle && has(FOLLOWBOX_MOVES_START)) || (part == endHandle && has(FOLLOWBOX_MOVES_END));
+  const bool moves = part == block && has(FOLLOWBOX_MOVES_BLOCK);
+  setDefaultCursor(sizes ? CURSOR_HSPLIT : moves ? CURSOR_HAND : CURSOR_ARROW);
+  setDragCursor(sizes ? CURSOR_HSPLIT : moves ? CURSOR_MOVE : CURSOR_ARROW);
+}
+
+bool FXQFollowBox::dragTo(int x) {
+  const int room = track().w;
+  if (room <= 0) return false;
+  const std::int64_t place = std::max(x - grip_ - track().x, 0);
+  const auto value = static_cast<std::uint32_t>(std::min<std::int64_t>(total_ * place / room, UINT32_MAX));
+  if (dragged_ == endHandle) return setEnd(value);
+  if (dragged_ == block) return setValue(value);
+  if (value > total_) passedTotal();
+  return setStart(value);
+}
+
+long FXQFollowBox::onMotion(FXObject* sender, FXSelector selector, void* data) {
+  const auto& event = *static_cast<const FXEvent*>(data);
+  if (dragged_ == nothing) {
+    showCursor(event.x, event.y);
+    return FXFrame::onMotion(sender, selector, data);
+  }
+  if (dragTo(event.x)) tellTarget(SEL_CHANGED);
+  return 1;
+}
+
+long FXQFollowBox::onLeftBtnPress(FXObject* sender, FXSelector selector, void* data) {
+  if (FXFrame::onLeftBtnPress(sender, selector, data) || !isEnabled()) return 1;
+  const auto& event = *static_cast<const FXEvent*>(data);
+  const Part part = hitTest(event.x, event.y);
+  const bool canMove = (part == startHandle && has(FOLLOWBOX_MOVES_START)) ||
+                       (part == endHandle && has(FOLLOWBOX_MOVES_END)) || (part == block && has(FOLLOWBOX_MOVES_BLOCK));
+  if (!canMove) return 1;
+  dragged_ = part;
+  grip_ = event.x - track().x - toPixels(part == endHandle ? end_ : start_);
+  return 1;
+}
+
+long FXQFollowBox::onLeftBtnRelease(FXObject* sender, FXSelector selector, void* data) {
+  FXFrame::onLeftBtnRelease(sender, selector, data);
+  const auto& event = *static_cast<const FXEvent*>(data);
+  dragged_ = nothing;
+  showCursor(event.x, event.y);
+  return 1;
+}
+
+long FXQFollowBox::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  if (FXFrame::onKeyPress(sender, selector, data)) return 1;
+  const auto& event = *static_cast<const FXEvent*>(data);
+  const bool isLeft = event.code == KEY_Left || event.code == KEY_KP_Left;
+  if (!isEnabled() || (!isLeft && event.code != KEY_Right && event.code != KEY_KP_Right)) return 0;
+  const std::uint32_t step = std::max(total_ / 100, 1U);
+  const auto moved = [&](std::uint32_t from) {
+    return isLeft ? from - std::min(step, from) : from + std::min(step, total_ - from);
+  };
+  const bool movesEnd = event.state & SHIFTMASK || !has(FOLLOWBOX_MOVES_BLOCK);
+  const bool movesStart = event.state & CONTROLMASK || !has(FOLLOWBOX_MOVES_BLOCK);
+  const bool hasChanged = movesStart && has(FOLLOWBOX_MOVES_START) ? setStart(moved(start_))
+                          : movesEnd && has(FOLLOWBOX_MOVES_END)   ? setEnd(moved(end_))
+                                                                   : setValue(moved(start_));
+  if (hasChanged) tellTarget(SEL_CHANGED);
+  return 1;
+}
+
+// Values by message
+
+long FXQFollowBox::onCmdSetValue(FXObject*, FXSelector, void* data) {
+  setValue(*static_cast<const std::uint32_t*>(data));
+  return 1;
+}
+
+long FXQFollowBox::onCmdGetValue(FXObject*, FXSelector, void* data) {
+  const bool isStart = has(FOLLOWBOX_MOVES_START) || has(FOLLOWBOX_MOVES_BLOCK);
+  *static_cast<std::uint32_t*>(data) = isStart ? start_ : end_;
+  return 1;
+}
+
+long FXQFollowBox::onCmdSetRange(FXObject*, FXSelector, void* data) {
+  const auto* range = static_cast<const std::uint32_t*>(data);
+  setLimits(range[0], range[1]);
+  return 1;
+}
+
+long FXQFollowBox::onCmdGetRange(FXObject*, FXSelector, void* data) {
+  auto* range = static_cast<std::uint32_t*>(data);
+  range[0] = least_;
+  range[1] = most_;
+  return 1;
+}
+
+Common::WString FXQFollowBox::accessibleValue() const { return FXWString::format(u"%u – %u", start_, end_); }
+
+// Looks
+
+void FXQFollowBox::paint(FXDC& dc, const FXRectangle& area) {
+  FXFrame::paint(dc, area);
+  const FXRectangle all = inner(), at = blockPlace();
+  const FXColor text = FXStockColor::follow(FXCOLOR_TEXT);
+  const FXColor accent = FXStockColor::follow(isEnabled() ? FXCOLOR_SELECTION_BACK : FXCOLOR_DISABLED_TEXT);
+  dc.setForeground(fxMix(getBackColor(), text, 24));
+  dc.fillRectangle(all.x, all.y + all.h / 4, all.w, all.h / 2);
+  if (total_ != 0) {
+    dc.setForeground(accent);
+    dc.fillRectangle(at);
+    const auto drawHandle = [&](int x) {
+      dc.setForeground(fxMix(accent, text, 70));
+      dc.fillRectangle(x, at.y, handleWidth, at.h);
+      dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_TEXT));
+      dc.fillRectangle(x + handleWidth / 2 - 1, at.y + at.h / 3, 2, at.h / 3);
+    };
+    if (has(FOLLOWBOX_MOVES_START)) drawHandle(at.x - handleWidth);
+    if (has(FOLLOWBOX_MOVES_END)) drawHandle(at.x + at.w);
+  }
+  fxPaintFocus(dc, *this);
+}
