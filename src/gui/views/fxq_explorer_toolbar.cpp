@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "platform/toolkit/fx_app.h"
+#include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_group_box.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_settings.h"
@@ -25,17 +26,21 @@ constexpr FXMapEntry panelMap[] = {
     fxMap<&Panel::onUpdLabels>(SEL_UPDATE, Panel::ID_LABELS),
     fxMap<&Panel::onCmdLabels>(SEL_COMMAND, Panel::ID_LABELS),
     fxMap<&Panel::onCmdScroll>(SEL_COMMAND, Panel::ID_SHOW_RIGHT, Panel::ID_SHOW_LEFT),
+    fxMap<&Panel::onSwallow>(SEL_RIGHTBUTTONPRESS, 0),
     fxMap<&Panel::onRightBtnRelease>(SEL_RIGHTBUTTONRELEASE, 0),
     fxMap<&Panel::onKeyPress>(SEL_KEYPRESS, 0),
 };
 
 constexpr FXMapEntry toolbarMap[] = {
+    fxMap<&FXQExplorerToolbar::onSwallow>(SEL_RIGHTBUTTONPRESS, 0),
     fxMap<&FXQExplorerToolbar::onRightBtnRelease>(SEL_RIGHTBUTTONRELEASE, 0),
     fxMap<&FXQExplorerToolbar::onCmdGetText>(SEL_COMMAND, ID_GETSTRINGVALUE),
+    fxMap<&FXQExplorerToolbar::onUpdToggleShown>(SEL_UPDATE, ID_TOGGLESHOWN),
 };
 
 constexpr FXMapEntry buttonMap[] = {
     fxMap<&FXQExplorerButton::onFocusIn>(SEL_FOCUSIN, 0),
+    fxMap<&FXQExplorerButton::onSwallow>(SEL_RIGHTBUTTONPRESS, 0),
     fxMap<&FXQExplorerButton::onRightBtnRelease>(SEL_RIGHTBUTTONRELEASE, 0),
     fxMap<&FXQExplorerButton::onCmdSetText>(SEL_COMMAND, ID_SETSTRINGVALUE),
 };
@@ -137,6 +142,18 @@ void FXQExplorerToolbarPanel::makeVisible(const FXWindow& button) {
   } else if (hiddenRight > 0) {
     setStripOffset(stripOffset_ - hiddenRight);
   }
+}
+
+bool FXQExplorerToolbarPanel::dressButton(FXLabel& button, const std::array<FXIcon*, 3>& icons, const FXWString& text,
+                                          bool alwaysText) const {
+  button.setIcon(icons[std::clamp<std::uint32_t>(viewMode_ & iconsMask, 1, 3) - 1]);
+  button.setTipText({});
+  button.setText(text);
+  button.setAccessibleName(button.getText());
+  if (alwaysText || viewMode_ & showsLabels) return true;
+  if (button.getTipText().empty()) button.setTipText(button.getText());
+  button.setText({});
+  return false;
 }
 
 bool FXQExplorerToolbarPanel::readSettings() {
@@ -259,6 +276,31 @@ void FXQExplorerToolbar::place(const FXRectangle& inner) {
   }
 }
 
+void FXQExplorerToolbar::create() {
+  if (created()) return;
+  FXToolbar::create();
+  if (listener_) listener_->handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
+}
+
+void FXQExplorerToolbar::destroy() {
+  if (created() && listener_) listener_->handle(this, fxSelector(SEL_DETACH, 0), nullptr);
+  FXToolbar::destroy();
+}
+
+void FXQExplorerToolbar::paint(FXDC& dc, const FXRectangle& area) {
+  FXToolbar::paint(dc, area);
+  if (!(getOptions() & TOOLBAR_EDGES)) return;
+  dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
+  dc.drawRectangle(0, 0, getWidth() - 1, getHeight() - 1);
+}
+
+// The menu's entry asks whether it is to be there at all.
+long FXQExplorerToolbar::onUpdToggleShown(FXObject* sender, FXSelector selector, void* data) {
+  if (!(getOptions() & TOOLBAR_NOT_IN_MENU)) return FXToolbar::onUpdToggleShown(sender, selector, data);
+  sender->handle(this, fxSelector(SEL_COMMAND, ID_HIDE), nullptr);
+  return 1;
+}
+
 long FXQExplorerToolbar::onRightBtnRelease(FXObject* sender, FXSelector selector, void* data) {
   return getOwner()->handle(sender, selector, data);
 }
@@ -299,17 +341,7 @@ void FXQExplorerButton::refresh(std::uint32_t flags) {
 
 void FXQExplorerButton::followViewMode() {
   if (!panel()) return;
-  const std::uint32_t mode = panel()->getViewMode();
-  const std::uint32_t icons = std::clamp<std::uint32_t>(mode & FXQExplorerToolbarPanel::iconsMask, 1, 3);
-  setIcon(icons_[icons - 1]);
-  setTipText({});
-  setText(fullText_);
-  setAccessibleName(getText());
-  const bool labelled = getOptionsEx() & ALWAYS_TEXT || mode & FXQExplorerToolbarPanel::showsLabels;
-  if (!labelled) {
-    if (getTipText().empty()) setTipText(getText());
-    setText({});
-  }
+  const bool labelled = panel()->dressButton(*this, icons_, fullText_, getOptionsEx() & ALWAYS_TEXT);
   if (getOptionsEx() & OWN_PADDING) return;
   setPadding(!labelled && getIcon() ? getIcon()->getIconHeight() / 4 : 2);
 }

@@ -28,6 +28,8 @@ class FXQExplorerToolbarPanel : public FXHorizontalFrame {
 
   std::uint32_t getViewMode() const { return viewMode_; }
   void setViewMode(std::uint32_t mode);
+  /// Gives a button the icon and the text of the view mode. Whether it shows its text; else it is the tip.
+  bool dressButton(FXLabel& button, const std::array<FXIcon*, 3>& icons, const FXWString& text, bool alwaysText) const;
   /// How far the toolbars are moved: 0 or negative.
   int getStripOffset() const { return stripOffset_; }
   virtual void setStripOffset(int offset);
@@ -65,7 +67,9 @@ class FXQExplorerToolbarPanel : public FXHorizontalFrame {
   std::unique_ptr<FXMenuPane> popup_;
 };
 
-/// Buttons beside each other.
+inline constexpr std::uint32_t TOOLBAR_EDGES = 0x4000;
+
+/// Buttons beside each other. A listener hears of its window's beginning and end by SEL_ATTACH and SEL_DETACH.
 class FXQExplorerToolbar : public FXToolbar {
   FXDECLARE(FXQExplorerToolbar)
 
@@ -77,9 +81,15 @@ class FXQExplorerToolbar : public FXToolbar {
 
   /// Its entry in the panel's menu.
   void setName(Common::WStringView name) { name_ = name; }
+  void setListener(FXObject* listener) { listener_ = listener; }
+
+  void create() override;
+  void destroy() override;
+  void paint(FXDC& dc, const FXRectangle& area) override;
 
   long onRightBtnRelease(FXObject*, FXSelector, void*);
   long onCmdGetText(FXObject*, FXSelector, void*);
+  long onUpdToggleShown(FXObject*, FXSelector, void*);
 
  protected:
   int contentWidth(bool minimal) override;
@@ -91,6 +101,7 @@ class FXQExplorerToolbar : public FXToolbar {
   std::vector<int> childWidths() const;
 
   Common::WString name_;
+  FXObject* listener_ = nullptr;
 };
 
 /// Looks as the panel wants it. Without its text it is named by the tip.
