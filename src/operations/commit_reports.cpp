@@ -5,6 +5,7 @@
 #include "engine/lu_api.h"
 #include "fdisk/simple_disk.h"
 #include "operations/commit.h"
+#include "operations/display_texts.h"
 #include "operations/operation_text_list.h"
 #include "operations/partition_name.h"
 #include "operations/resize_error_text.h"
@@ -31,12 +32,6 @@ enum LogTag : int { progressTag = 503, operationTag = 504, errorTag = 505, lockT
 
 void writeLog(int level, LogTag tag, TextId pattern, std::initializer_list<Variant> arguments) {
   Processor::logMessage(level, logModule, tag, catalogueTexts[pattern], arguments.begin(), arguments.size());
-}
-
-void addNumber(ProgressState& state, const char* name, std::uint64_t number) {
-  auto item = std::make_unique<xml_node>(name);
-  item->setAttributeUInt("value", number);
-  state.addXmlData(std::move(item));
 }
 
 void addItemName(ProgressState& state, const String& name) {
@@ -125,14 +120,10 @@ void CommitImpl::bytesProgress(std::uint32_t done, std::uint32_t total, std::uin
   const std::uint64_t now = Common::currentTimeMillis();
   {
     const Common::ScopedLock guard(lock);
-    const std::uint64_t elapsed = now - std::min(startTime_, now);
-    addNumber(state, "xml_data_elapsed_time", elapsed);
-    if (elapsed && part) {
-      addNumber(state, "xml_data_estimated_time", elapsed * (texts.totalShare() - overall) / overall);
-    }
-    if (bytes > lastBytesProcessed_ && now > lastSampleTime_) {
-      addNumber(state, "xml_data_speed", (bytes - lastBytesProcessed_) / (now - lastSampleTime_));
-    }
+    const std::uint64_t elapsed = elapsedTime(std::min(startTime_, now), now);
+    addElapsedTime(state, elapsed);
+    if (part) addEstimatedTime(state, estimateTimeLeft(texts.totalShare(), overall, elapsed));
+    addSpeed(state, transferSpeed(lastSampleTime_, now, lastBytesProcessed_, bytes));
     lastBytesProcessed_ = bytes;
     lastSampleTime_ = now;
   }
