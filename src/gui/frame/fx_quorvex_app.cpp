@@ -8,10 +8,10 @@
 #include "gui/dialogs/fxq_messenger.h"
 #include "gui/frame/engine_thread.h"
 #include "gui/frame/fxq_progress_dialog.h"
+#include "gui/frame/fxq_registry.h"
 #include "gui/frame/instance_socket.h"
 #include "platform/toolkit/fx_font.h"
 #include "platform/toolkit/fx_help.h"
-#include "platform/toolkit/fx_settings.h"
 #include "platform/windows/layer.h"
 
 namespace {
@@ -193,7 +193,7 @@ bool FXQuorvexApp::getSystemDefaultFont(int id, FXFontDesc& font) const {
 }
 
 std::unique_ptr<FXRegistry> FXQuorvexApp::createRegistry() {
-  return std::make_unique<FXRegistry>(getAppName(), getVendorName(), SettingsFile());
+  return std::make_unique<FXQRegistry>(getAppName(), getVendorName());
 }
 
 Processor::CountedPtr<Processor::Progress> FXQuorvexApp::getProgress() { return progress_; }

@@ -132,7 +132,7 @@ void FXQProgressBase::setText(Common::WStringView text) {
 
 void FXQProgressBase::setAnimation(FXImage* image, unsigned frameCount, unsigned interval) {
   if (!animation_) return;
-  FXImage* standard = app_->loadImage("busy");
+  FXImage* standard = createDefaultAnimation();
   if (!image) image = standard;
   if (!image || image == animation_->getImage()) return;
   FXImage* before = animation_->getImage();

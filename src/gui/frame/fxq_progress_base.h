@@ -64,6 +64,8 @@ class FXQProgressBase {
   virtual void setIcon(FXIcon* icon) { setWindowIcon(icon); }
   /// Without a picture, the program's own.
   virtual void setAnimation(FXImage* image, unsigned frameCount = 0, unsigned interval = 0);
+  /// The program's own picture; null for a display that has none. The application keeps it.
+  virtual FXImage* createDefaultAnimation() { return app_->loadImage("busy"); }
 
   virtual void recalc() = 0;
   virtual void create() = 0;

@@ -11,6 +11,7 @@ class FXQSplashDialog : public FXQProgressDialog {
   /// The picture must outlive the window.
   FXQSplashDialog(FXWindow* owner, Common::WStringView title, const FXImage& image);
 
+  FXImage* createDefaultAnimation() override { return nullptr; }
   int getDefaultHeight(int width = 0) override;
   void layout() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
