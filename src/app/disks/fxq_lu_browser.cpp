@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "common/escape_markup.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "operations/lu_browser.h"
@@ -12,7 +13,9 @@
 using Processor::CountedPtr;
 using Processor::makeCounted;
 
-FXIMPLEMENT(FXQLuBrowser, FXQBrowser, {})
+constexpr FXMapEntry luBrowserMap[] = {fxMap<&FXQLuBrowser::onItemChosen>(SEL_CHANGED, 0)};
+FXIMPLEMENT_ABSTRACT(FXQLuBrowserItem, FXQBrowserItem, {})
+FXIMPLEMENT(FXQLuBrowser, FXQBrowser, luBrowserMap)
 
 namespace {
 
@@ -101,13 +104,16 @@ FXQBrowserItemPtr FXQLuBrowser::findSpace(std::uint64_t disk, std::uint64_t firs
 }
 
 void FXQLuBrowser::setKindSelectable(std::uint32_t kind, bool selectable) {
-  selectable ? void(unselectableKinds_.erase(kind)) : void(unselectableKinds_.insert(kind));
+  const std::uint32_t last = kind == LuProcessor::foreignSpace ? std::uint32_t{LuProcessor::mbrSpace} : kind;
+  for (; kind <= last; ++kind) {
+    selectable ? void(unselectableKinds_.erase(kind)) : void(unselectableKinds_.insert(kind));
+  }
   scheduleUpdate(itemsChanged);
 }
 
 void FXQLuBrowser::setAllKindsSelectable(bool selectable) {
   clearSet(disabled, false);
-  for (std::uint32_t kind = LuProcessor::computerItem; kind <= LuProcessor::mbrSpace; ++kind) {
+  for (std::uint32_t kind = LuProcessor::computerItem; kind <= LuProcessor::foreignSpace; ++kind) {
     setKindSelectable(kind, selectable);
   }
 }
@@ -122,6 +128,41 @@ bool FXQLuBrowser::isEnabled(const FXQBrowserItem* item) const {
 
 Common::WString FXQLuBrowser::getItemName(const FXQBrowserItem* item) const {
   return static_cast<const FXQLuBrowserItem*>(item)->getText(LuProcessor::nameColumn);
+}
+
+// The first column that has anything, for the models' own words come first.
+Common::WString FXQLuBrowser::getItemTip(const FXQBrowserItem* asked) const {
+  constexpr std::uint32_t tipColumn = 4;
+  const auto& item = *static_cast<const FXQLuBrowserItem*>(asked);
+  if (Common::WString own = item.getText(tipColumn); !own.empty()) return own;
+  Common::WString tip = getItemName(asked);
+  for (const std::uint32_t column : {LuProcessor::typeColumn, LuProcessor::modelColumn, LuProcessor::capacityColumn}) {
+    const Common::WString text = item.getText(column);
+    if (!text.empty() && !tip.ends_with(text)) tip += u"\n" + text;
+  }
+  return tip;
+}
+
+Common::WString FXQLuBrowser::getItemDescription(const FXQBrowserItem* asked) const {
+  constexpr std::uint32_t descriptionColumn = 1;
+  const auto& item = *static_cast<const FXQLuBrowserItem*>(asked);
+  if (const Common::WString own = item.getText(descriptionColumn); !own.empty()) return escapeMarkup(own);
+  Common::WString about;
+  for (const std::uint32_t column : {LuProcessor::typeColumn, LuProcessor::modelColumn, LuProcessor::capacityColumn}) {
+    const Common::WString text = item.getText(column);
+    if (text.empty() || text == getItemName(asked)) continue;
+    if (!about.empty()) about += u"\n";
+    about += escapeMarkup(text);
+  }
+  return about;
+}
+
+long FXQLuBrowser::onItemChosen(FXObject*, FXSelector, void* data) {
+  const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserItem*>(data));
+  if (!item || fxSameItem(getCurrentItem(), item.get())) return 1;
+  setCurrentItem(item.get(), true);
+  if (getMode() & (selectsItem | extends)) setInSet(selection, item.get(), true, true);
+  return 1;
 }
 
 FXIcon* FXQLuBrowser::getItemIcon(const FXQBrowserItem* item, unsigned size) const {

@@ -10,6 +10,8 @@
 
 /// A disk, or a space on it. It was read from the engine before, and is asked at any time.
 class FXQLuBrowserItem final : public FXQBrowserItem {
+  FXDECLARE(FXQLuBrowserItem)
+
  public:
   using Computer = Processor::CountedPtr<LuProcessor::Computer>;
   using Model = Processor::CountedPtr<LuProcessor::Holder>;
@@ -21,6 +23,19 @@ class FXQLuBrowserItem final : public FXQBrowserItem {
   template <class T>
   const T* as() const {
     return dynamic_cast<const T*>(model_.get());
+  }
+  bool isComputer() const { return as<LuProcessor::Computer>(); }
+  bool isDisk() const { return as<LuProcessor::Disk>(); }
+  bool isDiskSpace() const { return as<LuProcessor::DiskSpace>(); }
+  bool isPartition() const {
+    return getKind() >= LuProcessor::primaryPartition && getKind() <= LuProcessor::volumePartition;
+  }
+  bool isFreeSpace() const { return getKind() == LuProcessor::freeSpace; }
+  bool isMbr() const { return getKind() == LuProcessor::mbrSpace; }
+  /// Of a disk that belongs to something else as a whole.
+  bool isListedDiskSpace() const {
+    const auto* space = as<LuProcessor::DiskSpace>();
+    return space && space->kind != LuProcessor::tableSpace && space->coveringType != 0;
   }
   /// A column of LuProcessor::TextColumn; empty where the item shows nothing.
   Common::WString getText(std::uint32_t column) const;
@@ -51,7 +66,8 @@ class FXQLuBrowser : public FXQBrowser {
   /// The space of a disk, by the engine's number, that begins at this sector; null when none does.
   FXQBrowserItemPtr findSpace(std::uint64_t disk, std::uint64_t first) const;
 
-  /// Kinds of LuProcessor::ItemKind that can't be selected: at first none.
+  /// Kinds of LuProcessor::ItemKind that can't be selected: at first none. foreignSpace stands for everything that lies
+  /// on disks.
   void setKindSelectable(std::uint32_t kind, bool selectable);
   void setAllKindsSelectable(bool selectable);
 
@@ -59,6 +75,13 @@ class FXQLuBrowser : public FXQBrowser {
   bool isEnabled(const FXQBrowserItem* item) const override;
   Common::WString getItemName(const FXQBrowserItem* item) const override;
   Common::WString getItemText(const FXQBrowserItem* item) const override { return getItemName(item); }
+  bool isItemHidden(const FXQBrowserItem* item) const { return !isVisible(item); }
+  /// Marked up: what it is, how large, and how much of it is free.
+  Common::WString getItemDescription(const FXQBrowserItem* item) const override;
+  Common::WString getItemTip(const FXQBrowserItem* item) const override;
+
+  /// Another window of the program has chosen an item.
+  long onItemChosen(FXObject*, FXSelector, void*);
   FXIcon* getItemIcon(const FXQBrowserItem* item, unsigned size) const override;
   unsigned getItemOverlayCount(const FXQBrowserItem* item) const override;
   FXIcon* getItemOverlayIcon(const FXQBrowserItem* item, unsigned position, unsigned size) const override;

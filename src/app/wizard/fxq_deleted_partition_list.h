@@ -1,48 +1,34 @@
 // The list of what the search found.
 #pragma once
 
+#include "app/disks/fxq_partition_list.h"
 #include "app/recovery/found_partition.h"
-#include "gui/views/fxq_list_view.h"
 
-class FXQDeletedPartitionListItem : public FXQListViewItem {
+class FXQDeletedPartitionListItem : public FXQPartitionListItem {
   FXDECLARE(FXQDeletedPartitionListItem)
 
  public:
   FXQDeletedPartitionListItem() = default;
-  explicit FXQDeletedPartitionListItem(const FoundPartition& find) : find_(find) {}
+  explicit FXQDeletedPartitionListItem(const FoundPartition& find) { setFind(find); }
 
   const FoundPartition& getFind() const { return find_; }
-  void setFind(const FoundPartition& find) { find_ = find; }
+  void setFind(const FoundPartition& find);
 
   FXWString getCellText(std::uint32_t column) const override;
-  FXIcon* getCellIcon(std::uint32_t column) const override;
   int compare(const FXQListViewItem& other, std::uint32_t column) const override;
+
+ protected:
+  FXWString getTypeText() const override;
+  bool isPrimary() const override { return find_.primary; }
 
  private:
   FoundPartition find_;
 };
 
-class FXQDeletedPartitionList : public FXQListView {
+class FXQDeletedPartitionList : public FXQPartitionList {
   FXDECLARE(FXQDeletedPartitionList)
 
  public:
-  enum Column : std::uint32_t {
-    disk = 0x1,
-    state = 0x2,
-    flags = 0x4,
-    label = 0x8,
-    capacity = 0x10,
-    free = 0x20,
-    freeShare = 0x40,
-    used = 0x80,
-    usedShare = 0x100,
-    type = 0x200,
-    typeNumber = 0x400,
-    number = 0x800,
-    firstSector = 0x1000,
-    lastSector = 0x2000,
-    place = 0x4000
-  };
   static constexpr std::uint32_t usualColumns = disk | state | label | type | capacity | free | place;
 
   FXQDeletedPartitionList() = default;
@@ -54,8 +40,9 @@ class FXQDeletedPartitionList : public FXQListView {
   void showFinds(const std::vector<FoundPartition>& finds);
   std::vector<FoundPartition> getChosen() const;
 
-  std::uint32_t getShownColumns() const;
-  void setShownColumns(std::uint32_t columns);
+ protected:
+  bool getColumnInfo(FXQColumnInfo& info) const override;
+  bool readsEngine() const override { return false; }
 
  private:
   FXQDeletedPartitionListItem& itemAt(int row) const {
