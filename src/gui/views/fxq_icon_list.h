@@ -218,7 +218,7 @@ class FXQIconList : public FXQBrowserView {
     ID_HEADER = 71,
     ID_FIRST_STYLE = 72,
     ID_LAST_STYLE = 77,
-    ID_SORT = 78,   // and the column
+    ID_SORT = 78,  // and the column
     ID_LAST_SORT = 1078,
     ID_GROUP = 1079,
     ID_LAST_GROUP = 2079,
