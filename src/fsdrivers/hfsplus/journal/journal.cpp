@@ -23,8 +23,9 @@ HFSPlusJournal::HFSPlusJournal(Fdisk::SimpleDisk& device, const VolumeHeader& vo
   if (needsInitialization()) return;
   header_ = load<JournalHeader>(Common::ByteView(readSectors(device, offset(), sectorSize_)));
   checkHeader();
-  header_.start = transactions().advance(header_.start.value(), 0);
-  header_.end = transactions().advance(header_.end.value(), 0);
+  const HFSPlusJournalCircularBuffer buffer(device, offset(), size());
+  header_.start = buffer.advance(header_.start.value(), 0);
+  header_.end = buffer.advance(header_.end.value(), 0);
   if (!IsClean()) readTransactions();
 }
 
@@ -62,26 +63,17 @@ void HFSPlusJournal::overwrite(std::uint64_t position, std::span<const std::byte
   checkWrite(device_.sync());
 }
 
-/// A Mac writes the header late. Behind its end the journal goes on for as long as the sequence numbers do.
 void HFSPlusJournal::readTransactions() {
-  const HFSPlusJournalCircularBuffer buffer = transactions();
-  std::uint64_t place = header_.start.value(), passed = 0;
-  std::uint32_t sequence = 0;
-  bool isPastEnd = false, marksBeginnings = false;
-  while (passed < size()) {
-    isPastEnd |= place == header_.end.value();
-    const auto part = HFSPlusTransaction::read(buffer, place, header_.blockListSize.value());
-    if (isPastEnd && (!part || sequence == 0 || part->sequence() - sequence > 1)) return replayItems_.Commit();
-    if (!part) break;
+  HFSPlusTransactionIterator parts({device_, offset(), size()}, header_.start.value(), header_.end.value(),
+                                   header_.blockListSize.value());
+  bool marksBeginnings = false;
+  while (const HFSPlusTransaction* part = parts.Next()) {
     // A transaction may have several lists, and counts whole or not at all.
     marksBeginnings |= part->isFirstPart();
     if (part->isFirstPart() || !marksBeginnings) replayItems_.Commit();
     if (!part->Apply(replayItems_)) return replayItems_.DropPending();
-    sequence = part->sequence();
-    passed += part->length();
-    place = buffer.advance(place, part->length());
   }
-  throw FileCorrupt();
+  replayItems_.Commit();
 }
 
 std::unique_ptr<resizer::BlockRemapDisk> HFSPlusJournal::createView() const {

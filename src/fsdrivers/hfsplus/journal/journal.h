@@ -47,7 +47,6 @@ class HFSPlusJournal {
   void checkInfoBlock(const VolumeHeader& volume) const;
   void checkHeader() const;
 
-  HFSPlusJournalCircularBuffer transactions() const { return {device_, offset(), size()}; }
   void overwrite(std::uint64_t position, std::span<const std::byte> start, bool clearsRest = false);
 
   void readTransactions();

@@ -40,7 +40,7 @@ std::optional<HFSPlusTransaction> HFSPlusTransaction::read(const HFSPlusJournalC
   const auto header = load<BlockListHeader>(Common::ByteView(journal.Read(place, journal.sectorSize())));
   const std::uint32_t used = header.bytesUsed.value(), entries = header.entryCount.value();
   if (entries == 0 || (entries + 1) * sizeof(BlockEntry) > listSize || used < listSize ||
-      used % journal.sectorSize() != 0 || !journal.takes(used) ||
+      used % journal.sectorSize() != 0 || used >= journal.length() ||
       !isValidChecksum(header.checksum.value(), checksumOfHeader(header))) {
     return std::nullopt;
   }
@@ -67,6 +67,18 @@ bool HFSPlusTransaction::Apply(HFSPlusReplayItemsMap& items) const {
       items.AddPending(first + n, journal_.sectorAt(journal_.advance(data, n * sectorSize)), false);
   }
   return true;
+}
+
+/// Behind the end the journal goes on for as long as the sequence numbers do.
+const HFSPlusTransaction* HFSPlusTransactionIterator::Next() {
+  isPastEnd_ |= place_ == end_;
+  const std::optional<HFSPlusTransaction> next = HFSPlusTransaction::read(journal_, place_, listSize_);
+  if (isPastEnd_ && (!next || sequence_ == 0 || next->sequence() - sequence_ > 1)) return nullptr;
+  if (!next || passed_ > journal_.length()) throw FileCorrupt();
+  sequence_ = next->sequence();
+  passed_ += next->length();
+  place_ = journal_.advance(place_, next->length());
+  return &current_.emplace(*next);
 }
 
 }  // namespace hfsplus

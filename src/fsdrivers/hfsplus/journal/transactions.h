@@ -56,7 +56,8 @@ class HFSPlusJournalCircularBuffer {
   std::uint64_t sectorAt(std::uint64_t place) const { return (offset_ + place) / sectorSize_; }
   /// Whether the sectors are on the volume, and none is the journal's.
   bool mayBeTarget(std::uint64_t sector, std::uint64_t count) const;
-  bool takes(std::uint64_t length) const { return length < size_ - sectorSize_; }
+  /// Of all that goes round.
+  std::uint64_t length() const { return size_ - sectorSize_; }
 
  private:
   Fdisk::SimpleDisk& device_;
@@ -87,6 +88,26 @@ class HFSPlusTransaction {
   std::uint64_t place_;
   std::uint32_t listSize_;
   BlockListHeader header_;
+};
+
+/// All lists from a place to the end, and on: a Mac writes the journal's header late.
+class HFSPlusTransactionIterator {
+ public:
+  HFSPlusTransactionIterator(const HFSPlusJournalCircularBuffer& journal, std::uint64_t start, std::uint64_t end,
+                             std::uint32_t listSize)
+      : journal_(journal), place_(start), end_(end), listSize_(listSize) {}
+
+  /// Null behind the last one. Throws FileCorrupt for none in front of the end.
+  const HFSPlusTransaction* Next();
+
+ private:
+  const HFSPlusJournalCircularBuffer journal_;
+  std::uint64_t place_, passed_ = 0;
+  const std::uint64_t end_;
+  const std::uint32_t listSize_;
+  std::uint32_t sequence_ = 0;
+  bool isPastEnd_ = false;
+  std::optional<HFSPlusTransaction> current_;
 };
 
 }  // namespace hfsplus
