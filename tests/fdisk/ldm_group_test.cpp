@@ -296,11 +296,29 @@ const std::vector<Change>& changes() {
   return all;
 }
 
-/// A group with the volume to change, and others around it so that not all room is in one piece.
-struct Scene {
-  explicit Scene(const Change& change) {
+/// Five disks with an empty group. They are partitioned once; each scene leaves them as they were.
+class DisksOfScenes {
+ public:
+  DisksOfScenes() {
     for (const bool isGpt : {false, true, false, true, false}) disks.add(isGpt);
     group = disks.makeGroup();
+    forgetWrites();
+  }
+  void forgetWrites() {
+    for (const auto& image : disks.images()) image->forgetWrites();
+  }
+  void takeBack() {
+    for (const auto& image : disks.images()) image->cutAfter(0);
+    forgetWrites();
+  }
+
+  DynamicDisks disks;
+  LdmDiskGroup group;
+};
+
+/// A volume to change, and others around it so that not all room is in one piece.
+struct Scene {
+  Scene(DisksOfScenes& place, const Change& change) : place(place), disks(place.disks), group(place.group) {
     create(group, LdmVolType::Mirrored, 300, {4, 5});
     volume = create(group, change.type, 1536, change.disks);
     other = create(group, LdmVolType::Raid5, 512, {3, 4, 5});
@@ -308,6 +326,7 @@ struct Scene {
     VolumeOfGroup(group, *group.records.findRecordByRid(volume), disks.sectors()).write(0, data);
     VolumeOfGroup(group, *group.records.findRecordByRid(other), disks.sectors()).write(0, otherData);
   }
+  ~Scene() { place.takeBack(); }
 
   /// What of the data is still there; the volume may have been cut.
   bool holdsData() const {
@@ -322,16 +341,18 @@ struct Scene {
     return read.isWhollyUnderstood && holds(volume, data) && holds(other, otherData);
   }
 
-  DynamicDisks disks;
+  DisksOfScenes& place;
+  DynamicDisks& disks;
   LdmDiskGroup group;
   std::uint64_t volume, other;
   std::vector<std::byte> data = patternOf(1536, 1), otherData = patternOf(512, 2);
 };
 
 TEST(DiskGroup, KeepsTheDataOfAVolumeThatChanges) {
+  DisksOfScenes disks;
   for (const Change& change : changes()) {
     SCOPED_TRACE(change.name);
-    Scene scene(change);
+    Scene scene(disks, change);
     ASSERT_EQ(change.change(scene.group, scene.volume).code(), 0u);
     ASSERT_EQ(storeDatabase(scene.group, scene.disks.sectors()).code(), 0u);
     EXPECT_TRUE(scene.holdsData());
@@ -371,21 +392,23 @@ class OrderedDisk : public Fdisk::SimpleDisk {
 };
 
 TEST(DiskGroup, SurvivesACutAtEveryWriteOfAStore) {
+  DisksOfScenes place;
   for (const Change& change : changes()) {
     SCOPED_TRACE(change.name);
-    Scene scene(change);
+    Scene scene(place, change);
     ASSERT_EQ(change.change(scene.group, scene.volume).code(), 0u);
+    std::map<DiskImage*, std::size_t> done;
     std::vector<DiskImage*> order;
     std::vector<std::unique_ptr<OrderedDisk>> ordered;
     Fdisk::DM::SectorDisks disks;
     for (const auto& [id, sectors] : scene.disks.sectors()) {
-      scene.disks.image(id).forgetWrites();
-      disks[id] = ordered.emplace_back(std::make_unique<OrderedDisk>(scene.disks.image(id), order)).get();
+      DiskImage& image = scene.disks.image(id);
+      done[&image] = image.writes().size();
+      disks[id] = ordered.emplace_back(std::make_unique<OrderedDisk>(image, order)).get();
     }
     ASSERT_EQ(storeDatabase(scene.group, disks).code(), 0u);
 
-    std::map<DiskImage*, std::size_t> done;
-    for (const auto& image : scene.disks.images()) image->cutAfter(0);
+    for (const auto& [image, writes] : done) image->cutAfter(writes);
     std::size_t bad = 0;
     for (std::size_t writes = 0; writes <= order.size(); ++writes) {
       if (writes > 0) {
@@ -418,10 +441,11 @@ class FailingDisk : public Fdisk::SimpleDisk {
 };
 
 TEST(DiskGroup, GoesOnAfterAStoreThatWasCut) {
+  DisksOfScenes place;
   const Change& change = changes().front();
   for (int writes = 0, failures = 1; failures != 0; ++writes) {
     SCOPED_TRACE(writes);
-    Scene scene(change);
+    Scene scene(place, change);
     int left = writes;
     std::vector<std::unique_ptr<FailingDisk>> failing;
     Fdisk::DM::SectorDisks disks;
