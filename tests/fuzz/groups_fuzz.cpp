@@ -1,0 +1,220 @@
+// Feeds groups of dynamic disks with changes, lost disks and damaged databases.
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+
+#include "fdisk/format/mbr.h"
+#include "fdisk/ldm/group/store.h"
+#include "support/disk_group.h"
+#include "support/memory_disk.h"
+
+using namespace Fdisk::Ldm;
+using Fdisk::LdmVolType;
+
+namespace {
+
+constexpr std::uint64_t sectors = 3200;
+constexpr std::uint32_t diskCount = 4;
+
+[[noreturn]] void complain(const char* rule) {
+  std::fprintf(stderr, "%s\n", rule);
+  std::abort();
+}
+
+MemoryDisk makeDisk() {
+  MemoryDisk disk(sectors);
+  Fdisk::Format::MbrSector table{};
+  table.bootSignature = Fdisk::Format::MbrSector::goodSignature;
+  table.entries[0].type = 0x42;
+  table.entries[0].start = 63;
+  table.entries[0].count = sectors - 63;
+  std::memcpy(disk.sector(0).data(), &table, sizeof table);
+  return disk;
+}
+
+/// With an empty group, made once.
+const std::vector<MemoryDisk>& emptyGroup() {
+  static const std::vector<MemoryDisk> made = [] {
+    std::vector<MemoryDisk> disks(diskCount, makeDisk());
+    Fdisk::DM::SectorDisks byId;
+    LdmDiskGroup group = LdmComputer::makeDefaultGroup();
+    for (std::uint32_t id = 1; id <= diskCount; ++id) {
+      byId[id] = &disks[id - 1];
+      addNewDisk(group, {.id = id, .privStart = sectors - 2048, .publicRegion = {63, sectors - 2048 - 63}});
+    }
+    for (LdmDisk& disk : group.disks) {  // a small database is read faster
+      constexpr std::uint64_t areaSize = 32;
+      disk.heads.vblkAreaSize = areaSize;
+      disk.heads.toc.regions[0].size = areaSize;
+      disk.heads.vmdb.lastVblkIndex = areaSize * sectorSize / vblkSize;
+    }
+    if (storeDatabase(group, byId).failed()) complain("a new group can't be stored");
+    return disks;
+  }();
+  return made;
+}
+
+class GroupStory {
+ public:
+  explicit GroupStory(std::span<const std::uint8_t> bytes) : bytes_(bytes), disks_(emptyGroup()) {
+    for (std::uint32_t id = 1; id <= diskCount; ++id) byId_[id] = &disks_[id - 1];
+  }
+
+  void tell() {
+    const bool mayDamage = next() % 2;
+    read();
+    for (unsigned step = 0; step < 40 && !bytes_.empty(); ++step) {
+      if (mayDamage && next() % 3 == 0) damage();
+      change();
+    }
+  }
+
+ private:
+  unsigned next() {
+    const unsigned byte = bytes_.empty() ? 0 : bytes_.front();
+    if (!bytes_.empty()) bytes_ = bytes_.subspan(1);
+    return byte;
+  }
+
+  void read() {
+    LdmComputer computer = startLdm(byId_);
+    if (!computer.groups.empty()) {
+      group_ = computer.groups.front();
+    } else if (!isDamaged_) {
+      complain("the group is gone");
+    }
+    for (const LdmVolume& volume : group_.volumes()) {
+      const Vblk& record = *group_.records.findRecordByRid(volume.rid);
+      const bool isReadable =
+          volume.state == LdmVolumeState::Healthy || volume.state == LdmVolumeState::FailedRedundancy;
+      if (!isDamaged_ && !isDiskAway_ && volume.state != LdmVolumeState::Healthy) complain("a volume isn't healthy");
+      if (!isReadable || volume.size > sectors * diskCount) continue;
+      const std::vector<std::byte> data = VolumeOfGroup(group_, record, byId_).read(0, volume.size);
+      if (!isDamaged_ && !std::ranges::equal(data, std::span(contents_.at(volume.rid)).first(data.size()))) {
+        complain("a volume has other contents");
+      }
+    }
+  }
+
+  std::uint64_t anyVolume() {
+    const std::vector<LdmVolume> volumes = group_.volumes();
+    return volumes.empty() ? 0 : volumes[next() % volumes.size()].rid;
+  }
+  SpaceRequests someDisks(std::uint64_t size) {
+    SpaceRequests space;
+    const unsigned chosen = next();
+    for (const LdmDisk& disk : group_.disks) {
+      if (chosen >> (disk.id % 8) & 1)
+        space.push_back({.diskRid = disk.diskRid, .size = size, .plexNumber = 1 + next() % 2});
+    }
+    return space;
+  }
+
+  Common::Error makeVolume() {
+    VolumeRequest request{
+        .type = static_cast<LdmVolType>(next() % 9), .size = next() * 3, .stripeSize = 1 + next() % 16};
+    request.space = someDisks(request.size);
+    return CreateVolume(group_, request, made_);
+  }
+
+  void change() {
+    const LdmDiskGroup before = group_;
+    const std::uint64_t rid = anyVolume(), size = next() * 3;
+    const Vblk* volume = group_.records.findRecordByRid(rid);
+    made_ = 0;
+    Common::Error error;
+    switch (next() % 10) {
+      case 0:
+        error = DeleteVolume(group_, rid);
+        break;
+      case 1:
+        error = ShrinkVolume(group_, rid, size);
+        break;
+      case 2:
+        error =
+            GrowVolume(group_, rid, size, someDisks(size), {.addsSubdisks = next() % 2 == 0, .mayChangeType = true});
+        break;
+      case 3:
+        error = AddMirror(group_, rid, someDisks(size));
+        break;
+      case 4:
+        if (const Vblk* plex = volume ? group_.findPlexByNumber(*volume, 1 + next() % 2) : nullptr) {
+          error = RemoveMirror(group_, rid, plex->rid);
+        }
+        break;
+      case 5:
+        error = ReplaceRAID5Column(group_, rid, next() % 4, 1 + next() % 12);
+        break;
+      case 6:
+        error = ReactivateVolume(group_, rid);
+        break;
+      case 7:
+        switchDisk();
+        return read();
+      default:
+        error = makeVolume();
+    }
+    if (error.ok()) error = storeDatabase(group_, byId_);
+    if (error.failed()) {
+      group_ = before;
+      return read();
+    }
+    takeContents(rid);
+    read();
+  }
+
+  /// What a change has added holds anything.
+  void takeContents(std::uint64_t changed) {
+    if (isDamaged_) return;
+    for (const std::uint64_t rid : {changed, made_}) {
+      const Vblk* record = group_.records.findRecordByRid(rid);
+      if (!record || record->kind() != VblkKind::Volume) continue;
+      const std::uint64_t size = record->as<VolumeFields>()->VolSize * sectorSize;
+      std::vector<std::byte>& contents = contents_[rid];
+      if (contents.size() >= size) continue;
+      const std::vector<std::byte> now = VolumeOfGroup(group_, *record, byId_).read(0, size / sectorSize);
+      if (now.size() == size)
+        std::copy(now.begin() + static_cast<std::ptrdiff_t>(contents.size()), now.end(), std::back_inserter(contents));
+    }
+  }
+
+  /// One disk at a time is away, and comes back as it was.
+  void switchDisk() {
+    if (byId_.size() < diskCount) {
+      for (std::uint32_t id = 1; id <= diskCount; ++id) byId_[id] = &disks_[id - 1];
+    } else {
+      byId_.erase(1 + next() % diskCount);
+    }
+    isDiskAway_ = true;
+  }
+
+  void damage() {
+    constexpr std::uint64_t database = sectors - 2048;
+    const std::uint64_t places[] = {
+        0, 6, database + 1, database + 17, database + 18, database + 19, database + 20, sectors - 1};
+    const std::uint64_t place = places[next() % std::size(places)];
+    const unsigned offset = next() * 2 + next() % 2;
+    const auto value = static_cast<std::byte>(next());
+    const unsigned which = next();
+    for (std::uint32_t i = 0; i < diskCount; ++i) {
+      if (which >> i & 1) disks_[i].sector(place)[offset] = value;
+    }
+    isDamaged_ = true;
+  }
+
+  std::span<const std::uint8_t> bytes_;
+  std::vector<MemoryDisk> disks_;
+  Fdisk::DM::SectorDisks byId_;
+  LdmDiskGroup group_;
+  std::map<std::uint64_t, std::vector<std::byte>> contents_;
+  std::uint64_t made_ = 0;
+  bool isDamaged_ = false, isDiskAway_ = false;
+};
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  GroupStory({data, size}).tell();
+  return 0;
+}
