@@ -2,6 +2,8 @@
 
 include(GNUInstallDirs)
 
+option(SALVADEX_GROUP_SOURCES "Compile large libraries in groups of sources: quick from nothing, slower after a change" OFF)
+
 set(SALVADEX_ROOT ${PROJECT_SOURCE_DIR})
 
 function(salvadex_compile_options target)
@@ -27,10 +29,11 @@ function(salvadex_compile_options target)
   endif()
 endfunction()
 
-# salvadex_library(NAME [FOLDERS folders...] DEPENDS libraries...): the static library salvadex_NAME, made of all sources
-# in the given folders, by default this one.
+# salvadex_library(NAME [GROUPED] [FOLDERS folders...] DEPENDS libraries...): the static library salvadex_NAME, made of
+# all sources in the given folders, by default this one. Those of a GROUPED one may be compiled together, so what one of
+# them names for itself has another name in the others.
 function(salvadex_library name)
-  cmake_parse_arguments(ARG "" "" "FOLDERS;DEPENDS" ${ARGN})
+  cmake_parse_arguments(ARG "GROUPED" "" "FOLDERS;DEPENDS" ${ARGN})
   if(NOT ARG_FOLDERS)
     set(ARG_FOLDERS .)
   endif()
@@ -50,6 +53,9 @@ function(salvadex_library name)
   target_include_directories(salvadex_${name} PUBLIC ${SALVADEX_ROOT}/src)
   target_link_libraries(salvadex_${name} PUBLIC ${ARG_DEPENDS})
   target_precompile_headers(salvadex_${name} PRIVATE ${SALVADEX_ROOT}/cmake/precompiled.h)
+  if(ARG_GROUPED AND SALVADEX_GROUP_SOURCES)
+    set_target_properties(salvadex_${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 8)
+  endif()
 endfunction()
 
 # salvadex_tests(NAME DEPENDS libraries...): the tests in this folder, as one program.

@@ -16,7 +16,7 @@ class Error : public Common::Error {
 };
 
 inline void throwIfFailed(Common::Error error) {
-  if (error.failed()) throw Error(std::move(error));
+  if (error.failed()) throw Fdisk::Error(std::move(error));
 }
 
 namespace Mbr {

@@ -5,6 +5,8 @@
 
 namespace kel {
 
+inline constexpr std::uint32_t primarySlots = 4;  // of an MBR
+
 /// Windows' stores, drive letters and boot.ini; the partition that its BIOS loader starts from.
 void surveyWindows(Evidence& evidence);
 

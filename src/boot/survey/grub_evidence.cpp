@@ -8,8 +8,6 @@
 namespace kel {
 namespace {
 
-constexpr std::uint32_t primarySlots = 4;
-
 void take(Evidence& evidence, const std::optional<GrubReference>& reference, bool liesOnFind) {
   const PartitionPtr partition = reference ? reference->identify() : nullptr;
   if (!partition) return;

@@ -17,8 +17,6 @@ namespace {
 using Location = nt_boot_device_location;
 using Role = MenuReference::Role;
 
-constexpr std::uint32_t primarySlots = 4;
-
 KnownAs valuesOf(const Location& location) {
   return {location.partitionGuid, location.diskGuid, location.diskSignature};
 }

@@ -8,7 +8,7 @@ namespace ntfs {
 
 namespace {
 
-using Flags = FileSystemDriver::BackupFlags;
+using BackupFlags = FileSystemDriver::BackupFlags;
 
 Bytes stream(std::uint32_t id, std::uint32_t flags, ByteSpan data) {
   return joined({streamHeader(id, flags, data.size()), data});
@@ -17,7 +17,7 @@ Bytes stream(std::uint32_t id, std::uint32_t flags, ByteSpan data) {
 Bytes attributesRecord(const NTFSFileObject& file, std::uint32_t flags) {
   std::uint32_t bits = file.GetFileAttributes();
   if (file.record().isDirectory()) bits = (bits & ~FileFlag::directory) | FileAttribute::directory;
-  if (flags & Flags::Decrypt) bits &= ~FileFlag::encrypted;
+  if (flags & BackupFlags::Decrypt) bits &= ~FileFlag::encrypted;
   if (file.record().number() == disk::RootDirectory) bits &= ~(FileAttribute::hidden | FileAttribute::system);
   return joined({bytesOf(u32(bits))});
 }
@@ -53,11 +53,11 @@ BackupObject::BackupObject(const NTFSFileObject& file, std::uint32_t flags) {
   const bool isDirectory = file.record().isDirectory(), isWof = !isDirectory && IsWofFile(file.record());
   AddSubObject<BackupAttributes>(file, flags);
   AddSubObject<BackupFileTimes>(file);
-  if (!(flags & Flags::NoSecurity)) AddSubObject<BackupSecurity>(file);
+  if (!(flags & BackupFlags::NoSecurity)) AddSubObject<BackupSecurity>(file);
   AddSubObject<BackupObjectIds>(file);
   if (!isWof) AddSubObject<BackupReparse>(file);
 
-  if (file.HasEfsStream() && !(flags & Flags::Decrypt)) {
+  if (file.HasEfsStream() && !(flags & BackupFlags::Decrypt)) {
     AddSubObject<BackupEFSStream>(file);
     if (!isDirectory) AddSubObject<BackupEFSData>(file);
   } else if (isDirectory) {

@@ -7,7 +7,7 @@ namespace ntfs {
 
 namespace {
 
-using Flags = FileSystemDriver::RestoreFlags;
+using RestoreFlags = FileSystemDriver::RestoreFlags;
 
 /// A record of a fixed size.
 template <class Record>
@@ -42,7 +42,7 @@ class RestoreAttributes final : public RestoreRecord<u32> {
 class RestoreFileTimes final : public RestoreRecord<FileTimesRecord> {
  public:
   RestoreFileTimes(const NTFSFileObject& file, std::uint32_t flags)
-      : RestoreRecord(file), skips_(flags & Flags::NoFileTimes) {}
+      : RestoreRecord(file), skips_(flags & RestoreFlags::NoFileTimes) {}
 
  private:
   void apply(const FileTimesRecord& times) override {
