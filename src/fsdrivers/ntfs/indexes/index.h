@@ -73,12 +73,14 @@ class Index {
   void DescendToPredecessor(Path& path);
   void eraseFromLeaf(Path& path);
   void CollapseEmptyBlock(Path& path);
+  bool ReplaceEmptyLeaf(Path& path);
   void splitFullBlocks(Path& path);
   void SplitBlock(std::uint64_t vcn, const IndexPosition& parent);
   std::size_t rootSize() const;
   bool mustPushDownRoot() const;
   void PushDownRoot();
   std::uint64_t AllocateBlock();
+  std::uint64_t TakeBlock();
   void FreeBlock(std::uint64_t vcn);
   void EnsureAllocation(std::uint64_t blocks);
   IndexBufferAllocator allocator() const;

@@ -178,6 +178,7 @@ void Index::eraseFromLeaf(Path& path) {
 
 /// The block goes, with those above it that lead to nothing else. An entry that loses its child is inserted anew.
 void Index::CollapseEmptyBlock(Path& path) {
+  if (ReplaceEmptyLeaf(path)) return splitFullBlocks(path);
   do {
     FreeBlock(path.back().vcn);
     path.pop_back();
@@ -190,6 +191,44 @@ void Index::CollapseEmptyBlock(Path& path) {
   if (!node.entries.empty()) InsertAt(take(node.entries, std::min(place, node.entries.size() - 1)));
 }
 
+/// Where the next leaf is too full for the entry that lies between the two, that gets a new leaf, and the nearest entry
+/// of the full one takes its place. To split that would let two nodes give to each other, and then no order of writes
+/// keeps every name.
+bool Index::ReplaceEmptyLeaf(Path& path) {
+  std::size_t level = path.size() - 2;
+  while (level > 0 && GetBlock(path[level].vcn)->entries.empty()) --level;
+  const IndexPosition& above = path[level];
+  const std::shared_ptr<const IndexNode> node = GetBlock(above.vcn);
+  if (node->entries.empty()) return false;
+  const bool isLast = above.place == node->entries.size();
+  const std::size_t between = isLast ? above.place - 1 : above.place;
+  std::uint64_t next = node->children[isLast ? between : between + 1];
+  for (std::size_t i = level + 2; i < path.size() && !GetBlock(next)->isLeaf(); ++i) {
+    next = isLast ? GetBlock(next)->children.back() : GetBlock(next)->children.front();
+  }
+  const std::shared_ptr<const IndexNode> leaf = GetBlock(next);
+  const std::size_t needed = leaf->entriesSize() + leaf->sizeOf(node->entries[between]);
+  if (!leaf->isLeaf() || leaf->entries.size() < 2 || needed <= IndexNode::CapacityOf(blockSize())) return false;
+  // A full volume must still let names go, so there the old leaf has to do.
+  constexpr std::uint64_t spareBlocks = 64;
+  if (record_->driver().GetSizes().free < spareBlocks * blockSize()) return false;
+
+  std::vector<IndexEntry>& given = edit(next).entries;
+  IndexEntry nearest = take(given, isLast ? given.size() - 1 : 0);
+  std::uint64_t fresh = TakeBlock();
+  edit(fresh).entries = {std::exchange(edit(above.vcn).entries[between], std::move(nearest))};
+  for (; path.size() > level + 2; path.pop_back()) {
+    const std::uint64_t child = std::exchange(fresh, TakeBlock());
+    edit(fresh).children = {child};
+    FreeBlock(path.back().vcn);
+  }
+  FreeBlock(path.back().vcn);
+  path.pop_back();
+  edit(above.vcn).children[above.place] = fresh;
+  givers_.insert(givers_.end(), {next, above.vcn});
+  return true;
+}
+
 // ---- Blocks
 
 IndexBufferAllocator Index::allocator() const {
@@ -197,14 +236,18 @@ IndexBufferAllocator Index::allocator() const {
 }
 
 std::uint64_t Index::AllocateBlock() {
-  std::uint64_t vcn = 0;
-  if (!freed_.empty()) {
-    vcn = freed_.extract(freed_.begin()).value();
-  } else {
-    vcn = blockCount() > 0 ? allocator().FindFreeBlock(taken_.size()) : taken_.size() * header_.blockUnits;
-    if (changed_.contains(vcn) || nodes_.contains(vcn)) throw FileCorrupt();
-    taken_.insert(vcn);
-  }
+  if (freed_.empty()) return TakeBlock();
+  const std::uint64_t vcn = freed_.extract(freed_.begin()).value();
+  changed_[vcn] = std::make_shared<IndexNode>();
+  return vcn;
+}
+
+/// One that nothing on the disk leads to.
+std::uint64_t Index::TakeBlock() {
+  const std::uint64_t vcn =
+      blockCount() > 0 ? allocator().FindFreeBlock(taken_.size()) : taken_.size() * header_.blockUnits;
+  if (changed_.contains(vcn) || nodes_.contains(vcn)) throw FileCorrupt();
+  taken_.insert(vcn);
   changed_[vcn] = std::make_shared<IndexNode>();
   return vcn;
 }
@@ -247,7 +290,6 @@ void Index::writeRootAndNewBlocks() {
 
 /// An entry that moves reaches the disk in its new node first: a power cut may leave it there twice, but loses no name
 /// that had nothing to do with the change. The phases see to that, but for two rare cases that take a write-back.
-/// No order helps where two nodes give to each other: a block is emptied, and its parent's entry splits the next one.
 void Index::writeChanges() {
   std::set<std::uint64_t> left;
   for (const auto& [vcn, node] : changed_) {
