@@ -11,7 +11,7 @@ using LuProcessor::Partition;
 
 namespace {
 
-constexpr int lineGap = 10, blockGap = 3, stripe = 5, inner = 8;
+constexpr int lineGap = 10, blockGap = 3, stripe = 5, inner = 8, selectionBar = 4;
 constexpr int smallestBlock = 36, tightMargin = 4;
 
 const FXFont& fontOf(int index) { return *FXApp::instance()->getStockFont(index); }
@@ -101,9 +101,9 @@ int FXQLuGraphHolderItem::getDefaultWidth() {
 void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
   const FXQLuBrowser& browser = view_.browser();
   const int width = getPlace().w, height = getPlace().h;
-  const bool isMarked = browser.isSelected(getItem()) || browser.getCheckState(getItem());
+  const bool isSelected = browser.isSelected(getItem()), isChecked = browser.getCheckState(getItem());
   const FXColor color = browser.getItemColor(getItem()), back = view_.getBackColor();
-  const unsigned share = isMarked ? 70 : 24;
+  const unsigned share = isSelected || isChecked ? 70 : 24;
 
   dc.setForeground(fxMix(back, color, share));
   dc.fillRectangle(0, 0, width, height);
@@ -115,15 +115,19 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
   }
   dc.setForeground(color);
   dc.fillRectangle(0, 0, width, stripe);
-  if (isMarked) dc.drawRectangle(0, 0, width - 1, height - 1);
-  paintTexts(dc, isMarked);
+  if (isSelected) {
+    dc.drawRectangle(0, 0, width - 1, height - 1);
+    dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
+    dc.fillRectangle(0, height - selectionBar, width, selectionBar);
+  }
+  paintTexts(dc, isChecked);
   if (!view_.isFocused(*this)) return;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
   dc.drawRectangle(2, stripe + 2, width - 5, height - stripe - 5);
 }
 
 // What has no room says the part that counts: the number of the partition, and its label rather than its type.
-void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isMarked) const {
+void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
   const FXFont &bold = fontOf(FXFONT_BOLD), &normal = fontOf(FXFONT_NORMAL);
   const Common::WString size = item().getText(LuProcessor::capacityColumn);
   const int sizeWidth = normal.getTextWidth(size);
@@ -131,8 +135,9 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isMarked) const {
   const auto* partition = item().as<Partition>();
 
   // The marks stand beside the size where there is room, else beside the name.
-  std::vector<const FXIcon*> marks = {loadMark("map_check", isMarked, room),
-                                      loadMark("map_error", partition && !partition->problem.isEmpty(), room)};
+  std::vector<const FXIcon*> marks = {
+      loadMark(view_.getOptions() & GRAPHVIEW_CROSSES ? "map_cross" : "map_check", isChecked, room),
+      loadMark("map_error", partition && !partition->problem.isEmpty(), room)};
   std::erase(marks, nullptr);
   int marksWidth = 0;
   for (const FXIcon* mark : marks) marksWidth += mark->getWidth();

@@ -33,7 +33,7 @@ class FXQLuGraphDiskItem : public FXQLuGraphViewItem {
 
  private:
   bool hasChosenArea() const;
-  FXIcon* icon() const { return view_.browser().getItemIcon(getItem(), 0); }
+  FXIcon* icon() const { return view_.browser().getItemIcon(getItem(), 1); }
 };
 
 /// A partition, or space without one.
@@ -49,7 +49,7 @@ class FXQLuGraphHolderItem : public FXQLuGraphViewItem {
   Common::WString getAccessibleText() const override;
 
  private:
-  void paintTexts(FXDC& dc, bool isMarked) const;
+  void paintTexts(FXDC& dc, bool isChecked) const;
   Common::WString diskName() const;
 };
 

@@ -6,7 +6,9 @@
 
 class FXQLuGraphViewItem;
 
-/// Selected and checked blocks are marked. What can't be selected isn't reached by the keys.
+inline constexpr std::uint32_t GRAPHVIEW_CROSSES = 0x80000000;  // mark what is checked: it will go
+
+/// A checked block has a sign, a selected one a frame and a bar below. What can't be selected isn't reached by the keys.
 class FXQLuGraphView : public FXQBrowserView {
   FXDECLARE(FXQLuGraphView)
 

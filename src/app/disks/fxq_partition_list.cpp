@@ -232,6 +232,11 @@ bool FXQPartitionList::accepts(const Item& item) const {
 }
 
 void FXQPartitionList::fillItems() {
+  const bool hasDevices = std::ranges::any_of(reading_.partitions, [](const Item& item) { return !item.name.empty(); });
+  FXQHeader& header = *getHeader();
+  const int first = header.findColumn(letter);
+  header.getItem(first)->label = header.getColumnInfo(first).label =
+      catalogueTexts[hasDevices ? Text::partitionColumn : Text::letterColumn];
   for (const Item& partition : reading_.partitions) {
     auto row = std::make_unique<FXQPartitionListItem>(partition);
     if (!accepts(partition) && !(getOptions() & PARTITIONLIST_ENABLES_ALL)) row->state |= FXListItem::DISABLED;
