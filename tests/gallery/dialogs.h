@@ -15,3 +15,5 @@ struct SampleDialog {
 
 /// In the order in which somebody may meet them.
 std::vector<SampleDialog> sampleDialogs();
+/// Windows around lists and the controls that go with them.
+std::vector<SampleDialog> sampleLists();

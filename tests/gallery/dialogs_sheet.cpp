@@ -37,8 +37,10 @@ class Desk {
 Sheet::Paint dialogsOf(std::string_view sheet) {
   return [sheet](FXDC& dc, int width, int) {
     Desk desk(dc, width);
-    for (const SampleDialog& dialog : sampleDialogs()) {
-      if (dialog.sheet == sheet) desk.put(*dialog.make());
+    for (const auto& samples : {sampleDialogs(), sampleLists()}) {
+      for (const SampleDialog& dialog : samples) {
+        if (dialog.sheet == sheet) desk.put(*dialog.make());
+      }
     }
   };
 }
@@ -47,6 +49,8 @@ const Sheet ends("dialogs_ends", 1040, 640, dialogsOf("ends"));
 const Sheet waits("dialogs_waits", 800, 220, dialogsOf("waits"));
 const Sheet locks("dialogs_locks", 1040, 460, dialogsOf("locks"));
 const Sheet commit("dialogs_commit", 620, 360, dialogsOf("commit"));
+const Sheet lists("lists", 1000, 1650, dialogsOf("lists"));
+const Sheet views("views", 1000, 400, dialogsOf("views"));
 const Sheet messages("dialogs_messages", 1100, 620, dialogsOf("messages"));
 
 }  // namespace

@@ -10,12 +10,14 @@ namespace {
 class AccessibilityTest : public AppTestOf<FXQuorvexApp> {};
 
 TEST_F(AccessibilityTest, EverythingInADialogHasAName) {
-  for (const SampleDialog& sample : sampleDialogs()) {
-    const std::unique_ptr<FXTopWindow> dialog = sample.make();
-    open(*dialog);
-    const std::string title = Common::toUtf8(dialog->getTitle());
-    EXPECT_THAT(namelessThings(*dialog), testing::IsEmpty()) << title;
-    EXPECT_EQ(accessibleThings(*dialog).front().name, title);
+  for (const auto& samples : {sampleDialogs(), sampleLists()}) {
+    for (const SampleDialog& sample : samples) {
+      const std::unique_ptr<FXTopWindow> dialog = sample.make();
+      open(*dialog);
+      const std::string title = Common::toUtf8(dialog->getTitle());
+      EXPECT_THAT(namelessThings(*dialog), testing::IsEmpty()) << title;
+      EXPECT_EQ(accessibleThings(*dialog).front().name, title);
+    }
   }
 }
 

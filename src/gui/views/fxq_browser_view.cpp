@@ -371,9 +371,20 @@ void FXQBrowserView::chooseItem(FXQBrowserItem* item, unsigned reason, std::uint
 }
 
 long FXQBrowserView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
-  const bool asksMenu = static_cast<const FXEvent*>(data)->code == KEY_Menu && isEnabled() && !isDisplayOnly();
-  if (asksMenu && handle(this, fxSelector(SEL_COMMAND, ID_QUERY_MENU), nullptr)) return 1;
-  return FXQContainerWindow::onKeyPress(sender, selector, data);
+  const bool canChoose = isEnabled() && !isDisplayOnly();
+  const std::uint32_t code = static_cast<const FXEvent*>(data)->code;
+  if (canChoose && code == KEY_Menu && handle(this, fxSelector(SEL_COMMAND, ID_QUERY_MENU), nullptr)) return 1;
+  if (FXQContainerWindow::onKeyPress(sender, selector, data)) return 1;
+  switch (canChoose ? code : 0) {
+    case KEY_Delete:
+    case KEY_KP_Delete:
+      return browser_->runMenuCommand(FXQBrowser::ID_DELETE, currentItem());
+    case KEY_Insert:
+    case KEY_KP_Insert:
+      return browser_->runMenuCommand(FXQBrowser::ID_INSERT, currentItem());
+    default:
+      return 0;
+  }
 }
 
 long FXQBrowserView::onLeftBtnPress(FXObject*, FXSelector, void* data) {

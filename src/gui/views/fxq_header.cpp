@@ -101,6 +101,7 @@ void FXQHeader::paint(FXDC& dc, const FXRectangle& area) {
 FXAccessibleItem FXQHeader::accessibleItem(int index) const {
   FXAccessibleItem item = FXHeader::accessibleItem(index);
   item.focused = index >= 0 && hasFocus() && index == current_;
+  if (index >= 0 && item.text.empty()) item.text = catalogueTexts[Text::checkItem];  // over check boxes
   return item;
 }
 

@@ -116,6 +116,12 @@ void FXQIconList::applyLook(const Look& look) {
   FXQBrowserView::setBackColor(look.colors[backColor]);
 }
 
+FXColor FXQIconList::getColor(int index, const FXQBrowserItem*) const {
+  if (viewStyle_ != CATEGORY || index != disabledColor) return currentLook_.colors[index];
+  // On the accent, grey would be as strong as white.
+  return fxMix(currentLook_.colors[backColor], currentLook_.colors[textColor], 150);
+}
+
 void FXQIconList::setColor(int index, const FXStockColor& color) {
   currentLook_.colors[index] = color;
   const auto own = looks_.find(viewStyle_);

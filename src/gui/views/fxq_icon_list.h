@@ -94,7 +94,7 @@ class FXQIconList : public FXQBrowserView {
   void applyLook(const Look& look);
   const Look& getLook(int style) const;
   const Look& getCurrentLook() const { return currentLook_; }
-  virtual FXColor getColor(int index, const FXQBrowserItem* = nullptr) const { return currentLook_.colors[index]; }
+  virtual FXColor getColor(int index, const FXQBrowserItem* item = nullptr) const;
   virtual void setColor(int index, const FXStockColor& color);
   void setBackColor(const FXStockColor& color) override;
   /// In the lower right corner; it doesn't scroll. Both pictures belong to the caller.

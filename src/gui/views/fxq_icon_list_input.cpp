@@ -234,12 +234,6 @@ long FXQIconList::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
       return handle(this, fxSelector(SEL_DOUBLECLICKED, 0), current);
     case KEY_space:
       return !(event.state & ALTMASK) && pressSpace(event.state);
-    case KEY_Delete:
-    case KEY_KP_Delete:
-      return browser->runMenuCommand(FXQBrowser::ID_DELETE, current);
-    case KEY_Insert:
-    case KEY_KP_Insert:
-      return browser->runMenuCommand(FXQBrowser::ID_INSERT, current);
     case KEY_Left:
     case KEY_KP_Left:
     case KEY_Right:

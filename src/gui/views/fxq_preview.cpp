@@ -7,6 +7,7 @@ constexpr FXMapEntry simplePreviewMap[] = {fxMap<&FXQSimplePreview::onCmdLink>(S
 constexpr FXMapEntry previewPanelMap[] = {
     fxMap<&FXQPreviewPanel::onDelayed>(SEL_TIMEOUT, FXQPreviewPanel::ID_DELAYED),
     fxMap<&FXQPreviewPanel::onParentShown>(SEL_COMMAND, ID_PARENTSHOWN),
+    fxMap<&FXQPreviewPanel::onDocumentChanged>(SEL_CHANGED, ID_DOCUMENT),
 };
 FXIMPLEMENT_ABSTRACT(FXQPreview, FXPacker, {})
 FXIMPLEMENT(FXQSimplePreview, FXQPreview, simplePreviewMap)
@@ -125,6 +126,12 @@ long FXQPreviewPanel::onDelayed(FXObject*, FXSelector, void*) {
   pane_->setItem(item.get());
   getApp()->endWaitCursor();
   return 0;
+}
+
+// What is hidden isn't refreshed.
+long FXQPreviewPanel::onDocumentChanged(FXObject* sender, FXSelector selector, void* data) {
+  if (browser_->getCurrentItem()) showParent(true);
+  return FXComposite::onDocumentChanged(sender, selector, data);
 }
 
 long FXQPreviewPanel::onParentShown(FXObject* sender, FXSelector selector, void* data) {

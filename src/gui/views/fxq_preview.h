@@ -73,6 +73,7 @@ class FXQPreviewPanel : public FXComposite {
 
   long onDelayed(FXObject*, FXSelector, void*);
   long onParentShown(FXObject*, FXSelector, void*);
+  long onDocumentChanged(FXObject*, FXSelector, void*);
 
  protected:
   virtual FXQBrowser::PreviewFactory getPreviewFactory(const FXQBrowserItem* item) const;

@@ -83,7 +83,10 @@ void FXMenuSeparator::addTo(QMenu& menu) { menu.addSeparator(); }
 
 std::unique_ptr<QWidget> FXMenuPane::makeWidget() {
   auto widget = std::make_unique<FXWidget<QMenu>>(this);
-  QObject::connect(widget.get(), &QMenu::aboutToHide, [this] { setFlag(FLAG_SHOWN, false); });
+  QObject::connect(widget.get(), &QMenu::aboutToHide, [this] {
+    setFlag(FLAG_SHOWN, false);
+    getApp()->refresh();  // its button looks different now
+  });
   return widget;
 }
 

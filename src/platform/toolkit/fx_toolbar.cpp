@@ -17,6 +17,7 @@ constexpr FXMapEntry menuButtonMap[] = {
     fxMap<&FXMenuButton::onEnter>(SEL_ENTER, 0),
     fxMap<&FXMenuButton::onLeave>(SEL_LEAVE, 0),
     fxMap<&FXMenuButton::onKeyPress>(SEL_KEYPRESS, 0),
+    fxMap<&FXMenuButton::onUpdate>(SEL_UPDATE, 0),
     fxMap<&FXMenuButton::onCmdPost>(SEL_COMMAND, ID_POST),
     fxMap<&FXMenuButton::onCmdUnpost>(SEL_COMMAND, ID_UNPOST),
 };
@@ -100,11 +101,21 @@ long FXMenuButton::onKeyPress(FXObject* sender, FXSelector selector, void* data)
   }
 }
 
+// The menu closes by itself when the user has chosen, or pressed elsewhere.
+long FXMenuButton::onUpdate(FXObject* sender, FXSelector selector, void* data) {
+  if (isPosted_ && menu_ && !menu_->shown()) {
+    isPosted_ = false;
+    setState(0);
+  }
+  return FXLabel::onUpdate(sender, selector, data);
+}
+
 long FXMenuButton::onCmdPost(FXObject*, FXSelector, void*) {
   if (!menu_ || menu_->shown()) return 1;
   int x = 0, y = getHeight();
   clientToScreen(x, y);
   menu_->popup(x, y);
+  isPosted_ = true;
   setState(1);
   return 1;
 }

@@ -53,10 +53,12 @@ class FXMenuButton : public FXLabel {
   long onEnter(FXObject*, FXSelector, void*);
   long onLeave(FXObject*, FXSelector, void*);
   long onKeyPress(FXObject*, FXSelector, void*);
+  long onUpdate(FXObject*, FXSelector, void*);
   long onCmdPost(FXObject*, FXSelector, void*);
   long onCmdUnpost(FXObject*, FXSelector, void*);
 
  private:
   FXMenuPane* menu_ = nullptr;
   std::uint32_t state_ = 0;
+  bool isPosted_ = false;
 };

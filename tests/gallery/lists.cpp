@@ -1,5 +1,5 @@
-// The icon list in all its styles, with groups and check boxes, and what goes with it.
-#include "gallery/gallery.h"
+// Lists in all their styles, with groups and check boxes, and what goes with them.
+#include "gallery/dialogs.h"
 #include "gui/shelf.h"
 #include "gui/views/fxq_choose_details_dialog.h"
 #include "gui/views/fxq_combo_button.h"
@@ -20,71 +20,63 @@ std::vector<Thing> things() {
           {u"sda7 (Old)", u"Logical", 28, "logical_hidden"}};
 }
 
-std::unique_ptr<FXTopWindow> makeWindow(FXApp& app, int width = 460, int height = 260) {
-  return std::make_unique<FXDialogBox>(&app, u"List", DECOR_TITLE | DECOR_CLOSE, FXRectangle{0, 0, width, height}, 12);
+using Made = std::unique_ptr<FXTopWindow>;
+
+Made makeWindow(Common::WStringView title, int width = 460, int height = 240) {
+  return std::make_unique<FXDialogBox>(FXApp::instance(), title, DECOR_TITLE | DECOR_CLOSE,
+                                       FXRectangle{0, 0, width, height}, 12);
 }
 
 ShelfList* addList(FXTopWindow& window, int style, std::uint32_t options = 0, std::uint32_t listOptions = 0) {
   auto* frame = new FXVerticalFrame(&window, LAYOUT_FILL | FRAME_LINE, 0);
   auto* list = new ShelfList(frame, things(), LAYOUT_FILL | options, listOptions);
+  list->setAccessibleName(window.getTitle());
   list->create();
   list->setViewStyle(style, false);
-  FXQBrowser& browser = *list->getBrowser();
-  const FXQBrowserItemPtr disabled = static_cast<Shelf&>(browser).item(3),
-                          current = static_cast<Shelf&>(browser).item(2);
-  browser.setItemEnabled(disabled.get(), false, false);
-  browser.selectItem(current.get(), FXQBrowser::byClick, 0, false);
+  auto& shelf = static_cast<Shelf&>(*list->getBrowser());
+  shelf.setItemEnabled(shelf.item(3).get(), false, false);
+  shelf.selectItem(shelf.item(2).get(), FXQBrowser::byClick, 0, false);
   return list;
 }
 
-Sheet::Make styleSheet(int style) {
-  return [style](FXApp& app) {
-    auto window = makeWindow(app);
-    addList(*window, style);
-    return window;
-  };
+SampleDialog styleSample(const char16_t* title, int style) {
+  return {"lists", [=] {
+            Made window = makeWindow(title);
+            addList(*window, style);
+            return window;
+          }};
 }
 
-const Sheet details("list_details", styleSheet(FXQIconList::DETAILS));
-const Sheet plain("list_plain", styleSheet(FXQIconList::LIST));
-const Sheet icons("list_icons", styleSheet(FXQIconList::ICONS));
-const Sheet thumbnails("list_thumbnails", styleSheet(FXQIconList::THUMBNAILS));
-const Sheet tiles("list_tiles", styleSheet(FXQIconList::TILES));
-const Sheet category("list_category", styleSheet(FXQIconList::CATEGORY));
-
-const Sheet groups("list_groups", [](FXApp& app) {
-  auto window = makeWindow(app, 460, 320);
+Made makeGroups() {
+  Made window = makeWindow(u"Groups", 460, 300);
   ShelfList* list = addList(*window, FXQIconList::DETAILS,
                             ICONLIST_GROUP_EXPANDERS | ICONLIST_GROUP_CHECKS | ICONLIST_GROUP_CHECKS_ITEMS,
                             FXQIconList::offersGrouping);
-  FXQBrowser& browser = *list->getBrowser();
-  browser.setMode(FXQBrowser::selectsItem | FXQBrowser::clickChecks);
-  for (const std::size_t place : {0, 1, 2}) {
-    browser.setInSet(FXQBrowser::checks, static_cast<Shelf&>(browser).item(place).get(), true, false);
-  }
+  auto& shelf = static_cast<Shelf&>(*list->getBrowser());
+  shelf.setMode(FXQBrowser::selectsItem | FXQBrowser::clickChecks);
+  for (const std::size_t place : {0, 1, 2}) shelf.setInSet(FXQBrowser::checks, shelf.item(place).get(), true, false);
   list->changeGroupColumn(ShelfList::kind);
   return window;
-});
+}
 
-const Sheet emptyList("list_empty", [](FXApp& app) {
-  auto window = makeWindow(app, 300, 120);
+Made makeEmpty() {
+  Made window = makeWindow(u"Empty", 300, 120);
   auto* frame = new FXVerticalFrame(window.get(), LAYOUT_FILL | FRAME_LINE, 0);
-  new ShelfList(frame, {}, LAYOUT_FILL);
+  (new ShelfList(frame, {}, LAYOUT_FILL))->setAccessibleName(u"Empty");
   return window;
-});
+}
 
 struct ListBehind {
-  explicit ListBehind(FXApp& app) : behind(makeWindow(app)), list(addList(*behind, FXQIconList::DETAILS)) {}
-  std::unique_ptr<FXTopWindow> behind;
+  ListBehind() : behind(makeWindow(u"Behind")), list(addList(*behind, FXQIconList::DETAILS)) {}
+  Made behind;
   ShelfList* list;
 };
 struct Chooser : private ListBehind, public FXQChooseDetailsDialog {
-  explicit Chooser(FXApp& app) : ListBehind(app), FXQChooseDetailsDialog(behind.get(), list->getHeader()) {}
+  Chooser() : FXQChooseDetailsDialog(behind.get(), list->getHeader()) {}
 };
-const Sheet columns("list_columns", [](FXApp& app) { return std::make_unique<Chooser>(app); });
 
-const Sheet small("small_views", [](FXApp& app) {
-  auto window = makeWindow(app, 420, 0);
+Made makeControls() {
+  Made window = makeWindow(u"Shares and ranges", 420, 0);
   auto* sizer = new FXQSizer(window.get(), nullptr, 0, LAYOUT_FILL_X);
   sizer->setAccessibleName(u"Shares");
   sizer->setValue(30);
@@ -99,28 +91,41 @@ const Sheet small("small_views", [](FXApp& app) {
   auto* panel = new FXQExplorerToolbarPanel(window.get());
   panel->setViewMode(1 | FXQExplorerToolbarPanel::showsLabels);
   auto* toolbar = new FXQExplorerToolbar(panel, TOOLBAR_OWN_WIDTHS);
-  FXIcon* icon = app.loadIcon("copy");
+  FXIcon* icon = FXApp::instance()->loadIcon("copy");
   new FXQExplorerButton(toolbar, u"Copy", {icon, icon, icon}, nullptr, 0,
                         FRAME_RAISED | BUTTON_TOOLBAR | ICON_BEFORE_TEXT);
   auto* menu = new FXMenuPane(window.get());
   new FXQExplorerComboButton(toolbar, u"Copy more", {icon, icon, icon}, menu, nullptr, 0);
-  auto* combo = new FXQComboButton(window.get(), u"Under the finger", icon, menu, nullptr, 0);
-  combo->setState(FXQComboButton::posted);
+  (new FXQComboButton(window.get(), u"Under the finger", icon, menu, nullptr, 0))->setState(FXQComboButton::posted);
   return window;
-});
+}
 
-const Sheet preview("preview", [](FXApp& app) {
+Made makePreview() {
   struct Described : Shelf {
     using Shelf::Shelf;
     Common::WString getItemDescription(const FXQBrowserItem*) const override {
       return u"NTFS, 140 GB\n<b>12 GB</b> are free.";
     }
   };
-  auto window = makeWindow(app, 320, 140);
+  Made window = makeWindow(u"Preview", 320, 140);
   const auto shelf = Processor::makeCounted<Described>(things());
   shelf->setCurrentItem(shelf->item(2).get(), false);
   new FXQPreviewPanel(window.get(), shelf, LAYOUT_FILL);
   return window;
-});
+}
 
 }  // namespace
+
+std::vector<SampleDialog> sampleLists() {
+  return {styleSample(u"Details", FXQIconList::DETAILS),
+          styleSample(u"List", FXQIconList::LIST),
+          styleSample(u"Icons", FXQIconList::ICONS),
+          styleSample(u"Large icons", FXQIconList::THUMBNAILS),
+          styleSample(u"Tiles", FXQIconList::TILES),
+          styleSample(u"Categories", FXQIconList::CATEGORY),
+          {"lists", makeGroups},
+          {"lists", [] { return std::make_unique<Chooser>(); }},
+          {"views", makeControls},
+          {"views", makePreview},
+          {"views", makeEmpty}};
+}
