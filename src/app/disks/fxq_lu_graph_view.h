@@ -8,7 +8,8 @@ class FXQLuGraphViewItem;
 
 inline constexpr std::uint32_t GRAPHVIEW_CROSSES = 0x80000000;  // mark what is checked: it will go
 
-/// A checked block has a sign, a selected one a frame and a bar below. What can't be selected isn't reached by the keys.
+/// A checked block has a sign, a selected one a frame and a bar below. What can't be selected isn't reached by the
+/// keys.
 class FXQLuGraphView : public FXQBrowserView {
   FXDECLARE(FXQLuGraphView)
 
