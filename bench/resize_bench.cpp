@@ -40,7 +40,7 @@ void fillFat(const Volume& volume) {
              "mcopy -s -i $v * ::; mdel -i $v ::ballast");
 }
 
-const std::string resizeExt = "e2fsck -fy $volume && resize2fs $volume $((bytes / 1024))K";
+const std::string resizeExt = "e2fsck -fy $volume && resize2fs -f $volume $((bytes / 1024))K";
 
 /// The kernel that knows ReiserFS runs in an emulator, and has only the smallest tools.
 void fillReiser(const Volume& volume) {

@@ -8,7 +8,9 @@ using namespace Fat;
 
 namespace {
 
-constexpr std::uint64_t largestBuffer = 16 << 20;
+/// What moves on one drive should go there and back seldom. Between two, a smaller buffer stays in the processor's
+/// cache.
+constexpr std::uint64_t largestBuffer = 16 << 20, bufferBetweenDrives = 4 << 20;
 
 FATSourceProcessor& inverted(FATSourceProcessor& source) {
   source.InvertFAT();
@@ -25,7 +27,8 @@ FATProcessor::Copy::Copy(FATProcessor& destination, FATSourceProcessor& source)
       isOneDrive_(to_.isOn(source.drive())),
       rootIndex_(source.firstBlockCount()),
       rootClusters_(source.GetRootDirectoryBlocks() / source.blocksPerCluster()),
-      capacity_(std::min(largestBuffer / (to_.blockSize() + source.blocksPerCluster() * sizeof(Block)),
+      capacity_(std::min((isOneDrive_ ? largestBuffer : bufferBetweenDrives) /
+                             (to_.blockSize() + source.blocksPerCluster() * sizeof(Block)),
                          source.clusterNeeds().at(to_.sectorsPerBlock_))),
       buffer_(capacity_ * to_.blockSize()),
       list_(capacity_ * source.blocksPerCluster()),

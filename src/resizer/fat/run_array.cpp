@@ -7,10 +7,16 @@
 
 namespace resizer::Fat {
 
+void RunArray::Page::flip(std::size_t place) {
+  const int change = begins(place) ? -1 : 1;
+  starts[place / 64] ^= std::uint64_t{1} << place % 64;
+  for (std::size_t word = place / 64 + 1; word < runsBefore.size(); ++word) {
+    runsBefore[word] = static_cast<std::uint16_t>(runsBefore[word] + change);
+  }
+}
+
 std::size_t RunArray::Page::runsUpTo(std::size_t place) const {
-  std::size_t count = 0;
-  for (std::size_t word = 0; word < place / 64; ++word) count += static_cast<unsigned>(std::popcount(starts[word]));
-  return count + static_cast<unsigned>(std::popcount(starts[place / 64] << (63 - place % 64)));
+  return runsBefore[place / 64] + static_cast<unsigned>(std::popcount(starts[place / 64] << (63 - place % 64)));
 }
 
 std::size_t RunArray::Page::startOfRun(std::size_t place) const {
@@ -27,9 +33,7 @@ std::int32_t RunArray::numberAt(const Page& page, std::size_t place) const {
 void RunArray::Reset(std::uint64_t size, std::int64_t number) {
   size_ = size;
   pages_.clear();
-  Page page;
-  page.firsts.push_back(static_cast<std::int32_t>(number));
-  pages_.resize((size + pageSize - 1) / pageSize, page);
+  pages_.resize((size + pageSize - 1) / pageSize, Page(static_cast<std::int32_t>(number)));
 }
 
 RunArray::Page& RunArray::pageOf(std::uint64_t index) {
@@ -43,7 +47,7 @@ std::int64_t RunArray::operator[](std::uint64_t index) const {
 }
 
 void RunArray::append(std::int64_t number) {
-  if (size_ % pageSize == 0) pages_.emplace_back().firsts.push_back(-1);
+  if (size_ % pageSize == 0) pages_.emplace_back(-1);
   set(size_++, number);
 }
 

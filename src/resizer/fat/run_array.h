@@ -26,13 +26,16 @@ class RunArray {
   static constexpr std::size_t pageSize = 1024;
 
   struct Page {
+    explicit Page(std::int32_t number) : firsts{number} { flip(0); }
+
     bool begins(std::size_t place) const { return starts[place / 64] >> place % 64 & 1; }
-    void flip(std::size_t place) { starts[place / 64] ^= std::uint64_t{1} << place % 64; }
+    void flip(std::size_t place);
     /// The number of runs that begin up to that place, which is in the last of them.
     std::size_t runsUpTo(std::size_t place) const;
     std::size_t startOfRun(std::size_t place) const;
 
-    std::array<std::uint64_t, pageSize / 64> starts{1};
+    std::array<std::uint64_t, pageSize / 64> starts{};
+    std::array<std::uint16_t, pageSize / 64> runsBefore{};  // in front of each word, as counting bits takes long
     std::vector<std::int32_t> firsts;
   };
 
