@@ -51,6 +51,12 @@ void expectSound(const Volume& volume) {
   EXPECT_NO_THROW(withVolume(volume, "fsck.fat -n $v; echo new > new; mcopy -i $v new ::; fsck.fat -n $v"));
 }
 
+resizer::Fat::Geometry geometryOf(const Volume& volume) {
+  resizer::Fat::BootSector boot;
+  std::memcpy(&boot, volume.sector(0).data(), sizeof boot);
+  return *resizer::Fat::Geometry::of(boot);
+}
+
 std::string factsOf(const Volume& volume) { return volume.run("blkid -p") + volume.run("fsck.fat -nv"); }
 
 struct Kind {
@@ -196,18 +202,33 @@ TEST(FatTrouble, LeavesTheSourceAsItWas) {
   disk.ignoresErrors = false;
   disk.faults = "write at 70000-70100 fails";
   EXPECT_ENDS_WITH(disk.copy(MiB, apart), ErrorCode::writeFailed);
-  disk.faults = "write 4- lost";
-  static_cast<void>(disk.copy(MiB, apart));
   disk.faults = "";
   disk.cancels = true;
   EXPECT_ENDS_WITH(disk.copy(MiB, apart), ErrorCode::canceled);
   expectUntouched();
+  disk.cancels = false;
+  for (int write = 1; write < 100; ++write) {
+    SCOPED_TRACE(write);
+    disk.faults = "write " + std::to_string(write) + " gone";
+    static_cast<void>(disk.move(MiB, apart));
+    if (disk.partitions()[0] != source) break;
+    ASSERT_EQ(disk.digest(source), before);
+  }
+  EXPECT_EQ(filesOf(*disk.cutOut(apart.start)), filesOf(volume));
 }
 
-resizer::Fat::Geometry geometryOf(const Volume& volume) {
-  resizer::Fat::BootSector boot;
-  std::memcpy(&boot, volume.sector(0).data(), sizeof boot);
-  return *resizer::Fat::Geometry::of(boot);
+TEST(FatTrouble, CostsOnlyDataOfFilesWhereSectorsAreUnreadable) {
+  const Volume volume = makeVolume("mkfs.fat -F 16 -s 4", 24 * MiB, 512);
+  age(volume, 20, 2 * MiB);
+  WorkDisk disk(64 * MiB);
+  disk.add(volume, MiB, "e");
+  const std::string cluster = withVolume(volume, "mshowfat -i $v ::last | grep -oE '[0-9]+' | head -1");
+  const std::uint64_t sector = 2048 + geometryOf(volume).sectorOf(static_cast<std::uint32_t>(std::stoul(cluster)));
+  disk.faults = "read at " + std::to_string(sector) + " fails";
+  EXPECT_ENDS_WITH(disk.copy(MiB, {32 * MiB, 20 * MiB}), ErrorCode::readFailed);
+  disk.ignoresErrors = true;
+  ASSERT_DONE(disk.copy(MiB, {32 * MiB, 20 * MiB}));
+  EXPECT_EQ(filesOf(*disk.cutOut(32 * MiB), "", "last"), filesOf(volume, "", "last"));
 }
 
 TEST(FatTrouble, InTheMiddleOfAMoveIsKnownAtTheNextStart) {
