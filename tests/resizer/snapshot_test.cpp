@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "fdisk/snapshot_volume.h"
 #include "resizer/recognition.h"
 #include "support/memory_disk.h"
@@ -14,6 +16,10 @@ class FrozenVolume : public Fdisk::SnapshotVolume {
     lastSector_ = volume.lastSector();
   }
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    for (std::uint64_t sector = first; sector < first + count; ++sector) {
+      if (!buffer) forgotten.insert(sector);
+      if (buffer) readTooLate += forgotten.contains(sector);
+    }
     return buffer ? volume_.io(operation, first, buffer, count) : Common::Error();
   }
   Common::Error control(std::uint32_t) override { return {}; }
@@ -32,6 +38,8 @@ class FrozenVolume : public Fdisk::SnapshotVolume {
   }
   bool isLocked() const override { return locked; }
 
+  std::set<std::uint64_t> forgotten;
+  std::uint64_t readTooLate = 0;
   bool locked = true;
   std::uint64_t announced = 0;
   Common::Error refusal;
@@ -59,6 +67,21 @@ TEST(Snapshot, IsCheckedInThePartitionsSteadAndToldWhatWillBeRead) {
   EXPECT_EQ(resizer::CheckPartitionSnapshot(partition, &snapshot).code(), resizer::ErrorCode::snapshotError);
   EXPECT_EQ(snapshot.announced, 256u);
   EXPECT_FALSE(partition.verified);
+}
+
+TEST(Snapshot, OfFatIsNotAskedForWhatItWasToldToForget) {
+  Volume volume = makeVolume("mkfs.fat -F 32 -s 1", 40 << 20);
+  volume.run("v={}; mmd -i $v $(seq -f ::%g 40) ::1/inner; head -c 9000 /dev/zero | mcopy -i $v - ::1/inner/file");
+  FrozenVolume snapshot(volume);
+  snapshot.locked = false;
+  resizer::GenericPartitionInfo partition;
+  partition.drive = &volume;
+  partition.size = volume.sectors();
+  partition.candidates = resizer::allTypes;
+  EXPECT_TRUE(resizer::CheckPartitionSnapshot(partition, &snapshot).ok());
+  EXPECT_EQ(partition.processorValues[3], 1u);
+  EXPECT_EQ(snapshot.readTooLate, 0u);
+  EXPECT_GT(snapshot.forgotten.size(), 41 + 18u);
 }
 
 }  // namespace
