@@ -39,7 +39,7 @@ FXQBrowser::~FXQBrowser() { allBrowsers().erase(this); }
 
 std::unique_ptr<FXQBrowserIterator> FXQBrowser::getChildren(FXQBrowserItem* parent) {
   FXQBrowserItem* item = parent ? parent : root_.get();
-  if (!item || !item->hasChildren() || isInSet(childless, item)) return nullptr;
+  if (!item || !item->hasChildren() || !isExpandable(item) || !mayHaveChildren(item)) return nullptr;
   auto iterator = createIterator(item);
   if (iterator && iterator->begin()) return iterator;
   setInSet(childless, item, true, false);

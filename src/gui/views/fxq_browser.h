@@ -83,6 +83,9 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   // What a derived browser answers for its items
   /// Null when the item has no children.
   virtual std::unique_ptr<FXQBrowserIterator> createIterator(FXQBrowserItem*) { return nullptr; }
+  /// Whether views may list what lies in it.
+  virtual bool isExpandable(const FXQBrowserItem*) const { return true; }
+  virtual bool mayHaveChildren(const FXQBrowserItem* item) const { return !isInSet(childless, item); }
   virtual bool isEnabled(const FXQBrowserItem* item) const { return !isInSet(disabled, item); }
   virtual bool isVisible(const FXQBrowserItem* item) const { return !isInSet(hidden, item); }
   virtual bool isCheckable(const FXQBrowserItem* item) const { return !isInSet(uncheckable, item); }

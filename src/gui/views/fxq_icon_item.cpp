@@ -31,8 +31,9 @@ const FXQIconItem::Cell* FXQIconItem::findCell(std::uint32_t column) const {
 
 FXQIconItem::Cell& FXQIconItem::getCell(std::uint32_t column) {
   const FXQHeader& header = *list().getHeader();
+  static const FXQColumnInfo unknown;
   const int index = header.findColumn(column);
-  const FXQColumnInfo info = index < 0 ? FXQColumnInfo() : header.getColumnInfo(index);
+  const FXQColumnInfo& info = index < 0 ? unknown : header.getColumnInfo(index);
   const bool isFormatted = info.has(FXQColumnInfo::MARKED_UP) || list().getListOptions() & FXQIconList::holdsMarkup;
   auto place = std::ranges::lower_bound(cells_, column, {}, &Cell::column);
   if (place != cells_.end() && place->column == column) {
@@ -171,9 +172,18 @@ int FXQIconItem::getCellNaturalWidth(std::uint32_t column) {
   if (column == FXQIconList::checkColumn) return FXQIconList::checkBoxSize() + 2 * side;
   const Cell* cell = findCell(column);
   if (!cell) return 2 * side;
-  const FXIcon* icon = styleIcon(*cell);
-  return cell->text->getWidth(*list().getCurrentLook().fonts[0]) + 2 * side + 1 +
-         (icon ? icon->getWidth() + iconGap : 0);
+  return cell->text->getWidth(*list().getCurrentLook().fonts[0]) + roomAround(*cell);
+}
+
+int FXQIconItem::roomAround(const Cell& cell) const {
+  const FXIcon* icon = styleIcon(cell);
+  return 2 * side + 1 + cell.text->getExtraWidth() + (icon ? icon->getWidth() + iconGap : 0);
+}
+
+bool FXQIconItem::canExceed(std::uint32_t column, int width, const FXQLetterWidths& letters) const {
+  const Cell* cell = findCell(column);
+  if (!cell || cell->text->isFormatted()) return cell != nullptr;
+  return letters.mostOf(cell->text->getText()) + roomAround(*cell) > width;
 }
 
 int FXQIconItem::getHeightForWidth(int width) {

@@ -42,6 +42,8 @@ class FXQIconItem : public FXQBrowserViewItem {
   void paint(FXDC& dc, const FXRectangle& area) override;
   /// What a cell of the details needs.
   virtual int getCellNaturalWidth(std::uint32_t column);
+  /// Whether it can need more than this.
+  bool canExceed(std::uint32_t column, int width, const FXQLetterWidths& letters) const;
   /// Where the text of a column can be edited, counted from the item's corner.
   virtual FXRectangle getTextRect(std::uint32_t column);
   /// Where a row of the details begins.
@@ -69,6 +71,8 @@ class FXQIconItem : public FXQBrowserViewItem {
   /// Makes it, or makes it anew when the column holds another kind of text now.
   Cell& getCell(std::uint32_t column);
   FXIcon* styleIcon(const Cell& cell) const;
+  /// What a cell needs beside its text.
+  int roomAround(const Cell& cell) const;
   void layoutRowCell(Cell& cell, const FXRectangle& place);
   void layoutCells();
 

@@ -7,6 +7,19 @@
 #include "platform/toolkit/fx_look.h"
 #include "platform/toolkit/fx_options.h"
 
+FXQLetterWidths::FXQLetterWidths(const FXFont& font) : other_(2 * font.getFontHeight()) {
+  constexpr int times = 32;  // for the parts of pixels
+  for (char16_t letter = u' '; letter < widths_.size(); ++letter) {
+    widths_[letter] = font.getTextWidth(FXWString(times, letter)) / double{times};
+  }
+}
+
+double FXQLetterWidths::mostOf(Common::WStringView text) const {
+  double width = 0;
+  for (const char16_t letter : text) width += letter < widths_.size() ? widths_[letter] : other_;
+  return width;
+}
+
 // Plain text
 
 int FXQIconItemTextSimple::layout(const FXFont& font, int width, int maxLines) {

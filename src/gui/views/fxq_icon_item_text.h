@@ -1,6 +1,7 @@
 // The text of a cell in an icon list: plain, marked up, or a share as a bar.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -10,6 +11,18 @@
 class FXDC;
 class FXQTextLayout;
 class FXWindow;
+
+/// Finds texts that may be wider than the widest so far. To measure each of ten thousand takes ten times as long.
+class FXQLetterWidths {
+ public:
+  explicit FXQLetterWidths(const FXFont& font);
+  /// Never less than the text's width: only letters that stand closer together than usual make it too much.
+  double mostOf(Common::WStringView text) const;
+
+ private:
+  std::array<double, 128> widths_{};
+  double other_ = 0;
+};
 
 /// Is laid out for a width before it is measured or drawn. The background is there already.
 class FXQIconItemText {
@@ -28,8 +41,9 @@ class FXQIconItemText {
   virtual bool isFormatted() const { return false; }
   virtual void create() {}
 
-  /// In one line.
+  /// In one line, without the room that it wants beside itself.
   virtual int getWidth(const FXFont& font) = 0;
+  virtual int getExtraWidth() const { return 0; }
   /// Cuts it into lines, and the last of so many with "..." when there is more. Answers the width that they take.
   virtual int layout(const FXFont& font, int width, int maxLines) = 0;
   virtual int lineCount() const = 0;
@@ -61,7 +75,7 @@ class FXQIconItemTextSimple : public FXQIconItemText {
 /// A number of 0 to 100.
 class FXQIconItemProgress : public FXQIconItemTextSimple {
  public:
-  int getWidth(const FXFont& font) override { return FXQIconItemTextSimple::getWidth(font) + barRoom; }
+  int getExtraWidth() const override { return barRoom; }
   int layout(const FXFont& font, int width, int maxLines) override;
   void draw(FXDC& dc, const FXFont& font, const FXRectangle& place, const DrawOptions& options) override;
 

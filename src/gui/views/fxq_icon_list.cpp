@@ -195,14 +195,17 @@ int FXQIconList::getColumnWidth(std::uint32_t id) const {
 // What the user has sized stays.
 void FXQIconList::autoSizeColumns() {
   const bool isMeasured = std::exchange(areColumnsMeasured_, true) || header_->isSizedByUser();
+  std::optional<FXQLetterWidths> letters;
   for (int i = 0; i < header_->getNumItems(); ++i) {
     const FXQColumnInfo& column = header_->getColumnInfo(i);
     if (!header_->isColumnVisible(i) || (isMeasured && header_->getItemSize(i) > 0)) continue;
     int width = column.width;
     if (width < 0) {
       width = std::max(column.minWidth, header_->getNaturalColumnWidth(i));
-      for (FXQBrowserViewItem* item : getItems()) {
-        width = std::max(width, static_cast<FXQIconItem*>(item)->getCellNaturalWidth(column.id));
+      if (!letters) letters.emplace(*currentLook_.fonts[0]);
+      for (FXQBrowserViewItem* shown : getItems()) {
+        auto* item = static_cast<FXQIconItem*>(shown);
+        if (item->canExceed(column.id, width, *letters)) width = std::max(width, item->getCellNaturalWidth(column.id));
       }
     }
     header_->setItemSize(i, width);
