@@ -56,21 +56,6 @@ void scatterFreeSpace(MountedVolume& files, std::size_t clusterSize) {
   freed->setSize(0);
 }
 
-/// Checks the volume as a power cut leaves it at each write. Between two syncs a disk writes in any order, so the last
-/// write may also be the only one that arrived.
-void atEveryCut(TestDisk& disk, const std::function<void()>& check) {
-  const std::vector<TestDisk::Write>& log = disk.log();
-  for (std::size_t last = 0; last < log.size() && !testing::Test::HasFailure(); ++last) {
-    for (const std::size_t before : std::set{log[last].synced, last}) {
-      SCOPED_TRACE("the first " + std::to_string(before) + " writes and write " + std::to_string(last));
-      disk.undo();
-      for (std::size_t i = 0; i < before; ++i) disk.redo(log[i]);
-      disk.redo(log[last]);
-      EXPECT_NO_THROW(check());
-    }
-  }
-}
-
 TEST(Ntfs, AFolderOf20000NamesIsFilledAndEmptied) {
   Volume volume(mkntfs, 64 << 20, 512);
   TestDisk disk(volume);

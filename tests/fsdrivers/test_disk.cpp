@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 Common::Error deviceError() { return Common::ErrorRecord::createSystemStatus(Common::errnoToWin32(EIO)); }
@@ -44,4 +46,17 @@ Common::Error TestDisk::sync() {
 
 void TestDisk::undo() {
   for (auto write = log_.rbegin(); write != log_.rend(); ++write) volume_.setSector(write->sector, write->before);
+}
+
+void atEveryCut(TestDisk& disk, const std::function<void()>& check) {
+  const std::vector<TestDisk::Write>& log = disk.log();
+  for (std::size_t last = 0; last < log.size() && !testing::Test::HasFailure(); ++last) {
+    for (const std::size_t before : std::set{log[last].synced, last}) {
+      SCOPED_TRACE("the first " + std::to_string(before) + " writes and write " + std::to_string(last));
+      disk.undo();
+      for (std::size_t i = 0; i < before; ++i) disk.redo(log[i]);
+      disk.redo(log[last]);
+      EXPECT_NO_THROW(check());
+    }
+  }
 }

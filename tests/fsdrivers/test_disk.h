@@ -1,6 +1,7 @@
 // A volume between two neighbours, on a disk that remembers its writes and fails on demand.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "fsdrivers/framework/driver.h"
@@ -39,3 +40,7 @@ class TestDisk : public Fdisk::SimpleDisk {
   std::vector<Write> log_;
   std::size_t synced_ = 0;
 };
+
+/// Checks the volume as a power cut leaves it at each write. Between two syncs a disk writes in any order, so the last
+/// write may also be the only one that arrived.
+void atEveryCut(TestDisk& disk, const std::function<void()>& check);

@@ -1,6 +1,7 @@
 #include "fsdrivers/fat/fat_file.h"
 
 #include "fsdrivers/fat/fat_handler.h"
+#include "platform/windows/rewrite_request.h"
 #include "resizer/fat/dos_time.h"
 
 using namespace resizer::Fat;
@@ -137,8 +138,37 @@ void File::SetTimes(const FileTimes& times) {
 }
 
 void File::Control(ControlRequest& request) {
-  auto* defragment = requestAs<DefragmentRequest>(request);
-  defragment ? Defragment(defragment->length) : FileObject::Control(request);
+  if (auto* defragment = requestAs<DefragmentRequest>(request)) return Defragment(defragment->length);
+  if (auto* other = requestAs<RewriteRequest>(request)) return Rewrite(other->contents);
+  FileObject::Control(request);
+}
+
+/// As with Defragment, the write-back keeps the order.
+void File::Rewrite(std::span<const std::byte> contents) {
+  if (contents.size() > largestSize()) throw FileWriteFailed();
+  driver_.PrepareBlockWrite();
+  const std::vector<ClusterRun> old = chain_->tail(0);
+  const std::uint32_t count = clustersFor(contents.size());
+  Chain fresh(driver_, 0);
+  try {
+    if (!fresh.grow(count)) throw FileDiskFull();
+    for (std::uint32_t index = 0; index < count;) {
+      const ClusterRun run = fresh.from(index);
+      const std::span<const std::byte> part =
+          Common::ByteView(contents).part(index * clusterBytes(), run.count() * clusterBytes()).bytes();
+      driver_.WriteBytes(driver_.geometry().sectorOf(run.first) * driver_.GetBlockSize(), part,
+                         run.count() * clusterBytes() - part.size());
+      index += run.count();
+    }
+  } catch (...) {
+    fresh.cut(0);
+    throw;
+  }
+  chain_.emplace(std::move(fresh));
+  size_ = contents.size();
+  isModified_ = true;
+  storeEntry();
+  driver_.FreeChain(old);
 }
 
 /// The write-back keeps the order: the copy, its chain, the entry, and only then are the old clusters free.

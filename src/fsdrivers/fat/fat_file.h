@@ -20,6 +20,8 @@ class FATDriver::FATFile final : public FileObject {
 
   /// Brings the clusters of so many bytes, from the start, into one piece.
   void Defragment(std::uint64_t length);
+  /// Into clusters of their own. The entry goes from the old ones to these at once.
+  void Rewrite(std::span<const std::byte> contents);
   /// Its entry has moved within the directory.
   void moveTo(std::uint32_t index) { index_ = index; }
 

@@ -1,5 +1,6 @@
 #include "fsdrivers/framework/file_reference.h"
 
+#include "platform/windows/rewrite_request.h"
 #include "platform/windows/unpack_request.h"
 
 using Reference = FileSystemDriver::FileReference;
@@ -84,7 +85,7 @@ void Reference::control(ControlRequest& request) {
       sectors->count = run.count;
       sectors->flag = false;
     } else if (requestAs<DefragmentRequest>(request) || requestAs<FileTimesRequest>(request) ||
-               requestAs<UnpackRequest>(request)) {
+               requestAs<UnpackRequest>(request) || requestAs<RewriteRequest>(request)) {
       writableFile().Control(request);
     } else {
       file_->Control(request);

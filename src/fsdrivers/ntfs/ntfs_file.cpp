@@ -4,6 +4,7 @@
 #include "fsdrivers/ntfs/ntfs_driver.h"
 #include "fsdrivers/ntfs/reparse_point.h"
 #include "fsdrivers/ntfs/wof/wof_file.h"
+#include "platform/windows/rewrite_request.h"
 #include "platform/windows/unpack_request.h"
 
 namespace ntfs {
@@ -90,9 +91,16 @@ void NTFSFile::unpack() {
   if (data.GetHeader().flags != before) UpdateStorage();
 }
 
+void NTFSFile::rewrite(ByteSpan contents) {
+  Attribute& data = writableData();
+  data.Rewrite(contents);
+  UpdateSizes();
+}
+
 void NTFSFile::Control(ControlRequest& request) {
   if (requestAs<ReadAttributesRequest>(request)) return record_->ReadAllAttributes();
   if (requestAs<UnpackRequest>(request)) return unpack();
+  if (auto* other = requestAs<RewriteRequest>(request)) return rewrite(other->contents);
   FileObject::Control(request);
 }
 

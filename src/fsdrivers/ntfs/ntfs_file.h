@@ -32,6 +32,7 @@ class NTFSFile final : public FileSystemDriver::FileObject, public NTFSFileObjec
   Attribute& writableData();
   ri_file& EnsureWofReader();
   void unpack();
+  void rewrite(ByteSpan contents);
 
   AttributeRef data_;
   bool isWof_ = false;

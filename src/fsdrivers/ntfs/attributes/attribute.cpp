@@ -111,6 +111,13 @@ void Attribute::Assign(ByteSpan value) {
   });
 }
 
+void Attribute::Rewrite(ByteSpan value) {
+  record_->Change([&] {
+    SetSizeExactly(0);
+    WriteExactly(0, value);
+  });
+}
+
 void Attribute::SetIndexed() {
   record_->Change([&] { record_->editor().Edit(*stored_).isIndexed = true; });
 }

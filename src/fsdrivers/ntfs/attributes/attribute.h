@@ -74,6 +74,8 @@ class Attribute {
   void WriteExactly(std::uint64_t offset, ByteSpan data);
   void SetSizeExactly(std::uint64_t size);
   void Assign(ByteSpan value);
+  /// The same, into clusters of its own, however the old value is stored. Its records switch over at once.
+  void Rewrite(ByteSpan value);
 
   /// Makes a compressed or sparse value a plain one with the same bytes.
   virtual void Unpack() {}

@@ -8,13 +8,16 @@
 #include <new>
 
 #include "common/byte_view.h"
+#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "platform/linux/unique_fd.h"
 #include "platform/linux/win32_file.h"
 #include "platform/windows/hive/check.h"
 #include "platform/windows/hive/format.h"
 #include "platform/windows/hive/log.h"
+#include "platform/windows/rewrite_request.h"
 #include "platform/windows/unpack_request.h"
+#include "texts/file_errors.h"
 
 namespace Fdisk {
 namespace {
@@ -123,6 +126,18 @@ Error writeOver(rio_file& file, const Bytes& marked, const Bytes& hive, std::spa
   return error.ok() ? writeBase(file, hive) : error;
 }
 
+/// Into other clusters, which take the place of the old ones at once. Nothing when the volume can't do that.
+std::optional<Error> writeBeside(rio_file& file, const Bytes& hive) {
+  RewriteRequest request;
+  request.contents = hive;
+  file.control(request);
+  const Error refusal = file.takeError();
+  if (refusal.code() == ErrorCode::fileNotSupported || refusal.code() == ErrorCode::fileNoSpace) return std::nullopt;
+  if (refusal.failed()) return refusal;
+  file.flush();
+  return file.error();
+}
+
 }  // namespace
 
 std::shared_ptr<Hive> Hive::open(i_dir& directory, const char16_t* path, bool readOnly, Error& error) {
@@ -221,10 +236,27 @@ Error Hive::save() {
   isEdited_ = false;
   Bytes changed;
   Error error = readCopy(changed);
-  if (error.ok()) error = prepareChangeInPlace(*file_);
-  if (error.ok()) error = writeReplayed();
-  if (error.ok()) error = writeBack(std::move(changed));
+  if (error.ok() && !findChangedPages(contents(), changed).empty()) {
+    BaseBlock base = baseOf(contents());
+    base.primarySequence = base.secondarySequence = base.primarySequence.value() + 1;
+    base.binsSize = static_cast<std::uint32_t>(changed.size() - pageSize);
+    base.written = (Common::currentTimeMillis() + 11644473600000) * 10000;
+    setBase(changed, base);
+    error = store(std::move(changed));
+  }
   return error.ok() ? error : giveUp(error);
+}
+
+Error Hive::store(Bytes changed) {
+  if (const std::optional<Error> outcome = writeBeside(*file_, changed)) {
+    if (outcome->failed()) return *outcome;
+    stored_ = std::move(changed);
+    replayed_.clear();
+    return {};
+  }
+  Error error = prepareChangeInPlace(*file_);
+  if (error.ok()) error = writeReplayed();
+  return error.ok() ? writeInPlace(std::move(changed)) : error;
 }
 
 /// The copy may hold half a change, or one that the file doesn't have.
@@ -250,19 +282,13 @@ Error Hive::writeReplayed() {
 }
 
 /// The pages go into the log before the hive is marked as being changed, so from then on the change can be finished.
-Error Hive::writeBack(Bytes changed) {
+Error Hive::writeInPlace(Bytes changed) {
   const std::vector<std::uint32_t> pages = findChangedPages(stored_, changed);
-  if (pages.empty()) return {};
   const auto firstNew = std::lower_bound(pages.begin(), pages.end(), stored_.size());
-
   BaseBlock base = baseOf(stored_);
-  base.primarySequence = base.primarySequence.value() + 1;
+  base.primarySequence = baseOf(changed).primarySequence.value();
   Bytes marked(sizeof base);
   setBase(marked, base);
-  base.secondarySequence = base.primarySequence.value();
-  base.binsSize = static_cast<std::uint32_t>(changed.size() - pageSize);
-  base.written = (Common::currentTimeMillis() + 11644473600000) * 10000;
-  setBase(changed, base);
 
   // Behind the old end first: a full disk shows before anything else is touched.
   Error error = writePages(*file_, changed, {firstNew, pages.end()});
@@ -281,8 +307,8 @@ Error Hive::writeBack(Bytes changed) {
   }
   // A Windows before 8.1 can't finish the change by this log. If the disk takes writes again, it gets the old hive.
   file_->takeError();
-  std::ignore = writeOver(*file_, marked, stored_, oldPages);
-  return error;
+  if (writeOver(*file_, marked, stored_, oldPages).ok()) return error;
+  return ErrorRecord::createWide(hiveHalfWritten, catalogueTexts[Text::registryHalfWritten]).setCause(error);
 }
 
 Bytes Hive::makeEmpty() {

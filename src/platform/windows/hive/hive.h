@@ -14,9 +14,13 @@
 
 namespace Fdisk {
 
-/// A private copy in memory, read and edited by libhivex. What changed in it is written back to the file page by page,
-/// in an order that lets the file be opened at any moment as it was before or after the change. A hive that wasn't
-/// closed reads as its logs finish it; the file gets that only with the first change.
+/// The error of a change that broke off where the file could take it only piece by piece.
+inline constexpr std::uint32_t hiveHalfWritten = 0x40052;
+
+/// A private copy in memory, read and edited by libhivex. A change is written beside the old contents and takes their
+/// place at once. Where there is no room for both, or the running system has the volume mounted, the file gets only
+/// what changed, page by page, with a log to finish it: we can replay that at any moment, Windows since 8.1. A hive
+/// that wasn't closed reads as its logs finish it; the file gets that only with the first change.
 class Hive {
  public:
   /// Null, with the reason in the error, for what is no hive, and for writing also one that can't be changed safely.
@@ -45,8 +49,9 @@ class Hive {
   const std::vector<std::byte>& contents() const { return replayed_.empty() ? stored_ : replayed_; }
   Common::Error save();
   Common::Error giveUp(Common::Error failure);
+  Common::Error store(std::vector<std::byte> changed);
   Common::Error writeReplayed();
-  Common::Error writeBack(std::vector<std::byte> changed);
+  Common::Error writeInPlace(std::vector<std::byte> changed);
 
   struct CloseHandle {
     void operator()(hive_h* handle) const { hivex_close(handle); }
