@@ -3,6 +3,7 @@
 #include "platform/linux/host_firmware.h"
 #include "platform/uefi/boot_entries.h"
 #include "platform/uefi/boot_order.h"
+#include "platform/uefi/nt_functions.h"
 #include "platform/windows/layer.h"
 #include "support/firmware_folder.h"
 #include "support/volume.h"
@@ -211,6 +212,21 @@ TEST(Firmware, GivesItsTableBehindVersionAndLength) {
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()),
               std::string("\0\3\2\0\5\0\0\0table", 13));
   }
+}
+
+TEST(FirmwareCalls, AreFoundByNameInTheModuleThatIsLoaded) {
+  SetVariable* set = nullptr;
+  EXPECT_TRUE(lookupNtFunction(u"ntdll.dll", "NtSetSystemEnvironmentValueEx", set).ok());
+  EXPECT_NE(set, nullptr);
+  EXPECT_EQ(lookupNtFunction(u"ntdll.dll", "NtSetNothing", set).code(), ErrorCode::functionMissing);
+  EXPECT_EQ(lookupNtFunction(u"other.dll", "NtSetSystemEnvironmentValueEx", set).code(), ErrorCode::functionMissing);
+
+  // The call would otherwise be given a length that has wrapped around.
+  const std::u16string name(40000, u'x');
+  UnicodeString counted;
+  ASSERT_TRUE(initUnicodeString(counted, name).ok());
+  EXPECT_EQ(counted.view(), name.substr(0, 32766));
+  EXPECT_EQ(counted.maximumLength, 65534);
 }
 
 }  // namespace

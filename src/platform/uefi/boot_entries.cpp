@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/uefi/nt_functions.h"
 #include "platform/windows/layer.h"
 
 namespace Uefi {
@@ -16,8 +17,10 @@ Error BootEntriesEnumerator::create(std::shared_ptr<BootEntriesEnumerator>& out)
 
 Error BootEntriesEnumerator::refresh() {
   if (Error error = enableEnvironmentPrivilege(); error.failed()) return error;
+  EnumerateBootEntries* enumerate = nullptr;
+  if (Error error = lookupNtFunction(u"ntdll.dll", "NtEnumerateBootEntries", enumerate); error.failed()) return error;
   std::vector<std::uint16_t> numbers;
-  const std::uint32_t status = Windows::LayerNT::instance().NtEnumerateBootEntries(numbers);
+  const std::uint32_t status = enumerate(numbers);
   if (status != Windows::NtStatus::success) return statusToError(status, u"NtEnumerateBootEntries");
   entries_.clear();
   for (const std::uint16_t number : numbers) entries_.push_back(std::make_shared<BootEntry>(number));

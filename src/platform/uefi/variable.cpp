@@ -1,12 +1,12 @@
 #include "platform/uefi/variable.h"
 
+#include "platform/uefi/nt_functions.h"
 #include "platform/windows/layer.h"
 
 namespace Uefi {
 namespace {
 
 using Common::Error;
-using Windows::LayerNT;
 
 class WindowsVariable final : public Variable {
  public:
@@ -15,18 +15,38 @@ class WindowsVariable final : public Variable {
 
   Error read() override {
     if (isHeld_) return {};
-    if (Error error = enableEnvironmentPrivilege(); error.failed()) return error;
-    const std::uint32_t status =
-        LayerNT::instance().NtQuerySystemEnvironmentValueEx(name_, vendor_, data_, attributes_);
+    static QueryVariable* query = nullptr;
+    Call call;
+    if (Error error = prepare("NtQuerySystemEnvironmentValueEx", query, call); error.failed()) return error;
+    const std::uint32_t status = query(call.name, call.vendor, data_, attributes_);
     isHeld_ = status == Windows::NtStatus::success;
     return isHeld_ ? Error() : statusToError(status, name_);
   }
 
   Error write() override {
     if (!isHeld_) return Common::ErrorRecord::create(ErrorCode::valueNotHeld);
-    if (Error error = enableEnvironmentPrivilege(); error.failed()) return error;
-    const std::uint32_t status = LayerNT::instance().NtSetSystemEnvironmentValueEx(name_, vendor_, data_, attributes_);
+    static SetVariable* set = nullptr;
+    Call call;
+    if (Error error = prepare("NtSetSystemEnvironmentValueEx", set, call); error.failed()) return error;
+    const std::uint32_t status = set(call.name, call.vendor, data_, attributes_);
     return status == Windows::NtStatus::success ? Error() : statusToError(status, name_);
+  }
+
+ private:
+  struct Call {
+    UnicodeString name;
+    Common::Guid vendor;
+  };
+
+  /// The function is looked up once in a run.
+  template <class Function>
+  Error prepare(const char* functionName, Function*& function, Call& call) const {
+    Error error;
+    if (!function) error = lookupNtFunction(u"ntdll.dll", functionName, function);
+    if (error.ok()) error = enableEnvironmentPrivilege();
+    if (error.ok()) error = initUnicodeString(call.name, name_);
+    copyGuid(call.vendor, vendor_);
+    return error;
   }
 };
 
