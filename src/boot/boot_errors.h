@@ -33,6 +33,7 @@ inline constexpr std::uint32_t leftUnclean = 0x390053;
 inline constexpr std::uint32_t loaderDamaged = 0x390054;
 inline constexpr std::uint32_t startedByNoMenu = 0x390055;
 inline constexpr std::uint32_t needsMbr = 0x390056;
+inline constexpr std::uint32_t otherIsActive = 0x390057;
 
 // The firmware's entries
 inline constexpr std::uint32_t noLoadOptions = 0x39000C;

@@ -444,6 +444,27 @@ TEST(Road, ADataDiskGetsItsTableAndNothingElse) {
   EXPECT_EQ(runTool("cksum <" + host.path()), before);
 }
 
+TEST(Road, AWindowsIsToldOfThatCameBackBehindAnotherActivePartition) {
+  for (const bool hasLoaderOfOthers : {false, true}) {
+    SCOPED_TRACE(hasLoaderOfOthers);
+    Bios disk;
+    disk.deletePartitions("1 2");
+    runTool("sfdisk -q --activate " + disk.path() + " 3");
+    if (hasLoaderOfOthers) runTool("printf LILO | dd status=none conv=notrunc bs=1 seek=6 of=" + disk.path());
+    const std::string volumes = disk.digest();
+    RecoveryOutcome outcome = recover({&disk});
+    EXPECT_TRUE(disk.is(Bios::data).isActive);
+    EXPECT_EQ(disk.digest(), volumes);
+    const auto troubles = outcome.lines(std::exchange(outcome.troubles, {}));
+    expectSilence(outcome);
+    if (hasLoaderOfOthers) {
+      EXPECT_THAT(troubles, IsEmpty());
+    } else {
+      EXPECT_THAT(troubles, ElementsAre(AllOf(StartsWith("Windows 7: "), HasSubstr("marked as active"))));
+    }
+  }
+}
+
 TEST(Road, AVisitorsWindowsIsNotTheOneThatTheHostsMenuMisses) {
   Uefi10 visitor;
   InstalledDisk unplugged("label: gpt\n,4M\n"), host("label: gpt\n,4M,U\n");

@@ -29,6 +29,12 @@ WString describeBootChanges(const kel::BootReport& report) {
   return text;
 }
 
+WString describeBootNotes(const kel::BootReport& report) {
+  WString text;
+  for (const auto& note : report.notes) text = paragraphs({text, escapeMarkup(note.system + u": " + note.text)});
+  return text;
+}
+
 WString describeBootTroubles(const kel::BootReport& report, bool areAllBack) {
   WString text;
   for (const auto& trouble : report.troubles) {

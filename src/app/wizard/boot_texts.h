@@ -6,5 +6,6 @@
 
 Common::WString describeStartingSystems(const std::vector<Common::WString>& systems);
 Common::WString describeBootChanges(const kel::BootReport& report);
+Common::WString describeBootNotes(const kel::BootReport& report);
 /// When all partitions are back, the first paragraph says that too.
 Common::WString describeBootTroubles(const kel::BootReport& report, bool areAllBack);

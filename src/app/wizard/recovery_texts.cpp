@@ -249,6 +249,6 @@ WString askAboutForeignBytes(const RecoveryPlan& plan) {
 
 WString describeOutcome(const CommitResult& result, const std::vector<Renaming>& renamings) {
   return paragraphs({describeFate(result), result.isWhole() ? WString() : describeBootTroubles(result.boot, false),
-                     describeBootChanges(result.boot),
+                     describeBootChanges(result.boot), describeBootNotes(result.boot),
                      listRenamings(result.restartRequired ? Text::renamingToCome : Text::renamingDone, renamings)});
 }

@@ -49,8 +49,12 @@ Error findExactCommandById(EntryList& list, KeywordId token, EntryList::iterator
 }
 
 Error findCommandById(EntryList& list, KeywordId token, EntryList::iterator& found) {
-  const Error error = findExactCommandById(list, token, found);
-  return error.failed() && token == KeywordKernel ? findExactCommandById(list, KeywordLinux16, found) : error;
+  Error error = findExactCommandById(list, token, found);
+  if (token != KeywordKernel) return error;
+  for (const KeywordId other : {KeywordLinux16, KeywordLinuxEfi}) {
+    if (error.failed()) error = findExactCommandById(list, other, found);
+  }
+  return error;
 }
 
 Error appendEntry(EntryList& owner, const EntryPtr& item) { return owner.insert(owner.end(), item); }

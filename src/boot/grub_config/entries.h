@@ -66,7 +66,7 @@ class EntryList {
   /// Inserts a clone that is bound to this list's factory.
   Common::Error insert(iterator position, const EntryPtr& item);
 
-  // The first among its own items. Where no KeywordKernel is found, a KeywordLinux16 counts.
+  // The first among its own items. Where no KeywordKernel is found, its other spellings count.
   Common::Error findCommand(const std::string& name, iterator& found);
   Common::Error findCommand(KeywordId token, iterator& found);
   std::vector<CommandPtr> commands() const;

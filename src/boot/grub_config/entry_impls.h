@@ -32,6 +32,7 @@ class StringEntryImpl final : public StringEntry, public FactorySetter {
 
   Common::Error getText(std::string& text) override;
   EntryKind type() const override { return KindText; }
+  void setText(std::string text) { text_ = std::move(text); }
   EntryPtr clone() const override { return std::make_shared<StringEntryImpl>(*this); }
   Common::Error appendSource(std::string& source) override { return appendLine(*this, source); }
 

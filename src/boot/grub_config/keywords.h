@@ -30,6 +30,10 @@ enum KeywordId : std::uint32_t {
   KeywordPrompt = 263,
   KeywordRelocatable = 264,
   KeywordGfxMenu = 265,
+  // How GRUB 2 of some makers, or for a BIOS, spells what else are KeywordKernel and KeywordInitrd
+  KeywordLinuxEfi = 266,
+  KeywordInitrdEfi = 267,
+  KeywordInitrd16 = 268,
 };
 
 struct Keyword {
@@ -55,11 +59,10 @@ inline constexpr Keyword legacyKeywords[] = {{KeywordKernel, "kernel"},
                                              {KeywordDevice, "device"},
                                              {KeywordGfxMenu, "gfxmenu"}};
 
-inline constexpr Keyword grub2Keywords[] = {{KeywordKernel, "linux"},
-                                            {KeywordFind, "search"},
-                                            {KeywordTitle, "menuentry"},
-                                            {KeywordLinux16, "linux16"},
-                                            {KeywordRoot, "root"}};
+inline constexpr Keyword grub2Keywords[] = {{KeywordKernel, "linux"},      {KeywordFind, "search"},
+                                            {KeywordTitle, "menuentry"},   {KeywordLinux16, "linux16"},
+                                            {KeywordLinuxEfi, "linuxefi"}, {KeywordInitrdEfi, "initrdefi"},
+                                            {KeywordInitrd16, "initrd16"}, {KeywordRoot, "root"}};
 
 inline constexpr Keyword eliloKeywords[] = {{KeywordChooser, "chooser"}, {KeywordTimeout, "delay"},
                                             {KeywordPrompt, "prompt"},   {KeywordRelocatable, "relocatable"},

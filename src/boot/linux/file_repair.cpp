@@ -117,6 +117,14 @@ Error FileRepair::change(const PartitionPtr& partition, TextId what, const std::
   return error;
 }
 
+void FileRepair::note(const PartitionPtr& partition, const WString& text) const {
+  run_.note(systemOn(partition), text);
+}
+
+void FileRepair::reportDanger(const PartitionPtr& partition, TextId text, const std::string& device) const {
+  run_.reportTrouble(systemOn(partition), makeError(RetargetError::noPartitionForName, text, {device}));
+}
+
 void FileRepair::reportDeadName(const PartitionPtr& partition, const std::string& path, const std::string& name) const {
   run_.reportTrouble(systemOn(partition),
                      makeError(RetargetError::noPartitionForName, Text::linuxNameLeadsNowhere, {name, '/' + path}));

@@ -34,6 +34,10 @@ class FileRepair {
   /// Carries out the change unless a system sleeps, and tells the user of it or of its failure.
   Common::Error change(const kel::PartitionPtr& partition, TextId what,
                        const std::function<Common::Error()>& work) const;
+  /// Of a trouble that isn't the start's own, or that the text tells what to do about.
+  void note(const kel::PartitionPtr& partition, const Common::WString& text) const;
+  /// A trouble that names a device of a file.
+  void reportDanger(const kel::PartitionPtr& partition, TextId text, const std::string& device) const;
   void reportDeadName(const kel::PartitionPtr& partition, const std::string& path, const std::string& name) const;
   /// Only of a partition that a Linux starts from and that this commit has changed: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;

@@ -31,8 +31,9 @@ class MenuRetargeting {
       remapKernelDeviceParameter(each, Parameter::root);
       remapKernelDeviceParameter(each, Parameter::resume);
     }
+    if (!references_.entries.empty()) followInDefaults(references_.entries.front());
     if (isResumeChanged_) traceStep(Text::resumeDeviceChanged);
-    if (!references_.entries.empty()) reportIfDead(references_.entries.front());
+    reportDeadEntries();
     if (!menu_->isChanged()) return {};
     const Error error = repair_.change(file_.partition, Text::changedLinuxMenu, [&] { return menu_->save(); });
     if (error.ok()) repair_.noteSaved(file_.partition, file_.path);
@@ -92,9 +93,26 @@ class MenuRetargeting {
     }
   }
 
+  /// The first entry is the one that an update of the menu makes from them.
+  void followInDefaults(const Entry& first) {
+    const BootEntry& entry = *first.entry;
+    if (menu_->dialect() != Grub::Legacy || entry.isChainloader()) return;
+    const std::string root(rootOption), resume(resumeOption);
+    menu_->followInDefaults(locationGrubDeviceText(first.location), locationGrubDeviceText(entry.rootLocation()));
+    menu_->followInDefaults(root + first.root, root + entry.rootParameter());
+    menu_->followInDefaults(resume + first.resume, resume + entry.resumeParameter());
+  }
+
   /// Menus keep entries of systems that are long gone. The first is the one that starts.
-  void reportIfDead(const Entry& first) const {
+  void reportDeadEntries() const {
+    if (references_.entries.empty()) return;
+    const Entry& first = references_.entries.front();
     if (first.rootVerdict.isDead) repair_.reportDeadName(file_.partition, file_.path, first.root);
+    for (const Entry& each : references_.entries) {
+      if (!each.entry->isChainloader() || !each.locationVerdict.isDead) continue;
+      const std::string title = Common::toUtf8(each.entry->title());
+      repair_.note(file_.partition, formatMessage(catalogueTexts[Text::otherSystemLeadsNowhere], {title}));
+    }
   }
 
   FileRepair& repair_;

@@ -1,5 +1,6 @@
 #include "boot/linux/retarget_files.h"
 
+#include "boot/linux/crypttab_retargeting.h"
 #include "boot/linux/fstab_retargeting.h"
 #include "boot/linux/menu_retargeting.h"
 #include "boot/linux_mapping/retarget_errors.h"
@@ -32,7 +33,10 @@ Error retargetFstab(const kel::PartitionPtr& root, const FileRepair& repair) try
 void retargetRemainingFiles(FileRepair& repair) {
   for (const MenuFile& menu : findMenuFiles(repair.systems.commit().all))
     kel::traceFailure(retargetMenuFile(repair, menu));
-  for (const LinuxSystem& system : repair.systems.all()) kel::traceFailure(retargetFstabOn(repair, system.root));
+  for (const LinuxSystem& system : repair.systems.all()) {
+    kel::traceFailure(retargetCrypttabOn(repair, system));
+    kel::traceFailure(retargetFstabOn(repair, system.root));
+  }
 }
 
 }  // namespace RestoreAnywhere

@@ -11,7 +11,7 @@ namespace RestoreAnywhere {
 Common::Error retargetBootConfiguration(const kel::GrubLoader& loader, FileRepair& repair);
 Common::Error retargetFstab(const kel::PartitionPtr& root, const FileRepair& repair);
 
-/// Every menu and every fstab of the computer, also where no loader that we know leads to them.
+/// Every menu, crypttab and fstab of the computer, also where no loader that we know leads to them.
 void retargetRemainingFiles(FileRepair& repair);
 
 }  // namespace RestoreAnywhere

@@ -65,6 +65,7 @@ std::optional<LinuxSystem> readSystem(const PartitionPtr& root) try {
   }
   kel::PartitionRoot files(root);
   if (const auto list = kel::openPartitionPath(files, fstabDeviceListPath)) readFstabDevicesMeta(*list, system.devices);
+  system.crypttab = kel::readPartitionPath(root, crypttabPath).value_or("");
   return system;
 } catch (const Common::Error& error) {
   kel::traceFailure(error);

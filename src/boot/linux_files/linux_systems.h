@@ -8,6 +8,8 @@
 
 namespace RestoreAnywhere {
 
+inline constexpr char crypttabPath[] = "etc/crypttab";
+
 /// The most names of one file that are looked at. Each costs a walk over the partitions.
 inline constexpr std::size_t mostReferences = 1024;
 
@@ -20,6 +22,7 @@ struct LinuxSystem {
   kel::PartitionPtr root;
   std::vector<Mount> mounts;  // without bind mounts and lines that mount(8) can't read
   FstabDeviceList devices;
+  std::string crypttab;  // the text of that file
 
   /// Its first field for "/"; empty without such a line.
   std::string rootSpec() const;

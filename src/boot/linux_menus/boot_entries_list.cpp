@@ -71,11 +71,17 @@ void GrubBootEntriesList::take(const CommandPtr& command, EntryCommands& command
       break;
     case Grub::KeywordKernel:
     case Grub::KeywordLinux16:
+    case Grub::KeywordLinuxEfi:
       if (commands.kernel) commands.earlierKernels.push_back(commands.kernel);
       commands.kernel = command;
       break;
     case Grub::KeywordInitrd:
+    case Grub::KeywordInitrdEfi:
+    case Grub::KeywordInitrd16:
       commands.initrd = command;
+      break;
+    case Grub::KeywordChainloader:
+      commands.chainloader = command;
       break;
     case Grub::KeywordModule:  // of a hypervisor
       (findOptionValue(argumentsOf(command), rootOption).empty() ? commands.initrd : commands.kernel) = command;
@@ -94,7 +100,8 @@ void GrubBootEntriesList::take(const CommandPtr& command, EntryCommands& command
 
 // An entry that names no root takes its files from the loader's partition, and its root= may miss like any other.
 void GrubBootEntriesList::ExtractOSBootEntry(Grub::MenuEntry& entry) {
-  const EntryCommands commands = collect(entry);
+  EntryCommands commands = collect(entry);
+  if (!commands.kernel) commands.kernel = commands.chainloader;
   const std::string title = textOf(commands.title.get());
   if (!commands.title || !commands.kernel) return traceDetail(u"ExtractOSBootEntry: '{0}' FAIL, no info.", {title});
 
@@ -105,7 +112,7 @@ void GrubBootEntriesList::ExtractOSBootEntry(Grub::MenuEntry& entry) {
   }
   const BootEntryPtr made = CreateBootEntry(commands, disks);
   if (!made) return traceDetail(u"ExtractOSBootEntry:CreateBootEntry '{0}' FAIL", {title});
-  push_back(made);
+  (made->isChainloader() ? others : *this).push_back(made);
   traceDetail(u"ExtractOSBootEntry:CreateBootEntry '{0}' OK", {title});
 }
 

@@ -1,4 +1,5 @@
-// Finds, in the menu entries of a configuration, the lines that start a Linux. Listing them changes none.
+// Finds, in the menu entries of a configuration, the lines that start a Linux or another loader. Listing them changes
+// none.
 #pragma once
 
 #include "boot/grub_config/config.h"
@@ -13,6 +14,8 @@ class BootEntriesList : public std::vector<BootEntryPtr> {
   virtual ~BootEntriesList() = default;
 
   void build(Grub::Config& config);
+  /// Those that start another loader, such as Windows'.
+  std::vector<BootEntryPtr> others;
   /// Appends an entry, or none.
   virtual void ExtractOSBootEntry(Grub::MenuEntry& entry) = 0;
 

@@ -26,7 +26,10 @@ class BootEntry {
   virtual bool hasParameter(const std::string& prefix) const = 0;
   /// Whether a hypervisor is started first.
   virtual bool isModuleKernel() const = 0;
+  /// Whether its files always lie beside the menu.
   virtual bool isElilo() const = 0;
+  /// Whether it starts another loader, such as Windows'. The kernel is that loader then, or "+1" for a boot sector.
+  virtual bool isChainloader() const { return false; }
 
   virtual void setRootParameter(const std::string& value) = 0;
   virtual void setResumeParameter(const std::string& value) = 0;
@@ -39,6 +42,7 @@ using BootEntryPtr = std::shared_ptr<BootEntry>;
 /// The lines that make an entry. Any may be empty.
 struct EntryCommands {
   Grub::CommandPtr title, kernel, initrd, root;
+  Grub::CommandPtr chainloader;                  // GRUB; counts only without a kernel
   Grub::CommandPtr search;                       // GRUB 2
   Grub::CommandPtr append;                       // ELILO
   std::vector<Grub::CommandPtr> earlierKernels;  // GRUB 2: of the other branches of an "if"

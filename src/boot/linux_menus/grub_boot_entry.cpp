@@ -10,8 +10,19 @@ namespace RestoreAnywhere {
 
 using Grub::Arguments;
 
+/// Options may stand before the file.
+static std::size_t fileIndexOf(const Arguments& arguments) {
+  const auto file = std::ranges::find_if(arguments, [](const std::string& each) { return !each.starts_with("--"); });
+  return file == arguments.end() ? 0 : static_cast<std::size_t>(file - arguments.begin());
+}
+
+static std::string fileOf(const Grub::CommandPtr& command) {
+  const Arguments arguments = argumentsOf(command);
+  return arguments.empty() ? "" : arguments[fileIndexOf(arguments)];
+}
+
 static std::string pathOf(const Grub::CommandPtr& command) {
-  return kel::stripLeadingSlash(kel::grubPathOf(stripQuotes(firstArgumentOf(command))));
+  return kel::stripLeadingSlash(kel::grubPathOf(stripQuotes(fileOf(command))));
 }
 
 /// The value of an assignment runs to the end of its line.
@@ -30,9 +41,9 @@ BootEntryImpl::BootEntryImpl(Grub::Dialect dialect, EntryCommands commands, Pars
     : dialect_(dialect), commands_(std::move(commands)), parser_(std::move(parser)), disks_(std::move(disks)) {
   const Arguments kernel = argumentsOf(commands_.kernel);
   requirePart(!firstArgumentOf(commands_.title).empty(), commands_, "Title");
-  requirePart(kernel.size() >= 2 && !kernel.front().empty(), commands_, "Kernel");
+  requirePart(kernel.size() >= (isChainloader() ? 1 : 2) && !kernel.front().empty(), commands_, "Kernel");
   requirePart(!commands_.initrd || !firstArgumentOf(commands_.initrd).empty(), commands_, "Initrd");
-  if (parseDevice(leadingDeviceOf(kernel.front()), rootLocation_)) {
+  if (parseDevice(leadingDeviceOf(fileOf(commands_.kernel)), rootLocation_)) {
     commands_.search = nullptr;
   } else if (commands_.root && !parseDevice(deviceOfRoot(commands_.root), rootLocation_)) {
     requirePart(commands_.search != nullptr, commands_, "Root");
@@ -94,11 +105,12 @@ void BootEntryImpl::setRootLocation(const Location& location) {
   const auto follow = [&](const Grub::CommandPtr& command, const std::string& device) {
     if (Location named; !parseDevice(device, named) || named != rootLocation_) return;
     Arguments arguments = argumentsOf(command);
-    arguments[0].replace(arguments[0].find(device), device.size(), respellDevice(device, rootLocation_, moved));
+    std::string& file = arguments[fileIndexOf(arguments)];
+    file.replace(file.find(device), device.size(), respellDevice(device, rootLocation_, moved));
     command->editArguments(arguments);
   };
   follow(commands_.root, deviceOfRoot(commands_.root));
-  for (const auto& file : {commands_.kernel, commands_.initrd}) follow(file, leadingDeviceOf(firstArgumentOf(file)));
+  for (const auto& file : {commands_.kernel, commands_.initrd}) follow(file, leadingDeviceOf(fileOf(file)));
   rootLocation_ = moved;
 }
 

@@ -21,6 +21,7 @@ class BootEntryImpl final : public BootEntry {
   bool hasParameter(const std::string& prefix) const override;
   bool isModuleKernel() const override { return commands_.kernel->entryToken() == Grub::KeywordModule; }
   bool isElilo() const override { return false; }
+  bool isChainloader() const override { return commands_.kernel->token() == Grub::KeywordChainloader; }
 
   void setRootParameter(const std::string& value) override { setOption(rootOption, value); }
   void setResumeParameter(const std::string& value) override { setOption(resumeOption, value); }

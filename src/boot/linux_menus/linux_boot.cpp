@@ -2,6 +2,7 @@
 
 #include "boot/grub/device_names.h"
 #include "boot/grub/grub_messages.h"
+#include "boot/grub_config/entry_impls.h"
 #include "boot/linux_mapping/retarget_errors.h"
 #include "texts/linux_files.h"
 
@@ -32,6 +33,12 @@ class LinuxBootImpl final : public LinuxBoot {
     throw failure(RetargetError::menuNotRead, error);
   }
 
+  std::vector<BootEntryPtr> otherEntries() override try {
+    return createBootEntriesList(*config_, parser_, uefiDiskMap_)->others;
+  } catch (const Error& error) {
+    throw failure(RetargetError::menuNotRead, error);
+  }
+
   Location splashImageLocation() override { return locationOf(Grub::KeywordSplashImage); }
   void setSplashImageLocation(const Location& location) override {
     setCommandLocation(Grub::KeywordSplashImage, location);
@@ -49,6 +56,18 @@ class LinuxBootImpl final : public LinuxBoot {
       for (const CommandPtr& line : deviceLines_[node]) line->editArguments({locationGrubDiskText(location), text});
     }
     return true;
+  }
+
+  void followInDefaults(const std::string& old, const std::string& text) override {
+    for (const Grub::EntryPtr& item : *config_) {
+      std::string line;
+      auto* comment = dynamic_cast<Grub::StringEntryImpl*>(item.get());
+      if (!comment || comment->getText(line).failed()) continue;
+      const bool isDefault = line.starts_with("# kopt") || line.starts_with("# groot=");
+      const std::size_t place = line.find(old), end = place + old.size();
+      if (!isDefault || old == text || place == line.npos || (end < line.size() && line[end] != ' ')) continue;
+      comment->setText(line.replace(place, old.size(), text));
+    }
   }
 
   bool isChanged() override {

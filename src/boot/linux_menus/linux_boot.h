@@ -15,6 +15,8 @@ class LinuxBoot {
   virtual Grub::Dialect dialect() const = 0;
   /// New objects with each call, over the same commands. Throws like create.
   virtual std::shared_ptr<ValuesIterator> bootEntries() = 0;
+  /// The same, of the entries that start another loader.
+  virtual std::vector<BootEntryPtr> otherEntries() { return {}; }
 
   // The devices of two files that only GRUB legacy has. Empty where the menu names none.
   virtual Location splashImageLocation() = 0;
@@ -27,6 +29,9 @@ class LinuxBoot {
 
   /// Rewrites the "device" lines that named the old node when the menu was read. False when there were none.
   virtual bool remapUefiDevice(const Location& old, const Location& location) = 0;
+
+  /// In the comments of Debian's GRUB legacy from which its next update makes the entries: "# kopt=", "# groot=".
+  virtual void followInDefaults(const std::string& old, const std::string& text) = 0;
 
   virtual bool isChanged() = 0;
   /// Fails with RetargetError::menuNotSaved, and leaves the old file then.

@@ -4,8 +4,10 @@
 
 #include "boot/detection/windows_files.h"
 #include "boot/files/files.h"
+#include "boot/grub/grub_reference.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux_files/fs_spec_helper.h"
+#include "boot/linux_menus/loader_entries.h"
 #include "boot/views/finders.h"
 #include "resizer/fs_type.h"
 
@@ -17,6 +19,14 @@ using kel::PartitionPtr;
 bool mayHoldLinuxFiles(const PartitionPtr& partition) {
   const std::uint32_t type = partition->getFileSystemType();
   return type != resizer::FSType::ntfs && type != resizer::FSType::linuxSwap;
+}
+
+/// What a boot sector can start. Each volume that Windows has formatted has the code for it.
+bool holdsOwnLoader(const PartitionPtr& partition) {
+  for (const char16_t* loader : {u"bootmgr", u"ntldr", u"io.sys"}) {
+    if (kel::isFatOrNtfs(*partition) && kel::holdsFile(*partition, loader)) return true;
+  }
+  return kel::holdsBiosGrub(partition->getDisk(), partition->getSectorAccess());
 }
 
 void addEfiMenus(const PartitionPtr& partition, rio_dir& root, std::vector<MenuFile>& menus) {
@@ -44,11 +54,21 @@ std::vector<MenuFile> findMenuFiles(const Partitions& partitions) {
     if (!root) continue;
     if (Common::WString name; kel::findConfigFile(*root, name)) menus.push_back({partition, Common::toUtf8(name)});
     if (kel::isFatOrNtfs(*partition)) addEfiMenus(partition, *root, menus);
+    const std::string folder = findLoaderEntries(*root);
+    if (!folder.empty()) menus.push_back({partition, folder + '/' + listLoaderEntries(*root, folder).front()});
   }
   return menus;
 }
 
 std::unique_ptr<LinuxBoot> openMenuFile(const MenuFile& file) {
+  if (file.path.ends_with(".conf") && file.path.find("loader/entries/") != file.path.npos) {
+    kel::PartitionRoot root(file.partition);
+    const std::string folder = file.path.substr(0, file.path.rfind('/'));
+    std::vector<std::unique_ptr<EditedFile>> entries;
+    for (const std::string& name : listLoaderEntries(root.mount(), folder))
+      entries.push_back(std::make_unique<PartitionFile>(file.partition, folder + '/' + name));
+    return openLoaderEntries(std::move(entries));
+  }
   auto menu = LinuxBoot::create(std::make_unique<PartitionFile>(file.partition, file.path));
   kel::PartitionRoot root(file.partition);
   std::string path;
@@ -58,7 +78,10 @@ std::unique_ptr<LinuxBoot> openMenuFile(const MenuFile& file) {
 
 MenuReferences::MenuReferences(const LinuxSystems& systems, PartitionPtr menuPartition, LinuxBoot& menu)
     : systems_(systems), menuPartition_(std::move(menuPartition)) {
-  for (const BootEntryPtr& entry : kel::all(menu.bootEntries())) {
+  std::vector<BootEntryPtr> all = kel::all(menu.bootEntries());
+  const std::vector<BootEntryPtr> others = menu.otherEntries();
+  all.insert(all.end(), others.begin(), others.end());
+  for (const BootEntryPtr& entry : all) {
     if (entries.size() == mostReferences) break;
     const Location location = entry->rootSearch().empty() ? entry->rootLocation() : Location();
     entries.push_back({entry, location, entry->rootParameter(), entry->resumeParameter()});
@@ -116,9 +139,23 @@ Reference MenuReferences::describePlace(const Location& location, const std::str
           .ownership = contains(holders, menuPartition_) ? Reference::perhapsOwn : Reference::notOwn};
 }
 
+Reference MenuReferences::describeBootSector(const Location& location) const {
+  if (!location.isOnPlainDisk() || location.partition >= Location::none) return {};
+  const Partitions starting = filter(systems_.commit().all, [&](const PartitionPtr& each) {
+    return mayMean(location, each, false) && holdsOwnLoader(each);
+  });
+  return {.name = {PartitionName::grub, locationGrubDiskText(location), location.partition + 1},
+          .candidates = starting,
+          .plausible = joined(starting, systems_.ofType("unknown"))};
+}
+
 void MenuReferences::judgePlaces(LinuxBoot& menu) {
   std::vector<Reference> places;
-  for (const Entry& each : entries) places.push_back(describePlace(each.location, each.entry->kernelPath()));
+  for (const Entry& each : entries) {
+    const std::string path = each.entry->kernelPath();
+    const bool isBootSector = each.entry->isChainloader() && path.starts_with('+');
+    places.push_back(isBootSector ? describeBootSector(each.location) : describePlace(each.location, path));
+  }
   places.push_back(describePlace(menu.splashImageLocation(), menu.splashImagePath()));
   places.push_back(describePlace(menu.gfxmenuLocation(), menu.gfxmenuPath()));
   const std::vector<Verdict> verdicts = References(systems_.commit(), menuPartition_, std::move(places)).judge();

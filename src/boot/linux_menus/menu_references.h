@@ -33,13 +33,15 @@ class MenuReferences {
 
   MenuReferences(const LinuxSystems& systems, kel::PartitionPtr menuPartition, LinuxBoot& menu);
 
-  std::vector<Entry> entries;
+  std::vector<Entry> entries;  // those of other loaders last
   Verdict splashImage, gfxmenu;
 
  private:
   void findOwnPlace();
   bool mayMean(const Location& location, const kel::PartitionPtr& holder, bool isAtHomeToo) const;
   Reference describePlace(const Location& location, const std::string& path);
+  /// Of the boot sector that a chainloader starts.
+  Reference describeBootSector(const Location& location) const;
   Reference describeRoot(const Entry& entry, const Partitions& booting, const kel::PartitionPtr& home) const;
   const Partitions& holdersOf(const std::string& path);
   void judgePlaces(LinuxBoot& menu);

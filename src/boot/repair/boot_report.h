@@ -16,6 +16,7 @@ struct BootReport {
 
   std::vector<Line> changes;   // what was edited
   std::vector<Line> troubles;  // why the system may not start, and what to do
+  std::vector<Line> notes;     // it starts, and something is left to the user
 };
 
 }  // namespace kel

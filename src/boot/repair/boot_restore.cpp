@@ -24,6 +24,7 @@ constexpr void (*repairs[])(RepairRun&) = {
     // These change nothing.
     reportWindowsThatCantStart,
     reportErasedLinuxLoaders,
+    noteLostBiosBootPartitions,
 };
 
 std::vector<ComputerId> identifiersOf(const WorkspacePtr& workspace) {

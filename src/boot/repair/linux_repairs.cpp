@@ -13,8 +13,10 @@
 #include "boot/grub/uefi/linux_esp_fixers.h"
 #include "boot/linux/retarget_computer.h"
 #include "boot/linux_files/hibernation.h"
+#include "boot/linux_mapping/retarget_errors.h"
 #include "boot/repair/repairs.h"
 #include "boot/starting/boot_code.h"
+#include "boot/views/finders.h"
 #include "boot/views/trace.h"
 #include "boot/views/walkers.h"
 #include "resizer/fs_type.h"
@@ -72,16 +74,6 @@ std::unique_ptr<CommonEspFixer> makeEspFixer(const PartitionPtr& esp, const Uefi
   return std::make_unique<Grub2::Grub2EspFixer>(esp, toFirmwarePath(file.loaderPath()));
 }
 
-/// GRUB, or a loader that we don't repair and that signs its boot sector.
-bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors) {
-  std::string sector;
-  if (sectors) traceWhatIsThrown([&] { sector = readBootSector(*sectors); });
-  for (const char* name : {"LILO", "SYSLINUX", "EXTLINUX"}) {
-    if (bufferContainsString(sector, name)) return true;
-  }
-  return holdsBiosGrub(disk, sectors);
-}
-
 bool holdsLinuxLoader(const DiskPtr& disk) {
   const auto isLinuxs = [](const EfiLoader& loader) { return loader.path != windowsBootManagerPath(); };
   const auto holdsOne = [&](const PartitionPtr& partition) {
@@ -120,6 +112,15 @@ bool isInMenuOfOtherDisk(const RepairRun& run, const PartitionPtr& partition) {
 
 }  // namespace
 
+bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors) {
+  std::string sector;
+  if (sectors) traceWhatIsThrown([&] { sector = readBootSector(*sectors); });
+  for (const char* name : {"LILO", "SYSLINUX", "EXTLINUX"}) {
+    if (bufferContainsString(sector, name)) return true;
+  }
+  return holdsBiosGrub(disk, sectors);
+}
+
 void retargetLinuxSystems(RepairRun& run) {
   RestoreAnywhere::DiskPairs disks;
   for (const DiskPtr& disk : all(run.computer->getDisks())) {
@@ -151,6 +152,24 @@ void reportErasedLinuxLoaders(RepairRun& run) {
     if (!run.isRecreated(partition) || !holdsOwnGrubMenu(partition)) continue;
     if (!holdsLinuxLoader(partition->getDisk()) && !isInMenuOfOtherDisk(run, partition))
       run.reportTrouble(nameOfLinuxOn(partition), grubError(Text::loaderWasErased));
+  }
+}
+
+void noteLostBiosBootPartitions(RepairRun& run) {
+  if (!run.isComplete()) return;
+  for (const DiskPtr& disk : all(run.computer->getDisks())) {
+    const SectorsPtr sectors = disk->getSectorAccess();
+    if (disk->getEngineValue266() != Scheme::gpt || !isWritten(run, disk) || !holdsBiosGrub(disk, sectors)) continue;
+    const std::string code = readBootSector(*sectors);
+    const std::uint64_t core = pointerIn<CorePointer>(code).sector.value();
+    const auto holdsIt = [&](const PartitionPtr& each) {
+      return core >= each->getStartSector() && core - each->getStartSector() < each->getSectorCount();
+    };
+    if (!isGrub2BootImage(code) || findFirst(disk->getPartitions(), holdsIt)) continue;
+    const auto grub = readBiosGrubReference(*GrubLayout::createRegular(disk, sectors));
+    const PartitionPtr partition = grub ? grub->identify() : nullptr;
+    run.note(partition ? nameOfLinuxOn(partition) : Common::WString(u"GRUB"),
+             RestoreAnywhere::formatMessage(catalogueTexts[Text::biosBootPartitionIsLost], {std::to_string(core)}));
   }
 }
 

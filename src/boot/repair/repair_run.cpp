@@ -10,6 +10,7 @@
 #include "engine/model/locks.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/model.h"
+#include "platform/windows/hive/hive.h"
 #include "processor/error_format.h"
 #include "processor/message_format.h"
 #include "texts/boot_repair.h"
@@ -44,10 +45,11 @@ Repair attemptLocked(stddisk* disk, const std::function<Repair()>& work) {
   return repair;
 }
 
-/// Its own sentence, and that of a volume which says why it takes no more.
+/// Its own sentence, and that of a volume which says why it takes no more, or of a file that was left half changed.
 WString describe(const Error& error) {
   WString text = error.describe().empty() ? catalogueTexts[Text::startSettingsNotCorrected] : error.describe();
-  for (const std::uint32_t code : {Common::ErrorCode::fileWriteProtected, Common::ErrorCode::fileNoSpace}) {
+  using namespace Common::ErrorCode;
+  for (const std::uint32_t code : {fileWriteProtected, fileNoSpace, Fdisk::hiveHalfWritten}) {
     const Error cause = error.find(code);
     if (cause.failed() && cause.describe() != text) text += u' ' + Processor::errorMessage(cause).toWString();
   }
@@ -71,6 +73,8 @@ bool RepairRun::isTouched(const PartitionPtr& partition) const {
   const PartitionPtr former = findFormerPartition(context, partition);
   return former && former->getStartSector() != partition->getStartSector();
 }
+
+void RepairRun::note(const WString& system, const WString& text) { addOnce(report_.notes, {system, text}); }
 
 bool RepairRun::hasTrouble(const WString& system) const {
   return std::ranges::count(report_.troubles, system, &BootReport::Line::system) != 0;

@@ -34,6 +34,8 @@ class RepairRun {
   void reportTrouble(const Common::WString& system, const Common::Error& reason) {
     addTrouble(report_, system, reason);
   }
+  /// What the user had better do, though the system starts. The text says how.
+  void note(const Common::WString& system, const Common::WString& text);
   bool hasTrouble(const Common::WString& system) const;
   bool isComplete() const { return isComplete_; }
 

@@ -2,6 +2,7 @@
 // leads to a partition of this commit and misses it.
 #pragma once
 
+#include "boot/grub/grub_layout.h"
 #include "boot/repair/repair_run.h"
 
 namespace kel {
@@ -23,11 +24,16 @@ void repairRegistries(RepairRun& run);
 /// Changes nothing, and comes last: a damaged loader, or no menu that leads to it.
 void reportWindowsThatCantStart(RepairRun& run);
 
+/// Whether these sectors begin with GRUB, or with a loader that we don't repair and that signs its boot sector.
+bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors);
+
 /// The loaders, menus and fstab of each Linux.
 void retargetLinuxSystems(RepairRun& run);
 /// Unless the partition has a fallback loader. The name is that of the system.
 void copyLinuxFallbackLoader(RepairRun& run, const PartitionPtr& esp, const Common::WString& system);
 /// Changes nothing: no loader is installed anew.
 void reportErasedLinuxLoaders(RepairRun& run);
+/// Tells of a GRUB on a GPT whose partition no search brings back. It starts, but can't be updated.
+void noteLostBiosBootPartitions(RepairRun& run);
 
 }  // namespace kel

@@ -1,10 +1,13 @@
 // Once all is repaired: tells of each Windows of this commit that still has no way to start.
 #include <algorithm>
 
+#include "boot/detection/boot_sector_probe.h"
 #include "boot/detection/windows_files.h"
 #include "boot/files/texts.h"
+#include "boot/grub/boot_sector.h"
 #include "boot/repair/repairs.h"
 #include "boot/views/finders.h"
+#include "boot/views/trace.h"
 
 namespace kel {
 namespace {
@@ -22,12 +25,29 @@ bool leadsTo(const WindowsMenu& menu, const WindowsFolder& windows) {
   });
 }
 
-/// Without an active partition a BIOS starts none. Another's flag may be that of a loader which offers Windows.
-bool isStarted(const RepairRun& run, const WindowsMenu& menu) {
-  if (menu.kind == WindowsMenu::efiStore) return true;
-  const auto isActive = [](const PartitionPtr& each) { return each->getEngineFlag2(); };
-  return !menu.isForBiosOnGpt() &&
-         (!run.isRecreated(menu.partition) || findFirst(menu.partition->getDisk()->getPartitions(), isActive));
+/// Windows' boot code offers what its own menu lists. Of any other loader it is believed that it offers Windows.
+bool hasLoaderOfOthers(const DiskPtr& disk, const PartitionPtr& active) {
+  if (holdsBiosLoader(disk, disk->getSectorAccess())) return true;
+  std::string sector;
+  const SectorsPtr sectors = active->getSectorAccess();
+  if (sectors) traceWhatIsThrown([&] { sector = readBootSector(*sectors); });
+  const bool isErased = sector.find_first_not_of('\0') == sector.npos;
+  // What Linux's tools put into each volume says so.
+  if (isErased || bufferContainsString(sector, "not a bootable disk")) return false;
+  const BootSectorKind code = classifyBootCode(*active, sector);
+  return code != BootSectorKind::bootmgr && code != BootSectorKind::ntldr && code != BootSectorKind::msDos;
+}
+
+enum class BiosReach { starts, startsOther, startsNone };
+
+/// A BIOS starts from the active partition.
+BiosReach findReach(const RepairRun& run, const WindowsMenu& menu) {
+  if (!run.isRecreated(menu.partition) || menu.partition->getEngineFlag2()) return BiosReach::starts;
+  const DiskPtr disk = menu.partition->getDisk();
+  const PartitionPtr active =
+      findFirst(disk->getPartitions(), [](const PartitionPtr& each) { return each->getEngineFlag2(); });
+  if (!active) return BiosReach::startsNone;
+  return hasLoaderOfOthers(disk, active) ? BiosReach::starts : BiosReach::startsOther;
 }
 
 bool holdsMenuFile(partition_info& partition) {
@@ -50,15 +70,19 @@ bool shouldHaveMenu(const RepairRun& run, const WindowsFiles& files, const Windo
 /// One sound loader is enough.
 Common::Error findObstacle(const RepairRun& run, const WindowsFiles& files, const WindowsFolder& windows) {
   Common::Error damage;
-  bool hasMenu = false;
+  bool hasMenu = false, isBehindOther = false;
   for (const WindowsMenu& menu : files.menus) {
-    if (!leadsTo(menu, windows) || !isStarted(run, menu)) continue;
+    if (!leadsTo(menu, windows) || menu.isForBiosOnGpt()) continue;
+    const BiosReach reach = menu.kind == WindowsMenu::efiStore ? BiosReach::starts : findReach(run, menu);
+    isBehindOther |= reach == BiosReach::startsOther;
+    if (reach != BiosReach::starts) continue;
     hasMenu = true;
     if (!run.isTouched(windows.partition) && !run.isTouched(menu.partition)) continue;
     damage = checkLoaderOf(menu);
     if (damage.ok()) break;
   }
   if (hasMenu || !shouldHaveMenu(run, files, windows)) return damage;
+  if (isBehindOther) return bootError(BootError::otherIsActive);
   const auto isOnGpt = [&](std::size_t menu) { return files.menus[menu].isForBiosOnGpt(); };
   const bool hasLostMbr = !windows.menus.empty() && std::ranges::all_of(windows.menus, isOnGpt);
   return bootError(hasLostMbr ? BootError::needsMbr : BootError::startedByNoMenu);

@@ -71,6 +71,7 @@ TEST(LoaderRoad, OnlyGrubKnowsThatAWipedDiskHadAGpt) {
 
   const RecoveryOutcome outcome = recover({&disk});
   EXPECT_TRUE(outcome.changes.empty() && outcome.troubles.empty());
+  EXPECT_THAT(RecoveryOutcome::lines(outcome.notes), ElementsAre(HasSubstr("begins at sector 2048")));
   EXPECT_THAT(disk.table(), StartsWith("label: gpt"));
   EXPECT_EQ(disk.is(2).number, 2u);
 }

@@ -234,9 +234,10 @@ TEST(MenuFollows, FromASeparateBootPartitionWithAllThatItNames) {
   MadeLinux system("05/boot 06root 07swap");
   system.root->files->put("etc/fstab", fstabOf("sda7 / ext4, sda6 /boot ext4"));
   const auto menuFor = [](const std::string& boot, const std::string& root, const std::string& swap) {
-    return "splashimage=(hd0," + boot + ")/grub/splash\ngfxmenu (hd0," + boot +
-           ")/message\n# groot=(hd0,5)\ntitle L\n" + "\trootnoverify (hd0," + boot + ")\n\tkernel (hd0," + boot +
-           ")/k rd_NO_LVM root=/dev/vda" + root + " resume=/dev/vda" + swap + "\n\tinitrd (hd0," + boot + ")/i\n";
+    return "splashimage=(hd0," + boot + ")/grub/splash\ngfxmenu (hd0," + boot + ")/message\n# kopt=root=/dev/vda" +
+           root + " ro\n# groot=(hd0," + boot + ")\ntitle L\n" + "\trootnoverify (hd0," + boot + ")\n\tkernel (hd0," +
+           boot + ")/k rd_NO_LVM root=/dev/vda" + root + " resume=/dev/vda" + swap + "\n\tinitrd (hd0," + boot +
+           ")/i\n";
   };
   MemoryDir& boot = *system.at(5).files;
   for (const char* file : {"k", "i", "message", "grub/splash"}) boot.put(file, "");
@@ -286,6 +287,84 @@ TEST(MenuFollows, InAnotherFormWhereItsRootHasLeftItsLogicalVolume) {
     files.put("boot/grub/menu.lst", menuFor("rd_LVM_LV=vg/root root=/dev/vg/root ro"));
     system.repair();
     EXPECT_EQ(files.contents("boot/grub/menu.lst"), menuFor("root=" + each.root + " ro"));
+  }
+}
+
+TEST(MenuFollows, WithTheEntriesOfAnotherLoader) {
+  const struct {
+    const char *what, *layout, *menu, *now = menu;
+    int root;  // as the menu knows it; it is 7 now
+    bool isNoted = false;
+  } cases[] = {
+      {"a boot sector", "05ext 56ntfs 67root", "(hd0,4) +1", "(hd0,5) +1", 6},
+      {"right again", "05ext 56ntfs 67root", "(hd0,5) +1", "(hd0,5) +1", 7},
+      {"an option, and the device at the file", "05ext 56ntfs 67root", "(hd0,4) --force (hd0,4)+1",
+       "(hd0,5) --force (hd0,5)+1", 6},
+      {"two that could be meant", "05ntfs 06ntfs 07root", "(hd0,8) +1", "(hd0,8) +1", 8, true},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    const auto menuFor = [](const std::string& place, int root) {
+      const std::size_t blank = place.find(' ');
+      return "title L\nroot (hd0," + std::to_string(root - 1) + ")\nkernel /k root=/dev/sda" + std::to_string(root) +
+             "\ntitle Windows\nrootnoverify " + place.substr(0, blank) + "\nmakeactive\nchainloader " +
+             place.substr(blank + 1) + "\n";
+    };
+    MadeLinux system(each.layout);
+    system.root->files->put("k", "");
+    for (const auto& partition : system.disk->partitions) {
+      if (partition->fileSystem == resizer::FSType::ntfs) partition->files->put("bootmgr", "");
+    }
+    system.root->files->put("boot/grub/menu.lst", menuFor(each.menu, each.root));
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(system.root->files->contents("boot/grub/menu.lst"), menuFor(each.now, 7));
+    EXPECT_EQ(report.notes.size(), each.isNoted);
+  }
+}
+
+TEST(MenuFollows, InEntriesForUefiAndInFilesOfTheirOwn) {
+  MadeLinux system("05ext 56root 67swap");
+  system.root->files->put("k", "");
+  const auto menuFor = [](const std::string& root) {
+    return "menuentry 'L' {\n\tlinuxefi /k root=/dev/sda" + root + " ro\n\tinitrdefi /i\n}\n";
+  };
+  const auto entryFor = [](const std::string& root, const std::string& swap) {
+    return "# made by kernel-install\ntitle   L\nlinux /k\ninitrd /i\noptions ro  root=/dev/sda" + root + " quiet\n" +
+           "options\tresume=/dev/sda" + swap + "\n";
+  };
+  MemoryDir& files = *system.root->files;
+  files.put("boot/grub2/grub.cfg", menuFor("5"));
+  files.put("boot/loader/entries/a-5.conf", entryFor("5", "6"));
+  files.put("boot/loader/entries/a-6.conf", entryFor("5", "6"));
+  files.put("boot/loader/entries/notes", entryFor("5", "6"));
+  EXPECT_THAT(system.repair().troubles, IsEmpty());
+  EXPECT_EQ(files.contents("boot/grub2/grub.cfg"), menuFor("6"));
+  EXPECT_EQ(files.contents("boot/loader/entries/a-5.conf"), entryFor("6", "7"));
+  EXPECT_EQ(files.contents("boot/loader/entries/a-6.conf"), entryFor("6", "7"));
+  EXPECT_EQ(files.contents("boot/loader/entries/notes"), entryFor("5", "6"));
+}
+
+TEST(CrypttabFollows, ItsPartitionsAndWarnsOfASwapAreaThatWouldEraseAnother) {
+  const struct {
+    const char *what, *layout, *crypttab, *now = crypttab, *trouble = nullptr;
+  } cases[] = {
+      {"shifted", "05ext 56root 67btrfs 78btrfs", "data /dev/sda6 none luks\n# x\nswap  /dev/sda7\t/dev/urandom swap",
+       "data /dev/sda7 none luks\n# x\nswap  /dev/sda8\t/dev/urandom swap"},
+      {"right again", "05ext 56root 67btrfs", "data /dev/sda7 none luks\n"},
+      {"by its UUID, and a file", "05ext 56root 67btrfs", "data UUID=1 none luks\nmore /image none luks\n"},
+      {"the area stays lost", "05ext 56root 67/home", "swap /dev/sda7 /dev/urandom swap\n",
+       "swap /dev/sda7 /dev/urandom swap\n", "erases that partition"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MadeLinux system(each.layout);
+    const bool knowsOldNumbers = std::string(each.now) != each.crypttab;
+    system.root->files->put("etc/fstab", fstabOf(knowsOldNumbers ? "sda5 / ext4" : "sda6 / ext4"));
+    system.root->files->put("etc/crypttab", each.crypttab);
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(system.root->files->contents("etc/crypttab"), each.now);
+    EXPECT_EQ(report.troubles.size(), each.trouble != nullptr);
+    EXPECT_THAT(troublesOf(report), testing::HasSubstr(each.trouble ? each.trouble : ""));
   }
 }
 

@@ -1,0 +1,177 @@
+#include "boot/linux_menus/loader_entries.h"
+
+#include <algorithm>
+
+#include "boot/files/files.h"
+#include "boot/files/texts.h"
+#include "boot/grub/device_names.h"
+#include "boot/grub/partition_root.h"
+#include "boot/linux_mapping/retarget_errors.h"
+#include "texts/linux_files.h"
+
+namespace RestoreAnywhere {
+namespace {
+
+using Common::Error;
+
+constexpr std::size_t mostEntries = 256;
+constexpr std::string_view blanks = " \t", borders = " \t\r\n'\"";
+
+/// A line is a key, blanks and the value.
+class LoaderEntry final : public BootEntry {
+ public:
+  LoaderEntry(std::unique_ptr<EditedFile> file) : file_(std::move(file)) {
+    if (const Error error = file_->read(saved_); error.failed()) throw error;
+    text_ = saved_;
+  }
+
+  Error save() {
+    if (!isChanged()) return {};
+    const Error error = file_->replace(text_);
+    if (error.ok()) saved_ = text_;
+    return error;
+  }
+  bool isChanged() const { return text_ != saved_; }
+
+  Common::WString title() const override {
+    Common::WString wide;
+    const std::string title = valueOf("title");
+    return Common::utf8ToWide(wide, title.c_str()) ? wide : kel::widenBytes(title);
+  }
+  std::string kernelPath() const override { return kel::stripLeadingSlash(valueOf("linux")); }
+  std::string initrdPath() const override { return kel::stripLeadingSlash(valueOf("initrd")); }
+  Location rootLocation() const override { return {}; }
+  std::string rootParameter() const override { return valueOfOption(rootOption); }
+  std::string resumeParameter() const override { return valueOfOption(resumeOption); }
+  bool hasParameter(const std::string& prefix) const override { return findOption(prefix).has_value(); }
+  bool isModuleKernel() const override { return false; }
+  bool isElilo() const override { return true; }
+
+  void setRootParameter(const std::string& value) override { setOption(rootOption, value); }
+  void setResumeParameter(const std::string& value) override { setOption(resumeOption, value); }
+  void setRootLocation(const Location&) override {}
+  void removeParameter(const std::string& prefix) override {
+    while (const auto found = findOption(prefix)) text_.erase(found->first, found->second);
+  }
+
+ private:
+  using Piece = std::pair<std::size_t, std::size_t>;  // place and length in the text
+
+  std::vector<Piece> valuesOf(std::string_view key) const {
+    std::vector<Piece> values;
+    for (std::size_t line = 0, end; line < text_.size(); line = end + 1) {
+      end = std::min(text_.find('\n', line), text_.size());
+      const std::size_t start = std::min(text_.find_first_not_of(blanks, line), end);
+      const std::size_t value = std::min(text_.find_first_not_of(blanks, start + key.size()), end);
+      const bool isKey = text_.compare(start, key.size(), key) == 0 && value > start + key.size();
+      if (isKey) values.emplace_back(value, end - value);
+    }
+    return values;
+  }
+
+  std::string valueOf(std::string_view key) const {
+    const std::vector<Piece> values = valuesOf(key);
+    if (values.empty()) return {};
+    const std::string value = text_.substr(values.front().first, values.front().second);
+    return value.substr(0, value.find_last_not_of(borders) + 1);
+  }
+
+  /// With its value, in the lines of the kernel's options. The kernel takes the last that it is given.
+  std::optional<Piece> findOption(std::string_view option) const {
+    std::optional<Piece> found;
+    for (const auto& [place, length] : valuesOf("options")) {
+      for (std::size_t at = place; (at = text_.find_first_not_of(borders, at)) < place + length;) {
+        const std::size_t end = std::min(text_.find_first_of(borders, at), text_.size());
+        if (text_.compare(at, option.size(), option) == 0) found = {at, end - at};
+        at = end;
+      }
+    }
+    return found;
+  }
+
+  std::string valueOfOption(std::string_view option) const {
+    const auto found = findOption(option);
+    return found ? text_.substr(found->first + option.size(), found->second - option.size()) : "";
+  }
+
+  void setOption(std::string_view option, const std::string& value) {
+    const auto found = findOption(option);
+    if (found) text_.replace(found->first + option.size(), found->second - option.size(), value);
+  }
+
+  std::unique_ptr<EditedFile> file_;
+  std::string saved_, text_;
+};
+
+class LoaderEntries final : public LinuxBoot {
+ public:
+  explicit LoaderEntries(std::vector<std::unique_ptr<EditedFile>> files) {
+    for (auto& file : files) entries_.push_back(std::make_shared<LoaderEntry>(std::move(file)));
+  }
+
+  Grub::Dialect dialect() const override { return Grub::Grub2; }
+  /// Those of a Linux kernel.
+  std::shared_ptr<ValuesIterator> bootEntries() override {
+    std::vector<BootEntryPtr> entries(entries_.begin(), entries_.end());
+    std::erase_if(entries, [](const BootEntryPtr& each) { return each->kernelPath().empty(); });
+    return std::make_shared<BootEntriesIteratorImpl>(std::move(entries));
+  }
+
+  Location splashImageLocation() override { return {}; }
+  void setSplashImageLocation(const Location&) override {}
+  Location gfxmenuLocation() override { return {}; }
+  void setGfxmenuLocation(const Location&) override {}
+  std::string splashImagePath() override { return {}; }
+  std::string gfxmenuPath() override { return {}; }
+  bool remapUefiDevice(const Location&, const Location&) override { return false; }
+  void followInDefaults(const std::string&, const std::string&) override {}
+  void setDeviceMap(std::unique_ptr<ri_file>) override {}
+
+  bool isChanged() override {
+    return std::ranges::any_of(entries_, [](const auto& each) { return each->isChanged(); });
+  }
+
+  Error save() override {
+    for (const auto& entry : entries_) {
+      if (const Error error = entry->save(); error.failed())
+        return makeError(RetargetError::menuNotSaved, Text::linuxMenuNotChanged).setCause(error);
+    }
+    return {};
+  }
+
+ private:
+  std::vector<std::shared_ptr<LoaderEntry>> entries_;
+};
+
+std::unique_ptr<rio_dir> openFolder(i_dir& root, const std::string& path) {
+  const auto loader = kel::resolveEntry(root, Common::fromUtf8(path));
+  return loader && loader->kind == EntryKind::directory ? loader->directory->openDir(loader->name.c_str()) : nullptr;
+}
+
+}  // namespace
+
+std::vector<std::string> listLoaderEntries(i_dir& root, const std::string& folder) {
+  std::vector<std::string> names;
+  const auto directory = openFolder(root, folder);
+  for (const auto entry = directory ? directory->list() : nullptr; entry && !entry->hasError(); entry->next()) {
+    const std::string name = Common::toUtf8(entry->name());
+    if (name.ends_with(".conf") && names.size() < mostEntries) names.push_back(name);
+  }
+  std::ranges::sort(names, std::greater());
+  return names;
+}
+
+std::string findLoaderEntries(i_dir& root) {
+  for (const std::string folder : {"loader/entries", "boot/loader/entries"}) {
+    if (!listLoaderEntries(root, folder).empty()) return folder;
+  }
+  return {};
+}
+
+std::unique_ptr<LinuxBoot> openLoaderEntries(std::vector<std::unique_ptr<EditedFile>> files) try {
+  return std::make_unique<LoaderEntries>(std::move(files));
+} catch (const Error& error) {
+  throw makeError(RetargetError::menuNotRead, Text::linuxMenuNotChanged).setCause(error);
+}
+
+}  // namespace RestoreAnywhere
