@@ -23,6 +23,8 @@ static const char16_t* textOf(std::uint32_t code) {
       return catalogueTexts[Text::windowsLoaderDamaged];
     case BootError::startedByNoMenu:
       return catalogueTexts[Text::windowsStartedByNoMenu];
+    case BootError::loaderNotActivated:
+      return catalogueTexts[Text::makerLoaderNotActivated];
     case BootError::otherIsActive:
       return catalogueTexts[Text::windowsIsNotActive];
     case BootError::needsMbr:

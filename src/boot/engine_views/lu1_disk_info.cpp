@@ -4,6 +4,7 @@
 
 #include "boot/engine_views/engine_look.h"
 #include "boot/engine_views/lu1_object_creator.h"
+#include "boot/views/finders.h"
 #include "boot/views/simple_disk.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
@@ -133,7 +134,9 @@ Error lu1_disk_info::transferSectors(IoOp mode, std::uint64_t first, void* buffe
 }
 
 Error lu1_disk_info::applyBootExtension(const DiskPtr& source, std::uint64_t loaderSector, void* buffer) {
-  const auto drive = static_cast<std::uint8_t>(source->getBiosNumber());
+  // A disk without a number can only be meant to start from itself.
+  const bool isOwn = source->getBiosNumber() == 0 && diskHasIdentifier(source, getIdentifier());
+  const auto drive = static_cast<std::uint8_t>(isOwn ? firstBiosDisk : source->getBiosNumber());
   if (drive == 0) return noBiosNumberError();
   stddisk* disk = findDiskByNumber(number_);
   if (!disk) return noDiskObjectError(getNumber());

@@ -20,6 +20,7 @@ constexpr void (*repairs[])(RepairRun&) = {
     restoreMbrBootCode,
     retargetLinuxSystems,  // before a loader is copied
     makeRecreatedEspsStart,
+    recoverMakerLoader,
     repairRegistries,
     // These change nothing.
     reportWindowsThatCantStart,
@@ -68,13 +69,14 @@ class boot_restore_impl final : public boot_restore {
     std::vector<ComputerId> computers = sources;
     computers.insert(computers.end(), targets.begin(), targets.end());
     snapshot_ = makeOfflineComputersWorkspace(workspace, computers, pits);
+    loaderActivations_ = recordLoaderActivations(workspace);
   }
 
   BootReport restore(const WorkspacePtr& workspace, const std::vector<ComputerId>& computers,
                      const std::vector<PartitionPair>& pairs, const CommitFacts& facts) override {
     workspace->saveSelection();
     workspace->setEngineFlag187();
-    RestoreContext context{snapshot_, workspace, pairs};
+    RestoreContext context{snapshot_, workspace, pairs, loaderActivations_};
     addFormerRecords(facts.survey.claims, snapshot_, context.partitionPairs);
 
     BootReport report;
@@ -89,6 +91,7 @@ class boot_restore_impl final : public boot_restore {
 
  private:
   SnapshotPtr snapshot_ = makeOfflineComputersWorkspace(nullptr, {}, {});
+  std::vector<LoaderActivation> loaderActivations_;
 };
 
 }  // namespace

@@ -13,11 +13,20 @@ struct PartitionPair {
   PartitionId former;
 };
 
+/// Where the maker's own boot loader was started from before the commit.
+struct LoaderActivation {
+  ComputerId computer;
+  PartitionId partition;  // empty when only the master boot record still led there
+  DiskId disk;
+  std::uint64_t sector = 0;  // of its boot sector
+};
+
 /// The disks on both sides of a commit. Without a workspace, nothing is found in it.
 struct RestoreContext {
   WorkspacePtr snapshotWorkspace;
   WorkspacePtr liveWorkspace;
   std::vector<PartitionPair> partitionPairs;
+  std::vector<LoaderActivation> loaderActivations = {};
 };
 
 /// Whether an operation made it from another one.

@@ -27,6 +27,11 @@ void reportWindowsThatCantStart(RepairRun& run);
 /// Whether these sectors begin with GRUB, or with a loader that we don't repair and that signs its boot sector.
 bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors);
 
+/// Notes, before a commit, what starts by the maker's own boot loader.
+std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& workspace);
+/// Makes it start again where its partition was moved or put back: the engine has taken its record off then.
+void recoverMakerLoader(RepairRun& run);
+
 /// The loaders, menus and fstab of each Linux.
 void retargetLinuxSystems(RepairRun& run);
 /// Unless the partition has a fallback loader. The name is that of the system.

@@ -2,6 +2,8 @@
 
 #include "boot/boot_errors.h"
 #include "boot/files/files.h"
+#include "boot/maker_loader/loader_activation.h"
+#include "boot/maker_loader/loader_mbr.h"
 
 namespace kel {
 namespace {
@@ -36,6 +38,34 @@ Common::Error openLoaderFile(const PartitionPtr& partition, const LoaderFileLoca
   if (!directory) return bootError(BootError::notOpened);
   file = directory->openReadWrite(location.file.c_str());
   return file ? Common::Error() : bootError(BootError::fileMissing);
+}
+
+bool isLoaderActive(const ComputerPtr& computer) {
+  try {
+    return LoaderActivator::isLoaderActivated(computer, LoaderActivator::PlacementMode::bios);
+  } catch (const Common::Error&) {
+    return false;
+  }
+}
+
+LoaderFileLocation findLoaderFile(const ComputerPtr& computer) {
+  if (!isLoaderActive(computer)) return {};
+  try {
+    return findLoaderFileOn(LoaderActivator::findLoaderBootPartition(computer).partition);
+  } catch (const Common::Error&) {
+    return {};
+  }
+}
+
+Common::Error recoverLoaderActivation(const ComputerPtr& computer, const PartitionPtr& partition,
+                                      const LoaderFileLocation& location) {
+  constexpr std::uint32_t mode = LoaderActivator::PlacementMode::bios;
+  if (LoaderActivator::isLoaderActivated(computer, mode)) return {};
+  std::unique_ptr<rio_dir> directory;
+  std::unique_ptr<rio_file> file;
+  const Common::Error error = openLoaderFile(partition, location, directory, file);
+  if (error.failed()) return error;
+  return LoaderActivator::RecoverActivation(computer, *directory, std::move(file), nullptr, mode, false);
 }
 
 }  // namespace kel

@@ -1,4 +1,4 @@
-// Where the maker's recovery loader lies on a partition. It is noted before a commit, to be found again afterwards.
+// Where the maker's recovery loader lies on a partition. It is noted before a commit, to be activated again afterwards.
 #pragma once
 
 #include "boot/views/views.h"
@@ -16,6 +16,14 @@ struct LoaderFileLocation {
 std::unique_ptr<rio_dir> openLoaderDirectory(const PartitionPtr& partition, Common::WString& fileName);
 
 LoaderFileLocation findLoaderFileOn(const PartitionPtr& partition);
+
+/// Whether the computer starts by the loader. What can't be read doesn't.
+bool isLoaderActive(const ComputerPtr& computer);
+/// Of the active loader.
+LoaderFileLocation findLoaderFile(const ComputerPtr& computer);
+/// Makes the loader in the noted file start again, unless one starts already.
+[[nodiscard]] Common::Error recoverLoaderActivation(const ComputerPtr& computer, const PartitionPtr& partition,
+                                                    const LoaderFileLocation& location);
 
 /// Opens the noted file for reading and writing, as its activation needs it.
 [[nodiscard]] Common::Error openLoaderFile(const PartitionPtr& partition, const LoaderFileLocation& location,

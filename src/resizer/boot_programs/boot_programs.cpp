@@ -37,6 +37,9 @@ constexpr std::uint8_t ownLoaders[][512] = {
 #include "fat32_own_c.bytes"
     },
 };
+constexpr std::uint8_t makerLoader[] = {
+#include "maker_loader.bytes"
+};
 constexpr std::uint8_t ntfs[] = {
 #include "ntfs_bootmgr.bytes"
 };
@@ -47,6 +50,7 @@ constinit const std::span<const std::uint8_t> mbrBootProgram = mbr;
 constinit const std::span<const std::uint8_t> fat16BootImage = fat16;
 constinit const std::span<const std::uint8_t> fat32BootImage = fat32;
 constinit const std::span<const std::uint8_t> ntfsBootImage = ntfs;
+constinit const std::span<const std::uint8_t> makerLoaderBootSector = makerLoader;
 
 std::span<const std::uint8_t> ownLoaderBootImage(bool isFat32, unsigned variant) {
   return ownLoaders[(isFat32 ? ownLoaderVariants : 0) + variant];

@@ -19,6 +19,9 @@ extern const std::span<const std::uint8_t> ntfsBootImage;  // 4,037 bytes
 inline constexpr unsigned ownLoaderVariants = 3;
 std::span<const std::uint8_t> ownLoaderBootImage(bool isFat32, unsigned variant);
 
+/// The boot sector of the maker's own loader where that lies in an image file. Its fields are yet to be patched in.
+extern const std::span<const std::uint8_t> makerLoaderBootSector;
+
 /// Lays one of these over the first sectors of a volume, which must hold it. The parameters stay.
 void putBootImage(std::span<const std::uint8_t> image, std::span<std::byte> sectors);
 

@@ -1,0 +1,349 @@
+#include "boot/maker_loader/image_activator.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "boot/maker_loader/activation_errors.h"
+#include "boot/maker_loader/loader_mbr.h"
+#include "common/error_codes.h"
+
+namespace LoaderActivator {
+namespace {
+
+using Common::Error;
+
+constexpr std::uint64_t mostBytes = std::numeric_limits<std::uint32_t>::max();
+
+constexpr std::uint64_t blocksOf(std::uint64_t bytes, std::uint64_t blockSize) {
+  return (bytes + blockSize - 1) / blockSize;
+}
+
+/// As much as the file has.
+std::size_t readUpTo(i_file& file, std::span<std::byte> buffer) {
+  std::size_t count = 0;
+  for (std::size_t done = 1; count < buffer.size() && done != 0; count += done) {
+    file.read(buffer.data() + count, buffer.size() - count, done);
+    if (file.hasError()) throw fileError(file);
+  }
+  return count;
+}
+
+std::size_t readAt(ri_file& file, std::uint64_t place, std::span<std::byte> buffer) {
+  file.seek(place);
+  return readUpTo(file, buffer);
+}
+
+void writeTo(o_file& file, std::span<const std::byte> bytes) {
+  file.writeAll(bytes.data(), bytes.size());
+  if (file.hasError()) throw fileError(file);
+}
+
+}  // namespace
+
+void ImageActivator::step() const {
+  if (progress_) progress_->step();
+}
+
+void ImageActivator::begin(const ActivationTarget& target, std::uint32_t flags) {
+  step();
+  if (target.blockSize == 0) throw activationError(ActivationError::noTarget);
+  flags_ = flags;
+  patchArea_ = {};
+  highestBlock_ = 0;
+  items_.clear();
+}
+
+// The list of items
+
+ImageActivator::Items ImageActivator::listItems() const {
+  Items items;
+  for (const ImageItem& item : items_) items.push_back(&item);
+  return items;
+}
+
+ImageActivator::Items ImageActivator::listFileItems() const {
+  Items items = listItems();
+  std::erase_if(items, [](const ImageItem* item) { return !isFileItemKind(item->kind); });
+  return items;
+}
+
+ImageActivator::Items ImageActivator::listItemsOfKind(std::uint32_t kind, std::size_t from, bool onlyFirst) const {
+  Items items = listItems();
+  items.erase(items.begin(), items.begin() + static_cast<std::ptrdiff_t>(std::min(from, items.size())));
+  std::erase_if(items, [&](const ImageItem* item) { return item->kind != kind; });
+  if (onlyFirst && items.size() > 1) items.resize(1);
+  return items;
+}
+
+const ImageItem& ImageActivator::firstOf(std::uint32_t kind) const { return *listItemsOfKind(kind).at(0); }
+
+void ImageActivator::addItem(const LoaderFileItem& item, ActivationTarget& target, std::uint32_t offset,
+                             std::uint32_t length) {
+  step();
+  const bool isCopied = offset == 0 && length == 0;
+  if (isCopied && !item.isOpen()) throw activationError(ActivationError::invalidSource);
+  std::uint32_t firstBlock = 0;
+  if (isFileItemKind(item.kind)) {
+    for (const ImageItem* file : listFileItems()) firstBlock += divideRoundUp(file->length, target.blockSize);
+  }
+
+  ImageItem& added = items_.emplace_back();
+  added.kind = item.kind;
+  added.sourceText = item.sourceText;
+  added.loaderFileName = item.loaderFileName.empty() ? itemFileName(item) : item.loaderFileName;
+  added.offset = offset;
+  added.length = length;
+  if (isCopied) importItemFile(item, target, added);
+  added.firstBlock = firstBlock;
+}
+
+void ImageActivator::importItemFile(const LoaderFileItem& item, ActivationTarget& target, ImageItem& out) {
+  std::unique_ptr<ri_file> slot;
+  ri_file& source = item.open(slot);
+  const std::uint64_t size = source.getSize();
+  if (size > std::numeric_limits<std::int32_t>::max())
+    throw activationError(ActivationError::sourceTooLarge, {std::to_string(size)});
+  const std::uint64_t place = target.imageFile->seekFromEnd(0);
+  if (place + size > mostBytes) throw activationError(ActivationError::overflow);
+  out.offset = static_cast<std::uint32_t>(place);
+  try {
+    out.length = copyIntoImage(source, *target.imageFile, target.blockSize, item.kind);
+  } catch (const Error& error) {
+    const std::string folder = target.folder && target.folder->path() ? Common::toUtf8(target.folder->path()) : "";
+    throw activationError(ActivationError::notCopied, {Common::toUtf8(target.folderLabel), folder}, error);
+  }
+}
+
+/// In whole blocks, with zeros behind the last byte. Answers the source's size.
+std::uint32_t ImageActivator::copyIntoImage(ri_file& source, rio_file& image, std::uint32_t blockSize,
+                                            std::uint32_t kind) const {
+  constexpr std::uint32_t portion = 65'536;
+  std::vector<std::byte> buffer(roundUpTo(portion, blockSize));
+  const int passes = flags_ & redundantCopies && kind != ItemKind::bootSector ? 2 : 1;
+  std::uint64_t length = 0;
+  for (int pass = 0; pass < passes; ++pass) {
+    source.seek(0);
+    if (source.error().code() == Common::ErrorCode::fileNotSupported) source.takeError();  // it is at its start
+    if (source.hasError()) throw source.takeError();
+    length = 0;
+    for (std::size_t count = buffer.size(); count == buffer.size();) {
+      count = readUpTo(source, buffer);
+      length += count;
+      const std::size_t padded = roundUpTo(static_cast<std::uint32_t>(count), blockSize);
+      std::fill(buffer.begin() + static_cast<std::ptrdiff_t>(count),
+                buffer.begin() + static_cast<std::ptrdiff_t>(padded), std::byte{0});
+      writeTo(image, std::span(buffer).first(padded));
+    }
+  }
+  image.flush();
+  if (image.hasError()) throw fileError(image);
+  return static_cast<std::uint32_t>(length);
+}
+
+// The maps
+
+std::uint32_t ImageActivator::end(const ActivationTarget& target) const {
+  std::uint64_t place = items_.empty() ? 0 : items_.front().offset;
+  for (const ImageItem& item : items_) place += blocksOf(item.length, target.blockSize) * target.blockSize;
+  if (place > mostBytes) throw activationError(ActivationError::overflow);
+  return static_cast<std::uint32_t>(place);
+}
+
+const ImageItem& ImageActivator::addMap(std::uint32_t kind, std::uint32_t length, ActivationTarget& target) {
+  LoaderFileItem item;
+  item.kind = kind;
+  addItem(item, target, end(target), length);
+  return items_.back();
+}
+
+/// The maps go behind both areas. What already lies there must be this loader's.
+void ImageActivator::checkImage(const ActivatorHeader& header, const ActivationTarget& target) const {
+  const std::uint64_t blockSize = target.blockSize, size = target.imageFile->getSize();
+  const std::uint64_t files = header.fileAreaOffset.value(), fileBytes = header.fileAreaLength.value();
+  const std::uint64_t stage = header.stageAreaOffset.value(), stageBytes = header.stageAreaLength.value();
+  if ((files == 0 && fileBytes == 0) || (stage == 0 && stageBytes == 0))
+    throw activationError(ActivationError::invalidSource);
+
+  const std::uint64_t fileBlocks = blocksOf(fileBytes, blockSize), stageBlocks = blocksOf(stageBytes, blockSize);
+  const std::uint64_t maps = files + (fileBlocks + stageBlocks) * blockSize;
+  const bool areInPlace = files >= sizeof header && files % blockSize == 0 && stage % target.sectorSize == 0 &&
+                          stage >= files + fileBlocks * blockSize && stage + stageBytes <= std::min(maps, size);
+  if (!areInPlace) throw activationError(ActivationError::notRecovered);
+
+  const std::uint64_t mapBlocks = blocksOf(4 * fileBlocks, blockSize), indexBlocks = blocksOf(4 * mapBlocks, blockSize);
+  const std::uint64_t descriptor = maps + (mapBlocks + indexBlocks) * blockSize,
+                      bootSector = descriptor + 2 * blockSize;
+  const std::uint64_t mostStageBytes = std::uint64_t{target.sectorSize} / 4 * target.sectorSize;
+  if (indexBlocks > AreaDescriptor::mostIndexBlocks || stageBytes > mostStageBytes ||
+      bootSector + blockSize > mostBytes)
+    throw activationError(ActivationError::overflow);
+
+  std::vector<std::byte> block(blockSize);
+  if (readAt(*target.imageFile, descriptor, block) == blockSize) {
+    AreaDescriptor present;
+    std::memcpy(&present, block.data(), sizeof present);
+    if (!present.isValid() || present.sectorsPerBlock.value() != blockSize / target.sectorSize)
+      throw activationError(ActivationError::notRecovered);
+  }
+  if (readAt(*target.imageFile, bootSector, block) == blockSize) patchAreaIn(block);
+}
+
+void ImageActivator::rebuildMaps(const ActivatorHeader& header, ActivationTarget& target) {
+  step();
+  checkImage(header, target);
+  LoaderFileItem area;
+  area.kind = ItemKind::mainFile;
+  addItem(area, target, header.fileAreaOffset.value(), header.fileAreaLength.value());
+  area.kind = ItemKind::stageArea;
+  addItem(area, target, header.stageAreaOffset.value(), header.stageAreaLength.value());
+  step();
+  addBlockMap(target);
+  addMapIndex(target);
+  addAreaDescriptors(target);
+  patchDescriptorSectors(target);
+  addStageList(target);
+  patchStageListSectors(target);
+  addBootSector(target);
+}
+
+void ImageActivator::addBlockMap(ActivationTarget& target) {
+  step();
+  highestBlock_ = 0;
+  const Items files = listFileItems();
+  std::uint32_t blocks = 0;
+  for (const ImageItem* file : files) blocks += divideRoundUp(file->length, target.blockSize);
+  addMap(ItemKind::blockMap, roundUpTo(4 * blocks, target.blockSize), target);
+  buildMap(files, ItemKind::blockMap, target.blockSize, target);
+}
+
+void ImageActivator::addMapIndex(ActivationTarget& target) {
+  step();
+  const ImageItem& blockMap = firstOf(ItemKind::blockMap);
+  const std::uint32_t blocks = divideRoundUp(blockMap.length, target.blockSize);
+  addMap(ItemKind::mapIndex, roundUpTo(4 * blocks, target.blockSize), target);
+  buildMap({&blockMap}, ItemKind::mapIndex, target.blockSize, target);
+}
+
+void ImageActivator::addAreaDescriptors(ActivationTarget& target) {
+  step();
+  const ImageItem& index = firstOf(ItemKind::mapIndex);
+  if (divideRoundUp(index.length, target.blockSize) > AreaDescriptor::mostIndexBlocks)
+    throw activationError(ActivationError::overflow);
+  addMap(ItemKind::areaDescriptor, target.sectorSize, target);
+  buildMap({&index}, ItemKind::areaDescriptor, target.blockSize, target);
+}
+
+void ImageActivator::patchDescriptorSectors(ActivationTarget& target) {
+  step();
+  buildMap({&firstOf(ItemKind::areaDescriptor)}, ItemKind::bootSector, target.sectorSize, target);
+}
+
+void ImageActivator::addStageList(ActivationTarget& target) {
+  step();
+  addMap(ItemKind::stageList, target.sectorSize, target);
+  buildMap({&firstOf(ItemKind::stageArea)}, ItemKind::stageList, target.sectorSize, target);
+}
+
+void ImageActivator::patchStageListSectors(ActivationTarget& target) {
+  step();
+  buildMap({&firstOf(ItemKind::stageList)}, ItemKind::bootSector, target.sectorSize, target);
+}
+
+void ImageActivator::addBootSector(ActivationTarget& target) {
+  step();
+  const ImageItem& sector = addMap(ItemKind::bootSector, target.sectorSize, target);
+  Geometry geometry;
+  target.hostDisk->getGeometry(geometry);
+  patchArea_.heads = static_cast<std::uint16_t>(geometry.lastHead + 1);
+  patchArea_.sectorsPerTrack = geometry.sectorsPerTrack;
+  writeBlock(std::as_bytes(std::span(&patchArea_, 1)), sector.offset, sector.kind, target);
+}
+
+/// One entry for each unit of the items. Those for the boot sector go into its patch area, and nowhere else.
+void ImageActivator::buildMap(const Items& items, std::uint32_t mapKind, std::uint32_t unit, ActivationTarget& target) {
+  step();
+  const Items maps = listItemsOfKind(mapKind, 0, true);
+  std::vector<std::byte> block(target.blockSize);
+  std::uint32_t entries = 0, written = 0;
+  const auto finishBlock = [&] {
+    step();
+    if (!maps.empty()) writeBlock(block, maps[0]->offset + written * unit, mapKind, target);
+    std::ranges::fill(block, std::byte{0});
+    entries = 0;
+    ++written;
+  };
+  for (const ImageItem* item : items) {
+    for (std::uint64_t done = 0; done < item->length; done += unit) {
+      const std::uint32_t sector = target.sectorOf(item->offset + done);
+      le32 entry(sector);
+      if (!isSectorItemKind(item->kind)) {
+        entry =
+            static_cast<std::uint32_t>(std::uint64_t{sector - target.dataStart} * target.sectorSize / target.blockSize);
+        highestBlock_ = std::max(highestBlock_, entry.value());
+      } else if (mapKind == ItemKind::bootSector) {
+        (item->kind == ItemKind::areaDescriptor ? patchArea_.firstDescriptor : patchArea_.firstStageList) = sector;
+      }
+      std::memcpy(&block[entries * sizeof entry], &entry, sizeof entry);
+      if (++entries == unit / sizeof entry) finishBlock();
+    }
+  }
+  if (entries > 0) finishBlock();
+}
+
+/// Without directory items, whose place only the image's maker knows.
+AreaDescriptor ImageActivator::makeDescriptor(const ActivationTarget& target) const {
+  AreaDescriptor descriptor{};
+  descriptor.magic = areaMagic;
+  descriptor.mapEntries = firstOf(ItemKind::blockMap).length / 4;
+  descriptor.sectorsPerBlock = static_cast<std::uint16_t>(target.blockSize / target.sectorSize);
+  if (const Items directories = listItemsOfKind(ItemKind::directory, 0, true); !directories.empty()) {
+    descriptor.firstDirectoryBlock = directories[0]->firstBlock;
+    descriptor.directoryBlocks = static_cast<std::uint16_t>(divideRoundUp(directories[0]->length, target.blockSize));
+  }
+  return descriptor;
+}
+
+void ImageActivator::writeBlock(std::span<const std::byte> data, std::uint32_t position, std::uint32_t kind,
+                                ActivationTarget& target) const {
+  rio_file& image = *target.imageFile;
+  std::vector<std::byte> present(target.blockSize);
+  const bool isNew = readAt(image, position, present) < present.size();
+  std::vector<std::byte> wanted = isNew ? std::vector<std::byte>(target.blockSize) : present;
+  if (kind == ItemKind::areaDescriptor) {
+    AreaDescriptor descriptor;
+    std::memcpy(&descriptor, wanted.data(), sizeof descriptor);
+    if (isNew) descriptor = makeDescriptor(target);
+    descriptor.dataStart = target.dataStart;
+    descriptor.blockLimit = highestBlock_ + 1;
+    std::memcpy(descriptor.mapIndex.data(), data.data(), sizeof descriptor.mapIndex);
+    std::memcpy(wanted.data(), &descriptor, sizeof descriptor);
+  } else if (kind == ItemKind::bootSector) {
+    if (isNew) bootSectorTemplate(wanted.data());
+    std::ranges::copy(data, patchAreaIn(wanted).begin());
+  } else {
+    std::ranges::copy(data, wanted.begin());
+  }
+  if (!isNew && wanted == present) return;
+
+  image.seek(position);
+  writeTo(image, wanted);
+  image.flush();  // a block that was appended has no sector before
+  if (image.hasError()) throw fileError(image);
+}
+
+// The master boot record
+
+void ImageActivator::repointMbr(const ActivationTarget& target) {
+  const std::uint32_t sector = target.sectorOf(firstOf(ItemKind::bootSector).offset);
+  const kel::DiskPtr bootDisk = findBootDisk(target.computer, target.hostDisk);
+  const std::shared_ptr<Fdisk::SimpleDisk> sectors = bootDisk->getSectorAccess();
+  LoaderMbrRecord mbr(bootDisk);
+  if (sectors) mbr.setSectorDevice(sectors.get());
+  mbr.read();
+  if (mbr.isSumIntact() && mbr.loaderSector() == sector) return;
+  if (const Error error = bootDisk->applyBootExtension(target.hostDisk, sector, nullptr); error.failed())
+    throw activationError(ActivationError::mbrNotPointed, {}, error);
+}
+
+}  // namespace LoaderActivator

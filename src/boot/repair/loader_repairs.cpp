@@ -1,0 +1,62 @@
+// The maker's own boot loader, which finds its files by their sectors.
+#include "boot/maker_loader/loader_mbr.h"
+#include "boot/repair/repairs.h"
+#include "boot/starting/loader_file.h"
+#include "boot/views/finders.h"
+#include "boot/views/trace.h"
+#include "texts/boot_repair.h"
+
+namespace kel {
+namespace {
+
+using Common::Error;
+
+/// Of a loader whose partition is lost, only the record in the first disk's sector 0 is left.
+LoaderActivation readLoaderRecord(const ComputerPtr& computer) {
+  const DiskPtr bootDisk = LoaderActivator::findBootDisk(computer);
+  LoaderActivator::LoaderMbrRecord mbr(bootDisk);
+  mbr.read();
+  mbr.checkLoaderMbr(false);
+  const DiskPtr disk = LoaderActivator::findDiskOfDrive(computer, bootDisk, mbr.biosDrive());
+  return {.computer = computer->getIdentifier(), .disk = disk->getIdentifier(), .sector = mbr.loaderSector()};
+}
+
+PartitionPtr findLoaderPartition(const RepairRun& run, const LoaderActivation& loader) {
+  if (loader.partition) {
+    if (PartitionPtr same = findPartitionOnComputer(run.computer, loader.partition)) return same;
+    const std::vector<PartitionPtr> made = collectComputerPartitionsByOrigin(run.computer, loader.partition);
+    return made.empty() ? nullptr : made.front();
+  }
+  const DiskPtr disk = findDiskOnComputer(run.computer, loader.disk);
+  return disk ? disk->findPartitionContaining(loader.sector) : nullptr;
+}
+
+}  // namespace
+
+std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& workspace) {
+  std::vector<LoaderActivation> activations;
+  for (const ComputerPtr& computer : all(workspace ? workspace->getComputers() : nullptr)) {
+    try {
+      LoaderActivation record = readLoaderRecord(computer);
+      record.partition = findLoaderFile(computer).partition;
+      activations.push_back(std::move(record));
+    } catch (const Error&) {  // most computers have none
+    }
+  }
+  return activations;
+}
+
+void recoverMakerLoader(RepairRun& run) {
+  for (const LoaderActivation& loader : run.context.loaderActivations) {
+    if (!computerHasIdentifier(run.computer, loader.computer) || isLoaderActive(run.computer)) continue;
+    const PartitionPtr partition = findLoaderPartition(run, loader);
+    const LoaderFileLocation location = findLoaderFileOn(partition);
+    if (!location.partition) continue;
+    run.change(catalogueTexts[Text::computerAsSystem], Text::changedBootLoader, partition, [&] {
+      const Error error = recoverLoaderActivation(run.computer, partition, location);
+      return changedUnless(error.ok() ? error : bootError(BootError::loaderNotActivated, error));
+    });
+  }
+}
+
+}  // namespace kel

@@ -1,0 +1,168 @@
+// The maker's boot loader in an image file: a small one of the tests' own, which real firmware starts.
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <numeric>
+
+#include "boot/engine_views/lu1_object_creator.h"
+#include "boot/installed_disk.h"
+#include "boot/maker_loader/activation_errors.h"
+#include "boot/maker_loader/loader_activation.h"
+#include "boot/maker_loader/loader_directory.h"
+#include "boot/maker_loader/loader_mbr.h"
+#include "boot/starting/loader_file.h"
+#include "boot/views/finders.h"
+#include "common/error_codes.h"
+#include "engine/api_support.h"
+#include "support/machine.h"
+#include "support/temporary_folder.h"
+#include "support/volume.h"
+
+namespace {
+
+using namespace LoaderActivator;
+using testing::HasSubstr;
+
+std::string assemble(const std::string& program) {
+  const TemporaryFolder folder;
+  runTool("nasm -fbin -Werror " PROGRAMS + program + ".asm -o " + (folder / "code"));
+  return folder.contents("code");
+}
+
+template <class T>
+std::string bytesOf(const T& record) {
+  return {reinterpret_cast<const char*>(&record), sizeof record};
+}
+
+/// An image as the loader's installer leaves it, without the sectors that only an activation knows and without a boot
+/// sector. The directory is the area's first block.
+std::string makeImage(const std::map<std::string, std::string>& files, std::uint32_t blockSize) {
+  const auto padded = [&](std::string text) {
+    text.resize((text.size() + blockSize - 1) / blockSize * blockSize);
+    return text;
+  };
+  std::string directory, contents;
+  for (const auto& [name, text] : files) {
+    LoaderDirEntry entry{};
+    std::ranges::copy(toShortName(name), entry.name.begin());
+    entry.clusterLow = static_cast<std::uint16_t>(contents.size() / blockSize + 1 + 2);
+    entry.size = static_cast<std::uint32_t>(text.size());
+    directory += bytesOf(entry);
+    contents += padded(text);
+  }
+  const std::string area = padded(directory) + contents, stage = assemble("stage");
+
+  ActivatorHeader header;
+  header.init();
+  header.sectorSize = 512;
+  header.blockSize = blockSize;
+  header.fileAreaOffset = blockSize;
+  header.fileAreaLength = static_cast<std::uint32_t>(area.size());
+  header.stageAreaOffset = static_cast<std::uint32_t>(blockSize + area.size());
+  header.stageAreaLength = static_cast<std::uint32_t>(stage.size());
+  const std::string sum = bytesOf(header);
+  header.reserved = static_cast<std::uint8_t>(-std::accumulate(sum.begin(), sum.end(), 0));
+
+  AreaDescriptor descriptor{};
+  descriptor.magic = areaMagic;
+  descriptor.sectorsPerBlock = static_cast<std::uint16_t>(blockSize / 512);
+  descriptor.directoryBlocks = 1;
+  const std::string maps(2 * blockSize, '\0');  // few enough blocks for one of each
+  return padded(bytesOf(header)) + area + padded(stage) + maps + padded(bytesOf(descriptor));
+}
+
+std::string makeGreeting() {
+  std::string text;
+  for (int line = 0; line < 300; ++line) text += "greeting " + std::to_string(line) + " of a loader that moved\n";
+  return text + "the end\n";
+}
+
+/// With those of its causes.
+std::string codesOf(const Common::Error& error) {
+  return error.ok() ? "" : std::to_string(error.code()) + ' ' + codesOf(error.cause());
+}
+
+struct HostFileSystem {
+  const char *name, *make, *type;
+};
+void PrintTo(const HostFileSystem& kind, std::ostream* out) { *out << kind.name; }
+
+struct MakerLoaderInGuest : testing::TestWithParam<HostFileSystem> {
+  static constexpr std::uint64_t mebibyte = 2048, first = mebibyte, count = 400 * mebibyte, second = 500 * mebibyte;
+
+  MakerLoaderInGuest() {
+    const Volume volume(std::string(GetParam().make), count * 512, 512);
+    disk.put(volume, first);
+    std::vector<std::byte> sector = disk.sector(0);
+    const std::string program = assemble("mbr");
+    std::ranges::copy(std::as_bytes(std::span(program)), sector.begin());
+    disk.setSector(0, sector);
+  }
+
+  static std::string tableOf(std::uint64_t start) {
+    return "label: dos\nstart=" + std::to_string(start) + ",size=" + std::to_string(count) +
+           ",type=" + GetParam().type + "\n";
+  }
+
+  static kel::PartitionPtr partition() {
+    return kel::partitionsOf(*kel::makeEngineWorkspace()->getCurrentComputer()).at(0);
+  }
+
+  /// Other files take every second block between those of the image.
+  void install() const {
+    const Recovery engine(disk.path());
+    const auto root = partition()->openRootDirectory();
+    root->makeDir(u"Trellick");
+    const std::uint32_t blockSize = partition()->getSectorsPerCluster() * 512;
+    const std::string image = makeImage({{"greeting.txt", greeting}, {"qkv.dat", "x"}}, blockSize);
+    const auto file = root->create(u"Trellick\\qldr.bin"), other = root->create(u"other");
+    for (std::size_t done = 0; done < image.size(); done += blockSize) {
+      file->writeAll(&image[done], blockSize);
+      other->writeAll(&image[done], blockSize);
+    }
+    file->flush();
+    ASSERT_FALSE(file->hasError() || other->hasError() || root->hasError());
+    file->seek(0);
+    FileSectorsRequest run;
+    file->control(run);
+    ASSERT_LT(run.count, image.size() / 512) << "the image lies in one piece";
+  }
+
+  Common::Error activate() const {
+    const Recovery engine(disk.path());
+    const kel::ComputerPtr computer = kel::makeEngineWorkspace()->getCurrentComputer();
+    EXPECT_FALSE(kel::isLoaderActive(computer));
+    const Common::Error error = kel::recoverLoaderActivation(computer, partition(), kel::findLoaderFileOn(partition()));
+    EXPECT_EQ(kel::isLoaderActive(computer), error.ok());
+    return error;
+  }
+
+  void expectGreeting() const { EXPECT_THAT(startByBios(disk, "the end|missing"), HasSubstr(greeting)); }
+
+  const std::string greeting = makeGreeting();
+  InstalledDisk disk{tableOf(first), 950};
+};
+
+TEST_P(MakerLoaderInGuest, StartsAgainAfterItsPartitionWasMovedAndAfterItWasPutBack) {
+  install();
+  ASSERT_EQ(codesOf(activate()), "");
+  expectGreeting();
+
+  runTool("dd status=none bs=1M conv=notrunc,sparse skip=1 count=400 seek=500 if=" + disk.path() +
+          " of=" + disk.path() + " && fallocate -p -o 1M -l 400M " + disk.path());
+  disk.sfdisk(tableOf(second));
+  ASSERT_EQ(codesOf(activate()), "");
+  expectGreeting();
+
+  disk.deletePartitions("1");
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_TRUE(outcome.changes.empty() && outcome.troubles.empty()) << "its sectors are where they were";
+  expectGreeting();
+}
+
+INSTANTIATE_TEST_SUITE_P(, MakerLoaderInGuest,
+                         testing::Values(HostFileSystem{"Fat32", "mkfs.fat -F 32 -s 8", "c"},
+                                         HostFileSystem{"Ntfs", "mkntfs -qFQ -c 4096", "7"}),
+                         [](const auto& kind) { return std::string(kind.param.name); });
+
+}  // namespace
