@@ -71,6 +71,11 @@ TEST(LdmRecord, CrossesTheEndsOfItsBlocksAtAnyByte) {
     EXPECT_EQ(read.version, 5);
     EXPECT_EQ(read.as<VolumeFields>()->NtMntName, volume.NtMntName);
     EXPECT_EQ(read.as<VolumeFields>()->ExtraGuid, volume.ExtraGuid);
+    EXPECT_FALSE(read.holdsMore);
+    std::byte& dataLength = read.blocks[sizeof(VblkHeader) + 6];  // of its four bytes, the second from the end
+    dataLength = static_cast<std::byte>(std::to_integer<int>(dataLength) + 1);
+    ASSERT_TRUE(unpackVblk(read));
+    EXPECT_TRUE(read.holdsMore);
     read.blocks.resize(vblkSize / 2);
     EXPECT_FALSE(unpackVblk(read));
   }

@@ -23,6 +23,8 @@ class Unpacker {
  public:
   explicit Unpacker(const Vblk& record) : record_(record) {}
   bool ranPastEnd() const { return ranPastEnd_; }
+  /// Of this many bytes of data, some weren't taken.
+  bool hasLeft(std::uint32_t dataLength) const { return isCut_ || taken_ < dataLength; }
 
   template <class... Values>
   bool hasFlag(std::uint8_t flag, const Values&...) const {
@@ -45,7 +47,9 @@ class Unpacker {
   void text(std::string& value, std::size_t longest) {
     value.resize(next());
     for (char& character : value) character = static_cast<char>(next());
-    value.resize(std::min({value.size(), value.find('\0'), longest}));
+    const std::size_t kept = std::min({value.size(), value.find('\0'), longest});
+    isCut_ = isCut_ || kept < value.size();
+    value.resize(kept);
   }
   void guid(NamingGuid& value, RecordGuid& second) {
     if (record_.version == 3) return text(value.text, longestGuidText);
@@ -59,6 +63,7 @@ class Unpacker {
   std::uint8_t next() {
     ranPastEnd_ = ranPastEnd_ || position_ >= record_.blocks.size();
     if (ranPastEnd_) return 0;
+    ++taken_;
     return std::to_integer<std::uint8_t>(record_.blocks[std::exchange(position_, positionAfter(position_))]);
   }
   std::uint64_t bigEndian(std::size_t length) {
@@ -69,7 +74,8 @@ class Unpacker {
 
   const Vblk& record_;
   std::size_t position_ = dataStart;
-  bool ranPastEnd_ = false;
+  std::uint32_t taken_ = 0;
+  bool ranPastEnd_ = false, isCut_ = false;
 };
 
 /// Gathers the bytes of the data, and raises the record's flags and version for each value that needs it.
@@ -272,6 +278,7 @@ bool unpackVblk(Vblk& record) {
   Unpacker stream(record);
   transferRecord(stream, record);
   if (const auto* subdisk = record.as<SubdiskFields>()) traceSubdisk(*subdisk, record.flags & plexIndexFlag);
+  record.holdsMore = stream.hasLeft(header->dataLength.value());
   return !stream.ranPastEnd();
 }
 

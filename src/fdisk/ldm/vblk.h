@@ -27,6 +27,8 @@ struct VolumeFields {
   std::uint32_t RecverSeq = 0;
   std::string NtMntName;  // the drive letter that it would like
   RecordGuid ExtraGuid{};
+
+  bool operator==(const VolumeFields&) const = default;
 };
 
 /// One whole copy of a volume's data.
@@ -42,6 +44,8 @@ struct PlexFields {
   std::uint64_t LogPart = 0, StripeSiz = 0, NumCol = 0, SnapId = 0;
   RecordGuid PlexGuid{};
   std::uint64_t DcoPlex = 0;
+
+  bool operator==(const PlexFields&) const = default;
 };
 
 /// A stretch of one disk in a plex.
@@ -55,12 +59,16 @@ struct SubdiskFields {
   std::uint64_t Size = 0, PlexRID = 0, DiskRID = 0;
   std::uint64_t PlexIdx = 0;  // its column
   std::uint64_t Deatach = 0, Detach = 0, Minor = 0, HidSec = 0, OrigRid = 0, OrigPar = 0;
+
+  bool operator==(const SubdiskFields&) const = default;
 };
 
 /// Version 3 of a record stores the text, version 4 the bytes. After unpacking the text is there in both.
 struct NamingGuid {
   std::string text;
   RecordGuid bytes{};
+
+  bool operator==(const NamingGuid&) const = default;
 };
 
 struct DiskFields {
@@ -72,6 +80,8 @@ struct DiskFields {
   std::string AltName;
   std::uint32_t Flags = 0;
   std::uint64_t LogId = 0;
+
+  bool operator==(const DiskFields&) const = default;
 };
 
 struct DgFields {
@@ -80,6 +90,8 @@ struct DgFields {
   std::uint32_t DgFlags = 0;
   std::uint64_t LogId = 0, Ncopy1 = 0, Ncopy2 = 0;
   std::uint32_t DgVer = 0, DgBaseMn = 0;
+
+  bool operator==(const DgFields&) const = default;
 };
 
 enum class VblkKind : std::uint8_t { Volume = 1, Plex, Subdisk, Disk, Dg };
@@ -92,6 +104,7 @@ struct Vblk {
   std::uint8_t flags = 0;  // which optional fields are stored; none is ever taken back
   std::variant<VolumeFields, PlexFields, SubdiskFields, DiskFields, DgFields> fields;
   std::vector<std::byte> blocks;  // end to end, each with its header
+  bool holdsMore = false;         // the blocks have data that the fields don't
 
   VblkKind kind() const { return static_cast<VblkKind>(fields.index() + 1); }
   /// Null for a record of another kind.

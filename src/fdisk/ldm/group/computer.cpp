@@ -66,22 +66,13 @@ void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   }
 }
 
-/// Whether the records would lie on the disk as they do now if they were packed again.
-bool canBePacked(const Records& records) {
-  return std::ranges::all_of(records, [](Vblk record) {
-    const std::vector<std::byte> blocks = record.blocks;
-    packVblk(record);
-    return record.blocks == blocks;
-  });
-}
-
 void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
   const Database& database = copy.database;
   group.primaryDisk = group.disks[copy.disk].id;
   group.vmdb = database.vmdb;
   group.dbTimestamp = stampOf(copy);
   group.records = database.records;
-  group.isWhollyUnderstood = database.isWhollyUnderstood && canBePacked(group.records);
+  group.isWhollyUnderstood = database.isWhollyUnderstood && std::ranges::none_of(group.records, &Vblk::holdsMore);
   group.nextLogCommitId = std::max(database.vmdb.committedLogId.value(), database.vmdb.pendingLogId.value());
   group.nextRid = group.records.maxRid() + 1;
   // New numbers must stay above the old ones.

@@ -29,8 +29,14 @@ void countChildren(Records& records) {
   }
 }
 
-bool hasItsPlace(Vblk& record, std::uint32_t slotCount) {
-  if (record.blocks.size() != std::size_t{vblkBlockCount(record)} * vblkSize) return false;
+/// Others may encode the same values in another way, and then the blocks stay theirs.
+bool isUnchanged(const Vblk& record) {
+  Vblk packed{.blocks = record.blocks};
+  return !record.blocks.empty() && unpackVblk(packed) && packed.rid == record.rid && packed.name == record.name &&
+         packed.fields == record.fields;
+}
+
+bool liesBelow(const Vblk& record, std::uint32_t slotCount) {
   for (std::size_t block = 0; block < record.blocks.size() / vblkSize; ++block) {
     if (headerOf(record, block).slot.value() >= slotCount) return false;
   }
@@ -67,12 +73,14 @@ Common::Error packRecords(Records& records, std::uint32_t slotCount) {
   Places places(slotCount);
   std::vector<Vblk*> homeless;
   for (Vblk& record : records) {
-    if (hasItsPlace(record, slotCount)) {
+    const bool isOld = isUnchanged(record);
+    const bool hasOldLength = isOld || record.blocks.size() == std::size_t{vblkBlockCount(record)} * vblkSize;
+    if (hasOldLength && liesBelow(record, slotCount)) {
       places.take(record);
     } else {
       homeless.push_back(&record);
     }
-    packVblk(record);
+    if (!isOld) packVblk(record);
   }
   for (Vblk* record : homeless) {
     const std::uint32_t groupNumber = places.takeGroupNumber();
