@@ -5,6 +5,8 @@
 #include "engine/files/open_partition.h"
 #include "engine/hooks.h"
 #include "engine/model/holders.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -75,6 +77,8 @@ static Error replaceFile(rio_dir& folder, WString file, WString newFile) {
 static void runFileReplacements(EngineState& state, CommandCall& call) {
   const std::vector<FileReplacement> queue = std::exchange(state.fileReplacements, {});
   if (queue.empty()) return;
+  // A refusal is no reason not to try: files of a mounted partition are replaced through the system.
+  if (lu_computer* computer = getLocalComputer()) std::ignore = lockVolumeOfComputer(*computer, true, volumeLockWrite);
   if (state.directMode) Engine::callEventHook(call.code);
   const auto total = static_cast<std::uint32_t>(queue.size());
   Error first;

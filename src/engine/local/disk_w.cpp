@@ -1,6 +1,8 @@
 #include "engine/local/disk_w.h"
 
+#include "common/trace.h"
 #include "engine/local/local_failure.h"
+#include "engine/local/storage_spaces_helper.h"
 #include "engine/model/layout.h"
 #include "engine/model/table_io.h"
 #include "texts/system_errors.h"
@@ -41,6 +43,25 @@ disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_
   reportedPhysical.size = info.physicalSectorSize;
   reportedPhysical.offset = (ratio - info.alignmentOffset / info.sectorSize % ratio) % ratio;
   open = true;
+  findStorageSpace(info.storageSpace);
+}
+
+void disk_w::findStorageSpace(const std::string& text) {
+  Common::Guid id;
+  if (text.empty() || !Common::Guid::fromString(id, text.c_str() + 1)) return;  // it stands in braces
+  StorageSpacesHelper spaces;
+  const Error error = spaces.refresh();
+  traceText(3, error);
+  if (error.ok() && spaces.isStorageSpace(id)) storageSpace_ = id;
+}
+
+Error disk_w::getSpaceName(Common::WString& name) {
+  name.clear();
+  if (!storageSpace_) return {};
+  StorageSpacesHelper spaces;
+  Error reason = spaces.refresh();
+  if (reason.ok()) reason = spaces.getSpaceName(*storageSpace_, name);
+  return reason.failed() ? fail({0x10C471, Text::storageSpaceUnknown}).setCause(reason) : Error();
 }
 
 void disk_w::setBiosNumber(std::uint8_t number) {
@@ -57,6 +78,7 @@ bool disk_w::getDeviceName(Common::WString& name) const {
 }
 
 Error disk_w::transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  if (operation != IoOp::Read && operation != IoOp::Write && operation != IoOp::Invalidate) return fail({0x1000DB});
   struct Failures {
     LocalFailure closed, failed;
   };

@@ -1,6 +1,7 @@
 // A physical disk over the disk library.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "engine/local/local_disk.h"
@@ -33,14 +34,17 @@ class disk_w final : public local_disk {
   [[nodiscard]] Common::Error setOnline(bool isOnline);
   /// The system has the disk no longer, until it is started anew.
   [[nodiscard]] Common::Error makeInvisible();
+  [[nodiscard]] Common::Error getSpaceName(Common::WString& name) override;
   [[nodiscard]] Common::Error setDriveLetter(std::uint64_t first, std::uint64_t count, std::uint8_t letter,
                                              bool& restart);
 
  private:
   void setBiosNumber(std::uint8_t number);
+  void findStorageSpace(const std::string& text);
 
   VxDriveHandle drive_;
   std::uint32_t number_;
   std::string deviceName_;
   std::uint64_t identity_ = 0;
+  std::optional<Common::Guid> storageSpace_;  // that the disk is made from
 };

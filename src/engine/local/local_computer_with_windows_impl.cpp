@@ -110,6 +110,11 @@ Error LocalComputerWithWindowsImpl::openDrive(std::uint32_t drive, std::unique_p
   return addVoltraxStatus({0x100009, Text::cannotOpenDisk}, reason);
 }
 
+Error LocalComputerWithWindowsImpl::getFreeLetters(std::uint32_t& mask) {
+  mask = vxGetFreeLetters();
+  return {};
+}
+
 Error LocalComputerWithWindowsImpl::getVolumeCount(std::uint32_t& count) {
   const Error reason = vxGetVolumes(count);
   return reason.failed() ? addVoltraxStatus({0x100021, Text::cannotListVolumes}, reason) : Error();

@@ -17,6 +17,7 @@ class LocalComputerWithWindowsImpl final : public WindowsComputer {
 
   [[nodiscard]] Common::Error getDriveCount(std::uint32_t& count) override;
   [[nodiscard]] Common::Error openDrive(std::uint32_t drive, std::unique_ptr<stddisk>& disk) override;
+  [[nodiscard]] Common::Error getFreeLetters(std::uint32_t& mask) override;
   [[nodiscard]] Common::Error getVolumeCount(std::uint32_t& count) override;
   [[nodiscard]] Common::Error openVolume(std::uint32_t volume, VolHandlerPtr& handler) override;
   [[nodiscard]] Common::Error getVolumeNumberOfPath(const char16_t* path, std::uint32_t& volume) override;

@@ -79,6 +79,12 @@ Error win_vol_handler::getLabel(Common::WString& label) {
   return label.empty() ? error : Error();
 }
 
+Error win_vol_handler::getDriveLetter(std::uint8_t& letter) {
+  letter = 0;
+  VxVolumeInfo info;
+  return getInfo(info, {0x10008C}, {0x10008D, Text::volumeNotKnownAnyMore});
+}
+
 Error win_vol_handler::setDriveLetter(std::uint8_t letter, bool& restart) {
   if (!volume_) return {};
   const Error reason = vxSetVolumeLetter(*volume_, letter);
@@ -136,6 +142,11 @@ Error win_vol_handler::lockVolumeMode1() {
   return reason.failed() ? addVoltraxStatus({0x100031, Text::volumeLockFailed}, reason) : Error();
 }
 
+Error win_vol_handler::lockVolumeMode2() {
+  const Error reason = volume_ ? vxLockVolume(*volume_) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100030, Text::volumeLockFailed}, reason) : Error();
+}
+
 Error win_vol_handler::unlockVolume() {
   const Error reason = volume_ ? vxUnlockVolume(*volume_) : Error();
   return reason.failed() ? addVoltraxStatus({0x100035, Text::volumeUnlockFailed}, reason) : Error();
@@ -144,6 +155,11 @@ Error win_vol_handler::unlockVolume() {
 Error win_vol_handler::dismountVolume() {
   const Error reason = volume_ ? vxDismountVolume(*volume_) : Error();
   return reason.failed() ? addVoltraxStatus({0x100033, Text::volumeUnmountFailed}, reason) : Error();
+}
+
+Error win_vol_handler::unhideVolume() {
+  const Error reason = volume_ ? vxUnhideVolume(*volume_) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100034, Text::volumeNotKnownAnyMore}, reason) : Error();
 }
 
 Error win_vol_handler::deleteVolume() {

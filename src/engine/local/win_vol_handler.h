@@ -23,6 +23,7 @@ class win_vol_handler final : public vol_handler {
   [[nodiscard]] Common::Error getPathName(Common::WString& path) override;
   /// As the system has it if the volume is mounted, else as its file system does.
   [[nodiscard]] Common::Error getLabel(Common::WString& label) override;
+  [[nodiscard]] Common::Error getDriveLetter(std::uint8_t& letter) override;
   [[nodiscard]] Common::Error setDriveLetter(std::uint8_t letter, bool& restart) override;
   /// Fails when the partition is gone.
   [[nodiscard]] Common::Error getVolumeFlags(std::uint32_t& flags) override;
@@ -33,9 +34,10 @@ class win_vol_handler final : public vol_handler {
   [[nodiscard]] Common::Error getVolumeStat(std::uint64_t& stamp) override;
 
   [[nodiscard]] Common::Error lockVolumeMode1() override;
-  [[nodiscard]] Common::Error lockVolumeMode2() override { return lockVolumeMode1(); }
+  [[nodiscard]] Common::Error lockVolumeMode2() override;
   [[nodiscard]] Common::Error unlockVolume() override;
   [[nodiscard]] Common::Error dismountVolume() override;
+  [[nodiscard]] Common::Error unhideVolume() override;
 
   // The partition table is written before any of these.
   [[nodiscard]] Common::Error deleteVolume() override;

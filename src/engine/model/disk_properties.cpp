@@ -24,6 +24,30 @@ std::uint64_t reachOfBootRecords(const stddisk& disk) {
   return std::min<std::uint64_t>((1 << 20) / disk.sectorSize(), disk.lastSector() + 1);
 }
 
+std::vector<VolumeExtent> collectDiskExtents(stddisk& disk, bool allSectors, bool onlyTables) {
+  std::vector<VolumeExtent> extents;
+  const auto add = [&](std::uint64_t first, std::uint64_t end) {
+    if (end > first) extents.push_back({disk.getNumber(), 0, first, end - first});
+  };
+  const std::uint64_t end = disk.lastSector() + 1, startArea = onlyTables ? 1 : reachOfBootRecords(disk);
+  std::uint64_t next = 0;  // not looked at yet
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (item->isFreeSpace() || item->isRootTable() || item->count == 0) continue;
+    const std::uint64_t first = std::max(item->first, next), last = std::max(item->first + item->count, next);
+    add(next, allSectors ? first : std::min(first, startArea));
+    if (item->isContainer()) add(first, last);
+    next = last;
+  }
+  add(next, allSectors ? end : std::min(end, startArea));
+  return extents;
+}
+
+std::uint64_t sumDiskExtents(stddisk& disk, bool allSectors, bool onlyTables) {
+  std::uint64_t sum = 0;
+  for (const VolumeExtent& extent : collectDiskExtents(disk, allSectors, onlyTables)) sum += extent.count;
+  return sum;
+}
+
 Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
                   const std::function<void(std::uint32_t)>& report) {
   constexpr std::uint32_t pieceSize = 32 << 20;

@@ -66,7 +66,7 @@ void holder::takeStateOf(const holder& model) {
 
 Common::Error holder::removeSelf(std::uint32_t, RemovedHolderRecord*) { return notSupported(); }
 Common::Error holder::destroyStructure() { return {}; }
-Common::Error holder::takeOverTable(holder&, unsigned) { return notSupported(); }
+Common::Error holder::takeOverTable(const holder&, const TableIdentity&) { return notSupported(); }
 Common::Error holder::makeActive(bool) { return notSupported(); }
 Common::Error holder::moveEntry(std::uint32_t, bool) { return notSupported(); }
 Common::Error holder::setHiddenValue(std::uint8_t, bool) { return notSupported(); }

@@ -16,12 +16,10 @@
 #include "engine/model/volume_extent.h"
 
 class stddisk;
+struct BackupPartitionDescription;
 class user_holder_data;
 namespace Fdisk {
 class SimpleDisk;
-}
-namespace resizer {
-struct PartitionDescriptor;
 }
 
 /// What is left of a partition that was removed, for one that takes its place.
@@ -32,6 +30,13 @@ struct RemovedHolderRecord {
   std::uint64_t count = 0;
   VolHandlerPtr volume;
   bool keepVolume = false;  // in: don't delete the volume
+};
+
+/// What systems know a disk by, and its partitions.
+struct TableIdentity {
+  std::uint32_t signature = 0;    // of an MBR
+  Common::Guid diskGuid;          // of a GPT
+  bool hasNewPartitions = false;  // they get GUIDs of their own
 };
 
 enum RemovalFlags : std::uint32_t {
@@ -142,7 +147,9 @@ class holder {
   /// Destroys the holder.
   [[nodiscard]] virtual Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr);
   [[nodiscard]] virtual Common::Error destroyStructure();
-  [[nodiscard]] virtual Common::Error takeOverTable(holder& source, unsigned mode);
+  /// Writes the table of another disk to this one's, with the boot code in its sector. Partitions stay where they are,
+  /// so that the disk must be long enough for them. The model has still to be read.
+  [[nodiscard]] virtual Common::Error takeOverTable(const holder& source, const TableIdentity& identity);
   [[nodiscard]] virtual Common::Error makeActive(bool direct);
   [[nodiscard]] virtual Common::Error moveEntry(std::uint32_t slot, bool direct);
   /// 0 shows the partition to old systems, any other value hides it. Never the type byte.
@@ -160,8 +167,8 @@ class holder {
   /// What the entries of a table describe: in disk order, in an extended partition in that of the links.
   virtual std::vector<holder*> getContents() const { return {}; }
 
-  /// False when there is nothing to describe; the record stays as it was then.
-  virtual bool describe(resizer::PartitionDescriptor&) const { return false; }
+  /// Fills in what a backup keeps of the partition's own.
+  virtual void describe(BackupPartitionDescription&) const {}
   /// Builds sector 0 from the model, for the disk's sector size.
   virtual void buildSector(void* /*sector0*/) const {}
 

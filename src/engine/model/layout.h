@@ -112,6 +112,10 @@ std::uint32_t fixDuplicateDiskSignature(const stddisk& disk);
 std::uint32_t getWholeDiskKind(const stddisk& disk);
 /// The sectors at its start by which a file system that fills the disk is known.
 std::uint64_t reachOfBootRecords(const stddisk& disk);
+/// What belongs to no partition and is saved or copied with the disk: its tables, and the start area with what boot
+/// code loads. With allSectors everything between the partitions too, with onlyTables nothing else.
+std::vector<VolumeExtent> collectDiskExtents(stddisk& disk, bool allSectors, bool onlyTables);
+std::uint64_t sumDiskExtents(stddisk& disk, bool allSectors, bool onlyTables);
 [[nodiscard]] Common::Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
                                         const std::function<void(std::uint32_t percent)>& report = {});
 /// Reads at random places for about half a second, and for a few at most. A disk that gives nothing is the slowest.

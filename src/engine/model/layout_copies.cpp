@@ -149,7 +149,7 @@ static void finishRescan(lu_computer& computer) {
   for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
     computer.alignmentAvailable |= disk->open && hasAlignedPlace(*disk);
   }
-  assignLetters(computer);
+  if (!computer.isStatic()) assignLetters(computer);
   rebuildFilteredHolderList();
 }
 

@@ -7,8 +7,17 @@
 
 static void flipLetter(lu_computer* computer, std::uint8_t letter) {
   if (computer && computer->capability & managesLetters && isDriveLetter(letter)) {
-    computer->workingFreeLetters ^= 1u << ((letter - 'C') & 31);
+    computer->workingFreeLetters ^= letterBit(letter);
   }
+}
+
+std::uint8_t findFreeLetter(const lu_computer& computer, std::uint8_t wanted, bool takesAnother) {
+  const auto isFree = [&](std::uint8_t letter) { return (computer.workingFreeLetters & letterBit(letter)) != 0; };
+  if (isDriveLetter(wanted) && isFree(wanted)) return wanted;
+  for (std::uint8_t letter = 'C'; takesAnother && letter <= 'Z'; ++letter) {
+    if (isFree(letter)) return letter;
+  }
+  return noLetter;
 }
 
 void returnHolderLetter(const holder& item) { flipLetter(getHolderComputer(&item), item.getLiveLetter()); }

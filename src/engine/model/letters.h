@@ -14,6 +14,11 @@ using DiskRefList = std::list<stddisk*>;
 
 constexpr bool isDriveLetter(std::uint8_t letter) { return letter >= 'A' && letter <= 'Z'; }
 
+/// In a computer's masks of free letters.
+constexpr std::uint32_t letterBit(std::uint8_t letter) { return 1u << ((letter - 'C') & 31); }
+/// The letter if nobody has it, or else the first free one from C on, if another serves; noLetter without one.
+std::uint8_t findFreeLetter(const lu_computer& computer, std::uint8_t wanted, bool takesAnother);
+
 /// Flips the bit of the holder's live letter in its computer's mask.
 void returnHolderLetter(const holder& item);
 /// Flips the letter's bit in the computer's mask and clears both.

@@ -1,6 +1,7 @@
 #include "engine/model/partition_holder.h"
 
 #include "common/number.h"
+#include "engine/backup/backup_descriptions.h"
 #include "engine/model/computer.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
@@ -188,6 +189,13 @@ std::uint64_t TablePartitionHolder::getGptAttributes() const {
 Common::WString TablePartitionHolder::getName() const {
   const GptSlot* slot = gptSlot();
   return slot ? slot->name : Common::WString();
+}
+
+void TablePartitionHolder::describe(BackupPartitionDescription& description) const {
+  description.entrySlot = entryIndex;
+  description.gptAttributes = getGptAttributes();
+  description.name = getName();
+  if (const Common::Guid* type = getGptTypeGuid()) description.gptType = *type;
 }
 
 bool TablePartitionHolder::isPrimary() const { return parent && (parent->isRootTable() || gptSlot()); }

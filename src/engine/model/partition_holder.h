@@ -101,6 +101,8 @@ class TablePartitionHolder : public BasePartitionHolder {
   bool isPrimary() const override;
   bool isActive() const override;
 
+  void describe(BackupPartitionDescription& description) const override;
+
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
   [[nodiscard]] Common::Error makeActive(bool direct) override;
   [[nodiscard]] Common::Error moveEntry(std::uint32_t slot, bool direct) override;

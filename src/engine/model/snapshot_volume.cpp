@@ -1,5 +1,6 @@
 #include "engine/model/snapshot_volume.h"
 
+#include "common/error_codes.h"
 #include "engine/model/notify.h"
 
 real_snapshot_volume::real_snapshot_volume(VolHandlerPtr volume, std::uint32_t state)
@@ -15,6 +16,10 @@ real_snapshot_volume::real_snapshot_volume(VolHandlerPtr volume, std::uint32_t s
 
 real_snapshot_volume::~real_snapshot_volume() {
   if (announced_) notifySnapshotEvent(holderId, this, 0);
+}
+
+Common::Error real_snapshot_volume::setVssParameters(const BackupSettings&) {
+  return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported);
 }
 
 void real_snapshot_volume::announce() {

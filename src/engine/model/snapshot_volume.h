@@ -3,10 +3,17 @@
 
 #include "engine/model/vol_handler.h"
 
+/// What a caller has to say to those who save or freeze its volumes. The engine only passes it on.
+class BackupSettings {
+ public:
+  virtual ~BackupSettings() = default;
+};
+
 class real_snapshot_volume : public smart_op_disk {
  public:
   real_snapshot_volume(VolHandlerPtr volume, std::uint32_t state);
   ~real_snapshot_volume() override;
+  [[nodiscard]] virtual Common::Error setVssParameters(const BackupSettings& parameters);
 
  protected:
   /// Tells the snapshot hook, which then hears of the end as well.

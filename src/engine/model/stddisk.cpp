@@ -1,6 +1,7 @@
 #include "engine/model/stddisk.h"
 
 #include "common/error_codes.h"
+#include "engine/backup/backup_descriptions.h"
 #include "engine/model/computer.h"
 #include "engine/model/ids.h"
 
@@ -8,6 +9,11 @@ stddisk::stddisk(lu_computer* computer)
     : computer_(computer), number_(diskIds().drawStable()), layouts_(std::make_unique<std::array<DiskLayout, 2>>()) {}
 
 stddisk::~stddisk() { releaseHolders(); }
+
+Common::Error stddisk::getSpaceName(Common::WString& name) {
+  name.clear();
+  return {};
+}
 
 bool stddisk::getDeviceName(Common::WString& name) const {
   name.clear();
@@ -84,6 +90,21 @@ void stddisk::reportChanged(std::uint64_t first, std::uint64_t count) {
   if (computer_) computer_->onDiskRangeChanged(getSystemNumber(), first, count);
 }
 
+void stddisk::describe(BackupDiskDescription& description) const {
+  description.systemNumber = getSystemNumber();
+  description.modelText = modelText;
+  description.sectorSize = sectorSize();
+  description.sectorCount = lastSector() + 1;
+  description.geometry = geometry();
+  description.physical = physical();
+  description.interface = interface;
+  description.bios = bios();
+  description.layoutStyle = getLayoutStyle(0);
+  description.hasPartitionTable = hasPartitionTable();
+  description.signature = getSignature();
+  if (const Common::Guid* guid = getDiskGuid()) description.diskGuid = *guid;
+}
+
 std::uint32_t stddisk::sectorsPerPhysical() const {
   const std::uint32_t size = physical().size;
   return sectorSize() && size % sectorSize() == 0 ? std::max<std::uint32_t>(size / sectorSize(), 1) : 1;
@@ -94,6 +115,17 @@ disk_easy_vol::disk_easy_vol(lu_computer* computer, std::string name, std::strin
   getLayout(0).state.style = style;
   geometry_.cylinders = ~std::uint64_t{0};
   sectorSize_ = 512;  // what its volumes are counted in, unless their maker knows better
+}
+
+void disk_easy_vol::describe(BackupDynamicDiskDescription& description) const {
+  description.computer = computer_ ? computer_->number : 0;
+  description.layoutStyle = getLayoutStyle(0);
+  description.name = secondName_;
+  if (description.layoutStyle != layoutDynamic) {
+    description.id = name_;
+  } else if (!Common::Guid::fromString(description.group, name_.c_str())) {
+    description.group = {};
+  }
 }
 
 void disk_easy_vol::removeVolume(holder& volume) {

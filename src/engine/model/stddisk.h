@@ -20,6 +20,7 @@
 class lu_computer;
 struct CompositeLayout;
 struct BackupDiskDescription;
+struct BackupDynamicDiskDescription;
 
 /// Where a boot-time component finds its loader. Kept in sector 0 of the few disks that have one.
 struct AdvancedBootRecord {
@@ -112,6 +113,8 @@ class stddisk : public smart_op_disk {
   virtual std::uint64_t getIdentity() const { return 0; }
 
   virtual std::string getName() const { return {}; }
+  /// What its user called the pool of disks that the system makes it from; empty for others.
+  [[nodiscard]] virtual Common::Error getSpaceName(Common::WString& name);
   /// The system's name, such as "sda". False without one.
   virtual bool getDeviceName(Common::WString& name) const;
   bool hasDeviceName() const;
@@ -177,7 +180,7 @@ class stddisk : public smart_op_disk {
   [[nodiscard]] virtual Common::Error lock(Common::WString& owner);
   [[nodiscard]] virtual Common::Error unlock();
   virtual std::string getGroupId() const { return {}; }
-  virtual void describe(BackupDiskDescription&) const {}
+  virtual void describe(BackupDiskDescription& description) const;
 
   /// Tells the computer that sectors were changed past the model.
   void reportChanged(std::uint64_t first, std::uint64_t count) override;
@@ -222,6 +225,8 @@ class disk_easy_vol : public stddisk {
   void forgetRemovedVolumes() { removed_.clear(); }
 
   std::uint32_t systemNumber = 0;
+  using stddisk::describe;
+  void describe(BackupDynamicDiskDescription& description) const;
 
  private:
   std::vector<std::unique_ptr<holder>> removed_;

@@ -55,6 +55,8 @@ class MbrTableHolder : public holder {
   void writeChangedOnesLast();
   /// Writes this table's sector. All bytes but the entries stay, and a signature that isn't 0.
   [[nodiscard]] Common::Error write();
+  /// Tables of logical partitions have to be there already.
+  [[nodiscard]] Common::Error takeOverTable(const holder& source, const TableIdentity& identity) override;
   /// Clears the entries of sector 0. What they led to stays on the disk.
   [[nodiscard]] Common::Error destroyStructure() override;
 
@@ -108,6 +110,8 @@ class GptTableHolder : public holder {
 
   /// Writes both copies and, if it doesn't name them yet, sector 0 last.
   [[nodiscard]] Common::Error write();
+  /// The second copy goes to the end of this disk.
+  [[nodiscard]] Common::Error takeOverTable(const holder& source, const TableIdentity& identity) override;
   [[nodiscard]] Common::Error destroyStructure() override;
 };
 

@@ -6,6 +6,7 @@
 
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
+#include "fdisk/buffer.h"
 #include "fdisk/table_errors.h"
 
 using Common::Error;
@@ -166,6 +167,47 @@ Error GptTableHolder::destroyStructure() {
   MbrTableHolder* mbr = disk->getMbrTableHolder(0);
   Error error = mbr ? mbr->destroyStructure() : Error();
   return error.ok() ? Gpt::eraseHeaders(medium) : error;
+}
+
+// Copying.
+
+/// The entry that covers a GPT reaches to the end of its disk.
+static void fitProtectiveEntries(MbrSector& sector, const stddisk& from, const stddisk& to) {
+  if (from.lastSector() == to.lastSector()) return;
+  constexpr std::uint64_t longest = 0xFFFFFFFF;
+  for (MbrEntry& entry : sector.entries) {
+    const std::uint64_t start = entry.start.value(), last = start + entry.count.value() - 1;
+    if (entry.type != MbrEntry::protectiveType || last < std::min(from.lastSector(), longest)) continue;
+    entry.place(start, std::min(to.lastSector() + 1 - start, longest), 0, to.geometry());
+  }
+}
+
+Error MbrTableHolder::takeOverTable(const holder& source, const TableIdentity& identity) {
+  Medium from(*source.disk), to(*disk);
+  Fdisk::AlignedBuffer buffer(disk->sectorSize());
+  if (Error error = from.io(IoOp::Read, 0, buffer.data(), 1); error.failed()) return error;
+  MbrSector sector;
+  std::memcpy(&sector, buffer.data(), sizeof sector);
+  sector.diskSignature = identity.signature;
+  fitProtectiveEntries(sector, *source.disk, *disk);
+  std::memcpy(buffer.data(), &sector, sizeof sector);
+  return to.io(IoOp::Write, 0, buffer.data(), 1);
+}
+
+Error GptTableHolder::takeOverTable(const holder& source, const TableIdentity& identity) {
+  Medium from(*source.disk), to(*disk);
+  std::optional<Gpt> gpt = Gpt::read(from);
+  if (!gpt) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
+  gpt->setDiskGuid(identity.diskGuid);
+  for (std::uint32_t slot = 0; identity.hasNewPartitions && slot < gpt->slots(); ++slot) {
+    GptEntry entry = gpt->entry(slot);
+    if (entry.isFree()) continue;
+    Common::Guid::createRandom(entry.unique);
+    gpt->setEntry(slot, entry);
+  }
+  gpt->moveBackupToEnd(to);
+  const Error error = gpt->writeOver(to);
+  return error.ok() ? disk->getMbrTableHolder(0)->takeOverTable(source, identity) : error;
 }
 
 // New tables come first, for nothing leads to them yet. Then sector 0: an extended partition grows before its tables

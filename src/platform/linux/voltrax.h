@@ -77,6 +77,7 @@ struct VxDriveInfo {
   Bus bus = other;
   std::optional<std::uint8_t> biosNumber;  // 0x80 for the disk that the computer starts from
   bool isReadOnly = false, isRemovable = false;
+  std::string storageSpace;  // "{GUID}" of the one that the system makes the disk from; no such system is known here
 };
 
 [[nodiscard]] Common::Error vxGetDrives(std::uint32_t& count);
@@ -162,6 +163,10 @@ std::uint32_t vxNumberOf(const VxVolume& volume);
 /// The inodes of the same files, ascending and each once.
 [[nodiscard]] Common::Error vxGetVolumeOpenedFileIDs(VxVolume& volume, std::vector<std::uint64_t>& ids);
 [[nodiscard]] Common::Error vxSetVolumeLetter(VxVolume& volume, std::uint8_t letter);
+/// Bit 0 is A. This system has none to give.
+std::uint32_t vxGetFreeLetters();
+/// Shows it again. This system hides none, so that only one that is gone fails.
+[[nodiscard]] Common::Error vxUnhideVolume(VxVolume& volume);
 
 // Each expects the table to be written already, and makes the system follow. A new volume that the system can't show
 // before its next start, because the disk is in use, is noSuchVolume.

@@ -223,6 +223,12 @@ Error vxSetVolumeLetter(VxVolume& volume, std::uint8_t letter) {
   return vxSetVolumeLetterEx(*volume.drive, volume.first, volume.count, letter);
 }
 
+std::uint32_t vxGetFreeLetters() { return 0; }
+
+Error vxUnhideVolume(VxVolume& volume) {
+  return volume.drive->volumeAt(volume.first) ? Error() : noSuchVolume(volume.drive->source->path());
+}
+
 Error vxCreateVolumeEx(VxDrive& drive, std::uint64_t first, VxVolumeHandle& volume) {
   volume.reset();
   const Error error = vxInvalidateDrive(drive);

@@ -40,6 +40,15 @@ inline constexpr std::uint32_t noRoomForVariables = 0xC0000454;
 using ThreadToken = std::uint64_t;
 inline constexpr std::uint32_t noToken = 1008;
 
+/// A device of the system that answers requests of its own.
+class SystemDevice {
+ public:
+  virtual ~SystemDevice() = default;
+  /// 234 when the answer is longer than the room for it, which has its beginning then.
+  virtual std::uint32_t DeviceIoControl(std::uint32_t code, std::span<const std::byte> input,
+                                        std::span<std::byte> output) = 0;
+};
+
 /// One operation for each call, or for each purpose that takes several calls. Those that answer a number answer a Win32
 /// error number, 0 for success.
 class LayerNT {
@@ -105,6 +114,9 @@ class LayerNT {
   virtual std::uint32_t NtEnumerateBootEntries(std::vector<std::uint16_t>& numbers) = 0;
   /// The SMBIOS table behind a header of eight bytes: method, version (two bytes), revision, length. Empty without one.
   virtual std::vector<std::byte> GetSystemFirmwareTable() = 0;
+
+  /// "\\.\Name". 2 when the system has no such device.
+  virtual std::uint32_t openDevice(const char16_t* /*path*/, std::unique_ptr<SystemDevice>& /*device*/) { return 2; }
 
   /// A key of the registry that the program lives with; Fdisk::openLiveRegistryKey says more.
   virtual std::unique_ptr<Fdisk::RegKey> openRegistryKey(std::uint32_t root, const char16_t* path, bool readOnly) = 0;
