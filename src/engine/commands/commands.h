@@ -20,6 +20,7 @@ struct CommandCall {
 
   std::uint32_t number() const { return static_cast<std::uint32_t>(argument); }
   bool flag() const { return argument != 0; }
+  std::uint8_t letter() const { return static_cast<std::uint8_t>(argument); }
   /// Lets the queue have a copy of the text that the caller points to.
   void keepText();
   /// The same for the 16 bytes of a GUID; without them it is all zeros.

@@ -9,6 +9,7 @@
 #include "engine/model/letters.h"
 #include "engine/model/partition_types.h"
 #include "engine/model/vol_handler.h"
+#include "engine/planning/operation_letters.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -59,7 +60,8 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
 
 /// The change gets the partition, and whether it is to be written at once.
 template <class Change>
-static void changeEntry(EngineState& state, std::uint32_t kind, ChangeNeeds needs, Change apply) {
+static void changeEntry(EngineState& state, std::uint32_t kind, ChangeNeeds needs, Change apply,
+                        bool givesLetterAnew = false) {
   holder* partition = currentPartition(state);
   if (!partition) return;
   stddisk& disk = *partition->getDisk();
@@ -70,6 +72,7 @@ static void changeEntry(EngineState& state, std::uint32_t kind, ChangeNeeds need
     state.lastError = engineFailure(EngineError::tableNotChanged, reason, &disk);
     return;
   }
+  if (givesLetterAnew) assignPendingDriveLetter(state);
   change.end(state.currentHolder.get());
 }
 
@@ -80,8 +83,9 @@ static void setPartitionActive(EngineState& state, CommandCall& call) {
 
 static void setPartitionTypeByte(EngineState& state, CommandCall& call) {
   const auto value = static_cast<std::uint8_t>(call.argument);
-  changeEntry(state, call.code, ChangeNeeds::lockedVolume,
-              [&](holder& partition, bool direct) { return partition.setHiddenValue(value, direct); });
+  changeEntry(
+      state, call.code, ChangeNeeds::lockedVolume,
+      [&](holder& partition, bool direct) { return partition.setHiddenValue(value, direct); }, true);
 }
 
 static void setPartitionEntrySlot(EngineState& state, CommandCall& call) {
@@ -93,16 +97,19 @@ static void setPartitionEntrySlot(EngineState& state, CommandCall& call) {
 /// Each kind of table takes its own form of the type. What isn't given follows from the other, or else from the file
 /// system.
 static void setType(EngineState& state, const Common::Guid& gptType, std::uint8_t mbrType) {
-  changeEntry(state, Code::setPartitionType, ChangeNeeds::lockedVolume, [&](holder& partition, bool direct) {
-    stddisk& disk = *partition.getDisk();
-    const PartitionParameters* known = state.volumeRecords.of(partition);
-    const std::uint8_t type =
-        chooseMbrPartitionType(&gptType, mbrType, known ? *known : PartitionParameters(), partition.count);
-    const Common::Guid guid = isUsableGptTypeGuid(gptType) ? gptType : mbrTypeToGptTypeGuid(type);
-    if (!direct) static_cast<EntryType&>(planFor(state, partition).wishes) = {mbrType, gptType};
-    Error error = partition.setPartitionType(guid, type, direct);
-    return error.ok() ? state.fixLbaPartitionTypes(disk) : error;
-  });
+  changeEntry(
+      state, Code::setPartitionType, ChangeNeeds::lockedVolume,
+      [&](holder& partition, bool direct) {
+        stddisk& disk = *partition.getDisk();
+        const PartitionParameters* known = state.volumeRecords.of(partition);
+        const std::uint8_t type =
+            chooseMbrPartitionType(&gptType, mbrType, known ? *known : PartitionParameters(), partition.count);
+        const Common::Guid guid = isUsableGptTypeGuid(gptType) ? gptType : mbrTypeToGptTypeGuid(type);
+        if (!direct) static_cast<EntryType&>(planFor(state, partition).wishes) = {mbrType, gptType};
+        Error error = partition.setPartitionType(guid, type, direct);
+        return error.ok() ? state.fixLbaPartitionTypes(disk) : error;
+      },
+      true);
 }
 
 static void setMbrType(EngineState& state, CommandCall& call) {
@@ -124,17 +131,8 @@ static void setRequestedDriveLetter(EngineState& state, CommandCall& call) {
   }
   PartitionChange change(state, call.code);
   if (!change.begin(*partition, ChangeNeeds::nothing)) return;
-  returnHolderLetter(*partition);
-  auto letter = static_cast<std::uint8_t>(call.argument);
-  const bool isFree = isDriveLetter(letter) && computer.workingFreeLetters >> ((letter - 'C') & 31) & 1;
-  if (!isFree) letter = noLetter;
-  partition->setPendingLetter(letter, state.directMode);
-  returnHolderLetter(*partition);  // takes it
-  if (state.directMode && partition->volume) {
-    bool needsRestart = false;
-    state.lastError = partition->volume->setDriveLetter(isFree ? letter : 0, needsRestart);
-    computer.restartRequired |= needsRestart;
-  }
+  if (!state.directMode) planFor(state, *partition).wishes.letter = {call.letter(), true};
+  assignPendingDriveLetter(state);
   change.end(partition);
 }
 

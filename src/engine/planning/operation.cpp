@@ -2,6 +2,7 @@
 
 #include "engine/command_codes.h"
 #include "engine/model/layout.h"
+#include "engine/model/letters.h"
 #include "engine/model/model.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/partition_planning.h"
@@ -57,6 +58,7 @@ static void takeWishes(PartitionOperation& operation, const holder& partition, c
   operation.alignment.sectors = operation.alignmentSectors;
   operation.alignment.mode = operation.alignmentMode.value_or(alignAutomatically);
   operation.copyLetter = 0;
+  operation.letter = {partition.getLiveLetter(), !isDriveLetter(partition.getLiveLetter())};
   constexpr std::uint32_t largeCluster = 128;
   resizer::DestinationOptions& options = operation.options;
   options.labelPresent = options.checkAtNextStart = false;
@@ -69,7 +71,9 @@ Error beginOperation(EngineState& state, std::uint32_t kind) {
   holder* selected = state.currentHolder.get();
   if (!selected || !selected->isPartition() || !selected->getDisk()) return engineFailure(EngineError::noPartition);
   const stddisk& disk = *selected->getDisk();
-  if (!areHolderMemberDisksReady(*selected)) return engineFailure(EngineError::notWritable, {}, &disk);
+  if (!isCopy(kind) && !areHolderMemberDisksReady(*selected)) {
+    return engineFailure(EngineError::notWritable, {}, &disk);
+  }
   if (Error error = takeForOperation(state, *selected); error.failed()) return error;
   if (!state.isReplaying && !state.directMode) state.cancelRequested = 0;  // that was meant for something else
   if (!state.directMode) state.volumeRecords.refreshVolumeInformation(*selected);
@@ -129,6 +133,7 @@ void endOperation(EngineState& state) {
   if (state.operation && state.operation->settledBy) describe(state);
   const holder* made = state.operation ? findHolderById(state.operation->made) : nullptr;
   if (made && state.operation->writesContents) state.noteOverwritten(*made->getDisk(), made->first, made->count);
+  if (!made) state.releaseOperationLetters();
   state.operation.reset();
 }
 
@@ -167,9 +172,14 @@ static Error tryPlace(EngineState& state, stddisk& disk, const holder& freeArea,
 
 static Error putIntoModel(EngineState& state, const PartitionParameters& found) {
   PartitionOperation& operation = *state.operation;
+  Placement& placement = *operation.placement;
+  placement.letter = state.reserveOperationLetters(*findDiskByNumber(placement.disk), placement.mbrType);
   Error reason;
-  holder* created = putBack(*operation.placement, false, reason);
-  if (!created) return engineFailure(EngineError::notCreated, reason);
+  holder* created = putBack(placement, false, reason);
+  if (!created) {
+    state.releaseOperationLetters();
+    return engineFailure(EngineError::notCreated, reason);
+  }
   if (state.isReplaying) {
     state.runningRecord->placement = operation.placement;
     state.runningRecord->found = found;

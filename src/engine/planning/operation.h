@@ -32,6 +32,7 @@ struct WantedPlace {
   std::optional<bool> isPrimary;
   std::optional<std::uint8_t> slot;
   bool needsItsSlot = true;
+  bool isActive = false;
   std::uint32_t sourceSectorSize = 0;  // while the length is the source's own
   AlignmentWish alignment;
 };
@@ -50,8 +51,12 @@ struct PartitionOperation : WantedPlace, PartitionWishes {
   std::optional<WantedPlace> placeBeforeArea;
   bool flag118 = false;  // kept for the caller
   std::uint8_t hiddenValue = 0;
-  bool isActive = false;
   bool copiesAttributes = false;
+
+  // On a computer that has letters, taken until the next evaluation.
+  std::uint8_t reservedLetter = 0;
+  std::uint32_t reservedLetterComputer = 0;
+  std::vector<std::uint8_t> lettersOfLeaving;  // given back for as long
 
   // What the last evaluation came to.
   std::uint64_t freeStart = 0, freeCount = 0;

@@ -54,6 +54,9 @@ static void selectOperationArea(EngineState& state, CommandCall& call) {
   operation.sourceSectorSize = 0;
   operation.isPrimary = area->isPrimary();
   operation.slot = area->isPrimary() ? std::optional(static_cast<std::uint8_t>(area->entryIndex)) : std::nullopt;
+  // The firmware goes on starting what lies in the place of the partition that it started before.
+  operation.isActive |= area->isActive();
+  operation.letter = {area->getLiveLetter(), !isDriveLetter(area->getLiveLetter())};
   operation.alignment.sectors = 0;
   operation.alignment.mode = alignAsArea;
   operation.alignment.areaUnit = detectHolderAlignmentMode(area);
@@ -254,6 +257,9 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
     case Code::moveEntry:
       operation.slot = static_cast<std::uint8_t>(call.argument);
       operation.needsItsSlot = true;
+      return true;
+    case Code::setLetter:
+      operation.letter = {isDriveLetter(call.letter()) ? call.letter() : std::uint8_t{0}, true};
       return true;
     case Code::setLabel:
       chooseLabel(state, call);

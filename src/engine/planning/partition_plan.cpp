@@ -78,14 +78,15 @@ static Error changeEntry(TablePartitionHolder& partition, const PartitionPlan& p
 
 /// What a partition that leaves its table takes along besides the plan.
 struct Belongings {
-  std::uint8_t letter = 0;
+  std::uint8_t letter = 0;  // 0: it gets the plan's
   std::uint32_t secondId = 0;
   std::optional<GptIdentity> gpt;
 };
 
-static Belongings belongingsOf(const holder* partition) {
+static Belongings belongingsOf(const holder* partition, const stddisk& to) {
   if (!partition) return {};
-  Belongings own{partition->getLiveLetter(), partition->getSecondId(), {}};
+  const bool keepsLetter = getHolderComputer(partition) == to.getComputer();
+  Belongings own{keepsLetter ? partition->getLiveLetter() : std::uint8_t{0}, partition->getSecondId(), {}};
   const Common::Guid* unique = partition->getGuid();
   if (unique) own.gpt = GptIdentity{*unique, partition->getName(), partition->getGptAttributes()};
   return own;
@@ -106,7 +107,7 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
   constexpr std::uint8_t anySlot = 4;
   const Placement& place = plan.placement;
   CreateRequest request;
-  request.letter = own.letter;
+  request.letter = own.letter ? own.letter : plan.letter;
   request.primary = place.isPrimary;
   request.value102 = plan.slot.value_or(anySlot);
   request.gptSlot = plan.slot;
@@ -149,7 +150,7 @@ static holder* placeInTable(stddisk& disk, const PartitionPlan& plan, const std:
     reason = changeEntry(static_cast<TablePartitionHolder&>(*partition), plan, !gone.empty(), direct);
     return reason.ok() ? partition : nullptr;
   }
-  const Belongings own = belongingsOf(partition);
+  const Belongings own = belongingsOf(partition, disk);
   if (partition && partition->getDisk() == &disk) takeOut(*partition, direct);
   return addEntry(disk, plan, own, direct, reason);
 }

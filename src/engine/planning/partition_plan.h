@@ -25,6 +25,7 @@ struct PartitionPlan {
   bool isActive = false;
   std::uint8_t hiddenValue = 0;
   std::uint8_t copyLetter = 0;
+  std::uint8_t letter = noLetter;  // of one that is new on its computer
 
   // The contents.
   resizer::DestinationOptions options;  // of type none: the source's sectors as they are

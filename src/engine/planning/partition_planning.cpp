@@ -120,19 +120,23 @@ static EntryType chooseType(const EngineState& state, const Involved& involved, 
   return type;
 }
 
-static void describeEntry(const EngineState& state, const Involved& involved, const PartitionParameters& contents,
-                          PartitionPlan& plan) {
+static void describeEntry(EngineState& state, const stddisk& disk, const Involved& involved,
+                          const PartitionParameters& contents, PartitionPlan& plan) {
   const PartitionOperation& operation = *state.operation;
   const EntryType type = chooseType(state, involved, contents);
   plan.placement.mbrType = type.mbrType;
   plan.gptType = type.gptType;
   plan.slot = operation.slot;
   plan.needsItsSlot = operation.needsItsSlot;
-  // The firmware goes on starting what lies in the place of the partition that it started before.
-  plan.isActive = (operation.isActive || (involved.area && involved.area->isActive())) && plan.placement.isPrimary;
+  plan.isActive = operation.isActive && plan.placement.isPrimary;
   plan.hiddenValue = operation.hiddenValue;
   plan.copyLetter = operation.copyLetter;
-  if (const holder* partition = involved.partition) {
+  plan.letter = noLetter;
+  const holder* partition = involved.partition;
+  if (!partition || getHolderComputer(partition) != disk.getComputer()) {
+    plan.letter = state.reserveOperationLetters(disk, type.mbrType);
+  }
+  if (partition) {
     plan.isActive = partition->isActive() && (plan.placement.isPrimary || !partition->isPrimary());
     plan.hiddenValue = static_cast<std::uint8_t>(partition->getEntryValue());
   }
@@ -140,7 +144,7 @@ static void describeEntry(const EngineState& state, const Involved& involved, co
 
 // The place.
 
-/// Where it is wanted, or else the largest free areas first.
+/// The last one that reaches into the wanted place comes first; without a wish, the largest does.
 static std::vector<Extent> findAreas(const stddisk& disk, const WantedPlace& wanted, const Involved& involved) {
   const KnownPlace& known = involved.known;
   Extent range{wanted.start, std::max<std::uint64_t>(wanted.length, 1)};
@@ -156,7 +160,11 @@ static std::vector<Extent> findAreas(const stddisk& disk, const WantedPlace& wan
     if (item->isFreeSpace() && isWanted) areas.push_back({item->first, item->count});
   }
   for (holder* item : involved.leaving()) item->setInUse(false);
-  if (range.first == 0) std::ranges::stable_sort(areas, std::greater(), &Extent::count);
+  if (range.first == 0) {
+    std::ranges::stable_sort(areas, std::greater(), &Extent::count);
+  } else {
+    std::ranges::reverse(areas);
+  }
   return areas;
 }
 
@@ -264,7 +272,7 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
   reason = calculateOperation(involved_, plan_.options, disk_, {place.start, place.length}, operation_.found);
   holder* made = nullptr;
   if (reason.ok()) {
-    describeEntry(state_, involved_, operation_.found, plan_);
+    describeEntry(state_, disk_, involved_, operation_.found, plan_);
     keepLayouts(operation_.before, disk_, {plan_.partition, plan_.second});
     made = placeOperation(plan_, false, reason);
   }
@@ -355,6 +363,7 @@ Error Evaluation::describeFuture(holder& made) {
     future->applyRequestedLabel();
   }
   operation_.found = *future;
+  future->wishes.letter = {made.getLiveLetter(), operation_.letter.isGiven};
   made.setUserData(future);
   return {};
 }
@@ -436,6 +445,7 @@ void takeBackPlan(EngineState& state) {
   operation.settledBy = nullptr;
   operation.made = 0;
   restoreLayouts(operation.before);
+  state.releaseOperationLetters();
 }
 
 /// Commands that follow are about what the operation made, or is to change.

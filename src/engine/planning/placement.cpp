@@ -113,6 +113,7 @@ static CreateRequest requestFor(const Placement& placement) {
   request.value102 = 4;  // any slot
   request.primary = placement.isPrimary;
   request.mbrType = placement.mbrType;
+  request.letter = placement.letter;
   return request;
 }
 

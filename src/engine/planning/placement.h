@@ -14,6 +14,7 @@ struct Placement {
   bool isPrimary = true;
   std::uint64_t tableStart = 0;  // the sector for the table of a logical partition
   std::uint8_t mbrType = 0;
+  std::uint8_t letter = noLetter;  // on a computer that has letters
 };
 
 /// The free area that the sector lies in; null when something else is there.

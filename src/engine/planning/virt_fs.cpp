@@ -8,7 +8,9 @@
 virt_fs::virt_fs(const holder& partition, const PartitionParameters* known)
     : PartitionParameters(known ? *known : PartitionParameters()),
       origin(VolumeExtent{getHolderDiskNumber(&partition), 0, partition.first, partition.count}),
-      isAsOnDisk(true) {}
+      isAsOnDisk(true) {
+  wishes.letter.letter = partition.getLiveLetter();
+}
 
 void virt_fs::applyRequestedLabel() {
   if (wishes.options.labelPresent) label = wishes.options.label;

@@ -17,6 +17,12 @@ struct EntryType {
   Common::Guid gptType;      // zero: the one that goes with the type byte
 };
 
+/// The drive letter that a caller gave a partition, or that it had.
+struct LetterWish {
+  std::uint8_t letter = 0;  // 0: none in particular
+  bool isGiven = false;     // that one or none
+};
+
 /// What a caller said of a partition, and the next operation on it begins with.
 struct PartitionWishes : EntryType {
   resizer::DestinationOptions options;
@@ -25,6 +31,7 @@ struct PartitionWishes : EntryType {
   bool flag133 = false;  // kept for the caller
   std::uint64_t alignmentSectors = 0;
   std::optional<std::uint32_t> alignmentMode;
+  LetterWish letter;
   std::uint8_t copyLetter = 0;  // that of the partition whose attributes it copies
 };
 

@@ -81,6 +81,14 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
   static constexpr QueryRow<D> rows[] = {
       {Code::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(&d); }},
       {Code::sectorSize, [](D d) { return d.sectorSize(); }},
+static std::uint64_t spaceNameOf(stddisk& disk) {
+  Common::WString name;
+  const Common::Error reason = disk.getSpaceName(name);
+  if (reason.ok()) return keepText(name);
+  engineState().lastError = engineFailure(EngineError::operationFailed, reason, &disk);
+  return 0;
+}
+
       {Code::lastSector, [](D d) { return d.lastSector(); }},
       {Code::cylinders, [](D d) { return d.geometry().cylinders + 1; }},
       {Code::lastHead, [](D d) { return d.geometry().lastHead; }},
@@ -105,7 +113,7 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {EngineCommand::markBiosNumber, [](D d) { return d.overrideBios.isBiosDisk; }},
 
       {Code::diskDeviceName, [](D d) { return deviceNameOf(d); }},
-      {Code::diskName, [](D d) { return keepText(Common::fromUtf8(d.getName())); }},
+      {Code::diskName, [](D d) { return spaceNameOf(d); }},
       {Code::diskModel, [](D d) { return d.modelText.empty() ? 0 : addressOf(d.modelText.c_str()); }},
       {Code::interfaceType, [](D d) { return d.interface.type; }},
       {Code::interfaceHost, [](D d) { return d.interface.host; }},

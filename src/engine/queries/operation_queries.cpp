@@ -21,6 +21,12 @@ static const Common::Guid& getNewPartitionTypeName(O operation) {
   return mbrTypeToGptTypeGuid(getNewPartitionMbrType(operation));
 }
 
+/// That of the partition whose attributes it copies, or else the one that is reserved for it.
+static std::uint64_t letterOf(O operation) {
+  if (operation.copyLetter) return operation.copyLetter;
+  return operation.reservedLetter ? operation.reservedLetter : noLetter;
+}
+
 Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
   static constexpr QueryRow<O> rows[] = {
       {Code::isPartition, [](O) { return 1; }},
@@ -30,6 +36,7 @@ Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
       {Code::partitionType, [](O o) { return getNewPartitionMbrType(o); }},
       {Code::gptType, [](O o) { return addressOf(&getNewPartitionTypeName(o)); }},
       {Code::hiddenValue, [](O o) { return o.hiddenValue; }},
+      {Code::letter, [](O o) { return letterOf(o); }},
       {Code::holderDisk, [](O o) { return o.disk; }},
       {Code::firstSector, [](O o) { return o.placement ? o.placement->start : o.start; }},
       {Code::sectorCount, [](O o) { return o.placement ? o.placement->length : o.length; }},

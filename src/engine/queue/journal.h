@@ -25,6 +25,7 @@ struct JournalRecord {
   std::optional<Placement> placement;         // where it put a partition back
   std::optional<PartitionParameters> found;   // and what lies there
   std::shared_ptr<const PartitionPlan> plan;  // what it made of another one
+  std::uint8_t letter = noLetter;             // that it gave the partition
 };
 
 /// The records before the cursor are applied, the others can be done again. Steps begin with the command beginStep.

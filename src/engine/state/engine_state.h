@@ -73,6 +73,12 @@ struct EngineState {
   // What the queries of operation records answer from.
   bool operationListMode = false;
   OperationRecords::const_iterator operationListCursor = operationRecords.end();
+  /// Takes a letter for the partition that the operation makes on the disk, and answers it; noLetter without one.
+  std::uint8_t reserveOperationLetters(const stddisk& disk, std::uint8_t mbrType);
+  void releaseReservedLetter();
+  /// That, and partitions that would have given way have theirs again.
+  void releaseOperationLetters();
+
   bool operationListShowNew = false;
   bool operationListShowThird = false;
 
