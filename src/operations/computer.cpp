@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/lu_api.h"
 #include "operations/selection_guard.h"
 #include "platform/windows/layer.h"
 #include "texts/disks.h"
@@ -46,6 +45,22 @@ std::uint32_t Computer::compareTree(Processor::Interface* other) {
 CountedPtr<Disk> Computer::findDisk(std::uint32_t diskNumber) const {
   const auto disk = std::ranges::find(disks, diskNumber, [](const auto& each) { return each->number; });
   return disk == disks.end() ? nullptr : *disk;
+}
+
+std::uint32_t Archive::compareTree(Processor::Interface* other) {
+  const auto archive = Processor::query<Archive>(other);
+  return archive && archive->number == number && archive->archiveIndex_ == archiveIndex_ ? same : unrelated;
+}
+
+CountedPtr<Computer> makeComputerItem() {
+  if (lu_api_get(EngineQuery::isArchiveComputer)) return Processor::makeCounted<Archive>();
+  return Processor::makeCounted<Computer>();
+}
+
+CountedPtr<Archive> makeArchiveItem(std::uint32_t archiveIndex) {
+  const SelectionGuard guard;
+  lu_api_set(Do::selectArchivePit, archiveIndex);
+  return Processor::makeCounted<Archive>();
 }
 
 }  // namespace LuProcessor

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "engine/lu_api.h"
 #include "operations/disk.h"
 
 namespace LuProcessor {
@@ -27,5 +28,21 @@ class Computer : public DefineItem<Computer, Processor::DefineInterface<0x212784
   Processor::String name;
   std::vector<Processor::CountedPtr<Disk>> disks;
 };
+
+/// A computer that a backup archive describes, as it was at one of its backups.
+class Archive : public DefineItem<Archive, Processor::DefineInterface<0x28A0C064, Computer>> {
+ public:
+  /// Only for the same backup of the same archive.
+  std::uint32_t compareTree(Processor::Interface* other) override;
+  std::uint32_t getArchiveIndex() const { return archiveIndex_; }
+
+ private:
+  const std::uint32_t archiveIndex_ = static_cast<std::uint32_t>(lu_api_get(EngineQuery::archivePit));
+};
+
+/// The engine's current computer, as what it is.
+Processor::CountedPtr<Computer> makeComputerItem();
+/// Of the engine's current computer, which is an archive.
+Processor::CountedPtr<Archive> makeArchiveItem(std::uint32_t archiveIndex);
 
 }  // namespace LuProcessor

@@ -33,9 +33,9 @@ Recovery::~Recovery() {
   setenv("SALVADEX_FAULTS", "", 1);
 }
 
-std::vector<FreeArea> Recovery::freeAreas() {
+std::vector<FreeArea> Recovery::freeAreas(std::uint64_t computer) {
   std::vector<FreeArea> areas;
-  lu_api_set(Do::selectLocalComputer, 0);
+  lu_api_set(computer ? Do::selectComputer : Do::selectLocalComputer, computer);
   lu_api_set(Do::filterComputer, lu_api_get(Ask::computer));
   lu_api_set(Do::selectDisk, 0);
   for (lu_api_set(Do::nextDisk, 1); const std::uint64_t disk = lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 1)) {
@@ -51,9 +51,9 @@ std::vector<FreeArea> Recovery::freeAreas() {
   return areas;
 }
 
-std::vector<Find> Recovery::search() {
+std::vector<Find> Recovery::search(std::uint64_t computer) {
   std::vector<Find> finds;
-  const std::vector<FreeArea> areas = freeAreas();
+  const std::vector<FreeArea> areas = freeAreas(computer);
   lu_api_set(Do::createPartition, 0);
   lu_api_set(Do::setPlacementMode, 1);
   for (const FreeArea& area : areas) {

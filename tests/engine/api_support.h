@@ -27,9 +27,10 @@ class Recovery {
   Recovery(const Recovery&) = delete;
   Recovery& operator=(const Recovery&) = delete;
 
-  static std::vector<FreeArea> freeAreas();
+  // Of one computer; 0: the local one.
+  static std::vector<FreeArea> freeAreas(std::uint64_t computer = 0);
   /// Every file system that begins in a free area.
-  static std::vector<Find> search();
+  static std::vector<Find> search(std::uint64_t computer = 0);
 
   /// What queueing the find left as the last error.
   static Common::Error queue(const Find& find);

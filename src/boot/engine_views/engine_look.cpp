@@ -5,6 +5,7 @@ namespace kel {
 EngineLook::Place EngineLook::exchange(Place place) {
   EngineState& state = engineState();
   std::swap(place.computer, state.currentComputerNumber);
+  std::swap(place.archivePit, state.archivePit);
   std::swap(place.disk, state.currentDiskNumber);
   std::swap(place.holder, state.currentHolder);
   std::swap(place.trialMode, state.trialMode);

@@ -8,8 +8,6 @@
 
 namespace kel {
 
-inline constexpr std::uint32_t noArchivePit = 0xFFFFFFFF;
-
 /// Selects one thing and asks about it. Afterwards the engine stands where it stood, also in the middle of one of its
 /// own commands, and nothing has been queued.
 class EngineLook : public Common::NonCopyable {
@@ -34,7 +32,7 @@ class EngineLook : public Common::NonCopyable {
   EngineLook(std::uint32_t selection, std::uint32_t number);
 
   struct Place {
-    std::uint32_t computer, disk;
+    std::uint32_t computer, archivePit, disk;
     HolderReference holder;
     bool trialMode, operationListMode, useVolumeRecord, locked;
     Common::Error lastError;

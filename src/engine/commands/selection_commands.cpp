@@ -3,6 +3,7 @@
 
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
+#include "engine/emulated/emulation_source.h"
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/model.h"
@@ -20,16 +21,60 @@ static void selectOpened(EngineState& state, CommandCall& call, const lu_compute
   call.argument = state.currentComputerNumber;
 }
 
-static void refuseArchivePit(EngineState& state, CommandCall&) {
-  state.lastError = engineFailure(EngineError::noComputer);
-}
-
-// Disks.
-
 static stddisk* currentDisk(const EngineState& state) { return findDiskByNumber(state.currentDiskNumber); }
 static lu_computer* currentComputer(const EngineState& state) {
   return findComputerByNumber(state.currentComputerNumber);
 }
+
+// Archives. Each of their pits has disks of its own.
+
+static bool isArchiveSelected(EngineState& state) {
+  if (isArchiveComputer(currentComputer(state))) return true;
+  state.lastError = engineFailure(EngineError::noComputer);
+  return false;
+}
+
+static void selectArchivePit(EngineState& state, CommandCall& call) {
+  if (isArchiveSelected(state)) state.archivePit = call.number();
+}
+
+/// The first one that is newer than the current one.
+static void selectNextArchivePit(EngineState& state, CommandCall&) {
+  const std::uint32_t current = std::exchange(state.archivePit, noArchivePit);
+  if (!isArchiveSelected(state)) return;
+  for (const stddisk* disk = currentComputer(state)->firstDisk; disk; disk = disk->next) {
+    const std::uint32_t pit = getArchPitIndex(*disk);
+    if (current != noArchivePit && pit <= current) continue;
+    state.archivePit = pit;
+    return;
+  }
+}
+
+static void selectArchivePitById(EngineState& state, CommandCall& call) {
+  std::uint32_t pit = noArchivePit;
+  const auto* id = reinterpret_cast<const Common::Guid*>(call.argument);
+  if (!id || !findArchivePitIndexById(*currentComputer(state), *id, pit) || pit == noArchivePit) {
+    state.lastError = engineFailure(EngineError::noComputer);
+    return;
+  }
+  state.archivePit = pit;
+  call.code = Code::selectArchivePit;
+  call.argument = pit;
+}
+
+static void setArchiveValue(EngineState& state, CommandCall& call) {
+  if (!isArchiveSelected(state) || !call.flag()) return;
+  for (stddisk* disk = currentComputer(state)->firstDisk; disk; disk = disk->next) {
+    static_cast<archive_disk*>(disk)->value = call.number();
+  }
+}
+
+/// Of another pit than the selected one.
+static bool isHidden(const EngineState& state, const stddisk* disk) {
+  return disk && isArchiveDisk(disk) && !ArchPitIndexDiskFilter(state.archivePit).accept(*disk);
+}
+
+// Disks.
 
 static void selectFoundDisk(EngineState& state, CommandCall& call, const stddisk* disk) {
   state.selectDisk(disk);
@@ -41,8 +86,20 @@ static void selectNextDisk(EngineState& state, CommandCall& call) {
   const std::uint32_t number = call.flag() ? state.holderFilter.computerNumber : state.currentComputerNumber;
   const lu_computer* computer = findComputerByNumber(number);
   stddisk* disk = currentDisk(state);
-  if (!computer) return state.selectDisk(nextDisk(disk));
-  state.selectDisk(disk && disk->getComputer() == computer ? disk->next : computer->firstDisk);
+  do {
+    if (!computer) {
+      disk = nextDisk(disk);
+    } else {
+      disk = disk && disk->getComputer() == computer ? disk->next : computer->firstDisk;
+    }
+  } while (isHidden(state, disk));
+  state.selectDisk(disk);
+}
+
+static void selectNextDiskOfAll(EngineState& state, CommandCall&) {
+  stddisk* disk = nextDisk(currentDisk(state));
+  while (isHidden(state, disk)) disk = nextDisk(disk);
+  state.selectDisk(disk);
 }
 
 template <class Accepts>
@@ -108,6 +165,12 @@ static void selectNextUsedOnDisk(EngineState& state, CommandCall&) {
   state.currentHolder = walk.current();
 }
 
+static void selectNextHolder(EngineState& state, CommandCall&) {
+  holder* item = nextHolder(state.currentHolder.get());
+  while (item && isHidden(state, item->getDisk())) item = nextHolder(item);
+  state.selectHolder(item);
+}
+
 static void selectNextFiltered(EngineState& state, CommandCall&) {
   const std::vector<holder*>& list = getFilteredHolderList();
   auto next = list.begin();
@@ -115,6 +178,7 @@ static void selectNextFiltered(EngineState& state, CommandCall&) {
     next = std::ranges::find(list, current);
     if (next != list.end()) ++next;
   }
+  while (next != list.end() && isHidden(state, (*next)->getDisk())) ++next;
   state.selectHolder(next == list.end() ? nullptr : *next);
 }
 
@@ -160,10 +224,14 @@ static void reportDoubts(EngineState& state, const Identified<T>& found, std::ui
 static const char16_t* textOf(const CommandCall& call) { return reinterpret_cast<const char16_t*>(call.argument); }
 
 static void selectComputerById(EngineState& state, CommandCall& call) {
+  const bool hadComputer = currentComputer(state);
   const auto found = findComputerById(currentComputer(state), textOf(call));
   state.selectComputer(found.object);
-  call.code = Code::selectComputer;
-  call.argument = state.currentComputerNumber;
+  const bool namesPit = found.pit != noArchivePit;
+  if (namesPit) state.archivePit = found.pit;
+  // A pit is only named of the computer that is selected already.
+  call.code = namesPit && hadComputer ? Code::selectArchivePit : Code::selectComputer;
+  call.argument = namesPit && hadComputer ? state.archivePit : state.currentComputerNumber;
   reportDoubts(state, found, EngineError::noComputer);
 }
 
@@ -197,6 +265,16 @@ std::span<const Command> selectionCommands() {
        [](EngineState& s, CommandCall& c) { selectOpened(s, c, openLocalComputer(s)); }},
       {Code::openComputerByHook, nothing,
        [](EngineState& s, CommandCall& c) { selectOpened(s, c, openComputerByHook(s, c.argument)); }},
+      {Code::openArchive, nothing,
+       [](EngineState& s, CommandCall& c) {
+         std::unique_ptr<ArchiveIndex> archive(reinterpret_cast<ArchiveIndex*>(c.argument));
+         selectOpened(s, c, openArchive(s, std::move(archive)));
+       }},
+      {Code::openEmulatedComputer, nothing,
+       [](EngineState& s, CommandCall& c) {
+         std::unique_ptr<EmulationSource> source(reinterpret_cast<EmulationSource*>(c.argument));
+         selectOpened(s, c, openEmulatedComputer(s, std::move(source)));
+       }},
       {Code::closeComputer, computer, [](EngineState& s, CommandCall&) { ::closeComputer(s, *currentComputer(s)); }},
       {Code::selectLocalComputer, nothing, [](EngineState& s, CommandCall&) { s.selectComputer(getLocalComputer()); }},
       {Code::selectComputer, nothing,
@@ -205,16 +283,18 @@ std::span<const Command> selectionCommands() {
        [](EngineState& s, CommandCall& c) { s.selectComputer(findComputerByKey(c.argument, getLocalComputer())); }},
       {Code::selectComputerByIdentifier, nothing, selectComputerById},
       {Code::checkComputer, computer, [](EngineState&, CommandCall&) {}},
-      // None is from a backup archive.
-      {Code::nextArchiveComputer, nothing, [](EngineState& s, CommandCall&) { s.selectComputer(nullptr); }},
+      {Code::nextArchiveComputer, nothing,
+       [](EngineState& s, CommandCall&) {
+         s.selectComputer(nextComputer(currentComputer(s), [](const lu_computer& c) { return isArchiveComputer(&c); }));
+       }},
       {Code::nextEmulatedComputer, nothing,
        [](EngineState& s, CommandCall&) {
          s.selectComputer(nextComputer(currentComputer(s), [](const lu_computer& c) { return c.isEmulated(); }));
        }},
-      {Code::nextArchivePit, computer, refuseArchivePit},
-      {Code::selectArchivePit, computer, refuseArchivePit},
-      {Code::selectArchivePitByIdentifier, computer, refuseArchivePit},
-      {Code::setArchiveValue, computer, refuseArchivePit},
+      {Code::nextArchivePit, computer, selectNextArchivePit},
+      {Code::selectArchivePit, computer, selectArchivePit},
+      {Code::selectArchivePitById, computer, selectArchivePitById},
+      {Code::setArchiveValue, computer, setArchiveValue},
 
       {Code::selectDisk, nothing, [](EngineState& s, CommandCall& c) { s.selectDisk(findDiskByNumber(c.number())); }},
       {Code::selectDiskByBiosNumber, computer,
@@ -231,7 +311,7 @@ std::span<const Command> selectionCommands() {
        }},
       {Code::selectDiskByIdentifier, nothing, selectDiskById},
       {Code::nextDisk, nothing, selectNextDisk},
-      {Code::nextDiskOfAll, nothing, [](EngineState& s, CommandCall&) { s.selectDisk(::nextDisk(currentDisk(s))); }},
+      {Code::nextDiskOfAll, nothing, selectNextDiskOfAll},
 
       {Code::selectPartitionNumber, nothing, selectByPartitionNumber},
       {Code::selectHolder, nothing,
@@ -249,8 +329,7 @@ std::span<const Command> selectionCommands() {
       {Code::selectTableEntry, holder, selectEntryOfTable},
       {Code::nextHolderOfDisk, nothing, selectNextOnDisk},
       {Code::nextPartition, nothing, selectNextUsedOnDisk},
-      {Code::nextHolder, nothing,
-       [](EngineState& s, CommandCall&) { s.selectHolder(::nextHolder(s.currentHolder.get())); }},
+      {Code::nextHolder, nothing, selectNextHolder},
       {Code::nextFilteredHolder, nothing, selectNextFiltered},
   };
   return commands;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/command_codes.h"
+#include "engine/emulated/emulated_computer.h"
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
 #include "engine/model/locks.h"
@@ -13,18 +14,46 @@
 
 namespace Code = EngineQuery;
 
-static constexpr std::uint64_t noArchivePit = 0xFFFFFFFF;
-
 static std::uint64_t countDisks(const lu_computer& computer) {
   std::uint64_t count = 0;
   for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) count += !disk->isDynamicVolumeDisk();
   return count;
 }
 
+static std::uint64_t without(EngineState& state, std::uint64_t answer = 0) {
+  state.lastError = engineFailure(EngineError::noComputer);
+  return answer;
+}
+
+/// What only archives and emulated computers have.
+static Answer answerFromStored(EngineState& state, std::uint32_t code) {
+  const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
+  ArchiveIndex* archive = getArchiveIndexOfComputer(computer);
+  const bool hasPit = archive && state.archivePit != noArchivePit;
+  switch (code) {
+    case Code::archivePit:
+      return archive ? state.archivePit : without(state, noArchivePit);
+    case Code::archivePitId:
+      return hasPit ? addressOf(archive->getPitId(state.archivePit)) : without(state);
+    case Code::storedSystems:
+      return archive ? addressOf(archive->getStoredSystems()) : without(state);
+    case Code::archivePitValue0:
+    case Code::archivePitValue0 + 1:
+    case Code::archivePitValue2:
+      return hasPit ? archive->getPitValue(state.archivePit, code) : without(state);
+    case Code::emulationSource: {
+      const EmulationSource* source = computer ? getEmulationSource(*computer) : nullptr;
+      return source ? addressOf(source) : without(state);
+    }
+    default:
+      return std::nullopt;
+  }
+}
+
 Answer answerFromComputer(EngineState& state, std::uint32_t code) {
   using C = const lu_computer&;
   static constexpr QueryRow<C> rows[] = {
-      {Code::isArchiveComputer, [](C) { return 0; }},
+      {Code::isArchiveComputer, [](C c) { return isArchiveComputer(&c); }},
       {Code::isEmulatedComputer, [](C c) { return c.isEmulated(); }},
       {Code::isLocalComputer, [](C c) { return isLocalComputer(&c); }},
       {Code::isHookComputer, [](C c) { return c.isHookComputer(); }},
@@ -39,11 +68,8 @@ Answer answerFromComputer(EngineState& state, std::uint32_t code) {
       {Code::diskGroupGuid, [](C) { return 0; }},
       {Code::diskGroupName, [](C) { return 0; }},
   };
+  if (const Answer answer = answerFromStored(state, code)) return answer;
   const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
-  if (code == Code::archivePit || std::ranges::count(Code::ofStoredComputers, code)) {
-    state.lastError = engineFailure(EngineError::noComputer);
-    return code == Code::archivePit ? noArchivePit : 0;
-  }
   if (computer) return answerFromTable(rows, code, *computer);
   if (!findRow(rows, code)) return std::nullopt;
   state.lastError = engineFailure(EngineError::noComputer);
@@ -53,6 +79,14 @@ Answer answerFromComputer(EngineState& state, std::uint32_t code) {
 static std::uint64_t deviceNameOf(const stddisk& disk) {
   Common::WString name;
   return disk.getDeviceName(name) ? keepText(name) : 0;
+}
+
+static std::uint64_t spaceNameOf(stddisk& disk) {
+  Common::WString name;
+  const Common::Error reason = disk.getSpaceName(name);
+  if (reason.ok()) return keepText(name);
+  engineState().lastError = engineFailure(EngineError::operationFailed, reason, &disk);
+  return 0;
 }
 
 static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
@@ -79,16 +113,8 @@ static std::uint64_t foreignKindOfWhole(const stddisk& disk) {
 Answer answerFromDisk(EngineState& state, std::uint32_t code) {
   using D = stddisk&;
   static constexpr QueryRow<D> rows[] = {
-      {Code::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(&d); }},
+      {Code::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(getSourceView(&d)); }},
       {Code::sectorSize, [](D d) { return d.sectorSize(); }},
-static std::uint64_t spaceNameOf(stddisk& disk) {
-  Common::WString name;
-  const Common::Error reason = disk.getSpaceName(name);
-  if (reason.ok()) return keepText(name);
-  engineState().lastError = engineFailure(EngineError::operationFailed, reason, &disk);
-  return 0;
-}
-
       {Code::lastSector, [](D d) { return d.lastSector(); }},
       {Code::cylinders, [](D d) { return d.geometry().cylinders + 1; }},
       {Code::lastHead, [](D d) { return d.geometry().lastHead; }},
@@ -145,7 +171,8 @@ static std::uint64_t spaceNameOf(stddisk& disk) {
       {Code::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
       {Code::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},
       {Code::diskGroup, [](D d) { return keepText(d.getGroupId()); }},
-      {Code::archivePitOfDisk, [](D) { return noArchivePit; }},
+      {Code::archivePitOfDisk, [](D d) { return isArchiveDisk(&d) ? getArchPitIndex(d) : noArchivePit; }},
+      {Code::archiveValue, [](D d) { return getArchiveValue(d); }},
       {Code::diskGuid, [](D d) { return addressOf(d.getDiskGuid()); }},
 
       {Code::diskLevel, [](D d) { return d.level; }},

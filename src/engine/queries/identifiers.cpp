@@ -127,9 +127,12 @@ static Bytes bytesOf(const Common::Guid& guid) {
 
 // What there is to choose from.
 
-static std::vector<stddisk*> disksOf(const lu_computer& computer) {
+static std::vector<stddisk*> disksOf(const lu_computer& computer, std::uint32_t pit) {
   std::vector<stddisk*> disks;
-  for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) disks.push_back(disk);
+  const ArchPitIndexDiskFilter filter(pit);
+  for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
+    if (filter.accept(*disk)) disks.push_back(disk);
+  }
   return disks;
 }
 
@@ -141,9 +144,10 @@ static std::vector<holder*> partitionsOf(const stddisk& disk) {
   return partitions;
 }
 
-static std::vector<holder*> partitionsOf(const lu_computer& computer) {
+static std::vector<holder*> partitionsOf(const lu_computer& computer, std::uint32_t pit) {
   std::vector<holder*> partitions;
-  for (const stddisk* disk : disksOf(computer)) std::ranges::copy(partitionsOf(*disk), std::back_inserter(partitions));
+  for (const stddisk* disk : disksOf(computer, pit))
+    std::ranges::copy(partitionsOf(*disk), std::back_inserter(partitions));
   return partitions;
 }
 
@@ -170,23 +174,46 @@ bool serialNumberMatches(const PartitionParameters* volume, std::span<const std:
 
 // Computers.
 
-Common::WString formatComputerId(const lu_computer& computer) {
+bool findArchivePitIndexById(const lu_computer& computer, const Common::Guid& id, std::uint32_t& pit) {
+  ArchiveIndex* archive = getArchiveIndexOfComputer(&computer);
+  if (!archive) return false;
+  pit = noArchivePit;
+  for (const stddisk* disk = computer.firstDisk; disk && pit == noArchivePit; disk = disk->next) {
+    const Common::Guid* own = archive->getPitId(getArchPitIndex(*disk));
+    if (own && *own == id) pit = getArchPitIndex(*disk);
+  }
+  return true;
+}
+
+Common::WString formatComputerId(const lu_computer& computer, std::uint32_t archivePit) {
+  if (ArchiveIndex* archive = getArchiveIndexOfComputer(&computer)) {
+    const Common::Guid* id = archivePit == noArchivePit ? nullptr : archive->getPitId(archivePit);
+    return id ? Common::widenString(("\\archpit(" + hexWords(bytesOf(*id)) + ")").c_str()) : Common::WString();
+  }
   if (!computer.isEmulated()) return u"\\local";
   const std::string name = escapeIdChar(escapeIdChar(computer.getName(), '('), ')');
   return name.empty() ? Common::WString() : Common::widenString(("\\comp_emu(" + name + ")").c_str());
 }
 
-Identified<lu_computer> findComputerById(lu_computer* context, const char16_t* text) {
+IdentifiedComputer findComputerById(lu_computer* context, const char16_t* text) {
   const auto component = extractDiskIdComponent(text, 1);
   if (!component) return {};
-  if (component->text == "local") return {context ? context : getLocalComputer(), false, component->hasMore};
+  if (component->text == "local") return {{context ? context : getLocalComputer(), false, component->hasMore}};
   std::string_view rest = component->text;
+  if (const auto id = scanDiskIdHexArgument(rest, "archpit")) {
+    IdentifiedComputer found{{context, false, component->hasMore}};
+    Common::Guid guid;
+    if (!context || id->size() != sizeof guid) return {};
+    std::ranges::copy(*id, reinterpret_cast<std::uint8_t*>(&guid));
+    findArchivePitIndexById(*context, guid, found.pit);
+    return found;
+  }
   const auto argument = takeArgument(rest, "comp_emu");
   if (!argument) return {};
   const std::string name = unescapeIdChar(unescapeIdChar(std::string(*argument), '('), ')');
   lu_computer* computer = nextComputer(nullptr);
   while (computer && !(computer->isEmulated() && computer->getName() == name)) computer = nextComputer(computer);
-  return {computer, false, component->hasMore};
+  return {{computer, false, component->hasMore}};
 }
 
 // Disks.
@@ -196,8 +223,9 @@ static bool isSameName(std::string_view one, std::string_view other) {
   return std::ranges::equal(one, other, {}, small, small);
 }
 
-static Identified<stddisk> findDisk(const VolumeRecords& records, const lu_computer& computer, std::string_view text) {
-  const std::vector<stddisk*> disks = disksOf(computer);
+static Identified<stddisk> findDisk(const VolumeRecords& records, const lu_computer& computer, std::uint32_t pit,
+                                    std::string_view text) {
+  const std::vector<stddisk*> disks = disksOf(computer, pit);
   if (text == "hd_ev") {
     const auto first = std::ranges::find_if(disks, &stddisk::isDynamicVolumeDisk);
     return {first == disks.end() ? nullptr : *first};
@@ -250,21 +278,27 @@ static std::vector<std::string> listDiskNames(const VolumeRecords& records, cons
 
 Common::WString formatDiskId(const VolumeRecords& records, const stddisk& disk) {
   const lu_computer* computer = disk.getComputer();
-  const Common::WString start = computer ? formatComputerId(*computer) : Common::WString();
+  const std::uint32_t pit = isArchiveDisk(&disk) ? getArchPitIndex(disk) : noArchivePit;
+  const Common::WString start = computer ? formatComputerId(*computer, pit) : Common::WString();
   if (start.empty()) return {};
   const std::vector<std::string> names = listDiskNames(records, disk);
   const auto best = std::ranges::find_if(names, [&](const std::string& name) {
-    const Identified<stddisk> found = findDisk(records, *computer, name);
+    const Identified<stddisk> found = findDisk(records, *computer, pit, name);
     return found.object == &disk && !found.isUncertain;
   });
   return start + u"\\" + Common::wideDup((best == names.end() ? names.back() : *best).c_str());
 }
 
+static std::pair<lu_computer*, std::uint32_t> computerAndPitOf(lu_computer* context, const char16_t* text) {
+  const IdentifiedComputer found = findComputerById(context, text);
+  return {found.object, found.pit};
+}
+
 Identified<stddisk> findDiskById(const VolumeRecords& records, lu_computer* context, const char16_t* text) {
-  const lu_computer* computer = findComputerById(context, text).object;
+  const auto [computer, pit] = computerAndPitOf(context, text);
   const auto component = extractDiskIdComponent(text, 2);
   if (!computer || !component) return {};
-  Identified<stddisk> found = findDisk(records, *computer, component->text);
+  Identified<stddisk> found = findDisk(records, *computer, pit, component->text);
   found.hasMore = component->hasMore;
   return found;
 }
@@ -279,8 +313,8 @@ static std::string lvmIdOf(const holder& partition) {
   return error.ok() ? id : std::string();
 }
 
-static Identified<holder> findByGuid(const lu_computer& computer, const Bytes& guid) {
-  return choose(partitionsOf(computer), [&](const holder* partition) {
+static Identified<holder> findByGuid(const lu_computer& computer, std::uint32_t pit, const Bytes& guid) {
+  return choose(partitionsOf(computer, pit), [&](const holder* partition) {
     return partition->getGuid() && bytesOf(*partition->getGuid()) == guid;
   });
 }
@@ -292,7 +326,8 @@ static Identified<holder> findBySerial(const VolumeRecords& records, const Ident
   Identified<holder> found = choose(partitionsOf(*disk.object), fitsExactly);
   if (found.object) {
     // That makes up for a doubtful disk, unless the other one is its copy.
-    found.isUncertain = disk.isUncertain && choose(partitionsOf(*disk.object->getComputer()), fitsExactly).isUncertain;
+    found.isUncertain =
+        disk.isUncertain && choose(partitionsOf(*disk.object->getComputer(), noArchivePit), fitsExactly).isUncertain;
     return found;
   }
   found = choose(partitionsOf(*disk.object), fits);
@@ -307,11 +342,11 @@ static std::vector<holder*> partitionsOfFamily(const stddisk& disk, std::uint8_t
   return partitions;
 }
 
-static Identified<holder> findPartition(const VolumeRecords& records, const lu_computer& computer,
+static Identified<holder> findPartition(const VolumeRecords& records, const lu_computer& computer, std::uint32_t pit,
                                         const Identified<stddisk>& disk, std::string_view text) {
-  if (const auto guid = scanDiskIdHexArgument(text, "vol_guid")) return findByGuid(computer, *guid);
+  if (const auto guid = scanDiskIdHexArgument(text, "vol_guid")) return findByGuid(computer, pit, *guid);
   if (const auto id = takeArgument(text, "vol_lvmuuid")) {
-    return choose(partitionsOf(computer), [&](holder* partition) {
+    return choose(partitionsOf(computer, pit), [&](holder* partition) {
       return partition->getDisk()->getLayoutStyle(0) == layoutCompositeOther && !id->empty() &&
              lvmIdOf(*partition) == *id;
     });
@@ -335,12 +370,13 @@ Common::WString formatVolumeId(const VolumeRecords& records, const holder& parti
   const stddisk* disk = partition.getDisk();
   if (!partition.isPartition() || !disk || !disk->getComputer()) return {};
   const lu_computer& computer = *disk->getComputer();
+  const std::uint32_t pit = isArchiveDisk(disk) ? getArchPitIndex(*disk) : noArchivePit;
   const auto onAnyDisk = [&](const std::string& name) {
-    const Common::WString start = formatComputerId(computer);
+    const Common::WString start = formatComputerId(computer, pit);
     return start.empty() ? start : start + u"\\hd_ev\\" + Common::widenString(name.c_str());
   };
   if (const std::string id = lvmIdOf(partition); !id.empty()) return onAnyDisk("vol_lvmuuid(" + id + ")");
-  if (const Common::Guid* guid = partition.getGuid(); guid && !findByGuid(computer, bytesOf(*guid)).isUncertain) {
+  if (const Common::Guid* guid = partition.getGuid(); guid && !findByGuid(computer, pit, bytesOf(*guid)).isUncertain) {
     return onAnyDisk("vol_guid(" + hexWords(bytesOf(*guid)) + ")");
   }
   const Common::WString start = formatDiskId(records, *disk);
@@ -358,10 +394,11 @@ Common::WString formatVolumeId(const VolumeRecords& records, const holder& parti
 }
 
 Identified<holder> parseHolderIdentifier(const VolumeRecords& records, lu_computer* context, const char16_t* text) {
-  const lu_computer* computer = findComputerById(context, text).object;
+  const auto [computer, pit] = computerAndPitOf(context, text);
   const auto component = extractDiskIdComponent(text, 3);
   if (!computer || !component) return {};
-  Identified<holder> found = findPartition(records, *computer, findDiskById(records, context, text), component->text);
+  Identified<holder> found =
+      findPartition(records, *computer, pit, findDiskById(records, context, text), component->text);
   found.hasMore = component->hasMore;
   return found;
 }

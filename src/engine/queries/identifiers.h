@@ -6,7 +6,7 @@
 #include <span>
 
 #include "common/text.h"
-#include "engine/model/model.h"
+#include "engine/archive/archive_computer.h"
 #include "engine/state/volume_records.h"
 
 /// What a text leads to.
@@ -17,16 +17,25 @@ struct Identified {
   bool hasMore = false;      // the text goes on and names something in it
 };
 
+/// Of an archive, the text may name the pit as well.
+struct IdentifiedComputer : Identified<lu_computer> {
+  std::uint32_t pit = noArchivePit;
+};
+
 // Making a text changes nothing, neither in the model nor on the disk. What two disks have in common, as after a copy,
 // is left out. Empty: the object can't be named.
-Common::WString formatComputerId(const lu_computer& computer);
+/// An archive is named by the pit alone: of which archive it is, the caller knows.
+Common::WString formatComputerId(const lu_computer& computer, std::uint32_t archivePit = noArchivePit);
 Common::WString formatDiskId(const VolumeRecords& records, const stddisk& disk);
 Common::WString formatVolumeId(const VolumeRecords& records, const holder& partition);
 
 // "Local" stands for the context computer.
-Identified<lu_computer> findComputerById(lu_computer* context, const char16_t* text);
+IdentifiedComputer findComputerById(lu_computer* context, const char16_t* text);
 Identified<stddisk> findDiskById(const VolumeRecords& records, lu_computer* context, const char16_t* text);
 Identified<holder> parseHolderIdentifier(const VolumeRecords& records, lu_computer* context, const char16_t* text);
+
+/// False for a computer that is no archive. All ones when it has no disks of that pit.
+bool findArchivePitIndexById(const lu_computer& computer, const Common::Guid& id, std::uint32_t& pit);
 
 /// Four bytes also match the beginning of a longer serial number. Null matches nothing.
 bool serialNumberMatches(const PartitionParameters* volume, std::span<const std::uint8_t> bytes);

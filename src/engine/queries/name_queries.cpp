@@ -26,7 +26,7 @@ Answer answerFromNames(EngineState& state, std::uint32_t code) {
   const holder* item = state.currentHolder.get();
   switch (code) {
     case Code::computerIdentifier:
-      return answer(state, computer ? formatComputerId(*computer) : u"", EngineError::noComputer);
+      return answer(state, computer ? formatComputerId(*computer, state.archivePit) : u"", EngineError::noComputer);
     case Code::diskIdentifier:
       return answer(state, disk ? formatDiskId(state.volumeRecords, *disk) : u"", EngineError::noDisk);
     case Code::partitionIdentifier:

@@ -136,6 +136,7 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       // An extent begins with the number of its disk, which is all that callers look for.
       {Code::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
 
+      {Code::archiveItem, [](S, H h) { return getArchivePartitionIndex(h); }},
       {Code::coveringTypeBelow, [](S, H h) { return coveringTypeBelow(h); }},
 
       {Code::holderId, [](S, H h) { return h.getId(); }},

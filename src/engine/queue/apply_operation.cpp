@@ -268,6 +268,8 @@ Error OperationRun::writeContents() {
   options.progressBase = &state_.progressBytes;
   options.mergeDirectoryName = plan_.folderName.c_str();
   if (!plan_.source) return resizer::FormatDestination(destination_, options);
+  const holder* source = findPartition(plan_.source);
+  if (source && getArchivePartitionArchive(*source)) return readArchivePartitionData(*source, destination_, options);
   if (plan_.second) return resizer::MergePartitions(destination_, source_, second_, options, isDamaged_);
   return resizer::CopyPartition(destination_, source_, options, isDamaged_);
 }

@@ -71,6 +71,7 @@ static std::set<stddisk*> findDisksToWrite(const EngineState& state) {
   for (const OperationRecord& record : state.operationRecords) {
     if (record.kind != EngineCommand::setUserValue) disks.merge(disksOf(record));  // that one only names a place
   }
+  std::erase_if(disks, isArchiveDisk);
   return disks;
 }
 
@@ -218,6 +219,9 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   if (lost.failed()) Engine::callErrorHook(0, 0, 0, lost);
   keepFirst(result, lost);
   completePendingDiskOps();
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    if (ArchiveIndex* archive = getArchiveIndexOfComputer(computer)) archive->afterCommit();
+  }
   Engine::callEventHook(EngineCommand::commitFinished);
   state.lastError = result;
 }

@@ -1,6 +1,7 @@
 #include "engine/state/engine_model.h"
 
 #include "common/trace.h"
+#include "engine/emulated/emulated_computer.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
 #include "engine/model/ids.h"
@@ -83,15 +84,39 @@ static lu_computer* openLocalComputer(EngineState& state, std::uint32_t flags) {
 
 lu_computer* openLocalComputer(EngineState& state) { return openLocalComputer(state, state.startupFlags); }
 
+/// The disks that are there count, also when another one isn't.
+static void readNewComputer(EngineState& state, lu_computer& computer) {
+  if (computer.getError().failed() && !computer.firstDisk) return;
+  // While something is queued the model shows it, and must not become the saved state.
+  std::uint32_t flags = state.journal.empty() ? rescanReadsTables : 0;
+  const Common::Error error = rescanComputer(computer, flags);
+  if (error.failed()) computer.setError(error);
+  if (state.journal.empty()) saveModel();
+  state.volumeRecords.refreshVolumeInformation();
+}
+
 lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument) {
   ChangeNotifyBatch batch;
   lu_computer* computer = Engine::callComputerHook(argument, state.startupFlags);
-  if (!computer || computer->getError().failed()) return computer;
-  // While something is queued the model shows it, and must not become the saved state.
-  std::uint32_t flags = state.journal.empty() ? rescanReadsTables : 0;
-  computer->setError(rescanComputer(*computer, flags));
-  if (state.journal.empty()) saveModel();
+  if (computer) readNewComputer(state, *computer);
+  return computer;
+}
+
+lu_computer* openArchive(EngineState& state, std::unique_ptr<ArchiveIndex> archive) {
+  ChangeNotifyBatch batch;
+  lu_computer* computer = createArchiveComputer(std::move(archive), state.cancelRequested);
+  rebuildFilteredHolderList();
   state.volumeRecords.refreshVolumeInformation();
+  return computer;
+}
+
+lu_computer* openEmulatedComputer(EngineState& state, std::unique_ptr<EmulationSource> source) {
+  ChangeNotifyBatch batch;
+  const auto ids = keepIdsApart(state);
+  lu_computer* computer = createEmulatedComputer(std::move(source), state.startupFlags);
+  if (!computer) return nullptr;
+  readNewComputer(state, *computer);
+  static_cast<emulated_computer*>(computer)->takeLettersOfSystem();
   return computer;
 }
 

@@ -1,8 +1,12 @@
 // The engine's hold on the disk model: opening and closing computers, and the state that every replay begins from.
 #pragma once
 
+#include <memory>
+
 #include "common/error.h"
 
+class ArchiveIndex;
+class EmulationSource;
 class lu_computer;
 struct EngineState;
 
@@ -10,6 +14,8 @@ struct EngineState;
 lu_computer* openLocalComputer(EngineState& state);
 /// The one that the caller's hook makes of the argument, with its disks read; or null.
 lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument);
+lu_computer* openArchive(EngineState& state, std::unique_ptr<ArchiveIndex> archive);
+lu_computer* openEmulatedComputer(EngineState& state, std::unique_ptr<EmulationSource> source);
 /// Takes its disks out of the model, and with them what was queued from the first step on that is about them.
 void closeComputer(EngineState& state, lu_computer& computer);
 

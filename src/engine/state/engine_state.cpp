@@ -13,11 +13,12 @@ EngineState& engineState() {
 
 void EngineState::selectComputer(const lu_computer* computer) {
   currentComputerNumber = computer ? computer->number : 0;
+  archivePit = getArchivePitIndexOfComputer(computer);
 }
 
 void EngineState::selectDisk(const stddisk* disk) {
   currentDiskNumber = getDiskNumber(disk);
-  if (disk && disk->getComputer()) selectComputer(disk->getComputer());
+  if (disk && disk->getComputer()) currentComputerNumber = disk->getComputer()->number;
 }
 
 void EngineState::selectHolder(const holder* item) {

@@ -43,6 +43,7 @@ struct EngineState {
   std::uint32_t currentComputerNumber = 0;
   std::uint32_t currentDiskNumber = 0;
   HolderReference currentHolder;
+  std::uint32_t archivePit = noArchivePit;  // of an archive computer: walks pass over the disks of others
   void selectComputer(const lu_computer* computer);
   void selectDisk(const stddisk* disk);
   void selectHolder(const holder* item);
@@ -70,9 +71,6 @@ struct EngineState {
   /// Gives FAT partitions that the queue makes on the disk the types that their places demand.
   [[nodiscard]] Common::Error fixLbaPartitionTypes(stddisk& disk) const;
 
-  // What the queries of operation records answer from.
-  bool operationListMode = false;
-  OperationRecords::const_iterator operationListCursor = operationRecords.end();
   /// Takes a letter for the partition that the operation makes on the disk, and answers it; noLetter without one.
   std::uint8_t reserveOperationLetters(const stddisk& disk, std::uint8_t mbrType);
   void releaseReservedLetter();

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "common/trace.h"
+#include "engine/archive/archive_computer.h"
 #include "engine/file_system_types.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
@@ -145,6 +146,13 @@ static bool askSystem(const holder& partition, PartitionParameters& parameters) 
 void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole) {
   stddisk& disk = *partition.getDisk();
   VolumeRecord record;
+  if (const auto* archived = dynamic_cast<const archive_partition_holder*>(&partition)) {
+    record.parameters = archived->parameters();
+    record.state = record.parameters.verified ? VolumeState::checked : VolumeState::read;
+    record.checked = record.parameters;  // there is nothing else to learn of it
+    records_.insert_or_assign({disk.getNumber(), partition.first}, std::move(record));
+    return;
+  }
   record.changeStamp = getChangeStamp(partition);
   if (const VolumeRecord* old = recordOf(partition)) record.wasCheckAsked = old->wasCheckAsked;
   PartitionParameters& parameters = record.parameters;

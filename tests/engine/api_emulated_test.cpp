@@ -1,0 +1,92 @@
+// Disks of another machine, with the drive letters that it gives them.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/emulated_machine.h"
+#include "engine/marked_partitions.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+constexpr std::uint32_t sourceLostDisk = 0x1000BD;
+
+std::uint64_t open(Machine& machine) {
+  lu_api_set(Do::openEmulatedComputer, reinterpret_cast<std::uint64_t>(new MachineSource(machine)));
+  return lu_api_get(Ask::computer);
+}
+
+/// "2048=C 22528=-"
+std::string lettersOf(std::uint64_t computer) {
+  std::string letters;
+  lu_api_set(Do::selectComputer, computer);
+  lu_api_set(Do::letterSet, 8);
+  lu_api_set(Do::selectDisk, 0);
+  for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
+    lu_api_set(Do::selectHolder, 0);
+    for (lu_api_set(Do::nextPartition, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextPartition, 0)) {
+      if (!lu_api_get(Ask::isPartition)) continue;
+      const auto letter = static_cast<char>(lu_api_get(Ask::letter));
+      letters += (letters.empty() ? "" : " ") + std::to_string(lu_api_get(Ask::firstSector)) + "=" +
+                 (letter >= 'A' && letter <= 'Z' ? letter : '-');
+    }
+  }
+  return letters;
+}
+
+}  // namespace
+
+TEST(ApiEmulatedComputers, GetTheirLostPartitionsBack) {
+  DiskImage first(50 * 2048), second(50 * 2048);
+  const std::string script = "label: dos\n2048,20480,7\n22528,20480,83\n43008,20480,6\n";
+  first.sfdisk(script);
+  first.put(makeVolume("mkntfs -qQF", 20480 * 512), 2048);
+  first.put(makeVolume("mkfs.ext4 -q", 20480 * 512), 22528);
+  first.put(makeVolume("mkfs.fat -F 16 -s 4", 20480 * 512), 43008);
+  const std::vector<ListedPartition> whole = listPartitions(first);
+  runTool("sfdisk -q --delete " + first.path() + " 3");
+  second.sfdisk("label: dos\n2048,20480,7\n");
+  second.put(makeVolume("mkntfs -qQF", 20480 * 512), 2048);
+
+  Machine machine{{&first, &second}};
+  {
+    const Recovery engine("");
+    const std::uint64_t computer = open(machine);
+    EXPECT_EQ(lastError().describe(), u"");
+    EXPECT_EQ(lu_api_get(Ask::isEmulatedComputer), 1u);
+    EXPECT_NE(lu_api_get(Ask::emulationSource), 0u);
+    EXPECT_EQ(lettersOf(computer), "2048=C 22528=- 2048=D");
+
+    const std::vector<Find> finds = Recovery::search(computer);
+    ASSERT_EQ(finds.size(), 1u);
+    EXPECT_EQ(Recovery::queue(finds[0]).describe(), u"");
+    EXPECT_EQ(lettersOf(computer), "2048=C 22528=- 43008=E 2048=D");
+    EXPECT_EQ(
+        queueStep({{Do::selectDisk, finds[0].disk}, {Do::selectHolderAtSector, 2048}, {Do::setLetter, 'X'}}).code(),
+        0u);
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(lettersOf(computer), "2048=X 22528=- 43008=E 2048=D");
+    EXPECT_EQ(listPartitions(first), whole);
+    EXPECT_EQ(complaintsAbout(first), "");
+    EXPECT_EQ(machine.descriptions, 2);
+  }
+  EXPECT_EQ(machine.handler, nullptr);
+}
+
+TEST(ApiEmulatedComputers, LoseTheDisksThatTheirSourceNoLongerHas) {
+  DiskImage first(4096), second(4096);
+  Machine machine{{&first, &second}};
+  const Recovery engine("");
+  const std::uint64_t computer = open(machine);
+  EXPECT_EQ(lu_api_get(Ask::diskCount), 2u);
+  machine.disks[1] = nullptr;
+  machine.handler->refresh();
+  handleDeviceChange();
+  lu_api_set(Do::selectComputer, computer);
+  EXPECT_EQ(lu_api_get(Ask::diskCount), 1u);
+  Common::Error error;
+  getComputerLastError(error);
+  EXPECT_EQ(error.code(), sourceLostDisk);
+}
