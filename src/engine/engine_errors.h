@@ -47,3 +47,5 @@ inline constexpr std::uint32_t notMounted = 0x2160038;
 inline constexpr std::uint32_t groupNotJoined = 0x103010;  // of dynamic disks; with the cause
 
 }  // namespace EngineError
+inline constexpr std::uint32_t diskTooSmall = 0x2160039;  // for what is to come onto it
+inline constexpr std::uint32_t diskIsItsSource = 0x216003A;

@@ -8,7 +8,8 @@
 #include "engine/model/layout.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
-#include "engine/model/table_io.h"
+#include "engine/queue/disk_changes.h"
+#include "engine/queue/disk_copy.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -19,23 +20,6 @@ static stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber
 
 static void keepFirst(Error& first, Error error) {
   if (first.ok()) first = std::move(error);
-}
-
-static std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {
-  return table ? std::make_unique<HolderSnapshot>(*table, nullptr) : nullptr;
-}
-
-/// Nothing happens to a disk whose partitioning isn't understood, nor in a commit what the last replay refused.
-static bool mayChange(EngineState& state, const stddisk& disk) {
-  if (state.directMode && state.runningRecord->wasRefused()) return false;
-  if (disk.isWritable() && getWholeDiskKind(disk) == 0 && disk.getRootHolder(0)) return true;
-  state.lastError = engineFailure(EngineError::notWritable, {}, &disk);
-  return false;
-}
-
-static void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause) {
-  const bool isSaid = cause.ok() || cause.code() == EngineError::wipeFailed;
-  state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
 }
 
 // The table.
@@ -58,55 +42,14 @@ static void rewriteTable(EngineState& state, CommandCall&) {
 
 // Emptying a disk.
 
-static holder* lastPartition(const stddisk& disk) {
-  holder* item = disk.holders.tail;
-  while (item && !item->isPartition()) item = item->link.previous;
-  return item;
-}
-
-static Error deletePartitions(stddisk& disk, bool direct) {
-  Error error;
-  while (holder* partition = error.ok() ? lastPartition(disk) : nullptr) {
-    error = partition->removeSelf(direct ? std::uint32_t{removeWritesTable} : 0);
-  }
-  return error;
-}
-
-/// A volume that loses one of its pieces is none any more.
-static void dropVolumesOn(const stddisk& disk) {
-  const auto isPiece = [&](const VolumeExtent& extent) { return extent.diskId == disk.getNumber(); };
-  for (holder* item = nextHolder(nullptr, disk.getComputer()); item;) {
-    holder& volume = *std::exchange(item, nextHolder(item, disk.getComputer()));
-    auto* volumes = dynamic_cast<disk_easy_vol*>(volume.getDisk());
-    if (volumes && std::ranges::any_of(volume.getExtents(), isPiece)) volumes->removeVolume(volume);
-  }
-}
-
-/// Takes everything from the disk that could be taken for a table or a file system beside the new table. Boot code
-/// stays beside a table, for it may start systems on other disks.
-static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passes,
-                            std::unique_ptr<SavedLayout>& saved) {
-  Error error = detachDiskLayout(disk, saved, true);
-  Medium medium(disk);
-  if (error.ok()) error = Fdisk::Format::Gpt::eraseHeaders(medium);
-  if (error.ok() && clearsStart) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
-  if (error.ok() && passes) {
-    error = wipeSectors(disk, 1, disk.lastSector(), passes);
-    if (error.failed()) error = engineFailure(EngineError::wipeFailed, error, &disk);
-  }
-  return error;
-}
-
 /// The flags are those of the new layout.
 static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t passes, bool clearsStart,
                            std::uint32_t flags) {
   const bool direct = flags & newLayoutMarksChanged;
   const bool isBlank = !lastPartition(disk) && disk.getSignature() == 0;
-  Error error = deletePartitions(disk, direct);
-  if (error.failed()) return error;
-  dropVolumesOn(disk);
   std::unique_ptr<SavedLayout> saved;
-  error = direct ? eraseStructure(disk, clearsStart, passes, saved) : detachDiskLayout(disk, saved, false);
+  Error error = takeApart(disk, direct, clearsStart, passes, saved);
+  if (error.failed() && lastPartition(disk)) return error;
   // The system takes a blank disk into use its own way first. Whatever comes of that, our table follows.
   if (direct && error.ok() && isBlank && style != layoutRaw) traceText(3, disk.initializeDrive(style));
   // A disk that wasn't wiped to its end gets its table all the same.
@@ -272,6 +215,13 @@ static void takeOverDiskGeometry(EngineState& state, CommandCall& call) {
   }
 }
 
+// Everything.
+
+static void copyWholeDisk(EngineState& state, CommandCall& call) {
+  stddisk& to = currentDisk(state);
+  if (mayChange(state, to)) copyDisk(state, findDiskByNumber(call.number()), to, call.code);
+}
+
 // What is known of its partitions.
 
 static void refreshDiskVolumeInformation(EngineState& state, CommandCall& call) {
@@ -293,6 +243,10 @@ std::span<const Command> diskCommands() {
       {Code::cleanDisk, disk, cleanDisk},
       {Code::initialiseDisk, disk, initialiseDisk},
       {Code::makeDynamic, disk, assignDiskGroup},
+      {Code::copyDisk, disk, copyWholeDisk},
+      {Code::copyDiskAndSignature, disk, copyWholeDisk},
+      {Code::copyDiskKeepingSignature, disk, copyWholeDisk},
+      {Code::copyDiskWithNewSignature, disk, copyWholeDisk},
       {Code::takeOverGeometry, disk, takeOverDiskGeometry},
       {Code::copyStartArea, disk, copyDiskStart},
       {Code::copyStartAreaAndSignature, disk, copyDiskStart},

@@ -73,6 +73,18 @@ static TextId textOf(std::uint32_t code) {
       return Text::noPartitionTable;
     case EngineError::filesNotReplaced:
       return Text::filesNotReplaced;
+    case EngineError::backupFailed:
+      return Text::backupNotMade;
+    case EngineError::noBackupBuilder:
+      return Text::noBackupProgram;
+    case EngineError::disksNotRestored:
+    case EngineError::selectionNotRestored:
+    case EngineError::diskStartNotRestored:
+      return Text::disksNotRestored;
+    case EngineError::diskTooSmall:
+      return Text::diskTooSmall;
+    case EngineError::diskIsItsSource:
+      return Text::diskIsItsSource;
     case EngineError::notMounted:
       return Text::partitionNotMounted;
     default:

@@ -1,0 +1,72 @@
+#include "engine/queue/disk_changes.h"
+
+#include <algorithm>
+
+#include "engine/model/computer.h"
+#include "engine/model/letters.h"
+#include "engine/model/model.h"
+#include "engine/model/table_io.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+
+using Common::Error;
+
+bool mayChange(EngineState& state, const stddisk& disk) {
+  if (state.directMode && state.runningRecord->wasRefused()) return false;
+  if (disk.isWritable() && getWholeDiskKind(disk) == 0 && disk.getRootHolder(0)) return true;
+  state.lastError = engineFailure(EngineError::notWritable, {}, &disk);
+  return false;
+}
+
+void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause) {
+  const bool isSaid = cause.ok() || cause.code() == EngineError::wipeFailed;
+  state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
+}
+
+std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {
+  return table ? std::make_unique<HolderSnapshot>(*table, nullptr) : nullptr;
+}
+
+holder* lastPartition(const stddisk& disk) {
+  holder* item = disk.holders.tail;
+  while (item && !item->isPartition()) item = item->link.previous;
+  return item;
+}
+
+static Error deletePartitions(stddisk& disk, bool direct) {
+  Error error;
+  while (holder* partition = error.ok() ? lastPartition(disk) : nullptr) {
+    returnHolderLetter(*partition);
+    error = partition->removeSelf(direct ? std::uint32_t{removeWritesTable} : 0);
+  }
+  return error;
+}
+
+/// A volume that loses one of its pieces is none any more.
+static void dropVolumesOn(const stddisk& disk) {
+  const auto isPiece = [&](const VolumeExtent& extent) { return extent.diskId == disk.getNumber(); };
+  for (holder* item = nextHolder(nullptr, disk.getComputer()); item;) {
+    holder& volume = *std::exchange(item, nextHolder(item, disk.getComputer()));
+    auto* volumes = dynamic_cast<disk_easy_vol*>(volume.getDisk());
+    if (volumes && std::ranges::any_of(volume.getExtents(), isPiece)) volumes->removeVolume(volume);
+  }
+}
+
+static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passes) {
+  Medium medium(disk);
+  Error error = Fdisk::Format::Gpt::eraseHeaders(medium);
+  if (error.ok() && clearsStart) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
+  if (error.ok() && passes) {
+    error = wipeSectors(disk, 1, disk.lastSector(), passes);
+    if (error.failed()) error = engineFailure(EngineError::wipeFailed, error, &disk);
+  }
+  return error;
+}
+
+Error takeApart(stddisk& disk, bool direct, bool clearsStart, std::uint32_t passes,
+                std::unique_ptr<SavedLayout>& saved) {
+  if (Error error = deletePartitions(disk, direct); error.failed()) return error;
+  dropVolumesOn(disk);
+  Error error = detachDiskLayout(disk, saved, direct);
+  return error.ok() && direct ? eraseStructure(disk, clearsStart, passes) : error;
+}

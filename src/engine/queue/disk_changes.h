@@ -1,0 +1,27 @@
+// What all commands that change whole disks have in common.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "engine/model/layout.h"
+#include "engine/queue/operation_records.h"
+
+struct EngineState;
+
+/// False, with the last error set, for a disk whose partitioning isn't understood. Nor does anything happen in a commit
+/// that the last replay refused.
+bool mayChange(EngineState& state, const stddisk& disk);
+/// Leaves the error of a disk that wasn't changed as it should have been.
+void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Error& cause);
+/// The disk as its table stands for it in a summary; null for null.
+std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table);
+
+/// The last one on the disk; null when there is none.
+holder* lastPartition(const stddisk& disk);
+
+/// Leaves the disk without partitions and without a table. Direct: nothing stays that could be taken for a table or,
+/// with clearsStart, for a file system that fills the disk. Boot code stays beside a table, for it may start systems on
+/// other disks.
+[[nodiscard]] Common::Error takeApart(stddisk& disk, bool direct, bool clearsStart, std::uint32_t passes,
+                                      std::unique_ptr<SavedLayout>& saved);

@@ -1,0 +1,448 @@
+#include "engine/queue/disk_copy.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+
+#include "common/trace.h"
+#include "engine/bridge/core_computer.h"
+#include "engine/file_system_types.h"
+#include "engine/hooks.h"
+#include "engine/model/computer.h"
+#include "engine/model/letters.h"
+#include "engine/model/locks.h"
+#include "engine/model/model.h"
+#include "engine/model/partition_holder.h"
+#include "engine/model/partition_types.h"
+#include "engine/model/table_io.h"
+#include "engine/planning/operation_contents.h"
+#include "engine/planning/partition_plan.h"
+#include "engine/queue/disk_changes.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+#include "fdisk/buffer.h"
+#include "resizer/driver.h"
+#include "resizer/errors.h"
+#include "resizer/recognition.h"
+
+using Common::Error;
+namespace Code = EngineCommand;
+namespace FSType = resizer::FSType;
+
+namespace {
+
+/// A partition of the target that stays: the copy has one at its place, but an archive doesn't hold its contents.
+struct DetachedPartitionRecord {
+  std::uint32_t id;
+  std::uint8_t letter;
+  boost::shared_ptr<virt_fs> future;
+  PartitionPlan entry;
+};
+
+/// The source is the disk that has the contents of the partitions, its view the one that has all tables.
+class DiskCopy {
+ public:
+  DiskCopy(EngineState& state, stddisk& source, stddisk& target, std::uint32_t kind)
+      : state_(state), source_(source), view_(*getSourceView(&source)), target_(target), kind_(kind) {}
+
+  /// Before anything changes.
+  Error checkRoom() const;
+  Error run();
+
+ private:
+  TableIdentity chooseIdentity() const;
+  const DetachedPartitionRecord* keptOf(const holder& copy) const;
+  void keepPartitions();
+  Error prepareTarget();
+  void giveLetter(holder& copy);
+  void describeFuture(holder& copy);
+  resizer::DestinationOptions chooseOptions(const holder& copy) const;
+  Error copyContents(const holder& copy, const holder& original);
+  Error makeEmpty(const holder& copy);
+  bool isOfTable(std::uint64_t sector) const;
+  Error copyAreas();
+  Error write();
+  void clearTarget();
+  void describe();
+
+  EngineState& state_;
+  stddisk& source_;
+  stddisk& view_;
+  stddisk& target_;
+  const std::uint32_t kind_;
+  std::vector<DetachedPartitionRecord> kept_;
+  const std::uint32_t formerSignature_ = target_.getSignature();
+  std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
+  const Common::Guid formerGuid_ = target_.getDiskGuid() ? *target_.getDiskGuid() : Common::Guid();
+};
+
+/// The partition of the source that this one is a copy of; null for one that an archive doesn't hold.
+const holder* originalOf(const stddisk& source, const holder& copy) {
+  const holder* item = source.holders.head;
+  while (item && !(item->isPartition() && item->first == copy.first && item->count <= copy.count)) {
+    item = item->link.next;
+  }
+  return item;
+}
+
+std::vector<holder*> partitionsOf(const stddisk& disk) {
+  std::vector<holder*> partitions;
+  for (holder* item = disk.holders.head; item; item = item->link.next) {
+    if (item->isPartition()) partitions.push_back(item);
+  }
+  return partitions;
+}
+
+/// One past the last sector that its tables say is in use.
+std::uint64_t endOfPartitions(const stddisk& disk) {
+  std::uint64_t end = 1;
+  for (const holder* partition : partitionsOf(disk)) end = std::max(end, partition->first + partition->count);
+  const MbrTableHolder* mbr = disk.getLayout(0).gpt() ? nullptr : disk.getMbrTableHolder(0);
+  const MbrTableHolder::Entry* extended = mbr ? mbr->extendedEntry() : nullptr;
+  return extended ? std::max(end, extended->table->first + extended->raw.count.value()) : end;
+}
+
+/// Sectors of the second copy.
+std::uint64_t sizeOfBackup(const stddisk& disk) {
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  return gpt ? gpt->count : 0;
+}
+
+Error DiskCopy::checkRoom() const {
+  const std::uint64_t needed = endOfPartitions(view_) + sizeOfBackup(view_);
+  return needed > target_.lastSector() + 1 ? engineFailure(EngineError::diskTooSmall, {}, &target_) : Error();
+}
+
+/// Without an observer nobody mends the systems on the copy, which know their disk by what the source's table says. A
+/// copy that had the same already is one that is made once more.
+TableIdentity DiskCopy::chooseIdentity() const {
+  const Common::Guid* guid = view_.getDiskGuid();
+  TableIdentity identity{view_.getSignature(), guid ? *guid : Common::Guid()};
+  const bool hasSame = guid ? *guid == formerGuid_ : identity.signature == formerSignature_;
+  const bool takesSources =
+      kind_ == Code::copyDiskAndSignature || (kind_ == Code::copyDisk && !state_.commitHasObserver);
+  if (takesSources || (hasSame && kind_ != Code::copyDiskWithNewSignature)) return identity;
+  const bool keepsOwn = kind_ == Code::copyDiskKeepingSignature;
+  if (!guid) {
+    identity.signature = keepsOwn && formerSignature_ ? formerSignature_ : makeDiskSignature(target_);
+  } else if (keepsOwn && !formerGuid_.isZero()) {
+    identity.diskGuid = formerGuid_;
+  } else {
+    Common::Guid::createRandom(identity.diskGuid);
+  }
+  identity.hasNewPartitions = true;
+  return identity;
+}
+
+DetachedPartitionRecord makeDetachedPartitionRecord(const VolumeRecords& records, const holder& partition) {
+  boost::shared_ptr<virt_fs> future = getHolderVirtFs(partition);
+  if (!future) future = boost::make_shared<virt_fs>(partition, records.of(partition));
+  return {partition.getId(), partition.getLiveLetter(), std::move(future), planOfEntry(partition)};
+}
+
+void DiskCopy::keepPartitions() {
+  const auto isAt = [](const holder& place) {
+    return [&place](const holder* other) { return other->first == place.first && other->count == place.count; };
+  };
+  const std::vector<holder*> all = partitionsOf(view_), held = partitionsOf(source_);
+  for (const holder* partition : partitionsOf(target_)) {
+    if (std::ranges::any_of(all, isAt(*partition)) && std::ranges::none_of(held, isAt(*partition))) {
+      kept_.push_back(makeDetachedPartitionRecord(state_.volumeRecords, *partition));
+    }
+  }
+}
+
+const DetachedPartitionRecord* DiskCopy::keptOf(const holder& copy) const {
+  const auto kept = std::ranges::find_if(kept_, [&](const DetachedPartitionRecord& record) {
+    return record.entry.placement.start == copy.first && record.entry.placement.length == copy.count;
+  });
+  return kept == kept_.end() ? nullptr : &*kept;
+}
+
+/// The model shows the copy from now on. Direct: nothing leads to it before all of it is there.
+Error DiskCopy::prepareTarget() {
+  keepPartitions();
+  std::unique_ptr<SavedLayout> saved;
+  if (Error error = takeApart(target_, state_.directMode, false, 0, saved); error.failed()) return error;
+  copyDiskLayout(target_, 0, view_, 0);
+  if (GptTableHolder* gpt = target_.getLayout(0).gpt()) {
+    gpt->table->backupHeader = target_.lastSector();
+    gpt->table->lastUsable = target_.lastSector() - gpt->count;
+    gpt->backup->first = gpt->table->lastUsable + 1;
+    gpt->backup->count = gpt->count;
+  }
+  target_.getAdvancedBootRecord() = view_.getAdvancedBootRecord();
+  target_.setHasAdvancedBootRecord(view_.hasAdvancedBootRecord());
+  rescanDisk(target_);
+  for (holder* copy : partitionsOf(target_)) {
+    if (const DetachedPartitionRecord* kept = keptOf(*copy)) copy->setId(kept->id);
+    giveLetter(*copy);
+  }
+  return {};
+}
+
+/// That of the original, or the next one that is free; none if the original has none.
+void DiskCopy::giveLetter(holder& copy) {
+  const DetachedPartitionRecord* kept = keptOf(copy);
+  const holder* original = originalOf(source_, copy);
+  const bool isNew = !kept && !original && !copy.getEntryValue() && partitionTypeGetsDriveLetter(copy.getTypeByte());
+  const std::uint8_t wanted = kept ? kept->letter : original ? original->getLiveLetter() : isNew ? 'C' : noLetter;
+  const lu_computer& computer = *target_.getComputer();
+  const bool getsOne = isDriveLetter(wanted) && computer.capability & managesLetters;
+  const std::uint8_t letter = getsOne ? findFreeLetter(computer, wanted, true) : noLetter;
+  copy.setLiveLetter(letter);
+  returnHolderLetter(copy);  // takes it
+  letters_[copy.getId()] = letter;
+}
+
+/// What the next operation on the copy begins with.
+void DiskCopy::describeFuture(holder& copy) {
+  if (const DetachedPartitionRecord* kept = keptOf(copy)) return copy.setUserData(kept->future);
+  boost::shared_ptr<virt_fs> future;
+  if (const holder* original = originalOf(source_, copy)) {
+    const auto known = getHolderVirtFs(*original);
+    future = boost::make_shared<virt_fs>(known ? *known : virt_fs(*original, state_.volumeRecords.of(*original)));
+    placeSectors(*future, target_, copy.first, copy.count);
+  } else {
+    future = boost::make_shared<virt_fs>(PartitionParameters());
+    initDiskExtent(*future, &target_, copy.first, copy.count);
+    traceText(3, resizer::CalculateDestination(*future, chooseOptions(copy)));
+  }
+  future->isAsOnDisk = false;
+  copy.setUserData(future);
+}
+
+// On the disks.
+
+/// A file system that its processor doesn't take is copied as it is.
+bool isRefusal(const Error& error) {
+  return error.failed() && std::ranges::none_of(std::array{resizer::ErrorCode::canceled, resizer::ErrorCode::readFailed,
+                                                           resizer::ErrorCode::writeFailed},
+                                                [&](std::uint32_t code) { return error.find(code).failed(); });
+}
+
+/// For a partition without an original, with the type that its entry says.
+resizer::DestinationOptions DiskCopy::chooseOptions(const holder& copy) const {
+  resizer::DestinationOptions options;
+  options.type = mbrTypeToFileSystemKind(copy.getTypeByte());
+  options.keepStart = options.keepPlacement = true;
+  options.callback = Engine::getResizerCallback();
+  options.progressBase = &state_.progressBytes;
+  if (!copy.isPrimary()) options.hiddenSectorBase = static_cast<std::uint32_t>(copy.parent->first);
+  checkPhysicalSectorAlignment(target_, copy.first, options);
+  return options;
+}
+
+Error DiskCopy::copyContents(const holder& copy, const holder& original) {
+  Engine::callEventHook(Code::copyFromSource);
+  VolumeRecords& records = state_.volumeRecords;
+  records.refreshVolumeInformation(original);
+  const PartitionParameters* known = records.of(original);
+  resizer::DestinationOptions options = chooseOptions(copy);
+  options.type = known && known->error.ok() ? known->type : std::uint32_t{FSType::none};
+  PartitionParameters destination;
+  initDiskExtent(destination, &target_, copy.first, copy.count);
+  destination.cancelFlag = &state_.cancelRequested;
+  if (getArchivePartitionArchive(original)) return readArchivePartitionData(original, destination, options);
+
+  const auto run = [&](PartitionParameters source) {
+    PartitionParameters result = destination;
+    source.cancelFlag = &state_.cancelRequested;
+    bool hasChanged = false;
+    return resizer::CopyPartition(result, source, options, hasChanged);
+  };
+  Error error;
+  if (options.type != FSType::none) {
+    PartitionParameters volume;
+    initDiskExtent(volume, &source_, original.first, original.count);
+    volume.type = options.type;
+    volume.candidates = resizer::allTypes;
+    error = run(volume);
+  }
+  if (options.type == FSType::none || isRefusal(error)) {
+    traceText(1, error);
+    options.type = FSType::none;
+    error = run(sectorsOf(original, known, original.count * source_.sectorSize()));
+  }
+  return error;
+}
+
+/// What lay there before must not show through.
+Error DiskCopy::makeEmpty(const holder& copy) {
+  Engine::callEventHook(Code::createPartition);
+  const resizer::DestinationOptions options = chooseOptions(copy);
+  PartitionParameters destination;
+  initDiskExtent(destination, &target_, copy.first, copy.count);
+  destination.cancelFlag = &state_.cancelRequested;
+  const Error error = options.type == FSType::none ? Error() : resizer::FormatDestination(destination, options);
+  if (options.type != FSType::none && !isRefusal(error)) return error;
+  return wipeSectors(target_, copy.first, std::min(copy.count, reachOfBootRecords(target_)), 1);
+}
+
+/// Sector 0 and a GPT come last, for they lead to all others.
+bool DiskCopy::isOfTable(std::uint64_t sector) const {
+  const GptTableHolder* gpt = view_.getLayout(0).gpt();
+  return sector == 0 || (gpt && (rangesOverlap(gpt->first, gpt->count, sector, 1) ||
+                                 rangesOverlap(gpt->backup->first, gpt->backup->count, sector, 1)));
+}
+
+/// An archive writes all that was on the disk, and the disk may be shorter.
+class WithoutTables final : public Medium {
+ public:
+  WithoutTables(stddisk& disk, std::function<bool(std::uint64_t sector)> isOfTable)
+      : Medium(disk), isOfTable_(std::move(isOfTable)) {}
+  Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (operation != IoOp::Write) return Medium::io(operation, first, buffer, count);
+    const auto isLeftOut = [&](std::uint64_t sector) { return sector > lastSector() || isOfTable_(sector); };
+    Error error;
+    for (std::uint64_t done = 0, now = 0; done < count && error.ok(); done += now) {
+      const bool isSkipped = isLeftOut(first + done);
+      for (now = 1; done + now < count && isLeftOut(first + done + now) == isSkipped;) ++now;
+      std::byte* data = static_cast<std::byte*>(buffer) + done * sectorSize();
+      if (!isSkipped) error = Medium::io(operation, first + done, data, now);
+    }
+    return error;
+  }
+
+ private:
+  const std::function<bool(std::uint64_t sector)> isOfTable_;
+};
+
+/// The start area and the tables of logical partitions.
+Error DiskCopy::copyAreas() {
+  Engine::callEventHook(Code::copyDisk);
+  if (const auto* archived = dynamic_cast<const archive_disk*>(&source_)) {
+    WithoutTables target(target_, [this](std::uint64_t sector) { return isOfTable(sector); });
+    const Error error = archived->archive->writeDisk(archived->item, target, state_.cancelRequested,
+                                                     Engine::getResizerCallback(), state_.progressBytes);
+    const bool isCanceled = error.find(resizer::ErrorCode::canceled).failed();
+    if (error.failed()) return isCanceled ? error : engineFailure(EngineError::diskStartNotRestored, error, &target_);
+    return target_.sync();
+  }
+  Fdisk::AlignedBuffer sector(source_.sectorSize());
+  for (const VolumeExtent& area : collectDiskExtents(source_, false, false)) {
+    for (std::uint64_t number = area.first; number < area.first + area.count; ++number) {
+      if (isOfTable(number)) continue;
+      Error error = source_.io(IoOp::Read, number, sector.data(), 1);
+      if (error.ok()) error = target_.io(IoOp::Write, number, sector.data(), 1);
+      if (error.failed()) return error;
+    }
+  }
+  return target_.sync();
+}
+
+Error DiskCopy::write() {
+  const TableIdentity identity = chooseIdentity();
+  Error error;
+  for (const holder* copy : partitionsOf(target_)) {
+    if (error.failed() || keptOf(*copy)) continue;
+    const holder* original = originalOf(source_, *copy);
+    error = original ? copyContents(*copy, *original) : makeEmpty(*copy);
+  }
+  if (error.ok()) error = copyAreas();
+  if (error.ok() && state_.cancelRequested) error = resizer::Canceled();
+  if (error.ok()) error = target_.getRootHolder(0)->takeOverTable(*view_.getRootHolder(0), identity);
+  if (error.failed()) return error;
+
+  target_.pendingOperation = target_.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
+  error = readDiskAgain(target_, false);
+  rescanDisk(target_);
+  for (holder* copy : partitionsOf(target_)) {
+    // The system may not show it yet.
+    traceText(3, copy->attachVolume(true, nullptr, letters_[copy->getId()]));
+    if (const holder* original = originalOf(source_, *copy)) {
+      copy->setSecondId(original->getSecondId() ? original->getSecondId() : original->getId());
+    }
+  }
+  target_.setDiskWord(source_.getDiskWord() ? source_.getDiskWord() : source_.getNumber());
+  refreshCoreComputer(*target_.getComputer());
+  return error;
+}
+
+/// Half a copy must not pass for a disk. The partitions that nothing was written to come back.
+void DiskCopy::clearTarget() {
+  const std::uint32_t style = view_.getLayoutStyle(0);
+  std::unique_ptr<SavedLayout> saved;
+  traceText(3, takeApart(target_, true, false, 0, saved));
+  traceText(3, initialiseDiskLayout(style, target_, nullptr, newLayoutMarksChanged | newLayoutWithoutReserved));
+  for (const DetachedPartitionRecord& kept : kept_) {
+    Error reason;
+    placeOperation(kept.entry, true, reason);
+    traceText(1, reason);
+  }
+}
+
+void DiskCopy::describe() {
+  OperationRecords& records = state_.operationRecords;
+  const auto describePartition = [&](const holder& partition) {
+    return std::make_unique<HolderSnapshot>(partition, state_.volumeRecords.of(partition));
+  };
+  for (const holder* copy : partitionsOf(target_)) {
+    const holder* original = originalOf(source_, *copy);
+    if (original) {
+      addOperationRecord(records, Code::copyFromSource, describePartition(*original), describePartition(*copy));
+    } else if (!keptOf(*copy)) {
+      addOperationRecord(records, Code::createPartition, nullptr, describePartition(*copy));
+    }
+  }
+  BackupDiskDescription archived;
+  if (const auto* disk = dynamic_cast<const archive_disk*>(&source_)) {
+    traceText(3, disk->archive->describeDisk(disk->item, archived));
+  }
+  const std::uint64_t sectors = isArchiveDisk(&source_) ? archived.savedSectors : sumDiskExtents(source_, false, false);
+  addOperationRecord(records, Code::copyDisk, snapshotOf(source_.getMbrTableHolder(0)),
+                     snapshotOf(target_.getMbrTableHolder(0)), sectors);
+}
+
+Error DiskCopy::run() {
+  Error error = prepareTarget();
+  state_.noteOverwritten(target_, 0, target_.lastSector() + 1);
+  if (!state_.directMode) {
+    for (holder* copy : partitionsOf(target_)) describeFuture(*copy);
+    if (state_.isReplaying && error.ok()) describe();
+    return error;
+  }
+  if (error.ok()) error = write();
+  if (error.failed()) clearTarget();
+  state_.volumeRecords.removeVolumeRecordsOverlapping(target_);
+  return error;
+}
+
+}  // namespace
+
+static Error findObstacle(stddisk* source, const stddisk& target) {
+  const bool isSource = source && source->hasPartitionTable() &&
+                        source->getLayout(0).state.origin != TableOrigin::planned &&
+                        source->sectorSize() == target.sectorSize() && getSourceView(source);
+  if (!isSource) return engineFailure(EngineError::noSourceDisk, {}, source);
+  if (source == &target || source->isSameDisk(target)) return engineFailure(EngineError::diskIsItsSource, {}, &target);
+  return {};
+}
+
+/// What is copied while programs write to it is no copy, so that a commit can't go on without a lock.
+static bool lockVolumes(stddisk& disk, bool direct) {
+  bool isRefused = false;
+  if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) return false;
+  return !direct || std::ranges::none_of(partitionsOf(disk), [](const holder* partition) {
+    return partition->volume && partition->volume->lockState & volumeLockDeferred;
+  });
+}
+
+void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_t kind) {
+  state.lastError = findObstacle(source, target);
+  if (state.lastError.failed()) return;
+  if (state.operation) endOperation(state);
+  if (state.lastError.failed()) return;
+  DiskCopy copy(state, *source, target, kind);
+  state.lastError = copy.checkRoom();
+  if (state.lastError.failed() || state.trialMode) return;
+  for (stddisk* disk : {source, &target}) {
+    if (isArchiveDisk(disk) || lockVolumes(*disk, state.directMode)) continue;
+    state.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
+    return;
+  }
+  state.selectHolder(nullptr);
+  const Error error = copy.run();
+  const bool isCanceled = error.find(resizer::ErrorCode::canceled).failed();
+  isCanceled ? state.setLastError(error) : reportUnwritten(state, target, error);
+}

@@ -1,0 +1,165 @@
+// Whole disks copied onto others, judged by the tools that users have.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/marked_partitions.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+
+constexpr std::uint64_t sourceDisk = 3, targetDisk = 5;
+constexpr std::uint64_t mebibyte = 2048;
+
+struct Contents {
+  const char* make;
+  const char* check;
+};
+constexpr Contents contents[] = {{"mkfs.ext4 -q", "e2fsck -fn"},
+                                 {"mkntfs -qQF", "ntfsresize -fi"},
+                                 {"mkfs.fat -F 16 -s 4", "fsck.fat -n"},
+                                 {"mkfs.ext3 -q -b 4096", "e2fsck -fn"}};
+
+struct Layout {
+  const char* name;
+  std::string script;
+};
+const Layout layouts[] = {{"Mbr",
+                           "label: dos\nlabel-id: 0x1A2B3C4D\n"
+                           "2048,20480,83\n22528,20480,7,*\n43008,43008,5\n45056,20480,6\n67584,18432,83\n"},
+                          {"Gpt",
+                           "label: gpt\nstart=2048,size=20480,name=one\nstart=22528,size=20480,type=U\n"
+                           "start=43008,size=20480,attrs=LegacyBIOSBootable\nstart=63488,size=20480\n"}};
+
+/// With a file system in each partition, and a loader in front of them.
+void fill(DiskImage& disk, const Layout& layout) {
+  disk.sfdisk(layout.script);
+  const std::vector<ListedPartition> partitions = listDataPartitions(disk);
+  for (std::size_t i = 0; i < partitions.size(); ++i) {
+    const Volume volume = makeVolume(contents[i].make, partitions[i].count * 512);
+    disk.put(volume, partitions[i].first);
+  }
+  std::vector<std::byte> sector = disk.sector(0);
+  std::fill_n(sector.begin(), 440, std::byte{0x5A});
+  disk.setSector(0, sector);
+  disk.setSector(100, std::vector(512, std::byte{0x5A}));
+}
+
+/// The lines of the table without what names one disk or partition of all that there are.
+std::string tableOf(const DiskImage& disk) {
+  return outputOf("sfdisk -d " + disk.path() +
+                  " | sed -n 's/^[^ ]*disk\\([0-9]* :\\)/\\1/; s/uuid=[^,]*//; /start=/p'");
+}
+std::string identityOf(const DiskImage& disk) { return outputOf("sfdisk --disk-id " + disk.path()); }
+
+void expectSound(const DiskImage& disk) {
+  EXPECT_EQ(complaintsAbout(disk), "");
+  const std::vector<ListedPartition> partitions = listDataPartitions(disk);
+  for (std::size_t i = 0; i < partitions.size(); ++i) {
+    SCOPED_TRACE(contents[i].make);
+    const Volume volume(partitions[i].count * 512);
+    volume.run("dd status=none bs=512 skip=" + std::to_string(partitions[i].first) +
+               " count=" + std::to_string(partitions[i].count) + " if=" + disk.path() + " of={}");
+    EXPECT_NO_THROW(volume.run(contents[i].check));
+  }
+}
+
+Common::Error queueCopy(std::uint32_t command) {
+  return queueStep({{Do::selectDisk, targetDisk}, {command, sourceDisk}});
+}
+
+std::string sha(const DiskImage& disk) { return outputOf("sha256sum " + disk.path()); }
+
+class ApiDiskCopy : public testing::TestWithParam<Layout> {};
+INSTANTIATE_TEST_SUITE_P(Api, ApiDiskCopy, testing::ValuesIn(layouts),
+                         [](const auto& layout) { return std::string(layout.param.name); });
+
+}  // namespace
+
+TEST_P(ApiDiskCopy, HasAllThatWasOnItsSource) {
+  DiskImage source(50 * mebibyte);
+  fill(source, GetParam());
+  const std::string before = sha(source);
+  for (const std::uint64_t size : {50, 70}) {
+    SCOPED_TRACE(size);
+    DiskImage target(size * mebibyte);
+    target.sfdisk("label: gpt\n4096,8192\n20480,8192\n");
+    const Recovery engine(source.path() + ":" + target.path());
+    EXPECT_EQ(queueCopy(Do::copyDiskAndSignature).describe(), u"");
+    EXPECT_EQ(Recovery::summary().size(), 5u);
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(tableOf(target), tableOf(source));
+    EXPECT_EQ(identityOf(target), identityOf(source));
+    EXPECT_EQ(target.sector(0)[0], std::byte{0x5A});
+    EXPECT_EQ(target.sector(100), source.sector(100));
+    expectSound(target);
+    // It is a disk like any other now.
+    EXPECT_EQ(queueStep({{Do::selectDisk, targetDisk}, {Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}})
+                  .describe(),
+              u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listPartitions(target).size(), listPartitions(source).size() - 1);
+  }
+  EXPECT_EQ(sha(source), before);
+}
+
+TEST_P(ApiDiskCopy, GetsTheIdentityThatIsAskedFor) {
+  DiskImage source(50 * mebibyte);
+  source.sfdisk(GetParam().script);
+  enum { ofSource, ofTarget, newOne };
+  const std::pair<std::uint32_t, int> cases[] = {{Do::copyDisk, ofSource},
+                                                 {Do::copyDiskAndSignature, ofSource},
+                                                 {Do::copyDiskKeepingSignature, ofTarget},
+                                                 {Do::copyDiskWithNewSignature, newOne}};
+  for (const auto& [command, expected] : cases) {
+    SCOPED_TRACE(command);
+    DiskImage target(50 * mebibyte);
+    target.sfdisk(GetParam().script.substr(0, 11));
+    const std::string former = identityOf(target);
+    const Recovery engine(source.path() + ":" + target.path());
+    EXPECT_EQ(queueCopy(command).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    const std::string identity = identityOf(target);
+    EXPECT_EQ(identity == identityOf(source), expected == ofSource);
+    EXPECT_EQ(identity == former, expected == ofTarget);
+    EXPECT_EQ(tableOf(target), tableOf(source));
+  }
+}
+
+TEST_P(ApiDiskCopy, LeavesADiskAloneThatCannotTakeIt) {
+  DiskImage source(50 * mebibyte), tooSmall(40 * mebibyte), otherSectors(10 * mebibyte, 4096);
+  source.sfdisk(GetParam().script);
+  tooSmall.sfdisk("label: dos\n2048,8192,83\n");
+  constexpr std::uint64_t third = 7;
+  const struct {
+    std::uint64_t target, source;
+    std::uint32_t error;
+  } cases[] = {{targetDisk, sourceDisk, EngineError::diskTooSmall},
+               {targetDisk, targetDisk, EngineError::diskIsItsSource},
+               {targetDisk, 99, EngineError::noSourceDisk},
+               {third, sourceDisk, EngineError::noSourceDisk}};
+  const std::string before = sha(source) + sha(tooSmall) + sha(otherSectors);
+  const Recovery engine(source.path() + ":" + tooSmall.path() + ":" + otherSectors.path() + ",4096");
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.error);
+    EXPECT_EQ(queueStep({{Do::selectDisk, example.target}, {Do::copyDisk, example.source}}).code(), example.error);
+    std::ignore = Recovery::commit();
+    EXPECT_EQ(sha(source) + sha(tooSmall) + sha(otherSectors), before);
+  }
+}
+
+TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
+  DiskImage source(50 * mebibyte);
+  fill(source, GetParam());
+  for (const char* fault : {"disk 2 write at 22528-22535 fails", "disk 1 read at 22528-22535 fails"}) {
+    SCOPED_TRACE(fault);
+    DiskImage target(50 * mebibyte);
+    target.sfdisk("label: dos\n2048,8192,83\n");
+    const Recovery engine(source.path() + ":" + target.path(), fault);
+    EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+    EXPECT_NE(Recovery::commit().code(), 0u);
+    EXPECT_THAT(listPartitions(target), testing::IsEmpty());
+    EXPECT_EQ(complaintsAbout(target), "");
+  }
+}
