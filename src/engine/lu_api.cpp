@@ -71,7 +71,7 @@ std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
   }
   CommandCall call{code, argument};
   runGuarded(state, [&] { runCommand(state, call); });
-  const bool isQueueing = !state.trialMode && !state.isReplaying && !state.directMode && !state.operationListMode;
+  const bool isQueueing = !state.trialMode && !state.isReplaying && !state.directMode && !state.isInReview();
   return isQueueing && call.isQueued && isQueuedCode(call.code) ? record(state, call) : call.answer;
 }
 

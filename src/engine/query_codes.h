@@ -232,6 +232,7 @@ inline constexpr std::uint32_t freeAreaSize = 349;
 
 // The engine itself.
 inline constexpr std::uint32_t generatedGuid = 19;
+inline constexpr std::uint32_t isBackupSelected = 141;
 inline constexpr std::uint32_t cancelRequested = 148;
 inline constexpr std::uint32_t volumesLeftUnlocked = 322;  // CommitNeeds, or 0; in review: the record's write locks
 inline constexpr std::uint32_t trialMode = 187;
@@ -249,12 +250,10 @@ inline constexpr std::uint32_t recordValue = 333;
 
 /// They stand for nothing, and are 0.
 inline constexpr std::array unusedValues = {62u, 334u, 364u};
-/// Of backups and their archives. Without one they are 0.
-inline constexpr std::array ofBackups = {140u, 141u, 143u, 144u, 199u, 268u};
 /// A new std::vector of the FirmwareBootEntryRecord of the partition, which the caller deletes.
 inline constexpr std::uint32_t firmwareBootEntries = 190;
 
-/// Of a backup.
+/// Refused, with an error of their own.
 inline constexpr std::array unsupported = {88u, 89u};
 
 }  // namespace EngineQuery

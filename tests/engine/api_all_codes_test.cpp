@@ -6,6 +6,8 @@
 #include <set>
 
 #include "common/file_object.h"
+#include "engine/backup_support.h"
+#include "engine/emulated_machine.h"
 #include "engine/hooks.h"
 #include "engine/local/firmware_boot_entries.h"
 #include "engine/marked_partitions.h"
@@ -60,6 +62,25 @@ struct OwnOperation : UserOperation {
   void discard() override {}
 };
 
+/// A disk with one partition.
+Backup& savedDisk() {
+  static Backup backup = [] {
+    Backup made;
+    SavedDisk& disk = made.disks.emplace_back();
+    disk.number = disk.description.systemNumber = 1;
+    disk.description.sectorSize = 512;
+    disk.description.sectorCount = 4096;
+    disk.description.hasPartitionTable = true;
+    disk.sectors = std::make_unique<DiskImage>(4096);
+    disk.sectors->sfdisk("label: dos\n2048,1024,83\n");
+    disk.partitions.emplace_back().parameters.start = 2048;
+    disk.partitions.back().parameters.size = 1024;
+    made.home = disk.sectors->path();
+    return made;
+  }();
+  return backup;
+}
+
 /// A file on the FAT partition.
 struct FileThere : file_object {
   void control(ControlRequest& request) override { requestAs<HolderRequest>(request)->holderId = fat; }
@@ -68,6 +89,28 @@ struct FileThere : file_object {
 template <class T>
 std::uint64_t at(const T* object) {
   return reinterpret_cast<std::uint64_t>(object);
+}
+
+/// Some commands take an object over.
+std::uint64_t argumentOf(std::uint32_t code, std::uint64_t argument) {
+  static Machine machine{{savedDisk().disks[0].sectors.get()}};
+  switch (code) {
+    case Do::runUserOperation:
+      return at(new OwnOperation);
+    case Do::openArchive:
+      return at<ArchiveIndex>(new ImageArchive(savedDisk()));
+    case Do::openEmulatedComputer:
+      return at<EmulationSource>(new MachineSource(machine));
+    case Do::attachBuilder:
+    case Do::commitBackup:
+      static Backup backup;
+      return at<BackupImageBuilder>(new ImageBuilder(backup));
+    case Do::setBackupSettings:
+    case Do::setSnapshotSettings:
+      return at(new BackupSettings);
+    default:
+      return argument;
+  }
 }
 
 // In place of a query: where the work of a command shows.
@@ -88,7 +131,9 @@ std::vector<Case> listCases() {
       change{Do::changePartition, 0}, copy{Do::copyPartition, 0}, openOdd{Do::openComputerByHook, 0},
       onOddDisk{Do::selectDisk, oddDisk}, review{Do::reviewOperations, 1}, remove{Do::deletePartition, 0},
       firstRecord{Do::moveReviewCursor, 0}, onFat{Do::selectHolderId, fat}, onSwap{Do::selectHolderId, swap},
-      onNtfs{Do::selectHolderId, ntfs}, onFirst{Do::selectPartitionNumber, 1};
+      onNtfs{Do::selectHolderId, ntfs}, onFirst{Do::selectPartitionNumber, 1}, openSaved{Do::openArchive, 0},
+      openMachine{Do::openEmulatedComputer, 0}, onSaved{Do::selectDiskBySystemNumber, 1};
+  static constexpr std::uint32_t chosen[] = {1, 1};
   std::vector<Case> cases = {
       // Computers.
       {{{Do::closeComputer, 0}}, Ask::computer, 0},
@@ -101,8 +146,29 @@ std::vector<Case> listCases() {
       {{openOdd, {Do::selectComputer, local}, {Do::selectComputerByIdentifier, at(u"\\comp_emu(odd %281%29)")}},
        Ask::computer,
        odd},
+      {{openMachine}, Ask::isEmulatedComputer, 1},
       {{{Do::setNamingStyle, 2}}, Ask::namingStyle, 2},
       {{{Do::checkComputer, 0}}, nowhere},
+
+      // Backups.
+      {{openSaved}, Ask::isArchiveComputer, 1},
+      {{openSaved, {Do::selectLocalComputer, 0}, {Do::nextArchiveComputer, 0}}, Ask::isArchiveComputer, 1},
+      {{openSaved, {Do::nextArchivePit, 0}}, Ask::archivePit, 0xFFFFFFFF},
+      {{openSaved, {Do::selectArchivePit, 5}}, Ask::archivePit, 5},
+      {{openSaved, {Do::selectArchivePit, 5}, {Do::selectArchivePitById, at(&savedDisk().id)}}, Ask::archivePit, 0},
+      {{openSaved, onSaved, {Do::setArchiveValue, 9}}, Ask::archiveValue, 9},
+      {{openSaved, onSaved, {Do::selectHolderAtSector, 2048}}, Ask::archiveItem, 2},
+      {{openSaved, {Do::restoreDisks, 0}}, inSummary, Do::restoreDisks},
+      {{openSaved, {Do::restoreSelectedDisks, at(chosen)}}, inSummary, Do::restoreDisks},
+      {{openSaved, {Do::restoreDisksNow, 0}}, inHooks},
+      {{openSaved, {Do::restoreSelectedDisksNow, at(chosen)}}, inHooks},
+      {{{Do::setPartitionLevel, 1}, {Do::attachBuilder, 0}}, Ask::volumeLockState, 1},
+      {{{Do::setPartitionLevel, 1}, {Do::commitBackup, 0}}, Ask::partitionLevel, 0},
+      {{{Do::setPartitionLevel, 1}, {Do::resetBackup, 0}}, Ask::partitionLevel, 0},
+      {{{Do::setOwnsBuilder, 0}}, Do::setOwnsBuilder, 0},
+      {{{Do::showBackup, 1}}, Do::showBackup, 1},
+      {{{Do::setBackupSettings, 0}}, Do::setBackupSettings},
+      {{{Do::setSnapshotSettings, 0}}, nowhere},
 
       // Disks.
       {{{Do::selectDisk, gptDisk}}, Ask::disk, gptDisk},
@@ -243,6 +309,9 @@ std::vector<Case> listCases() {
   for (std::uint32_t code = Do::copyStartArea; code <= Do::copyStartAreaWithNewSignature; ++code) {
     cases.push_back({{{code, gptDisk}}, inSummary, Do::copyStartArea});
   }
+  for (std::uint32_t code = Do::copyDisk; code <= Do::copyDiskWithNewSignature; ++code) {
+    cases.push_back({{{code, gptDisk}}, inSummary, Do::copyDisk});
+  }
   return cases;
 }
 
@@ -278,11 +347,11 @@ class ApiAllCodes : public testing::Test {
     SCOPED_TRACE("command " + std::to_string(code));
     open();
     for (const auto& [earlier, value] : std::span(example.commands).first(example.commands.size() - 1)) {
-      lu_api_set(earlier, value);
+      lu_api_set(earlier, argumentOf(earlier, value));
       tried_.insert(earlier);
     }
     const std::uint64_t before = example.shown == inSummary ? 0 : look(example.shown);
-    const std::uint64_t answer = lu_api_set(code, code == Do::runUserOperation ? at(new OwnOperation) : argument);
+    const std::uint64_t answer = lu_api_set(code, argumentOf(code, argument));
     tried_.insert(code);
     EXPECT_EQ(lastError().code(), 0u);
     askAll();
@@ -300,6 +369,7 @@ class ApiAllCodes : public testing::Test {
       }
       if (lastError().code() == EngineError::unknownCommand) refused_.insert(code);
       if (lastError().failed()) continue;
+      if (code == Ask::emulationSource) continue;
       answers_[code].insert(code == Ask::generatedGuid ? *reinterpret_cast<const std::uint32_t*>(answer) : answer);
     }
   }
@@ -375,10 +445,11 @@ TEST_F(ApiAllCodes, DoTheirWorkButForThese) {
     lu_api_set(code, 0);
     if (lastError().code() != EngineError::unknownCommand) otherCommands.insert(code);
   }
-  // 3 is refused for good. 17 needs dynamic disks; the rest archives, snapshots, emulated computers or disk copies.
-  EXPECT_EQ(listed(otherCommands), "3-6 17 30-31 45-47 51-54 83 85 138-141 143-144 146 192");
-  // 62, 334 and 364 are 0, and 88 and 89 refused, for good. 336 and 337 need dynamic disks; the rest as above.
-  EXPECT_EQ(listed(constantQueries), "6 46-47 62 88-89 140-141 143-144 198-202 230 268 274 334 336-337 364");
+  // 3 is refused for good, and 17 needs dynamic disks.
+  EXPECT_EQ(listed(otherCommands), "3 17");
+  // 62, 334 and 364 are 0, and 88 and 89 refused, for good. 198 and 274 are objects of others. 336 and 337 need dynamic
+  // disks.
+  EXPECT_EQ(listed(constantQueries), "62 88-89 198 274 334 336-337 364");
   EXPECT_EQ(listed(noQueries),
             "0-1 3-5 9-11 13-18 20-32 34-35 37 39-45 48 51-59 63 66 70-73 82-85 87 90-91 96 99 101 103 109 121 136-139 "
             "146 157-159 161 163 173 185 192-196 275 288 310 338 365-367");

@@ -22,6 +22,10 @@ struct MountedVolume : vol_handler {
 struct OddDisk : ModelDisk {
   using ModelDisk::ModelDisk;
   std::string getName() const override { return getSystemNumber() == 1 ? "first" : "second"; }
+  Error getSpaceName(Common::WString& name) override {
+    name = u"space";
+    return {};
+  }
   Error isCompositeVolume(bool& answer) override {
     answer = true;
     return {};

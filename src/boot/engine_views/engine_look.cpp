@@ -10,6 +10,7 @@ EngineLook::Place EngineLook::exchange(Place place) {
   std::swap(place.holder, state.currentHolder);
   std::swap(place.trialMode, state.trialMode);
   std::swap(place.operationListMode, state.operationListMode);
+  std::swap(place.showsBackup, state.backup.hasOperations);
   std::swap(place.useVolumeRecord, state.useVolumeRecord);
   std::swap(place.locked, state.locked);
   std::swap(place.lastError, state.lastError);

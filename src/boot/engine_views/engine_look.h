@@ -34,7 +34,7 @@ class EngineLook : public Common::NonCopyable {
   struct Place {
     std::uint32_t computer, archivePit, disk;
     HolderReference holder;
-    bool trialMode, operationListMode, useVolumeRecord, locked;
+    bool trialMode, operationListMode, showsBackup, useVolumeRecord, locked;
     Common::Error lastError;
   };
   /// Gives the engine the place and answers the one that it had.

@@ -14,8 +14,9 @@ static constexpr std::uint32_t codeCount = EngineCommand::setFlag368 + 1;
 static const Command* findCommand(std::uint32_t code) {
   static const auto byCode = [] {
     std::array<const Command*, codeCount> found{};
-    for (const auto& table : {selectionCommands(), operationCommands(), partitionCommands(), labelCommands(),
-                              queueCommands(), settingCommands(), objectCommands(), diskCommands(), fileCommands()}) {
+    for (const auto& table :
+         {selectionCommands(), operationCommands(), partitionCommands(), labelCommands(), queueCommands(),
+          settingCommands(), objectCommands(), diskCommands(), fileCommands(), backupCommands()}) {
       for (const Command& command : table) found[command.code] = &command;
     }
     return found;

@@ -51,3 +51,4 @@ std::span<const Command> settingCommands();
 std::span<const Command> objectCommands();
 std::span<const Command> diskCommands();
 std::span<const Command> fileCommands();
+std::span<const Command> backupCommands();

@@ -32,7 +32,7 @@ Answer answerFromNames(EngineState& state, std::uint32_t code) {
     case Code::partitionIdentifier:
       return answer(state, item ? formatVolumeId(state.volumeRecords, *item) : u"", EngineError::noPartition);
     case Code::displayName:
-      if (state.operationListMode) return std::nullopt;  // the operation's partition is meant
+      if (state.isInReview()) return std::nullopt;  // the operation's partition is meant
       return answer(state, displayNameOf(item, disk), EngineError::noDisk);
     default:
       return std::nullopt;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/backup/backup_loops.h"
 #include "engine/command_codes.h"
 #include "engine/model/notify.h"
 #include "engine/query_codes.h"
@@ -67,6 +68,16 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
       {Code::filteredHolderCount, [](EngineState&) { return getFilteredHolderList().size(); }},
       {Code::savedSettingCount, [](EngineState& s) { return s.savedSettings.size(); }},
 
+      {EngineCommand::setOwnsBuilder, [](EngineState& s) { return s.backup.ownsBuilder; }},
+      {Code::isBackupSelected,
+       [](EngineState&) {
+         LuBackupIsLoop loop;
+         loop.run();
+         return loop.isFound;
+       }},
+      {EngineCommand::showBackup, [](EngineState& s) { return s.backup.hasOperations; }},
+      {EngineCommand::setBackupSettings, [](EngineState& s) { return addressOf(s.backup.settings.get()); }},
+
       {EngineCommand::reviewOperations, [](EngineState& s) { return s.operationListMode; }},
       {EngineCommand::showResultState, [](EngineState& s) { return s.operationListShowNew; }},
       {EngineCommand::showThirdState, [](EngineState& s) { return s.operationListShowThird; }},
@@ -90,8 +101,8 @@ std::uint64_t answerQuery(EngineState& state, std::uint32_t code) {
   for (const auto& answerFrom : {answerFromState, answerFromNames, answerFromComputer, answerFromDisk}) {
     if (const Answer answer = answerFrom(state, code)) return *answer;
   }
-  if (std::ranges::count(Code::unusedValues, code) || std::ranges::count(Code::ofBackups, code)) return 0;
-  const Answer answer = state.operationListMode ? answerFromReview(state, code) : lu_api_get_item(state, code);
+  if (std::ranges::count(Code::unusedValues, code)) return 0;
+  const Answer answer = state.isInReview() ? answerFromReview(state, code) : lu_api_get_item(state, code);
   if (answer) return *answer;
   const bool isKnown = std::ranges::count(Code::unsupported, code);
   state.lastError = engineFailure(isKnown ? EngineError::notSupported : EngineError::unknownCommand);

@@ -177,6 +177,8 @@ void startEngineModel(std::uint32_t flags) {
 void shutdownEngineModel() {
   EngineState& state = engineState();
   disableChangeNotify();
+  state.backup.reset();
+  state.backup = {};
   resetEngineModel(state);
   state.volumeRecords.clear();
   state.callerValues.clear();

@@ -7,6 +7,8 @@
 #include <optional>
 
 #include "common/guid.h"
+#include "engine/archive/archive_computer.h"
+#include "engine/backup/lu_backup.h"
 #include "engine/model/holders.h"
 #include "engine/planning/operation.h"
 #include "engine/queue/journal.h"
@@ -41,9 +43,9 @@ enum CommitNeeds : std::uint32_t {
 struct EngineState {
   // The caller's place. Selecting a holder selects its disk and computer, selecting a disk its computer.
   std::uint32_t currentComputerNumber = 0;
+  std::uint32_t archivePit = noArchivePit;  // of an archive computer: walks pass over the disks of others
   std::uint32_t currentDiskNumber = 0;
   HolderReference currentHolder;
-  std::uint32_t archivePit = noArchivePit;  // of an archive computer: walks pass over the disks of others
   void selectComputer(const lu_computer* computer);
   void selectDisk(const stddisk* disk);
   void selectHolder(const holder* item);
@@ -77,8 +79,14 @@ struct EngineState {
   /// That, and partitions that would have given way have theirs again.
   void releaseOperationLetters();
 
+  // What the queries of operation records answer from.
+  bool operationListMode = false;
+  bool isInReview() const { return operationListMode || backup.hasOperations; }
+  OperationRecords::const_iterator operationListCursor = operationRecords.end();
   bool operationListShowNew = false;
   bool operationListShowThird = false;
+
+  lu_backup backup;
 
   std::uint32_t startupFlags = 0;
   bool locked = false;  // commands may only repeat what is

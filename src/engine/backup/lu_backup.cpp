@@ -1,0 +1,99 @@
+#include "engine/backup/lu_backup.h"
+
+#include "common/trace.h"
+#include "engine/backup/backup_loops.h"
+#include "engine/command_codes.h"
+#include "engine/hooks.h"
+#include "engine/model/model.h"
+#include "engine/queue/replay.h"
+#include "engine/state/engine_failure.h"
+#include "engine/state/engine_state.h"
+#include "resizer/errors.h"
+
+using Common::Error;
+
+namespace {
+
+class CommitBuilderCallbackType : public BackupImageBuilder::CommitCallback {
+ public:
+  void notify(std::uint32_t kind, std::uint32_t) override {
+    if (kind == BackupImageBuilder::itemIsDisk) Engine::callEventHook(EngineCommand::setDiskLevel);
+    if (kind == BackupImageBuilder::itemIsPartition) Engine::callEventHook(EngineCommand::setPartitionLevel);
+  }
+};
+
+class OpBuilderCallbackType : public BackupImageBuilder::CommitCallback {
+ public:
+  explicit OpBuilderCallbackType(EngineState& state) : state_(state) {}
+  void notify(std::uint32_t kind, std::uint32_t id) override {
+    stddisk* disk = kind == BackupImageBuilder::itemIsDisk ? findDiskByNumber(id) : nullptr;
+    const holder* partition = kind == BackupImageBuilder::itemIsPartition ? findHolderById(id) : nullptr;
+    if (disk) queueDiskBackupOperation(state_, *disk);
+    if (partition) queuePartitionBackupOperation(state_, *partition);
+  }
+
+ private:
+  EngineState& state_;
+};
+
+}  // namespace
+
+void lu_backup::drop() {
+  if (ownsBuilder) delete builder_;
+  builder_ = nullptr;
+}
+
+void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
+  if (!builder) {
+    state.lastError = engineFailure(EngineError::noBackupBuilder);
+    return;
+  }
+  if (builder_ != builder) drop();
+  builder_ = builder;
+  if (settings) builder->setSettings(*settings);
+  LuBackupPrepareLoop loop(state, *builder, forSnapshots.get());
+  loop.run();
+  state.lastError = loop.error;
+  if (loop.error.failed()) drop();
+}
+
+void lu_backup::commit(EngineState& state, BackupImageBuilder* builder) {
+  if (!builder || (builder_ && builder_ != builder)) {
+    state.lastError = engineFailure(EngineError::noBackupBuilder);
+    if (ownsBuilder) delete builder;
+    return reset();
+  }
+  if (!builder_) attach(state, builder);
+  if (state.lastError.ok()) {
+    CommitBuilderCallbackType callback;
+    const Error reason = builder->commit(state.cancelRequested, callback, Engine::getResizerCallback());
+    if (reason.failed() && reason.code() != resizer::ErrorCode::canceled) {
+      Engine::callErrorHook(0, 0, EngineCommand::commitBackup, reason);
+      state.lastError = engineFailure(EngineError::backupFailed, reason);
+    }
+  }
+  reset();
+}
+
+void lu_backup::createOperations(EngineState& state, bool isShown) {
+  discardDescription(state);
+  if (isShown && builder_) {
+    OpBuilderCallbackType callback(state);
+    builder_->enumerateItems(callback);
+  } else if (isShown) {
+    LuBackupOpLoop(state).run();
+  }
+  hasOperations = isShown;
+}
+
+void lu_backup::reset() {
+  drop();
+  settings.reset();
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    disk->level = 0;
+    for (holder* item = disk->holders.head; item; item = item->link.next) {
+      traceText(3, item->unlockVolume(volumeLockOrdinary));
+      item->setLevel(0);
+    }
+  }
+}

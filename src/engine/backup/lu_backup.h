@@ -1,0 +1,32 @@
+// The backup that a caller prepares: what is selected for it are the levels of disks and partitions.
+#pragma once
+
+#include <memory>
+
+#include "engine/backup/backup_image_builder.h"
+
+struct EngineState;
+
+class lu_backup {
+ public:
+  /// Whether the summary shows the operations of the backup.
+  bool hasOperations = false;
+  /// Else whoever gave them does away with builders.
+  bool ownsBuilder = true;
+  std::unique_ptr<BackupSettings> settings;      // for builders
+  std::unique_ptr<BackupSettings> forSnapshots;  // that partitions are read through
+
+  /// Describes what is selected to the builder. Failures of these are left as the last error.
+  void attach(EngineState& state, BackupImageBuilder* builder);
+  /// Has a builder write its archive, the attached one or another. Whatever comes of it, nothing is selected
+  /// afterwards.
+  void commit(EngineState& state, BackupImageBuilder* builder);
+  /// Makes the operations that a summary shows, or takes them back.
+  void createOperations(EngineState& state, bool isShown);
+  /// Nothing is selected, prepared or locked any more.
+  void reset();
+
+ private:
+  void drop();
+  BackupImageBuilder* builder_ = nullptr;
+};

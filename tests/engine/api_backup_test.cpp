@@ -1,0 +1,156 @@
+// Disks and partitions that are backed up, looked at in their archive, and restored.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/backup_support.h"
+#include "engine/marked_partitions.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+
+constexpr std::uint64_t firstDisk = 3, secondDisk = 5;
+constexpr std::uint64_t local = 3;
+
+std::string sha(const DiskImage& disk) { return outputOf("sha256sum < " + disk.path()); }
+std::uint64_t builderFor(Backup& backup) {
+  return reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup)));
+}
+
+/// Leaves the archive's computer selected, and answers the number of its first disk.
+std::uint64_t openArchive(Backup& backup) {
+  lu_api_set(Do::openArchive, reinterpret_cast<std::uint64_t>(static_cast<ArchiveIndex*>(new ImageArchive(backup))));
+  EXPECT_EQ(lastError().describe(), u"");
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  return lu_api_get(Ask::disk);
+}
+
+class ApiBackup : public testing::TestWithParam<const char*> {
+ protected:
+  ApiBackup() {
+    disk.sfdisk(GetParam());
+    const std::uint64_t first = listDataPartitions(disk)[0].first, second = listDataPartitions(disk)[1].first;
+    disk.put(makeVolume("mkfs.ext4 -q -L files", 20480 * 512), first);
+    disk.put(makeVolume("mkfs.fat -F 16 -s 4", 20480 * 512), second);
+    disk.setSector(100, std::vector(512, std::byte{0x5A}));
+  }
+
+  DiskImage disk{50 * 2048};
+  Backup backup;
+};
+INSTANTIATE_TEST_SUITE_P(Api, ApiBackup,
+                         testing::Values("label: dos\n2048,20480,83\n22528,40960,5\n24576,20480,6\n",
+                                         "label: gpt\n2048,20480\n24576,20480\n"),
+                         [](const auto& script) { return std::string(script.index ? "Gpt" : "Mbr"); });
+
+}  // namespace
+
+TEST_P(ApiBackup, GivesTheDiskBackAsItWas) {
+  const std::string before = sha(disk);
+  DiskImage other(50 * 2048);
+  const Recovery engine(disk.path() + ":" + other.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  EXPECT_EQ(lu_api_get(Ask::isBackupSelected), 0u);
+  lu_api_set(Do::setDiskLevel, 1);
+  EXPECT_EQ(lu_api_get(Ask::isBackupSelected), 1u);
+  lu_api_set(Do::showBackup, 1);
+  EXPECT_EQ(lu_api_get(Ask::recordCount), 3u);
+  lu_api_set(Do::showBackup, 0);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(lu_api_get(Ask::isBackupSelected), 0u);
+  ASSERT_EQ(backup.disks.size(), 1u);
+
+  const std::uint64_t archived = openArchive(backup);
+  EXPECT_EQ(lu_api_get(Ask::isArchiveComputer), 1u);
+  EXPECT_EQ(lu_api_get(Ask::isDiskWritable), 0u);
+  const std::uint64_t partition = partitionAt(24576, archived);
+  EXPECT_EQ(lu_api_get(Ask::fileSystem), static_cast<std::uint64_t>(resizer::FSType::fat16));
+  EXPECT_EQ(lu_api_get(Ask::archiveItem), 3u);
+
+  const Commands restore = {{Do::selectDisk, secondDisk}, {Do::copyDiskAndSignature, archived}};
+  EXPECT_EQ(queueStep(restore).describe(), u"");
+  EXPECT_EQ(Recovery::summary().size(), 3u);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(backup.commits, 1);
+  EXPECT_EQ(sha(other), before);
+
+  // One partition over another.
+  disk.setSector(24576 + 500, std::vector(512, std::byte{0x77}));
+  EXPECT_NE(sha(disk), before);
+  const std::uint64_t damaged = partitionAt(24576, firstDisk);
+  EXPECT_EQ(
+      queueStep({{Do::selectHolderId, partition}, {Do::copyPartition, 0}, {Do::setOperationArea, damaged}}).describe(),
+      u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(listPartitions(disk), listPartitions(other));
+  EXPECT_EQ(outputOf("cmp -i $((24576 * 512)) -n $((20480 * 512)) " + disk.path() + " " + other.path()), "");
+}
+
+TEST_P(ApiBackup, LeavesPartitionsAloneThatItDoesNotHold) {
+  const std::vector<std::byte> newer(512, std::byte{0x77});
+  const std::vector<std::byte> saved = disk.sector(3000);
+  const std::vector<ListedPartition> partitions = listPartitions(disk);
+  const Recovery engine(disk.path());
+  lu_api_set(Do::selectHolderId, partitionAt(2048));
+  lu_api_set(Do::setPartitionLevel, 1);
+  const std::uint64_t builder = builderFor(backup);
+  lu_api_set(Do::attachBuilder, builder);
+  lu_api_set(Do::showBackup, 1);
+  EXPECT_EQ(lu_api_get(Ask::recordCount), 2u);
+  lu_api_set(Do::showBackup, 0);
+  lu_api_set(Do::commitBackup, builder);
+  EXPECT_EQ(lastError().describe(), u"");
+
+  for (const std::uint64_t sector : {3000, 30000}) disk.setSector(sector, newer);
+  const std::uint64_t archived = openArchive(backup);
+  EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+  EXPECT_EQ(Recovery::summary().size(), 2u);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(listPartitions(disk), partitions);
+  EXPECT_EQ(complaintsAbout(disk), "");
+  EXPECT_EQ(disk.sector(3000), saved);
+  EXPECT_EQ(disk.sector(30000), newer);
+}
+
+TEST_P(ApiBackup, CanWriteItsDisksItself) {
+  const std::string before = sha(disk);
+  backup.home = disk.path();
+  const std::uint32_t chosen[] = {1, firstDisk}, wrong[] = {1, 99};
+  const auto at = [](const std::uint32_t* values) { return reinterpret_cast<std::uint64_t>(values); };
+  const struct {
+    std::uint32_t command;
+    std::uint64_t selection;
+    bool isQueued;
+    std::uint32_t error;
+  } cases[] = {{Do::restoreDisks, 0, true, 0},
+               {Do::restoreDisksNow, 0, false, 0},
+               {Do::restoreSelectedDisks, at(chosen), true, 0},
+               {Do::restoreSelectedDisksNow, at(chosen), false, 0},
+               {Do::restoreSelectedDisksNow, at(wrong), false, EngineError::selectionNotRestored}};
+  const Recovery engine(disk.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 2);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  lu_api_set(Do::selectComputer, local);
+  lu_api_set(Do::restoreDisksNow, 0);
+  EXPECT_EQ(lastError().code(), EngineError::noComputer) << "it is no archive";
+  openArchive(backup);
+  const std::uint64_t archive = lu_api_get(Ask::computer);
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.command);
+    disk.setSector(100, std::vector(512, std::byte{0x77}));
+    const Commands restore = {{Do::selectComputer, archive}, {example.command, example.selection}};
+    EXPECT_EQ(queueStep(restore).code(), example.error);
+    if (example.isQueued) {
+      EXPECT_EQ(Recovery::summary().size(), 1u);
+      EXPECT_NE(sha(disk), before);
+      EXPECT_EQ(Recovery::commit().describe(), u"");
+    }
+    EXPECT_EQ(sha(disk) == before, example.error == 0);
+    lu_api_undoRedo(false, true, 0);
+  }
+}
