@@ -523,11 +523,13 @@ TEST(DiskGroup, IsLeftAloneWhereItIsntUnderstood) {
   EXPECT_EQ(checkUnchanged(stale, disks.sectors()).code(), Fdisk::ErrorCode::tablesChanged);
   EXPECT_EQ(storeDatabase(stale, disks.sectors()).code(), Fdisk::ErrorCode::tablesChanged);
 
-  // A record of a later version.
+  // A record of a later version. On one disk alone it's damage, and the others are whole.
   const LdmDisk& disk = other.disks.front();
   const std::uint64_t place = disk.heads.vblkAreaStart + 1;
   std::vector<std::byte> sector = disks.image(disk.id).sector(place);
   sector[sizeof(VblkHeader) + 3] = std::byte{0x94};
+  disks.image(disk.id).setSector(place, sector);
+  EXPECT_TRUE(disks.read().isWhollyUnderstood);
   for (const LdmDisk& member : other.disks) disks.image(member.id).setSector(member.heads.vblkAreaStart + 1, sector);
   group = disks.read();
   EXPECT_FALSE(group.isWhollyUnderstood);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <map>
-#include <optional>
+#include <tuple>
 
 #include "fdisk/ldm/group/record_trace.h"
 
@@ -45,15 +45,17 @@ std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) 
 
 std::uint64_t stampOf(const Copy& copy) { return copy.database.vmdb.timestamp.value(); }
 
-/// The newest; of several the one that no store was interrupted on.
+/// The newest; of several one that is whole, and that no store was interrupted on.
 const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& copies) {
-  const Copy* newest = nullptr;
+  const auto rank = [](const Copy& copy) {
+    return std::tuple(stampOf(copy), copy.database.isWhollyUnderstood, !copy.database.isInterrupted);
+  };
+  const Copy* best = nullptr;
   for (const Copy& copy : copies) {
-    if (group.disks[copy.disk].dbState != LdmDbState::Valid) continue;
-    const auto rank = [](const Copy& one) { return std::pair(stampOf(one), !one.database.isInterrupted); };
-    if (!newest || rank(copy) > rank(*newest)) newest = &copy;
+    const bool isValid = group.disks[copy.disk].dbState == LdmDbState::Valid;
+    if (isValid && (!best || rank(copy) > rank(*best))) best = &copy;
   }
-  return newest;
+  return best;
 }
 
 /// A disk takes part in a store from the moment that its VMDB has the store's stamp. One with an older stamp was away.
