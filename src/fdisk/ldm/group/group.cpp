@@ -88,11 +88,7 @@ bool LdmDiskGroup::holdsData(LdmVolType type, const PlexFields& plex, const Subd
   const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
   if (!disk || subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) return false;
   if (!hasMirrors(type) && !hasParity(type)) return disk->isUsable();
-  const auto* record = records.fieldsOf<DiskFields>(subdisk.DiskRID);
-  const bool isDetached =
-      record && record->Flags & DiskFields::wasDetached &&
-      (hasParity(type) ? ~record->Flags & DiskFields::isUsableAgain : record->Flags != DiskFields::isUsableAgain);
-  return disk->diskType == LdmDiskType::Dynamic && !isDetached && !(plex.PlxFlags & PlexFields::waitsForCopy) &&
+  return disk->diskType == LdmDiskType::Dynamic && !(plex.PlxFlags & PlexFields::waitsForCopy) &&
          !(subdisk.Flags & SubdiskFields::waitsForRebuild);
 }
 

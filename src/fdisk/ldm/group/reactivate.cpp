@@ -10,6 +10,31 @@ bool isActive(const VolumeFields& volume) {
       .starts_with(std::string_view("ACTIVE\0", 7));
 }
 
+/// Windows notes in a disk's record that it was detached, and whether it may be used all the same.
+std::set<std::uint64_t> detachedColumnsOf(const LdmDiskGroup& group, std::uint64_t plexRid) {
+  const bool isParity = group.records.fieldsOf<PlexFields>(plexRid)->Layout == PlexFields::raid;
+  std::set<std::uint64_t> columns;
+  for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
+    const auto& subdisk = *group.records.fieldsOf<SubdiskFields>(rid);
+    const auto* disk = group.records.fieldsOf<DiskFields>(subdisk.DiskRID);
+    if (!disk || !(disk->Flags & DiskFields::wasDetached)) continue;
+    const std::uint32_t marks = isParity ? disk->Flags & DiskFields::isUsableAgain : disk->Flags;
+    if (marks != DiskFields::isUsableAgain) columns.insert(subdisk.PlexIdx);
+  }
+  return columns;
+}
+
+/// One plex that holds all data, or all but one column of a RAID-5 plex.
+bool hasSource(const LdmDiskGroup& group, std::uint64_t volumeRid) {
+  const LdmVolType type = typeOf(group, volumeRid);
+  if (!hasMirrors(type) && !hasParity(type)) return true;
+  return std::ranges::any_of(plexesOf(group, volumeRid), [&](std::uint64_t plexRid) {
+    std::set<std::uint64_t> unusable = group.lostColumns(*group.records.findRecordByRid(plexRid));
+    unusable.merge(detachedColumnsOf(group, plexRid));
+    return unusable.size() <= (hasParity(type) ? 1 : 0);
+  });
+}
+
 /// What the change clears has to be copied anew, each as far as it waits for that.
 void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
@@ -88,11 +113,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       }
     }
     reactivateDisksOfVolume(changed, volumeRid);
-    // There must be something to copy from.
-    const LdmVolumeState state = changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid));
-    if (state != LdmVolumeState::Healthy && state != LdmVolumeState::FailedRedundancy) {
-      return ldmError(ErrorCode::ldmVolumeFailed);
-    }
+    if (!hasSource(changed, volumeRid)) return ldmError(ErrorCode::ldmVolumeFailed);
     makeVolumeActive(changed, volumeRid);
     return {};
   });
