@@ -90,11 +90,20 @@ class GroupStory {
           volume.state == LdmVolumeState::Healthy || volume.state == LdmVolumeState::FailedRedundancy;
       if (!isDamaged_ && !isDiskAway_ && volume.state != LdmVolumeState::Healthy) complain("a volume isn't healthy");
       if (!isReadable || volume.size > sectors * diskCount) continue;
-      const std::vector<std::byte> data = VolumeOfGroup(group_, record, byId_).read(0, volume.size);
-      if (!isDamaged_ && !std::ranges::equal(data, std::span(contents_.at(volume.rid)).first(data.size()))) {
-        complain("a volume has other contents");
-      }
+      compare(volume.rid, VolumeOfGroup(group_, record, byId_).read(0, volume.size));
     }
+  }
+
+  /// What a change has added holds anything, and must stay from then on.
+  void compare(std::uint64_t rid, const std::vector<std::byte>& data) {
+    if (isDamaged_) return;
+    if (data.empty()) complain("a volume can't be read");
+    std::vector<std::byte>& known = contents_[rid];
+    const std::size_t common = std::min(known.size(), data.size());
+    if (!std::equal(known.begin(), known.begin() + static_cast<std::ptrdiff_t>(common), data.begin())) {
+      complain("a volume has other contents");
+    }
+    known = data;
   }
 
   std::uint64_t anyVolume() {
@@ -160,23 +169,7 @@ class GroupStory {
       group_ = before;
       return read();
     }
-    takeContents(rid);
     read();
-  }
-
-  /// What a change has added holds anything.
-  void takeContents(std::uint64_t changed) {
-    if (isDamaged_) return;
-    for (const std::uint64_t rid : {changed, made_}) {
-      const Vblk* record = group_.records.findRecordByRid(rid);
-      if (!record || record->kind() != VblkKind::Volume) continue;
-      const std::uint64_t size = record->as<VolumeFields>()->VolSize * sectorSize;
-      std::vector<std::byte>& contents = contents_[rid];
-      if (contents.size() >= size) continue;
-      const std::vector<std::byte> now = VolumeOfGroup(group_, *record, byId_).read(0, size / sectorSize);
-      if (now.size() == size)
-        std::copy(now.begin() + static_cast<std::ptrdiff_t>(contents.size()), now.end(), std::back_inserter(contents));
-    }
   }
 
   /// One disk at a time is away, and comes back as it was.

@@ -80,7 +80,11 @@ VolumeOfGroup::VolumeOfGroup(const LdmDiskGroup& group, const Vblk& volume, cons
   for (const Fdisk::LdmExtentEntry& extent : group.GetVolumeLayout(volume)) {
     if (!plexes.contains(extent.plex)) plexes[extent.plex] = plextor_.addPlex(properties, disks_);
     auto& plex = dynamic_cast<DM::SimplePlex&>(plextor_.getPlex(plexes.at(extent.plex)));
-    const bool isThere = extent.status == 0 && extent.state == static_cast<std::uint32_t>(LdmDiskType::Dynamic);
+    // A stalled disk may have missed writes, but without redundancy there is nothing better.
+    const bool isRedundant = hasMirrors(shape.volType) || hasParity(shape.volType);
+    const auto state = static_cast<LdmDiskType>(extent.state);
+    const bool isThere =
+        extent.status == 0 && (state == LdmDiskType::Dynamic || (state == LdmDiskType::Stalled && !isRedundant));
     plex.addSubDisk(extent.column, extent.start, extent.size, extent.diskId, listeners_, isThere);
   }
 }
