@@ -227,8 +227,9 @@ void ReiserFSProcessor::RewriteBlocks(std::span<std::uint64_t> blocks, std::byte
 }
 
 void ReiserFSProcessor::copyBlocks(const ReiserFSProcessor& source, const Bitmap& blocks, const BlockMap& map) {
-  BlockBuffer buffer(bufferSize);
-  std::vector<std::uint64_t> list(bufferSize / blockSize());
+  std::vector<std::uint64_t> list(std::min(bufferSize / blockSize(), blocks.CountSet()));
+  if (list.empty()) return;
+  BlockBuffer buffer(list.size() * blockSize());
   BlockCopyPipeline pipeline(list, list.size(), buffer.data(), *this, source.drive_);
   forEachBatch(blocks, pipeline.capacity(), [&](std::span<std::uint64_t> batch) {
     std::ranges::copy(batch, pipeline.numbers().begin());
@@ -251,9 +252,10 @@ void ReiserFSProcessor::copyPastOneAnother(const ReiserFSProcessor& source, cons
   });
   copyBlocks(source, down, map);
 
-  BlockBuffer buffer(bufferSize);
   const CountedBitmap ranks(up);
-  for (std::uint64_t left = up.CountSet(); left != 0;) {
+  std::uint64_t left = up.CountSet();
+  BlockBuffer buffer(std::min(bufferSize, left * blockSize()));
+  while (left != 0) {
     std::vector<std::uint64_t> batch(std::min(left, bufferSize / blockSize()));
     left -= batch.size();
     for (std::size_t i = 0; i < batch.size(); ++i) batch[i] = ranks.FindNthSet(0, left + i, up.size());

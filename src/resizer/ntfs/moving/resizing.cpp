@@ -172,8 +172,8 @@ void NTFSProcessor::Resizing::readStructuresThatMove() const {
   for (const Run& run : source_.runs().part(0, recordClusters)) {
     due.SetRange(run.cluster, run.cluster + run.length, false);
   }
-  const std::uint64_t most = std::max<std::uint64_t>(1, dataBatchSize / from_.blockSize());
-  Fdisk::AlignedBuffer buffer(most * from_.blockSize());
+  const std::uint64_t most = std::min(dataBatchSize / from_.blockSize(), due.CountSet());
+  Fdisk::AlignedBuffer buffer(std::max<std::uint64_t>(most, 1) * from_.blockSize());
   forEachSetRun(due, 0, due.size(), [&](std::uint64_t first, std::uint64_t end) {
     for (std::uint64_t count = 0; first < end; first += count) {
       count = std::min(end - first, most);
