@@ -66,15 +66,24 @@ TEST(Refs, LosesOnlyDataOfFilesToUnreadableSectors) {
   disk.sfdisk("label: dos\n1M,512M,7");
   disk.put(volume, disk.sectorsIn(MiB));
   disk.ignoresErrors = true;
-  const auto copyWithout = [&](std::uint64_t page) {
-    disk.faults = "read at " + std::to_string((MiB + page * RefsVolume::pageSize) / 512) + " fails";
+  const std::string before = disk.digest({0, MiB + size});
+  const auto copyWith = [&](const std::string& faults) {
+    disk.faults = faults;
     return disk.copy(MiB, {size + 2 * MiB, size});
+  };
+  const auto copyWithout = [&](std::uint64_t page) {
+    return copyWith("read at " + std::to_string((MiB + page * RefsVolume::pageSize) / 512) + " fails");
   };
   for (const std::uint64_t page : {std::uint64_t{134}, hidden, std::uint64_t{110}}) {
     SCOPED_TRACE(page);
     EXPECT_ENDS_WITH(copyWithout(page), resizer::ErrorCode::readFailed);
-    EXPECT_EQ(disk.partitions().size(), 1u);
   }
+  EXPECT_ENDS_WITH(copyWith("write 4- fails"), resizer::ErrorCode::writeFailed);
+  EXPECT_ENDS_WITH(copyWith("write 4 gone"), resizer::ErrorCode::writeFailed);
+  disk.cancels = true;
+  EXPECT_ENDS_WITH(copyWith(""), resizer::ErrorCode::canceled);
+  disk.cancels = false;
+  EXPECT_EQ(disk.digest({0, MiB + size}), before) << "the source, and the table";
   ASSERT_DONE(copyWithout(data));
   const Place lost{data * RefsVolume::pageSize, 512}, rest{lost.start + 512, RefsVolume::pageSize - 512};
   EXPECT_EQ(disk.digest({size + 2 * MiB + lost.start, lost.size}), disk.digest({size + 2 * MiB - 512, 512}));
