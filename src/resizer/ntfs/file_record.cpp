@@ -84,7 +84,9 @@ void FileRecord::readAttributes() {
   }
 }
 
-FileReference FileRecord::base() const { return isBase() ? reference() : FileReference(header_.baseRecord.value()); }
+FileReference FileRecord::base() const {
+  return IsBaseRecord() ? reference() : FileReference(header_.baseRecord.value());
+}
 
 void FileRecord::CheckReference(const FileReference& reference) const {
   if (reference.record != number_ || reference.sequence != header_.sequence.value()) throw InvalidFileReference();

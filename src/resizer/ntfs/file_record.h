@@ -41,7 +41,7 @@ class FileRecord {
   /// An empty one that is in use, with the model's header if there is one.
   static FileRecord Init(std::uint64_t number, std::uint32_t size, const FileRecord* model = nullptr);
 
-  std::uint64_t number() const { return number_; }
+  std::uint64_t RecordNumber() const { return number_; }
   const RecordHeader& header() const { return header_; }
   /// Without the marks of the update sequence.
   std::span<const std::byte> bytes() const { return bytes_; }
@@ -49,7 +49,7 @@ class FileRecord {
   FileReference reference() const { return {number_, header_.sequence.value()}; }
   /// The file's first record.
   FileReference base() const;
-  bool isBase() const { return header_.baseRecord.value() == 0; }
+  bool IsBaseRecord() const { return header_.baseRecord.value() == 0; }
   /// Throws InvalidFileReference unless the reference means the file that the record holds now.
   void CheckReference(const FileReference& reference) const;
 

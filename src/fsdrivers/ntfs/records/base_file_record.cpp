@@ -23,7 +23,7 @@ std::uint64_t residentLength(const StoredAttribute& attribute, std::uint64_t siz
 // ---- Loading
 
 BaseFileRecord::BaseFileRecord(NTFSDriver& driver, const disk::FileRecord& record) : driver_(driver) {
-  if (!record.isBase()) throw FileCorrupt();
+  if (!record.IsBaseRecord()) throw FileCorrupt();
   images_.emplace_back(record);
   for (std::size_t i = 0; i < base().pieces.size(); ++i) {
     if (base().pieces[i].firstVcn == 0) adopt(base().pieces[i], record.attributes()[i]);

@@ -78,7 +78,7 @@ bool Piece::Encode(std::uint32_t clusterSize) {
 
 RecordImage::RecordImage(const disk::FileRecord& record)
     : header(record.header()),
-      number_(record.number()),
+      number_(record.RecordNumber()),
       front_(joined({partOf(record.bytes(), 0, header.firstAttribute.value())})) {
   pieces.reserve(record.attributes().size());
   for (const disk::Attribute& each : record.attributes()) {

@@ -69,7 +69,7 @@ void NTFSProcessor::Filtering::visit(FileRecord record) {
 
 void NTFSProcessor::Filtering::keep(FileRecord& record) {
   const std::uint64_t file = record.base().record;
-  records_.SetRange(record.number(), record.number() + 1, true);
+  records_.SetRange(record.RecordNumber(), record.RecordNumber() + 1, true);
   for (const Attribute& attribute : record.attributes()) {
     if (!attribute.isResident) claimClusters(clusters_, attribute, table_.geometry(), fail<CorruptFileRecord>);
     if (attribute.isUnnamed(AttributeType::FileName) && LinkName(attribute, table_).isOfExtendIndex()) {

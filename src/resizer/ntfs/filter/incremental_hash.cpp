@@ -56,7 +56,7 @@ void FileDigest::HashFileRecord(const FileRecord& base, const resizer::Bitmap& m
                                            entry.type == AttributeType::FileName || entry.type == AttributeType::Data);
     };
     const auto entry = std::ranges::find_if(file.entries(), counts);
-    if (reference.record == base.number() || entry == file.entries().end()) continue;
+    if (reference.record == base.RecordNumber() || entry == file.entries().end()) continue;
     file.LoadListEntryAttr(*entry);
     HashRecord(file.holder());
   }
@@ -150,15 +150,15 @@ void NTFSProcessor::Hashing::run() {
 }
 
 void NTFSProcessor::Hashing::visit(const FileRecord& record) {
-  const std::uint64_t number = record.number(), file = record.base().record;
+  const std::uint64_t number = record.RecordNumber(), file = record.base().record;
   if (!volume_.maps_.mftBitmap.test(file)) throw InvalidFileReference();
   if (const Bitmap* filter = volume_.filter()) {
-    if (!record.isBase() && number >= firstUserFile && filter->test(number)) throw InvalidFileReference();
+    if (!record.IsBaseRecord() && number >= firstUserFile && filter->test(number)) throw InvalidFileReference();
     if (!filter->test(file)) return;
     MarkAttributeClusters(record, volume_.maps_.usedClusters, AllocatedDataPredicate);
   }
   MarkAttributeClusters(record, volume_.metadataClusters_, MetadataPredicate);
-  if (record.isBase() && number >= firstUserFile && !record.isDirectory() && !excluded_.holds(record) &&
+  if (record.IsBaseRecord() && number >= firstUserFile && !record.isDirectory() && !excluded_.holds(record) &&
       !std::ranges::binary_search(changed_, record.reference().value())) {
     hash(record);
   }
@@ -176,7 +176,7 @@ void NTFSProcessor::Hashing::hash(const FileRecord& record) {
   FileDigest file(table_);
   file.HashFileRecord(record, volume_.maps_.mftBitmap);
   if (file.runs().empty()) return;
-  const std::uint64_t number = record.number();
+  const std::uint64_t number = record.RecordNumber();
   const Digest digest = file.digest();
   append(hashes, digest);
   hashedRecords.SetRange(number, number + 1, true);

@@ -173,7 +173,7 @@ static std::uint64_t AccumulateIndexEstimate(AttributeListReader& file, std::u16
 std::uint64_t Ntfs::AccumulateIndexEstimates(AttributeListReader& file,
                                              const std::vector<std::uint64_t>& extendIndexes) {
   std::uint64_t sectors = 0;
-  for (const IndexKind& kind : indexesOf(file.base().number(), extendIndexes)) {
+  for (const IndexKind& kind : indexesOf(file.base().RecordNumber(), extendIndexes)) {
     sectors += AccumulateIndexEstimate(file, kind.name);
   }
   return sectors;

@@ -19,7 +19,7 @@ void BlockTable::BuildBlockTable(const MasterFileTable& table, const VolumeMaps&
   table.forEachRecord(maps.recordsToRemap, [&](std::uint64_t number, ByteSpan image) {
     if (!maps.mftBitmap.test(number)) return;
     const FileRecord record = table.Load(number, image);
-    if (!record.isBase()) return;
+    if (!record.IsBaseRecord()) return;
     if (const Attribute* list = record.FindAttr(AttributeType::AttributeList)) {
       FillBlockTable({*list, table.geometry()}, unreferenced);
     }

@@ -53,7 +53,7 @@ std::vector<FileReference> RecordRemap::recordsOf(const AttributeListReader& fil
   if (file.entries().empty()) return records;
   std::size_t attributes = file.base().attributes().size() - 1;
   for (FileReference extension : file.CollectListRecords(mftBitmap_)) {
-    if (extension.record == file.base().number()) continue;
+    if (extension.record == file.base().RecordNumber()) continue;
     if (extension.record <= UpcaseFile) throw internalError("standard record is extension record");
     attributes += source_.Load(extension.record).attributes().size();
     if (extension.record >= firstUserFile)
@@ -95,7 +95,7 @@ std::vector<Run> RecordRemap::MakeAttrlistPatch(std::vector<std::uint64_t> clust
 
 FileReference RecordRemap::takeMftExtension() const {
   const FileRecord reserved = source_.Load(FirstMftExtension);
-  if (!reserved.isBase() || NeedsVisit(reserved)) throw FullCopyingRequired();
+  if (!reserved.IsBaseRecord() || NeedsVisit(reserved)) throw FullCopyingRequired();
   return reserved.reference();
 }
 
@@ -134,10 +134,10 @@ void RecordRemap::addSpareRecord(const FileReference& reference, const FileRecor
 }
 
 void RecordRemap::SavePendingRecord(FileRecord& record) {
-  Bytes& image = pendingRecords_[record.number()];
+  Bytes& image = pendingRecords_[record.RecordNumber()];
   image.resize(to_.recordSize);
   record.Save(image);
-  recordsToRemap_.SetRange(record.number(), record.number() + 1, true);
+  recordsToRemap_.SetRange(record.RecordNumber(), record.RecordNumber() + 1, true);
 }
 
 }  // namespace resizer::Ntfs

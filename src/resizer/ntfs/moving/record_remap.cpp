@@ -62,7 +62,7 @@ void RecordRemap::keepOnlySystemFiles() {
 }
 
 void RecordRemap::RemapRecordOrRebuild(FileRecord record) {
-  const std::uint64_t number = record.number();
+  const std::uint64_t number = record.RecordNumber();
   const FileReference base = record.base();
   try {
     if (!RemapFileRecord(record)) recordsToRemap_.SetRange(number, number + 1, false);
@@ -103,7 +103,7 @@ bool RecordRemap::RemapFileRecord(FileRecord& record) {
     AttributeImage image(attribute, source_.geometry());
     if (!remapAttribute(file, image)) continue;
     const bool isUnpacked = image.flags != attribute.flags;
-    if (isUnpacked && !record.isBase()) throw FullCopyingRequired();
+    if (isUnpacked && !record.IsBaseRecord()) throw FullCopyingRequired();
     record.ResizeAttr(attribute, image.encode());
     if (isUnpacked) noteUnpacked(record, image, to_);
     isChanged = true;

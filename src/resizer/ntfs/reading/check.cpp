@@ -53,11 +53,11 @@ void NTFSProcessor::Check::run() {
 }
 
 void NTFSProcessor::Check::checkRecord(const FileRecord& record) {
-  const std::uint64_t number = record.number(), file = record.base().record;
+  const std::uint64_t number = record.RecordNumber(), file = record.base().record;
   if (volume_.filterActive_ && !volume_.filterRecords_.test(file)) {
     return maps_.mftBitmap.SetRange(number, number + 1, false);
   }
-  if (record.isBase()) {
+  if (record.IsBaseRecord()) {
     checkFile(record);
   } else if (!maps_.mftBitmap.test(file)) {
     throw InvalidFileReference();
@@ -73,9 +73,9 @@ void NTFSProcessor::Check::checkFile(const FileRecord& record) {
   for (const ListedAttribute& entry : file.entries()) file.LoadListEntryAttr(entry);
   census_.metadataScaleCounters.back() += file.splitListSectors();
   const std::uint64_t names = countNames(file);
-  const bool isUserFile = record.number() >= firstUserFile;
+  const bool isUserFile = record.RecordNumber() >= firstUserFile;
   if (record.isDirectory()) {
-    volume_.directoryCount_ += isUserFile || record.number() == RootDirectory;
+    volume_.directoryCount_ += isUserFile || record.RecordNumber() == RootDirectory;
   } else if (isUserFile && names) {
     ++volume_.fileCount_;
     census_.extraLinkNames += names - 1;
@@ -101,7 +101,7 @@ std::uint64_t NTFSProcessor::Check::countNames(AttributeListReader& file) {
   file.EnumAttrs(AttributeType::FileName, [&](const Attribute& attribute) {
     const LinkName name(attribute, table_);
     count += name.isCounted();
-    if (name.isOfExtendIndex()) volume_.extendIndexes_.push_back(file.base().number());
+    if (name.isOfExtendIndex()) volume_.extendIndexes_.push_back(file.base().RecordNumber());
   });
   return count;
 }

@@ -142,7 +142,7 @@ void NTFSProcessor::SinglePass::CheckRecordBatch(std::uint64_t first, ByteSpan i
     const ByteSpan image = images.subspan(i * geometry_.recordSize, geometry_.recordSize);
     if (!isRecordInUse(Common::ByteView(image))) continue;
     const FileRecord record = table_.Load(first + i, image);
-    if (!record.isBase()) checkBaseAhead(record.base(), first, images);
+    if (!record.IsBaseRecord()) checkBaseAhead(record.base(), first, images);
     checkRecord(record);
   }
 }
@@ -157,17 +157,17 @@ void NTFSProcessor::SinglePass::checkBaseAhead(const FileReference& base, std::u
   const FileRecord record = index < images.size() / size ? table_.Load(base.record, images.subspan(index * size, size))
                                                          : table_.Load(base.record);
   record.CheckReference(base);
-  if (!record.isBase()) throw InvalidFileReference();
+  if (!record.IsBaseRecord()) throw InvalidFileReference();
   records_.processed.SetRange(base.record, base.record + 1, true);
   checkRecord(record);
 }
 
 void NTFSProcessor::SinglePass::checkRecord(const FileRecord& record) {
-  const std::uint64_t number = record.number(), file = record.base().record;
+  const std::uint64_t number = record.RecordNumber(), file = record.base().record;
   inUse_.SetRange(number, number + 1, true);
-  if (record.isBase() && record.isDirectory()) {
+  if (record.IsBaseRecord() && record.isDirectory()) {
     volume_.directoryCount_ += number >= firstUserFile || number == RootDirectory;
-  } else if (record.isBase() && number >= firstUserFile) {
+  } else if (record.IsBaseRecord() && number >= firstUserFile) {
     userFiles_.SetRange(number, number + 1, true);
   }
   const bool isUserFile = userFiles_.test(file);

@@ -14,8 +14,8 @@ std::uint64_t NTFSProcessor::FileList::Get(std::size_t index) const {
 }
 
 bool NTFSProcessor::FileList::holds(const FileRecord& record) const {
-  const auto found =
-      std::ranges::find(references_, record.number(), [](std::uint64_t each) { return FileReference(each).record; });
+  const auto found = std::ranges::find(references_, record.RecordNumber(),
+                                       [](std::uint64_t each) { return FileReference(each).record; });
   if (found != references_.end()) record.CheckReference(FileReference(*found));
   return found != references_.end();
 }

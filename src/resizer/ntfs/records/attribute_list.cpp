@@ -4,7 +4,7 @@ namespace resizer::Ntfs {
 
 AttributeListReader::AttributeListReader(const MasterFileTable& table, const FileRecord& base)
     : table_(table), base_(base), holder_(&base) {
-  if (!base.isBase()) throw InvalidFileReference();
+  if (!base.IsBaseRecord()) throw InvalidFileReference();
   const Attribute* list = base.FindAttr(AttributeType::AttributeList);
   if (!list) return;
   if (list->isResident) {
@@ -26,7 +26,7 @@ void AttributeListReader::readList(Common::ByteView list) {
   entries_ = ParseAttributeList(list);
   for (const ListedAttribute& entry : entries_) {
     if (entry.record.record >= table_.recordCount()) throw CorruptAttributeList();
-    if (entry.record.record == base_.number()) base_.CheckReference(entry.record);
+    if (entry.record.record == base_.RecordNumber()) base_.CheckReference(entry.record);
   }
 }
 
@@ -39,8 +39,8 @@ static const Attribute& FindAttrByListEntry(const FileRecord& record, const List
 }
 
 const Attribute& AttributeListReader::LoadListEntryAttr(const ListedAttribute& entry) {
-  const bool isInBase = entry.record.record == base_.number();
-  if (!isInBase && (!extension_ || extension_->number() != entry.record.record)) {
+  const bool isInBase = entry.record.record == base_.RecordNumber();
+  if (!isInBase && (!extension_ || extension_->RecordNumber() != entry.record.record)) {
     extension_.emplace(table_.Load(entry.record.record));
   }
   holder_ = isInBase ? &base_ : &*extension_;

@@ -32,7 +32,7 @@ MasterFileTable::MasterFileTable(const FSProcessor& volume, const Geometry& geom
   runs_.Add({firstCluster, recordClusters});
   const FileRecord own = Load(MftFile);
   const Attribute* data = own.FindAttr(AttributeType::Data);
-  if (!own.isBase() || !data || data->isResident) throw CorruptFileRecord();
+  if (!own.IsBaseRecord() || !data || data->isResident) throw CorruptFileRecord();
   recordCount_ = data->valueSize / geometry.recordSize;
   if (recordCount_ < firstUserFile || data->valueSize % geometry.recordSize) throw CorruptFileRecord();
 

@@ -23,13 +23,13 @@ void emptyLog(std::uint64_t, std::span<std::byte> piece) { std::ranges::fill(pie
 
 void TableWriter::WriteMftRecord(FileRecord& record) {
   const Geometry& geometry = table_.geometry();
-  const std::uint64_t place = record.number() * geometry.recordSize;
+  const std::uint64_t place = record.RecordNumber() * geometry.recordSize;
   const std::uint64_t first = place / geometry.sectorSize, count = geometry.sectorsFor(geometry.recordSize);
   Fdisk::AlignedBuffer buffer(count * geometry.sectorSize);
   if (geometry.recordSize < geometry.sectorSize) table_.ReadRunlistSectors(table_.runs(), first, count, buffer.data());
   record.Save(buffer.bytes().subspan(place % geometry.sectorSize));
   WriteRunlistSectors(table_.runs(), first, count, buffer.data());
-  if (record.number() < mirror_.records) {
+  if (record.RecordNumber() < mirror_.records) {
     WriteSectors(mirror_.cluster * geometry.clusterSectors + first, count, buffer.data());
   }
 }
@@ -85,7 +85,7 @@ void TableWriter::WriteBitmapAttribute(const Bitmap& bitmap, std::byte filler, A
 
 void TableWriter::changeValue(const AttributeListReader& file, const Attribute& attribute, Bytes value) {
   // The reader's own record may be older than the disk's.
-  FileRecord record = table_.Load(file.holder().number());
+  FileRecord record = table_.Load(file.holder().RecordNumber());
   const Attribute* current = record.FindAttr(attribute.type, 0, attribute.name);
   if (!current || !current->isResident) throw CorruptFileRecord();
   AttributeImage image(*current, table_.geometry());

@@ -88,7 +88,7 @@ void addStandardInformation(FileRecord& record, const Timestamps& times) {
   if (!record.attributes().empty()) throw internalError("record not initialized");
   StandardInformation information{};
   information.times = times;
-  information.attributes = attributesOf(record.number());
+  information.attributes = attributesOf(record.RecordNumber());
   add(record, {AttributeType::StandardInformation, {}, joined({bytesOf(information).first(information.oldSize)})});
 }
 
@@ -97,9 +97,9 @@ void addStandardInformation(FileRecord& record, const Timestamps& times) {
 void buildSpareRecord(FileRecord& record) {
   addStandardInformation(record, CurrentNtfsTime());
   record.header().linkCount = 0;
-  record.header().flags = record.number() < firstUserFile ? RecordHeader::InUse : 0;
-  if (record.number() >= firstUserFile) return;
-  add(record, {AttributeType::SecurityDescriptor, {}, descriptorOf(record.number())});
+  record.header().flags = record.RecordNumber() < firstUserFile ? RecordHeader::InUse : 0;
+  if (record.RecordNumber() >= firstUserFile) return;
+  add(record, {AttributeType::SecurityDescriptor, {}, descriptorOf(record.RecordNumber())});
   add(record, {AttributeType::Data, {}, {}});
 }
 
@@ -210,7 +210,7 @@ Bytes SystemFiles::GetFileNameStream(std::uint64_t file) const {
 }
 
 void SystemFiles::BuildSystemRecord(FileRecord& record, std::u16string_view label, bool isDirty) const {
-  const std::uint64_t file = record.number();
+  const std::uint64_t file = record.RecordNumber();
   if (file >= std::size(names)) return buildSpareRecord(record);
   addStandardInformation(record, times_);
   record.header().linkCount = 1;
@@ -230,7 +230,7 @@ void SystemFiles::AddNonResidentAttribute(FileRecord& record, AttributeType type
 }
 
 void SystemFiles::addData(FileRecord& record) const {
-  const std::uint64_t file = record.number(), size = SystemFileDataSize(file), clusters = geometry_.clusterCount;
+  const std::uint64_t file = record.RecordNumber(), size = SystemFileDataSize(file), clusters = geometry_.clusterCount;
   size ? AddNonResidentAttribute(record, AttributeType::Data, {}, data(file), size)
        : add(record, {AttributeType::Data, {}, {}});
   if (file == BadClusterFile) {
