@@ -6,6 +6,7 @@
 
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/installed_disk.h"
+#include "boot/lu_api_boot_restore.h"
 #include "boot/maker_loader/activation_errors.h"
 #include "boot/maker_loader/loader_activation.h"
 #include "boot/maker_loader/loader_directory.h"
@@ -13,7 +14,7 @@
 #include "boot/starting/loader_file.h"
 #include "boot/views/finders.h"
 #include "common/error_codes.h"
-#include "engine/api_support.h"
+#include "engine/marked_partitions.h"
 #include "support/machine.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -21,6 +22,7 @@
 namespace {
 
 using namespace LoaderActivator;
+namespace Do = EngineCommand;
 using testing::HasSubstr;
 
 std::string assemble(const std::string& program) {
@@ -143,20 +145,33 @@ struct MakerLoaderInGuest : testing::TestWithParam<HostFileSystem> {
   InstalledDisk disk{tableOf(first), 950};
 };
 
-TEST_P(MakerLoaderInGuest, StartsAgainAfterItsPartitionWasMovedAndAfterItWasPutBack) {
+TEST_P(MakerLoaderInGuest, StartsAgainWhereverItsPartitionHasGot) {
   install();
   ASSERT_EQ(codesOf(activate()), "");
   expectGreeting();
 
+  disk.deletePartitions("1");
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_EQ(disk.is(1).start, first);
+  EXPECT_TRUE(outcome.changes.empty() && outcome.troubles.empty()) << "all its sectors are where they were";
+  expectGreeting();
+
+  // Past the program, as an imaging tool does it.
   runTool("dd status=none bs=1M conv=notrunc,sparse skip=1 count=400 seek=500 if=" + disk.path() +
           " of=" + disk.path() + " && fallocate -p -o 1M -l 400M " + disk.path());
   disk.sfdisk(tableOf(second));
   ASSERT_EQ(codesOf(activate()), "");
   expectGreeting();
 
-  disk.deletePartitions("1");
-  const RecoveryOutcome outcome = recover({&disk});
-  EXPECT_TRUE(outcome.changes.empty() && outcome.troubles.empty()) << "its sectors are where they were";
+  {
+    const Recovery engine(disk.path());
+    const Commands move = {
+        {Do::selectHolderAtSector, second}, {Do::changePartitionKeepType, 0}, {Do::setStart, 2 * mebibyte}};
+    EXPECT_EQ(queueStep(move).describe(), u"");
+    const kel::BootReport report = lu_api_bootRestore();
+    EXPECT_THAT(RecoveryOutcome::lines(report.changes), testing::Contains(HasSubstr("the boot loader on")));
+    EXPECT_TRUE(report.troubles.empty());
+  }
   expectGreeting();
 }
 
