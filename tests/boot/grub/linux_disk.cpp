@@ -47,7 +47,9 @@ while read -r name point type rest; do
   else
     mount -r -t "$type" "$(device "$name")" /mnt && [ "$(cat /mnt/who)" = "$point" ] && umount /mnt || fail "$point"
   fi
+  [ "$type" = swap ] || mkdir -p "$point"
 done </root/etc/fstab
+/findmnt --verify --tab-file /root/etc/fstab || fail "findmnt --verify"
 dmesg | grep -o 'Secure boot .*'
 echo Linux is up
 poweroff -f
@@ -140,10 +142,12 @@ Files kernelFiles() {
   const std::string busybox = unpackedPackage("busybox-static") / "bin/busybox";
   const TemporaryFolder folder;
   folder.put("tree/init", init);
-  runTool("cd " + (folder / "tree") + " && chmod +x init && mkdir bin dev proc sys root mnt && cp " + busybox +
-          " bin && cp /sbin/findfs . && cp -L --parents $(ldd findfs | grep -o '/lib[^ ]*') . && cp " + kernel +
-          "/lib/modules/*/kernel/fs/fat/*fat.ko " + kernel + "/lib/modules/*/kernel/fs/nls/nls_[ac][sp][c4][i3]*.ko ." +
-          " && find . | bin/busybox cpio -o -H newc >../initrd && cp " + kernel + "/boot/vmlinuz-* ../kernel");
+  runTool(
+      "cd " + (folder / "tree") + " && chmod +x init && mkdir bin dev proc sys root mnt && cp " + busybox +
+      " bin && cp /sbin/findfs /bin/findmnt . && cp -L --parents $(ldd findfs findmnt | grep -o '/lib[^ ]*') . && cp " +
+      kernel + "/lib/modules/*/kernel/fs/fat/*fat.ko " + kernel +
+      "/lib/modules/*/kernel/fs/nls/nls_[ac][sp][c4][i3]*.ko ." +
+      " && find . | bin/busybox cpio -o -H newc >../initrd && cp " + kernel + "/boot/vmlinuz-* ../kernel");
   return {{"boot/vmlinuz", contentsOf(folder / "kernel")}, {"boot/initrd.img", contentsOf(folder / "initrd")}};
 }
 
