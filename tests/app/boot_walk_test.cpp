@@ -1,6 +1,6 @@
-// What people read who bring back the partitions of a Windows.
+// What people read who bring back the partitions of a Windows or a Linux.
 #include "app/walk.h"
-#include "boot/installed_disk.h"
+#include "boot/grub/linux_disk.h"
 #include "boot/windows_files.h"
 #include "support/machine.h"
 
@@ -65,6 +65,48 @@ TEST_F(WindowsRecoveryInGuest, AWipedDiskStartsOnceTheWizardIsThrough) {
     const std::string started = isUefi ? "bootmgfw.efi started" : "BOOTMGR started";
     EXPECT_NE((isUefi ? startByUefi : startByBios)(disk, started + "|Error|missing").find(started), std::string::npos);
   }
+}
+
+struct LinuxRecovery : Walk {
+  void proceed(const DiskImage& disk) {
+    start("SALVADEX_DISKS=" + disk.path());
+    pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished",
+          "Your disks after the recovery"});
+    see("starts from these partitions");
+    press("Proceed");
+  }
+};
+
+TEST_F(LinuxRecovery, NamesEachFileThatFollowed) {
+  LinuxDisk disk("label: dos\n,4M,7\n,,E\n,8M,L\n,16M,L\n");
+  disk.fillExt(5, "/data");
+  // It was installed after the partition in front had gone.
+  const std::string image = makeGrub2Image("i386-pc", "(,msdos5)/boot/grub");
+  disk.fillExt(
+      6, "/",
+      rootFiles("/dev/sda5 / ext4 defaults 0 1\n") + Files{{"boot/vmlinuz", ""},
+                                                           {"boot/grub/grub.cfg", linuxMenu("hd0,msdos5", "/dev/sda5")},
+                                                           {"boot/grub/i386-pc/core.img", image}});
+  putGrub2(disk, image);
+  disk.deletePartitions("5");
+  proceed(disk);
+  see("So that Debian can start, Salvadex changed:");
+  EXPECT_TRUE(sees("Your partitions are back."));
+  for (const char* line : {"the boot loader on", "the start menu on", "/etc/fstab on"}) EXPECT_TRUE(sees(line)) << line;
+  press("Close");
+  seeEnd();
+}
+
+TEST_F(LinuxRecovery, TellsWhatIsLeftToDoThoughTheSystemStarts) {
+  LinuxDisk disk("label: gpt\n,1M,21686148-6449-6E6F-744E-656564454649\n,8M,L\n");
+  disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
+  disk.wipeTables();
+  putGrub2(disk, makeGrub2Image("i386-pc", "(,gpt2)/boot/grub"), 2048);
+  proceed(disk);
+  see("create a partition of the type \"BIOS boot\" that begins at sector 2048");
+  EXPECT_TRUE(sees("Your partitions are back."));
+  press("Close");
+  seeEnd();
 }
 
 }  // namespace

@@ -20,12 +20,22 @@ void claim(Evidence& evidence, const PartitionPtr& partition, const PartitionNam
                              .isInGpt = name.form == PartitionName::gptName});
 }
 
+/// Logical partitions are counted in the disk's order: one that comes back in front gives the others new numbers.
+bool getsOtherNumber(const Evidence& evidence, const PartitionPtr& partition) {
+  constexpr std::uint32_t primarySlots = 4;
+  return std::ranges::any_of(evidence.finds(), [&](const PartitionPtr& find) {
+    return isOnDisk(find, partition->getDisk()) && partition->getDisk()->getEngineValue266() == Scheme::mbr &&
+           find->getNumber(0) > primarySlots && find->getNumber(0) < partition->getNumber(0);
+  });
+}
+
 void takeFstab(Evidence& evidence, const LinuxSystems& systems, const LinuxSystem& system) {
   const References references(systems.commit(), system.root, systems.referencesOf(system));
   for (std::size_t i = 0; i < system.mounts.size(); ++i) claim(evidence, references.identify(i), references[i].name);
 
   const auto isLost = [&](const PartitionPtr& each) { return each && evidence.isFind(each); };
-  if (isLost(system.root) || std::ranges::any_of(systems.findMounted(system), isLost)) {
+  if (isLost(system.root) || getsOtherNumber(evidence, system.root) ||
+      std::ranges::any_of(systems.findMounted(system), isLost)) {
     evidence.addSystem(nameOfLinuxOn(system.root));
   }
 }
