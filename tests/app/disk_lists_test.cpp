@@ -4,6 +4,7 @@
 #include "app/disks/fxq_lu_list_view.h"
 #include "app/disks/fxq_partition_list.h"
 #include "gui/app_test.h"
+#include "gui/message_keys.h"
 #include "operations/engine_support.h"
 
 using testing::ElementsAre;
@@ -156,21 +157,30 @@ TEST_F(DiskListTest, TheEnginesPartitionsFollowItsPlace) {
 TEST(DiskListClasses, AreKnownByTheirNames) {
   const struct {
     const char *name, *base;
-  } classes[] = {{"FXQLuListView", "FXQIconList"},
-                 {"FXQLuListViewItem", "FXQIconItem"},
-                 {"FXQLuPartitionList", "FXQLuListView"},
-                 {"FXQLuPartitionListItem", "FXQLuListViewItem"},
-                 {"FXQLuDiskList", "FXQLuListView"},
-                 {"FXQLuDiskListItem", "FXQLuListViewItem"},
-                 {"FXQLuDiskGroup", "FXQIconGroup"},
-                 {"FXQPartitionList", "FXQListView"},
-                 {"FXQPartitionListItem", "FXQListViewItem"},
-                 {"FXQLuGraphView", "FXQBrowserView"},
-                 {"FXQLuBrowser", "FXQBrowser"}};
-  for (const auto& [name, base] : classes) {
+    const char* keys = "";
+    bool isMadeByName = true;
+  } classes[] = {
+      {"FXQBrowserWrapItem<_BrowserItem>", "FXQBrowserItem", "", false},
+      {"FXQLuBrowserItem", "FXQBrowserWrapItem<_BrowserItem>", "", false},
+      {"FXQLuBrowser", "FXQBrowser", "38:0"},
+      {"FXQLuListView", "FXQIconList", "32:32"},
+      {"FXQLuListViewItem", "FXQIconItem"},
+      {"FXQLuPartitionList", "FXQLuListView"},
+      {"FXQLuPartitionListItem", "FXQLuListViewItem"},
+      {"FXQLuDiskList", "FXQLuListView"},
+      {"FXQLuDiskListItem", "FXQLuListViewItem"},
+      {"FXQLuDiskGroup", "FXQIconGroup"},
+      {"FXQPartitionList", "FXQListView", "38:0 41:66 7:66 8:66 32:67-80 33:67-80"},
+      {"FXQPartitionListItem", "FXQListViewItem"},
+      {"FXQLuGraphView", "FXQBrowserView", "9:0 1:0 2:0 32:31 81:0"},
+      {"FXQLuGraphViewLine", "FXQContainer"},
+      {"FXQLuColorControl", "FXHorizontalFrame", "33:63"},
+  };
+  for (const auto& [name, base, keys, isMadeByName] : classes) {
     const FXMetaClass* found = FXMetaClass::find(name);
     ASSERT_TRUE(found) << name;
     EXPECT_EQ(found->base->name, base) << name;
-    EXPECT_NE(found->make(), nullptr) << name;
+    EXPECT_EQ(found->make() != nullptr, isMadeByName) << name;
+    expectKeys(*found, keys);
   }
 }

@@ -155,4 +155,25 @@ TEST_F(BrowserTest, AsksOnceForChildrenThatAreNotThere) {
   EXPECT_EQ(pathOf(browser.getChildren(b.get())->current().get()), "/b/1");
 }
 
+TEST_F(BrowserTest, TakesMessagesOfWhichTheTargetHearsNothing) {
+  const FXQBrowserItemPtr one = item("/a/1");
+  browser.handle(nullptr, fxSelector(SEL_COMMAND, FXQBrowser::ID_SELECT), one.get());
+  EXPECT_THAT(in(FXQBrowser::selection), ElementsAre("/a/1"));
+  browser.handle(nullptr, fxSelector(SEL_DESELECTED, FXQBrowser::ID_DESELECT), one.get());
+  EXPECT_THAT(in(FXQBrowser::selection), IsEmpty());
+
+  browser.setCurrentItem(one.get(), false);
+  Listener asks;
+  Common::WString text;
+  asks.answer = [&](unsigned, unsigned, void* data) { return text = *static_cast<Common::WString*>(data), 1; };
+  browser.handle(&asks, fxSelector(SEL_UPDATE, FXQBrowser::ID_CURRENT_TEXT), nullptr);
+  EXPECT_EQ(text, u"/a/1");
+  EXPECT_THAT(take(), IsEmpty());
+}
+
+TEST_F(BrowserTest, FindsWhatAnItemLiesIn) {
+  EXPECT_EQ(pathOf(browser.findDeepest(browser.getRoot(), item("/a/1/x").get()).get()), "/a/1");
+  EXPECT_EQ(pathOf(browser.findDeepest(browser.getRoot(), item("/c").get()).get()), "");
+}
+
 }  // namespace

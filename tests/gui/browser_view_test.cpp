@@ -4,6 +4,7 @@
 #include <QMenu>
 
 #include "gui/app_test.h"
+#include "gui/open_menu.h"
 #include "gui/path_browser.h"
 #include "gui/views/fxq_browser_view.h"
 #include "toolkit/listener.h"
@@ -61,10 +62,10 @@ class BrowserViewTest : public AppTestOf<FXQuorvexApp> {
       browser->paths.insert(path);
       browser->paths.insert(std::string(path, 2));
     }
-    view = new Table(&window_, browser, LAYOUT_FILL);
+    view = new Table(&window, browser, LAYOUT_FILL);
     view->setTarget(&target);
   }
-  void show() { open(window_); }
+  void show() { open(window); }
   void click(int column, int row, Qt::MouseButton button = Qt::LeftButton) {
     TestMouse::click(*view, column * cellWidth + cellWidth / 2, row * cellHeight + cellHeight / 2, button);
     pump();
@@ -75,7 +76,7 @@ class BrowserViewTest : public AppTestOf<FXQuorvexApp> {
     if (!menu) return "none";
     const std::string entry = menu->actions().front()->text().toStdString();
     menu->close();
-    window_.widget()->activateWindow();
+    window.widget()->activateWindow();
     pump();
     return entry;
   }
@@ -88,9 +89,7 @@ class BrowserViewTest : public AppTestOf<FXQuorvexApp> {
   Processor::CountedPtr<PathBrowser> browser = Processor::makeCounted<PathBrowser>(std::set<std::string>());
   Listener target;
   Table* view = nullptr;
-
- private:
-  FXTopWindow window_{&app, u"Table", DECOR_TITLE, {0, 0, 300, 100}};
+  FXTopWindow window{&app, u"Table", DECOR_TITLE, {0, 0, 300, 100}};
 };
 
 }  // namespace
@@ -133,6 +132,22 @@ TEST_F(BrowserViewTest, AClickSelectsAndTellsTheTarget) {
   click(3, 0);
   EXPECT_THAT(selected(), IsEmpty());
   EXPECT_THAT(clicked, ElementsAre("/a/3", "/a/2"));
+}
+
+TEST_F(BrowserViewTest, TheMenuTargetTakesTheCommandsOfTheItems) {
+  std::vector<std::string> taken;
+  auto owner = std::make_unique<Listener>();
+  owner->answer = [&](unsigned type, unsigned id, void* data) {
+    if (type == SEL_COMMAND) taken.push_back(std::to_string(id) + pathOf(static_cast<FXQBrowserItem*>(data)));
+    return 1;
+  };
+  browser->setMenuTarget(std::move(owner));
+  show();
+  click(2, 0, Qt::RightButton);
+  chooseInMenu(u"Check", window);
+  key(Qt::Key_Delete);
+  key(Qt::Key_Insert);
+  EXPECT_THAT(taken, ElementsAre("63/a/3", "67/a/3", "68/a/3"));
 }
 
 TEST_F(BrowserViewTest, AClickChecksWhereTheBrowserSaysSo) {

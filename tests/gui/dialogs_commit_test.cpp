@@ -123,4 +123,21 @@ TEST_F(CommitDialogTest, ProgressComesFromAnyThread) {
   commit->removeListener(handler.get());
 }
 
+TEST_F(CommitDialogTest, OtherThreadsDriveItByCommands) {
+  handler->showDialog();
+  std::atomic<bool> sent = false;
+  std::thread thread([&] {
+    FXQPendingDialog::sendText(dialog(), u"Copying");
+    FXQPendingDialog::postOverallTotal(dialog(), 500);
+    FXQPendingDialog::postOverallValue(dialog(), 250);
+    FXQPendingDialog::postEnableCancel(dialog(), false);
+    sent = true;
+  });
+  FXButton* cancel = findButton(*dialog(), u"Cancel");
+  waitFor([&] { return sent && !cancel->isEnabled(); });
+  thread.join();
+  EXPECT_EQ(std::pair(overall(), findBar(*dialog())->getTotal()), std::pair(250u, 500u));
+  handler->closeDialog();
+}
+
 }  // namespace

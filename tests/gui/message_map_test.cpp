@@ -2,8 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <QImage>
-#include <cstdio>
-#include <sstream>
 
 #include "gui/app_test.h"
 #include "gui/dialogs/fxq_error_dialog.h"
@@ -14,6 +12,7 @@
 #include "gui/dialogs/fxq_password_dialog.h"
 #include "gui/dialogs/fxq_pending_dialog.h"
 #include "gui/frame/fxq_splash_dialog.h"
+#include "gui/message_keys.h"
 #include "gui/text/fxq_text_view.h"
 #include "gui/text/fxq_verb_processor.h"
 #include "gui/views/fxq_choose_details_dialog.h"
@@ -32,7 +31,7 @@ namespace {
 struct Class {
   const FXMetaClass& meta;
   const FXMetaClass& base;
-  const char* keys;  // type:identifier, or a range of identifiers
+  const char* keys;  // for expectKeys()
   bool isMadeByName = true;
 };
 const Class classes[] = {
@@ -98,13 +97,7 @@ TEST(MessageMaps, HaveAHandlerForEachKey) {
   for (const Class& c : classes) {
     EXPECT_EQ(c.meta.base, &c.base) << c.meta.name;
     EXPECT_EQ(FXMetaClass::find(c.meta.name), &c.meta);
-    std::istringstream keys(c.keys);
-    for (std::string key; keys >> key;) {
-      unsigned type = 0, first = 0, last = 0;
-      if (std::sscanf(key.c_str(), "%u:%u-%u", &type, &first, &last) < 3) last = first;
-      const FXMapEntry* entry = c.meta.search(fxSelector(type, first));
-      EXPECT_TRUE(entry && entry == c.meta.search(fxSelector(type, last))) << c.meta.name << " " << key;
-    }
+    expectKeys(c.meta, c.keys);
   }
   EXPECT_EQ(FXQMessageBoxImpl::metaClass.search(fxSelector(SEL_COMMAND, 73)), nullptr);
   EXPECT_EQ(FXQuorvexApp::metaClass.search(fxSelector(SEL_CHORE, 9)), nullptr);

@@ -47,6 +47,7 @@ class PathBrowser : public FXQBrowser {
   Common::WString getItemText(const FXQBrowserItem* item) const override { return Common::fromUtf8(pathOf(item)); }
 
   bool fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) override {
+    if (FXQBrowser::fillItemMenu(menu, item)) return true;
     new FXMenuCommand(menu, getItemText(item));
     return true;
   }

@@ -14,7 +14,10 @@ using Processor::CountedPtr;
 using Processor::makeCounted;
 
 constexpr FXMapEntry luBrowserMap[] = {fxMap<&FXQLuBrowser::onItemChosen>(SEL_CHANGED, 0)};
-FXIMPLEMENT_ABSTRACT(FXQLuBrowserItem, FXQBrowserItem, {})
+constinit const FXMetaClass FXQBrowserWrapItem::metaClass{
+    "FXQBrowserWrapItem<_BrowserItem>", &FXQBrowserItem::metaClass, {}};
+static const FXMetaClassEntry entryOfWrapItem(FXQBrowserWrapItem::metaClass);
+FXIMPLEMENT_ABSTRACT(FXQLuBrowserItem, FXQBrowserWrapItem, {})
 FXIMPLEMENT(FXQLuBrowser, FXQBrowser, luBrowserMap)
 
 namespace {
@@ -65,17 +68,17 @@ class Children final : public FXQBrowserIterator {
 
 }  // namespace
 
-Common::WString FXQLuBrowserItem::getText(std::uint32_t column) const {
+Common::WString FXQBrowserWrapItem::getText(std::uint32_t column) const {
   Processor::String text;
   return model_->getText(column, text, 0) ? text.toWString() : Common::WString();
 }
 
-FXQBrowserItem::Relation FXQLuBrowserItem::compare(const FXQBrowserItem& other) const {
-  return static_cast<Relation>(model_->compareTree(&static_cast<const FXQLuBrowserItem&>(other).model()));
+FXQBrowserItem::Relation FXQBrowserWrapItem::compare(const FXQBrowserItem& other) const {
+  return static_cast<Relation>(model_->compareTree(&static_cast<const FXQBrowserWrapItem&>(other).model()));
 }
 
 FXQBrowserItemPtr FXQLuBrowserItem::getParent() const {
-  const Model parent = LuProcessor::LuBrowser(computer_).getParent(model_.get());
+  const Model parent = LuProcessor::LuBrowser(computer_).getParent(&model());
   return parent ? makeCounted<FXQLuBrowserItem>(computer_, parent) : nullptr;
 }
 

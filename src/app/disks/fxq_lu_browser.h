@@ -8,21 +8,41 @@
 #include "operations/computer.h"
 #include "platform/toolkit/fx_stock_color.h"
 
+/// Answers for an item of the model.
+class FXQBrowserWrapItem : public FXQBrowserItem {
+  FXDECLARE(FXQBrowserWrapItem)
+
+ public:
+  using Model = Processor::CountedPtr<LuProcessor::Holder>;
+
+  explicit FXQBrowserWrapItem(Model model) : model_(std::move(model)) {}
+
+  LuProcessor::Holder& model() const { return *model_.get(); }
+  /// A column of LuProcessor::TextColumn; empty where the item shows nothing.
+  Common::WString getText(std::uint32_t column) const;
+
+  Relation compare(const FXQBrowserItem& other) const override;
+  std::uint32_t getKind() const override { return model_->getKind(); }
+  bool hasChildren() const override { return model_->hasChildren(); }
+
+ private:
+  Model model_;
+};
+
 /// A disk, or a space on it. It was read from the engine before, and is asked at any time.
-class FXQLuBrowserItem final : public FXQBrowserItem {
+class FXQLuBrowserItem final : public FXQBrowserWrapItem {
   FXDECLARE(FXQLuBrowserItem)
 
  public:
   using Computer = Processor::CountedPtr<LuProcessor::Computer>;
-  using Model = Processor::CountedPtr<LuProcessor::Holder>;
 
-  FXQLuBrowserItem(Computer computer, Model model) : computer_(std::move(computer)), model_(std::move(model)) {}
+  FXQLuBrowserItem(Computer computer, Model model)
+      : FXQBrowserWrapItem(std::move(model)), computer_(std::move(computer)) {}
 
-  LuProcessor::Holder& model() const { return *model_.get(); }
   /// As a Disk, a DiskSpace or a Partition, which is a space too; null when it is none.
   template <class T>
   const T* as() const {
-    return dynamic_cast<const T*>(model_.get());
+    return dynamic_cast<const T*>(&model());
   }
   bool isComputer() const { return as<LuProcessor::Computer>(); }
   bool isDisk() const { return as<LuProcessor::Disk>(); }
@@ -37,17 +57,10 @@ class FXQLuBrowserItem final : public FXQBrowserItem {
     const auto* space = as<LuProcessor::DiskSpace>();
     return space && space->kind != LuProcessor::tableSpace && space->coveringType != 0;
   }
-  /// A column of LuProcessor::TextColumn; empty where the item shows nothing.
-  Common::WString getText(std::uint32_t column) const;
-
-  Relation compare(const FXQBrowserItem& other) const override;
-  std::uint32_t getKind() const override { return model_->getKind(); }
-  bool hasChildren() const override { return model_->hasChildren(); }
   FXQBrowserItemPtr getParent() const override;
 
  private:
   Computer computer_;
-  Model model_;
 };
 
 /// Nothing in it asks the engine but load() and readComputer().

@@ -9,6 +9,8 @@
 
 using LuProcessor::Partition;
 
+FXIMPLEMENT(FXQLuGraphViewLine, FXQContainer, {})
+
 namespace {
 
 constexpr int lineGap = 10, blockGap = 3, stripe = 5, inner = 8, selectionBar = 4;
@@ -195,7 +197,7 @@ Common::WString FXQLuGraphHolderItem::getAccessibleText() const {
 // The line
 
 int FXQLuGraphViewLine::getDefaultWidth() {
-  int width = lineGap + view_.getDiskBoxWidth() + lineGap;
+  int width = lineGap + view().getDiskBoxWidth() + lineGap;
   for (std::size_t i = 1; i < children().size(); ++i) width += children()[i]->getDefaultWidth() + blockGap;
   return width;
 }
@@ -204,14 +206,14 @@ int FXQLuGraphViewLine::getHeightForWidth(int) { return lineGap + lineHeight(); 
 
 void FXQLuGraphViewLine::layout() {
   const auto& items = children();  // the disk comes first
-  items[0]->position({lineGap, lineGap, view_.getDiskBoxWidth(), lineHeight()});
+  items[0]->position({lineGap, lineGap, view().getDiskBoxWidth(), lineHeight()});
   // Each block gets what it needs, and the rest is shared by size. A disk with many needn't drag the others out of
   // view.
-  const int spare = std::max(view_.getViewportWidth() - getDefaultWidth(), 0);
+  const int spare = std::max(view().getViewportWidth() - getDefaultWidth(), 0);
   const auto weightOf = [&](std::size_t i) { return static_cast<FXQLuGraphHolderItem&>(*items[i]).getWeight(); };
   double total = 0, before = 0;
   for (std::size_t i = 1; i < items.size(); ++i) total += weightOf(i);
-  int x = lineGap + view_.getDiskBoxWidth(), given = 0;
+  int x = lineGap + view().getDiskBoxWidth(), given = 0;
   for (std::size_t i = 1; i < items.size(); ++i) {
     before += weightOf(i);
     const int share = static_cast<int>(total > 0 ? spare * before / total : 0) - given;

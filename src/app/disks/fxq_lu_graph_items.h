@@ -55,13 +55,16 @@ class FXQLuGraphHolderItem : public FXQLuGraphViewItem {
 
 /// A disk and its blocks, which share the width by their sizes.
 class FXQLuGraphViewLine : public FXQBrowserViewGroup {
+  FXDECLARE(FXQLuGraphViewLine)
+
  public:
-  FXQLuGraphViewLine(FXQLuGraphView& view, std::uint32_t disk) : FXQBrowserViewGroup(disk), view_(view) {}
+  FXQLuGraphViewLine() = default;
+  explicit FXQLuGraphViewLine(std::uint32_t disk) : FXQBrowserViewGroup(disk) {}
 
   int getDefaultWidth() override;
   int getHeightForWidth(int width) override;
   void layout() override;
 
  private:
-  FXQLuGraphView& view_;
+  FXQLuGraphView& view() const { return static_cast<FXQLuGraphView&>(*getView()); }
 };

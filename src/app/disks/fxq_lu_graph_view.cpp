@@ -44,7 +44,7 @@ std::uint32_t FXQLuGraphView::getGroupKey(const FXQBrowserItem& item) const {
 }
 
 std::unique_ptr<FXQBrowserViewGroup> FXQLuGraphView::createGroup(std::uint32_t key, const FXQBrowserItem&) {
-  return std::make_unique<FXQLuGraphViewLine>(*this, key);
+  return std::make_unique<FXQLuGraphViewLine>(key);
 }
 
 std::unique_ptr<FXQBrowserViewItem> FXQLuGraphView::createItem(FXQBrowserItemPtr item) {

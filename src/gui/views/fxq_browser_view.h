@@ -21,7 +21,7 @@ class FXQBrowserViewItem : public FXQTerminal {
   virtual void itemChanged() {}
 
  private:
-  const FXQBrowserItemPtr item_;
+  const FXQBrowserItemPtr item_ = nullptr;
 };
 
 /// The items with the same key. An item may head them, the parent of the first one for example.
@@ -40,7 +40,7 @@ class FXQBrowserViewGroup : public FXQContainer {
 
  private:
   const std::uint32_t key_ = 0;
-  const FXQBrowserItemPtr item_;
+  const FXQBrowserItemPtr item_ = nullptr;
 };
 
 enum FXQBrowserViewOption : std::uint32_t {
