@@ -28,6 +28,7 @@ static const std::string filling = R"(perl -e '
   symlink "large", "symbolic";
   put "packed/file", 0, join "", map { data($_ * $cluster) . "a" x ((16 - $_) * $cluster) } 0, 1, 7, 13, 14, 16 if $cluster <= 4096;
   put "packed/file", 200 * $cluster, "the end" x 999 if $cluster <= 4096;
+  put "packed/long", 0, join "", map { "line $_ of a text that packs well\n" x 3 } 1 .. 20000 if $cluster <= 4096;
   put "spare $_", 0, "" for 0 .. 99;
   my $count = 0;
   ++$count while $count < 100 && put "spare $count", 0, data(300000);
