@@ -29,6 +29,7 @@ constexpr ErrorText errorTexts[] = {
     {ErrorCode::noDriver, Text::coreNoDriver},
     {ErrorCode::noLayer, Text::coreNoLayer},
     {ErrorCode::noObject, Text::coreNoObject},
+    {ErrorCode::noPlexOfNumber, Text::coreNoPlex},
     {ErrorCode::outsideWindow, Text::coreOutsideWindow},
     {ErrorCode::diskNotLocked, Text::coreDiskNotLocked},
     {ErrorCode::diskReadOnly, Text::coreDiskReadOnly},

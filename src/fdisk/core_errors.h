@@ -16,6 +16,7 @@ inline constexpr std::uint32_t noPortion = 0x101C09;
 inline constexpr std::uint32_t noDriver = 0x101C0A;
 inline constexpr std::uint32_t noLayer = 0x101C0B;
 inline constexpr std::uint32_t noObject = 0x101C10;
+inline constexpr std::uint32_t noPlexOfNumber = 0x101C11;
 inline constexpr std::uint32_t outsideWindow = 0x102001;
 inline constexpr std::uint32_t diskNotLocked = 0x102002;
 inline constexpr std::uint32_t diskReadOnly = 0x102003;

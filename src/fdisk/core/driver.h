@@ -85,6 +85,8 @@ class PSDriver : public IdObject, public PropertyObject {
   [[nodiscard]] virtual Created CreatePortion(const Parameters& parameters) = 0;
   [[nodiscard]] virtual Common::Error DeletePortion(const Parameters& parameters) = 0;
   [[nodiscard]] virtual Common::Error ChangePortion(const Parameters& parameters) = 0;
+  /// Fails when Commit couldn't bring the changes to the disks in an order that survives a power cut.
+  [[nodiscard]] virtual Common::Error CheckCommit() const { return {}; }
   /// A write that fails may be thrown.
   [[nodiscard]] virtual Common::Error Commit() = 0;
 

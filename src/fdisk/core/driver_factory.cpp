@@ -3,6 +3,7 @@
 #include "fdisk/core/raw_driver.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/gpt/gpt_driver.h"
+#include "fdisk/ldm/driver/ldm_driver.h"
 #include "fdisk/mbr/mbr_driver.h"
 
 namespace Fdisk {
@@ -11,6 +12,7 @@ PSDriverFactory::PSDriverFactory(std::uint32_t stageId, std::uint32_t computerId
     : stageId_(stageId), computerId_(computerId) {
   makers[Scheme::mbr] = [] { return std::make_unique<PSMbrDriver>(); };
   makers[Scheme::gpt] = [] { return std::make_unique<PSGptDriver>(); };
+  makers[Scheme::ldm] = [] { return std::make_unique<PSLdmDriver>(); };
   reset();
 }
 

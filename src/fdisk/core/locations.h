@@ -87,7 +87,9 @@ class GptLocation final : public PSPortion::Location {
 
 /// A piece of a dynamic volume.
 struct LdmExtentEntry {
-  static constexpr std::uint32_t missingDisk = 5;  // of state
+  // Of state: the disk has the newest database, an old one, or isn't there.
+  static constexpr std::uint32_t dynamicDisk = 3, stalledDisk = 6, missingDisk = 5;
+  static constexpr std::uint32_t waitsForCopy = 1;  // of status: its plex isn't in step with the others
 
   std::uint32_t diskId = 0;
   std::uint64_t start = 0;  // from the disk's sector 0
@@ -95,8 +97,8 @@ struct LdmExtentEntry {
   std::uint64_t volumeOffset = 0;
   std::uint32_t plex = 0;
   std::uint32_t column = 0;
-  std::uint32_t status = 0;  // 1: its plex waits to be copied
-  std::uint32_t state = 0;   // of its disk
+  std::uint32_t status = 0;
+  std::uint32_t state = 0;  // of its disk
 };
 
 /// A dynamic volume, or the free space of a dynamic disk.

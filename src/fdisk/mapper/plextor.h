@@ -55,6 +55,7 @@ class Plextor : public IdObject {
   std::uint32_t addPlex(const NamedVars::VarContainer& properties, const SectorDisks& disks);
   /// Throws for an unknown id.
   Plex& getPlex(std::uint32_t plexId) const;
+  const Plexes& plexes() const { return plexes_; }
   FastPlextorIO& plextorIo() { return io_; }
 
  private:

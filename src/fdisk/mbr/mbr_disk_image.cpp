@@ -131,6 +131,10 @@ Common::Error MbrDiskImage::checkUnchanged() const {
   return {};
 }
 
+bool MbrDiskImage::canWrite() const {
+  return records_.empty() || Mbr::planWrites(onDisk_, tables(), disk_->geometry()).has_value();
+}
+
 Common::Error MbrDiskImage::write() {
   if (records_.empty()) return {};
   const std::optional<Mbr::WritePlan> plan = Mbr::planWrites(onDisk_, tables(), disk_->geometry());

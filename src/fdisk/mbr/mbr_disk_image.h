@@ -32,6 +32,8 @@ class MbrDiskImage {
   /// Entries that overlap another or end behind the disk. A protective one may do both.
   std::size_t countMisplaced() const;
 
+  /// Whether the tables can reach the disk in an order that survives a power cut.
+  bool canWrite() const;
   // A failure is thrown.
   Common::Error write();
   /// Only sector 0.

@@ -148,6 +148,11 @@ Common::Error PSMbrDriver::RemoveDisks(PSDriverFactory*, const DiskMap& disks, c
   });
 }
 
+Common::Error PSMbrDriver::CheckCommit() const {
+  const auto isWritable = [](const auto& entry) { return entry.second.canWrite(); };
+  return std::ranges::all_of(images_, isWritable) ? Common::Error() : coreError(ErrorCode::mbrPlaceTaken);
+}
+
 Common::Error PSMbrDriver::Commit() {
   const auto isProtective = [](const MbrRecord& record) { return record.type == Format::MbrEntry::protectiveType; };
   for (auto& [diskId, image] : images_) {

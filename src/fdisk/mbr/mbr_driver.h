@@ -45,6 +45,7 @@ class PSMbrDriver final : public PSDriver {
   Common::Error DeletePortion(const Parameters& parameters) override;
   /// Takes "Start", "Size", "Type", "HiddenFlag", "PrimaryFlag" and "ActiveBootStatus", and aligns nothing.
   Common::Error ChangePortion(const Parameters& parameters) override;
+  Common::Error CheckCommit() const override;
   Common::Error Commit() override;
 
  private:

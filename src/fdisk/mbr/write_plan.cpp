@@ -108,12 +108,17 @@ auto partitionsIn(const Tables& tables) {
 }
 
 bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after) {
+  // Beside such an entry the database of dynamic disks says what lies where. It is on the disk before the table.
+  constexpr std::uint8_t dynamicType = 0x42;
+  const auto isDynamic = [](const auto& partitions) {
+    return std::ranges::any_of(partitions, [](const auto& partition) { return std::get<2>(partition) == dynamicType; });
+  };
   const auto old = partitionsIn(before), wanted = partitionsIn(after);
   Tables now = before;
   return std::ranges::all_of(plan.writes, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
     const auto shown = partitionsIn(now);
-    return shown == old || shown == wanted;
+    return shown == old || shown == wanted || (isDynamic(shown) && isDynamic(wanted));
   });
 }
 

@@ -1,8 +1,10 @@
 #include "fdisk/operations/change_disks.h"
 
+#include <algorithm>
 #include <exception>
 
 #include "fdisk/core_errors.h"
+#include "fdisk/operations/clear_disk.h"
 #include "fdisk/operations/volume.h"
 
 namespace Fdisk::Operation {
@@ -75,6 +77,53 @@ void initialiseDisk(Computer& computer, std::uint32_t diskId, Scheme scheme) {
     // The driver that has read the disk would keep its table.
     const std::unique_ptr<PSDriver> driver = computer.driverFactory().makeDriver(scheme);
     throwIfFailed(driver->ConvertDisks(&computer.driverFactory(), {*computer.disks().find(diskId)}, {}, {}));
+    throwIfFailed(driver->Commit());
+  });
+}
+
+static void addGroups(Utility::DiskLocker& locker, DiskGroupDriver& driver) {
+  for (const auto& [groupId, members] : driver.GetDiskGroups()) {
+    for (const std::uint32_t member : members) locker.addDisk(member);
+  }
+}
+
+void makeDiskDynamic(Computer& computer, std::uint32_t diskId, const Common::Guid& group) {
+  if (!computer.disks().contains(diskId)) throw Error(ErrorCode::noDisk);
+  PSDriverFactory& factory = computer.driverFactory();
+  const PortionMap& head = computer.psManager().getHeadLayer();
+  PortionMap tables;
+  for (const std::uint32_t id : LayerByDiskCuller().cull(head, diskId)) {
+    const PSPortion& portion = head.at(id);
+    if (portion.locationAs<MbrLocation>() || portion.locationAs<GptLocation>()) addPortion(tables, portion);
+  }
+  if (tables.empty()) throw Error(ErrorCode::noPortion);  // it has no table, or is a dynamic disk
+  Utility::DiskLocker locker(computer);
+  locker.addDisk(diskId);
+  PSDriver* driver = factory.findDriver(Scheme::ldm);
+  if (auto* known = dynamic_cast<DiskGroupDriver*>(driver)) addGroups(locker, *known);
+
+  changeDisks(locker, [&] {
+    const std::unique_ptr<PSDriver> temporary = driver ? nullptr : factory.makeDriver(Scheme::ldm);
+    if (temporary) {
+      driver = temporary.get();
+      std::ignore = driver->ProcessRawDisks(computer.disks(), head);  // not every driver needs to
+    }
+    Parameters parameters;
+    parameters.set(Keys::groupGuid, group);
+    throwIfFailed(driver->ConvertDisks(&factory, computer.disks(), tables, parameters));
+    throwIfFailed(driver->Commit());
+  });
+}
+
+void makeDiskBasic(Computer& computer, std::uint32_t diskId) {
+  auto* driver = dynamic_cast<DiskGroupDriver*>(computer.driverFactory().findDriver(Scheme::ldm));
+  if (!driver) throw Error(ErrorCode::noDriver);
+  Utility::DiskLocker locker(computer);
+  addGroups(locker, *driver);
+  Parameters parameters;
+  parameters.set(Keys::diskId, diskId);
+  changeWholeDisk(locker, diskId, [&] {
+    throwIfFailed(driver->RemoveDisks(&computer.driverFactory(), computer.disks(), {}, parameters));
     throwIfFailed(driver->Commit());
   });
 }

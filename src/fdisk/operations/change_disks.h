@@ -25,6 +25,12 @@ void changeDisks(Utility::DiskLocker& locker, const std::function<void()>& chang
 /// Gives the disk an empty table of the scheme, in place of all that it has. Throws.
 void initialiseDisk(Computer& computer, std::uint32_t diskId, Scheme scheme);
 
+/// Each partition of the disk becomes a volume of a disk group. Throws.
+void makeDiskDynamic(Computer& computer, std::uint32_t diskId, const Common::Guid& group = {});
+
+/// Takes a dynamic disk without volumes out of its group. Throws.
+void makeDiskBasic(Computer& computer, std::uint32_t diskId);
+
 /// The same frame for a change that takes everything off the disk: refused while the running system uses any of it.
 void changeWholeDisk(Utility::DiskLocker& locker, std::uint32_t diskId, const std::function<void()>& change);
 

@@ -30,12 +30,13 @@ struct Share {
   std::unique_ptr<PSDriver> temporary;
 };
 
+/// The databases come first: other disks may need to learn of it before this one is empty.
 /// Tables that no driver could read, and the headers of a GPT that nothing names, go as well: MBR and GPT always have
 /// their turn.
 std::vector<Share> sharesOf(Computer& computer, const PSPortion& wholeDisk, std::uint32_t diskId) {
   const PSDriverFactory& factory = computer.driverFactory();
   std::vector<Share> shares;
-  for (const Scheme scheme : {Scheme::mbr, Scheme::gpt, Scheme::ldm}) {
+  for (const Scheme scheme : {Scheme::ldm, Scheme::mbr, Scheme::gpt}) {
     Share share{factory.findDriver(scheme)};
     if (share.driver) {
       const PortionMap& layer = computer.psManager().layers().at(share.driver->id());

@@ -11,11 +11,9 @@ void LdmDiskGroupSeeker::visitLdm(LdmLocation& location) {
 }
 
 void LdmDiskGroupSeeker::visitLdmDriver(DiskGroupDriver& driver) {
-  volumeDisks.sort();
-  volumeDisks.unique();
-  for (auto& [groupId, members] : driver.GetDiskGroups()) {
-    members.sort();
-    if (std::includes(members.begin(), members.end(), volumeDisks.begin(), volumeDisks.end())) groupDisks = members;
+  for (const auto& [groupId, members] : driver.GetDiskGroups()) {
+    // Of a volume that lost a disk, the others tell the group.
+    if (std::ranges::find_first_of(volumeDisks, members) != volumeDisks.end()) groupDisks = members;
   }
 }
 

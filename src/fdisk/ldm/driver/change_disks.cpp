@@ -1,0 +1,172 @@
+// What the driver of dynamic disks does to whole disks, and how all its changes reach them.
+#include <algorithm>
+
+#include "fdisk/core/stage.h"
+#include "fdisk/core_errors.h"
+#include "fdisk/ldm/driver/conversion.h"
+#include "fdisk/ldm/driver/ldm_driver.h"
+#include "fdisk/ldm/errors.h"
+#include "fdisk/ldm/group/changes.h"
+#include "fdisk/ldm/group/store.h"
+
+namespace Fdisk {
+
+using Ldm::LdmDisk;
+using Ldm::LdmDiskType;
+
+static DiskMap disksOf(const PortionMap& rawLayer, const Parameters& driverProperties) {
+  const DiskMap& known = findComputer(driverProperties).disks();
+  DiskMap disks;
+  for (const auto& [diskId, portion] : rawPortionsByDisk(rawLayer)) {
+    if (known.contains(diskId)) disks.insert(*known.find(diskId));
+  }
+  return disks;
+}
+
+// Basic disks become dynamic.
+
+Common::Error PSLdmDriver::InitDisks(PSDriverFactory* factory, const PortionMap& rawLayer, const PortionMap& portions,
+                                     const Parameters& parameters) {
+  return ConvertDisks(factory, disksOf(rawLayer, properties), portions, parameters);
+}
+
+namespace {
+
+/// Of an MBR or GPT portion; other kinds leave it.
+struct DiskIdExtractor : LocationVisitor {
+  void visitMbr(MbrLocation& location) override { diskId = location.diskId; }
+  void visitGpt(GptLocation& location) override { diskId = location.diskId; }
+  std::uint32_t diskId = 0;
+};
+
+}  // namespace
+
+Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap& disks, const PortionMap& portions,
+                                        const Parameters&) {
+  return resultOf([&] {
+    std::vector<std::pair<std::uint32_t, PSDriver*>> wanted;  // disks with the drivers of their tables
+    for (const auto& [id, portion] : portions) {
+      DiskIdExtractor of;
+      portion.location().accept(of);
+      const LdmDisk* disk = computer_.findDiskById(of.diskId);
+      if (!disk || !disks.contains(of.diskId)) throw Ldm::Error(ErrorCode::ldmNoSuchDisk);
+      if (disk->diskType != LdmDiskType::Basic) throw Ldm::Error(ErrorCode::ldmDiskNotDynamic);
+      const std::pair known(of.diskId, &factory->getDriver(portion.ownerId));
+      if (std::ranges::find(wanted, known) == wanted.end()) wanted.push_back(known);
+    }
+    if (wanted.empty()) return;
+
+    const bool isNew = computer_.groups.empty();
+    Group changed = isNew ? Ldm::LdmComputer::makeDefaultGroup() : computer_.groups.front();
+    for (const auto& [diskId, tables] : wanted) {
+      const std::uint64_t rid = Ldm::ConvertDiskToDynamic(changed, *disks.at(diskId), *tables);
+      converted_.push_back({changed.dgGuid, rid, diskId, tables});
+      tables_.insert(tables);
+    }
+    for (const auto& [diskId, tables] : wanted)
+      std::erase_if(computer_.others, [&, id = diskId](const LdmDisk& disk) { return disk.id == id; });
+    if (isNew) computer_.groups.push_back(changed);
+    takeOver(computer_.groups.front(), std::move(changed), true);
+  });
+}
+
+/// A disk whose table has stayed as it was is still a basic one. Any other needs what its group says of it.
+void PSLdmDriver::takeBack(const ConvertedDisk& converted) {
+  if (converted.tables->CheckUnchanged(converted.diskId).failed()) return;
+  for (Group& group : computer_.groups) {
+    const LdmDisk* known = group.dgGuid == converted.group ? group.findDiskByRid(converted.diskRid) : nullptr;
+    if (!known) continue;
+    const LdmDisk disk = *known;
+    if (Ldm::removeDisk(group, converted.diskRid).failed()) continue;
+    toStore_.insert(group.dgGuid);
+    leaving_.push_back(disk);
+  }
+}
+
+// Dynamic disks leave their groups.
+
+Common::Error PSLdmDriver::ClearDisks(PSDriverFactory* factory, const PortionMap& rawLayer, const PortionMap& portions,
+                                      const Parameters& parameters) {
+  return RemoveDisks(factory, disksOf(rawLayer, properties), portions, parameters);
+}
+
+Common::Error PSLdmDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& disks, const PortionMap& portions,
+                                       const Parameters& parameters) {
+  const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
+  Ldm::ldmTrace(cleansUp ? "REMOVE CLEANUP" : "CONVERT DYNAMIC DISK TO BASIC");
+  return resultOf([&] {
+    std::set<std::uint32_t> wanted;
+    if (parameters.contains(Keys::diskId)) {
+      wanted.insert(parameters.get(Keys::diskId));
+    } else {
+      for (const auto& [id, portion] : portions) {
+        const auto* location = portion.locationAs<LdmLocation>();
+        if (!location) continue;
+        for (const auto& [key, piece] : location->subDisks) wanted.insert(piece.diskId);
+      }
+    }
+    for (const std::uint32_t diskId : wanted) {
+      if (disks.contains(diskId)) releaseDisk(diskId, *factory, parameters);
+    }
+    buildLdmLayer();
+  });
+}
+
+void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, const Parameters& parameters) {
+  Group* group = computer_.findGroupOfDisk(diskId);
+  if (!group) return;
+  LdmDisk disk = *group->findDiskById(diskId);
+  Group changed = *group;
+  if (parameters.getOr(Keys::removeCleanup, false)) {
+    throwIfFailed(Ldm::removeDisk(changed, disk.diskRid));
+  } else {
+    throwIfFailed(Ldm::removeEmptyDisk(changed, disk.diskRid));
+    Ldm::revertDiskToBasic(diskId, headLayer_, factory);
+    for (const Scheme scheme : {Scheme::mbr, Scheme::gpt}) {
+      if (PSDriver* tables = factory.findDriver(scheme)) tables_.insert(tables);
+    }
+  }
+  leaving_.push_back(disk);
+  takeOver(*group, std::move(changed), true);
+  disk.diskType = LdmDiskType::Basic;
+  computer_.others.push_back(std::move(disk));
+}
+
+// The commit.
+
+Common::Error PSLdmDriver::storeGroups() {
+  for (const std::string& guid : std::exchange(toStore_, {})) {
+    for (Group& group : computer_.groups) {
+      // One that has lost its last disk is gone.
+      if (group.dgGuid != guid || std::ranges::none_of(group.disks, &LdmDisk::isUsable)) continue;
+      if (Common::Error error = Ldm::storeDatabase(group, sectorDisks_); error.failed()) return error;
+    }
+  }
+  return {};
+}
+
+Common::Error PSLdmDriver::commitTables() {
+  return resultOf([&] {
+    for (PSDriver* tables : std::exchange(tables_, {})) throwIfFailed(tables->Commit());
+  });
+}
+
+/// The database comes first: it tells where everything lies before a table stops doing so.
+Common::Error PSLdmDriver::Commit() {
+  Common::Error error = storeGroups();
+  buildLdmLayer();  // new room holds by now what it should
+  if (error.ok()) error = commitTables();
+  const std::vector<ConvertedDisk> converted = std::exchange(converted_, {});
+  if (error.failed()) {
+    leaving_.clear();
+    for (const ConvertedDisk& disk : converted) takeBack(disk);
+    if (!converted.empty()) std::ignore = storeGroups();  // the first failure is the one to tell
+  }
+  for (const LdmDisk& disk : std::exchange(leaving_, {})) {
+    const Common::Error notErased = Ldm::erasePrivHeads(disk, *sectorDisks_.at(disk.id));
+    if (error.ok()) error = notErased;
+  }
+  return error;
+}
+
+}  // namespace Fdisk

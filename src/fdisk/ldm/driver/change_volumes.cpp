@@ -1,0 +1,171 @@
+// What the driver of dynamic disks does to volumes. Each change edits a copy of the group, and only a good one is kept.
+#include "fdisk/core/driver_factory.h"
+#include "fdisk/core_errors.h"
+#include "fdisk/ldm/driver/ldm_driver.h"
+#include "fdisk/ldm/driver/op_request.h"
+#include "fdisk/ldm/driver/table_requests.h"
+#include "fdisk/ldm/errors.h"
+#include "fdisk/ldm/group/allocation.h"
+
+namespace Fdisk {
+
+using Ldm::LdmDisk;
+using Ldm::LdmDiskType;
+using Ldm::SpaceRequests;
+
+// What a request names.
+
+const LdmLocation& PSLdmDriver::volumeAt(std::uint32_t portionId) const {
+  const auto portion = ldmLayer_.find(portionId);
+  if (portion == ldmLayer_.end() || portion->second.freeSpace) throw Ldm::Error(ErrorCode::noPortion);
+  const auto* location = portion->second.locationAs<LdmLocation>();
+  if (!location) throw Ldm::Error(ErrorCode::noDriver);
+  return *location;
+}
+
+PSLdmDriver::Group& PSLdmDriver::groupOf(const LdmLocation& volume) {
+  Group* group = computer_.findGroupByGuid(volume.groupGuid);
+  if (!group) throw Ldm::Error(ErrorCode::ldmInternal);
+  return *group;
+}
+
+std::uint64_t PSLdmDriver::ridOf(const Group& group, const LdmLocation& volume) const {
+  const Ldm::Vblk* record = group.findVolumeByGuid(volume.volumeGuid);
+  if (!record) throw Ldm::Error(ErrorCode::ldmInternal);
+  return record->rid;
+}
+
+/// Of "OpRequest". All disks must be of the expected group, if there is one, and of one group in any case.
+SpaceRequests PSLdmDriver::spaceRequestsOf(const Parameters& parameters, const Group* expected,
+                                           bool takesStalled) const {
+  SpaceRequests requests;
+  for (const LdmOpRequest& request : parameters.getRequired(Keys::opRequest)) {
+    const LdmDisk* disk = computer_.findDiskById(static_cast<std::uint32_t>(request.disk));
+    if (!disk) throw Ldm::Error(ErrorCode::noDisk);
+    const bool isRight =
+        disk->diskType == LdmDiskType::Dynamic || (takesStalled && disk->diskType == LdmDiskType::Stalled);
+    if (!isRight) throw Ldm::Error(ErrorCode::ldmDiskNotDynamic);
+    if (expected && !expected->findDiskById(disk->id)) throw Ldm::Error(ErrorCode::ldmSeveralGroups);
+    requests.push_back({disk->diskRid, request.size, request.plexNumber, 0, request.windowStart, request.windowLength});
+  }
+  return requests;
+}
+
+void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {
+  if (isReal) toStore_.insert(changed.dgGuid);
+  hasChanged_ |= isReal;
+  group = std::move(changed);
+  buildLdmLayer();
+}
+
+// The changes.
+
+Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
+  Ldm::ldmTrace("CREATE VOLUME");
+  Ldm::VolumeRequest request;
+  request.type = parameters.getRequired(Keys::volumeType);
+  request.size = parameters.getRequired(Keys::volumeSize);
+  request.mirrors = parameters.getOr(Keys::numberOfMirrors, 1);
+  request.stripeSize = parameters.getOr(Keys::stripeSize, 128);
+  request.partitionType = parameters.getOr(Keys::type, 7);
+  request.isRetained = parameters.getOr(Keys::retainingVolume, false);
+
+  const std::deque<LdmOpRequest> wanted = parameters.getRequired(Keys::opRequest);
+  Group* group = wanted.empty() ? computer_.firstRootGroup()
+                                : computer_.findGroupOfDisk(static_cast<std::uint32_t>(wanted.front().disk));
+  if (wanted.empty() && !group) throw Ldm::Error(ErrorCode::ldmNoGroup);
+  request.space = spaceRequestsOf(parameters, group, true);
+  if (wanted.empty() && request.type == LdmVolType::Invalid) request.type = LdmVolType::Simple;
+  if (wanted.empty() || parameters.getOr(Keys::automaticLayout, false)) {
+    constexpr std::uint32_t usualStrategy = 4;
+    throwIfFailed(Ldm::allocateSpaceRequests(*group, request, parameters.getOr(Keys::autoStrategy, usualStrategy)));
+  }
+
+  Group changed = *group;
+  std::uint64_t rid = 0;
+  throwIfFailed(Ldm::CreateVolume(changed, request, rid));
+  Ldm::setDriveHint(changed, rid, parameters.getOr(Keys::driveHint, " "));
+  const Ldm::Vblk& made = *changed.records.findRecordByRid(rid);
+  const std::uint32_t luid = changed.volumeOf(made).luid;
+  if (request.isRetained) {
+    const PSDriverFactory* factory = parameters.getOr(Keys::driverFactory, nullptr);
+    if (!factory) throw Ldm::Error(ErrorCode::noDriver);
+    Ldm::makeRetainedEntries(changed, made, *factory, parameters.getOr(Keys::primaryFlag, true),
+                             parameters.getOr(Keys::activeBootStatus, false));
+    if (PSDriver* mbr = factory->findDriver(Scheme::mbr)) tables_.insert(mbr);
+  }
+  takeOver(*group, std::move(changed), parameters.getOr(Keys::realOperation, false));
+  return {{}, luid};
+} catch (const Common::Error& error) {
+  return {error};
+}
+
+Common::Error PSLdmDriver::DeletePortion(const Parameters& parameters) {
+  Ldm::ldmTrace("DELETE VOLUME");
+  return resultOf([&] {
+    const LdmLocation& volume = volumeAt(parameters.getRequired(Keys::portionId));
+    Group& group = groupOf(volume);
+    Group changed = group;
+    throwIfFailed(Ldm::DeleteVolume(changed, ridOf(changed, volume)));
+    takeOver(group, std::move(changed), true);
+  });
+}
+
+void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Parameters& parameters) const {
+  const auto isAsked = [&](const Keys::KeyOf<bool>& key) { return parameters.getOr(key, false); };
+  const auto space = [&] {
+    SpaceRequests requests = spaceRequestsOf(parameters, &group, false);
+    if (requests.empty()) throw Ldm::Error(ErrorCode::ldmBadParameter);
+    return requests;
+  };
+  if (isAsked(Keys::addMirror) && (isAsked(Keys::removeMirror) || isAsked(Keys::replaceColumn))) {
+    throw Ldm::Error(ErrorCode::ldmBadParameter);
+  }
+  const Ldm::Vblk& volume = *group.records.findRecordByRid(volumeRid);
+  if (isAsked(Keys::reactivateVolume)) return throwIfFailed(Ldm::ReactivateVolume(group, volumeRid));
+  if (isAsked(Keys::removeMirror)) {
+    Ldm::ldmTrace("REMOVE MIRROR");
+    const Ldm::Vblk* plex = group.findPlexByNumber(volume, parameters.getRequired(Keys::plexIndex));
+    if (!plex) throw Ldm::Error(ErrorCode::noPlexOfNumber);
+    return throwIfFailed(Ldm::RemoveMirror(group, volumeRid, plex->rid));
+  }
+  if (isAsked(Keys::replaceColumn)) {
+    Ldm::ldmTrace("REPLACE RAID5 COLUMN");
+    const std::uint32_t column = parameters.getRequired(Keys::stripeIndex);
+    return throwIfFailed(Ldm::ReplaceRAID5Column(group, volumeRid, column, space().front().diskRid));
+  }
+  if (isAsked(Keys::addMirror)) {
+    Ldm::ldmTrace("ADD MIRROR");
+    return throwIfFailed(Ldm::AddMirror(group, volumeRid, space()));
+  }
+  const std::string hint = parameters.getOr(Keys::driveHint, "");
+  if (!hint.empty()) {
+    Ldm::ldmTrace("SET DRIVE HINT");
+    Ldm::setDriveHint(group, volumeRid, hint);
+  }
+  const std::uint64_t size = parameters.getOr(Keys::volumeSize, 0), oldSize = volume.as<Ldm::VolumeFields>()->VolSize;
+  if (size == 0) throw Ldm::Error(ErrorCode::ldmBadParameter);
+  if (size > oldSize) {
+    Ldm::ldmTrace("VOLUME GROW");
+    Ldm::GrowFlags flags;
+    flags.mayChangeType = parameters.getRequired(Keys::modifyVolumeType);
+    flags.addsSubdisks = isAsked(Keys::windowsLdm) && !isAsked(Keys::realOperation);
+    throwIfFailed(Ldm::GrowVolume(group, volumeRid, size, space(), flags));
+  } else if (size < oldSize) {
+    Ldm::ldmTrace("SHRINK VOLUME");
+    throwIfFailed(Ldm::ShrinkVolume(group, volumeRid, size));
+  }
+}
+
+Common::Error PSLdmDriver::ChangePortion(const Parameters& parameters) {
+  return resultOf([&] {
+    const bool isReal = parameters.getOr(Keys::realOperation, false) && !parameters.getOr(Keys::windowsLdm, false);
+    const LdmLocation& volume = volumeAt(parameters.getRequired<ULong>(NamedVars::Key{"portion"}));
+    Group& group = groupOf(volume);
+    Group changed = group;
+    changeVolume(changed, ridOf(changed, volume), parameters);
+    takeOver(group, std::move(changed), isReal);
+  });
+}
+
+}  // namespace Fdisk

@@ -1,0 +1,131 @@
+#include "fdisk/ldm/driver/table_requests.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "fdisk/core/driver_factory.h"
+#include "fdisk/gpt_types.h"
+#include "fdisk/ldm/driver/partition_matching.h"
+#include "fdisk/ldm/errors.h"
+
+namespace Fdisk::Ldm {
+
+Created createPartitionThroughDriver(PSDriver& driver, std::uint32_t diskId, std::uint64_t start, std::uint64_t size,
+                                     bool isPrimary, bool isActive, std::uint32_t type) {
+  Parameters request;
+  request.set(Keys::start, start);
+  request.set(Keys::size, size);
+  request.set(Keys::type, type);
+  request.set(Keys::primaryFlag, isPrimary);
+  request.set(Keys::diskId, diskId);
+  request.set(Keys::beginAligned, false);
+  request.set(Keys::endAligned, false);
+  Created created = driver.CreatePortion(request);
+  if (created.error.failed() || !isActive) return created;
+  Parameters change;
+  change.set(Keys::portionId, created.id);
+  change.set(Keys::activeBootStatus, true);
+  created.error = driver.ChangePortion(change);
+  return created;
+}
+
+Common::Error DeletePortionByDriver(PSDriver& driver, std::uint32_t portionId) {
+  Parameters request;
+  request.set(Keys::portionId, portionId);
+  return driver.DeletePortion(request);
+}
+
+Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion) {
+  Parameters request;
+  request.set(Keys::portionId, portion.id());
+  request.set(Keys::type, dynamicType);
+  return driver.ChangePortion(request);
+}
+
+void coverFreeSpace(PSDriver& driver, std::uint32_t diskId) {
+  struct Gap {
+    std::uint64_t start, size;
+  };
+  std::vector<Gap> gaps;
+  for (const auto& [id, portion] : driver.GetLayer()) {
+    const auto* location = portion.freeSpace ? portion.locationAs<MbrLocation>() : nullptr;
+    if (location && location->diskId == diskId) gaps.push_back({location->start, location->count});
+  }
+  std::ranges::sort(gaps, std::greater(), &Gap::size);
+  for (const Gap& gap : gaps) {
+    const auto create = [&](bool isPrimary) {
+      return createPartitionThroughDriver(driver, diskId, gap.start, gap.size, isPrimary, false, dynamicType);
+    };
+    if (create(true).error.ok()) continue;
+    const Created logical = create(false);
+    if (logical.error.failed() || driver.CheckCommit().ok()) continue;
+    // There is no safe order of writes that would bring it to the disk.
+    throwIfFailed(DeletePortionByDriver(driver, logical.id));
+  }
+}
+
+void makeRetainedEntries(const LdmDiskGroup& group, const Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
+                         bool isActive) {
+  const std::vector<LdmExtentEntry> pieces = group.GetVolumeLayout(volume);
+  const auto isSamePlex = [](const LdmExtentEntry& one, const LdmExtentEntry& other) { return one.plex == other.plex; };
+  const LdmVolType type = group.volumeTypeOf(volume);
+  if ((type != LdmVolType::Simple && type != LdmVolType::Mirrored) ||
+      std::ranges::adjacent_find(pieces, isSamePlex) != pieces.end()) {
+    throw Error(ErrorCode::ldmNoFreeExtent);
+  }
+  PSDriver* mbr = factory.findDriver(Scheme::mbr);
+  for (const LdmExtentEntry& piece : pieces) {
+    if (!mbr) continue;
+    const PortionMap layer = mbr->GetLayer();
+    bool hasTable = false;
+    for (const auto& [id, portion] : layer) {
+      const auto* location = portion.locationAs<MbrLocation>();
+      if (!location || location->diskId != piece.diskId) continue;
+      hasTable = true;
+      const Vblk* owner = findVolumeOfPartition(group, portion, layer);
+      if (owner && owner->rid != volume.rid) {
+        isActive &= !location->active;
+      } else if (!portion.freeSpace && location->type == dynamicType) {
+        throwIfFailed(DeletePortionByDriver(*mbr, id));
+      }
+    }
+    if (!hasTable) continue;
+    throwIfFailed(
+        createPartitionThroughDriver(*mbr, piece.diskId, piece.start, piece.size, isPrimary, isActive, dynamicType)
+            .error);
+    coverFreeSpace(*mbr, piece.diskId);
+  }
+}
+
+Common::Error CreateLdmGptPartition(PSDriver& driver, std::uint32_t diskId, std::uint64_t start, std::uint64_t size,
+                                    LdmGptPartition kind) {
+  const auto holdsStart = [&](const PortionMap::value_type& entry) {
+    const auto* free = entry.second.freeSpace ? entry.second.locationAs<GptLocation>() : nullptr;
+    return free && free->diskId == diskId && start >= free->start && start - free->start < free->size;
+  };
+  const PortionMap& layer = driver.GetLayer();
+  const auto room = std::ranges::find_if(layer, holdsStart);
+  if (room == layer.end()) return ldmError(ErrorCode::ldmNoReservedPartition);
+  Parameters request;
+  request.set(Keys::start, start);
+  request.set(Keys::size, size);
+  request.set(Keys::diskId, diskId);
+  request.set(Keys::portionId, room->first);
+  switch (kind) {
+    case LdmGptPartition::reserved:
+      request.set(Keys::partitionType, GptType::microsoftReserved);
+      request.set(Keys::friendlyName, u"Microsoft reserved partition");
+      break;
+    case LdmGptPartition::metadata:
+      request.set(Keys::partitionType, GptType::ldmMetadata);
+      request.set(Keys::friendlyName, u"LDM metadata partition");
+      break;
+    case LdmGptPartition::data:
+      request.set(Keys::partitionType, GptType::ldmData);
+      request.set(Keys::friendlyName, u"LDM data partition");
+      break;
+  }
+  return driver.CreatePortion(request).error;
+}
+
+}  // namespace Fdisk::Ldm

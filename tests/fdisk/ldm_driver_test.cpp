@@ -1,0 +1,198 @@
+// Disks that become dynamic, and basic again. sfdisk makes them, and ldmtool judges what they become.
+#include <gmock/gmock.h>
+
+#include "core_support.h"
+#include "fdisk/ldm/driver/platform_flags.h"
+#include "fdisk/ldm/errors.h"
+#include "support/disk_image.h"
+
+using namespace Fdisk;
+using testing::HasSubstr;
+using Partition = CoreBench::Partition;
+
+namespace {
+
+constexpr std::uint64_t sectors = 200000;
+const std::string mbr =
+    "1: start=2048, size=8000, type=c, bootable\n2: start=40000, size=100000, type=5\n4: start=180000, size=5000\n"
+    "5: start=42048, size=10000\n6: start=70000, size=10000\n7: start=100000, size=10000\n";
+const std::string msr = "E3C9E316-0B5C-4DB8-817D-F92DF00215AE", esp = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B";
+
+struct Case {
+  const char* what;
+  std::string table;
+  std::vector<Partition> becomeVolumes;
+  bool isJudged = true;  // ldmtool knows a disk only by its first entry
+};
+const Case convertible[] = {
+    {"primary and logical partitions",
+     mbr,
+     {{2048, 8000}, {42048, 10000}, {70000, 10000}, {100000, 10000}, {180000, 5000}}},
+    {"four primary ones",
+     "63,1000\n2048,8000\n20000,8000\n30000,8000",
+     {{63, 1000}, {2048, 8000}, {20000, 8000}, {30000, 8000}}},
+    {"a maker's partition in front", "63,1985,12\n2048,8000", {{2048, 8000}}, false},
+    {"an empty MBR", "label: dos", {}},
+    {"a GPT with a reserved partition",
+     "label: gpt\nstart=2048, size=32768, type=" + msr + "\nstart=34816, size=5000\nstart=50000, size=9000",
+     {{34816, 5000}, {50000, 9000}}},
+    {"a GPT with room in front",
+     "label: gpt\nstart=70000, size=5000, type=" + esp + "\nstart=80000, size=9000",
+     {{80000, 9000}}},
+};
+
+std::vector<std::byte> markOf(std::uint64_t sector) {
+  return std::vector<std::byte>(512, static_cast<std::byte>(1 + sector % 251));
+}
+
+void prepare(DiskImage& disk, const Case& c) {
+  disk.sfdisk(c.table);
+  for (const Partition& partition : c.becomeVolumes) {
+    for (const std::uint64_t sector : {partition.first, partition.first + partition.count - 1}) {
+      disk.setSector(sector, markOf(sector));
+    }
+  }
+  disk.forgetWrites();
+}
+
+/// Whether what lies there is shown, in one piece, and holds what it did.
+bool isRead(const CoreBench& core, const Partition& wanted, bool asVolume) {
+  for (const auto& [id, portion] : core.head()) {
+    const auto* volume = portion.locationAs<LdmLocation>();
+    if (portion.freeSpace || (asVolume && !volume)) continue;
+    Partition place{};
+    if (const auto* entry = portion.locationAs<MbrLocation>()) place = {entry->start, entry->count};
+    if (const auto* entry = portion.locationAs<GptLocation>()) place = {entry->start, entry->size};
+    if (volume && volume->subDisks.size() == 1) {
+      const LdmExtentEntry& piece = volume->subDisks.begin()->second;
+      place = {piece.start, piece.size};
+    }
+    if (place != wanted) continue;
+    std::vector<std::byte> first(512), last(512);
+    return portion.view().readExactly(0, first.data(), 1).ok() && first == markOf(wanted.first) &&
+           portion.view().readExactly(wanted.count - 1, last.data(), 1).ok() &&
+           last == markOf(wanted.first + wanted.count - 1);
+  }
+  return false;
+}
+
+std::uint32_t convert(CoreBench& core, std::uint32_t diskId = 1) {
+  return CoreBench::reasonOf([&] { Operation::makeDiskDynamic(core.computer, diskId); });
+}
+std::uint32_t revert(CoreBench& core, std::uint32_t diskId = 1) {
+  return CoreBench::reasonOf([&] { Operation::makeDiskBasic(core.computer, diskId); });
+}
+bool isDynamic(const CoreBench& core) { return core.computer.driverFactory().findDriver(Scheme::ldm); }
+
+}  // namespace
+
+TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
+  for (const Case& c : convertible) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    prepare(disk, c);
+    {
+      CoreBench core({&disk});
+      ASSERT_EQ(convert(core), 0u);
+      EXPECT_TRUE(isDynamic(core));
+      for (const Partition& partition : c.becomeVolumes) EXPECT_TRUE(isRead(core, partition, true)) << partition.first;
+      EXPECT_NE(convert(core), 0u);
+    }
+    EXPECT_EQ(complaintsAbout(disk), "");
+    const std::string tool = "ldmtool -d " + disk.path() + ' ', groups = outputOf(tool + "scan");
+    const std::size_t quote = groups.find('"');
+    if (c.isJudged) {
+      ASSERT_NE(quote, groups.npos) << groups;
+      const std::string shown = outputOf(tool + "show diskgroup " + groups.substr(quote + 1, 36));
+      const std::size_t volumes = shown.find("\"volumes\""), disks = shown.find("\"disks\"");
+      const auto lines = std::ranges::count(shown.substr(volumes, disks - volumes), '\n');
+      EXPECT_EQ(lines, c.becomeVolumes.empty() ? 1 : static_cast<long>(c.becomeVolumes.size()) + 2) << shown;
+    }
+
+    for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
+      const DiskImage::Write undone = disk.writes()[writes];
+      disk.setSector(undone.sector, undone.before);
+      const CoreBench core({&disk});
+      for (const Partition& partition : c.becomeVolumes) {
+        ASSERT_TRUE(isRead(core, partition, false)) << partition.first << ", cut after " << writes;
+      }
+    }
+  }
+}
+
+TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
+  constexpr std::uint32_t noRoom = ErrorCode::ldmNoRoomForDatabase;
+  const Case cases[] = {{"a partition up to the end", "2048,197952", {}},
+                        {"a maker's partition between others", "2048,8000\n20000,100,12", {}},
+                        {"a reserved partition that is too small", "label: gpt\n2048,100," + msr + "\n4096,1000", {}}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    prepare(disk, c);
+    CoreBench core({&disk});
+    EXPECT_EQ(convert(core), noRoom);
+    EXPECT_TRUE(disk.writes().empty());
+    EXPECT_FALSE(isDynamic(core));
+  }
+  DiskImage disk(sectors);
+  disk.sfdisk("2048,8000");
+  disk.setSector(6, markOf(6));  // of a boot loader
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  EXPECT_EQ(convert(core), noRoom);
+  EXPECT_TRUE(disk.writes().empty());
+}
+
+TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {
+  for (const char* table : {"label: dos", "label: gpt"}) {
+    SCOPED_TRACE(table);
+    DiskImage disk(sectors), other(sectors);
+    disk.sfdisk(table);
+    other.sfdisk("2048,8000");
+    CoreBench core({&disk, &other});
+    ASSERT_EQ(convert(core, 1), 0u);
+    ASSERT_EQ(convert(core, 2), 0u);
+    EXPECT_EQ(revert(core, 2), ErrorCode::ldmDiskNotEmpty);
+    disk.forgetWrites();
+    ASSERT_EQ(revert(core, 1), 0u);
+    CoreBench basic({&disk});
+    EXPECT_FALSE(isDynamic(basic));
+    EXPECT_EQ(basic.create(100000, 5000), 0u);
+    EXPECT_EQ(complaintsAbout(disk), "");
+    for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
+      disk.cutAfter(writes);
+      CoreBench next({&disk, &other});
+      EXPECT_TRUE(next.computer.psManager().faults().empty()) << "cut after " << writes;
+    }
+  }
+}
+
+TEST(LdmDriver, WhatWindowsMayDoDependsOnItsEdition) {
+  EXPECT_EQ(getLdmPlatformFlags(), noPrimaryGroup);
+  using Answers = SysInfo::WindowsAnswers;
+  constexpr std::uint32_t windowsWay = anyWindows | windowsChangesDisks;
+  constexpr std::uint32_t service = anyWindows | dynamicGptDisks | serviceChangesDisks;
+  constexpr std::uint32_t newWindows = service | noPrimaryGroup | windows6;
+  const struct {
+    Answers answers;
+    std::uint32_t flags;
+  } cases[] = {
+      {{.platformId = Answers::windows9x, .major = 4, .minor = 10}, 0},
+      {{.major = 5, .productType = Answers::workstation}, windowsWay | clientEdition},
+      {{.major = 5, .productType = Answers::server}, windowsWay | serverEdition},
+      {{.major = 5, .minor = 1, .productType = Answers::workstation}, windowsWay | clientEdition},
+      {{.major = 5, .minor = 1, .productType = Answers::workstation, .suiteMask = Answers::personalSuite}, 0},
+      {{.major = 5, .minor = 2, .productType = Answers::server}, windowsWay | serverEdition | serviceChangesDisks},
+      {{.major = 5, .minor = 2, .productType = Answers::server, .servicePackMajor = 1},
+       windowsWay | serverEdition | serviceChangesDisks | dynamicGptDisks},
+      {{.major = 6, .minor = 1, .productType = Answers::workstation}, newWindows | clientEdition},
+      {{.major = 6, .productType = Answers::server}, newWindows | serverEdition | windows6Server},
+      {{.major = 5, .minor = 2, .productType = Answers::workstation, .isWow64 = true}, service | clientEdition},
+      {{.major = 6, .minor = 1, .productType = Answers::server, .isWow64 = true}, newWindows},
+  };
+  for (const auto& c : cases) {
+    SysInfo::runningWindows = &c.answers;
+    EXPECT_EQ(getLdmPlatformFlags(), c.flags) << &c - cases;
+  }
+  SysInfo::runningWindows = nullptr;
+}
