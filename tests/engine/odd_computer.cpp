@@ -41,6 +41,9 @@ struct OddDisk : ModelDisk {
 
 struct LogicalVolume : holder_easy_vol {
   using holder_easy_vol::holder_easy_vol;
+  std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override {
+    return place(std::make_unique<LogicalVolume>(*this), toDisk, toParent);
+  }
   const Common::Guid* getUnderlyingGuid() const override { return &underlying; }
   Error getLvmId(std::string& id) override {
     id = "volume";

@@ -1,10 +1,10 @@
 #include "common/trace.h"
 #include "engine/bridge/core_computer.h"
+#include "engine/bridge/easy_volumes.h"
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/operations/change_disks.h"
-#include "fdisk/operations/clear_disk.h"
 
 namespace Fdisk {
 
@@ -40,54 +40,24 @@ void passIdsOn(const stddisk& converted, const std::vector<FormerPartition>& par
   }
 }
 
-PortionMap tablePortionsOn(const PortionMap& layer, std::uint32_t diskId) {
-  PortionMap portions;
-  for (const std::uint32_t id : Operation::LayerByDiskCuller().cull(layer, diskId)) {
-    const PSPortion& portion = layer.at(id);
-    if (portion.locationAs<MbrLocation>() || portion.locationAs<GptLocation>()) addPortion(portions, portion);
-  }
-  return portions;
-}
-
-void convert(Computer& core, std::uint32_t diskId, const Common::Guid& group) {
-  core.refresh();
-  if (!core.disks().contains(diskId)) throw Error(ErrorCode::noDisk);
-  PSDriverFactory& factory = core.driverFactory();
-  const PortionMap& head = core.psManager().getHeadLayer();
-  Utility::DiskLocker locker(core);
-  locker.addDisk(diskId);
-  if (auto* known = dynamic_cast<DiskGroupDriver*>(factory.findDriver(Scheme::ldm))) {
-    for (const auto& [groupId, members] : known->GetDiskGroups()) {
-      for (const std::uint32_t member : members) locker.addDisk(member);
-    }
-  }
-
-  Operation::changeDisks(locker, [&] {
-    PSDriver* driver = factory.findDriver(Scheme::ldm);
-    const std::unique_ptr<PSDriver> temporary = driver ? nullptr : factory.makeDriver(Scheme::ldm);
-    if (temporary) {
-      driver = temporary.get();
-      driver->ProcessRawDisks(core.disks(), head);
-    }
-    Parameters parameters;
-    parameters.set(Keys::groupGuid, group);
-    throwIfFailed(driver->ConvertDisks(&factory, core.disks(), tablePortionsOn(head, diskId), parameters));
-  });
-}
-
 }  // namespace
 
 Common::Error convertToDynamic(stddisk& disk, const Common::Guid& group) {
   auto* computer = dynamic_cast<plain_computer*>(disk.getComputer());
   if (!computer) return coreError(ErrorCode::noComputer);
   const std::vector<FormerPartition> partitions = partitionsOf(disk);
-  const Common::Error error = resultOf([&] { convert(*computer->coreComputer(), disk.getNumber(), group); });
+  const Common::Error error = resultOf([&] {
+    Computer& core = *computer->coreComputer();
+    core.refresh();
+    Operation::makeDiskDynamic(core, disk.getNumber(), group);
+  });
   if (error.code() == conversionLeftToSystem) {
     computer->disksUsable = true;
     return {};
   }
   std::uint32_t flags = 0;
   traceText(3, rescanComputer(*computer, flags));
+  if (computer->compositeFlag) detectEasyVolumes(*computer);
   passIdsOn(disk, partitions);
   return error;
 }

@@ -1,6 +1,9 @@
 #include "engine/bridge/core_computer.h"
 
+#include <algorithm>
+
 #include "common/trace.h"
+#include "engine/bridge/change_volumes.h"
 #include "engine/bridge/local_computer.h"
 #include "engine/model/computer.h"
 #include "fdisk/core/stage.h"
@@ -51,11 +54,37 @@ void refreshCoreComputer(lu_computer& computer) {
   if (error.failed()) traceText(3, error);
 }
 
+/// Their handlers would go on looking into it.
+static void detachVolumesOn(const lu_computer& computer, const stddisk& disk) {
+  const auto isPiece = [&](const VolumeExtent& extent) { return extent.diskId == disk.getNumber(); };
+  for (const stddisk* group = computer.firstDisk; group; group = group->next) {
+    if (!group->isDynamicVolumeDisk() || group == &disk) continue;
+    for (const HolderList* list : {&group->holders, &group->savedHolders}) {
+      for (const holder* item = list->head; item; item = item->link.next) {
+        if (item->volume && std::ranges::any_of(item->getExtents(), isPiece))
+          traceText(3, item->volume->deleteVolume());
+      }
+    }
+  }
+}
+
 void dropCoreDisk(lu_computer& computer, stddisk& disk) {
+  detachVolumesOn(computer, disk);
   Fdisk::Computer* core = coreInUse(computer);
   if (!core) return;
   LocalComputer::removeOldDisk(*core, disk);
   if (!core->disks().contains(disk.getNumber())) return;
   core->clearObjects();
   core->clearDisks();
+}
+
+DiskGroup getDiskGroup(const lu_computer& computer) {
+  DiskGroup group;
+  Fdisk::Computer* core = coreInUse(const_cast<lu_computer&>(computer));
+  if (!core) return group;
+  const Common::Error error = Fdisk::resultOf([&] {
+    group = {Fdisk::getLdmGroupGuid(*core), Fdisk::getLdmGroupName(*core)};
+  });
+  traceText(1, error);
+  return group;
 }

@@ -2,6 +2,8 @@
 // with dynamic volumes has none until somebody asks for its coreComputer(), and until then none of these reads a disk.
 #pragma once
 
+#include <string>
+
 #include "common/error.h"
 #include "common/guid.h"
 
@@ -14,6 +16,13 @@ void listDisksForCore(lu_computer& computer);
 void refreshCoreComputer(lu_computer& computer);
 /// Comes before the disk is destroyed. All layers go with it.
 void dropCoreDisk(lu_computer& computer, stddisk& disk);
+
+struct DiskGroup {
+  Common::Guid guid;
+  std::string name;
+};
+/// Of the computer's dynamic disks. Empty while the core reads nothing.
+DiskGroup getDiskGroup(const lu_computer& computer);
 
 namespace Fdisk {
 /// Makes the disk a dynamic one, at once. The volumes that replace its partitions keep their ids.

@@ -38,7 +38,8 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
     state.lastError = engineFailure(EngineError::notInTrial);
     return;
   }
-  if (!disk.hasPartitionTable() && disk.getLayoutStyle(0) != layoutRaw) {
+  const bool hasEntry = disk.hasPartitionTable() || disk.isDynamicVolumeDisk();
+  if (!hasEntry && disk.getLayoutStyle(0) != layoutRaw) {
     state.lastError = engineFailure(EngineError::notSupported);
     return;
   }
@@ -46,7 +47,7 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   if (!change.begin(*partition)) return;
   returnHolderLetter(*partition);
   const std::uint32_t flags = state.directMode ? removeWritesTable | removeDeletesVolume : 0;
-  Error reason = disk.hasPartitionTable() ? Error() : eraseWholeDiskVolume(state, disk);
+  Error reason = hasEntry ? Error() : eraseWholeDiskVolume(state, disk);
   if (reason.ok()) reason = partition->removeSelf(flags);
   state.selectHolder(nullptr);
   if (reason.failed()) {

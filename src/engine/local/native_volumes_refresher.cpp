@@ -138,6 +138,12 @@ void NativeVolumesRefresher::addNewVolume(VolHandlerPtr handler) {
 
 static constexpr std::uint32_t dynamicMbrDisk = 0x42, dynamicGptDisk = 0xEE;
 
+/// Only what nobody uses can be locked.
+static void noteIfUsed(vol_handler& handler, const VolumeExtent& extent, stddisk& disk) {
+  if (handler.lockVolumeMode1().failed()) disk.usedAndLost.push_back(extent);
+  traceText(3, handler.unlockVolume());
+}
+
 void NativeVolumesRefresher::place(const NewVolumeItem& found) {
   NewVolumeItem item = found;
   nameDisksByModel(computer_, item.extents);
@@ -148,6 +154,7 @@ void NativeVolumesRefresher::place(const NewVolumeItem& found) {
     const std::uint32_t covering = disk->getCoveringType();
     if (item.kind || covering == dynamicMbrDisk || covering == dynamicGptDisk) {
       if (!firstOfComposite) firstOfComposite = disk;
+      if (computer_.compositeFlag) noteIfUsed(*item.handler, extent, *disk);
     } else if (item.extents.size() == 1) {
       tieToPartition(*item.handler, extent, *disk);
     } else {
@@ -161,11 +168,7 @@ void NativeVolumesRefresher::tieToPartition(vol_handler& handler, const VolumeEx
   changed_ = true;
   const auto found = bare_.extract(std::pair(&disk, extent.first));
   holder* partition = found ? found.mapped() : nullptr;
-  if (!partition) {
-    // Only what nobody uses can be locked.
-    if (handler.lockVolumeMode1().failed()) disk.usedAndLost.push_back(extent);
-    return traceText(3, handler.unlockVolume());
-  }
+  if (!partition) return noteIfUsed(handler, extent, disk);
   placeVolumeHandler(handler, &disk, extent.first, extent.count);
   partition->setVolumeHandler(&handler);
   refreshLetter(*partition);
@@ -179,7 +182,8 @@ void NativeVolumesRefresher::tieToComposite(const NewVolumeItem& item, const std
   for (stddisk* disk = computer_.firstDisk; disk; disk = disk->next) {
     if (!disk->isDynamicVolumeDisk()) continue;
     if (holder* known = findMatchingHolder(disk->holders, id, item.extents, item.kind, handler.getOwnerId())) {
-      known->setVolumeHandler(&handler);
+      // Dynamic volumes are put together here, also where the system can do it.
+      if (!known->givesUpHandler()) known->setVolumeHandler(&handler);
       changed_ = true;
       return;
     }

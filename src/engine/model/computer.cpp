@@ -6,6 +6,7 @@
 #include "common/error_codes.h"
 #include "common/trace.h"
 #include "engine/bridge/core_computer.h"
+#include "engine/bridge/easy_volumes.h"
 #include "engine/files/open_partition.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
@@ -127,7 +128,8 @@ Error lu_computer::rescan(std::uint32_t& flags) {
       takeVolumesOfSavedLayout(*disk);
     }
   }
-  if (nothingQueued && compositeFlag) refreshCoreComputer(*this);
+  auto* withCore = dynamic_cast<plain_computer*>(this);
+  if (nothingQueued && compositeFlag && withCore) detectEasyVolumes(*withCore);
   return {};
 }
 

@@ -64,7 +64,7 @@ static bool wasRead(const stddisk& disk) {
 void saveAllDiskLayouts() {
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
     if (disk->open) copyDiskLayout(*disk, 1, *disk, 0);
-    if (auto* volumes = dynamic_cast<disk_easy_vol*>(disk)) volumes->forgetRemovedVolumes();
+    if (auto* volumes = dynamic_cast<disk_easy_vol*>(disk)) volumes->saveVolumes();
   }
 }
 

@@ -228,6 +228,12 @@ holder_easy_vol::holder_easy_vol(stddisk* pseudoDisk, std::vector<VolumeExtent> 
   setVolumeHandler(handler);
 }
 
+holder_easy_vol::holder_easy_vol(stddisk* pseudoDisk, std::vector<VolumeExtent> extents, std::uint64_t sectors,
+                                 const Common::Guid& guid, std::uint32_t kind)
+    : BasePartitionHolder(pseudoDisk, 0, sectors, 0, nullptr), kind_(kind), guid_(guid) {
+  extents_ = std::move(extents);
+}
+
 std::unique_ptr<holder> holder_easy_vol::clone(stddisk* toDisk, holder* toParent) const {
   return place(std::make_unique<holder_easy_vol>(*this), toDisk, toParent);
 }

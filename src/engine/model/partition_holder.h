@@ -141,6 +141,11 @@ class holder_easy_vol : public BasePartitionHolder {
   const Common::Guid* getGuid() const override { return guid_.isZero() ? nullptr : &guid_; }
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
 
+ protected:
+  /// For one that isn't as large as all its extents together.
+  holder_easy_vol(stddisk* pseudoDisk, std::vector<VolumeExtent> extents, std::uint64_t sectors,
+                  const Common::Guid& guid, std::uint32_t kind);
+
  private:
   std::uint32_t kind_;
   Common::Guid guid_;

@@ -128,10 +128,20 @@ void disk_easy_vol::describe(BackupDynamicDiskDescription& description) const {
   }
 }
 
-void disk_easy_vol::removeVolume(holder& volume) {
-  if (std::unique_ptr<holder> removed = holderListRemove(holders, &volume)) removed_.push_back(std::move(removed));
+bool disk_easy_vol::isWritable() const {
+  return getLayoutStyle(0) == layoutDynamic && computer_ && computer_->allowsWriting();
+}
+
+static void copyVolumes(HolderList& to, const HolderList& from, stddisk& disk) {
+  holderListClear(to);
+  for (const holder* item = from.head; item; item = item->link.next) holderListAppend(to, item->clone(&disk, nullptr));
+}
+
+void disk_easy_vol::saveVolumes() {
+  copyVolumes(savedHolders, holders, *this);
+  isSaved_ = true;
 }
 
 void disk_easy_vol::restoreVolumes() {
-  for (std::unique_ptr<holder>& volume : std::exchange(removed_, {})) holderListAppend(holders, std::move(volume));
+  if (isSaved_) copyVolumes(holders, savedHolders, *this);
 }

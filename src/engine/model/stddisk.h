@@ -65,7 +65,7 @@ class stddisk : public smart_op_disk {
 
   stddisk* next = nullptr;  // of the same computer
   HolderList holders;       // the current layout in disk order, with the free areas between
-  HolderList savedHolders;  // easy volumes as they were read; the list owns them
+  HolderList savedHolders;  // of a pseudo-disk, as it was saved
   bool open = false;        // the disk itself could be opened
   bool readOnly = false;
   bool builtIn = false;    // belongs to this computer, and so may be named in its firmware
@@ -218,18 +218,19 @@ class disk_easy_vol : public stddisk {
   bool isDynamicVolumeDisk() const override { return true; }
   std::string getGroupId() const override { return name_; }
   std::uint32_t getSystemNumber() const override { return systemNumber; }
+  /// Whether its volumes can be changed. Their disks refuse it for themselves.
+  bool isWritable() const override;
 
-  /// Takes a volume out of the list until restoreVolumes(), or for good at forgetRemovedVolumes().
-  void removeVolume(holder& volume);
+  // As other disks do with their layouts. The holders of the current list are made anew.
+  void saveVolumes();
   void restoreVolumes();
-  void forgetRemovedVolumes() { removed_.clear(); }
 
   std::uint32_t systemNumber = 0;
   using stddisk::describe;
   void describe(BackupDynamicDiskDescription& description) const;
 
  private:
-  std::vector<std::unique_ptr<holder>> removed_;
+  bool isSaved_ = false;
   std::string name_;
   std::string secondName_;
 };

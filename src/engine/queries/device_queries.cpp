@@ -1,6 +1,7 @@
 // Queries about the current computer and the current disk.
 #include <algorithm>
 
+#include "engine/bridge/core_computer.h"
 #include "engine/command_codes.h"
 #include "engine/emulated/emulated_computer.h"
 #include "engine/model/computer.h"
@@ -50,6 +51,12 @@ static Answer answerFromStored(EngineState& state, std::uint32_t code) {
   }
 }
 
+static std::uint64_t guidOfGroup(const lu_computer& computer) {
+  static Common::Guid guid;
+  guid = getDiskGroup(computer).guid;
+  return guid.isZero() ? 0 : addressOf(&guid);
+}
+
 Answer answerFromComputer(EngineState& state, std::uint32_t code) {
   using C = const lu_computer&;
   static constexpr QueryRow<C> rows[] = {
@@ -64,9 +71,8 @@ Answer answerFromComputer(EngineState& state, std::uint32_t code) {
       {Code::freeLetters, [](C c) { return c.workingFreeLetters; }},
       {Code::restartRequired, [](C c) { return c.restartRequired; }},
       {Code::disksUsable, [](C c) { return c.disksUsable; }},
-      // Dynamic disks are shown as a whole. What group they are in isn't read.
-      {Code::diskGroupGuid, [](C) { return 0; }},
-      {Code::diskGroupName, [](C) { return 0; }},
+      {Code::diskGroupGuid, [](C c) { return guidOfGroup(c); }},
+      {Code::diskGroupName, [](C c) { return keepText(getDiskGroup(c).name); }},
   };
   if (const Answer answer = answerFromStored(state, code)) return answer;
   const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);

@@ -47,8 +47,8 @@ static void dropVolumesOn(const stddisk& disk) {
   const auto isPiece = [&](const VolumeExtent& extent) { return extent.diskId == disk.getNumber(); };
   for (holder* item = nextHolder(nullptr, disk.getComputer()); item;) {
     holder& volume = *std::exchange(item, nextHolder(item, disk.getComputer()));
-    auto* volumes = dynamic_cast<disk_easy_vol*>(volume.getDisk());
-    if (volumes && std::ranges::any_of(volume.getExtents(), isPiece)) volumes->removeVolume(volume);
+    if (!volume.getDisk()->isDynamicVolumeDisk() || !std::ranges::any_of(volume.getExtents(), isPiece)) continue;
+    holderListRemove(volume.getDisk()->holders, &volume);
   }
 }
 

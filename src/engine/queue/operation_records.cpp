@@ -49,5 +49,7 @@ std::set<stddisk*> disksOf(const OperationRecord& record) {
     for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));
   }
   disks.erase(nullptr);
+  // A volume lies on the disks of its pieces.
+  std::erase_if(disks, [](const stddisk* disk) { return disk->isDynamicVolumeDisk(); });
   return disks;
 }

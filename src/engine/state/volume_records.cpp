@@ -41,6 +41,16 @@ static Error readFileSystem(PartitionParameters& place, bool readsWhole = true) 
   return error.code() == ErrorCode::canceled ? error : Error();
 }
 
+/// Of a volume that lies on several disks, or null for a partition.
+static vol_handler* handlerOfVolume(const holder& partition) {
+  return partition.getDisk()->isDynamicVolumeDisk() ? partition.volume.get() : nullptr;
+}
+
+VolumeRecords::Place VolumeRecords::placeOf(const holder& partition) {
+  const stddisk& disk = *partition.getDisk();
+  return {disk.getNumber(), disk.isDynamicVolumeDisk() ? partition.getId() : partition.first};
+}
+
 const VolumeRecord* VolumeRecords::getVolumeRecord(stddisk& disk, std::uint64_t start, std::uint64_t room,
                                                    Error& error) {
   const Place key(disk.getNumber(), start);
@@ -98,13 +108,13 @@ Error VolumeRecords::confirm(const PartitionParameters& known) const {
 
 const PartitionParameters* VolumeRecords::of(const holder& partition) const {
   if (const auto plan = getHolderVirtFs(partition)) return plan.get();
-  const VolumeRecord* record = partition.getDisk() ? known(*partition.getDisk(), partition.first) : nullptr;
+  const VolumeRecord* record = partition.getDisk() ? recordOf(partition) : nullptr;
   return record ? &record->parameters : nullptr;
 }
 
 Common::WString VolumeRecords::foreignKindOf(const holder& partition) const {
   const bool isAsOnDisk = partition.isPartition() && partition.getDisk() && !getHolderVirtFs(partition);
-  const VolumeRecord* record = isAsOnDisk ? known(*partition.getDisk(), partition.first) : nullptr;
+  const VolumeRecord* record = isAsOnDisk ? recordOf(partition) : nullptr;
   return record ? record->foreignKind : Common::WString();
 }
 
@@ -115,7 +125,8 @@ static std::uint64_t getChangeStamp(const holder& partition) {
 }
 
 const VolumeRecord* VolumeRecords::recordOf(const holder& partition) const {
-  return known(*partition.getDisk(), partition.first);
+  const auto found = records_.find(placeOf(partition));
+  return found == records_.end() ? nullptr : &found->second;
 }
 
 bool VolumeRecords::findStaleVolumeRecord(const holder& partition, bool readsWhole) const {
@@ -158,7 +169,11 @@ void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole
   PartitionParameters& parameters = record.parameters;
   parameters = describePlace(disk, partition.first, partition.count, cancelFlag_);
   parameters.type = mbrTypeToFileSystemKind(partition.getTypeByte());
-  if (readFileSystem(parameters, readsWhole).failed()) return;
+  vol_handler* const volume = handlerOfVolume(partition);
+  if (volume) parameters.drive = volume;
+  const Error canceled = readFileSystem(parameters, readsWhole);
+  parameters.drive = &disk;  // the handler may go before the record does
+  if (canceled.failed()) return;
   // No more than that the partition's type promised too much.
   if (parameters.error.code() == ErrorCode::invalidFileSystem) parameters.error = {};
   if (!readsWhole) {
@@ -168,10 +183,11 @@ void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole
   }
   if (parameters.type == resizer::FSType::none) {
     Medium medium(disk);
+    Fdisk::SimpleDisk& sectors = volume ? static_cast<Fdisk::SimpleDisk&>(*volume) : medium;
     record.foreignKind = Common::fromUtf8(
-        resizer::foreignKindOf(medium, partition.first, partition.count, resizer::LookAt::startAndEnd));
+        resizer::foreignKindOf(sectors, partition.first, partition.count, resizer::LookAt::startAndEnd));
   }
-  records_.insert_or_assign({disk.getNumber(), partition.first}, std::move(record));
+  records_.insert_or_assign(placeOf(partition), std::move(record));
   if (const auto future = getHolderVirtFs(partition)) future->refreshVirtFsFromVolumeRecord(*recordOf(partition));
 }
 
@@ -249,8 +265,7 @@ Error VolumeRecords::refreshVolumeRecord(const holder& partition, std::uint32_t 
   const PartitionParameters* known = of(partition);
   Error error = resizer::Canceled();
   if (known) error = damageOf(checks ? readPartitionParametersComplete(partition) : *known);
-  if (const auto record = records_.find({partition.getDisk()->getNumber(), partition.first});
-      record != records_.end()) {
+  if (const auto record = records_.find(placeOf(partition)); record != records_.end()) {
     record->second.wasCheckAsked |= checks;
   }
   if (!wasRefreshed) return error;
@@ -308,7 +323,7 @@ PartitionParameters VolumeRecords::readPartitionParametersComplete(const holder&
 }
 
 void VolumeRecords::noteDamage(const holder& partition, const Error& damage) {
-  VolumeRecord& record = records_[{partition.getDisk()->getNumber(), partition.first}];
+  VolumeRecord& record = records_[placeOf(partition)];
   computeVolumeRecord(partition);
   initDiskExtent(record.parameters, partition.getDisk(), partition.first, partition.count);
   record.parameters.error = damage;

@@ -97,7 +97,9 @@ class VolumeRecords {
   std::size_t size() const { return records_.size(); }
 
  private:
-  using Place = std::pair<std::uint32_t, std::uint64_t>;  // number of the disk, first sector
+  /// Number of the disk, first sector. Volumes of a disk group lie in no place of its pseudo-disk: their ids stand in.
+  using Place = std::pair<std::uint32_t, std::uint64_t>;
+  static Place placeOf(const holder& partition);
 
   const VolumeRecord* recordOf(const holder& partition) const;
   bool needsFullCheck(const VolumeRecord* record, std::uint32_t flags) const;

@@ -1,0 +1,103 @@
+#include "engine/bridge/composite_volume.h"
+
+#include "engine/model/model.h"
+
+namespace CompositeVolumeFactory {
+
+using Fdisk::CompositeVolumeSpec;
+using Fdisk::Old::VolumeRecord;
+
+static stddisk* findMember(const VolumeRecord::Member& member) {
+  for (stddisk* disk = member.identity ? nextDisk(nullptr) : nullptr; disk; disk = nextDisk(disk)) {
+    if (disk->getIdentity() == member.identity) return disk;
+  }
+  return member.identity ? nullptr : findDiskByNumber(member.disk);
+}
+
+std::map<std::uint32_t, stddisk*> mapMemberDisks(VolumeRecord& record) {
+  std::map<std::uint32_t, stddisk*> disks;
+  for (VolumeRecord::Plex& plex : record.plexes) {
+    for (VolumeRecord::Member& member : plex.members) {
+      stddisk* disk = member.disk == VolumeRecord::missingDisk ? nullptr : findMember(member);
+      if (!disk) continue;
+      member.disk = disk->getNumber();
+      disks.emplace(member.disk, disk);
+    }
+  }
+  return disks;
+}
+
+std::unique_ptr<CompositeVolumeSpec> createSpec(VolumeRecord record) {
+  const std::map<std::uint32_t, stddisk*> disks = mapMemberDisks(record);
+  Fdisk::DmVolumeBuilder builder({}, {disks.begin(), disks.end()});
+  for (const VolumeRecord::Plex& plex : record.plexes) {
+    Fdisk::Parameters properties;
+    properties.set(Fdisk::Keys::plexTypeName, plex.type);
+    properties.set(Fdisk::Keys::chunkSize, plex.chunkSize);
+    properties.set(Fdisk::Keys::layoutName, plex.layout);
+    const std::uint32_t plexId = builder.addPlexFromProperties(properties);
+    for (const VolumeRecord::Member& member : plex.members) {
+      builder.buildSubDisk(plexId, {member.column, member.first, member.count, member.disk, !member.isUsable});
+    }
+  }
+  return builder.release();
+}
+
+std::uint32_t dataColumnCount(Fdisk::DM::PlexType type, std::size_t pieces) {
+  using Fdisk::DM::PlexType;
+  constexpr PlexType doubleParity{6};
+  const std::size_t others = type == PlexType::raid4 || type == PlexType::raid5 ? 1 : type == doubleParity ? 2 : 0;
+  if (type == PlexType::simple) return 1;
+  return static_cast<std::uint32_t>(pieces - std::min(others, pieces));
+}
+
+std::unique_ptr<DMStdDisk> DMStdDisk::create(std::unique_ptr<CompositeVolumeSpec> spec, std::uint64_t sectors,
+                                             std::uint32_t sectorSize) {
+  constexpr std::uint8_t sectorsPerTrack = 63, lastHead = 254;
+  std::unique_ptr<DMStdDisk> disk(new DMStdDisk(std::move(spec)));
+  disk->sectorSize_ = sectorSize;
+  disk->lastSector_ = sectors ? sectors - 1 : 0;
+  disk->geometry_ = Fdisk::AdvancedLocus(sectorsPerTrack, lastHead, disk->lastSector_);
+  disk->open = true;
+  return disk;
+}
+
+Common::Error DMStdDisk::isCompositeVolume(bool& answer) {
+  answer = true;
+  return {};
+}
+
+Common::Error DMStdDisk::transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
+  return spec_->plextor.plextorIo().io(operation, first, buffer, count);
+}
+
+Common::Error DMStdDisk::sync() { return spec_->syncMembers(); }
+
+const CompositeLayout* DMStdDisk::getCompositeLayout() {
+  if (layout_) return layout_.get();
+  const Fdisk::DM::Plexes& plexes = spec_->plextor.plexes();
+  if (plexes.empty() || !plexes.begin()->second->plexIo()) return nullptr;
+  const auto lengthOf = [](const Fdisk::DM::Plex& plex) {
+    std::uint64_t length = 0;
+    for (const Fdisk::DM::ExtentRecord& extent : plex.extents()) length += extent.length;
+    return length;
+  };
+  const Fdisk::DM::Plex& first = *plexes.begin()->second;
+  const std::uint32_t columns = dataColumnCount(first.plexIo()->plexType(), first.extents().size());
+  const std::uint64_t columnLength = columns ? lengthOf(first) / columns : 0;
+  if (columnLength == 0) return nullptr;
+
+  layout_ = std::make_unique<CompositeLayout>(CompositeLayout{columns, first.plexIo()->stripeUnit(), {}});
+  for (const auto& [id, plex] : plexes) {
+    std::uint64_t before = 0;
+    for (const Fdisk::DM::ExtentRecord& extent : plex->extents()) {
+      const stddisk* disk = findDiskByNumber(extent.diskId);
+      layout_->entries.push_back(
+          {extent.diskOffset, extent.length, before % columnLength, disk ? disk->getSystemNumber() : 0});
+      before += extent.length;
+    }
+  }
+  return layout_.get();
+}
+
+}  // namespace CompositeVolumeFactory
