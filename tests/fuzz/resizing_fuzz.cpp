@@ -31,7 +31,7 @@ GenericPartitionInfo placeOn(Fdisk::SimpleDisk& disk, std::uint64_t start = 0) {
 }
 
 void report(const std::string& what, const Common::Error& error) {
-  throw std::logic_error(what + ": " + Common::toUtf8(error.describe()));
+  throw std::logic_error(what + ", error " + std::to_string(error.code()) + ": " + Common::toUtf8(error.describe()));
 }
 
 void copy(const GenericPartitionInfo& source, MappedDisk& target, const Wish& wish) {
