@@ -116,7 +116,9 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
     to->DisableCancel();
     for (FSProcessor* each : sources) each->DisableCancel();
     const auto mark = [&] {
-      for (FSProcessor* each : sources) each->MarkUnsound();
+      for (FSProcessor* each : sources) {
+        if (overlaps(place, *each)) each->MarkUnsound();
+      }
       flush(*place.drive);
     };
     if (options.type != FSType::none) to->beforeFirstWrite(mark);

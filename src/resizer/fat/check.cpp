@@ -18,8 +18,10 @@ void FATProcessor::Check::run(bool comparesTables) {
   claimBadClusters();
 
   const std::uint32_t root = volume_.geometry_.rootCluster;
-  if (root) claimDirectory(root);
-  if (root) announceDirectory(root);
+  if (root) {
+    claimDirectory(root);
+    announceDirectory(root);  // it was read before
+  }
   volume_.rootEntriesInUse_ = 1 + checkEntries(volume_.root_, root);
   StoreFileSize(std::nullopt, std::uint64_t{volume_.rootSectorsInUse()} * volume_.sectorSize_, true);
   // In the order in which they lie on the disk, as far as they are known.

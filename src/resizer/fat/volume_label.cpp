@@ -95,6 +95,7 @@ void FATProcessor::extendRoot(const DirectoryEntry& entry) {
 
   const auto cluster = static_cast<std::uint32_t>(free) + Fat::Geometry::firstCluster;
   writeTableEntry(cluster, Table::endOfFile);
+  syncDrive();
   writeTableEntry(static_cast<std::uint32_t>(chains_.positionOf(last)) + Fat::Geometry::firstCluster, cluster);
   takeFromFreeCount();
 }
