@@ -26,13 +26,15 @@ std::unique_ptr<Volume> filledExt(const std::string& options, std::uint64_t byte
 
   const std::uint64_t blockSize = std::stoull(fieldOfExt(*volume, "Block size"));
   const std::uint64_t free = std::stoull(fieldOfExt(*volume, "Free blocks"));
-  const std::uint64_t pieces = std::min<std::uint64_t>(2000, free / 10), large = bytes / blockSize * 7 / 20;
+  const std::uint64_t pieces = std::min<std::uint64_t>(2000, free / 10);
+  const std::uint64_t large = std::min(bytes / blockSize * 7 / 20, free / 2);
   const auto write = [&](const std::string& name, std::uint64_t blocks) {
     runTool("head -c " + to_string(blocks * blockSize) + " /dev/urandom >" + folder / name);
     return "write " + folder / name + " " + name + "\n";
   };
   std::string commands = "mknod fifo p\nmknod device c 300 7\nea_set hard user.large " + std::string(300, 'v') + "\n";
-  commands += write("comb", 2 * pieces) + write("ballast", (free - 2 * pieces - large) * 19 / 20 - 200);
+  commands += write("comb", 2 * pieces) +
+              write("ballast", (free - 2 * pieces - large) * 19 / 20 - std::min<std::uint64_t>(200, free / 10));
   commands += write("large", large) + "mkdir late\ncd late\n" + write("last", 30) + "cd /\n";
   if (options.find("ext4") != std::string::npos) commands += "write /dev/null reserved\nfallocate reserved 0 19\n";
   for (std::uint64_t i = 0; i < pieces; ++i)
