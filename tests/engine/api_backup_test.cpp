@@ -71,6 +71,13 @@ TEST_P(ApiBackup, GivesTheDiskBackAsItWas) {
   EXPECT_EQ(lu_api_get(Ask::fileSystem), static_cast<std::uint64_t>(resizer::FSType::fat16));
   EXPECT_EQ(lu_api_get(Ask::archiveItem), 3u);
 
+  const auto* text = reinterpret_cast<const char16_t*>(lu_api_get(Ask::partitionIdentifier));
+  ASSERT_TRUE(text);
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::selectHolder, 0);
+  lu_api_set(Do::selectPartitionByIdentifier, reinterpret_cast<std::uint64_t>(text));
+  EXPECT_EQ(lu_api_get(Ask::holderId), partition) << Common::toUtf8(text);
+
   const Commands restore = {{Do::selectDisk, secondDisk}, {Do::copyDiskAndSignature, archived}};
   EXPECT_EQ(queueStep(restore).describe(), u"");
   EXPECT_EQ(Recovery::summary().size(), 3u);
@@ -113,6 +120,17 @@ TEST_P(ApiBackup, LeavesPartitionsAloneThatItDoesNotHold) {
   EXPECT_EQ(listPartitions(disk), partitions);
   EXPECT_EQ(complaintsAbout(disk), "");
   EXPECT_EQ(disk.sector(3000), saved);
+  EXPECT_EQ(disk.sector(30000), newer);
+
+  // Nor are they lost with what can't be restored.
+  backup.isUnreadable = true;
+  EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().code(), EngineError::diskNotChanged);
+  const std::vector<ListedPartition> left = listDataPartitions(disk);
+  ASSERT_EQ(left.size(), 1u);
+  EXPECT_EQ(left[0].first, 24576u);
+  EXPECT_EQ(left[0].count, 20480u);
+  EXPECT_EQ(complaintsAbout(disk), "");
   EXPECT_EQ(disk.sector(30000), newer);
 }
 

@@ -426,3 +426,13 @@ TEST(ApiPartitionPlaces, GiveAnEmptyDiskTheTableThatTheyNeed) {
   EXPECT_EQ(listingOf(image), wanted);
   EXPECT_THAT(outputOf("sgdisk -v " + image.path()), testing::HasSubstr("No problems found"));
 }
+
+TEST(ApiPartitionPlaces, OfTheActiveOneMakeACopyActive) {
+  constexpr std::uint64_t active = 220;
+  const Commands replace = {{Do::selectHolderAtSector, 22528},
+                            {Do::copyPartition, 0},
+                            {Do::setFileSystem, 0},
+                            {Do::setOperationArea, active}};
+  queueUndoDescribeAndWrite(
+      {"copied over it", mbrTable, replace, {"18 2048 20480", "12 2048 20480"}, "s/^1.*/1:2048,20480,83,bootable/"});
+}

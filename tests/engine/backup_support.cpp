@@ -113,6 +113,7 @@ Error ImageArchive::writeDisk(std::uint32_t item, Fdisk::SimpleDisk& target, con
 Error ImageArchive::readPartitionData(std::uint32_t item, PartitionParameters& target,
                                       const resizer::DestinationOptions&, Fdisk::ChangeBlockTracker*) {
   SavedPartition& partition = *items_[item].partition;
+  if (backup_.isUnreadable) return Common::ErrorRecord::createSystemStatus(EIO);
   return copySectors(*partition.sectors, 0, *target.drive, target.start, partition.parameters.size);
 }
 

@@ -26,8 +26,9 @@ struct SavedDisk {
 struct Backup {
   std::vector<SavedDisk> disks;
   Common::Guid id = Common::Guid{0x00112233, 0x4455, 0x6677, {0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}};
-  std::string home;  // the disk that restoreAll() writes the first disk to
-  int commits = 0;   // that the engine told the archive of
+  std::string home;           // the disk that restoreAll() writes the first disk to
+  bool isUnreadable = false;  // partitions, from now on
+  int commits = 0;            // that the engine told the archive of
 };
 
 /// Saves all sectors of what it is given.

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/archive/archive_index.h"
 #include "operations/engine_support.h"
 #include "operations/lu_browser.h"
 #include "operations/partition.h"
@@ -108,6 +109,57 @@ TEST_F(Model, HoldsWhatWillBeRestored) {
   engine.queueLostPartitions();
   const auto computer = makeCounted<Computer>();
   EXPECT_EQ(partitionsOf(*computer->disks[0]).size(), 2u);
+}
+
+/// Two backups, of one disk and of two.
+class TwoPits : public ArchiveIndex {
+ public:
+  std::uint32_t getItemCount(const CancelFlag&) override { return static_cast<std::uint32_t>(std::size(kinds)); }
+  std::uint32_t getItemKind(std::uint32_t item) override { return kinds[item]; }
+  const Common::Guid* getPitId(std::uint32_t) override { return nullptr; }
+  Common::Error describeDisk(std::uint32_t item, BackupDiskDescription& disk) override {
+    disk = {.systemNumber = item, .sectorSize = 512, .sectorCount = 4096};
+    return {};
+  }
+  Common::Error describePartition(std::uint32_t, BackupPartitionDescription&, PartitionParameters&) override {
+    return refused();
+  }
+  std::unique_ptr<Fdisk::SimpleDisk> openDisk(std::uint32_t) override { return nullptr; }
+  std::unique_ptr<Fdisk::SimpleDisk> openPartition(std::uint32_t) override { return nullptr; }
+  Common::Error writeDisk(std::uint32_t, Fdisk::SimpleDisk&, const CancelFlag&, ResizerCallback*,
+                          std::uint64_t&) override {
+    return refused();
+  }
+  Common::Error readPartitionData(std::uint32_t, PartitionParameters&, const resizer::DestinationOptions&,
+                                  Fdisk::ChangeBlockTracker*) override {
+    return refused();
+  }
+  std::uint64_t getRestoreAmount() override { return 0; }
+  Common::Error restoreSelection(std::span<const std::uint32_t>, const CancelFlag&, ResizerCallback*) override {
+    return refused();
+  }
+  Common::Error restoreAll(const CancelFlag&, ResizerCallback*) override { return refused(); }
+
+ private:
+  static Common::Error refused() { return Common::ErrorRecord::createSystemStatus(EPERM); }
+  static constexpr std::uint32_t kinds[] = {itemIsPit, itemIsDisk, itemIsPit, itemIsDisk, itemIsDisk};
+};
+
+TEST(ArchiveModel, ShowsOneBackup) {
+  const OpenEngine engine("");
+  const auto local = makeComputerItem();
+  EXPECT_FALSE(Processor::query<Archive>(local));
+  lu_api_set(EngineCommand::openArchive, reinterpret_cast<std::uint64_t>(static_cast<ArchiveIndex*>(new TwoPits)));
+  const auto newest = Processor::query<Archive>(makeComputerItem());
+  ASSERT_TRUE(newest);
+  EXPECT_EQ(newest->getArchiveIndex(), 2u);
+  EXPECT_EQ(newest->disks.size(), 2u);
+  const auto first = makeArchiveItem(0);
+  EXPECT_EQ(first->disks.size(), 1u);
+  EXPECT_EQ(lu_api_get(EngineQuery::archivePit), 2u);
+  EXPECT_EQ(first->compareTree(newest.get()), Processor::CompareTree::unrelated);
+  EXPECT_EQ(first->compareTree(makeArchiveItem(0).get()), Processor::CompareTree::same);
+  EXPECT_EQ(first->compareTree(local.get()), Processor::CompareTree::unrelated);
 }
 
 }  // namespace
