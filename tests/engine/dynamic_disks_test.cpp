@@ -168,3 +168,30 @@ TEST_F(OwnGroup, KeepsWhatItsVolumesHoldThroughEveryChange) {
               testing::AllOf(HasSubstr("disk 1 mbr basic\n"), HasSubstr("disk 2 gpt basic\n"),
                              HasSubstr("disk 3 mbr dynamic\n")));
 }
+
+TEST_F(OwnGroup, LosesAClearedDiskButNothingThatOthersHold) {
+  const auto make = [&](const std::string& command) {
+    const std::string made = run(command + "\\n");
+    EXPECT_THAT(made, testing::StartsWith("volume "));
+    return made.size() > 43 ? made.substr(7, 36) : made;
+  };
+  const std::string mirror = make("create mirrored 20480 1 2"), raid = make("create raid5 20480 2 3 4");
+  const std::string simple = make("create simple 5000 1");
+  ASSERT_EQ(run("fill " + mirror + ' ' + data + "\\nfill " + raid + ' ' + data + "\\n"), "ok\nok\n");
+  const auto after = [&](const std::string& command, const std::string& volume) {
+    const std::string answer = run(command + "\\nlist\\ndump " + volume + ' ' + (folder / "1") + "\\n");
+    EXPECT_THAT(answer, testing::Not(HasSubstr("error")));
+    EXPECT_TRUE(isData("1"));
+    return answer;
+  };
+  const std::string withoutFirst = after("clear 1", mirror);
+  EXPECT_THAT(withoutFirst, HasSubstr("disk 1 none basic\n"));
+  EXPECT_THAT(withoutFirst, HasSubstr(mirror + " simple 20480 healthy 2:"));
+  EXPECT_THAT(withoutFirst, testing::Not(HasSubstr(simple)));
+
+  EXPECT_THAT(after("label 2 mbr", raid), HasSubstr(raid + " raid5 20480 degraded 0:0:10240 3:"));
+  EXPECT_THAT(run("fill " + raid + ' ' + data + "\\n"), HasSubstr("error"))
+      << "nothing would note what the lost disk misses";
+  EXPECT_THAT(after("label 1 gpt\\nconvert 1\\ncommit\\nreplace " + raid + " 0 1", raid),
+              HasSubstr(raid + " raid5 20480 healthy 1:"));
+}
