@@ -2,9 +2,11 @@
 #include <gmock/gmock.h>
 
 #include "core_support.h"
+#include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/errors.h"
 #include "support/disk_image.h"
+#include "support/disk_service.h"
 
 using namespace Fdisk;
 using testing::HasSubstr;
@@ -194,5 +196,45 @@ TEST(LdmDriver, WhatWindowsMayDoDependsOnItsEdition) {
     SysInfo::runningWindows = &c.answers;
     EXPECT_EQ(getLdmPlatformFlags(), c.flags) << &c - cases;
   }
+  SysInfo::runningWindows = nullptr;
+}
+
+TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
+  DynamicDisks disks;
+  disks.add(false, 65536);
+  disks.add(false, 65536);
+  disks.makeGroup();
+  FakeDiskService service(disks);
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  for (TestDisk* disk : core.disks) disk->properties.set(Keys::diskNumber, disk->id() + 10);
+  const SysInfo::WindowsAnswers server{.major = 6, .productType = SysInfo::WindowsAnswers::server};
+  SysInfo::runningWindows = &server;
+  core.computer.readAfterChange();
+
+  const auto create = [&](std::uint64_t size) {
+    return core.create(0, 0, true, [&](Parameters& parameters) {
+      parameters.set(Keys::volumeType, LdmVolType::Mirrored);
+      parameters.set(Keys::volumeSize, size);
+      parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}, {2, size}});
+      parameters.set(Keys::realOperation, true);
+      parameters.set(Keys::driveHint, "K");
+    });
+  };
+  const auto remove = [&] {
+    Parameters parameters = core.request();
+    parameters.set(Keys::volumeId, core.lastVolume);
+    return CoreBench::reasonOf([&] { throwIfFailed(core.stage.Delete(parameters)); });
+  };
+  EXPECT_EQ(create(2048), 0u);
+  EXPECT_THAT(service.paths, testing::ElementsAre("K:\\"));
+  EXPECT_EQ(disks.read().volumes().at(0).volType, LdmVolType::Mirrored);
+  service.resultOfChanges = -1;
+  EXPECT_EQ(remove(), ErrorCode::vdsDeleteFailed);
+  service.resultOfChanges = Vds::ok;
+  EXPECT_EQ(remove(), 0u);
+  EXPECT_TRUE(disks.read().volumes().empty());
+
+  EXPECT_EQ(create(1000), 0u) << "which Windows doesn't make: its volumes are whole megabytes";
+  EXPECT_EQ(service.paths.size(), 1u);
   SysInfo::runningWindows = nullptr;
 }

@@ -5,6 +5,7 @@
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/driver/conversion.h"
 #include "fdisk/ldm/driver/ldm_driver.h"
+#include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/errors.h"
 #include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/store.h"
@@ -55,6 +56,12 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
       if (std::ranges::find(wanted, known) == wanted.end()) wanted.push_back(known);
     }
     if (wanted.empty()) return;
+    const auto isEmulated = [](const auto& disk) { return disk.second->properties.getOr(Keys::emulated, false); };
+    if (!hasChanged_ && std::ranges::none_of(disks, isEmulated) && service_.initVds() == Vds::LdmWay::Vds) {
+      std::set<std::uint32_t> diskIds;
+      for (const auto& [diskId, tables] : wanted) diskIds.insert(diskId);
+      return convertByService(diskIds);
+    }
 
     const bool isNew = computer_.groups.empty();
     Group changed = isNew ? Ldm::LdmComputer::makeDefaultGroup() : computer_.groups.front();
@@ -68,6 +75,16 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
     if (isNew) computer_.groups.push_back(changed);
     takeOver(computer_.groups.front(), std::move(changed), true);
   });
+}
+
+void PSLdmDriver::convertByService(const std::set<std::uint32_t>& diskIds) {
+  for (const std::uint32_t diskId : diskIds) {
+    const LdmDisk disk = *computer_.findDiskById(diskId);
+    throwIfFailed(computer_.groups.empty() ? service_.moveDiskToNewPack(disk)
+                                           : service_.moveDiskToGroupPack(computer_.groups.front(), disk));
+    computer_ = Ldm::startLdm(sectorDisks_, getLdmPlatformFlags());
+    throwIfFailed(service_.bindVds());
+  }
 }
 
 /// A disk whose table has stayed as it was is still a basic one. Any other needs what its group says of it.

@@ -3,9 +3,11 @@
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/driver/ldm_driver.h"
 #include "fdisk/ldm/driver/op_request.h"
+#include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/driver/table_requests.h"
 #include "fdisk/ldm/errors.h"
 #include "fdisk/ldm/group/allocation.h"
+#include "fdisk/ldm/group/create_check.h"
 
 namespace Fdisk {
 
@@ -60,6 +62,27 @@ void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {
 
 // The changes.
 
+/// What was changed here and isn't stored yet would be lost with a change by the service.
+bool PSLdmDriver::createsByService(const Group& group, Ldm::VolumeRequest& request, const Parameters& parameters) {
+  if (request.isRetained || parameters.getOr(Keys::forceRawMode, false)) return false;
+  const bool mayRound = parameters.getOr(Keys::automaticAlign, false);
+  if (Ldm::checkCreateRequest(group, request, getLdmPlatformFlags(), mayRound).failed()) return false;
+  return parameters.getOr(Keys::realOperation, false) && !hasChanged_ && service_.initVds() == Vds::LdmWay::Vds;
+}
+
+Created PSLdmDriver::createByService(Group& group, Ldm::VolumeRequest request, const std::string& driveHint) {
+  if (request.type == LdmVolType::Mirrored) {
+    for (Ldm::SpaceRequest& part : request.space) part.size = request.size;
+  }
+  std::uint64_t rid = 0;
+  throwIfFailed(service_.VdsCreateVolume(group, request, rid));
+  buildLdmLayer();
+  if (!driveHint.empty() && driveHint.front() != ' ') {
+    throwIfFailed(service_.addVdsAccessPath(group, rid, driveHint));
+  }
+  return {{}, group.volumeOf(*group.records.findRecordByRid(rid)).luid};
+}
+
 Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
   Ldm::ldmTrace("CREATE VOLUME");
   Ldm::VolumeRequest request;
@@ -81,10 +104,13 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
     throwIfFailed(Ldm::allocateSpaceRequests(*group, request, parameters.getOr(Keys::autoStrategy, usualStrategy)));
   }
 
+  const std::string driveHint = parameters.getOr(Keys::driveHint, " ");
+  if (createsByService(*group, request, parameters)) return createByService(*group, std::move(request), driveHint);
+
   Group changed = *group;
   std::uint64_t rid = 0;
   throwIfFailed(Ldm::CreateVolume(changed, request, rid));
-  Ldm::setDriveHint(changed, rid, parameters.getOr(Keys::driveHint, " "));
+  Ldm::setDriveHint(changed, rid, driveHint);
   const Ldm::Vblk& made = *changed.records.findRecordByRid(rid);
   const std::uint32_t luid = changed.volumeOf(made).luid;
   if (request.isRetained) {
@@ -105,9 +131,16 @@ Common::Error PSLdmDriver::DeletePortion(const Parameters& parameters) {
   return resultOf([&] {
     const LdmLocation& volume = volumeAt(parameters.getRequired(Keys::portionId));
     Group& group = groupOf(volume);
+    const std::uint64_t rid = ridOf(group, volume);
+    const Vds::LdmWayRequest request{
+        .windowsWayAllowed = !volume.secondVolumeFlag(), .group = &group, .volumeRid = rid};
+    const Vds::LdmWay way = service_.chooseLdmWay(request, getLdmPlatformFlags());
+    if (way == Vds::LdmWay::Refused) throw Ldm::Error(ErrorCode::ldmWayRefused);
+    if (way == Vds::LdmWay::Unavailable) throw Ldm::Error(ErrorCode::ldmWayUnavailable);
     Group changed = group;
-    throwIfFailed(Ldm::DeleteVolume(changed, ridOf(changed, volume)));
-    takeOver(group, std::move(changed), true);
+    const bool isOurs = way == Vds::LdmWay::OwnDatabase;
+    throwIfFailed(isOurs ? Ldm::DeleteVolume(changed, rid) : service_.deleteVdsVolume(changed, rid));
+    takeOver(group, std::move(changed), isOurs);
   });
 }
 

@@ -44,6 +44,7 @@ std::unique_ptr<PSDriver> PSLdmDriver::Clone() const {
   copy->headLayer_ = headLayer_;
   copy->rawLayer_ = rawLayer_;
   copy->sectorDisks_ = sectorDisks_;
+  copy->diskNumbers_ = diskNumbers_;
   copy->missingDisks_ = missingDisks_;
   copy->ownDisks_ = ownDisks_;
   copy->faults_ = faults_;
@@ -87,7 +88,11 @@ Common::Error PSLdmDriver::ProcessRawDisks(const DiskMap& disks, const PortionMa
   ownDisks_.clear();
   faults_.clear();
   sectorDisks_.clear();
-  for (const auto& [diskId, disk] : disks) sectorDisks_[diskId] = &disk->simpleDisk();
+  diskNumbers_.clear();
+  for (const auto& [diskId, disk] : disks) {
+    sectorDisks_[diskId] = &disk->simpleDisk();
+    diskNumbers_[diskId] = disk->properties.getOr(Keys::diskNumber, 0);
+  }
 
   computer_ = Ldm::startLdm(sectorDisks_, getLdmPlatformFlags());
   for (const LdmDisk& disk : computer_.others) {

@@ -7,12 +7,14 @@
 #include "fdisk/core/driver.h"
 #include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/computer.h"
+#include "fdisk/ldm/vds/client.h"
 #include "fdisk/mapper/mapper_io.h"
 
 namespace Fdisk {
 
 /// Changes are made in memory, and reach the disks with the commit: the whole database of each changed group, then the
 /// partition tables that follow it. "RealOperation" says whether a change is to be committed at all, or only shown.
+/// Where Windows' Virtual Disk Service makes or deletes a volume, or converts a disk, that has happened at once.
 class PSLdmDriver final : public DiskGroupDriver {
  public:
   /// The databases, with the headers that lead to them.
@@ -80,6 +82,9 @@ class PSLdmDriver final : public DiskGroupDriver {
   Ldm::SpaceRequests spaceRequestsOf(const Parameters& parameters, const Group* expected, bool takesStalled) const;
   void changeVolume(Group& group, std::uint64_t volumeRid, const Parameters& parameters) const;
   void takeOver(Group& group, Group changed, bool isReal);
+  bool createsByService(const Group& group, Ldm::VolumeRequest& request, const Parameters& parameters);
+  Created createByService(Group& group, Ldm::VolumeRequest request, const std::string& driveHint);
+  void convertByService(const std::set<std::uint32_t>& diskIds);
   Common::Error storeGroups();
   Common::Error commitTables();
   void takeBack(const ConvertedDisk& converted);
@@ -90,6 +95,8 @@ class PSLdmDriver final : public DiskGroupDriver {
   PortionMap headLayer_;
   PortionMap rawLayer_;
   DM::SectorDisks sectorDisks_;
+  std::map<std::uint32_t, std::uint32_t> diskNumbers_;
+  Vds::VdsClient service_{computer_, sectorDisks_, diskNumbers_};
   std::vector<std::shared_ptr<DiskMissing>> missingDisks_;
   std::set<std::string> toStore_;  // by their GUIDs
   // Since the last commit.
