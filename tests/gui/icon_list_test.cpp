@@ -43,19 +43,19 @@ class IconListTest : private OwnStateFolder, public DialogsTest {
     TestMouse::click(*list->getHeader(), list->getColumnOffset(column) + 10, 5);
     pump();
   }
-  /// Opens the menu and goes through it by keys.
-  void choose(std::initializer_list<Common::WStringView> way) {
+  /// Opens the menu and goes through it by keys. The steps answer the dialog that opens.
+  void choose(std::initializer_list<Common::WStringView> way, const Steps& steps = {}) {
     key(Qt::Key_Menu);
     for (const Common::WStringView entry : way) {
       auto* menu = dynamic_cast<QMenu*>(QApplication::activePopupWidget());
       ASSERT_NE(menu, nullptr);
-      for (QAction* action : menu->actions()) {
-        if (action->text() != FXWString(entry).toQString()) continue;
-        menu->setActiveAction(action);
-        QTest::qSleep(2);
-        QTest::keyClick(menu, action->menu() ? Qt::Key_Right : Qt::Key_Return);
-        break;
-      }
+      const QList<QAction*> entries = menu->actions();
+      const auto found = std::ranges::find(entries, FXWString(entry).toQString(), &QAction::text);
+      ASSERT_NE(found, entries.end()) << Common::toUtf8(entry);
+      menu->setActiveAction(*found);
+      QTest::qSleep(2);
+      const auto strike = [&] { QTest::keyClick(menu, (*found)->menu() ? Qt::Key_Right : Qt::Key_Return); };
+      steps.empty() ? strike() : answer(strike, steps);
     }
     window->widget()->activateWindow();
     pump();
@@ -161,13 +161,13 @@ TEST_F(IconListTest, EditsAText) {
 }
 
 TEST_F(IconListTest, KeepsWhatTheUserChoseInTheSettings) {
-  makeList(0, FXQIconList::offersGrouping);
+  makeList(ICONLIST_GROUP_EXPANDERS, FXQIconList::offersGrouping);
   show();
   clickHeader(ShelfList::count);
   clickHeader(ShelfList::count);
   choose({u"Group by", u"Kind"});
   // The dialog of the columns, by keys alone: the second one up, then without its tick.
-  answer([this] { choose({u"Choose columns…"}); }, {[this] {
+  choose({u"Choose columns…"}, {[this] {
            for (const Qt::Key code : {Qt::Key_End, Qt::Key_Space}) key(code);
            key(Qt::Key_U, Qt::AltModifier);
            key(Qt::Key_Backtab, Qt::ShiftModifier);
@@ -184,9 +184,10 @@ TEST_F(IconListTest, KeepsWhatTheUserChoseInTheSettings) {
   const std::string before = visible();
   EXPECT_EQ(before, "NAME+COUNT-KIND-");
   const auto order = list->shown();
+  EXPECT_EQ(order.front(), "= fruit");
 
   window = std::make_unique<FXTopWindow>(&app, u"Shelf", DECOR_TITLE, FXRectangle{0, 0, 480, 300});
-  makeList(0, FXQIconList::offersGrouping);
+  makeList(ICONLIST_GROUP_EXPANDERS, FXQIconList::offersGrouping);
   show();
   EXPECT_EQ(visible(), before);
   EXPECT_EQ(list->shown(), order);

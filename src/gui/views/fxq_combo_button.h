@@ -32,7 +32,7 @@ class FXQComboButton : public FXMenuButton {
   long onCommand(FXObject*, FXSelector, void*);
 
  private:
-  int mainWidth() const { return getWidth() - getPadding().right + 2; }
+  int mainWidth() const { return getWidth() - getPadding().right + 4; }
   void press();
 };
 

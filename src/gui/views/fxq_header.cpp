@@ -9,6 +9,8 @@ namespace {
 constexpr int arrowRoom = 16;
 
 constexpr FXMapEntry headerMap[] = {
+    // A click leaves the focus in the list.
+    fxMap<&FXQHeader::onSwallow>(SEL_FOCUS_SELF, 0),
     fxMap<&FXQHeader::onRightBtnPress>(SEL_RIGHTBUTTONPRESS, 0),
     fxMap<&FXQHeader::onRightBtnRelease>(SEL_RIGHTBUTTONRELEASE, 0),
     fxMap<&FXQHeader::onKeyPress>(SEL_KEYPRESS, 0),
