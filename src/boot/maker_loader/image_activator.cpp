@@ -191,6 +191,7 @@ void ImageActivator::checkImage(const ActivatorHeader& header, const ActivationT
 
 void ImageActivator::rebuildMaps(const ActivatorHeader& header, ActivationTarget& target) {
   step();
+  if (flags_ & redundantCopies) throw Common::ErrorRecord::create(Common::ErrorCode::fileNotSupported);
   checkImage(header, target);
   LoaderFileItem area;
   area.kind = ItemKind::mainFile;

@@ -31,6 +31,7 @@ class ImageActivator {
   void addItem(const LoaderFileItem& item, ActivationTarget& target, std::uint32_t offset = 0,
                std::uint32_t length = 0);
   /// Checks the image before anything of it sizes or places something. A block that is right already isn't written.
+  /// Fails with fileNotSupported for redundantCopies: an image that is activated again has one copy of each map.
   void rebuildMaps(const ActivatorHeader& header, ActivationTarget& target);
   void repointMbr(const ActivationTarget& target);
 

@@ -180,4 +180,37 @@ INSTANTIATE_TEST_SUITE_P(, MakerLoaderInGuest,
                                          HostFileSystem{"Ntfs", "mkntfs -qFQ -c 4096", "7"}),
                          [](const auto& kind) { return std::string(kind.param.name); });
 
+TEST(LoaderImages, AreBuiltWhereAPartitionHasRoom) {
+  constexpr std::uint64_t count = 500 * 2048;
+  InstalledDisk disk("label: gpt\nstart=2048,size=1024000\n", 510);
+  disk.put(Volume("mkfs.fat -F 32 -s 2", count * 512, 512), 2048);
+  const Recovery engine(disk.path());
+  ActivationTarget target(PlacementMode::uefi, u"trellick");
+  target.bind(kel::makeEngineWorkspace()->getCurrentComputer(), nullptr);
+  EXPECT_EQ(target.blockSize, 1024u);
+  EXPECT_EQ(target.partStart, 2048u);
+  const auto root = kel::partitionsOf(*target.computer).at(0)->openRootDirectory();
+  EXPECT_EQ(root->findByName(u"trellick")->attributes() & 7, 7u);
+
+  target.imageFile = target.folder->create(u"qldr.bin");
+  ImageActivator activator;
+  activator.begin(target, ImageActivator::redundantCopies);
+  LoaderFileItem item;
+  EXPECT_THROW(activator.addItem(item, target), Common::Error);
+  const std::string source(1500, 's');
+  for (const std::uint32_t kind : {ItemKind::kernel, ItemKind::bootSector, ItemKind::configuration}) {
+    item.kind = kind;
+    item.reset(makeBufferFile(source.data(), source.size()), nullptr);
+    activator.addItem(item, target);
+  }
+  // Each takes two blocks, and all but the boot sector lie there twice.
+  const auto items = activator.listItems();
+  ASSERT_EQ(items.size(), 3u);
+  EXPECT_EQ(items[2]->offset, 6 * target.blockSize);
+  EXPECT_EQ(items[2]->length, 1500u);
+  EXPECT_EQ(items[2]->firstBlock, 2u);
+  EXPECT_EQ(items[2]->loaderFileName, "trellick.cfg");
+  EXPECT_EQ(target.imageFile->getSize(), 10 * target.blockSize);
+}
+
 }  // namespace
