@@ -10,6 +10,7 @@
 #include "boot/linux_files/text_file.h"
 #include "boot/linux_mapping/device_names.h"
 #include "boot/linux_menus/kernel_version.h"
+#include "boot/linux_menus/loader_entries.h"
 #include "boot/linux_menus/menu_references.h"
 
 namespace {
@@ -28,10 +29,14 @@ constexpr struct Kind {
      "menuentry 'c' {\nsearch -u --set=root 1\nlinux16 (/dev/sda,gpt5)/k root=\"UUID=1\" # }\ninitrd (lvm/a-b)/i\n}\n"},
     {"legacy", "boot/grub/menu.lst",
      "device (hd0) HD(1,800,fa0,0F7C1B0E-0000-4000-8000-000000000001)\nsplashimage=(hd0,4)/k\ngfxmenu (,4)/k\n"
+     "# kopt=root=/dev/sda5 ro\n# groot=(hd0,4)\n"
      "title a\nroot (hd0,4)\nkernel /k root=/dev/sda5\n\ninitrd (hd0,4)/i\ntitle b\nkernel /x\nmodule /k "
-     "root=LABEL=a\n"},
+     "root=LABEL=a\ntitle c\nrootnoverify (hd0,4)\nchainloader --force (hd0,4)+1\n"},
     {"elilo", "boot/grub/grub.conf",
      "root=/dev/sda5\nimage=k\n label=a\n append=\"resume=/dev/sda7 root=/dev/sda5\"\n\nimage = b\nroot='/dev/sda5'\n"},
+    {"entry", "boot/loader/entries/a.conf",
+     "title a\nlinux /k\ninitrd /i\n options 'root=/dev/sda5' ro\noptions\tresume=/dev/sda7 x\n"},
+    {"crypttab", "etc/crypttab", "# a\nswap /dev/sda7 /dev/urandom swap\n\n b\t/dev/sda6 none luks\n"},
     {"devicemap", "boot/grub/device.map", "(hd0) /dev/sda\n"},
     {"devicelist", "etc/Quorvex/fstab_devices.meta", "/dev/sda5: PARTUUID=\"1\" UUID=\"2\"\n"},
     {"editors", nullptr, nullptr},  // any of these, without a system around it: many times faster
@@ -51,7 +56,13 @@ void useEditors(std::string text) try {
   const auto menu = LinuxBoot::create(TextFile::of(text));
   const Location place{0, 9, 0, Location::bios};
   menu->setSplashImageLocation(menu->gfxmenuLocation());
-  for (const BootEntryPtr& entry : kel::all(menu->bootEntries())) {
+  std::vector<std::unique_ptr<EditedFile>> files;
+  files.push_back(TextFile::of(text));
+  const auto separate = openLoaderEntries(std::move(files));
+  std::vector<BootEntryPtr> entries = kel::all(menu->bootEntries());
+  for (const auto& more : {menu->otherEntries(), kel::all(separate->bootEntries())})
+    entries.insert(entries.end(), more.begin(), more.end());
+  for (const BootEntryPtr& entry : entries) {
     parsePartitionName(entry->rootParameter() + entry->rootSearch() + entry->kernelPath());
     entry->setRootLocation(place);
     entry->setRootParameter("/dev/sda10");
