@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/marked_partitions.h"
+#include "support/loop_device.h"
+#include "support/temporary_folder.h"
 #include "support/volume.h"
 
 namespace {
@@ -161,5 +163,27 @@ TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
     EXPECT_NE(Recovery::commit().code(), 0u);
     EXPECT_THAT(listPartitions(target), testing::IsEmpty());
     EXPECT_EQ(complaintsAbout(target), "");
+  }
+}
+
+TEST(ApiDiskCopyOfMounted, IsRefusedAndChangesNothing) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice source(40 << 20, "label: dos\\n2048,20480,83\\n"), target(60 << 20, "label: dos\\n2048,30720,83\\n");
+  for (const LoopDevice* device : {&source, &target}) runTool("mkfs.ext4 -q " + device->partition(1));
+  for (const LoopDevice* mounted : {&source, &target}) {
+    SCOPED_TRACE(mounted == &source ? "source" : "target");
+    const TemporaryFolder folder;
+    runTool("mount -t ext4 " + mounted->partition(1) + " " + folder.path());
+    runTool("echo kept > " + folder.path() + "/file && sync");
+    const std::string table = outputOf("sfdisk -d " + target.path());
+    {
+      const Recovery engine(source.path() + ":" + target.path());
+      EXPECT_EQ(queueCopy(Do::copyDisk).code(), EngineError::volumeNotLocked);
+      std::ignore = Recovery::commit();
+    }
+    EXPECT_EQ(outputOf("sfdisk -d " + target.path()), table);
+    EXPECT_EQ(outputOf("cat " + folder.path() + "/file"), "kept\n");
+    runTool("umount " + folder.path());
+    EXPECT_NO_THROW(runTool("e2fsck -fn " + target.partition(1)));
   }
 }

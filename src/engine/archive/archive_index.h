@@ -60,7 +60,8 @@ class ArchiveIndex {
 
   /// What a restore of all disks writes, in bytes.
   virtual std::uint64_t getRestoreAmount() = 0;
-  /// Restores disks to where they were. What the values of a selection choose, the archive knows.
+  /// Restores disks to where they were. Only the archive knows which these are, so it has to lock them itself. What the
+  /// values of a selection choose, it knows as well.
   [[nodiscard]] virtual Common::Error restoreSelection(std::span<const std::uint32_t> values,
                                                        const CancelFlag& cancelFlag, ResizerCallback* callback) = 0;
   [[nodiscard]] virtual Common::Error restoreAll(const CancelFlag& cancelFlag, ResizerCallback* callback) = 0;
