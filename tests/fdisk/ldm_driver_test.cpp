@@ -1,7 +1,10 @@
 // Disks that become dynamic, and basic again. sfdisk makes them, and ldmtool judges what they become.
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "core_support.h"
+#include "engine/seeds.h"
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/errors.h"
@@ -36,7 +39,7 @@ const Case convertible[] = {
     {"a maker's partition in front", "63,1985,12\n2048,8000", {{2048, 8000}}, false},
     {"an empty MBR", "label: dos", {}},
     {"a GPT with a reserved partition",
-     "label: gpt\nstart=2048, size=32768, type=" + msr + "\nstart=34816, size=5000\nstart=50000, size=9000",
+     "label: gpt\n1: start=2048, size=32768, type=" + msr + "\nstart=34816, size=5000\nstart=50000, size=9000",
      {{34816, 5000}, {50000, 9000}}},
     {"a GPT with room in front",
      "label: gpt\nstart=70000, size=5000, type=" + esp + "\nstart=80000, size=9000",
@@ -122,6 +125,59 @@ TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
   }
 }
 
+TEST(LdmDriver, RandomTablesAreConvertedWholeOrNotAtAll) {
+  forEachSeed([](unsigned seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto below = [&](std::uint64_t limit) { return random() % limit; };
+    const bool isGpt = below(3) == 0;
+    Case c{"",
+           isGpt ? "label: gpt\nstart=2048, size=" + std::to_string(2304 + below(60000)) + ", type=" + msr + '\n'
+                 : "label: dos\n",
+           {}};
+    std::uint64_t next = isGpt ? 65000 : 63 + below(5000);
+    unsigned number = isGpt;
+    const auto add = [&](std::uint64_t most) {
+      next += below(2) * below(3000);
+      const Partition partition{next, 1 + below(most)};
+      c.table += std::to_string(++number) + ": start=" + std::to_string(next) +
+                 ", size=" + std::to_string(partition.count) + '\n';
+      c.becomeVolumes.push_back(partition);
+      next += partition.count;
+    };
+    for (unsigned count = below(isGpt ? 8 : 5); count-- > 0;) add(isGpt ? 15000 : 30000);
+    if (!isGpt && c.becomeVolumes.size() < 4 && below(2)) {
+      const std::uint64_t size = 193000 - std::min<std::uint64_t>(next, 190000);
+      c.table += "4: start=" + std::to_string(next) + ", size=" + std::to_string(size) + ", type=5\n";
+      number = 4;
+      for (const std::uint64_t end = next + size - 5000; next < end && below(4) != 0;) {
+        next += 2100;  // sfdisk wants so much before each
+        add(std::min<std::uint64_t>(4900, end + 4900 - next));
+      }
+    }
+    DiskImage disk(sectors);
+    prepare(disk, c);
+    CoreBench core({&disk});
+    const std::uint32_t reason = convert(core);
+    if (reason != 0) {
+      EXPECT_EQ(reason, ErrorCode::ldmNoRoomForDatabase) << c.table;
+      EXPECT_TRUE(disk.writes().empty()) << c.table;
+    }
+    for (const Partition& partition : c.becomeVolumes) {
+      EXPECT_TRUE(isRead(core, partition, reason == 0)) << partition.first << " of " << c.table;
+    }
+    for (unsigned cuts = disk.writes().empty() ? 0 : 20; cuts-- > 0;) {
+      const std::size_t writes = below(disk.writes().size());
+      disk.cutAfter(writes);
+      const CoreBench again({&disk});
+      for (const Partition& partition : c.becomeVolumes) {
+        EXPECT_TRUE(isRead(again, partition, false))
+            << partition.first << ", cut after " << writes << " of " << c.table;
+      }
+    }
+  });
+}
+
 TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   constexpr std::uint32_t noRoom = ErrorCode::ldmNoRoomForDatabase;
   const Case cases[] = {{"a partition up to the end", "2048,197952", {}},
@@ -167,6 +223,39 @@ TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {
       EXPECT_TRUE(next.computer.psManager().faults().empty()) << "cut after " << writes;
     }
   }
+}
+
+TEST(LdmDriver, AVolumeToStartFromHasAnEntryOfItsOwn) {
+  const Case& c = convertible[1];  // whose table is full of other volumes
+  DiskImage disk(sectors), empty(sectors);
+  prepare(disk, c);
+  empty.sfdisk("label: dos");
+  CoreBench core({&disk, &empty});
+  ASSERT_EQ(convert(core, 1), 0u);
+  ASSERT_EQ(convert(core, 2), 0u);
+  const auto create = [&](std::uint32_t diskId) {
+    return core.create(0, 0, true, [&](Parameters& parameters) {
+      const auto isOurs = [&](const auto& entry) { return entry.second.template locationAs<LdmLocation>(); };
+      parameters.set(Keys::portionId, std::ranges::find_if(core.head(), isOurs)->first);
+      parameters.set(Keys::volumeType, LdmVolType::Simple);
+      parameters.set(Keys::volumeSize, 20480);
+      parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{diskId, 20480}});
+      parameters.set(Keys::retainingVolume, true);
+      parameters.set(Keys::realOperation, true);
+      parameters.set(Keys::activeBootStatus, true);
+      parameters.set(Keys::driverFactory, &core.computer.driverFactory());
+    });
+  };
+  EXPECT_EQ(create(2), 0u);
+  const std::vector<ListedPartition> listed = listPartitions(empty);
+  EXPECT_TRUE(std::ranges::any_of(listed, [](const auto& entry) { return entry.count == 20480; }));
+  EXPECT_THAT(outputOf("sfdisk -d " + empty.path()), HasSubstr("size=       20480, type=42, bootable"));
+  EXPECT_EQ(complaintsAbout(empty), "");
+
+  const std::vector<ListedPartition> before = listPartitions(disk);
+  EXPECT_NE(create(1), 0u);
+  EXPECT_EQ(listPartitions(disk), before);
+  for (const Partition& partition : c.becomeVolumes) EXPECT_TRUE(isRead(core, partition, true)) << partition.first;
 }
 
 TEST(LdmDriver, WhatWindowsMayDoDependsOnItsEdition) {

@@ -1,0 +1,99 @@
+// Which disks of a group give how much room to a new dynamic volume.
+#include "engine/bridge/volume_request.h"
+
+#include <gtest/gtest.h>
+
+#include "fdisk/ldm/records.h"
+
+using namespace Fdisk::Old;
+using Fdisk::LdmOpRequest;
+using Fdisk::LdmVolType;
+
+TEST(VolumeRequest, TakesTheWantedDisksOrThoseWithRoom) {
+  constexpr bool exact = true, partial = true;
+  const struct {
+    const char* what;
+    LdmVolType layout;
+    std::uint64_t size;
+    DiskSet preferred;
+    FreeSpace free;
+    bool isExact, mayBePartial;
+    std::deque<LdmOpRequest> requests;  // none: there is no room
+    std::uint64_t volumeSize;
+  } cases[] = {
+      {"rounded", LdmVolType::Simple, 5000, {1}, {{1, 3000}, {2, 8000}}, !exact, partial, {{2, 4096}}, 4096},
+      {"as wanted, not the largest",
+       LdmVolType::Simple,
+       4096,
+       {2},
+       {{2, 8000}, {5, 9000}},
+       !exact,
+       partial,
+       {{2, 4096}},
+       4096},
+      {"what there is", LdmVolType::Simple, 10000, {}, {{1, 100}, {3, 9000}}, exact, partial, {{3, 8192}}, 8192},
+      {"never nothing", LdmVolType::Simple, 10000, {}, {{1, 1000}}, exact, partial, {}, 0},
+      {"no disks", LdmVolType::Simple, 10000, {}, {}, !exact, partial, {}, 0},
+      {"in pieces",
+       LdmVolType::Spanned,
+       5000,
+       {},
+       {{1, 10000}, {3, 3000}},
+       !exact,
+       partial,
+       {{3, 2048}, {1, 4096}},
+       6144},
+      {"in too few", LdmVolType::Spanned, 50000, {}, {{1, 5000}}, !exact, !partial, {}, 0},
+      {"in as many as there are", LdmVolType::Spanned, 50000, {}, {{1, 5000}}, !exact, partial, {{1, 4096}}, 4096},
+      {"striped",
+       LdmVolType::Striped,
+       6000,
+       {1, 2, 3},
+       {{1, 2048}, {2, 9000}, {3, 2048}},
+       !exact,
+       partial,
+       {{1, 2048}, {2, 2048}, {3, 2048}},
+       6144},
+      {"fewer stripes",
+       LdmVolType::Striped,
+       6000,
+       {1, 2, 3},
+       {{1, 5000}, {2, 5000}, {3, 1000}},
+       !exact,
+       partial,
+       {{1, 4096}, {2, 4096}},
+       8192},
+      {"RAID-5",
+       LdmVolType::Raid5,
+       4000,
+       {1, 2, 3},
+       {{1, 2048}, {2, 2048}, {3, 2048}},
+       !exact,
+       partial,
+       {{1, 2048}, {2, 2048}, {3, 2048}},
+       4096},
+      {"RAID-5 on two disks", LdmVolType::Raid5, 4000, {1, 2}, {{1, 9000}, {2, 9000}}, !exact, partial, {}, 0},
+      {"mirrored",
+       LdmVolType::Mirrored,
+       2048,
+       {4, 9},
+       {{4, 5000}, {7, 5000}},
+       !exact,
+       partial,
+       {{4, 2048, 0}, {7, 2048, 1}},
+       2048},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    resizer::PartitionDescriptor wanted;
+    wanted.layout = c.layout;
+    wanted.plexes.emplace_back();
+    for (const std::uint32_t disk : c.preferred) wanted.plexes[0].pieces.push_back({0, 1, disk});
+    const std::unique_ptr<Request> request = makeRequest(wanted, c.free, c.size, c.isExact, c.mayBePartial);
+    ASSERT_TRUE(request);
+    EXPECT_EQ(request->build().code(), c.requests.empty() ? noRoomForVolume : 0);
+    if (c.requests.empty()) continue;
+    EXPECT_EQ(request->requests(), c.requests);
+    EXPECT_EQ(request->volumeSize(), c.volumeSize);
+  }
+}
