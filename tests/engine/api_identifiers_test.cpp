@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/api_support.h"
+#include "engine/odd_computer.h"
 #include "support/volume.h"
 
 namespace {
@@ -159,4 +160,19 @@ TEST_F(ApiIdentifiers, TheQueueKeepsWhatTheyLedTo) {
   EXPECT_TRUE(lastError().ok());
   lu_api_set(Do::setTrialMode, 1);
   EXPECT_THAT(Recovery::summary(), testing::ElementsAre(testing::HasSubstr(" 22528 20480")));
+}
+
+TEST(ApiIdentifiersElsewhere, LeadToLogicalVolumesOfAnotherComputer) {
+  const Recovery recovery("");
+  openOddComputer();
+  do lu_api_set(Do::nextDisk, 0);
+  while (lu_api_get(Ask::disk) && !lu_api_get(Ask::isVolumeDisk));
+  lu_api_set(Do::nextHolderOfDisk, 0);
+  const std::uint64_t volume = lu_api_get(Ask::holderId);
+  const std::string identifier = ask(Ask::partitionIdentifier);
+  EXPECT_EQ(identifier, "\\comp_emu(odd %281%29)\\hd_ev\\vol_lvmuuid(volume)");
+  lu_api_set(Do::selectLocalComputer, 0);
+  lu_api_set(Do::selectHolderId, 0);
+  EXPECT_EQ(select(Do::selectByIdentifier, identifier), 0u);
+  EXPECT_EQ(lu_api_get(Ask::holderId), volume);
 }
