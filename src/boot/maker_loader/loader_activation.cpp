@@ -22,12 +22,6 @@ Error notRecovered(const char* why) {
   return activationError(ActivationError::notRecovered);
 }
 
-void requireActivated(const kel::ComputerPtr& computer) {
-  LoaderBootSector bootSector;
-  bootSector.locate(computer);
-  if (!bootSector.device()) throw notRecovered("Quorvex loader not activated");
-}
-
 ActivatorHeader readHeader(rio_file& image) {
   ActivatorHeader header;
   header.init();
@@ -44,7 +38,7 @@ ActivatorHeader readHeader(rio_file& image) {
 void recover(const kel::ComputerPtr& computer, i_dir& loaderFolder, std::unique_ptr<rio_file> imageFile,
              std::unique_ptr<ActivationProgress> progress, std::uint32_t mode, bool checkActivated) {
   if (progress) progress->step();
-  if (checkActivated) requireActivated(computer);
+  if (checkActivated) LoaderBootSector().locate(computer);  // throws where there is none
   const ActivatorHeader header = readHeader(*imageFile);
 
   ActivationTarget target(mode);
