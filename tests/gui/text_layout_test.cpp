@@ -1,4 +1,8 @@
 // Texts laid out with letters that are all 10 wide and 20 high: what stands where.
+#include <QBuffer>
+#include <QDir>
+#include <QTemporaryDir>
+
 #include "common/escape_markup.h"
 #include "gui/text/fxq_text_layout.h"
 #include "toolkit/window_test.h"
@@ -106,6 +110,31 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<div><div>one</div><div>two</div><div>three</div></div>", 70, "0,0 one; 30,0 two; 0,20 three"},
       {u"<style name=red font-weight=bold align=right/><div class=red>a</div>", 50, "40,0 a"},
       {u"<html>a\nb</html>\nc", 100, "0,0 ab; 0,20 c"},
+      {u"aa<context>bb</context>cc", 50, "0,0 aabb; 0,20 cc"},  // a line may break around a context
+      // What doesn't scroll, or lies over the others, has its place in a table.
+      {u"<table cellspacing=0><tr constant_y=true><td>head</td></tr><tr><td>a</td></tr></table>", 100,
+       "0,0 head; 0,20 a"},
+      {u"<table cellspacing=0><tr><td>a</td></tr><layer>over</layer><tr><td>b</td><layer>x</layer></tr></table>", 100,
+       "0,0 a; 0,20 b; 0,20 over; 0,20 x"},
+      {u"<table cellspacing=0><tr><td>a</td><td>b</td></tr><div>across both</div></table>", 200,
+       "0,0 a; 55,0 b; 0,20 across both"},
+      // One unit for each table; its rows and cells take it over.
+      {u"<table cellspacing=5px><tr><td width=50>a</td><td>b</td></tr><tr height=30><td>c</td></tr><tr><td>d", 1000,
+       "0,0 a; 55,0 b; 0,25 c; 0,60 d"},
+      // Shares of the width: over 100 % are scaled down, and the last cell goes on to the edge.
+      {u"<table width=100% cellspacing=0><tr><td width=80%>a</td><td width=40%>b</td></tr></table>", 200,
+       "0,0 a; 133,0 b"},
+      {u"<table width=100% cellspacing=0><tr><td width=30%>a</td><td width=30%>b</td></tr></table>", 200,
+       "0,0 a; 100,0 b"},
+      {u"<table width=100% cellspacing=0><tr><td>a</td><td>b</td><td>c</td></tr><tr><td>d</td><td align=right>e", 300,
+       "0,0 a; 100,0 b; 200,0 c; 0,20 d; 290,20 e"},
+      // Blocks of a div
+      {u"<div vertical=true><div>a</div><div>b</div><div>c</div></div>", 100, "0,0 a; 0,20 b; 0,40 c"},
+      {u"<div vertical=true height=40px><div>a</div><div>bb</div><div>c</div></div>d", 100,
+       "0,0 a; 0,20 bb; 20,0 c; 0,40 d"},
+      {u"<div table=true cellspacing=0><div><div>a</div><div>b</div></div><div><div>ccc</div><div>d</div></div></div>",
+       200, "0,0 a; 40,0 b; 0,26 ccc; 40,26 d"},
+      {u"<div valign=bottom><div>a\nb</div><div>c</div></div>", 100, "0,0 a; 0,20 b; 10,20 c"},
   };
   for (const auto& expected : cases) {
     EXPECT_EQ(layOut(expected.markup, expected.width), expected.lines) << Common::toUtf8(expected.markup);
@@ -121,6 +150,15 @@ TEST_F(TextLayout, FillsTheHeightOfItsWindow) {
       {u"<tr height=20%><td>a</td></tr><tr height=80%><td>b</td></tr>", "0,0 a; 0,40 b"},
       {u"<tr><td>a</td></tr><tr height=100%><td valign=bottom>b</td></tr><tr><td>c</td></tr>",
        "0,0 a; 0,160 b; 0,180 c"},
+      {u"<tr><td height=25%>a</td></tr><tr><td>b</td></tr>", "0,0 a; 0,50 b"},
+      {u"<tr height=90%><td>a</td></tr><tr height=30%><td>b</td></tr>", "0,0 a; 0,150 b"},
+      // Shares refer to the cell around them.
+      {u"<tr height=50%><td>a<table height=100% cellspacing=0><tr><td valign=bottom>b</td></tr></table></td></tr>"
+       u"<tr><td><table height=50% cellspacing=0><tr><td valign=bottom>c</td></tr></table>d</td></tr>",
+       "0,0 a; 0,80 b; 0,130 c; 0,150 d"},
+      {u"<tr height=60px><td><div vertical=true><div>1</div><div>2</div><div>3</div><div>4</div></div></td></tr>"
+       u"<tr height=100%><td>b</td></tr>",
+       "0,0 1; 0,20 2; 0,40 3; 10,0 4; 0,60 b"},
   };
   for (const auto& expected : cases) {
     text.readMarkup(u"<table height=100% cellspacing=0>" + Common::WString(expected.rows) + u"</table>");
@@ -170,6 +208,8 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
       {u"x\uF805y\u2028z", "x y z"},
       {u"<td><table><td>a<td>b", "a b"},
       {u"\uF800<b>\uF800", "<b>"},
+      {u"<a href=\uF800x>y<z\uF800>link</a>", "link"},
+      {u"a\u200Bb\uF801\nc\uF808", "ab\nc"},
       {u"<img src=/etc/passwd><icon src=none>x", "x"},
   };
   for (const auto& expected : cases) {
@@ -279,4 +319,55 @@ TEST_F(TextLayout, TakesLongTexts) {
   text.readMarkup(markup);
   EXPECT_GT(text.heightForWidth(600), 10000);
   text.layout(600);
+}
+
+TEST_F(TextLayout, KeepsFixedRowsInPlace) {
+  text.readMarkup(
+      u"<table cellspacing=0><tr constant_y=true><td><a href=x>head</a></td></tr><tr><td>\n\n\nbody</td></tr>");
+  text.layout(100);
+  text.setOrigin(0, -50);
+  EXPECT_EQ(text.linkAt(5, 60), 0) << "it is drawn where the view begins";
+  EXPECT_EQ(text.linkAt(5, 10), -1);
+  EXPECT_EQ(*text.linkBounds(0), (FXRectangle{0, 50, 40, 20}));
+}
+
+TEST_F(TextLayout, ShowsPicturesFromFilesAndMemory) {
+  // A strip of two states, as a file of pixels.
+  QImage pixels(8, 16, QImage::Format_ARGB32);
+  pixels.fill(Qt::red);
+  QByteArray png;
+  QBuffer buffer(&png);
+  buffer.open(QIODevice::WriteOnly);
+  pixels.save(&buffer, "PNG");
+
+  struct WithFields : EvenLayout {
+    explicit WithFields(const QByteArray& data) : png(data) {}
+    FXIcon* loadImage(const FXWString& name, bool asIcon) override {
+      if (name != u"*logo") return EvenLayout::loadImage(name, asIcon);
+      return loadIcon(name, {png.data(), static_cast<std::size_t>(png.size())}, asIcon);
+    }
+    const QByteArray png;
+  } layout(png);
+  const QTemporaryDir folder;
+  QFile file(folder.filePath("picture.png"));
+  file.open(QIODevice::WriteOnly);
+  file.write(png);
+  file.close();
+  const QString before = QDir::currentPath();
+  QDir::setCurrent(folder.path());
+  const struct {
+    Common::WStringView markup;
+    int height;  // 0: no picture
+  } cases[] = {
+      {u"<img field=logo>", 16},          {u"<icon field=logo>", 8},
+      {u"<img src=picture.png>", 16},     {u"<img src=other.png>", 0},
+      {u"<img src=other field=logo>", 0}, {u"<icon src=picture.png overlay-field=logo>", 8},
+  };
+  for (const auto& expected : cases) {
+    layout.readMarkup(expected.markup);
+    layout.layout(100);
+    const auto& objects = layout.placement().objects;
+    EXPECT_EQ(objects.empty() ? 0 : objects[0].h, expected.height) << Common::toUtf8(expected.markup);
+  }
+  QDir::setCurrent(before);
 }

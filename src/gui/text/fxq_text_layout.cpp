@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/whole_file.h"
 #include "gui/text/markup_reader.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_composite.h"
 #include "platform/toolkit/fx_font.h"
+#include "platform/windows/winnt_dir.h"
 
 namespace {
 
@@ -17,7 +19,19 @@ constexpr std::size_t mostHeights = 64;
 
 FXApp& application() { return *FXApp::instance(); }
 
+std::vector<char> readFromCurrentDirectory(const FXWString& name) {
+  constexpr std::uint64_t largest = 16 << 20;
+  const auto file = winnt_dir().openRead(name.c_str(), true);
+  const std::uint64_t size = file ? file->getSize() : 0;
+  if (size == 0 || size > largest || file->hasError()) return {};
+  std::vector<char> bytes(size);
+  file->readAll(bytes.data(), bytes.size());
+  return file->hasError() ? std::vector<char>() : bytes;
+}
+
 bool overlaps(const FXQTextWord& word, int start, int end) { return word.start < end && start < word.end; }
+
+bool isFixed(const FXQTextFrame& frame) { return frame.fixedX || frame.fixedY; }
 
 }  // namespace
 
@@ -28,9 +42,9 @@ void FXQTextLayout::readMarkup(Common::WStringView markup) {
   FXQMarkupContext context;
   context.app = FXApp::instance();
   context.layout = this;
-  context.window = dynamic_cast<FXComposite*>(owner_);
-  context.verbs = &verbs_;
-  context.verbId = [this](const std::string& name) { return verbs().getVerbId(name); };
+  context.window = dynamic_cast<FXComposite*>(static_cast<FXWindow*>(owner_));
+  context.verbs = getMessageTarget();
+  context.verbId = [this](const std::string& name) { return getVerbId(name); };
   context.justified = justified_;
   const Common::WString own(markup);  // it may be a part of what is replaced
   document_ = {};
@@ -46,6 +60,39 @@ void FXQTextLayout::readMarkup(Common::WStringView markup) {
 void FXQTextLayout::create() {
   created_ = true;
   for (const auto& object : document_.objects) object.primitive->create();
+}
+
+void FXQTextLayout::destroy() {
+  clear();
+  created_ = false;
+}
+
+const FXQTextFormat* FXQTextLayout::findTag(const char* name) {
+  if (!name) return nullptr;
+  const Common::WString wide = Common::fromUtf8(name);
+  if (const FXQTextFormat* tag = findMarkupTag(wide)) return tag;
+  document_.text += u"<" + wide + u">";
+  document_.frames[0].end = static_cast<int>(document_.text.size());
+  words_.build(document_);
+  placement_ = {};
+  dropSizeCaches();
+  return nullptr;
+}
+
+FXIcon* FXQTextLayout::loadIcon(const FXWString& name, std::string_view data, bool asIcon) {
+  const std::uint32_t options = IMAGE_ALPHA | (asIcon ? IMAGE_STATES : 0u);
+  const FXWString key = asIcon ? FXWString(name + u"i") : name;
+  if (const auto known = iconCache_.find(key); known != iconCache_.end()) return known->second.get();
+  std::vector<char> file(data.begin(), data.end());
+  if (file.empty()) {
+    const std::string own = Common::toUtf8(name);
+    if (FXIcon* icon = application().loadIcon(own, options)) return icon;
+    file = Common::readWholeFile(own.c_str());
+  }
+  if (file.empty()) file = readFromCurrentDirectory(name);
+  auto icon = std::make_unique<FXIcon>(file, options);
+  if (icon->getWidth() == 0) return nullptr;  // no picture
+  return (iconCache_[key] = std::move(icon)).get();
 }
 
 void FXQTextLayout::dropSizeCaches() {
@@ -90,29 +137,48 @@ int FXQTextLayout::maximumWidth() {
   return widths_[0].preferred;
 }
 
-int FXQTextLayout::heightForWidth(int width) {
+int FXQTextLayout::heightForWidth(int width, int windowHeight) {
   measure();
+  if (!document_.hasColumns) windowHeight = 0;
   if (heights_.size() > mostHeights) heights_.clear();
-  const auto [height, isNew] = heights_.try_emplace(width, 0);
-  if (isNew) height->second = placeText(document_, words_, widths_, width, 0).height;
+  const auto [height, isNew] = heights_.try_emplace({width, windowHeight}, 0);
+  if (isNew) height->second = placeText(document_, words_, widths_, width, windowHeight).height;
   return height->second;
 }
 
 void FXQTextLayout::layout(int width, int height) {
   measure();
   placement_ = placeText(document_, words_, widths_, width, height);
-  setViewport(origin_, viewWidth_, viewHeight_);
+  placeObjects();
 }
 
 int FXQTextLayout::lineHeight() { return fontOf({})->getFontHeight(); }
 
-void FXQTextLayout::setViewport(FXPoint origin, int width, int height) {
-  origin_ = origin;
+void FXQTextLayout::setMargins(int left, int top) { margins_ = {left, top}; }
+
+void FXQTextLayout::setViewport(int width, int height) {
   viewWidth_ = width;
   viewHeight_ = height;
-  for (std::size_t i = 0; i < placement_.objects.size(); ++i) {
-    document_.objects[i].primitive->place(placement_.objects[i].offset(origin.x, origin.y));
+}
+
+void FXQTextLayout::setOrigin(int x, int y) {
+  scrolled_ = {x, y};
+  placeObjects();
+}
+
+void FXQTextLayout::placeObjects() {
+  if (placement_.objects.empty()) return;
+  for (const word& word : words_.words) {
+    if (word.object < 0) continue;
+    const FXPoint shift = shiftOf(word.frame);
+    document_.objects[word.object].primitive->place(
+        placement_.objects[word.object].offset(margins_.x + scrolled_.x + shift.x, margins_.y + scrolled_.y + shift.y));
   }
+}
+
+FXPoint FXQTextLayout::shiftOf(int index) const {
+  const frame& frame = document_.frames[index];
+  return {frame.fixedX ? -scrolled_.x : 0, frame.fixedY ? -scrolled_.y : 0};
 }
 
 void FXQTextLayout::updateRect(const FXRectangle& area) {
@@ -123,20 +189,22 @@ void FXQTextLayout::updateRect(const FXRectangle& area) {
 
 int FXQTextLayout::frameAt(int x, int y) const {
   int found = 0;
-  // Blocks stand behind those that they are in, so the last one that holds the point is the innermost.
-  for (std::size_t i = 1; i < placement_.frames.size(); ++i) {
-    const frame& frame = document_.frames[i];
-    const FXPoint point{x + (frame.fixedX ? origin_.x : 0), y + (frame.fixedY ? origin_.y : 0)};
-    if (placement_.frames[i].contains(point.x, point.y)) found = static_cast<int>(i);
+  // Blocks stand behind those that they are in, so the last one that holds the point is the innermost. What doesn't
+  // scroll lies over what does.
+  for (int i = 1; i < static_cast<int>(placement_.frames.size()); ++i) {
+    if (isFixed(document_.frames[found]) && !isFixed(document_.frames[i])) continue;
+    const FXPoint shift = shiftOf(i);
+    if (placement_.frames[i].contains(x - shift.x, y - shift.y)) found = i;
   }
   return found;
 }
 
-/// The line of a block, or of what is in it, at a height; the nearest above when there is none.
 const FXQTextLine* FXQTextLayout::lineAt(int frame, int y) const {
   const line* found = nullptr;
+  y -= shiftOf(frame).y;
   for (const line& line : placement_.lines) {
     if (line.frame < frame || line.frame >= document_.frames[frame].endFrame) continue;
+    if (isFixed(document_.frames[line.frame]) != isFixed(document_.frames[frame])) continue;  // it is elsewhere now
     if (found && line.top > y) break;
     found = &line;
   }
@@ -145,6 +213,7 @@ const FXQTextLine* FXQTextLayout::lineAt(int frame, int y) const {
 
 int FXQTextLayout::wordAt(const line& line, int x) const {
   int nearest = -1, distance = 0;
+  x -= shiftOf(line.frame).x;
   for (int i = line.firstWord; i < line.endWord; ++i) {
     const int left = line.x + placement_.wordX[i], right = left + words_.words[i].width;
     const int away = x < left ? left - x : x >= right ? x - right + 1 : 0;
@@ -157,8 +226,10 @@ int FXQTextLayout::wordAt(const line& line, int x) const {
 
 int FXQTextLayout::wordUnder(int frame, int x, int y) const {
   const line* line = lineAt(frame, y);
-  if (!line || y < line->top || y >= line->bottom()) return -1;
-  const int word = wordAt(*line, x), left = line->x + placement_.wordX[word];
+  if (!line) return -1;
+  const FXPoint shift = shiftOf(frame);
+  if (y - shift.y < line->top || y - shift.y >= line->bottom()) return -1;
+  const int word = wordAt(*line, x), left = line->x + placement_.wordX[word] + shift.x;
   return x >= left && x < left + words_.words[word].width ? word : -1;
 }
 
@@ -191,8 +262,9 @@ int FXQTextLayout::positionInWord(int index, int x) const {
 int FXQTextLayout::positionAt(int x, int y) const {
   const line* line = lineAt(frameAt(x, y), y);
   if (!line || line->firstWord == line->endWord) return 0;
-  if (line == &placement_.lines.back() && y >= line->bottom()) return words_.words[line->endWord - 1].end;
-  return positionInWord(wordAt(*line, x), x - line->x);
+  const FXPoint shift = shiftOf(line->frame);
+  if (line == &placement_.lines.back() && y - shift.y >= line->bottom()) return words_.words[line->endWord - 1].end;
+  return positionInWord(wordAt(*line, x), x - shift.x - line->x);
 }
 
 bool FXQTextLayout::isFollowable(int link) const { return link >= 0 && document_.links[link].enabled; }
@@ -226,7 +298,9 @@ std::optional<FXRectangle> FXQTextLayout::rangeBounds(int start, int end) const 
       if (!overlaps(word, start, end)) continue;
       const int a = xInWord(i, std::max(start, word.start));
       const int b = xInWord(i, end >= word.trimmedEnd ? word.trimmedEnd : end);
-      out = out.unite({line.x + std::min(a, b), line.top, std::max(std::abs(b - a), 1), line.height});
+      const FXPoint shift = shiftOf(line.frame);
+      out =
+          out.unite({line.x + std::min(a, b) + shift.x, line.top + shift.y, std::max(std::abs(b - a), 1), line.height});
     }
   }
   return out.isEmpty() ? std::nullopt : std::optional(out);
@@ -236,7 +310,8 @@ std::optional<FXRectangle> FXQTextLayout::linkBounds(int link) const {
   const linkrecord& record = document_.links[link];
   FXRectangle out = rangeBounds(record.start, record.end).value_or(FXRectangle());
   for (int i = record.firstFrame; i < record.endFrame && i < static_cast<int>(placement_.frames.size()); ++i) {
-    out = out.unite(placement_.frames[i]);
+    const FXPoint shift = shiftOf(i);
+    out = out.unite(placement_.frames[i].offset(shift.x, shift.y));
   }
   return out.isEmpty() ? std::nullopt : std::optional(out);
 }

@@ -5,13 +5,17 @@
 
 #include "gui/text/fxq_verb_processor.h"
 #include "gui/text/text_placement.h"
+#include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_options.h"
+#include "platform/toolkit/fx_window.h"
 
-class FXWindow;
+struct FXQTextFormat;
 
 /// It isn't a window: its owner hands it a context to paint into and repaints what updateRect() names. Places count
 /// from the text's own corner; positions are those of document().text.
-class FXQTextLayout {
+///
+/// Others may hold it as well, by a counted pointer; it lives on without its window then.
+class FXQTextLayout : public FXQVerbProcessor {
  public:
   using style = FXQTextStyle;
   using frame = FXQTextFrame;
@@ -21,22 +25,37 @@ class FXQTextLayout {
   using linkrecord = FXQTextLink;
 
   explicit FXQTextLayout(FXWindow* owner, bool justified = false);
-  virtual ~FXQTextLayout();
+  ~FXQTextLayout() override;
   FXQTextLayout(const FXQTextLayout&) = delete;
 
   void readMarkup(Common::WStringView markup);
+  void clear() { readMarkup({}); }
   const FXQTextDocument& document() const { return document_; }
+  /// The text without its mark-up.
+  Common::WString getText() const { return documentText(); }
   /// The operations that buttons and links of the text run by name.
-  Processor::VerbProcessor& verbs() { return verbs_.verbs(); }
+  Processor::VerbProcessor& verbs() { return *this; }
+  /// What a tag does. The name of one that doesn't exist is added to the text, for whoever wrote it to see.
+  virtual const FXQTextFormat* findTag(const char* name);
   /// The text's window exists from now on.
-  void create();
+  virtual void create();
+  /// It doesn't any more. The text went with it.
+  virtual void destroy();
+
+  // Pictures of the text; they live as long as the layout
+  /// From the bytes of a file, or else by its name: a picture of the program, or a file in the current directory. An
+  /// icon may be a strip of its states. Null when there is none.
+  virtual FXIcon* loadIcon(const FXWString& name, std::string_view data, bool asIcon);
+  virtual FXIcon* loadImage(const FXWString& name, bool asIcon) { return loadIcon(name, {}, asIcon); }
+
   /// Fonts or scaling are others now.
   void dropSizeCaches();
 
   // Sizes
   int minimumWidth();
   int maximumWidth();
-  int heightForWidth(int width);
+  /// The window's height matters to a text that goes on in columns where it ends.
+  int heightForWidth(int width, int windowHeight = 0);
   /// A height above 0 is the window's, for blocks that ask for a share of it.
   void layout(int width, int height = 0);
   const FXQTextPlacement& placement() const { return placement_; }
@@ -46,8 +65,11 @@ class FXQTextLayout {
   // Painting
   void setTextColor(const FXStockColor& color) { textColor_ = color; }
   void setBackColor(const FXStockColor& color) { backColor_ = color; }
-  /// Where the text's corner lies in the window, and how large the window is: for what doesn't scroll.
-  void setViewport(FXPoint origin, int width, int height);
+  /// Where in the window the text begins before it is scrolled, and what is in view of the window.
+  void setMargins(int left, int top);
+  void setViewport(int width, int height);
+  /// How far the text is scrolled: 0 or less.
+  void setOrigin(int x, int y);
   enum PaintFlag : unsigned { transparent = 0x1, printing = 0x10, ellipsis = 0x20 };
   void paint(FXDC& dc, const FXRectangle& area, unsigned flags = 0);
   /// On as many pages as it needs; no line is cut by a page's end.
@@ -101,10 +123,14 @@ class FXQTextLayout {
  private:
   class Painter;
 
+  /// How far a block stands from its place because it doesn't scroll with the text.
+  FXPoint shiftOf(int frame) const;
+  void placeObjects();
   void measure();
   void select(int start, int end);
   bool setHoverLink(int link);
   void updateLink(int link);
+  /// In a block: the nearest line above a height.
   const line* lineAt(int frame, int y) const;
   int wordAt(const line& line, int x) const;
   /// The word right under a point in a block; -1 beside the words.
@@ -114,20 +140,20 @@ class FXQTextLayout {
   int xInWord(int word, int position) const;
   bool isFollowable(int link) const;
 
-  FXWindow* owner_;
+  FXWatch owner_;
   const bool justified_;
-  FXQVerbProcessorCore verbs_;
+  std::map<FXWString, std::unique_ptr<FXIcon>> iconCache_;
   FXQTextDocument document_;
   FXQTextWords words_;
   std::vector<FXQTextWidths> widths_;
-  std::map<int, int> heights_;  // by width
+  std::map<std::pair<int, int>, int> heights_;  // by width and the window's height
   FXQTextPlacement placement_;
   bool measured_ = false, created_ = false;
 
   std::map<std::pair<const FXFont*, int>, std::unique_ptr<FXFont>> sizedFonts_;
   FXStockColor textColor_ = FXStockColor::follow(FXCOLOR_TEXT);
   FXStockColor backColor_ = FXStockColor::follow(FXCOLOR_WINDOW);
-  FXPoint origin_{};
+  FXPoint margins_{}, scrolled_{};
   int viewWidth_ = 0, viewHeight_ = 0;
 
   int selectionStart_ = 0, selectionEnd_ = 0, selectionAnchor_ = 0;

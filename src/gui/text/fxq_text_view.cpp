@@ -51,12 +51,14 @@ class FXQTextLayoutView : public FXQTextLayout {
   FXQTextLayoutView(FXQTextView* view, bool justified) : FXQTextLayout(view, justified), view_(view) {}
 
   void updateRect(const FXRectangle& area) override {
-    view_->update(area.x + view_->side() + view_->getXPosition(), area.y + margin + view_->getYPosition(), area.w,
-                  area.h);
+    const auto* view = static_cast<FXQTextView*>(static_cast<FXWindow*>(view_));
+    if (!view) return;
+    const FXPoint corner = view->toView(area.x, area.y);
+    view_->update(corner.x, corner.y, area.w, area.h);
   }
 
  private:
-  FXQTextView* view_;
+  const FXWatch view_;
 };
 
 const FXEvent& eventOf(const void* data) { return *static_cast<const FXEvent*>(data); }
@@ -70,7 +72,7 @@ FXQTextView::FXQTextView() = default;
 FXQTextView::FXQTextView(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options, int x, int y,
                          int width, int height)
     : FXScrollArea(parent, options, x, y, width, height),
-      layout_(std::make_unique<FXQTextLayoutView>(this, (options & TEXTVIEW_JUSTIFY) != 0)) {
+      layout_(Processor::makeCounted<FXQTextLayoutView>(this, (options & TEXTVIEW_JUSTIFY) != 0)) {
   setTarget(target);
   setSelector(selector);
   setBackColor(options & TEXTVIEW_PARENT_BACKCOLOR ? parent->getBackColor() : FXStockColor::follow(FXCOLOR_WINDOW));
@@ -91,7 +93,7 @@ bool FXQTextView::setText(Common::WStringView markup) {
   return true;
 }
 
-Common::WString FXQTextView::getText() const { return layout_ ? layout_->documentText() : Common::WString(); }
+Common::WString FXQTextView::getText() const { return layout_ ? layout_->getText() : Common::WString(); }
 
 void FXQTextView::setTextColor(const FXStockColor& color) {
   if (!color || !layout_) return;
@@ -132,26 +134,45 @@ int FXQTextView::getDefaultHeight(int width) {
   if (!layout_) return 1;
   return layout_->heightForWidth(std::max((width > 0 ? width : getDefaultWidth()) - 2 * side(), 0)) + 2 * margin;
 }
-int FXQTextView::getContentWidth() { return std::max(getMinimalWidth(), getViewportWidth()); }
-int FXQTextView::getContentHeight() { return getDefaultHeight(std::max(getViewportWidth(), 1)); }
+int FXQTextView::getContentWidth() {
+  const int width = std::max(getMinimalWidth(), getViewportWidth());
+  if (!layout_ || !layout_->document().hasColumns) return width;
+  return std::max(width, layout_->placement().width + 2 * side());
+}
+int FXQTextView::getContentHeight() {
+  if (!layout_) return 1;
+  return layout_->heightForWidth(availableWidth(getWidth()), getViewportHeight() - 2 * margin) + 2 * margin;
+}
 
 void FXQTextView::layout() {
   if (!layout_) return FXScrollArea::layout();
   verticalScrollBar()->setLine(layout_->lineHeight());
   horizontalScrollBar()->setLine(layout_->lineHeight());
   FXScrollArea::layout();
-  layout_->layout(getViewportWidth() - 2 * side(), getViewportHeight() - 2 * margin);
-  updateViewport();
+  relayout();
   if (newText_) {
     newText_ = false;
     if (const auto target = layout_->getScrollTarget()) makeRectVisible(*target);
   }
+}
+
+void FXQTextView::relayout() {
+  if (!layout_) return;
+  layout_->layout(availableWidth(getWidth()), getViewportHeight() - 2 * margin);
+  updateViewport();
   update();
+}
+
+int FXQTextView::availableWidth(int width) {
+  FXScrollBar* bar = verticalScrollBar();
+  return std::max(width - 2 * side() - (bar && bar->shown() ? bar->getDefaultWidth() : 0), 0);
 }
 
 void FXQTextView::updateViewport() {
   if (!layout_) return;
-  layout_->setViewport({side() + getXPosition(), margin + getYPosition()}, getViewportWidth(), getViewportHeight());
+  layout_->setMargins(side(), margin);
+  layout_->setViewport(getViewportWidth(), getViewportHeight());
+  layout_->setOrigin(getXPosition(), getYPosition());
 }
 
 void FXQTextView::moveContents(int x, int y) {
@@ -191,6 +212,10 @@ bool FXQTextView::canFocus() const {
 FXPoint FXQTextView::toDocument(int x, int y) const {
   return {x - side() - getXPosition(), y - margin - getYPosition()};
 }
+
+FXPoint FXQTextView::toView(int x, int y) const { return {x + side() + getXPosition(), y + margin + getYPosition()}; }
+
+void FXQTextView::makePointVisible(int x, int y) { makeRectVisible({x, y, 1, 1}); }
 
 void FXQTextView::makeRectVisible(const FXRectangle& rect) {
   // The near edge wins when there is no room for all.

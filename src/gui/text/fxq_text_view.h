@@ -5,6 +5,7 @@
 
 #include "platform/toolkit/fx_rectangle.h"
 #include "platform/toolkit/fx_scroll_area.h"
+#include "processor/ref_object.h"
 
 class FXMenuPane;
 class FXQTextLayout;
@@ -39,7 +40,18 @@ class FXQTextView : public FXScrollArea {
   void setBackColor(const FXStockColor& color) override;
   /// Opens web and mail addresses and files. "string:" and a name stand for one of the program's own texts; only such a
   /// text may run a program: "execute://program @parameters".
-  bool openLink(Common::WStringView link);
+  virtual bool openLink(Common::WStringView link);
+
+  /// Lays the text out again, to the window's size.
+  virtual void relayout();
+  /// What a window of this width leaves to its text.
+  virtual int availableWidth(int width);
+  /// A place in the window, counted from the text's corner.
+  virtual FXPoint toDocument(int x, int y) const;
+  virtual FXPoint toView(int x, int y) const;
+  /// Scrolls as little as it must. The places count from the text's corner.
+  virtual void makeRectVisible(const FXRectangle& rect);
+  virtual void makePointVisible(int x, int y);
 
   /// Null in a view that was made by its class's name.
   FXQTextLayout* textLayout() const { return layout_.get(); }
@@ -96,9 +108,6 @@ class FXQTextView : public FXScrollArea {
 
  private:
   bool isSelectable() const;
-  /// A place in the window, counted from the text's corner.
-  FXPoint toDocument(int x, int y) const;
-  void makeRectVisible(const FXRectangle& inDocument);
   void updateViewport();
   long followLink(int link);
   void focusLink(int link);
@@ -108,7 +117,7 @@ class FXQTextView : public FXScrollArea {
   void closePopup();
   void fontsChanged();
 
-  std::unique_ptr<FXQTextLayout> layout_;
+  Processor::CountedPtr<FXQTextLayout> layout_;
   std::unique_ptr<FXMenuPane> popup_;
   Common::WString clipText_;
   std::uint32_t hotKey_ = 0;

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "common/catalogue.h"
+#include "gui/text/fxq_text_layout.h"
 #include "gui/text/markup_tag.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_hot_key.h"
@@ -20,10 +21,23 @@ using namespace Markup;
 
 constexpr std::size_t deepestFrame = 64;  // more blocks inside each other would eat up the stack
 constexpr int largestLength = 100000;
+/// Attributes that may have a unit.
+constexpr Common::WStringView lengthNames[] = {u"width",       u"column_width", u"height",  u"column_pad",
+                                               u"cellspacing", u"cellpadding",  u"colspan", u"rowspan"};
 constexpr int smallestFont = -4, largestFont = 8;
 
 bool isEnabled(const Tag& tag) {
   return tag.get({u"state"}) != u"disabled" && !isOff(tag.get({u"enabled"})) && !isOn(tag.get({u"disabled"}));
+}
+
+/// Where a tag ends that begins in front of a place. What is quoted by the literal quote belongs to it.
+std::size_t findTagEnd(Common::WStringView markup, std::size_t from) {
+  bool quoted = false;
+  for (std::size_t i = from; i < markup.size(); ++i) {
+    if (markup[i] == literalQuote) quoted = !quoted;
+    if (!quoted && (markup[i] == u'<' || markup[i] == u'>')) return i;
+  }
+  return markup.npos;
 }
 
 class Reader {
@@ -38,9 +52,10 @@ class Reader {
   FXQTextDocument read(Common::WStringView markup);
 
  private:
-  friend struct Rule;
+  friend FXQTextFormat;
 
   void addText(Common::WStringView text);
+  void insertLineBreak();
   void addPrimitive(std::unique_ptr<FXQTextPrimitive> primitive);
   bool apply(Common::WStringView source);
   void styleChanged();
@@ -50,8 +65,10 @@ class Reader {
 
   // Values
   FXStockColor color(const FXWString& text) const;
-  Length length(const FXWString& text) const;
-  const FXImage* image(const FXWString& name) const;
+  Length length(const FXWString& text);
+  Length::Unit unit();
+  const FXIcon* image(const FXWString& name, bool asIcon = false) const;
+  FXWString source(const Tag& tag) const;
   int tooltip(const FXWString& text);
 
   // Attributes
@@ -74,10 +91,10 @@ class Reader {
   void closeLink(const Tag&);
   void openAnchor(const Tag& tag);
   void closeAnchor(const Tag&);
-  void openContext(const Tag&) { contexts_.push_back(style_); }
+  void openContext(const Tag&);
   void closeContext(const Tag&);
   void defineStyle(const Tag& tag);
-  void breakLine(const Tag&) { out_.text += u'\n'; }
+  void breakLine(const Tag&) { insertLineBreak(); }
   void openFont(const Tag& tag);
   void closeFont(const Tag&);
   void openIndent(const Tag& tag);
@@ -99,6 +116,7 @@ class Reader {
   void insertIcon(const Tag& tag);
   void insertAnimation(const Tag& tag);
   void insertControl(const Tag& tag);
+  void closeControl(const Tag& tag);
 
   const FXQMarkupContext& context_;
   FXQTextDocument out_;
@@ -110,6 +128,7 @@ class Reader {
     Style outer;
   };
   std::vector<OpenLink> links_;
+  std::vector<bool> controlLinks_;  // of the controls whose tags are open: whether they opened a link
   std::vector<std::size_t> anchors_;
   std::size_t hotKeyStart_ = FXWString::npos;
   std::vector<Style> contexts_;
@@ -121,8 +140,10 @@ class Reader {
   std::map<FXWString, int> namedTooltips_;
 };
 
-/// What a tag does. Most only set and clear flags of the style.
-struct Rule {
+}  // namespace
+
+/// Most tags only set and clear flags of the style.
+struct FXQTextFormat {
   using Action = void (Reader::*)(const Tag&);
   enum Block : std::uint8_t { none = 0, afterBegin = 1, afterEnd = 2 };  // where a line feed means nothing
 
@@ -131,12 +152,12 @@ struct Rule {
   Action begin = nullptr, end = nullptr;
   Block block = none;
 
-  static const Rule* find(Common::WStringView name);
+  static const FXQTextFormat* find(Common::WStringView name);
 };
 
-const Rule* Rule::find(Common::WStringView name) {
+const FXQTextFormat* FXQTextFormat::find(Common::WStringView name) {
   using R = Reader;
-  static const Rule rules[] = {
+  static const FXQTextFormat rules[] = {
       {u"text"},
       {u"aml:text", 0, 0, nullptr, nullptr, afterBegin},
       {u"left", 0, 0x3, nullptr, nullptr, afterBegin},
@@ -179,7 +200,7 @@ const Rule* Rule::find(Common::WStringView name) {
       {u"img", 0, 0, &R::insertImage},
       {u"icon", 0, 0, &R::insertIcon},
       {u"animation", 0, 0, &R::insertAnimation},
-      {u"control", 0, 0, &R::insertControl},
+      {u"control", 0, 0, &R::insertControl, &R::closeControl},
       {u"indent", 0, 0, &R::openIndent, &R::closeIndent},
       {u"font", 0, 0, &R::openFont, &R::closeFont},
       {u"tab", 0, 0, nullptr, nullptr, afterEnd},
@@ -187,6 +208,8 @@ const Rule* Rule::find(Common::WStringView name) {
       {u"hotkey", 0, 0, &R::openHotKey, &R::closeHotKey},
       {u"html", 0, 0, &R::openHtml, &R::closeHtml},
       {u"tag", 0, 0, &R::insertCatalogueText},
+      {u"icon-src"},
+      {u"icon-overlay"},
       {u"background", 0, 0, &R::setBackground},
       {u"backcolor", 0, 0, &R::setBackground},
       {u"foreground", 0, 0, &R::setForeground},
@@ -195,9 +218,13 @@ const Rule* Rule::find(Common::WStringView name) {
       {u"bgimage", 0, 0, &R::setBackImage},
       {u"waterimage", 0, 0, &R::setWatermark},
   };
-  const auto found = std::ranges::find(rules, name, &Rule::name);
+  const auto found = std::ranges::find(rules, name, &FXQTextFormat::name);
   return found == std::end(rules) ? nullptr : found;
 }
+
+const FXQTextFormat* findMarkupTag(Common::WStringView name) { return FXQTextFormat::find(name); }
+
+namespace {
 
 FXQTextDocument Reader::read(Common::WStringView markup) {
   bool literal = false;
@@ -210,12 +237,12 @@ FXQTextDocument Reader::read(Common::WStringView markup) {
       literal = !literal;
       ++i;
     } else if (unit == u'\n') {
-      if (!current().html && !afterBlock) out_.text += u'\n';
+      if (!current().html && !afterBlock) insertLineBreak();
       afterBlock = false;
       ++i;
     } else if (unit == u'<' && !literal) {
       // A tag ends at ">". What has none, or another "<" before it, was no tag.
-      const std::size_t end = markup.find_first_of(u"<>", i + 1);
+      const std::size_t end = findTagEnd(markup, i + 1);
       if (end == markup.npos || markup[end] == u'<' || end == i + 1 || isBlank(markup[i + 1])) {
         addText(markup.substr(i, 1));
         afterBlock = false;
@@ -265,6 +292,14 @@ void Reader::addText(Common::WStringView text) {
   }
 }
 
+void Reader::insertLineBreak() {
+  if (out_.text.ends_with(FXQTextDocument::softBreak)) {
+    out_.text.back() = u'\n';
+  } else {
+    out_.text += u'\n';
+  }
+}
+
 void Reader::addPrimitive(std::unique_ptr<FXQTextPrimitive> primitive) {
   if (!primitive) return;
   out_.objects.push_back({position(), std::move(primitive)});
@@ -288,7 +323,7 @@ bool Reader::apply(Common::WStringView source) {
   if (closes) source.remove_prefix(1);
   if (closesItself) source.remove_suffix(1);
   const Tag tag = parseTag(source);
-  const Rule* rule = Rule::find(tag.name);
+  const FXQTextFormat* rule = FXQTextFormat::find(tag.name);
   if (!rule) return false;
   if (!closes) {
     style_.flags = (style_.flags & ~rule->clear) | rule->set;
@@ -299,7 +334,7 @@ bool Reader::apply(Common::WStringView source) {
     if (rule->end) (this->*rule->end)(tag);
   }
   styleChanged();
-  return (rule->block & (closes || closesItself ? Rule::afterEnd : Rule::afterBegin)) != 0;
+  return (rule->block & (closes || closesItself ? FXQTextFormat::afterEnd : FXQTextFormat::afterBegin)) != 0;
 }
 
 // Values
@@ -315,20 +350,26 @@ FXStockColor Reader::color(const FXWString& text) const {
   return index < 0 ? FXStockColor() : FXStockColor::follow(index);
 }
 
-Length Reader::length(const FXWString& text) const {
-  Length out;
-  out.value = std::clamp(number(text), -largestLength, largestLength);
-  if (text.ends_with(u"%")) {
-    out.unit = Length::percent;
-    out.value = std::clamp(out.value, 0, 100);
-  } else if (text.ends_with(u"px") || (out_.frames[open_.back()].html && !text.ends_with(u"pt"))) {
-    out.unit = Length::pixels;
-  }
-  return out;
+/// Of the lengths of the block that is open.
+Length::Unit Reader::unit() { return current().unit.value_or(current().html ? Length::pixels : Length::font); }
+
+/// A unit holds for all lengths of its block.
+Length Reader::length(const FXWString& text) {
+  const int value = std::clamp(number(text), -largestLength, largestLength);
+  if (text.ends_with(u"%")) return {std::clamp(value, 0, 100), Length::percent};
+  if (text.ends_with(u"px")) current().unit = Length::pixels;
+  if (text.ends_with(u"pt")) current().unit = Length::font;
+  return {value, unit()};
 }
 
-const FXImage* Reader::image(const FXWString& file) const {
-  return file.empty() ? nullptr : context_.app->loadImage(name(file), IMAGE_ALPHA);
+const FXIcon* Reader::image(const FXWString& file, bool asIcon) const {
+  return file.empty() || !context_.layout ? nullptr : context_.layout->loadImage(file, asIcon);
+}
+
+/// The name of a picture. "*" stands before that of a field: layouts that have such pictures know them by it.
+FXWString Reader::source(const Tag& tag) const {
+  const FXWString file = tag.get({u"file", u"href", u"src"}), field = tag.get({u"field"});
+  return file.empty() && !field.empty() ? FXWString(u"*" + field) : file;
 }
 
 int Reader::tooltip(const FXWString& text) {
@@ -405,8 +446,8 @@ void Reader::applyAttribute(const FXWString& key, const FXWString& value, Frame*
     frame->opaque = !isOn(value);
   } else if (key == u"opaque") {
     frame->opaque = isOn(value);
-  } else if (isOneOf({u"bgimage", u"backimage", u"bgicon"})) {
-    frame->backImage.image = image(value);
+  } else if (isOneOf({u"bgimage", u"backimage", u"bgicon", u"src", u"href", u"file"})) {
+    frame->backImage.image = image(value, key == u"bgicon");
   } else if (key == u"bgimage-hover") {
     frame->backImage.hoverImage = image(value);
   } else if (isOneOf({u"bgimage-align", u"bgimage-style"})) {
@@ -416,13 +457,18 @@ void Reader::applyAttribute(const FXWString& key, const FXWString& value, Frame*
                               : value == u"border" ? FXQBackImage::border
                                                    : 0u;
   } else if (key == u"bgimage-valign") {
-    frame->backImage.style |= value == u"top"      ? FXQBackImage::top
-                              : value == u"bottom" ? FXQBackImage::bottom
-                                                   : FXQBackImage::middle;
+    frame->backImage.style |= value == u"top"                              ? FXQBackImage::top
+                              : value == u"bottom"                         ? FXQBackImage::bottom
+                              : value == u"center" || value == u"center_y" ? FXQBackImage::middle
+                                                                           : 0u;
   }
 }
 
 void Reader::applySize(const Tag& tag, Frame& frame) {
+  for (const Attribute& attribute : tag.attributes) {  // the last unit holds for those before it as well
+    if (std::ranges::find(lengthNames, Common::WStringView(attribute.name)) != std::end(lengthNames))
+      length(attribute.value);
+  }
   const FXWString width = tag.get({u"width", u"column_width"}), height = tag.get({u"height"});
   if (!width.empty()) frame.width = length(width);
   if (!height.empty()) frame.height = length(height);
@@ -437,9 +483,10 @@ void Reader::applySize(const Tag& tag, Frame& frame) {
     const FXWString spacing = tag.get({u"column_pad", u"cellspacing"}), padding = tag.get({u"cellpadding"});
     if (!spacing.empty()) frame.spacing = length(spacing);
     if (!padding.empty()) frame.padding = length(padding);
+    frame.spacing.unit = frame.padding.unit = unit();
   }
-  frame.fixedX = isOn(tag.get({u"constant_x"}));
-  frame.fixedY = isOn(tag.get({u"constant_y"}));
+  if (isOn(tag.get({u"constant_x"}))) frame.fixedX = true;
+  if (isOn(tag.get({u"constant_y"}))) frame.fixedY = true;
   if (frame.level == Frame::normal && (frame.fixedX || frame.fixedY)) frame.level = Frame::fixed;
   if (!isEnabled(tag)) frame.disabled = true;
   if (isOff(tag.get({u"visible"})) || isOn(tag.get({u"hidden", u"hiddden"}))) frame.hidden = true;
@@ -477,6 +524,7 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
     frame.alignment = outer.alignment;
     frame.spacing = outer.spacing;
     frame.padding = outer.padding;
+    frame.unit = outer.unit;
   }
   style_.indent = 0;
   style_.tabSize = 8;
@@ -519,6 +567,8 @@ void Reader::openDiv(const Tag& tag) {
   if (tooDeep_ > 0) return;
   current().uniform = tag.get({u"uniform_width", u"uniform-width"}) == u"true";
   current().stacked = tag.get({u"vertical"}) == u"true";
+  if (current().stacked) out_.hasColumns = true;
+  current().lined = tag.get({u"table"}) == u"true";
 }
 
 void Reader::openParagraph(const Tag& tag) {
@@ -612,8 +662,15 @@ void Reader::closeAnchor(const Tag&) {
   anchors_.pop_back();
 }
 
+/// What a context says is set off from its neighbours: a line may break there.
+void Reader::openContext(const Tag&) {
+  out_.text += FXQTextDocument::softBreak;
+  contexts_.push_back(style_);
+}
+
 void Reader::closeContext(const Tag&) {
   if (contexts_.empty()) return;
+  out_.text += FXQTextDocument::softBreak;
   style_ = contexts_.back();
   contexts_.pop_back();
 }
@@ -682,7 +739,6 @@ void Reader::setBackground(const Tag& tag) {
 }
 
 void Reader::setBackImage(const Tag& tag) {
-  current().backImage.image = image(tag.get({u"file", u"href", u"src", u"backimage", u"bgimage", u"bgicon"}));
   for (const auto& [name, value] : tag.attributes) {
     const bool across = name == u"align" || name == u"halign";
     applyAttribute(across              ? FXWString(u"bgimage-align")
@@ -697,18 +753,19 @@ void Reader::setWatermark(const Tag& tag) { out_.watermark = image(tag.get({u"fi
 // Objects
 
 void Reader::insertImage(const Tag& tag) {
-  if (const FXImage* picture = image(tag.get({u"file", u"href", u"src"}))) addPrimitive(makeTextImage(*picture));
+  if (const FXImage* picture = image(source(tag))) addPrimitive(makeTextImage(*picture));
 }
 
 void Reader::insertIcon(const Tag& tag) {
-  const FXWString file = tag.get({u"file", u"href", u"src"}), overlay = tag.get({u"overlay"});
-  const FXIcon* icon = file.empty() ? nullptr : context_.app->loadIcon(name(file));
+  const FXIcon* icon = image(source(tag), true);
   if (!icon) return;
-  addPrimitive(makeTextIcon(*icon, overlay.empty() ? nullptr : context_.app->loadIcon(name(overlay)), isEnabled(tag)));
+  FXWString overlay = tag.get({u"overlay"});
+  if (const FXWString field = tag.get({u"overlay-field"}); overlay.empty() && !field.empty()) overlay = u"*" + field;
+  addPrimitive(makeTextIcon(*icon, image(overlay, true), isEnabled(tag)));
 }
 
 void Reader::insertAnimation(const Tag& tag) {
-  const FXImage* picture = image(tag.get({u"file", u"href", u"src"}));
+  const FXImage* picture = image(source(tag));
   const int interval = number(tag.get({u"speed"}));
   if (!picture || interval <= 0 || !context_.layout) return;
   addPrimitive(makeTextAnimation(*context_.layout, *picture, number(tag.get({u"width"})), number(tag.get({u"height"})),
@@ -717,11 +774,23 @@ void Reader::insertAnimation(const Tag& tag) {
 
 void Reader::insertControl(const Tag& tag) {
   const FXWString kind = tag.get({u"standard", u"class"});
+  controlLinks_.push_back(false);
   if (!context_.window || (kind != u"checkbox" && kind != u"button")) return;
   const FXWString verb = tag.get({u"verb"});
-  const FXQTextControl control{kind == u"checkbox", tag.get({u"align", u"halign"}) == u"width", tag.get({u"title"})};
+  const FXQTextControl control{kind == u"checkbox", tag.get({u"align", u"halign"}) == u"width",
+                               tag.get({u"valign"}) == u"height", tag.get({u"title"})};
   addPrimitive(
       makeTextControl(context_.window, control, context_.verbs, context_.verbId(verb.empty() ? "dummy" : name(verb))));
+  if (verb.empty()) return;
+  // What is said up to the end tag does the same as the control.
+  controlLinks_.back() = true;
+  openLink({tag.name, {{u"verb", verb}, {u"format", u"flat"}}});
+}
+
+void Reader::closeControl(const Tag& tag) {
+  if (controlLinks_.empty()) return;
+  if (controlLinks_.back()) closeLink(tag);
+  controlLinks_.pop_back();
 }
 
 }  // namespace

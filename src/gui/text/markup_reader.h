@@ -4,16 +4,21 @@
 #include "gui/text/text_document.h"
 
 class FXQTextLayout;
+/// What a tag does.
+struct FXQTextFormat;
 
 /// What the layout lends to a document that is read for it.
 struct FXQMarkupContext {
   FXApp* app = nullptr;
-  FXQTextLayout* layout = nullptr;  // of animations; without one they are left out
+  FXQTextLayout* layout = nullptr;  // has the pictures; without one they are left out
   FXComposite* window = nullptr;    // parent of buttons; without one they are left out
   FXObject* verbs = nullptr;        // their target
   std::function<unsigned(const std::string&)> verbId;
   bool justified = false;
 };
+
+/// Null for a name, in small letters, that no tag has.
+const FXQTextFormat* findMarkupTag(Common::WStringView name);
 
 /// Never fails: what it can't read stays as text, and tags without a meaning are left out.
 FXQTextDocument readMarkup(Common::WStringView markup, const FXQMarkupContext& context);

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "gui/text/text_primitive.h"
@@ -10,6 +11,7 @@
 #include "platform/toolkit/fx_wstring.h"
 
 class FXApp;
+class FXIcon;
 class FXImage;
 
 /// How the characters from a position on look. Colours of value 0 aren't set.
@@ -49,6 +51,7 @@ struct FXQTextLength {
 };
 
 struct FXQBackImage {
+  /// Which side it keeps to; without one of them it stands on the right and at the bottom.
   enum Style : std::uint32_t {
     left = 0x1,
     center = 0x2,
@@ -58,8 +61,8 @@ struct FXQBackImage {
     tile = 0x40,
     border = 0x80
   };
-  const FXImage* image = nullptr;  // the application's
-  const FXImage* hoverImage = nullptr;
+  const FXIcon* image = nullptr;  // the layout's
+  const FXIcon* hoverImage = nullptr;
   std::uint32_t style = 0;
 };
 
@@ -75,7 +78,8 @@ struct FXQTextFrame {
   bool fixedX = false, fixedY = false;
   bool hidden = false, disabled = false, opaque = false;
   bool html = false;     // line feeds of the mark-up mean nothing inside
-  bool stacked = false;  // a div whose blocks stand below each other
+  bool stacked = false;  // a div whose blocks stand below each other, in as many columns as it needs
+  bool lined = false;    // a div whose blocks stand in rows and columns
   bool uniform = false;  // a div whose blocks are of one width
   bool verticalGradient = false;
   int parent = -1;
@@ -86,12 +90,15 @@ struct FXQTextFrame {
   int link = -1;
   int tooltip = -1;
   int indent = 0;
+  std::optional<FXQTextLength::Unit> unit;                // of all lengths without percents
   FXQTextLength width, height, padding, spacing{1}, gap;  // the gap is left free below
   std::uint32_t alignment = 0;                            // of what is inside
   FXStockColor backColor, hoverBackColor, gradientColor;
   FXQBackImage backImage;
   FXQTextStyle outer;  // back in force after the block
   std::vector<int> children;
+
+  bool isTable() const { return kind == table || kind == row || (kind == div && lined && !stacked); }
 };
 
 struct FXQTextLink {
@@ -111,6 +118,8 @@ struct FXQTextAnchor {
 struct FXQTextDocument {
   /// In text: where an object stands.
   static constexpr char16_t placeholder = u'\uF805';
+  /// In text: where a line may break.
+  static constexpr char16_t softBreak = u'\u2028';
 
   struct StyleStart {
     int position;
@@ -129,6 +138,7 @@ struct FXQTextDocument {
   std::vector<Object> objects;
   std::vector<FXWString> tooltips;  // mark-up themselves
   std::uint32_t hotKey = 0;
+  bool hasColumns = false;                  // its height and width depend on the window's height
   const FXImage* watermark = nullptr;       // in the view's lower right corner
   int firstVisible = -1, lastVisible = -1;  // blocks to scroll to at first
 };

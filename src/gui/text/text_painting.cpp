@@ -16,8 +16,8 @@ class FXQTextLayout::Painter {
     }
     if (document_.watermark && !(flags_ & printing) && !FXTheme::usesSystemColors()) {
       const FXImage& image = *document_.watermark;
-      dc_.drawImage(image, layout_.viewWidth_ - image.getWidth() - layout_.origin_.x,
-                    layout_.viewHeight_ - image.getHeight() - layout_.origin_.y);
+      dc_.drawImage(image, layout_.viewWidth_ - image.getWidth() - layout_.margins_.x - layout_.scrolled_.x,
+                    layout_.viewHeight_ - image.getHeight() - layout_.margins_.y - layout_.scrolled_.y);
     }
     for (const auto level : {frame::normal, frame::fixed, frame::above}) paintLevel(level);
   }
@@ -25,22 +25,17 @@ class FXQTextLayout::Painter {
  private:
   static constexpr Common::WStringView dots = u"...";
 
-  /// How far a block stands from its place because the text has scrolled.
-  FXPoint shiftOf(const frame& frame) const {
-    return {frame.fixedX ? -layout_.origin_.x : 0, frame.fixedY ? -layout_.origin_.y : 0};
-  }
-
   void paintLevel(frame::Level level) {
     paintBackgrounds(level, 0, static_cast<int>(at_.frames.size()));
     const line* cut = nullptr;
     for (const line& line : at_.lines) {
       const frame& frame = document_.frames[line.frame];
       if (frame.level != level) continue;
-      const FXPoint shift = shiftOf(frame);
+      const FXPoint shift = layout_.shiftOf(line.frame);
       if (line.top + shift.y >= area_.y + area_.h || line.bottom() + shift.y <= area_.y) continue;
       if (flags_ & ellipsis) {
         // The last line that has room says that others follow.
-        const int end = layout_.viewHeight_ - layout_.origin_.y;
+        const int end = layout_.viewHeight_ - layout_.margins_.y - layout_.scrolled_.y;
         const auto next = &line + 1;
         if (cut || line.bottom() > end) continue;
         if (next != at_.lines.data() + at_.lines.size() && next->bottom() > end) cut = &line;
@@ -62,7 +57,7 @@ class FXQTextLayout::Painter {
         continue;
       }
       if (frame.level != level) continue;
-      const FXPoint shift = shiftOf(frame);
+      const FXPoint shift = layout_.shiftOf(i);
       const FXRectangle bounds = at_.frames[i].offset(shift.x, shift.y);
       if (!bounds.intersect(area_).isEmpty()) paintBackground(frame, bounds);
     }
@@ -77,26 +72,46 @@ class FXQTextLayout::Painter {
         dc_.setForeground(frame.gradientColor);
         dc_.setBackground(color ? color : layout_.backColor_);
         FXTheme::GradientFill(dc_, bounds, frame.verticalGradient);
-      } else if (color || frame.opaque) {
+      } else if (color || frame.opaque || coversOthers(frame)) {
         dc_.setForeground(color ? color : layout_.backColor_);
         dc_.fillRectangle(bounds);
       }
     }
     const FXQBackImage& back = frame.backImage;
-    const FXImage* image = hovered && back.hoverImage ? back.hoverImage : back.image;
+    const FXIcon* image = hovered && back.hoverImage ? back.hoverImage : back.image;
     if (!image || image->getWidth() <= 0 || image->getHeight() <= 0 || FXTheme::usesSystemColors()) return;
-    const int width = image->getWidth(), height = image->getHeight();
+    FXImageLook look = frame.disabled ? FXImageLook::disabled : hovered ? FXImageLook::hovered : FXImageLook::normal;
+    const FXRectangle state = image->getState(look);
     if (back.style & FXQBackImage::tile) {
-      FXTheme::Tile(dc_, bounds, *image);
+      paintTiles(*image, back.style, bounds);
     } else if (back.style & FXQBackImage::border) {
-      FXTheme::DrawBorder(dc_, bounds, *image, {0, 0, width, height},
+      FXTheme::DrawBorder(dc_, bounds, *image, state,
                           FXTheme::BORDER_SIDES | FXTheme::BORDER_MIDDLE | FXTheme::BORDER_ALPHA);
     } else {
-      const int right = bounds.w - width, below = bounds.h - height;
+      const int right = bounds.w - state.w, below = bounds.h - state.h;
       const int x = back.style & FXQBackImage::left ? 0 : back.style & FXQBackImage::center ? right / 2 : right;
       const int y = back.style & FXQBackImage::top ? 0 : back.style & FXQBackImage::middle ? below / 2 : below;
-      dc_.drawImage(*image, bounds.x + x, bounds.y + y);
+      dc_.drawArea(*image, state, bounds.x + x, bounds.y + y);
     }
+  }
+
+  /// A block that doesn't scroll hides what passes below it.
+  bool coversOthers(const frame& frame) const {
+    if (frame.level != frame::fixed) return false;
+    return document_.frames[frame.parent].level != frame::fixed;
+  }
+
+  /// The tiles begin where one of them ends at the edge, or in the middle, that the picture keeps to.
+  void paintTiles(const FXImage& image, std::uint32_t style, const FXRectangle& bounds) {
+    const auto before = [](int tile, int room, bool toEnd, bool toMiddle) {
+      return toEnd ? tile - room % tile : toMiddle ? tile / 2 - room % (2 * tile) / 2 + tile : 0;
+    };
+    const int x = before(image.getWidth(), bounds.w, style & FXQBackImage::left, style & FXQBackImage::center);
+    const int y = before(image.getHeight(), bounds.h, style & FXQBackImage::bottom, style & FXQBackImage::middle);
+    const FXRegion clip = dc_.getClipRegion();
+    dc_.setClipRegion(FXRegion(clip).intersect(bounds));
+    FXTheme::Tile(dc_, {bounds.x - x, bounds.y - y, bounds.w + x, bounds.h + y}, image);
+    dc_.setClipRegion(clip);
   }
 
   const FXFont* dotsFont(const line& line) const {

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
 #include <numeric>
+#include <utility>
 
 #include "platform/toolkit/fx_font.h"
 
@@ -53,13 +55,22 @@ class TextBase {
 
   struct Cell {
     int frame, row, column, colspan, rowspan;
+    bool last = false;  // nothing stands between it and the table's right edge
+  };
+  struct Row {
+    int frame;
+    bool hasCells;  // else it is a block across the whole table
+  };
+  struct Layer {
+    int frame, row;  // it lies over this row, or over what follows the last one
   };
   struct Column {
     int minimum = 0, preferred = 0, percent = 0;
   };
   struct Table {
-    std::vector<int> rows;  // frames
+    std::vector<Row> rows;
     std::vector<Cell> cells;
+    std::vector<Layer> layers;
     std::vector<Column> columns;
     int spacingX = 0, spacingY = 0, paddingX = 0, paddingY = 0;
 
@@ -74,18 +85,24 @@ class TextBase {
   const FXQTextWords& words_;
 };
 
-/// The cells with their columns. Blocks that aren't rows or cells take the part of one.
 TextBase::Table TextBase::readTable(int index, const std::vector<FXQTextWidths>& widths) const {
   Table table;
-  table.spacingX = words_.pixels(frame(index).spacing, true);
-  table.spacingY = words_.pixels(frame(index).spacing, false);
-  table.paddingX = words_.pixels(frame(index).padding, true);
-  table.paddingY = words_.pixels(frame(index).padding, false);
-  if (frame(index).kind == Frame::row) {
-    table.rows = {index};
+  const Frame& own = frame(index);
+  table.spacingX = words_.pixels(own.spacing, true);
+  table.spacingY = words_.pixels(own.spacing, false);
+  table.paddingX = words_.pixels(own.padding, true);
+  table.paddingY = words_.pixels(own.padding, false);
+  const auto hasBlocks = [this](int child) { return !frame(child).children.empty(); };
+  if (own.kind == Frame::row || (own.kind == Frame::div && std::ranges::none_of(own.children, hasBlocks))) {
+    table.rows = {{index, true}};
   } else {
-    for (const int child : frame(index).children) {
-      if (!frame(child).hidden && frame(child).level == frame(index).level) table.rows.push_back(child);
+    for (const int child : own.children) {
+      if (frame(child).hidden) continue;
+      if (frame(child).kind == Frame::layer) {
+        table.layers.push_back({child, static_cast<int>(table.rows.size())});
+      } else {
+        table.rows.push_back({child, frame(child).kind == Frame::row || (own.kind == Frame::div && hasBlocks(child))});
+      }
     }
   }
 
@@ -103,13 +120,26 @@ TextBase::Table TextBase::readTable(int index, const std::vector<FXQTextWidths>&
       std::fill_n(takenUntil.begin() + column, colspan, row + rowspan);
       column += colspan;
     };
-    const int rowFrame = table.rows[row];
-    if (frame(rowFrame).kind != Frame::row) {
-      add(rowFrame, 1, 1);
+    if (!table.rows[row].hasCells) {
+      add(table.rows[row].frame, 1, 1);
       continue;
     }
-    for (const int cell : frame(rowFrame).children) {
-      if (!frame(cell).hidden) add(cell, frame(cell).colspan, frame(cell).rowspan);
+    for (const int cell : frame(table.rows[row].frame).children) {
+      if (frame(cell).hidden) continue;
+      if (frame(cell).kind == Frame::layer) {
+        table.layers.push_back({cell, row});
+      } else {
+        add(cell, frame(cell).colspan, frame(cell).rowspan);
+      }
+    }
+    const bool reachesEdge = std::all_of(takenUntil.begin() + std::min<std::ptrdiff_t>(column, std::ssize(takenUntil)),
+                                         takenUntil.end(), [row](int until) { return until <= row; });
+    if (column > 0 && reachesEdge) table.cells.back().last = true;
+  }
+  for (Cell& cell : table.cells) {
+    if (!table.rows[cell.row].hasCells) {
+      cell.column = 0;
+      cell.colspan = static_cast<int>(takenUntil.size());
     }
   }
 
@@ -164,6 +194,7 @@ class Measurer : TextBase {
       out.preferred = std::max(out.preferred, size.preferred);
     };
     const Frame::Kind kind = frame(index).kind;
+    const bool isTable = frame(index).isTable();
     const bool flows = kind == Frame::div && !frame(index).stacked;
     int beside = 0;  // the blocks that a div puts beside each other
     walk(
@@ -173,12 +204,12 @@ class Measurer : TextBase {
           beside = 0;
         },
         [&](int child) {
-          if (kind == Frame::table || frame(child).hidden) return;
+          if (isTable || frame(child).hidden) return;
           const int indentation = indent(frame(child).indent);
           beside = (flows ? beside : 0) + widths[child].preferred + indentation;
           atLeast({widths[child].minimum + indentation, beside});
         });
-    if (kind == Frame::table || kind == Frame::row) {
+    if (isTable) {
       const Table table = readTable(index, widths);
       FXQTextWidths size{table.overhead(), table.overhead()};
       for (const Column& column : table.columns) {
@@ -218,17 +249,35 @@ class Measurer : TextBase {
   }
 };
 
+/// The height that the blocks inside another one can share. Without one it follows from what they need.
+struct Room {
+  int height = 0, bottom = 0;
+  int spare = 0;   // what nobody needs
+  int shares = 0;  // percents that are asked for together
+};
+
 class Placer : TextBase {
  public:
   Placer(const FXQTextDocument& document, const FXQTextWords& words, const std::vector<FXQTextWidths>& widths,
          int height)
-      : TextBase(document, words), widths_(widths), height_(height) {}
+      : TextBase(document, words), widths_(widths), height_(height), fillsRoom_(document.frames.size()) {
+    for (int i = static_cast<int>(fillsRoom_.size()) - 1; i > 0; --i) {
+      const Frame& own = frame(i);
+      const bool asks = own.height.unit == FXQTextLength::percent || (own.kind == Frame::div && own.stacked);
+      if ((asks || fillsRoom_[i]) && !own.hidden) fillsRoom_[own.parent] = true;
+    }
+  }
 
   FXQTextPlacement place(int width) {
     out_.wordX.resize(words_.words.size());
     out_.frames.resize(document_.frames.size());
     out_.objects.resize(document_.objects.size());
-    out_.height = placeBlock(0, 0, 0, width);
+    Room room;
+    if (height_ > 0 && fillsRoom_[0]) {
+      const int needed = tryOut([&] { return placeBlock(0, 0, 0, width, anyRoom); });
+      room = roomIn(0, height_, needed);
+    }
+    out_.height = placeBlock(0, 0, 0, width, room);
     out_.frames[0] = {0, 0, std::max(width, out_.width), std::max(out_.height, height_)};
     for (const Line& line : out_.lines) {
       for (int i = line.firstWord; i < line.endWord; ++i) {
@@ -237,13 +286,58 @@ class Placer : TextBase {
         FXRectangle& at = out_.objects[object];
         at.x = line.x + out_.wordX[i];
         at.y = line.bottom() - at.h;
+        if (!document_.objects[object].primitive->fillsHeight()) continue;
+        const FXRectangle& block = out_.frames[line.frame];
+        const int padding = words_.pixels(frame(line.frame).padding, false);
+        at.y = block.y + padding;
+        at.h = std::max(block.h - 2 * padding, 0);
       }
     }
     return std::move(out_);
   }
 
  private:
+  /// For finding out what is needed where the height will be known: columns are as short as they can be.
+  static constexpr Room anyRoom{1, 0, 0, 0};
+
   int lineCount() const { return static_cast<int>(out_.lines.size()); }
+
+  /// Places blocks to know their height, and takes them away again. While one tries, those inside it don't, or deep
+  /// texts would take for ever.
+  template <class Place>
+  int tryOut(const Place& place) {
+    const std::size_t lines = out_.lines.size();
+    const int width = out_.width;
+    const bool outermost = !std::exchange(trying_, true);
+    const int result = place();
+    if (outermost) trying_ = false;
+    out_.lines.resize(lines);
+    out_.width = width;
+    return result;
+  }
+
+  Room roomIn(int index, int height, int needed) const {
+    Room room{height, height, std::max(height - needed, 0), 0};
+    for (const int child : frame(index).children) {
+      const FXQTextLength& wanted = frame(child).height;
+      if (wanted.unit == FXQTextLength::percent && !frame(child).hidden) room.shares += wanted.value;
+    }
+    return room;
+  }
+
+  /// What a block gets that needs a height.
+  int heightOf(int index, int needed, Room& room) const {
+    const FXQTextLength& height = frame(index).height;
+    if (height.unit != FXQTextLength::percent) return std::max(needed, std::abs(words_.pixels(height, false)));
+    const int more = std::clamp(share(height.value, room.height, room.shares) - needed, 0, room.spare);
+    room.spare -= more;
+    return needed + more;
+  }
+
+  /// Percents of over 100 together are scaled down.
+  static int share(int percent, int whole, int percents) {
+    return static_cast<int>(std::int64_t{whole} * percent / std::max(percents, 100));
+  }
 
   /// Moves a block with all that is in it. Its lines are those from a number on.
   void move(int index, int firstLine, int endLine, int dx, int dy) {
@@ -259,16 +353,15 @@ class Placer : TextBase {
   }
 
   /// Each of these answers the place below.
-  int placeFrame(int index, int x, int y, int width) {
-    const int below = frame(index).kind == Frame::table || frame(index).kind == Frame::row
-                          ? placeTable(index, x, y, width)
-                      : frame(index).kind == Frame::div ? placeDiv(index, x, y, width)
-                                                        : placeBlock(index, x, y, width);
+  int placeFrame(int index, int x, int y, int width, Room& room) {
+    const int below = frame(index).isTable()            ? placeTable(index, x, y, width, room)
+                      : frame(index).kind == Frame::div ? placeDiv(index, x, y, width, room)
+                                                        : placeBlock(index, x, y, width, {});
     out_.width = std::max(out_.width, out_.frames[index].x + out_.frames[index].w);
     return below + words_.pixels(frame(index).gap, false);
   }
 
-  int placeBlock(int index, int x, int y, int width) {
+  int placeBlock(int index, int x, int y, int width, Room room) {
     const int top = y;
     walk(
         index, [&](int first, int end) { y = placeWords(index, first, end, x, y, width); },
@@ -276,45 +369,80 @@ class Placer : TextBase {
           if (frame(child).hidden) return;
           const int firstLine = lineCount();
           const int indentation = std::min(indent(frame(child).indent), width);
-          const int below = placeFrame(child, x + indentation, y, width - indentation);
+          const int below = placeFrame(child, x + indentation, y, width - indentation, room);
           if (frame(child).kind != Frame::layer) y = below;
           const std::uint32_t align = frame(index).alignment & Style::alignment;
-          const int room = width - indentation - out_.frames[child].w;
-          if (frame(child).kind == Frame::table && room > 0 && (align == Style::center || align == Style::right)) {
-            move(child, firstLine, lineCount(), align == Style::center ? room / 2 : room, 0);
+          const int spare = width - indentation - out_.frames[child].w;
+          if (frame(child).kind == Frame::table && spare > 0 && (align == Style::center || align == Style::right)) {
+            move(child, firstLine, lineCount(), align == Style::center ? spare / 2 : spare, 0);
           }
         });
-    const int fixed = std::abs(words_.pixels(frame(index).height, false, height_));
-    if (frame(index).kind != Frame::column) y = std::max(y, top + fixed);
+    if (frame(index).kind != Frame::column) y = top + heightOf(index, y - top, room);
     out_.frames[index] = {x, top, width, y - top};
     return y;
   }
 
-  int placeDiv(int index, int x, int y, int width) {
+  int placeDiv(int index, int x, int y, int width, Room& room) {
     const Frame& div = frame(index);
     if (div.width.value != 0) width = std::min(std::abs(words_.pixels(div.width, true, width)), width);
     int widest = 0;
     for (const int child : div.children) widest = std::max(widest, widths_[child].preferred);
     const int top = y;
+    // A vertical one goes on in another column where the block around it ends.
+    int end = room.height > 0 ? std::max(room.bottom, top) : std::numeric_limits<int>::max();
+    if (div.height.value != 0 && div.height.unit != FXQTextLength::percent) end = top + heightOf(index, 0, room);
     int right = x, rowTop = y;  // where the next block may go
+    int outermost = x + width;
+    struct Placed {
+      int frame, firstLine, endLine;
+    };
+    std::vector<Placed> beside;
+    const auto finishRow = [&] {
+      for (const auto& [child, firstLine, endLine] : beside) {
+        const std::uint32_t align = frame(child).alignment & Style::verticalAlignment;
+        const int spare = y - rowTop - out_.frames[child].h;
+        if (align != 0) move(child, firstLine, endLine, 0, align == Style::bottom ? spare : spare / 2);
+      }
+      beside.clear();
+    };
     walk(
         index,
-        [&](int first, int end) {
-          if (!div.children.empty() && !holdsLetters(first, end)) return;
-          y = rowTop = placeWords(index, first, end, x, y, width);
+        [&](int first, int last) {
+          if (!div.children.empty() && !holdsLetters(first, last)) return;
+          finishRow();
+          y = rowTop = placeWords(index, first, last, x, y, width);
           right = x;
         },
         [&](int child) {
           if (frame(child).hidden) return;
           const int own = std::min(div.uniform || div.stacked ? widest : widths_[child].preferred, width);
-          if (right > x && (div.stacked || right + own > x + width)) {
+          const int firstLine = lineCount();
+          Room none;
+          if (div.stacked) {
+            int below = placeFrame(child, right, rowTop, own, none);
+            if (below > end) {
+              right += own;
+              move(child, firstLine, lineCount(), own, top - rowTop);
+              below += top - rowTop;
+            }
+            rowTop = below;
+            y = std::max(y, below);
+            outermost = std::max(outermost, right + own);
+            return;
+          }
+          if (right > x && right + own > x + width) {
+            finishRow();
             right = x;
             rowTop = y;
           }
-          y = std::max(y, placeFrame(child, right, rowTop, own));
+          y = std::max(y, placeFrame(child, right, rowTop, own, none));
+          beside.push_back({child, firstLine, lineCount()});
           right += own;
         });
-    out_.frames[index] = {x, top, width, y - top};
+    finishRow();
+    out_.width = std::max(out_.width, outermost);
+    y = top + heightOf(index, y - top, room);
+    out_.frames[index] = {x, top, outermost - x, y - top};
     return y;
   }
 
@@ -322,9 +450,15 @@ class Placer : TextBase {
     std::vector<int> out;
     std::int64_t room = std::max(available - table.overhead(), 0), whole = room;
     std::int64_t minimum = 0, preferred = 0;
+    int percents = 0;
+    for (const Column& column : table.columns) percents += column.percent;
+    const bool onlyPercents =
+        std::ranges::all_of(table.columns, [](const Column& column) { return column.percent > 0; });
     for (const Column& column : table.columns) {
       if (column.percent > 0) {
-        out.push_back(std::max(column.minimum, static_cast<int>(whole * column.percent / 100)));
+        const std::int64_t share =
+            whole * column.percent / (fills && onlyPercents ? percents : std::max(percents, 100));
+        out.push_back(std::max(column.minimum, static_cast<int>(share)));
         room -= out.back();
       } else {
         out.push_back(column.minimum);
@@ -332,6 +466,7 @@ class Placer : TextBase {
         preferred += column.preferred;
       }
     }
+    if (onlyPercents && fills && room > 0 && !out.empty()) out.back() += static_cast<int>(room);  // lost to rounding
     // The other columns share what those with percents leave.
     const std::int64_t extra = room - minimum;
     for (std::size_t i = 0; i < out.size() && extra > 0; ++i) {
@@ -347,7 +482,43 @@ class Placer : TextBase {
     return out;
   }
 
-  int placeTable(int index, int x, int y, int width) {
+  /// A row takes the share of its highest cell when it asks for none itself.
+  int rowPercent(const Table& table, int row) const {
+    const auto percentOf = [this](int index) {
+      const FXQTextLength& height = frame(index).height;
+      return height.unit == FXQTextLength::percent ? height.value : 0;
+    };
+    int percent = table.rows[row].hasCells ? percentOf(table.rows[row].frame) : 0;
+    if (percent > 0) return percent;
+    for (const Cell& cell : table.cells) {
+      if (cell.row == row && cell.rowspan == 1) percent = std::max(percent, percentOf(cell.frame));
+    }
+    return percent;
+  }
+
+  /// Hands a table's spare height to its rows: first to those with a share, then to the others.
+  void stretchRows(const Table& table, std::vector<int>& heights, int whole) const {
+    const int count = static_cast<int>(heights.size());
+    std::vector<int> percents(heights.size());
+    for (int row = 0; row < count; ++row) percents[row] = rowPercent(table, row);
+    const int sum = std::accumulate(percents.begin(), percents.end(), 0);
+    int missing = std::accumulate(heights.begin(), heights.end(), whole, std::minus());
+    for (int row = 0; row < count && missing > 0; ++row) {
+      const int more = std::clamp(share(percents[row], whole, sum) - heights[row], 0, missing);
+      heights[row] += more;
+      missing -= more;
+    }
+    const bool all = std::ranges::count(percents, 0) == 0;
+    int others = all ? count : static_cast<int>(std::ranges::count(percents, 0));
+    for (int row = 0; row < count && missing > 0; ++row) {
+      if (!all && percents[row] > 0) continue;
+      const int more = missing / others--;
+      heights[row] += more;
+      missing -= more;
+    }
+  }
+
+  int placeTable(int index, int x, int y, int width, Room& room) {
     const Frame& own = frame(index);
     const Table table = readTable(index, widths_);
     const int wanted =
@@ -358,26 +529,66 @@ class Placer : TextBase {
       left[i + 1] = left[i] + columns[i] + 2 * table.paddingX + table.spacingX;
     }
     const int tableWidth = columns.empty() ? std::max(wanted, 0) : left.back() - table.spacingX;
+    const auto endOf = [&](const Cell& cell) { return left[cell.column + cell.colspan] - table.spacingX; };
+    const auto fixedHeight = [this](int frameIndex) {
+      const FXQTextLength& height = frame(frameIndex).height;
+      return height.unit == FXQTextLength::percent ? 0 : std::abs(words_.pixels(height, false));
+    };
 
     // Every cell is placed at the top first, and moved down when the heights of the rows are known.
     struct Placed {
       int firstLine, endLine, height;
     };
-    std::vector<Placed> placed;
+    std::vector<Placed> placed(table.cells.size());
+    const auto placeCell = [&](std::size_t i, Room inside) {
+      const Cell& cell = table.cells[i];
+      // In a table with a share of the width the last cell of a short row goes on to the edge.
+      const bool stretches = cell.last && cell.column > 0 && own.width.unit == FXQTextLength::percent;
+      const int cellWidth = (stretches ? tableWidth : endOf(cell)) - left[cell.column] - 2 * table.paddingX;
+      const int cellX = x + left[cell.column] + table.paddingX, firstLine = lineCount();
+      int below = 0;
+      if (frame(cell.frame).kind == Frame::column) {
+        below = placeBlock(cell.frame, cellX, 0, cellWidth, inside);
+        out_.width = std::max(out_.width, cellX + cellWidth);
+      } else {
+        Room none;
+        below = placeFrame(cell.frame, cellX, 0, cellWidth, none);
+      }
+      placed[i] = {firstLine, lineCount(), below};
+    };
+    const bool hasHeight = own.height.value != 0 && (own.height.unit != FXQTextLength::percent || room.height > 0);
+    const auto placeCells = [&](bool isKnown, const std::vector<int>& heights) {
+      for (std::size_t i = 0; i < table.cells.size(); ++i) {
+        const Cell& cell = table.cells[i];
+        Room inside;
+        if (isKnown) {
+          int height = (cell.rowspan - 1) * table.spacingY - 2 * table.paddingY;
+          for (int row = cell.row; row < cell.row + cell.rowspan; ++row) height += heights[row];
+          inside = roomIn(cell.frame, height, placed[i].height);
+        } else if (hasHeight || fixedHeight(table.rows[cell.row].frame) + fixedHeight(cell.frame) > 0) {
+          inside = anyRoom;
+        }
+        placeCell(i, inside);
+      }
+    };
+
     std::vector<int> heights(table.rows.size());
-    for (std::size_t row = 0; row < heights.size(); ++row) {
-      const FXQTextLength& height = frame(table.rows[row]).height;
-      if (height.unit != FXQTextLength::percent) heights[row] = std::abs(words_.pixels(height, false));
+    const bool knowsLater = fillsRoom_[index] && !trying_ && std::ranges::any_of(table.cells, [this](const Cell& cell) {
+                              return fillsRoom_[cell.frame];
+                            });
+    if (knowsLater) {
+      tryOut([&] {
+        placeCells(false, heights);
+        return 0;
+      });
+    } else {
+      placeCells(false, heights);
     }
-    for (const Cell& cell : table.cells) {
-      const int cellWidth = left[cell.column + cell.colspan] - left[cell.column] - table.spacingX - 2 * table.paddingX;
-      const int firstLine = lineCount();
-      const int below = placeFrame(cell.frame, x + left[cell.column] + table.paddingX, 0, cellWidth);
-      placed.push_back({firstLine, lineCount(), below});
+    for (std::size_t row = 0; row < heights.size(); ++row) heights[row] = fixedHeight(table.rows[row].frame);
+    for (std::size_t i = 0; i < placed.size(); ++i) {
+      const Cell& cell = table.cells[i];
       if (cell.rowspan > 1) continue;
-      const FXQTextLength& height = frame(cell.frame).height;
-      const int fixed = height.unit == FXQTextLength::percent ? 0 : std::abs(words_.pixels(height, false));
-      heights[cell.row] = std::max({heights[cell.row], below + 2 * table.paddingY, fixed});
+      heights[cell.row] = std::max({heights[cell.row], placed[i].height + 2 * table.paddingY, fixedHeight(cell.frame)});
     }
     for (std::size_t i = 0; i < placed.size(); ++i) {  // a cell that is higher than its rows makes the last one higher
       const Cell& cell = table.cells[i];
@@ -386,28 +597,15 @@ class Placer : TextBase {
       for (int row = cell.row; row < cell.row + cell.rowspan; ++row) missing -= heights[row];
       heights[cell.row + cell.rowspan - 1] += std::max(missing, 0);
     }
-    const int rowCount = static_cast<int>(heights.size());
-    const int whole = std::abs(words_.pixels(own.height, false, height_)) - std::max(rowCount - 1, 0) * table.spacingY;
-    int missing = std::accumulate(heights.begin(), heights.end(), whole, std::minus());
-    for (int row = 0; row < rowCount && missing > 0; ++row) {
-      const FXQTextLength& height = frame(table.rows[row]).height;
-      if (height.unit != FXQTextLength::percent) continue;
-      const int share = std::clamp(words_.pixels(height, false, whole) - heights[row], 0, missing);
-      heights[row] += share;
-      missing -= share;
-    }
-    for (int row = 0; row < rowCount && missing > 0; ++row) {
-      const int share = missing / (rowCount - row);
-      heights[row] += share;
-      missing -= share;
-    }
+    const int between = std::max(static_cast<int>(heights.size()) - 1, 0) * table.spacingY;
+    const int needed = std::accumulate(heights.begin(), heights.end(), between);
+    stretchRows(table, heights, heightOf(index, needed, room) - between);
+    if (knowsLater) placeCells(true, heights);
+
     std::vector<int> tops(heights.size() + 1, y);
     for (std::size_t row = 0; row < heights.size(); ++row) tops[row + 1] = tops[row] + heights[row] + table.spacingY;
-
     for (std::size_t row = 0; row < heights.size(); ++row) {
-      if (frame(table.rows[row]).kind == Frame::row) {
-        out_.frames[table.rows[row]] = {x, tops[row], tableWidth, heights[row]};
-      }
+      if (table.rows[row].hasCells) out_.frames[table.rows[row].frame] = {x, tops[row], tableWidth, heights[row]};
     }
     for (std::size_t i = 0; i < placed.size(); ++i) {
       const Cell& cell = table.cells[i];
@@ -416,10 +614,14 @@ class Placer : TextBase {
       const std::uint32_t align = frame(cell.frame).alignment & Style::verticalAlignment;
       const int down = align == Style::bottom ? spare : align == Style::middle ? spare / 2 : 0;
       move(cell.frame, placed[i].firstLine, placed[i].endLine, 0, tops[cell.row] + table.paddingY + down);
-      out_.frames[cell.frame] = {x + left[cell.column], tops[cell.row],
-                                 left[cell.column + cell.colspan] - left[cell.column] - table.spacingX, height};
+      const int end = cell.last ? std::max(tableWidth, endOf(cell)) : endOf(cell);
+      out_.frames[cell.frame] = {x + left[cell.column], tops[cell.row], end - left[cell.column], height};
     }
     int below = heights.empty() ? y : tops.back() - table.spacingY;
+    for (const Layer& layer : table.layers) {
+      Room none;
+      placeFrame(layer.frame, x, std::min(tops[layer.row], below), std::max(tableWidth, width), none);
+    }
 
     // Text that stands between the cells isn't lost.
     const auto placeStray = [&](int first, int end) {
@@ -427,10 +629,8 @@ class Placer : TextBase {
     };
     const auto nothing = [](int) {};
     walk(index, placeStray, nothing);
-    if (own.kind != Frame::row) {
-      for (const int row : table.rows) {
-        if (frame(row).kind == Frame::row) walk(row, placeStray, nothing);
-      }
+    for (const Row& row : table.rows) {
+      if (row.hasCells && row.frame != index) walk(row.frame, placeStray, nothing);
     }
     out_.frames[index] = {x, y, tableWidth, below - y};
     return below;
@@ -534,6 +734,8 @@ class Placer : TextBase {
 
   const std::vector<FXQTextWidths>& widths_;
   const int height_;
+  std::vector<bool> fillsRoom_;  // by block: something inside asks for the height around it
+  bool trying_ = false;
   FXQTextPlacement out_;
 };
 

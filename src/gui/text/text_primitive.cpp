@@ -123,7 +123,8 @@ class Line : public FXQTextPrimitive {
 
 class Control : public FXQTextPrimitive {
  public:
-  Control(FXWindow* window, bool fillsWidth) : window_(window), fillsWidth_(fillsWidth) {}
+  Control(FXWindow* window, bool fillsWidth, bool fillsHeight)
+      : window_(window), fillsWidth_(fillsWidth), fillsHeight_(fillsHeight) {}
   ~Control() override { delete static_cast<FXWindow*>(window_); }  // unless its parent went first
 
   int getWidth(int available) override {
@@ -131,6 +132,7 @@ class Control : public FXQTextPrimitive {
     return std::max(window_->getDefaultWidth(), fillsWidth_ ? available : 0);
   }
   int getHeight(int width) override { return window_ ? window_->getDefaultHeight(width) : 0; }
+  bool fillsHeight() const override { return fillsHeight_; }
   void create() override {
     if (window_ && !window_->created()) window_->create();
   }
@@ -147,7 +149,7 @@ class Control : public FXQTextPrimitive {
 
  private:
   FXWatch window_;
-  const bool fillsWidth_;
+  const bool fillsWidth_, fillsHeight_;
 };
 
 constexpr FXMapEntry animationMap[] = {fxMap<&Animation::onTimeout>(SEL_TIMEOUT, 0)};
@@ -178,5 +180,5 @@ std::unique_ptr<FXQTextPrimitive> makeTextControl(FXComposite* window, const FXQ
                                                      FRAME_RAISED | FRAME_THICK, FXPadding(4, 4, 2, 2));
   button->setTransparent();
   button->show();
-  return std::make_unique<Control>(button, control.fillsWidth);
+  return std::make_unique<Control>(button, control.fillsWidth, control.fillsHeight);
 }

@@ -18,6 +18,8 @@ class FXQTextPrimitive {
   /// In a block of this width; with 0 the least that it needs.
   virtual int getWidth(int available) = 0;
   virtual int getHeight(int width) = 0;
+  /// As high as the block that it stands in.
+  virtual bool fillsHeight() const { return false; }
   /// Called when the text's window exists.
   virtual void create() {}
   /// Where it stands in the text's window.
@@ -39,7 +41,7 @@ std::unique_ptr<FXQTextPrimitive> makeTextLine(int width, int thickness, FXStock
 /// A real button or check box, a child of the window, that sends its messages to the target.
 struct FXQTextControl {
   bool checkBox = false;
-  bool fillsWidth = false;
+  bool fillsWidth = false, fillsHeight = false;
   Common::WString title;
 };
 std::unique_ptr<FXQTextPrimitive> makeTextControl(FXComposite* window, const FXQTextControl& control, FXObject* target,

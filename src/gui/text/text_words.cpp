@@ -21,6 +21,11 @@ bool goesOn(char16_t unit) {
   return unit == u' ' || U16_IS_TRAIL(unit) || u_getCombiningClass(unit) != 0 || unit == 0x200D;
 }
 
+/// What ends a word without being seen: places where the line may break, and marks of the catalogue.
+bool isUnseen(char16_t unit) {
+  return unit == FXQTextDocument::softBreak || unit == 0x200B || (unit >= 0xF801 && unit <= 0xF808);
+}
+
 bool mayBeRightToLeft(Common::WStringView text) {
   return std::ranges::any_of(text, [](char16_t unit) {
     return (unit >= 0x590 && unit < 0x900) || (unit >= 0xD802 && unit <= 0xD83B) || unit >= 0xFB1D ||
@@ -85,6 +90,7 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
   if (start >= end || !breaks) return;
   const Common::WStringView range = Common::WStringView(document.text).substr(start, end - start);
   const icu::UnicodeString shared(false, range.data(), static_cast<std::int32_t>(range.size()));
+  if (std::ranges::all_of(range, [](char16_t unit) { return unit == FXQTextDocument::softBreak; })) return;
   breaks->setText(shared);
   const std::vector<UBiDiLevel> levels = directionLevels(range);
   const auto levelAt = [&](int at) { return levels.empty() ? UBiDiLevel(0) : levels[at - start]; };
@@ -134,6 +140,9 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
         }
         glued = false;
       }
+    }
+    if (word.object < 0) {
+      while (last > at && isUnseen(document.text[last - 1])) --last;
     }
     word.end = last;
     word.trimmedEnd = last;
