@@ -193,6 +193,33 @@ TEST_F(TextView, HoldsButtonsThatRunVerbs) {
   EXPECT_EQ(view->children().size(), 2u) << "the scroll bars";
 }
 
+TEST_F(TextView, RunsAVerbByTheTextOfItsControl) {
+  struct Verb : Processor::VerbHandler {
+    explicit Verb(int& count) : runs(count) {}
+    int execute(const Processor::String&) override { return ++runs; }
+    int& runs;
+  };
+  int runs = 0;
+  target.takes = false;
+  view->textLayout()->addVerb("again", std::make_unique<Verb>(runs));
+  show(
+      u"<table><tr height=90px><td><control class=checkbox valign=height verb=again>once "
+      u"more</control></td></tr></table>"
+      u"<control class=button verb=again/><control class=none>no link</control>");
+  ASSERT_EQ(view->accessibleItemCount(), 1);
+  clickLink(0);
+  EXPECT_EQ(runs, 1);
+  EXPECT_EQ(view->textLayout()->placement().objects[0].h, 90);
+}
+
+TEST_F(TextView, GoesOnInColumnsWhereItsWindowEnds) {
+  Common::WString blocks;
+  for (int i = 0; i < 30; ++i) blocks += u"<div>block</div>";
+  show(u"<div vertical=true>" + blocks + u"</div>");
+  EXPECT_FALSE(view->verticalScrollBar()->shown());
+  EXPECT_LE(view->textLayout()->placement().height, view->getViewportHeight());
+}
+
 TEST(TextViewByName, LivesWithoutAWindow) {
   const std::unique_ptr<FXObject> made = FXQTextView::metaClass.make();
   auto& view = dynamic_cast<FXQTextView&>(*made);

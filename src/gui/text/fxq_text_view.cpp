@@ -271,7 +271,7 @@ bool FXQTextView::openLink(Common::WStringView link) {
 long FXQTextView::onCmdOpenLink(FXObject*, FXSelector, void* data) {
   const FXWString link(static_cast<const char16_t*>(data));
   if (!layout_ || link.empty() || openLink(link)) return 1;
-  if (layout_->verbs().execute(Common::toUtf8(link), {})) return 1;
+  if (layout_->executeVerb(layout_->getVerbId(layout_->toVerbString(link.c_str())))) return 1;
   const FXQTextAnchor* anchor = layout_->findAnchor(link);
   if (!anchor) return 1;
   if (const auto place = layout_->rangeBounds(anchor->start, std::max(anchor->end, anchor->start + 1))) {
