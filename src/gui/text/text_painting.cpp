@@ -74,7 +74,10 @@ class FXQTextLayout::Painter {
         FXTheme::GradientFill(dc_, bounds, frame.verticalGradient);
       } else if (color || frame.opaque || coversOthers(frame)) {
         dc_.setForeground(color ? color : layout_.backColor_);
-        dc_.fillRectangle(bounds);
+        // At the top it hides what passes through the margin as well.
+        const int above =
+            coversOthers(frame) && frame.fixedY && bounds.y == -layout_.scrolled_.y ? layout_.margins_.y : 0;
+        dc_.fillRectangle({bounds.x, bounds.y - above, bounds.w, bounds.h + above});
       }
     }
     const FXQBackImage& back = frame.backImage;
