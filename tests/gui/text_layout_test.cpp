@@ -224,8 +224,10 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
         u"<layer>x", u"<td colspan=255 rowspan=255 width=4000000000 height=4000000000px>x",
         u"<style baseclass=a name=a>", u"<font size=+99999999999>x", u"<indent value=99999999>x",
         u"<hr width=-1 height=99999999/>", u"\t", u"<div class=a>",
+        u"<table height=100%><tr><td height=50%>x<div vertical=true>",
         u"<table width=99999999><tr><td colspan=250>x</td></tr>"}) {
     for (const int width : {0, 7, 500}) layOut(repeat(part, 4000), width);
+    text.layout(500, 300);
     text.documentText();
   }
 }
