@@ -1,6 +1,7 @@
 #include "engine/local/win_vol_handler.h"
 
 #include "engine/local/disk_w.h"
+#include "engine/model/volume_lock_flags.h"
 #include "platform/windows/layer.h"
 #include "resizer/recognition.h"
 #include "texts/system_errors.h"
@@ -95,7 +96,9 @@ Error win_vol_handler::setDriveLetter(std::uint8_t letter, bool& restart) {
 Error win_vol_handler::getVolumeFlags(std::uint32_t& flags) {
   flags = 0;
   VxVolumeInfo info;
-  return getInfo(info, {0x1000C0}, {0x1000C1, Text::volumeNotKnownAnyMore});
+  Error error = getInfo(info, {0x1000C0}, {0x1000C1, Text::volumeNotKnownAnyMore});
+  if (error.ok() && vxMayDismountVolume(*volume_)) flags = volumeMayBeDismounted;
+  return error;
 }
 
 Error win_vol_handler::getUniqueIdTail(Common::Guid& id) {

@@ -6,6 +6,7 @@
 #include "engine/model/notify.h"
 #include "engine/model/snapshot_volume.h"
 #include "engine/model/stddisk.h"
+#include "engine/model/volume_lock_flags.h"
 
 namespace Code {
 static constexpr std::uint32_t noCreateOnRange = 0x100023;
@@ -177,7 +178,6 @@ Error vol_handler::lock(std::uint32_t mask, std::uint32_t hookId, bool wait) {
 }
 
 Error vol_handler::takeLock(std::uint32_t hookId, bool isWriting, std::uint32_t& putOff) {
-  static constexpr std::uint32_t wasDismounted = 0x4000;
   std::uint32_t dismounted = 0;
   while (true) {
     Error refusal = lockVolumeMode1();
@@ -204,7 +204,7 @@ Error vol_handler::takeLock(std::uint32_t hookId, bool isWriting, std::uint32_t&
       case lockIsRetried:
         break;
       case volumeIsDismounted:
-        dismounted = wasDismounted;
+        dismounted = volumeWasDismounted;
         if (Error error = dismountVolume(); error.failed()) {
           return ErrorRecord::create(Common::ErrorCode::volumeDismountFailed).setCause(std::move(error));
         }

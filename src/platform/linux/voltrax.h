@@ -155,6 +155,8 @@ std::uint32_t vxNumberOf(const VxVolume& volume);
 /// Fails with accessDenied while anything uses the volume. Until it is unlocked nobody can mount it.
 [[nodiscard]] Common::Error vxLockVolume(VxVolume& volume);
 [[nodiscard]] Common::Error vxUnlockVolume(VxVolume& volume);
+/// Whether it is mounted, or swapped to, and the running system can do without it.
+bool vxMayDismountVolume(VxVolume& volume);
 /// Unmounts it everywhere; never what the running system lives on.
 [[nodiscard]] Common::Error vxDismountVolume(VxVolume& volume);
 /// A number that changes with each write, by whomever.

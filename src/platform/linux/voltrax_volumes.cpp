@@ -174,6 +174,13 @@ Error vxUnlockVolume(VxVolume& volume) {
   return error ? volume.drive->failure(error) : Error();
 }
 
+bool vxMayDismountVolume(VxVolume& volume) {
+  std::vector<std::string> points;
+  if (vxGetMountPoints(volume, points).failed() || std::any_of(points.begin(), points.end(), isSystemMount))
+    return false;
+  return !points.empty() || vx::isSwappedOn(vx::blockDeviceNumber(pathOf(volume)));
+}
+
 Error vxDismountVolume(VxVolume& volume) {
   std::vector<std::string> points;
   if (Error error = vxGetMountPoints(volume, points); error.failed()) return error;
@@ -206,6 +213,7 @@ Error vxGetVolumeOpenedFiles(VxVolume& volume, std::vector<VxOpenFiles>& files) 
     struct stat status {};
     if (stat(point.c_str(), &status) == 0) devices.push_back(status.st_dev);
   }
+  if (const std::uint64_t own = vx::blockDeviceNumber(pathOf(volume))) devices.push_back(own);
   if (!devices.empty()) files = vx::findOpenFiles(devices);
   return {};
 }

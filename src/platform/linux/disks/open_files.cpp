@@ -23,8 +23,10 @@ std::vector<VxOpenFiles> findOpenFiles(const std::vector<std::uint64_t>& devices
     std::map<std::string, std::uint64_t> files;
     const auto look = [&](const fs::path& link) {
       struct stat status {};
-      if (stat(link.c_str(), &status) != 0 || std::find(devices.begin(), devices.end(), status.st_dev) == devices.end())
-        return;
+      if (stat(link.c_str(), &status) != 0) return;
+      // A device itself counts, too: whoever has it open keeps it from others.
+      const std::uint64_t device = S_ISBLK(status.st_mode) ? status.st_rdev : status.st_dev;
+      if (std::find(devices.begin(), devices.end(), device) == devices.end()) return;
       std::error_code failed;
       if (std::string target = fs::read_symlink(link, failed); !failed) files.emplace(std::move(target), status.st_ino);
     };
