@@ -3,6 +3,8 @@
 #include "gui/wizard/fxq_wizard_dialog.h"
 #include "gui/wizard/fxq_wizard_items.h"
 #include "platform/toolkit/fx_label.h"
+#include "platform/toolkit/fx_progress_bar.h"
+#include "toolkit/listener.h"
 #include "toolkit/window_test.h"
 
 namespace {
@@ -153,6 +155,45 @@ TEST_F(WizardTest, BackPassesOverThePagesOfAGroup) {
   EXPECT_EQ(wizard.getCurrentPage(), 9);
   click(*wizard.getBackButton());
   EXPECT_EQ(wizard.getCurrentPage(), 6);
+}
+
+TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
+  std::uint32_t done = 40;
+  auto first = std::make_unique<FXQWizardHorizontalItem>(u"How far?");
+  auto* bar = first->addSubitem(std::make_unique<FXQWizardProgressBar>(LAYOUT_FILL_X, &done));
+  bar->setLabel(u"Copied");
+  bar->setHelpText(u"What is on the new disk");
+  auto* second = first->setNext(std::make_unique<FXQWizardVerticalItem>());
+  second->addSubitem(std::make_unique<FXQWizardRadio>(7, u"Seven", u""));
+  FXQWizardDialog::HistoryEntry page(6, 0, std::move(first));
+  page.helpId = 99;
+  wizard.addPage(std::move(page));
+  wizard.setCurrentPage(6);
+  pump();
+
+  EXPECT_EQ(bar->getBar()->getProgress(), 40u);
+  EXPECT_TRUE(shows(wizard, u"Copied"));
+  EXPECT_EQ(wizard.getHelpText(bar->getControl()), u"What is on the new disk");
+  FXQWizardBaseSubitem* radio = second->findSubitem(7);
+  ASSERT_NE(radio, nullptr);
+  EXPECT_GT(radio->getControl()->getParent()->getY(), bar->getControl()->getParent()->getY())
+      << "below the other group";
+  second->disable();
+  EXPECT_FALSE(radio->getControl()->isEnabled());
+  std::uint32_t topic = 0;
+  wizard.handle(nullptr, fxSelector(SEL_COMMAND, ID_HELP_ID), &topic);
+  EXPECT_EQ(topic, 99u);
+}
+
+TEST_F(WizardTest, OneOverAnotherWindowSaysWhetherItWasGoneThrough) {
+  for (const auto& [code, answer] : {std::pair(Qt::Key_Return, 1), std::pair(Qt::Key_Escape, 0)}) {
+    FXQWizardDialog small(&wizard, u"Small", nullptr, WIZARD_NEXT | WIZARD_CANCEL | DECOR_TITLE | DECOR_CLOSE);
+    small.addPage({0, 0, std::make_unique<FXQWizardVerticalItem>()});
+    Listener user;
+    user.answer = [&, pressed = code](unsigned, unsigned, void*) { return key(pressed), 1; };
+    app.addTimeout(&user, 1, 50);
+    EXPECT_EQ(small.execute(PLACEMENT_OWNER), answer);
+  }
 }
 
 }  // namespace

@@ -5,49 +5,92 @@
 #include "gui/wizard/fxq_wizard_dialog.h"
 
 constexpr FXMapEntry choosePageMap[] = {
+    fxMap<&FXQWizardChoosePage::onRefresh>(SEL_CHANGED, 0),
     fxMap<&FXQWizardChoosePage::onControl>(SEL_COMMAND, 10000, 40000),
     fxMap<&FXQWizardChoosePage::onControl>(SEL_CHANGED, 10000, 40000),
-    fxMap<&FXQWizardChoosePage::onControl>(SEL_SELECTED, 10000, 40000),
-    fxMap<&FXQWizardChoosePage::onControl>(SEL_DESELECTED, 10000, 40000),
     fxMap<&FXQWizardChoosePage::onControlUpdate>(SEL_UPDATE, 10000, 40000),
+    fxMap<&FXQWizardChoosePage::onControlSelected>(SEL_SELECTED, 10000, 40000),
+    fxMap<&FXQWizardChoosePage::onControlSelected>(SEL_DESELECTED, 10000, 40000),
 };
 FXIMPLEMENT(FXQWizardChoosePage, FXQWizardPage, choosePageMap)
 
-bool FXQWizardChoosePage::init(FXQWizardDialog& wizard, int id, FXPagePacker& parent, std::uint32_t flags) {
-  if (!FXQWizardPage::init(wizard, id, parent, flags) || !root_) return false;
-  build(*root_, &parent, parent);
+bool FXQWizardChoosePage::init(const Creation& creation) {
+  if (!FXQWizardPage::init(creation) || !first_) return false;
+  FXComposite* const top = creation.flags & WIZARDPAGE_FRAME
+                               ? static_cast<FXComposite*>(new FXVerticalFrame(creation.parent, LAYOUT_FILL, 0, 4))
+                               : new FXMatrix(creation.parent, 1, MATRIX_BY_COLUMNS | LAYOUT_FILL, 0, 4);
+  FXComposite* parent = top;
+  for (FXQWizardBaseItem* item = first_; item; item = item->getNext()) {
+    if (item->getPlace() == FXQWizardBaseItem::outside) parent = top;
+    build(*item, item, parent, *creation.parent);
+    if (item->getPlace() == FXQWizardBaseItem::holdsNext) parent = item->getFrame();
+  }
   return true;
 }
 
-void FXQWizardChoosePage::build(FXQWizardBaseSubitem& item, FXComposite* parent, FXPagePacker& page) {
-  item.createControl(parent, this, firstSelector + static_cast<unsigned>(items_.size()));
-  items_.push_back(&item);
-  if (item.isInitial() && item.getControl()) page.setInitialWindow(item.getControl());
-  for (FXQWizardBaseSubitem* part : item.parts()) build(*part, static_cast<FXComposite*>(item.getControl()), page);
+void FXQWizardChoosePage::build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, FXComposite* parent,
+                                FXPagePacker& page) {
+  const auto selector = firstSelector + static_cast<unsigned>(parts_.size());
+  item.createControl(item.createLabel(parent), this, selector);
+  parts_.push_back({group, &item});
+  if (FXWindow* control = item.getControl()) {
+    if (item.isInitial()) page.setInitialWindow(control);
+    if (!item.getHelpText().empty()) appendHelpAssoc(selector, control, item.getHelpText());
+  }
+  auto* const inner = dynamic_cast<FXQWizardBaseItem*>(&item);
+  if (!inner) return;
+  for (FXQWizardBaseSubitem* part : inner->parts()) build(*part, inner, inner->getFrame(), page);
+  inner->adjustFrame(inner->getFrame());
 }
 
 void FXQWizardChoosePage::onDestroyContents() {
-  for (FXQWizardBaseSubitem* item : items_) item->release();
-  items_.clear();
+  for (const Part& part : parts_) part.item->release();
+  parts_.clear();
 }
 
 bool FXQWizardChoosePage::onNext() {
-  return std::ranges::all_of(items_, [](FXQWizardBaseSubitem* item) { return item->validate(); });
+  return std::ranges::all_of(parts_, [](const Part& part) { return part.item->validate(); });
 }
 
 void FXQWizardChoosePage::onActivate() {
-  for (FXQWizardBaseSubitem* item : items_) item->updateControl();
+  for (const Part& part : parts_) part.item->updateControl();
+}
+
+void FXQWizardChoosePage::onDeactivate() {
+  for (const Part& part : parts_) part.item->onDeactivate();
+}
+
+const FXQWizardChoosePage::Part* FXQWizardChoosePage::findPart(FXSelector selector) const {
+  const std::size_t index = fxSelectorId(selector) - firstSelector;
+  return index < parts_.size() ? &parts_[index] : nullptr;
+}
+
+long FXQWizardChoosePage::onRefresh(FXObject*, FXSelector, void*) {
+  onActivate();
+  return 1;
 }
 
 long FXQWizardChoosePage::onControl(FXObject* sender, FXSelector selector, void* data) {
-  const std::size_t index = fxSelectorId(selector) - firstSelector;
-  if (index >= items_.size()) return 0;
-  if (!items_[index]->updateData()) return getWizard()->onPageCommand(sender, getId(), data);
-  getWizard()->onPageChanged(sender, getId(), data);
+  const Part* part = findPart(selector);
+  if (!part) return 0;
+  if (!part->group->onControlCommand(*part->item)) return notify(SEL_COMMAND, sender, data);
+  notify(SEL_CHANGED, sender, data);
+  onActivate();
+  return 1;
+}
+
+long FXQWizardChoosePage::onControlSelected(FXObject* sender, FXSelector selector, void* data) {
+  const Part* part = findPart(selector);
+  if (!part) return 1;
+  const bool isSelected = fxSelectorType(selector) == SEL_SELECTED;
+  const bool changes =
+      isSelected ? part->group->onControlSelected(*part->item) : part->group->onControlDeselected(*part->item);
+  if (!changes) return notify(SEL_COMMAND, sender, data);
+  notify(SEL_CHANGED, sender, data);
   onActivate();
   return 1;
 }
 
 long FXQWizardChoosePage::onControlUpdate(FXObject* sender, FXSelector, void* data) {
-  return getWizard()->onPageUpdate(sender, getId(), data);
+  return notify(SEL_UPDATE, sender, data);
 }

@@ -8,23 +8,29 @@ class FXQWizardChoosePage : public FXQWizardPage {
   FXDECLARE(FXQWizardChoosePage)
 
  public:
-  FXQWizardChoosePage() = default;
-  /// The item belongs to the wizard and outlives the page.
-  explicit FXQWizardChoosePage(FXQWizardBaseSubitem* root) : root_(root) {}
-
-  bool init(FXQWizardDialog& wizard, int id, FXPagePacker& parent, std::uint32_t flags) override;
+  bool init(const Creation& creation) override;
+  void setItems(FXQWizardBaseItem* first) override { first_ = first; }
   void onDestroyContents() override;
   bool onNext() override;
   void onActivate() override;
+  void onDeactivate() override;
 
+  long onRefresh(FXObject*, FXSelector, void*);
   long onControl(FXObject*, FXSelector, void*);
+  long onControlSelected(FXObject*, FXSelector, void*);
   long onControlUpdate(FXObject*, FXSelector, void*);
 
  private:
   static constexpr unsigned firstSelector = 10000;
 
-  void build(FXQWizardBaseSubitem& item, FXComposite* parent, FXPagePacker& page);
+  /// A control, with the group that it belongs to.
+  struct Part {
+    FXQWizardBaseItem* group;
+    FXQWizardBaseSubitem* item;
+  };
+  void build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, FXComposite* parent, FXPagePacker& page);
+  const Part* findPart(FXSelector selector) const;
 
-  FXQWizardBaseSubitem* root_ = nullptr;
-  std::vector<FXQWizardBaseSubitem*> items_;  // all, by selector
+  FXQWizardBaseItem* first_ = nullptr;
+  std::vector<Part> parts_;  // all, by selector
 };

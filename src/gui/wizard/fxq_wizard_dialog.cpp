@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::uint32_t wizardOptions = WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL;
+constexpr std::uint32_t wizardOptions = WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL | WIZARD_NO_SEPARATOR;
 constexpr int smallestWidth = 500, smallestHeight = 400, usualWidth = 780, usualHeight = 540;
 
 /// It takes the room that the header and the buttons leave, however long its page is.
@@ -26,6 +26,16 @@ class PageView : public FXScrollWindow {
 }  // namespace
 
 constexpr FXMapEntry wizardMap[] = {
+    fxMap<&FXQWizardDialog::onQueryHeader>(SEL_COMMAND, FXQWizardDialog::ID_TITLE),
+    fxMap<&FXQWizardDialog::onQueryHeader>(SEL_COMMAND, FXQWizardDialog::ID_SUBTITLE),
+    fxMap<&FXQWizardDialog::onPageNotice>(SEL_UPDATE, FXQWizardDialog::firstNotification,
+                                          FXQWizardDialog::lastNotification),
+    fxMap<&FXQWizardDialog::onPageNotice>(SEL_COMMAND, FXQWizardDialog::firstNotification,
+                                          FXQWizardDialog::lastNotification),
+    fxMap<&FXQWizardDialog::onPageNotice>(SEL_CHANGED, FXQWizardDialog::firstNotification,
+                                          FXQWizardDialog::lastNotification),
+    fxMap<&FXQWizardDialog::onQueryHelpId>(SEL_COMMAND, ID_HELP_ID),
+    fxMap<&FXQWizardDialog::onQueryHelpText>(SEL_COMMAND, ID_HELP_TEXT),
     fxMap<&FXQWizardDialog::onCmdNext>(SEL_COMMAND, FXQWizardDialog::ID_NEXT),
     fxMap<&FXQWizardDialog::onCmdBack>(SEL_COMMAND, FXQWizardDialog::ID_BACK),
     fxMap<&FXQWizardDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL),
@@ -36,7 +46,7 @@ constexpr FXMapEntry wizardMap[] = {
 FXIMPLEMENT(FXQWizardDialog, FXDialogBox, wizardMap)
 
 FXQWizardDialog::HistoryEntry::HistoryEntry(int pageId, std::uint32_t pageFlags,
-                                            std::unique_ptr<FXQWizardBaseSubitem> content)
+                                            std::unique_ptr<FXQWizardBaseItem> content)
     : id(pageId), flags(pageFlags), items(std::move(content)) {}
 FXQWizardDialog::HistoryEntry::HistoryEntry(int pageId, std::unique_ptr<FXQWizardDialog> wizard)
     : id(pageId), flags(0), nested(std::move(wizard)) {}
@@ -75,12 +85,23 @@ class FXQWizardDialog::Transition {
 FXQWizardDialog::FXQWizardDialog(FXApp* app, Common::WStringView title, FXIcon* logo, std::uint32_t options,
                                  const FXRectangle& place)
     : FXDialogBox(app, title, options & ~wizardOptions, place, 0, 0) {
+  build(logo, options, place);
+  app->setMainWindow(this);
+}
+
+FXQWizardDialog::FXQWizardDialog(FXWindow* owner, Common::WStringView title, FXIcon* logo, std::uint32_t options,
+                                 const FXRectangle& place)
+    : FXDialogBox(owner, title, options & ~wizardOptions, place, 0, 0) {
+  build(logo, options, place);
+}
+
+void FXQWizardDialog::build(FXIcon* logo, std::uint32_t options, const FXRectangle& place) {
   if (place.w == 0) resize(usualWidth, usualHeight);
   auto* all = new FXVerticalFrame(this, LAYOUT_FILL, 0, 0);
   makeHeader(all, logo);
-  new FXHorizontalSeparator(all, LAYOUT_FILL_X, {}, 0);
+  if (!(options & WIZARD_NO_SEPARATOR)) new FXHorizontalSeparator(all, LAYOUT_FILL_X, {}, 0);
   makeButtons(all, options);
-  app->setMainWindow(this);
+  if (options & DECOR_SHRINKABLE) grip_ = new FXResizeGrip(this, LAYOUT_RIGHT | LAYOUT_BOTTOM);
 }
 
 FXQWizardDialog::FXQWizardDialog(FXQWizardDialog* parent)
@@ -89,6 +110,8 @@ FXQWizardDialog::FXQWizardDialog(FXQWizardDialog* parent)
       header_(parent->header_),
       welcomeArea_(parent->welcomeArea_),
       pageArea_(parent->pageArea_),
+      side_(parent->side_),
+      banner_(parent->banner_),
       title_(parent->title_),
       subtitle_(parent->subtitle_),
       help_(parent->help_),
@@ -102,18 +125,16 @@ void FXQWizardDialog::makeHeader(FXComposite* parent, FXIcon* logo) {
   header_ = new FXSwitcher(parent, LAYOUT_FILL);
 
   auto* welcome = new FXHorizontalFrame(header_, LAYOUT_FILL, 0, 0);
-  auto* side = new FXVerticalFrame(welcome, LAYOUT_FILL_Y, FXPadding(28, 20, 28, 20), 0);
-  new FXLabel(side, {}, logo, LAYOUT_CENTER_X);
+  side_ = new FXVerticalFrame(welcome, LAYOUT_FILL_Y, FXPadding(28, 20, 28, 20), 0);
+  new FXLabel(side_, {}, logo, LAYOUT_CENTER_X);
   welcomeArea_ = new FXVerticalFrame(welcome, LAYOUT_FILL, FXPadding(4, 20, 20, 8), 0);
 
   auto* inner = new FXVerticalFrame(header_, LAYOUT_FILL, 0, 0);
-  auto* banner = new FXVerticalFrame(inner, LAYOUT_FILL_X, FXPadding(20, 20, 12, 12), 2);
-  banner->setBackColor(FXStockColor::follow(FXCOLOR_ACCENT));
-  const auto addLine = [banner](int font, int color) {
-    auto* label = new FXLabel(banner, {}, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, 0);
+  banner_ = new FXVerticalFrame(inner, LAYOUT_FILL_X, FXPadding(20, 20, 12, 12), 2);
+  const auto addLine = [this](int font, int color) {
+    auto* label = new FXLabel(banner_, {}, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, 0);
     label->setFont(FXApp::instance()->getStockFont(font));
     label->setTextColor(FXStockColor::follow(color));
-    label->setBackColor(FXStockColor::follow(FXCOLOR_ACCENT));
     return label;
   };
   title_ = addLine(FXFONT_BOLD, FXCOLOR_ACCENT_TITLE);
@@ -132,6 +153,27 @@ void FXQWizardDialog::makeButtons(FXComposite* parent, std::uint32_t options) {
   back_ = add(WIZARD_BACK, Text::back, ID_BACK, 0);
   next_ = add(WIZARD_NEXT, Text::next, ID_NEXT, BUTTON_DEFAULT | BUTTON_INITIAL);
   cancel_ = add(WIZARD_CANCEL, Text::cancel, ID_CANCEL, 0);
+  const std::pair<HelpId, FXQWizardButton*> explained[] = {
+      {helpOfCancel, cancel_}, {helpOfNext, next_}, {helpOfBack, back_}, {helpOfHelp, help_}};
+  for (const auto& [id, button] : explained) {
+    if (button) appendHelpAssoc(id, button);
+  }
+}
+
+void FXQWizardDialog::layout() {
+  FXDialogBox::layout();
+  if (!grip_) return;
+  const int size = grip_->getDefaultWidth();
+  grip_->position(getWidth() - size, getHeight() - size, size, size);
+  grip_->raise();
+}
+
+void FXQWizardDialog::setHelpPopupText(std::uint32_t id, Common::WStringView text) {
+  parent_ ? parent_->setHelpPopupText(id, text) : FXDialogBox::setHelpPopupText(id, text);
+}
+
+Common::WString FXQWizardDialog::getHelpPopupText(std::uint32_t id) const {
+  return parent_ ? parent_->getHelpPopupText(id) : FXDialogBox::getHelpPopupText(id);
 }
 
 std::vector<FXQWizardButton*> FXQWizardDialog::buttons() const {
@@ -149,7 +191,8 @@ int FXQWizardDialog::addPage(HistoryEntry page) {
 }
 
 FXQWizardDialog::HistoryEntry* FXQWizardDialog::findPage(int id) {
-  const auto found = std::ranges::find_if(pages_, [id](const auto& page) { return page->id == id; });
+  const int served = getPageRecordId(id);
+  const auto found = std::ranges::find_if(pages_, [served](const auto& page) { return page->id == served; });
   return found == pages_.end() ? nullptr : found->get();
 }
 
@@ -196,13 +239,26 @@ void FXQWizardDialog::buildPage(HistoryEntry& page) {
   auto* view = new PageView(area, LAYOUT_FILL | HSCROLLER_NEVER);
   page.view = view;
   page.packer = new FXPagePacker(view, LAYOUT_FILL, 4, 4);
-  if (!page.pageClass) {
-    page.page = std::make_unique<FXQWizardChoosePage>(page.items.get());
-  } else if (std::unique_ptr<FXObject> made = page.pageClass->make();
-             made && made->isMemberOf(FXQWizardPage::metaClass)) {
-    page.page.reset(static_cast<FXQWizardPage*>(made.release()));
-  }
-  if (page.page && !page.page->init(*this, page.id, *page.packer, page.flags)) page.page.reset();
+  page.page = createPage(page);
+}
+
+std::unique_ptr<FXQWizardPage> FXQWizardDialog::createPage(HistoryEntry& page) {
+  std::unique_ptr<FXObject> made = (page.pageClass ? *page.pageClass : FXQWizardChoosePage::metaClass).make();
+  if (!made || !made->isMemberOf(FXQWizardPage::metaClass)) return nullptr;
+  std::unique_ptr<FXQWizardPage> filled(static_cast<FXQWizardPage*>(made.release()));
+  filled->setItems(page.flags & WIZARDPAGE_SHARED_ITEMS ? page.sharedItems : page.items.get());
+  filled->setUserObject(page.userObject);
+  filled->setUserValue(page.userWord);
+  FXQWizardPage::Creation creation{this,       page.id,      page.packer, this, firstNotification + page.id,
+                                   page.flags, page.userWord};
+  if (!filled->handle(this, fxSelector(SEL_COMMAND, FXQWizardPage::ID_CREATE), &creation)) return nullptr;
+  for (const auto& [id, text] : page.helpTexts) filled->setHelpPopupText(id, text);
+  return filled;
+}
+
+/// The page's answer.
+static long tell(FXQWizardPage& page, unsigned message, void* data = nullptr) {
+  return page.handle(nullptr, fxSelector(SEL_COMMAND, message), data);
 }
 
 void FXQWizardDialog::destroyPages() {
@@ -211,7 +267,7 @@ void FXQWizardDialog::destroyPages() {
 
 void FXQWizardDialog::destroyPage(HistoryEntry& page) {
   if (page.nested) page.nested->destroyPages();
-  if (page.page) page.page->onDestroyContents();
+  if (page.page) tell(*page.page, FXQWizardPage::ID_DESTROY);
   delete std::exchange(page.view, nullptr);
   page.packer = nullptr;
   page.page.reset();
@@ -226,7 +282,7 @@ void FXQWizardDialog::setCurrentPage(int id) {
   }
   if (old && old->page) {
     onPageLeaving(current_);
-    old->page->onDeactivate();
+    tell(*old->page, FXQWizardPage::ID_DEACTIVATE);
   }
   current_ = id;
   HistoryEntry* const page = findPage(id);
@@ -239,7 +295,7 @@ void FXQWizardDialog::setCurrentPage(int id) {
     updateHeader(*page);
     page->view->create();
     onPageEntered(id);
-    if (page->page) page->page->onActivate();
+    if (page->page) tell(*page->page, FXQWizardPage::ID_ACTIVATE);
   }
   if (old && old != page) {
     if (old->view && old->flags & WIZARDPAGE_KEEP) {
@@ -253,21 +309,27 @@ void FXQWizardDialog::setCurrentPage(int id) {
 
 void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
   Common::WString title = page.title, subtitle = page.subtitle;
-  if (title == askPage) {
-    title.clear();
-    if (page.page) page.page->onQueryTitle(title);
-  }
-  if (subtitle == askPage) {
-    subtitle.clear();
-    if (page.page) page.page->onQuerySubtitle(subtitle);
-  }
+  const auto ask = [&](Common::WString& text, unsigned message) {
+    if (text != askPage) return;
+    text.clear();
+    handle(this, fxSelector(SEL_COMMAND, message), &text);
+  };
+  ask(title, ID_TITLE);
+  ask(subtitle, ID_SUBTITLE);
+  const bool hasColor = page.flags & WIZARDPAGE_OWN_COLOR;
+  side_->setBackColor(hasColor ? page.color : FXStockColor::follow(FXCOLOR_FACE));
+  for (FXWindow* picture : side_->children()) picture->setBackColor(side_->getBackColor());
+  banner_->setBackColor(hasColor ? page.color : FXStockColor::follow(FXCOLOR_ACCENT));
+  for (FXWindow* line : banner_->children()) line->setBackColor(banner_->getBackColor());
   title_->setText(title);
   subtitle_->setText(subtitle);
   subtitle.empty() ? subtitle_->hide() : subtitle_->show();
   header_->setCurrent(page.flags & WIZARDPAGE_WELCOME ? 0 : 1);
-  setNextCaption(page.flags & WIZARDPAGE_FINISH    ? Text::finish
-                 : page.flags & WIZARDPAGE_PROCEED ? Text::proceed
-                                                   : Text::next);
+  if (!(page.flags & WIZARDPAGE_KEEP_CAPTION)) {
+    setNextCaption(page.flags & WIZARDPAGE_FINISH    ? Text::finish
+                   : page.flags & WIZARDPAGE_PROCEED ? Text::proceed
+                                                     : Text::next);
+  }
   if (next_) next_->setGuarded(page.flags & WIZARDPAGE_PROCEED);
   if (back_) hasHistory() ? back_->enable() : back_->disable();
   // Finish does the same there.
@@ -359,9 +421,13 @@ bool FXQWizardDialog::goBack() {
   return true;
 }
 
-long FXQWizardDialog::onCmdNext(FXObject*, FXSelector, void*) {
+bool FXQWizardDialog::agrees(unsigned button) {
   const HistoryEntry* page = shownPage();
-  if (page && page->page && !page->page->onNext()) return 1;
+  return !page || !page->page || tell(*page->page, button);
+}
+
+long FXQWizardDialog::onCmdNext(FXObject*, FXSelector, void*) {
+  if (!agrees(FXQWizardPage::ID_PAGE_NEXT)) return 1;
   FXQWizardDialog* wizard = &innermost();
   int target = wizard->goNext();
   while (target == END && wizard->isNested()) {
@@ -371,21 +437,19 @@ long FXQWizardDialog::onCmdNext(FXObject*, FXSelector, void*) {
   if (target != END) return 1;
   wizard->setCurrentPage(END);
   wizard->onFinished();
-  wizard->close();
+  wizard->close(outermost().getOwner() == outermost().getRoot() ? 0 : 1);
   return 1;
 }
 
 long FXQWizardDialog::onCmdBack(FXObject*, FXSelector, void*) {
-  const HistoryEntry* page = shownPage();
   FXQWizardDialog* wizard = &innermost();
-  if (!wizard->hasHistory() || (page && page->page && !page->page->onBack())) return 1;
+  if (!wizard->hasHistory() || !agrees(FXQWizardPage::ID_PAGE_BACK)) return 1;
   while (wizard && !wizard->goBack()) wizard = wizard->parent_;
   return 1;
 }
 
 long FXQWizardDialog::onCmdCancel(FXObject*, FXSelector, void*) {
-  const HistoryEntry* page = shownPage();
-  if (!page || !page->page || page->page->onCancel()) close();
+  if (agrees(FXQWizardPage::ID_PAGE_CANCEL)) close();
   return 1;
 }
 
@@ -406,16 +470,43 @@ long FXQWizardDialog::onKeyPress(FXObject* sender, FXSelector selector, void* da
   return 1;
 }
 
-bool FXQWizardDialog::close() {
-  if (isNested()) return parent_->close();
+bool FXQWizardDialog::close(int result) {
+  if (isNested()) return parent_->close(result);
   if (!canClose()) return false;
-  FXApp::instance()->stopModal(this, 0);
+  FXApp::instance()->stopModal(this, result);
   hide();
   return true;
 }
 
 long FXQWizardDialog::onCmdHelp(FXObject* sender, FXSelector selector, void* data) {
+  return agrees(FXQWizardPage::ID_PAGE_HELP) ? FXDialogBox::onCmdHelp(sender, selector, data) : 1;
+}
+
+long FXQWizardDialog::onPageNotice(FXObject* sender, FXSelector selector, void* data) {
+  const int id = static_cast<int>(fxSelectorId(selector) - firstNotification);
+  switch (fxSelectorType(selector)) {
+    case SEL_UPDATE:
+      return onPageUpdate(sender, id, data);
+    case SEL_COMMAND:
+      return onPageCommand(sender, id, data);
+    default:
+      return onPageChanged(sender, id, data);
+  }
+}
+
+long FXQWizardDialog::onQueryHeader(FXObject*, FXSelector selector, void* data) {
   const HistoryEntry* page = shownPage();
-  if (page && page->page && !page->page->onHelp()) return 1;
-  return FXDialogBox::onCmdHelp(sender, selector, data);
+  return page && page->page ? tell(*page->page, fxSelectorId(selector), data) : 0;
+}
+
+long FXQWizardDialog::onQueryHelpId(FXObject*, FXSelector, void* data) {
+  const HistoryEntry* page = shownPage();
+  if (!page || !page->helpId) return 0;
+  *static_cast<std::uint32_t*>(data) = page->helpId;
+  return 1;
+}
+
+long FXQWizardDialog::onQueryHelpText(FXObject* sender, FXSelector selector, void* data) {
+  return parent_ ? parent_->onQueryHelpText(sender, selector, data)
+                 : FXDialogBox::onQueryHelpText(sender, selector, data);
 }

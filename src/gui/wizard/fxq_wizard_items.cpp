@@ -19,16 +19,64 @@ FXQTextView* addText(FXComposite* parent, Common::WStringView text, std::uint32_
 
 }  // namespace
 
+FXComposite* FXQWizardBaseSubitem::createLabel(FXComposite* parent) {
+  if (label_.empty()) return parent;
+  auto* row = new FXHorizontalFrame(parent, LAYOUT_FILL_X, 0, 8);
+  new FXLabel(row, label_, nullptr, LAYOUT_CENTER_Y | JUSTIFY_LEFT, FXPadding(0, 0, 2, 2));
+  return row;
+}
+
+void FXQWizardBaseSubitem::enable() {
+  if (control_ && !control_->isEnabled()) control_->enable();
+}
+
+void FXQWizardBaseSubitem::disable() {
+  if (control_ && control_->isEnabled()) control_->disable();
+}
+
 void FXQWizardBaseItem::createControl(FXComposite* parent, FXObject*, unsigned) {
-  if (!title_.empty()) addText(parent, title_, LAYOUT_FILL_X);
+  if (!title_.empty()) createTitle(parent);
   frame_ = createFrame(parent);
   control_ = frame_;
 }
 
-std::vector<FXQWizardBaseSubitem*> FXQWizardBaseItem::parts() {
+void FXQWizardBaseItem::createTitle(FXComposite* parent) {
+  constexpr char16_t accessKey = u'\u2382';
+  if (title_.find(accessKey) == title_.npos) {
+    addText(parent, title_, LAYOUT_FILL_X);
+  } else {
+    new FXLabel(parent, title_, nullptr, LAYOUT_FILL_X | JUSTIFY_LEFT, FXPadding(0, 0, 2, 2));
+  }
+}
+
+void FXQWizardBaseItem::release() {
+  frame_ = nullptr;
+  FXQWizardBaseSubitem::release();
+}
+
+void FXQWizardBaseItem::enable() {
+  FXQWizardBaseSubitem::enable();
+  for (const auto& part : subitems_) part->enable();
+}
+
+void FXQWizardBaseItem::disable() {
+  FXQWizardBaseSubitem::disable();
+  for (const auto& part : subitems_) part->disable();
+}
+
+std::vector<FXQWizardBaseSubitem*> FXQWizardBaseItem::parts() const {
   std::vector<FXQWizardBaseSubitem*> all;
   for (const auto& subitem : subitems_) all.push_back(subitem.get());
   return all;
+}
+
+FXQWizardBaseSubitem* FXQWizardBaseItem::findSubitem(std::uint32_t id) const {
+  for (const auto& part : subitems_) {
+    if (part->getId() == id) return part.get();
+    const auto* group = dynamic_cast<const FXQWizardBaseItem*>(part.get());
+    if (FXQWizardBaseSubitem* inside = group ? group->findSubitem(id) : nullptr) return inside;
+  }
+  return nullptr;
 }
 
 FXComposite* FXQWizardHorizontalItem::createFrame(FXComposite* parent) {
@@ -54,6 +102,26 @@ FXComposite* FXQWizardChooseItem::createFrame(FXComposite* parent) {
   return new FXVerticalFrame(parent, style_, padding_, spacing_);
 }
 
+void FXQWizardChooseItem::adjustFrame(FXComposite* frame) {
+  constexpr int roomOfAll = 45;
+  const std::size_t answers = parts().size();
+  auto* packer = dynamic_cast<FXPacker*>(frame);
+  if (packer && frame->children().size() == answers) {
+    packer->setSpacing({packer->getSpacing().horizontal, roomOfAll / static_cast<int>(answers + 1)});
+  }
+}
+
+bool FXQWizardChoose::updateData() {
+  std::int32_t shown = 0;
+  if (!data_ || !control_ || !control_->handle(nullptr, fxSelector(SEL_COMMAND, ID_GETINTVALUE), &shown)) return false;
+  const auto value = static_cast<std::uint32_t>(shown);
+  return std::exchange(*data_, value) != value;
+}
+
+void FXQWizardChoose::updateControl() {
+  if (data_ && control_) control_->handle(nullptr, fxSelector(SEL_COMMAND, ID_SETINTVALUE), fxData(*data_));
+}
+
 void FXQWizardRadio::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   auto* button = new FXRadioButton(parent, name_, target, selector);
   button->setFont(FXApp::instance()->getStockFont(FXFONT_BOLD));
@@ -65,14 +133,14 @@ void FXQWizardRadio::createControl(FXComposite* parent, FXObject* target, unsign
 
 bool FXQWizardRadio::updateData() {
   const auto* button = static_cast<FXRadioButton*>(control_);
-  if (!data_ || !button || button->getCheck() != FXCheckButton::on || *data_ == id_) return false;
-  *data_ = id_;
+  if (!data_ || !button || button->getCheck() != FXCheckButton::on || *data_ == getId()) return false;
+  *data_ = getId();
   return true;
 }
 
 void FXQWizardRadio::updateControl() {
   if (auto* button = static_cast<FXRadioButton*>(control_); button && data_) {
-    button->setCheck(*data_ == id_ ? FXCheckButton::on : FXCheckButton::off);
+    button->setCheck(*data_ == getId() ? FXCheckButton::on : FXCheckButton::off);
   }
 }
 
@@ -83,11 +151,26 @@ void FXQWizardProgressBar::createControl(FXComposite* parent, FXObject* target, 
 FXProgressBar* FXQWizardProgressBar::getBar() const { return static_cast<FXProgressBar*>(control_); }
 
 void FXQWizardStatic::createControl(FXComposite* parent, FXObject*, unsigned) {
-  control_ = new FXLabel(parent, text_, icon_, style_, FXPadding(0, 0, 2, 2));
+  auto* label = new FXLabel(parent, text_, icon_, style_, FXPadding(0, 0, 2, 2));
+  if (colors_) {
+    label->setTextColor(colors_->text);
+    label->setBackColor(colors_->back);
+  }
+  control_ = label;
 }
 
 void FXQWizardTextView::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
-  control_ = addText(parent, text_, style_, target, selector);
+  constexpr std::uint32_t frames = FRAME_SUNKEN | FRAME_RAISED;
+  std::uint32_t style = style_;
+  if (style & frames) {
+    parent = new FXVerticalFrame(parent, (style & ~std::uint32_t{FRAME_RIDGE}) | FRAME_LINE, 0, 0);
+    style = (style & ~std::uint32_t{FRAME_RIDGE}) | LAYOUT_FILL;
+  }
+  control_ = addText(parent, text_, style, target, selector);
+}
+
+void FXQWizardTextView::updateControl() {
+  if (source_) setText(*source_);
 }
 
 void FXQWizardTextView::setText(Common::WStringView text) {
