@@ -152,6 +152,14 @@ void CallbackController::remove(const CallbackHandler* handler) {
   before_.reset();
 }
 
+void CallbackController::shutdown() {
+  std::vector<CountedPtr<CallbackHandler>> removed;  // released behind the lock
+  const Common::ScopedLock guard(lock_);
+  std::swap(removed, handlers_);
+  if (before_) before_->install();
+  before_.reset();
+}
+
 void CallbackController::take(const CallbackHandler* handler, CountedPtr<CallbackHandler>& removed) {
   const auto found = std::ranges::find(handlers_, handler, [](const auto& each) { return each.get(); });
   if (found == handlers_.end()) return;

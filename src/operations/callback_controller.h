@@ -43,6 +43,8 @@ class CallbackController {
   void remove(const CallbackHandler* handler);
   bool contains(const CallbackHandler* handler) const;
   bool isEmpty() const { return !top(); }
+  /// Removes all of them.
+  void shutdown();
   /// Null when there is none.
   Processor::CountedPtr<CallbackHandler> top() const;
 

@@ -18,6 +18,10 @@ class CallbackHandler : public Processor::DefineInterface<0x20A00464, Processor:
  public:
   // Questions.
 
+  /// How the user may go on when a volume can't be locked: 0 not at all, 1 by the answer of query1, 2 and 3 without the
+  /// lock, 4 by the answer of query1, though the changes stay incomplete.
+  virtual std::uint32_t query0() { return 0; }
+  virtual std::uint32_t query1() { return lockFails; }
   /// Some sectors can't be read or written. The operation is one of IoOp.
   virtual ErrorAnswer onDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
                                     std::uint32_t count, const Common::Error& error);
@@ -58,6 +62,10 @@ class Callback : public Processor::DefineInterface<0x12070464, CallbackHandler> 
   void registerCallback();
   void unregisterCallback();
   bool isRegistered() const;
+
+  /// Whom it hands things on to, if it does.
+  virtual void setTarget(Processor::CountedPtr<Callback>) {}
+  virtual Processor::CountedPtr<Callback> getTarget() const { return {}; }
 };
 
 }  // namespace LuProcessor

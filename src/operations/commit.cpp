@@ -1,10 +1,16 @@
 #include "operations/commit.h"
 
+#include "common/error_codes.h"
 #include "engine/lu_api.h"
 #include "operations/callback_controller.h"
-#include "operations/operation_texts.h"
+#include "operations/computer_check.h"
+#include "processor/error_format.h"
 #include "resizer/errors.h"
+#include "texts/disks.h"
 #include "texts/engine_errors.h"
+
+using Processor::MessageRecord;
+using Processor::Messenger;
 
 namespace LuProcessor {
 
@@ -16,9 +22,10 @@ const Processor::MetaClass& CommitImpl::getMetaClass() const {
   return Processor::InterfaceMetaClass<LuProcessor::Commit>::instance();
 }
 
-bool CommitImpl::commit() {
+bool CommitImpl::commit(Review review) {
+  if (const auto target = Processor::query<LuProcessor::Commit>(getTarget())) return target->commit(review);
   resetCommit();
-  buildOperationTexts();
+  buildOperationTexts(0, review);
   if (operationTexts().lines().empty()) {
     setError(Common::ErrorRecord::createWide(EngineError::noOperation, catalogueTexts[Text::disksHaveChanged]));
     return false;
@@ -61,6 +68,27 @@ Common::Error CommitImpl::getError() const {
 void CommitImpl::setError(const Common::Error& error) {
   const Common::ScopedLock guard(lock);
   if (firstError_.ok()) firstError_ = error;
+}
+
+void CommitImpl::describeError(Processor::String& caption, Processor::String& text, const Common::Error& error) const {
+  caption = error.failed() ? catalogueTexts[Text::computerErrorCaption] : u"";
+  text = Processor::errorDescription(error);
+}
+
+bool CommitImpl::reportResult(const Common::Error& error, bool closes) {
+  if (!lu_api_get(EngineQuery::computer) && error.ok()) return false;
+  const std::optional<ComputerProblem> problem = findComputerProblem(error);
+  if (!problem) return true;
+  if (closes) lu_api_set(EngineCommand::closeComputer, 0);
+  MessageRecord message;
+  message.code = 0x101F4;
+  message.caption = problem->caption;
+  message.text = problem->text;
+  const bool lacksRights = problem->error.find(Common::ErrorCode::noRightsToDisks).failed();
+  message.flags =
+      (lacksRights ? Messenger::informationKind : Messenger::errorKind | Messenger::writeToLog) | Messenger::okButton;
+  callHandler(message);
+  return false;
 }
 
 void CommitImpl::keepEngineError() {

@@ -165,13 +165,22 @@ ErrorAnswer CommitImpl::diskIoErrorMessage(std::uint32_t disk, std::uint32_t ope
 }
 
 void CommitImpl::operationErrorMessage(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind,
-                                       const Common::Error& error) {
+                                       const Common::Error& error, bool flag) {
+  constexpr std::uint32_t reportedError = 0x101F6, coreFailed = 0x103010, groupRefused = 0x10901B;
   const String partition = holderId ? getPartitionShortName(holderId) : String();
-  writeLog(errorLogLevel, errorTag, Text::stepFailed,
-           {getDiskName(disk), partition, error.code(), describeResizeError(error), false,
-            kind == EngineCommand::handOverParameters});
-  Processor::logError(errorLogLevel, error);
+  const String text = Processor::formatMessage(
+      catalogueTexts[Text::stepFailed], {getDiskName(disk), partition, error.code(), describeResizeError(error), flag,
+                                         kind == EngineCommand::handOverParameters});
+  Processor::logError(errorLogLevel,
+                      Common::ErrorRecord::createWide(reportedError, text.toWString().c_str()).setCause(error));
   setError(error);
+  if (error.code() != coreFailed || error.cause().code() != groupRefused) return;
+  MessageRecord message;
+  message.code = 0x21E0027;
+  message.caption = error.describe();
+  message.text = error.cause().describe();
+  message.flags = Messenger::errorKind | Messenger::writeToLog | Messenger::okButton;
+  callHandler(message);
 }
 
 }  // namespace LuProcessor

@@ -22,6 +22,15 @@ Computer::Computer()
   }
 }
 
+bool Computer::select() {
+  lu_api_set(Do::selectComputer, number);
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::selectHolder, 0);
+  return true;
+}
+
+bool Computer::isSelected() const { return lu_api_get(EngineQuery::computer) == number; }
+
 std::optional<String> Computer::textOf(std::uint32_t column) const {
   switch (column) {
     case nameColumn:
@@ -47,20 +56,19 @@ CountedPtr<Disk> Computer::findDisk(std::uint32_t diskNumber) const {
   return disk == disks.end() ? nullptr : *disk;
 }
 
+Archive::Archive() : archiveIndex_(static_cast<std::uint32_t>(lu_api_get(EngineQuery::archivePit))) {}
+
+bool Archive::select() {
+  lu_api_set(Do::selectComputer, number);
+  lu_api_set(Do::selectArchivePit, archiveIndex_);
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::selectHolder, 0);
+  return true;
+}
+
 std::uint32_t Archive::compareTree(Processor::Interface* other) {
   const auto archive = Processor::query<Archive>(other);
   return archive && archive->number == number && archive->archiveIndex_ == archiveIndex_ ? same : unrelated;
-}
-
-CountedPtr<Computer> makeComputerItem() {
-  if (lu_api_get(EngineQuery::isArchiveComputer)) return Processor::makeCounted<Archive>();
-  return Processor::makeCounted<Computer>();
-}
-
-CountedPtr<Archive> makeArchiveItem(std::uint32_t archiveIndex) {
-  const SelectionGuard guard;
-  lu_api_set(Do::selectArchivePit, archiveIndex);
-  return Processor::makeCounted<Archive>();
 }
 
 }  // namespace LuProcessor

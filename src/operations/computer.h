@@ -14,6 +14,9 @@ class Computer : public DefineItem<Computer, Processor::DefineInterface<0x212784
   /// Reads the engine's current computer, and all disks to the last partition. Takes as long as its slowest disk.
   Computer();
 
+  bool select() override;
+  bool isSelected() const override;
+  std::uint32_t getNumber() const { return number; }
   ItemKind getKind() const override { return computerItem; }
   bool hasChildren() const override { return true; }
   std::optional<Processor::String> textOf(std::uint32_t column) const override;
@@ -32,17 +35,16 @@ class Computer : public DefineItem<Computer, Processor::DefineInterface<0x212784
 /// A computer that a backup archive describes, as it was at one of its backups.
 class Archive : public DefineItem<Archive, Processor::DefineInterface<0x28A0C064, Computer>> {
  public:
+  /// The engine's current one.
+  Archive();
+
+  bool select() override;
+  std::uint32_t getArchiveIndex() const { return archiveIndex_; }
   /// Only for the same backup of the same archive.
   std::uint32_t compareTree(Processor::Interface* other) override;
-  std::uint32_t getArchiveIndex() const { return archiveIndex_; }
 
  private:
-  const std::uint32_t archiveIndex_ = static_cast<std::uint32_t>(lu_api_get(EngineQuery::archivePit));
+  const std::uint32_t archiveIndex_;
 };
-
-/// The engine's current computer, as what it is.
-Processor::CountedPtr<Computer> makeComputerItem();
-/// Of the engine's current computer, which is an archive.
-Processor::CountedPtr<Archive> makeArchiveItem(std::uint32_t archiveIndex);
 
 }  // namespace LuProcessor

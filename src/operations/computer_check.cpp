@@ -14,10 +14,13 @@ namespace LuProcessor {
 namespace {
 
 bool hasUsableDisk() {
+  constexpr std::uint64_t dynamicDisk = 0x42;
+  const bool knowsVolumes = getStartupFlags() & engineStartsWithCore;
   const SelectionGuard guard;
   lu_api_set(Do::selectDisk, 0);
   for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
-    if (lu_api_get(Ask::coveringType) == 0) return true;
+    const std::uint64_t type = lu_api_get(Ask::coveringType);
+    if (type == 0 || (type == dynamicDisk && knowsVolumes)) return true;
   }
   return false;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "operations/engine_text.h"
+#include "operations/items.h"
 #include "operations/number_text.h"
 #include "operations/partition.h"
 #include "operations/selection_guard.h"
@@ -40,11 +41,7 @@ std::vector<CountedPtr<DiskSpace>> readSpaces() {
   std::vector<CountedPtr<DiskSpace>> spaces;
   lu_api_set(Do::selectHolder, 0);
   for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
-    if (lu_api_get(Ask::isPartition)) {
-      spaces.push_back(Processor::makeCounted<Partition>());
-    } else {
-      spaces.push_back(Processor::makeCounted<DiskSpace>());
-    }
+    spaces.push_back(makeCurrentDiskSpaceItem());
   }
   std::ranges::stable_sort(spaces, {}, [](const auto& space) { return space->first; });
   return spaces;
@@ -73,7 +70,10 @@ Disk::Disk()
       isReadable(lu_api_get(Ask::diskOpen) != 0),
       sectorSize(static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize))),
       sectorCount(lu_api_get(Ask::lastSector) + 1),
-      deviceName(engineText(Ask::diskDeviceName)) {
+      deviceName(engineText(Ask::diskDeviceName)),
+      computer_(static_cast<std::uint32_t>(lu_api_get(Ask::computer))),
+      isInArchive_(lu_api_get(Ask::isArchiveComputer) != 0),
+      archiveIndex_(isInArchive_ ? lu_api_get(Ask::archivePit) : 0) {
   const auto* model = reinterpret_cast<const char*>(lu_api_get(Ask::diskModel));
   if (model) modelText = withoutControls(Common::wideDup(model));
   constexpr std::uint64_t namesByDevice = 3;
@@ -82,6 +82,40 @@ Disk::Disk()
                 lu_api_get(Ask::interfaceBus), lu_api_get(Ask::interfaceTarget)};
   spaces = readSpaces();
   letters = lettersOf(spaces);
+}
+
+bool Disk::select() {
+  lu_api_set(Do::selectComputer, computer_);
+  if (isInArchive_) lu_api_set(Do::selectArchivePit, archiveIndex_);
+  lu_api_set(Do::selectDisk, number);
+  lu_api_set(Do::selectHolder, 0);
+  return true;
+}
+
+bool Disk::isSelected() const {
+  return lu_api_get(Ask::computer) == computer_ && lu_api_get(Ask::disk) == number &&
+         (!isInArchive_ || lu_api_get(Ask::archivePit) == archiveIndex_);
+}
+
+std::uint32_t Disk::getSizeUnit() const {
+  return Processor::SizeFormat::create()->chooseUnit(getCapacity(), Processor::bytesUnit);
+}
+
+bool Disk::lockPartitions() { return select() && lu_api_set(Do::lockVolumesOfDisk, 1) != 0; }
+bool Disk::lockDisk() { return select() && lu_api_set(Do::lockDisk, 1) != 0; }
+
+bool Disk::unlockDisk() {
+  select();
+  lu_api_set(Do::lockDisk, 0);
+  Common::Error error;
+  lu_api_getLastError(error);
+  return error.ok();
+}
+
+bool Disk::selectSector(std::uint64_t sector) {
+  select();
+  lu_api_set(Do::selectHolderAtSector, sector);
+  return lu_api_get(Ask::holder) != 0;
 }
 
 static String displayName(const Disk& disk) {
@@ -113,7 +147,7 @@ std::optional<String> Disk::textOf(std::uint32_t column) const {
     case typeColumn + 2:
       return displayName(*this);
     case capacityColumn:
-      return kind == volumeDisk ? String() : formatSizeText(capacity());
+      return kind == volumeDisk ? String() : formatSizeText(getCapacity());
     case numberColumn:
       return formatNumberText(ordinal);
     case deviceColumn:

@@ -13,6 +13,8 @@ class Disk : public DefineItem<Disk, Processor::DefineInterface<0x13159864, Hold
   /// The engine's current disk.
   Disk();
 
+  bool select() override;
+  bool isSelected() const override;
   ItemKind getKind() const override { return kind; }
   bool hasChildren() const override { return true; }
   std::optional<Processor::String> textOf(std::uint32_t column) const override;
@@ -21,7 +23,28 @@ class Disk : public DefineItem<Disk, Processor::DefineInterface<0x13159864, Hold
   std::uint32_t getColor() override { return 3; }
   std::uint32_t getIcon(std::uint32_t variant) override;
 
-  double capacity() const { return static_cast<double>(sectorCount) * sectorSize; }
+  double getCapacity() const { return static_cast<double>(sectorCount) * sectorSize; }
+  std::uint32_t getNumber() const { return number; }
+  std::uint32_t getOrdinal() const { return ordinal; }
+  std::uint64_t getSectorCount() const { return sectorCount; }
+  std::uint32_t getSectorSize() const { return sectorSize; }
+  /// The one in which windows show its capacity, a Processor::SizeUnit.
+  std::uint32_t getSizeUnit() const;
+  std::uint32_t getComputerNumber() const { return computer_; }
+  bool isInArchive() const { return isInArchive_; }
+  bool isDynamic() const { return kind == dynamicDisk; }
+  bool isVolumeDisk() const { return kind == volumeDisk; }
+  bool hasDiskManagerEntry() const { return kind == managedDisk || kind == dynamicDisk; }
+  bool isGpt() const { return kind == gptDisk; }
+
+  // On the engine's thread, which stands at the disk afterwards
+  /// Keeps the system from all partitions of the disk, until the engine's next commit. Whether it could.
+  bool lockPartitions();
+  /// Keeps other programs from the disk.
+  bool lockDisk();
+  bool unlockDisk();
+  /// Makes the engine stand at what lies there. Whether anything does.
+  bool selectSector(std::uint64_t sector);
 
   ItemKind kind = plainDisk;
   std::uint32_t number = 0;   // the engine's
@@ -42,6 +65,11 @@ class Disk : public DefineItem<Disk, Processor::DefineInterface<0x13159864, Hold
 
   /// In the order in which they lie on the disk. Partitions are among them.
   std::vector<Processor::CountedPtr<DiskSpace>> spaces;
+
+ private:
+  const std::uint32_t computer_;
+  const bool isInArchive_;
+  const std::uint64_t archiveIndex_;
 };
 
 }  // namespace LuProcessor

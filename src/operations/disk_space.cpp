@@ -26,7 +26,25 @@ DiskSpace::DiskSpace()
       first(lu_api_get(Ask::firstSector)),
       count(lu_api_get(Ask::sectorCount)),
       sectorSize(static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize))),
-      coveringType(static_cast<std::uint8_t>(lu_api_get(Ask::coveringType))) {}
+      coveringType(static_cast<std::uint8_t>(lu_api_get(Ask::coveringType))),
+      isUsable(lu_api_get(Ask::diskOpen) != 0),
+      isOnVolumeDisk(lu_api_get(Ask::isVolumeDisk) != 0),
+      computer(static_cast<std::uint32_t>(lu_api_get(Ask::computer))) {}
+
+bool DiskSpace::select() {
+  namespace Do = EngineCommand;
+  lu_api_set(Do::selectComputer, computer);
+  lu_api_set(Do::selectDisk, disk);
+  lu_api_set(Do::selectHolder, 0);
+  for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
+    if (!lu_api_get(Ask::isPartition) && lu_api_get(Ask::firstSector) == first) return true;
+  }
+  return false;
+}
+
+bool DiskSpace::isSelected() const {
+  return lu_api_get(Ask::holderDisk) == disk && lu_api_get(Ask::firstSector) == first;
+}
 
 std::optional<String> DiskSpace::textOf(std::uint32_t column) const {
   switch (column) {
@@ -52,7 +70,7 @@ std::optional<String> DiskSpace::textOf(std::uint32_t column) const {
       }
     case capacityColumn:
       if (kind == mbrSpace) return String();
-      return formatSizeText(size());
+      return formatSizeText(getSize());
     default:
       return std::nullopt;
   }
@@ -65,10 +83,14 @@ std::uint32_t DiskSpace::compareTree(Processor::Interface* other) {
   return isSame ? same : unrelated;
 }
 
+std::uint32_t FreeSpace::compareTree(Processor::Interface* other) {
+  return Processor::query<FreeSpace>(other) ? DiskSpace::compareTree(other) : unrelated;
+}
+
 std::uint32_t DiskSpace::getColor() {
   constexpr std::uint32_t free = 2, other = 3, ofForeignDisk = 4;
   if (kind == freeSpace) return free;
-  return coveringType == 0x42 || coveringType == 0xEE ? ofForeignDisk : other;
+  return isOnVolumeDisk || coveringType == 0x42 || coveringType == 0xEE ? ofForeignDisk : other;
 }
 
 std::uint32_t DiskSpace::getIcon(std::uint32_t /*variant*/) {

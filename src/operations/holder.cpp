@@ -1,6 +1,16 @@
 #include "operations/holder.h"
 
+#include "operations/engine_text.h"
+
 namespace LuProcessor {
+
+Holder::Holder() : namingStyle_(lu_api_get(EngineQuery::namingStyle)), name_(engineText(EngineQuery::displayName)) {}
+
+bool Holder::getName(Processor::String& out) const {
+  if (name_.isEmpty()) return false;
+  out = name_;
+  return true;
+}
 
 Processor::CountedPtr<Processor::BrowserItem> Holder::clone() {
   return Processor::CountedPtr<Processor::BrowserItem>::share(this);

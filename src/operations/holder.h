@@ -59,12 +59,32 @@ enum TextColumn : std::uint32_t {
   volumePathColumn = 34
 };
 
-class Holder : public Processor::DefineInterface<0x20672864, Processor::BrowserItem, Processor::TextInterface,
+class BrowserItem : public Processor::DefineInterface<0x1F658064, Processor::BrowserItem> {
+ public:
+  // On the engine's thread
+  /// Makes the engine stand at what the item was read from. False when that is gone.
+  virtual bool select() = 0;
+  /// Whether it stands there.
+  virtual bool isSelected() const = 0;
+
+  /// The engine's own name for it; false, and out unchanged, when there is none.
+  virtual bool getName(Processor::String& out) const = 0;
+  virtual ItemKind getKind() const = 0;
+  virtual bool hasChildren() const { return false; }
+};
+
+class Holder : public Processor::DefineInterface<0x20672864, BrowserItem, Processor::TextInterface,
                                                  Processor::ColorInterface, Processor::IconInterface> {
  public:
-  virtual ItemKind getKind() const = 0;
+  /// Of what the engine stands at.
+  Holder();
+
+  bool getName(Processor::String& out) const override;
   bool isKindIn(const std::set<std::uint32_t>& kinds) const { return kinds.contains(getKind()); }
-  virtual bool hasChildren() const { return false; }
+  // How the item's computer names its partitions
+  bool isNamingStyle1() const { return namingStyle_ == 1; }
+  bool isNamingStyle2() const { return namingStyle_ == 2; }
+  bool isNamingStyle3() const { return namingStyle_ == 3; }  // by device
   /// Nothing when the item shows nothing there.
   virtual std::optional<Processor::String> textOf(std::uint32_t column) const = 0;
 
@@ -72,6 +92,10 @@ class Holder : public Processor::DefineInterface<0x20672864, Processor::BrowserI
   Processor::CountedPtr<Processor::BrowserItem> clone() override;
   bool getText(std::uint32_t column, Processor::String& out, std::uint32_t options) override;
   std::uint32_t getStateIcon() override { return 0; }
+
+ private:
+  const std::uint64_t namingStyle_;
+  const Processor::String name_;
 };
 
 /// Base of an item that can be asked for as T.

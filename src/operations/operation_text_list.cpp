@@ -2,12 +2,16 @@
 
 #include <algorithm>
 
+#include "engine/command_codes.h"
+
 namespace LuProcessor {
 
 void OperationTextList::assign(std::vector<OperationTextLine> lines) {
   constexpr std::uint64_t fullShare = 1000;
   std::uint64_t total = 0;
-  for (const OperationTextLine& line : lines) total += line.weight;
+  for (const OperationTextLine& line : lines) {
+    if (line.kind != EngineCommand::setUserValue) total += line.weight;  // that one is the caller's own estimate
+  }
   const std::uint64_t divisor = std::max<std::uint64_t>(total / fullShare, 1);
   for (OperationTextLine& line : lines) line.share = static_cast<std::uint32_t>(line.weight / divisor);
   lines_ = std::move(lines);

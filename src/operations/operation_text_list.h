@@ -17,6 +17,11 @@ struct OperationTextLine {
   std::uint32_t share = 0;   // of the overall progress; set by the list
 };
 
+/// The line, or the title alone.
+inline const Processor::String& operationLineText(const OperationTextLine& line, bool title = false) {
+  return title ? line.title : line.line;
+}
+
 /// The operations in their order. The cursor stands at the one that is running, or before the first.
 class OperationTextList {
  public:
@@ -33,11 +38,19 @@ class OperationTextList {
   std::size_t cursorIndex() const { return cursor_; }
   /// Null before the first.
   const OperationTextLine* current() const { return cursor_ ? &lines_[cursor_ - 1] : nullptr; }
+  // What it says; nothing before the first
+  Processor::String currentOperationLine() const { return currentText(&OperationTextLine::line); }
+  Processor::String currentOperationTitle() const { return currentText(&OperationTextLine::title); }
+  Processor::String currentOperationDetail() const { return currentText(&OperationTextLine::detail); }
+  std::uint32_t currentOperationKind() const { return cursor_ ? current()->kind : 0; }
   /// What the operations before the current one make of the overall progress.
   std::uint32_t shareDone() const { return cursor_ ? shareBefore(cursor_ - 1) : 0; }
 
  private:
   std::uint32_t shareBefore(std::size_t line) const;
+  Processor::String currentText(Processor::String OperationTextLine::*text) const {
+    return cursor_ ? current()->*text : Processor::String();
+  }
 
   std::vector<OperationTextLine> lines_;
   std::size_t cursor_ = 0;

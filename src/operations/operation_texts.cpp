@@ -7,6 +7,7 @@
 #include "engine/file_system_types.h"
 #include "operations/engine_text.h"
 #include "operations/number_text.h"
+#include "operations/operation_text_handler.h"
 #include "operations/operation_titles.h"
 #include "operations/selection_guard.h"
 #include "operations/type_names.h"
@@ -26,7 +27,11 @@ namespace {
 /// The engine shows the queued operations one after the other while this exists.
 class ReviewMode {
  public:
-  ReviewMode() {
+  explicit ReviewMode(Review review) : review_(review) {
+    if (review_ == Review::backup) {
+      lu_api_set(Do::showBackup, 1);
+      return;
+    }
     lu_api_set(Do::saveSetting, Do::keepVolumesLocked);
     lu_api_set(Do::keepVolumesLocked, 0);
     lu_api_set(Do::reviewOperations, 1);
@@ -34,17 +39,25 @@ class ReviewMode {
   ~ReviewMode() {
     lu_api_set(Do::showThirdState, 0);
     lu_api_set(Do::showResultState, 0);
+    if (review_ == Review::backup) {
+      lu_api_set(Do::showBackup, 0);
+      return;
+    }
     lu_api_set(Do::reviewOperations, 0);
     lu_api_set(Do::restoreSetting, Do::keepVolumesLocked);
   }
   ReviewMode(const ReviewMode&) = delete;
   ReviewMode& operator=(const ReviewMode&) = delete;
+
+ private:
+  const Review review_;
 };
 
 struct Operation {
   std::uint32_t kind = 0;
   std::uint64_t weight = 0;
   bool locksVolumes = false;
+  std::uint32_t userValue = 0;
   OperationStates states;
   OperationTitle title;
   String titleText;
@@ -81,6 +94,11 @@ Operation readOperation() {
   operation.kind = static_cast<std::uint32_t>(lu_api_get(Ask::recordKind));
   operation.weight = lu_api_get(Ask::recordDuration);
   operation.locksVolumes = lu_api_get(Ask::volumesLeftUnlocked) != 0;
+  if (operation.kind == Do::setUserValue) {
+    lu_api_set(Do::showResultState, 1);
+    operation.userValue = static_cast<std::uint32_t>(lu_api_get(Ask::userValue));
+    return operation;
+  }
   operation.states = readStates();
   operation.title = titleOfOperation(operation.kind, operation.states);
   operation.titleText = operation.kind == Do::runUserOperation
@@ -228,7 +246,20 @@ String mergeLine(const Operation& operation, std::vector<Variant> arguments) {
   return formatted(Text::mergeLine, arguments) + formatted(Text::mergeLineEnd, rest);
 }
 
+/// Only its handler knows what a caller's own value means.
+OperationTextLine describeUserValue(const Operation& operation, std::size_t number, std::size_t count) {
+  OperationTextLine line{{}, {}, {}, operation.kind, operation.weight};
+  Operation named = operation;
+  if (const OperationTextHandler* handler = findOperationTextHandler(operation.userValue)) {
+    named.titleText = handler->getTitle();
+    line.title = handler->getDetail();
+  }
+  line.line = formatted(Text::titleLine, titleArguments(named, number, count));
+  return line;
+}
+
 OperationTextLine describe(const Operation& operation, std::size_t number, std::size_t count) {
+  if (operation.kind == Do::setUserValue) return describeUserValue(operation, number, count);
   OperationTextLine line{{}, operation.titleText, {}, operation.kind, operation.weight};
   const OperationStates& s = operation.states;
   std::vector<Variant> arguments = titleArguments(operation, number, count);
@@ -252,11 +283,11 @@ OperationTextLine describe(const Operation& operation, std::size_t number, std::
 
 }  // namespace
 
-std::vector<OperationTextLine> describeQueuedOperations() {
+std::vector<OperationTextLine> describeQueuedOperations(Review reviewed) {
   const SelectionGuard guard;
   std::vector<Operation> operations;
   {
-    const ReviewMode review;
+    const ReviewMode review(reviewed);
     for (lu_api_set(Do::moveReviewCursor, 0); lu_api_get(Ask::hasRecord); lu_api_set(Do::moveReviewCursor, 1)) {
       operations.push_back(readOperation());
     }
@@ -268,6 +299,9 @@ std::vector<OperationTextLine> describeQueuedOperations() {
   return lines;
 }
 
-void buildOperationTexts() { operationTexts().assign(describeQueuedOperations()); }
+void buildOperationTexts(std::size_t position, Review review) {
+  operationTexts().assign(describeQueuedOperations(review));
+  operationTexts().seekOperationText(position);
+}
 
 }  // namespace LuProcessor

@@ -7,10 +7,15 @@
 
 namespace LuProcessor {
 
-/// A text for each operation that is queued, in their order. Applies the queue to the model, but writes nothing.
-std::vector<OperationTextLine> describeQueuedOperations();
+enum class Review {
+  queue,  // applies it to the model, but writes nothing
+  backup  // what was selected for one
+};
 
-/// Fills operationTexts() with them.
-void buildOperationTexts();
+/// A text for each operation, in their order.
+std::vector<OperationTextLine> describeQueuedOperations(Review review = Review::queue);
+
+/// Fills operationTexts() with them. The first has position 1; 0 stands before it.
+void buildOperationTexts(std::size_t position = 0, Review review = Review::queue);
 
 }  // namespace LuProcessor

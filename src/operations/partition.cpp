@@ -2,12 +2,17 @@
 
 #include <algorithm>
 
+#include "engine/file_system_types.h"
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/model.h"
+#include "engine/model/volume_extent.h"
 #include "operations/engine_text.h"
 #include "operations/number_text.h"
 #include "operations/partition_name.h"
 #include "operations/resize_error_text.h"
 #include "operations/selection_guard.h"
 #include "operations/type_names.h"
+#include "resizer/fs_type.h"
 #include "texts/disks.h"
 
 using Processor::String;
@@ -26,6 +31,38 @@ char16_t letterInSet(std::uint32_t set) {
   return letterOf(lu_api_get(Ask::letter));
 }
 
+/// The partition as the disk has it; null for one that the queue makes.
+const holder* savedPartition(std::uint32_t disk, std::uint32_t id) {
+  constexpr unsigned savedLayout = 1;
+  stddisk* found = findDiskByNumber(disk);
+  if (!found) return nullptr;
+  HolderEnumerator saved(*found, walkOnly, &found->getLayout(savedLayout));
+  while (saved.next()) {
+    if (saved.current()->getId() == id) return saved.current();
+  }
+  return nullptr;
+}
+
+/// What it is called by the tables that are on the disk.
+void readFormerNames(PartitionDetails& details, std::uint32_t disk) {
+  constexpr unsigned linuxScheme = 0, biosScheme = 2, set95 = 2, set9x = 3;
+  const holder* saved = savedPartition(disk, details.id);
+  if (!saved) return;
+  details.letter95Before = letterOf(saved->getLetter(set95));
+  details.letter9xBefore = letterOf(saved->getLetter(set9x));
+  details.biosNameBefore = getBiosNameFor(saved->getNumber(biosScheme));
+  details.linuxNameBefore = getLinuxNameFor(saved->getNumber(linuxScheme));
+}
+
+/// Of the first disk that a volume lies on.
+std::uint64_t typeOfFirstDisk() {
+  const auto* extents = reinterpret_cast<const VolumeExtent*>(lu_api_get(Ask::spannedDisks));
+  if (!extents || !lu_api_get(Ask::spannedDiskCount)) return 0;
+  const SelectionGuard guard;
+  lu_api_set(EngineCommand::selectDisk, extents->diskId);
+  return lu_api_get(Ask::coveringType);
+}
+
 PartitionDetails readDetails(std::uint64_t count) {
   const SelectionGuard guard;
   PartitionDetails details;
@@ -36,6 +73,17 @@ PartitionDetails readDetails(std::uint64_t count) {
   details.isActive = lu_api_get(Ask::isActive) != 0;
   details.isHidden = lu_api_get(Ask::hiddenValue) != 0;
   details.volumePath = engineText(Ask::volumeName);
+  details.storedName = engineText(Ask::deviceName);
+  details.schemeNumber = ask(Ask::shownNumber);
+  details.letterVisible = lu_api_get(Ask::typeGetsLetter) != 0;
+  details.becomesCopy = lu_api_get(Ask::becomesCopy) != 0;
+  details.holdsLoader = lu_api_get(Ask::holdsLoader) != 0;
+  details.computerFlag13 = lu_api_get(Ask::computerFlag13) != 0;
+  if (lu_api_get(Ask::isVolumeDisk)) {
+    const std::uint64_t below = typeOfFirstDisk();
+    details.isOnDynamic = below == 0x42;
+    details.isOnGpt = below == 0xEE;
+  }
   constexpr std::uint64_t namesByDevice = 3;
   details.hasLinuxNames = lu_api_get(Ask::namingStyle) == namesByDevice;
 
@@ -58,6 +106,7 @@ PartitionDetails readDetails(std::uint64_t count) {
   lu_api_set(EngineCommand::numberingScheme, firmwareNumbers);
   details.biosName = getPartitionName(PartitionNameBios);
   details.linuxName = getLinuxNameFor(getLinuxNumber());
+  readFormerNames(details, ask(Ask::holderDisk));
   return details;
 }
 
@@ -67,6 +116,18 @@ std::optional<String> orNothing(const String& text) {
 
 std::optional<String> letterText(char16_t letter) {
   return letter ? std::optional<String>(String(letter)) : std::nullopt;
+}
+
+String change(const String& before, const String& now) { return before + u" -> " + now; }
+
+std::optional<String> changedLetter(char16_t before, char16_t now) {
+  if (before == now) return letterText(now);
+  const auto shown = [](char16_t letter) { return String(letter ? letter : u'-'); };
+  return change(shown(before), shown(now));
+}
+
+String changedName(const String& before, const String& now) {
+  return before.isEmpty() || before == now ? now : change(before, now);
 }
 
 String inBrackets(const String& text) { return u" (" + text + u")"; }
@@ -100,7 +161,53 @@ String flagWords(const Partition& partition) {
 
 }  // namespace
 
-Partition::Partition() : PartitionDetails(readDetails(count)) {}
+Partition::Partition() : PartitionDetails(readDetails(count)) {
+  getCurrentHolderFsError(fileSystemError_);
+  if (!lu_api_get(Ask::isPartitionInWork)) return;
+  first = lu_api_get(Ask::placedStart);
+  count = lu_api_get(Ask::placedLength);
+  freeSectors = std::min(freeSectors, count);
+}
+
+bool Partition::select() {
+  lu_api_set(EngineCommand::selectHolderId, id);
+  return lu_api_get(Ask::holderId) == id;
+}
+
+bool Partition::isSelected() const { return lu_api_get(Ask::holderId) == id; }
+bool Partition::lockVolume() { return select() && lu_api_set(EngineCommand::lockVolume, 1) != 0; }
+
+bool Partition::isFileSystemUsable() const {
+  namespace FSType = resizer::FSType;
+  if (fileSystem == FSType::none || fileSystem == FSType::linuxSwap) return false;
+  if (resizer::IsFATFamily(fileSystem) && !mbrTypeMatchesFileSystemKind(fileSystem, type)) return false;
+  return fileSystemError_.ok();
+}
+
+/// The system serves the volume, or would if nobody held it.
+static bool isVolumeReady() {
+  constexpr std::uint64_t shown = 2;
+  const std::uint64_t state = lu_api_get(Ask::volumeState);
+  if (state == 0) return true;
+  return state == shown ? lu_api_get(Ask::volumeReady) != 0 : lu_api_get(Ask::volumeLockState) == 0;
+}
+
+bool Partition::canOpenFiles() const {
+  namespace Do = EngineCommand;
+  namespace FSType = resizer::FSType;
+  constexpr std::uint32_t readable[] = {FSType::ext4, FSType::ext3,  FSType::ext2, FSType::ntfs,
+                                        FSType::refs, FSType::fat16, FSType::fat32};
+  if (!isSelected()) return false;
+  if (!isVolumeReady()) {
+    // The queue says what will be there.
+    lu_api_set(Do::saveSetting, Do::selectHolderId);
+    lu_api_set(Do::reviewOperations, 1);
+    lu_api_set(Do::reviewOperations, 0);
+    lu_api_set(Do::restoreSetting, Do::selectHolderId);
+    if (!lu_api_get(Ask::volumeUsable)) return false;
+  }
+  return std::ranges::count(readable, fileSystem) != 0 && !isTypeBC();
+}
 
 std::optional<String> Partition::textOf(std::uint32_t column) const {
   switch (column) {
@@ -129,14 +236,15 @@ std::optional<String> Partition::textOf(std::uint32_t column) const {
     case lastSectorColumn:
       return formatNumberText(last());
     case letter95Column:
-      return letterText(letter95);
+      return changedLetter(letter95Before, letter95);
     case letter9xColumn:
-      return letterText(letter9x);
+      return changedLetter(letter9xBefore, letter9x);
     case biosNameColumn:
+      return orNothing(changedName(biosNameBefore, biosName));
     case biosNameColumn + 1:
       return orNothing(biosName);
     case linuxNameColumn:
-      return linuxName;
+      return changedName(linuxNameBefore, linuxName);
     case linuxNameOrPlaceColumn:
       return linuxName.isEmpty() ? formatNumberText(first) : linuxName;
     case dataSizeColumn:

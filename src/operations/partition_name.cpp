@@ -69,8 +69,10 @@ String getPartitionName(PartitionNameStyle style, std::uint32_t holderId) {
   const SelectedHolder selected(holderId);
   const std::uint64_t number = lu_api_get(Ask::shownNumber);
   if (style == PartitionNameLinux) return linuxName(number);
-  return style == PartitionNameBios && isNumbered(number) ? biosName(number) : String();
+  return style == PartitionNameBios ? getBiosNameFor(static_cast<std::uint32_t>(number)) : String();
 }
+
+String getBiosNameFor(std::uint32_t number) { return isNumbered(number) ? biosName(number) : String(); }
 
 String getPartitionShortName(std::uint32_t holderId) {
   const SelectedHolder selected(holderId);

@@ -19,6 +19,8 @@ Processor::String getPartitionName(PartitionNameStyle style, std::uint32_t holde
 Processor::String getPartitionShortName(std::uint32_t holderId = 0);
 
 // Of the partition that the engine stands at
+/// The firmware's name of it if it had this number; empty without one.
+Processor::String getBiosNameFor(std::uint32_t number);
 /// The number that Linux gives it by the tables as they are queued.
 std::uint32_t getLinuxNumber();
 /// Its name if it had this number. The system's own name for it may be that of older tables.

@@ -9,6 +9,7 @@
 #include "operations/computer.h"
 #include "operations/computer_check.h"
 #include "operations/engine_support.h"
+#include "operations/operation_text_handler.h"
 #include "operations/operation_text_list.h"
 #include "operations/partition.h"
 #include "operations/partition_name.h"
@@ -83,6 +84,14 @@ TEST(CallbackController, CallsOnTheSerializersThread) {
   EXPECT_EQ(handler->thread, handler->otherThread);
   EXPECT_NE(handler->thread, std::thread::id());
   handler->unregisterCallback();
+}
+
+TEST(CallbackDelegator, HandsOnToItsTarget) {
+  const auto delegator = makeCounted<CallbackDelegator>();
+  EXPECT_EQ(delegator->onDiskIoError(1, 2, 0, 1, {}), errorAbort);
+  EXPECT_EQ(delegator->query1(), lockFails);
+  delegator->setTarget(makeCounted<Handler>(errorRetry));
+  EXPECT_EQ(delegator->onDiskIoError(1, 2, 0, 1, {}), errorRetry);
 }
 
 class Listener final : public Processor::Implement<Processor::ProgressHandler> {
@@ -188,6 +197,30 @@ TEST_F(CommitTest, KeepsWhatCameBackBeforeItWasCancelled) {
   commit->finish();
 }
 
+/// A value that only its handler understands.
+class Shutdown final : public OperationTextHandler {
+ public:
+  using OperationTextHandler::OperationTextHandler;
+  Processor::String getTitle() const override { return u"Shut down"; }
+  bool confirmOperation(std::uint64_t, std::uint64_t& wanted) override { return wanted == value(); }
+};
+
+TEST_F(CommitTest, CarriesACallersOwnOperationsWithItsWords) {
+  const OpenEngine engine(disk.path());
+  constexpr std::uint32_t value = 42;
+  lu_api_set(EngineCommand::setTrialMode, 0);
+  const auto serial = static_cast<std::uint32_t>(lu_api_set(EngineCommand::setUserValue, value));
+  lu_api_set(EngineCommand::setTrialMode, 1);
+  operationTextHandlers().push_back(std::make_unique<Shutdown>(value, serial));
+  ASSERT_TRUE(commit->commit());
+  EXPECT_THAT(operationTexts().lines()[0].line.toUtf8(), testing::HasSubstr("Shut down"));
+  lu_api_commit(nullptr);
+  commit->keepEngineError();
+  EXPECT_TRUE(commit->getError().ok()) << "its handler has confirmed it";
+  commit->finish();
+  operationTextHandlers().clear();
+}
+
 class Messenger final : public Processor::Implement<Processor::Messenger> {
  public:
   std::uint32_t askUser(const Processor::MessageRecord& message) override {
@@ -199,6 +232,17 @@ class Messenger final : public Processor::Implement<Processor::Messenger> {
   std::string text;
   std::uint32_t answer = 0;
 };
+
+TEST_F(CommitTest, SaysWhyAComputerCannotBeUsed) {
+  const OpenEngine engine(disk.path());
+  const auto messenger = makeCounted<Messenger>();
+  commit->setHandler(messenger);
+  EXPECT_TRUE(commit->reportResult({}, true));
+  EXPECT_EQ(messenger->text, "");
+  EXPECT_FALSE(commit->reportResult(Common::ErrorRecord::createWide(EngineError::noComputer, u"It is gone"), true));
+  EXPECT_EQ(messenger->text, "It is gone");
+  EXPECT_EQ(lu_api_get(EngineQuery::computer), 0u) << "it was closed";
+}
 
 TEST_F(CommitTest, AsksAboutBadSectors) {
   const OpenEngine engine(disk.path());

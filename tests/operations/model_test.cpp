@@ -4,8 +4,8 @@
 
 #include "engine/archive/archive_index.h"
 #include "operations/engine_support.h"
+#include "operations/items.h"
 #include "operations/lu_browser.h"
-#include "operations/partition.h"
 
 using namespace LuProcessor;
 using Processor::makeCounted;
@@ -101,6 +101,44 @@ TEST_F(Model, IsWalkedByBrowsers) {
   EXPECT_EQ(compare(browser.computer()->disks[0]->spaces[1], photos), Processor::CompareTree::same);
   photos->label = u"other";
   EXPECT_EQ(compare(browser.computer()->disks[0]->spaces[1], photos), Processor::CompareTree::unrelated);
+}
+
+TEST_F(Model, LeadsTheEngineBackToEachItem) {
+  OpenEngine engine(mbr.path());
+  const auto computer = makeComputerItem();
+  const auto& disk = *computer->disks[0];
+  for (const auto& space : disk.spaces) {
+    EXPECT_TRUE(space->select());
+    EXPECT_TRUE(space->isSelected());
+    EXPECT_EQ(makeCurrentItem()->compareTree(space.get()), Processor::CompareTree::same);
+  }
+  const std::uint64_t holder = lu_api_get(EngineQuery::holder);
+  EXPECT_EQ(makeDiskItem(disk.getNumber())->compareTree(disk.spaces[1].get()), Processor::CompareTree::inside);
+  EXPECT_EQ(lu_api_get(EngineQuery::holder), holder) << "it stands where it stood";
+
+  EXPECT_TRUE(castToPartition(disk.spaces[1].get()));
+  EXPECT_FALSE(castToFreeSpace(disk.spaces[1].get()));
+  EXPECT_TRUE(castToFreeSpace(disk.spaces[2].get()));
+  EXPECT_TRUE(castToPartition(disk.spaces[1].get())->isFileSystemUsable());
+  EXPECT_TRUE(computer->disks[0]->lockDisk());
+  EXPECT_TRUE(computer->disks[0]->unlockDisk());
+  EXPECT_TRUE(computer->disks[0]->selectSector(2048));
+}
+
+TEST_F(Model, TellsWhichNamesTheQueueChanges) {
+  mbr.sfdisk("label: dos\n2048,40960,83,*\n61440,81920,5\n63488,8192,1\n75776,30720,b\n");
+  putVolume(mbr, makeVolume("mkfs.fat -F 12 -n LOST", 4 << 20), 63488);
+  putVolume(mbr, makeVolume("mkfs.fat -F 16 -n OLD", 15 << 20), 75776);
+  outputOf("sfdisk -q --delete " + mbr.path() + " 5");
+  OpenEngine engine(mbr.path());
+  engine.queueLostPartitions();
+  const auto computer = makeComputerItem();
+  const std::string name = nameOf(mbr);
+  std::vector<std::string> names;
+  for (const auto& space : computer->disks[0]->spaces) {
+    if (castToPartition(space.get())) names.push_back(text(space.get(), linuxNameColumn));
+  }
+  EXPECT_THAT(names, ElementsAre(name + "1", name + "5", name + "5 -> " + name + "6"));
 }
 
 TEST_F(Model, HoldsWhatWillBeRestored) {

@@ -31,7 +31,7 @@ bool FXQLuGraphView::acceptsItem(const FXQBrowserItem& item) const {
     case LuProcessor::unknownSpace:
       return space->coveringType != 0;
     case LuProcessor::freeSpace:
-      return !isDisplayOnly() || space->size() >= smallestShownGap;
+      return !isDisplayOnly() || space->getSize() >= smallestShownGap;
     default:
       return true;
   }
