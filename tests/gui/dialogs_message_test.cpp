@@ -80,15 +80,14 @@ TEST_F(MessageBoxTest, AnyThreadMayAsk) {
 TEST_F(MessageBoxTest, ALongTextWrapsAndAVeryLongOneLeavesTheButtonsInView) {
   Common::WString text;
   for (int i = 0; i < 400; ++i) text += u"A partition that is back, with its name.\n";
-  const std::unique_ptr<FXQMessageBoxImpl> box =
-      Box::createDialog({.flags = Box::kindInformation, .text = text + text});
+  const std::unique_ptr<FXQMessageBoxImpl> box = Box::makeDialog({.flags = Box::kindInformation, .text = text + text});
   box->FXTopWindow::show(PLACEMENT_SCREEN);
   pump();
   EXPECT_LE(box->getHeight(), box->freeScreen().h);
   const FXButton* ok = findButton(*box, u"OK");
   EXPECT_LE(TestMouse::place(*ok, 0, ok->getHeight()).y(), box->getHeight());
 
-  const auto wide = Box::createDialog(
+  const auto wide = Box::makeDialog(
       {.flags = Box::kindError, .text = Common::WString(text.substr(0, 40)) + u" " + Common::WString(300, u'x')});
   EXPECT_EQ(wide->getDefaultWidth(), 470);
 }

@@ -1,4 +1,6 @@
 // The application frame: calls from other threads, the engine's jobs and the wait for them.
+#include <unistd.h>
+
 #include "common/error_codes.h"
 #include "common/threads.h"
 #include "gui/app_test.h"
@@ -294,6 +296,20 @@ TEST(FrameEnd, QuittingDoesNotWaitForADiskThatHangs) {
     app.exit(3);
   };
   EXPECT_EXIT(quit(), testing::ExitedWithCode(3), "");
+}
+
+TEST_F(FrameTest, WaitsForAFileDescriptorWithLiveWindows) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  Listener writer;
+  writer.answer = [&](unsigned, unsigned, void*) { return write(ends[1], "x", 1) == 1; };
+  app.addTimeout(&writer, 1, 10);
+  app.waitForHandle(ends[0], 100'000);
+  char read = 0;
+  EXPECT_EQ(::read(ends[0], &read, 1), 1);
+  app.waitForHandle(ends[0], 1);  // nothing comes any more
+  close(ends[0]);
+  close(ends[1]);
 }
 
 }  // namespace

@@ -20,7 +20,12 @@ constexpr FXMapEntry errorMap[] = {
     fxMap<&FXQErrorDialog::onCmdCopy>(SEL_COMMAND, FXQErrorDialog::ID_COPY),
     fxMap<&FXQErrorDialog::onCmdQuit>(SEL_COMMAND, FXQErrorDialog::ID_QUIT),
     fxMap<&FXQErrorDialog::onClipboardRequest>(SEL_CLIPBOARD_REQUEST, 0),
+    fxMap<&FXQErrorDialog::onSwallow>(SEL_CONFIGURE, 0),
 };
+
+Common::WString detailsCaption(bool isOpen) {
+  return catalogueTexts[Text::errorDetails] + Common::WString(isOpen ? u" <<" : u" >>");
+}
 
 }  // namespace
 
@@ -38,7 +43,7 @@ FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error)
                                                               : description.advice.toWString();
 
   buttons_ = new FXQButtonRow(this);
-  buttons_->addButton(catalogueTexts[Text::errorDetails], this, ID_DETAILS);
+  toggle_ = buttons_->addButton(detailsCaption(false), this, ID_DETAILS);
   // Whoever quits in the middle of the writing loses data.
   if (!runningCommit(getApp())) buttons_->addButton(catalogueTexts[Text::quit], this, ID_QUIT);
   buttons_->addButton(catalogueTexts[Text::continueOnce], this, ID_ACCEPT, true);
@@ -66,12 +71,13 @@ int FXQErrorDialog::getDefaultWidth() {
   return wrappedWidth(*this, FXDialogBox::getDefaultWidth(), wrapWidth, buttons_);
 }
 
+int FXQErrorDialog::getMinimalWidth() { return std::max(360, FXDialogBox::getMinimalWidth()); }
+int FXQErrorDialog::getMinimalHeight(int width) { return std::max(130, FXDialogBox::getMinimalHeight(width)); }
+
 long FXQErrorDialog::onCmdDetails(FXObject*, FXSelector, void*) {
-  if (details_->shown()) {
-    details_->hide();
-  } else {
-    details_->show();
-  }
+  const bool opens = !details_->shown();
+  opens ? details_->show() : details_->hide();
+  toggle_->setText(detailsCaption(opens));
   recalc();
   if (created()) position(getX(), getY(), getWidth(), getDefaultHeight(getWidth()));
   return 1;

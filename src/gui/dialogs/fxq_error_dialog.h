@@ -18,6 +18,8 @@ class FXQErrorDialog : public FXDialogBox {
   const Common::WString& getReport() const { return report_; }
 
   int getDefaultWidth() override;
+  int getMinimalWidth() override;
+  int getMinimalHeight(int width = 0) override;
 
   long onCmdDetails(FXObject*, FXSelector, void*);
   long onCmdCopy(FXObject*, FXSelector, void*);
@@ -27,6 +29,7 @@ class FXQErrorDialog : public FXDialogBox {
  private:
   Common::WString report_;
   FXQButtonRow* buttons_ = nullptr;
+  FXButton* toggle_ = nullptr;
   FXVerticalFrame* details_ = nullptr;
 };
 

@@ -19,8 +19,9 @@ FXQFinishDialog::FXQFinishDialog(FXWindow* owner, Common::WStringView title, Com
   buttons_ = new FXQButtonRow(this);
   buttons_->addButton(catalogueTexts[saysOk ? Text::ok : Text::close], this, ID_ACCEPT, true);
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
-  panel_ = new FXVerticalFrame(row, 0, 0, 0);
-  new FXLabel(panel_, {}, banner ? banner : app->loadIcon("congratulation"), 0, 0);
+  panel_ = new FXVerticalFrame(row, 0, 0, 12);
+  new FXLabel(panel_, {}, banner ? banner : app->loadIcon("congratulation"), LAYOUT_CENTER_X, 0);
+  new FXLabel(panel_, {}, app->loadIcon("quorvex"), LAYOUT_CENTER_X, 0);
   auto* view = new FXQTextView(row, nullptr, 0, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
   view->setText(text);
 }

@@ -68,7 +68,7 @@ std::uint32_t FXQMessageBox::show(const Description& description) {
   return app->executeChore([&]() -> std::uint32_t {
     const bool remembered = description.flags & offerDontShow || description.buttons & dontShowAgain;
     if (remembered && isSuppressed(app, description.registryKey)) return buttonOk;
-    const std::uint32_t answer = createDialog(description)->execute(PLACEMENT_SCREEN);
+    const std::uint32_t answer = makeDialog(description)->execute(PLACEMENT_SCREEN);
     rememberAnswer(app, description.registryKey, answer);
     return answer;
   });
@@ -81,7 +81,7 @@ bool FXQMessageBox::confirm(FXWindow* owner, Common::WStringView text) {
                .buttons = buttonYes | buttonNo | secondIsDefault}) == buttonYes;
 }
 
-std::unique_ptr<FXQMessageBoxImpl> FXQMessageBox::createDialog(Description description) {
+std::unique_ptr<FXQMessageBoxImpl> FXQMessageBox::makeDialog(Description description) {
   FXQuorvexApp* app = FXQuorvexApp::instance();
   const std::uint32_t kind = description.flags & kindMask;
   description.owner = dialogOwner(app, description.owner);

@@ -68,7 +68,7 @@ class FXQMessageBox : public FXDialogBox {
   static std::uint32_t show(const Description& description);
   /// A question whose Yes ends, discards or restarts something: Enter and Escape say no.
   static bool confirm(FXWindow* owner, Common::WStringView text);
-  static std::unique_ptr<FXQMessageBoxImpl> createDialog(Description description);
+  static std::unique_ptr<FXQMessageBoxImpl> makeDialog(Description description);
 
   /// The mark-up of a message with its code. The text and the details are plain.
   static Common::WString formatMessageText(std::uint32_t kind, std::uint32_t codeHigh, std::uint32_t codeLow,

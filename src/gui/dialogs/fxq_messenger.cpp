@@ -56,15 +56,21 @@ Box::Description describe(const Messenger::Message& message) {
 
 }  // namespace
 
+FXQMessenger::FXQMessenger(FXQuorvexApp* app, FXWindow* owner, bool hasMediumIcon)
+    : app_(app), owner_(owner), hasMediumIcon_(hasMediumIcon), core_(std::make_unique<Core>(*this)) {}
+FXQMessenger::~FXQMessenger() = default;
+
 std::uint32_t FXQMessenger::askUser(const Message& message) {
   if (message.flags & writeToLog) logMessage(message);
   return app_->executeChore([&] { return showBox(message); });
 }
 
 std::uint32_t FXQMessenger::showBox(const Message& message) {
-  const Box::Description description = describe(message);
+  Box::Description description = describe(message);
+  description.owner = owner_ ? owner_ : app_->getMainWindow();
   if (description.flags & Box::offerDontShow && Box::isSuppressed(app_, description.registryKey)) return okButton;
-  const std::unique_ptr<FXQMessageBoxImpl> box = Box::createDialog(description);
+  const std::unique_ptr<FXQMessageBoxImpl> box = Box::makeDialog(description);
+  if (hasMediumIcon_) box->setIcon(app_->loadIcon("icon_mkstart_single"));
   const auto entry = open_.emplace(message.identifier, box.get());
   std::uint32_t answer = 0;
   try {
@@ -82,15 +88,25 @@ std::uint32_t FXQMessenger::showBox(const Message& message) {
   return 0;
 }
 
-void FXQMessenger::cancel(std::uint32_t identifier) {
-  app_->postCall([self = Processor::CountedPtr<FXQMessenger>::share(this), identifier] {
-    const auto [first, last] = self->open_.equal_range(identifier);
-    for (auto box = first; box != last; ++box) self->app_->stopModal(box->second, 0);
-  });
+void FXQMessenger::cancel(std::uint32_t identifier) { app_->postChore(core_.get(), Core::ID_CLOSE, identifier); }
+void FXQMessenger::cancelAll() { app_->postChore(core_.get(), Core::ID_CLOSE_ALL); }
+
+constexpr FXMapEntry coreMap[] = {
+    fxMap<&FXQMessenger::Core::onClose>(SEL_CHORE, FXQMessenger::Core::ID_CLOSE),
+    fxMap<&FXQMessenger::Core::onCloseAll>(SEL_CHORE, FXQMessenger::Core::ID_CLOSE_ALL),
+};
+constinit const FXMetaClass FXQMessenger::Core::metaClass{"FXQMessenger::Core", &FXId::metaClass, coreMap};
+static const FXMetaClassEntry entryOfMessengerCore(FXQMessenger::Core::metaClass);
+
+FXQMessenger::Core::Core(FXQMessenger& messenger) : FXId(messenger.app_), messenger_(messenger) {}
+
+long FXQMessenger::Core::onClose(FXObject*, FXSelector, void* data) {
+  const auto [first, last] = messenger_.open_.equal_range(static_cast<std::uint32_t>(fxValue(data)));
+  for (auto box = first; box != last; ++box) getApp()->stopModal(box->second, 0);
+  return 1;
 }
 
-void FXQMessenger::cancelAll() {
-  app_->postCall([self = Processor::CountedPtr<FXQMessenger>::share(this)] {
-    for (const auto& [identifier, box] : self->open_) self->app_->stopModal(box, 0);
-  });
+long FXQMessenger::Core::onCloseAll(FXObject*, FXSelector, void*) {
+  for (const auto& [identifier, box] : messenger_.open_) getApp()->stopModal(box, 0);
+  return 1;
 }

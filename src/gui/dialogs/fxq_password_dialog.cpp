@@ -31,17 +31,21 @@ FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title,
   auto* column = new FXVerticalFrame(row, LAYOUT_FILL, 0, 8);
   new FXLabel(column, prompt, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
   auto* rows = new FXMatrix(column, 2, MATRIX_BY_COLUMNS | LAYOUT_FILL_X, 0, 8);
-  const auto add = [&](TextId text, std::uint32_t options) {
+  const auto add = [&](TextId text, TextId help, std::uint32_t options) {
     new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y | JUSTIFY_LEFT, flushLabel);
-    return new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | options);
+    auto* field =
+        new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | options);
+    appendHelpAssoc(static_cast<std::uint32_t>(rows->children().size()), field, catalogueTexts[help]);
+    return field;
   };
   const bool changes = fields & asksNewPassword;
-  if (fields & asksUserName) userName_ = add(Text::userName, 0);
+  if (fields & asksUserName) userName_ = add(Text::userName, Text::userNameHelp, 0);
   if (!changes || !(fields & hasNoOldPassword))
-    password_ = add(changes ? Text::oldPassword : Text::password, TEXTFIELD_PASSWD);
+    password_ = changes ? add(Text::oldPassword, Text::oldPasswordHelp, TEXTFIELD_PASSWD)
+                        : add(Text::password, Text::passwordHelp, TEXTFIELD_PASSWD);
   if (changes) {
-    newPassword_ = add(Text::newPassword, TEXTFIELD_PASSWD);
-    repeated_ = add(Text::repeatPassword, TEXTFIELD_PASSWD);
+    newPassword_ = add(Text::newPassword, Text::newPasswordHelp, TEXTFIELD_PASSWD);
+    repeated_ = add(Text::repeatPassword, Text::repeatPasswordHelp, TEXTFIELD_PASSWD);
   }
   setInitialWindow(userName_ ? userName_ : password_ ? password_ : newPassword_);
 }

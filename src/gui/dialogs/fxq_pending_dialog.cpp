@@ -255,7 +255,7 @@ long FXQPendingDialog::onAppear(FXObject*, FXSelector, void*) {
 
 long FXQPendingDialog::onCmdCancel(FXObject*, FXSelector, void*) {
   if (question_ || !cancelButton_->isEnabled()) return 1;
-  question_ = FXQMessageBox::createDialog(
+  question_ = FXQMessageBox::makeDialog(
       {.owner = this,
        .flags = FXQMessageBox::kindQuestion,
        .text = catalogueTexts[Text::stopCommitQuestion],

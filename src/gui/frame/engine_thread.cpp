@@ -10,6 +10,7 @@ struct EngineThread::Shared {
   std::condition_variable changed;
   std::deque<Entry> jobs;
   std::shared_ptr<EngineJob> current;
+  std::function<void()> atEnd;
   bool stopped = false, ended = false;
 
   void run() {
@@ -45,6 +46,7 @@ struct EngineThread::Shared {
     dropped.swap(jobs);
     lock.unlock();
     dropped.clear();
+    if (atEnd) atEnd();
     lock.lock();
     ended = true;
     changed.notify_all();
@@ -69,6 +71,11 @@ void EngineThread::post(std::shared_ptr<EngineJob> job, std::function<void()> en
 bool EngineThread::withdraw(EngineJob& job) {
   EngineJob::State expected = EngineJob::queued;
   return job.state.compare_exchange_strong(expected, EngineJob::withdrawn);
+}
+
+void EngineThread::atEnd(std::function<void()> function) {
+  const std::lock_guard lock(shared_->mutex);
+  shared_->atEnd = std::move(function);
 }
 
 bool EngineThread::stop(unsigned milliseconds) {

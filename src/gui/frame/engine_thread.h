@@ -32,6 +32,8 @@ class EngineThread {
   void post(std::shared_ptr<EngineJob> job, std::function<void()> ended);
   /// Takes a job back that hasn't begun.
   bool withdraw(EngineJob& job);
+  /// Runs on the thread when it ends, after everything else.
+  void atEnd(std::function<void()> function);
   /// Drops what is queued. Whether the thread has ended within the time.
   bool stop(unsigned milliseconds);
 

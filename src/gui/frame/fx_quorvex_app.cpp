@@ -13,6 +13,8 @@
 #include "platform/toolkit/fx_font.h"
 #include "platform/toolkit/fx_help.h"
 #include "platform/windows/layer.h"
+#include "platform/windows/registry.h"
+#include "processor/resource_string.h"
 
 namespace {
 
@@ -55,13 +57,11 @@ constexpr std::pair<int, const char*> colorNames[] = {{FXCOLOR_ACCENT, "bannergr
                                                       {FXCOLOR_ACCENT_LINE, "quorblue"}};
 
 /// Passes reports on for as long as there is an application.
-class AppProgress final : public Processor::Implement<Processor::Progress> {
+class FXQuorvexAppProgress final : public Processor::Implement<Processor::Progress> {
  public:
   bool report(const Report& report) override {
     FXQuorvexApp* app = FXQuorvexApp::instance();
-    if (!app) return false;
-    app->updateModalWait(report);
-    return true;
+    return app && app->updateModalWait(WaitUpdate(report));
   }
 };
 
@@ -73,7 +73,7 @@ FXQuorvexApp::FXQuorvexApp(Common::WStringView name, Common::WStringView vendor,
     : FXApp(name, vendor),
       instanceName_(std::move(instanceName)),
       engine_(std::make_unique<EngineThread>()),
-      progress_(Processor::CountedPtr<Processor::Progress>::adopt(new AppProgress)) {
+      progress_(Processor::CountedPtr<Processor::Progress>::adopt(new FXQuorvexAppProgress)) {
   messenger_ = Processor::makeCounted<FXQMessenger>(this);
   for (const DerivedFont& font : derivedFonts) {
     if (font.name) registerSystemAtom(0, font.id, font.name);
@@ -84,10 +84,12 @@ FXQuorvexApp::FXQuorvexApp(Common::WStringView name, Common::WStringView vendor,
 FXQuorvexApp::~FXQuorvexApp() {
   detachGlobal();
   endWorker();
-  delete waitWindow_;
 }
 
+void FXQuorvexApp::atEngineEnd(std::function<void()> function) { engine_->atEnd(std::move(function)); }
+
 void FXQuorvexApp::endWorker() {
+  if (closed_) return;
   {
     // Threads that wait for a call wait in vain from now on.
     const std::lock_guard lock(choreLock_);
@@ -134,6 +136,11 @@ void FXQuorvexApp::destroy() {
   detachGlobal();
 }
 
+int FXQuorvexApp::run() {
+  setRunning();
+  return FXApp::run();
+}
+
 void FXQuorvexApp::exit(int code) {
   exitRequested_ = true;
   exitCode_ = code;
@@ -161,6 +168,15 @@ bool FXQuorvexApp::runOneEvent(bool wait) {
 }
 
 bool FXQuorvexApp::handleError(const Common::Error& error) { return showErrorDialog(error, this); }
+
+Common::WString FXQuorvexApp::getWorkingDir() const {
+  const char16_t* key = Processor::loadResourceString("registry_settings");
+  Common::WString folder = readRegistryString({Fdisk::RegRoot::machine, key ? key : u""}, {}, u"WorkingDir", {});
+  if (folder.ends_with(u'\\') || folder.ends_with(u'/')) folder.pop_back();
+  return folder;
+}
+
+FXColor FXQuorvexApp::getBannerColor() const { return getStockColor(FXCOLOR_ACCENT); }
 
 void FXQuorvexApp::setHelp(Common::WStringView file) {
   helpFile_ = file.empty() ? reg().readStringEntry("SETTINGS", "HelpFile") : FXWString(file);

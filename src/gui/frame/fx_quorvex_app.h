@@ -9,6 +9,7 @@
 #include <thread>
 #include <type_traits>
 
+#include "gui/frame/fxq_resource_manager.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_stock_color.h"
 #include "platform/windows/directory.h"
@@ -19,6 +20,23 @@ class EngineThread;
 class FXQProgressDialog;
 class InstanceSocket;
 struct EngineJob;
+
+/// A change of the wait window. Only the fields that the flags name count.
+struct WaitUpdate : Processor::Progress::Report {
+  enum WaitFlag : std::uint32_t {
+    keepsBar = 0x40,  // else a change without a percentage takes the bar away
+    hasIcon = 0x10000,
+    hasAnimation = 0x20000
+  };
+
+  WaitUpdate() = default;
+  explicit WaitUpdate(const Report& report) : Report(report) {}
+
+  // The application owns neither; without a picture it shows its own
+  FXIcon* icon = nullptr;
+  FXImage* animation = nullptr;
+  unsigned frameCount = 0, interval = 0;
+};
 
 class FXQuorvexApp : public FXApp {
   FXDECLARE(FXQuorvexApp)
@@ -38,7 +56,17 @@ class FXQuorvexApp : public FXApp {
   /// Ends the process when the program runs already: that instance has come to the front.
   void create() override;
   void destroy() override;
+  int run() override;
   void exit(int code) override;
+  /// Whether the program has come so far that it shows windows of its own. Until then a wait has the start picture.
+  bool isRunning() const { return running_; }
+  void setRunning() { running_ = true; }
+
+  /// The folder that an installation has set for the program's files; empty when it hasn't.
+  virtual Common::WString getWorkingDir() const;
+  virtual FXColor getBannerColor() const;
+
+  FXQResourceManager& getResourceManager() { return resourceManager_; }
 
   // The loop
   bool peekEvent() override;
@@ -46,6 +74,9 @@ class FXQuorvexApp : public FXApp {
   bool runOneEvent(bool wait = true) override;
   /// Whether the program goes on after an error that nobody has handled.
   virtual bool handleError(const Common::Error& error);
+  /// Waits until something can be read from a file descriptor, such as that of a process that has ended, or the time is
+  /// over. The windows stay live.
+  int waitForHandle(int handle, unsigned milliseconds);
 
   // Other threads reach windows only through these
   /// Sends the target SEL_CHORE with this number, later. The data is what the handler gets; a handler that answers 0
@@ -90,13 +121,15 @@ class FXQuorvexApp : public FXApp {
   bool mayCallEngine() const;
   /// What the next wait says while a job that was left still hangs: which disk doesn't answer.
   virtual Common::WString describeLeftJob() const;
-  /// Text and share done for the wait window, if there is one. Any thread.
-  void updateModalWait(const Processor::Progress::Report& report);
+  /// Changes the wait window, if there is one. Any thread.
+  virtual bool updateModalWait(const WaitUpdate& update);
   /// Reports to the wait window.
   Processor::CountedPtr<Processor::Progress> getProgress();
 
   Processor::CountedPtr<Processor::Messenger> getMessenger() const { return messenger_; }
-  void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) { messenger_ = std::move(messenger); }
+  virtual void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) {
+    messenger_ = std::move(messenger);
+  }
 
   /// What a second start brings to the front.
   virtual FXWindow* getActivationWindow() const;
@@ -142,6 +175,15 @@ class FXQuorvexApp : public FXApp {
   void removeTarget(FXObject* target) override;
   std::unique_ptr<FXRegistry> createRegistry() override;
 
+  // The window over a wait; the second for as long as the program has no other
+  virtual std::unique_ptr<FXQProgressDialog> createWaitDialog();
+  virtual std::unique_ptr<FXQProgressDialog> createSplashDialog();
+
+  /// Runs on the engine's thread when that ends.
+  void atEngineEnd(std::function<void()> function);
+  /// Ends the engine's thread. For the destructors of classes whose members its jobs use.
+  void endWorker();
+
   /// Shorter waits show no window: it would only flash up. In milliseconds; tests have less patience.
   unsigned waitDelay_ = 2500;
 
@@ -160,7 +202,6 @@ class FXQuorvexApp : public FXApp {
   void queue(ChoreEntry entry, bool replace);
   void dropChores(const std::function<bool(const ChoreEntry&)>& which);
   void showWait();
-  void endWorker();
   /// Between the two, network folders ask through this application.
   void attachGlobal();
   void detachGlobal();
@@ -170,19 +211,19 @@ class FXQuorvexApp : public FXApp {
   std::vector<std::string> arguments_;
   std::unique_ptr<InstanceSocket> instanceSocket_;
   int exitCode_ = 0;
-  bool exitRequested_ = false;
+  bool running_ = false, exitRequested_ = false;
 
   mutable std::mutex choreLock_;
   std::list<ChoreEntry> chores_;
   std::list<ChoreEntry> parked_;    // from before the super mode
-  std::vector<FXObject*> running_;  // whose chores are being handled; null for one that is gone
+  std::vector<FXObject*> handled_;  // whose chores are being handled; null for one that is gone
   int superModes_ = 0;
   bool closed_ = false;  // nobody runs chores any more
 
   std::unique_ptr<EngineThread> engine_;
   bool engineTurn_ = false;  // the engine's thread waits for what the GUI thread does
   std::vector<Wait*> waits_;
-  FXQProgressDialog* waitWindow_ = nullptr;
+  std::unique_ptr<FXQProgressDialog> waitWindow_;
   FXTimeout waitTimer_ = 0;
   int dialogs_ = 0;  // modal ones that are open
 
@@ -190,6 +231,7 @@ class FXQuorvexApp : public FXApp {
   std::vector<CredentialsListener*> credentialsListeners_;
   bool asksCredentials_ = false;
 
+  FXQResourceManagerImpl resourceManager_{this};
   Common::WString helpFile_;
   Processor::CountedPtr<Processor::Messenger> messenger_;
   Processor::CountedPtr<Processor::Progress> progress_;

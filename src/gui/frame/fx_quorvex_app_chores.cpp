@@ -1,4 +1,9 @@
 // Chores and calls from other threads.
+#include <poll.h>
+
+#include <atomic>
+#include <climits>
+
 #include "common/error_codes.h"
 #include "common/threads.h"
 #include "gui/frame/engine_thread.h"
@@ -113,10 +118,10 @@ bool FXQuorvexApp::dispatchChores() {
   struct Running {
     std::vector<FXObject*>& targets;
     ~Running() { targets.pop_back(); }
-  } running{running_};
-  running_.push_back(entry.target);
+  } running{handled_};
+  handled_.push_back(entry.target);
   const long handled = entry.target->handle(this, fxSelector(SEL_CHORE, entry.message), data);
-  if (handled == 0 && running_.back()) {
+  if (handled == 0 && handled_.back()) {
     {
       const std::lock_guard lock(choreLock_);
       chores_.splice(chores_.end(), taken);
@@ -133,7 +138,7 @@ void FXQuorvexApp::destroyWindow(FXWindow* window) {
 }
 
 void FXQuorvexApp::removeTarget(FXObject* target) {
-  std::ranges::replace(running_, target, nullptr);
+  std::ranges::replace(handled_, target, nullptr);
   dropChores([&](const ChoreEntry& entry) { return entry.target == target; });
   FXApp::removeTarget(target);
 }
@@ -158,5 +163,22 @@ void FXQuorvexApp::endSuperModeStub() {
 int FXQuorvexApp::runWhileEventsStub(FXWindow* window) {
   if (isGuiThread()) return FXApp::runWhileEventsStub(window);
   wakeEventLoop();
+  return 0;
+}
+
+int FXQuorvexApp::waitForHandle(int handle, unsigned milliseconds) {
+  struct Cursor {
+    FXQuorvexApp& app;
+    explicit Cursor(FXQuorvexApp& owner) : app(owner) { app.beginWaitCursor(); }
+    ~Cursor() { app.endWaitCursor(); }
+  } cursor{*this};
+  std::atomic<bool> done = false;
+  std::jthread waiter([&, handle, milliseconds] {
+    pollfd what{handle, POLLIN, 0};
+    poll(&what, 1, static_cast<int>(std::min<unsigned>(milliseconds, INT_MAX)));
+    done = true;
+    wakeEventLoop();
+  });
+  while (!done) runOneEvent();
   return 0;
 }

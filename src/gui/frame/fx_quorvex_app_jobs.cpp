@@ -16,14 +16,9 @@ struct FXQuorvexApp::Wait {
     app.waits_.push_back(this);
     app.beginWaitCursor();
     if (app.waits_.size() > 1) return;
-    FXWindow* const front = app.getShownModalWindow();
-    FXWindow* const behind = front ? front : app.getRootWindow();
-    const bool starting = !front && !(app.getMainWindow() && app.getMainWindow()->shown());
-    const FXImage* const splash = starting ? app.loadImage("splash") : nullptr;
-    app.waitWindow_ = splash ? new FXQSplashDialog(behind, catalogueTexts[Text::readingDisks], *splash)
-                             : new FXQProgressDialog(behind, catalogueTexts[Text::readingDisks]);
+    app.waitWindow_ = app.isRunning() ? app.createWaitDialog() : app.createSplashDialog();
     app.waitWindow_->setCancel(&app, ID_LEAVE_WAIT);
-    app.makeModal(app.waitWindow_);
+    app.makeModal(app.waitWindow_.get());
     app.waitTimer_ = app.addTimeout(&app, ID_SHOW_WAIT, app.waitDelay_);
   }
   ~Wait() {
@@ -32,7 +27,7 @@ struct FXQuorvexApp::Wait {
     app.showWait();
     if (!app.waits_.empty()) return;
     app.waitTimer_ = app.removeTimeout(app.waitTimer_);
-    delete std::exchange(app.waitWindow_, nullptr);
+    app.waitWindow_.reset();
   }
 
   bool hasBegun() const { return job->state != EngineJob::queued; }
@@ -108,16 +103,37 @@ long FXQuorvexApp::onLeaveWait(FXObject*, FXSelector, void*) {
   return 1;
 }
 
-void FXQuorvexApp::updateModalWait(const Processor::Progress::Report& report) {
+std::unique_ptr<FXQProgressDialog> FXQuorvexApp::createWaitDialog() {
+  FXWindow* const front = getShownModalWindow();
+  return std::make_unique<FXQProgressDialog>(front ? front : getRootWindow(), catalogueTexts[Text::readingDisks]);
+}
+
+std::unique_ptr<FXQProgressDialog> FXQuorvexApp::createSplashDialog() {
+  const FXImage* const picture = loadImage("splash");
+  if (!picture) return createWaitDialog();
+  return std::make_unique<FXQSplashDialog>(getRootWindow(), catalogueTexts[Text::readingDisks], *picture);
+}
+
+bool FXQuorvexApp::updateModalWait(const WaitUpdate& update) {
   executeChore([&] {
     if (!waitWindow_) return;
-    if (report.flags & Processor::Progress::Report::hasTitle) waitWindow_->setTitle(FXWString(report.title));
-    if (report.flags & Processor::Progress::Report::hasText) waitWindow_->setText(FXWString(report.text));
-    if (report.flags & Processor::Progress::Report::hasPercent) waitWindow_->setProgress(report.percent);
+    if (update.flags & WaitUpdate::hasTitle) waitWindow_->setTitle(FXWString(update.title));
+    if (update.flags & WaitUpdate::hasText) waitWindow_->setText(FXWString(update.text));
+    if (update.flags & WaitUpdate::hasPercent) {
+      waitWindow_->setProgress(update.percent);
+    } else if (!(update.flags & WaitUpdate::keepsBar)) {
+      waitWindow_->hideProgress();
+    }
+    if (update.flags & WaitUpdate::hasIcon) waitWindow_->setIcon(update.icon);
+    if (update.flags & WaitUpdate::hasAnimation) {
+      waitWindow_->setAnimation(update.animation, update.frameCount, update.interval);
+    }
   });
+  return true;
 }
 
 int FXQuorvexApp::runModalForStub(FXWindow* window) {
+  setRunning();
   // The wait window makes room for a question, and comes back afterwards.
   struct Dialog {
     FXQuorvexApp& app;
