@@ -2,13 +2,12 @@
 
 #include <cstdlib>
 
+#include "app/application/library_list.h"
+#include "app/application/recover_app.h"
 #include "app/wizard/recover_wizard.h"
 #include "app/wizard/rights.h"
 #include "common/text.h"
-#include "engine/lu_api.h"
-#include "gui/frame/fx_quorvex_app.h"
 #include "gui/frame/instance_socket.h"
-#include "operations/resize_error_text.h"
 #include "platform/toolkit/fx_tooltip.h"
 #include "texts/language.h"
 
@@ -21,6 +20,7 @@ static void useLanguageOfLabels() {
 }
 
 int main(int argc, char** argv) {
+  registerLibraries("icu38,gc,thread_pool,libcrypto10,voltrax,");
   takeHandedSettings(argc, argv);
   useLanguageOfLabels();
   // Whoever works on disk images may do so several times at once.
@@ -31,14 +31,10 @@ int main(int argc, char** argv) {
     // Without rights the window opens all the same, and says what to do.
     if (const std::optional<int> code = runWithRights()) return *code;
   }
-  LuProcessor::provideResizeErrorTexts();
-  lu_api_startup();
-  startEngineModel(engineStartsWithoutDisks);
 
-  FXQuorvexApp app(catalogueTexts[Text::productName], catalogueTexts[Text::vendorName], instance);
+  recover_app app(catalogueTexts[Text::productName], catalogueTexts[Text::vendorName], instance);
   app.init(argc, argv);
   app.create();
-  setEngineThreadCheck([] { return !FXQuorvexApp::instance() || FXQuorvexApp::instance()->mayCallEngine(); });
   {
     FXTooltip tips(&app);
     tips.create();

@@ -3,10 +3,12 @@
 
 #include <cstdlib>
 
+#include "app/application/recover_app.h"
 #include "app/wizard/fxq_deleted_partition_list.h"
 #include "app/wizard/recover_wizard.h"
-#include "engine/lu_api.h"
+#include "app/wizard/wizard_subitems.h"
 #include "gui/app_test.h"
+#include "gui/text/fxq_text_view.h"
 #include "gui/wizard/fxq_wizard_button.h"
 #include "platform/windows/registry.h"
 #include "support/disk_image.h"
@@ -15,21 +17,16 @@
 
 namespace {
 
-class WizardPages : public AppTestOf<FXQuorvexApp> {
+class WizardPages : public AppTestOf<recover_app> {
  protected:
   WizardPages() {
     disk_.put(makeVolume("mkfs.ext4 -q -L photos", 40 << 20), 2048);
     disk_.put(makeVolume("mkfs.fat -F 16 -n OLD", 20 << 20), 62 * 2048);
     disk_.put(makeVolume("mkntfs -qQF -L " + std::string(120, 'W'), 10 << 20), 85 * 2048);
     setenv("SALVADEX_DISKS", disk_.path().c_str(), 1);
-    lu_api_startup();
-    startEngineModel(engineStartsWithoutDisks);
-    setEngineThreadCheck([] { return FXQuorvexApp::instance()->mayCallEngine(); });
+    app.create();
   }
-  ~WizardPages() override {
-    setEngineThreadCheck(nullptr);
-    shutdownEngineModel();
-  }
+  ~WizardPages() override { app.destroy(); }
 
   void next(recover_wizard& wizard) {
     while (!wizard.getNextButton()->isEnabled()) app.runOneEvent();
@@ -70,6 +67,19 @@ TEST_F(WizardPages, TheListFitsBesideALongLabelAndKeepsTheChosenColumns) {
   pump();
   EXPECT_THAT(partsOf(wizard), testing::Contains(testing::EndsWith("disk, photos, 83h")));
   EXPECT_LE(listIn(wizard)->getContentWidth(), listIn(wizard)->getViewportWidth());
+}
+
+TEST_F(WizardPages, AScheduleListsWhatIsQueued) {
+  recover_wizard wizard(&app);
+  open(wizard);
+  for (int page = 0; page < 3; ++page) next(wizard);
+  ASSERT_EQ(wizard.getCurrentPage(), recover_wizard::resultPage);
+  FXDialogBox box(&wizard, u"Operations", DECOR_TITLE);
+  FXQWizardLUSchedule schedule;
+  schedule.createControl(&box, nullptr, 0);
+  schedule.updateControl();
+  const Common::WString text = static_cast<FXQTextView*>(schedule.getControl())->getText();
+  EXPECT_THAT(Common::toUtf8(text), testing::AllOf(testing::HasSubstr("photos"), testing::HasSubstr("OLD")));
 }
 
 TEST_F(WizardPages, OfferHelpOnlyWhereAnInstallationNamesIt) {

@@ -16,7 +16,7 @@ using Made = std::unique_ptr<FXTopWindow>;
 FXWindow* root() { return FXApp::instance()->getRootWindow(); }
 
 SampleDialog message(const FXQMessageBox::Description& description) {
-  return {"messages", [description]() -> Made { return FXQMessageBox::createDialog(description); }};
+  return {"messages", [description]() -> Made { return FXQMessageBox::makeDialog(description); }};
 }
 
 Made makeWait() { return std::make_unique<FXQProgressDialog>(root(), u"Reading the disks…"); }
@@ -52,9 +52,7 @@ const std::vector<LockHolder>& holders() {
   return programs;
 }
 
-Made makeLock() {
-  return std::make_unique<FXQLuLockDialog>(root(), u"sda2 (Photos)", holders(), FXQLuLockDialog::unlocked, true);
-}
+Made makeLock() { return std::make_unique<FXQLuLockDialog>(root(), u"sda2 (Photos)", FXQLuLockDialog::unlocked, true); }
 
 Made makeHolders() { return std::make_unique<FXQLockHoldersDialog>(root(), u"sda2 (Photos)", holders()); }
 

@@ -61,8 +61,7 @@ TEST_F(OtherDialogsTest, TheMessengerBringsBackTheButton) {
 
 TEST_F(OtherDialogsTest, APartitionInUseIsAskedAbout) {
   const auto ask = [&](FXQLuLockDialog::Without without, Steps steps) {
-    FXQLuLockDialog dialog(app.getRootWindow(), u"sda1 <b>", {{static_cast<std::uint32_t>(getpid()), {u"/a", u"/a"}}},
-                           without, true);
+    FXQLuLockDialog dialog(app.getRootWindow(), u"sda1 <b>", without, true);
     return answer([&] { return dialog.execute(); }, std::move(steps));
   };
   using Lock = FXQLuLockDialog;

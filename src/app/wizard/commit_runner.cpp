@@ -1,7 +1,7 @@
 #include "app/wizard/commit_runner.h"
 
+#include "app/application/carry_out.h"
 #include "app/recovery/search_region.h"
-#include "boot/lu_api_boot_restore.h"
 #include "engine/lu_api.h"
 #include "operations/operation_text_list.h"
 
@@ -10,16 +10,8 @@ namespace Ask = EngineQuery;
 
 CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitImpl& commit) {
   std::erase_if(finds, [](const FoundPartition& find) { return find.state != FoundPartition::queued; });
-  lu_api_set(Do::keepVolumesLocked, 0);
-  const kel::Survey survey = kel::surveyQueuedPartitions();
-  lu_api_set(Do::prepareCommit, 1);
-  const bool isCancelledInSurvey = commit.isCancelled();
   CommitResult result;
-  if (commit.commit()) {
-    if (isCancelledInSurvey) commit.cancel();
-    result.boot = lu_api_bootRestore(survey);
-    commit.keepEngineError();
-  }
+  result.boot = carryOutPending(commit);
   result.error = commit.getError();
   result.cancelled = commit.getResultState() == Processor::commitCancelled;
   result.restartRequired = lu_api_get(Ask::restartRequired) != 0;

@@ -6,6 +6,7 @@
 #include "engine/lu_api.h"
 #include "engine/model/stddisk.h"
 #include "operations/computer_check.h"
+#include "operations/open_computer.h"
 #include "operations/partition_name.h"
 #include "platform/linux/voltrax.h"
 #include "processor/message_format.h"
@@ -64,11 +65,9 @@ void addRefusedDisks(Disks& disks) {
 }  // namespace
 
 OpenedDisks openDisks() {
-  lu_api_set(Do::selectLocalComputer, 0);
-  if (lu_api_get(Ask::computer)) lu_api_set(Do::closeComputer, 0);
-  lu_api_set(Do::openLocalComputer, 0);
+  LuProcessor::closeComputer();
   Common::Error error;
-  lu_api_getLastError(error);
+  LuProcessor::openComputer(0, error);
 
   OpenedDisks opened;
   const auto problem = LuProcessor::findComputerProblem(error);

@@ -3,18 +3,17 @@
 #include <atomic>
 #include <thread>
 
+#include "app/application/fxq_lu_app.h"
+#include "app/application/fxq_lu_app_commit.h"
 #include "app/recovery/recovery_queue.h"
 #include "app/wizard/help_file.h"
 #include "app/wizard/opened_disks.h"
 #include "app/wizard/recovery_texts.h"
 #include "app/wizard/rights.h"
-#include "app/wizard/wizard_commit.h"
 #include "common/escape_markup.h"
 #include "common/threads.h"
 #include "gui/dialogs/fxq_finish_dialog.h"
 #include "gui/dialogs/fxq_message_box.h"
-#include "gui/dialogs/fxq_progress_commit.h"
-#include "gui/frame/fx_quorvex_app.h"
 #include "gui/wizard/fxq_wizard_button.h"
 #include "operations/partition_name.h"
 #include "platform/windows/layer.h"
@@ -75,9 +74,15 @@ std::set<DiskPlace> queuedPlaces(const SearchNews& news) {
   return places;
 }
 
+std::set<std::uint64_t> queuedDisks(const SearchNews& news) {
+  std::set<std::uint64_t> disks;
+  for (const DiskPlace& place : queuedPlaces(news)) disks.insert(place.first);
+  return disks;
+}
+
 }  // namespace
 
-recover_wizard::recover_wizard(FXQuorvexApp* app)
+recover_wizard::recover_wizard(FXQLuApp* app)
     : FXQWizardDialog(withHelp(app), catalogueTexts[Text::wizardTitle], app->loadIcon("quorvex"), wizardOptions),
       app_(app),
       pages_(std::in_place, *this),
@@ -204,20 +209,17 @@ int recover_wizard::leaveSummary() {
     return STAY;
   }
   pages_->setUntouched(false);
-  const auto commit = Processor::makeCounted<WizardCommit>(news_.finds);
-  commit->setHandler(app_->getMessenger());
-  const auto progress = Processor::makeCounted<FXQProgressCommit>(app_, commit);
-  commit->addListener(progress);
+  FXQLuAppCommit& commit = app_->getCommit();
+  commit.setWrittenDisks(queuedDisks(news_));
   CommitResult result;
   std::vector<Renaming> renamings;
-  progress->run([&] {
-    result = commitFinds(search_->finds, *commit);
+  app_->commitPending([&] {
+    result = commitFinds(search_->finds, commit);
     if (result.disksChanged) return;
     renamings = search_->getRenamings();
     // Only then does the desktop show what the next window tells the user to open.
     search_->unlockDisks();
   });
-  commit->removeListener(progress.get());
   if (result.disksChanged) return chooseAgain();
   committed_ = true;
   showOutcome(result, renamings);

@@ -6,7 +6,7 @@
 
 #include "app/wizard/recovery_pages.h"
 
-class FXQuorvexApp;
+class FXQLuApp;
 struct CommitResult;
 
 class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
@@ -14,7 +14,7 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
 
  public:
   recover_wizard() = default;
-  explicit recover_wizard(FXQuorvexApp* app);
+  explicit recover_wizard(FXQLuApp* app);
   ~recover_wizard() override;
 
   int getNextPage(int id) override;
@@ -62,7 +62,7 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
   void showOutcome(const CommitResult& result, const std::vector<Renaming>& renamings);
   Common::WString omissions() const;
 
-  FXQuorvexApp* app_ = nullptr;
+  FXQLuApp* app_ = nullptr;
   std::optional<RecoveryPages> pages_;
   std::shared_ptr<WizardSearch> search_;
   SearchNews news_;

@@ -59,14 +59,14 @@ RecoveryPages::RecoveryPages(FXQWizardDialog& wizard) : wizard_(wizard) {
 // Building
 
 void RecoveryPages::add(Page id, std::unique_ptr<FXQWizardBaseItem> content, Banner banner) {
-  FXQWizardDialog::HistoryEntry page(id, 0, std::move(content));
+  FXQWizardDialog::HistoryEntry page(id, WIZARDPAGE_FRAME, std::move(content));
   page.title = catalogueTexts[banner.title];
   page.subtitle = catalogueTexts[banner.subtitle];
   wizard_.addPage(std::move(page));
 }
 
 void RecoveryPages::addFullColour(Page id, std::unique_ptr<FXQWizardBaseItem> content, std::uint32_t flags) {
-  wizard_.addPage({id, WIZARDPAGE_WELCOME | flags, std::move(content)});
+  wizard_.addPage({id, WIZARDPAGE_WELCOME | WIZARDPAGE_FRAME | flags, std::move(content)});
 }
 
 void RecoveryPages::addNotes(Page id, FXQWizardBaseItem& content) {

@@ -2,6 +2,8 @@
 
 #include "app/disks/fxq_lu_color_control.h"
 #include "app/disks/fxq_lu_graph_view.h"
+#include "gui/frame/fx_quorvex_app.h"
+#include "texts/dialogs.h"
 
 void FXQWizardDeletedPartitionList::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   auto* frame = new FXVerticalFrame(parent, style_ | FRAME_LINE, 0, 0);
@@ -31,6 +33,16 @@ void FXQWizardLuGraphView::release() {
   follower_.reset();
   browser_->setTarget(nullptr, 0);
   FXQWizardBaseSubitem::release();
+}
+
+void FXQWizardLUSchedule::updateControl() {
+  const auto lines = FXQuorvexApp::instance()->runEngineJob<std::vector<LuProcessor::OperationTextLine>>(
+      catalogueTexts[Text::readingDisks], [review = review_] { return LuProcessor::describeQueuedOperations(review); },
+      true);
+  if (!lines) return;
+  Common::WString text;
+  for (const LuProcessor::OperationTextLine& line : *lines) text += operationLineText(line).toWString() + u"\n";
+  setText(text);
 }
 
 void FXQWizardLuColorPanel::createControl(FXComposite* parent, FXObject*, unsigned) {

@@ -4,6 +4,7 @@
 #include "app/disks/disk_follower.h"
 #include "app/wizard/fxq_deleted_partition_list.h"
 #include "gui/wizard/fxq_wizard_items.h"
+#include "operations/operation_texts.h"
 
 /// The list of finds. It keeps the columns that the user has chosen.
 class FXQWizardDeletedPartitionList : public FXQWizardBaseSubitem {
@@ -37,6 +38,19 @@ class FXQWizardLuGraphView : public FXQWizardBaseSubitem {
   const Processor::CountedPtr<FXQLuBrowser> browser_;
   const bool isSelectable_;
   std::optional<DiskFollower> follower_;
+};
+
+/// What a commit of the queue, or a backup, will do. It is read anew whenever the page opens.
+class FXQWizardLUSchedule : public FXQWizardTextView {
+ public:
+  explicit FXQWizardLUSchedule(std::uint32_t style = LAYOUT_FILL | FRAME_LINE,
+                               LuProcessor::Review review = LuProcessor::Review::queue)
+      : FXQWizardTextView(u"", style), review_(review) {}
+
+  void updateControl() override;
+
+ private:
+  const LuProcessor::Review review_;
 };
 
 /// What the colours of the map mean. The user can change them.

@@ -25,12 +25,9 @@ constexpr FXMapEntry lockMap[] = {
 
 FXIMPLEMENT(FXQLuLockDialog, FXDialogBox, lockMap)
 
-FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, std::vector<LockHolder> holders,
-                                 Without without, bool mayBeFreed)
+FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, Without without, bool mayBeFreed)
     : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::partitionInUseTitle], dialogDecorations, {},
-                  16, 8),
-      partition_(partition),
-      holders_(std::move(holders)) {
+                  16, 8) {
   auto* choices = new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | PACK_UNIFORM_HEIGHT, {0, 0, 8, 0}, 6);
   const auto add = [&](TextId text, const char* icon, Answer answer) {
     return new FXButton(choices, catalogueTexts[text], getApp()->loadIcon(icon), this, ID_ANSWER + answer,
@@ -50,17 +47,14 @@ FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition,
   auto* text = new FXQTextView(row, this, ID_LINK, TEXTVIEW_PARENT_BACKCOLOR | LAYOUT_FILL_X | LAYOUT_CENTER_Y);
   text->setText(Processor::formatMessageArg(
       catalogueTexts[without == way4 ? Text::partitionCannotBeCompleted : Text::partitionMustBeFree],
-      escapeMarkup(partition_)));
+      escapeMarkup(partition)));
 }
 
 int FXQLuLockDialog::getDefaultWidth() {
   return wrappedWidth(*this, FXDialogBox::getDefaultWidth(), widest, getFirst());
 }
 
-long FXQLuLockDialog::onLink(FXObject*, FXSelector, void*) {
-  FXQLockHoldersDialog(this, partition_, holders_).execute(PLACEMENT_SCREEN);
-  return 1;
-}
+long FXQLuLockDialog::onLink(FXObject*, FXSelector, void*) { return tellTarget(SEL_COMMAND); }
 
 long FXQLuLockDialog::onCmdAnswer(FXObject*, FXSelector selector, void*) {
   getApp()->stopModal(this, static_cast<int>(fxSelectorId(selector)) - ID_ANSWER);

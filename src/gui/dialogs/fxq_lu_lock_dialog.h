@@ -22,19 +22,14 @@ class FXQLuLockDialog : public FXDialogBox {
   static constexpr unsigned ID_LINK = 72, ID_ANSWER = 73;
 
   FXQLuLockDialog() = default;
-  /// The link in the text shows the programs.
-  FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, std::vector<LockHolder> holders, Without without,
-                  bool mayBeFreed);
+  /// The target is told by SEL_COMMAND when the user wants to see the programs that are in the way.
+  FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, Without without, bool mayBeFreed);
 
   int getDefaultWidth() override;
 
   long onLink(FXObject*, FXSelector, void*);
   long onCmdAnswer(FXObject*, FXSelector, void*);
   long onCmdCancel(FXObject*, FXSelector, void*);
-
- private:
-  Common::WString partition_;
-  std::vector<LockHolder> holders_;
 };
 
 /// The programs with the files that each of them has open.

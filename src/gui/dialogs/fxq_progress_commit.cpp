@@ -4,17 +4,21 @@
 #include <exception>
 
 #include "gui/frame/fx_quorvex_app.h"
+#include "texts/commit.h"
 
-FXQProgressCommitDialog::FXQProgressCommitDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit)
+FXIMPLEMENT_ABSTRACT(FXQLuPendingDialog, FXQPendingDialog, {})
+
+FXQLuPendingDialog::FXQLuPendingDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit)
     : FXQPendingDialog(dialogOwner(app, app->getMainWindow())), commit_(std::move(commit)) {}
 
-void FXQProgressCommitDialog::cancel() {
+void FXQLuPendingDialog::cancel() {
   FXQPendingDialog::cancel();
   commit_->cancel();
 }
 
-FXQProgressCommit::FXQProgressCommit(FXQuorvexApp* app, Processor::CountedPtr<Processor::Commit> commit)
-    : app_(app), commit_(std::move(commit)) {}
+FXQProgressCommit::FXQProgressCommit(FXQuorvexApp* app, Processor::CountedPtr<Processor::Commit> commit,
+                                     MakeDialog makeDialog)
+    : app_(app), commit_(std::move(commit)), makeDialog_(std::move(makeDialog)) {}
 
 FXQProgressCommit::~FXQProgressCommit() {
   if (dialog_) closeDialog();
@@ -43,7 +47,8 @@ void FXQProgressCommit::takeOver() {
 void FXQProgressCommit::showDialog() {
   app_->executeChore([this] {
     if (dialog_) return;
-    dialog_ = std::make_unique<FXQProgressCommitDialog>(app_, commit_);
+    dialog_ = makeDialog_ ? makeDialog_() : std::make_unique<FXQLuPendingDialog>(app_, commit_);
+    dialog_->setText(catalogueTexts[Text::preparingChanges]);
     dialog_->open();
   });
 }

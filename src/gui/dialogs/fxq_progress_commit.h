@@ -10,9 +10,11 @@
 class FXQuorvexApp;
 
 /// A Cancel that the user has confirmed cancels the commit.
-class FXQProgressCommitDialog : public FXQPendingDialog {
+class FXQLuPendingDialog : public FXQPendingDialog {
+  FXDECLARE(FXQLuPendingDialog)
+
  public:
-  FXQProgressCommitDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit);
+  FXQLuPendingDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit);
   void cancel() override;
 
  private:
@@ -22,7 +24,10 @@ class FXQProgressCommitDialog : public FXQPendingDialog {
 /// A listener for the commit. Progress may come from any thread; it never waits for the windows.
 class FXQProgressCommit final : public Processor::Implement<Processor::ProgressHandler> {
  public:
-  FXQProgressCommit(FXQuorvexApp* app, Processor::CountedPtr<Processor::Commit> commit);
+  using MakeDialog = std::function<std::unique_ptr<FXQLuPendingDialog>()>;
+
+  /// Without a function it makes the usual dialog.
+  FXQProgressCommit(FXQuorvexApp* app, Processor::CountedPtr<Processor::Commit> commit, MakeDialog makeDialog = {});
   ~FXQProgressCommit() override;
 
   void handleProgress(const Processor::ProgressState& state) override;
@@ -41,7 +46,8 @@ class FXQProgressCommit final : public Processor::Implement<Processor::ProgressH
 
   FXQuorvexApp* const app_;
   const Processor::CountedPtr<Processor::Commit> commit_;
-  std::unique_ptr<FXQProgressCommitDialog> dialog_;
+  const MakeDialog makeDialog_;
+  std::unique_ptr<FXQLuPendingDialog> dialog_;
   std::mutex lock_;
   Processor::ProgressState news_;  // what the dialog doesn't show yet
   bool posted_ = false;

@@ -3,12 +3,19 @@
 
 #include <QImage>
 
+#include "app/application/fxq_lu_app.h"
+#include "app/disks/fxq_lu_color_control.h"
+#include "app/disks/fxq_lu_graph_items.h"
+#include "app/disks/fxq_lu_graph_view.h"
+#include "app/disks/fxq_lu_list_view.h"
+#include "app/disks/fxq_partition_list.h"
 #include "gui/app_test.h"
 #include "gui/dialogs/fxq_error_dialog.h"
 #include "gui/dialogs/fxq_finish_dialog.h"
 #include "gui/dialogs/fxq_help_popup.h"
 #include "gui/dialogs/fxq_lu_lock_dialog.h"
 #include "gui/dialogs/fxq_message_box.h"
+#include "gui/dialogs/fxq_messenger.h"
 #include "gui/dialogs/fxq_password_dialog.h"
 #include "gui/dialogs/fxq_pending_dialog.h"
 #include "gui/frame/fxq_splash_dialog.h"
@@ -73,8 +80,8 @@ const Class classes[] = {
     {FXQExplorerComboButton::metaClass, FXQComboButton::metaClass, "7:0"},
     {FXQProgressDialog::metaClass, FXDialogBox::metaClass, "26:0", false},
     {FXQSplashDialog::metaClass, FXQProgressDialog::metaClass, "", false},
-    {FXQErrorDialog::metaClass, FXDialogBox::metaClass, "33:72 33:73 33:74 57:0"},
-    {FXQHelpPopup::metaClass, FXPopup::metaClass, "3:0 4:0 5:0 6:0 7:0 8:0"},
+    {FXQErrorDialog::metaClass, FXDialogBox::metaClass, "33:72 33:73 33:74 57:0 20:0"},
+    {FXQHelpPopup::metaClass, FXPopup::metaClass, "3:1064 4:1064 3:0 4:0 5:0 6:0 7:0 8:0"},
     {FXQPasswordDialog::metaClass, FXDialogBox::metaClass, "33:71"},
     {FXQDocument::metaClass, FXDocument::metaClass, "16:0 17:0"},
     {FXQTextView::metaClass, FXScrollArea::metaClass,
@@ -88,9 +95,30 @@ const Class classes[] = {
     {FXQLuLockDialog::metaClass, FXDialogBox::metaClass, "33:72 33:73-78"},
     {FXQPendingDialog::metaClass, FXDialogBox::metaClass,
      "1:0 26:0 33:83 33:70 33:72 33:73 33:74 33:75 33:77 33:78 33:79 33:76 33:81 58:81 33:80 33:84 33:82"},
-    {FXQWizardDialog::metaClass, FXDialogBox::metaClass, "26:0 33:72 33:73 33:63 33:70 33:34"},
+    {FXQWizardDialog::metaClass, FXDialogBox::metaClass,
+     "26:0 33:72 33:73 33:63 33:70 33:76 33:77 32:10079-20079 33:10079-20079 38:10079-20079 33:33 33:34"},
+    {FXQWizardPage::metaClass, FXId::metaClass, "33:78 33:79 33:63 33:73 33:72 33:70 33:76 33:77 33:74 33:75"},
     {FXQWizardChoosePage::metaClass, FXQWizardPage::metaClass,
-     "33:10000-40000 38:10000-40000 32:10000-40000 41:10000-40000 40:10000-40000"},
+     "38:0 33:10000-40000 38:10000-40000 32:10000-40000 41:10000-40000 40:10000-40000"},
+    {FXQMessenger::Core::metaClass, FXId::metaClass, "58:0 58:1", false},
+
+    {FXQLuApp::metaClass, FXQuorvexApp::metaClass, "33:9 33:2 33:3 58:10", false},
+    {FXQLuPendingDialog::metaClass, FXQPendingDialog::metaClass, "", false},
+    {FXQBrowserWrapItem::metaClass, FXQBrowserItem::metaClass, "", false},
+    {FXQLuBrowserItem::metaClass, FXQBrowserWrapItem::metaClass, "", false},
+    {FXQLuBrowser::metaClass, FXQBrowser::metaClass, "38:0", false},
+    {FXQLuListViewItem::metaClass, FXQIconItem::metaClass, ""},
+    {FXQLuListView::metaClass, FXQIconList::metaClass, "32:32"},
+    {FXQLuPartitionListItem::metaClass, FXQLuListViewItem::metaClass, ""},
+    {FXQLuPartitionList::metaClass, FXQLuListView::metaClass, ""},
+    {FXQLuDiskGroup::metaClass, FXQIconGroup::metaClass, "", false},
+    {FXQLuDiskListItem::metaClass, FXQLuListViewItem::metaClass, ""},
+    {FXQLuDiskList::metaClass, FXQLuListView::metaClass, ""},
+    {FXQLuGraphView::metaClass, FXQBrowserView::metaClass, "9:0 1:0 2:0 32:31 81:0"},
+    {FXQLuGraphViewLine::metaClass, FXQContainer::metaClass, ""},
+    {FXQLuColorControl::metaClass, FXHorizontalFrame::metaClass, "33:63"},
+    {FXQPartitionListItem::metaClass, FXQListViewItem::metaClass, ""},
+    {FXQPartitionList::metaClass, FXQListView::metaClass, "38:0 41:66 7:66 8:66 32:67-80 33:67-80"},
 };
 
 TEST(MessageMaps, HaveAHandlerForEachKey) {

@@ -1,0 +1,102 @@
+// The application of programs that change disks: it starts the engine, asks what the engine wants to know, and shows
+// how a commit goes.
+#pragma once
+
+#include <atomic>
+
+#include "gui/dialogs/fxq_progress_commit.h"
+#include "gui/frame/fx_quorvex_app.h"
+#include "operations/commit.h"
+
+class FXQLuAppCommit;
+
+class FXQLuApp : public FXQuorvexApp {
+  FXDECLARE(FXQLuApp)
+
+ public:
+  enum : unsigned { ID_SHOW_COMMIT = 2, ID_HIDE_COMMIT = 3, ID_LOCK_HOLDERS = 9, ID_REFRESH_MODEL = 10 };
+
+  FXQLuApp(Common::WStringView name, Common::WStringView vendor, std::string instanceName = {});
+  ~FXQLuApp() override;
+  static FXQLuApp* instance() { return dynamic_cast<FXQLuApp*>(FXApp::instance()); }
+
+  /// Starts the engine, too.
+  void create() override;
+  void destroy() override;
+  /// -1 when the engine couldn't start.
+  int run() override;
+  bool updateModalWait(const WaitUpdate& update) override;
+
+  // Computers. Each waits for a job of the engine.
+  /// As LuProcessor::openComputer; says why when it can't be used, and answers 0 then.
+  std::uint32_t openComputer(std::uint64_t key = 0);
+  bool openLocalComputer() { return openComputer() != 0; }
+  bool closeComputer(std::uint32_t number = 0);
+  /// Acts on what the system has reported of its disks.
+  virtual void refreshModel();
+  /// The same on the engine's thread. Answers EngineChange.
+  virtual std::uint32_t pollEngineChanges();
+
+  // The commit
+  /// Does the work on the engine's thread, with the commit's dialog in front, and answers the code of what failed
+  /// first.
+  std::uint32_t commitPending(const std::function<void()>& work);
+  /// All that is queued.
+  std::uint32_t commitPending();
+  /// The work of that, on the engine's thread: it writes the disks and repairs the systems on them.
+  virtual void runBootRestore();
+  void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) override;
+  FXQLuAppCommit& getCommit() const { return *commit_; }
+  /// From commitPending() on, until it is back. Any thread.
+  bool isCommitting() const { return isCommitting_; }
+  bool isCommitCancelled() const;
+  /// Of what failed last, when the error is none.
+  FXWString errorText(const Common::Error& error) const;
+
+  virtual std::unique_ptr<FXQLuPendingDialog> createCommitDialog();
+  /// Follows the commit from now on. Whether there is a dialog.
+  bool showCommitDialog();
+  void hideCommitDialog();
+
+  // What the engine asks and tells, on its thread
+  virtual ErrorAnswer askDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
+                                     std::uint32_t count, const Common::Error& error);
+  /// The flags are those of engine/model/volume_lock_flags.h.
+  virtual VolumeLockAnswer askVolumeLocked(std::uint32_t holderId, std::uint32_t flags,
+                                           const std::vector<OpenFiles>& files, const Common::Error& error);
+  virtual DiskLockAnswer askDiskLocked(std::uint32_t disk, Common::WStringView owner, const Common::Error& error);
+  virtual Common::WString lockOwnerName() const;
+  /// How a user may go on without the lock of a partition, by the commit's target: see CallbackHandler::query0.
+  virtual std::uint32_t callbackQuery0() const;
+  virtual std::uint32_t callbackQuery1() const;
+  // Values of a caller's own in the queue. They go to their OperationTextHandler
+  virtual bool confirmExternalOperation(std::uint32_t serial, std::uint64_t current, std::uint64_t& wanted);
+  virtual void queryExternalOperation(std::uint32_t serial, std::uint64_t& current, std::uint64_t& wanted,
+                                      std::uint64_t& duration);
+  virtual void releaseExternalOperation(std::uint32_t serial);
+  // In the wait window, outside a commit
+  virtual void showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);
+  virtual void showEngineProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);
+
+  long onShowCommit(FXObject*, FXSelector, void*);
+  long onHideCommit(FXObject*, FXSelector, void*);
+  long onLockHolders(FXObject*, FXSelector, void*);
+  long onRefreshModel(FXObject*, FXSelector, void*);
+
+ protected:
+  /// One of EngineStartFlag.
+  virtual std::uint32_t engineStartOptions() const { return 0; }
+
+ private:
+  void startEngine();
+  void showStep(TextId pattern, const Common::WString& name, std::uint32_t current, std::uint32_t total);
+
+  const Processor::CountedPtr<FXQLuAppCommit> commit_;
+  Processor::CountedPtr<FXQProgressCommit> progress_;  // while the dialog is there
+  std::atomic<bool> isCommitting_ = false;
+  bool engineStartFailed_ = false;
+
+  // Of the last question about a partition in use
+  std::vector<OpenFiles> lockHolders_;
+  Common::WString lockedVolumeName_;
+};

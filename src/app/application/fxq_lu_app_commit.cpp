@@ -1,0 +1,55 @@
+#include "app/application/fxq_lu_app_commit.h"
+
+#include "app/application/fxq_lu_app.h"
+#include "fdisk/simple_disk.h"
+
+void FXQLuAppCommit::begin() {
+  hasGivenUp_ = false;
+  resetCommit();
+}
+
+ErrorAnswer FXQLuAppCommit::onDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
+                                          std::uint32_t count, const Common::Error& error) {
+  const bool isOnlyRead =
+      operation == static_cast<std::uint32_t>(IoOp::Read) && !writtenDisks_.empty() && !writtenDisks_.contains(disk);
+  if (hasGivenUp_ || isOnlyRead) return errorAbort;
+  const ErrorAnswer answer = app_.askDiskIoError(disk, operation, sector, count, error);
+  hasGivenUp_ = app_.isCommitting() && answer == errorAbort;
+  return answer;
+}
+
+VolumeLockAnswer FXQLuAppCommit::onVolumeLockFailed(std::uint32_t holderId, std::uint32_t flags,
+                                                    const std::vector<OpenFiles>& files, const Common::Error& error) {
+  if (hasGivenUp_) return lockFails;
+  const VolumeLockAnswer answer = app_.askVolumeLocked(holderId, flags, files, error);
+  hasGivenUp_ = app_.isCommitting() && answer == lockFails;
+  return answer;
+}
+
+DiskLockAnswer FXQLuAppCommit::onDiskLockFailed(std::uint32_t disk, Common::WStringView owner,
+                                                const Common::Error& error) {
+  if (hasGivenUp_) return diskLockCancels;
+  const DiskLockAnswer answer = app_.askDiskLocked(disk, owner, error);
+  hasGivenUp_ = app_.isCommitting() && answer == diskLockCancels;
+  return answer;
+}
+
+Common::WString FXQLuAppCommit::getLockOwnerName() { return app_.lockOwnerName(); }
+
+void FXQLuAppCommit::onLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total, std::uint32_t) {
+  app_.isCommitting() ? lockProgress(holderId, current, total) : app_.showLockProgress(holderId, current, total);
+}
+void FXQLuAppCommit::onProgress(std::uint32_t holderId, bool, std::uint32_t current, std::uint32_t total) {
+  app_.isCommitting() ? engineProgress(holderId, current, total) : app_.showEngineProgress(holderId, current, total);
+}
+
+void FXQLuAppCommit::onModelChanged() { app_.postChore(&app_, FXQLuApp::ID_REFRESH_MODEL, 0, true); }
+
+bool FXQLuAppCommit::confirmOperation(std::uint32_t serial, std::uint64_t current, std::uint64_t& wanted) {
+  return app_.confirmExternalOperation(serial, current, wanted);
+}
+void FXQLuAppCommit::queryOperation(std::uint32_t serial, std::uint64_t& current, std::uint64_t& wanted,
+                                    std::uint64_t& duration) {
+  app_.queryExternalOperation(serial, current, wanted, duration);
+}
+void FXQLuAppCommit::releaseOperation(std::uint32_t serial) { app_.releaseExternalOperation(serial); }

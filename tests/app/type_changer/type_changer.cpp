@@ -1,0 +1,66 @@
+// Changes the type of the partition at sector 2048, through the application as every program of its kind uses it. Its
+// argument says how the user may go on when the partition is in use: what the commit's target answers to query0().
+#include <cstdlib>
+
+#include "app/application/fxq_lu_app.h"
+#include "app/application/fxq_lu_app_commit.h"
+#include "engine/lu_api.h"
+#include "gui/dialogs/fxq_message_box.h"
+
+namespace Do = EngineCommand;
+
+namespace {
+
+class App : public FXQLuApp {
+ public:
+  using FXQLuApp::FXQLuApp;
+
+ protected:
+  std::uint32_t engineStartOptions() const override { return engineStartsWithoutDisks; }
+};
+
+class Ways final : public Processor::Implement<LuProcessor::Callback> {
+ public:
+  explicit Ways(std::uint32_t way) : way_(way) {}
+  std::uint32_t query0() override { return way_; }
+
+ private:
+  const std::uint32_t way_;
+};
+
+/// Puts the change into the queue, for which the partition must be free. The error is the engine's.
+Common::Error queueNewType() {
+  constexpr std::uint64_t firstSector = 2048, ntfsType = 7;
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  const std::uint64_t disk = lu_api_get(EngineQuery::disk);
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::beginStep, 0);
+  lu_api_set(Do::selectDisk, disk);
+  lu_api_set(Do::selectHolderAtSector, firstSector);
+  lu_api_set(Do::setPartitionType, ntfsType);
+  Common::Error error;
+  lu_api_getLastError(error);
+  lu_api_set(Do::setTrialMode, 1);
+  return error;
+}
+
+void say(const char16_t* what, std::uint32_t code) {
+  FXQMessageBox::show({.flags = FXQMessageBox::kindInformation, .text = FXWString::format(u"%s %X", what, code)});
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  App app(u"Salvadex", u"Quorvex");
+  app.getCommit().setTarget(Processor::makeCounted<Ways>(argc > 1 ? std::atoi(argv[1]) : 0));
+  app.init(argc, argv);
+  app.create();
+  if (app.openLocalComputer()) {
+    Common::Error error;
+    app.runEngineJob(u"Changing the type", [&] { error = queueNewType(); });
+    error.failed() ? say(u"Not queued:", error.code()) : say(u"Committed:", app.commitPending());
+  }
+  app.destroy();
+  return 0;
+}
