@@ -192,11 +192,11 @@ TEST(ArchiveModel, ShowsOneBackup) {
   ASSERT_TRUE(newest);
   EXPECT_EQ(newest->getArchiveIndex(), 2u);
   EXPECT_EQ(newest->disks.size(), 2u);
-  const auto first = makeArchiveItem(0);
+  const auto first = makeArchiveItem(currentNumber, 0);
   EXPECT_EQ(first->disks.size(), 1u);
   EXPECT_EQ(lu_api_get(EngineQuery::archivePit), 2u);
   EXPECT_EQ(first->compareTree(newest.get()), Processor::CompareTree::unrelated);
-  EXPECT_EQ(first->compareTree(makeArchiveItem(0).get()), Processor::CompareTree::same);
+  EXPECT_EQ(first->compareTree(makeArchiveItem(currentNumber, 0).get()), Processor::CompareTree::same);
   EXPECT_EQ(first->compareTree(local.get()), Processor::CompareTree::unrelated);
 }
 
