@@ -4,6 +4,7 @@
 
 #include "boot/linux_mapping/retarget_errors.h"
 #include "fdisk/buffer.h"
+#include "resizer/foreign/signatures.h"
 #include "texts/linux_files.h"
 
 namespace RestoreAnywhere {
@@ -38,10 +39,13 @@ std::vector<CryptLine> readLines(const std::string& text) {
   return lines;
 }
 
-bool isLuks(const PartitionPtr& partition) {
+/// What an area with a random key holds looks like nothing at all, and unlike the volumes that only our drivers don't
+/// know.
+bool mayBeErased(const PartitionPtr& partition) {
+  const auto sectors = partition->getSectorAccess();
   Fdisk::AlignedBuffer start(partition->getDisk()->getSectorSize());
-  return partition->transferSectors(IoOp::Read, 0, start.data(), 1).ok() &&
-         std::string_view(reinterpret_cast<const char*>(start.data()), 6) == "LUKS\xBA\xBE";
+  if (!sectors || sectors->io(IoOp::Read, 0, start.data(), 1).failed()) return false;
+  return resizer::findSignatures(*sectors, 0, partition->getSectorCount(), resizer::LookAt::startAndEnd).empty();
 }
 
 class CrypttabRetargeting {
@@ -77,7 +81,7 @@ class CrypttabRetargeting {
   Partitions plausibleFor(const CryptLine& line) const {
     Partitions partitions = repair_.systems.ofType("unknown");
     if (!line.isMadeAnew) return partitions;
-    partitions = filter(partitions, [](const PartitionPtr& each) { return !isLuks(each); });
+    partitions = filter(partitions, mayBeErased);
     const Partitions swaps = repair_.systems.ofType("swap");
     partitions.insert(partitions.end(), swaps.begin(), swaps.end());
     return partitions;

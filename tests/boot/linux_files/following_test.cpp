@@ -354,6 +354,8 @@ TEST(CrypttabFollows, ItsPartitionsAndWarnsOfASwapAreaThatWouldEraseAnother) {
       {"by its UUID, and a file", "05ext 56root 67btrfs", "data UUID=1 none luks\nmore /image none luks\n"},
       {"the area stays lost", "05ext 56root 67/home", "swap /dev/sda7 /dev/urandom swap\n",
        "swap /dev/sda7 /dev/urandom swap\n", "erases that partition"},
+      {"it does, and a volume of another kind has its number", "05ext 56root 67f2fs",
+       "swap /dev/sda7 /dev/urandom swap\n", "swap /dev/sda7 /dev/urandom swap\n", "erases that partition"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);

@@ -19,12 +19,15 @@ struct MadeLinux : MadeCommit {
   }
 
   /// A word for each partition: its number before the commit (0: it is put back) and after it, then what it holds:
-  /// "root", "swap", "ntfs", "fat", "btrfs", "ext", or the point where an ext was last mounted. "56root 05ntfs
+  /// "root", "swap", "ntfs", "fat", "btrfs", "f2fs", "ext", or the point where an ext was last mounted. "56root 05ntfs
   /// 67/home".
   std::shared_ptr<MadeDisk> addDisk(const std::string& layout, std::uint32_t scheme = kel::Scheme::mbr) {
     namespace FSType = resizer::FSType;
-    const std::map<std::string, std::uint32_t> types = {
-        {"swap", FSType::linuxSwap}, {"ntfs", FSType::ntfs}, {"fat", FSType::fat16}, {"btrfs", FSType::none}};
+    const std::map<std::string, std::uint32_t> types = {{"swap", FSType::linuxSwap},
+                                                        {"ntfs", FSType::ntfs},
+                                                        {"fat", FSType::fat16},
+                                                        {"btrfs", FSType::none},
+                                                        {"f2fs", FSType::none}};
     const auto made = now->add(scheme);
     made->signature = 0x1000 + made->number;
     made->sectors = &sectors.emplace_back(128);
@@ -38,6 +41,8 @@ struct MadeLinux : MadeCommit {
       partition->serial = std::string(holds == "fat" ? 4 : 16, static_cast<char>(16 * made->number + number));
       if (word[0] != '0') wasThere(partition)->number = word[0] - '0';
       if (holds[0] == '/') write(*partition, lastMountedAt, holds);
+      if (holds == "fat") write(*partition, 510, "\x55\xAA");
+      if (holds == "f2fs") write(*partition, 1024, "\x10\x20\xF5\xF2");
       if (holds != "root") continue;
       for (const char* path : {"etc/issue", "etc/fstab", "bin/sh"}) partition->files->put(path, "");
       if (!root) root = partition;
