@@ -4,11 +4,14 @@
 
 #include "boot/detection/windows_files.h"
 #include "boot/files/files.h"
+#include "boot/files/texts.h"
+#include "boot/grub/boot_sector.h"
 #include "boot/grub/grub_reference.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux_files/fs_spec_helper.h"
 #include "boot/linux_menus/loader_entries.h"
 #include "boot/views/finders.h"
+#include "boot/views/trace.h"
 #include "resizer/fs_type.h"
 
 namespace RestoreAnywhere {
@@ -27,6 +30,16 @@ bool holdsOwnLoader(const PartitionPtr& partition) {
     if (kel::isFatOrNtfs(*partition) && kel::holdsFile(*partition, loader)) return true;
   }
   return kel::holdsBiosGrub(partition->getDisk(), partition->getSectorAccess());
+}
+
+/// DOS, LILO and others start from there too. The code that Linux's tools put into each volume says that it doesn't.
+bool mayHoldBootCode(const PartitionPtr& partition) {
+  constexpr std::string_view signature = "\x55\xAA";
+  std::string sector;
+  const auto sectors = partition->getSectorAccess();
+  if (sectors) kel::traceWhatIsThrown([&] { sector = kel::readBootSector(*sectors); });
+  return sector.size() >= 512 && sector.substr(510, 2) == signature &&
+         !kel::bufferContainsString(sector, "not a bootable disk");
 }
 
 void addEfiMenus(const PartitionPtr& partition, rio_dir& root, std::vector<MenuFile>& menus) {
@@ -141,12 +154,17 @@ Reference MenuReferences::describePlace(const Location& location, const std::str
 
 Reference MenuReferences::describeBootSector(const Location& location) const {
   if (!location.isOnPlainDisk() || location.partition >= Location::none) return {};
+  const auto isNamedAsBefore = [&](const PartitionPtr& each) {
+    return ownDisk_ && isOnDisk(each, menuPartition_->getDisk()) && each->getNumber(0) == location.partition + 1 &&
+           !systems_.commit().hasChanged(each);
+  };
   const Partitions starting = filter(systems_.commit().all, [&](const PartitionPtr& each) {
-    return mayMean(location, each, false) && holdsOwnLoader(each);
+    return mayMean(location, each, false) && (holdsOwnLoader(each) || (isNamedAsBefore(each) && mayHoldBootCode(each)));
   });
+  const auto mayStart = [&](const PartitionPtr& each) { return contains(starting, each) || mayHoldBootCode(each); };
   return {.name = {PartitionName::grub, locationGrubDiskText(location), location.partition + 1},
           .candidates = starting,
-          .plausible = joined(starting, systems_.ofType("unknown"))};
+          .plausible = joined(filter(systems_.commit().all, mayStart), systems_.ofType("unknown"))};
 }
 
 void MenuReferences::judgePlaces(LinuxBoot& menu) {

@@ -301,6 +301,8 @@ TEST(MenuFollows, WithTheEntriesOfAnotherLoader) {
       {"an option, and the device at the file", "05ext 56ntfs 67root", "(hd0,4) --force (hd0,4)+1",
        "(hd0,5) --force (hd0,5)+1", 6},
       {"two that could be meant", "05ntfs 06ntfs 07root", "(hd0,8) +1", "(hd0,8) +1", 8, true},
+      {"another system's boot sector", "11ntfs 22fat 05ext 67root", "(hd0,1) +1", "(hd0,1) +1", 6},
+      {"the same, and the root had yet another number", "11ntfs 22fat 05ext 67root", "(hd0,1) +1", "(hd0,1) +1", 8},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
