@@ -1,4 +1,5 @@
 // The maker's own boot loader, which finds its files by their sectors.
+#include "boot/linux_files/hibernation.h"
 #include "boot/maker_loader/loader_mbr.h"
 #include "boot/repair/repairs.h"
 #include "boot/starting/loader_file.h"
@@ -52,7 +53,8 @@ void recoverMakerLoader(RepairRun& run) {
     const PartitionPtr partition = findLoaderPartition(run, loader);
     const LoaderFileLocation location = findLoaderFileOn(partition);
     if (!location.partition) continue;
-    run.change(catalogueTexts[Text::computerAsSystem], Text::changedBootLoader, partition, [&] {
+    run.change(catalogueTexts[Text::computerAsSystem], Text::changedBootLoader, partition, [&]() -> Repair {
+      if (const Error asleep = RestoreAnywhere::checkAwake(partition); asleep.failed()) return {asleep};
       const Error error = recoverLoaderActivation(run.computer, partition, location);
       return changedUnless(error.ok() ? error : bootError(BootError::loaderNotActivated, error));
     });
