@@ -87,7 +87,9 @@ void ActivationTarget::bind(const kel::ComputerPtr& ofComputer, i_dir* loaderFol
 void ActivationTarget::resolveTarget() {
   LocationPtr location;
   if (folder) {
-    if (const Error error = checkTargetFolder(computer, folder.get(), location, mode); error.failed()) throw error;
+    const Error error = checkTargetFolder(computer, folder.get(), location, mode);
+    // Next to nothing is added to a loader that lies there already.
+    if (error.failed() && error.code() != Common::ErrorCode::fileNoSpace) throw error;
   } else {
     openLoaderFolder(searchTarget(computer, location, mode));
   }
