@@ -90,7 +90,8 @@ struct HostFileSystem {
 void PrintTo(const HostFileSystem& kind, std::ostream* out) { *out << kind.name; }
 
 struct MakerLoaderInGuest : testing::TestWithParam<HostFileSystem> {
-  static constexpr std::uint64_t mebibyte = 2048, first = mebibyte, count = 400 * mebibyte, second = 500 * mebibyte;
+  /// Smaller than what a new loader would need to be put there.
+  static constexpr std::uint64_t mebibyte = 2048, first = mebibyte, count = 280 * mebibyte, second = 500 * mebibyte;
 
   MakerLoaderInGuest() {
     const Volume volume(std::string(GetParam().make), count * 512, 512);
@@ -157,8 +158,8 @@ TEST_P(MakerLoaderInGuest, StartsAgainWhereverItsPartitionHasGot) {
   expectGreeting();
 
   // Past the program, as an imaging tool does it.
-  runTool("dd status=none bs=1M conv=notrunc,sparse skip=1 count=400 seek=500 if=" + disk.path() +
-          " of=" + disk.path() + " && fallocate -p -o 1M -l 400M " + disk.path());
+  runTool("dd status=none bs=1M conv=notrunc,sparse skip=1 count=280 seek=500 if=" + disk.path() +
+          " of=" + disk.path() + " && fallocate -p -o 1M -l 280M " + disk.path());
   disk.sfdisk(tableOf(second));
   ASSERT_EQ(codesOf(activate()), "");
   expectGreeting();
