@@ -12,6 +12,7 @@
 
 #include "platform/linux/disks/library.h"
 #include "platform/linux/disks/open_files.h"
+#include "platform/linux/disks/volume.h"
 #include "platform/linux/voltrax.h"
 #include "texts/drive_errors.h"
 
@@ -19,30 +20,6 @@ using Common::Error;
 using vx::failure;
 using vx::Library;
 using vx::library;
-
-class VxVolume {
- public:
-  VxVolume(std::uint32_t number, VxDriveHandle drive, std::uint64_t first, std::uint64_t count)
-      : number(number), drive(std::move(drive)), first(first), count(count) {}
-  ~VxVolume() { unlock(); }
-
-  Error transfer(IoOp operation, std::uint64_t start, std::uint64_t length, void* buffer) const {
-    if (start > count || length > count - start) return drive->failure(EINVAL);
-    return drive->io(operation, first + start, buffer, length);
-  }
-
-  void unlock() {
-    if (!std::exchange(isLocked, false)) return;
-    drive->source->unlockPartition(first * drive->sectorSize());
-    drive->forget();
-  }
-
-  const std::uint32_t number;
-  const VxDriveHandle drive;
-  const std::uint64_t first;
-  std::uint64_t count;
-  bool isLocked = false;
-};
 
 namespace {
 

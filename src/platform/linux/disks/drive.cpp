@@ -31,8 +31,11 @@ Common::Error VxDrive::io(IoOp operation, std::uint64_t first, void* buffer, std
   const std::uint64_t offset = first * sectorSize_;
   const std::size_t size = count * sectorSize_;
   auto* bytes = static_cast<std::byte*>(buffer);
+  const bool isWrite = operation == IoOp::Write;
+  if (isWrite) writes.enter(*this, first, count);
   const vx::DiskAccess access(source->path());
-  const int error = operation == IoOp::Read ? read(offset, bytes, size) : write(offset, bytes, size);
+  const int error = isWrite ? write(offset, bytes, size) : read(offset, bytes, size);
+  if (isWrite) writes.leave();
   return error ? failure(error) : Common::Error();
 }
 

@@ -13,6 +13,7 @@
 #include "fdisk/simple_disk.h"
 #include "platform/linux/disks/disk_source.h"
 #include "platform/linux/disks/partition_table.h"
+#include "platform/linux/disks/write_gate.h"
 #include "platform/linux/voltrax.h"
 
 namespace vx {
@@ -52,6 +53,7 @@ class VxDrive final : public Fdisk::SimpleDisk, public std::enable_shared_from_t
 
   const std::uint32_t number;
   const std::unique_ptr<vx::DiskSource> source;
+  vx::WriteGate writes;
   std::atomic<bool> isOffline = false;  // the system is to show none of its partitions
 
  private:

@@ -1,0 +1,158 @@
+#include "engine/local/snapshot_group.h"
+
+#include <algorithm>
+
+#include "engine/local/local_failure.h"
+#include "engine/local/win_snapshot_volume.h"
+#include "engine/model/notify.h"
+#include "fdisk/format_message.h"
+#include "texts/snapshots.h"
+
+using Common::Error;
+using Common::ScopedLock;
+
+SnapshotGroup::~SnapshotGroup() {
+  if (saver_) {
+    {
+      const ScopedLock guard(lock);
+      stops_ = true;
+    }
+    vxEventOf(*snapshot).set();
+    saver_.reset();
+  }
+  vxClose(snapshot);
+  if (isAnnounced) notifySnapshotEvent(0, nullptr, 0);
+}
+
+std::uint32_t SnapshotGroup::holderId() const { return members.size() == 1 ? members.begin()->second->holderId : 0; }
+
+static Error snapshotCreationError(const Common::WString& volume, const Error& reason) {
+  const Common::WString text = Fdisk::FormatMessage(catalogueTexts[Text::snapshotNotCreated]).arg(volume).text();
+  return Common::ErrorRecord::createWide(0x10C447, text.c_str()).setCause(reason);
+}
+
+Error SnapshotGroup::createSnapshot() {
+  if (isCreated || snapshot) return fail({0x102004});
+  for (const auto& [volume, member] : members) {
+    if (member->has(win_snapshot_volume::isMember) || member->isLocked()) continue;
+    if (Error error = member->control(snapshotMustHold); error.failed()) return error;
+  }
+  for (const auto& [volume, member] : members) {
+    if (!member->has(win_snapshot_volume::isMember)) continue;
+    const Error reason =
+        snapshot ? vxAddSnapshotVolume(*snapshot, member->native_) : vxCreateSnapshotEx(member->native_, snapshot);
+    if (reason.failed()) {
+      vxClose(snapshot);
+      return snapshotCreationError(member->displayName(), reason);
+    }
+  }
+  isCreated = true;
+  if (!snapshot) return {};  // all are locked
+
+  for (const auto& [volume, member] : members) {
+    if (!member->has(win_snapshot_volume::isMember)) continue;
+    member->isFrozen_ = true;
+    if (vxIsCopiedOut(*snapshot, *volume)) {
+      if (!store) store = SnapshotStore::acquireStore();
+    } else {
+      member->state_ &= ~std::uint32_t{win_snapshot_volume::isMember};
+    }
+  }
+  constexpr std::uint32_t freezes = 3, waits = 1;
+  const std::uint32_t kind = store ? waits : freezes;
+  callLockNotifyHook(holderId(), 0, 1, kind);
+  store ? vxLock(*snapshot) : vxStart(*snapshot);
+  callLockNotifyHook(holderId(), 1, 1, 0);
+  return {};
+}
+
+Error SnapshotGroup::adoptSnapshot(VxSnapshotHandle adopted) {
+  if (snapshot || members.size() != 1 || isCreated || !adopted) return fail({0x102006});
+  snapshot = std::move(adopted);
+  vxLock(*snapshot);
+  win_snapshot_volume& member = *members.begin()->second;
+  member.isFrozen_ = true;
+  if (vxIsCopiedOut(*snapshot, *member.native_)) {
+    store = SnapshotStore::acquireStore();
+    member.state_ |= win_snapshot_volume::isMember;
+  }
+  isCreated = true;
+  return {};
+}
+
+void SnapshotGroup::startWhenReady() {
+  const bool isReady = std::ranges::all_of(
+      members, [](const auto& member) { return member.second->has(win_snapshot_volume::hasBitmap); });
+  if (!isReady || saver_) return;
+  if (isAnnounced) notifySnapshotEvent(holderId(), members.begin()->second, 0);
+  isAnnounced = false;
+  if (!store) return;
+  vxStart(*snapshot);
+  constexpr std::size_t pieceSize = 64 * 1024;
+  buffer_.resize(pieceSize);
+  saver_ = Common::startThread([this] { saveWaiting(); });
+}
+
+void SnapshotGroup::saveWaiting() {
+  while (true) {
+    vxEventOf(*snapshot).wait();
+    const ScopedLock guard(lock);
+    VxReadInfo region;
+    while (!stops_ && failure.ok() && vxGetReadInfo(*snapshot, region)) {
+      if (Error error = saveNext(region); error.failed()) {
+        failure = std::move(error);
+        vxGiveUp(*snapshot);
+      }
+    }
+    if (stops_ || failure.failed()) return;
+  }
+}
+
+Error SnapshotGroup::saveNext(const VxReadInfo& region) {
+  const auto found = members.find(region.volume);
+  if (found == members.end()) return fail({0x10C44B});
+  win_snapshot_volume& member = *found->second;
+  VxReadParams read;
+  read.first = region.first;
+  read.count = std::min<std::uint64_t>(region.count, buffer_.size() / member.sectorSize());
+  read.buffer = buffer_.data();
+  read.release = VxReadParams::always;
+  const Error reason = vxRead(*snapshot, *region.volume, read);
+  if (reason.failed()) return addVoltraxStatus({0x10C45A, Text::snapshotReadFailed}, reason);
+  return saveRegion(member, read.first, read.buffer, read.done);
+}
+
+Error SnapshotGroup::saveRegion(win_snapshot_volume& member, std::uint64_t first, const void* data,
+                                std::uint64_t count) {
+  std::uint64_t offset = 0;
+  Error error = store ? store->appendData(data, count * member.sectorSize(), offset) : fail({0x10C467});
+  if (error.ok()) {
+    member.saved_.emplace(first, win_snapshot_volume::Region{count, offset});
+  } else {
+    failure = error;
+    vxGiveUp(*snapshot);
+  }
+  return error;
+}
+
+void SnapshotGroup::nextPendingRead(win_snapshot_volume*& volume, std::uint64_t& sector) {
+  const ScopedLock guard(lock);
+  volume = nullptr;
+  sector = ~std::uint64_t{0};
+  VxReadInfo region;
+  if (!saver_ || !vxGetReadInfo(*snapshot, region)) return;
+  const auto found = members.find(region.volume);
+  if (found == members.end()) return;
+  volume = found->second;
+  sector = region.first;
+}
+
+void SnapshotGroup::remove(win_snapshot_volume& member) {
+  const ScopedLock guard(lock);
+  members.erase(member.native_.get());
+  if (!member.isFrozen_ || !snapshot) return;
+  VxReadParams everything;
+  everything.count = member.lastSector() + 1;
+  // Writes to it don't wait any more.
+  if (vxRead(*snapshot, *member.native_, everything).failed()) vxGiveUp(*snapshot);
+}
