@@ -83,8 +83,11 @@ const CompositeLayout* DMStdDisk::getCompositeLayout() {
     return length;
   };
   const Fdisk::DM::Plex& first = *plexes.begin()->second;
-  const std::uint32_t columns = dataColumnCount(first.plexIo()->plexType(), first.extents().size());
-  const std::uint64_t columnLength = columns ? lengthOf(first) / columns : 0;
+  const Fdisk::DM::PlexType type = first.plexIo()->plexType();
+  const std::uint32_t columns = dataColumnCount(type, first.extents().size());
+  // Columns of parity are as long as those of data.
+  const std::size_t allColumns = type == Fdisk::DM::PlexType::simple ? 1 : first.extents().size();
+  const std::uint64_t columnLength = columns ? lengthOf(first) / allColumns : 0;
   if (columnLength == 0) return nullptr;
 
   layout_ = std::make_unique<CompositeLayout>(CompositeLayout{columns, first.plexIo()->stripeUnit(), {}});

@@ -6,6 +6,8 @@
 
 #include "common/trace.h"
 #include "engine/bridge/core_computer.h"
+#include "engine/emulated/cbt_snapshot_volume.h"
+#include "engine/emulated/emulated_computer.h"
 #include "engine/file_system_types.h"
 #include "engine/hooks.h"
 #include "engine/model/computer.h"
@@ -243,7 +245,14 @@ Error DiskCopy::copyContents(const holder& copy, const holder& original) {
   PartitionParameters destination;
   initDiskExtent(destination, &target_, copy.first, copy.count);
   destination.cancelFlag = &state_.cancelRequested;
-  if (getArchivePartitionArchive(original)) return readArchivePartitionData(original, destination, options);
+  if (getArchivePartitionArchive(original)) {
+    // An archive that knows what the target held at some moment needs to write only what differs since.
+    EmulationSource* tracked = state_.callerValue(EngineCommand::setFlag79) && target_.getComputer()
+                                   ? getEmulationSource(*target_.getComputer())
+                                   : nullptr;
+    const auto tracker = tracked ? createCBTSnapshotVolume(*tracked, target_, copy.first, copy.count - 1) : nullptr;
+    return readArchivePartitionData(original, destination, options, tracker.get());
+  }
 
   const auto run = [&](PartitionParameters source) {
     PartitionParameters result = destination;
