@@ -21,7 +21,8 @@ constexpr std::uint64_t sectors = 200000;
 const std::string mbr =
     "1: start=2048, size=8000, type=c, bootable\n2: start=40000, size=100000, type=5\n4: start=180000, size=5000\n"
     "5: start=42048, size=10000\n6: start=70000, size=10000\n7: start=100000, size=10000\n";
-const std::string msr = "E3C9E316-0B5C-4DB8-817D-F92DF00215AE", esp = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B";
+const std::string msr = "E3C9E316-0B5C-4DB8-817D-F92DF00215AE", esp = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B",
+                  metadata = "5808C8AA-7E8F-42E0-85D2-E1E90434CFB3";
 
 struct Case {
   const char* what;
@@ -182,7 +183,11 @@ TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   constexpr std::uint32_t noRoom = ErrorCode::ldmNoRoomForDatabase;
   const Case cases[] = {{"a partition up to the end", "2048,197952", {}},
                         {"a maker's partition between others", "2048,8000\n20000,100,12", {}},
-                        {"a reserved partition that is too small", "label: gpt\n2048,100," + msr + "\n4096,1000", {}}};
+                        {"a reserved partition that is too small", "label: gpt\n2048,100," + msr + "\n4096,1000", {}},
+                        {"an old database alone", "label: gpt\n70000,2048," + metadata + "\n80000,9000", {}},
+                        {"an old database of another size",
+                         "label: gpt\n2048,32768," + msr + "\n34816,4096," + metadata + "\n50000,9000",
+                         {}}};
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);
     DiskImage disk(sectors);

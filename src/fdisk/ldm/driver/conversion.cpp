@@ -132,7 +132,7 @@ GptPlace placeOnGptDisk(const Disk& disk, const PSDriver& tables, std::uint64_t 
     const std::uint64_t end = location.size >= smallestReserved ? location.start + location.size : 0;
     if (metadata) {
       const auto& old = *metadata->locationAs<GptLocation>();
-      requireRoom(old.size >= databaseSectors);
+      requireRoom(old.size == databaseSectors);  // its last sector is where the header is looked for
       privStart = old.start;
     } else {
       requireRoom(end != 0);
@@ -141,6 +141,7 @@ GptPlace placeOnGptDisk(const Disk& disk, const PSDriver& tables, std::uint64_t 
     }
     pubStart = std::max(privStart + databaseSectors, end);
   } else {
+    requireRoom(!metadata);  // a second one would hide the new database
     place.newReserved = placeReserved(disk, tables);
     const std::uint64_t end = place.newReserved.end();
     privStart = end - databaseSectors;
