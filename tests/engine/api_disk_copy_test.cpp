@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/marked_partitions.h"
+#include "engine/model/notify.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -154,14 +155,17 @@ TEST_P(ApiDiskCopy, LeavesADiskAloneThatCannotTakeIt) {
 TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());
-  for (const char* fault : {"disk 2 write at 22528-22535 fails", "disk 1 read at 22528-22535 fails"}) {
+  constexpr std::pair<const char*, std::size_t> cases[] = {{"disk 2 write at 22528-22535 fails", 0},
+                                                           {"disk 1 read at 22528-22535 fails", 0},
+                                                           {"disk 2 write 1 fails", 1}};  // nothing is lost yet
+  for (const auto& [fault, left] : cases) {
     SCOPED_TRACE(fault);
     DiskImage target(50 * mebibyte);
     target.sfdisk("label: dos\n2048,8192,83\n");
     const Recovery engine(source.path() + ":" + target.path(), fault);
     EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
     EXPECT_NE(Recovery::commit().code(), 0u);
-    EXPECT_THAT(listPartitions(target), testing::IsEmpty());
+    EXPECT_EQ(listPartitions(target).size(), left);
     EXPECT_EQ(complaintsAbout(target), "");
   }
 }
@@ -180,6 +184,15 @@ TEST(ApiDiskCopyOfMounted, IsRefusedAndChangesNothing) {
       const Recovery engine(source.path() + ":" + target.path());
       EXPECT_EQ(queueCopy(Do::copyDisk).code(), EngineError::volumeNotLocked);
       std::ignore = Recovery::commit();
+    }
+    if (mounted == &target) {  // nor does it help to go on without the lock
+      setVolumeLockFailedHook([](std::uint32_t, std::uint32_t, const std::vector<OpenFiles>&, const Common::Error&) {
+        return std::uint32_t{lockIsSkipped};
+      });
+      const Recovery engine(source.path() + ":" + target.path());
+      std::ignore = queueCopy(Do::copyDisk);
+      EXPECT_EQ(Recovery::commit().code(), EngineError::volumeNotLocked);
+      setVolumeLockFailedHook(nullptr);
     }
     EXPECT_EQ(outputOf("sfdisk -d " + target.path()), table);
     EXPECT_EQ(outputOf("cat " + folder.path() + "/file"), "kept\n");

@@ -39,8 +39,7 @@ Error overwrite(stddisk& disk, std::uint64_t first, std::uint64_t count, const s
 static holder* findPartition(std::uint32_t id) { return id ? findHolderById(id) : nullptr; }
 static stddisk& diskOf(const PartitionParameters& volume) { return static_cast<stddisk&>(*volume.drive); }
 
-/// The user may have gone on without a lock, but no program may use what is written over or taken away.
-static bool isOursAlone(const holder& partition) {
+bool isOursAlone(const holder& partition) {
   vol_handler* volume = partition.volume.get();
   if (!volume || !volume->getNativeHandle()) return true;
   return vol_handler::isLockedNow(volume) && volume->lockVolumeMode1().ok();

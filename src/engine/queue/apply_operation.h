@@ -6,12 +6,16 @@
 
 #include "common/error.h"
 
+class holder;
 class stddisk;
 struct EngineState;
 struct PartitionPlan;
 
 /// First the contents, then the table in one change. The partition becomes the current one.
 [[nodiscard]] Common::Error applyOperation(EngineState& state, const PartitionPlan& plan);
+
+/// The user may have gone on without a lock, but no program may use what is written over or taken away.
+[[nodiscard]] bool isOursAlone(const holder& partition);
 
 /// Runs what overwrites the sectors, or takes them elsewhere. No computer is to start from a loader that was there.
 [[nodiscard]] Common::Error overwrite(stddisk& disk, std::uint64_t first, std::uint64_t count,

@@ -19,6 +19,7 @@
 #include "engine/model/table_io.h"
 #include "engine/planning/operation_contents.h"
 #include "engine/planning/partition_plan.h"
+#include "engine/queue/apply_operation.h"
 #include "engine/queue/disk_changes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
@@ -65,6 +66,7 @@ class DiskCopy {
   Error copyAreas();
   Error write();
   void clearTarget();
+  void bringBackKept();
   void describe();
 
   EngineState& state_;
@@ -368,13 +370,18 @@ Error DiskCopy::write() {
   return error;
 }
 
-/// Half a copy must not pass for a disk. The partitions that nothing was written to come back.
+/// Half a copy must not pass for a disk.
 void DiskCopy::clearTarget() {
   const std::uint32_t style = view_.getLayoutStyle(0);
   std::unique_ptr<SavedLayout> saved;
   traceText(3, takeApart(target_, true, false, 0, saved));
   traceText(3, initialiseDiskLayout(style, target_, nullptr, newLayoutMarksChanged | newLayoutWithoutReserved));
+}
+
+/// The partitions that nothing was written to.
+void DiskCopy::bringBackKept() {
   for (const DetachedPartitionRecord& kept : kept_) {
+    if (findHolderById(kept.id)) continue;
     Error reason;
     placeOperation(kept.entry, true, reason);
     traceText(1, reason);
@@ -405,6 +412,7 @@ void DiskCopy::describe() {
 
 Error DiskCopy::run() {
   Error error = prepareTarget();
+  const bool isStillThere = error.failed() && lastPartition(target_);  // for its table couldn't be written
   state_.noteOverwritten(target_, 0, target_.lastSector() + 1);
   if (!state_.directMode) {
     for (holder* copy : partitionsOf(target_)) describeFuture(*copy);
@@ -412,7 +420,10 @@ Error DiskCopy::run() {
     return error;
   }
   if (error.ok()) error = write();
-  if (error.failed()) clearTarget();
+  if (error.failed()) {
+    if (!isStillThere) clearTarget();
+    bringBackKept();
+  }
   state_.volumeRecords.removeVolumeRecordsOverlapping(target_);
   return error;
 }
@@ -420,20 +431,23 @@ Error DiskCopy::run() {
 }  // namespace
 
 static Error findObstacle(stddisk* source, const stddisk& target) {
-  const bool isSource = source && source->hasPartitionTable() &&
-                        source->getLayout(0).state.origin != TableOrigin::planned &&
-                        source->sectorSize() == target.sectorSize() && getSourceView(source);
+  // An archive may describe a disk whose table can't be read from it any more.
+  const stddisk* view = getSourceView(source);
+  const bool isSource = view && source->hasPartitionTable() && source->sectorSize() == target.sectorSize() &&
+                        view->hasPartitionTable() && view->getRootHolder(0) &&
+                        view->getLayout(0).state.origin != TableOrigin::planned;
   if (!isSource) return engineFailure(EngineError::noSourceDisk, {}, source);
   if (source == &target || source->isSameDisk(target)) return engineFailure(EngineError::diskIsItsSource, {}, &target);
   return {};
 }
 
 /// What is copied while programs write to it is no copy, so that a commit can't go on without a lock.
-static bool lockVolumes(stddisk& disk, bool direct) {
+static bool lockVolumes(stddisk& disk, bool isTarget, bool direct) {
   bool isRefused = false;
   if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) return false;
-  return !direct || std::ranges::none_of(partitionsOf(disk), [](const holder* partition) {
-    return partition->volume && partition->volume->lockState & volumeLockDeferred;
+  return !direct || std::ranges::none_of(partitionsOf(disk), [&](const holder* partition) {
+    return (partition->volume && partition->volume->lockState & volumeLockDeferred) ||
+           (isTarget && !isOursAlone(*partition));
   });
 }
 
@@ -446,7 +460,7 @@ void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_
   state.lastError = copy.checkRoom();
   if (state.lastError.failed() || state.trialMode) return;
   for (stddisk* disk : {source, &target}) {
-    if (isArchiveDisk(disk) || lockVolumes(*disk, state.directMode)) continue;
+    if (isArchiveDisk(disk) || lockVolumes(*disk, disk == &target, state.directMode)) continue;
     state.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
     return;
   }
