@@ -172,3 +172,54 @@ TEST_P(ApiBackup, CanWriteItsDisksItself) {
     lu_api_undoRedo(false, true, 0);
   }
 }
+
+TEST_P(ApiBackup, IsNotLostToWhatIsQueuedBesideIt) {
+  backup.home = disk.path();
+  {
+    const Recovery engine(disk.path());
+    const Commands move = {{Do::selectHolderAtSector, 24576}, {Do::changePartition, 0}, {Do::setStart, 32768}};
+    EXPECT_EQ(queueStep(move).describe(), u"");
+    for (const std::uint32_t error : {EngineError::backupFailed, 0u}) {
+      lu_api_set(Do::selectDisk, firstDisk);
+      lu_api_set(Do::setDiskLevel, 2);
+      lu_api_set(Do::commitBackup, builderFor(backup));
+      EXPECT_EQ(lastError().code(), error) << "its sectors aren't yet where the queue shows it";
+      lu_api_undoRedo(false, true, 0);
+    }
+  }
+  const std::string script = GetParam();
+  disk.sfdisk(script.substr(0, script.find('\n', 12) + 1));  // the second partition is lost
+  const Recovery engine(disk.path());
+  openArchive(backup);
+  const std::uint64_t archive = lu_api_get(Ask::computer);
+  EXPECT_EQ(queueStep({{Do::selectComputer, archive},
+                       {Do::restoreDisks, 0},
+                       {Do::selectDisk, firstDisk},
+                       {Do::selectHolderAtSector, 2048},
+                       {Do::deletePartition, 0}})
+                .describe(),
+            u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  const std::vector<ListedPartition> left = listDataPartitions(disk);
+  ASSERT_EQ(left.size(), 1u);
+  EXPECT_EQ(left[0].first, 24576u);
+}
+
+TEST_P(ApiBackup, OverwritesNoDiskWithoutATable) {
+  DiskImage other(50 * 2048);
+  other.sfdisk("label: dos\n2048,8192,83\n");
+  const std::string before = sha(other);
+  const Recovery engine(disk.path() + ":" + other.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 1);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  DiskImage& saved = *backup.disks.at(0).sectors;
+  for (const std::uint64_t table : {std::uint64_t{GetParam()[7] == 'g'}, saved.lastSector()}) {
+    saved.setSector(table, std::vector(512, std::byte{0}));
+  }
+  const std::uint64_t archived = openArchive(backup);
+  EXPECT_EQ(queueStep({{Do::selectDisk, secondDisk}, {Do::copyDiskAndSignature, archived}}).code(),
+            EngineError::noSourceDisk);
+  std::ignore = Recovery::commit();
+  EXPECT_EQ(sha(other), before);
+}

@@ -138,8 +138,18 @@ LuBackupPrepareLoop::LuBackupPrepareLoop(EngineState& state, BackupImageBuilder&
 void LuBackupPrepareLoop::run() {
   for (stddisk* disk = nextDisk(nullptr); disk && error.ok(); disk = nextDisk(disk)) {
     visitDisk(*disk);
-    visitDiskHolders(*disk);
+    if (error.ok()) visitDiskHolders(*disk);
   }
+}
+
+/// Until the commit the model shows partitions in places where their sectors don't lie yet.
+static bool isChangedByQueue(stddisk& disk) {
+  const auto isChanged = [](const holder* item) {
+    const auto future = getHolderVirtFs(*item);
+    return future && !future->isAsOnDisk;
+  };
+  const bool hasSavedLayout = !disk.isDynamicVolumeDisk() && disk.getLayout(1).state.style;
+  return (hasSavedLayout && !areDiskLayoutsEqual(disk)) || std::ranges::any_of(holdersOf(disk), isChanged);
 }
 
 void LuBackupPrepareLoop::describe(const disk_easy_vol& disk) {
@@ -162,6 +172,10 @@ static bool isComposite(stddisk& disk) {
 }
 
 bool LuBackupPrepareLoop::onDisk(stddisk& disk) {
+  if (isChangedByQueue(disk)) {
+    error = engineFailure(EngineError::backupFailed, {}, &disk);
+    return true;
+  }
   if (const auto* volumes = dynamic_cast<const disk_easy_vol*>(&disk)) {
     describe(*volumes);
     return false;
@@ -222,7 +236,11 @@ bool LuBackupPrepareLoop::onHolder(holder& partition) {
   const bool isTarget = target_ && target_->getId() == id;
   if (partition.volume && partition.volume->canSnapshot()) {
     std::unique_ptr<real_snapshot_volume> snapshot = partition.volume->createSnapshotVolume();
-    if (snapshot && forSnapshots_) traceText(3, snapshot->setVssParameters(*forSnapshots_));
+    if (!snapshot) {
+      error = engineFailure(EngineError::backupFailed, {}, partition.getDisk());
+      return true;
+    }
+    if (forSnapshots_) traceText(3, snapshot->setVssParameters(*forSnapshots_));
     builder_.addPartitionFromSnapshot(id, std::move(snapshot), parameters, description, isTarget);
   } else if (partition.lockVolume(volumeLockOrdinary, false)) {
     builder_.addLockedPartition(id, parameters, description, isTarget);

@@ -1,7 +1,9 @@
 // Commands that make backups and restore whole disks from them.
+#include "common/trace.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/hooks.h"
+#include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_model.h"
@@ -15,8 +17,9 @@ static BackupImageBuilder* builderOf(const CommandCall& call) {
 }
 static BackupSettings* settingsOf(const CommandCall& call) { return reinterpret_cast<BackupSettings*>(call.argument); }
 
-/// The first value says how many follow.
+/// The first value says how many follow. Empty: all disks.
 static std::span<const std::uint32_t> selectionOf(const CommandCall& call) {
+  if (call.code != Code::restoreSelectedDisks && call.code != Code::restoreSelectedDisksNow) return {};
   const auto* values = reinterpret_cast<const std::uint32_t*>(call.argument);
   return values ? std::span(values + 1, *values) : std::span<const std::uint32_t>();
 }
@@ -45,10 +48,19 @@ static void restoreNow(EngineState& state, ArchiveIndex& archive, std::span<cons
     if (isArchiveDisk(disk)) continue;
     disk->tableUnread = true;
     state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
+    if (!state.directMode || !disk->open || disk->isDynamicVolumeDisk()) continue;
+    // The rest of the commit must not write the old table again.
+    traceText(1, readDiskAgain(*disk, false));
+    rescanDisk(*disk);
+    disk->tableUnread = true;
   }
   // A commit of what is queued already finds out that the tables are others.
   state.journal.empty() ? readChangedTables(state) : state.volumeRecords.refreshVolumeInformation();
-  if (reason.ok() || reason.code() == resizer::ErrorCode::canceled) return;
+  if (reason.ok()) return;
+  if (reason.code() == resizer::ErrorCode::canceled) {
+    if (state.directMode) state.lastError = reason;  // a commit that leaves disks half-written is no success
+    return;
+  }
   state.lastError =
       engineFailure(selection.empty() ? EngineError::disksNotRestored : EngineError::selectionNotRestored, reason);
   Engine::callErrorHook(0, 0, Code::restoreDisks, state.lastError);
