@@ -129,11 +129,14 @@ void Directory::CreateSymbolicLink(Name name, const Common::WString& target) {
   if (bytes.empty() || bytes.size() > longestTarget) throw FileNotSupported();
   if (content().Find(name)) throw FileExists();
   const CatalogEntry link = catalog().NewSymlink(key);
-  std::size_t done = 0;
-  FileContent(driver_, link).Write(std::as_bytes(std::span(bytes)), 0, done);
-  if (done == bytes.size()) return;
-  catalog().DeleteFile(catalog().GetRecord(key));
-  throw FileDiskFull();
+  try {
+    std::size_t done = 0;
+    FileContent(driver_, link).Write(std::as_bytes(std::span(bytes)), 0, done);
+    if (done < bytes.size()) throw FileDiskFull();
+  } catch (const Common::Error&) {
+    catalog().DeleteFile(catalog().GetRecord(key));
+    throw;
+  }
 }
 
 void Directory::CreateHardLink(Name name, DirectoryObject& source, Name sourceName) {
