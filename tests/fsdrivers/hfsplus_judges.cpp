@@ -167,7 +167,8 @@ class Checker {
       const std::string path = pathOf(id);
       if (id == 2 || path.find('\0') != path.npos || path == "/.journal" || path == "/.journal_info_block") continue;
       const Item& file = item.isLink() ? items_.at(fileBehind(item)) : item;
-      tree[path] = item.isFolder() ? "d" : (number(file.record, 42, 2) >> 12 == 0xA ? "l" : "f") + contents(file.data);
+      const bool isLink = number(file.record, 42, 2) >> 12 == 0xA, isCompressed = number(file.record, 41, 1) & 0x20;
+      tree[path] = item.isFolder() ? "d" : isCompressed ? "o" : (isLink ? "l" : "f") + contents(file.data);
     }
     return tree;
   }

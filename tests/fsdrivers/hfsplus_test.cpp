@@ -145,11 +145,11 @@ TEST(HfsPlus, TheChainOfAMacsHardLinksIsKept) {
   }
 }
 
-TEST(HfsPlus, WhatMacOsCompressedGivesItsForksAsTheyLie) {
+TEST(HfsPlus, WhatMacOsCompressedIsRefusedButBackedUpAsItLies) {
   std::optional<Volume> volume;
   if (!unpackSample("hfsplus-mac-compressed", volume)) GTEST_SKIP() << "no samples";
   MountedVolume files(*volume);
-  EXPECT_EQ(files.get("/compression.html"), "");
+  EXPECT_EQ(files.tree()["/compression.html"], "o");
   auto forks = forksOf(files, "compression.html");
   EXPECT_TRUE(forks["com.apple.decmpfs"].starts_with("fpmc"));
   EXPECT_GT(forks["com.apple.ResourceFork"].size(), 10'000u);
@@ -221,19 +221,22 @@ TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
   Volume volume = makeVolume(make + " 4096", 4 * MiB);
   {
     MountedVolume files(volume);
-    ASSERT_EQ(
-        files.put("/x", "old") | files.mkdir("/m") | files.mkdir("/d") | files.put("/a", "a") | files.ln("/a", "/b"),
-        0u);
+    ASSERT_EQ(files.put("/x", "old") | files.mkdir("/m") | files.mkdir("/d") | files.put("/a", "a") |
+                  files.ln("/a", "/b") | files.put("/t", ""),
+              0u);
   }
   put(volume, placeOfName(volume, "\0\1\0x\0\2"s) + 3, "\xE9");  // an é that nobody decomposed
   put(volume, placeOfName(volume, "\0\1\0m\0\1"s) + 7, "\x40");  // holds a hard link to a folder
+  put(volume, placeOfName(volume, "\0\1\0t\0\2"s) + 7, "\x22");  // is one
   {
     MountedVolume files(volume);
     EXPECT_EQ(files.mv("/a", "/é"), fileExists);
     EXPECT_EQ(files.symlink("a", "/é"), fileExists);
     EXPECT_EQ(files.mv("/m", "/d/m"), fileBadName);
     EXPECT_EQ(files.mv("/a", "/b"), 0u);
-    EXPECT_EQ(differences({{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}, {"/m", "d"}, {"/é", "fold"}}, files.tree()), "");
+    EXPECT_EQ(
+        differences({{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}, {"/m", "d"}, {"/t", "o"}, {"/é", "fold"}}, files.tree()),
+        "");
   }
 
   // The startup file gets the block of that file.

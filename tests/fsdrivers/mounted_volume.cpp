@@ -95,6 +95,14 @@ FileTree MountedVolume::tree(const std::string& directory) {
   const i_dir::Iter entry = opened->list();
   check(*opened);
 
+  const auto nodeOfFile = [&](const std::string& path) {
+    try {
+      return "f" + get(path);
+    } catch (const VolumeError& error) {
+      if (error.code != Common::ErrorCode::fileReparsePoint) throw;
+      return std::string("o");  // only its system can read it
+    }
+  };
   FileTree found;
   for (; !entry->hasError(); entry->next()) {
     const std::uint32_t type = entry->type();
@@ -106,7 +114,7 @@ FileTree MountedVolume::tree(const std::string& directory) {
     const std::string path = directory + "/" + Common::toUtf8(name);
     found[path] = isLink                         ? "l" + Common::toUtf8(target ? target : u"")
                   : type == EntryKind::directory ? "d"
-                  : type == EntryKind::file      ? "f" + get(path)
+                  : type == EntryKind::file      ? nodeOfFile(path)
                                                  : "o";
     if (type == EntryKind::directory) found.merge(tree(path));
   }

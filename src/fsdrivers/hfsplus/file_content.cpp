@@ -9,12 +9,25 @@ void setTimes(CatalogRecord& record, const FileTimes& times) {
   record.accessDate = dateOf(times.access);
 }
 
+namespace {
+
+/// What macOS has compressed lies in an attribute or the resource fork, and what a link to a folder leads to in that
+/// folder. Their data forks are empty.
+bool isElsewhere(HFSPlusDriver& driver, const CatalogEntry& file) {
+  if (file.record.permissions.ownerFlags & Permissions::compressed) return true;
+  // The files behind hard links have the mark of a chain too.
+  return isLinkToFolder(file.record) && file.key.parentId != driver.GetCatalogFile().GetPrivateDataFolderId();
+}
+
+}  // namespace
+
 FileContent::FileContent(HFSPlusDriver& driver, const CatalogEntry& file)
     : driver_(driver),
       id_(file.id()),
       key_(file.key),
       fork_(driver.openFork(id_, ForkType::data, file.record.dataFork)),
-      size_(file.record.dataFork.logicalSize.value()) {}
+      size_(file.record.dataFork.logicalSize.value()),
+      isElsewhere_(isElsewhere(driver, file)) {}
 
 // Looking.
 
@@ -25,6 +38,15 @@ CatalogEntry FileContent::readEntry() {
   return std::move(*entry);
 }
 
+void FileContent::checkIsHere() const {
+  if (isElsewhere_) throw FileReparsePoint();
+}
+
+std::uint64_t FileContent::GetSize() const {
+  checkIsHere();
+  return size_;
+}
+
 SectorRun FileContent::MapOffset(std::uint64_t offset) const {
   if (offset >= size_ || offset % driver_.GetBlockSize() != 0) throw FileEnd();
   const AreaLimits<std::uint64_t> run = fork_.MapRun(offset);
@@ -32,6 +54,7 @@ SectorRun FileContent::MapOffset(std::uint64_t offset) const {
 }
 
 void FileContent::Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) const {
+  checkIsHere();
   if (offset >= size_) return;
   buffer = buffer.first(std::min<std::uint64_t>(buffer.size(), size_ - offset));
   fork_.Read(offset, buffer);
@@ -62,8 +85,7 @@ CatalogEntry FileContent::beginChange() {
   CatalogEntry entry = readEntry();
   if (IsJournalFileName(key_.name.units(), key_.parentId) || entry.record.has(CatalogRecord::locked))
     throw FileLocked();
-  // Its contents lie packed in an attribute or the resource fork, where a Mac would go on looking for them.
-  if (entry.record.permissions.ownerFlags & Permissions::compressed) throw FileReparsePoint();
+  checkIsHere();
   driver_.PrepareBlockWrite();
   if (!areBlocksChecked_) driver_.GetAllocationFile().checkOwnedByFile(fork_.extents);
   areBlocksChecked_ = true;
@@ -131,7 +153,7 @@ void FileContent::Write(std::span<const std::byte> data, std::uint64_t offset, s
 }
 
 void FileContent::SetSize(std::uint64_t size) {
-  if (size == size_ && !(readEntry().record.permissions.ownerFlags & Permissions::compressed)) return;
+  if (size == size_ && !isElsewhere_) return;
   CatalogEntry entry = beginChange();
   if (size > size_)
     return grow(entry, size, [&] { fork_.Write(size_, {}, blocksFor(size) * driver_.blockSize() - size_); });

@@ -12,11 +12,13 @@ class FileContent {
   /// Not a hard link, but the file behind it.
   FileContent(HFSPlusDriver& driver, const CatalogEntry& file);
 
-  std::uint64_t GetSize() const { return size_; }
-  SectorRun MapOffset(std::uint64_t offset) const;
+  // These throw FileReparsePoint for contents that the data fork doesn't hold.
+  std::uint64_t GetSize() const;
   void Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) const;
   void Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done);
   void SetSize(std::uint64_t size);
+
+  SectorRun MapOffset(std::uint64_t offset) const;
   void SetTimes(const FileTimes& times);
   std::vector<FileRange> GetAllocationMap(std::uint64_t offset, std::uint64_t length) const;
 
@@ -24,6 +26,7 @@ class FileContent {
   Common::WString readTarget() const;
 
  private:
+  void checkIsHere() const;
   /// As it is now: it may have been renamed or linked since it was opened.
   CatalogEntry readEntry();
   /// Throws where the file takes no change of its contents.
@@ -38,6 +41,7 @@ class FileContent {
   CatalogFileKey key_;
   Fork fork_;
   std::uint64_t size_;
+  const bool isElsewhere_;
   bool areBlocksChecked_ = false;
 };
 
