@@ -269,13 +269,16 @@ class JournalWriter {
   explicit JournalWriter(Volume& volume)
       : volume_(volume), offset_(bigAt(volume, bigAt(volume, 1036) * 4096 + 36, 8)) {}
 
-  void addList(const std::vector<DiskImage::Write>& blocks, std::uint32_t sequence, bool begins, bool isTorn = false) {
+  void addList(const std::vector<DiskImage::Write>& blocks, std::uint32_t sequence, bool begins,
+               const std::string& lastEntryEnd = "") {
     std::string entries, data;
     for (const DiskImage::Write& block : blocks) {
-      const std::string bytes(reinterpret_cast<const char*>(block.after.data()), 512);
-      entries += little(block.sector, 8) + little(512, 4) + little(checksum(bytes) + isTorn, 4);
+      std::string bytes(reinterpret_cast<const char*>(block.after.data()), 512);
+      if (block.sector == 2) bytes.replace(8, 4, "HFSJ");
+      entries += little(block.sector, 8) + little(512, 4) + little(checksum(bytes), 4);
       data += bytes;
     }
+    entries.replace(entries.size() - lastEntryEnd.size(), std::string::npos, lastEntryEnd);
     std::string list = little(255, 2) + little(blocks.size() + 1, 2) + little(listSize + data.size(), 4) +
                        little(0, 4) + little(begins ? 3 : 1, 4) + std::string(12, '\0') + little(sequence, 4);
     list = list.replace(8, 4, little(checksum(list), 4)) + entries;
@@ -290,7 +293,11 @@ class JournalWriter {
     std::string header = "xLNJ" + little(0x12345678, 4) + little(start, 8) + little(end_, 8) + little(size, 8) +
                          little(listSize, 4) + little(0, 4) + little(512, 4);
     put(volume_, offset_, header.replace(36, 4, little(checksum(header), 4)));
+    put(volume_, 1032, "HFSJ");
   }
+
+  /// Nothing of what was written can follow on the next transaction.
+  bool isEmptiedBehindAll() const { return bytesAt(volume_, offset_ + 8, 16) == little(end_, 8) + little(end_, 8); }
 
  private:
   static std::string little(std::uint64_t value, std::size_t width) {
@@ -307,7 +314,7 @@ class JournalWriter {
   std::uint64_t end_ = start;
 };
 
-TEST(HfsPlus, AJournalThatWaitsIsReadThroughAndReplayedByTheFirstChange) {
+void expectReplayUpTo(const std::string& tornEntryEnd) {
   Volume volume = makeVolume(make + " -j 4096", 4 * MiB), later(4 * MiB);
   ASSERT_EQ(MountedVolume(volume).put("/old", "old"), 0u);
   later.put(volume, 0);
@@ -321,7 +328,15 @@ TEST(HfsPlus, AJournalThatWaitsIsReadThroughAndReplayedByTheFirstChange) {
   journal.writeHeader();
   journal.addList(writesOf("/behind the end"), 8, true);
   journal.addList(writesOf("/half"), 9, true);
-  journal.addList(writesOf("/torn"), 9, false, true);
+  journal.addList(writesOf("/torn"), 9, false, tornEntryEnd);
+
+  put(volume, 1032, "H+Lx");  // Linux passes the journal by
+  {
+    MountedVolume files(volume);
+    EXPECT_EQ(differences({{"/old", "fold"}}, files.tree()), "");
+    EXPECT_EQ(files.mkdir("/new"), fileWriteProtected);
+  }
+  put(volume, 1032, "HFSJ");
 
   FileTree tree{{"/old", "fold"}, {"/first", "f/first"}, {"/behind the end", "f/behind the end"}};
   TestDisk disk(volume);
@@ -330,6 +345,7 @@ TEST(HfsPlus, AJournalThatWaitsIsReadThroughAndReplayedByTheFirstChange) {
   ASSERT_EQ(MountedVolume(disk.source()).mkdir("/new"), 0u);
   tree["/new"] = "d";
   expectSound(volume, tree);
+  EXPECT_TRUE(journal.isEmptiedBehindAll());
 
   // Whatever arrives between two syncs, no transaction is lost.
   for (const TestDisk::Write& last : disk.log()) {
@@ -337,6 +353,14 @@ TEST(HfsPlus, AJournalThatWaitsIsReadThroughAndReplayedByTheFirstChange) {
     for (std::size_t i = 0; i < last.synced; ++i) disk.redo(disk.log()[i]);
     disk.redo(last);
     EXPECT_EQ(MountedVolume(volume).get("/behind the end"), "/behind the end") << last.sector;
+  }
+}
+
+TEST(HfsPlus, AJournalThatWaitsIsReadThroughAndReplayedByTheFirstChange) {
+  // A wrong checksum, and an entry that never arrived or is an older one's.
+  for (const std::string& end : {"bad!"s, std::string(16, '\0'), std::string(16, '\1')}) {
+    SCOPED_TRACE(testing::PrintToString(end));
+    expectReplayUpTo(end);
   }
 }
 

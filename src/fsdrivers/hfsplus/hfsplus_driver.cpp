@@ -26,7 +26,12 @@ HFSPlusDriver::HFSPlusDriver(const VolumeSource& source) : FileSystemDriverPosix
 
 void HFSPlusDriver::openJournal() {
   if (GetVolumeHeader().IsJournalInfoBlockOutside()) throw FileCorrupt();
-  HFSPlusJournal& journal = journal_.emplace(GetBaseDevice(), GetVolumeHeader());
+  try {
+    journal_.emplace(GetBaseDevice(), GetVolumeHeader());
+  } catch (const FileWriteProtected&) {
+    return RefuseChanges(ReadOnlyReason::notShutDown);  // what waits is older than the volume
+  }
+  HFSPlusJournal& journal = *journal_;
   if (journal.IsClean()) return;
   SetDeviceOverlay(journal.createView(), [&journal] { return NewHandlerGuard::run([&] { journal.Replay(); }); });
   primary_.emplace(*this, VolumeHeader::distance);

@@ -26,7 +26,11 @@ HFSPlusJournal::HFSPlusJournal(Fdisk::SimpleDisk& device, const VolumeHeader& vo
   const HFSPlusJournalCircularBuffer buffer(device, offset(), size());
   header_.start = buffer.advance(header_.start.value(), 0);
   header_.end = buffer.advance(header_.end.value(), 0);
-  if (!IsClean()) readTransactions();
+  if (IsClean()) return;
+  // Whoever used the volume without its journal has left old blocks in there.
+  constexpr std::uint32_t journaledMount = fourCharacters("HFSJ");
+  if (volume.lastMountedVersion.value() != journaledMount) throw FileWriteProtected();
+  readTransactions();
 }
 
 void HFSPlusJournal::checkInfoBlock(const VolumeHeader& volume) const {
@@ -64,16 +68,26 @@ void HFSPlusJournal::overwrite(std::uint64_t position, std::span<const std::byte
 }
 
 void HFSPlusJournal::readTransactions() {
-  HFSPlusTransactionIterator parts({device_, offset(), size()}, header_.start.value(), header_.end.value(),
-                                   header_.blockListSize.value());
-  bool marksBeginnings = false;
-  while (const HFSPlusTransaction* part = parts.Next()) {
+  const HFSPlusJournalCircularBuffer buffer(device_, offset(), size());
+  std::uint64_t place = header_.start.value();
+  HFSPlusTransactionIterator parts(buffer, place, header_.end.value(), header_.blockListSize.value());
+  bool isPastEnd = false, marksBeginnings = false, isWhole = true;
+  while (const HFSPlusTransaction* part = isWhole ? parts.Next() : nullptr) {
+    isPastEnd |= place == header_.end.value();
+    place = buffer.advance(place, part->length());
     // A transaction may have several lists, and counts whole or not at all.
     marksBeginnings |= part->isFirstPart();
     if (part->isFirstPart() || !marksBeginnings) replayItems_.Commit();
-    if (!part->Apply(replayItems_)) return replayItems_.DropPending();
+    try {
+      isWhole = part->Apply(replayItems_);
+    } catch (const FileCorrupt&) {
+      if (!isPastEnd) throw;
+      isWhole = false;  // a power cut came before all of the list was there
+    }
   }
-  replayItems_.Commit();
+  isWhole ? replayItems_.Commit() : replayItems_.DropPending();
+  // Once the journal is emptied, nothing that was read may follow on what a Mac writes next.
+  if (isPastEnd) header_.end = place;
 }
 
 std::unique_ptr<resizer::BlockRemapDisk> HFSPlusJournal::createView() const {

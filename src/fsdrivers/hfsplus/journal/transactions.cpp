@@ -66,6 +66,7 @@ bool HFSPlusTransaction::Apply(HFSPlusReplayItemsMap& items) const {
     for (std::uint64_t n = 0; n < count; ++n)
       items.AddPending(first + n, journal_.sectorAt(journal_.advance(data, n * sectorSize)), false);
   }
+  if (used != header_.bytesUsed.value()) throw FileCorrupt();
   return true;
 }
 
@@ -73,7 +74,10 @@ bool HFSPlusTransaction::Apply(HFSPlusReplayItemsMap& items) const {
 const HFSPlusTransaction* HFSPlusTransactionIterator::Next() {
   isPastEnd_ |= place_ == end_;
   const std::optional<HFSPlusTransaction> next = HFSPlusTransaction::read(journal_, place_, listSize_);
-  if (isPastEnd_ && (!next || sequence_ == 0 || next->sequence() - sequence_ > 1)) return nullptr;
+  if (isPastEnd_ &&
+      (!next || sequence_ == 0 || next->sequence() - sequence_ > 1 || passed_ + next->length() >= journal_.length())) {
+    return nullptr;
+  }
   if (!next || passed_ > journal_.length()) throw FileCorrupt();
   sequence_ = next->sequence();
   passed_ += next->length();
