@@ -1,5 +1,7 @@
 #include "resizer/refs/checkpoint.h"
 
+#include <exception>
+
 #include "common/byte_view.h"
 #include "resizer/errors.h"
 
@@ -26,12 +28,14 @@ std::optional<std::vector<std::byte>> readOwnedPage(const Checkpoint::ReadPage& 
 
 std::vector<std::uint64_t> listCheckpoints(const Checkpoint::ReadPage& read, std::uint64_t superblockPage) {
   std::optional<std::vector<std::byte>> page;
+  std::exception_ptr unreadable;
   try {
     page = readOwnedPage<SuperblockPage>(read, superblockPage);
   } catch (const Common::Error&) {
-    // Its copy says the same.
+    unreadable = std::current_exception();  // its copy says the same
   }
   if (!page) page = readOwnedPage<SuperblockPage>(read, superblockPage + 1);
+  if (!page && unreadable) std::rethrow_exception(unreadable);
   if (!page) throw CorruptNode();
   const Common::ByteView view(*page);
   const auto super = *view.at<SuperblockPage>(0);
