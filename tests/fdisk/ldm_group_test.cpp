@@ -391,37 +391,39 @@ class OrderedDisk : public Fdisk::SimpleDisk {
   std::vector<DiskImage*>& order_;
 };
 
-TEST(DiskGroup, SurvivesACutAtEveryWriteOfAStore) {
-  DisksOfScenes place;
-  for (const Change& change : changes()) {
-    SCOPED_TRACE(change.name);
-    Scene scene(place, change);
-    ASSERT_EQ(change.change(scene.group, scene.volume).code(), 0u);
-    std::map<DiskImage*, std::size_t> done;
-    std::vector<DiskImage*> order;
-    std::vector<std::unique_ptr<OrderedDisk>> ordered;
-    Fdisk::DM::SectorDisks disks;
-    for (const auto& [id, sectors] : scene.disks.sectors()) {
-      DiskImage& image = scene.disks.image(id);
-      done[&image] = image.writes().size();
-      disks[id] = ordered.emplace_back(std::make_unique<OrderedDisk>(image, order)).get();
-    }
-    ASSERT_EQ(storeDatabase(scene.group, disks).code(), 0u);
+class CutStore : public testing::TestWithParam<std::size_t> {};
 
-    for (const auto& [image, writes] : done) image->cutAfter(writes);
-    std::size_t bad = 0;
-    for (std::size_t writes = 0; writes <= order.size(); ++writes) {
-      if (writes > 0) {
-        DiskImage& image = *order[writes - 1];
-        const DiskImage::Write& write = image.writes()[done[&image]++];
-        image.setSector(write.sector, write.after);
-      }
-      // Most writes fill new room, and one is like another.
-      if (writes % 97 == 0 || writes + 150 > order.size()) bad += !scene.holdsData();
-    }
-    EXPECT_EQ(bad, 0u) << "of " << order.size();
+TEST_P(CutStore, KeepsTheDataAfterEachWrite) {
+  DisksOfScenes place;
+  const Change& change = changes()[GetParam()];
+  SCOPED_TRACE(change.name);
+  Scene scene(place, change);
+  ASSERT_EQ(change.change(scene.group, scene.volume).code(), 0u);
+  std::map<DiskImage*, std::size_t> done;
+  std::vector<DiskImage*> order;
+  std::vector<std::unique_ptr<OrderedDisk>> ordered;
+  Fdisk::DM::SectorDisks disks;
+  for (const auto& [id, sectors] : scene.disks.sectors()) {
+    DiskImage& image = scene.disks.image(id);
+    done[&image] = image.writes().size();
+    disks[id] = ordered.emplace_back(std::make_unique<OrderedDisk>(image, order)).get();
   }
+  ASSERT_EQ(storeDatabase(scene.group, disks).code(), 0u);
+
+  for (const auto& [image, writes] : done) image->cutAfter(writes);
+  std::size_t bad = 0;
+  for (std::size_t writes = 0; writes <= order.size(); ++writes) {
+    if (writes > 0) {
+      DiskImage& image = *order[writes - 1];
+      const DiskImage::Write& write = image.writes()[done[&image]++];
+      image.setSector(write.sector, write.after);
+    }
+    // Most writes fill new room, and one is like another.
+    if (writes % 97 == 0 || writes + 150 > order.size()) bad += !scene.holdsData();
+  }
+  EXPECT_EQ(bad, 0u) << "of " << order.size();
 }
+INSTANTIATE_TEST_SUITE_P(Changes, CutStore, testing::Range(std::size_t{0}, changes().size()));
 
 /// Fails from the given write on, as a cut does, but the program goes on.
 class FailingDisk : public Fdisk::SimpleDisk {
