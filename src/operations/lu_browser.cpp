@@ -28,7 +28,9 @@ std::unique_ptr<Processor::Browser::Iterator> LuBrowser::createIterator(Interfac
   const auto computer = parent ? Processor::query<Computer>(parent) : computer_;
   if (computer) return std::make_unique<BrowserIterator>(computer->disks);
   if (const auto disk = Processor::query<Disk>(parent)) return std::make_unique<BrowserIterator>(disk->spaces);
-  return std::make_unique<BrowserIterator>(std::vector<CountedPtr<Interface>>());
+  std::vector<CountedPtr<Interface>> itself;
+  if (const auto space = Processor::query<DiskSpace>(parent)) itself.emplace_back(space);
+  return std::make_unique<BrowserIterator>(itself);
 }
 
 CountedPtr<Holder> LuBrowser::getParent(Interface* item) const {

@@ -10,7 +10,8 @@ class LuBrowser final : public Processor::Implement<Processor::Browser> {
  public:
   explicit LuBrowser(Processor::CountedPtr<Computer> computer) : computer_(std::move(computer)) {}
 
-  /// The disks of a computer, and the spaces of a disk. Null stands for the computer.
+  /// The disks of a computer, and the spaces of a disk. A list that is opened at a space shows just that. Null stands
+  /// for the computer.
   std::unique_ptr<Iterator> createIterator(Processor::Interface* parent) override;
   /// The disk of a space, the computer of a disk, and null above.
   Processor::CountedPtr<Holder> getParent(Processor::Interface* item) const;

@@ -54,13 +54,15 @@ void readFormerNames(PartitionDetails& details, std::uint32_t disk) {
   details.linuxNameBefore = getLinuxNameFor(saved->getNumber(linuxScheme));
 }
 
-/// Of the first disk that a volume lies on.
-std::uint64_t typeOfFirstDisk() {
+/// What the first disk is that a volume lies on.
+void readFirstDisk(PartitionDetails& details) {
   const auto* extents = reinterpret_cast<const VolumeExtent*>(lu_api_get(Ask::spannedDisks));
-  if (!extents || !lu_api_get(Ask::spannedDiskCount)) return 0;
+  if (!extents || !lu_api_get(Ask::spannedDiskCount)) return;
   const SelectionGuard guard;
   lu_api_set(EngineCommand::selectDisk, extents->diskId);
-  return lu_api_get(Ask::coveringType);
+  const std::uint64_t type = lu_api_get(Ask::coveringType);
+  details.isOnDynamic = type == 0x42;
+  details.isOnGpt = type == 0xEE || lu_api_get(Ask::layoutStyle) == layoutGpt;
 }
 
 PartitionDetails readDetails(std::uint64_t count) {
@@ -79,11 +81,7 @@ PartitionDetails readDetails(std::uint64_t count) {
   details.becomesCopy = lu_api_get(Ask::becomesCopy) != 0;
   details.holdsLoader = lu_api_get(Ask::holdsLoader) != 0;
   details.computerFlag13 = lu_api_get(Ask::computerFlag13) != 0;
-  if (lu_api_get(Ask::isVolumeDisk)) {
-    const std::uint64_t below = typeOfFirstDisk();
-    details.isOnDynamic = below == 0x42;
-    details.isOnGpt = below == 0xEE;
-  }
+  if (lu_api_get(Ask::isVolumeDisk)) readFirstDisk(details);
   constexpr std::uint64_t namesByDevice = 3;
   details.hasLinuxNames = lu_api_get(Ask::namingStyle) == namesByDevice;
 
@@ -140,7 +138,8 @@ String contentsOf(const Partition& partition) {
 String displayName(const Partition& partition) {
   if (partition.type == securedZone) return catalogueTexts[Text::securedZone];
   if (partition.hasLinuxNames && !partition.linuxName.isEmpty()) {
-    return partition.label.isEmpty() ? partition.linuxName : String(partition.linuxName + inBrackets(partition.label));
+    const String name = changedName(partition.linuxNameBefore, partition.linuxName);
+    return partition.label.isEmpty() ? name : String(name + inBrackets(partition.label));
   }
   const String name = partition.label.isEmpty() ? contentsOf(partition) : partition.label;
   return partition.letter ? String(name + inBrackets(String(partition.letter) + u":")) : name;
@@ -220,7 +219,7 @@ std::optional<String> Partition::textOf(std::uint32_t column) const {
     case numberColumn:
       return number ? std::optional<String>(formatNumberText(number)) : std::nullopt;
     case deviceColumn:
-      return linuxName;
+      return storedName;
     case labelColumn:
       return label;
     case letterColumn:

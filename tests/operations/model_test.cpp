@@ -86,7 +86,7 @@ TEST_F(Model, IsWalkedByBrowsers) {
   const auto space = spaces->current();
   EXPECT_EQ(browser.getParent(space.get()), disk);
   EXPECT_EQ(browser.getParent(disk.get()), browser.computer());
-  EXPECT_FALSE(browser.createIterator(space.get())->isValid());
+  EXPECT_EQ(browser.createIterator(space.get())->current(), space);
   disks->next();
   EXPECT_FALSE(disks->isValid());
 
@@ -136,9 +136,9 @@ TEST_F(Model, TellsWhichNamesTheQueueChanges) {
   const std::string name = nameOf(mbr);
   std::vector<std::string> names;
   for (const auto& space : computer->disks[0]->spaces) {
-    if (castToPartition(space.get())) names.push_back(text(space.get(), linuxNameColumn));
+    if (castToPartition(space.get())) names.push_back(text(space.get(), nameColumn));
   }
-  EXPECT_THAT(names, ElementsAre(name + "1", name + "5", name + "5 -> " + name + "6"));
+  EXPECT_THAT(names, ElementsAre(name + "1 (my photos)", name + "5 (LOST)", name + "5 -> " + name + "6 (OLD)"));
 }
 
 TEST_F(Model, HoldsWhatWillBeRestored) {
