@@ -4,6 +4,7 @@
 #include "app/disks/fxq_lu_graph_view.h"
 #include "gui/app_test.h"
 #include "operations/engine_support.h"
+#include "operations/partition.h"
 #include "platform/toolkit/fx_tooltip.h"
 #include "texts/file_system_errors.h"
 
@@ -103,6 +104,19 @@ TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {
   const std::string problem = Common::toUtf8(catalogueTexts[Text::fileSystemLargerThanRoom]);
   EXPECT_EQ(Common::toUtf8(tip.getText()), name + "\nFAT32 20 MB\n" + problem);
   EXPECT_EQ(Common::toUtf8(block.text), name + ", FAT32, 20 MB, " + problem);
+}
+
+TEST_F(DiskMapTest, NamesDisksWithoutDeviceAndVolumesOnGptDisks) {
+  DiskImage image(100 * 2048);
+  image.sfdisk("label: dos\n2048,202752\n");
+  show(image.path());
+  LuProcessor::Disk& disk = *browser->getComputer()->disks.front();
+  disk.deviceName = {};
+  Processor::query<LuProcessor::Partition>(disk.spaces.at(1))->isOnGpt = true;
+  EXPECT_THAT(texts(), ElementsAre("Disk " + std::to_string(disk.ordinal) + ", 100 MB",
+                                   nameOf(image) + "1 (GPT), No file system, 99 MB"));
+  disk.kind = LuProcessor::volumeDisk;
+  EXPECT_EQ(texts().front(), "Volumes");
 }
 
 TEST_F(DiskMapTest, GivesSmallPartitionsRoomToBeSeen) {

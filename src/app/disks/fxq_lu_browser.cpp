@@ -116,7 +116,8 @@ void FXQLuBrowser::setKindSelectable(std::uint32_t kind, bool selectable) {
 
 void FXQLuBrowser::setAllKindsSelectable(bool selectable) {
   clearSet(disabled, false);
-  for (std::uint32_t kind = LuProcessor::computerItem; kind <= LuProcessor::foreignSpace; ++kind) {
+  for (const std::uint32_t kind : {LuProcessor::computerItem, LuProcessor::plainDisk, LuProcessor::managedDisk,
+                                   LuProcessor::dynamicDisk, LuProcessor::tableSpace, LuProcessor::foreignSpace}) {
     setKindSelectable(kind, selectable);
   }
 }

@@ -82,6 +82,7 @@ class FXQLuBrowser : public FXQBrowser {
   /// Kinds of LuProcessor::ItemKind that can't be selected: at first none. foreignSpace stands for everything that lies
   /// on disks.
   void setKindSelectable(std::uint32_t kind, bool selectable);
+  /// But for disks that hold volumes or a GPT that can't be read.
   void setAllKindsSelectable(bool selectable);
 
   std::unique_ptr<FXQBrowserIterator> createIterator(FXQBrowserItem* parent) override;

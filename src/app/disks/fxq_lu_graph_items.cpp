@@ -5,6 +5,7 @@
 #include "operations/partition.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_image.h"
+#include "processor/message_format.h"
 #include "texts/disk_views.h"
 
 using LuProcessor::Partition;
@@ -37,6 +38,9 @@ Common::WString join(std::initializer_list<Common::WString> parts, Common::WStri
   return all;
 }
 
+/// A volume on disks that have a GPT and aren't dynamic.
+bool isGptVolume(const Partition& partition) { return partition.isOnGptDisk() && !partition.isOnDynamicDisk(); }
+
 /// Null where it isn't due or has no room.
 const FXIcon* loadMark(const char* name, bool isDue, int room) {
   const FXIcon* icon = isDue ? FXApp::instance()->loadIcon(name) : nullptr;
@@ -48,8 +52,11 @@ const FXIcon* loadMark(const char* name, bool isDue, int room) {
 // The disk
 
 Common::WString FXQLuGraphDiskItem::nameOf(const FXQLuBrowserItem& disk) {
+  if (disk.getKind() == LuProcessor::volumeDisk) return catalogueTexts[Text::mapVolumes];
   const Common::WString device = disk.getText(LuProcessor::deviceColumn);
-  return device.empty() ? disk.getText(LuProcessor::nameColumn) : device;
+  if (!device.empty()) return device;
+  return Processor::formatMessageArg(catalogueTexts[Text::mapDisk], disk.getText(LuProcessor::numberColumn))
+      .toWString();
 }
 
 bool FXQLuGraphDiskItem::hasChosenArea() const {
@@ -146,7 +153,7 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
   const bool areBelow = sizeWidth + marksWidth <= room;
   const int titleRoom = areBelow ? room : room - marksWidth;
 
-  Common::WString title = item().getText(LuProcessor::nameColumn);
+  Common::WString title = nameOf();
   Common::WString type = partition ? item().getText(LuProcessor::fileSystemColumn) : Common::WString();
   if (partition && partition->hasLinuxNames && bold.getTextWidth(title) > titleRoom) {
     title = partition->linuxName.toWString();
@@ -171,6 +178,15 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
   }
 }
 
+Common::WString FXQLuGraphHolderItem::nameOf() const {
+  const auto* partition = item().as<Partition>();
+  if (!partition || !isGptVolume(*partition)) return item().getText(LuProcessor::nameColumn);
+  const Common::WString caption = catalogueTexts[Text::mapGpt];
+  Common::WString name = partition->linuxName.toWString();
+  if (!partition->hasLinuxNames) name = partition->letter ? partition->letter + Common::WString(u":") : u"";
+  return name.empty() ? caption : name + u" (" + caption + u")";
+}
+
 Common::WString FXQLuGraphHolderItem::diskName() const {
   const FXQBrowserItemPtr disk = item().getParent();
   return disk ? FXQLuGraphDiskItem::nameOf(static_cast<FXQLuBrowserItem&>(*disk)) : Common::WString();
@@ -182,13 +198,13 @@ Common::WString FXQLuGraphHolderItem::getTooltipText() const {
                join({partition ? item().getText(LuProcessor::typeColumn) : Common::WString(),
                      item().getText(LuProcessor::capacityColumn)},
                     u" "),
-               partition ? partition->problem.toWString() : Common::WString()},
+               partition ? partition->problem.toWString() : Common::WString(),
+               partition && isGptVolume(*partition) ? catalogueTexts[Text::mapGpt] : u""},
               u"\n");
 }
 
 Common::WString FXQLuGraphHolderItem::getAccessibleText() const {
-  const Common::WString name = item().getText(LuProcessor::nameColumn),
-                        size = item().getText(LuProcessor::capacityColumn);
+  const Common::WString name = nameOf(), size = item().getText(LuProcessor::capacityColumn);
   const auto* partition = item().as<Partition>();
   if (!partition) return join({diskName(), name, size}, u", ");
   return join({name, item().getText(LuProcessor::fileSystemColumn), size, partition->problem.toWString()}, u", ");

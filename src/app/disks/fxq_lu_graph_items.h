@@ -28,7 +28,7 @@ class FXQLuGraphDiskItem : public FXQLuGraphViewItem {
   void paint(FXDC& dc, const FXRectangle& area) override;
   Common::WString getTooltipText() const override;
   Common::WString getAccessibleText() const override;
-  /// "sda", where the system has such names.
+  /// "sda", where the system has such names, else its number.
   static Common::WString nameOf(const FXQLuBrowserItem& disk);
 
  private:
@@ -50,6 +50,8 @@ class FXQLuGraphHolderItem : public FXQLuGraphViewItem {
 
  private:
   void paintTexts(FXDC& dc, bool isChecked) const;
+  /// What stands in bold.
+  Common::WString nameOf() const;
   Common::WString diskName() const;
 };
 

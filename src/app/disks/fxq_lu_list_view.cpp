@@ -28,14 +28,6 @@ int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
 
 std::uint64_t letterRank(char16_t letter) { return letter ? letter : 0x7FFFFFFF; }
 
-/// The number at the end of its device's name; 0 without one.
-std::uint64_t schemeNumber(const Partition* partition) {
-  if (!partition) return 0;
-  const std::string name = partition->linuxName.toUtf8();
-  const std::size_t digits = name.find_last_not_of("0123456789") + 1;
-  return digits < name.size() ? std::strtoull(name.c_str() + digits, nullptr, 10) : 0;
-}
-
 }  // namespace
 
 // A disk's heading
@@ -188,9 +180,9 @@ int FXQLuPartitionList::compareViewItems(const FXQBrowserViewItem& a, const FXQB
   switch (column) {
     case nameColumn:
       if (!usesNamingStyle3()) return byLetter(&Partition::letter);
-      return order(schemeNumber(one), schemeNumber(two));
+      [[fallthrough]];
     case numberLinux:
-      return order(schemeNumber(one), schemeNumber(two));
+      return by([](const Partition& p) { return p.getSchemeNumber(); });
     case flags:
       return by([](const Partition& p) { return 2 * p.isActive + (p.kind == LuProcessor::primaryPartition); });
     case letter:

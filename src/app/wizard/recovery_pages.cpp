@@ -105,6 +105,7 @@ void RecoveryPages::addWelcome() {
 void RecoveryPages::addRegions() {
   regionDisks_->setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
   regionDisks_->setAllKindsSelectable(false);
+  for (const auto disk : {LuProcessor::volumeDisk, LuProcessor::gptDisk}) regionDisks_->setKindSelectable(disk, false);
   regionDisks_->setKindSelectable(LuProcessor::freeSpace, true);
   auto content = std::make_unique<FXQWizardVerticalItem>(catalogueTexts[Text::areasHint]);
   addMap(*content, regionDisks_, true);
