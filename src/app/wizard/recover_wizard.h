@@ -5,9 +5,9 @@
 #include <optional>
 
 #include "app/wizard/recovery_pages.h"
+#include "app/wizard/search_control.h"
 
 class FXQLuApp;
-struct CommitResult;
 
 class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
   FXDECLARE(recover_wizard)
@@ -37,38 +37,27 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
   void updateNext();
 
   // The search
-  /// The free areas; nothing when the user gave up. Disks that others hold are left out when the user says so.
-  std::optional<std::vector<SearchRegion>> lockRegions();
+  const SearchNews& news() const { return search_->getNews(); }
   int startSearch(undelete_class::Method method, std::optional<std::vector<SearchRegion>> regions);
   void continueSearch();
-  /// Waits for the search to end, and takes what it found.
-  bool stopSearch();
   bool discardSearch();
-  void takeNews(const SearchNews& news);
   void showNews();
+  void showFinds();
+  Common::WString omissions() const;
 
   // The choice
-  /// Does something with the finds on the engine's thread, and takes what has become of them.
-  void changeFinds(const std::function<void(WizardSearch&)>& change);
-  bool queueCertainFinds();
-  void unqueueAll();
   /// An automatic search that ends with uncertain finds gets check boxes, with the certain ones ticked.
   bool offerUncertainFinds();
   void applyTicks();
   int chooseAgain();
 
-  // The end
   void showResultPage();
-  void showOutcome(const CommitResult& result, const std::vector<Renaming>& renamings);
-  Common::WString omissions() const;
 
   FXQLuApp* app_ = nullptr;
   std::optional<RecoveryPages> pages_;
-  std::shared_ptr<WizardSearch> search_;
-  SearchNews news_;
+  std::optional<SearchControl> search_;
   RecoveryPlan plan_;
   Common::WString leftOutDisks_, lockedDisks_;  // a line for each
   int beforeSearch_ = modePage;                 // where Back leads from the search page
-  std::uint64_t searchBegan_ = 0, searchStopped_ = 0;
   bool hasOffered_ = false, questionOpen_ = false, committed_ = false;
 };

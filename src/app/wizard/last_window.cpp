@@ -1,0 +1,24 @@
+#include "app/wizard/last_window.h"
+
+#include "gui/dialogs/fxq_finish_dialog.h"
+#include "gui/dialogs/fxq_message_box.h"
+#include "platform/windows/layer.h"
+#include "texts/recovery.h"
+
+using Box = FXQMessageBox;
+
+void showLastWindow(FXWindow* owner, const CommitResult& result, const Common::WString& message) {
+  if (result.isWhole() && result.boot.troubles.empty()) {
+    FXQFinishDialog(owner, catalogueTexts[Text::wizardTitle], message).execute();
+  } else {
+    const auto failure = result.cancelled ? Box::kindInformation : Box::kindError;
+    Box::show({.owner = owner,
+               .flags = result.isWhole() ? Box::kindWarning : failure,
+               .text = message,
+               .caption = catalogueTexts[Text::wizardTitle],
+               .buttons = Box::buttonOk});
+  }
+  if (result.restartRequired && Box::confirm(owner, catalogueTexts[Text::restartQuestion])) {
+    Windows::LayerNT::instance().restartComputer(false);
+  }
+}
