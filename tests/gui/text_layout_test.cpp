@@ -55,6 +55,30 @@ class EvenLayout : public FXQTextLayout {
   std::map<int, std::unique_ptr<EvenFont>> fonts_;
 };
 
+/// A red strip of two states, as a file.
+QByteArray makeStrip() {
+  QImage pixels(8, 16, QImage::Format_ARGB32);
+  pixels.fill(Qt::red);
+  QByteArray png;
+  QBuffer buffer(&png);
+  buffer.open(QIODevice::WriteOnly);
+  pixels.save(&buffer, "PNG");
+  return png;
+}
+
+/// Has the strip for its field "logo".
+class LayoutWithField : public EvenLayout {
+ public:
+  FXIcon* loadImage(const FXWString& name, bool asIcon) override {
+    if (name != u"*logo") return EvenLayout::loadImage(name, asIcon);
+    const QByteArray png = makeStrip();
+    return loadIcon(name, {png.data(), static_cast<std::size_t>(png.size())}, asIcon);
+  }
+  void updateRect(const FXRectangle& area) override { updated = area; }
+
+  FXRectangle updated;
+};
+
 Common::WString repeat(Common::WStringView text, int count) {
   Common::WString out;
   for (int i = 0; i < count; ++i) out += text;
@@ -94,6 +118,7 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<justify>aa bb cc dd ee</justify>", 114, "0,0 aa |31 bb |62 cc |94 dd; 0,20 ee"},
       {u"a\tb\tc", 1000, "0,0 a|80 b|160 c"},
       {u"<tabpoint value=4>a\tb</tabpoint>", 1000, "0,0 a|40 b"},
+      {u"<tabpoint value=25px>a\tb</tabpoint>", 1000, "0,0 a|25 b"},
       {u"<indent value=2>one two</indent> x", 60, "20,0 one; 20,20 two; 0,40 x"},
       {u"big <font size=+5>x</font>", 1000, "0,0 big x"},
       {u"<p>one</p>\n<p>two</p>\nthree", 100, "0,0 one; 0,32 two; 0,64 three"},
@@ -293,6 +318,45 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   EXPECT_EQ(Common::toUtf8(text.tooltipAt(100, 10)), "of the cell") << "beside its text";
 }
 
+TEST_F(TextLayout, TakesWholeBlocksIntoFlatLinks) {
+  const Common::WString table = u"<table cellspacing=0><tr><td width=20>x</td><td>y</td></tr></table>";
+  text.readMarkup(u"<a verb=no href=cells format=flat>" + table + u"</a><a href=word>" + table + u"</a>");
+  text.layout(1000);
+  EXPECT_EQ(text.linkAt(100, 10), 0);
+  EXPECT_EQ(text.linkAt(100, 30), -1) << "beside the word";
+  EXPECT_EQ(text.linkAt(5, 30), 1);
+  const auto* table0 = text.frameById(text.document().links[0].firstFrame);
+  ASSERT_TRUE(table0);
+  EXPECT_EQ(table0->kind, FXQTextFrame::table);
+  EXPECT_EQ(text.frameById(text.document().links[1].firstFrame, text.document().links[0].firstFrame), nullptr);
+  EXPECT_EQ(text.linkOfFrame(text.document().links[0].firstFrame)->href, u"cells") << "the later name holds";
+  text.hoverAt(100, 10);
+  EXPECT_EQ(text.getFocusFrame(), table0);
+  text.setFocusedLink(1);
+  EXPECT_EQ(text.getFocusLink()->href, u"word");
+}
+
+TEST_F(TextLayout, DrawsLettersAsTagsAndClassesSay) {
+  using Style = FXQTextStyle;
+  const struct {
+    Common::WStringView markup;
+    std::uint32_t look;
+  } cases[] = {
+      {u"<i><a href=x>y", Style::italic | Style::underline},
+      {u"<style name=k font-weight=bold/><i><a href=x class=k>y", Style::bold},
+      {u"<style class=a name=k font-decoration=none/><a href=x class=k>y", 0},
+      {u"<a href=x format=flatex>y", 0},
+      {u"<a href=x format=flatex underline=true>y", Style::underline},
+      {u"<a href=x underline=false format=flat>y", Style::underline},
+  };
+  for (const auto& expected : cases) {
+    text.readMarkup(expected.markup);
+    const Style& last = text.document().styles[text.words().back().style].style;
+    EXPECT_EQ(last.flags & (Style::bold | Style::italic | Style::underline), expected.look)
+        << Common::toUtf8(expected.markup);
+  }
+}
+
 TEST_F(TextLayout, SelectsWords) {
   text.readMarkup(u"see <a href=x>this <b>link</b></a> or not that\nthe end");
   text.layout(1000);
@@ -331,29 +395,27 @@ TEST_F(TextLayout, KeepsFixedRowsInPlace) {
   EXPECT_EQ(text.linkAt(5, 60), 0) << "it is drawn where the view begins";
   EXPECT_EQ(text.linkAt(5, 10), -1);
   EXPECT_EQ(*text.linkBounds(0), (FXRectangle{0, 50, 40, 20}));
+  EXPECT_EQ(text.getFixedRegion().bounds(), text.placement().frames[2]);
+}
+
+TEST_F(TextLayout, RepaintsPicturesWhereTheyAreSeen) {
+  LayoutWithField layout;
+  layout.readMarkup(u"1\n2\n3\n<animation field=logo width=8 height=8 speed=20><waterimage src=*logo/>");
+  layout.layout(100);
+  layout.setMargins(4, 4);
+  layout.setViewport(100, 50);
+  layout.setOrigin(0, -30);
+  while (layout.updated.isEmpty()) app.runOneEvent();
+  EXPECT_EQ(layout.updated, layout.placement().objects[0]);
+  EXPECT_EQ(*layout.getFixedArea(), (FXRectangle{92, 34, 8, 16})) << "in the window's corner";
 }
 
 TEST_F(TextLayout, ShowsPicturesFromFilesAndMemory) {
-  // A strip of two states, as a file of pixels.
-  QImage pixels(8, 16, QImage::Format_ARGB32);
-  pixels.fill(Qt::red);
-  QByteArray png;
-  QBuffer buffer(&png);
-  buffer.open(QIODevice::WriteOnly);
-  pixels.save(&buffer, "PNG");
-
-  struct WithFields : EvenLayout {
-    explicit WithFields(const QByteArray& data) : png(data) {}
-    FXIcon* loadImage(const FXWString& name, bool asIcon) override {
-      if (name != u"*logo") return EvenLayout::loadImage(name, asIcon);
-      return loadIcon(name, {png.data(), static_cast<std::size_t>(png.size())}, asIcon);
-    }
-    const QByteArray png;
-  } layout(png);
+  LayoutWithField layout;
   const QTemporaryDir folder;
   QFile file(folder.filePath("picture.png"));
   file.open(QIODevice::WriteOnly);
-  file.write(png);
+  file.write(makeStrip());
   file.close();
   const QString before = QDir::currentPath();
   QDir::setCurrent(folder.path());

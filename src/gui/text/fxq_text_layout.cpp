@@ -154,6 +154,11 @@ void FXQTextLayout::layout(int width, int height) {
 
 int FXQTextLayout::lineHeight() { return fontOf({})->getFontHeight(); }
 
+int FXQTextLayout::getContentHeight() {
+  if (!placement_.lines.empty()) return placement_.height;
+  return lineHeight() * static_cast<int>(std::ranges::count(document_.text, u'\n') + 1);
+}
+
 void FXQTextLayout::setMargins(int left, int top) { margins_ = {left, top}; }
 
 void FXQTextLayout::setViewport(int width, int height) {
@@ -183,6 +188,15 @@ FXPoint FXQTextLayout::shiftOf(int index) const {
 
 void FXQTextLayout::updateRect(const FXRectangle& area) {
   if (owner_) owner_->update(area.x, area.y, area.w, area.h);
+}
+
+void FXQTextLayout::updateDocumentRect(const FXRectangle& area) {
+  updateRect(area.offset(-margins_.x - scrolled_.x, -margins_.y - scrolled_.y));
+}
+
+void FXQTextLayout::repaintFrame(int index) {
+  const FXPoint shift = shiftOf(index);
+  if (!placement_.frames.empty()) updateRect(placement_.frames[index].offset(shift.x, shift.y));
 }
 
 // What stands where
@@ -277,7 +291,8 @@ int FXQTextLayout::linkAt(int x, int y) const {
     const int link = document_.styles[words_.words[word].style].style.link;
     if (isFollowable(link)) return link;
   }
-  return isFollowable(frame.link) ? frame.link : -1;  // blocks inside a link belong to it
+  // Blocks inside a flat link belong to it with all their room.
+  return isFollowable(frame.link) && document_.links[frame.link].flat ? frame.link : -1;
 }
 
 Common::WString FXQTextLayout::tooltipAt(int x, int y) const {
@@ -324,6 +339,30 @@ const FXQTextAnchor* FXQTextLayout::findAnchor(Common::WStringView name) const {
 std::optional<FXRectangle> FXQTextLayout::getScrollTarget() const {
   if (document_.firstVisible < 0 || placement_.frames.empty()) return std::nullopt;
   return placement_.frames[document_.firstVisible].unite(placement_.frames[document_.lastVisible]);
+}
+
+std::optional<FXRectangle> FXQTextLayout::getFixedArea() const {
+  const FXImage* image = document_.watermark;
+  if (!image) return std::nullopt;
+  return FXRectangle{viewWidth_ - image->getWidth(), viewHeight_ - image->getHeight(), image->getWidth(),
+                     image->getHeight()};
+}
+
+FXRegion FXQTextLayout::getFixedRegion() const {
+  FXRegion region;
+  for (std::size_t i = 0; i < placement_.frames.size(); ++i) {
+    if (isFixed(document_.frames[i])) region.unite(placement_.frames[i]);
+  }
+  return region;
+}
+
+const FXQTextFrame* FXQTextLayout::frameById(int id, int within) const {
+  return id >= within && id < document_.frames[within].endFrame ? &document_.frames[id] : nullptr;
+}
+
+int FXQTextLayout::styleKeyOfWord(int word) const {
+  const bool isThere = word >= 0 && word < static_cast<int>(words_.words.size());
+  return isThere ? document_.styles[words_.words[word].style].position : -1;
 }
 
 // Selection
@@ -416,6 +455,24 @@ void FXQTextLayout::setFocusedLink(int link) {
   updateLink(focusedLink_);
   focusedLink_ = link;
   updateLink(link);
+}
+
+const FXQTextLink* FXQTextLayout::getFocusLink() const {
+  return focusedLink_ < 0 ? nullptr : &document_.links[focusedLink_];
+}
+
+const FXQTextFrame* FXQTextLayout::getFocusFrame() const {
+  const int index = focusedLink_ >= 0 ? focusedLink_ : hoverLink_;
+  if (index < 0) return nullptr;
+  const linkrecord& link = document_.links[index];
+  return link.firstFrame < link.endFrame ? &document_.frames[link.firstFrame] : nullptr;
+}
+
+const FXQTextLink* FXQTextLayout::linkOfFrame(int frame) const {
+  const auto found = std::ranges::find_if(document_.links, [frame](const linkrecord& link) {
+    return link.firstFrame == frame && link.firstFrame < link.endFrame;
+  });
+  return found == document_.links.end() ? nullptr : &*found;
 }
 
 int FXQTextLayout::nextLink(int link, int direction) const {

@@ -7,6 +7,7 @@
 #include "gui/text/text_placement.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_options.h"
+#include "platform/toolkit/fx_region.h"
 #include "platform/toolkit/fx_window.h"
 
 struct FXQTextFormat;
@@ -61,6 +62,8 @@ class FXQTextLayout : public FXQVerbProcessor {
   const FXQTextPlacement& placement() const { return placement_; }
   const std::vector<word>& words() const { return words_.words; }
   int lineHeight();
+  /// Before the first layout an estimate.
+  int getContentHeight();
 
   // Painting
   void setTextColor(const FXStockColor& color) { textColor_ = color; }
@@ -78,6 +81,10 @@ class FXQTextLayout : public FXQVerbProcessor {
   std::vector<int> pages(int width, int height);
   /// Asks the owner to repaint a part.
   virtual void updateRect(const FXRectangle& area);
+  /// The same for a part of the window, as the objects between the words know their places.
+  virtual void updateDocumentRect(const FXRectangle& area);
+  /// The same for a block.
+  void repaintFrame(int frame);
 
   // What stands where
   int frameAt(int x, int y) const;
@@ -91,6 +98,15 @@ class FXQTextLayout : public FXQVerbProcessor {
   const FXQTextAnchor* findAnchor(Common::WStringView name) const;
   /// What the mark-up wants to be seen first.
   std::optional<FXRectangle> getScrollTarget() const;
+  // What stays where it is while the text scrolls
+  /// The picture in the window's corner.
+  std::optional<FXRectangle> getFixedArea() const;
+  /// Of the blocks, from the corner where the text begins.
+  FXRegion getFixedRegion() const;
+  /// The block with a number, if it is that one or inside it; null when it isn't.
+  const frame* frameById(int id, int within = 0) const;
+  /// Where the style of a word begins; -1 without such a word.
+  int styleKeyOfWord(int word) const;
 
   // Selection
   void selectAt(int x, int y);
@@ -110,6 +126,13 @@ class FXQTextLayout : public FXQVerbProcessor {
   void clearHover() { setHoverLink(-1); }
   bool hasLinks() const { return nextLink(-1, 1) >= 0; }
   int focusedLink() const { return focusedLink_; }
+  /// Null when no link has the focus.
+  const linkrecord* getFocusLink() const;
+  /// The first block in the link that has the focus or, without one, in the link under the pointer; null when there are
+  /// only words in it.
+  const frame* getFocusFrame() const;
+  /// The link that begins with this block; null when none does.
+  const linkrecord* linkOfFrame(int frame) const;
   void setFocusedLink(int link);
   /// The link that Tab (1) or Shift and Tab (-1) reach from one, or from outside (-1); -1 behind the last.
   int nextLink(int link, int direction) const;

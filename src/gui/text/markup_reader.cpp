@@ -1,12 +1,9 @@
 #include "gui/text/markup_reader.h"
 
 #include <algorithm>
-#include <functional>
-#include <set>
 
 #include "common/catalogue.h"
-#include "gui/text/fxq_text_layout.h"
-#include "gui/text/markup_tag.h"
+#include "gui/text/markup_attributes.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_hot_key.h"
 #include "platform/toolkit/fx_options.h"
@@ -20,15 +17,10 @@ using Length = FXQTextLength;
 using namespace Markup;
 
 constexpr std::size_t deepestFrame = 64;  // more blocks inside each other would eat up the stack
-constexpr int largestLength = 100000;
 /// Attributes that may have a unit.
 constexpr Common::WStringView lengthNames[] = {u"width",       u"column_width", u"height",  u"column_pad",
                                                u"cellspacing", u"cellpadding",  u"colspan", u"rowspan"};
 constexpr int smallestFont = -4, largestFont = 8;
-
-bool isEnabled(const Tag& tag) {
-  return tag.get({u"state"}) != u"disabled" && !isOff(tag.get({u"enabled"})) && !isOn(tag.get({u"disabled"}));
-}
 
 /// Where a tag ends that begins in front of a place. What is quoted by the literal quote belongs to it.
 std::size_t findTagEnd(Common::WStringView markup, std::size_t from) {
@@ -42,7 +34,7 @@ std::size_t findTagEnd(Common::WStringView markup, std::size_t from) {
 
 class Reader {
  public:
-  explicit Reader(const FXQMarkupContext& context) : context_(context) {
+  explicit Reader(const FXQMarkupContext& context) : context_(context), attributes_(context) {
     if (context.justified) style_.flags = Style::justify;
     out_.frames.emplace_back();
     open_.push_back(0);
@@ -61,21 +53,8 @@ class Reader {
   void styleChanged();
   int position() const { return static_cast<int>(out_.text.size()); }
   Frame& current() { return out_.frames[open_.back()]; }
-  std::string name(const FXWString& text) const { return Common::toUtf8(text); }
-
-  // Values
-  FXStockColor color(const FXWString& text) const;
-  Length length(const FXWString& text);
-  Length::Unit unit();
-  const FXIcon* image(const FXWString& name, bool asIcon = false) const;
   FXWString source(const Tag& tag) const;
   int tooltip(const FXWString& text);
-
-  // Attributes
-  void applyClass(const Tag& tag, const FXWString& className, Frame* frame);
-  void applyNamedStyle(const FXWString& key, const FXWString& tagName, Frame* frame, std::set<FXWString>& seen);
-  void applyAttributes(const std::vector<Attribute>& attributes, Frame* frame);
-  void applyAttribute(const FXWString& name, const FXWString& value, Frame* frame);
   void applySize(const Tag& tag, Frame& frame);
 
   // Tags
@@ -93,7 +72,7 @@ class Reader {
   void closeAnchor(const Tag&);
   void openContext(const Tag&);
   void closeContext(const Tag&);
-  void defineStyle(const Tag& tag);
+  void defineStyle(const Tag& tag) { attributes_.defineStyle(tag); }
   void breakLine(const Tag&) { insertLineBreak(); }
   void openFont(const Tag& tag);
   void closeFont(const Tag&);
@@ -119,6 +98,7 @@ class Reader {
   void closeControl(const Tag& tag);
 
   const FXQMarkupContext& context_;
+  MarkupAttributes attributes_;
   FXQTextDocument out_;
   Style style_;
   std::vector<std::size_t> open_;  // the frames that are open, the innermost last
@@ -132,11 +112,6 @@ class Reader {
   std::vector<std::size_t> anchors_;
   std::size_t hotKeyStart_ = FXWString::npos;
   std::vector<Style> contexts_;
-  struct NamedStyle {
-    FXWString base;
-    std::vector<Attribute> attributes;
-  };
-  std::map<FXWString, NamedStyle> namedStyles_;  // by tag name, full stop and class
   std::map<FXWString, int> namedTooltips_;
 };
 
@@ -339,33 +314,6 @@ bool Reader::apply(Common::WStringView source) {
 
 // Values
 
-FXStockColor Reader::color(const FXWString& text) const {
-  const bool bgr = text.size() == 8 && text.starts_with(u"0x");
-  if (bgr || (text.size() == 7 && text[0] == u'#')) {
-    const auto value = static_cast<unsigned>(std::strtoul(name(text).c_str() + (bgr ? 2 : 1), nullptr, 16));
-    const unsigned high = value >> 16 & 0xFF, low = value & 0xFF;
-    return fxColor(bgr ? low : high, value >> 8 & 0xFF, bgr ? high : low);
-  }
-  const int index = context_.app->registerStockColor(name(text));
-  return index < 0 ? FXStockColor() : FXStockColor::follow(index);
-}
-
-/// Of the lengths of the block that is open.
-Length::Unit Reader::unit() { return current().unit.value_or(current().html ? Length::pixels : Length::font); }
-
-/// A unit holds for all lengths of its block.
-Length Reader::length(const FXWString& text) {
-  const int value = std::clamp(number(text), -largestLength, largestLength);
-  if (text.ends_with(u"%")) return {std::clamp(value, 0, 100), Length::percent};
-  if (text.ends_with(u"px")) current().unit = Length::pixels;
-  if (text.ends_with(u"pt")) current().unit = Length::font;
-  return {value, unit()};
-}
-
-const FXIcon* Reader::image(const FXWString& file, bool asIcon) const {
-  return file.empty() || !context_.layout ? nullptr : context_.layout->loadImage(file, asIcon);
-}
-
 /// The name of a picture. "*" stands before that of a field: layouts that have such pictures know them by it.
 FXWString Reader::source(const Tag& tag) const {
   const FXWString file = tag.get({u"file", u"href", u"src"}), field = tag.get({u"field"});
@@ -381,97 +329,14 @@ int Reader::tooltip(const FXWString& text) {
   return static_cast<int>(out_.tooltips.size()) - 1;
 }
 
-// Attributes
-
-/// The style of the class for every tag, and then that of the class for this tag.
-void Reader::applyClass(const Tag& tag, const FXWString& className, Frame* frame) {
-  if (namedStyles_.empty()) return;
-  std::set<FXWString> seen;
-  if (!className.empty()) applyNamedStyle(u"." + className, {}, frame, seen);
-  applyNamedStyle(tag.name + u"." + className, tag.name, frame, seen);
-}
-
-void Reader::applyNamedStyle(const FXWString& key, const FXWString& tagName, Frame* frame, std::set<FXWString>& seen) {
-  const auto found = namedStyles_.find(key);
-  if (found == namedStyles_.end() || seen.size() >= 32 || !seen.insert(key).second) return;
-  const NamedStyle style = found->second;
-  if (!style.base.empty()) {
-    applyNamedStyle(u"." + style.base, {}, frame, seen);
-    if (!tagName.empty()) applyNamedStyle(tagName + u"." + style.base, tagName, frame, seen);
-  }
-  applyAttributes(style.attributes, frame);
-}
-
-void Reader::applyAttributes(const std::vector<Attribute>& attributes, Frame* frame) {
-  for (const Attribute& attribute : attributes) applyAttribute(attribute.name, attribute.value, frame);
-}
-
-void Reader::applyAttribute(const FXWString& key, const FXWString& value, Frame* frame) {
-  const auto isOneOf = [&key](std::initializer_list<Common::WStringView> names) {
-    return std::ranges::find(names, Common::WStringView(key)) != names.end();
-  };
-  const auto setFlags = [&](std::uint32_t mask, std::uint32_t set) {
-    style_.flags = (style_.flags & ~mask) | set;
-    if (frame) frame->alignment = (frame->alignment & ~mask) | set;
-  };
-  if (isOneOf({u"font-color", u"stock"})) {
-    style_.textColor = style_.hoverTextColor = color(value);
-  } else if (key == u"font-color-hover") {
-    style_.hoverTextColor = color(value);
-  } else if (isOneOf({u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"background"})) {
-    (frame ? frame->backColor : style_.backColor) = (frame ? frame->hoverBackColor : style_.hoverBackColor) =
-        color(value);
-  } else if (key == u"bgcolor-hover") {
-    (frame ? frame->hoverBackColor : style_.hoverBackColor) = color(value);
-  } else if (key == u"bgcolor-gradient-2" && frame) {
-    frame->gradientColor = color(value);
-  } else if (key == u"gradient" && frame) {
-    if (value == u"vertical") frame->verticalGradient = true;
-  } else if (key == u"font-weight") {
-    if (value == u"bold" || value == u"b") style_.flags |= Style::bold;
-  } else if (key == u"font-decoration") {
-    style_.flags = (style_.flags & ~Style::underline) | (value == u"underline" ? Style::underline : 0u);
-  } else if (isOneOf({u"align", u"halign"})) {
-    setFlags(Style::alignment, value == u"right"                          ? Style::right
-                               : value == u"center"                       ? Style::center
-                               : value == u"width" || value == u"justify" ? Style::justify
-                                                                          : 0u);
-  } else if (key == u"valign") {
-    setFlags(Style::verticalAlignment, value == u"bottom" ? Style::bottom : value == u"center" ? Style::middle : 0u);
-  } else if (key == u"center_y") {
-    setFlags(Style::verticalAlignment, Style::middle);
-  } else if (!frame) {
-    return;
-  } else if (key == u"transparent") {
-    frame->opaque = !isOn(value);
-  } else if (key == u"opaque") {
-    frame->opaque = isOn(value);
-  } else if (isOneOf({u"bgimage", u"backimage", u"bgicon", u"src", u"href", u"file"})) {
-    frame->backImage.image = image(value, key == u"bgicon");
-  } else if (key == u"bgimage-hover") {
-    frame->backImage.hoverImage = image(value);
-  } else if (isOneOf({u"bgimage-align", u"bgimage-style"})) {
-    frame->backImage.style |= value == u"left"     ? FXQBackImage::left
-                              : value == u"center" ? FXQBackImage::center
-                              : value == u"tile"   ? FXQBackImage::tile
-                              : value == u"border" ? FXQBackImage::border
-                                                   : 0u;
-  } else if (key == u"bgimage-valign") {
-    frame->backImage.style |= value == u"top"                              ? FXQBackImage::top
-                              : value == u"bottom"                         ? FXQBackImage::bottom
-                              : value == u"center" || value == u"center_y" ? FXQBackImage::middle
-                                                                           : 0u;
-  }
-}
-
 void Reader::applySize(const Tag& tag, Frame& frame) {
   for (const Attribute& attribute : tag.attributes) {  // the last unit holds for those before it as well
     if (std::ranges::find(lengthNames, Common::WStringView(attribute.name)) != std::end(lengthNames))
-      length(attribute.value);
+      MarkupAttributes::length(attribute.value, frame);
   }
   const FXWString width = tag.get({u"width", u"column_width"}), height = tag.get({u"height"});
-  if (!width.empty()) frame.width = length(width);
-  if (!height.empty()) frame.height = length(height);
+  if (!width.empty()) frame.width = MarkupAttributes::length(width, frame);
+  if (!height.empty()) frame.height = MarkupAttributes::length(height, frame);
   const auto span = [&tag](Common::WStringView key) { return std::clamp(number(tag.get({key})), 1, 255); };
   frame.colspan = span(u"colspan");
   frame.rowspan = span(u"rowspan");
@@ -481,9 +346,9 @@ void Reader::applySize(const Tag& tag, Frame& frame) {
   }
   if (frame.kind == Frame::table) {
     const FXWString spacing = tag.get({u"column_pad", u"cellspacing"}), padding = tag.get({u"cellpadding"});
-    if (!spacing.empty()) frame.spacing = length(spacing);
-    if (!padding.empty()) frame.padding = length(padding);
-    frame.spacing.unit = frame.padding.unit = unit();
+    if (!spacing.empty()) frame.spacing = MarkupAttributes::length(spacing, frame);
+    if (!padding.empty()) frame.padding = MarkupAttributes::length(padding, frame);
+    frame.spacing.unit = frame.padding.unit = frame.usualUnit();
   }
   if (isOn(tag.get({u"constant_x"}))) frame.fixedX = true;
   if (isOn(tag.get({u"constant_y"}))) frame.fixedY = true;
@@ -517,6 +382,8 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
   frame.html = outer.html;
   frame.disabled = outer.disabled;
   frame.opaque = outer.opaque;
+  frame.textColor = outer.textColor;
+  frame.hoverTextColor = outer.hoverTextColor;
   frame.level = kind == Frame::layer ? Frame::above : outer.level;
   frame.fixedX = outer.fixedX;
   frame.fixedY = outer.fixedY;
@@ -535,7 +402,7 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
   out_.frames.push_back(std::move(frame));
   open_.push_back(index);
   Frame& opened = out_.frames.back();
-  applyClass(tag, tag.get({u"class", u"style"}), &opened);
+  attributes_.applyClass(tag, tag.get({u"class", u"style"}), style_, &opened);
   return &opened;
 }
 
@@ -559,7 +426,7 @@ void Reader::openBlock(const Tag& tag) {
   if (!frame) return;
   if (kind == Frame::table) frame->alignment = 0;
   applySize(tag, *frame);
-  applyAttributes(tag.attributes, frame);
+  attributes_.apply(tag.attributes, style_, frame);
 }
 
 void Reader::openDiv(const Tag& tag) {
@@ -574,34 +441,33 @@ void Reader::openDiv(const Tag& tag) {
 void Reader::openParagraph(const Tag& tag) {
   Frame* frame = openFrame(tag, Frame::paragraph);
   if (!frame) return;
-  frame->gap = {2, frame->html ? Length::pixels : Length::font};
-  applyAttributes(tag.attributes, frame);
+  frame->gap = {2, out_.frames[frame->parent].usualUnit()};
+  attributes_.apply(tag.attributes, style_, frame);
 }
 
 void Reader::openPad(const Tag& tag) {
   Frame* frame = openFrame(tag, Frame::block);
   if (!frame) return;
   const FXWString height = tag.get({u"height"});
-  frame->gap = height.empty() ? Length{1, frame->html ? Length::pixels : Length::font} : length(height);
+  frame->gap = height.empty() ? Length{1, frame->usualUnit()} : MarkupAttributes::length(height, *frame);
 }
 
 void Reader::openSeparator(const Tag& tag) {
   Frame* frame = openFrame(tag, Frame::block);
   if (!frame) return;
-  applyAttributes(tag.attributes, frame);
+  attributes_.apply(tag.attributes, style_, frame);
+  frame->backColor = frame->hoverBackColor = 0;  // it is the line that has a colour
   const FXWString kind = tag.get({u"type", u"style"});
   const auto style = kind == u"gradient"        ? FXQTextLineStyle::gradient
                      : kind == u"cyclegradient" ? FXQTextLineStyle::doubleGradient
                      : kind == u"sunken"        ? FXQTextLineStyle::sunken
                                                 : FXQTextLineStyle::plain;
-  const Length width = length(tag.get({u"width"}));
+  const Length width = MarkupAttributes::length(tag.get({u"width"}), *frame);
   const int height = std::clamp(number(tag.get({u"height"})), 1, 1000);
   addPrimitive(makeTextLine(width.value == 0                ? 100
                             : width.unit == Length::percent ? width.value
                                                             : -std::abs(width.value),
-                            style == FXQTextLineStyle::sunken ? 2 : height,
-                            color(tag.get({u"color", u"value", u"stock", u"font-color", u"bgcolor", u"backcolor"})),
-                            style));
+                            style == FXQTextLineStyle::sunken ? 2 : height, attributes_.firstColor(tag), style));
 }
 
 // Links and scopes
@@ -610,27 +476,30 @@ void Reader::openLink(const Tag& tag) {
   FXQTextLink link;
   link.start = position();
   link.firstFrame = link.endFrame = static_cast<int>(out_.frames.size());
-  link.href = tag.get({u"href", u"verb", u"url"});
-  const FXWString format = tag.get({u"format", u"style"});
-  link.flatex = format == u"flatex";
-  link.flat = format == u"flat";
   link.enabled = !isOff(tag.get({u"enabled"})) && !current().disabled;
+  bool isUnderlined = true;
+  for (const auto& [name, value] : tag.attributes) {  // the later one holds
+    if (name == u"href" || name == u"verb" || name == u"url") {
+      link.href = value;
+    } else if (name == u"format" || name == u"style") {
+      link.flat = value == u"flat";
+      link.flatex = value == u"flatex";
+      isUnderlined = !link.flatex;
+    } else if (name == u"underline") {
+      isUnderlined = isOn(value);
+    } else if (name == u"font-decoration-hover") {
+      isUnderlined = value == u"underline" || (isUnderlined && value != u"none");
+    }
+  }
   links_.push_back({out_.links.size(), open_.size(), style_});
 
-  const FXWString underline = tag.get({u"underline"});
-  const FXWString decoration = tag.get({u"font-decoration-hover"});
-  const bool underlined = !underline.empty()    ? isOn(underline)
-                          : !decoration.empty() ? decoration == u"underline"
-                                                : !link.flatex;
-  if (underlined) style_.flags |= Style::underline;
+  if (isUnderlined) style_.flags |= Style::underline;
   if (!link.flat) {
     style_.textColor = style_.hoverTextColor =
         FXStockColor::follow(link.enabled ? FXCOLOR_LINK : FXCOLOR_DISABLED_TEXT);
   }
-  applyClass(tag, tag.get({u"class"}), nullptr);
-  for (const Attribute& attribute : tag.attributes) {
-    if (attribute.name != u"style") applyAttribute(attribute.name, attribute.value, nullptr);
-  }
+  attributes_.applyClass(tag, tag.get({u"class"}), style_, nullptr);
+  attributes_.apply(tag.attributes, style_, nullptr);
   if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) style_.tooltip = tooltip(tip);
   style_.link = static_cast<int>(out_.links.size());
   out_.links.push_back(std::move(link));
@@ -675,16 +544,11 @@ void Reader::closeContext(const Tag&) {
   contexts_.pop_back();
 }
 
-void Reader::defineStyle(const Tag& tag) {
-  NamedStyle style{tag.get({u"baseclass"}), tag.attributes};
-  namedStyles_[tag.get({u"class"}) + u"." + tag.get({u"name"})] = std::move(style);
-}
-
 // Style
 
 void Reader::openFont(const Tag& tag) {
   if (const FXWString stock = tag.get({u"stock"}); !stock.empty())
-    style_.font = context_.app->registerStockFont(name(stock));
+    style_.font = context_.app->registerStockFont(Common::toUtf8(stock));
   const FXWString size = tag.get({u"size"});
   if (size.starts_with(u"-")) {
     style_.fontSize = std::clamp(number(size), smallestFont, 0);
@@ -706,7 +570,7 @@ void Reader::openIndent(const Tag& tag) {
 
 void Reader::openTabPoint(const Tag& tag) {
   const FXWString value = tag.get({u"value"});
-  style_.tabSize = value.empty() ? 8 : std::clamp(number(value), 0, 1000);
+  style_.tabSize = value.empty() ? 8 : std::clamp(MarkupAttributes::length(value, current()).value, 0, 1000);
 }
 
 void Reader::openHotKey(const Tag&) {
@@ -721,51 +585,51 @@ void Reader::closeHotKey(const Tag&) {
 }
 
 void Reader::insertCatalogueText(const Tag& tag) {
-  if (const char16_t* text = lookupCatalogueText(name(tag.get({u"map"})).c_str())) addText(text);
+  if (const char16_t* text = lookupCatalogueText(Common::toUtf8(tag.get({u"map"})).c_str())) addText(text);
 }
 
 void Reader::openTextColor(const Tag& tag) {
-  style_.textColor = style_.hoverTextColor = color(tag.get({u"value", u"font-color", u"stock"}));
+  style_.textColor = style_.hoverTextColor = attributes_.color(tag.get({u"value", u"font-color", u"stock"}));
 }
 
 void Reader::setForeground(const Tag& tag) {
-  openTextColor({tag.name, {{u"value", tag.get({u"value", u"color", u"stock", u"textcolor", u"font-color"})}}});
+  const FXStockColor color = attributes_.firstColor(tag);
+  if (color) current().textColor = current().hoverTextColor = color;
 }
 
 void Reader::setBackground(const Tag& tag) {
-  const FXStockColor back =
-      color(tag.get({u"value", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"stock", u"color"}));
-  if (back) current().backColor = current().hoverBackColor = back;
+  const FXStockColor color =
+      attributes_.color(tag.get({u"value", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"stock", u"color"}));
+  if (color) current().backColor = current().hoverBackColor = color;
 }
 
 void Reader::setBackImage(const Tag& tag) {
-  for (const auto& [name, value] : tag.attributes) {
-    const bool across = name == u"align" || name == u"halign";
-    applyAttribute(across              ? FXWString(u"bgimage-align")
-                   : name == u"valign" ? FXWString(u"bgimage-valign")
-                                       : name,
-                   value, &current());
+  std::vector<Attribute> attributes = tag.attributes;
+  for (Attribute& attribute : attributes) {
+    if (attribute.name == u"align" || attribute.name == u"halign") attribute.name = u"bgimage-align";
+    if (attribute.name == u"valign") attribute.name = u"bgimage-valign";
   }
+  attributes_.apply(attributes, style_, &current());
 }
 
-void Reader::setWatermark(const Tag& tag) { out_.watermark = image(tag.get({u"file", u"href", u"src"})); }
+void Reader::setWatermark(const Tag& tag) { out_.watermark = attributes_.image(tag.get({u"file", u"href", u"src"})); }
 
 // Objects
 
 void Reader::insertImage(const Tag& tag) {
-  if (const FXImage* picture = image(source(tag))) addPrimitive(makeTextImage(*picture));
+  if (const FXImage* picture = attributes_.image(source(tag))) addPrimitive(makeTextImage(*picture));
 }
 
 void Reader::insertIcon(const Tag& tag) {
-  const FXIcon* icon = image(source(tag), true);
+  const FXIcon* icon = attributes_.image(source(tag), true);
   if (!icon) return;
   FXWString overlay = tag.get({u"overlay"});
   if (const FXWString field = tag.get({u"overlay-field"}); overlay.empty() && !field.empty()) overlay = u"*" + field;
-  addPrimitive(makeTextIcon(*icon, image(overlay, true), isEnabled(tag)));
+  addPrimitive(makeTextIcon(*icon, attributes_.image(overlay, true), isEnabled(tag)));
 }
 
 void Reader::insertAnimation(const Tag& tag) {
-  const FXImage* picture = image(source(tag));
+  const FXImage* picture = attributes_.image(source(tag));
   const int interval = number(tag.get({u"speed"}));
   if (!picture || interval <= 0 || !context_.layout) return;
   addPrimitive(makeTextAnimation(*context_.layout, *picture, number(tag.get({u"width"})), number(tag.get({u"height"})),
@@ -779,8 +643,8 @@ void Reader::insertControl(const Tag& tag) {
   const FXWString verb = tag.get({u"verb"});
   const FXQTextControl control{kind == u"checkbox", tag.get({u"align", u"halign"}) == u"width",
                                tag.get({u"valign"}) == u"height", tag.get({u"title"})};
-  addPrimitive(
-      makeTextControl(context_.window, control, context_.verbs, context_.verbId(verb.empty() ? "dummy" : name(verb))));
+  addPrimitive(makeTextControl(context_.window, control, context_.verbs,
+                               context_.verbId(verb.empty() ? "dummy" : Common::toUtf8(verb))));
   if (verb.empty()) return;
   // What is said up to the end tag does the same as the control.
   controlLinks_.back() = true;

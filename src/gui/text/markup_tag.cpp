@@ -62,3 +62,6 @@ bool Markup::isBlank(char16_t unit) { return unit == u' ' || unit == u'\n' || un
 int Markup::number(const FXWString& text) { return static_cast<std::int32_t>(text.getUnsignedValue()); }
 bool Markup::isOn(const FXWString& text) { return text == u"true" || number(text) != 0; }
 bool Markup::isOff(const FXWString& text) { return !text.empty() && !isOn(text); }
+bool Markup::isEnabled(const Tag& tag) {
+  return tag.get({u"state"}) != u"disabled" && !isOff(tag.get({u"enabled"})) && !isOn(tag.get({u"disabled"}));
+}

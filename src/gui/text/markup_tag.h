@@ -37,5 +37,7 @@ int number(const FXWString& text);
 bool isOn(const FXWString& text);
 /// The attribute is there and says no.
 bool isOff(const FXWString& text);
+/// Unless its "state", "enabled" or "disabled" says otherwise.
+bool isEnabled(const Tag& tag);
 
 }  // namespace Markup

@@ -33,8 +33,8 @@ struct FXQTextStyle {
 
   std::uint32_t flags = 0;
   FXStockColor textColor, hoverTextColor, backColor, hoverBackColor;
-  int indent = 0;  // in widths of "x", or negative in pixels
-  int tabSize = 8;
+  int indent = 0;    // in widths of "x", or negative in pixels
+  int tabSize = 8;   // in the unit of the block
   int font = -1;     // a stock font
   int fontSize = 0;  // steps up or down
   int link = -1;
@@ -93,11 +93,14 @@ struct FXQTextFrame {
   std::optional<FXQTextLength::Unit> unit;                // of all lengths without percents
   FXQTextLength width, height, padding, spacing{1}, gap;  // the gap is left free below
   std::uint32_t alignment = 0;                            // of what is inside
+  FXStockColor textColor, hoverTextColor;                 // where the letters have none of their own
   FXStockColor backColor, hoverBackColor, gradientColor;
   FXQBackImage backImage;
   FXQTextStyle outer;  // back in force after the block
   std::vector<int> children;
 
+  /// Of lengths that name none.
+  FXQTextLength::Unit usualUnit() const { return unit.value_or(html ? FXQTextLength::pixels : FXQTextLength::font); }
   bool isTable() const { return kind == table || kind == row || (kind == div && lined && !stacked); }
 };
 
@@ -106,7 +109,7 @@ struct FXQTextLink {
   int firstFrame = 0, endFrame = 0;  // the blocks inside
   FXWString href;
   bool enabled = true;
-  bool flat = false;    // in the colours of the text around it; underlined under the pointer
+  bool flat = false;    // in the colours of the text around it; underlined under the pointer, with the blocks inside
   bool flatex = false;  // in the link colour, underlined under the pointer
 };
 

@@ -14,10 +14,10 @@ class FXQTextLayout::Painter {
       dc_.setForeground(layout_.backColor_);
       dc_.fillRectangle(area_);
     }
-    if (document_.watermark && !(flags_ & printing) && !FXTheme::usesSystemColors()) {
-      const FXImage& image = *document_.watermark;
-      dc_.drawImage(image, layout_.viewWidth_ - image.getWidth() - layout_.margins_.x - layout_.scrolled_.x,
-                    layout_.viewHeight_ - image.getHeight() - layout_.margins_.y - layout_.scrolled_.y);
+    const auto fixed = layout_.getFixedArea();
+    if (fixed && !(flags_ & printing) && !FXTheme::usesSystemColors()) {
+      dc_.drawImage(*document_.watermark, fixed->x - layout_.margins_.x - layout_.scrolled_.x,
+                    fixed->y - layout_.margins_.y - layout_.scrolled_.y);
     }
     for (const auto level : {frame::normal, frame::fixed, frame::above}) paintLevel(level);
   }
@@ -64,8 +64,13 @@ class FXQTextLayout::Painter {
     for (const int i : reaching) paintBackgrounds(level, i, document_.frames[i].endFrame);
   }
 
+  /// Only a flat link makes its blocks look different under the pointer.
+  bool isHovered(const frame& frame) const {
+    return frame.link >= 0 && frame.link == layout_.hoverLink_ && document_.links[frame.link].flat;
+  }
+
   void paintBackground(const frame& frame, const FXRectangle& bounds) {
-    const bool hovered = frame.link >= 0 && frame.link == layout_.hoverLink_;
+    const bool hovered = isHovered(frame);
     const FXStockColor color = hovered && frame.hoverBackColor ? frame.hoverBackColor : frame.backColor;
     if (!FXTheme::usesSystemColors()) {
       if (frame.gradientColor) {
@@ -160,6 +165,13 @@ class FXQTextLayout::Painter {
     dc_.setClipRegion(clip);
   }
 
+  bool isUnderlined(const style& style, bool hovered) const {
+    const bool underlined = style.flags & style::underline;
+    if (style.link < 0) return underlined;
+    const linkrecord& link = document_.links[style.link];
+    return link.flat ? underlined && hovered : underlined || (link.flatex && hovered);
+  }
+
   void paintWord(const line& line, int index, bool selected) {
     const word& word = layout_.words_.words[index];
     const style& style = document_.styles[word.style].style;
@@ -181,7 +193,13 @@ class FXQTextLayout::Painter {
       dc_.setForeground(back);
       dc_.fillRectangle(x, line.top, width, line.height);
     }
-    const FXStockColor color = hovered && style.hoverTextColor ? style.hoverTextColor : style.textColor;
+    const frame& block = document_.frames[line.frame];
+    FXStockColor color = style.textColor ? style.textColor : block.textColor;
+    if (hovered && style.hoverTextColor) {
+      color = style.hoverTextColor;
+    } else if (hovered && block.hoverTextColor) {
+      color = block.hoverTextColor;
+    }
     const FXColor own = color && !FXTheme::usesSystemColors() ? color : layout_.textColor_;
     const FXColor foreground = selected ? FXColor(FXStockColor::follow(FXCOLOR_SELECTION_TEXT)) : own;
 
@@ -199,8 +217,7 @@ class FXQTextLayout::Painter {
     dc_.drawText(textX, baseline, text);
     dc_.painter().setLayoutDirection(Qt::LeftToRight);
 
-    const bool flat = style.link >= 0 && (document_.links[style.link].flat || document_.links[style.link].flatex);
-    if (flat ? hovered : (style.flags & style::underline) != 0) {
+    if (isUnderlined(style, hovered)) {
       const bool onwards = !last && document_.styles[layout_.words_.words[index + 1].style].style.link == style.link &&
                            (document_.styles[layout_.words_.words[index + 1].style].style.flags & style::underline);
       dc_.fillRectangle(onwards ? x : textX, baseline + 2, onwards ? word.width : word.trimmedWidth, 1);

@@ -32,7 +32,7 @@ class TextBase {
   int indentOf(const Style& style) const { return indent(style.indent); }
   int indent(int value) const { return value < 0 ? -value : value * words_.xWidthUnit; }
   int tabStop(int x, const Word& word) const {
-    const int step = styleOf(word).tabSize * words_.xWidthUnit;
+    const int step = words_.pixels({styleOf(word).tabSize, frame(word.frame).usualUnit()}, true);
     return step > 0 ? (x / step + 1) * step : x;
   }
 

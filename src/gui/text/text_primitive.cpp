@@ -61,7 +61,7 @@ class Animation : public FXQTextPrimitive, public FXObject {
 
   long onTimeout(FXObject*, FXSelector, void*) {
     frame_ = (frame_ + 1) % (columns_ * rows_);
-    layout_->updateRect(at_);
+    layout_->updateDocumentRect(at_);
     wait();
     return 1;
   }

@@ -1,0 +1,44 @@
+// What the attributes of tags say of the text behind them and of the blocks that they open, and the styles that a text
+// defines for itself.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "gui/text/markup_reader.h"
+#include "gui/text/markup_tag.h"
+
+class MarkupAttributes {
+ public:
+  explicit MarkupAttributes(const FXQMarkupContext& context) : context_(context) {}
+
+  // Values
+  FXStockColor color(const FXWString& text) const;
+  /// Of the first attribute that is a colour.
+  FXStockColor firstColor(const Markup::Tag& tag) const;
+  const FXIcon* image(const FXWString& name, bool asIcon = false) const;
+  /// In the unit of the block. One that the text names holds for all lengths of the block.
+  static FXQTextLength length(const FXWString& text, FXQTextFrame& frame);
+
+  /// The block may be null.
+  void apply(const std::vector<Markup::Attribute>& attributes, FXQTextStyle& style, FXQTextFrame* frame) const;
+
+  void defineStyle(const Markup::Tag& tag);
+  /// The style of the class for every tag, and then that of the class for this tag.
+  void applyClass(const Markup::Tag& tag, const FXWString& className, FXQTextStyle& style, FXQTextFrame* frame) const;
+
+ private:
+  // Whether the attribute is one of these
+  bool applyColor(const Markup::Attribute& attribute, FXQTextStyle& style, FXQTextFrame* frame) const;
+  static bool applyAlignment(const Markup::Attribute& attribute, FXQTextStyle& style, FXQTextFrame* frame);
+  void applyBackground(const Markup::Attribute& attribute, FXQTextFrame& frame) const;
+  void applyNamedStyle(const FXWString& key, const FXWString& tagName, FXQTextStyle& style, FXQTextFrame* frame,
+                       std::set<FXWString>& seen) const;
+
+  const FXQMarkupContext& context_;
+  struct NamedStyle {
+    FXWString base;
+    Markup::Tag look;
+  };
+  std::map<FXWString, NamedStyle> namedStyles_;  // by tag name, full stop and class
+};
