@@ -9,6 +9,7 @@
 #include "fdisk/ldm/errors.h"
 #include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/store.h"
+#include "fdisk/ldm/vds/arrival_notice.h"
 
 namespace Fdisk {
 
@@ -84,6 +85,7 @@ void PSLdmDriver::convertByService(const std::set<std::uint32_t>& diskIds) {
                                            : service_.moveDiskToGroupPack(computer_.groups.front(), disk));
     computer_ = Ldm::startLdm(sectorDisks_, getLdmPlatformFlags());
     throwIfFailed(service_.bindVds());
+    Vds::announceVolumes();
   }
 }
 

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -105,10 +107,29 @@ class Service {
   virtual Answer<std::shared_ptr<Disk>> getDisk(const Id& id) = 0;
 };
 
+/// One to all programs, as Windows' BroadcastSystemMessage takes it.
+struct SystemMessage {
+  std::uint32_t flags = 0, recipients = 0;
+  std::uint32_t message = 0, parameter = 0;
+  std::span<const std::byte> data;
+};
+
+struct BroadcastAnswer {
+  std::int32_t result = 0;
+  std::uint32_t lastError = 0;
+  std::uint32_t recipients = 0;  // whom it has reached
+};
+
 class ServiceLoader {
  public:
   virtual ~ServiceLoader() = default;
   virtual Answer<std::shared_ptr<Service>> loadService() { return {classNotRegistered}; }
+
+  // What comes with the service in Windows.
+  /// A bit for each letter that a drive has.
+  virtual std::uint32_t getLogicalDrives() { return 0; }
+  /// Nothing where there is no such call.
+  virtual std::optional<BroadcastAnswer> broadcastSystemMessage(const SystemMessage&) { return {}; }
 };
 
 /// Of the running system. There is always one, even if it has no service.
