@@ -126,6 +126,27 @@ TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
   }
 }
 
+TEST(LdmDriver, WhatOtherSystemsFindByItsEntryKeepsIt) {
+  const std::string windows = "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7", recovery = "DE94BBA4-06D1-4D40-A16A-BFD50179D6AC",
+                    linux = "0FC63DAF-8483-4772-8E79-3D69D8477DE4";
+  const Case c{"",
+               "label: gpt\nstart=2048, size=2048, type=" + recovery + "\nstart=4096, size=32768, type=" + msr +
+                   "\nstart=40000, size=9000, type=" + windows + "\nstart=50000, size=9000, type=" + linux +
+                   "\nstart=60000, size=9000, type=" + recovery,
+               {{40000, 9000}, {50000, 9000}, {60000, 9000}}};
+  DiskImage disk(sectors);
+  prepare(disk, c);
+  const std::vector<ListedPartition> before = listPartitions(disk);
+  CoreBench core({&disk});
+  ASSERT_EQ(convert(core), 0u);
+  for (const Partition& partition : c.becomeVolumes) EXPECT_TRUE(isRead(core, partition, true)) << partition.first;
+  const std::vector<ListedPartition> after = listPartitions(disk);
+  for (const std::size_t kept : {0, 3, 4}) EXPECT_THAT(after, testing::Contains(before.at(kept)));
+  EXPECT_THAT(after, testing::Not(testing::Contains(before.at(2))));
+  EXPECT_THAT(core.partitions(), testing::ElementsAre(Partition{2048, 2048}, Partition{4096, 30720}))
+      << "a volume isn't shown a second time";
+}
+
 TEST(LdmDriver, RandomTablesAreConvertedWholeOrNotAtAll) {
   forEachSeed([](unsigned seed) {
     SCOPED_TRACE(seed);
@@ -232,35 +253,73 @@ TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {
 
 TEST(LdmDriver, AVolumeToStartFromHasAnEntryOfItsOwn) {
   const Case& c = convertible[1];  // whose table is full of other volumes
-  DiskImage disk(sectors), empty(sectors);
+  DiskImage disk(sectors), empty(sectors), other(sectors);
   prepare(disk, c);
-  empty.sfdisk("label: dos");
-  CoreBench core({&disk, &empty});
-  ASSERT_EQ(convert(core, 1), 0u);
-  ASSERT_EQ(convert(core, 2), 0u);
-  const auto create = [&](std::uint32_t diskId) {
+  for (DiskImage* each : {&empty, &other}) each->sfdisk("label: dos");
+  CoreBench core({&disk, &empty, &other});
+  for (const std::uint32_t id : {1u, 2u, 3u}) ASSERT_EQ(convert(core, id), 0u);
+  const auto create = [&](LdmVolType type, const std::vector<std::uint32_t>& disks) {
     return core.create(0, 0, true, [&](Parameters& parameters) {
       const auto isOurs = [&](const auto& entry) { return entry.second.template locationAs<LdmLocation>(); };
       parameters.set(Keys::portionId, std::ranges::find_if(core.head(), isOurs)->first);
-      parameters.set(Keys::volumeType, LdmVolType::Simple);
+      std::deque<LdmOpRequest> space;
+      for (const std::uint32_t diskId : disks) space.push_back({diskId, 20480});
+      parameters.set(Keys::volumeType, type);
       parameters.set(Keys::volumeSize, 20480);
-      parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{diskId, 20480}});
+      parameters.set(Keys::opRequest, std::move(space));
       parameters.set(Keys::retainingVolume, true);
       parameters.set(Keys::realOperation, true);
       parameters.set(Keys::activeBootStatus, true);
       parameters.set(Keys::driverFactory, &core.computer.driverFactory());
     });
   };
-  EXPECT_EQ(create(2), 0u);
-  const std::vector<ListedPartition> listed = listPartitions(empty);
-  EXPECT_TRUE(std::ranges::any_of(listed, [](const auto& entry) { return entry.count == 20480; }));
+  EXPECT_EQ(create(LdmVolType::Simple, {2}), 0u);
   EXPECT_THAT(outputOf("sfdisk -d " + empty.path()), HasSubstr("size=       20480, type=42, bootable"));
-  EXPECT_EQ(complaintsAbout(empty), "");
+  EXPECT_EQ(create(LdmVolType::Spanned, {2, 3}), ErrorCode::ldmNoFreeExtent) << "no system starts from that";
+  EXPECT_EQ(create(LdmVolType::Mirrored, {2, 3}), 0u);
+  for (const DiskImage* each : {&empty, &other}) {
+    EXPECT_THAT(outputOf("sfdisk -d " + each->path()), HasSubstr("size=       20480, type=42\n"))
+        << "another volume is active already";
+    EXPECT_EQ(complaintsAbout(*each), "");
+  }
 
   const std::vector<ListedPartition> before = listPartitions(disk);
-  EXPECT_NE(create(1), 0u);
+  EXPECT_NE(create(LdmVolType::Simple, {1}), 0u);
   EXPECT_EQ(listPartitions(disk), before);
   for (const Partition& partition : c.becomeVolumes) EXPECT_TRUE(isRead(core, partition, true)) << partition.first;
+}
+
+TEST(LdmDriver, NoTableOfALogicalPartitionLandsInAVolume) {
+  constexpr std::uint64_t size = 20480;
+  DiskImage disk(sectors);
+  disk.sfdisk("1: start=2048, size=8000\n2: start=20000, size=170000, type=5\n5: start=22048, size=5000");
+  CoreBench core({&disk});
+  ASSERT_EQ(convert(core), 0u);
+  const auto create = [&](bool isRetained) {
+    return core.create(0, 0, false, [&](Parameters& parameters) {
+      parameters.set(Keys::volumeType, LdmVolType::Simple);
+      parameters.set(Keys::volumeSize, size);
+      parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}});
+      parameters.set(Keys::retainingVolume, isRetained);
+      parameters.set(Keys::realOperation, true);
+      parameters.set(Keys::driverFactory, &core.computer.driverFactory());
+    });
+  };
+  const auto contents = [&] {
+    std::vector<std::byte> bytes(size * 512);
+    for (const auto& [id, portion] : core.head()) {
+      const auto* volume = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
+      if (!volume || volume->size != size) continue;
+      EXPECT_TRUE(portion.view().readExactly(0, bytes.data(), size).ok());
+      break;
+    }
+    return bytes;
+  };
+  ASSERT_EQ(create(false), 0u);
+  const std::vector<std::byte> before = contents();
+  create(true);  // the free space goes on right behind the first volume
+  EXPECT_TRUE(contents() == before);
+  EXPECT_EQ(complaintsAbout(disk), "");
 }
 
 TEST(LdmDriver, WhatWindowsMayDoDependsOnItsEdition) {
@@ -298,8 +357,11 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   disks.add(false, 65536);
   disks.add(false, 65536);
   disks.makeGroup();
+  DiskImage basic(sectors);
+  basic.sfdisk("2048,8000");
+  disks.addCopy(basic.path(), sectors);
   FakeDiskService service(disks);
-  CoreBench core({&disks.image(1), &disks.image(2)});
+  CoreBench core({&disks.image(1), &disks.image(2), &disks.image(3)});
   for (TestDisk* disk : core.disks) disk->properties.set(Keys::diskNumber, disk->id() + 10);
   const SysInfo::WindowsAnswers server{.major = 6, .productType = SysInfo::WindowsAnswers::server};
   SysInfo::runningWindows = &server;
@@ -327,6 +389,11 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   service.resultOfChanges = Vds::ok;
   EXPECT_EQ(remove(), 0u);
   EXPECT_TRUE(disks.read().volumes().empty());
+
+  EXPECT_EQ(convert(core, 3), 0u);
+  EXPECT_THAT(service.moved, testing::ElementsAre(testing::StartsWith("3 to ")));
+  const std::string volumes("\x14\0\0\0\x2\0\0\0\0\0\0\0\x4\x4\0\0\0\0\0\0", 20);
+  EXPECT_THAT(service.messages, testing::ElementsAre("537 " + volumes)) << "a device has arrived";
 
   EXPECT_EQ(create(1000), 0u) << "which Windows doesn't make: its volumes are whole megabytes";
   EXPECT_EQ(service.paths.size(), 1u);

@@ -186,6 +186,10 @@ std::uint64_t convertGptDisk(LdmDiskGroup& group, Disk& disk, PSDriver& tables, 
   const auto staysAsItIs = [](const Common::Guid& type) {
     return type == GptType::microsoftReserved || type == GptType::ldmMetadata || type == GptType::efiSystem;
   };
+  // All others are found by their entries, too: a recovery environment, a Linux, what a boot loader has there.
+  const auto losesEntry = [](const Common::Guid& type) {
+    return type == GptType::basicData || type == GptType::ldmData;
+  };
   const std::vector<PSPortion> partitions = portionsOf<GptLocation>(tables, disk.id(), false);
   for (const PSPortion& partition : partitions) {
     const auto& location = *partition.locationAs<GptLocation>();
@@ -197,9 +201,10 @@ std::uint64_t convertGptDisk(LdmDiskGroup& group, Disk& disk, PSDriver& tables, 
     const auto& location = *partition.locationAs<GptLocation>();
     if (staysAsItIs(location.getTypeGuid())) continue;
     constexpr std::uint32_t anyWindowsVolume = 7;
-    requireRoom(holds(region, location.start, location.size));
-    adopt(group, rid, {location.start, location.size}, anyWindowsVolume, false);
-    throwIfFailed(DeletePortionByDriver(tables, partition.id()));
+    const bool isVolume = holds(region, location.start, location.size);
+    requireRoom(isVolume || !losesEntry(location.getTypeGuid()));
+    if (isVolume) adopt(group, rid, {location.start, location.size}, anyWindowsVolume, false);
+    if (losesEntry(location.getTypeGuid())) throwIfFailed(DeletePortionByDriver(tables, partition.id()));
   }
   for (const PSPortion& gap : portionsOf<GptLocation>(tables, disk.id(), true)) {
     const auto& location = *gap.locationAs<GptLocation>();

@@ -138,13 +138,26 @@ DiskGroupDriver::DiskGroups PSLdmDriver::GetDiskGroups() {
 
 // The layer.
 
+/// Some partitions of a GPT have become volumes and kept their entries. They are shown once.
+static bool isVolumeToo(const GptLocation& partition, const PortionMap& layer) {
+  return std::ranges::any_of(layer, [&](const auto& entry) {
+    const auto* volume = entry.second.freeSpace ? nullptr : entry.second.template locationAs<LdmLocation>();
+    return volume && std::ranges::any_of(volume->subDisks, [&](const auto& entryOfPiece) {
+             const LdmExtentEntry& piece = entryOfPiece.second;
+             return piece.diskId == partition.diskId && piece.start <= partition.start &&
+                    piece.start + piece.size >= partition.start + partition.size;
+           });
+  });
+}
+
 /// All that lies on a dynamic disk is ours, but for the partitions of other kinds in its GPT.
 bool PSLdmDriver::isClaimed(const PSPortion& portion) const {
   const LdmDisk* disk =
       portion.locationAs<LdmLocation>() ? nullptr : computer_.findDiskById(portion.location().place().diskId);
   if (!disk || disk->diskType <= LdmDiskType::Basic) return false;
   const auto* gpt = portion.locationAs<GptLocation>();
-  return !gpt || gpt->getTypeGuid() == GptType::ldmData || gpt->getTypeGuid() == GptType::ldmMetadata;
+  return !gpt || gpt->getTypeGuid() == GptType::ldmData || gpt->getTypeGuid() == GptType::ldmMetadata ||
+         isVolumeToo(*gpt, ldmLayer_);
 }
 
 PSPortion PSLdmDriver::portionOf(const Group& group, const LdmVolume& volume) const {

@@ -64,6 +64,22 @@ void coverFreeSpace(PSDriver& driver, std::uint32_t diskId) {
   }
 }
 
+/// Where no partition is, the driver of the tables takes room for the table of a logical one. A volume may lie there.
+static void requireTablesOutsideVolumes(const LdmDiskGroup& group, std::uint32_t diskId, const PSDriver& mbr) {
+  const LdmDisk& disk = *group.findDiskById(diskId);
+  for (const auto& [id, portion] : mbr.GetLayer()) {
+    const auto* logical = portion.freeSpace ? nullptr : portion.locationAs<MbrLocation>();
+    if (!logical || logical->diskId != diskId || !logical->inExtendedTable) continue;
+    const std::uint64_t table = logical->start - logical->relativeStart;
+    for (const Vblk& record : group.records) {
+      const auto* piece = record.as<SubdiskFields>();
+      if (!piece || piece->DiskRID != disk.diskRid) continue;
+      const std::uint64_t start = disk.pubStart() + piece->Start;
+      if (table >= start && table - start < piece->Size) throw Error(ErrorCode::ldmNoFreeExtent);
+    }
+  }
+}
+
 void makeRetainedEntries(const LdmDiskGroup& group, const Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
                          bool isActive) {
   const std::vector<LdmExtentEntry> pieces = group.GetVolumeLayout(volume);
@@ -94,6 +110,7 @@ void makeRetainedEntries(const LdmDiskGroup& group, const Vblk& volume, const PS
         createPartitionThroughDriver(*mbr, piece.diskId, piece.start, piece.size, isPrimary, isActive, dynamicType)
             .error);
     coverFreeSpace(*mbr, piece.diskId);
+    requireTablesOutsideVolumes(group, piece.diskId, *mbr);
   }
 }
 
