@@ -19,11 +19,11 @@ Common::Error lastError() {
   return error;
 }
 
-Recovery::Recovery(const std::string& disks, const std::string& faults) {
+Recovery::Recovery(const std::string& disks, const std::string& faults, std::uint32_t startFlags) {
   setenv("SALVADEX_DISKS", disks.c_str(), 1);
   setenv("SALVADEX_FAULTS", faults.c_str(), 1);
   lu_api_startup();
-  startEngineModel(engineStartsWithoutDisks);
+  startEngineModel(engineStartsWithoutDisks | startFlags);
   lu_api_set(Do::openLocalComputer, 0);
 }
 

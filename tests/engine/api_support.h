@@ -22,7 +22,7 @@ std::ostream& operator<<(std::ostream& out, const Find& find);
 /// The engine with its computer open. The disks and faults are those of SALVADEX_DISKS and SALVADEX_FAULTS.
 class Recovery {
  public:
-  explicit Recovery(const std::string& disks, const std::string& faults = {});
+  explicit Recovery(const std::string& disks, const std::string& faults = {}, std::uint32_t startFlags = 0);
   ~Recovery();
   Recovery(const Recovery&) = delete;
   Recovery& operator=(const Recovery&) = delete;

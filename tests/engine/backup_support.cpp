@@ -61,8 +61,10 @@ Error ImageBuilder::commit(const std::atomic<std::uint8_t>&, CommitCallback& cal
     }
     for (SavedPartition& partition : disk.partitions) {
       const PartitionParameters& place = partition.parameters;
-      partition.sectors = std::make_unique<DiskImage>(place.size, from.sectorSize());
-      if (Error error = copySectors(from, place.start, *partition.sectors, 0, place.size); error.failed()) return error;
+      partition.sectors = std::make_unique<DiskImage>(place.size, place.sectorSize);
+      if (Error error = copySectors(*place.drive, place.start, *partition.sectors, 0, place.size); error.failed()) {
+        return error;
+      }
       partition.parameters.drive = nullptr;
     }
   }

@@ -61,6 +61,7 @@ class archive_partition_holder final : public BasePartitionHolder {
   Common::WString getName() const override { return description_.name; }
   bool isPrimary() const override { return description_.isPrimary; }
   bool isActive() const override { return description_.isActive; }
+  void describe(BackupPartitionDescription& description) const override { description.volume = description_.volume; }
   std::unique_ptr<Fdisk::SimpleDisk> makePartitionImage() override { return archive->openPartition(item); }
 
   const PartitionParameters& parameters() const { return parameters_; }

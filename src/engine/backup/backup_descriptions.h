@@ -11,6 +11,7 @@
 #include "engine/local/firmware_boot_entries.h"
 #include "engine/model/holder.h"
 #include "engine/model/stddisk.h"
+#include "resizer/partition_descriptor.h"
 
 struct BackupDiskDescription {
   std::uint32_t systemNumber = 0;
@@ -44,6 +45,7 @@ struct BackupPartitionDescription {
   std::array<std::uint32_t, 3> numbers{};                    // by numbering schemes
   Common::WString label;                                     // as the system had it
   std::uint32_t layoutStyle = 0;                             // of its disk
+  resizer::PartitionDescriptor volume;                       // how a volume of a disk group lay on its disks
   std::vector<FirmwareBootEntryRecord> firmwareBootEntries;  // that start from it; from an archive
 };
 

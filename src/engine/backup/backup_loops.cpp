@@ -231,6 +231,7 @@ bool LuBackupPrepareLoop::onHolder(holder& partition) {
     initDiskExtent(parameters, below, partition.getExtents()[0].first, partition.getExtents()[0].count);
   }
   parameters.bootRecordCopies[PartitionParameters::trackedSector] = findLoader(parameters);
+  if (partition.getDisk()->isDynamicVolumeDisk() && !gptDiskBelow(partition)) parameters.drive = mediumOf(partition);
   const BackupPartitionDescription description = describePartition(partition, parameters);
   const std::uint32_t id = partition.getId();
   const bool isTarget = target_ && target_->getId() == id;

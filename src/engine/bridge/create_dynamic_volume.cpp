@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/trace.h"
+#include "engine/backup/backup_descriptions.h"
 #include "engine/bridge/change_volumes.h"
 #include "engine/bridge/easy_volumes.h"
 #include "engine/bridge/volume_holders.h"
@@ -55,6 +56,12 @@ LdmVolType typeOf(const Allocation& allocation) {
   return allocation.requests.size() == 1 || layout == LdmVolType::SingleExtent ? LdmVolType::Simple : layout;
 }
 
+holder* findVolume(stddisk& group, const Common::Guid& guid) {
+  holder* item = group.holders.head;
+  while (item && (item->isFreeSpace() || !item->getGuid() || *item->getGuid() != guid)) item = item->link.next;
+  return item;
+}
+
 holder* createNow(const holder& source, const DynamicVolumeRequest& request, const Allocation& allocation,
                   stddisk& group, Common::Error& reason) {
   constexpr std::uint32_t lastPrimary = 4;
@@ -69,7 +76,8 @@ holder* createNow(const holder& source, const DynamicVolumeRequest& request, con
   parameters.set(Keys::volumeSize, allocation.size);
   parameters.set(Keys::opRequest, allocation.requests);
   if (request.isRetained) {
-    parameters.set(Keys::primaryFlag, source.getNumber(0) <= lastPrimary);
+    const std::uint32_t number = source.getNumber(0);
+    parameters.set(Keys::primaryFlag, number <= lastPrimary || number == noPartitionNumber);
     parameters.set(Keys::activeBootStatus, source.isActive());
     parameters.set(Keys::retainingVolume, true);
   }
@@ -79,17 +87,22 @@ holder* createNow(const holder& source, const DynamicVolumeRequest& request, con
   if (reason.failed()) return nullptr;
 
   const std::uint32_t groupNumber = group.getNumber();
+  holder* created = nullptr;
   reason = resultOf([&] {
-    const PSPortion* portion = findPortion(core.psManager().getHeadLayer(), LdmPortionLocatorByVCC(*made));
-    // The engine may have read the disks anew.
     stddisk* now = findDiskByNumber(groupNumber);
+    created = now ? findVolume(*now, made->volumeGuid) : nullptr;
+    if (created) {  // the engine has read the disks anew
+      if (request.holderId != 0) created->setId(request.holderId);
+      return;
+    }
+    const PSPortion* portion = findPortion(core.psManager().getHeadLayer(), LdmPortionLocatorByVCC(*made));
     if (!portion || !now) throw Error(ErrorCode::noPortion);
     PortionFillGuid filler(*now, request.holderId);
     portion->location().accept(filler);
+    created = findVolume(*now, made->volumeGuid);
+    if (!created) throw Error(ErrorCode::noPortion);
+    LdmFreeSpace::adjust(now->holders, *created, LdmFreeSpace::take);
   });
-  stddisk* now = findDiskByNumber(groupNumber);
-  holder* created = reason.ok() && now ? now->holders.tail : nullptr;
-  if (created) LdmFreeSpace::adjust(now->holders, *created, LdmFreeSpace::take);
   return created;
 }
 
@@ -119,11 +132,13 @@ holder* plan(const DynamicVolumeRequest& request, Allocation allocation, stddisk
 
 holder* createDynamicVolume(bool now, const holder& source, const DynamicVolumeRequest& asked, std::uint64_t size,
                             stddisk& group, Common::Error& reason) {
-  resizer::PartitionDescriptor wanted;
-  if (const auto* like = dynamic_cast<const LdmHolder*>(&source)) wanted = like->descriptor();
+  BackupPartitionDescription like;
+  source.describe(like);
+  resizer::PartitionDescriptor& wanted = like.volume;
   if (!wanted.describesPlexes() || wanted.plexes.empty()) {
     wanted.flags = resizer::PartitionDescriptor::describesVolume;
     describeHolderExtents(source, wanted);
+    if (asked.isRetained) wanted.layout = LdmVolType::Simple;  // only pieces of spanned volumes are rounded
   }
   Allocation allocation;
   reason = allocate(wanted, group, size, asked.isRetained, allocation);

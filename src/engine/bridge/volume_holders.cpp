@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/error_codes.h"
+#include "engine/backup/backup_descriptions.h"
 #include "engine/bridge/change_volumes.h"
 #include "engine/bridge/easy_volumes.h"
 #include "engine/bridge/volume_record.h"
@@ -25,6 +26,8 @@ LdmHolder::LdmHolder(stddisk* group, std::vector<VolumeExtent> extents, std::uin
   }
   if (handler) LdmHolder::setVolumeHandler(handler);
 }
+
+void LdmHolder::describe(BackupPartitionDescription& description) const { description.volume = descriptor_; }
 
 std::unique_ptr<holder> LdmHolder::clone(stddisk* toDisk, holder* toParent) const {
   return place(std::make_unique<LdmHolder>(*this), toDisk, toParent);

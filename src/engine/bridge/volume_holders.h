@@ -23,6 +23,7 @@ class LdmHolder final : public holder_easy_vol {
   bool isPrimary() const override { return descriptor_.isPrimary; }
   bool givesUpHandler() const override { return true; }
   const resizer::PartitionDescriptor& descriptor() const { return descriptor_; }
+  void describe(BackupPartitionDescription& description) const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
 
   /// Null leaves the handler: the system has none to give. Only detachVolumeHandler drops it.

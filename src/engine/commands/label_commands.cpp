@@ -30,7 +30,11 @@ static Error labelMounted(const Common::WString& path, const resizer::Destinatio
 
 static Error changeUnmounted(EngineState& state, const holder& partition, resizer::DestinationOptions& options) {
   const PartitionParameters* known = state.volumeRecords.of(partition);
-  if (state.directMode) return changeUnmountedVolume(*known, options);
+  if (state.directMode) {
+    PartitionParameters volume = *known;
+    volume.drive = mediumOf(partition);
+    return volume.drive ? changeUnmountedVolume(volume, options) : engineFailure(EngineError::volumeNotLocked);
+  }
   const auto future = getHolderVirtFs(partition);
   return tryVolumeChange(future ? *future : virt_fs(partition, known), options);
 }

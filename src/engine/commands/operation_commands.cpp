@@ -50,8 +50,10 @@ static void wipePartition(EngineState& state, CommandCall& call) {
   if (!change.begin(place)) return;
   if (state.directMode) {
     stddisk& disk = *place.getDisk();
+    Fdisk::SimpleDisk* medium = mediumOf(place);
     const Common::Error error = overwrite(disk, place.first, place.count, [&] {
-      return wipeSectors(disk, place.first, place.count, passes,
+      if (!medium) return engineFailure(EngineError::notSupported);
+      return wipeSectors(*medium, place.first, place.count, passes,
                          [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
     });
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);

@@ -48,7 +48,7 @@ std::uint64_t sumDiskExtents(stddisk& disk, bool allSectors, bool onlyTables) {
   return sum;
 }
 
-Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
+Error wipeSectors(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
                   const std::function<void(std::uint32_t)>& report) {
   constexpr std::uint32_t pieceSize = 32 << 20;
   const std::uint64_t piece = pieceSize / disk.sectorSize();

@@ -7,6 +7,7 @@
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/model.h"
+#include "engine/model/vol_handler.h"
 
 template <class Accepts>
 static holder* findHolder(Accepts accepts) {
@@ -174,6 +175,11 @@ bool areHolderMemberDisksReady(const holder& item) {
     const stddisk* disk = findDiskByNumber(extent.diskId);
     return disk && disk->isWritable();
   });
+}
+
+Fdisk::SimpleDisk* mediumOf(const holder& item) {
+  stddisk* disk = item.getDisk();
+  return disk && disk->isDynamicVolumeDisk() ? static_cast<Fdisk::SimpleDisk*>(item.volume.get()) : disk;
 }
 
 Common::Error callComputerForHolder(holder& item, std::vector<FirmwareBootEntryRecord>& entries) {

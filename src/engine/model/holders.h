@@ -63,4 +63,7 @@ std::uint32_t getEffectiveHolderLevel(const holder& item);
 std::uint32_t getHolderVolumeInfoWord(const holder& item);
 Common::WString getHolderVolumeName(const holder& item);
 bool areHolderMemberDisksReady(const holder& item);
+/// What the holder's sectors are read from and written to, from its first one on. For a volume of a pseudo-disk that is
+/// its handler, and null while it has none.
+Fdisk::SimpleDisk* mediumOf(const holder& item);
 [[nodiscard]] Common::Error callComputerForHolder(holder& item, std::vector<FirmwareBootEntryRecord>& entries);

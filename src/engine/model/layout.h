@@ -116,7 +116,8 @@ std::uint64_t reachOfBootRecords(const stddisk& disk);
 /// code loads. With allSectors everything between the partitions too, with onlyTables nothing else.
 std::vector<VolumeExtent> collectDiskExtents(stddisk& disk, bool allSectors, bool onlyTables);
 std::uint64_t sumDiskExtents(stddisk& disk, bool allSectors, bool onlyTables);
-[[nodiscard]] Common::Error wipeSectors(stddisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
+[[nodiscard]] Common::Error wipeSectors(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count,
+                                        std::uint32_t passes,
                                         const std::function<void(std::uint32_t percent)>& report = {});
 /// Reads at random places for about half a second, and for a few at most. A disk that gives nothing is the slowest.
 void measureDiskSpeed(stddisk& disk);

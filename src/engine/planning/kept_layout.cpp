@@ -10,6 +10,12 @@
 
 KeptLayout::KeptLayout(stddisk& disk)
     : disk_(disk.getNumber()), plannedStyle_(disk.plannedStyle), nextHolderId_(holderIds().rewindableNext) {
+  if (disk.isDynamicVolumeDisk()) {
+    while (disk.holders.head) volumes_.push_back(holderListRemove(disk.holders, disk.holders.head));
+    for (const auto& volume : volumes_) holderListAppend(disk.holders, volume->clone(&disk, nullptr));
+    rebuildFilteredHolderList();
+    return;
+  }
   disk.releaseHolders();
   DiskLayout copy = duplicateLayout(disk.getLayout(0), disk);
   layout_ = std::exchange(disk.getLayout(0), std::move(copy));
@@ -20,9 +26,11 @@ void KeptLayout::restore() {
   stddisk* disk = findDiskByNumber(disk_);
   if (!disk) return;
   disk->releaseHolders();
+  holderIds().rewindableNext = nextHolderId_;
+  for (auto& volume : volumes_) holderListAppend(disk->holders, std::move(volume));
+  if (disk->isDynamicVolumeDisk()) return rebuildFilteredHolderList();
   disk->getLayout(0) = std::move(layout_);
   disk->plannedStyle = plannedStyle_;
-  holderIds().rewindableNext = nextHolderId_;
   rescanDisk(*disk);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "engine/model/stddisk.h"
@@ -16,6 +17,7 @@ class KeptLayout {
  private:
   std::uint32_t disk_;
   DiskLayout layout_;
+  std::vector<std::unique_ptr<holder>> volumes_;  // of a pseudo-disk: they lie in no layout
   std::uint32_t plannedStyle_;
   std::uint32_t nextHolderId_;
 };

@@ -1,6 +1,7 @@
 #include "engine/planning/partition_plan.h"
 
 #include "common/trace.h"
+#include "engine/bridge/create_dynamic_volume.h"
 #include "engine/engine_errors.h"
 #include "engine/model/computer.h"
 #include "engine/model/holders.h"
@@ -133,6 +134,26 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
   return created;
 }
 
+// A new volume.
+
+/// Of the kind of its source. Another one is simple, or spanned where no disk has that much room.
+static holder* addVolume(stddisk& group, const PartitionPlan& plan, bool direct, Error& reason) {
+  const holder* model = findPartition(plan.source);
+  for (holder* item = group.holders.head; item && !model; item = item->link.next) {
+    if (item->isFreeSpace()) model = item;
+  }
+  if (!model) {
+    reason = Common::ErrorRecord::create(EngineError::doesNotFit);
+    return nullptr;
+  }
+  Fdisk::Old::DynamicVolumeRequest request;
+  if (direct) request.holderId = drawHolderId();  // the one that the replay has come to
+  request.letter = plan.letter;
+  holder* created = Fdisk::Old::createDynamicVolume(direct, *model, request, plan.placement.length, group, reason);
+  if (created) created->setFlagA(plan.copyLetter);
+  return created;
+}
+
 // The whole change.
 
 /// In the model. Its volume is given up now, for the system to let go of it when the table is written.
@@ -144,6 +165,7 @@ static void takeOut(holder& partition, bool direct) {
 
 static holder* placeInTable(stddisk& disk, const PartitionPlan& plan, const std::vector<holder*>& gone, bool direct,
                             Error& reason) {
+  if (disk.isDynamicVolumeDisk()) return addVolume(disk, plan, direct, reason);
   holder* partition = findPartition(plan.partition);
   for (holder* other : gone) takeOut(*other, direct);
   if (partition && staysInEntry(*partition, plan.placement)) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/trace.h"
+#include "engine/bridge/volume_request.h"
 #include "engine/file_system_types.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
@@ -47,7 +48,10 @@ static Error findInvolved(const EngineState& state, const stddisk& disk, Involve
   holder* place = found.area ? found.area : found.partition;
   if (place && place->getDisk() != &disk) place = nullptr;
   const bool fillsEmptyDisk = disk.getLayoutStyle(0) == layoutRaw && findFreeArea(disk, 0);
-  if (!disk.hasPartitionTable() && !place && !fillsEmptyDisk) return engineFailure(EngineError::noTable, {}, &disk);
+  const bool addsVolume = disk.getLayoutStyle(0) == layoutDynamic && !found.partition;
+  if (!disk.hasPartitionTable() && !place && !fillsEmptyDisk && !addsVolume) {
+    return engineFailure(EngineError::noTable, {}, &disk);
+  }
   if (fillsEmptyDisk) found.known.count = disk.lastSector() + 1;
   for (const holder* item : found.leaving()) {
     const stddisk& own = *item->getDisk();
@@ -204,6 +208,7 @@ class Evaluation {
   void measureAsItIs(bool canChange);
   holder* tryPlace(Placement place, Error& reason);
   holder* tryArea(const Extent& area, bool isPrimary, Error& reason);
+  holder* tryGroup(Error& reason);
   holder* findPlace(Error& reason);
   void keepSnapshots();
   Error describeFuture(holder& made);
@@ -282,8 +287,9 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
     return nullptr;
   }
   operation_.placement = plan_.placement;
-  if (!made->isPrimary()) plan_.placement.tableStart = made->parent->first;  // it may have got another one
-  plan_.options.hiddenSectorBase = made->isPrimary() ? 0 : static_cast<std::uint32_t>(made->parent->first);
+  const bool isLogical = made->parent && !made->isPrimary();
+  if (isLogical) plan_.placement.tableStart = made->parent->first;  // it may have got another one
+  plan_.options.hiddenSectorBase = isLogical ? static_cast<std::uint32_t>(made->parent->first) : 0;
   return made;
 }
 
@@ -301,7 +307,38 @@ holder* Evaluation::tryArea(const Extent& area, bool isPrimary, Error& reason) {
   return place ? tryPlace(*place, reason) : nullptr;
 }
 
+/// A new volume. Its disks are chosen when it is made, which may round its size.
+holder* Evaluation::tryGroup(Error& reason) {
+  std::uint64_t room = 0;
+  for (const auto& [disk, free] : Fdisk::Old::collectGroupFreeSpace(disk_)) room += free;
+  SizeLimits limits;
+  reason = room == 0 ? engineFailure(EngineError::doesNotFit)
+                     : computeSizeLimits(operation_, involved_, disk_, {0, room}, limits);
+  if (reason.failed()) return nullptr;
+  operation_.freeCount = operation_.maximumSize = room;
+  operation_.minimumSize = limits.minimum;
+  std::uint64_t length = std::max(operation_.length ? operation_.length : room, limits.minimum);
+  if (involved_.source) {
+    constexpr std::uint64_t unit = Fdisk::Old::volumeGranularity;
+    length = (length + unit - 1) / unit * unit;  // rather than cut off what it holds
+  }
+  if (length > room) {
+    reason = engineFailure(EngineError::doesNotFit);
+    return nullptr;
+  }
+  holder* made = tryPlace({operation_.disk, 0, length, true, 0}, reason);
+  if (!made || made->count == length) return made;
+  plan_.placement.length = operation_.placement->length = made->count;
+  reason = made->count < limits.minimum
+               ? engineFailure(EngineError::doesNotFit)
+               : calculateOperation(involved_, plan_.options, disk_, {0, made->count}, operation_.found);
+  if (reason.ok()) return made;
+  restoreLayouts(operation_.before);
+  return nullptr;
+}
+
 holder* Evaluation::findPlace(Error& reason) {
+  if (disk_.getLayoutStyle(0) == layoutDynamic && !involved_.partition && !involved_.area) return tryGroup(reason);
   if (!disk_.hasPartitionTable() || (isAsItIs_ && operation_.isPrimary.value_or(involved_.partition->isPrimary()) ==
                                                       involved_.partition->isPrimary())) {
     if (!isAsItIs_) measureAsItIs(false);

@@ -1,14 +1,13 @@
 #include "engine/planning/virt_fs.h"
 
+#include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
 #include "engine/state/engine_state.h"
 
 virt_fs::virt_fs(const holder& partition, const PartitionParameters* known)
-    : PartitionParameters(known ? *known : PartitionParameters()),
-      origin(VolumeExtent{getHolderDiskNumber(&partition), 0, partition.first, partition.count}),
-      isAsOnDisk(true) {
+    : PartitionParameters(known ? *known : PartitionParameters()), origin(originOf(partition)), isAsOnDisk(true) {
   wishes.letter.letter = partition.getLiveLetter();
 }
 
@@ -34,17 +33,34 @@ Common::Error refreshVirtFs(VolumeRecords& records, const holder& partition, std
   bool wasRefreshed = false;
   const Common::Error error = records.refreshVolumeRecord(partition, flags, wasRefreshed);
   const auto future = getHolderVirtFs(partition);
-  const VolumeRecord* record = records.known(*partition.getDisk(), partition.first);
+  const VolumeRecord* record = records.known(*partition.getDisk(), originOf(partition).first);
   if (wasRefreshed && future && record) future->refreshVirtFsFromVolumeRecord(*record);
   return error;
+}
+
+VolumeExtent originOf(const holder& partition) {
+  const stddisk* disk = partition.getDisk();
+  const bool isVolume = disk && disk->isDynamicVolumeDisk();
+  return {getHolderDiskNumber(&partition), 0, isVolume ? partition.getId() : partition.first, partition.count};
+}
+
+bool findOrigin(const VolumeExtent& origin, PartitionParameters& contents) {
+  stddisk* disk = findDiskByNumber(origin.diskId);
+  if (!disk) return false;
+  const bool isVolume = disk->isDynamicVolumeDisk();
+  initDiskExtent(contents, disk, isVolume ? 0 : origin.first, origin.count);
+  if (!isVolume) return true;
+  const holder* volume = findHolderById(static_cast<std::uint32_t>(origin.first));
+  contents.drive = volume ? mediumOf(*volume) : nullptr;
+  return contents.drive;
 }
 
 bool liesAtItsOrigin(const holder& partition) {
   const auto future = getHolderVirtFs(partition);
   if (!future) return true;
+  const VolumeExtent place = originOf(partition);
   const std::optional<VolumeExtent>& origin = future->origin;
-  return origin && origin->diskId == getHolderDiskNumber(&partition) && origin->first == partition.first &&
-         origin->count == partition.count;
+  return origin && origin->diskId == place.diskId && origin->first == place.first && origin->count == place.count;
 }
 
 EntryType takeHolderIdentity(const holder& partition, const PartitionParameters* known) {

@@ -65,6 +65,11 @@ inline boost::shared_ptr<virt_fs> getHolderVirtFs(const holder& partition) {
 /// Brings what is known of the partition up to date, and its future with it. Flags are RefreshFlags.
 [[nodiscard]] Common::Error refreshVirtFs(VolumeRecords& records, const holder& partition, std::uint32_t flags);
 
+/// Where the partition lies. The volumes of a pseudo-disk lie in no place there: their ids stand in for the first
+/// sector.
+VolumeExtent originOf(const holder& partition);
+/// Sets drive and extent to what lies at an origin. False when that is gone.
+[[nodiscard]] bool findOrigin(const VolumeExtent& origin, PartitionParameters& contents);
 /// Whether the disk already holds, at the partition's place, what its contents come from.
 bool liesAtItsOrigin(const holder& partition);
 

@@ -55,11 +55,9 @@ static Error tryOnNewVolume(std::uint32_t type, resizer::DestinationOptions& opt
 }
 
 Error tryVolumeChange(const virt_fs& future, resizer::DestinationOptions& options) {
-  stddisk* disk = future.origin ? findDiskByNumber(future.origin->diskId) : nullptr;
-  if (!disk) return tryOnNewVolume(future.type, options);
-  TrialDisk trial(*disk);
   PartitionParameters volume;
-  initDiskExtent(volume, disk, future.origin->first, future.origin->count);
+  if (!future.origin || !findOrigin(*future.origin, volume)) return tryOnNewVolume(future.type, options);
+  TrialDisk trial(*volume.drive);
   volume.drive = &trial;
   volume.type = future.type;
   return changeUnmountedVolume(volume, options);

@@ -94,9 +94,9 @@ static std::uint64_t coveringTypeBelow(const holder& item) {
 static const PartitionParameters* volumeRecordOf(const EngineState& state, const holder& item) {
   const auto future = getHolderVirtFs(item);
   if (!item.isPartition() || (future && !future->origin)) return nullptr;
-  const stddisk* disk = future ? findDiskByNumber(future->origin->diskId) : item.getDisk();
-  const VolumeRecord* record =
-      disk ? state.volumeRecords.known(*disk, future ? future->origin->first : item.first) : nullptr;
+  const VolumeExtent origin = future ? *future->origin : originOf(item);
+  const stddisk* disk = findDiskByNumber(origin.diskId);
+  const VolumeRecord* record = disk ? state.volumeRecords.known(*disk, origin.first) : nullptr;
   return record ? &record->parameters : nullptr;
 }
 

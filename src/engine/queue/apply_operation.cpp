@@ -37,7 +37,6 @@ Error overwrite(stddisk& disk, std::uint64_t first, std::uint64_t count, const s
 }
 
 static holder* findPartition(std::uint32_t id) { return id ? findHolderById(id) : nullptr; }
-static stddisk& diskOf(const PartitionParameters& volume) { return static_cast<stddisk&>(*volume.drive); }
 
 bool isOursAlone(const holder& partition) {
   vol_handler* volume = partition.volume.get();
@@ -57,9 +56,15 @@ class OperationRun {
 
  private:
   bool isAsSectors() const { return plan_.source && plan_.options.type == FSType::none; }
-  bool isAtSourcesStart() const { return plan_.source && source_.drive == &disk_ && source_.start == place_.start; }
+  /// The volume of a disk group that is written to, if it is one; 0 while that is still to be made.
+  std::uint32_t volumeId() const { return plan_.replaced ? plan_.replaced : plan_.partition; }
+  bool isAtSourcesStart() const {
+    if (disk_.isDynamicVolumeDisk()) return plan_.source && plan_.source == volumeId();
+    return plan_.source && source_.drive == &disk_ && source_.start == place_.start;
+  }
   bool overlaps(const PartitionParameters& volume) const {
-    return volume.drive == &disk_ && rangesOverlap(volume.start, volume.size, place_.start, place_.length);
+    return volume.drive && volume.drive == destination_.drive &&
+           rangesOverlap(volume.start, volume.size, place_.start, place_.length);
   }
   std::vector<std::uint32_t> leaving() const;
   Error failure(TextId text, const Error& cause) const;
@@ -74,6 +79,7 @@ class OperationRun {
   bool isTableInTheWay(std::uint32_t id) const;
   bool moveTableAside(holder& partition);
   Error clearTablesAway();
+  Error openVolume();
   Error growEntry();
   void restoreEntries();
   Error writeContents();
@@ -91,6 +97,7 @@ class OperationRun {
   PartitionParameters source_, second_, destination_;
   std::vector<PartitionPlan> entriesBefore_;                           // of those that changed ahead of the contents
   std::vector<std::pair<std::uint32_t, std::uint64_t>> tablesBefore_;  // partition and sector of those that gave way
+  std::uint32_t newVolume_ = 0;
   bool isDamaged_ = false;
   Error miscount_;
   std::uint32_t made_ = 0;
@@ -120,6 +127,7 @@ Error OperationRun::findAndLock() {
     if (!partition->lockVolume(volumeLockWrite, false)) {
       return engineFailure(EngineError::volumeNotLocked, {}, partition->getDisk());
     }
+    if (!mediumOf(*partition)) return engineFailure(EngineError::noSourceDisk);
   }
   return {};
 }
@@ -138,6 +146,7 @@ PartitionParameters OperationRun::describeSource(const holder& partition) {
     source.type = known ? known->type : FSType::none;
     source.candidates = resizer::allTypes;
   }
+  source.drive = mediumOf(partition);
   source.cancelFlag = &state_.cancelRequested;
 
   const std::uint64_t tracked = state_.callerValue(EngineCommand::setValue189);
@@ -179,7 +188,7 @@ Error OperationRun::growWhileMounted() {
 
 /// The sectors stay where they are.
 Error OperationRun::changeEntryAlone() {
-  const bool changesKind = findPartition(plan_.source)->isPrimary() != place_.isPrimary;
+  const bool changesKind = !disk_.isDynamicVolumeDisk() && findPartition(plan_.source)->isPrimary() != place_.isPrimary;
   const Error refusal = resizer::CalculateCopy(destination_, source_, plan_.options);
   if (refusal.failed()) return giveUp(refusal);
   destination_ = source_;
@@ -233,6 +242,23 @@ Error OperationRun::clearTablesAway() {
   return error.ok() && isTableInTheWay(plan_.partition) ? engineFailure(EngineError::notCreated, {}, &disk_) : error;
 }
 
+/// A volume of a disk group has to be there before anything can be written to it.
+Error OperationRun::openVolume() {
+  if (volumeId() == 0) {
+    PartitionPlan volumeAlone = plan_;
+    volumeAlone.second = 0;
+    Error reason;
+    holder* made = placeOperation(volumeAlone, true, reason);
+    if (!made) return engineFailure(EngineError::tableNotChanged, reason, &disk_);
+    plan_.replaced = newVolume_ = made->getId();
+    if (!made->lockVolume(volumeLockWrite, false)) return engineFailure(EngineError::volumeNotLocked, {}, &disk_);
+  }
+  const holder& volume = *findPartition(volumeId());
+  destination_.drive = mediumOf(volume);
+  destination_.size = place_.length = volume.count;
+  return destination_.drive ? Error() : engineFailure(EngineError::volumeNotLocked, {}, &disk_);
+}
+
 /// No file system is ever longer than its entry says.
 Error OperationRun::growEntry() {
   const holder* partition = findPartition(plan_.partition);
@@ -250,6 +276,7 @@ Error OperationRun::growEntry() {
 
 /// The first failure is what the user hears of.
 void OperationRun::restoreEntries() {
+  if (holder* made = findPartition(newVolume_)) traceText(3, made->removeSelf(removeWritesTable));
   for (const auto& [id, sector] : tablesBefore_) {
     holder* partition = findPartition(id);
     if (partition && moveTableOf(*partition, sector)) traceText(3, finishTableChange(disk_, true));
@@ -303,7 +330,7 @@ Error OperationRun::moveContents() {
       return engineFailure(EngineError::volumeNotLocked, {}, read->getDisk());
     }
   }
-  Error error = clearTablesAway();
+  Error error = disk_.isDynamicVolumeDisk() ? openVolume() : clearTablesAway();
   if (error.ok()) error = growEntry();
   if (error.ok()) error = writeContents();
   if (resizer::isAllWritten(error)) miscount_ = std::exchange(error, {});
@@ -322,8 +349,8 @@ Error OperationRun::moveContents() {
 void OperationRun::forgetVolumes() {
   state_.volumeRecords.removeVolumeRecordsOverlapping(disk_, place_.start, place_.length);
   for (const PartitionParameters* volume : {&source_, &second_}) {
-    if (volume->drive)
-      state_.volumeRecords.removeVolumeRecordsOverlapping(diskOf(*volume), volume->start, volume->size);
+    if (const auto* disk = dynamic_cast<const stddisk*>(volume->drive))
+      state_.volumeRecords.removeVolumeRecordsOverlapping(*disk, volume->start, volume->size);
   }
 }
 
@@ -378,7 +405,7 @@ Error OperationRun::run() {
   } else if (growsWhileMounted()) {
     error = growWhileMounted();
   } else if (plan_.source && plan_.source == plan_.partition) {
-    error = overwrite(diskOf(source_), source_.start, source_.size, move);
+    error = overwrite(*findPartition(plan_.source)->getDisk(), source_.start, source_.size, move);
   } else {
     error = move();
   }

@@ -41,14 +41,9 @@ static Error readFileSystem(PartitionParameters& place, bool readsWhole = true) 
   return error.code() == ErrorCode::canceled ? error : Error();
 }
 
-/// Of a volume that lies on several disks, or null for a partition.
-static vol_handler* handlerOfVolume(const holder& partition) {
-  return partition.getDisk()->isDynamicVolumeDisk() ? partition.volume.get() : nullptr;
-}
-
 VolumeRecords::Place VolumeRecords::placeOf(const holder& partition) {
-  const stddisk& disk = *partition.getDisk();
-  return {disk.getNumber(), disk.isDynamicVolumeDisk() ? partition.getId() : partition.first};
+  const VolumeExtent place = originOf(partition);
+  return {place.diskId, place.first};
 }
 
 const VolumeRecord* VolumeRecords::getVolumeRecord(stddisk& disk, std::uint64_t start, std::uint64_t room,
@@ -169,7 +164,7 @@ void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole
   PartitionParameters& parameters = record.parameters;
   parameters = describePlace(disk, partition.first, partition.count, cancelFlag_);
   parameters.type = mbrTypeToFileSystemKind(partition.getTypeByte());
-  vol_handler* const volume = handlerOfVolume(partition);
+  Fdisk::SimpleDisk* const volume = disk.isDynamicVolumeDisk() ? mediumOf(partition) : nullptr;
   if (volume) parameters.drive = volume;
   const Error canceled = readFileSystem(parameters, readsWhole);
   parameters.drive = &disk;  // the handler may go before the record does
@@ -183,7 +178,7 @@ void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole
   }
   if (parameters.type == resizer::FSType::none) {
     Medium medium(disk);
-    Fdisk::SimpleDisk& sectors = volume ? static_cast<Fdisk::SimpleDisk&>(*volume) : medium;
+    Fdisk::SimpleDisk& sectors = volume ? *volume : medium;
     record.foreignKind = Common::fromUtf8(
         resizer::foreignKindOf(sectors, partition.first, partition.count, resizer::LookAt::startAndEnd));
   }
@@ -295,14 +290,15 @@ PartitionParameters VolumeRecords::check(const VolumeExtent& place) {
   if (record && record->checked && record->checked->size == place.count) return *record->checked;
 
   PartitionParameters result;
-  stddisk* disk = findDiskByNumber(place.diskId);
-  if (!disk) {
+  if (!findOrigin(place, result)) {
     result.error = engineFailure(EngineError::noSourceDisk);
     return result;
   }
-  result = describePlace(*disk, place.first, place.count, cancelFlag_);
+  result.cancelFlag = &cancelFlag_;
+  result.candidates = resizer::allTypes;
   if (record) result.type = record->parameters.type;
   result.error = resizer::CheckPartition(result);
+  result.drive = findDiskByNumber(place.diskId);  // a volume's handler may go before the record does
   const bool mayPass = result.error.code() == ErrorCode::canceled || result.error.code() == ErrorCode::readFailed;
   if (!record || mayPass) return result;
   record->checked = result;

@@ -1,0 +1,217 @@
+// Volumes of a disk group through the queue: made, copied and formatted, taken back and carried out.
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "engine/backup_support.h"
+#include "engine/bridge/create_dynamic_volume.h"
+#include "engine/marked_partitions.h"
+#include "engine/model/model.h"
+#include "fdisk/ldm/group/store.h"
+#include "resizer/fs_type.h"
+#include "support/disk_group.h"
+#include "support/volume.h"
+
+namespace {
+
+namespace Do = EngineCommand;
+namespace Ask = EngineQuery;
+namespace FSType = resizer::FSType;
+using Fdisk::LdmVolType;
+using namespace Fdisk::Ldm;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr std::uint64_t size = 20480;
+
+/// Two dynamic disks with a mirrored volume that holds a file, and one with a partition.
+class QueueOfGroup : public testing::Test {
+ protected:
+  QueueOfGroup() {
+    original.run("echo text | MTOOLS_SKIP_CHECK=1 mcopy -i {} - ::FILE.TXT");
+    for (int i = 0; i < 2; ++i) disks.add(i == 1, 131072);
+    LdmDiskGroup group = disks.makeGroup();
+    Fdisk::Ldm::VolumeRequest request{.type = LdmVolType::Mirrored, .size = size};
+    for (const LdmDisk& disk : group.disks) request.space.push_back({.diskRid = disk.diskRid, .size = size});
+    std::uint64_t rid = 0;
+    EXPECT_TRUE(CreateVolume(group, request, rid).ok());
+    EXPECT_TRUE(storeDatabase(group, disks.sectors()).ok());
+    std::vector<std::byte> bytes(size * 512);
+    EXPECT_TRUE(original.readExactly(0, bytes.data(), size).ok());
+    VolumeOfGroup(group, *group.records.findRecordByRid(rid), disks.sectors()).write(0, bytes);
+    plain.sfdisk("2048,40960,7");
+  }
+
+  std::string paths() const { return disks.image(1).path() + ':' + disks.image(2).path() + ':' + plain.path(); }
+
+  static std::uint64_t groupDisk() {
+    lu_api_set(Do::selectDisk, 0);
+    do {
+      lu_api_set(Do::nextDisk, 1);
+    } while (lu_api_get(Ask::disk) && !lu_api_get(Ask::isVolumeDisk));
+    return lu_api_get(Ask::disk);
+  }
+  /// By their ids: "20480 of 13".
+  static std::map<std::uint64_t, std::string> shown() {
+    std::map<std::uint64_t, std::string> volumes;
+    lu_api_set(Do::selectDisk, groupDisk());
+    lu_api_set(Do::selectHolder, 0);
+    for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
+      if (!lu_api_get(Ask::isPartition)) continue;
+      volumes[lu_api_get(Ask::holderId)] =
+          std::to_string(lu_api_get(Ask::sectorCount)) + " of " + std::to_string(lu_api_get(Ask::fileSystem));
+    }
+    return volumes;
+  }
+
+  /// What the volumes of the group are by now.
+  std::vector<LdmVolType> types() const {
+    std::vector<LdmVolType> types;
+    for (const LdmVolume& volume : disks.read().volumes()) types.push_back(volume.volType);
+    return types;
+  }
+  std::string checkVolume(std::size_t number) const {
+    const LdmDiskGroup group = disks.read();
+    const LdmVolume volume = group.volumes().at(number);
+    std::vector<std::byte> bytes =
+        VolumeOfGroup(group, *group.records.findRecordByRid(volume.rid), disks.sectors()).read(0, volume.size);
+    Volume copy(bytes.size());
+    EXPECT_TRUE(copy.io(IoOp::Write, 0, bytes.data(), volume.size).ok());
+    return outputOf("fsck.fat -n " + copy.path() + "; MTOOLS_SKIP_CHECK=1 mdir -b -i " + copy.path() + " ::");
+  }
+
+  DynamicDisks disks;
+  Volume original{"mkfs.fat -F 16 -s 4 -n MIRROR", size * 512, 512};
+  DiskImage plain{131072};
+};
+
+}  // namespace
+
+TEST_F(QueueOfGroup, MakesAndCopiesVolumes) {
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const auto before = shown();
+  ASSERT_EQ(before.size(), 1u);
+  const std::uint64_t mirror = before.begin()->first, group = groupDisk();
+  const std::string ofFat = std::to_string(size) + " of " + std::to_string(FSType::fat16);
+  EXPECT_EQ(before.at(mirror), ofFat);
+
+  EXPECT_EQ(queueStep({{Do::selectDisk, group}, {Do::createPartition, 0}, {Do::setLength, size}}).describe(), u"");
+  EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, {Do::copyPartition, 0}, {Do::setOperationDisk, group}}).describe(),
+            u"");
+  EXPECT_EQ(queueStep({{Do::selectHolderId, partitionAt(2048, 7)},
+                       {Do::copyPartition, 0},
+                       {Do::setFileSystem, FSType::none},
+                       {Do::setOperationDisk, group}})
+                .describe(),
+            u"");
+  const auto planned = shown();
+  EXPECT_EQ(planned.size(), 4u);
+  Recovery::takeBack();
+  EXPECT_EQ(shown().size(), 3u);
+  EXPECT_EQ(types(), std::vector{LdmVolType::Mirrored}) << "nothing is written before the commit";
+
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_THAT(types(), ElementsAre(LdmVolType::Mirrored, LdmVolType::Simple, LdmVolType::Mirrored));
+  EXPECT_THAT(checkVolume(1), HasSubstr("0 files"));
+  EXPECT_THAT(checkVolume(2), HasSubstr("FILE.TXT"));
+  EXPECT_THAT(disks.ldmtool("scan"), HasSubstr("-"));
+  const auto after = shown();
+  EXPECT_EQ(after.size(), 3u);
+  for (const auto& [id, volume] : after) {
+    EXPECT_TRUE(planned.contains(id)) << "a volume keeps the id that it was planned with";
+    EXPECT_EQ(volume, ofFat);
+  }
+}
+
+TEST_F(QueueOfGroup, FormatsVolumesInTheirPlace) {
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const std::uint64_t mirror = shown().begin()->first;
+  const auto label = reinterpret_cast<std::uint64_t>(u"NEWNAME");
+  EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, {Do::setLabel, label}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_THAT(checkVolume(0), testing::AllOf(HasSubstr("FILE.TXT")));
+
+  EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, {Do::convertToCopy, FSType::fat16}}).describe(), u"");
+  EXPECT_THAT(checkVolume(0), HasSubstr("FILE.TXT"));
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_THAT(checkVolume(0), HasSubstr("0 files"));
+  EXPECT_EQ(shown().begin()->first, mirror);
+}
+
+TEST_F(QueueOfGroup, GivesVolumesToPartitions) {
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const std::uint64_t mirror = shown().begin()->first;
+  EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, {Do::copyPartition, 0}, {Do::setOperationDisk, 7}}).describe(),
+            u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  const std::vector<ListedPartition> partitions = listPartitions(plain);
+  ASSERT_EQ(partitions.size(), 2u);
+  EXPECT_THAT(outputOf("MTOOLS_SKIP_CHECK=1 mdir -b -i " + plain.path() + "@@" +
+                       std::to_string(partitions[1].first * 512) + " ::"),
+              HasSubstr("FILE.TXT"));
+}
+
+TEST_F(QueueOfGroup, GivesVolumesBackFromAnArchiveAsTheyWere) {
+  Backup backup;
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const std::uint64_t mirror = shown().begin()->first, group = groupDisk();
+  lu_api_set(Do::selectHolderId, mirror);
+  lu_api_set(Do::setPartitionLevel, 2);
+  lu_api_set(Do::commitBackup,
+             reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup))));
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, {Do::deletePartition, 0}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_TRUE(types().empty());
+
+  lu_api_set(Do::openArchive, reinterpret_cast<std::uint64_t>(static_cast<ArchiveIndex*>(new ImageArchive(backup))));
+  std::uint64_t archived = 0;
+  lu_api_set(Do::selectDisk, 0);
+  for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
+    lu_api_set(Do::selectHolder, 0);
+    for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
+      if (lu_api_get(Ask::sectorCount) == size) archived = lu_api_get(Ask::holderId);
+    }
+  }
+  ASSERT_NE(archived, 0u);
+  EXPECT_EQ(
+      queueStep({{Do::selectHolderId, archived}, {Do::copyPartition, 0}, {Do::setOperationDisk, group}}).describe(),
+      u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(types(), std::vector{LdmVolType::Mirrored});
+  EXPECT_THAT(checkVolume(0), HasSubstr("FILE.TXT"));
+}
+
+TEST_F(QueueOfGroup, TakesAVolumeBackThatCannotBeFilled) {
+  {
+    const Recovery recovery(paths(), "disk 2 write at 22562-63000 fails", engineStartsWithCore);
+    EXPECT_EQ(queueStep({{Do::selectDisk, groupDisk()}, {Do::createPartition, 0}, {Do::setLength, 40000}}).describe(),
+              u"");
+    EXPECT_NE(Recovery::commit().describe(), u"");
+  }
+  EXPECT_EQ(types(), std::vector{LdmVolType::Mirrored});
+}
+
+TEST(DynamicVolumes, OneToStartFromIsAsLargeAsAskedAndHasAPartition) {
+  DynamicDisks disks;
+  disks.add(false, 131072);
+  disks.makeGroup();
+  const Recovery recovery(disks.image(1).path(), {}, engineStartsWithCore);
+  stddisk* group = nextDisk(nullptr);
+  while (group && !group->isDynamicVolumeDisk()) group = nextDisk(group);
+  ASSERT_TRUE(group && group->holders.head && group->holders.head->isFreeSpace());
+  const std::uint64_t free = group->holders.head->count;
+  Common::Error reason;
+  const holder* made = Fdisk::Old::createDynamicVolume(true, *group->holders.head,
+                                                       {.holderId = 1001, .isRetained = true}, 20001, *group, reason);
+  EXPECT_EQ(reason.describe(), u"");
+  ASSERT_TRUE(made);
+  EXPECT_EQ(made->getId(), 1001u);
+  EXPECT_EQ(made->count, 20001u);
+  EXPECT_THAT(outputOf("sfdisk -d " + disks.image(1).path()), HasSubstr("size=       20001, type=42"));
+  std::uint64_t left = 0;
+  for (const holder* item = made->getDisk()->holders.head; item; item = item->link.next)
+    left += item->isFreeSpace() ? item->count : 0;
+  EXPECT_LE(left, free - 20001);
+  EXPECT_GT(left, free - 30000) << "its room is taken once";
+}
