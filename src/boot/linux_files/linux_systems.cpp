@@ -173,8 +173,8 @@ Partitions LinuxSystems::findByRole(const LinuxSystem& system, const std::string
 
   std::vector<PartitionInfoPtr> infos;
   for (const PartitionPtr& each : playing)
-    infos.push_back(std::make_shared<PartitionInfo>(each, Location(), LinuxRole::None));
-  const PartitionInfoPtr home = findHomePartition(PartitionInfo(system.root, {}, LinuxRole::Root), infos);
+    infos.push_back(std::make_shared<PartitionInfoImpl>(each, Location(), LinuxRole::None));
+  const PartitionInfoPtr home = findHomePartition(PartitionInfoImpl(system.root, {}, LinuxRole::Root), infos);
   return home ? Partitions{home->view()} : Partitions();
 }
 

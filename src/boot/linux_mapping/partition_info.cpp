@@ -7,34 +7,34 @@ namespace RestoreAnywhere {
 
 using Common::WString;
 
-PartitionInfo::PartitionInfo(kel::PartitionPtr partition, Location location, LinuxRole role)
+PartitionInfoImpl::PartitionInfoImpl(kel::PartitionPtr partition, Location location, LinuxRole role)
     : partition_(std::move(partition)),
       names_(kel::PartitionHelper::create(partition_)),
       location_(std::move(location)),
       role_(role) {}
 
-std::shared_ptr<rio_dir> PartitionInfo::fileSystem() const {
+std::shared_ptr<rio_dir> PartitionInfoImpl::fileSystem() const {
   auto root = partition_->openRootDirectory();
   if (!root) throw kel::unsupportedError();
   return root;
 }
 
-WString PartitionInfo::diskId() const {
+WString PartitionInfoImpl::diskId() const {
   const kel::DiskPtr disk = partition_->getDisk();
   return disk ? disk->getStrId() : WString();
 }
 
-std::uint32_t PartitionInfo::diskKind() const {
+std::uint32_t PartitionInfoImpl::diskKind() const {
   const kel::DiskPtr disk = partition_->getDisk();
   return disk ? disk->getEngineValue266() : 0;
 }
 
-std::string PartitionInfo::diskText() const {
+std::string PartitionInfoImpl::diskText() const {
   const kel::DiskPtr disk = partition_->getDisk();
   return disk ? disk->getEngineText240() : std::string();
 }
 
-Common::Error PartitionInfo::setLabel(const WString& label) {
+Common::Error PartitionInfoImpl::setLabel(const WString& label) {
   // A view writes the label only when it is destroyed, and keeps a failure to itself.
   const auto newView = [&] { return kel::findPartitionOnDisk(partition_->getDisk(), partition_->getIdentifier()); };
   if (const kel::PartitionPtr view = newView()) {

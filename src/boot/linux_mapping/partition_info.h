@@ -20,28 +20,50 @@ class PartitionID {
 
 class PartitionInfo {
  public:
-  PartitionInfo(kel::PartitionPtr partition, Location location, LinuxRole role);
+  virtual ~PartitionInfo() = default;
 
-  const kel::PartitionPtr& view() const { return partition_; }
-  const Location& location() const { return location_; }
+  virtual const kel::PartitionPtr& view() const = 0;
+  virtual const Location& location() const = 0;
   /// Without "/dev/". It is the running system's name, which another system need not share.
-  std::string deviceName() const { return names_->getDeviceName(); }
-  Common::WString label() const { return label_ ? *label_ : names_->getLabel(); }
-  std::string uuid() const { return names_->getUuid(); }
+  virtual std::string deviceName() const = 0;
+  virtual Common::WString label() const = 0;
+  virtual std::string uuid() const = 0;
   /// Opened anew each time: a change of a file closes what was open. Throws when it can't be opened.
-  std::shared_ptr<rio_dir> fileSystem() const;
-  LinuxRole role() const { return role_; }
-  std::uint32_t fileSystemType() const { return names_->getFileSystemType(); }
+  virtual std::shared_ptr<rio_dir> fileSystem() const = 0;
+  virtual LinuxRole role() const = 0;
+  virtual std::uint32_t fileSystemType() const = 0;
 
   // Of its disk; empty or 0 without one.
-  Common::WString diskId() const;
-  std::uint32_t diskKind() const;
-  std::string diskText() const;
+  virtual Common::WString diskId() const = 0;
+  virtual std::uint32_t diskKind() const = 0;
+  virtual std::string diskText() const = 0;
 
-  PartitionID id() const { return PartitionID(partition_->getIdentifier()); }
+  virtual PartitionID id() const = 0;
   /// Writes it now, and fails unless it reads back.
-  Common::Error setLabel(const Common::WString& label);
-  void setRole(LinuxRole role) { role_ = role; }
+  virtual Common::Error setLabel(const Common::WString& label) = 0;
+  virtual void setRole(LinuxRole role) = 0;
+};
+
+class PartitionInfoImpl final : public PartitionInfo {
+ public:
+  PartitionInfoImpl(kel::PartitionPtr partition, Location location, LinuxRole role);
+
+  const kel::PartitionPtr& view() const override { return partition_; }
+  const Location& location() const override { return location_; }
+  std::string deviceName() const override { return names_->getDeviceName(); }
+  Common::WString label() const override { return label_ ? *label_ : names_->getLabel(); }
+  std::string uuid() const override { return names_->getUuid(); }
+  std::shared_ptr<rio_dir> fileSystem() const override;
+  LinuxRole role() const override { return role_; }
+  std::uint32_t fileSystemType() const override { return names_->getFileSystemType(); }
+
+  Common::WString diskId() const override;
+  std::uint32_t diskKind() const override;
+  std::string diskText() const override;
+
+  PartitionID id() const override { return PartitionID(partition_->getIdentifier()); }
+  Common::Error setLabel(const Common::WString& label) override;
+  void setRole(LinuxRole role) override { role_ = role; }
 
  private:
   kel::PartitionPtr partition_;

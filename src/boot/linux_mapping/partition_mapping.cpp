@@ -52,11 +52,11 @@ class PartitionMappingImpl final : public PartitionMapping {
     const auto mapper = DiskNumbersMapper::create(pairs);
     for (const auto& [present, former] : pairs) {
       if (!findPresent(present)) {
-        infos_.push_back(
-            std::make_shared<PartitionInfo>(present, locationOfPartition(present, *mapper), detectLinuxRole(*present)));
+        infos_.push_back(std::make_shared<PartitionInfoImpl>(present, locationOfPartition(present, *mapper),
+                                                             detectLinuxRole(*present)));
       }
       const PartitionInfoPtr info = findPresent(present);
-      if (info) addMappings(info, PartitionInfo(former, locationOfPartition(former, *mapper), info->role()));
+      if (info) addMappings(info, PartitionInfoImpl(former, locationOfPartition(former, *mapper), info->role()));
     }
     findHomes();
     for (const PartitionInfoPtr& info : infos_) registerRole(info);
@@ -90,7 +90,7 @@ class PartitionMappingImpl final : public PartitionMapping {
 
   PartitionInfoPtr infoOf(const kel::PartitionPtr& present) const override {
     const PartitionInfoPtr known = findPresent(present);
-    return known ? known : std::make_shared<PartitionInfo>(present, Location(), detectLinuxRole(*present));
+    return known ? known : std::make_shared<PartitionInfoImpl>(present, Location(), detectLinuxRole(*present));
   }
 
  private:
