@@ -26,8 +26,7 @@ bool leadsTo(const WindowsMenu& menu, const WindowsFolder& windows) {
 }
 
 /// Windows' boot code offers what its own menu lists. Of any other loader it is believed that it offers Windows.
-bool hasLoaderOfOthers(const DiskPtr& disk, const PartitionPtr& active) {
-  if (holdsBiosLoader(disk, disk->getSectorAccess())) return true;
+bool hasLoaderOfOthers(const PartitionPtr& active) {
   std::string sector;
   const SectorsPtr sectors = active->getSectorAccess();
   if (sectors) traceWhatIsThrown([&] { sector = readBootSector(*sectors); });
@@ -44,10 +43,11 @@ enum class BiosReach { starts, startsOther, startsNone };
 BiosReach findReach(const RepairRun& run, const WindowsMenu& menu) {
   if (!run.isRecreated(menu.partition) || menu.partition->getEngineFlag2()) return BiosReach::starts;
   const DiskPtr disk = menu.partition->getDisk();
+  if (holdsBiosLoader(disk, disk->getSectorAccess())) return BiosReach::starts;  // GRUB asks for no active partition
   const PartitionPtr active =
       findFirst(disk->getPartitions(), [](const PartitionPtr& each) { return each->getEngineFlag2(); });
   if (!active) return BiosReach::startsNone;
-  return hasLoaderOfOthers(disk, active) ? BiosReach::starts : BiosReach::startsOther;
+  return hasLoaderOfOthers(active) ? BiosReach::starts : BiosReach::startsOther;
 }
 
 bool holdsMenuFile(partition_info& partition) {
@@ -77,7 +77,7 @@ Common::Error findObstacle(const RepairRun& run, const WindowsFiles& files, cons
     isBehindOther |= reach == BiosReach::startsOther;
     if (reach != BiosReach::starts) continue;
     hasMenu = true;
-    if (!run.isTouched(windows.partition) && !run.isTouched(menu.partition)) continue;
+    if (!run.isTouched(windows.partition) && !run.isTouched(menu.partition)) return {};  // it starts as before
     damage = checkLoaderOf(menu);
     if (damage.ok()) break;
   }
@@ -93,12 +93,15 @@ Common::Error findObstacle(const RepairRun& run, const WindowsFiles& files, cons
 void reportWindowsThatCantStart(RepairRun& run) {
   if (!run.isComplete()) return;
   const WindowsFiles files = findWindowsFiles(*run.computer);
+  std::vector<std::pair<Common::WString, Common::Error>> troubles;
   for (const WindowsFolder& windows : files.folders) {
     const Common::Error obstacle = findObstacle(run, files, windows);
     // A menu that couldn't be read or changed has been told of.
     const bool isNews = obstacle.code() == BootError::loaderDamaged || !run.hasTrouble(windows.name);
-    if (obstacle.failed() && isNews) run.reportTrouble(windows.name, obstacle);
+    if (obstacle.failed() && isNews) troubles.emplace_back(windows.name, obstacle);
   }
+  // Only now: two systems may have the same name.
+  for (const auto& [name, obstacle] : troubles) run.reportTrouble(name, obstacle);
 }
 
 }  // namespace kel
