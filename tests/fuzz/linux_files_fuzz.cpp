@@ -35,7 +35,8 @@ constexpr struct Kind {
     {"elilo", "boot/grub/grub.conf",
      "root=/dev/sda5\nimage=k\n label=a\n append=\"resume=/dev/sda7 root=/dev/sda5\"\n\nimage = b\nroot='/dev/sda5'\n"},
     {"entry", "boot/loader/entries/a.conf",
-     "title a\nlinux /k\ninitrd /i\n options 'root=/dev/sda5' ro\noptions\tresume=/dev/sda7 x\n"},
+     "title a\nlinux /k\ninitrd /i\n options 'root=/dev/sda5' ro\noptions\tresume=/dev/sda7 $kernelopts\n"
+     "kernelopts=root=/dev/sda5 ro\n####"},
     {"crypttab", "etc/crypttab", "# a\nswap /dev/sda7 /dev/urandom swap\n\n b\t/dev/sda6 none luks\n"},
     {"devicemap", "boot/grub/device.map", "(hd0) /dev/sda\n"},
     {"devicelist", "etc/Quorvex/fstab_devices.meta", "/dev/sda5: PARTUUID=\"1\" UUID=\"2\"\n"},
@@ -58,7 +59,7 @@ void useEditors(std::string text) try {
   menu->setSplashImageLocation(menu->gfxmenuLocation());
   std::vector<std::unique_ptr<EditedFile>> files;
   files.push_back(TextFile::of(text));
-  const auto separate = openLoaderEntries(std::move(files));
+  const auto separate = openLoaderEntries(std::move(files), TextFile::of(text));
   std::vector<BootEntryPtr> entries = kel::all(menu->bootEntries());
   for (const auto& more : {menu->otherEntries(), kel::all(separate->bootEntries())})
     entries.insert(entries.end(), more.begin(), more.end());

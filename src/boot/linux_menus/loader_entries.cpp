@@ -7,6 +7,7 @@
 #include "boot/grub/device_names.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux_mapping/retarget_errors.h"
+#include "common/error_codes.h"
 #include "texts/linux_files.h"
 
 namespace RestoreAnywhere {
@@ -18,9 +19,9 @@ constexpr std::size_t mostEntries = 256;
 constexpr std::string_view blanks = " \t", borders = " \t\r\n'\"";
 
 /// A line is a key, blanks and the value.
-class LoaderEntry final : public BootEntry {
+class LoaderEntry : public BootEntry {
  public:
-  LoaderEntry(std::unique_ptr<EditedFile> file) : file_(std::move(file)) {
+  explicit LoaderEntry(std::unique_ptr<EditedFile> file) : file_(std::move(file)) {
     if (const Error error = file_->read(saved_); error.failed()) throw error;
     text_ = saved_;
   }
@@ -52,7 +53,14 @@ class LoaderEntry final : public BootEntry {
   void setRootLocation(const Location&) override {}
   void removeParameter(const std::string& prefix) override {
     while (const auto found = findOption(prefix)) text_.erase(found->first, found->second);
+    finishEdit();
   }
+
+ protected:
+  virtual std::string_view optionsKey() const { return "options"; }
+  virtual void finishEdit() {}
+
+  std::string saved_, text_;
 
  private:
   using Piece = std::pair<std::size_t, std::size_t>;  // place and length in the text
@@ -63,7 +71,8 @@ class LoaderEntry final : public BootEntry {
       end = std::min(text_.find('\n', line), text_.size());
       const std::size_t start = std::min(text_.find_first_not_of(blanks, line), end);
       const std::size_t value = std::min(text_.find_first_not_of(blanks, start + key.size()), end);
-      const bool isKey = text_.compare(start, key.size(), key) == 0 && value > start + key.size();
+      const bool isKey =
+          text_.compare(start, key.size(), key) == 0 && (key.ends_with('=') || value > start + key.size());
       if (isKey) values.emplace_back(value, end - value);
     }
     return values;
@@ -79,7 +88,7 @@ class LoaderEntry final : public BootEntry {
   /// With its value, in the lines of the kernel's options. The kernel takes the last that it is given.
   std::optional<Piece> findOption(std::string_view option) const {
     std::optional<Piece> found;
-    for (const auto& [place, length] : valuesOf("options")) {
+    for (const auto& [place, length] : valuesOf(optionsKey())) {
       for (std::size_t at = place; (at = text_.find_first_not_of(borders, at)) < place + length;) {
         const std::size_t end = std::min(text_.find_first_of(borders, at), text_.size());
         if (text_.compare(at, option.size(), option) == 0) found = {at, end - at};
@@ -97,16 +106,40 @@ class LoaderEntry final : public BootEntry {
   void setOption(std::string_view option, const std::string& value) {
     const auto found = findOption(option);
     if (found) text_.replace(found->first + option.size(), found->second - option.size(), value);
+    finishEdit();
   }
 
   std::unique_ptr<EditedFile> file_;
-  std::string saved_, text_;
+};
+
+/// GRUB's variables, one of which may hold the options that the entries share.
+class SharedOptions final : public LoaderEntry {
+ public:
+  /// The kernel is that of an entry with these options.
+  SharedOptions(std::unique_ptr<EditedFile> variables, std::string kernel)
+      : LoaderEntry(std::move(variables)), kernel_(std::move(kernel)) {}
+
+  std::string kernelPath() const override { return kernel_; }
+
+ private:
+  std::string_view optionsKey() const override { return "kernelopts="; }
+  /// GRUB takes the block only in its size, which signs fill up.
+  void finishEdit() override {
+    if (text_.find_last_not_of('#') >= saved_.size()) throw Common::ErrorRecord::create(Common::ErrorCode::fileNoSpace);
+    text_.resize(saved_.size(), '#');
+  }
+
+  const std::string kernel_;
 };
 
 class LoaderEntries final : public LinuxBoot {
  public:
-  explicit LoaderEntries(std::vector<std::unique_ptr<EditedFile>> files) {
+  LoaderEntries(std::vector<std::unique_ptr<EditedFile>> files, std::unique_ptr<EditedFile> variables) {
     for (auto& file : files) entries_.push_back(std::make_shared<LoaderEntry>(std::move(file)));
+    const auto sharing =
+        std::ranges::find_if(entries_, [](const auto& each) { return each->hasParameter("$kernelopts"); });
+    if (!variables || sharing == entries_.end()) return;
+    entries_.insert(entries_.begin(), std::make_shared<SharedOptions>(std::move(variables), (*sharing)->kernelPath()));
   }
 
   Grub::Dialect dialect() const override { return Grub::Grub2; }
@@ -168,8 +201,9 @@ std::string findLoaderEntries(i_dir& root) {
   return {};
 }
 
-std::unique_ptr<LinuxBoot> openLoaderEntries(std::vector<std::unique_ptr<EditedFile>> files) try {
-  return std::make_unique<LoaderEntries>(std::move(files));
+std::unique_ptr<LinuxBoot> openLoaderEntries(std::vector<std::unique_ptr<EditedFile>> files,
+                                             std::unique_ptr<EditedFile> variables) try {
+  return std::make_unique<LoaderEntries>(std::move(files), std::move(variables));
 } catch (const Error& error) {
   throw makeError(RetargetError::menuNotRead, Text::linuxMenuNotChanged).setCause(error);
 }

@@ -10,7 +10,9 @@ std::string findLoaderEntries(i_dir& root);
 /// Their names, the newest kernel's first.
 std::vector<std::string> listLoaderEntries(i_dir& root, const std::string& folder);
 
-/// One menu of all these files, in their order. Throws RetargetError::menuNotRead.
-std::unique_ptr<LinuxBoot> openLoaderEntries(std::vector<std::unique_ptr<EditedFile>> files);
+/// One menu of all these files, in their order. GRUB's variables, if it has any, may hold options that the entries
+/// share. Throws RetargetError::menuNotRead.
+std::unique_ptr<LinuxBoot> openLoaderEntries(std::vector<std::unique_ptr<EditedFile>> files,
+                                             std::unique_ptr<EditedFile> variables = nullptr);
 
 }  // namespace RestoreAnywhere

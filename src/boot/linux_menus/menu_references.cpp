@@ -80,7 +80,10 @@ std::unique_ptr<LinuxBoot> openMenuFile(const MenuFile& file) {
     std::vector<std::unique_ptr<EditedFile>> entries;
     for (const std::string& name : listLoaderEntries(root.mount(), folder))
       entries.push_back(std::make_unique<PartitionFile>(file.partition, folder + '/' + name));
-    return openLoaderEntries(std::move(entries));
+    std::string variables;
+    const bool hasVariables = kel::findGrubFile(root, "grubenv", variables) != nullptr;
+    return openLoaderEntries(std::move(entries),
+                             hasVariables ? std::make_unique<PartitionFile>(file.partition, variables) : nullptr);
   }
   auto menu = LinuxBoot::create(std::make_unique<PartitionFile>(file.partition, file.path));
   kel::PartitionRoot root(file.partition);
