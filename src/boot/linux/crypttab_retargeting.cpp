@@ -39,13 +39,16 @@ std::vector<CryptLine> readLines(const std::string& text) {
   return lines;
 }
 
-/// What an area with a random key holds looks like nothing at all, and unlike the volumes that only our drivers don't
-/// know.
-bool mayBeErased(const PartitionPtr& partition) {
+/// An encrypted volume looks like nothing at all, unless it says what it is. With a random key it never does.
+bool mayBeVolumeOf(const CryptLine& line, const PartitionPtr& partition) {
   const auto sectors = partition->getSectorAccess();
-  Fdisk::AlignedBuffer start(partition->getDisk()->getSectorSize());
-  if (!sectors || sectors->io(IoOp::Read, 0, start.data(), 1).failed()) return false;
-  return resizer::findSignatures(*sectors, 0, partition->getSectorCount(), resizer::LookAt::startAndEnd).empty();
+  const std::uint64_t count = std::min<std::uint64_t>(partition->getSectorCount(), 256);  // most signatures lie there
+  Fdisk::AlignedBuffer start(count * partition->getDisk()->getSectorSize());
+  if (!sectors || sectors->io(IoOp::Read, 0, start.data(), count).failed()) return !line.isMadeAnew;
+  const std::vector<std::string> signatures =
+      resizer::findSignatures(*sectors, 0, partition->getSectorCount(), resizer::LookAt::startAndEnd);
+  const auto isEncrypted = [](const std::string& each) { return each == "crypto_LUKS" || each == "BitLocker"; };
+  return signatures.empty() || (!line.isMadeAnew && std::ranges::any_of(signatures, isEncrypted));
 }
 
 class CrypttabRetargeting {
@@ -77,11 +80,10 @@ class CrypttabRetargeting {
   }
 
  private:
-  /// An encrypted volume looks like one that we don't know, or like nothing at all.
   Partitions plausibleFor(const CryptLine& line) const {
-    Partitions partitions = repair_.systems.ofType("unknown");
+    Partitions partitions =
+        filter(repair_.systems.ofType("unknown"), [&](const PartitionPtr& each) { return mayBeVolumeOf(line, each); });
     if (!line.isMadeAnew) return partitions;
-    partitions = filter(partitions, mayBeErased);
     const Partitions swaps = repair_.systems.ofType("swap");
     partitions.insert(partitions.end(), swaps.begin(), swaps.end());
     return partitions;
@@ -104,8 +106,9 @@ class CrypttabRetargeting {
       return isOnDisk(each, system_.root->getDisk()) && each->getNumber(0) == name.number &&
              repair_.systems.commit().hasChanged(each) && !contains(plausibleFor(line), each);
     };
-    if (line.isMadeAnew && name.number && !verdict.partition &&
-        std::ranges::any_of(repair_.systems.commit().all, wouldBeErased)) {
+    const bool isLost = name.number && !verdict.partition;
+    if (line.isMadeAnew &&
+        (verdict.isGuess || (isLost && std::ranges::any_of(repair_.systems.commit().all, wouldBeErased)))) {
       repair_.reportDanger(system_.root, Text::swapWouldErase, line.device);
     } else if (verdict.isDead) {
       repair_.reportDeadName(system_.root, crypttabPath, line.device);

@@ -198,7 +198,7 @@ bool References::hasRival(const Reference& reference) const {
 
 // The verdicts
 
-PartitionPtr References::chooseByNumber(const Reference& reference) const {
+PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGuess) const {
   if (isOwn(reference)) return home_;
   const NamedDisk& named = diskOf(reference);
   const auto ifPlausible = [&](const PartitionPtr& each) {
@@ -206,8 +206,12 @@ PartitionPtr References::chooseByNumber(const Reference& reference) const {
   };
   const PartitionPtr now = ifPlausible(leadsTo(reference.name, named.disk));
   const PartitionPtr before = ifPlausible(ledTo(reference.name, named.disk));
-  const PartitionPtr found = identifyOn(reference, named.disk);
-  const PartitionPtr sure = found && reference.areCandidatesSure && commit_.hasChanged(found) ? found : nullptr;
+  const PartitionPtr identified = identifyOn(reference, named.disk);
+  const bool isNews = identified && commit_.hasChanged(identified);
+  const PartitionPtr sure = isNews && reference.areCandidatesSure ? identified : nullptr;
+  // A name that missed before, and whose partition hasn't changed, is none of this commit's.
+  const PartitionPtr found = isNews || named.numbering == Numbering::neither ? identified : nullptr;
+  isGuess = named.numbering == Numbering::either && !sure && now && before && !samePartition(now, before);
 
   const auto firstKnown = [](const Partitions& choices) {
     return firstOf(filter(choices, [](const PartitionPtr& each) { return each != nullptr; }));
@@ -226,9 +230,11 @@ PartitionPtr References::chooseByNumber(const Reference& reference) const {
 
 Verdict References::judgeNumber(const Reference& reference) const {
   const NamedDisk& named = diskOf(reference);
-  const PartitionPtr partition = named.disk ? chooseByNumber(reference) : nullptr;
+  Verdict verdict;
+  if (named.disk) verdict.partition = chooseByNumber(reference, verdict.isGuess);
+  const PartitionPtr& partition = verdict.partition;
   if (!partition) return {};
-  Verdict verdict{.partition = partition, .hasLeftDisk = !isOnDisk(partition, named.disk)};
+  verdict.hasLeftDisk = !isOnDisk(partition, named.disk);
   if (named.isCertain) {
     verdict.mayChange = commit_.isWritten(partition->getDisk());
     return verdict;

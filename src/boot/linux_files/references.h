@@ -48,6 +48,7 @@ struct Verdict {
   bool mayChange = false;       // the name is to lead there, if it doesn't
   bool hasLeftDisk = false;     // it lies on another disk now than the name says
   bool isDead = false;          // it leads nowhere, and this commit may be why
+  bool isGuess = false;         // another partition has had that name, and may be meant just as well
 };
 
 class References {
@@ -84,7 +85,7 @@ class References {
   bool hasRival(const Reference& reference) const;
   const NamedDisk& diskOf(const Reference& reference) const { return disks_.at(reference.name.disk); }
 
-  kel::PartitionPtr chooseByNumber(const Reference& reference) const;
+  kel::PartitionPtr chooseByNumber(const Reference& reference, bool& isGuess) const;
   Verdict judgeNumber(const Reference& reference) const;
   Verdict judgeGptValue(const Reference& reference) const;
   bool isDead(const Reference& reference, const Partitions& unnamed) const;

@@ -301,6 +301,7 @@ TEST(MenuFollows, WithTheEntriesOfAnotherLoader) {
       {"an option, and the device at the file", "05ext 56ntfs 67root", "(hd0,4) --force (hd0,4)+1",
        "(hd0,5) --force (hd0,5)+1", 6},
       {"two that could be meant", "05ntfs 06ntfs 07root", "(hd0,8) +1", "(hd0,8) +1", 8, true},
+      {"a dead one, while what it could mean stays", "11ntfs 22ext 05ext 67root", "(hd0,1) +1", "(hd0,1) +1", 6},
       {"another system's boot sector", "11ntfs 22fat 05ext 67root", "(hd0,1) +1", "(hd0,1) +1", 6},
       {"the same, and the root had yet another number", "11ntfs 22fat 05ext 67root", "(hd0,1) +1", "(hd0,1) +1", 8},
   };
@@ -339,31 +340,41 @@ TEST(MenuFollows, InEntriesForUefiAndInFilesOfTheirOwn) {
   files.put("boot/loader/entries/a-5.conf", entryFor("5", "6"));
   files.put("boot/loader/entries/a-6.conf", entryFor("5", "6"));
   files.put("boot/loader/entries/notes", entryFor("5", "6"));
+  const std::string sharing = "title L\nlinux /k\noptions $kernelopts quiet\n",
+                    variables = "# GRUB Environment Block\n";
+  files.put("boot/loader/entries/b.conf", sharing);
+  files.put("boot/grub2/grubenv", variables + "kernelopts=root=/dev/sda5 ro\nx=/dev/sda5\n####");
   EXPECT_THAT(system.repair().troubles, IsEmpty());
   EXPECT_EQ(files.contents("boot/grub2/grub.cfg"), menuFor("6"));
   EXPECT_EQ(files.contents("boot/loader/entries/a-5.conf"), entryFor("6", "7"));
   EXPECT_EQ(files.contents("boot/loader/entries/a-6.conf"), entryFor("6", "7"));
   EXPECT_EQ(files.contents("boot/loader/entries/notes"), entryFor("5", "6"));
+  EXPECT_EQ(files.contents("boot/loader/entries/b.conf"), sharing);
+  EXPECT_EQ(files.contents("boot/grub2/grubenv"), variables + "kernelopts=root=/dev/sda6 ro\nx=/dev/sda5\n####");
 }
 
 TEST(CrypttabFollows, ItsPartitionsAndWarnsOfASwapAreaThatWouldEraseAnother) {
   const struct {
-    const char *what, *layout, *crypttab, *now = crypttab, *trouble = nullptr;
+    const char *what, *layout, *root, *crypttab, *now = crypttab, *trouble = nullptr;
   } cases[] = {
-      {"shifted", "05ext 56root 67btrfs 78btrfs", "data /dev/sda6 none luks\n# x\nswap  /dev/sda7\t/dev/urandom swap",
+      {"shifted", "05ext 56root 67btrfs 78btrfs", "sda5",
+       "data /dev/sda6 none luks\n# x\nswap  /dev/sda7\t/dev/urandom swap",
        "data /dev/sda7 none luks\n# x\nswap  /dev/sda8\t/dev/urandom swap"},
-      {"right again", "05ext 56root 67btrfs", "data /dev/sda7 none luks\n"},
-      {"by its UUID, and a file", "05ext 56root 67btrfs", "data UUID=1 none luks\nmore /image none luks\n"},
-      {"the area stays lost", "05ext 56root 67/home", "swap /dev/sda7 /dev/urandom swap\n",
-       "swap /dev/sda7 /dev/urandom swap\n", "erases that partition"},
-      {"it does, and a volume of another kind has its number", "05ext 56root 67f2fs",
-       "swap /dev/sda7 /dev/urandom swap\n", "swap /dev/sda7 /dev/urandom swap\n", "erases that partition"},
+      {"right again", "05ext 56root 67btrfs", "sda6", "data /dev/sda7 none luks\n"},
+      {"only the kinds of volumes tell", "05f2fs 56btrfs 67root", "UUID=1", "data /dev/sda5 none luks\n",
+       "data /dev/sda6 none luks\n"},
+      {"by its UUID, and a file", "05ext 56root 67btrfs", "sda6", "data UUID=1 none luks\nmore /image none luks\n"},
+      {"the area stays lost", "05ext 56root 67/home", "sda6", "swap /dev/sda7 /dev/urandom swap\n",
+       "swap /dev/sda7 /dev/urandom swap\n", "erase that partition"},
+      {"it may be either of two", "05ext 56root 67btrfs 78btrfs", "UUID=1", "swap /dev/sda7 /dev/urandom swap\n",
+       "swap /dev/sda7 /dev/urandom swap\n", "erase that partition"},
+      {"it does, and a volume of another kind has its number", "05ext 56root 67f2fs", "sda6",
+       "swap /dev/sda7 /dev/urandom swap\n", "swap /dev/sda7 /dev/urandom swap\n", "erase that partition"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
     MadeLinux system(each.layout);
-    const bool knowsOldNumbers = std::string(each.now) != each.crypttab;
-    system.root->files->put("etc/fstab", fstabOf(knowsOldNumbers ? "sda5 / ext4" : "sda6 / ext4"));
+    system.root->files->put("etc/fstab", fstabOf(each.root + std::string(" / ext4")));
     system.root->files->put("etc/crypttab", each.crypttab);
     const kel::BootReport report = system.repair();
     EXPECT_EQ(system.root->files->contents("etc/crypttab"), each.now);
