@@ -634,6 +634,22 @@ TEST(Road, AWriteThatFailsLeavesTheStoreWholeWithoutItsLog) {
   FAIL() << "it never succeeded";
 }
 
+TEST(Road, AStoreOnAFullVolumeStaysWholeAndTheUserIsToldWhy) {
+  constexpr std::size_t clusterSize = 2048, clusters = 2036;  // of a FAT of 4 MiB
+  InstalledDisk disk("label: dos\n,4M,1,*\n,4M,7\n");
+  const std::string device = bcdDeviceOf(disk.was(1)), store = makeStore(device, {{u"Windows", device}});
+  Files files = biosBootFiles(store);
+  std::size_t taken = 1;  // by \Boot
+  for (const auto& file : files) taken += file.second.size() / clusterSize + 1;
+  files["ballast"] = std::string((clusters - taken) * clusterSize, 'x');
+  disk.fillFat(1, files, "BOOTMGR");
+  giveNewSignature(disk, 2);
+
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(HasSubstr("enough free space")));
+  EXPECT_EQ(disk.read(1, "Boot/BCD"), store);
+}
+
 TEST(Road, AfterAFailedCommitNoFileChangesAndTheUserIsToldWhatWasDue) {
   Bios disk;
   giveNewSignature(disk, Bios::data);

@@ -8,6 +8,8 @@
 #include "platform/windows/hive/format.h"
 #include "platform/windows/hive/hive.h"
 #include "platform/windows/registry.h"
+#include "platform/windows/winnt_dir.h"
+#include "support/ntfs_3g.h"
 
 namespace {
 
@@ -20,7 +22,8 @@ std::string emptyHive() {
 
 bool change(MountedVolume& files, const char16_t* name) {
   const auto root = Fdisk::openHiveFile(files.root(), u"BCD", false);
-  return root && root->createKey(name)->value(u"v")->set({"BNR", std::vector<char>(9000, 'x')});
+  const auto key = root ? root->createKey(name) : nullptr;
+  return key && key->value(u"v")->set({"BNR", std::vector<char>(9000, 'x')});
 }
 
 /// What a Windows that knows no log of ours sees.
@@ -67,19 +70,46 @@ TEST_P(HiveOnVolume, IsAsBeforeOrAfterWithoutAnyLogAtEveryWrite) {
   EXPECT_THAT(seen, testing::ElementsAre("after", "before"));
 }
 
-TEST_P(HiveOnVolume, ThatLeavesNoRoomForASecondOneIsChangedInPlace) {
-  MountedVolume files(volume);
-  ASSERT_EQ(files.put("/BCD", emptyHive()), 0u);
-  for (const char16_t* name : {u"a", u"b", u"c", u"d", u"e", u"f"}) ASSERT_TRUE(change(files, name));
-  ASSERT_EQ(files.put("/spare", noise(50'000)), 0u);
-  ASSERT_EQ(files.put("/ballast", noise(64 << 20)), Common::ErrorCode::fileNoSpace);
-  ASSERT_EQ(files.rm("/spare"), 0u);
-  ASSERT_EQ(files.sync(), 0u);
-  EXPECT_TRUE(change(files, u"changed"));
-  ASSERT_EQ(files.sync(), 0u);
-  EXPECT_EQ(describe(files.get("/BCD")), "after");
-  EXPECT_NE(files.root().openRead(u"BCD.LOG1"), nullptr);
+TEST_P(HiveOnVolume, IsAsBeforeOrAfterOnAVolumeWithoutRoomForASecondOne) {
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/BCD", emptyHive()), 0u);
+    for (const char16_t* name : {u"a", u"b", u"c", u"d", u"e", u"f"}) ASSERT_TRUE(change(files, name));
+    ASSERT_EQ(files.put("/spare", noise(50'000)), 0u);
+    ASSERT_EQ(files.put("/ballast", noise(64 << 20)), Common::ErrorCode::fileNoSpace);
+    ASSERT_EQ(files.rm("/spare"), 0u);
+  }
+  const bool needsOnlyWhatDiffers = std::string_view(GetParam().name) == "Ntfs";
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    EXPECT_EQ(change(files, u"changed"), needsOnlyWhatDiffers);
+  }
+  EXPECT_EQ(describe(MountedVolume(volume).get("/BCD")), needsOnlyWhatDiffers ? "after" : "before");
   EXPECT_EQ(complaints(), "");
+  atEveryCut(disk,
+             [&] { EXPECT_THAT(describe(MountedVolume(volume).get("/BCD")), testing::AnyOf("before", "after")); });
+}
+
+TEST(HiveOnMountedVolume, KeepsItsRightsAndIsWholeWhenThereIsNoRoom) {
+  SKIP_WITHOUT_NTFS_3G();
+  const Volume volume(mkntfs, 8 << 20, 512);
+  const Ntfs3g mount(volume, "rw");
+  mount.folder.put("BCD", emptyHive());
+  mount.setAttribute("BCD", "system.ntfs_acl", securityDescriptor(1000));
+  constexpr std::uint32_t hiddenSystem = 0x26;
+  mount.setAttribute("BCD", "system.ntfs_attrib", bytesOfNumber(hiddenSystem));
+  MountedVolume files(winnt_dir().openDir(Common::fromUtf8(mount.folder.path()).c_str()));
+
+  ASSERT_TRUE(change(files, u"first"));
+  EXPECT_EQ(mount.attribute("BCD", "system.ntfs_acl"), securityDescriptor(1000));
+  EXPECT_EQ(mount.attribute("BCD", "system.ntfs_attrib"), bytesOfNumber(hiddenSystem));
+
+  mount.run("dd if=/dev/zero of=ballast bs=4k 2>/dev/null || true");
+  const std::string before = mount.folder.contents("BCD");
+  EXPECT_FALSE(change(files, u"changed"));
+  EXPECT_EQ(mount.folder.contents("BCD"), before);
+  EXPECT_EQ(mount.run("ls"), "BCD\nballast\n");
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "platform/uefi/load_options.h"
 #include "platform/windows/hive/format.h"
 #include "support/firmware_folder.h"
+#include "support/hive_log.h"
 
 namespace {
 
@@ -117,7 +118,7 @@ std::string soundLogs() {
   MemoryDir folder;
   folder.put("hive", soundHive());
   Fdisk::openHiveFile(folder, u"hive", false)->createKey(u"New");
-  const std::string log = folder.contents("hive.LOG1");
+  const std::string log = makeHiveLog(soundHive(), folder.contents("hive"));
   std::string old = log.substr(0, sizeof(BaseBlock)) + "DIRT\1";
   old[offsetof(BaseBlock, fileType)] = 1;
   old.resize(1024);

@@ -1,5 +1,6 @@
 // Hives that weren't closed, and the logs that finish them.
 
+#include "support/hive_log.h"
 #include "common/byte_view.h"
 #include "platform/windows/hive/hive.h"
 #include "platform/windows/hive/log.h"
@@ -55,7 +56,7 @@ struct History {
         std::ignore = root->createKey(name)->value(u"v")->set({"BNR", std::vector<char>(5000, 'x')});
       };
       EXPECT_TRUE(root->writeTogether(add).ok());
-      logs.push_back(folder.contents("hive.LOG1"));
+      logs.push_back(makeHiveLog(before.back(), folder.contents("hive")));
     }
   }
 

@@ -191,7 +191,7 @@ TEST(Hives, AreAsBeforeOrAfterWhenThePowerGoes) {
       EXPECT_TRUE(!wasChanged || then == changed) << c.what << " after " << writes << " writes";
       wasChanged = then == changed;
     }
-    EXPECT_GT(writes, 4u);
+    EXPECT_GT(writes, 1u);
   }
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/error_codes.h"
+#include "platform/windows/replace_contents_request.h"
 
 namespace {
 
@@ -306,4 +307,20 @@ void MemoryDir::createLink(const char16_t* name, const char16_t* target) {
 
 void MemoryDir::setAttributes(const char16_t* name, std::uint32_t attributes) {
   if (const EntryPtr entry = find(name)) entry->attributes = attributes;
+}
+
+void MemoryDir::control(ControlRequest& request) {
+  const auto* replace = requestAs<ReplaceContentsRequest>(request);
+  if (!replace) return windows_dir::control(request);
+  WString sourceKey;
+  const EntryPtr source = find(replace->source.c_str(), &sourceKey),
+                 target = source ? find(replace->name.c_str()) : nullptr;
+  if (!target) return;
+  // Whoever has the source open has the file now.
+  source->name = target->name;
+  source->attributes = target->attributes;
+  for (auto& [key, entry] : volume_->entries) {
+    if (entry == target) entry = source;
+  }
+  volume_->entries.erase(sourceKey);
 }

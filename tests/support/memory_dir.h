@@ -63,6 +63,7 @@ class MemoryDir : public windows_dir {
   void removeDir(const char16_t* name) override;
   void createLink(const char16_t* name, const char16_t* target) override;
   void setAttributes(const char16_t* name, std::uint32_t attributes) override;
+  void control(ControlRequest& request) override;
 
  private:
   MemoryDir(Common::WString path, std::shared_ptr<Volume> volume);

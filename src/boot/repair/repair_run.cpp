@@ -10,7 +10,6 @@
 #include "engine/model/locks.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/model.h"
-#include "platform/windows/hive/hive.h"
 #include "processor/error_format.h"
 #include "processor/message_format.h"
 #include "texts/boot_repair.h"
@@ -45,11 +44,11 @@ Repair attemptLocked(stddisk* disk, const std::function<Repair()>& work) {
   return repair;
 }
 
-/// Its own sentence, and that of a volume which says why it takes no more, or of a file that was left half changed.
+/// Its own sentence, and that of a volume which says why it takes no more.
 WString describe(const Error& error) {
   WString text = error.describe().empty() ? catalogueTexts[Text::startSettingsNotCorrected] : error.describe();
   using namespace Common::ErrorCode;
-  for (const std::uint32_t code : {fileWriteProtected, fileNoSpace, Fdisk::hiveHalfWritten}) {
+  for (const std::uint32_t code : {fileWriteProtected, fileNoSpace}) {
     const Error cause = error.find(code);
     if (cause.failed() && cause.describe() != text) text += u' ' + Processor::errorMessage(cause).toWString();
   }

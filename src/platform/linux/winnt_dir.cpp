@@ -3,7 +3,9 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/limits.h>
+#include <linux/msdos_fs.h>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
@@ -142,6 +144,21 @@ int copyExtendedAttributes(int from, int to) {
   return 0;
 }
 
+/// What Windows knows of a file, where the volume's driver tells. These are in no list.
+int copyWindowsAttributes(int from, int to) {
+  std::vector<char> rights(XATTR_SIZE_MAX);
+  for (const char* name : {"system.ntfs_acl", "system.ntfs_security"}) {  // as ntfs-3g and the kernel call them
+    const ssize_t size = fgetxattr(from, name, rights.data(), rights.size());
+    if (size > 0 && fsetxattr(to, name, rights.data(), static_cast<std::size_t>(size), 0) != 0) return -1;
+  }
+  std::uint32_t attributes = 0;
+  if (fgetxattr(from, "system.ntfs_attrib", &attributes, sizeof attributes) == sizeof attributes) {
+    attributes &= FileAttribute::readOnly | FileAttribute::hidden | FileAttribute::system | FileAttribute::archive;
+    return fsetxattr(to, "system.ntfs_attrib", &attributes, sizeof attributes, 0);
+  }
+  return ioctl(from, FAT_IOCTL_GET_ATTRIBUTES, &attributes) == 0 ? ioctl(to, FAT_IOCTL_SET_ATTRIBUTES, &attributes) : 0;
+}
+
 int replaceContents(int directory, const char* name, const char* source) {
   constexpr int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   const UniqueFd old(openat(directory, name, flags)), fresh(openat(directory, source, flags));
@@ -152,8 +169,12 @@ int replaceContents(int directory, const char* name, const char* source) {
   const bool isOwned = given.st_uid == wanted.st_uid && given.st_gid == wanted.st_gid;
   if (!isOwned && fchown(fresh.get(), wanted.st_uid, wanted.st_gid) != 0) return -1;
   if (given.st_mode != wanted.st_mode && fchmod(fresh.get(), wanted.st_mode & 07777) != 0) return -1;
-  if (copyExtendedAttributes(old.get(), fresh.get()) != 0 || fsync(fresh.get()) != 0) return -1;
-  return renameat(directory, source, directory, name);
+  if (copyExtendedAttributes(old.get(), fresh.get()) != 0 || copyWindowsAttributes(old.get(), fresh.get()) != 0 ||
+      fsync(fresh.get()) != 0 || renameat(directory, source, directory, name) != 0) {
+    return -1;
+  }
+  // A FAT frees what the old file had once that is closed. By then its name must lead to the new one.
+  return fsync(fresh.get());
 }
 
 }  // namespace

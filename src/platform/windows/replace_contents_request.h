@@ -4,7 +4,8 @@
 #include "common/control_requests.h"
 
 /// Gives a file the contents of another in its directory, in one step, and removes that other. The file keeps its
-/// owner, its mode and its extended attributes, the security label among them. Neither may be open.
+/// owner, its mode and its extended attributes, the security label among them. Only the running system's own may be
+/// open.
 struct ReplaceContentsRequest : RequestNamed<controlCode("RPLC")> {
   Common::WString name, source;
 };

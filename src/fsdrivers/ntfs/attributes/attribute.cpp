@@ -112,10 +112,16 @@ void Attribute::Assign(ByteSpan value) {
 }
 
 void Attribute::Rewrite(ByteSpan value) {
-  record_->Change([&] {
-    SetSizeExactly(0);
-    WriteExactly(0, value);
-  });
+  try {
+    record_->Change([&] {
+      record_->editor().inOneStep = true;
+      SetSizeExactly(0);
+      WriteExactly(0, value);
+    });
+  } catch (const Common::Error& error) {
+    if (error.code() != Common::ErrorCode::fileNoSpace) throw;
+    RewriteChanges(value);
+  }
 }
 
 void Attribute::SetIndexed() {

@@ -74,7 +74,8 @@ class Attribute {
   void WriteExactly(std::uint64_t offset, ByteSpan data);
   void SetSizeExactly(std::uint64_t size);
   void Assign(ByteSpan value);
-  /// The same, into clusters of its own, however the old value is stored. Its records switch over at once.
+  /// The same, into clusters of its own, however the old value is stored. Its records switch over at once. On a volume
+  /// that is nearly full, clusters with the same bytes stay.
   void Rewrite(ByteSpan value);
 
   /// Makes a compressed or sparse value a plain one with the same bytes.
@@ -87,6 +88,8 @@ class Attribute {
   NTFSDriver& driver() const;
   /// The part of a buffer that the value can fill from there.
   std::span<std::byte> clip(std::uint64_t offset, std::span<std::byte> buffer) const;
+
+  virtual void RewriteChanges(ByteSpan) { throw FileDiskFull(); }
 
   const std::shared_ptr<BaseFileRecord> record_;
   const std::shared_ptr<const StoredAttribute> stored_;

@@ -110,6 +110,34 @@ std::size_t NonresAttribute::Write(std::uint64_t offset, ByteSpan data) {
   return data.size();
 }
 
+void NonresAttribute::RewriteChanges(ByteSpan value) {
+  if (stored_->flags) throw FileDiskFull();
+  const std::uint64_t clusterSize = GetClusterSize(), clustersBefore = stored_->runs.EndVcn();
+  const auto partAt = [&](std::uint64_t cluster) {
+    return Common::ByteView(value).part(cluster * clusterSize, clusterSize).bytes();
+  };
+  std::vector<std::uint64_t> changed;
+  Bytes old(clusterSize);
+  for (std::uint64_t cluster = 0; cluster < divideUp(value.size(), clusterSize); ++cluster) {
+    const bool isWhole = (cluster + 1) * clusterSize <= std::min<std::uint64_t>(value.size(), stored_->initialisedSize);
+    if (isWhole) ReadClusters(cluster * clusterSize, old);
+    if (!isWhole || !std::ranges::equal(old, partAt(cluster))) changed.push_back(cluster);
+  }
+  record_->Change([&] {
+    RecordEditor& editor = record_->editor();
+    editor.inOneStep = true;
+    SetSizeExactly(value.size());
+    for (const std::uint64_t cluster : changed) {
+      if (cluster < clustersBefore) editor.MoveCluster(*stored_, cluster);
+    }
+    editor.Edit(*stored_).initialisedSize = value.size();
+    for (const std::uint64_t cluster : changed) {
+      const ByteSpan part = partAt(cluster);
+      WriteToClusters(cluster * clusterSize, part, clusterSize - part.size());
+    }
+  });
+}
+
 std::uint64_t NonresAttribute::SetSize(std::uint64_t size) {
   if (size == GetSize()) return size;
   if (size > largestSize) throw FileBadPosition();

@@ -23,6 +23,7 @@ class NonresAttribute : public Attribute {
   const Piece* NextExtent(const Piece* previous) const;
 
  protected:
+  void RewriteChanges(ByteSpan value) override;
   /// What the clusters hold, whatever the sizes say.
   void ReadClusters(std::uint64_t offset, std::span<std::byte> buffer) const;
   /// Clears what lies behind the initialised size, and answers the rest of the buffer.

@@ -76,6 +76,14 @@ RunList RunList::SplitAt(std::uint64_t vcn) {
   return tail;
 }
 
+RunList RunList::Replace(std::uint64_t vcn, const RunList& clusters) {
+  RunList replaced = SplitAt(vcn);
+  const RunList rest = replaced.SplitAt(clusters.EndVcn());
+  AppendRange(clusters);
+  AppendRange(rest);
+  return replaced;
+}
+
 void RunList::FreeClusters(FileSystemDriver& driver) {
   for (const Run& run : runs_) {
     if (!run.isHole()) driver.FreeLater(run.cluster, run.length);

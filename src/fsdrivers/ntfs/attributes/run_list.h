@@ -43,6 +43,8 @@ class RunList {
   RunList WithRun(const disk::Run& run) const;
   /// Keeps the runs before that cluster of the value, and answers the others.
   RunList SplitAt(std::uint64_t vcn);
+  /// Puts these clusters in the place of as many, which it answers.
+  RunList Replace(std::uint64_t vcn, const RunList& clusters);
   void FreeClusters(FileSystemDriver& driver);
 
  private:

@@ -225,7 +225,7 @@ void BaseFileRecordImpl::moveChangedExtensions() {
     }
   } catch (const Common::Error& error) {
     // Only the MFT's own change has failed, and that is undone.
-    if (error.code() != Common::ErrorCode::fileNoSpace) throw;
+    if (error.code() != Common::ErrorCode::fileNoSpace || editor().inOneStep) throw;
   }
 }
 
@@ -236,7 +236,11 @@ void BaseFileRecordImpl::moveAttributeList() {
   const RunList& old = list->GetHeader().runs;
   RunList fresh = driver_.AllocateClusters(old.EndVcn(), std::nullopt);
   const auto runCount = [](const RunList& runs) { return std::distance(runs.begin(), runs.end()); };
-  if (fresh.EndVcn() < old.EndVcn() || runCount(fresh) > runCount(old)) return fresh.FreeClusters(driver_);
+  if (fresh.EndVcn() < old.EndVcn() || runCount(fresh) > runCount(old)) {
+    fresh.FreeClusters(driver_);
+    if (editor().inOneStep) throw FileDiskFull();
+    return;
+  }
   editor().ReplaceAllocation(list->GetHeader(), fresh);
 }
 

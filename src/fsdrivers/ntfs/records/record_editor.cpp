@@ -60,6 +60,13 @@ void RecordEditor::ReplaceAllocation(const StoredAttribute& attribute, const Run
   edited.initialisedSize = 0;
 }
 
+void RecordEditor::MoveCluster(const StoredAttribute& attribute, std::uint64_t vcn) {
+  const RunList fresh = record_.driver().AllocateClusters(1, std::nullopt);
+  if (fresh.empty()) throw FileDiskFull();
+  allocated_.AppendRange(fresh);
+  freed_.AppendRange(Edit(attribute).runs.Replace(vcn, fresh));
+}
+
 void RecordEditor::MakeNonResidentHeader(const StoredAttribute& attribute) {
   if (!record_.driver().attributeDefinitions().MayBeNonResident(attribute.type)) throw FileDiskFull();
   StoredAttribute& edited = Edit(attribute);

@@ -27,11 +27,15 @@ class RecordEditor {
   void ShrinkAllocation(const StoredAttribute& attribute, std::uint64_t clusters);
   /// Gives it clusters that were just allocated in place of its own. Nothing is copied.
   void ReplaceAllocation(const StoredAttribute& attribute, const RunList& clusters);
+  /// The same for one of them.
+  void MoveCluster(const StoredAttribute& attribute, std::uint64_t vcn);
   /// Moves a resident value into clusters.
   void MakeNonResidentHeader(const StoredAttribute& attribute);
 
   /// Without it, a record that can't hold what has grown in it is FileDiskFull.
   bool allowMove = true;
+  /// Whether a change that no single write can switch over is FileDiskFull.
+  bool inOneStep = false;
 
   // ---- For the record
 

@@ -71,6 +71,26 @@ struct BinHeader {
 };
 static_assert(sizeof(BinHeader) == 32);
 
+/// A log since Windows 8.1 has these behind a base block.
+struct LogEntry {
+  Signature<4> signature;  // "HvLE"
+  little_uint32_buf_t size;
+  little_uint32_buf_t flags;
+  little_uint32_buf_t sequence;
+  little_uint32_buf_t binsSize;
+  little_uint32_buf_t pageCount;
+  little_uint64_buf_t contentsHash;  // of what follows this header
+  little_uint64_buf_t headerHash;    // of the fields above
+};
+static_assert(sizeof(LogEntry) == 40);
+
+/// In front of the pages, in their order.
+struct PageReference {
+  little_uint32_buf_t offset;  // in the bins
+  little_uint32_buf_t size;
+};
+static_assert(sizeof(PageReference) == 8);
+
 /// A cell begins with its size, negative while it is in use. The records below stand behind that.
 struct KeyNode {
   Signature<2> signature;  // "nk"

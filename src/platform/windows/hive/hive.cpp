@@ -8,16 +8,14 @@
 #include <new>
 
 #include "common/byte_view.h"
-#include "common/catalogue.h"
 #include "common/error_codes.h"
 #include "platform/linux/unique_fd.h"
 #include "platform/linux/win32_file.h"
 #include "platform/windows/hive/check.h"
 #include "platform/windows/hive/format.h"
 #include "platform/windows/hive/log.h"
+#include "platform/windows/replace_contents_request.h"
 #include "platform/windows/rewrite_request.h"
-#include "platform/windows/unpack_request.h"
-#include "texts/file_errors.h"
 
 namespace Fdisk {
 namespace {
@@ -26,6 +24,7 @@ using namespace HiveFormat;
 using Common::ByteView;
 using Common::Error;
 using Common::ErrorRecord;
+using Common::WString;
 namespace ErrorCode = Common::ErrorCode;
 using Bytes = std::vector<std::byte>;
 
@@ -50,27 +49,18 @@ void setBase(Bytes& hive, BaseBlock base) {
 
 Error readHive(ri_file& file, Bytes& out) {
   BaseBlock base;
-  // Another program of ours may be writing: once more then, as long as the numbers in front change meanwhile.
-  for (int tries = 0; tries < 10; ++tries) {
-    file.seek(0);
-    file.readAll(&base, sizeof base);
-    const std::uint64_t size = std::uint64_t{pageSize} + base.binsSize.value();
-    if (file.hasError()) return file.takeError();
-    if (!base.isValid() || size > largestHive || size > file.getSize() || size % pageSize != 0) return damaged();
-    if (!base.isClean()) out.reserve(size + size / 4);  // its logs may add to it
-    out.resize(size);
-    file.seek(0);
-    file.readAll(out.data(), out.size());
-    BaseBlock after;
-    file.seek(0);
-    file.readAll(&after, sizeof after);
-    if (file.hasError()) return file.takeError();
-    if (std::memcmp(&after, out.data(), sizeof after) == 0) return {};
-  }
-  return ErrorRecord::create(ErrorCode::fileSharing);
+  file.readAll(&base, sizeof base);
+  const std::uint64_t size = std::uint64_t{pageSize} + base.binsSize.value();
+  if (file.hasError()) return file.takeError();
+  if (!base.isValid() || size > largestHive || size > file.getSize() || size % pageSize != 0) return damaged();
+  if (!base.isClean()) out.reserve(size + size / 4);  // its logs may add to it
+  out.resize(size);
+  file.seek(0);
+  file.readAll(out.data(), out.size());
+  return file.takeError();
 }
 
-Bytes readLog(i_dir& folder, const Common::WString& name, Error& error) {
+Bytes readLog(i_dir& folder, const WString& name, Error& error) {
   const auto file = folder.openRead(name.c_str(), true);
   if (!file && folder.error().code() != ErrorCode::fileNotFound) error = folder.error();
   const std::uint64_t size = file ? file->getSize() : 0;
@@ -83,7 +73,7 @@ Bytes readLog(i_dir& folder, const Common::WString& name, Error& error) {
 }
 
 /// A log that is there and can't be read may hold the newest changes: the others don't do without it.
-Error replayLogs(i_dir& folder, const Common::WString& name, Bytes& hive) {
+Error replayLogs(i_dir& folder, const WString& name, Bytes& hive) {
   Error error;
   std::vector<Bytes> logs;
   for (const char16_t* suffix : hiveLogSuffixes) logs.push_back(readLog(folder, name + suffix, error));
@@ -91,51 +81,17 @@ Error replayLogs(i_dir& folder, const Common::WString& name, Bytes& hive) {
   return applyHiveLogs(logs, hive) ? Error() : damaged();
 }
 
-/// The offsets of the pages behind the base block that differ, or are new.
-std::vector<std::uint32_t> findChangedPages(const Bytes& stored, const Bytes& changed) {
-  std::vector<std::uint32_t> pages;
-  for (std::size_t page = pageSize; page < changed.size(); page += pageSize) {
-    if (page >= stored.size() || std::memcmp(stored.data() + page, changed.data() + page, pageSize) != 0) {
-      pages.push_back(static_cast<std::uint32_t>(page));
-    }
-  }
-  return pages;
+bool haveSameBins(const Bytes& a, const Bytes& b) {
+  return std::ranges::equal(std::span(a).subspan(pageSize), std::span(b).subspan(pageSize));
 }
 
-void write(rio_file& file, std::uint64_t place, std::span<const std::byte> bytes) {
-  file.seek(place);
-  file.writeAll(bytes.data(), bytes.size());
-}
-
-Error writePages(rio_file& file, const Bytes& changed, std::span<const std::uint32_t> pages) {
-  for (const std::uint32_t page : pages) write(file, page, std::span(changed).subspan(page, pageSize));
-  file.flush();
-  return file.error();
-}
-
-Error writeBase(rio_file& file, const Bytes& hive) {
-  write(file, 0, std::span(hive).first(sizeof(BaseBlock)));
-  file.flush();
-  return file.error();
-}
-
-/// While its pages are of two states, the file has the marked base block.
-Error writeOver(rio_file& file, const Bytes& marked, const Bytes& hive, std::span<const std::uint32_t> pages) {
-  Error error = writeBase(file, marked);
-  if (error.ok()) error = writePages(file, hive, pages);
-  return error.ok() ? writeBase(file, hive) : error;
-}
-
-/// Into other clusters, which take the place of the old ones at once. Nothing when the volume can't do that.
-std::optional<Error> writeBeside(rio_file& file, const Bytes& hive) {
+/// Into other clusters, which take the place of the old ones at once.
+Error writeBeside(rio_file& file, const Bytes& hive) {
   RewriteRequest request;
   request.contents = hive;
   file.control(request);
-  const Error refusal = file.takeError();
-  if (refusal.code() == ErrorCode::fileNotSupported || refusal.code() == ErrorCode::fileNoSpace) return std::nullopt;
-  if (refusal.failed()) return refusal;
   file.flush();
-  return file.error();
+  return file.takeError();
 }
 
 }  // namespace
@@ -154,7 +110,7 @@ Error Hive::load(i_dir& directory, const char16_t* path, bool readOnly) {
   const char16_t* name = path;
   folder_ = directory.openParentDir(name);
   if (!folder_) return directory.error();
-  logName_ = Common::WString(name) + hiveLogSuffixes[0];
+  name_ = name;
 
   std::unique_ptr<ri_file> read;
   if (readOnly)
@@ -162,22 +118,15 @@ Error Hive::load(i_dir& directory, const char16_t* path, bool readOnly) {
   else
     file_ = folder_->openReadWrite(name);
   if (!read && !file_) return folder_->error();
-  if (Error error = readHive(read ? *read : static_cast<ri_file&>(*file_), stored_); error.failed()) return error;
-
-  const bool isClean = baseOf(stored_).isClean();
-  if (readOnly) {
-    // Without its logs it is read as it is. Nothing will be compared with the file, so no copy is kept.
-    Bytes hive = std::exchange(stored_, {});
-    if (!isClean) std::ignore = replayLogs(*folder_, name, hive);
-    return openCopy(hive);
+  if (Error error = readHive(read ? *read : static_cast<ri_file&>(*file_), contents_); error.failed()) return error;
+  if (!baseOf(contents_).isClean()) {
+    // Marking it as clean without its logs would lose what they hold. Who only reads it gets it as it is.
+    const Error error = replayLogs(*folder_, name_, contents_);
+    if (error.failed() && !readOnly) return error;
   }
-  if (!isClean) {
-    replayed_.reserve(stored_.capacity());
-    replayed_ = stored_;
-    // Marking it as clean without its logs would lose what they hold.
-    if (Error error = replayLogs(*folder_, name, replayed_); error.failed()) return error;
-  }
-  return isHiveWhole(contents()) ? openCopy(contents()) : damaged();
+  // Nothing will be compared with what is only read, so no copy is kept.
+  if (readOnly) return openCopy(std::exchange(contents_, {}));
+  return isHiveWhole(contents_) ? openCopy(contents_) : damaged();
 }
 
 Error Hive::openCopy(const Bytes& hive) {
@@ -236,27 +185,43 @@ Error Hive::save() {
   isEdited_ = false;
   Bytes changed;
   Error error = readCopy(changed);
-  if (error.ok() && !findChangedPages(contents(), changed).empty()) {
-    BaseBlock base = baseOf(contents());
+  if (error.ok() && !haveSameBins(contents_, changed)) {
+    BaseBlock base = baseOf(contents_);
     base.primarySequence = base.secondarySequence = base.primarySequence.value() + 1;
     base.binsSize = static_cast<std::uint32_t>(changed.size() - pageSize);
     base.written = (Common::currentTimeMillis() + 11644473600000) * 10000;
     setBase(changed, base);
-    error = store(std::move(changed));
+    error = store(changed);
+    if (error.ok()) contents_ = std::move(changed);
   }
   return error.ok() ? error : giveUp(error);
 }
 
-Error Hive::store(Bytes changed) {
-  if (const std::optional<Error> outcome = writeBeside(*file_, changed)) {
-    if (outcome->failed()) return *outcome;
-    stored_ = std::move(changed);
-    replayed_.clear();
-    return {};
+Error Hive::store(const Bytes& changed) {
+  const Error error = writeBeside(*file_, changed);
+  return error.code() == ErrorCode::fileNotSupported ? replaceFile(changed) : error;
+}
+
+/// On a volume that the running system has mounted, where only whole files change places.
+Error Hive::replaceFile(const Bytes& changed) {
+  const WString temporary = name_ + u".salvadex";
+  folder_->removeFile(temporary.c_str());  // it may be a link, to anything
+  auto file = folder_->create(temporary.c_str());
+  if (!file) return folder_->error();
+  file->writeAll(changed.data(), changed.size());
+  file->flush();
+  Error error = file->takeError();
+  if (error.ok()) {
+    ReplaceContentsRequest request;
+    request.name = name_;
+    request.source = temporary;
+    folder_->control(request);
+    error = folder_->takeError();
   }
-  Error error = prepareChangeInPlace(*file_);
-  if (error.ok()) error = writeReplayed();
-  return error.ok() ? writeInPlace(std::move(changed)) : error;
+  // The old file stays locked until the new one has its name.
+  if (error.ok()) file_ = std::move(file);
+  if (error.failed()) folder_->removeFile(temporary.c_str());
+  return error;
 }
 
 /// The copy may hold half a change, or one that the file doesn't have.
@@ -265,50 +230,8 @@ Error Hive::giveUp(Error failure) {
   isEdited_ = false;
   if (!file_) return failure_;
   file_.reset();
-  std::ignore = openCopy(contents());
+  std::ignore = openCopy(contents_);
   return failure_;
-}
-
-/// Before our own log takes the place of Windows'. Until the base block is written they can be replayed once more.
-Error Hive::writeReplayed() {
-  if (replayed_.empty()) return {};
-  const std::vector<std::uint32_t> pages = findChangedPages(stored_, replayed_);
-  const auto firstNew = std::lower_bound(pages.begin(), pages.end(), stored_.size());
-  Error error = writePages(*file_, replayed_, {firstNew, pages.end()});
-  if (error.ok()) error = writePages(*file_, replayed_, {pages.begin(), firstNew});
-  if (error.ok()) error = writeBase(*file_, replayed_);
-  if (error.ok()) stored_ = std::exchange(replayed_, {});
-  return error;
-}
-
-/// The pages go into the log before the hive is marked as being changed, so from then on the change can be finished.
-Error Hive::writeInPlace(Bytes changed) {
-  const std::vector<std::uint32_t> pages = findChangedPages(stored_, changed);
-  const auto firstNew = std::lower_bound(pages.begin(), pages.end(), stored_.size());
-  BaseBlock base = baseOf(stored_);
-  base.primarySequence = baseOf(changed).primarySequence.value();
-  Bytes marked(sizeof base);
-  setBase(marked, base);
-
-  // Behind the old end first: a full disk shows before anything else is touched.
-  Error error = writePages(*file_, changed, {firstNew, pages.end()});
-  if (error.failed()) return error;
-  const auto log = folder_->create(logName_.c_str());
-  if (!log) return folder_->error();
-  write(*log, 0, makeHiveLog(changed, pages));
-  log->flush();
-  if (log->hasError()) return log->takeError();
-
-  const std::span<const std::uint32_t> oldPages(pages.begin(), firstNew);
-  error = writeOver(*file_, marked, changed, oldPages);
-  if (error.ok()) {
-    stored_ = std::move(changed);
-    return {};
-  }
-  // A Windows before 8.1 can't finish the change by this log. If the disk takes writes again, it gets the old hive.
-  file_->takeError();
-  if (writeOver(*file_, marked, stored_, oldPages).ok()) return error;
-  return ErrorRecord::createWide(hiveHalfWritten, catalogueTexts[Text::registryHalfWritten]).setCause(error);
 }
 
 Bytes Hive::makeEmpty() {

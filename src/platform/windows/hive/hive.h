@@ -14,13 +14,9 @@
 
 namespace Fdisk {
 
-/// The error of a change that broke off where the file could take it only piece by piece.
-inline constexpr std::uint32_t hiveHalfWritten = 0x40052;
-
 /// A private copy in memory, read and edited by libhivex. A change is written beside the old contents and takes their
-/// place at once. Where there is no room for both, or the running system has the volume mounted, the file gets only
-/// what changed, page by page, with a log to finish it: we can replay that at any moment, Windows since 8.1. A hive
-/// that wasn't closed reads as its logs finish it; the file gets that only with the first change.
+/// place at once: whatever fails, a volume without room included, the file is as before. A hive that wasn't closed
+/// reads as its logs finish it; the file gets that only with the first change.
 class Hive {
  public:
   /// Null, with the reason in the error, for what is no hive, and for writing also one that can't be changed safely.
@@ -46,22 +42,19 @@ class Hive {
   Common::Error load(i_dir& directory, const char16_t* path, bool readOnly);
   Common::Error openCopy(const std::vector<std::byte>& hive);
   Common::Error readCopy(std::vector<std::byte>& out) const;
-  const std::vector<std::byte>& contents() const { return replayed_.empty() ? stored_ : replayed_; }
   Common::Error save();
   Common::Error giveUp(Common::Error failure);
-  Common::Error store(std::vector<std::byte> changed);
-  Common::Error writeReplayed();
-  Common::Error writeInPlace(std::vector<std::byte> changed);
+  Common::Error store(const std::vector<std::byte>& changed);
+  Common::Error replaceFile(const std::vector<std::byte>& changed);
 
   struct CloseHandle {
     void operator()(hive_h* handle) const { hivex_close(handle); }
   };
   std::unique_ptr<hive_h, CloseHandle> handle_;
   std::unique_ptr<rio_dir> folder_;
-  std::unique_ptr<rio_file> file_;  // null when it is only read
-  Common::WString logName_;
-  std::vector<std::byte> stored_;    // what the file holds; empty when it is only read
-  std::vector<std::byte> replayed_;  // what the logs make of it, until the file holds that
+  std::unique_ptr<rio_file> file_;   // null when it is only read
+  Common::WString name_;             // in the folder
+  std::vector<std::byte> contents_;  // as the logs finish them; empty when it is only read
   std::uint64_t edition_ = 0;
   bool isGathering_ = false;
   bool isEdited_ = false;

@@ -18,53 +18,6 @@ constexpr std::uint32_t blockSize = 512;  // what the log's parts are multiples 
 /// What a hive may grow by beyond what its logs hold: the free space of a new bin needn't be in them.
 constexpr std::size_t unloggedGrowth = 16 << 20;
 
-struct LogEntry {
-  Signature<4> signature;  // "HvLE"
-  little_uint32_buf_t size;
-  little_uint32_buf_t flags;
-  little_uint32_buf_t sequence;
-  little_uint32_buf_t binsSize;
-  little_uint32_buf_t pageCount;
-  little_uint64_buf_t contentsHash;  // of what follows this header
-  little_uint64_buf_t headerHash;    // of the fields above
-};
-static_assert(sizeof(LogEntry) == 40);
-
-/// In front of the pages, in their order.
-struct PageReference {
-  little_uint32_buf_t offset;  // in the bins
-  little_uint32_buf_t size;
-};
-static_assert(sizeof(PageReference) == 8);
-
-/// Marvin32, with the seed that the registry uses.
-std::uint64_t computeHash(std::span<const std::byte> bytes) {
-  std::uint32_t low = 0x7A4E55C5, high = 0x82EF4D88;
-  const auto mix = [&](std::uint32_t word) {
-    low += word;
-    high ^= low;
-    low = std::rotl(low, 20) + high;
-    high = std::rotl(high, 9) ^ low;
-    low = std::rotl(low, 27) + high;
-    high = std::rotl(high, 19);
-  };
-  const ByteView view(bytes);
-  std::size_t place = 0;
-  for (; bytes.size() - place >= 4; place += 4) mix(view.at<little_uint32_buf_t>(place)->value());
-  std::uint32_t rest = 0x80;
-  for (std::size_t i = bytes.size(); i > place; --i) rest = rest << 8 | std::to_integer<std::uint32_t>(bytes[i - 1]);
-  mix(rest);
-  mix(0);
-  return std::uint64_t{high} << 32 | low;
-}
-
-template <class T>
-std::span<const std::byte> bytesOf(const T& record) {
-  return std::as_bytes(std::span(&record, 1));
-}
-
-std::uint64_t computeHeaderHash(const LogEntry& entry) { return computeHash(bytesOf(entry).first(32)); }
-
 /// A fuzzer can't guess hashes. Where they don't count it reaches the code behind them.
 #ifdef FUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION
 constexpr bool hashesCount = false;
@@ -96,11 +49,12 @@ struct Change {
 std::optional<Change> takeEntry(ByteView& log) {
   const auto entry = log.at<LogEntry>(0);
   if (!entry || !is(entry->signature, "HvLE")) return {};
-  if (hashesCount && entry->headerHash.value() != computeHeaderHash(*entry)) return {};
+  if (hashesCount && entry->headerHash.value() != hashOfHiveLog(log.part(0, offsetof(LogEntry, headerHash)).bytes()))
+    return {};
   const std::uint32_t size = entry->size.value();
   if (size < sizeof(LogEntry) || size > log.size()) return {};
   const ByteView contents = log.part(0, size).part(sizeof(LogEntry));
-  if (hashesCount && entry->contentsHash.value() != computeHash(contents.bytes())) return {};
+  if (hashesCount && entry->contentsHash.value() != hashOfHiveLog(contents.bytes())) return {};
 
   Change change{entry->sequence.value(), entry->binsSize.value(), entry->flags.value()};
   std::uint64_t place = std::uint64_t{entry->pageCount.value()} * sizeof(PageReference);
@@ -175,38 +129,25 @@ std::vector<Change> chainLogs(std::vector<std::vector<Change>> logs) {
 
 }  // namespace
 
-std::vector<std::byte> makeHiveLog(std::span<const std::byte> changedHive, std::span<const std::uint32_t> pages) {
-  BaseBlock base = *ByteView(changedHive).at<BaseBlock>(0);
-  base.fileType = FileType::logOfEntries;
-  // A change has the number that the hive had before it, so its log is out of date once it is finished.
-  base.primarySequence = base.secondarySequence = base.primarySequence.value() - 1;
-  base.checksum = base.computeChecksum();
-
-  std::vector<std::byte> contents;
-  const auto append = [&](std::span<const std::byte> bytes) {
-    contents.insert(contents.end(), bytes.begin(), bytes.end());
+// Marvin32, with the seed that the registry uses.
+std::uint64_t hashOfHiveLog(std::span<const std::byte> bytes) {
+  std::uint32_t low = 0x7A4E55C5, high = 0x82EF4D88;
+  const auto mix = [&](std::uint32_t word) {
+    low += word;
+    high ^= low;
+    low = std::rotl(low, 20) + high;
+    high = std::rotl(high, 9) ^ low;
+    low = std::rotl(low, 27) + high;
+    high = std::rotl(high, 19);
   };
-  for (const std::uint32_t page : pages)
-    append(bytesOf(PageReference{little_uint32_buf_t(page - pageSize), little_uint32_buf_t(pageSize)}));
-  for (const std::uint32_t page : pages) append(changedHive.subspan(page, pageSize));
-  const std::size_t size = (sizeof(LogEntry) + contents.size() + blockSize - 1) / blockSize * blockSize;
-  contents.resize(size - sizeof(LogEntry));
-
-  LogEntry entry{.signature = {'H', 'v', 'L', 'E'}};
-  entry.size = static_cast<std::uint32_t>(size);
-  entry.flags = base.flags.value() & hasTransactions;
-  entry.sequence = base.primarySequence.value();
-  entry.binsSize = base.binsSize.value();
-  entry.pageCount = static_cast<std::uint32_t>(pages.size());
-  entry.contentsHash = computeHash(contents);
-  entry.headerHash = computeHeaderHash(entry);
-
-  std::vector<std::byte> log;
-  log.reserve(sizeof base + size);
-  for (const auto part : {bytesOf(base), bytesOf(entry), std::span<const std::byte>(contents)}) {
-    log.insert(log.end(), part.begin(), part.end());
-  }
-  return log;
+  const ByteView view(bytes);
+  std::size_t place = 0;
+  for (; bytes.size() - place >= 4; place += 4) mix(view.at<little_uint32_buf_t>(place)->value());
+  std::uint32_t rest = 0x80;
+  for (std::size_t i = bytes.size(); i > place; --i) rest = rest << 8 | std::to_integer<std::uint32_t>(bytes[i - 1]);
+  mix(rest);
+  mix(0);
+  return std::uint64_t{high} << 32 | low;
 }
 
 bool applyHiveLogs(std::span<const Bytes> logs, Bytes& hive) {

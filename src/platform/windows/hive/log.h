@@ -10,15 +10,14 @@
 
 namespace Fdisk {
 
-/// A log in the form of Windows 8.1 and later with one entry: these pages, given by their offsets in the changed hive.
-/// Whoever opens the hive next can finish an interrupted change with it.
-std::vector<std::byte> makeHiveLog(std::span<const std::byte> changedHive, std::span<const std::uint32_t> pages);
-
 /// What follows a hive's name in the names of its logs. The last is that of Windows XP and before.
 inline constexpr const char16_t* hiveLogSuffixes[] = {u".LOG1", u".LOG2", u".LOG"};
 
 /// Finishes, in a copy of a hive that wasn't closed, the changes that its logs hold, and marks the copy as clean.
 /// False, and the copy stays, when they hold none that belong to it, or have a gap.
 bool applyHiveLogs(std::span<const std::vector<std::byte>> logs, std::vector<std::byte>& hive);
+
+/// With which an entry of a log vouches for its bytes.
+std::uint64_t hashOfHiveLog(std::span<const std::byte> bytes);
 
 }  // namespace Fdisk
