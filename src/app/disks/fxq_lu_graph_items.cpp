@@ -180,7 +180,8 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
 
 Common::WString FXQLuGraphHolderItem::nameOf() const {
   const auto* partition = item().as<Partition>();
-  if (!partition || !isGptVolume(*partition)) return item().getText(LuProcessor::nameColumn);
+  const bool hasBetterName = !partition || !partition->label.isEmpty();
+  if (hasBetterName || !isGptVolume(*partition)) return item().getText(LuProcessor::nameColumn);
   const Common::WString caption = catalogueTexts[Text::mapGpt];
   Common::WString name = partition->linuxName.toWString();
   if (!partition->hasLinuxNames) name = partition->letter ? partition->letter + Common::WString(u":") : u"";
