@@ -125,6 +125,7 @@ void FXQWizardChoose::updateControl() {
 void FXQWizardRadio::createControl(FXComposite* parent, FXObject* target, unsigned selector) {
   auto* button = new FXRadioButton(parent, name_, target, selector);
   button->setFont(FXApp::instance()->getStockFont(FXFONT_BOLD));
+  button->setPadding(FXPadding(2, 5, 2, 2));  // the frame of the focus stays off the letters
   control_ = button;
   if (description_.empty()) return;
   auto* frame = new FXVerticalFrame(parent, LAYOUT_FILL_X, FXPadding(belowRadio, 0, 0, 12), 0);
