@@ -81,6 +81,19 @@ TEST_F(DiskService, MovesDisks) {
   EXPECT_EQ(service_.moved.front(), "2 to n");
 }
 
+TEST_F(DiskService, TellsGroupsApartWhoseNamesBeginAlike) {
+  ASSERT_EQ(client_.initVds(), LdmWay::Vds);
+  const Id pack = client_.bindingOf(group());
+  const std::string packsName = group().dgName.substr(0, 5);  // Windows cuts it
+  LdmDiskGroup longer = group();
+  longer.dgGuid = "another";
+  group().dgName = packsName;
+  computer_.groups.insert(computer_.groups.begin(), longer);
+  EXPECT_EQ(client_.bindVds().code(), 0u);
+  EXPECT_EQ(client_.bindingOf(computer_.groups[0]), Id());
+  EXPECT_EQ(client_.bindingOf(computer_.groups[1]), pack);
+}
+
 TEST_F(DiskService, TellsItsFailures) {
   std::uint64_t rid = 0;
   EXPECT_EQ(client_.bindVds().code(), vdsNoContext);

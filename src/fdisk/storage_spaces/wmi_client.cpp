@@ -21,6 +21,12 @@ Common::Error failure(std::uint32_t code, TextId text, std::initializer_list<WSt
   return error;
 }
 
+/// Callers may go on without the object or the change.
+Common::Error traced(Common::Error error) {
+  traceText(1, error);
+  return error;
+}
+
 }  // namespace
 
 Broker& broker() { return *currentBroker; }
@@ -50,7 +56,7 @@ InstancePtr WmiInstanceEnumerator::next() {
   if (!enumeration_) return nullptr;
   const ServiceAnswer<InstancePtr> answer = enumeration_->next();
   if (!answer.failed()) return answer.value;
-  Common::Error error = failure(ErrorCode::wmiIterationFailed, Text::wmiIterationFailed, {}, answer.result);
+  Common::Error error = traced(failure(ErrorCode::wmiIterationFailed, Text::wmiIterationFailed, {}, answer.result));
   throw error.setField("Query", query_);
 }
 
@@ -75,12 +81,13 @@ ErrorAnd<InstancePtr> WmiClassBinding::execMethod(const Instance& instance, cons
   if (path.error.failed()) return {path.error};
   const auto input = services_->spawnInput(className_, method);
   if (input.failed()) {
-    return {failure(ErrorCode::wmiNoMethodInput, Text::wmiNoMethodInput, {className_, method}, input.result)};
+    return {traced(failure(ErrorCode::wmiNoMethodInput, Text::wmiNoMethodInput, {className_, method}, input.result))};
   }
   for (const auto& [name, value] : parameters) {
     const ServiceResult result = input.value ? input.value->put(name, value) : ServiceResults::notFound;
     if (result >= 0) continue;
-    return {failure(ErrorCode::wmiParameterRefused, Text::wmiParameterRefused, {name, className_, method}, result)};
+    return {
+        traced(failure(ErrorCode::wmiParameterRefused, Text::wmiParameterRefused, {name, className_, method}, result))};
   }
   const auto call = services_->execute(path.value, method, input.value);
   if (call.failed() || !call.value) {
@@ -88,7 +95,7 @@ ErrorAnd<InstancePtr> WmiClassBinding::execMethod(const Instance& instance, cons
   }
   const auto result = call.value->getResultObject();
   if (!result.failed() && result.value) return {{}, result.value};
-  return {failure(ErrorCode::wmiNoMethodResult, Text::wmiNoMethodResult, {className_, method}, result.result)};
+  return {traced(failure(ErrorCode::wmiNoMethodResult, Text::wmiNoMethodResult, {className_, method}, result.result))};
 }
 
 }  // namespace Fdisk::StorageSpaces::Wmi

@@ -159,16 +159,26 @@ void VdsClient::bindPack(Pack& pack) {
 /// The service may cut a group's name, or have none for a pack that is no group.
 void VdsClient::bindGroups(SoftwareProvider& provider) {
   ldmTrace("** Start Binding VDS Groups **");
+  std::vector<Properties> packs;
   for (const auto& pack : provider.queryPacks().value) {
     const Answer<Properties> properties = pack->properties();
     if (properties.failed()) break;
-    if (properties.value.name.empty()) continue;
-    for (const LdmDiskGroup& group : computer_.groups) {
-      if (!group.dgName.starts_with(properties.value.name) || boundGroups_.contains(group.dgGuid)) continue;
-      boundGroups_[group.dgGuid] = properties.value.id;
-      ldmTrace("Bind Group = '%s'", properties.value.name.c_str());
-      Ldm::ldmTraceGuid("Group GUID = ", properties.value.id);
-      break;
+    if (!properties.value.name.empty()) packs.push_back(properties.value);
+  }
+  const auto isTaken = [&](const Id& pack) {
+    return std::ranges::any_of(boundGroups_, [&](const auto& bound) { return bound.second == pack; });
+  };
+  // Whole names first, for "Dg1" is also what "Dg10" begins with.
+  for (const bool isWhole : {true, false}) {
+    for (const Properties& pack : packs) {
+      const auto group = std::ranges::find_if(computer_.groups, [&](const LdmDiskGroup& each) {
+        return !boundGroups_.contains(each.dgGuid) &&
+               (isWhole ? each.dgName == pack.name : each.dgName.starts_with(pack.name));
+      });
+      if (group == computer_.groups.end() || isTaken(pack.id)) continue;
+      boundGroups_[group->dgGuid] = pack.id;
+      ldmTrace("Bind Group = '%s'", pack.name.c_str());
+      Ldm::ldmTraceGuid("Group GUID = ", pack.id);
     }
   }
   ldmTrace("** End Binding VDS Groups **");
