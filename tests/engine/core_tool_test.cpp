@@ -119,6 +119,19 @@ TEST(CoreBridge, ACreatedVolumeIsFormattedOrNotMadeAtAll) {
   EXPECT_EQ(outputOf("blkid -p -s VERSION -o value -O 20971520 " + disk.path()), "FAT16\n");
 }
 
+TEST(CoreBridge, TheGroupOfDynamicDisksIsReadWhenSomebodyAsksForIt) {
+  DiskImage disk(100000);
+  EXPECT_EQ(tool(disk.path(), "label 1 mbr\nconvert 1\ncommit\n"), "ok\nok\nok\n0\n");
+  const Recovery engine(disk.path());
+  EXPECT_FALSE(getLocalComputer()->hasCoreComputer());
+  const auto* name = reinterpret_cast<const char*>(lu_api_get(EngineQuery::diskGroupName));
+  const auto* guid = reinterpret_cast<const Common::Guid*>(lu_api_get(EngineQuery::diskGroupGuid));
+  ASSERT_TRUE(name && guid);
+  std::string text = guid->toString();
+  std::ranges::transform(text, text.begin(), [](unsigned char digit) { return std::tolower(digit); });
+  EXPECT_THAT(outputOf("ldmtool -d " + disk.path() + " show diskgroup " + text), HasSubstr(name));
+}
+
 TEST(CoreBridge, AConversionHandsTheDisksPartitionsToTheDriverUnderLock) {
   struct Converter : DiskGroupDriver {
     const PortionMap& GetLayer() const override { return layer; }

@@ -49,7 +49,8 @@ void repairControlSet(const PartitionMapping& mapping, RegKey& controlSet) {
     cloneMovedVolumeInstanceKeys(mapping, {*volumeClass, *instances});
     addVolumeInstanceKeys(*computer, {*volumeClass, *instances});
   }
-  writeDmioBootInfo(*computer, controlSet, mapping.preferredDisk->getEngineValue271() == dynamicDiskType);
+  // A group that Windows doesn't start from is still what it was, and to ask for it has all disks read once more.
+  if (mapping.preferredDisk->getEngineValue271() == dynamicDiskType) writeDmioBootInfo(*computer, controlSet, true);
 }
 
 void repairSystemHive(const PartitionMapping& mapping, const PartitionPtr& bootPartition, RegKey& system) {

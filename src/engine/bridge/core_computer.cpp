@@ -80,10 +80,12 @@ void dropCoreDisk(lu_computer& computer, stddisk& disk) {
 
 DiskGroup getDiskGroup(const lu_computer& computer) {
   DiskGroup group;
-  Fdisk::Computer* core = coreInUse(const_cast<lu_computer&>(computer));
-  if (!core) return group;
+  auto* plain = dynamic_cast<plain_computer*>(const_cast<lu_computer*>(&computer));
+  if (!plain) return group;
   const Common::Error error = Fdisk::resultOf([&] {
-    group = {Fdisk::getLdmGroupGuid(*core), Fdisk::getLdmGroupName(*core)};
+    Fdisk::Computer& core = *plain->coreComputer();
+    if (core.psManager().layers().empty()) core.refresh();
+    group = {Fdisk::getLdmGroupGuid(core), Fdisk::getLdmGroupName(core)};
   });
   traceText(1, error);
   return group;

@@ -21,7 +21,7 @@ struct DiskGroup {
   Common::Guid guid;
   std::string name;
 };
-/// Of the computer's dynamic disks. Empty while the core reads nothing.
+/// Of the computer's dynamic disks; empty when there are none. From then on the core has a view of them.
 DiskGroup getDiskGroup(const lu_computer& computer);
 
 namespace Fdisk {

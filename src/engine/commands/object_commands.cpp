@@ -23,7 +23,9 @@ static void setCoreText(EngineState& state, CommandCall& call) {
     state.lastError = engineFailure(EngineError::noValue);
     return;
   }
-  state.lastError = engineFailure(EngineError::notSupported);  // the core has nothing that takes a text
+  // Not even a core takes a text.
+  const bool hasCore = dynamic_cast<const plain_computer*>(&currentComputer(state));
+  state.lastError = engineFailure(hasCore ? EngineError::notSupported : EngineError::operationFailed);
 }
 
 // Levels say how much of a disk or partition an operation is about.
