@@ -113,10 +113,17 @@ Error ImageArchive::writeDisk(std::uint32_t item, Fdisk::SimpleDisk& target, con
 }
 
 Error ImageArchive::readPartitionData(std::uint32_t item, PartitionParameters& target,
-                                      const resizer::DestinationOptions&, Fdisk::ChangeBlockTracker*) {
+                                      const resizer::DestinationOptions&, Fdisk::ChangeBlockTracker* tracker) {
   SavedPartition& partition = *items_[item].partition;
   if (backup_.isUnreadable) return Common::ErrorRecord::createSystemStatus(EIO);
-  return copySectors(*partition.sectors, 0, *target.drive, target.start, partition.parameters.size);
+  std::vector<Fdisk::SectorExtent> extents = {{0, partition.parameters.size}};
+  Error error = tracker ? tracker->getChangedExtents(backup_.baseline.c_str(), extents[0], extents) : Error();
+  for (const Fdisk::SectorExtent& extent : extents) {
+    if (error.ok())
+      error = copySectors(*partition.sectors, extent.first, *target.drive, target.start + extent.first, extent.count);
+    backup_.restoredSectors += extent.count;
+  }
+  return error;
 }
 
 Error ImageArchive::restoreSelection(std::span<const std::uint32_t> values, const CancelFlag& cancelFlag,

@@ -29,6 +29,10 @@ struct Backup {
   std::string home;           // the disk that restoreAll() writes the first disk to
   bool isUnreadable = false;  // partitions, from now on
   int commits = 0;            // that the engine told the archive of
+
+  /// What the tracker of a target called the moment when it was the same as the backup.
+  std::string baseline;
+  std::uint64_t restoredSectors = 0;  // of partitions
 };
 
 /// Saves all sectors of what it is given.

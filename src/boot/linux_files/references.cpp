@@ -76,6 +76,14 @@ PartitionPtr References::ledTo(const PartitionName& name, const DiskPtr& disk) c
     const PartitionPtr former = commit_.formerOf(each);
     return former && carries(*former, name) && (isOnDisk(each, disk) || isOnDisk(former, disk));
   });
+  // A system that came from another disk, or from a backup of one, knows the partitions that lay beside it there.
+  const PartitionPtr formerHome = commit_.formerOf(home_);
+  const auto layBesideHome = [&](const PartitionPtr& each) {
+    return isOnDisk(commit_.formerOf(each), formerHome->getDisk());
+  };
+  if (formerHome && isOnDisk(home_, disk) && !isOnDisk(formerHome, disk)) {
+    if (const PartitionPtr companion = firstOf(filter(carriers, layBesideHome))) return companion;
+  }
   const PartitionPtr stillThere = firstOf(onDisk(carriers, disk));
   return stillThere ? stillThere : firstOf(carriers);
 }
