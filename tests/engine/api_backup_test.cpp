@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "engine/backup_support.h"
+#include "engine/emulated_machine.h"
 #include "engine/marked_partitions.h"
+#include "fdisk/format/mbr.h"
 #include "support/volume.h"
 
 namespace {
@@ -45,6 +47,30 @@ INSTANTIATE_TEST_SUITE_P(Api, ApiBackup,
                          testing::Values("label: dos\n2048,20480,83\n22528,40960,5\n24576,20480,6\n",
                                          "label: gpt\n2048,20480\n24576,20480\n"),
                          [](const auto& script) { return std::string(script.index ? "Gpt" : "Mbr"); });
+
+/// Knows what was written to its only disk, by the number of sectors that had changed.
+struct TrackingSource : MachineSource {
+  struct Tracked : ProvidedDisk {
+    explicit Tracked(const DiskImage& disk) : disk(disk) {}
+    std::string getTrackingName() override { return std::to_string(disk.writes().size()); }
+    Common::Error getChangedExtents(const std::string& baseline, Fdisk::SectorExtent range,
+                                    std::vector<Fdisk::SectorExtent>& changed) override {
+      for (std::size_t i = std::stoul(baseline); i < disk.writes().size(); ++i) {
+        const std::uint64_t sector = disk.writes()[i].sector;
+        if (sector >= range.first && sector - range.first < range.count) changed.push_back({sector, 1});
+      }
+      return {};
+    }
+    const DiskImage& disk;
+  };
+
+  explicit TrackingSource(Machine& machine) : MachineSource(machine), disk(*machine.disks[0]) {}
+  Common::Error lookupDiskByName(const std::string&, std::unique_ptr<ProvidedDisk>& found) override {
+    found = std::make_unique<Tracked>(disk);
+    return {};
+  }
+  const DiskImage& disk;
+};
 
 }  // namespace
 
@@ -137,7 +163,7 @@ TEST_P(ApiBackup, LeavesPartitionsAloneThatItDoesNotHold) {
 TEST_P(ApiBackup, CanWriteItsDisksItself) {
   const std::string before = sha(disk);
   backup.home = disk.path();
-  const std::uint32_t chosen[] = {1, firstDisk}, wrong[] = {1, 99};
+  const std::uint32_t chosen[] = {1, firstDisk}, wrong[] = {1, 99}, none[] = {0};
   const auto at = [](const std::uint32_t* values) { return reinterpret_cast<std::uint64_t>(values); };
   const struct {
     std::uint32_t command;
@@ -148,6 +174,7 @@ TEST_P(ApiBackup, CanWriteItsDisksItself) {
                {Do::restoreDisksNow, 0, false, 0},
                {Do::restoreSelectedDisks, at(chosen), true, 0},
                {Do::restoreSelectedDisksNow, at(chosen), false, 0},
+               {Do::restoreSelectedDisksNow, at(none), false, 0},  // all, as its callers are told
                {Do::restoreSelectedDisksNow, at(wrong), false, EngineError::selectionNotRestored}};
   const Recovery engine(disk.path());
   lu_api_set(Do::selectDisk, firstDisk);
@@ -222,4 +249,62 @@ TEST_P(ApiBackup, OverwritesNoDiskWithoutATable) {
             EngineError::noSourceDisk);
   std::ignore = Recovery::commit();
   EXPECT_EQ(sha(other), before);
+}
+
+TEST_P(ApiBackup, WritesOnlyWhatHasChangedWhereThatIsKnown) {
+  DiskImage machinesDisk(50 * 2048);
+  machinesDisk.put(disk, 0);
+  machinesDisk.forgetWrites();
+  backup.baseline = "0";
+  Machine machine{{&machinesDisk}};
+  const Recovery engine(disk.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 2);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  lu_api_set(Do::openEmulatedComputer, reinterpret_cast<std::uint64_t>(new TrackingSource(machine)));
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  const std::uint64_t target = lu_api_get(Ask::disk), archived = openArchive(backup);
+
+  std::vector<std::byte> newer(100 * 512, std::byte{0x77});
+  for (const std::uint32_t isTracked : {1, 0}) {
+    SCOPED_TRACE(isTracked);
+    for (const std::uint64_t sector : {3000, 30000}) {
+      ASSERT_TRUE(machinesDisk.io(IoOp::Write, sector, newer.data(), 100).ok());
+    }
+    backup.restoredSectors = 0;
+    const Commands restore = {
+        {Do::setFlag79, isTracked}, {Do::selectDisk, target}, {Do::copyDiskAndSignature, archived}};
+    EXPECT_EQ(queueStep(restore).describe(), u"");
+    EXPECT_EQ(lu_api_get(Do::setFlag79), 0u) << "it holds for one copy";
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(outputOf("cmp " + machinesDisk.path() + " " + disk.path()), "");
+    EXPECT_GE(backup.restoredSectors, isTracked ? 200u : 2 * 20480u);
+    EXPECT_LE(backup.restoredSectors, isTracked ? 1000u : 2 * 20480u);
+  }
+}
+
+TEST_P(ApiBackup, LeavesNoNoteOfALoaderThatItDoesNotHold) {
+  for (const std::uint64_t loader : {3000, 30000}) {
+    SCOPED_TRACE(loader);
+    Fdisk::Format::MbrSector first;
+    std::memcpy(&first, disk.sector(0).data(), sizeof first);
+    first.hiddenTypes = {};
+    first.hiddenTypes.loaderSector = static_cast<std::uint32_t>(loader);
+    first.hiddenTypes.drive = 0x80;
+    first.hiddenTypes.seal();
+    disk.setSector(0, std::as_bytes(std::span(&first, 1)));
+    backup = {};
+    DiskImage other(50 * 2048);
+    const Recovery engine(disk.path() + ":" + other.path());
+    lu_api_set(Do::selectHolderId, partitionAt(2048));
+    lu_api_set(Do::setPartitionLevel, 1);
+    lu_api_set(Do::commitBackup, builderFor(backup));
+    const std::uint64_t archived = openArchive(backup);
+    EXPECT_EQ(queueStep({{Do::selectDisk, secondDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listPartitions(other), listPartitions(disk));
+    std::memcpy(&first, other.sector(0).data(), sizeof first);
+    EXPECT_EQ(first.hiddenTypes.loaderSector.value(), loader == 3000 ? loader : 0);
+  }
 }

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/hooks.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/notify.h"
 #include "support/loop_device.h"
@@ -134,16 +135,17 @@ TEST_P(ApiDiskCopy, LeavesADiskAloneThatCannotTakeIt) {
   DiskImage source(50 * mebibyte), tooSmall(40 * mebibyte), otherSectors(10 * mebibyte, 4096);
   source.sfdisk(GetParam().script);
   tooSmall.sfdisk("label: dos\n2048,8192,83\n");
-  constexpr std::uint64_t third = 7;
+  constexpr std::uint64_t third = 7, sourceAgain = 9;  // as a disk shows that has two paths to it
   const struct {
     std::uint64_t target, source;
     std::uint32_t error;
   } cases[] = {{targetDisk, sourceDisk, EngineError::diskTooSmall},
                {targetDisk, targetDisk, EngineError::diskIsItsSource},
+               {sourceAgain, sourceDisk, EngineError::diskIsItsSource},
                {targetDisk, 99, EngineError::noSourceDisk},
                {third, sourceDisk, EngineError::noSourceDisk}};
   const std::string before = sha(source) + sha(tooSmall) + sha(otherSectors);
-  const Recovery engine(source.path() + ":" + tooSmall.path() + ":" + otherSectors.path() + ",4096");
+  const Recovery engine(source.path() + ":" + tooSmall.path() + ":" + otherSectors.path() + ",4096:" + source.path());
   for (const auto& example : cases) {
     SCOPED_TRACE(example.error);
     EXPECT_EQ(queueStep({{Do::selectDisk, example.target}, {Do::copyDisk, example.source}}).code(), example.error);
@@ -155,19 +157,37 @@ TEST_P(ApiDiskCopy, LeavesADiskAloneThatCannotTakeIt) {
 TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());
-  constexpr std::pair<const char*, std::size_t> cases[] = {{"disk 2 write at 22528-22535 fails", 0},
-                                                           {"disk 1 read at 22528-22535 fails", 0},
-                                                           {"disk 2 write 1 fails", 1}};  // nothing is lost yet
-  for (const auto& [fault, left] : cases) {
+  struct Report {
+    std::uint64_t disk = 0, partition = 0;
+    std::uint32_t kind = 0;
+    bool operator==(const Report&) const = default;
+  };
+  static std::vector<Report> reports;
+  Engine::setErrorHook(
+      [](std::uint32_t disk, std::uint32_t partition, std::uint32_t kind, Common::Error, std::uint8_t) {
+        reports.push_back({disk, partition, kind});
+      });
+  const struct {
+    const char* fault;
+    std::size_t left;
+    std::uint64_t failedAt;  // the partition of the source
+  } cases[] = {{"disk 2 write at 22528-22535 fails", 0, 22528},
+               {"disk 1 read at 22528-22535 fails", 0, 22528},
+               {"disk 2 write 1 fails", 1, 0}};  // nothing is lost yet
+  for (const auto& [fault, left, failedAt] : cases) {
     SCOPED_TRACE(fault);
     DiskImage target(50 * mebibyte);
     target.sfdisk("label: dos\n2048,8192,83\n");
     const Recovery engine(source.path() + ":" + target.path(), fault);
     EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+    reports.clear();
+    const std::uint64_t failed = failedAt ? partitionAt(failedAt, sourceDisk) : 0;
     EXPECT_NE(Recovery::commit().code(), 0u);
+    EXPECT_THAT(reports, testing::ElementsAre(Report{sourceDisk, failed, Do::copyDisk}));
     EXPECT_EQ(listPartitions(target).size(), left);
     EXPECT_EQ(complaintsAbout(target), "");
   }
+  Engine::setErrorHook(nullptr);
 }
 
 TEST(ApiDiskCopyOfMounted, IsRefusedAndChangesNothing) {

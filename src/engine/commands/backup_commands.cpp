@@ -63,7 +63,7 @@ static void restoreNow(EngineState& state, ArchiveIndex& archive, std::span<cons
   }
   state.lastError =
       engineFailure(selection.empty() ? EngineError::disksNotRestored : EngineError::selectionNotRestored, reason);
-  Engine::callErrorHook(0, 0, Code::restoreDisks, state.lastError);
+  if (!state.directMode) Engine::callErrorHook(0, 0, Code::restoreDisks, state.lastError);  // a commit does it itself
 }
 
 static void restoreFromArchive(EngineState& state, CommandCall& call) {

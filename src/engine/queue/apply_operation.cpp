@@ -44,6 +44,11 @@ bool isOursAlone(const holder& partition) {
   return vol_handler::isLockedNow(volume) && volume->lockVolumeMode1().ok();
 }
 
+std::uint32_t getOriginOf(const holder& partition) {
+  const std::uint32_t first = getArchivePartitionArchive(partition) ? 0 : partition.getSecondId();
+  return first ? first : partition.getId();
+}
+
 namespace {
 
 /// One plan on its way to the disks. It knows partitions by their ids: a failed write leaves none of a disk's holders.
@@ -356,7 +361,7 @@ void OperationRun::forgetVolumes() {
 
 Error OperationRun::place() {
   const holder* copied = plan_.source == plan_.partition ? nullptr : findPartition(plan_.source);
-  const std::uint32_t original = !copied ? 0 : copied->getSecondId() ? copied->getSecondId() : copied->getId();
+  const std::uint32_t original = copied ? getOriginOf(*copied) : 0;
   Error reason;
   holder* partition = placeOperation(plan_, true, reason);
   forgetVolumes();

@@ -125,7 +125,13 @@ bool isFatalCommitError(const Error& error) {
 }
 
 static void reportFailure(const EngineState& state, const JournalRecord& record, const Error& error) {
-  if (const PartitionPlan* plan = record.plan.get()) {
+  namespace Code = EngineCommand;
+  const bool copiesDisk = record.code >= Code::copyDisk && record.code <= Code::copyDiskWithNewSignature;
+  if (copiesDisk) {
+    Engine::callErrorHook(static_cast<std::uint32_t>(record.argument), record.failedPartition, Code::copyDisk, error);
+  } else if (record.code == Code::restoreDisks || record.code == Code::restoreSelectedDisks) {
+    Engine::callErrorHook(0, 0, Code::restoreDisks, error);
+  } else if (const PartitionPlan* plan = record.plan.get()) {
     Engine::callErrorHook(plan->placement.disk, plan->source ? plan->source : plan->partition, plan->kind, error);
   } else if (record.placement) {
     Engine::callErrorHook(record.placement->disk, 0, EngineCommand::setPlacementMode, error);

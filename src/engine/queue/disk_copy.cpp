@@ -21,6 +21,7 @@
 #include "engine/planning/partition_plan.h"
 #include "engine/queue/apply_operation.h"
 #include "engine/queue/disk_changes.h"
+#include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "fdisk/buffer.h"
@@ -64,6 +65,7 @@ class DiskCopy {
   Error makeEmpty(const holder& copy);
   bool isOfTable(std::uint64_t sector) const;
   Error copyAreas();
+  Error forgetLostLoaders();
   Error write();
   void clearTarget();
   void bringBackKept();
@@ -342,6 +344,18 @@ Error DiskCopy::copyAreas() {
   return target_.sync();
 }
 
+/// Sector 0 may lead to a loader in a partition whose contents an archive doesn't hold.
+Error DiskCopy::forgetLostLoaders() {
+  Error error;
+  for (const holder* copy : partitionsOf(target_)) {
+    if (error.failed() || keptOf(*copy) || originalOf(source_, *copy)) continue;
+    adv_boot_ext note(BootNoteOn::ownDisk);
+    note.locateForHolder(*copy);
+    error = note.disable();
+  }
+  return error;
+}
+
 Error DiskCopy::write() {
   const TableIdentity identity = chooseIdentity();
   Error error;
@@ -349,6 +363,7 @@ Error DiskCopy::write() {
     if (error.failed() || keptOf(*copy)) continue;
     const holder* original = originalOf(source_, *copy);
     error = original ? copyContents(*copy, *original) : makeEmpty(*copy);
+    if (error.failed() && original) state_.runningRecord->failedPartition = original->getId();
   }
   if (error.ok()) error = copyAreas();
   if (error.ok() && state_.cancelRequested) error = resizer::Canceled();
@@ -358,14 +373,14 @@ Error DiskCopy::write() {
   target_.pendingOperation = target_.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
   error = readDiskAgain(target_, false);
   rescanDisk(target_);
+  if (error.ok()) error = forgetLostLoaders();
   for (holder* copy : partitionsOf(target_)) {
     // The system may not show it yet.
     traceText(3, copy->attachVolume(true, nullptr, letters_[copy->getId()]));
-    if (const holder* original = originalOf(source_, *copy)) {
-      copy->setSecondId(original->getSecondId() ? original->getSecondId() : original->getId());
-    }
+    if (const holder* original = originalOf(source_, *copy)) copy->setSecondId(getOriginOf(*original));
   }
-  target_.setDiskWord(source_.getDiskWord() ? source_.getDiskWord() : source_.getNumber());
+  const std::uint32_t copiedBefore = isArchiveDisk(&source_) ? 0 : source_.getDiskWord();
+  target_.setDiskWord(copiedBefore ? copiedBefore : source_.getNumber());
   refreshCoreComputer(*target_.getComputer());
   return error;
 }
@@ -430,6 +445,16 @@ Error DiskCopy::run() {
 
 }  // namespace
 
+/// Also under another name, such as by a second path to it.
+static bool isSameDisk(const stddisk& source, const stddisk& target) {
+  if (&source == &target || source.isSameDisk(target)) return true;
+  // Cheap disks may all have one serial number, but not one table.
+  const auto guidOf = [](const stddisk& disk) { return disk.getDiskGuid() ? *disk.getDiskGuid() : Common::Guid(); };
+  return source.getIdentity() != 0 && source.getIdentity() == target.getIdentity() &&
+         source.lastSector() == target.lastSector() && source.getSignature() == target.getSignature() &&
+         guidOf(source) == guidOf(target);
+}
+
 static Error findObstacle(stddisk* source, const stddisk& target) {
   // An archive may describe a disk whose table can't be read from it any more.
   const stddisk* view = getSourceView(source);
@@ -437,8 +462,7 @@ static Error findObstacle(stddisk* source, const stddisk& target) {
                         view->hasPartitionTable() && view->getRootHolder(0) &&
                         view->getLayout(0).state.origin != TableOrigin::planned;
   if (!isSource) return engineFailure(EngineError::noSourceDisk, {}, source);
-  if (source == &target || source->isSameDisk(target)) return engineFailure(EngineError::diskIsItsSource, {}, &target);
-  return {};
+  return isSameDisk(*source, target) ? engineFailure(EngineError::diskIsItsSource, {}, &target) : Error();
 }
 
 /// What is copied while programs write to it is no copy, so that a commit can't go on without a lock.
@@ -466,6 +490,7 @@ void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_
   }
   state.selectHolder(nullptr);
   const Error error = copy.run();
+  state.callerValues.erase({Code::setFlag79, 0});  // it holds for one copy
   const bool isCanceled = error.find(resizer::ErrorCode::canceled).failed();
   isCanceled ? state.setLastError(error) : reportUnwritten(state, target, error);
 }

@@ -26,6 +26,8 @@ struct JournalRecord {
   std::optional<PartitionParameters> found;   // and what lies there
   std::shared_ptr<const PartitionPlan> plan;  // what it made of another one
   std::uint8_t letter = noLetter;             // that it gave the partition
+
+  std::uint32_t failedPartition = 0;  // the id of the one that its copy of a disk came no further than
 };
 
 /// The records before the cursor are applied, the others can be done again. Steps begin with the command beginStep.
