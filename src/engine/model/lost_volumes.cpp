@@ -63,12 +63,17 @@ bool hasRoomForGpt(const stddisk& disk) {
          (isTooLargeForMbr(disk) || std::ranges::none_of(disk.lostVolumes, isInTheWay));
 }
 
+static bool isWhole(const LostVolume& volume) {
+  return volume.standing == LostVolume::certain || volume.standing == LostVolume::foreign;
+}
+
 /// Most disks have had a partition at the same start: it proves nothing if another one begins in the rest of the entry.
 static bool bearsOut(const stddisk& disk, const LostVolume& volume, const GptSlot& entry) {
   if (!entry.inUse || volume.first != entry.first) return false;
   if (volume.standing == LostVolume::foreignWithoutEnd) return true;
+  const std::uint64_t rest = isWhole(volume) ? volume.end() : volume.first + 1;
   return volume.end() <= entry.last + 1 && std::ranges::none_of(disk.lostVolumes, [&](const LostVolume& other) {
-           return other.standing == LostVolume::certain && other.first >= volume.end() && other.first <= entry.last;
+           return isWhole(other) && other.first >= rest && other.first <= entry.last;
          });
 }
 
@@ -88,13 +93,17 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   };
   std::erase_if(witnesses,
                 [&](const LostVolume& witness) { return !witness.isForeign() && meetsChosen(witness, others); });
+  // One without an end may have begun there under any table: it speaks for its own entry alone.
+  const bool isGptBorneOut = std::ranges::any_of(
+      witnesses, [](const LostVolume& witness) { return witness.standing != LostVolume::foreignWithoutEnd; });
   return std::ranges::any_of(others, [&](const LostVolume& volume) {
-    const auto meetsEntry = [&](const GptSlot& entry) {
-      return entry.inUse && entry.first < volume.end() && entry.last >= volume.first;
+    const auto contradicts = [&](const GptSlot& entry) {
+      return entry.inUse && entry.first < volume.end() && entry.last >= volume.first &&
+             std::ranges::none_of(witnesses, [&](const LostVolume& one) { return bearsOut(disk, one, entry); });
     };
     const bool counts = volume.standing != LostVolume::doubted || volume.isChosen;
     if (counts && liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
-    return witnesses.empty() && volume.standing == LostVolume::certain && std::ranges::any_of(entries, meetsEntry);
+    return !isGptBorneOut && isWhole(volume) && std::ranges::any_of(entries, contradicts);
   });
 }
 

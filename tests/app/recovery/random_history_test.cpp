@@ -240,9 +240,11 @@ bool differsOnlyIn(std::vector<std::byte> old, const std::vector<std::byte>& now
   return old == now;
 }
 
-/// While the backup of an older GPT stands at the disk's end, the volume around it has never written there.
-bool isOldBackupOfGpt(DiskImage& disk, std::uint64_t sector) {
-  return sector >= diskSectors - 33 && std::memcmp(disk.sector(diskSectors - 1).data(), "EFI PART", 8) == 0;
+/// While the backup of an older GPT stands at the disk's end, the volume around it has never written there. A volume
+/// may also end a little in front of its partition's end.
+bool isOldBackupOfGpt(DiskImage& disk, std::uint64_t sector, const FoundPartition& find) {
+  return sector >= diskSectors - 33 && (!find.isCertain() || sector >= find.volumeEnd()) &&
+         std::memcmp(disk.sector(diskSectors - 1).data(), "EFI PART", 8) == 0;
 }
 
 void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<FoundPartition>& finds) {
@@ -258,8 +260,7 @@ void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<F
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (partition.kind->name == "luks" && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
       const auto find = std::ranges::find(finds, partition.first, &FoundPartition::start);
-      const bool isBehindVolume = find != finds.end() && sector >= find->volumeEnd();
-      if (isBehindVolume || (find != finds.end() && !find->isCertain() && isOldBackupOfGpt(before, sector))) continue;
+      if (find != finds.end() && isOldBackupOfGpt(before, sector, *find)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
     }
   }
@@ -301,6 +302,10 @@ void check(unsigned seed) {
         << entry << " was never a partition";
   }
   for (const Partition& partition : history.living) {
+    const auto entry = std::ranges::find(listed, partition.first, &ListedPartition::first);
+    if (partition.kind->isForeign && entry != listed.end()) {
+      EXPECT_GE(entry->count, partition.count) << partition.first << " is cut off";
+    }
     if (partition.kind->isForeign || isListed(partition.first)) continue;
     EXPECT_FALSE(history.isPlain) << partition.first << " isn't back";
     const auto find = std::ranges::find(search.finds, partition.first, &FoundPartition::start);
