@@ -93,9 +93,11 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   };
   std::erase_if(witnesses,
                 [&](const LostVolume& witness) { return !witness.isForeign() && meetsChosen(witness, others); });
-  // One without an end may have begun there under any table: it speaks for its own entry alone.
-  const bool isGptBorneOut = std::ranges::any_of(
-      witnesses, [](const LostVolume& witness) { return witness.standing != LostVolume::foreignWithoutEnd; });
+  // Under any table the first partition begins there: without an end, it speaks for its own entry alone.
+  const std::uint64_t firstMebibyte = (1 << 20) / disk.sectorSize();
+  const bool isGptBorneOut = std::ranges::any_of(witnesses, [&](const LostVolume& witness) {
+    return witness.standing != LostVolume::foreignWithoutEnd || witness.first != firstMebibyte;
+  });
   return std::ranges::any_of(others, [&](const LostVolume& volume) {
     const auto contradicts = [&](const GptSlot& entry) {
       return entry.inUse && entry.first < volume.end() && entry.last >= volume.first &&
