@@ -55,6 +55,8 @@ function(salvadex_library name)
   target_precompile_headers(salvadex_${name} PRIVATE ${SALVADEX_ROOT}/cmake/precompiled.h)
   if(ARG_GROUPED AND SALVADEX_GROUP_SOURCES)
     set_target_properties(salvadex_${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 8)
+    # A group is taken for a header that many sources include.
+    target_compile_options(salvadex_${name} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
   endif()
 endfunction()
 

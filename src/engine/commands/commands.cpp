@@ -61,6 +61,8 @@ const Common::Guid& CommandCall::keepGuid() {
   return *guid;
 }
 
+stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber(state.currentDiskNumber); }
+
 void runCommand(EngineState& state, CommandCall& call) {
   if (changeNewPartition(state, call)) return;
   const Command* command = findCommand(call.code);

@@ -8,6 +8,7 @@
 #include "common/guid.h"
 
 struct EngineState;
+class stddisk;
 
 /// A command in the form in which the queue keeps it. Handlers put names that stay valid over replays in place of
 /// others.
@@ -29,6 +30,9 @@ struct CommandCall {
 
 /// What must be selected before a command can do anything.
 enum class Selected { nothing, computer, disk, holder };
+
+/// The selected one, for commands that need it.
+stddisk& currentDisk(const EngineState& state);
 
 /// Handlers leave their failure as the last error.
 struct Command {

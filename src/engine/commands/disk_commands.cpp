@@ -16,8 +16,6 @@
 namespace Code = EngineCommand;
 using Common::Error;
 
-static stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber(state.currentDiskNumber); }
-
 static void keepFirst(Error& first, Error error) {
   if (first.ok()) first = std::move(error);
 }

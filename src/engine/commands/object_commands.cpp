@@ -15,8 +15,6 @@ namespace Code = EngineCommand;
 static lu_computer& currentComputer(const EngineState& state) {
   return *findComputerByNumber(state.currentComputerNumber);
 }
-static stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber(state.currentDiskNumber); }
-
 static void setCoreText(EngineState& state, CommandCall& call) {
   const auto* text = reinterpret_cast<const char16_t*>(call.argument);
   if (!text || !*text) {

@@ -21,7 +21,7 @@ static void selectOpened(EngineState& state, CommandCall& call, const lu_compute
   call.argument = state.currentComputerNumber;
 }
 
-static stddisk* currentDisk(const EngineState& state) { return findDiskByNumber(state.currentDiskNumber); }
+static stddisk* selectedDisk(const EngineState& state) { return findDiskByNumber(state.currentDiskNumber); }
 static lu_computer* currentComputer(const EngineState& state) {
   return findComputerByNumber(state.currentComputerNumber);
 }
@@ -85,7 +85,7 @@ static void selectFoundDisk(EngineState& state, CommandCall& call, const stddisk
 static void selectNextDisk(EngineState& state, CommandCall& call) {
   const std::uint32_t number = call.flag() ? state.holderFilter.computerNumber : state.currentComputerNumber;
   const lu_computer* computer = findComputerByNumber(number);
-  stddisk* disk = currentDisk(state);
+  stddisk* disk = selectedDisk(state);
   do {
     if (!computer) {
       disk = nextDisk(disk);
@@ -97,7 +97,7 @@ static void selectNextDisk(EngineState& state, CommandCall& call) {
 }
 
 static void selectNextDiskOfAll(EngineState& state, CommandCall&) {
-  stddisk* disk = nextDisk(currentDisk(state));
+  stddisk* disk = nextDisk(selectedDisk(state));
   while (isHidden(state, disk)) disk = nextDisk(disk);
   state.selectDisk(disk);
 }
@@ -131,7 +131,7 @@ static const holder* referredHolder(const CommandCall& call) {
 }
 
 static void selectByPartitionNumber(EngineState& state, CommandCall& call) {
-  const stddisk* disk = currentDisk(state);
+  const stddisk* disk = selectedDisk(state);
   const holder* item = call.number() && disk ? disk->holders.head : nullptr;
   while (item && item->getNumber(0) != call.number()) item = item->link.next;
   if (item) return selectFoundHolder(state, call, item);
@@ -139,7 +139,7 @@ static void selectByPartitionNumber(EngineState& state, CommandCall& call) {
 }
 
 static void selectNextOnDisk(EngineState& state, CommandCall&) {
-  const stddisk* disk = currentDisk(state);
+  const stddisk* disk = selectedDisk(state);
   if (const holder* item = state.currentHolder.get()) {
     state.currentHolder = item->link.next;
   } else if (disk) {
@@ -151,7 +151,7 @@ static void selectNextOnDisk(EngineState& state, CommandCall&) {
 
 static void selectNextUsedOnDisk(EngineState& state, CommandCall&) {
   const holder* current = state.currentHolder.get();
-  stddisk* disk = current ? current->getDisk() : currentDisk(state);
+  stddisk* disk = current ? current->getDisk() : selectedDisk(state);
   if (!disk) {
     state.lastError = engineFailure(EngineError::noDisk);
     return;
@@ -184,7 +184,7 @@ static void selectNextFiltered(EngineState& state, CommandCall&) {
 
 static void selectAtSector(EngineState& state, CommandCall& call) {
   if (!state.trialMode) endOperation(state);
-  const holder* item = currentDisk(state)->holders.head;
+  const holder* item = selectedDisk(state)->holders.head;
   while (item && !rangesOverlap(item->first, item->count, call.argument, 1)) item = item->link.next;
   if (JournalRecord* record = state.runningRecord; record && record->code == call.code) {
     if (state.isReplaying) record->partitionAtSector = item && item->isPartition() ? item->getId() : 0;

@@ -12,8 +12,6 @@
 
 namespace Code = EngineCommand;
 
-static stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber(state.currentDiskNumber); }
-
 // The filtered list follows its settings at once.
 
 template <auto member>

@@ -15,12 +15,11 @@
 #include "engine/model/letters.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
+#include "engine/model/not_supported.h"
 #include "engine/model/notify.h"
 #include "platform/uefi/boot_order.h"
 
 using Common::Error;
-
-static Error notSupported() { return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
 
 lu_computer::lu_computer() : number(computerIds().drawStable()) {}
 lu_computer::~lu_computer() = default;

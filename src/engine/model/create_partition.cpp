@@ -20,7 +20,6 @@ namespace ErrorCode = Fdisk::ErrorCode;
 
 namespace {
 
-constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
 constexpr std::uint8_t activeStatus = 0x80;
 
 struct Place {

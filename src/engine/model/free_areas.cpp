@@ -12,8 +12,6 @@ struct Range {
   std::uint64_t first, last;  // both inclusive
 };
 
-constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
-
 // While it is open which kind of table the disk gets, a GPT must still fit.
 Range betweenGptCopies(const stddisk& disk) {
   const std::uint64_t entries = (disk.sectorSize() + 16383) / disk.sectorSize();

@@ -1,10 +1,9 @@
 #include "engine/model/holder.h"
 
 #include "common/error_codes.h"
+#include "engine/model/not_supported.h"
 #include "engine/model/user_holder_data.h"
 #include "engine/model/vol_handler.h"
-
-static Common::Error notSupported() { return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
 
 std::uint64_t holder::lastSerial_ = 0;
 

@@ -12,7 +12,6 @@ namespace {
 
 constexpr std::uint8_t extendedType = 0x05;
 constexpr std::uint8_t extendedLbaType = 0x0F;
-constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
 constexpr unsigned noSlot = 4;
 
 std::uint64_t endOf(const holder& item) { return item.first + item.count; }

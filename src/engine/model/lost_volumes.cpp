@@ -4,6 +4,7 @@
 
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
+#include "engine/model/logical_partitions.h"
 #include "engine/model/table_io.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
@@ -50,7 +51,7 @@ static bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
 }
 
 /// An MBR isn't an alternative there.
-static bool isTooLargeForMbr(const stddisk& disk) { return disk.lastSector() > 0xFFFFFFFF; }
+static bool isTooLargeForMbr(const stddisk& disk) { return disk.lastSector() > mbrLimit; }
 
 bool hasRoomForGpt(const stddisk& disk) {
   const auto isInTheWay = [&](const LostVolume& volume) {

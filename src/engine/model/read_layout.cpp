@@ -4,6 +4,7 @@
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
+#include "engine/model/logical_partitions.h"
 #include "engine/model/notify.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/table_io.h"
@@ -179,7 +180,6 @@ void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
 
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   Medium medium(disk);
-  constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
   const bool staysMbr = !wasGpt && hasLoaderBehind(sector, medium);
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
   if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, MbrEntry::protectiveType);

@@ -4,6 +4,7 @@
 #include "engine/backup/backup_descriptions.h"
 #include "engine/model/computer.h"
 #include "engine/model/ids.h"
+#include "engine/model/not_supported.h"
 
 stddisk::stddisk(lu_computer* computer)
     : computer_(computer), number_(diskIds().drawStable()), layouts_(std::make_unique<std::array<DiskLayout, 2>>()) {}
@@ -77,8 +78,6 @@ Common::Error stddisk::rewritePartitionTable(bool direct) {
   MbrTableHolder* table = getMbrTableHolder(0);
   return table ? table->write() : Common::Error();
 }
-
-static Common::Error notSupported() { return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
 
 Common::Error stddisk::initializeDrive(std::uint32_t) { return notSupported(); }
 Common::Error stddisk::assignToDiskGroup(std::uint32_t, const Common::Guid&) { return notSupported(); }

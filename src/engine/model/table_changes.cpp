@@ -8,6 +8,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
 #include "engine/model/logical_partitions.h"
+#include "engine/model/not_supported.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/partition_types.h"
 #include "engine/model/table_io.h"
@@ -20,8 +21,6 @@ using Common::ErrorRecord;
 using Fdisk::Format::isExtendedType;
 namespace ErrorCode = Fdisk::ErrorCode;
 namespace GptAttribute = Fdisk::Format::GptAttribute;
-
-static Error notSupported() { return ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
 
 // The tables of an entry's partition, by what kind of table it is.
 

@@ -127,7 +127,7 @@ Transfers Estimate::transfers() const {
       return {.source = 2 * from_.tables};
     case cleanDisk:
       return {.destination = (amount_ + 1) * record_.value + 1};
-    case copyDisk:
+    case EngineCommand::copyDisk:
       return {.source = contents};
     case setDiskLevel:
     case setPartitionLevel:  // backed up
