@@ -7,6 +7,7 @@
 #include "fsdrivers/ntfs_judges.h"
 #include "fsdrivers/random_changes.h"
 #include "fsdrivers/test_disk.h"
+#include "platform/windows/replace_contents_request.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -242,6 +243,22 @@ TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
   // The startup file gets the block of that file.
   put(volume, 1024 + 432, bytesAt(volume, placeOfName(volume, "\0\1\0\xE9\0\2"s) + 4 + 88, 24));
   EXPECT_EQ(MountedVolume(volume).write("/é", 0, "new"), fileCorrupt);
+}
+
+TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/a", noise(9000)) | files.ln("/a", "/b") | files.put("/a.new", "new"), 0u);
+    files.root().setOwner(u"/a", 7, 8);
+    ReplaceContentsRequest request;
+    request.name = u"a";
+    request.source = u"a.new";
+    files.root().control(request);
+    EXPECT_EQ(files.root().takeError().code(), 0u);
+    EXPECT_EQ(files.root().findByName(u"a")->uid(), 7u);
+  }
+  expectSound(volume, {{"/a", "fnew"}, {"/b", "fnew"}});
 }
 
 TEST(HfsPlus, NamesInFallingOrderDontGetANodeEach) {

@@ -22,6 +22,9 @@ class FileContent {
   void SetTimes(const FileTimes& times);
   std::vector<FileRange> GetAllocationMap(std::uint64_t offset, std::uint64_t length) const;
 
+  /// Throws where the file takes no change of its contents.
+  CatalogEntry beginChange();
+
   /// Of a symbolic link.
   Common::WString readTarget() const;
 
@@ -29,8 +32,6 @@ class FileContent {
   void checkIsHere() const;
   /// As it is now: it may have been renamed or linked since it was opened.
   CatalogEntry readEntry();
-  /// Throws where the file takes no change of its contents.
-  CatalogEntry beginChange();
   std::uint64_t blocksFor(std::uint64_t size);
   /// Gives the fork so many blocks, has them filled, and stores the size. Where that fails the file is as it was.
   void grow(CatalogEntry& entry, std::uint64_t size, const std::function<void()>& fill);

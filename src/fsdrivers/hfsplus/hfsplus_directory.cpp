@@ -161,6 +161,17 @@ void Directory::Rename(Name name, DirectoryObject& target, Name targetName) {
   catalog().Rename(entry, key);
 }
 
+void Directory::ReplaceContents(Name name, Name source) {
+  const CatalogEntry file = catalog().ResolveHardLink(findToChange<FileInUse>(name));
+  const CatalogEntry other = findToChange<FileInUse>(source);
+  for (const CatalogEntry* each : {&file, &other}) {
+    if (GetItemKind(each->record) != EntryKind::file || IsHardLinkRecord(each->record)) throw FileWrongKind();
+    if (file.id() == other.id() || driver_.isOpen(each->id())) throw FileInUse();
+    FileContent(driver_, *each).beginChange();
+  }
+  catalog().ReplaceData(file, other);
+}
+
 bool Directory::CanDelete(const CatalogEntry& entry) {
   if (entry.record.isFolder()) return false;
   const CatalogEntry file = catalog().ResolveHardLink(entry);

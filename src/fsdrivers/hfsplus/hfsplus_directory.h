@@ -27,6 +27,7 @@ class HFSPlusDirectoryObject final : public FileSystemDriver::DirectoryObject {
   void CreateSymbolicLink(Name name, const Common::WString& target) override;
   void CreateHardLink(Name name, DirectoryObject& source, Name sourceName) override;
   void Rename(Name name, DirectoryObject& target, Name targetName) override;
+  void ReplaceContents(Name name, Name source) override;
   void RemoveFile(Name name) override;
   void RemoveDirectory(Name name) override;
 

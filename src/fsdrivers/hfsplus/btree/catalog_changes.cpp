@@ -275,6 +275,20 @@ void CatalogFile::DeleteFile(const CatalogEntry& entry) {
   });
 }
 
+void CatalogFile::ReplaceData(CatalogEntry file, CatalogEntry source) {
+  // A power cut must not part a record from further extents elsewhere.
+  for (const CatalogEntry* each : {&file, &source}) {
+    if (driver_.openFork(each->id(), ForkType::data, each->record.dataFork).extents.recordCount() > 1)
+      throw FileNotSupported();
+  }
+  std::swap(file.record.dataFork, source.record.dataFork);
+  file.record.contentModDate = file.record.attributeModDate = u32(CurrentHFSDate());
+  editRemoving(source.id(), [&](ExtentsDescriptorArray& freed) {
+    ReplaceFileRecord(file);
+    RemoveEntry(source, freed);
+  });
+}
+
 void CatalogFile::DeleteEmptyFolder(const CatalogEntry& entry) {
   if (!entry.record.isFolder() || HasItems(entry.record) || FindFirstChild(entry.id())) throw FileIsDirectory();
   editRemoving(entry.id(), [&](ExtentsDescriptorArray& freed) { RemoveEntry(entry, freed); });

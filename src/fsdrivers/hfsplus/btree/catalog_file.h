@@ -69,6 +69,8 @@ class CatalogFile : public SpecialFileWithBTree {
   void Rename(const CatalogEntry& entry, const CatalogFileKey& key);
   /// With its forks and attributes, unless another hard link leads to them.
   void DeleteFile(const CatalogEntry& entry);
+  /// Gives the file the data of the other, which goes. Neither is a hard link.
+  void ReplaceData(CatalogEntry file, CatalogEntry source);
   void DeleteEmptyFolder(const CatalogEntry& entry);
 
  private:
