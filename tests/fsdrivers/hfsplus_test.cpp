@@ -283,21 +283,30 @@ class JournalWriter {
  public:
   static constexpr std::uint64_t size = 512 << 10, listSize = 4096, start = size - listSize - 1024;
 
+  struct List {
+    std::vector<DiskImage::Write> blocks;
+    std::uint32_t sequence;
+    enum Flag : std::uint32_t { hasChecksums = 1, begins = 2 };
+    std::uint32_t flags = hasChecksums | begins;
+    bool isContinued = false;  // in another list
+    std::string end = "";      // of its last entry, where that isn't what it should be
+  };
+
   explicit JournalWriter(Volume& volume)
       : volume_(volume), offset_(bigAt(volume, bigAt(volume, 1036) * 4096 + 36, 8)) {}
 
-  void addList(const std::vector<DiskImage::Write>& blocks, std::uint32_t sequence, bool begins,
-               const std::string& lastEntryEnd = "") {
+  void add(const List& added) {
     std::string entries, data;
-    for (const DiskImage::Write& block : blocks) {
+    for (const DiskImage::Write& block : added.blocks) {
       std::string bytes(reinterpret_cast<const char*>(block.after.data()), 512);
       if (block.sector == 2) bytes.replace(8, 4, "HFSJ");
       entries += little(block.sector, 8) + little(512, 4) + little(checksum(bytes), 4);
       data += bytes;
     }
-    entries.replace(entries.size() - lastEntryEnd.size(), std::string::npos, lastEntryEnd);
-    std::string list = little(255, 2) + little(blocks.size() + 1, 2) + little(listSize + data.size(), 4) +
-                       little(0, 4) + little(begins ? 3 : 1, 4) + std::string(12, '\0') + little(sequence, 4);
+    entries.replace(entries.size() - added.end.size(), std::string::npos, added.end);
+    std::string list = little(255, 2) + little(added.blocks.size() + 1, 2) + little(listSize + data.size(), 4) +
+                       little(0, 4) + little(added.flags, 4) + little(added.isContinued ? 0x7F8012345600 : 0, 8) +
+                       little(0, 4) + little(added.sequence, 4);
     list = list.replace(8, 4, little(checksum(list), 4)) + entries;
     list = list.append(listSize - list.size(), '\0') + data;
     for (std::size_t done = 0; done < list.size(); done += 512) {
@@ -331,21 +340,23 @@ class JournalWriter {
   std::uint64_t end_ = start;
 };
 
-void expectReplayUpTo(const std::string& tornEntryEnd) {
+using WritesOf = std::function<std::vector<DiskImage::Write>(const std::string& newFile)>;
+
+/// What is added last goes on behind a sound transaction with the number 8.
+void expectReplayWithout(const std::function<void(JournalWriter&, const WritesOf&)>& addLast) {
   Volume volume = makeVolume(make + " -j 4096", 4 * MiB), later(4 * MiB);
   ASSERT_EQ(MountedVolume(volume).put("/old", "old"), 0u);
   later.put(volume, 0);
-  const auto writesOf = [&](const std::string& name) {
+  const WritesOf writesOf = [&](const std::string& name) {
     later.forgetWrites();
     EXPECT_EQ(MountedVolume(later).put(name, name), 0u);
     return later.writes();
   };
   JournalWriter journal(volume);
-  journal.addList(writesOf("/first"), 7, true);
+  journal.add({writesOf("/first"), 7});
   journal.writeHeader();
-  journal.addList(writesOf("/behind the end"), 8, true);
-  journal.addList(writesOf("/half"), 9, true);
-  journal.addList(writesOf("/torn"), 9, false, tornEntryEnd);
+  journal.add({writesOf("/behind the end"), 8});
+  addLast(journal, writesOf);
 
   put(volume, 1032, "H+Lx");  // Linux passes the journal by
   {
@@ -374,10 +385,45 @@ void expectReplayUpTo(const std::string& tornEntryEnd) {
 }
 
 TEST(HfsPlus, AJournalThatWaitsIsReadThroughAndReplayedByTheFirstChange) {
+  using List = JournalWriter::List;
   // A wrong checksum, and an entry that never arrived or is an older one's.
   for (const std::string& end : {"bad!"s, std::string(16, '\0'), std::string(16, '\1')}) {
     SCOPED_TRACE(testing::PrintToString(end));
-    expectReplayUpTo(end);
+    expectReplayWithout([&](JournalWriter& journal, const WritesOf& writesOf) {
+      journal.add({writesOf("/half"), 9, List::hasChecksums | List::begins, true});
+      journal.add({writesOf("/torn"), 9, List::hasChecksums, false, end});
+    });
+  }
+  SCOPED_TRACE("the other half never arrived");
+  expectReplayWithout([](JournalWriter& journal, const WritesOf& writesOf) {
+    journal.add({writesOf("/half"), 9, List::hasChecksums | List::begins, true});
+  });
+}
+
+TEST(HfsPlus, AListOfAJournalIsTakenOnlyIfItMustHaveArrived) {
+  Volume volume = makeVolume(make + " -j 4096", 4 * MiB), later(4 * MiB);
+  ASSERT_EQ(MountedVolume(volume).put("/old", "old"), 0u);
+  later.put(volume, 0);
+  later.forgetWrites();
+  ASSERT_EQ(MountedVolume(later).put("/new", "new"), 0u);
+  const struct {
+    std::uint32_t sequence;
+    bool hasChecksums, isBehindEnd, isTaken;
+  } cases[] = {{8, true, true, true},
+               {8, false, true, false},
+               {8, false, false, true},
+               {5, true, false, false},  // an older one in the place of one that the header speaks of
+               {5, false, false, true}};
+  for (const auto& [sequence, hasChecksums, isBehindEnd, isTaken] : cases) {
+    SCOPED_TRACE(testing::Message() << sequence << " " << hasChecksums << " " << isBehindEnd);
+    Volume copy(4 * MiB);
+    copy.put(volume, 0);
+    JournalWriter journal(copy);
+    journal.add({{later.writes().front()}, 7});
+    if (isBehindEnd) journal.writeHeader();
+    journal.add({later.writes(), sequence, JournalWriter::List::begins | std::uint32_t{hasChecksums}});
+    if (!isBehindEnd) journal.writeHeader();
+    EXPECT_EQ(MountedVolume(copy).tree().count("/new"), isTaken ? 1u : 0u);
   }
 }
 

@@ -69,25 +69,25 @@ void HFSPlusJournal::overwrite(std::uint64_t position, std::span<const std::byte
 
 void HFSPlusJournal::readTransactions() {
   const HFSPlusJournalCircularBuffer buffer(device_, offset(), size());
-  std::uint64_t place = header_.start.value();
-  HFSPlusTransactionIterator parts(buffer, place, header_.end.value(), header_.blockListSize.value());
-  bool isPastEnd = false, marksBeginnings = false, isWhole = true;
+  HFSPlusTransactionIterator parts(buffer, header_.start.value(), header_.end.value(), header_.blockListSize.value());
+  bool marksBeginnings = false, isWhole = true, isContinued = false;
   while (const HFSPlusTransaction* part = isWhole ? parts.Next() : nullptr) {
-    isPastEnd |= place == header_.end.value();
-    place = buffer.advance(place, part->length());
     // A transaction may have several lists, and counts whole or not at all.
     marksBeginnings |= part->isFirstPart();
     if (part->isFirstPart() || !marksBeginnings) replayItems_.Commit();
+    isContinued = part->isContinued();
     try {
       isWhole = part->Apply(replayItems_);
     } catch (const FileCorrupt&) {
-      if (!isPastEnd) throw;
+      if (!parts.isPastEnd()) throw;
       isWhole = false;  // a power cut came before all of the list was there
     }
   }
+  // The header's end is that of a transaction. Elsewhere the last one may miss a list.
+  isWhole &= !isContinued || parts.place() == header_.end.value();
   isWhole ? replayItems_.Commit() : replayItems_.DropPending();
   // Once the journal is emptied, nothing that was read may follow on what a Mac writes next.
-  if (isPastEnd) header_.end = place;
+  if (parts.isPastEnd()) header_.end = parts.place();
 }
 
 std::unique_ptr<resizer::BlockRemapDisk> HFSPlusJournal::createView() const {

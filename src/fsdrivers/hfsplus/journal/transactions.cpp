@@ -59,8 +59,8 @@ bool HFSPlusTransaction::Apply(HFSPlusReplayItemsMap& items) const {
     used += length;
     if (length % sectorSize != 0 || length > largestBlock || used > header_.bytesUsed.value()) throw FileCorrupt();
     if (first == BlockEntry::cancelled) continue;
-    const bool hasChecksum = header_.flags.value() & header_.hasChecksums && entry.checksum.value() != 0;
-    if (hasChecksum && !isValidChecksum(entry.checksum.value(), journalChecksum(journal_.Read(data, length))))
+    if (hasChecksums() && entry.checksum.value() != 0 &&
+        !isValidChecksum(entry.checksum.value(), journalChecksum(journal_.Read(data, length))))
       return false;
     if (!journal_.mayBeTarget(first, count)) throw FileCorrupt();
     for (std::uint64_t n = 0; n < count; ++n)
@@ -70,14 +70,15 @@ bool HFSPlusTransaction::Apply(HFSPlusReplayItemsMap& items) const {
   return true;
 }
 
-/// Behind the end the journal goes on for as long as the sequence numbers do.
+/// Behind the end the journal goes on for as long as the sequence numbers do. In front of it a number that doesn't
+/// follow is an older list's: the power went when the disk had the header, but not yet all that it speaks of.
 const HFSPlusTransaction* HFSPlusTransactionIterator::Next() {
   isPastEnd_ |= place_ == end_;
   const std::optional<HFSPlusTransaction> next = HFSPlusTransaction::read(journal_, place_, listSize_);
-  if (isPastEnd_ &&
-      (!next || sequence_ == 0 || next->sequence() - sequence_ > 1 || passed_ + next->length() >= journal_.length())) {
+  const bool areNumbered = next && sequence_ != 0 && next->sequence() != 0;
+  const bool isInOrder = areNumbered && next->sequence() - sequence_ <= 1;
+  if (isPastEnd_ ? !isInOrder || passed_ + next->length() >= journal_.length() : areNumbered && !isInOrder)
     return nullptr;
-  }
   if (!next || passed_ > journal_.length()) throw FileCorrupt();
   sequence_ = next->sequence();
   passed_ += next->length();

@@ -15,7 +15,8 @@ struct BlockListHeader {
 
   le16 capacity, entryCount;  // the rest of this header counts as one
   le32 bytesUsed, checksum, flags;
-  std::array<std::byte, 12> unused;
+  le64 next;  // where a Mac had the transaction's next list in its memory
+  std::array<std::byte, 4> unused;
   le32 sequence;
 };
 static_assert(sizeof(BlockListHeader) == 32);
@@ -73,7 +74,9 @@ class HFSPlusTransaction {
                                                 std::uint32_t listSize);
 
   bool isFirstPart() const { return header_.flags.value() & header_.beginsTransaction; }
-  std::uint32_t sequence() const { return header_.sequence.value(); }
+  bool isContinued() const { return header_.next.value() != 0; }
+  /// 0 for a list without checksums: those are older than the numbers.
+  std::uint32_t sequence() const { return hasChecksums() ? header_.sequence.value() : 0; }
   std::uint32_t length() const { return header_.bytesUsed.value(); }
 
   /// Adds its blocks to those that the map has still to take over. False when one isn't what its checksum says.
@@ -83,6 +86,8 @@ class HFSPlusTransaction {
   HFSPlusTransaction(const HFSPlusJournalCircularBuffer& journal, std::uint64_t place, std::uint32_t listSize,
                      const BlockListHeader& header)
       : journal_(journal), place_(place), listSize_(listSize), header_(header) {}
+
+  bool hasChecksums() const { return header_.flags.value() & header_.hasChecksums; }
 
   const HFSPlusJournalCircularBuffer& journal_;
   std::uint64_t place_;
@@ -99,6 +104,10 @@ class HFSPlusTransactionIterator {
 
   /// Null behind the last one. Throws FileCorrupt for none in front of the end.
   const HFSPlusTransaction* Next();
+
+  /// Behind the one that Next answered last.
+  std::uint64_t place() const { return place_; }
+  bool isPastEnd() const { return isPastEnd_; }
 
  private:
   const HFSPlusJournalCircularBuffer journal_;
