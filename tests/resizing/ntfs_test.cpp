@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "resizer/driver.h"
 #include "resizer/errors.h"
 #include "resizer/recognition.h"
 #include "resizing/ntfs_volumes.h"
@@ -287,8 +288,28 @@ TEST_F(InterruptedNtfs, GoesOnOverItsSourceThoughTheUserCancels) {
   expectSoundNtfs(*disk.cutOut(20 * MiB), FilledNtfs::with(4096).files);
 }
 
+TEST_F(InterruptedNtfs, IsMarkedForACheckUntilItHasItsNewSize) {
+  const FilledNtfs& filled = FilledNtfs::with(4096);
+  for (const std::uint64_t size : {40 * MiB, 100 * MiB}) {
+    Volume volume(100 * MiB);
+    volume.put(filled.volume, 0);
+    resizer::GenericPartitionInfo from = wholeNtfs(volume), to = from;
+    from.size = filled.size / 512;
+    to.size = size / 512;
+    bool isChanged = false;
+    ASSERT_DONE(resizer::CopyPartition(to, from, {.type = ntfs}, isChanged));
+    const std::size_t writes = volume.writes().size();
+    for (const std::size_t cut : {std::size_t{0}, std::size_t{4}, writes / 3, writes / 2, writes - 5, writes}) {
+      SCOPED_TRACE(cut);
+      volume.cutAfter(cut);
+      const bool isClean = outputOf("ntfsinfo -m " + volume.path()).find("Volume Flags: 0x0000") != std::string::npos;
+      EXPECT_EQ(isClean, cut == 0 || cut == writes);
+    }
+  }
+}
+
 TEST_F(InterruptedNtfs, SaysThatAFailureOverItsSourceHasDamagedIt) {
-  disk.faults = "write 2- fails";
+  disk.faults = "write 4- fails";
   const Common::Error error = disk.resize(home, WorkDisk::minimum);
   EXPECT_ENDS_WITH(error, ErrorCode::writeFailed);
   EXPECT_THAT(Common::toUtf8(error.describe()), HasSubstr("damaged"));

@@ -182,6 +182,26 @@ TEST(ReiserVolume, IsWholeWhereverAMoveApartFromItEnds) {
   EXPECT_EQ(disk.digest(source), before);
 }
 
+TEST(ReiserVolume, IsMarkedForACheckUntilItHasItsNewSize) {
+  Volume volume(size);
+  volume.put(*filledVolume(true), 0);
+  const resizer::GenericPartitionInfo from = partitionOn(volume);
+  for (const std::uint64_t newSize : {100 * MiB, 140 * MiB}) {
+    volume.forgetWrites();
+    resizer::GenericPartitionInfo to = from;
+    to.size = newSize / 512;
+    bool isChanged = false;
+    ASSERT_DONE(resizer::CopyPartition(to, from, {.type = FSType::reiserFs}, isChanged));
+    const std::size_t writes = volume.writes().size();
+    for (const std::size_t cut : {std::size_t{0}, std::size_t{1}, writes / 2, writes - 1, writes}) {
+      SCOPED_TRACE(cut);
+      volume.cutAfter(cut);
+      const bool isMarked = volume.run("debugreiserfs {} 2>/dev/null").find("corruptions exist") != std::string::npos;
+      EXPECT_EQ(isMarked, cut != 0 && cut != writes);
+    }
+  }
+}
+
 TEST(ReiserVolume, ShowsWhatItsJournalHoldsAndNamesItsBlocksToABackup) {
   const auto open = filledVolume(false), replayed = filledVolume(true);
   resizer::GenericPartitionInfo found;

@@ -118,7 +118,7 @@ void FSProcessor::ReadSectors(std::uint64_t sector, std::uint64_t count, void* b
 
 void FSProcessor::WriteSectors(std::uint64_t sector, std::uint64_t count, const void* buffer) {
   checkTransfer(sector, count, buffer);
-  if (beforeFirstWrite_) std::exchange(beforeFirstWrite_, nullptr)();
+  prepareToWrite();
   Common::Error result = drive_->io(IoOp::Write, start_ + sector, const_cast<void*>(buffer), count);
   hasWritten_ |= result.ok() || count > 1;
   if (result.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(result));
@@ -170,6 +170,10 @@ void FSProcessor::writeBytes(std::uint64_t offset, const void* bytes, std::size_
   ReadSectors(first, end - first, buffer.data());
   std::memcpy(buffer.data() + offset % sectorSize_, bytes, size);
   WriteSectors(first, end - first, buffer.data());
+}
+
+void FSProcessor::prepareToWrite() {
+  if (beforeFirstWrite_) std::exchange(beforeFirstWrite_, nullptr)();
 }
 
 void FSProcessor::startProgress(std::uint64_t countedSectors) {

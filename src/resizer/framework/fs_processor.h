@@ -182,6 +182,8 @@ class FSProcessor {
 
   /// Before the first write of Format or Resize, with all the sectors that it will write.
   void startProgress(std::uint64_t countedSectors);
+  /// Has done now what beforeFirstWrite asked for: what is read from here on may be written back.
+  void prepareToWrite();
   /// After the last one. Answers the written sectors, and throws if they aren't the counted ones.
   std::uint64_t CheckCopiedSectors() const;
 

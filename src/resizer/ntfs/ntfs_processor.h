@@ -76,6 +76,7 @@ class NTFSProcessor : public FSProcessor {
   void Resize(FSProcessor& source) override;
   void Format() override;
   void SetVolumeLabel(const DestinationOptions& options) override;
+  void MarkUnsound() override { isMarkedUnsound_ = !setDirtyMark(true); }
   void UpdateBootRecord(const DestinationOptions& options) override;
 
   void GetBitmap(Bitmap& used) override;
@@ -134,7 +135,9 @@ class NTFSProcessor : public FSProcessor {
   void writeBootSectors(std::span<const std::byte> sector);
   Ntfs::TableWriter writer();
   bool WriteVolumeName(std::u16string_view label);
-  void MarkVolumeDirty();
+  void MarkVolumeDirty() { setDirtyMark(true); }
+  /// Answers whether it was there before.
+  bool setDirtyMark(bool isDirty);
 
   std::uint64_t sectorCount_ = 0;  // as the boot sector states it: without the copy of itself
   std::uint64_t mftCluster_ = 0, mirrorCluster_ = 0, mirroredRecords_ = 0;
@@ -143,6 +146,7 @@ class NTFSProcessor : public FSProcessor {
   std::unique_ptr<Ntfs::MasterFileTable> table_;
   Ntfs::Census census_;
   Ntfs::VolumeMaps maps_;
+  bool isMarkedUnsound_ = false;  // and wasn't dirty before
 
   // Of a volume that is to be written.
   std::uint32_t hiddenSectors_ = 0;

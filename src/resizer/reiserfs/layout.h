@@ -26,6 +26,7 @@ struct Superblock {
   static constexpr std::size_t oldSize = 76;
   static constexpr std::string_view magic35 = "ReIsErFs", magic36 = "ReIsEr2Fs", magicOwnJournal = "ReIsEr3Fs";
   static constexpr std::uint16_t cleanlyUnmounted = 1;
+  static constexpr std::uint16_t hasErrors = 1;  // a state
 
   u32 blockCount, freeBlocks, rootBlock;
   JournalParameters journal;

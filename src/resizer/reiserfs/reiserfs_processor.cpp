@@ -121,4 +121,10 @@ void ReiserFSProcessor::SetVolumeLabel(const DestinationOptions& options) {
   setLabelFromUtf8({super.label.data(), super.label.size()});
 }
 
+void ReiserFSProcessor::MarkUnsound() {
+  auto super = readStructure<Superblock>(Superblock::place);
+  super.state = super.state.value() | Superblock::hasErrors;
+  writeStructure(Superblock::place, super);
+}
+
 }  // namespace resizer

@@ -23,6 +23,7 @@ class ReiserFSProcessor : public FSProcessor {
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
   void SetVolumeLabel(const DestinationOptions& options) override;
+  void MarkUnsound() override;
 
   // reiserfs_check.cpp
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;

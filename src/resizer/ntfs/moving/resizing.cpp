@@ -41,6 +41,7 @@ class NTFSProcessor::Resizing {
   void finishIndexes(TableWriter& writer);
   void writeSystemData(TableWriter& writer);
   void writeLabel();
+  void writeDirtyMark();
 
   NTFSProcessor &from_, &to_;
   const MasterFileTable& source_;
@@ -194,6 +195,7 @@ void NTFSProcessor::Resizing::RunResize() {
   if (plan_->task().overlaps()) readStructuresThatMove();
 
   to_.startProgress(plan_->sectorsToWrite() + EstimateMetadataWork());
+  to_.prepareToWrite();  // the table would else be written back without the mark that the volume is unsound
   BatchCopier copier(from_, to_, to_.sectorSize_, maps_.structureClusters,
                      [this](std::uint64_t cluster, std::span<std::byte> bytes) { rewriteCluster(cluster, bytes); });
   plan_->MoveClusters(copier);
@@ -203,10 +205,16 @@ void NTFSProcessor::Resizing::RunResize() {
   finishIndexes(writer);
   to_.writer().writeMirror();
   writeSystemData(writer);
+  to_.syncDrive();
   to_.writeBootSectors(bootSector);
   from_.TakeFileFilter(to_.filterRecords_);
   to_.CheckCopiedSectors();
-  writeLabel();
+  try {
+    writeLabel();
+    writeDirtyMark();
+  } catch (Common::Error& error) {
+    throw error.setField(allIsWrittenField, std::int64_t{1});
+  }
 }
 
 void NTFSProcessor::Resizing::rewriteCluster(std::uint64_t cluster, std::span<std::byte> bytes) {
@@ -274,7 +282,13 @@ void NTFSProcessor::Resizing::writeSystemData(TableWriter& writer) {
 void NTFSProcessor::Resizing::writeLabel() {
   const std::u16string_view label = storedLabel(to_.label_.data());
   if (label != storedLabel(from_.label_.data()) && !to_.WriteVolumeName(label)) to_.label_ = from_.label_;
-  if (to_.markDirty_) to_.MarkVolumeDirty();
+}
+
+void NTFSProcessor::Resizing::writeDirtyMark() {
+  if (to_.markDirty_) return to_.MarkVolumeDirty();
+  if (!from_.isMarkedUnsound_) return;
+  to_.syncDrive();
+  to_.setDirtyMark(false);
 }
 
 void NTFSProcessor::Resize(FSProcessor& source) {

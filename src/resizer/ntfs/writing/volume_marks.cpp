@@ -79,15 +79,19 @@ bool NTFSProcessor::WriteVolumeName(std::u16string_view label) {
   return true;
 }
 
-void NTFSProcessor::MarkVolumeDirty() {
+bool NTFSProcessor::setDirtyMark(bool isDirty) {
   OpenFile file(LoadMft(), VolumeFile);
   const Attribute* attribute = file.reader.FindAttr(AttributeType::VolumeInformation);
   auto information = attribute && attribute->isResident ? attribute->content.at<VolumeInformation>(0) : std::nullopt;
-  if (!information) return;
-  information->flags = information->flags.value() | VolumeInformation::dirty;
+  if (!information) return isDirty;
+  const std::uint16_t flags = information->flags.value(), others = flags & ~VolumeInformation::dirty;
+  const bool wasDirty = flags != others;
+  if (wasDirty == isDirty) return wasDirty;
+  information->flags = isDirty ? flags | VolumeInformation::dirty : others;
   Bytes value = joined({attribute->content.bytes()});
   overwrite(value, 0, bytesOf(*information));
   writer().changeValue(file.reader, *attribute, std::move(value));
+  return wasDirty;
 }
 
 }  // namespace resizer
