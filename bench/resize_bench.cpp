@@ -33,13 +33,15 @@ void fillExt(const Volume& volume, const std::string& type) {
              folder.path());
 }
 
-void fillFat(const Volume& volume) {
-  volume.run("mkfs.fat -F 32");
+void fillFat(const Volume& volume, const std::string& options = "") {
+  volume.run("mkfs.fat -F 32 " + options);
   const TemporaryFolder folder;
   volume.run("v={}; cd " + folder.path() + "; " + makeBallast + "mcopy -i $v ballast ::; rm ballast; " + makeFiles +
              "mcopy -s -i $v * ::; mdel -i $v ::ballast");
 }
 
+const std::string copySectors = "dd if=$volume of=$copy bs=1M conv=sparse,notrunc";
+const std::string resizeFat = "fatresize -q -f -n 1 -s $((bytes - 1048576)) $volume 2>/dev/null";
 const std::string resizeExt = "e2fsck -fy $volume && resize2fs -f $volume $((bytes / 1024))K";
 
 /// The kernel that knows ReiserFS runs in an emulator, and has only the smallest tools.
@@ -63,9 +65,9 @@ const FileSystem fileSystems[] = {
     {"Ext4", "83", [](const Volume& volume) { fillExt(volume, "ext4"); }, "e2image -ra $volume $copy", resizeExt},
     {"Ext3", "83", [](const Volume& volume) { fillExt(volume, "ext3"); }, "e2image -ra $volume $copy", resizeExt},
     // The tools of these have no copy.
-    {"Fat", "c", fillFat, "dd if=$volume of=$copy bs=1M conv=sparse,notrunc",
-     "fatresize -q -f -n 1 -s $((bytes - 1048576)) $volume 2>/dev/null"},
-    {"Reiser", "83", fillReiser, "dd if=$volume of=$copy bs=1M conv=sparse,notrunc",
+    {"Fat", "c", [](const Volume& volume) { fillFat(volume); }, copySectors, resizeFat},
+    {"FatOfSectors", "c", [](const Volume& volume) { fillFat(volume, "-s 1"); }, copySectors, resizeFat},
+    {"Reiser", "83", fillReiser, copySectors,
      "reiserfsck --check -yq $volume && echo y | resize_reiserfs -q -s $((bytes / 1024))K $volume"},
 };
 

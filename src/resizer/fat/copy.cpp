@@ -157,15 +157,23 @@ std::size_t FATProcessor::Copy::place(bool hasMore) {
 }
 
 std::size_t FATProcessor::Copy::WriteClusters() {
-  const auto positionOf = [&](std::size_t i) { return static_cast<std::uint64_t>(map_[waiting_[i]]); };
-  std::size_t ready = 0;
-  while (ready < waiting_.size() && mayBeWritten(positionOf(ready))) ++ready;
-  for (std::size_t first = 0, end = 0; first < ready; first = end) {
-    while (end < ready && positionOf(end) == positionOf(first) + (end - first)) ++end;
-    to_.WriteSectors(to_.sectorOfPosition(positionOf(first)), (end - first) * to_.sectorsPerBlock_,
+  std::size_t first = 0, next = 0;
+  std::uint64_t start = 0;
+  const auto writeRun = [&] {
+    if (next == first) return;
+    to_.WriteSectors(to_.sectorOfPosition(start), (next - first) * to_.sectorsPerBlock_,
                      buffer_.data() + first * to_.blockSize());
+    first = next;
+  };
+  for (; next < waiting_.size(); ++next) {
+    const auto position = static_cast<std::uint64_t>(map_[waiting_[next]]);
+    if (!mayBeWritten(position)) break;
+    if (position == start + (next - first)) continue;
+    writeRun();
+    start = position;
   }
-  return ready;
+  writeRun();
+  return next;
 }
 
 // What follows from the places.

@@ -25,25 +25,26 @@ class RunArray {
  private:
   static constexpr std::size_t pageSize = 1024;
 
-  struct Page {
-    explicit Page(std::int32_t number) : firsts{number} { flip(0); }
+  /// Keeps numbers less their place in it, so that all of a run are the same.
+  class Page {
+   public:
+    explicit Page(std::int32_t code) : codes_{code} { flip(0); }
 
-    bool begins(std::size_t place) const { return starts[place / 64] >> place % 64 & 1; }
+    std::int32_t at(std::size_t place) const { return codes_[runOf(place)]; }
+    void set(std::size_t place, std::int32_t code);
+
+   private:
+    bool begins(std::size_t place) const { return starts_[place / 64] >> place % 64 & 1; }
     void flip(std::size_t place);
-    /// The number of runs that begin up to that place, which is in the last of them.
-    std::size_t runsUpTo(std::size_t place) const;
-    std::size_t startOfRun(std::size_t place) const;
+    std::size_t runOf(std::size_t place) const;
 
-    std::array<std::uint64_t, pageSize / 64> starts{};
-    std::array<std::uint16_t, pageSize / 64> runsBefore{};  // in front of each word, as counting bits takes long
-    std::vector<std::int32_t> firsts;
+    std::array<std::uint64_t, pageSize / 64> starts_{};
+    std::array<std::uint16_t, pageSize / 64> runsBefore_{};  // in front of each word, as counting bits takes long
+    std::vector<std::int32_t> codes_;                        // of the runs
   };
 
-  std::int32_t after(std::int32_t number, std::size_t distance = 1) const {
-    return number < 0 ? number : number + step_ * static_cast<std::int32_t>(distance);
-  }
-  std::int32_t numberAt(const Page& page, std::size_t place) const;
-  Page& pageOf(std::uint64_t index);
+  std::int32_t encode(std::int64_t number, std::size_t place) const;
+  std::int64_t decode(std::int32_t code, std::size_t place) const;
 
   std::int32_t step_;
   std::uint64_t size_ = 0;

@@ -194,8 +194,17 @@ std::size_t FATProcessor::GetBlocks(std::span<Block> list) {
 
   std::size_t count = 0;
   std::vector<Block> next;
+  const bool areClustersAlike = blocks_.inOurCluster == 1 && blocks_.inTheirCluster == 1;
   for (; handing_.passed < chains_.size(); ++handing_.passed) {
     const std::uint64_t rank = (handing_.firstRank + handing_.passed) % chains_.size();
+    // Nearly all, and there may be millions.
+    if (areClustersAlike && !handing_.out.test(rank) && !contents_.directories.test(rank) &&
+        contents_.usedSectors[rank] != 0) {
+      if (count == list.size()) break;
+      list[count++] = blockOfRank(rank);
+      handing_.out.SetRange(rank, rank + 1, true);
+      continue;
+    }
     const bool isOut = handing_.out.CountSet(blockOfRank(rank), blockOfRank(rank + 1)) == blocks_.inOurCluster;
     if (isOut || (usedBlocksOf(rank) == 0 && !contents_.directories.test(rank))) continue;
     const auto owner = static_cast<std::uint64_t>(blocks_.owners[rank]);
