@@ -120,9 +120,9 @@ std::uint32_t ImageActivator::copyIntoImage(ri_file& source, rio_file& image, st
                                             std::uint32_t kind) const {
   constexpr std::uint32_t portion = 65'536;
   std::vector<std::byte> buffer(roundUpTo(portion, blockSize));
-  const int passes = flags_ & redundantCopies && kind != ItemKind::bootSector ? 2 : 1;
+  const std::uint32_t passes = kind == ItemKind::bootSector ? 1 : copyCount();
   std::uint64_t length = 0;
-  for (int pass = 0; pass < passes; ++pass) {
+  for (std::uint32_t pass = 0; pass < passes; ++pass) {
     source.seek(0);
     if (source.error().code() == Common::ErrorCode::fileNotSupported) source.takeError();  // it is at its start
     if (source.hasError()) throw source.takeError();
@@ -145,9 +145,22 @@ std::uint32_t ImageActivator::copyIntoImage(ri_file& source, rio_file& image, st
 
 std::uint32_t ImageActivator::end(const ActivationTarget& target) const {
   std::uint64_t place = items_.empty() ? 0 : items_.front().offset;
-  for (const ImageItem& item : items_) place += blocksOf(item.length, target.blockSize) * target.blockSize;
+  for (const ImageItem& item : items_)
+    place += copyCount() * blocksOf(item.length, target.blockSize) * target.blockSize;
   if (place > mostBytes) throw activationError(ActivationError::overflow);
   return static_cast<std::uint32_t>(place);
+}
+
+std::vector<ImageActivator::Copy> ImageActivator::copiesOf(std::uint32_t kind) const {
+  std::vector<Copy> copies;
+  for (const ImageItem* item : listItemsOfKind(kind)) {
+    for (std::uint32_t number = 0; number < copyCount(); ++number) copies.push_back({item, number});
+  }
+  return copies;
+}
+
+std::uint32_t ImageActivator::placeOf(const Copy& copy, const ActivationTarget& target) {
+  return copy.item->offset + copy.number * roundUpTo(copy.item->length, target.blockSize);
 }
 
 const ImageItem& ImageActivator::addMap(std::uint32_t kind, std::uint32_t length, ActivationTarget& target) {
@@ -165,22 +178,27 @@ void ImageActivator::checkImage(const ActivatorHeader& header, const ActivationT
   if ((files == 0 && fileBytes == 0) || (stage == 0 && stageBytes == 0))
     throw activationError(ActivationError::invalidSource);
 
+  const std::uint64_t copies = copyCount();
   const std::uint64_t fileBlocks = blocksOf(fileBytes, blockSize), stageBlocks = blocksOf(stageBytes, blockSize);
-  const std::uint64_t maps = files + (fileBlocks + stageBlocks) * blockSize;
+  const std::uint64_t maps = files + copies * (fileBlocks + stageBlocks) * blockSize;
+  const std::uint64_t stageEnd = stage + (copies - 1) * stageBlocks * blockSize + stageBytes;
   const bool areInPlace = files >= sizeof header && files % blockSize == 0 && stage % target.sectorSize == 0 &&
-                          stage >= files + fileBlocks * blockSize && stage + stageBytes <= std::min(maps, size);
+                          stage >= files + copies * fileBlocks * blockSize && stageEnd <= std::min(maps, size);
   if (!areInPlace) throw activationError(ActivationError::notRecovered);
 
   const std::uint64_t mapBlocks = blocksOf(4 * fileBlocks, blockSize), indexBlocks = blocksOf(4 * mapBlocks, blockSize);
-  const std::uint64_t descriptor = maps + (mapBlocks + indexBlocks) * blockSize,
-                      bootSector = descriptor + 2 * blockSize;
+  const std::uint64_t blockMaps = copies * copies, indexes = copies * blockMaps, descriptors = copies * indexes;
+  const std::uint64_t firstDescriptor = maps + (blockMaps * mapBlocks + indexes * indexBlocks) * blockSize;
+  const std::uint64_t stageLists = firstDescriptor + descriptors * blockSize;
+  const std::uint64_t bootSector = stageLists + copies * copies * blockSize;
   const std::uint64_t mostStageBytes = std::uint64_t{target.sectorSize} / 4 * target.sectorSize;
   if (indexBlocks > AreaDescriptor::mostIndexBlocks || stageBytes > mostStageBytes ||
-      bootSector + blockSize > mostBytes)
+      bootSector + copies * blockSize > mostBytes)
     throw activationError(ActivationError::overflow);
 
   std::vector<std::byte> block(blockSize);
-  if (readAt(*target.imageFile, descriptor, block) == blockSize) {
+  for (std::uint64_t place = firstDescriptor; place < stageLists; place += blockSize) {
+    if (readAt(*target.imageFile, place, block) < blockSize) break;
     AreaDescriptor present;
     std::memcpy(&present, block.data(), sizeof present);
     if (!present.isValid() || present.sectorsPerBlock.value() != blockSize / target.sectorSize)
@@ -191,7 +209,6 @@ void ImageActivator::checkImage(const ActivatorHeader& header, const ActivationT
 
 void ImageActivator::rebuildMaps(const ActivatorHeader& header, ActivationTarget& target) {
   step();
-  if (flags_ & redundantCopies) throw Common::ErrorRecord::create(Common::ErrorCode::fileNotSupported);
   checkImage(header, target);
   LoaderFileItem area;
   area.kind = ItemKind::mainFile;
@@ -214,41 +231,54 @@ void ImageActivator::addBlockMap(ActivationTarget& target) {
   const Items files = listFileItems();
   std::uint32_t blocks = 0;
   for (const ImageItem* file : files) blocks += divideRoundUp(file->length, target.blockSize);
-  addMap(ItemKind::blockMap, roundUpTo(4 * blocks, target.blockSize), target);
-  buildMap(files, ItemKind::blockMap, target.blockSize, target);
+  for (std::uint32_t number = 0; number < copyCount(); ++number) {
+    std::vector<Copy> copies;
+    for (const ImageItem* file : files) copies.push_back({file, number});
+    const ImageItem& map = addMap(ItemKind::blockMap, roundUpTo(4 * blocks, target.blockSize), target);
+    buildMap(copies, map, target.blockSize, target);
+  }
 }
 
 void ImageActivator::addMapIndex(ActivationTarget& target) {
   step();
-  const ImageItem& blockMap = firstOf(ItemKind::blockMap);
-  const std::uint32_t blocks = divideRoundUp(blockMap.length, target.blockSize);
-  addMap(ItemKind::mapIndex, roundUpTo(4 * blocks, target.blockSize), target);
-  buildMap({&blockMap}, ItemKind::mapIndex, target.blockSize, target);
+  for (const Copy& blockMap : copiesOf(ItemKind::blockMap)) {
+    const std::uint32_t blocks = divideRoundUp(blockMap.item->length, target.blockSize);
+    const ImageItem& index = addMap(ItemKind::mapIndex, roundUpTo(4 * blocks, target.blockSize), target);
+    buildMap({blockMap}, index, target.blockSize, target);
+  }
 }
 
 void ImageActivator::addAreaDescriptors(ActivationTarget& target) {
   step();
-  const ImageItem& index = firstOf(ItemKind::mapIndex);
-  if (divideRoundUp(index.length, target.blockSize) > AreaDescriptor::mostIndexBlocks)
-    throw activationError(ActivationError::overflow);
-  addMap(ItemKind::areaDescriptor, target.sectorSize, target);
-  buildMap({&index}, ItemKind::areaDescriptor, target.blockSize, target);
+  for (const Copy& index : copiesOf(ItemKind::mapIndex)) {
+    if (divideRoundUp(index.item->length, target.blockSize) > AreaDescriptor::mostIndexBlocks)
+      throw activationError(ActivationError::overflow);
+    buildMap({index}, addMap(ItemKind::areaDescriptor, target.sectorSize, target), target.blockSize, target);
+  }
 }
 
 void ImageActivator::patchDescriptorSectors(ActivationTarget& target) {
   step();
-  buildMap({&firstOf(ItemKind::areaDescriptor)}, ItemKind::bootSector, target.sectorSize, target);
+  unsigned position = 0;
+  for (const Copy& descriptor : copiesOf(ItemKind::areaDescriptor)) {
+    patchWord(patchArea_, {position / 2, position % 2}) = target.sectorOf(placeOf(descriptor, target));
+    ++position;
+  }
 }
 
 void ImageActivator::addStageList(ActivationTarget& target) {
   step();
-  addMap(ItemKind::stageList, target.sectorSize, target);
-  buildMap({&firstOf(ItemKind::stageArea)}, ItemKind::stageList, target.sectorSize, target);
+  for (const Copy& stage : copiesOf(ItemKind::stageArea))
+    buildMap({stage}, addMap(ItemKind::stageList, target.sectorSize, target), target.sectorSize, target);
 }
 
 void ImageActivator::patchStageListSectors(ActivationTarget& target) {
   step();
-  buildMap({&firstOf(ItemKind::stageList)}, ItemKind::bootSector, target.sectorSize, target);
+  unsigned position = 0;
+  for (const Copy& list : copiesOf(ItemKind::stageList)) {
+    stageWord(patchArea_, {position / 2, position % 2}) = target.sectorOf(placeOf(list, target));
+    ++position;
+  }
 }
 
 void ImageActivator::addBootSector(ActivationTarget& target) {
@@ -258,38 +288,28 @@ void ImageActivator::addBootSector(ActivationTarget& target) {
   target.hostDisk->getGeometry(geometry);
   patchArea_.heads = static_cast<std::uint16_t>(geometry.lastHead + 1);
   patchArea_.sectorsPerTrack = geometry.sectorsPerTrack;
-  writeBlock(std::as_bytes(std::span(&patchArea_, 1)), sector.offset, sector.kind, target);
+  writeCopies(sector, std::as_bytes(std::span(&patchArea_, 1)), target);
 }
 
-/// One entry for each unit of the items. Those for the boot sector go into its patch area, and nowhere else.
-void ImageActivator::buildMap(const Items& items, std::uint32_t mapKind, std::uint32_t unit, ActivationTarget& target) {
+/// One entry for each unit of the items: a block's number, or the sector of what is found by its sectors.
+void ImageActivator::buildMap(const std::vector<Copy>& items, const ImageItem& map, std::uint32_t unit,
+                              ActivationTarget& target) {
   step();
-  const Items maps = listItemsOfKind(mapKind, 0, true);
-  std::vector<std::byte> block(target.blockSize);
-  std::uint32_t entries = 0, written = 0;
-  const auto finishBlock = [&] {
-    step();
-    if (!maps.empty()) writeBlock(block, maps[0]->offset + written * unit, mapKind, target);
-    std::ranges::fill(block, std::byte{0});
-    entries = 0;
-    ++written;
-  };
-  for (const ImageItem* item : items) {
-    for (std::uint64_t done = 0; done < item->length; done += unit) {
-      const std::uint32_t sector = target.sectorOf(item->offset + done);
-      le32 entry(sector);
-      if (!isSectorItemKind(item->kind)) {
+  std::vector<le32> entries;
+  for (const Copy& copy : items) {
+    for (std::uint64_t done = 0; done < copy.item->length; done += unit) {
+      std::uint32_t entry = target.sectorOf(placeOf(copy, target) + done);
+      if (!isSectorItemKind(copy.item->kind)) {
         entry =
-            static_cast<std::uint32_t>(std::uint64_t{sector - target.dataStart} * target.sectorSize / target.blockSize);
-        highestBlock_ = std::max(highestBlock_, entry.value());
-      } else if (mapKind == ItemKind::bootSector) {
-        (item->kind == ItemKind::areaDescriptor ? patchArea_.firstDescriptor : patchArea_.firstStageList) = sector;
+            static_cast<std::uint32_t>(std::uint64_t{entry - target.dataStart} * target.sectorSize / target.blockSize);
+        highestBlock_ = std::max(highestBlock_, entry);
       }
-      std::memcpy(&block[entries * sizeof entry], &entry, sizeof entry);
-      if (++entries == unit / sizeof entry) finishBlock();
+      entries.emplace_back(entry);
     }
   }
-  if (entries > 0) finishBlock();
+  const std::uint32_t inBlock = target.blockSize / sizeof(le32);
+  entries.resize(roundUpTo(static_cast<std::uint32_t>(entries.size()), inBlock), le32(0));
+  writeCopies(map, std::as_bytes(std::span(entries)), target);
 }
 
 /// Without directory items, whose place only the image's maker knows.
@@ -303,6 +323,17 @@ AreaDescriptor ImageActivator::makeDescriptor(const ActivationTarget& target) co
     descriptor.directoryBlocks = static_cast<std::uint16_t>(divideRoundUp(directories[0]->length, target.blockSize));
   }
   return descriptor;
+}
+
+void ImageActivator::writeCopies(const ImageItem& item, std::span<const std::byte> data,
+                                 ActivationTarget& target) const {
+  for (std::uint32_t number = 0; number < copyCount(); ++number) {
+    for (std::size_t done = 0; done < data.size(); done += target.blockSize) {
+      step();
+      writeBlock(data.subspan(done, std::min<std::size_t>(target.blockSize, data.size() - done)),
+                 placeOf({&item, number}, target) + static_cast<std::uint32_t>(done), item.kind, target);
+    }
+  }
 }
 
 void ImageActivator::writeBlock(std::span<const std::byte> data, std::uint32_t position, std::uint32_t kind,

@@ -37,8 +37,9 @@ std::string bytesOf(const T& record) {
 }
 
 /// An image as the loader's installer leaves it, without the sectors that only an activation knows and without a boot
-/// sector. The directory is the area's first block.
-std::string makeImage(const std::map<std::string, std::string>& files, std::uint32_t blockSize) {
+/// sector. The directory is the area's first block. With two copies, all of it lies there for each copy of what it
+/// leads to.
+std::string makeImage(const std::map<std::string, std::string>& files, std::uint32_t blockSize, unsigned copies) {
   const auto padded = [&](std::string text) {
     text.resize((text.size() + blockSize - 1) / blockSize * blockSize);
     return text;
@@ -60,7 +61,7 @@ std::string makeImage(const std::map<std::string, std::string>& files, std::uint
   header.blockSize = blockSize;
   header.fileAreaOffset = blockSize;
   header.fileAreaLength = static_cast<std::uint32_t>(area.size());
-  header.stageAreaOffset = static_cast<std::uint32_t>(blockSize + area.size());
+  header.stageAreaOffset = static_cast<std::uint32_t>(blockSize + copies * area.size());
   header.stageAreaLength = static_cast<std::uint32_t>(stage.size());
   const std::string sum = bytesOf(header);
   header.reserved = static_cast<std::uint8_t>(-std::accumulate(sum.begin(), sum.end(), 0));
@@ -69,8 +70,14 @@ std::string makeImage(const std::map<std::string, std::string>& files, std::uint
   descriptor.magic = areaMagic;
   descriptor.sectorsPerBlock = static_cast<std::uint16_t>(blockSize / 512);
   descriptor.directoryBlocks = 1;
-  const std::string maps(2 * blockSize, '\0');  // few enough blocks for one of each
-  return padded(bytesOf(header)) + area + padded(stage) + maps + padded(bytesOf(descriptor));
+  const auto times = [](unsigned count, const std::string& text) {
+    std::string all;
+    while (count-- > 0) all += text;
+    return all;
+  };
+  const unsigned maps = copies * copies, indexes = copies * maps;  // of one block, for so few files
+  return padded(bytesOf(header)) + times(copies, area) + times(copies, padded(stage)) +
+         std::string((maps + indexes) * blockSize, '\0') + times(copies * indexes, padded(bytesOf(descriptor)));
 }
 
 std::string makeGreeting() {
@@ -112,12 +119,12 @@ struct MakerLoaderInGuest : testing::TestWithParam<HostFileSystem> {
   }
 
   /// Other files take every second block between those of the image.
-  void install() const {
+  void install(unsigned copies = 1) const {
     const Recovery engine(disk.path());
     const auto root = partition()->openRootDirectory();
     root->makeDir(u"Trellick");
     const std::uint32_t blockSize = partition()->getSectorsPerCluster() * 512;
-    const std::string image = makeImage({{"greeting.txt", greeting}, {"qkv.dat", "x"}}, blockSize);
+    const std::string image = makeImage({{"greeting.txt", greeting}, {"qkv.dat", "x"}}, blockSize, copies);
     const auto file = root->create(u"Trellick\\qldr.bin"), other = root->create(u"other");
     for (std::size_t done = 0; done < image.size(); done += blockSize) {
       file->writeAll(&image[done], blockSize);
@@ -172,6 +179,44 @@ TEST_P(MakerLoaderInGuest, StartsAgainWhereverItsPartitionHasGot) {
     const kel::BootReport report = lu_api_bootRestore();
     EXPECT_THAT(RecoveryOutcome::lines(report.changes), testing::Contains(HasSubstr("the boot loader on")));
     EXPECT_TRUE(report.troubles.empty());
+  }
+  expectGreeting();
+}
+
+TEST_P(MakerLoaderInGuest, FindsItsFilesByEachCopyOfTheMapsOfARedundantImage) {
+  install(2);
+  {
+    const Recovery engine(disk.path());
+    const kel::ComputerPtr computer = kel::makeEngineWorkspace()->getCurrentComputer();
+    const auto folder = partition()->openRootDirectory()->openDir(u"Trellick");
+    ActivationTarget target;
+    target.bind(computer, folder.get());
+    target.imageFile = folder->openReadWrite(u"qldr.bin");
+    ActivatorHeader header;
+    header.read(*target.imageFile);
+    ImageActivator activator;
+    activator.begin(target, ImageActivator::redundantCopies);
+    activator.rebuildMaps(header, target);
+    activator.repointMbr(target);
+
+    LoaderBootSector bootSector;
+    bootSector.locate(computer);
+    EXPECT_TRUE(allPatchCopiesSet(bootSector.patchArea()));
+    std::set<std::uint64_t> places[2];  // of the copies of the file
+    for (unsigned position = 0; position < 16; ++position) {
+      LoaderArea area;
+      area.open(bootSector, position);
+      const auto blocks = divideRoundUp(static_cast<std::uint32_t>(greeting.size()), area.blockSize());
+      std::string text(std::size_t{blocks} * area.blockSize(), '\0');
+      ASSERT_TRUE(area.readBlocks(reinterpret_cast<std::byte*>(text.data()), 1, blocks).ok());
+      EXPECT_EQ(text.substr(0, greeting.size()), greeting) << position;
+      std::uint64_t place = 0;
+      EXPECT_TRUE(area.mapBlock(1, place).ok());
+      places[position / 8].insert(place);
+    }
+    EXPECT_EQ(places[0].size(), 1u);
+    EXPECT_EQ(places[1].size(), 1u);
+    EXPECT_NE(places[0], places[1]);
   }
   expectGreeting();
 }
