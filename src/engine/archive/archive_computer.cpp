@@ -62,6 +62,7 @@ Error archive_disk::transfer(IoOp operation, std::uint64_t first, void* buffer, 
 
 stddisk* archive_disk::getPlainDisk() {
   if (std::exchange(isOpened_, true)) return plainDisk_.get();
+  if (archive->getItemKind(item) == itemIsPartition) return nullptr;  // it was saved alone
   std::unique_ptr<Fdisk::SimpleDisk> sectors = archive->openDisk(item);
   if (!sectors) return nullptr;
   const StableHolderIds ids;
