@@ -89,6 +89,7 @@ TEST_P(ApiBackup, GivesTheDiskBackAsItWas) {
   EXPECT_EQ(lastError().describe(), u"");
   EXPECT_EQ(lu_api_get(Ask::isBackupSelected), 0u);
   ASSERT_EQ(backup.disks.size(), 1u);
+  EXPECT_EQ(backup.snapshots, 2);
 
   const std::uint64_t archived = openArchive(backup);
   EXPECT_EQ(lu_api_get(Ask::isArchiveComputer), 1u);

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/backup_support.h"
 #include "engine/emulated_machine.h"
 #include "engine/marked_partitions.h"
 #include "support/volume.h"
@@ -73,6 +74,28 @@ TEST(ApiEmulatedComputers, GetTheirLostPartitionsBack) {
     EXPECT_EQ(machine.descriptions, 2);
   }
   EXPECT_EQ(machine.handler, nullptr);
+}
+
+TEST(ApiEmulatedComputers, AreBackedUpFromSnapshots) {
+  DiskImage disk(50 * 2048);
+  disk.sfdisk("label: dos\n2048,20480,6\n");
+  disk.put(makeVolume("mkfs.fat -F 16 -s 4", 20480 * 512), 2048);
+  Machine machine{{&disk}};
+  Backup backup;
+  const Recovery engine("");
+  open(machine);
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  lu_api_set(Do::setDiskLevel, 1);
+  BackupImageBuilder* const builder = new ImageBuilder(backup);
+  lu_api_set(Do::commitBackup, reinterpret_cast<std::uint64_t>(builder));
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(backup.snapshots, 1);
+  ASSERT_EQ(backup.disks.size(), 1u);
+  ASSERT_EQ(backup.disks[0].partitions.size(), 1u);
+  EXPECT_EQ(
+      outputOf("cmp -i 0:1M " + backup.disks[0].partitions[0].sectors->path() + " " + disk.path() + " -n 10485760"),
+      "");
 }
 
 TEST(ApiEmulatedComputers, LoseTheDisksThatTheirSourceNoLongerHas) {

@@ -40,8 +40,40 @@ void ImageBuilder::addDisk(std::uint32_t number, stddisk&, const BackupDiskDescr
 
 void ImageBuilder::addLockedPartition(std::uint32_t id, const PartitionParameters& parameters,
                                       const BackupPartitionDescription& description, bool) {
-  backup_.disks.back().partitions.push_back({description, parameters, nullptr});
+  backup_.disks.back().partitions.push_back({description, parameters, nullptr, nullptr});
   partitions_.push_back(id);
+}
+
+void ImageBuilder::addPartitionFromSnapshot(std::uint32_t id, std::unique_ptr<Fdisk::SnapshotVolume> snapshot,
+                                            const PartitionParameters& parameters,
+                                            const BackupPartitionDescription& description, bool isTarget) {
+  addLockedPartition(id, parameters, description, isTarget);
+  backup_.disks.back().partitions.back().snapshot = std::move(snapshot);
+  ++backup_.snapshots;
+}
+
+/// They don't outlive the engine.
+ImageBuilder::~ImageBuilder() {
+  for (SavedDisk& disk : backup_.disks) {
+    for (SavedPartition& partition : disk.partitions) partition.snapshot.reset();
+  }
+}
+
+/// All partitions at the same moment.
+Error ImageBuilder::freeze() {
+  std::vector<Fdisk::SnapshotVolume*> all;
+  for (SavedDisk& disk : backup_.disks) {
+    for (SavedPartition& partition : disk.partitions) {
+      if (!partition.snapshot) continue;
+      all.push_back(partition.snapshot.get());
+      if (all.size() > 1 && !all[0]->joinGroup(all.back())) return Common::ErrorRecord::createSystemStatus(EINVAL);
+    }
+  }
+  Error error = all.empty() ? Error() : all[0]->control(Fdisk::SnapshotVolume::creates);
+  for (Fdisk::SnapshotVolume* snapshot : all) {
+    if (error.ok()) error = snapshot->setBitmap(0, 1, snapshot->lastSector() + 1, nullptr);
+  }
+  return error;
 }
 
 void ImageBuilder::enumerateItems(CommitCallback& callback) {
@@ -51,6 +83,7 @@ void ImageBuilder::enumerateItems(CommitCallback& callback) {
 
 Error ImageBuilder::commit(const std::atomic<std::uint8_t>&, CommitCallback& callback, ResizerCallback*) {
   enumerateItems(callback);
+  if (Error error = freeze(); error.failed()) return error;
   for (SavedDisk& disk : backup_.disks) {
     Fdisk::SimpleDisk& from = *findDiskByNumber(disk.number);
     disk.sectors = std::make_unique<DiskImage>(from.lastSector() + 1, from.sectorSize());
@@ -62,9 +95,9 @@ Error ImageBuilder::commit(const std::atomic<std::uint8_t>&, CommitCallback& cal
     for (SavedPartition& partition : disk.partitions) {
       const PartitionParameters& place = partition.parameters;
       partition.sectors = std::make_unique<DiskImage>(place.size, place.sectorSize);
-      if (Error error = copySectors(*place.drive, place.start, *partition.sectors, 0, place.size); error.failed()) {
-        return error;
-      }
+      Error error = partition.snapshot ? copySectors(*partition.snapshot, 0, *partition.sectors, 0, place.size)
+                                       : copySectors(*place.drive, place.start, *partition.sectors, 0, place.size);
+      if (error.failed()) return error;
       partition.parameters.drive = nullptr;
     }
   }

@@ -11,6 +11,7 @@
 struct SavedPartition {
   BackupPartitionDescription description;
   PartitionParameters parameters;
+  std::unique_ptr<Fdisk::SnapshotVolume> snapshot;  // until it is saved
   std::unique_ptr<DiskImage> sectors;
 };
 
@@ -29,6 +30,7 @@ struct Backup {
   std::string home;           // the disk that restoreAll() writes the first disk to
   bool isUnreadable = false;  // partitions, from now on
   int commits = 0;            // that the engine told the archive of
+  int snapshots = 0;          // that partitions were read from
 
   /// What the tracker of a target called the moment when it was the same as the backup.
   std::string baseline;
@@ -39,13 +41,15 @@ struct Backup {
 class ImageBuilder : public BackupImageBuilder {
  public:
   explicit ImageBuilder(Backup& backup) : backup_(backup) {}
+  ~ImageBuilder() override;
 
   void setSettings(const BackupSettings&) override {}
   void addDisk(std::uint32_t number, stddisk& disk, const BackupDiskDescription& description,
                std::span<const VolumeExtent> areas, bool isTarget) override;
   void addDynamicDisk(const BackupDynamicDiskDescription&) override {}
-  void addPartitionFromSnapshot(std::uint32_t, std::unique_ptr<real_snapshot_volume>, const PartitionParameters&,
-                                const BackupPartitionDescription&, bool) override {}
+  void addPartitionFromSnapshot(std::uint32_t id, std::unique_ptr<Fdisk::SnapshotVolume> snapshot,
+                                const PartitionParameters& parameters, const BackupPartitionDescription& description,
+                                bool isTarget) override;
   void addLockedPartition(std::uint32_t id, const PartitionParameters& parameters,
                           const BackupPartitionDescription& description, bool isTarget) override;
   Common::Error addPartitionBootEntries(std::uint32_t, const std::vector<FirmwareBootEntryRecord>&) override {
@@ -58,6 +62,8 @@ class ImageBuilder : public BackupImageBuilder {
   bool isTargetExcluded() override { return false; }
 
  private:
+  Common::Error freeze();
+
   Backup& backup_;
   std::vector<std::uint32_t> partitions_;
 };

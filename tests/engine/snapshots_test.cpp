@@ -9,9 +9,11 @@
 #include <random>
 #include <thread>
 
-#include "engine/local/win_snapshot_volume.h"
 #include "engine/local/win_vol_handler.h"
+#include "engine/model_support.h"
+#include "fdisk/snapshot_volume.h"
 #include "platform/voltrax_test_support.h"
+#include "support/loop_device.h"
 #include "support/volume.h"
 
 namespace {
@@ -21,13 +23,25 @@ constexpr std::uint64_t clusterSize = 8, origin = 63;
 
 using Sectors = std::vector<char>;
 
-/// A disk with a large and a small partition full of noise, and another large one on a second disk.
-class Snapshots : public testing::Test {
+/// A disk with a large and a small partition full of noise, and another large one on a second disk. They are images, or
+/// devices of the kernel.
+class Snapshots : public testing::TestWithParam<bool> {
  protected:
-  Snapshots() {
-    first_.run("printf 'label:dos\n2048,40960,83\n43008,8192,83\n' | sfdisk -q");
-    second_.run("printf 'label:dos\n2048,40960,83\n' | sfdisk -q");
-    disks_.emplace(first_.path() + ":" + second_.path());
+  static constexpr const char* first = "label:dos\\n2048,40960,83\\n43008,8192,83\\n";
+  static constexpr const char* second = "label:dos\\n2048,40960,83\\n";
+
+  void SetUp() override {
+    if (GetParam()) {
+      SKIP_WITHOUT_LOOP_DEVICES();
+      for (const char* table : {first, second}) devices_.push_back(std::make_unique<LoopDevice>(32 << 20, table));
+      disks_.emplace(devices_[0]->path() + ":" + devices_[1]->path());
+    } else {
+      for (const char* table : {first, second}) {
+        images_.push_back(std::make_unique<Volume>(32 << 20));
+        images_.back()->run("printf '" + std::string(table) + "' | sfdisk -q");
+      }
+      disks_.emplace(images_[0]->path() + ":" + images_[1]->path());
+    }
     std::uint32_t count = 0;
     EXPECT_TRUE(vxGetVolumes(count).ok());
     for (std::uint32_t number = 1; number <= 3; ++number) {
@@ -37,16 +51,16 @@ class Snapshots : public testing::Test {
       Sectors& contents = contents_.emplace_back(sectors * 512);
       std::ranges::generate(contents, [&] { return static_cast<char>(random_()); });
       EXPECT_TRUE(vxWriteVolume(*volume, 0, sectors, contents.data()).ok());
-      snapshots_.push_back(std::make_unique<win_snapshot_volume>(VolHandlerPtr(new win_vol_handler(0, volume)), volume,
-                                                                 win_snapshot_volume::isMember));
+      handlers_.emplace_back(new win_vol_handler(0, volume));
+      snapshots_.push_back(handlers_.back()->createSnapshotVolume());
     }
   }
 
   void freeze() {
     EXPECT_TRUE(snapshots_[0]->joinGroup(snapshots_[1].get()));
     EXPECT_TRUE(snapshots_[2]->joinGroup(snapshots_[0].get()));
-    ASSERT_EQ(textOf(snapshots_[1]->control(snapshotCreates)), "");
-    EXPECT_TRUE(snapshots_[0]->control(snapshotCreates).failed());
+    ASSERT_EQ(textOf(snapshots_[1]->control(Fdisk::SnapshotVolume::creates)), "");
+    EXPECT_TRUE(snapshots_[0]->control(Fdisk::SnapshotVolume::creates).failed());
   }
   void start() {
     for (const auto& snapshot : snapshots_) {
@@ -67,28 +81,33 @@ class Snapshots : public testing::Test {
   }
 
   std::minstd_rand random_;
-  const Volume first_{32 << 20}, second_{32 << 20};
+  std::vector<std::unique_ptr<Volume>> images_;
+  std::vector<std::unique_ptr<LoopDevice>> devices_;
   std::optional<GivenDisks> disks_;
   std::vector<VxVolumeHandle> volumes_;
   std::vector<Sectors> contents_;
-  std::vector<std::unique_ptr<win_snapshot_volume>> snapshots_;
+  std::vector<VolHandlerPtr> handlers_;
+  std::vector<std::unique_ptr<Fdisk::SnapshotVolume>> snapshots_;
 };
+INSTANTIATE_TEST_SUITE_P(Of, Snapshots, testing::Bool(),
+                         [](const auto& isDevice) { return isDevice.param ? "Devices" : "Images"; });
 
-TEST_F(Snapshots, AGroupReadsAsBeforeWhileItsVolumesAreOverwritten) {
+TEST_P(Snapshots, AGroupReadsAsBeforeWhileItsVolumesAreOverwritten) {
+  const int rounds = GetParam() ? 300 : 3000;  // nothing caches a device
   freeze();
   std::atomic<bool> stops = false;
   std::atomic<int> writes = 0;
   // It begins before the group is ready: these writes have to wait.
   std::thread writer([&] {
     std::minstd_rand random(7);
-    for (; !stops || writes < 2000; ++writes) {
+    for (; !stops || writes < rounds; ++writes) {
       const std::size_t volume = random() % 3;
       const std::uint64_t count = random() % 200 + 1;
       overwrite(volume, random() % (contents_[volume].size() / 512 - count), count);
     }
   });
   start();
-  for (int i = 0; i < 3000; ++i) {
+  for (int i = 0; i < rounds; ++i) {
     const std::size_t volume = random_() % 3;
     const std::uint64_t count = random_() % 300 + 1;
     const std::uint64_t sector = random_() % (contents_[volume].size() / 512 - count);
@@ -102,7 +121,7 @@ TEST_F(Snapshots, AGroupReadsAsBeforeWhileItsVolumesAreOverwritten) {
   }
 }
 
-TEST_F(Snapshots, OnlyClustersThatWillBeReadAreSaved) {
+TEST_P(Snapshots, OnlyClustersThatWillBeReadAreSaved) {
   freeze();
   for (std::size_t volume = 0; volume < 3; ++volume) {
     const std::byte everySecond[] = {std::byte{0x55}};
@@ -117,7 +136,7 @@ TEST_F(Snapshots, OnlyClustersThatWillBeReadAreSaved) {
   }
 }
 
-TEST_F(Snapshots, AFullStoreMakesReadsFailAndLetsWritesGoOn) {
+TEST_P(Snapshots, AFullStoreMakesReadsFailAndLetsWritesGoOn) {
   freeze();
   start();
   // The disks' files end below the limit, what both large volumes hold doesn't.
@@ -134,12 +153,55 @@ TEST_F(Snapshots, AFullStoreMakesReadsFailAndLetsWritesGoOn) {
   for (std::size_t volume = 0; volume < 3; ++volume) EXPECT_EQ(isUnchanged(volume, 0, smallSectors), std::nullopt);
 }
 
-TEST_F(Snapshots, WritesDontWaitForASnapshotThatIsGone) {
+TEST_P(Snapshots, WritesDontWaitForASnapshotThatIsGone) {
   freeze();
-  std::thread writer([&] { overwrite(0, 5, 1); });
-  snapshots_[0].reset();
+  for (std::size_t volume = 1; volume < 3; ++volume) {
+    EXPECT_EQ(textOf(snapshots_[volume]->setBitmap(0, 1, largeSectors, nullptr)), "");
+  }
+  std::thread writer([&] { overwrite(0, 5, 1); }), other([&] { overwrite(2, 5, 1); });
+  snapshots_[0].reset();  // the last that wasn't ready
   writer.join();
-  EXPECT_EQ(isUnchanged(1, 0, 1), true);
+  other.join();
+  EXPECT_EQ(isUnchanged(1, 0, 10), true);
+  EXPECT_EQ(isUnchanged(2, 0, 10), true);
+}
+
+TEST_P(Snapshots, OutliveTheLocksOfTheEngine) {
+  ASSERT_TRUE(handlers_[0]->lock(volumeLockOrdinary, 0, true).ok());
+  snapshots_[0] = handlers_[0]->createSnapshotVolume();
+  EXPECT_EQ(handlers_[0]->lockState, 0u) << "it is the snapshot's now";
+  freeze();
+  start();
+  for (const VolHandlerPtr& handler : handlers_) {
+    EXPECT_TRUE(handler->lock(volumeLockOrdinary, 0, true).ok());
+    EXPECT_TRUE(handler->releaseLocks(volumeLockOrdinary).ok());
+  }
+  for (std::size_t volume = 0; volume < 3; ++volume) {
+    overwrite(volume, 0, 50);
+    EXPECT_EQ(isUnchanged(volume, 0, 100), true) << volume;
+  }
+  if (!GetParam()) return;
+  EXPECT_THROW(runTool("mount " + devices_[0]->partition(1) + " /mnt"), std::runtime_error);
+}
+
+TEST(SnapshotsOfDevices, AreNotMadeOfWhatTheSystemUses) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const TestModel model;
+  const LoopDevice disk(32 << 20, "2048,20480,83\\n22528,20480,83\\n");
+  const GivenDisks disks(disk.path());
+  std::uint32_t count = 0;
+  ASSERT_TRUE(vxGetVolumes(count).ok());
+  runTool("mkfs.ext4 -q " + disk.partition(1));
+  const MountedFolder mounted(disk.partition(1));
+  for (const std::uint32_t number : {1, 2}) {
+    VxVolumeHandle volume;
+    ASSERT_TRUE(vxOpenVolume(number, volume).ok());
+    const VolHandlerPtr handler(new win_vol_handler(0, volume));
+    EXPECT_EQ(handler->canSnapshot(), number == 2);
+    const auto snapshot = handler->createSnapshotVolume();
+    ASSERT_TRUE(snapshot);
+    EXPECT_EQ(snapshot->control(Fdisk::SnapshotVolume::creates).ok(), number == 2);
+  }
 }
 
 }  // namespace

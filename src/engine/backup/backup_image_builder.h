@@ -9,10 +9,12 @@
 
 #include "common/error.h"
 #include "engine/backup/backup_descriptions.h"
-#include "engine/model/snapshot_volume.h"
+#include "engine/model/volume_extent.h"
+#include "fdisk/snapshot_volume.h"
 #include "resizer/partition_info.h"
 
 class file_object;
+class stddisk;
 struct ResizerCallback;
 
 class BackupImageBuilder {
@@ -35,7 +37,9 @@ class BackupImageBuilder {
   virtual void addDisk(std::uint32_t number, stddisk& disk, const BackupDiskDescription& description,
                        std::span<const VolumeExtent> areas, bool isTarget) = 0;
   virtual void addDynamicDisk(const BackupDynamicDiskDescription& description) = 0;
-  virtual void addPartitionFromSnapshot(std::uint32_t id, std::unique_ptr<real_snapshot_volume> snapshot,
+  /// Nothing is frozen yet: that is up to the builder, when it begins. Of some computers, the snapshot is a
+  /// Fdisk::ChangeBlockTracker as well.
+  virtual void addPartitionFromSnapshot(std::uint32_t id, std::unique_ptr<Fdisk::SnapshotVolume> snapshot,
                                         const PartitionParameters& parameters,
                                         const BackupPartitionDescription& description, bool isTarget) = 0;
   /// It stays locked until the builder is done, and is read from its disk.

@@ -236,7 +236,7 @@ bool LuBackupPrepareLoop::onHolder(holder& partition) {
   const std::uint32_t id = partition.getId();
   const bool isTarget = target_ && target_->getId() == id;
   if (partition.volume && partition.volume->canSnapshot()) {
-    std::unique_ptr<real_snapshot_volume> snapshot = partition.volume->createSnapshotVolume();
+    std::unique_ptr<Fdisk::SnapshotVolume> snapshot = partition.volume->createSnapshotVolume();
     if (!snapshot) {
       error = engineFailure(EngineError::backupFailed, {}, partition.getDisk());
       return true;

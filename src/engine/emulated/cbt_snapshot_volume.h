@@ -20,6 +20,7 @@ class CBTSnapshotVolume final : public Fdisk::SnapshotVolume, public Fdisk::Chan
   [[nodiscard]] Common::Error getOpenedFileIds(std::vector<std::uint64_t>& ids) override;
   [[nodiscard]] Common::Error getVolumeStat(std::uint64_t& stamp) override;
   bool isLocked() const override { return true; }
+  const void* getGroupToken() const override { return &source_; }
 
   const char* getTrackingId() override;
   /// In sectors of the volume.

@@ -2,6 +2,7 @@
 
 #include "common/error_codes.h"
 #include "common/trace.h"
+#include "engine/emulated/cbt_snapshot_volume.h"
 #include "engine/local/local_failure.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/layout.h"
@@ -67,6 +68,15 @@ Error EmulatedVolHandler::createVolumeOnExtent(stddisk& disk, std::uint64_t firs
   first = firstSector;
   volumeDisk_ = disk.getNumber();
   return setDriveLetter(letter, restart);
+}
+
+bool EmulatedVolHandler::canSnapshot() const { return findDiskByNumber(volumeDisk_); }
+
+std::unique_ptr<Fdisk::SnapshotVolume> EmulatedVolHandler::createSnapshotVolume() {
+  stddisk* disk = findDiskByNumber(volumeDisk_);
+  const lu_computer* computer = findComputerByNumber(computer_);
+  EmulationSource* source = computer ? getEmulationSource(*computer) : nullptr;
+  return disk && source ? createCBTSnapshotVolume(*source, *disk, first, lastSector()) : nullptr;
 }
 
 // The computer.

@@ -43,6 +43,10 @@ class EmulatedVolHandler final : public vol_handler {
   [[nodiscard]] Common::Error createVolumeOnExtent(stddisk& disk, std::uint64_t firstSector, std::uint64_t count,
                                                    std::uint8_t letter) override;
 
+  bool canSnapshot() const override;
+  /// It knows what changed since an earlier one.
+  std::unique_ptr<Fdisk::SnapshotVolume> createSnapshotVolume() override;
+
  private:
   const std::uint32_t computer_;
   std::uint32_t volumeDisk_ = 0;  // the number of the one that the volume was made on

@@ -35,7 +35,7 @@ Error SnapshotGroup::createSnapshot() {
   if (isCreated || snapshot) return fail({0x102004});
   for (const auto& [volume, member] : members) {
     if (member->has(win_snapshot_volume::isMember) || member->isLocked()) continue;
-    if (Error error = member->control(snapshotMustHold); error.failed()) return error;
+    if (Error error = member->control(Fdisk::SnapshotVolume::mustHold); error.failed()) return error;
   }
   for (const auto& [volume, member] : members) {
     if (!member->has(win_snapshot_volume::isMember)) continue;
@@ -81,9 +81,10 @@ Error SnapshotGroup::adoptSnapshot(VxSnapshotHandle adopted) {
 }
 
 void SnapshotGroup::startWhenReady() {
-  const bool isReady = std::ranges::all_of(
-      members, [](const auto& member) { return member.second->has(win_snapshot_volume::hasBitmap); });
-  if (!isReady || saver_) return;
+  const auto isReady = [](const auto& member) {
+    return member.second->has(win_snapshot_volume::hasBitmap) || member.second->isLocked();
+  };
+  if (!isCreated || saver_ || members.empty() || !std::ranges::all_of(members, isReady)) return;
   if (isAnnounced) notifySnapshotEvent(holderId(), members.begin()->second, 0);
   isAnnounced = false;
   if (!store) return;
@@ -152,7 +153,8 @@ void SnapshotGroup::remove(win_snapshot_volume& member) {
   members.erase(member.native_.get());
   if (!member.isFrozen_ || !snapshot) return;
   VxReadParams everything;
-  everything.count = member.lastSector() + 1;
+  everything.count = ~std::uint64_t{0};
   // Writes to it don't wait any more.
   if (vxRead(*snapshot, *member.native_, everything).failed()) vxGiveUp(*snapshot);
+  startWhenReady();  // it may have been the only one that wasn't
 }

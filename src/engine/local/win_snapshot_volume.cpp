@@ -14,16 +14,10 @@
 using Common::Error;
 
 win_snapshot_volume::win_snapshot_volume(VolHandlerPtr handler, VxVolumeHandle volume, std::uint32_t state)
-    : holderId(handler->getHolderId()), volume_(std::move(handler)), native_(std::move(volume)), state_(state) {
-  sectorSize_ = volume_->sectorSize();
-  lastSector_ = volume_->lastSector();
-  geometry_ = volume_->geometry();
-}
+    : real_snapshot_volume(std::move(handler), state), native_(std::move(volume)) {}
 
 win_snapshot_volume::~win_snapshot_volume() {
   if (group_) group_->remove(*this);
-  group_.reset();
-  if (has(ownsLock)) traceText(3, vxUnlockVolume(*native_));
 }
 
 Common::WString win_snapshot_volume::displayName() const {
@@ -42,8 +36,16 @@ SnapshotGroup& win_snapshot_volume::getOrCreateGroup() {
   return *group_;
 }
 
-bool win_snapshot_volume::joinGroup(win_snapshot_volume* other) {
-  if (!other || other == this || !has(isMember) || !other->has(isMember) || (group_ && other->group_)) return false;
+// Whoever isn't to be frozen is alone.
+const void* win_snapshot_volume::getGroupToken() const {
+  static const char members = 0;
+  return has(isMember) ? &members : static_cast<const void*>(this);
+}
+
+bool win_snapshot_volume::joinGroup(SnapshotVolume* volume) {
+  if (!SnapshotVolume::joinGroup(volume)) return false;
+  auto* other = static_cast<win_snapshot_volume*>(volume);
+  if (group_ && other->group_) return false;
   win_snapshot_volume& first = other->group_ ? *other : *this;
   win_snapshot_volume& second = other->group_ ? *this : *other;
   if (first.getOrCreateGroup().isCreated || first.group_->members.contains(second.native_.get())) return false;
@@ -56,7 +58,7 @@ Error win_snapshot_volume::adoptSnapshot(VxSnapshotHandle snapshot) {
   return getOrCreateGroup().adoptSnapshot(std::move(snapshot));
 }
 
-Error win_snapshot_volume::getGroupMembers(std::map<std::uint32_t, win_snapshot_volume*>& members) const {
+Error win_snapshot_volume::getGroupMembers(std::map<std::uint32_t, SnapshotVolume*>& members) const {
   if (!group_) return fail({0x102010});
   members.clear();
   for (const auto& [volume, member] : group_->members) members[member->holderId] = member;
@@ -70,18 +72,28 @@ Error win_snapshot_volume::getDeviceName(Common::WString& name) const {
 
 Error win_snapshot_volume::control(std::uint32_t flags) {
   if (flags & holdsForReader) state_ |= readOnce;
-  if (flags & snapshotAnnounces && !getOrCreateGroup().isAnnounced) {
-    notifySnapshotEvent(group_->holderId(), group_->members.begin()->second, 1);
+  if (flags & announces && !getOrCreateGroup().isAnnounced) {
+    group_->members.begin()->second->announce(group_->holderId());
     group_->isAnnounced = true;
   }
-  if (flags & snapshotMustHold && !has(locked) && !has(isMember)) {
+  if (flags & mustHold && !has(locked) && !has(isMember)) {
     const Error reason = vxLockVolume(*native_);
     if (reason.failed()) return addVoltraxStatus({0x102007, Text::snapshotVolumeInUse}, reason);
-    state_ |= ownsLock | locked;
+    state_ |= locked;
   }
-  if (flags & snapshotReadsLocked && has(locked)) state_ &= ~std::uint32_t{isMember};
-  if (flags & snapshotOnlySets || !(flags & snapshotCreates)) return {};
+  if (flags & readsLocked && has(locked)) state_ &= ~std::uint32_t{isMember};
+  if (flags & onlySets || !(flags & creates)) return {};
   return getOrCreateGroup().createSnapshot();
+}
+
+Error win_snapshot_volume::allocateBuffer(std::unique_ptr<Fdisk::AlignedBuffer>& buffer, std::uint64_t size) {
+  buffer.reset();
+  try {
+    buffer = std::make_unique<Fdisk::AlignedBuffer>(size);
+  } catch (const Error& error) {
+    return fail({0x10C44C}).setCause(error);
+  }
+  return {};
 }
 
 Error win_snapshot_volume::setBitmap(std::uint64_t origin, std::uint64_t sectorsPerCluster, std::uint64_t clusters,
@@ -161,10 +173,7 @@ Error win_snapshot_volume::io(IoOp operation, std::uint64_t first, void* buffer,
         piece = clusterSize_;
         continue;
       }
-      const std::uint32_t answer = has(ignoresErrors)
-                                       ? errorIgnore
-                                       : callErrorCallBackHook(volume_->diskId, static_cast<std::uint32_t>(operation),
-                                                               first + volume_->first, holderId, error);
+      const std::uint32_t answer = has(ignoresErrors) ? errorIgnore : askAboutFailure(first, piece, error);
       if (answer == errorRetry) continue;
       if (answer != errorIgnore && answer != errorIgnoreAll) return error;
       if (answer == errorIgnoreAll) state_ |= ignoresErrors;

@@ -1,6 +1,9 @@
 #include "engine/local/win_vol_handler.h"
 
+#include "common/trace.h"
 #include "engine/local/disk_w.h"
+#include "engine/local/win_snapshot_volume.h"
+#include "engine/model/model.h"
 #include "engine/model/volume_lock_flags.h"
 #include "platform/windows/layer.h"
 #include "resizer/recognition.h"
@@ -191,4 +194,21 @@ Error win_vol_handler::createVolumeOnExtent(stddisk& disk, std::uint64_t firstSe
     return {};
   }
   return reason.failed() ? addVoltraxStatus({0x100025, Text::newVolumeNotShown}, reason) : Error();
+}
+
+bool win_vol_handler::canSnapshot() const {
+  const local_computer* computer = getLocalComputer();
+  return volume_ && computer && !(computer->options & local_computer::noSnapshots) && vxMayFreezeVolume(*volume_);
+}
+
+std::unique_ptr<Fdisk::SnapshotVolume> win_vol_handler::createSnapshotVolume() {
+  VxVolumeHandle own;
+  if (!volume_ || vxOpenVolume(vxNumberOf(*volume_), own).failed()) return nullptr;
+  std::uint32_t state = win_snapshot_volume::isMember;
+  if (isLockedNow(this) && vxLockVolume(*own).ok()) {
+    const bool isWriting = lockState & volumeLockWrite;
+    if (!isWriting) traceText(3, releaseLocks(volumeLockOrdinary));
+    state = (isWriting ? 0 : state) | win_snapshot_volume::locked;
+  }
+  return std::make_unique<win_snapshot_volume>(VolHandlerPtr(this), std::move(own), state);
 }

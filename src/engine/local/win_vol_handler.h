@@ -45,6 +45,11 @@ class win_vol_handler final : public vol_handler {
   [[nodiscard]] Common::Error createVolumeOnExtent(stddisk& disk, std::uint64_t firstSector, std::uint64_t count,
                                                    std::uint8_t letter) override;
 
+  /// False while anything else uses the volume.
+  bool canSnapshot() const override;
+  /// It takes over an ordinary lock.
+  std::unique_ptr<Fdisk::SnapshotVolume> createSnapshotVolume() override;
+
  private:
   void takeSize();
   [[nodiscard]] Common::Error getInfo(VxVolumeInfo& info, LocalFailure closed, LocalFailure failed) const;

@@ -151,8 +151,8 @@ class plain_computer : public lu_computer {
 /// The computer that the program runs on.
 class local_computer : public plain_computer {
  public:
-  static constexpr std::uint32_t noSnapshots = 0x4000;
-  std::uint32_t options = noSnapshots;
+  static constexpr std::uint32_t noSnapshots = 0x4000;  // volumes are locked where they could be frozen
+  std::uint32_t options = 0;
   Common::WString snapshotStorePath;
   std::uint64_t snapshotStoreSize = 0;
 

@@ -9,7 +9,6 @@
 #include "common/error.h"
 #include "common/text.h"
 
-class real_snapshot_volume;
 class stddisk;
 struct OpenFiles;
 

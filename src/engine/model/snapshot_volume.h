@@ -1,31 +1,28 @@
-// A frozen view of a volume that is in use.
+// A frozen view of a volume that the running system has, too.
 #pragma once
 
 #include "engine/model/vol_handler.h"
+#include "fdisk/change_block_tracker.h"
+#include "fdisk/snapshot_volume.h"
 
-/// What a caller has to say to those who save or freeze its volumes. The engine only passes it on.
-class BackupSettings {
- public:
-  virtual ~BackupSettings() = default;
-};
-
-class real_snapshot_volume : public smart_op_disk {
+class real_snapshot_volume : public Fdisk::SnapshotVolume, public Fdisk::ChangeBlockTracker {
  public:
   real_snapshot_volume(VolHandlerPtr volume, std::uint32_t state);
   ~real_snapshot_volume() override;
-  [[nodiscard]] virtual Common::Error setVssParameters(const BackupSettings& parameters);
+
+  const std::uint32_t holderId;
 
  protected:
   /// Tells the snapshot hook, which then hears of the end as well.
-  void announce();
-  Place placeForQuestions(std::uint64_t sector) const override { return {diskId, first + sector}; }
+  void announce(std::uint32_t id);
+  /// What the error hook answers to a place that can't be read.
+  std::uint32_t askAboutFailure(std::uint64_t sector, std::uint64_t count, const Common::Error& failure) const;
 
-  VolHandlerPtr volume_;
+  const VolHandlerPtr volume_;
   std::uint32_t state_;
-  std::uint64_t first = 0;
-  std::uint32_t diskId = 0;
-  std::uint32_t holderId = 0;
 
  private:
-  bool announced_ = false;
+  const std::uint64_t first_;
+  const std::uint32_t diskId_;
+  bool isAnnounced_ = false;
 };

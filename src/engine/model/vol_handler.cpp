@@ -4,9 +4,9 @@
 #include "engine/model/layout.h"
 #include "engine/model/locks.h"
 #include "engine/model/notify.h"
-#include "engine/model/snapshot_volume.h"
 #include "engine/model/stddisk.h"
 #include "engine/model/volume_lock_flags.h"
+#include "fdisk/snapshot_volume.h"
 
 namespace Code {
 static constexpr std::uint32_t noCreateOnRange = 0x100023;
@@ -139,7 +139,7 @@ Error vol_handler::createVolumeOnRange(stddisk& disk, std::uint64_t firstSector,
   return {};
 }
 
-std::unique_ptr<real_snapshot_volume> vol_handler::createSnapshotVolume() { return nullptr; }
+std::unique_ptr<Fdisk::SnapshotVolume> vol_handler::createSnapshotVolume() { return nullptr; }
 
 bool vol_handler::isLockedNow(const vol_handler* handler) {
   return handler && handler->lockState & (volumeLockOrdinary | volumeLockWrite) &&

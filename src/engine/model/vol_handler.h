@@ -14,8 +14,10 @@
 #include "engine/model/volume_extent.h"
 
 class lu_computer;
-class real_snapshot_volume;
 class stddisk;
+namespace Fdisk {
+class SnapshotVolume;
+}
 namespace Fdisk::Old {
 struct VolumeRecord;
 }
@@ -99,7 +101,8 @@ class vol_handler : public smart_op_disk {
                                                   std::uint8_t letter);
 
   virtual bool canSnapshot() const { return false; }
-  virtual std::unique_ptr<real_snapshot_volume> createSnapshotVolume();
+  /// A view of the volume as it is when the view is told to freeze it. Null when there is no volume.
+  virtual std::unique_ptr<Fdisk::SnapshotVolume> createSnapshotVolume();
 
   /// Takes the lock that the mask asks for, and puts it before the user when the system refuses. Only then, and with
   /// wait clear, is the progress of locking reported.

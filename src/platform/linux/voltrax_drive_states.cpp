@@ -12,7 +12,7 @@ using Fdisk::Format::MbrEntry;
 using Fdisk::Format::MbrSector;
 
 static Error checkUnused(VxDrive& drive) {
-  const int error = drive.source->checkUnused(0, (drive.lastSector() + 1) * drive.sectorSize());
+  const int error = drive.checkUnused(0, drive.lastSector() + 1);
   return error ? drive.failure(error) : Error();
 }
 

@@ -81,10 +81,13 @@ void Member::keep(Range range) {
 }
 
 Error VxSnapshot::add(VxVolumeHandle volume) {
+  vx::WriteGate& gate = volume->drive->writes;
+  const Error inUse = vx::failure(volume->drive->source->path(), VxStatus::notSupported, Text::driveInUse);
+  if (!gate.admit(vx::WriteGate::snapshot)) return inUse;
   const bool ownsLock = !volume->isLocked;
   if (const Error error = vxLockVolume(*volume); error.failed()) {
-    if (vxStatus(error) != VxStatus::accessDenied) return error;
-    return vx::failure(volume->drive->source->path(), VxStatus::notSupported, Text::driveInUse);
+    gate.dismiss(vx::WriteGate::snapshot);
+    return vxStatus(error) == VxStatus::accessDenied ? inUse : error;
   }
   Member& member = members.emplace_back();
   member.isCopiedOut = volume->count * volume->drive->sectorSize() > largestKeptHere;
@@ -149,9 +152,9 @@ Error VxSnapshot::read(Member& member, VxReadParams& read) {
   const std::scoped_lock guard(lock);
   read.done = 0;
   read.isReleased = false;
-  if (read.count == 0 || read.first >= volume.count || read.count > volume.count - read.first)
-    return volume.drive->failure(EINVAL);
-  Range range(read.first, read.first + read.count);
+  const std::uint64_t room = volume.count - std::min(read.first, volume.count);
+  if (read.count == 0 || room == 0 || (read.buffer && read.count > room)) return volume.drive->failure(EINVAL);
+  Range range(read.first, read.first + std::min(read.count, room));
   if (!read.buffer) {
     member.guarded -= range;
     released.notify_all();
@@ -196,10 +199,18 @@ void VxSnapshot::close() {
   for (VxDrive* drive : drives()) drive->writes.removeWatcher(*this);
   for (Member& member : members) {
     if (member.ownsLock) traceText(3, vxUnlockVolume(*member.volume));
+    member.volume->drive->writes.dismiss(vx::WriteGate::snapshot);
   }
 }
 
 // The interface.
+
+bool vxMayFreezeVolume(const VxVolume& volume) {
+  vx::WriteGate& gate = volume.drive->writes;
+  const bool isAdmitted = gate.admit(vx::WriteGate::snapshot);
+  if (isAdmitted) gate.dismiss(vx::WriteGate::snapshot);
+  return isAdmitted && volume.drive->checkUnused(volume.first, volume.count) == 0;
+}
 
 Error vxCreateSnapshotEx(VxVolumeHandle volume, VxSnapshotHandle& snapshot) {
   snapshot = std::make_shared<VxSnapshot>();

@@ -14,6 +14,9 @@ inline constexpr std::uint32_t contentsChanged = 1006;  // what was there isn't 
 class VxSnapshot;
 using VxSnapshotHandle = std::shared_ptr<VxSnapshot>;
 
+/// False when anything else uses the volume.
+bool vxMayFreezeVolume(const VxVolume& volume);
+/// The volume is locked until the snapshot is closed.
 [[nodiscard]] Common::Error vxCreateSnapshotEx(VxVolumeHandle volume, VxSnapshotHandle& snapshot);
 /// Before the moment only.
 [[nodiscard]] Common::Error vxAddSnapshotVolume(VxSnapshot& snapshot, VxVolumeHandle volume);
@@ -37,7 +40,7 @@ struct VxReadParams {
   enum Release { never, ifAwaited, always };
 
   std::uint64_t first = 0, count = 0;
-  void* buffer = nullptr;  // null: the place isn't needed any more
+  void* buffer = nullptr;  // null: the place isn't needed any more, as far as it lies in the volume
   Release release = never;
 
   std::uint64_t done = 0;  // sectors; at least one unless the call fails

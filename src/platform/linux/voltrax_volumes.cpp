@@ -139,7 +139,7 @@ Error vxLockVolume(VxVolume& volume) {
   if (volume.isLocked) return {};
   const auto partition = volume.drive->volumeAt(volume.first);
   if (!partition) return noSuchVolume(volume.drive->source->path());
-  const int error = volume.drive->source->lockPartition(volume.first * volume.drive->sectorSize());
+  const int error = volume.drive->lockPartition(volume.first);
   volume.isLocked = error == 0;
   volume.drive->forget();
   return error ? failure(volume.drive->partitionPath(partition->number), error) : Error();

@@ -134,13 +134,18 @@ class BlockDevice final : public DiskSource {
   }
 
   int lockPartition(std::uint64_t first) override {
-    UniqueFd claim;
+    const std::scoped_lock guard(lock_);
+    const auto known = claims_.find(first);
+    if (known != claims_.end()) {
+      ++known->second.locks;
+      return 0;
+    }
+    Claim claim;
     const std::string node = nodeAt(first);
     if (node.empty()) return ENXIO;
-    if (const int error = openClaim(node, claim)) return error;
+    if (const int error = openClaim(node, claim.device)) return error;
     // What others wrote through the partition's own cache is to be on the disk before it is read there.
-    ioctl(claim.get(), BLKFLSBUF, 0);
-    const std::scoped_lock guard(lock_);
+    ioctl(claim.device.get(), BLKFLSBUF, 0);
     claims_[first] = std::move(claim);
     return 0;
   }
@@ -148,8 +153,8 @@ class BlockDevice final : public DiskSource {
   void unlockPartition(std::uint64_t first) override {
     const std::scoped_lock guard(lock_);
     const auto found = claims_.find(first);
-    if (found == claims_.end()) return;
-    ioctl(found->second.get(), BLKFLSBUF, 0);  // what the cache holds is older than what was written past it
+    if (found == claims_.end() || --found->second.locks != 0) return;
+    ioctl(found->second.device.get(), BLKFLSBUF, 0);  // what the cache holds is older than what was written past it
     claims_.erase(found);
   }
 
@@ -237,12 +242,17 @@ class BlockDevice final : public DiskSource {
            !mountPointsOf(device_, readMounts()).empty();
   }
 
+  struct Claim {
+    UniqueFd device;
+    int locks = 1;
+  };
+
   std::filesystem::path folder_;  // in /sys
   std::uint64_t device_ = 0, sequence_ = 0;
   std::uint32_t sectorSize_ = sysfsSector;
   std::atomic<std::uint64_t> ownWrites_ = 0;
   std::mutex lock_;
-  std::map<std::uint64_t, UniqueFd> claims_;  // of locked partitions, by their first byte
+  std::map<std::uint64_t, Claim> claims_;  // of locked partitions, by their first byte
 };
 
 }  // namespace

@@ -67,7 +67,8 @@ class DiskSource {
   /// Takes the disk out of the system. ENOTSUP where its driver can't.
   virtual int remove() { return ENOTSUP; }
 
-  /// Keeps a partition, told by its first byte, from being mounted. EBUSY when something uses it.
+  /// Keeps a partition, told by its first byte, from being mounted, until it is unlocked as often. EBUSY when something
+  /// uses it.
   virtual int lockPartition(std::uint64_t) { return 0; }
   virtual void unlockPartition(std::uint64_t) {}
   /// EBUSY where write would be refused.

@@ -112,6 +112,23 @@ void VxDrive::forget() {
   volumes_.reset();
 }
 
+// Never during a write, which claims the whole device for itself.
+
+int VxDrive::lockPartition(std::uint64_t first) {
+  const std::scoped_lock guard(lock_);
+  return source->lockPartition(first * sectorSize_);
+}
+
+void VxDrive::unlockPartition(std::uint64_t first) {
+  const std::scoped_lock guard(lock_);
+  source->unlockPartition(first * sectorSize_);
+}
+
+int VxDrive::checkUnused(std::uint64_t first, std::uint64_t count) {
+  const std::scoped_lock guard(lock_);
+  return source->checkUnused(first * sectorSize_, count * sectorSize_);
+}
+
 Common::Error VxDrive::table(std::vector<vx::TablePartition>& partitions) {
   {
     const std::scoped_lock guard(lock_);

@@ -38,6 +38,13 @@ class VxDrive final : public Fdisk::SimpleDisk, public std::enable_shared_from_t
   /// What was read before may be old by now.
   void forget();
 
+  // Of partitions, told by their first sector. Those that answer do so with an errno.
+  /// Keeps it from being mounted, until each lock is taken back.
+  int lockPartition(std::uint64_t first);
+  void unlockPartition(std::uint64_t first);
+  /// EBUSY where a write would be refused.
+  int checkUnused(std::uint64_t first, std::uint64_t count);
+
   /// The table's partitions, read once until something changes.
   [[nodiscard]] Common::Error table(std::vector<vx::TablePartition>& partitions);
   /// Those that can be mounted, as the kernel has them; of an image, as the table has them. Read once, like the table.

@@ -17,7 +17,8 @@ Common::Error PrivateMount::create(VxDrive& drive, std::uint64_t first, std::uin
                                    std::unique_ptr<PrivateMount>& out) {
   std::unique_ptr<PrivateMount> made(new PrivateMount(drive));
   // The kernel lets a loop device write where it has mounted something, such as a partition that the table has lost.
-  int error = drive.source->checkUnused(first * drive.sectorSize(), count * drive.sectorSize());
+  int error = drive.checkUnused(first, count);
+  if (error == 0 && !(made->isAdmitted_ = drive.writes.admit(WriteGate::mount))) error = EBUSY;
   if (error == 0) error = made->attachLoop(first, count);
   if (error == 0) error = made->mount(type);
   if (error) return drive.failure(error);
@@ -28,6 +29,7 @@ Common::Error PrivateMount::create(VxDrive& drive, std::uint64_t first, std::uin
 PrivateMount::~PrivateMount() {
   root_.reset();
   if (loop_.isOpen()) fsync(loop_.get());
+  if (isAdmitted_) drive_->writes.dismiss(WriteGate::mount);
   drive_->forget();
 }
 

@@ -30,6 +30,7 @@ class PrivateMount {
   const VxDriveHandle drive_;
   UniqueFd disk_, loop_, root_;
   std::string loopPath_;
+  bool isAdmitted_ = false;  // at the disk's gate
 };
 
 }  // namespace vx

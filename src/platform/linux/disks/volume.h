@@ -19,7 +19,7 @@ class VxVolume {
 
   void unlock() {
     if (!std::exchange(isLocked, false)) return;
-    drive->source->unlockPartition(first * drive->sectorSize());
+    drive->unlockPartition(first);
     drive->forget();
   }
 

@@ -46,4 +46,16 @@ void WriteGate::removeWatcher(const WriteWatcher& watcher) {
   ++changes_;
 }
 
+bool WriteGate::admit(User user) {
+  const std::scoped_lock guard(lock_);
+  if (users_[user == snapshot ? mount : snapshot] != 0) return false;
+  ++users_[user];
+  return true;
+}
+
+void WriteGate::dismiss(User user) {
+  const std::scoped_lock guard(lock_);
+  --users_[user];
+}
+
 }  // namespace vx

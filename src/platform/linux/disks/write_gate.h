@@ -29,12 +29,19 @@ class WriteGate {
   void addWatcher(std::shared_ptr<WriteWatcher> watcher);
   void removeWatcher(const WriteWatcher& watcher);
 
+  /// What the kernel has mounted is written to past the gate, so a disk has either mounts of this program or snapshots.
+  enum User { snapshot, mount };
+  /// False while there is one of the other kind.
+  bool admit(User user);
+  void dismiss(User user);
+
  private:
   std::mutex lock_;
   std::condition_variable changed_;
   std::vector<std::shared_ptr<WriteWatcher>> watchers_;
   std::uint64_t changes_ = 0;  // to the watchers
   int running_ = 0, pauses_ = 0;
+  int users_[2] = {};  // of each kind
 };
 
 }  // namespace vx
