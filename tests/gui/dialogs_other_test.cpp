@@ -87,6 +87,19 @@ TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {
   EXPECT_TRUE(programs[0].icon && programs[1].icon);
 }
 
+TEST_F(OtherDialogsTest, AProgramWithAWindowIsNamedAfterIt) {
+  if (QGuiApplication::platformName() != "xcb") GTEST_SKIP() << "only X tells of windows";
+  FXTopWindow window(&app, u"Holiday photos", DECOR_TITLE, {0, 0, 200, 100});
+  window.setIcon(app.loadIcon("salvadex"));
+  open(window);
+  std::vector<ProcessEntry> programs(1);
+  programs[0].processId = static_cast<std::uint32_t>(getpid());
+  describeProcesses(programs);
+  EXPECT_EQ(programs[0].name, u"Holiday photos");
+  ASSERT_TRUE(programs[0].icon);
+  EXPECT_EQ(programs[0].icon->getWidth(), 16);
+}
+
 TEST_F(OtherDialogsTest, ADiskErrorHasFourAnswers) {
   const auto ask = [] { return askDiskIoError(u"sda", 2, 5); };
   EXPECT_EQ(answer(ask, {pressing(Qt::Key_Return)}), DiskErrorAnswer::retry);

@@ -3,14 +3,18 @@
 #include <QIcon>
 #include <QPixmap>
 #include <QStandardPaths>
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <set>
 
 #include "common/escape_markup.h"
+#include "platform/toolkit/fx_desktop_windows.h"
 #include "platform/windows/layer.h"
 
 namespace {
+
+constexpr std::size_t longestTitle = 260;
 
 struct MenuEntry {
   std::string name, icon;
@@ -46,23 +50,32 @@ Menu readMenu() {
   return menu;
 }
 
-std::unique_ptr<FXIcon> loadMenuIcon(const std::string& name) {
+std::unique_ptr<FXIcon> makeSmallIcon(const QIcon& icon) {
   constexpr int size = 16, sharpness = 2;  // for screens of twice the pixels too
-  const QString asked = QString::fromStdString(name);
-  const QIcon icon = name.starts_with('/') ? QIcon(asked) : QIcon::fromTheme(asked);
   const QImage pixels = icon.pixmap(QSize(size, size), sharpness).toImage();
   return pixels.isNull() ? nullptr : std::make_unique<FXIcon>(pixels);
+}
+
+QIcon findMenuIcon(const std::string& name) {
+  const QString asked = QString::fromStdString(name);
+  return name.starts_with('/') ? QIcon(asked) : QIcon::fromTheme(asked);
 }
 
 }  // namespace
 
 void describeProcesses(std::vector<ProcessEntry>& entries) {
   const Menu menu = readMenu();
+  const std::vector<FXDesktopWindow> windows = fxDesktopWindows();
   for (ProcessEntry& entry : entries) {
     entry.name = withoutControls(Windows::LayerNT::instance().processName(entry.processId));
     if (const auto found = menu.find(Common::toUtf8(entry.name)); found != menu.end()) {
       entry.name = Common::fromUtf8(found->second.name);
-      entry.icon = loadMenuIcon(found->second.icon);
+      entry.icon = makeSmallIcon(findMenuIcon(found->second.icon));
+    }
+    const auto window = std::ranges::find(windows, entry.processId, &FXDesktopWindow::processId);
+    if (window != windows.end()) {
+      entry.name = withoutControls(window->title.substr(0, longestTitle));
+      if (auto icon = makeSmallIcon(QPixmap::fromImage(window->icon))) entry.icon = std::move(icon);
     }
     if (entry.name.empty()) entry.name = FXWString::format(u"%u", entry.processId);
     if (!entry.icon) entry.icon = FXIcon::load("program");

@@ -13,5 +13,6 @@ struct ProcessEntry {
   std::unique_ptr<FXIcon> icon;
 };
 
-/// From the desktop's menu where the program is in it, else from the system.
+/// After the program's main window, the topmost one where it has several. Without one, from the desktop's menu if the
+/// program is in it, else from the system.
 void describeProcesses(std::vector<ProcessEntry>& entries);
