@@ -130,7 +130,7 @@ FXWString FXQLuApp::errorText(const Common::Error& error) const {
 }
 
 std::unique_ptr<FXQLuPendingDialog> FXQLuApp::createCommitDialog() {
-  return std::make_unique<FXQLuPendingDialog>(this, commit_);
+  return std::make_unique<FXQLuPendingDialog>(*this);
 }
 
 bool FXQLuApp::showCommitDialog() {

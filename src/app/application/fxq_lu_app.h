@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "app/application/fxq_lu_pending_dialog.h"
 #include "gui/dialogs/fxq_progress_commit.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "operations/commit.h"

@@ -100,6 +100,8 @@ class FXQPendingDialog : public FXDialogBox {
   virtual void createContents();
   virtual void createButtons(FXQButtonRow& row);
   virtual void closeQuestion();
+  /// Not each time when it goes up.
+  virtual void showEstimate(std::uint64_t secondsLeft);
 
  private:
   static void send(FXQPendingDialog* dialog, unsigned command, const FXWString& text);
@@ -107,7 +109,6 @@ class FXQPendingDialog : public FXDialogBox {
   void needContents() {
     if (!text_ && getApp()) createContents();
   }
-  void showEstimate(std::uint64_t secondsLeft);
 
   FXButton* cancelButton_ = nullptr;
   FXCheckButton* option_ = nullptr;

@@ -6,15 +6,8 @@
 #include "gui/frame/fx_quorvex_app.h"
 #include "texts/commit.h"
 
-FXIMPLEMENT_ABSTRACT(FXQLuPendingDialog, FXQPendingDialog, {})
-
-FXQLuPendingDialog::FXQLuPendingDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit)
+FXQProgressCommitDialog::FXQProgressCommitDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit)
     : FXQPendingDialog(dialogOwner(app, app->getMainWindow())), commit_(std::move(commit)) {}
-
-void FXQLuPendingDialog::cancel() {
-  FXQPendingDialog::cancel();
-  commit_->cancel();
-}
 
 FXQProgressCommit::FXQProgressCommit(FXQuorvexApp* app, Processor::CountedPtr<Processor::Commit> commit,
                                      MakeDialog makeDialog)
@@ -47,7 +40,7 @@ void FXQProgressCommit::takeOver() {
 void FXQProgressCommit::showDialog() {
   app_->executeChore([this] {
     if (dialog_) return;
-    dialog_ = makeDialog_ ? makeDialog_() : std::make_unique<FXQLuPendingDialog>(app_, commit_);
+    dialog_ = makeDialog_ ? makeDialog_() : std::make_unique<FXQProgressCommitDialog>(app_, commit_);
     dialog_->setText(catalogueTexts[Text::preparingChanges]);
     dialog_->open();
   });

@@ -10,12 +10,10 @@
 class FXQuorvexApp;
 
 /// A Cancel that the user has confirmed cancels the commit.
-class FXQLuPendingDialog : public FXQPendingDialog {
-  FXDECLARE(FXQLuPendingDialog)
-
+class FXQProgressCommitDialog : public FXQPendingDialog {
  public:
-  FXQLuPendingDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit);
-  void cancel() override;
+  FXQProgressCommitDialog(FXApp* app, Processor::CountedPtr<Processor::Commit> commit);
+  void cancel() override { commit_->cancel(); }
 
  private:
   const Processor::CountedPtr<Processor::Commit> commit_;
@@ -24,7 +22,7 @@ class FXQLuPendingDialog : public FXQPendingDialog {
 /// A listener for the commit. Progress may come from any thread; it never waits for the windows.
 class FXQProgressCommit final : public Processor::Implement<Processor::ProgressHandler> {
  public:
-  using MakeDialog = std::function<std::unique_ptr<FXQLuPendingDialog>()>;
+  using MakeDialog = std::function<std::unique_ptr<FXQPendingDialog>()>;
 
   /// Without a function it makes the usual dialog.
   FXQProgressCommit(FXQuorvexApp* app, Processor::CountedPtr<Processor::Commit> commit, MakeDialog makeDialog = {});
@@ -47,7 +45,7 @@ class FXQProgressCommit final : public Processor::Implement<Processor::ProgressH
   FXQuorvexApp* const app_;
   const Processor::CountedPtr<Processor::Commit> commit_;
   const MakeDialog makeDialog_;
-  std::unique_ptr<FXQLuPendingDialog> dialog_;
+  std::unique_ptr<FXQPendingDialog> dialog_;
   std::mutex lock_;
   Processor::ProgressState news_;  // what the dialog doesn't show yet
   bool posted_ = false;
