@@ -70,27 +70,34 @@ long FXQWizardChoosePage::onRefresh(FXObject*, FXSelector, void*) {
   return 1;
 }
 
+// The wizard hears first that something was touched, then what follows from it: another value, or a command of a
+// control that has none.
 long FXQWizardChoosePage::onControl(FXObject* sender, FXSelector selector, void* data) {
-  const Part* part = findPart(selector);
-  if (!part) return 0;
-  if (!part->group->onControlCommand(*part->item)) return notify(SEL_COMMAND, sender, data);
-  notify(SEL_CHANGED, sender, data);
-  onActivate();
+  const Part* found = findPart(selector);
+  if (!found) return 0;
+  const Part part = *found;  // whoever hears of it may leave the page
+  notify(SEL_CHANGED, sender, part.group);
+  const bool changes = part.group->onControlCommand(*part.item);
+  if (!changes && part.item->getData()) return 0;
+  if (!notify(SEL_COMMAND, sender, data)) return 0;
+  if (changes) onActivate();
   return 1;
 }
 
 long FXQWizardChoosePage::onControlSelected(FXObject* sender, FXSelector selector, void* data) {
-  const Part* part = findPart(selector);
-  if (!part) return 1;
+  const Part* found = findPart(selector);
+  if (!found) return 1;
+  const Part part = *found;
   const bool isSelected = fxSelectorType(selector) == SEL_SELECTED;
+  notify(SEL_CHANGED, sender, part.group);
   const bool changes =
-      isSelected ? part->group->onControlSelected(*part->item) : part->group->onControlDeselected(*part->item);
-  if (!changes) return notify(SEL_COMMAND, sender, data);
-  notify(SEL_CHANGED, sender, data);
-  onActivate();
+      isSelected ? part.group->onControlSelected(*part.item) : part.group->onControlDeselected(*part.item);
+  if (changes || !part.item->getData()) notify(SEL_COMMAND, sender, data);
+  if (changes) onActivate();
   return 1;
 }
 
-long FXQWizardChoosePage::onControlUpdate(FXObject* sender, FXSelector, void* data) {
-  return notify(SEL_UPDATE, sender, data);
+long FXQWizardChoosePage::onControlUpdate(FXObject* sender, FXSelector selector, void*) {
+  const Part* part = findPart(selector);
+  return part ? notify(SEL_UPDATE, sender, part->item) : 1;
 }
