@@ -56,6 +56,11 @@ constexpr std::pair<int, const char*> colorNames[] = {{FXCOLOR_ACCENT, "bannergr
                                                       {FXCOLOR_ACCENT_TEXT, "bannertext"},
                                                       {FXCOLOR_ACCENT_LINE, "quorblue"}};
 
+/// Programs of the desktop can't be told a topic.
+int openHelpFile(const HelpRequest& request) {
+  return Windows::LayerNT::instance().ShellExecuteW((u"file://" + request.file).c_str()) == 0;
+}
+
 /// Passes reports on for as long as there is an application.
 class FXQuorvexAppProgress final : public Processor::Implement<Processor::Progress> {
  public:
@@ -178,8 +183,9 @@ Common::WString FXQuorvexApp::getWorkingDir() const {
 
 FXColor FXQuorvexApp::getBannerColor() const { return getStockColor(FXCOLOR_ACCENT); }
 
-void FXQuorvexApp::setHelp(Common::WStringView file) {
+void FXQuorvexApp::setHelp(Common::WStringView file, HelpHandler handler) {
   helpFile_ = file.empty() ? reg().readStringEntry("SETTINGS", "HelpFile") : FXWString(file);
+  helpHandler_ = handler ? std::move(handler) : openHelpFile;
 }
 
 int FXQuorvexApp::showHelp(const HelpRequest& request) {
@@ -190,8 +196,9 @@ int FXQuorvexApp::showHelp(const HelpRequest& request) {
     runModalWhileShown(&popup);
     return 1;
   }
-  const Common::WString& file = request.file.empty() ? helpFile_ : request.file;
-  return !file.empty() && Windows::LayerNT::instance().ShellExecuteW((u"file://" + file).c_str()) == 0;
+  HelpRequest whole = request;
+  if (whole.file.empty()) whole.file = helpFile_;
+  return whole.file.empty() ? 0 : helpHandler_(whole);
 }
 
 bool FXQuorvexApp::getSystemDefaultColor(int id, std::uint32_t& color) const {

@@ -136,10 +136,12 @@ class FXQuorvexApp : public FXApp {
   /// The arguments of a second start.
   virtual void onOtherInstanceArgs(const std::vector<std::string>&) {}
 
-  /// An empty name stands for the one in the settings.
-  void setHelp(Common::WStringView file);
+  /// Shows a topic of a help file. 0 when it can't.
+  using HelpHandler = std::function<int(const HelpRequest&)>;
+  /// An empty name stands for the one in the settings. Without a handler, the desktop's program for the file shows it.
+  void setHelp(Common::WStringView file, HelpHandler handler = {});
   bool isHelpAvailable() const override { return !helpFile_.empty(); }
-  /// A text is shown beside its place, everything else by the desktop's program for the help file.
+  /// A text is shown beside its place, everything else by the handler.
   int showHelp(const HelpRequest& request) override;
 
   // Network folders that refuse access
@@ -233,6 +235,7 @@ class FXQuorvexApp : public FXApp {
 
   FXQResourceManagerImpl resourceManager_{this};
   Common::WString helpFile_;
+  HelpHandler helpHandler_;
   Processor::CountedPtr<Processor::Messenger> messenger_;
   Processor::CountedPtr<Processor::Progress> progress_;
 };
