@@ -104,7 +104,10 @@ long FXQIconAnimation::onParentShown(FXObject* sender, FXSelector selector, void
   return FXWindow::onParentShown(sender, selector, data);
 }
 
-FXQProgressBase::~FXQProgressBase() = default;
+// The window that shows the animation goes after this.
+FXQProgressBase::~FXQProgressBase() {
+  if (ownAnimation_) animation_->setImage(nullptr);
+}
 
 void FXQProgressBase::setProgress(std::uint32_t value) {
   if (!bar_) return;
@@ -135,10 +138,9 @@ void FXQProgressBase::setAnimation(FXImage* image, unsigned frameCount, unsigned
   FXImage* standard = createDefaultAnimation();
   if (!image) image = standard;
   if (!image || image == animation_->getImage()) return;
-  FXImage* before = animation_->getImage();
   animation_->show();
   animation_->setImage(image, frameCount);
   animation_->setInterval(interval);
-  if (before != standard && options_ & OWNS_ANIMATIONS) delete before;
+  ownAnimation_.reset(image != standard && options_ & OWNS_ANIMATIONS ? image : nullptr);
   recalc();
 }

@@ -1,6 +1,8 @@
 // What a display of progress can show, and the picture that moves while something is done.
 #pragma once
 
+#include <memory>
+
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_window.h"
@@ -51,7 +53,7 @@ class FXQIconAnimation : public FXWindow {
 /// Dialogs that follow something long derive from it beside their window, and give it their widgets.
 class FXQProgressBase {
  public:
-  enum { OWNS_ANIMATIONS = 0x20000000 };
+  enum { OWNS_ANIMATIONS = 0x20000000 };  // those given to setAnimation() become its own
 
   FXQProgressBase(FXApp* app, std::uint32_t options) : app_(app), options_(options) {}
   virtual ~FXQProgressBase();
@@ -83,4 +85,5 @@ class FXQProgressBase {
  private:
   FXApp* app_;
   std::uint32_t options_;
+  std::unique_ptr<FXImage> ownAnimation_;
 };
