@@ -127,6 +127,9 @@ TEST(MessageMaps, HaveAHandlerForEachKey) {
     EXPECT_EQ(FXMetaClass::find(c.meta.name), &c.meta);
     expectKeys(c.meta, c.keys);
   }
+  const FXMetaClass* timerOfAnimations = FXMetaClass::find("Animation::FXAnimationTimerClient");
+  ASSERT_TRUE(timerOfAnimations && timerOfAnimations->make());
+  expectKeys(*timerOfAnimations, "53:0");
   EXPECT_EQ(FXQMessageBoxImpl::metaClass.search(fxSelector(SEL_COMMAND, 73)), nullptr);
   EXPECT_EQ(FXQuorvexApp::metaClass.search(fxSelector(SEL_CHORE, 9)), nullptr);
 }

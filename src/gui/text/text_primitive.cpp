@@ -37,20 +37,12 @@ class Icon : public FXQTextPrimitive {
   const bool enabled_;
 };
 
-class Animation : public FXQTextPrimitive, public FXObject {
-  FXDECLARE(Animation)
-
+class Animation : public FXQTextPrimitive {
  public:
-  Animation(FXQTextLayout* layout, const FXImage& image, int width, int height, unsigned interval)
-      : layout_(layout),
-        image_(image),
-        width_(width),
-        height_(height),
-        columns_(image.getWidth() / width),
-        rows_(image.getHeight() / height),
-        interval_(interval) {
-    wait();
-  }
+  class FXAnimationTimerClient;
+
+  Animation(FXQTextLayout* layout, const FXImage& image, int width, int height, unsigned interval);
+  ~Animation() override;
 
   int getWidth(int) override { return width_; }
   int getHeight(int) override { return height_; }
@@ -59,9 +51,34 @@ class Animation : public FXQTextPrimitive, public FXObject {
   }
   void place(const FXRectangle& at) override { at_ = at; }
 
-  long onTimeout(FXObject*, FXSelector, void*) {
+  void showNext() {
     frame_ = (frame_ + 1) % (columns_ * rows_);
     layout_->updateDocumentRect(at_);
+  }
+
+ private:
+  FXQTextLayout* const layout_;
+  const FXImage& image_;
+  const int width_, height_;
+  const int columns_, rows_;
+  int frame_ = 0;
+  FXRectangle at_;
+  const std::unique_ptr<FXAnimationTimerClient> timer_;
+};
+
+/// Moves an animation on for as long as it is there.
+class Animation::FXAnimationTimerClient : public FXObject {
+  FXDECLARE(FXAnimationTimerClient)
+
+ public:
+  FXAnimationTimerClient() = default;
+  FXAnimationTimerClient(Animation* animation, unsigned interval) : animation_(animation), interval_(interval) {
+    wait();
+  }
+
+  long onTimeout(FXObject*, FXSelector, void*) {
+    if (!animation_) return 0;
+    animation_->showNext();
     wait();
     return 1;
   }
@@ -69,14 +86,19 @@ class Animation : public FXQTextPrimitive, public FXObject {
  private:
   void wait() { FXApp::instance()->addTimeout(this, 0, interval_); }
 
-  FXQTextLayout* layout_ = nullptr;
-  const FXImage& image_;
-  int width_ = 0, height_ = 0;
-  int columns_, rows_;
-  unsigned interval_ = 0;
-  int frame_ = 0;
-  FXRectangle at_;
+  Animation* const animation_ = nullptr;
+  const unsigned interval_ = 0;
 };
+
+Animation::Animation(FXQTextLayout* layout, const FXImage& image, int width, int height, unsigned interval)
+    : layout_(layout),
+      image_(image),
+      width_(width),
+      height_(height),
+      columns_(image.getWidth() / width),
+      rows_(image.getHeight() / height),
+      timer_(std::make_unique<FXAnimationTimerClient>(this, interval)) {}
+Animation::~Animation() = default;
 
 class Line : public FXQTextPrimitive {
  public:
@@ -152,8 +174,11 @@ class Control : public FXQTextPrimitive {
   const bool fillsWidth_, fillsHeight_;
 };
 
-constexpr FXMapEntry animationMap[] = {fxMap<&Animation::onTimeout>(SEL_TIMEOUT, 0)};
-FXIMPLEMENT_ABSTRACT(Animation, FXObject, animationMap)
+using TimerClient = Animation::FXAnimationTimerClient;
+constexpr FXMapEntry timerClientMap[] = {fxMap<&TimerClient::onTimeout>(SEL_TIMEOUT, 0)};
+constinit const FXMetaClass TimerClient::metaClass{"Animation::FXAnimationTimerClient", &FXObject::metaClass,
+                                                   timerClientMap, &fxMake<TimerClient>};
+const FXMetaClassEntry entryOfTimerClient(TimerClient::metaClass);
 
 }  // namespace
 
