@@ -11,9 +11,9 @@ FXIMPLEMENT(FXQIconGroup, FXQBrowserViewGroup, {})
 
 namespace {
 
-constexpr int side = 4, partGap = 6, headerSide = 4, belowItems = 6, subIndent = 20;
+constexpr int side = 6, partGap = 6, headerSide = 4, belowItems = 6, subIndent = 20;
 constexpr int gridSide = 5, gridGap = 16;
-constexpr int expanderSize = 12;
+constexpr int expanderSize = 12, roundExpanderSize = 15;
 
 std::int64_t milliseconds() {
   using namespace std::chrono;
@@ -23,7 +23,9 @@ std::int64_t milliseconds() {
 }  // namespace
 
 FXQIconGroup::FXQIconGroup(std::uint32_t key, FXQBrowserItemPtr heading, FXQIconGroup* parentGroup)
-    : FXQBrowserViewGroup(key, std::move(heading)), parentGroup_(parentGroup) {
+    : FXQBrowserViewGroup(key, std::move(heading)),
+      isThemed_(!parentGroup && FXTheme::getKind() == 1),
+      parentGroup_(parentGroup) {
   if (!parentGroup) return;
   indent_ = parentGroup->indent_ + subIndent;
   parentGroup->subGroups_.push_back(this);
@@ -35,6 +37,10 @@ FXQIconGroup::~FXQIconGroup() {
 }
 
 FXQIconList* FXQIconGroup::list() const { return static_cast<FXQIconList*>(getView()); }
+
+bool FXQIconGroup::isFoldedAway() const {
+  return parentGroup_ && (parentGroup_->isCollapsed() || parentGroup_->isFoldedAway());
+}
 
 void FXQIconGroup::setCaption(const FXWString& caption) {
   if (caption == caption_) return;
@@ -82,7 +88,7 @@ const FXFont& FXQIconGroup::captionFont() const {
 int FXQIconGroup::headerHeight() const {
   if (!hasHeading()) return 0;
   int height = caption_.empty() ? 0 : captionFont().getFontHeight();
-  if (!subText_.empty()) height += list()->getCurrentLook().fonts[0]->getFontHeight();
+  if (!subText_.empty()) height += list()->getCurrentLook().fonts[0]->getFontHeight() + textGap();
   return std::max({height, icon_ ? icon_->getIconHeight() : 0, expanderSize}) + 2 * headerSide;
 }
 
@@ -131,6 +137,17 @@ std::vector<FXQIconItem*> FXQIconGroup::shownItems() const {
   return shown;
 }
 
+std::vector<int> FXQIconGroup::rowHeights(int width) const {
+  const std::vector<FXQIconItem*> shown = shownItems();
+  const auto columns = static_cast<std::size_t>(columnsFor(width));
+  const bool isUniform = list()->hasUniformRows();
+  std::vector<int> rows((shown.size() + columns - 1) / columns, isUniform ? list()->getCellHeight() : 0);
+  for (std::size_t i = 0; i < shown.size() && !isUniform; ++i) {
+    rows[i / columns] = std::max(rows[i / columns], shown[i]->getHeightForWidth(itemWidth(width)));
+  }
+  return rows;
+}
+
 int FXQIconGroup::getDefaultWidth() {
   switch (list()->getViewStyle()) {
     case FXQIconList::LIST:
@@ -151,16 +168,15 @@ int FXQIconGroup::fullHeight(int width) {
     case FXQIconList::DETAILS:
       return heading + count * list()->getCellHeight() + (hasHeading() ? belowItems : 0);
     default: {
-      const int columns = columnsFor(width), rows = (static_cast<int>(shownItems().size()) + columns - 1) / columns;
-      return heading + rows * (list()->getCellHeight() + gridGap) + gridSide;
+      int height = heading + gridSide;
+      for (const int row : rowHeights(width)) height += row + gridGap;
+      return height;
     }
   }
 }
 
 int FXQIconGroup::getHeightForWidth(int width) {
-  for (const FXQIconGroup* above = parentGroup_; above; above = above->parentGroup_) {
-    if (above->isCollapsed()) return 0;
-  }
+  if (isFoldedAway()) return 0;
   if (animation_) return animation_->height;
   return isCollapsed() ? headerHeight() : fullHeight(width);
 }
@@ -183,16 +199,24 @@ void FXQIconGroup::layoutHeader() {
     x += width + partGap;
     return part;
   };
-  if (collapse_ != Collapse::none) expanderRect_ = take(expanderSize, expanderSize);
+  if (collapse_ != Collapse::none && !isThemed_) expanderRect_ = take(expanderSize, expanderSize);
   if (list()->getOptions() & ICONLIST_GROUP_CHECKS) {
     checkRect_ = take(FXQIconList::checkBoxSize(), FXQIconList::checkBoxSize());
   }
   if (icon_) iconRect_ = take(icon_->getWidth(), icon_->getIconHeight());
   const FXFont& below = *list()->getCurrentLook().fonts[0];
   const int captionHeight = caption_.empty() ? 0 : captionFont().getFontHeight();
-  const int textHeight = captionHeight + (subText_.empty() ? 0 : below.getFontHeight());
+  const int gap = subText_.empty() ? 0 : textGap();
+  const int textHeight = captionHeight + gap + (subText_.empty() ? 0 : below.getFontHeight());
   captionRect_ = {x, (height - textHeight) / 2, captionFont().getTextWidth(caption_), captionHeight};
-  subTextRect_ = {x, captionRect_.y + captionHeight, below.getTextWidth(subText_), textHeight - captionHeight};
+  subTextRect_ = {x, captionRect_.y + captionHeight + gap, below.getTextWidth(subText_),
+                  textHeight - captionHeight - gap};
+}
+
+FXRectangle FXQIconGroup::expanderPlace() const {
+  if (!isThemed_ || collapse_ == Collapse::none || !list()) return expanderRect_;
+  const int right = list()->getViewportWidth() - list()->getXPosition(), size = roundExpanderSize;
+  return {right - partGap - size, (headerRect_.h - size) / 2, size, size};
 }
 
 void FXQIconGroup::layoutItems() {
@@ -213,17 +237,20 @@ void FXQIconGroup::layoutItems() {
   }
   for (const auto& child : children()) child->position({});
   const int columns = columnsFor(width), cell = itemWidth(width);
-  int index = 0;
+  const std::vector<FXQIconItem*> shown = shownItems();
+  auto item = shown.begin();
   y += gridSide;
-  for (FXQIconItem* item : shownItems()) {
-    const int row = index / columns, column = index % columns;
-    item->position({gridSide + indent_ + column * (cell + gridGap), y + row * (height + gridGap), cell, height});
-    placeItem(*item);
-    ++index;
+  for (const int row : rowHeights(width)) {
+    for (int column = 0; column < columns && item != shown.end(); ++column, ++item) {
+      (*item)->position({gridSide + indent_ + column * (cell + gridGap), y, cell, row});
+      placeItem(**item);
+    }
+    y += row + gridGap;
   }
 }
 
 void FXQIconGroup::placeItem(FXQIconItem& item) const {
+  if (!list()->hasUniformRows()) return;  // those are as high as they need
   const FXRectangle place = item.getPlace();
   const int usual = list()->getCellHeight();
   const int height = item.showsAllLines() ? std::max(item.getHeightForWidth(place.w), usual) : usual;
@@ -235,7 +262,7 @@ unsigned FXQIconGroup::hitTest(FXPoint point) const {
   if (checkRect_.contains(point.x, point.y)) return inHeader | inCheck;
   if (collapse_ == Collapse::none) return inHeader;
   const unsigned band = inHeader | inExpanderBand;
-  return expanderRect_.contains(point.x, point.y) ? band | inExpander : band;
+  return expanderPlace().contains(point.x, point.y) ? band | inExpander : band;
 }
 
 // Opening and closing
@@ -284,12 +311,26 @@ void FXQIconGroup::paint(FXDC& dc, const FXRectangle& area) {
   dc.setClipRegion(clip);
 }
 
+void FXQIconGroup::drawExpander(FXDC& dc) const {
+  if (collapse_ == Collapse::none) return;
+  FXApp& app = *list()->getApp();
+  const FXRectangle at = expanderPlace();
+  const auto drawPart = [&](const char* strip, int part) {
+    if (const FXImage* image = app.loadImage(strip)) dc.drawArea(*image, {0, part * at.h, at.w, at.h}, at.x, at.y);
+  };
+  if (!isThemed_) return drawPart("expander", isCollapsed() ? 0 : hovered_ & inExpander ? 2 : 1);
+  const bool isHot = hovered_ & inExpanderBand;
+  if (isHot) drawPart("chevron_light", 0);
+  drawPart(isCollapsed() ? "chevron_down" : "chevron_up", isHot ? 1 : 0);
+}
+
 void FXQIconGroup::fillBackground(FXDC& dc, const FXRectangle& area) {
   if (headerRect_.intersect(area).isEmpty()) return;
   const FXQIconList& view = *list();
   const bool isFocused = view.isFocused(*this), hasInput = view.hasInput();
   const bool isSelected = getItem() && view.getBrowser()->isSelected(getItem());
   const bool isEnabled = !getItem() || view.isItemEnabled(getItem());
+  const bool isOnAccent = view.getViewStyle() == FXQIconList::CATEGORY;
   const auto color = [&](int index) { return view.getColor(index, getItem()); };
   if (isSelected) {
     dc.setForeground(color(hasInput ? FXQIconList::focusedSelectionBack : FXQIconList::selectionBack));
@@ -297,29 +338,34 @@ void FXQIconGroup::fillBackground(FXDC& dc, const FXRectangle& area) {
   } else if (hovered_) {
     FXTheme::DrawBand(dc, headerRect_, false);
   }
-  const FXColor text = isSelected  ? color(hasInput ? FXQIconList::focusedSelectionText : FXQIconList::selectionText)
-                       : isEnabled ? color(FXQIconList::captionColor)
-                                   : color(FXQIconList::disabledColor);
-  if (collapse_ != Collapse::none) {
-    const int picture = isCollapsed() ? 0 : hovered_ & inExpander ? 2 : 1;
-    if (const FXImage* strip = view.getApp()->loadImage("expander")) {
-      dc.drawArea(*strip, {0, picture * expanderSize, expanderSize, expanderSize}, expanderRect_.x, expanderRect_.y);
-    }
-  }
+  const FXColor text = isSelected   ? color(hasInput ? FXQIconList::focusedSelectionText : FXQIconList::selectionText)
+                       : !isEnabled ? color(FXQIconList::disabledColor)
+                                    : color(FXQIconList::captionColor);
+  const bool hasOwnColor = isThemed_ && !isSelected && isEnabled && !isOnAccent;
+  drawExpander(dc);
   if (!checkRect_.isEmpty()) view.drawCheckBox(dc, checkRect_, checkState_, isEnabled, false);
   if (icon_) dc.drawIcon(*icon_, iconRect_.x, iconRect_.y, isEnabled ? FXImageLook::normal : FXImageLook::disabled);
-  dc.setForeground(text);
+  // Of a heading that is wider than the view, the beginning can be read.
+  const int end =
+      collapse_ != Collapse::none && isThemed_ ? expanderPlace().x : std::min(getPlace().w, view.getWidth()) - side;
+  const int room = end - captionRect_.x;
+  const FXWString caption = CutStringToWidth(caption_, captionFont(), room);
+  dc.setForeground(hasOwnColor ? FXColor(FXStockColor::follow(FXCOLOR_ACCENT_LINE)) : text);
   dc.setFont(&captionFont());
-  const int room = std::min(getPlace().w, view.getWidth()) - captionRect_.x - side;
-  dc.drawText(captionRect_.x, captionRect_.y + captionFont().getFontAscent(),
-              CutStringToWidth(caption_, captionFont(), room));
+  dc.drawText(captionRect_.x, captionRect_.y + captionFont().getFontAscent(), caption);
   if (!subText_.empty()) {
     const FXFont& font = *view.getCurrentLook().fonts[0];
+    dc.setForeground(text);
     dc.setFont(&font);
     dc.drawText(subTextRect_.x, subTextRect_.y + font.getFontAscent(), CutStringToWidth(subText_, font, room));
   }
-  if (!parentGroup_ && view.getViewStyle() != FXQIconList::CATEGORY) {
-    dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
+  dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
+  if (isThemed_) {
+    const int left = captionRect_.x + captionFont().getTextWidth(caption) + 2 * partGap;
+    if (left < end - partGap) {
+      dc.fillRectangle(left, captionRect_.y + captionRect_.h / 2 + 1, end - partGap - left, 1);
+    }
+  } else if (!parentGroup_ && !isOnAccent) {
     dc.fillRectangle(0, headerRect_.h - 1, getPlace().w, 1);
   }
   if (isFocused) {

@@ -14,6 +14,9 @@ class FXQIconList;
 
 /// Without a caption there is no heading. A group may lie in another: it is shown below it, a little to the right, and
 /// not at all while the other is collapsed.
+///
+/// With a theme, the caption has the accent's colour and a line beside it, and the expander is at the right edge of the
+/// view. Without one, and in other groups, the expander stands in front of the caption.
 class FXQIconGroup : public FXQBrowserViewGroup {
   FXDECLARE(FXQIconGroup)
 
@@ -43,6 +46,8 @@ class FXQIconGroup : public FXQBrowserViewGroup {
 
   FXQIconGroup* getParentGroup() const { return parentGroup_; }
   const std::vector<FXQIconGroup*>& getSubGroups() const { return subGroups_; }
+  /// A group above it is collapsed.
+  bool isFoldedAway() const;
 
   /// A set of Hit, for a point that counts from its corner.
   unsigned hitTest(FXPoint point) const;
@@ -73,6 +78,8 @@ class FXQIconGroup : public FXQBrowserViewGroup {
 
  protected:
   virtual int animationTime() const { return 400; }
+  /// Between the lines of the heading.
+  virtual int textGap() const { return isThemed_ ? 0 : 2; }
   void fillBackground(FXDC& dc, const FXRectangle& area) override;
 
  private:
@@ -82,8 +89,13 @@ class FXQIconGroup : public FXQBrowserViewGroup {
   int fullHeight(int width);
   int columnsFor(int width) const;
   std::vector<FXQIconItem*> shownItems() const;
+  /// Of the tiles and icons.
+  std::vector<int> rowHeights(int width) const;
   void layoutHeader();
   void layoutItems();
+  /// It stays in view when the list scrolls sideways.
+  FXRectangle expanderPlace() const;
+  void drawExpander(FXDC& dc) const;
 
   FXWString caption_, subText_;
   FXIcon* icon_ = nullptr;
@@ -94,6 +106,7 @@ class FXQIconGroup : public FXQBrowserViewGroup {
   Collapse collapse_ = Collapse::none;
   unsigned hovered_ = 0;
   int indent_ = 0;
+  bool isThemed_ = false;
   FXQIconGroup* parentGroup_ = nullptr;
   std::vector<FXQIconGroup*> subGroups_;
   std::map<std::uint32_t, int> columnShift_;

@@ -144,6 +144,11 @@ void FXQIconList::setTileImage(FXImage* image) {
   recalcItems(true);
 }
 
+void FXQIconList::setUniformRows(bool isUniform) {
+  hasUniformRows_ = isUniform;
+  recalcItems(true);
+}
+
 // Columns
 
 bool FXQIconList::getColumnInfo(FXQColumnInfo& info) const {

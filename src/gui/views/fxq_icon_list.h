@@ -104,6 +104,9 @@ class FXQIconList : public FXQBrowserView {
   const FXImage* getTileImage() const { return tileImage_; }
   virtual bool hasTileImage() const { return tileImage_ != nullptr; }
   const FXFont& getGroupFont() const { return *currentLook_.fonts[1]; }
+  /// On a page of categories, all rows are as high as the highest. Else each is as high as it needs.
+  bool hasUniformRows() const { return hasUniformRows_ || viewStyle_ != CATEGORY; }
+  void setUniformRows(bool isUniform);
 
   // Columns
   /// Fills in what belongs to the identifier. False when there is no such column.
@@ -127,6 +130,8 @@ class FXQIconList : public FXQBrowserView {
   void regroup();
   virtual std::unique_ptr<FXQIconGroup> createSubgroup(std::uint32_t key, FXQIconGroup* parentGroup,
                                                        const FXQBrowserItem& first);
+  /// Puts one into another group, behind those that it has.
+  FXQIconGroup* addSubgroup(std::uint32_t key, FXQIconGroup& parentGroup, const FXQBrowserItem& first);
 
   // The check boxes of groups
   virtual FXQBrowser::CheckState computeGroupCheck(const FXQIconGroup& group) const;
@@ -284,6 +289,7 @@ class FXQIconList : public FXQBrowserView {
   FXImage* tileImage_ = nullptr;
   std::unique_ptr<FXWordLayout> emptyText_;
 
+  bool hasUniformRows_ = true;
   bool isArranged_ = false, areSettingsRead_ = false, areColumnsMeasured_ = false;
   int cellWidth_ = 0, cellHeight_ = 0;
   int fittedWidth_ = -1;

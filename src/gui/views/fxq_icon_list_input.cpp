@@ -102,8 +102,9 @@ FXQTerminal* FXQIconList::nextStop(FXQTerminal* from, int step) const {
   const int start = found != stops.end() ? static_cast<int>(found - stops.begin()) : step > 0 ? -1 : count;
   for (int i = start + step; i >= 0 && i < count; i += step) {
     const FXQBrowserItem* item = getItemOf(stops[i]);
-    const auto* group = dynamic_cast<const FXQIconGroup*>(stops[i]->getParent());
-    const bool isOut = group && group->isCollapsed();
+    const auto* heading = dynamic_cast<const FXQIconGroup*>(stops[i]);
+    const auto* group = heading ? heading : static_cast<const FXQIconGroup*>(stops[i]->getParent());
+    const bool isOut = group->isFoldedAway() || (!heading && group->isCollapsed());
     if (!isOut && (!item || isItemEnabled(item))) return stops[i];
   }
   return nullptr;
@@ -401,7 +402,8 @@ long FXQIconList::onCmdToggleCollapse(FXObject*, FXSelector, void* data) {
   // The keys don't stay among items that can't be seen.
   if (closes && getCurrent() && getCurrent()->getParent() == group) setCursor(group);
   group->setCollapsed(closes ? collapsed : expanded, true);
-  return 1;
+  // Screen readers say that it is open now.
+  return FXQBrowserView::onCheckChanged(this, 0, static_cast<FXQTerminal*>(group));
 }
 
 long FXQIconList::onGroupAnimates(FXObject*, FXSelector, void*) {
@@ -715,12 +717,16 @@ FXAccessibleItem FXQIconList::accessibleTerminal(const FXQTerminal& terminal) co
     out.height = group->headerHeight();
     out.enabled = true;
     out.checkable = getOptions() & ICONLIST_GROUP_CHECKS;
-    out.checked = group->getCheckState() != FXQBrowser::unchecked;
+    out.checked = group->getCheckState() == FXQBrowser::checked;
+    out.partlyChecked = group->getCheckState() == FXQBrowser::partlyChecked;
+    out.expandable = group->getCollapseState() != FXQIconGroup::Collapse::none;
+    out.expanded = !group->isCollapsed();
     return out;
   }
   const FXQBrowserItem* item = getItemOf(&terminal);
   out.selected = getBrowser()->isSelected(item);
   out.checkable = getColumnWidth(checkColumn) > 0 || getBrowser()->getMode() & FXQBrowser::clickChecks;
-  out.checked = getBrowser()->getCheckState(item) != FXQBrowser::unchecked;
+  out.checked = getBrowser()->getCheckState(item) == FXQBrowser::checked;
+  out.partlyChecked = getBrowser()->getCheckState(item) == FXQBrowser::partlyChecked;
   return out;
 }

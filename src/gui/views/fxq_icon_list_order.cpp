@@ -88,6 +88,14 @@ std::unique_ptr<FXQIconGroup> FXQIconList::createSubgroup(std::uint32_t key, FXQ
   return group;
 }
 
+FXQIconGroup* FXQIconList::addSubgroup(std::uint32_t key, FXQIconGroup& parentGroup, const FXQBrowserItem& first) {
+  const FXQIconGroup* last = &parentGroup;
+  while (!last->getSubGroups().empty()) last = last->getSubGroups().back();
+  FXQIconGroup* group = root().insertChildAfter(last, createSubgroup(key, &parentGroup, first));
+  if (created()) group->create();
+  return group;
+}
+
 void FXQIconList::hideForGroups(std::uint32_t id) {
   const int index = header_->findColumn(id);
   if (index < 0 || !header_->isColumnVisible(index)) return;

@@ -96,6 +96,10 @@ class Item : public QAccessibleInterface, public QAccessibleActionInterface {
     state.disabled = !shown.enabled;
     state.checkable = shown.checkable;
     state.checked = shown.checked;
+    state.checkStateMixed = shown.partlyChecked;
+    state.expandable = shown.expandable;
+    state.expanded = shown.expandable && shown.expanded;
+    state.collapsed = shown.expandable && !shown.expanded;
     return state;
   }
 

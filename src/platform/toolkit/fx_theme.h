@@ -19,8 +19,8 @@ class FXTheme {
   /// The band under a row that the pointer is over, or that is selected.
   static void DrawBand(FXDC& dc, const FXRectangle& rect, bool selected);
 
-  /// There is one kind of theme.
-  static int getKind() { return 0; }
+  /// 1 where bands and coloured captions are welcome, 0 where they would cost contrast.
+  static int getKind() { return usesSystemColors() ? 0 : 1; }
   /// Whether pictures and gradients must give way to the colours of a palette of high contrast.
   static bool usesSystemColors();
 };

@@ -28,7 +28,8 @@ struct FXAccessibleItem {
   Common::WString text;
   int x = 0, y = 0, width = 0, height = 0;  // in the window
   bool selectable = false, selected = false, focused = false, enabled = true;
-  bool checkable = false, checked = false;
+  bool checkable = false, checked = false, partlyChecked = false;
+  bool expandable = false, expanded = false;
 };
 
 /// Where code looks again after it has called somebody who may have deleted the window.
