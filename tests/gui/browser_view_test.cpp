@@ -162,7 +162,7 @@ TEST_F(BrowserViewTest, AClickChecksWhereTheBrowserSaysSo) {
 }
 
 TEST_F(BrowserViewTest, FindsNeighboursInEveryDirection) {
-  using enum Table::Direction;
+  using enum FXQTerminal::Direction;
   browser->setItemEnabled(item("/c/2").get(), false, false);
   show();
   const struct {

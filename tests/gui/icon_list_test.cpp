@@ -232,6 +232,23 @@ TEST_F(IconListTest, EverythingInItHasAName) {
   EXPECT_THAT(parts, ElementsAre("fruit", "Apple, 10", "pear, 9", "quince, 1", "vegetable", "leek, 100"));
 }
 
+TEST_F(IconListTest, AGroupInAnotherGoesWithIt) {
+  makeList(ICONLIST_GROUP_EXPANDERS);
+  show();
+  auto* outer = static_cast<FXQIconGroup*>(list->findGroup(FXQIconList::onlyGroup));
+  outer->setCaption(u"all");
+  FXQIconGroup* inner = list->addSubgroup(5, *outer, *shelf().item(0));
+  inner->setCaption(u"some");
+  list->findItem(shelf().item(0).get())->setParent(inner);
+  pump();
+  EXPECT_THAT(list->shown(), ElementsAre("= all", "Apple", "leek", "quince", "= some", "pear"));
+  key(Qt::Key_Home);
+  key(Qt::Key_Left);
+  waitFor([&] { return inner->getPlace().h == 0; });
+  key(Qt::Key_End);
+  EXPECT_EQ(list->getCurrent(), outer) << "nothing else is in view";
+}
+
 TEST_F(IconListTest, RowsMayComeFromCode) {
   auto* rows = new FXQSimpleList(window.get(), LAYOUT_FILL, &target, 5);
   rows->appendColumn(u"Name", FXQColumnInfo::SORTABLE);
@@ -239,7 +256,7 @@ TEST_F(IconListTest, RowsMayComeFromCode) {
   FXQIconItem* first = rows->addItem(u"same");
   FXQIconItem* second = rows->addItem(u"same");
   EXPECT_EQ(rows->addItem(7, u"lost"), nullptr);
-  EXPECT_EQ(rows->getCurrentRow(), first);
+  EXPECT_EQ(rows->getCurrentItem(), first);
   EXPECT_TRUE(rows->getBrowser()->isSelected(first->getItem()));
   EXPECT_FALSE(rows->getBrowser()->isSelected(second->getItem()));
   rows->getBrowser()->scheduleUpdate(FXQBrowser::itemsListed);

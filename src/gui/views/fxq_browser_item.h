@@ -37,15 +37,22 @@ class FXQBrowserItem : public FXObject, public Processor::RefObject {
 /// Whether both are null or stand for the same thing.
 inline bool fxSameItem(const FXQBrowserItem* a, const FXQBrowserItem* b) { return a ? a->equals(b) : !b; }
 
-/// Walks the children of an item.
-class FXQBrowserIterator {
- public:
-  virtual ~FXQBrowserIterator() = default;
+struct FXQIterator {
+  /// A place in a row of things.
+  class iterator {
+   public:
+    virtual ~iterator() = default;
+    virtual void next() = 0;
+    /// False behind the last one.
+    virtual bool valid() const = 0;
+  };
+};
 
+/// Walks the children of an item.
+class FXQBrowserIterator : public FXQIterator::iterator {
+ public:
   /// Moves to the first child. Whether there is one.
   virtual bool begin() = 0;
-  virtual void next() = 0;
-  virtual bool valid() const = 0;
   /// The child at this place; only while valid().
   virtual FXQBrowserItemPtr current() const = 0;
 };

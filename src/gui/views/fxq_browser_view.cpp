@@ -110,7 +110,7 @@ void FXQBrowserView::populate(FXQBrowserItem* parent) {
       insertItem(item);
       isEmpty = false;
     }
-    if (isRecursive() && browser_->isVisible(item.get())) populate(item.get());
+    if (isRecursive() && item->hasChildren() && browser_->isVisible(item.get())) populate(item.get());
   }
   if (isEmpty) populateEmpty(parent);
 }
@@ -301,7 +301,8 @@ FXQBrowserView::ItemPosition FXQBrowserView::findEnabled(int step) const {
   const auto& items = getItems();
   const int count = static_cast<int>(items.size());
   const auto found = std::ranges::find(items, current_);
-  const int from = found != items.end() ? static_cast<int>(found - items.begin()) : step > 0 ? -1 : count;
+  const bool isHeading = current_ && found == items.end();
+  const int from = found != items.end() ? static_cast<int>(found - items.begin()) : step > 0 && !isHeading ? -1 : count;
   for (int i = from + step; i >= 0 && i < count; i += step) {
     if (isItemEnabled(*items[i])) return items[i];
   }
@@ -314,38 +315,12 @@ FXQBrowserView::ItemPosition FXQBrowserView::navigateFromCurrent(Direction direc
 
 FXQBrowserView::ItemPosition FXQBrowserView::navigateFrom(const FXQTerminal* start, Direction direction) const {
   if (!start) return nullptr;
-  // Turned so that the way leads up.
-  struct Edges {
-    int left, right, top, bottom;
-  };
-  const auto turn = [direction](const FXRectangle& place) -> Edges {
-    const int x = place.x, y = place.y, right = x + place.w, bottom = y + place.h;
-    switch (direction) {
-      case Direction::left:
-        return {y, bottom, x, right};
-      case Direction::right:
-        return {y, bottom, -right, -x};
-      case Direction::up:
-        return {x, right, y, bottom};
-      default:
-        return {x, right, -bottom, -y};
-    }
-  };
-  const Edges from = turn(start->getPlaceInWindow());
+  const FXRectangle& place = start->getPlace();
+  FXQTerminal::NavigationState state{start->getNavigationRect({0, 0, place.w, place.h}, direction)};
   ItemPosition nearest = nullptr;
-  std::pair<int, int> best;
-  for (const auto& child : groups()) {
-    const FXPoint corner = child->toWindow({0, 0});
-    for (const auto& item : static_cast<FXQBrowserViewGroup&>(*child).children()) {
-      const Edges to = turn(item->getPlace().offset(corner.x, corner.y));
-      const bool isAhead = to.bottom <= from.top && std::max(to.left, from.left) < std::min(to.right, from.right);
-      const std::pair distance(from.top - to.bottom, to.left);
-      if (!isAhead || item.get() == start || !item->shown() || (nearest && distance >= best)) continue;
-      auto* candidate = static_cast<FXQBrowserViewItem*>(item.get());
-      if (!isItemEnabled(*candidate)) continue;
-      nearest = candidate;
-      best = distance;
-    }
+  for (const ItemPosition item : getItems()) {
+    const bool isCandidate = item != start && item->shown() && isItemEnabled(*item);
+    if (isCandidate && item->evaluateNavigationCandidate(state, direction)) nearest = item;
   }
   return nearest;
 }
@@ -405,9 +380,9 @@ long FXQBrowserView::onLeftBtnPress(FXObject*, FXSelector, void* data) {
   }
   if (!self) return 1;
   event_ = nullptr;
-  // Where each click changes one item, a stray one changes nothing.
+  // Where each click changes one item, one between the items changes nothing.
   FXQBrowserItem* current = currentItem();
-  const bool clears = !isHandled && current && !(browser_->getMode() & FXQBrowser::toggles);
+  const bool clears = !isHandled && current && (!terminal || !(browser_->getMode() & FXQBrowser::toggles));
   if (clears) browser_->setInSet(FXQBrowser::selection, current, false, true);
   return 1;
 }

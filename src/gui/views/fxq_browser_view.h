@@ -57,7 +57,7 @@ class FXQBrowserView : public FXQContainerWindow {
   FXDECLARE(FXQBrowserView)
 
  public:
-  enum class Direction { left, right, up, down };
+  using Direction = FXQTerminal::Direction;
   enum SortDirection : std::int32_t { descending = -1, ascending = 1 };
   static constexpr std::uint32_t onlyGroup = 0x7FFFFFFF;
   static constexpr std::uint32_t noColumn = 0x7FFFFFFF;

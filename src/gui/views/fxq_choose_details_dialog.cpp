@@ -76,7 +76,7 @@ FXQChooseDetailsDialog::FXQChooseDetailsDialog(FXWindow* owner, FXQHeader* heade
 
 // The rows stay where they are, and change what they stand for.
 long FXQChooseDetailsDialog::onCmdMove(FXObject*, FXSelector selector, void*) {
-  FXQIconItem* row = columns_->getCurrentRow();
+  FXQIconItem* row = columns_->getCurrentItem();
   if (!row) return 1;
   auto* other = static_cast<FXQIconItem*>(fxSelectorId(selector) == ID_UP ? columns_->previousPosition(row)
                                                                           : columns_->nextPosition(row));

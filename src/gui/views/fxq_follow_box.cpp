@@ -76,9 +76,16 @@ bool FXQFollowBox::setValue(std::uint32_t value) {
 
 // Places
 
+void FXQFollowBox::setButtonWidths(int start, int end) {
+  startButton_ = start;
+  endButton_ = end;
+  update();
+}
+
 FXRectangle FXQFollowBox::track() const {
   const FXRectangle all = inner();
-  return {all.x + handleWidth, all.y, std::max(all.w - 2 * handleWidth - minimumBlockWidth(), 0), all.h};
+  const int left = startButton_ + handleWidth, right = endButton_ + handleWidth + minimumBlockWidth();
+  return {all.x + left, all.y, std::max(all.w - left - right, 0), all.h};
 }
 
 int FXQFollowBox::toPixels(std::uint32_t value) const {
@@ -91,8 +98,11 @@ FXRectangle FXQFollowBox::blockPlace() const {
 }
 
 FXQFollowBox::Part FXQFollowBox::hitTest(int x, int y) const {
-  const FXRectangle at = blockPlace(), room = track();
-  if (y < room.y || y >= room.y + room.h || total_ == 0) return nothing;
+  const FXRectangle at = blockPlace(), all = inner();
+  if (!all.contains(x, y)) return nothing;
+  if (x < all.x + startButton_) return startButton;
+  if (x >= all.x + all.w - endButton_) return endButton;
+  if (total_ == 0) return nothing;
   if (x >= at.x - handleWidth && x < at.x) return startHandle;
   if (x >= at.x + at.w && x < at.x + at.w + handleWidth) return endHandle;
   return x >= at.x && x < at.x + at.w ? block : nothing;
@@ -144,6 +154,7 @@ long FXQFollowBox::onLeftBtnPress(FXObject* sender, FXSelector selector, void* d
 
 long FXQFollowBox::onLeftBtnRelease(FXObject* sender, FXSelector selector, void* data) {
   FXFrame::onLeftBtnRelease(sender, selector, data);
+  if (!endsDrag()) return 1;
   const auto& event = *static_cast<const FXEvent*>(data);
   dragged_ = nothing;
   showCursor(event.x, event.y);
@@ -198,24 +209,46 @@ Common::WString FXQFollowBox::accessibleValue() const { return FXWString::format
 
 // Looks
 
+FXColor FXQFollowBox::accent() const {
+  return FXStockColor::follow(isEnabled() ? FXCOLOR_SELECTION_BACK : FXCOLOR_DISABLED_TEXT);
+}
+
+void FXQFollowBox::drawTrack(FXDC& dc, const FXRectangle& place) {
+  dc.setForeground(fxMix(getBackColor(), FXStockColor::follow(FXCOLOR_TEXT), 24));
+  dc.fillRectangle(place.x, place.y + place.h / 4, place.w, place.h / 2);
+}
+
+void FXQFollowBox::drawBlock(FXDC& dc, const FXRectangle& place) {
+  dc.setForeground(accent());
+  dc.fillRectangle(place);
+}
+
+void FXQFollowBox::drawHandle(FXDC& dc, const FXRectangle& place) {
+  dc.setForeground(fxMix(accent(), FXStockColor::follow(FXCOLOR_TEXT), 70));
+  dc.fillRectangle(place);
+  dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_TEXT));
+  dc.fillRectangle(place.x + place.w / 2 - 1, place.y + place.h / 3, 2, place.h / 3);
+}
+
+void FXQFollowBox::drawStartButton(FXDC& dc, const FXRectangle& place) {
+  dc.setForeground(FXStockColor::follow(FXCOLOR_BUTTON));
+  dc.fillRectangle(place);
+  dc.setForeground(FXStockColor::follow(FXCOLOR_BORDER));
+  dc.drawRectangle(place.x, place.y, place.w - 1, place.h - 1);
+}
+
+void FXQFollowBox::drawEndButton(FXDC& dc, const FXRectangle& place) { drawStartButton(dc, place); }
+
 void FXQFollowBox::paint(FXDC& dc, const FXRectangle& area) {
   FXFrame::paint(dc, area);
   const FXRectangle all = inner(), at = blockPlace();
-  const FXColor text = FXStockColor::follow(FXCOLOR_TEXT);
-  const FXColor accent = FXStockColor::follow(isEnabled() ? FXCOLOR_SELECTION_BACK : FXCOLOR_DISABLED_TEXT);
-  dc.setForeground(fxMix(getBackColor(), text, 24));
-  dc.fillRectangle(all.x, all.y + all.h / 4, all.w, all.h / 2);
+  drawTrack(dc, {all.x + startButton_, all.y, all.w - startButton_ - endButton_, all.h});
+  if (startButton_ > 0) drawStartButton(dc, {all.x, all.y, startButton_, all.h});
+  if (endButton_ > 0) drawEndButton(dc, {all.x + all.w - endButton_, all.y, endButton_, all.h});
   if (total_ != 0) {
-    dc.setForeground(accent);
-    dc.fillRectangle(at);
-    const auto drawHandle = [&](int x) {
-      dc.setForeground(fxMix(accent, text, 70));
-      dc.fillRectangle(x, at.y, handleWidth, at.h);
-      dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_TEXT));
-      dc.fillRectangle(x + handleWidth / 2 - 1, at.y + at.h / 3, 2, at.h / 3);
-    };
-    if (has(FOLLOWBOX_MOVES_START)) drawHandle(at.x - handleWidth);
-    if (has(FOLLOWBOX_MOVES_END)) drawHandle(at.x + at.w);
+    if (has(FOLLOWBOX_MOVES_START)) drawHandle(dc, {at.x - handleWidth, at.y, handleWidth, at.h});
+    drawBlock(dc, at);
+    if (has(FOLLOWBOX_MOVES_END)) drawHandle(dc, {at.x + at.w, at.y, handleWidth, at.h});
   }
   fxPaintFocus(dc, *this);
 }

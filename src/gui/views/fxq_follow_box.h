@@ -23,6 +23,8 @@ class FXQFollowBox : public FXFrame {
   std::uint32_t getStart() const { return start_; }
   std::uint32_t getEnd() const { return end_; }
   std::uint32_t getTotal() const { return total_; }
+  /// Room for a button at each end of the track. What they do is up to the target, which hears of the press first.
+  void setButtonWidths(int start, int end);
   /// The least and the greatest length of the range. The whole grows with them when it has to.
   void setLimits(std::uint32_t least, std::uint32_t most);
   void setTotal(std::uint32_t total);
@@ -55,9 +57,18 @@ class FXQFollowBox : public FXFrame {
   virtual int minimumBlockWidth() const { return 10; }
   /// Where the user has taken hold of the start and wants it beyond the end of the whole.
   virtual void passedTotal() {}
+  /// Asked when the button is let go.
+  virtual bool endsDrag() { return true; }
+  virtual void drawBlock(FXDC& dc, const FXRectangle& place);
+  virtual void drawStartButton(FXDC& dc, const FXRectangle& place);
+  virtual void drawEndButton(FXDC& dc, const FXRectangle& place);
+  virtual void drawHandle(FXDC& dc, const FXRectangle& place);
+  virtual void drawTrack(FXDC& dc, const FXRectangle& place);
 
  private:
   bool has(FXQFollowBoxOption option) const { return getOptions() & option; }
+  FXColor accent() const;
+  /// Where the block can be, less the width that even the shortest one has.
   FXRectangle track() const;
   int toPixels(std::uint32_t value) const;
   FXRectangle blockPlace() const;
@@ -68,4 +79,5 @@ class FXQFollowBox : public FXFrame {
   std::uint32_t start_ = 0, end_ = 0, total_ = 0, least_ = 0, most_ = 0;
   Part dragged_ = nothing;
   int grip_ = 0;
+  int startButton_ = 0, endButton_ = 0;
 };

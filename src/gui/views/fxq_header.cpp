@@ -2,11 +2,12 @@
 
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_dc.h"
+#include "platform/toolkit/fx_image.h"
 #include "texts/lists.h"
 
 namespace {
 
-constexpr int arrowRoom = 16;
+constexpr int arrowRoom = 16, iconGap = 4;
 
 constexpr FXMapEntry headerMap[] = {
     // A click leaves the focus in the list.
@@ -53,8 +54,10 @@ void FXQHeader::setHidden(int index, bool hidden, bool notify) {
 }
 
 int FXQHeader::getNaturalColumnWidth(int index) const {
-  return getFont()->getTextWidth(getColumnInfo(index).label) + getPadding().width() +
-         (getColumnInfo(index).has(FXQColumnInfo::SORTABLE) ? arrowRoom : 0);
+  if (index < 0 || index >= getNumItems()) return 0;
+  const FXQColumnInfo& info = getColumnInfo(index);
+  return getFont()->getTextWidth(info.label) + getPadding().width() +
+         (info.icon ? info.icon->getWidth() + iconGap : 0) + (info.has(FXQColumnInfo::SORTABLE) ? arrowRoom : 0);
 }
 
 void FXQHeader::fitColumns(int width, const std::vector<int>& least, int mostTimes) {

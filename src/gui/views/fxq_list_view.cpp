@@ -223,7 +223,7 @@ int FXQListView::checkRoom() const { return hasChecks() ? checkBoxSize() + side 
 
 void FXQListView::setColumns(const std::vector<FXQColumnInfo>& columns) {
   header_->clearItems();
-  for (const FXQColumnInfo& column : columns) header_->appendColumn(column);
+  for (const FXQColumnInfo& column : columns) appendColumn(column);
   sortColumn_ = -1;
   updateItems();
 }
@@ -231,7 +231,7 @@ void FXQListView::setColumns(const std::vector<FXQColumnInfo>& columns) {
 void FXQListView::addColumn(std::uint32_t id) {
   FXQColumnInfo info;
   info.id = id;
-  if (getColumnInfo(info)) header_->appendColumn(info);
+  if (getColumnInfo(info)) appendColumn(info);
 }
 
 std::unique_ptr<FXQListViewItem> FXQListView::createItem(const FXWString& text, FXIcon* icon, void* data) const {

@@ -117,7 +117,8 @@ class FXQListView : public FXScrollArea {
 
   void setColumns(const std::vector<FXQColumnInfo>& columns);
   /// As getColumnInfo() describes it; not at all when there is no such column.
-  void addColumn(std::uint32_t id);
+  virtual void addColumn(std::uint32_t id);
+  virtual void appendColumn(const FXQColumnInfo& info) { header_->appendColumn(info); }
   FXQHeader* getHeader() const { return header_; }
   bool hasChecks() const { return getOptions() & LISTVIEW_CHECKS; }
   /// With them several rows can be selected.

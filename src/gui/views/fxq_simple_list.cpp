@@ -53,7 +53,7 @@ void FXQSimpleList::setEnabled(const FXQIconItem* item, bool isOn, bool notify) 
   getBrowser()->setItemEnabled(item->getItem(), isOn, notify);
 }
 
-void FXQSimpleList::setCurrentRow(const FXQIconItem* item, bool notify) {
+void FXQSimpleList::setCurrent(const FXQIconItem* item, bool notify) {
   getBrowser()->setCurrentIfDifferent(item->getItem(), notify);
 }
 

@@ -35,8 +35,8 @@ class FXQSimpleList : public FXQIconList {
   void setSelected(const FXQIconItem* item, bool isOn, bool notify);
   void setChecked(const FXQIconItem* item, bool isOn, bool notify);
   void setEnabled(const FXQIconItem* item, bool isOn, bool notify);
-  void setCurrentRow(const FXQIconItem* item, bool notify);
-  FXQIconItem* getCurrentRow() const { return dynamic_cast<FXQIconItem*>(getCurrent()); }
+  void setCurrent(const FXQIconItem* item, bool notify);
+  FXQIconItem* getCurrentItem() const { return dynamic_cast<FXQIconItem*>(getCurrent()); }
 
   void refresh(std::uint32_t updates) override;
 

@@ -59,6 +59,30 @@ FXRectangle FXQTerminal::getPlaceInWindow() const {
   return {corner.x, corner.y, place_.w, place_.h};
 }
 
+FXRectangle FXQTerminal::getNavigationRect(const FXRectangle& area, Direction direction) const {
+  const auto [x, y] = toWindow({area.x, area.y});
+  switch (direction) {
+    case Direction::left:
+      return {y, x, area.h, area.w};
+    case Direction::right:
+      return {y, -(x + area.w), area.h, area.w};
+    case Direction::up:
+      return {x, y, area.w, area.h};
+    default:
+      return {x, -(y + area.h), area.w, area.h};
+  }
+}
+
+bool FXQTerminal::evaluateNavigationCandidate(NavigationState& state, Direction direction) const {
+  const FXRectangle place = getNavigationRect({0, 0, place_.w, place_.h}, direction), &start = state.start;
+  const int distance = start.y - (place.y + place.h);
+  const bool isBeside = std::max(place.x, start.x) >= std::min(place.x + place.w, start.x + start.w);
+  if (distance < 0 || isBeside || std::pair(distance, place.x) >= std::pair(state.distance, state.across)) return false;
+  state.distance = distance;
+  state.across = place.x;
+  return true;
+}
+
 void FXQTerminal::update(const FXRectangle& area) const {
   if (area.isEmpty()) return;
   const FXPoint corner = toWindow({area.x, area.y});

@@ -1,6 +1,7 @@
 // What a view places and paints itself, because windows would be too heavy for it: rectangles in a tree.
 #pragma once
 
+#include <climits>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -59,6 +60,18 @@ class FXQTerminal : public FXObject {
 
   /// The innermost one at a point that counts from its own corner; null when there is nothing in it.
   virtual FXQTerminal* findTerminalAt(int, int) { return nullptr; }
+
+  // The way from one to the next
+  enum class Direction { left, right, up, down };
+  /// A rectangle that counts from its corner, as it lies in the window, turned so that the direction leads up.
+  virtual FXRectangle getNavigationRect(const FXRectangle& area, Direction direction) const;
+  /// Where a search starts, turned like that, and how near it has come.
+  struct NavigationState {
+    FXRectangle start;
+    int distance = INT_MAX, across = INT_MAX;
+  };
+  /// Whether this one is nearer than all before. It lies wholly beyond the start, but not beside its way.
+  virtual bool evaluateNavigationCandidate(NavigationState& state, Direction direction) const;
 
  protected:
   bool isDirty() const { return dirty_; }
