@@ -95,7 +95,10 @@ TEST_F(IconListTest, GroupsByAColumnAndCollapses) {
   EXPECT_EQ(list->getColumnWidth(ShelfList::kind), 0) << "the headings say it";
 
   key(Qt::Key_Home);
+  auto* first = dynamic_cast<FXQIconGroup*>(list->getCurrent());
   key(Qt::Key_Left);
+  waitFor([&] { return first->getPlace().h == first->headerHeight(); });
+  EXPECT_EQ(first->findTerminalAt(20, 5), nullptr) << "no item covers the heading";
   key(Qt::Key_Down);
   const auto* second = dynamic_cast<FXQIconGroup*>(list->getCurrent());
   ASSERT_NE(second, nullptr);

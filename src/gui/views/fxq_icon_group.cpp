@@ -220,7 +220,11 @@ FXRectangle FXQIconGroup::expanderPlace() const {
 }
 
 void FXQIconGroup::layoutItems() {
-  if (isCollapsed() && !animation_) return;
+  if (isCollapsed() && !animation_) {
+    // Where the animation left them they would cover the heading.
+    for (const auto& child : children()) child->position({});
+    return;
+  }
   FXQIconList& view = *list();
   // While the group opens or closes, the items slide below the heading.
   const int hidden = animation_ ? std::max(animation_->from, animation_->to) - animation_->height : 0;

@@ -89,6 +89,7 @@ class Item : public QAccessibleInterface, public QAccessibleActionInterface {
       return state;
     }
     const FXAccessibleItem shown = item();
+    state.invisible = shown.width <= 0 || shown.height <= 0;
     state.selectable = shown.selectable;
     state.selected = shown.selected;
     state.focusable = shown.enabled;
