@@ -10,6 +10,7 @@
 #include "platform/windows/directory_requests.h"
 #include "platform/windows/hive/hive.h"
 #include "platform/windows/registry.h"
+#include "platform/windows/rewrite_request.h"
 #include "platform/windows/unpack_request.h"
 #include "resizer/ntfs/restart_page.h"
 #include "resizer/ntfs/update_sequence.h"
@@ -288,6 +289,47 @@ TEST(Ntfs, ACompressedOrSparseFileIsUnpackedWholeOrNotAtAll) {
   const Ntfs3g mount(volume);
   EXPECT_TRUE(mount.folder.contents("packed") == contents && mount.folder.contents("sparse") == islands);
   EXPECT_EQ(mount.attribute("packed", "system.ntfs_acl"), securityDescriptor(1000));
+}
+
+TEST(Ntfs, AFileOfSeveralRecordsIsRewrittenAtOnceAlsoWhereThereIsLittleRoom) {
+  for (const std::size_t room : {1'000, 3'000, 400'000}) {
+    SCOPED_TRACE(room);
+    Volume volume(mkntfs + "-c 512", 4 << 20, 512);
+    std::string old = noise(400 * 512), changed = old;
+    for (const std::size_t place : {0, 5'000, 100'000, 204'000}) changed.replace(place, 4, "new!");
+    {
+      MountedVolume files(volume);
+      const auto spread = files.root().create(u"spread"), between = files.root().create(u"between");
+      for (std::size_t place = 0; place < old.size(); place += 512) {
+        spread->writeAll(&old[place], 512);
+        between->writeAll(&old[place], 512);
+      }
+    }
+    ASSERT_THAT(detailsOf(volume, "-F /spread"), HasSubstr("$ATTRIBUTE_LIST"));
+    {
+      MountedVolume files(volume);
+      ASSERT_EQ(files.put("/spare", noise(room)), 0u);
+      ASSERT_EQ(files.put("/ballast", noise(4 << 20)), fileNoSpace);
+      ASSERT_EQ(files.rm("/spare"), 0u);
+    }
+    TestDisk disk(volume);
+    std::uint32_t outcome = 0;
+    {
+      MountedVolume files(disk.source());
+      RewriteRequest request;
+      request.contents = std::as_bytes(std::span(changed));
+      const auto file = files.root().openReadWrite(u"spread");
+      file->control(request);
+      outcome = file->takeError().code();
+    }
+    EXPECT_EQ(outcome, room > 1'000 ? 0u : fileNoSpace);
+    EXPECT_TRUE(MountedVolume(volume).get("/spread") == (outcome ? old : changed));
+    EXPECT_EQ(ntfsJudges.complaints(volume), "");
+    atEveryCut(disk, [&] {
+      const std::string found = MountedVolume(volume).get("/spread");
+      EXPECT_TRUE(found == old || found == changed);
+    });
+  }
 }
 
 TEST(Ntfs, ACompressedHiveTakesChanges) {
