@@ -204,6 +204,15 @@ bool References::hasRival(const Reference& reference) const {
   return !named.isCertain && !reference.name.signature && std::ranges::any_of(reference.plausible, isRival);
 }
 
+/// Whether another name of the file leads to that partition and means it.
+bool References::hasOtherName(const PartitionPtr& partition, const Reference& reference) const {
+  return std::ranges::any_of(references_, [&](const Reference& each) {
+    return each.name.disk == reference.name.disk && each.name.form == reference.name.form &&
+           each.name != reference.name && contains(each.candidates, partition) &&
+           samePartition(leadsTo(each.name, diskOf(reference).disk), partition);
+  });
+}
+
 // The verdicts
 
 PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGuess) const {
@@ -217,8 +226,9 @@ PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGues
   const PartitionPtr identified = identifyOn(reference, named.disk);
   const bool isNews = identified && commit_.hasChanged(identified);
   const PartitionPtr sure = isNews && reference.areCandidatesSure ? identified : nullptr;
-  // A name that missed before, and whose partition hasn't changed, is none of this commit's.
-  const PartitionPtr found = isNews || named.numbering == Numbering::neither ? identified : nullptr;
+  // A name that missed before, and whose partition hasn't changed, is none of this commit's. Nor do two names mean one.
+  const bool mayBeFound = (isNews || named.numbering == Numbering::neither) && !hasOtherName(identified, reference);
+  const PartitionPtr found = mayBeFound ? identified : nullptr;
   isGuess = named.numbering == Numbering::either && !sure && now && before && !samePartition(now, before);
 
   const auto firstKnown = [](const Partitions& choices) {

@@ -83,6 +83,7 @@ class References {
   Numbering findNumbering(const kel::DiskPtr& disk) const;
   Numbering vote(const kel::DiskPtr& disk, Partitions Reference::*fitting) const;
   bool hasRival(const Reference& reference) const;
+  bool hasOtherName(const kel::PartitionPtr& partition, const Reference& reference) const;
   const NamedDisk& diskOf(const Reference& reference) const { return disks_.at(reference.name.disk); }
 
   kel::PartitionPtr chooseByNumber(const Reference& reference, bool& isGuess) const;

@@ -325,6 +325,16 @@ TEST(MenuFollows, WithTheEntriesOfAnotherLoader) {
   }
 }
 
+TEST(MenuFollows, NotFromALostLoaderToOneThatAnotherEntryStarts) {
+  MadeLinux system("01ntfs 55root");
+  system.at(1).files->put("bootmgr", "");
+  const std::string menu =
+      "title Windows\nrootnoverify (hd0,0)\nchainloader +1\ntitle Tools\nrootnoverify (hd0,1)\nchainloader +1\n";
+  system.root->files->put("boot/grub/menu.lst", menu);
+  EXPECT_THAT(system.repair().notes, IsEmpty());
+  EXPECT_EQ(system.root->files->contents("boot/grub/menu.lst"), menu);
+}
+
 TEST(MenuFollows, InEntriesForUefiAndInFilesOfTheirOwn) {
   MadeLinux system("05ext 56root 67swap");
   system.root->files->put("k", "");
