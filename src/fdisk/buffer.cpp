@@ -16,7 +16,7 @@ void AlignedBuffer::allocate(std::size_t size, std::uint32_t alignment) {
   const auto start = reinterpret_cast<std::uintptr_t>(bytes_.get());
   const std::size_t skipped = (alignment - start % alignment) % alignment;
   aligned_ = bytes_.get() + skipped;
-  size_ = size + padding - skipped;
+  size_ = size;
 }
 
 }  // namespace Fdisk
