@@ -13,6 +13,7 @@
 #include "engine/query_codes.h"
 
 enum EngineStartFlag : std::uint32_t {
+  engineStartsWithoutRights = 0x1,   // the computer is opened also when none of its disks may be read
   engineStartsFromSaved = 0x2,       // what was changed in the model before the first start is given up, not kept
   engineLeavesSystemAlone = 0x4,     // the system isn't told of new tables
   engineStartsWithCore = 0x10,       // the partitioning core reads the disks, too, whenever the engine does

@@ -15,7 +15,7 @@ class GivenDisks {
     setenv("SALVADEX_DISKS", disks.c_str(), 1);
     setenv("SALVADEX_FAULTS", faults.c_str(), 1);
     VxInitInfo info;
-    error = vxInitLibEx(info);
+    error = vxInitLibEx({}, info);
   }
   ~GivenDisks() {
     vxDoneLib();

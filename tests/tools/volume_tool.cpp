@@ -240,7 +240,7 @@ ExitCode workOn(const std::unique_ptr<rio_dir>& root, const Error& why) {
 ExitCode workOnImage() {
   VxInitInfo settings;
   VxDriveHandle drive;
-  Error why = vxInitLibEx(settings);
+  Error why = vxInitLibEx({}, settings);
   if (why.ok()) why = vxOpenDrive(1, drive);
   DriverPtr driver = drive ? FileSystemDriverFactory::Probe({*drive, 0, drive->lastSector() + 1}, why) : nullptr;
   const ExitCode result = workOn(driver ? driver->OpenRootDirectory() : nullptr, why);

@@ -53,6 +53,16 @@ void voltraxNotificationCallback(const VxNotifyRecord& change) {
   notifyModelChanged();
 }
 
+/// Three flags let the start go on without rights. The library tells two of them apart.
+VxInitParams initParamsFor(std::uint32_t startFlags) {
+  constexpr std::uint32_t second = 0x40, third = 0x80;
+  std::uint32_t mode = VxInitParams::usual;
+  if (startFlags & second) mode |= VxInitParams::withoutRights;
+  if (startFlags & third) mode |= VxInitParams::withoutRightsToo;
+  if (!(startFlags & (engineStartsWithoutRights | second | third))) mode |= VxInitParams::needsRights;
+  return {mode};
+}
+
 }  // namespace
 
 LocalComputerWithWindowsImpl::~LocalComputerWithWindowsImpl() {
@@ -63,7 +73,7 @@ LocalComputerWithWindowsImpl::~LocalComputerWithWindowsImpl() {
 Error LocalComputerWithWindowsImpl::startImpl(std::uint32_t flags) {
   if (startStage < stageInitialised) {
     VxInitInfo info;
-    if (const Error reason = vxInitLibEx(info); reason.failed())
+    if (const Error reason = vxInitLibEx(initParamsFor(flags), info); reason.failed())
       return addVoltraxStatus({0x100005, Text::cannotUseDisks}, reason);
     if (info.hasNoRights) return fail({Common::ErrorCode::noRightsToDisks, Text::noRightToReadDisks});
     capability |= localCapabilities;

@@ -90,7 +90,7 @@ std::uint32_t vxStatus(const Error& error) {
   return value ? static_cast<std::uint32_t>(*value & 0xFFFF) : 0;
 }
 
-Error vxInitLibEx(VxInitInfo& info) {
+Error vxInitLibEx(const VxInitParams& params, VxInitInfo& info) {
   info = {};
   vxDoneLib();
   static StorageProvider storage;
@@ -108,6 +108,7 @@ Error vxInitLibEx(VxInitInfo& info) {
   state.hasGivenDisks = given;
   if (given) return state.useGivenDisks(given, faults);
   state.findDrives();
+  if (!(params.mode & VxInitParams::needsRights)) return {};
   info.hasNoRights =
       !state.drives.empty() && std::all_of(state.drives.begin(), state.drives.end(), [](const auto& drive) {
         const UniqueFd file(open(drive.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));

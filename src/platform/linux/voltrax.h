@@ -35,12 +35,19 @@ std::uint32_t vxStatus(const Common::Error& error);
 
 // The library.
 
+/// How a program uses the library. Some systems tell more ways to do without rights than this one.
+struct VxInitParams {
+  enum Mode : std::uint32_t { usual = 0x10, withoutRights = 0x20, withoutRightsToo = 0x40, needsRights = 0x80 };
+
+  std::uint32_t mode = usual | needsRights;
+};
+
 struct VxInitInfo {
-  bool hasNoRights = false;  // there are disks, and not one of them may be read
+  bool hasNoRights = false;  // there are disks, and not one of them may be read; told if the program needs rights
 };
 
 /// Fails when SALVADEX_DISKS or SALVADEX_FAULTS can't be used as they stand.
-[[nodiscard]] Common::Error vxInitLibEx(VxInitInfo& info);
+[[nodiscard]] Common::Error vxInitLibEx(const VxInitParams& params, VxInitInfo& info);
 void vxDoneLib();
 /// From then on the system keeps the partitions that it knows, whatever is written to the tables.
 inline constexpr std::uint32_t vxKeepsSystemsPartitions = 1;
