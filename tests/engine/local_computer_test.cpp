@@ -180,7 +180,9 @@ TEST(LocalComputer, TakesADriveOffLineUnlessItIsInUse) {
     EXPECT_TRUE(vxGetVolumeOpenedFileIDs(*volume, ids).ok());
     EXPECT_EQ(ids, std::vector<std::uint64_t>{2}) << "the root of ext4";
   }
+  EXPECT_FALSE(disk.getDriveFlagBit10());
   EXPECT_TRUE(disk.setOnline(false).ok());
+  EXPECT_TRUE(disk.getDriveFlagBit10());
   EXPECT_FALSE(std::filesystem::exists(device.partition(1)));
   EXPECT_TRUE(disk.setOnline(true).ok());
   EXPECT_TRUE(std::filesystem::exists(device.partition(1)));

@@ -160,6 +160,11 @@ Error disk_w::setOnline(bool isOnline) {
   return {};
 }
 
+bool disk_w::getDriveFlagBit10() const {
+  VxDriveInfo info;
+  return drive_ && vxGetDriveInfo(*drive_, info).ok() && info.isOffline;
+}
+
 Error disk_w::makeInvisible() {
   constexpr LocalFailure failure{0x10000F, Text::diskNotHidden};
   if (!drive_) return fail(failure);

@@ -32,6 +32,8 @@ class disk_w final : public local_disk {
   [[nodiscard]] Common::Error initializeDrive(std::uint32_t style) override;
   /// Off line, the system shows none of its partitions.
   [[nodiscard]] Common::Error setOnline(bool isOnline);
+  /// Whether it is off line now.
+  bool getDriveFlagBit10() const;
   /// The system has the disk no longer, until it is started anew.
   [[nodiscard]] Common::Error makeInvisible();
   [[nodiscard]] Common::Error getSpaceName(Common::WString& name) override;

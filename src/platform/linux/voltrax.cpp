@@ -178,6 +178,7 @@ Error vxGetDriveInfo(VxDrive& drive, VxDriveInfo& info) {
   info.path = drive.source->path();
   if (const int error = drive.source->describe(info)) return drive.failure(error);
   info.biosNumber = biosNumberOf(drive);
+  info.isOffline = drive.isOffline;
   return {};
 }
 

@@ -84,6 +84,7 @@ struct VxDriveInfo {
   Bus bus = other;
   std::optional<std::uint8_t> biosNumber;  // 0x80 for the disk that the computer starts from
   bool isReadOnly = false, isRemovable = false;
+  bool isOffline = false;    // the system shows none of its partitions
   std::string storageSpace;  // "{GUID}" of the one that the system makes the disk from; no such system is known here
 };
 

@@ -50,7 +50,10 @@ Error vxInitializeDrive(VxDrive& drive, const VxCreateDiskParams& params) {
 Error vxMakeDriveOffline(VxDrive& drive) {
   if (Error error = checkUnused(drive); error.failed()) return error;
   drive.isOffline = true;
-  return vxInvalidateDrive(drive);
+  Error error = vxInvalidateDrive(drive);
+  // Somebody was faster, and has one of its partitions.
+  if (error.failed()) std::ignore = vxMakeDriveOnline(drive);
+  return error;
 }
 
 Error vxMakeDriveOnline(VxDrive& drive) {
