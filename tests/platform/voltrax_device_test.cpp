@@ -87,6 +87,11 @@ TEST(VoltraxDevice, MountedPartitionsAreNotWrittenTo) {
     VxVolumeHandle volume;
     ASSERT_TRUE(vxOpenVolume(number, volume).ok());
     EXPECT_EQ(vxStatus(vxLockVolume(*volume)), VxStatus::accessDenied);
+    const std::string other = "flock --nonblock " + disk.partition(1) + " true";
+    EXPECT_EQ(textOf(vxLockVolume(*volume, vxLockByAgreement)), "");
+    EXPECT_THROW(runTool(other), std::runtime_error);
+    EXPECT_TRUE(vxUnlockVolume(*volume).ok());
+    runTool(other);
 
     const UniqueFd file(open((mounted.path() + "/letter").c_str(), O_RDONLY | O_CLOEXEC));
     std::vector<VxOpenFiles> users;
@@ -133,6 +138,9 @@ TEST(VoltraxDevice, LockNamesItsOwner) {
   EXPECT_THROW(runTool("flock --nonblock " + disk.path() + " true"), std::runtime_error);
   EXPECT_EQ(vxStatus(vxLockDrive(*drive)), VxStatus::lockHeld);
   EXPECT_EQ(vxGetLockDriveOwner(*drive), catalogueTexts[Text::thisProgram]);
+  EXPECT_TRUE(vxUnlockDrive(*drive).ok());
+  EXPECT_TRUE(vxLockDrive(*drive, u"the search").ok());
+  EXPECT_EQ(vxGetLockDriveOwner(*drive), u"the search");
   EXPECT_TRUE(vxUnlockDrive(*drive).ok());
 
   const int other = std::stoi(runTool("flock --no-fork " + disk.path() + " sleep 100 >/dev/null 2>&1 & echo $!"));

@@ -123,9 +123,9 @@ Error disk_w::close() {
 }
 
 Error disk_w::lock(Common::WString& owner) {
-  owner.clear();
+  const Common::WString ownName = std::exchange(owner, {});
   if (!drive_) return fail({0x100003, Text::diskLockFailed});
-  const Error reason = vxLockDrive(*drive_);
+  const Error reason = vxLockDrive(*drive_, ownName);
   if (reason.ok()) return {};
   owner = vxGetLockDriveOwner(*drive_);
   return addVoltraxStatus({0x100003, Text::diskLockFailed}, reason);

@@ -149,7 +149,7 @@ Error win_vol_handler::lockVolumeMode1() {
 }
 
 Error win_vol_handler::lockVolumeMode2() {
-  const Error reason = volume_ ? vxLockVolume(*volume_) : Error();
+  const Error reason = volume_ ? vxLockVolume(*volume_, vxLockByAgreement) : Error();
   return reason.failed() ? addVoltraxStatus({0x100030, Text::volumeLockFailed}, reason) : Error();
 }
 

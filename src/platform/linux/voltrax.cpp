@@ -216,7 +216,7 @@ Error vxInvalidateDrive(VxDrive& drive) {
   return error ? drive.failure(error) : Error();
 }
 
-Error vxLockDrive(VxDrive& drive) {
+Error vxLockDrive(VxDrive& drive, const Common::WString& owner) {
   if (drive.source->isLocked()) return failure(drive.source->path(), VxStatus::lockHeld, Text::driveLockedHere);
   // udev holds the same lock for moments, above all when a disk has just been written to.
   int error = drive.source->lock();
@@ -225,10 +225,13 @@ Error vxLockDrive(VxDrive& drive) {
     error = drive.source->lock();
   }
   drive.forget();
-  return error ? drive.failure(error) : Error();
+  if (error) return drive.failure(error);
+  drive.lockOwner = owner;
+  return {};
 }
 
 Common::WString vxGetLockDriveOwner(VxDrive& drive) {
+  if (drive.source->isLocked() && !drive.lockOwner.empty()) return drive.lockOwner;
   const int process = drive.source->isLocked() ? getpid() : drive.source->lockOwner();
   if (process <= 0) return {};
   const std::string folder = "/proc/" + std::to_string(process);

@@ -105,8 +105,9 @@ std::string vxGetBusyDrive();
 /// Brings everything written to the disk and the system's partitions in line with the table. Fails when a partition
 /// that would have to change is in use: the system sees the new table only after its next start then.
 [[nodiscard]] Common::Error vxInvalidateDrive(VxDrive& drive);
-/// Keeps other programs from changing the disk's table meanwhile. A second lock fails, whoever holds the first.
-[[nodiscard]] Common::Error vxLockDrive(VxDrive& drive);
+/// Keeps other programs from changing the disk's table meanwhile. A second lock fails, whoever holds the first. The
+/// name is what this program is told of its own lock; other programs see which process has it.
+[[nodiscard]] Common::Error vxLockDrive(VxDrive& drive, const Common::WString& owner = {});
 /// The program that holds the lock; empty when that can't be told.
 Common::WString vxGetLockDriveOwner(VxDrive& drive);
 [[nodiscard]] Common::Error vxUnlockDrive(VxDrive& drive);
@@ -160,8 +161,12 @@ std::uint32_t vxNumberOf(const VxVolume& volume);
 [[nodiscard]] Common::Error vxWriteVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count,
                                           const void* buffer);
 [[nodiscard]] Common::Error vxSyncVolume(VxVolume& volume);
-/// Fails with accessDenied while anything uses the volume. Until it is unlocked nobody can mount it.
-[[nodiscard]] Common::Error vxLockVolume(VxVolume& volume);
+enum VxLockMode : std::uint32_t {
+  vxLockAlone = 1,   // fails with accessDenied while anything uses the volume, and nobody can mount it then
+  vxLockByAgreement  // keeps off only programs that ask for the same lock, as for a drive; it may be mounted
+};
+/// Until it is unlocked. One lock doesn't stand in for the other.
+[[nodiscard]] Common::Error vxLockVolume(VxVolume& volume, VxLockMode mode = vxLockAlone);
 [[nodiscard]] Common::Error vxUnlockVolume(VxVolume& volume);
 /// Whether it is mounted, or swapped to, and the running system can do without it.
 bool vxMayDismountVolume(VxVolume& volume);

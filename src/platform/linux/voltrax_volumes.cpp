@@ -1,6 +1,7 @@
 // The volumes of the disk library.
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/swap.h>
@@ -135,10 +136,24 @@ Error vxWriteVolume(VxVolume& volume, std::uint64_t first, std::uint64_t count, 
 
 Error vxSyncVolume(VxVolume& volume) { return volume.drive->sync(); }
 
-Error vxLockVolume(VxVolume& volume) {
-  if (volume.isLocked) return {};
+static int lockByAgreement(const std::string& path, UniqueFd& agreement) {
+  if (vx::blockDeviceNumber(path) == 0) return 0;  // partitions of an image are known to nobody else
+  agreement.reset(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  if (agreement.isOpen() && flock(agreement.get(), LOCK_EX | LOCK_NB) == 0) return 0;
+  const int error = errno;
+  agreement.reset();
+  return error;
+}
+
+Error vxLockVolume(VxVolume& volume, VxLockMode mode) {
+  if (mode == vxLockAlone ? volume.isLocked : volume.agreement.isOpen()) return {};
   const auto partition = volume.drive->volumeAt(volume.first);
   if (!partition) return noSuchVolume(volume.drive->source->path());
+  if (mode == vxLockByAgreement) {
+    const std::string path = volume.drive->partitionPath(partition->number);
+    const int refusal = lockByAgreement(path, volume.agreement);
+    return refusal ? failure(path, refusal) : Error();
+  }
   const int error = volume.drive->lockPartition(volume.first);
   volume.isLocked = error == 0;
   volume.drive->forget();

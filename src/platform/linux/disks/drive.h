@@ -62,6 +62,7 @@ class VxDrive final : public Fdisk::SimpleDisk, public std::enable_shared_from_t
   const std::unique_ptr<vx::DiskSource> source;
   vx::WriteGate writes;
   std::atomic<bool> isOffline = false;  // the system is to show none of its partitions
+  Common::WString lockOwner;            // as whom this program has locked it
 
  private:
   int read(std::uint64_t offset, std::byte* data, std::size_t size);

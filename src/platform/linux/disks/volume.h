@@ -18,6 +18,7 @@ class VxVolume {
   }
 
   void unlock() {
+    agreement.reset();
     if (!std::exchange(isLocked, false)) return;
     drive->unlockPartition(first);
     drive->forget();
@@ -28,4 +29,5 @@ class VxVolume {
   const std::uint64_t first;
   std::uint64_t count;
   bool isLocked = false;
+  UniqueFd agreement;  // with other programs, to leave it alone
 };
