@@ -104,6 +104,10 @@ TEST_P(ApiBackup, GivesTheDiskBackAsItWas) {
   lu_api_set(Do::selectHolder, 0);
   lu_api_set(Do::selectPartitionByIdentifier, reinterpret_cast<std::uint64_t>(text));
   EXPECT_EQ(lu_api_get(Ask::holderId), partition) << Common::toUtf8(text);
+  std::u16string ofAnotherArchive(text);
+  ofAnotherArchive.replace(ofAnotherArchive.find(u'(') + 1, 2, u"FF");
+  lu_api_set(Do::selectPartitionByIdentifier, reinterpret_cast<std::uint64_t>(ofAnotherArchive.c_str()));
+  EXPECT_EQ(lastError().code(), EngineError::noPartition);
 
   const Commands restore = {{Do::selectDisk, secondDisk}, {Do::copyDiskAndSignature, archived}};
   EXPECT_EQ(queueStep(restore).describe(), u"");

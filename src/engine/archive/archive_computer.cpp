@@ -69,6 +69,7 @@ stddisk* archive_disk::getPlainDisk() {
   plainDisk_ = std::make_unique<arc_pln_disk>(*this, std::move(sectors));
   traceText(3, readDiskLayout(*plainDisk_, true));
   rescanDisk(*plainDisk_);
+  if (getSignature() == 0) setSignature(plainDisk_->getSignature());
   return plainDisk_.get();
 }
 
@@ -218,6 +219,12 @@ std::uint32_t getArchiveValue(const stddisk& disk) { return isArchiveDisk(&disk)
 stddisk* getArchivePlainDisk(stddisk& disk) {
   auto* archived = dynamic_cast<archive_disk*>(&disk);
   return archived ? archived->getPlainDisk() : nullptr;
+}
+
+bool ArchPitIndexDiskFilterForNtSign::accept(const stddisk& disk) const {
+  if (!ArchPitIndexDiskFilter::accept(disk)) return false;
+  getArchivePlainDisk(const_cast<stddisk&>(disk));
+  return true;
 }
 
 ArchiveIndex* getArchivePartitionArchive(const holder& partition) {

@@ -137,3 +137,10 @@ class ArchPitIndexDiskFilter : public FdiskDiskFilter {
  private:
   const std::uint32_t pit_;
 };
+
+/// For a search by signatures: that of an archived disk may be known only once its table is read.
+class ArchPitIndexDiskFilterForNtSign final : public ArchPitIndexDiskFilter {
+ public:
+  using ArchPitIndexDiskFilter::ArchPitIndexDiskFilter;
+  bool accept(const stddisk& disk) const override;
+};

@@ -143,7 +143,8 @@ stddisk* findComputerDisk(lu_computer* computer, std::uint32_t systemNumber, con
 
 stddisk* findDiskBySignature(lu_computer* computer, std::uint32_t signature, const FdiskDiskFilter& filter,
                              bool& ambiguous) {
-  const auto accepts = [&](const stddisk& disk) { return disk.getSignature() == signature && filter.accept(disk); };
+  // The filter comes first, for it may find out the signature.
+  const auto accepts = [&](const stddisk& disk) { return filter.accept(disk) && disk.getSignature() == signature; };
   stddisk* first = findDisk(computer, nullptr, accepts);
   ambiguous = first && findDisk(computer, first, accepts);
   return first;

@@ -205,8 +205,9 @@ IdentifiedComputer findComputerById(lu_computer* context, const char16_t* text) 
     Common::Guid guid;
     if (!context || id->size() != sizeof guid) return {};
     std::ranges::copy(*id, reinterpret_cast<std::uint8_t*>(&guid));
-    findArchivePitIndexById(*context, guid, found.pit);
-    return found;
+    // Without a pit, disks of any other one would answer.
+    const bool isOfOtherArchive = findArchivePitIndexById(*context, guid, found.pit) && found.pit == noArchivePit;
+    return isOfOtherArchive ? IdentifiedComputer() : found;
   }
   const auto argument = takeArgument(rest, "comp_emu");
   if (!argument) return {};
@@ -223,7 +224,7 @@ static bool isSameName(std::string_view one, std::string_view other) {
   return std::ranges::equal(one, other, {}, small, small);
 }
 
-static Identified<stddisk> findDisk(const VolumeRecords& records, const lu_computer& computer, std::uint32_t pit,
+static Identified<stddisk> findDisk(const VolumeRecords& records, lu_computer& computer, std::uint32_t pit,
                                     std::string_view text) {
   const std::vector<stddisk*> disks = disksOf(computer, pit);
   if (text == "hd_ev") {
@@ -241,7 +242,11 @@ static Identified<stddisk> findDisk(const VolumeRecords& records, const lu_compu
   }
   if (const auto argument = takeArgument(text, "hd_sign")) {
     const std::uint32_t signature = numberFrom<std::uint32_t>(*argument, 16).value_or(0);
-    return choose(disks, [&](stddisk* disk) { return signature && disk->getSignature() == signature; });
+    Identified<stddisk> found;
+    if (signature == 0) return found;
+    const ArchPitIndexDiskFilterForNtSign filter(pit);
+    found.object = findDiskBySignature(&computer, signature, filter, found.isUncertain);
+    return found;
   }
   if (const auto serial = scanDiskIdHexArgument(text, "hd_partsn")) {
     return choose(disks, [&](stddisk* disk) {
@@ -277,7 +282,7 @@ static std::vector<std::string> listDiskNames(const VolumeRecords& records, cons
 }
 
 Common::WString formatDiskId(const VolumeRecords& records, const stddisk& disk) {
-  const lu_computer* computer = disk.getComputer();
+  lu_computer* computer = disk.getComputer();
   const std::uint32_t pit = isArchiveDisk(&disk) ? getArchPitIndex(disk) : noArchivePit;
   const Common::WString start = computer ? formatComputerId(*computer, pit) : Common::WString();
   if (start.empty()) return {};
