@@ -6,6 +6,7 @@
 namespace EngineCommand {
 
 inline constexpr std::uint32_t makeActive = 2;
+inline constexpr std::uint32_t refused3 = 3;      // takes a disk, and never does anything with it
 inline constexpr std::uint32_t restoreDisks = 4;  // from a backup
 inline constexpr std::uint32_t nextArchivePit = 5;
 inline constexpr std::uint32_t nextArchiveComputer = 6;
@@ -21,7 +22,7 @@ inline constexpr std::uint32_t createPartition13 = 13;
 inline constexpr std::uint32_t copyPartitionFlagged = 14;
 inline constexpr std::uint32_t createPartition = 15;
 inline constexpr std::uint32_t newGuid = 16;
-inline constexpr std::uint32_t setCoreText = 17;
+inline constexpr std::uint32_t setCoreText = 17;  // a text for the partitioning core, which has no use for any
 inline constexpr std::uint32_t deletePartition = 18;
 inline constexpr std::uint32_t replaceFiles = 20;  // those that were chosen by 70 and 71
 inline constexpr std::uint32_t rewriteTable = 21;

@@ -446,7 +446,7 @@ TEST_F(ApiAllCodes, DoTheirWorkButForThese) {
     lu_api_set(code, 0);
     if (lastError().code() != EngineError::unknownCommand) otherCommands.insert(code);
   }
-  // 3 is refused for good, and 17 needs dynamic disks.
+  // Both are refused for good.
   EXPECT_EQ(listed(otherCommands), "3 17");
   // 62, 334 and 364 are 0, and 88 and 89 refused, for good. 198 and 274 are objects of others. 336 and 337 need dynamic
   // disks.

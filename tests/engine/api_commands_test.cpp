@@ -66,13 +66,16 @@ TEST_F(ApiCommands, SettingsAnswerWhatWasSet) {
 }
 
 TEST_F(ApiCommands, SayWhatIsMissing) {
+  EXPECT_EQ(errorOf(Do::refused3, disk), EngineError::notSupported);
+  EXPECT_EQ(errorOf(Do::setCoreText, reinterpret_cast<std::uint64_t>(u"text")), EngineError::notSupported);
   set(Do::selectDisk, 0);
   set(Do::selectHolderId, 0);
   const std::pair<std::uint32_t, std::uint32_t> commands[] = {
       {19, EngineError::unknownCommand},
       {300, EngineError::unknownCommand},
       {1000, EngineError::unknownCommand},
-      {3, EngineError::notSupported},
+      {Do::refused3, EngineError::noDisk},
+      {Do::setCoreText, EngineError::noValue},
       {Do::openEmulatedComputer, EngineError::noComputer},
       {Do::lockDisk, EngineError::noDisk},
       {Do::selectHolderAtSector, EngineError::noDisk},

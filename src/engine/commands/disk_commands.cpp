@@ -220,6 +220,11 @@ static void copyWholeDisk(EngineState& state, CommandCall& call) {
   if (mayChange(state, to)) copyDisk(state, findDiskByNumber(call.number()), to, call.code);
 }
 
+static void refuseDisk(EngineState& state, CommandCall& call) {
+  const bool isDisk = findDiskByNumber(call.number());
+  state.lastError = engineFailure(isDisk ? EngineError::notSupported : EngineError::noDisk);
+}
+
 // What is known of its partitions.
 
 static void refreshDiskVolumeInformation(EngineState& state, CommandCall& call) {
@@ -236,6 +241,7 @@ static void refreshDiskVolumeInformation(EngineState& state, CommandCall& call) 
 std::span<const Command> diskCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
+      {Code::refused3, nothing, refuseDisk},
       {Code::rewriteTable, disk, rewriteTable},
       {Code::checkDisk, disk, refreshDiskVolumeInformation},
       {Code::cleanDisk, disk, cleanDisk},
