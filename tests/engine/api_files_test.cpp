@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "engine/api_support.h"
+#include "engine/model_support.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -22,11 +23,11 @@ std::string read(const std::string& path) {
 }
 
 /// What each command left as the last error, the first one that isn't 0.
-std::uint32_t queueReplacement(const char16_t* file, const char16_t* newFile) {
+std::uint32_t queueReplacement(const char16_t* file, const char16_t* newFile, std::uint64_t sector = 2048) {
   std::uint32_t first = 0;
   const std::pair<std::uint32_t, std::uint64_t> commands[] = {
       {Do::selectDisk, 3},
-      {Do::selectHolderAtSector, 2048},
+      {Do::selectHolderAtSector, sector},
       {Do::chooseReplacedFile, reinterpret_cast<std::uint64_t>(file)},
       {Do::chooseNewFile, reinterpret_cast<std::uint64_t>(newFile)},
       {Do::chooseNewFile, reinterpret_cast<std::uint64_t>(u"another")},
@@ -102,6 +103,64 @@ TEST(ApiFiles, AreReplacedOnAPartitionThatIsNotMounted) {
     EXPECT_EQ(runTool("cd " + found.path() + " && grep -r '' | sort"),
               "boot/settings.old0:somebody's\nboot/settings:new\n");
   }
+}
+
+TEST(ApiFiles, AreReplacedWhereTheQueueMovesThem) {
+  const TemporaryFolder files, found;
+  files.put("settings", "old");
+  files.put("settings.new", "new");
+  DiskImage image(131072);
+  image.sfdisk("label: gpt\n2048,40960\n");
+  image.put(makeVolume("v={} && mkfs.fat $v && mcopy -i $v " + files / "*" + " ::", 20 << 20), 2048);
+  const Recovery recovery(image.path());
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectHolderId, 220);
+  lu_api_set(Do::changePartitionKeepType, 0);
+  lu_api_set(Do::setStart, 65536);
+  EXPECT_EQ(queueReplacement(u"settings", u"settings.new", 65536), 0u);
+  EXPECT_EQ(Recovery::summary().size(), 2u);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  runTool("mcopy -i " + image.path() + "@@32M :: " + found.path());
+  EXPECT_EQ(runTool("cd " + found.path() + " && grep -r '' | sort"), "settings:new\n");
+}
+
+struct SystemVolume : vol_handler {
+  void* getNativeHandle() const override { return const_cast<SystemVolume*>(this); }
+  std::uint32_t getVolumeNumber() const override { return 1; }
+  Common::Error lockVolumeMode1() override { return {}; }
+};
+
+/// It runs from its only partition.
+struct SystemComputer : ModelComputer {
+  Common::Error getVolumeNumberOfPath(const char16_t*, std::uint32_t& volume) override {
+    volume = 1;
+    return {};
+  }
+  bool refreshVolumes() override {
+    for (holder* item = firstDisk->holders.head; item; item = item->link.next) {
+      if (item->isPartition() && !item->volume) item->setVolumeHandler(new SystemVolume);
+    }
+    return false;
+  }
+};
+
+TEST(ApiFiles, LockTheVolumeThatTheSystemRunsFrom) {
+  DiskImage image(8192);
+  image.sfdisk("label: dos\n2048,2048,83\n");
+  setLocalComputerFactory([&] {
+    auto computer = std::make_unique<SystemComputer>();
+    computer->media = {&image};
+    return computer;
+  });
+  const Recovery recovery("");
+  setLocalComputerFactory({});
+  lu_api_set(Do::setTrialMode, 0);
+  queueReplacement(u"a", u"b");
+  lu_api_set(Do::selectHolderId, 220);
+  EXPECT_EQ(lu_api_get(EngineQuery::volumeLockState), 0u);
+  Recovery::summary();
+  lu_api_set(Do::selectHolderId, 220);
+  EXPECT_EQ(lu_api_get(EngineQuery::volumeLockState), volumeLockWrite);
 }
 
 TEST(ApiFiles, TakeAFileSystem) {

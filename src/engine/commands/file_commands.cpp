@@ -7,6 +7,7 @@
 #include "engine/model/holders.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
+#include "engine/planning/virt_fs.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -74,9 +75,15 @@ static Error replaceFile(rio_dir& folder, WString file, WString newFile) {
   return folder.hasError() ? folder.takeError() : writeBack(folder);
 }
 
+/// Until the commit its files are elsewhere.
+static bool isToBeMoved(const holder* partition) {
+  const auto future = partition ? getHolderVirtFs(*partition) : nullptr;
+  return future && future->origin && !liesAtItsOrigin(*partition);
+}
+
 static void runFileReplacements(EngineState& state, CommandCall& call) {
   const std::vector<FileReplacement> queue = std::exchange(state.fileReplacements, {});
-  if (queue.empty()) return;
+  if (queue.empty() || (state.directMode && state.runningRecord->wasRefused())) return;
   // A refusal is no reason not to try: files of a mounted partition are replaced through the system.
   if (lu_computer* computer = getLocalComputer()) std::ignore = lockVolumeOfComputer(*computer, true, volumeLockWrite);
   if (state.directMode) Engine::callEventHook(call.code);
@@ -84,6 +91,7 @@ static void runFileReplacements(EngineState& state, CommandCall& call) {
   Error first;
   for (std::uint32_t i = 0; i < total; ++i) {
     if (state.directMode) Engine::callNotifyHook(i, total);
+    if (state.isReplaying && isToBeMoved(findHolderById(queue[i].partition))) continue;
     Error error;
     const std::unique_ptr<rio_dir> folder = openFolder(state, queue[i].partition, error);
     if (folder && state.directMode) error = replaceFile(*folder, queue[i].file, queue[i].newFile);
