@@ -186,6 +186,11 @@ TEST(ApiPartitionPlaces, FollowFromWhatIsWanted) {
        {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, 226}, {Do::setPartitionType, 7}},
        {"18 67584 20480", "15 67584 20480"},
        "/^6:/s/83/7/"},
+      {"in the largest area that the table has room for",
+       "label: dos\n2048,2048,83\n4096,2048,83\n6144,2048,83\n8192,40960,5\n10240,4096,83\n",
+       {{Do::createPartition, 0}, {Do::setFileSystem, 0}},
+       {"15 49280 278400"},
+       "/^4:/s/40960/319488/;$a6:49280,278400,83"},
       {"on cylinders, as the others",
        "label: dos\n63,48132,83\n",
        {{Do::createPartition, 0},
@@ -338,7 +343,10 @@ TEST_F(ApiContents, AreNotTouchedInTrialMode) {
   lu_api_set(Do::setFileSystem, 0);
   EXPECT_EQ(lu_api_get(Ask::firstSector), 104448u);
   EXPECT_EQ(lu_api_get(Ask::partitionType), 0x83u);
-  lu_api_set(Do::setOperationArea, 222);
+  for (const bool isActive : {true, false}) {
+    lu_api_set(Do::setOperationArea, isActive ? 220 : 222);
+    EXPECT_EQ(lu_api_get(Ask::isActive), isActive) << "as the one whose place it takes";
+  }
   EXPECT_EQ(lu_api_get(Ask::placedLength), 20480u);
   lu_api_set(Do::setOperationArea, 0);
   EXPECT_EQ(lu_api_get(Ask::placedStart), 104448u);

@@ -55,7 +55,7 @@ static void selectOperationArea(EngineState& state, CommandCall& call) {
   operation.isPrimary = area->isPrimary();
   operation.slot = area->isPrimary() ? std::optional(static_cast<std::uint8_t>(area->entryIndex)) : std::nullopt;
   // The firmware goes on starting what lies in the place of the partition that it started before.
-  operation.isActive |= area->isActive();
+  operation.isActive = operation.placeBeforeArea->isActive || area->isActive();
   operation.letter = {area->getLiveLetter(), !isDriveLetter(area->getLiveLetter())};
   operation.alignment.sectors = 0;
   operation.alignment.mode = alignAsArea;
