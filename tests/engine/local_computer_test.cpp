@@ -26,10 +26,12 @@ class RunningComputer {
     setenv("SALVADEX_FAULTS", faults.c_str(), 1);
     destroyComputers();
     resetIdPools();
+    installDiskModelHooks();
     computer = getOrCreateLocalComputer();
   }
   ~RunningComputer() {
     destroyComputers();
+    resetIdPools();
     setenv("SALVADEX_DISKS", "", 1);
     setenv("SALVADEX_FAULTS", "", 1);
   }

@@ -24,6 +24,7 @@ TestModel::~TestModel() {
   setHolderFilter(nullptr);
   rebuildFilteredHolderList();
   destroyComputers();
+  resetIdPools();
   clearDiskModelHooks();
 }
 

@@ -50,18 +50,20 @@ Common::Error unlockAllVolumes(std::uint32_t mask) {
   return first;
 }
 
+static bool skipsDiskLocks = false;
+void askAboutDiskLocksAgain() { skipsDiskLocks = false; }
+
 static bool lockAgainstOthers(stddisk& disk) {
-  static bool skipsAll = false;
   while (true) {
     Common::WString owner = callLockQueryHook(disk.getNumber());
     const Common::Error refusal = disk.lock(owner);
     if (refusal.ok()) return disk.isLockHeld = true;
-    if (skipsAll) return true;
+    if (skipsDiskLocks) return true;
     switch (callDiskLockFailedHook(disk.getNumber(), owner.c_str(), refusal)) {
       case diskLockCancels:
         return false;
       case diskLocksAreSkipped:
-        skipsAll = true;
+        skipsDiskLocks = true;
         return true;
       case diskLockIsSkipped:
         return true;

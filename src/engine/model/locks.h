@@ -27,6 +27,9 @@ class DiskModelGuard {
 extern std::uint32_t putOffLockCount;
 extern std::uint32_t lockedForWritingCount;
 
+/// Forgets that the user wanted to go on without any disk's lock.
+void askAboutDiskLocksAgain();
+
 // An unlock that fails may have lost what was written before.
 
 /// Releases the mask on every volume. Disks stay locked.

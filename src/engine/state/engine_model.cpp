@@ -182,7 +182,10 @@ void shutdownEngineModel() {
   resetEngineModel(state);
   state.volumeRecords.clear();
   state.callerValues.clear();
+  state.generatedGuid = {};
+  state.keepVolumesLocked = false;
   state.selectComputer(nullptr);
+  askAboutDiskLocksAgain();
   setHolderFilter(nullptr);
   destroyComputers();
   clearDiskModelHooks();
