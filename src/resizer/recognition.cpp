@@ -170,12 +170,16 @@ Common::Error CheckPartitionSnapshot(GenericPartitionInfo& partition, Fdisk::Sna
   }
   result.drive = snapshot;
   result.start = 0;
+  result.bootRecordCopies = {};
   result.size = snapshot->lastSector() + 1;
   error = AnalysePartition(result, CheckLevel::Full, !snapshot->isLocked());
   if (error.code() == ErrorCode::canceled) return error;
   result.drive = partition.drive;
   result.start = partition.start;
   result.size = partition.size;
+  for (std::uint64_t& sector : result.bootRecordCopies) {
+    if (sector != 0) sector += partition.start;
+  }
   partition = result;
   return error;
 }

@@ -76,10 +76,11 @@ TEST(Snapshot, OfFatIsNotAskedForWhatItWasToldToForget) {
   snapshot.locked = false;
   resizer::GenericPartitionInfo partition;
   partition.drive = &volume;
+  partition.start = 2048;
   partition.size = volume.sectors();
   partition.candidates = resizer::allTypes;
   EXPECT_TRUE(resizer::CheckPartitionSnapshot(partition, &snapshot).ok());
-  EXPECT_EQ(partition.processorValues[3], 1u);
+  EXPECT_EQ(std::tuple(partition.processorValues[3], partition.bootRecordCopies[0]), std::tuple(1u, 2048u + 6));
   EXPECT_EQ(snapshot.readTooLate, 0u);
   EXPECT_GT(snapshot.forgotten.size(), 41 + 18u);
 }
