@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "boot/grub/linux_disk.h"
+#include "boot/linux_files/partition_name.h"
 #include "engine/backup_support.h"
 #include "engine/marked_partitions.h"
 
@@ -11,22 +12,29 @@ namespace Do = EngineCommand;
 
 constexpr std::uint64_t targetDisk = 3;
 
-/// Root, home and swap, by their numbers on the disk with that signature.
-std::string fstabFor(const std::string& signature, unsigned root, unsigned home, unsigned swap) {
-  return "/dev/sda" + std::to_string(root) + " / ext4 errors=remount-ro 0 1\nPARTUUID=" + signature + "-0" +
-         std::to_string(home) + " /home ext4 defaults 0 2\n/dev/sda" + std::to_string(swap) + " none swap sw 0 0\n";
-}
-std::string menuFor(unsigned root) {
-  const std::string number = std::to_string(root);
-  return "menuentry 'Testix' {\n\tset root='hd0,msdos" + number + "'\n\tlinux /boot/vmlinuz root=/dev/sda" + number +
-         " ro\n}\n";
-}
+/// Its root, home and swap area.
+struct System {
+  const MadePartition &root, &home, &swap;
 
-struct RestoredLinux : testing::Test {
+  std::string fstab() const {
+    return "/dev/sda" + std::to_string(root.number) +
+           " / ext4 errors=remount-ro 0 1\nPARTUUID=" + RestoreAnywhere::partUuidOf(home) +
+           " /home ext4 defaults 0 2\n/dev/sda" + std::to_string(swap.number) + " none swap sw 0 0\n";
+  }
+  std::string menu() const {
+    const std::string number = std::to_string(root.number);
+    return "menuentry 'Testix' {\n\tset root='hd0," +
+           std::string(root.disk->scheme == kel::Scheme::gpt ? "gpt" : "msdos") + number +
+           "'\n\tlinux /boot/vmlinuz root=/dev/sda" + number + " ro\n}\n";
+  }
+};
+
+struct RestoredLinux : testing::TestWithParam<const char*> {
   RestoredLinux() {
+    const System system{lost.was(1), lost.was(2), lost.was(3)};
     lost.fillExt(1, "/",
-                 rootFiles(fstabFor("0000600d", 1, 2, 3), "Testix 1") +
-                     Files{{"boot/vmlinuz", "kernel"}, {"boot/grub/grub.cfg", menuFor(1)}},
+                 rootFiles(system.fstab(), "Testix 1") +
+                     Files{{"boot/vmlinuz", "kernel"}, {"boot/grub/grub.cfg", system.menu()}},
                  "ext4 -O ^metadata_csum,^64bit");
     lost.fillExt(2, "/home");
     lost.fillSwap(3);
@@ -48,25 +56,39 @@ struct RestoredLinux : testing::Test {
     return lu_api_get(EngineQuery::disk);
   }
 
-  static kel::BootReport commit() {
+  static std::vector<std::string> commit() {
     lu_api_set(Do::prepareCommit, 1);
-    kel::BootReport report = lu_api_bootRestore();
+    const kel::BootReport report = lu_api_bootRestore();
     EXPECT_EQ(lastError().describe(), u"");
-    return report;
+    EXPECT_THAT(RecoveryOutcome::lines(report.troubles), testing::IsEmpty());
+    return RecoveryOutcome::lines(report.changes);
   }
 
-  static std::string readFrom(const DiskImage& disk, std::uint64_t start, const std::string& file) {
-    return outputOf("{ debugfs -R 'cat " + file + "' '" + disk.path() + "?offset=" + std::to_string(start * 512) +
-                    "' 2>/dev/null; }");
+  /// By the numbers that its partitions have now.
+  static void expectFollowed(DiskImage& disk, unsigned root, unsigned home, unsigned swap) {
+    MadeWorkspace views;
+    const auto now = views.add()->add(disk);
+    const auto partition = [&](unsigned number) -> const MadePartition& {
+      return static_cast<const MadePartition&>(*now->findPartitionByNumber(0, number));
+    };
+    const System system{partition(root), partition(home), partition(swap)};
+    const auto read = [&](const std::string& file) {
+      return outputOf("{ debugfs -R 'cat " + file + "' '" + disk.path() +
+                      "?offset=" + std::to_string(system.root.start * 512) + "' 2>/dev/null; }");
+    };
+    EXPECT_EQ(read("etc/fstab"), system.fstab());
+    EXPECT_EQ(read("boot/grub/grub.cfg"), system.menu());
   }
 
-  LinuxDisk lost{"label: dos\nlabel-id: 0x600d\n,8M\n,4M\n,2M,S\n"};
+  LinuxDisk lost{GetParam() + std::string("\n,8M\n,4M\n,2M,S\n")};
   Backup backup;
 };
+INSTANTIATE_TEST_SUITE_P(, RestoredLinux, testing::Values("label: dos", "label: gpt"),
+                         [](const auto& label) { return std::string(label.index ? "Gpt" : "Mbr"); });
 
-TEST_F(RestoredLinux, FollowsItsPartitionsToOtherPlaces) {
+TEST_P(RestoredLinux, FollowsItsPartitionsToOtherPlaces) {
   DiskImage disk(48 * 2048);
-  disk.sfdisk("label: dos\nlabel-id: 0xbeef\n,4M,7\n");
+  disk.sfdisk(GetParam() + std::string("\n,4M\n"));
   const Recovery engine(disk.path());
   const std::uint64_t archived = openArchive();
   std::uint64_t next = 10240;
@@ -82,27 +104,18 @@ TEST_F(RestoredLinux, FollowsItsPartitionsToOtherPlaces) {
               u"");
     next += lost.was(number).count;
   }
-  const kel::BootReport report = commit();
-  EXPECT_THAT(RecoveryOutcome::lines(report.troubles), testing::IsEmpty());
-  EXPECT_THAT(RecoveryOutcome::lines(report.changes),
-              testing::ElementsAre(testing::StartsWith("Testix 1: the start menu"),
-                                   testing::StartsWith("Testix 1: /etc/fstab")));
-  const std::vector<ListedPartition> listed = listPartitions(disk);
-  ASSERT_EQ(listed.size(), 4u);
-  EXPECT_EQ(readFrom(disk, listed[2].first, "etc/fstab"), fstabFor("0000beef", 3, 2, 4));
-  EXPECT_EQ(readFrom(disk, listed[2].first, "boot/grub/grub.cfg"), menuFor(3));
+  EXPECT_THAT(commit(), testing::ElementsAre(testing::StartsWith("Testix 1: the start menu"),
+                                             testing::StartsWith("Testix 1: /etc/fstab")));
+  expectFollowed(disk, 3, 2, 4);
 }
 
-TEST_F(RestoredLinux, FollowsItsDisksNewSignature) {
+TEST_P(RestoredLinux, FollowsItsDisksNewIdentity) {
   DiskImage disk(48 * 2048);
   const Recovery engine(disk.path());
   const std::uint64_t archived = openArchive();
   EXPECT_EQ(queueStep({{Do::selectDisk, targetDisk}, {Do::copyDiskWithNewSignature, archived}}).describe(), u"");
-  commit();
-  const std::string signature = outputOf("sfdisk --disk-id " + disk.path()).substr(2, 8);
-  EXPECT_NE(signature, "0000600d");
-  EXPECT_EQ(readFrom(disk, lost.was(1).start, "etc/fstab"), fstabFor(signature, 1, 2, 3));
-  EXPECT_EQ(readFrom(disk, lost.was(1).start, "boot/grub/grub.cfg"), menuFor(1));
+  EXPECT_THAT(commit(), testing::ElementsAre(testing::StartsWith("Testix 1: /etc/fstab")));
+  expectFollowed(disk, 1, 2, 3);
 }
 
 }  // namespace
