@@ -85,7 +85,7 @@ TEST_P(ApiDiskCopy, HasAllThatWasOnItsSource) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());
   const std::string before = sha(source);
-  for (const std::uint64_t size : {50, 70}) {
+  for (const std::uint64_t size : {45, 50, 70}) {
     SCOPED_TRACE(size);
     DiskImage target(size * mebibyte);
     target.sfdisk("label: gpt\n4096,8192\n20480,8192\n");
