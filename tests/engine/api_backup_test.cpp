@@ -289,6 +289,26 @@ TEST_P(ApiBackup, WritesOnlyWhatHasChangedWhereThatIsKnown) {
   }
 }
 
+TEST_P(ApiBackup, GivesNoMoreOfADisksStartThanItHolds) {
+  const std::vector<std::byte> own(512, std::byte{0x77});
+  for (const bool isWhole : {false, true}) {
+    SCOPED_TRACE(isWhole);
+    backup = {};
+    DiskImage other(50 * 2048);
+    other.sfdisk("label: dos\n2048,8192,83\n");
+    other.setSector(100, own);
+    const Recovery engine(disk.path() + ":" + other.path());
+    lu_api_set(Do::selectHolderId, partitionAt(2048));
+    lu_api_set(isWhole ? Do::setDiskLevel : Do::setPartitionLevel, 1);
+    lu_api_set(Do::commitBackup, builderFor(backup));
+    const std::uint64_t archived = openArchive(backup);
+    EXPECT_EQ(queueStep({{Do::selectDisk, secondDisk}, {Do::copyStartAreaOnly, archived}}).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    const bool hasGap = GetParam()[7] == 'd';  // in a GPT the sector belongs to the table's part of the disk
+    EXPECT_EQ(other.sector(100), isWhole && hasGap ? disk.sector(100) : own);
+  }
+}
+
 TEST_P(ApiBackup, LeavesNoNoteOfALoaderThatItDoesNotHold) {
   for (const std::uint64_t loader : {3000, 30000}) {
     SCOPED_TRACE(loader);

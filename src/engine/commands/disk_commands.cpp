@@ -8,6 +8,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
+#include "engine/queue/apply_operation.h"
 #include "engine/queue/disk_changes.h"
 #include "engine/queue/disk_copy.h"
 #include "engine/state/engine_failure.h"
@@ -149,7 +150,13 @@ static std::uint32_t signatureModeFor(const EngineState& state, std::uint32_t co
   return from.getSignature() == to.getSignature() ? keepsOwn : state.commitHasObserver ? getsNew : takesSources;
 }
 
-static Error copySectors(stddisk& from, stddisk& to, std::uint32_t signatureMode) {
+/// How many sectors can be copied. What an archive doesn't hold would be read as zeros.
+static std::uint64_t commonStartOf(const stddisk& source, const stddisk& from, const stddisk& to) {
+  const std::uint64_t both = std::min(startAreaOf(from), startAreaOf(to));
+  return isArchiveDisk(&source) ? std::min(both, getArchiveStartLength(source)) : both;
+}
+
+static Error copySectors(stddisk& from, stddisk& to, std::uint32_t signatureMode, std::uint64_t count) {
   std::byte* const sector = getSharedSectorBuffer();
   Error first = from.transfer(IoOp::Read, 0, sector, 1);
   if (first.ok()) {
@@ -158,7 +165,6 @@ static Error copySectors(stddisk& from, stddisk& to, std::uint32_t signatureMode
       first = Common::ErrorRecord::create(EngineError::diskNotChanged);
     }
   }
-  const std::uint64_t count = std::min(startAreaOf(from), startAreaOf(to));
   for (std::uint64_t number = 1; number < count; ++number) {
     // What can't be read is left as it is.
     Error error = from.transfer(IoOp::Read, number, sector, 1);
@@ -176,7 +182,8 @@ static bool wouldLoseTypes(const stddisk& from, stddisk& to) {
 
 static void copyDiskStart(EngineState& state, CommandCall& call) {
   stddisk& to = currentDisk(state);
-  stddisk* from = findDiskByNumber(call.number());
+  stddisk* source = findDiskByNumber(call.number());
+  stddisk* from = getSourceView(source);
   if (!mayChange(state, to)) return;
   const auto hasMbr = [](const stddisk& disk) {
     const LayoutState& layout = disk.getLayout(0).state;
@@ -185,16 +192,17 @@ static void copyDiskStart(EngineState& state, CommandCall& call) {
   if (!hasMbr(to)) {
     state.lastError = engineFailure(EngineError::noTable, {}, &to);
   } else if (!from || from == &to || !hasMbr(*from) || from->sectorSize() != to.sectorSize()) {
-    state.lastError = engineFailure(EngineError::noSourceDisk, {}, from);
+    state.lastError = engineFailure(EngineError::noSourceDisk, {}, source);
   } else if (wouldLoseTypes(*from, to)) {
     state.lastError = engineFailure(EngineError::notSupported);
   } else if (state.directMode) {
     Engine::callEventHook(Code::copyStartArea);
-    reportUnwritten(state, to, copySectors(*from, to, signatureModeFor(state, call.code, *from, to)));
-    to.setDiskWord(from->getDiskWord() ? from->getDiskWord() : from->getNumber());
+    const std::uint32_t signatureMode = signatureModeFor(state, call.code, *from, to);
+    reportUnwritten(state, to, copySectors(*from, to, signatureMode, commonStartOf(*source, *from, to)));
+    to.setDiskWord(getOriginOf(*source));
     refreshCoreComputer(*to.getComputer());
   } else if (state.isReplaying) {
-    addOperationRecord(state.operationRecords, Code::copyStartArea, snapshotOf(from->getMbrTableHolder(0)),
+    addOperationRecord(state.operationRecords, Code::copyStartArea, snapshotOf(source->getMbrTableHolder(0)),
                        snapshotOf(to.getMbrTableHolder(0)));
   }
 }

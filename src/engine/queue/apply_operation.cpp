@@ -49,6 +49,11 @@ std::uint32_t getOriginOf(const holder& partition) {
   return first ? first : partition.getId();
 }
 
+std::uint32_t getOriginOf(const stddisk& disk) {
+  const std::uint32_t first = isArchiveDisk(&disk) ? 0 : disk.getDiskWord();
+  return first ? first : disk.getNumber();
+}
+
 namespace {
 
 /// One plan on its way to the disks. It knows partitions by their ids: a failed write leaves none of a disk's holders.

@@ -379,8 +379,7 @@ Error DiskCopy::write() {
     traceText(3, copy->attachVolume(true, nullptr, letters_[copy->getId()]));
     if (const holder* original = originalOf(source_, *copy)) copy->setSecondId(getOriginOf(*original));
   }
-  const std::uint32_t copiedBefore = isArchiveDisk(&source_) ? 0 : source_.getDiskWord();
-  target_.setDiskWord(copiedBefore ? copiedBefore : source_.getNumber());
+  target_.setDiskWord(getOriginOf(source_));
   refreshCoreComputer(*target_.getComputer());
   return error;
 }
