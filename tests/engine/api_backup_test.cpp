@@ -309,6 +309,30 @@ TEST_P(ApiBackup, GivesNoMoreOfADisksStartThanItHolds) {
   }
 }
 
+TEST_P(ApiBackup, HalfAPartitionOfItPassesForNone) {
+  constexpr std::uint64_t start = 24576;
+  const auto fileSystem = [&] {
+    return outputOf("blkid -p -s TYPE -o value -O " + std::to_string(start * 512) + " " + disk.path());
+  };
+  const std::pair<const char*, const char*> cases[] = {{"", "vfat\n"},  // it can't be read from the archive
+                                                       {"write at 35000-35007 fails", ""}};
+  for (const auto& [fault, left] : cases) {
+    SCOPED_TRACE(fault);
+    backup = {};
+    const Recovery engine(disk.path(), fault);
+    lu_api_set(Do::selectDisk, firstDisk);
+    lu_api_set(Do::setDiskLevel, 1);
+    lu_api_set(Do::commitBackup, builderFor(backup));
+    backup.isUnreadable = !*fault;
+    const std::uint64_t saved = partitionAt(start, openArchive(backup)), old = partitionAt(start);
+    EXPECT_EQ(queueStep({{Do::selectHolderId, saved}, {Do::copyPartition, 0}, {Do::setOperationArea, old}}).describe(),
+              u"");
+    EXPECT_NE(Recovery::commit().code(), 0u);
+    EXPECT_EQ(fileSystem(), left);
+    EXPECT_EQ(listDataPartitions(disk).size(), 2u);
+  }
+}
+
 TEST_P(ApiBackup, LeavesNoNoteOfALoaderThatItDoesNotHold) {
   for (const std::uint64_t loader : {3000, 30000}) {
     SCOPED_TRACE(loader);

@@ -13,6 +13,7 @@
 #include "engine/planning/operation_contents.h"
 #include "engine/planning/partition_plan.h"
 #include "engine/planning/volume_change.h"
+#include "engine/queue/archived_contents.h"
 #include "engine/queue/commit.h"
 #include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
@@ -305,7 +306,7 @@ Error OperationRun::writeContents() {
   options.mergeDirectoryName = plan_.folderName.c_str();
   if (!plan_.source) return resizer::FormatDestination(destination_, options);
   const holder* source = findPartition(plan_.source);
-  if (source && getArchivePartitionArchive(*source)) return readArchivePartitionData(*source, destination_, options);
+  if (source && getArchivePartitionArchive(*source)) return restoreContents(*source, destination_, options);
   if (plan_.second) return resizer::MergePartitions(destination_, source_, second_, options, isDamaged_);
   return resizer::CopyPartition(destination_, source_, options, isDamaged_);
 }

@@ -20,6 +20,7 @@
 #include "engine/planning/operation_contents.h"
 #include "engine/planning/partition_plan.h"
 #include "engine/queue/apply_operation.h"
+#include "engine/queue/archived_contents.h"
 #include "engine/queue/disk_changes.h"
 #include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
@@ -255,7 +256,7 @@ Error DiskCopy::copyContents(const holder& copy, const holder& original) {
                                    ? getEmulationSource(*target_.getComputer())
                                    : nullptr;
     const auto tracker = tracked ? createCBTSnapshotVolume(*tracked, target_, copy.first, copy.count - 1) : nullptr;
-    return readArchivePartitionData(original, destination, options, tracker.get());
+    return restoreContents(original, destination, options, tracker.get());
   }
 
   const auto run = [&](PartitionParameters source) {

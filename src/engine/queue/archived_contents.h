@@ -1,0 +1,14 @@
+// Brings the contents of archived partitions to the disks.
+#pragma once
+
+#include "common/error.h"
+#include "fdisk/change_block_tracker.h"
+#include "resizer/partition_info.h"
+
+class holder;
+
+/// When it succeeds, all is on the medium. After a failure that came once the archive had begun to write, the place
+/// holds nothing that could be taken for a file system.
+[[nodiscard]] Common::Error restoreContents(const holder& archived, PartitionParameters& destination,
+                                            const resizer::DestinationOptions& options,
+                                            Fdisk::ChangeBlockTracker* tracker = nullptr);
