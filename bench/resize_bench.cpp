@@ -12,7 +12,8 @@ namespace {
 
 constexpr std::uint64_t volumeSize = 2048 * MiB, shrunkSize = 1408 * MiB, grownSize = 4096 * MiB;
 
-/// Commands of the shell. The volume's image is $volume, that of a copy $copy, and a new size $bytes.
+/// Commands of the shell. The volume's image is $volume, that of a copy $copy, and a new size $bytes. Without a command
+/// for it nothing is resized.
 struct FileSystem {
   std::string name, partitionType;
   void (*fill)(const Volume&);
@@ -66,7 +67,7 @@ const FileSystem fileSystems[] = {
     {"Ext3", "83", [](const Volume& volume) { fillExt(volume, "ext3"); }, "e2image -ra $volume $copy", resizeExt},
     // The tools of these have no copy.
     {"Fat", "c", [](const Volume& volume) { fillFat(volume); }, copySectors, resizeFat},
-    {"FatOfSectors", "c", [](const Volume& volume) { fillFat(volume, "-s 1"); }, copySectors, resizeFat},
+    {"FatOfSectors", "c", [](const Volume& volume) { fillFat(volume, "-s 1"); }, copySectors, ""},
     {"Reiser", "83", fillReiser, copySectors,
      "reiserfsck --check -yq $volume && echo y | resize_reiserfs -q -s $((bytes / 1024))K $volume"},
 };
@@ -124,6 +125,7 @@ void compare(benchmark::State& state, const FileSystem* kind, std::uint64_t size
   const std::pair<std::string, std::uint64_t> operations[] = {{"Copy", 0}, {"Shrink", shrunkSize}, {"Grow", grownSize}};
   for (const FileSystem& kind : fileSystems) {
     for (const auto& [name, size] : operations) {
+      if (size != 0 && kind.resize.empty()) continue;  // fatresize takes no such clusters
       benchmark::RegisterBenchmark((kind.name + name).c_str(), compare, &kind, size)
           ->Unit(benchmark::kMillisecond)
           ->UseManualTime()

@@ -60,11 +60,18 @@ TEST(RunArray, KeepsWhatItIsGivenHoweverItFollows) {
     while (plain.size() < 3000) numbers.append(plain.emplace_back(random() % 3 ? plain.size() : -1));
     for (int round = 0; round < 20'000; ++round) {
       const std::int64_t number = static_cast<std::int64_t>(random() % 5) - 3;
-      for (std::size_t i = random() % plain.size(), end = std::min(plain.size(), i + random() % 9); i < end; ++i) {
-        numbers.set(i, plain[i] = number < 0 ? number : number + static_cast<std::int64_t>(i) * step);
+      const std::size_t first = random() % plain.size(), longest = random() % 50 ? 9 : plain.size();
+      const std::size_t end = std::min(plain.size(), first + random() % longest);
+      for (std::size_t i = first; i < end; ++i) {
+        plain[i] = number < 0 ? number : number + static_cast<std::int64_t>(i) * step;
+        if (round % 2) numbers.set(i, plain[i]);
       }
+      if (round % 2 == 0) numbers.set(first, {plain[first], end - first});
       const std::size_t seen = random() % plain.size();
-      ASSERT_EQ(numbers[seen], plain[seen]);
+      const auto run = numbers.runFrom(seen);
+      for (std::size_t i = 0; i < run.count; ++i) {
+        ASSERT_EQ(plain[seen + i], run.number < 0 ? run.number : run.number + static_cast<std::int64_t>(i) * step);
+      }
     }
     for (std::size_t i = 0; i < plain.size(); ++i) ASSERT_EQ(numbers[i], plain[i]);
     EXPECT_THROW(numbers[plain.size()], Common::Error);

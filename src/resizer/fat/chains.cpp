@@ -36,25 +36,52 @@ void Chains::LoadFAT(Table& table) {
   ranks_.reset();
   used_.Resize(table.geometry().clusterCount);
   links_ = RunArray();
+  RunArray::Run entries{};
   for (std::uint32_t position = 0; position < used_.size(); ++position) {
     const std::uint32_t entry = table[position + firstCluster];
     if (entry == Table::free) continue;
     used_.SetRange(position, position + 1, true);
-    links_.append(entry >= Table::endOfFile ? end : static_cast<Link>(entry));
+    const Link link = entry >= Table::endOfFile ? end : static_cast<Link>(entry);
+    if (link < 0 || link != entries.number + static_cast<Link>(entries.count)) {
+      links_.append(entries);
+      entries = {link, 0};
+    }
+    ++entries.count;
   }
+  links_.append(entries);
+
   // An entry has a rank to lead to only now that all are known.
   ranks_.emplace(used_);
-  for (std::uint64_t rank = 0; rank < size(); ++rank) {
-    if (next(rank) != end) setNext(rank, linkOf(static_cast<std::uint32_t>(next(rank))));
+  for (std::uint64_t rank = 0; rank < size(); rank += entries.count) {
+    entries = links_.runFrom(rank);
+    if (entries.number == end) continue;
+    const Link link = linkOf(static_cast<std::uint32_t>(entries.number));
+    const std::uint64_t position = entries.number - firstCluster;
+    // Neighbours lead to neighbours for as long as those are in use.
+    entries.count = link < 0 ? 1 : FindNthClearBit(used_.bytes(), position, position + entries.count, 0) - position;
+    links_.set(rank, {link, entries.count});
   }
 }
 
 bool Chains::agreesWith(Table& copy) const {
   std::uint64_t rank = 0;
+  RunArray::Run links{};
+  std::uint32_t expected = 0;  // where the last entry of the run led to, and one further
   for (std::uint32_t position = 0; position < used_.size(); ++position) {
     const std::uint32_t entry = copy[position + firstCluster];
     if ((entry != Table::free) != used_.test(position)) return false;
-    if (entry != Table::free && linkOf(entry) != next(rank++)) return false;
+    if (entry == Table::free) continue;
+    if (links.count == 0) {
+      links = links_.runFrom(rank);
+      expected = 0;
+    }
+    if ((entry != expected || !used_.test(entry - firstCluster)) && linkOf(entry) != links.number) return false;
+    if (links.number >= 0) {
+      ++links.number;
+      expected = entry + 1;
+    }
+    --links.count;
+    ++rank;
   }
   return true;
 }

@@ -181,13 +181,21 @@ std::size_t FATProcessor::Copy::WriteClusters() {
 void FATProcessor::Copy::linkClusters() {
   Chains& chains = to_.chains_;
   chains.reset(taken_);
+  std::uint64_t position = 0, rank = 0;
   const auto rankOf = [&](std::uint64_t index) {
-    return static_cast<Chains::Link>(chains.rankOf(BlockMap{map_}.clusterOf(index) - Fat::Geometry::firstCluster));
+    const std::uint64_t last = std::exchange(position, BlockMap{map_}.clusterOf(index) - Fat::Geometry::firstCluster);
+    if (position == last + 1 && taken_.test(last)) {
+      ++rank;  // as nearly always, and there may be millions
+    } else if (position != last) {
+      rank = chains.rankOf(position);
+    }
+    return static_cast<Chains::Link>(rank);
   };
   for (std::uint64_t index = 0; index < rootIndex_; ++index) {
     if (map_[index] == noBlock) continue;
     const Block next = source_.GetNextBlock(source_.GetBlockPosition(index));
-    chains.setNext(rankOf(index), next == continuation ? Chains::end : rankOf(source_.GetFirstBlockIndex(next)));
+    const Chains::Link own = rankOf(index);
+    chains.setNext(own, next == continuation ? Chains::end : rankOf(source_.GetFirstBlockIndex(next)));
   }
   if (!to_.isFat32()) return;
   to_.geometry_.rootCluster = BlockMap{map_}.clusterOf(rootIndex_);

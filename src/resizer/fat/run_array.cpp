@@ -20,39 +20,49 @@ std::size_t RunArray::Page::runOf(std::size_t place) const {
   return runsBefore_[place / 64] + static_cast<unsigned>(std::popcount(starts_[place / 64] << (63 - place % 64))) - 1;
 }
 
-void RunArray::Page::set(std::size_t place, std::int32_t code) {
-  const std::size_t run = runOf(place), next = place + 1;
-  const std::int32_t old = codes_[run];
-  if (old == code) return;
+std::size_t RunArray::Page::endOfRun(std::size_t place) const {
+  std::size_t word = place / 64;
+  std::uint64_t bits = starts_[word] >> place % 64 >> 1;
+  if (bits != 0) return place + 1 + static_cast<unsigned>(std::countr_zero(bits));
+  while (++word < starts_.size()) {
+    if (starts_[word] != 0) return word * 64 + static_cast<unsigned>(std::countr_zero(starts_[word]));
+  }
+  return pageSize;
+}
 
-  // The run that it was in may go on in front of it, behind it, or both. Its neighbours may take it in.
-  const bool wasFirst = begins(place), wasLast = next == pageSize || begins(next);
-  const bool isFirst = !wasFirst || place == 0 || codes_[run - 1] != code;
-  const bool joinsNext = wasLast && next != pageSize && codes_[run + 1] == code;
+void RunArray::Page::set(std::size_t place, std::size_t end, std::int32_t code) {
+  const std::size_t first = runOf(place), last = end == place + 1 ? first : runOf(end - 1);
+  if (first == last && codes_[first] == code) return;
+
+  // What they replace may begin in front of them and go on behind them. Their neighbours may take them in.
+  const bool wasFirst = begins(place), wasLast = end == pageSize || begins(end);
+  const bool isFirst = wasFirst ? place == 0 || codes_[first - 1] != code : codes_[first] != code;
+  const bool isLast = end == pageSize || codes_[last + wasLast] != code;
   std::array<std::int32_t, 3> runs{};
   std::size_t count = 0;
-  if (!wasFirst) runs[count++] = old;
+  if (!wasFirst) runs[count++] = codes_[first];
   if (isFirst) runs[count++] = code;
-  if (!wasLast) runs[count++] = old;
+  if (!wasLast && isLast) runs[count++] = codes_[last];
 
-  const std::size_t replaced = 1 + joinsNext, common = std::min(replaced, count);
-  const auto begin = codes_.begin() + static_cast<std::ptrdiff_t>(run),
-             end = begin + static_cast<std::ptrdiff_t>(common);
+  const std::size_t replaced = last + 1 - first + (wasLast && !isLast), common = std::min(replaced, count);
+  const auto begin = codes_.begin() + static_cast<std::ptrdiff_t>(first);
   std::copy_n(runs.begin(), common, begin);
   if (count > common) {
-    codes_.insert(end, runs.begin() + common, runs.begin() + count);
+    codes_.insert(begin + static_cast<std::ptrdiff_t>(common), runs.begin() + common, runs.begin() + count);
   } else {
-    codes_.erase(end, begin + static_cast<std::ptrdiff_t>(replaced));
+    codes_.erase(begin + static_cast<std::ptrdiff_t>(common), begin + static_cast<std::ptrdiff_t>(replaced));
   }
 
-  const bool changesFirst = wasFirst != isFirst, changesNext = !wasLast || joinsNext;
-  if (changesFirst && changesNext && isFirst == joinsNext && next % 64 != 0) {
-    constexpr std::uint64_t both = 3;
-    starts_[place / 64] ^= both << place % 64;  // the border only moves on
-  } else {
-    if (changesFirst) flip(place);
-    if (changesNext) flip(next);
+  constexpr std::uint64_t both = 3;
+  if (end == place + 1 && end % 64 != 0 && wasFirst && !wasLast && !isFirst) {
+    starts_[place / 64] ^= both << place % 64;  // only the border moves on: the most frequent case
+    return;
   }
+  for (std::size_t each = place + 1; each < end; each = endOfRun(each)) {
+    if (begins(each)) flip(each);
+  }
+  if (wasFirst != isFirst) flip(place);
+  if (end != pageSize && wasLast != isLast) flip(end);
 }
 
 // Numbers below 0 don't grow along a run. They are kept out of the way of those that do.
@@ -79,14 +89,28 @@ std::int64_t RunArray::operator[](std::uint64_t index) const {
   return decode(pages_[index / pageSize].at(index % pageSize), index % pageSize);
 }
 
-void RunArray::append(std::int64_t number) {
-  if (size_ % pageSize == 0) pages_.emplace_back(encode(-1, 0));
-  set(size_++, number);
+RunArray::Run RunArray::runFrom(std::uint64_t index) const {
+  const std::int64_t number = (*this)[index];
+  const std::size_t place = index % pageSize;
+  return {number, std::min<std::uint64_t>(pages_[index / pageSize].endOfRun(place) - place, size_ - index)};
 }
 
-void RunArray::set(std::uint64_t index, std::int64_t number) {
-  if (index >= size_) throw internalError("invalid index");
-  pages_[index / pageSize].set(index % pageSize, encode(number, index % pageSize));
+void RunArray::append(Run run) {
+  const std::uint64_t index = size_;
+  size_ += run.count;
+  if (size_ > pages_.size() * pageSize) pages_.resize((size_ + pageSize - 1) / pageSize, Page(encode(-1, 0)));
+  set(index, run);
+}
+
+void RunArray::set(std::uint64_t index, Run run) {
+  if (index > size_ || run.count > size_ - index) throw internalError("invalid index");
+  while (run.count != 0) {
+    const std::size_t place = index % pageSize, count = std::min<std::uint64_t>(run.count, pageSize - place);
+    pages_[index / pageSize].set(place, place + count, encode(run.number, place));
+    if (run.number >= 0) run.number += step_ * static_cast<std::int64_t>(count);
+    run.count -= count;
+    index += count;
+  }
 }
 
 }  // namespace resizer::Fat

@@ -19,8 +19,18 @@ class RunArray {
   std::uint64_t size() const { return size_; }
 
   std::int64_t operator[](std::uint64_t index) const;
-  void set(std::uint64_t index, std::int64_t number);
-  void append(std::int64_t number);
+  void set(std::uint64_t index, std::int64_t number) { set(index, {number, 1}); }
+  void append(std::int64_t number) { append({number, 1}); }
+
+  /// Numbers that follow one another: each is larger by the step, or, below 0, the same.
+  struct Run {
+    std::int64_t number;  // the first
+    std::uint64_t count;
+  };
+  /// As many as are known at once, from that index on.
+  Run runFrom(std::uint64_t index) const;
+  void set(std::uint64_t index, Run run);
+  void append(Run run);
 
  private:
   static constexpr std::size_t pageSize = 1024;
@@ -31,7 +41,10 @@ class RunArray {
     explicit Page(std::int32_t code) : codes_{code} { flip(0); }
 
     std::int32_t at(std::size_t place) const { return codes_[runOf(place)]; }
-    void set(std::size_t place, std::int32_t code);
+    /// Where the run ends that has this place.
+    std::size_t endOfRun(std::size_t place) const;
+    /// From place to end.
+    void set(std::size_t place, std::size_t end, std::int32_t code);
 
    private:
     bool begins(std::size_t place) const { return starts_[place / 64] >> place % 64 & 1; }
