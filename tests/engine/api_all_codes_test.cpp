@@ -104,6 +104,7 @@ std::uint64_t argumentOf(std::uint32_t code, std::uint64_t argument) {
     case Do::attachBuilder:
     case Do::commitBackup:
       static Backup backup;
+      backup = {};                                                // its disks went with the last engine
       getLocalComputer()->options = local_computer::noSnapshots;  // a lock can be seen
       return at<BackupImageBuilder>(new ImageBuilder(backup));
     case Do::setBackupSettings:
