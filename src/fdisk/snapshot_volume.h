@@ -32,7 +32,8 @@ class SnapshotVolume : public SimpleDisk {
   };
 
   [[nodiscard]] virtual Common::Error control(std::uint32_t flags) = 0;
-  /// Names the clusters that will be read, a bit each from the origin's sector on. Without bits: all of them.
+  /// Names the clusters that will be read, a bit each from the origin's sector on. Without bits: all of them. Until
+  /// each volume of a group has been told, writes to them wait.
   [[nodiscard]] virtual Common::Error setBitmap(std::uint64_t origin, std::uint64_t sectorsPerCluster,
                                                 std::uint64_t clusters, const std::byte* bits) = 0;
   /// The place that the system waits to write to until it was read, in this volume or another of the same moment. The

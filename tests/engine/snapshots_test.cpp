@@ -13,6 +13,8 @@
 #include "engine/model_support.h"
 #include "fdisk/snapshot_volume.h"
 #include "platform/voltrax_test_support.h"
+#include "resizer/fs_type.h"
+#include "resizer/recognition.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
 
@@ -119,6 +121,29 @@ TEST_P(Snapshots, AGroupReadsAsBeforeWhileItsVolumesAreOverwritten) {
     overwrite(volume, 0, contents_[volume].size() / 512);
     EXPECT_EQ(isUnchanged(volume, 0, contents_[volume].size() / 512), true) << volume;
   }
+}
+
+TEST_P(Snapshots, HaveSoundFileSystemsWhileThoseOfTheirVolumesAreOverwritten) {
+  const std::pair<const char*, std::uint32_t> fileSystems[] = {{"mkfs.ext4 -q", resizer::FSType::ext4},
+                                                               {"mkfs.fat -F 16 -s 1", resizer::FSType::fat16},
+                                                               {"mkntfs -qQF", resizer::FSType::ntfs}};
+  for (std::size_t volume = 0; volume < 3; ++volume) {
+    Sectors& contents = contents_[volume];
+    Volume made = makeVolume(fileSystems[volume].first, contents.size());
+    ASSERT_TRUE(made.io(IoOp::Read, 0, contents.data(), made.sectors()).ok());
+    ASSERT_TRUE(vxWriteVolume(*volumes_[volume], 0, made.sectors(), contents.data()).ok());
+  }
+  freeze();
+  std::thread writer([&] {
+    for (std::size_t volume = 3; volume-- > 0;) overwrite(volume, 0, contents_[volume].size() / 512);
+  });
+  for (std::size_t volume = 0; volume < 3; ++volume) {
+    resizer::GenericPartitionInfo partition;
+    partition.candidates = resizer::allTypes;
+    EXPECT_EQ(textOf(resizer::CheckPartitionSnapshot(partition, snapshots_[volume].get())), "");
+    EXPECT_EQ(partition.type, fileSystems[volume].second);
+  }
+  writer.join();
 }
 
 TEST_P(Snapshots, OnlyClustersThatWillBeReadAreSaved) {
