@@ -104,6 +104,13 @@ TEST(ApiEmulatedComputers, LoseTheDisksThatTheirSourceNoLongerHas) {
   const Recovery engine("");
   const std::uint64_t computer = open(machine);
   EXPECT_EQ(lu_api_get(Ask::diskCount), 2u);
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  lu_api_set(Do::setDiskLevel, 1);
+  Backup backup;
+  const auto builder = reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup)));
+  lu_api_set(Do::attachBuilder, builder);
   machine.disks[1] = nullptr;
   machine.handler->refresh();
   handleDeviceChange();
@@ -112,4 +119,6 @@ TEST(ApiEmulatedComputers, LoseTheDisksThatTheirSourceNoLongerHas) {
   Common::Error error;
   getComputerLastError(error);
   EXPECT_EQ(error.code(), sourceLostDisk);
+  lu_api_set(Do::commitBackup, builder);
+  EXPECT_EQ(lastError().code(), EngineError::backupFailed);
 }

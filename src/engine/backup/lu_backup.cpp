@@ -41,6 +41,14 @@ class OpBuilderCallbackType : public BackupImageBuilder::CommitCallback {
 void lu_backup::drop() {
   if (ownsBuilder) delete builder_;
   builder_ = nullptr;
+  hasLostDisk_ = false;
+}
+
+void lu_backup::loseDisk(const stddisk& disk) {
+  bool isSelected = disk.level != 0;
+  for (const holder* item = disk.holders.head; item; item = item->link.next)
+    isSelected |= getEffectiveHolderLevel(*item) != 0;
+  hasLostDisk_ |= builder_ && isSelected;
 }
 
 void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
@@ -64,6 +72,7 @@ void lu_backup::commit(EngineState& state, BackupImageBuilder* builder) {
     return reset();
   }
   if (!builder_) attach(state, builder);
+  if (hasLostDisk_) state.lastError = engineFailure(EngineError::backupFailed);
   if (state.lastError.ok()) {
     CommitBuilderCallbackType callback;
     const Error reason = builder->commit(state.cancelRequested, callback, Engine::getResizerCallback());

@@ -23,10 +23,13 @@ class lu_backup {
   void commit(EngineState& state, BackupImageBuilder* builder);
   /// Makes the operations that a summary shows, or takes them back.
   void createOperations(EngineState& state, bool isShown);
+  /// The disk goes. A builder that was told of it can't write its archive any more.
+  void loseDisk(const stddisk& disk);
   /// Nothing is selected, prepared or locked any more.
   void reset();
 
  private:
   void drop();
   BackupImageBuilder* builder_ = nullptr;
+  bool hasLostDisk_ = false;
 };

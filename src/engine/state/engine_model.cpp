@@ -139,8 +139,10 @@ void closeComputer(EngineState& state, lu_computer& computer) {
   const bool isAlone = nextComputer(nullptr) == &computer && !nextComputer(&computer);
   if (!isAlone) giveUpStepsFrom(state, computer);
   if (isAlone || state.operationRecords.empty()) resetEngineModel(state);
-  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next)
+  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
+    state.backup.loseDisk(*disk);
     state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
+  }
   computer.release();
   state.resetSelection();
 }
@@ -233,6 +235,7 @@ static bool takeNoticeOfChanges(EngineState& state, lu_computer& computer) {
     stddisk* next = disk->next;
     if (disk->stateWord & diskIsGone) {
       state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
+      state.backup.loseDisk(*disk);
       computer.removeDisk(*disk);
     } else if (disk->isDynamicVolumeDisk()) {
       dropDeadVolumes(state, *disk);
