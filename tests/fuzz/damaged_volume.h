@@ -7,6 +7,7 @@
 #include "fsdrivers/driver_factory.h"
 #include "fuzz/damage.h"
 #include "platform/windows/directory_requests.h"
+#include "platform/windows/rewrite_request.h"
 #include "platform/windows/unpack_request.h"
 
 /// Which of the entries that are met get more than a listing. Short runs over a share find more than long ones over
@@ -120,6 +121,9 @@ inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& 
       file->control(defragment);
       file->takeError();
       file->setSize(i * 100);
+      RewriteRequest rewrite;
+      rewrite.contents = std::span(data).first(8192);
+      file->control(rewrite);
     }
     SetSecurityRequest security;
     security.name = paths[i];
