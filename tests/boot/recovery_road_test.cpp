@@ -425,6 +425,28 @@ TEST(Road, BootIniFollowsANumberThatCantBeGivenBack) {
   }
 }
 
+TEST(Road, ABootIniIsWholeWheneverThePowerGoes) {
+  const auto bootIni = [](char number) {
+    const std::string path = std::string("multi(0)disk(0)rdisk(0)partition(") + number + ")\\windows";
+    return "[boot loader]\r\ndefault=" + path + "\r\n[operating systems]\r\n" + path + "=\"XP\"\r\n;" +
+           std::string(3000, '-');
+  };
+  InstalledDisk disk("label: dos\nstart=40960,size=8192,type=1\nstart=2048,size=16384,type=7,bootable\n");
+  disk.fillFat(2,
+               {{"ntldr", biosLoader}, {"boot.ini", bootIni('2')}, {"WINDOWS/system32/ntoskrnl.exe", makeKernel(5, 1)}},
+               "NTLDR");
+  disk.wipeTables();
+  InstalledDisk lost("label: dos\n");
+  copyDisk(disk, lost);
+  std::set<std::string> seen;
+  for (int write = 2; write < 60 && !seen.contains(bootIni('1')); ++write) {
+    copyDisk(lost, disk);
+    recover({&disk}, {.leftOut = {40960}, .faults = "write " + std::to_string(write) + "- lost"});
+    seen.insert(disk.read(2, "boot.ini"));
+  }
+  EXPECT_THAT(seen, testing::UnorderedElementsAre(bootIni('1'), bootIni('2')));
+}
+
 // What stays as it is.
 
 TEST(Road, ADataDiskGetsItsTableAndNothingElse) {

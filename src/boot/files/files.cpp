@@ -2,6 +2,7 @@
 
 #include "common/error_codes.h"
 #include "platform/windows/replace_contents_request.h"
+#include "platform/windows/rewrite_request.h"
 
 namespace kel {
 namespace {
@@ -48,6 +49,17 @@ Error renameOver(rio_dir& directory, const WString& from, const WString& to) {
     directory.removeFile(aside.c_str());
   }
   return error;
+}
+
+/// In one step, as the drivers of Windows' volumes can.
+Error rewriteFile(rio_dir& directory, const char16_t* name, std::string_view contents) {
+  const auto file = directory.openReadWrite(name);
+  if (!file) return directory.error();
+  RewriteRequest request;
+  request.contents = std::as_bytes(std::span(contents));
+  file->control(request);
+  file->flush();
+  return file->takeError();
 }
 
 }  // namespace
@@ -119,7 +131,10 @@ Error replaceContentsIn(rio_dir& directory, const char16_t* name, std::string_vi
     const auto entry = directory.findByName(name);
     return entry && entry->uid() != FileAttribute::unknown;
   };
-  if (!hasOwners()) return replaceFileIn(directory, name, contents);
+  if (!hasOwners()) {
+    const Error error = rewriteFile(directory, name, contents);
+    return error.code() == ErrorCode::fileNotSupported ? replaceFileIn(directory, name, contents) : error;
+  }
 
   ReplaceContentsRequest request;
   request.name = name;

@@ -31,7 +31,8 @@ std::string readWholeFile(i_dir& directory, const char16_t* name);
 using FileWriter = std::function<Common::Error(o_file&)>;
 [[nodiscard]] Common::Error replaceFileIn(rio_dir& directory, const char16_t* name, const FileWriter& write);
 
-/// Of a file that exists, in this very directory. On a volume of Linux its owner, mode and security label stay.
+/// Of a file that exists, in this very directory, in one step wherever the volume can. All that is its own stays:
+/// owner, mode, rights and attributes.
 [[nodiscard]] Common::Error replaceContentsIn(rio_dir& directory, const char16_t* name, std::string_view contents);
 
 /// Makes the volume write what it still holds in memory. A late failure of a write shows only here.

@@ -180,7 +180,7 @@ Error bootini_parser_impl::writeTogether(const std::function<void()>& changes) {
 
 Error bootini_parser_impl::saveBootIni() {
   if (isGathering_ || text_ == saved_) return {};
-  Error error = replaceFileIn(*directory_, fileName, text_);
+  Error error = replaceContentsIn(*directory_, fileName, text_);
   if (error.ok()) {
     saved_ = text_;
   } else {
