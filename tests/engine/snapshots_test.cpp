@@ -12,6 +12,7 @@
 #include "engine/local/win_vol_handler.h"
 #include "engine/model_support.h"
 #include "fdisk/snapshot_volume.h"
+#include "platform/linux/disks/private_mount.h"
 #include "platform/voltrax_test_support.h"
 #include "resizer/fs_type.h"
 #include "resizer/recognition.h"
@@ -209,24 +210,39 @@ TEST_P(Snapshots, OutliveTheLocksOfTheEngine) {
   EXPECT_THROW(runTool("mount " + devices_[0]->partition(1) + " /mnt"), std::runtime_error);
 }
 
-TEST(SnapshotsOfDevices, AreNotMadeOfWhatTheSystemUses) {
+TEST(SnapshotsOfDevices, AreNotMadeOfWhatTheKernelWritesTo) {
   SKIP_WITHOUT_LOOP_DEVICES();
   const TestModel model;
   const LoopDevice disk(32 << 20, "2048,20480,83\\n22528,20480,83\\n");
   const GivenDisks disks(disk.path());
   std::uint32_t count = 0;
   ASSERT_TRUE(vxGetVolumes(count).ok());
-  runTool("mkfs.ext4 -q " + disk.partition(1));
-  const MountedFolder mounted(disk.partition(1));
-  for (const std::uint32_t number : {1, 2}) {
+  for (const int number : {1, 2}) runTool("mkfs.ext4 -q " + disk.partition(number));
+  const auto handlerOf = [](std::uint32_t number) {
     VxVolumeHandle volume;
-    ASSERT_TRUE(vxOpenVolume(number, volume).ok());
-    const VolHandlerPtr handler(new win_vol_handler(0, volume));
-    EXPECT_EQ(handler->canSnapshot(), number == 2);
-    const auto snapshot = handler->createSnapshotVolume();
-    ASSERT_TRUE(snapshot);
-    EXPECT_EQ(snapshot->control(Fdisk::SnapshotVolume::creates).ok(), number == 2);
-  }
+    EXPECT_TRUE(vxOpenVolume(number, volume).ok());
+    return VolHandlerPtr(new win_vol_handler(0, volume));
+  };
+  const auto freeze = [](vol_handler& handler) {
+    auto snapshot = handler.createSnapshotVolume();
+    return snapshot->control(Fdisk::SnapshotVolume::creates).ok() ? std::move(snapshot) : nullptr;
+  };
+  const VolHandlerPtr used = handlerOf(1), idle = handlerOf(2);
+  const MountedFolder mounted(disk.partition(1));
+  EXPECT_FALSE(used->canSnapshot());
+  EXPECT_FALSE(freeze(*used));
+
+  // A mount of this program's own.
+  const VxDriveHandle drive = disks.open();
+  std::unique_ptr<vx::PrivateMount> own;
+  ASSERT_EQ(textOf(vx::PrivateMount::create(*drive, 22528, 20480, "ext4", own)), "");
+  EXPECT_FALSE(idle->canSnapshot());
+  EXPECT_FALSE(freeze(*idle));
+  own.reset();
+  EXPECT_TRUE(idle->canSnapshot());
+  const auto snapshot = freeze(*idle);
+  EXPECT_TRUE(snapshot);
+  EXPECT_TRUE(vx::PrivateMount::create(*drive, 22528, 20480, "ext4", own).failed());
 }
 
 }  // namespace
