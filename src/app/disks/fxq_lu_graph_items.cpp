@@ -148,7 +148,7 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
       loadMark(view_.getOptions() & GRAPHVIEW_CROSSES ? "map_cross" : "map_check", isChecked, room),
       loadMark("map_error", partition && !partition->problem.isEmpty(), room)};
   std::erase(marks, nullptr);
-  int marksWidth = 0;
+  int marksWidth = marks.empty() ? 0 : tightMargin;
   for (const FXIcon* mark : marks) marksWidth += mark->getWidth();
   const bool areBelow = sizeWidth + marksWidth <= room;
   const int titleRoom = areBelow ? room : room - marksWidth;
