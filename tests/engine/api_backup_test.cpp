@@ -6,6 +6,7 @@
 #include "engine/emulated_machine.h"
 #include "engine/marked_partitions.h"
 #include "fdisk/format/mbr.h"
+#include "support/loop_device.h"
 #include "support/volume.h"
 
 namespace {
@@ -356,4 +357,17 @@ TEST_P(ApiBackup, LeavesNoNoteOfALoaderThatItDoesNotHold) {
     std::memcpy(&first, other.sector(0).data(), sizeof first);
     EXPECT_EQ(first.hiddenTypes.loaderSector.value(), loader == 3000 ? loader : 0);
   }
+}
+
+TEST(ApiBackupOfMounted, IsRefused) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(40 << 20, "label: dos\\n2048,20480,83\\n");
+  runTool("mkfs.ext4 -q " + device.partition(1));
+  const MountedFolder mounted(device.partition(1));
+  Backup backup;
+  const Recovery engine(device.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 1);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  EXPECT_EQ(lastError().code(), EngineError::volumeNotLocked);
 }

@@ -12,6 +12,7 @@
 #include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "resizer/errors.h"
 
 static constexpr std::uint32_t allSectors = 2;
 static constexpr std::uint32_t dynamicMbrDisk = 0x42, dynamicGptDisk = 0xEE;
@@ -223,9 +224,19 @@ static std::uint64_t findLoader(const PartitionParameters& volume) {
 }
 
 bool LuBackupPrepareLoop::onHolder(holder& partition) {
+  const bool isFrozen = partition.volume && partition.volume->canSnapshot();
+  if (!isFrozen && !partition.lockVolume(volumeLockOrdinary, false)) {
+    error = engineFailure(EngineError::volumeNotLocked, {}, partition.getDisk());
+    return true;
+  }
+  // From now on nobody changes what is read of it.
   state_.volumeRecords.refreshVolumeInformation(partition);
   const PartitionParameters* known = state_.volumeRecords.of(partition);
-  if (!known) return false;
+  if (!known) {  // what was selected isn't left out in silence
+    error = state_.cancelRequested ? resizer::Canceled()
+                                   : engineFailure(EngineError::backupFailed, {}, partition.getDisk());
+    return true;
+  }
   PartitionParameters parameters = *known;
   if (stddisk* below = gptDiskBelow(partition)) {
     initDiskExtent(parameters, below, partition.getExtents()[0].first, partition.getExtents()[0].count);
@@ -235,7 +246,7 @@ bool LuBackupPrepareLoop::onHolder(holder& partition) {
   const BackupPartitionDescription description = describePartition(partition, parameters);
   const std::uint32_t id = partition.getId();
   const bool isTarget = target_ && target_->getId() == id;
-  if (partition.volume && partition.volume->canSnapshot()) {
+  if (isFrozen) {
     std::unique_ptr<Fdisk::SnapshotVolume> snapshot = partition.volume->createSnapshotVolume();
     if (!snapshot) {
       error = engineFailure(EngineError::backupFailed, {}, partition.getDisk());
@@ -243,11 +254,8 @@ bool LuBackupPrepareLoop::onHolder(holder& partition) {
     }
     if (forSnapshots_) traceText(3, snapshot->setVssParameters(*forSnapshots_));
     builder_.addPartitionFromSnapshot(id, std::move(snapshot), parameters, description, isTarget);
-  } else if (partition.lockVolume(volumeLockOrdinary, false)) {
-    builder_.addLockedPartition(id, parameters, description, isTarget);
   } else {
-    error = engineFailure(EngineError::volumeNotLocked, {}, partition.getDisk());
-    return true;
+    builder_.addLockedPartition(id, parameters, description, isTarget);
   }
   std::vector<FirmwareBootEntryRecord> entries;
   if (callComputerForHolder(partition, entries).ok()) traceText(3, builder_.addPartitionBootEntries(id, entries));
