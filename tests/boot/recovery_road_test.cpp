@@ -3,7 +3,8 @@
 
 #include "boot/installed_disk.h"
 #include "boot/windows_files.h"
-#include "engine/api_support.h"
+#include "engine/backup_support.h"
+#include "engine/marked_partitions.h"
 #include "fdisk/gpt_types.h"
 #include "support/firmware_folder.h"
 #include "support/foreign_files.h"
@@ -395,6 +396,24 @@ TYPED_TEST(BesideItsClone, ADiskGetsNewValuesAndOnlyItsOwnFilesFollow) {
   EXPECT_EQ(disk.is(2).disk->scheme, disk.was(2).disk->scheme);
   expectNamed(disk);
   EXPECT_EQ(runTool("cksum <" + clone.path()), before);
+}
+
+template <class Disk>
+struct FromABackup : testing::Test {};
+TYPED_TEST_SUITE(FromABackup, WindowsDisks);
+
+TYPED_TEST(FromABackup, AWindowsNamesTheDiskThatItIsOnNow) {
+  Backup backup;
+  backUp(TypeParam().path(), backup);
+  TypeParam disk;
+  disk.wipeTables();
+  const Recovery engine(disk.path());
+  const std::uint64_t archived = openArchive(backup);
+  EXPECT_EQ(queueStep({{EngineCommand::copyDiskWithNewSignature, archived}}).describe(), u"");
+  lu_api_set(EngineCommand::prepareCommit, 1);
+  EXPECT_THAT(lu_api_bootRestore().troubles, IsEmpty());
+  EXPECT_EQ(lastError().describe(), u"");
+  expectNamed(disk);
 }
 
 TEST(Road, BootIniFollowsANumberThatCantBeGivenBack) {

@@ -22,15 +22,6 @@ std::uint64_t builderFor(Backup& backup) {
   return reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup)));
 }
 
-/// Leaves the archive's computer selected, and answers the number of its first disk.
-std::uint64_t openArchive(Backup& backup) {
-  lu_api_set(Do::openArchive, reinterpret_cast<std::uint64_t>(static_cast<ArchiveIndex*>(new ImageArchive(backup))));
-  EXPECT_EQ(lastError().describe(), u"");
-  lu_api_set(Do::selectDisk, 0);
-  lu_api_set(Do::nextDisk, 0);
-  return lu_api_get(Ask::disk);
-}
-
 class ApiBackup : public testing::TestWithParam<const char*> {
  protected:
   ApiBackup() {

@@ -1,5 +1,8 @@
 #include "engine/backup_support.h"
 
+#include <gtest/gtest.h>
+
+#include "engine/api_support.h"
 #include "engine/model/model.h"
 #include "support/volume.h"
 
@@ -168,4 +171,22 @@ Error ImageArchive::restoreSelection(std::span<const std::uint32_t> values, cons
 Error ImageArchive::restoreAll(const CancelFlag&, ResizerCallback*) {
   runTool("dd status=none conv=notrunc,sparse if=" + backup_.disks[0].sectors->path() + " of=" + backup_.home);
   return {};
+}
+
+void backUp(const std::string& disk, Backup& backup) {
+  const Recovery engine(disk);
+  lu_api_set(EngineCommand::selectDisk, 3);
+  lu_api_set(EngineCommand::setDiskLevel, 2);
+  auto* builder = static_cast<BackupImageBuilder*>(new ImageBuilder(backup));
+  lu_api_set(EngineCommand::commitBackup, reinterpret_cast<std::uint64_t>(builder));
+  EXPECT_EQ(lastError().describe(), u"");
+}
+
+std::uint64_t openArchive(Backup& backup) {
+  auto* archive = static_cast<ArchiveIndex*>(new ImageArchive(backup));
+  lu_api_set(EngineCommand::openArchive, reinterpret_cast<std::uint64_t>(archive));
+  EXPECT_EQ(lastError().describe(), u"");
+  lu_api_set(EngineCommand::selectDisk, 0);
+  lu_api_set(EngineCommand::nextDisk, 0);
+  return lu_api_get(EngineQuery::disk);
 }

@@ -100,3 +100,8 @@ class ImageArchive : public ArchiveIndex {
   Backup& backup_;
   std::vector<Item> items_ = {{}};  // the pit is the first one
 };
+
+/// Has the engine save all sectors of the disk.
+void backUp(const std::string& disk, Backup& backup);
+/// Leaves the archive's computer selected, and answers the number of its first disk.
+std::uint64_t openArchive(Backup& backup);

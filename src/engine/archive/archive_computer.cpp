@@ -41,6 +41,7 @@ archive_disk::archive_disk(lu_computer& computer, std::shared_ptr<ArchiveIndex> 
   detectedBios = description->bios;
   modelText = description->modelText;
   deviceName_ = description->deviceName;
+  diskGuid_ = description->diskGuid;
   number_ = description->systemNumber;
   DiskLayout& layout = getLayout(0);
   layout.state.style = description->layoutStyle;

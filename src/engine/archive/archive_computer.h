@@ -29,6 +29,7 @@ class archive_disk final : public stddisk {
   std::uint32_t getSystemNumber() const override { return number_; }
   void setNumber(std::uint32_t number) { number_ = number; }
   bool getDeviceName(Common::WString& name) const override;
+  const Common::Guid* getDiskGuid() const override { return diskGuid_.isZero() ? nullptr : &diskGuid_; }
   bool isWritable() const override { return false; }
   [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
 
@@ -42,6 +43,7 @@ class archive_disk final : public stddisk {
  private:
   std::uint32_t number_ = 0;
   Common::WString deviceName_;
+  Common::Guid diskGuid_;
   bool isOpened_ = false;
   std::unique_ptr<arc_pln_disk> plainDisk_;
 };

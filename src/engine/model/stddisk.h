@@ -132,7 +132,7 @@ class stddisk : public smart_op_disk {
   std::uint32_t getSignature() const { return getLayout(0).state.signature; }
   void setSignature(std::uint32_t signature) { getLayout(0).state.signature = signature; }
   /// Null when the disk has no GPT.
-  const Common::Guid* getDiskGuid() const;
+  virtual const Common::Guid* getDiskGuid() const;
 
   virtual bool isWritable() const;
   /// Not to be shown to the partitioning core.

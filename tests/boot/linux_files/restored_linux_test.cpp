@@ -39,21 +39,7 @@ struct RestoredLinux : testing::TestWithParam<const char*> {
     lost.fillExt(2, "/home");
     lost.fillSwap(3);
 
-    const Recovery engine(lost.path());
-    lu_api_set(Do::selectDisk, 3);
-    lu_api_set(Do::setDiskLevel, 2);
-    auto* builder = static_cast<BackupImageBuilder*>(new ImageBuilder(backup));
-    lu_api_set(Do::commitBackup, reinterpret_cast<std::uint64_t>(builder));
-    EXPECT_EQ(lastError().describe(), u"");
-  }
-
-  /// The number of its only disk.
-  std::uint64_t openArchive() {
-    auto* archive = static_cast<ArchiveIndex*>(new ImageArchive(backup));
-    lu_api_set(Do::openArchive, reinterpret_cast<std::uint64_t>(archive));
-    lu_api_set(Do::selectDisk, 0);
-    lu_api_set(Do::nextDisk, 0);
-    return lu_api_get(EngineQuery::disk);
+    backUp(lost.path(), backup);
   }
 
   static std::vector<std::string> commit() {
@@ -90,7 +76,7 @@ TEST_P(RestoredLinux, FollowsItsPartitionsToOtherPlaces) {
   DiskImage disk(48 * 2048);
   disk.sfdisk(GetParam() + std::string("\n,4M\n"));
   const Recovery engine(disk.path());
-  const std::uint64_t archived = openArchive();
+  const std::uint64_t archived = openArchive(backup);
   std::uint64_t next = 10240;
   for (const unsigned number : {2, 1, 3}) {
     const std::uint64_t partition = partitionAt(lost.was(number).start, archived);
@@ -112,7 +98,7 @@ TEST_P(RestoredLinux, FollowsItsPartitionsToOtherPlaces) {
 TEST_P(RestoredLinux, FollowsItsDisksNewIdentity) {
   DiskImage disk(48 * 2048);
   const Recovery engine(disk.path());
-  const std::uint64_t archived = openArchive();
+  const std::uint64_t archived = openArchive(backup);
   EXPECT_EQ(queueStep({{Do::selectDisk, targetDisk}, {Do::copyDiskWithNewSignature, archived}}).describe(), u"");
   EXPECT_THAT(commit(), testing::ElementsAre(testing::StartsWith("Testix 1: /etc/fstab")));
   expectFollowed(disk, 1, 2, 3);
