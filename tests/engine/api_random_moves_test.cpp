@@ -3,7 +3,9 @@
 
 #include <map>
 #include <random>
+#include <set>
 
+#include "engine/hooks.h"
 #include "engine/planned_partitions.h"
 #include "engine/seeds.h"
 #include "support/loop_device.h"
@@ -17,6 +19,10 @@ constexpr std::uint64_t sectors = 65536;
 constexpr char mbrTable[] =
     "label: dos\n2048,8192,83\n16384,32768,5\n18432,3000,83\n24576,4096,83\n36864,2048,83\n53248,4096,83\n";
 constexpr char gptTable[] = "label: gpt\n4096,4096\n20480,5000\n";
+
+bool meets(const ListedPartition& a, const ListedPartition& b) {
+  return a.first < b.first + b.count && b.first < a.first + a.count;
+}
 
 class RandomQueue {
  public:
@@ -40,6 +46,9 @@ class RandomQueue {
     }
     for (const Planned& p : listModel()) {
       if (std::ranges::count(before, p.id, &Planned::id) == 0) marks_[p.id] = marks_[chosen.id];
+      if (p.id == chosen.id && p.disk == chosen.disk && p.first != chosen.first && meets(p, chosen)) {
+        writtenOverThemselves_.insert(marks_[p.id]);
+      }
     }
   }
 
@@ -57,7 +66,32 @@ class RandomQueue {
     return planned;
   }
 
+  /// Something has ended the commit somewhere. One that was being written over itself may be lost, and nothing else.
+  /// Answers false when nothing has.
+  bool commitAndCountLosses(bool isCut) {
+    const std::vector<Planned> planned = listModel();
+    const std::string message = Common::toUtf8(Recovery::commit().describe());
+    std::string left;
+    for (const std::string& path : paths_) {
+      const std::vector<MarkedPartition> written = listMarked(path);
+      for (const MarkedPartition& p : written) {
+        left += p.mark;
+        const auto isInTheWay = [&](const MarkedPartition& other) {
+          return p.number != other.number && meets(p, other);
+        };
+        EXPECT_TRUE(std::ranges::none_of(written, isInTheWay)) << p;
+      }
+    }
+    std::set<char> lost;
+    for (const Planned& p : planned) lost.insert(marks_[p.id]);
+    std::erase_if(lost, [&](char mark) { return mark == '?' || left.find(mark) != std::string::npos; });
+    EXPECT_LE(lost.size(), isCut || message.find("damaged") != std::string::npos) << message;
+    EXPECT_TRUE(std::ranges::includes(writtenOverThemselves_, lost)) << std::string(lost.begin(), lost.end());
+    return !message.empty();
+  }
+
   std::string log;
+  bool staysOnDisk = false;
 
  private:
   std::uint64_t pick(std::uint64_t least, std::uint64_t most) {
@@ -76,8 +110,8 @@ class RandomQueue {
     } else if (where <= 5) {
       commands.push_back({Do::setStart, std::max<std::uint64_t>(chosen.first + pick(0, 12000), 6001) - 6000});
     } else {
-      commands.insert(commands.end(),
-                      {{Do::setOperationDisk, diskNumbers[pick(0, 1)]}, {Do::setStart, pick(0, sectors)}});
+      commands.insert(commands.end(), {{Do::setOperationDisk, diskNumbers[staysOnDisk ? 0 : pick(0, 1)]},
+                                       {Do::setStart, pick(0, sectors)}});
     }
     if (pick(1, 3) == 1) commands.push_back({Do::setLength, pick(1, 9000)});
     if (pick(1, 6) == 1) commands.push_back({Do::setPrimary, pick(0, 1)});
@@ -88,6 +122,7 @@ class RandomQueue {
   std::mt19937_64 random_;
   const std::array<std::string, 2> paths_;
   std::map<std::uint64_t, char> marks_;  // by id
+  std::set<char> writtenOverThemselves_;
 };
 
 std::vector<Planned> moveAtRandom(unsigned seed, const std::string& disk) {
@@ -107,6 +142,42 @@ TEST(RandomMoves, BringEachPartitionWhereTheModelShowsIt) {
     disk.sfdisk(mbrTable);
     markPartitions(disk.path());
     moveAtRandom(seed, disk.path());
+  });
+}
+
+TEST(RandomMoves, LoseNoMoreThanTheOneThatAnInterruptionMeets) {
+  forEachSeed([](unsigned seed) {
+    std::mt19937 random(seed);
+    enum : unsigned { isCut, losesDisk, fails, isCanceled };
+    const unsigned kind = seed % 4;
+    DiskImage disk(sectors), other(sectors);
+    disk.sfdisk(random() % 2 ? mbrTable : gptTable);
+    markPartitions(disk.path());
+    other.sfdisk(kind == isCut ? "label: dos\n" : gptTable);
+    markPartitions(other.path(), 'M');
+    const std::string writes = std::to_string(random() % 2 + 1) + " write " + std::to_string(random() % 16 + 1);
+    const std::string faults[] = {"disk 1" + writes.substr(1) + "- lost", "disk " + writes + " gone",
+                                  "disk " + writes + " fails", ""};
+    const Recovery recovery(disk.path() + ":" + other.path(), faults[kind]);
+    RandomQueue queue(seed, {disk.path(), other.path()});
+    queue.staysOnDisk = kind == isCut;
+    for (int step = 0; step < 8; ++step) queue.addStep();
+    SCOPED_TRACE("seed " + std::to_string(seed) + ", " + faults[kind] + queue.log);
+    static std::uint64_t reportsLeft = 0;
+    reportsLeft = random() % 20;
+    if (kind == isCanceled) {
+      Engine::setNotifyHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::int64_t) {
+        if (reportsLeft-- == 0) lu_api_set(Do::requestCancel, 1);
+      });
+    }
+    const bool wasStopped = queue.commitAndCountLosses(kind == isCut);
+    Engine::setNotifyHook(nullptr);
+
+    if (!wasStopped || kind == losesDisk) return;
+    RandomQueue next(seed, {disk.path(), other.path()});
+    for (int step = 0; step < 4; ++step) next.addStep();
+    SCOPED_TRACE("then" + next.log);
+    next.commitAndCheck();
   });
 }
 
