@@ -1,8 +1,8 @@
 // How the ext processor reads bitmaps and inode tables, for all passes over a volume.
+#include "fdisk/buffer.h"
 #include "resizer/ext/ext_processor.h"
 #include "resizer/ext/inode_blocks.h"
 #include "resizer/ext/inode_fields.h"
-#include "resizer/framework/block_buffer.h"
 
 namespace resizer {
 
@@ -37,7 +37,7 @@ class BatchReader {
  private:
   const ExtProcessor& volume_;
   const Use use_;
-  BlockBuffer buffer_;
+  Fdisk::AlignedBuffer buffer_;
   std::vector<std::uint64_t> numbers_, blocks_;
 };
 
@@ -92,7 +92,7 @@ void ExtProcessor::forEachBlockBitmap(const std::function<void(std::uint32_t, co
 }
 
 ExtProcessor::BootBlock ExtProcessor::readBootBlock() const {
-  BlockBuffer block(blockSize());
+  Fdisk::AlignedBuffer block(blockSize());
   ReadBlocks(0, 1, block.data());
   return *Common::ByteView(block.bytes()).at<BootBlock>(0);
 }
@@ -140,7 +140,7 @@ std::vector<std::byte> ExtProcessor::readInode(std::uint32_t index) const {
   const Layout& its = layout();
   const std::uint64_t table = groups_->GetInodeTableBlock(index / its.inodesPerGroup);
   if (table >= blockCount_ || its.inodeTableBlocks > blockCount_ - table) throw CorruptGroupDescriptor();
-  BlockBuffer block(blockSize());
+  Fdisk::AlignedBuffer block(blockSize());
   ReadBlocks(groups_->tableBlock(index / its.inodesPerBlock), 1, block.data());
   const auto record = block.bytes().subspan(index % its.inodesPerBlock * its.inodeSize, its.inodeSize);
   return {record.begin(), record.end()};

@@ -1,8 +1,8 @@
 #include "resizer/ext/inode_blocks.h"
 
+#include "fdisk/buffer.h"
 #include "resizer/errors.h"
 #include "resizer/ext/extent_node.h"
-#include "resizer/framework/block_buffer.h"
 
 namespace resizer::Ext {
 
@@ -34,7 +34,7 @@ void InodeBlocksProcessor::visitRun(const BlockRun& run) {
 template <class Descend>
 void InodeBlocksProcessor::visitMapBlock(std::uint64_t block, Descend descend) {
   count(block, 1);
-  BlockBuffer buffer(layout_.blockSize);
+  Fdisk::AlignedBuffer buffer(layout_.blockSize);
   read_(block, buffer.data());
   OnBlock(block, buffer.bytes());
   descend(buffer.bytes());

@@ -1,7 +1,7 @@
 // Gathers blocks that are made one by one and in any order, so that neighbours reach the disk in one write.
 #pragma once
 
-#include "resizer/framework/block_buffer.h"
+#include "fdisk/buffer.h"
 #include "resizer/framework/fs_processor.h"
 
 namespace resizer {
@@ -24,7 +24,7 @@ class BlockGatherer {
 
   FSProcessor& destination_;
   const std::size_t blockSize_, capacity_;
-  BlockBuffer gathered_, sorted_;
+  Fdisk::AlignedBuffer gathered_, sorted_;
   std::vector<Entry> entries_;
 };
 

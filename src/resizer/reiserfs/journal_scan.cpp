@@ -1,7 +1,7 @@
 #include "resizer/reiserfs/journal_scan.h"
 
 #include "common/byte_view.h"
-#include "resizer/framework/block_buffer.h"
+#include "fdisk/buffer.h"
 
 namespace resizer::Reiser {
 
@@ -43,7 +43,7 @@ class JournalScan {
     std::uint32_t id, mountId;
   };
 
-  void read(std::uint64_t offset, BlockBuffer& buffer) const {
+  void read(std::uint64_t offset, Fdisk::AlignedBuffer& buffer) const {
     const std::uint64_t block = geometry_.journalStart() + offset % ring_;
     volume_.ReadBlocks({&block, 1}, buffer.data());
   }
@@ -113,7 +113,7 @@ class JournalScan {
   const FSProcessor& volume_;
   const Geometry geometry_;
   const std::uint64_t ring_;
-  BlockBuffer description_, commit_;
+  Fdisk::AlignedBuffer description_, commit_;
   std::uint64_t longest_ = 0;
   std::uint32_t unfinishedId_ = ~std::uint32_t{0};
   JournalState state_;

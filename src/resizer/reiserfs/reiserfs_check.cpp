@@ -1,5 +1,5 @@
 // How the ReiserFS processor reads journal, bitmap and tree, and holds them against one another.
-#include "resizer/framework/block_buffer.h"
+#include "fdisk/buffer.h"
 #include "resizer/framework/replayed_reads.h"
 #include "resizer/reiserfs/node.h"
 #include "resizer/reiserfs/reiserfs_processor.h"
@@ -92,7 +92,7 @@ void ReiserFSProcessor::ReadBitmap() {
   ReadJournal();
   const Reiser::Geometry its = geometry();
   tree_.Resize(blockCount_, its.groupCount() * its.blockSize);
-  BlockBuffer bits(its.blockSize);
+  Fdisk::AlignedBuffer bits(its.blockSize);
   for (std::uint64_t group = 0; group < its.groupCount(); ++group) {
     ReadJournaledBlocks(its.bitmapOf(group), 1, bits.data());
     const std::uint64_t own = group == 0 ? its.reservedEnd() : 1;
@@ -121,7 +121,7 @@ void ReiserFSProcessor::BuildPlan() {
   if (stage_ >= Stage::tree) return;
   ReadBitmap();
   constexpr std::size_t batchBytes = 1 << 20;
-  BlockBuffer buffer(batchBytes);
+  Fdisk::AlignedBuffer buffer(batchBytes);
   nodes_.Resize(blockCount_);
   pointingNodes_.Resize(blockCount_);
   TreeCheck check(geometry(), tree_);

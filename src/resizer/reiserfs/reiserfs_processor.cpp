@@ -1,7 +1,7 @@
 #include "resizer/reiserfs/reiserfs_processor.h"
 
 #include "common/byte_view.h"
-#include "resizer/framework/block_buffer.h"
+#include "fdisk/buffer.h"
 
 namespace resizer {
 
@@ -75,7 +75,7 @@ void ReiserFSProcessor::takeSuperblock(const Superblock& super) {
 
 /// Takes the one that the journal holds.
 void ReiserFSProcessor::reloadSuperblock() {
-  BlockBuffer block(blockSize());
+  Fdisk::AlignedBuffer block(blockSize());
   ReadJournaledBlocks(geometry().superblock(), 1, block.data());
   const auto super = *Common::ByteView(block.bytes()).at<Superblock>(0);
   const bool isKnown = super.isOld() ? super.version.value() == 0

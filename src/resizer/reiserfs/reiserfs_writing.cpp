@@ -229,7 +229,7 @@ void ReiserFSProcessor::RewriteBlocks(std::span<std::uint64_t> blocks, std::byte
 void ReiserFSProcessor::copyBlocks(const ReiserFSProcessor& source, const Bitmap& blocks, const BlockMap& map) {
   std::vector<std::uint64_t> list(std::min(bufferSize / blockSize(), blocks.CountSet()));
   if (list.empty()) return;
-  BlockBuffer buffer(list.size() * blockSize());
+  Fdisk::AlignedBuffer buffer(list.size() * blockSize());
   BlockCopyPipeline pipeline(list, list.size(), buffer.data(), *this, source.drive_);
   forEachBatch(blocks, pipeline.capacity(), [&](std::span<std::uint64_t> batch) {
     std::ranges::copy(batch, pipeline.numbers().begin());
@@ -254,7 +254,7 @@ void ReiserFSProcessor::copyPastOneAnother(const ReiserFSProcessor& source, cons
 
   const CountedBitmap ranks(up);
   std::uint64_t left = up.CountSet();
-  BlockBuffer buffer(std::min(bufferSize, left * blockSize()));
+  Fdisk::AlignedBuffer buffer(std::min(bufferSize, left * blockSize()));
   while (left != 0) {
     std::vector<std::uint64_t> batch(std::min(left, bufferSize / blockSize()));
     left -= batch.size();
@@ -276,7 +276,7 @@ void ReiserFSProcessor::Resize(FSProcessor& anySource) {
                 [&](std::uint64_t block, std::uint64_t end) {
                   for (; block < end; ++block) rewritten.SetRange(block, block + 1, !map.BlockIsCopied(block));
                 });
-  BlockBuffer head(Superblock::place + its.blockSize);
+  Fdisk::AlignedBuffer head(Superblock::place + its.blockSize);
   source.ReadJournaledBlocks(0, its.superblock() + 1, head.data());
   super_ = source.super_;
   super_.rootBlock = static_cast<std::uint32_t>(map.RemapBlock(super_.rootBlock.value()));

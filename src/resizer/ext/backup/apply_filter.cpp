@@ -10,7 +10,7 @@ using namespace Ext;
 namespace {
 
 void rewriteAttributeBlocks(const ExtProcessor& volume, BlockGatherer& out) {
-  BlockBuffer contents(volume.blockSize());
+  Fdisk::AlignedBuffer contents(volume.blockSize());
   for (const auto& [block, references] : volume.usage().attributeReferencesToDrop) {
     volume.ReadBlocks(block, 1, contents.data());
     dropAttributeReferences(contents.bytes(), references);
@@ -22,7 +22,7 @@ void rewriteAttributeBlocks(const ExtProcessor& volume, BlockGatherer& out) {
 void rewriteInodeTables(const ExtProcessor& volume, BlockGatherer& out) {
   const Layout& layout = volume.layout();
   const Usage& usage = volume.usage();
-  BlockBuffer before(layout.blockSize);
+  Fdisk::AlignedBuffer before(layout.blockSize);
   std::vector<std::byte> after(layout.blockSize);
   for (std::uint32_t first = 0; first < layout.inodeCount; first += layout.inodesPerBlock) {
     if (volume.groups().IsInodeTableUninit(first / layout.inodesPerGroup)) continue;

@@ -27,7 +27,7 @@ class Traversal::TraverseInodeProcessor : public IncrementalHashInodeProcessorBa
     if (holdsEntries || !mapContents.empty()) traversal_.position_ = block + 1;
     if (!holdsEntries) return;
 
-    BlockBuffer contents(layout_.blockSize);
+    Fdisk::AlignedBuffer contents(layout_.blockSize);
     volume_.ReadBlocks(block, 1, contents.data());
     const bool isFirst = position_ == 0;
     forEachEntry(contents.bytes(), layout_.inodeCount, index_, isFirst, [&](const FolderEntry& found) {

@@ -4,8 +4,8 @@
 // last read comes first, else the lowest.
 #pragma once
 
+#include "fdisk/buffer.h"
 #include "resizer/ext/backup/incremental_hash.h"
-#include "resizer/framework/block_buffer.h"
 #include "resizer/framework/filter_callback.h"
 
 namespace resizer::Ext {
@@ -64,7 +64,7 @@ class Traversal {
   Bitmap reachable_, walkedFolders_;
   std::multimap<std::pair<std::uint64_t, std::uint32_t>, PendingInode> queue_;  // by block and index
   std::map<std::uint32_t, Walked> undecided_;  // folders that are kept if something in them is
-  BlockBuffer table_;
+  Fdisk::AlignedBuffer table_;
   std::uint64_t tableBlock_ = 0, position_ = 0;
 };
 

@@ -1,9 +1,9 @@
 #include "resizer/ext/check/check_processors.h"
 
+#include "fdisk/buffer.h"
 #include "resizer/ext/check/folder_block.h"
 #include "resizer/ext/extent_node.h"
 #include "resizer/ext/inode_fields.h"
-#include "resizer/framework/block_buffer.h"
 
 namespace resizer::Ext {
 
@@ -112,7 +112,7 @@ void DirectoryCheckInodeProcessor::OnBlock(std::uint64_t block, std::span<const 
   if (!mapContents.empty() || !isFolder()) return;
   const bool isFirst = position_ == 0;
 
-  BlockBuffer contents(layout_.blockSize);
+  Fdisk::AlignedBuffer contents(layout_.blockSize);
   volume_.ReadBlocks(block, 1, contents.data());
   bool isChanged = false;
   forEachEntry(contents.bytes(), layout_.inodeCount, index_, isFirst, [&](const FolderEntry& found) {
@@ -134,7 +134,7 @@ void DirectoryCheckInodeProcessor::OnBlock(std::uint64_t block, std::span<const 
 void FullCheckInodeProcessor::OnBlock(std::uint64_t block, std::span<const std::byte> mapContents) {
   DirectoryCheckInodeProcessor::OnBlock(block, mapContents);
   if (!mapContents.empty() || inode_.type() != Inode::symbolicLink || !isInUse() || findings_.hasIrregularLink) return;
-  BlockBuffer target(layout_.blockSize);
+  Fdisk::AlignedBuffer target(layout_.blockSize);
   volume_.ReadBlocks(block, 1, target.data());
   findings_.hasIrregularLink = position_ != 0 || !endsExactlyAt(target.bytes(), inode_.size());
 }

@@ -1,7 +1,7 @@
 // The ext processor's quick look at a volume, and its full check.
+#include "fdisk/buffer.h"
 #include "resizer/ext/check/volume_check.h"
 #include "resizer/ext/inode_fields.h"
-#include "resizer/framework/block_buffer.h"
 
 namespace resizer {
 
@@ -48,7 +48,7 @@ void ExtProcessor::measure() {
   std::uint64_t freeBehind = 0;
   if (packedEnd < blockCount_) {
     const std::uint32_t group = layout().groupOf(packedEnd);
-    BlockBuffer bitmap(blockSize());
+    Fdisk::AlignedBuffer bitmap(blockSize());
     groups_->IsBlockBitmapUninit(group) ? BuildUninitBlockBitmap(group, bitmap.bytes())
                                         : ReadBlocks(groups_->GetBlockBitmapBlock(group), 1, bitmap.data());
     const std::uint64_t first = packedEnd - layout().groupStart(group), end = layout().groupLength(group);

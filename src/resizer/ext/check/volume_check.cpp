@@ -1,8 +1,8 @@
 #include "resizer/ext/check/volume_check.h"
 
+#include "fdisk/buffer.h"
 #include "resizer/ext/attribute_block.h"
 #include "resizer/ext/inode_fields.h"
-#include "resizer/framework/block_buffer.h"
 
 namespace resizer::Ext {
 
@@ -118,7 +118,7 @@ void UpdateLinkCount(const Usage& usage, std::uint32_t index, Inode& inode) {
 // Blocks of attributes.
 
 void VolumeCheck::checkAttributeBlocks() {
-  BlockBuffer contents(layout_.blockSize);
+  Fdisk::AlignedBuffer contents(layout_.blockSize);
   const Common::ByteView view(contents.bytes());
   forEachSetRun(usage_.attributeReferences.notZero(), 0, layout_.blockCount, [&](std::uint64_t block, auto end) {
     for (; block < end; ++block) {

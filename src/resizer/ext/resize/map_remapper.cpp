@@ -165,7 +165,7 @@ void MapRemapper::rebuild(Inode& inode, std::vector<std::uint64_t> blocks, Block
 
 void MapRemapper::RebuildFragmentedExtents(BlockGatherer& out) {
   const Layout& layout = destination_.layout();
-  BlockBuffer table(layout.blockSize);
+  Fdisk::AlignedBuffer table(layout.blockSize);
   for (auto file = fragmented_.begin(); file != fragmented_.end();) {
     const std::uint32_t tableIndex = file->first / layout.inodesPerBlock;
     const std::uint64_t block = destination_.groups().tableBlock(tableIndex);

@@ -55,7 +55,7 @@ class ResizePass {
   std::uint64_t oldJournalStart_ = 0, rebuiltBlocks_ = 0;
 
   const std::size_t capacity_;  // of the buffer, in blocks
-  BlockBuffer buffer_, reservedInodes_, lastTable_;
+  Fdisk::AlignedBuffer buffer_, reservedInodes_, lastTable_;
   std::uint64_t lastTableBlock_ = 0;
   std::vector<std::uint32_t> folders_;  // by group
 };
