@@ -201,9 +201,14 @@ std::unique_ptr<rio_file> winnt_dir::open(const char16_t* name, int flags, bool 
   if (!file.isOpen() && errno == EINVAL && (flags & O_DIRECT)) file = place_->open(entry.path, flags & ~O_DIRECT, mode);
   if (!file.isOpen()) {
     setError(hostFileError(errno, ErrorCode::fileWrongKind));
-  } else if (!shared && (flags & O_ACCMODE) != O_RDONLY && flock(file.get(), LOCK_EX | LOCK_NB) != 0 &&
-             errno == EWOULDBLOCK) {
-    setError(hostFileError(errno, ErrorCode::fileSharing));
+  } else if (!shared && (flags & O_ACCMODE) != O_RDONLY) {
+    const bool isTaken = flock(file.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    // Its last holder may just have put another file in its place.
+    struct stat opened {};
+    const bool isReplaced = fstat(file.get(), &opened) == 0 &&
+                            fstat(place_->open(entry.path, O_PATH).get(), &status) == 0 &&
+                            opened.st_ino != status.st_ino;
+    if (isTaken || isReplaced) setError(hostFileError(EWOULDBLOCK, ErrorCode::fileSharing));
   }
   return hasError() ? nullptr : std::make_unique<win32_file>(std::move(file), place_->owner());
 }
