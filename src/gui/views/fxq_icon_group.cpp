@@ -319,13 +319,15 @@ void FXQIconGroup::drawExpander(FXDC& dc) const {
   if (collapse_ == Collapse::none) return;
   FXApp& app = *list()->getApp();
   const FXRectangle at = expanderPlace();
-  const auto drawPart = [&](const char* strip, int part) {
-    if (const FXImage* image = app.loadImage(strip)) dc.drawArea(*image, {0, part * at.h, at.w, at.h}, at.x, at.y);
-  };
-  if (!isThemed_) return drawPart("expander", isCollapsed() ? 0 : hovered_ & inExpander ? 2 : 1);
-  const bool isHot = hovered_ & inExpanderBand;
-  if (isHot) drawPart("chevron_light", 0);
-  drawPart(isCollapsed() ? "chevron_down" : "chevron_up", isHot ? 1 : 0);
+  const bool isHot = isThemed_ && hovered_ & inExpanderBand;
+  // On the accent, the sign alone can't be seen.
+  const FXImage* disc = app.loadImage("chevron_light");
+  if (disc && (isHot || list()->getViewStyle() == FXQIconList::CATEGORY)) {
+    dc.drawStretched(*disc, {0, 0, disc->getWidth(), disc->getHeight()}, at);
+  }
+  const char* strip = !isThemed_ ? "expander" : isCollapsed() ? "chevron_down" : "chevron_up";
+  const int part = isThemed_ ? isHot : isCollapsed() ? 0 : hovered_ & inExpander ? 2 : 1;
+  if (const FXImage* signs = app.loadImage(strip)) dc.drawArea(*signs, {0, part * at.h, at.w, at.h}, at.x, at.y);
 }
 
 void FXQIconGroup::fillBackground(FXDC& dc, const FXRectangle& area) {
