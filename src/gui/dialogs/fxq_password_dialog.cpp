@@ -22,9 +22,11 @@ FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title,
                                      std::uint32_t fields)
     : FXDialogBox(dialogOwner(owner->getApp(), owner), title, dialogDecorations, {}, {16, 16, 16, 12}, 8) {
   buttons_ = new FXQButtonRow(this);
-  buttons_->addButton(catalogueTexts[Text::ok], this, ID_ACCEPT)
-      ->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);
-  buttons_->addButton(catalogueTexts[Text::cancel], this, ID_CANCEL);
+  FXButton* ok = buttons_->addButton(catalogueTexts[Text::ok], this, ID_ACCEPT);
+  ok->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);
+  appendHelpAssoc(ID_ACCEPT, ok, catalogueTexts[Text::acceptPasswordHelp]);
+  appendHelpAssoc(ID_CANCEL, buttons_->addButton(catalogueTexts[Text::cancel], this, ID_CANCEL),
+                  catalogueTexts[Text::cancelPasswordHelp]);
 
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("message_question"), 0, 0);
