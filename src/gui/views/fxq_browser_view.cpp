@@ -408,8 +408,7 @@ long FXQBrowserView::onClicked(FXObject*, FXSelector, void* data) {
   const auto browser = browser_;
   const FXWatch self(this);
   if (tellTarget(SEL_CLICKED, data) || !self) return 1;
-  if (!(browser->getMode() & FXQBrowser::clickChecks) || !browser->isCheckable(static_cast<FXQBrowserItem*>(data)))
-    return 0;
+  if (!(browser->getMode() & FXQBrowser::clickChecks) || !isItemCheckable(static_cast<FXQBrowserItem*>(data))) return 0;
   return handle(this, fxSelector(SEL_COMMAND, ID_TOGGLE_CHECK), data);
 }
 
@@ -449,6 +448,12 @@ bool FXQBrowserView::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) {
   return item && browser_->fillItemMenu(menu, item);
 }
 
+FXMenuPane* FXQBrowserView::createItemMenu(FXQBrowserItem* item) {
+  menu_ = std::make_unique<FXMenuPane>(this);
+  if (!fillItemMenu(menu_.get(), item)) menu_ = nullptr;
+  return menu_.get();
+}
+
 // By the pointer with an event, by the current terminal without.
 long FXQBrowserView::onQueryMenu(FXObject*, FXSelector, void* data) {
   const auto* event = static_cast<const FXEvent*>(data);
@@ -456,18 +461,15 @@ long FXQBrowserView::onQueryMenu(FXObject*, FXSelector, void* data) {
   FXPoint place = event ? FXPoint{event->x, event->y} : terminal ? terminal->toWindow({0, 0}) : FXPoint();
   clientToScreen(place.x, place.y);
   FXQBrowserItem* item = getItemOf(terminal);
-  const auto makeMenu = [&](FXQBrowserItem* about) {
-    menu_ = std::make_unique<FXMenuPane>(this);
-    if (!fillItemMenu(menu_.get(), about)) menu_ = nullptr;
-    return menu_ != nullptr;
-  };
-  if (!makeMenu(item)) {
+  FXMenuPane* menu = createItemMenu(item);
+  if (!menu) {
     if (browser_->showItemMenu(item, this, place.x, place.y)) return 1;
     // Without one for the item, that of the view.
-    if (!item || !makeMenu(nullptr)) return 0;
+    menu = item ? createItemMenu(nullptr) : nullptr;
+    if (!menu) return 0;
   }
-  menu_->create();
-  menu_->popup(place.x, place.y);
+  menu->create();
+  menu->popup(place.x, place.y);
   return 1;
 }
 
@@ -577,7 +579,7 @@ FXAccessibleItem FXQBrowserView::accessibleTerminal(const FXQTerminal& terminal)
   out.text = shown ? getItemText(*shown) : browser_->getItemText(item);
   out.enabled = isItemEnabled(item);
   out.selectable = !isDisplayOnly() && out.enabled;
-  out.selected = browser_->isSelected(item) || browser_->getCheckState(item);
+  out.selected = isItemSelected(item) || getItemCheckState(item);
   return out;
 }
 

@@ -70,8 +70,14 @@ class FXQBrowserView : public FXQContainerWindow {
 
   const Processor::CountedPtr<FXQBrowser>& getBrowser() const { return browser_; }
   bool isDisplayOnly() const { return getOptions() & BROWSERVIEW_DISPLAY_ONLY; }
-  bool isItemEnabled(const FXQBrowserItem* item) const { return isDisplayOnly() || browser_->isEnabled(item); }
+  // How an item is shown: as the browser says, unless a derived view knows better
+  virtual bool isItemEnabled(const FXQBrowserItem* item) const { return isDisplayOnly() || browser_->isEnabled(item); }
   bool isItemEnabled(const FXQBrowserViewItem& item) const { return isItemEnabled(item.getItem()); }
+  virtual bool isItemSelected(const FXQBrowserItem* item) const { return browser_->isSelected(item); }
+  virtual FXQBrowser::CheckState getItemCheckState(const FXQBrowserItem* item) const {
+    return browser_->getCheckState(item);
+  }
+  virtual bool isItemCheckable(const FXQBrowserItem* item) const { return browser_->isCheckable(item); }
   /// The keys go here, and are at this one.
   virtual bool isFocused(const FXQTerminal& terminal) const;
 
@@ -203,6 +209,8 @@ class FXQBrowserView : public FXQContainerWindow {
 
   /// Also for no item. Whether there is anything in the menu.
   virtual bool fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item);
+  /// It stays the view's, until it makes the next. Null when there is nothing in it.
+  virtual FXMenuPane* createItemMenu(FXQBrowserItem* item);
   virtual Common::WString getItemTip(const FXQBrowserViewItem& item) const {
     return browser_->getItemTip(item.getItem());
   }

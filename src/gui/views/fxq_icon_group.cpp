@@ -334,7 +334,7 @@ void FXQIconGroup::fillBackground(FXDC& dc, const FXRectangle& area) {
   if (headerRect_.intersect(area).isEmpty()) return;
   const FXQIconList& view = *list();
   const bool isFocused = view.isFocused(*this), hasInput = view.hasInput();
-  const bool isSelected = getItem() && view.getBrowser()->isSelected(getItem());
+  const bool isSelected = getItem() && view.isItemSelected(getItem());
   const bool isEnabled = !getItem() || view.isItemEnabled(getItem());
   const bool isOnAccent = view.getViewStyle() == FXQIconList::CATEGORY;
   const auto color = [&](int index) { return view.getColor(index, getItem()); };

@@ -266,7 +266,7 @@ void FXQIconList::updateItem(FXQBrowserViewItem& shown) {
 void FXQIconList::updateGroup(FXQBrowserViewGroup& shown) {
   auto& group = static_cast<FXQIconGroup&>(shown);
   if (getOptions() & ICONLIST_GROUP_CHECKS && group.getItem()) {
-    group.setCheckState(getBrowser()->getCheckState(group.getItem()));
+    group.setCheckState(getItemCheckState(group.getItem()));
   }
   FXQBrowserView::updateGroup(group);
 }

@@ -205,7 +205,7 @@ bool FXQIconList::pressSpace(std::uint32_t state) {
   const auto item = FXQBrowserItemPtr::share(currentItem());
   if (!item) return false;
   const bool isChecked = browser->getMode() & FXQBrowser::clickChecks || getColumnWidth(checkColumn) > 0;
-  if (isChecked && browser->isCheckable(item.get())) {
+  if (isChecked && isItemCheckable(item.get())) {
     browser->checkItem(item.get(), true, FXQBrowser::toggleCheck);
   } else if (!isChecked) {
     browser->clickItem(item.get(), FXQBrowser::bySpaceBar, state, true);
@@ -316,7 +316,7 @@ long FXQIconList::onCmdActivate(FXObject* sender, FXSelector selector, void* dat
   const FXQColumnInfo& column = header_->getColumnInfo(index);
   if (column.id == checkColumn) {
     const auto browser = getBrowser();
-    if (browser->isCheckable(item) && browser->checkItem(item, true, FXQBrowser::toggleCheck)) return 1;
+    if (isItemCheckable(item) && browser->checkItem(item, true, FXQBrowser::toggleCheck)) return 1;
   }
   if (column.has(FXQColumnInfo::LINK)) {
     auto* shown = dynamic_cast<FXQIconItem*>(findItem(item));
@@ -426,7 +426,7 @@ long FXQIconList::onAnimate(FXObject*, FXSelector, void*) {
 
 FXQBrowser::CheckState FXQIconList::computeGroupCheck(const FXQIconGroup& group) const {
   const auto isChecked = [&](const auto& child) {
-    return getBrowser()->getCheckState(static_cast<FXQIconItem&>(*child).getItem()) != FXQBrowser::unchecked;
+    return getItemCheckState(static_cast<FXQIconItem&>(*child).getItem()) != FXQBrowser::unchecked;
   };
   const auto count = std::ranges::count_if(group.children(), isChecked);
   return count == 0                                                      ? FXQBrowser::unchecked
@@ -724,9 +724,9 @@ FXAccessibleItem FXQIconList::accessibleTerminal(const FXQTerminal& terminal) co
     return out;
   }
   const FXQBrowserItem* item = getItemOf(&terminal);
-  out.selected = getBrowser()->isSelected(item);
+  out.selected = isItemSelected(item);
   out.checkable = getColumnWidth(checkColumn) > 0 || getBrowser()->getMode() & FXQBrowser::clickChecks;
-  out.checked = getBrowser()->getCheckState(item) == FXQBrowser::checked;
-  out.partlyChecked = getBrowser()->getCheckState(item) == FXQBrowser::partlyChecked;
+  out.checked = getItemCheckState(item) == FXQBrowser::checked;
+  out.partlyChecked = getItemCheckState(item) == FXQBrowser::partlyChecked;
   return out;
 }

@@ -52,7 +52,7 @@ int FXQIconList::compareViewItems(const FXQBrowserViewItem& a, const FXQBrowserV
   const int index = header_->findColumn(column);
   if (index < 0) return 0;
   const FXQBrowser& browser = *getBrowser();
-  if (column == checkColumn) return order(browser.getCheckState(a.getItem()), browser.getCheckState(b.getItem()));
+  if (column == checkColumn) return order(getItemCheckState(a.getItem()), getItemCheckState(b.getItem()));
   const FXQColumnInfo& info = header_->getColumnInfo(index);
   if (info.has(FXQColumnInfo::BY_DATA)) {
     return order(static_cast<std::int32_t>(a.getItem()->data), static_cast<std::int32_t>(b.getItem()->data));
