@@ -399,21 +399,28 @@ TYPED_TEST(BesideItsClone, ADiskGetsNewValuesAndOnlyItsOwnFilesFollow) {
 }
 
 template <class Disk>
-struct FromABackup : testing::Test {};
-TYPED_TEST_SUITE(FromABackup, WindowsDisks);
+struct CopiedDisk : testing::Test {};
+TYPED_TEST_SUITE(CopiedDisk, WindowsDisks);
 
-TYPED_TEST(FromABackup, AWindowsNamesTheDiskThatItIsOnNow) {
-  Backup backup;
-  backUp(TypeParam().path(), backup);
-  TypeParam disk;
-  disk.wipeTables();
-  const Recovery engine(disk.path());
-  const std::uint64_t archived = openArchive(backup);
-  EXPECT_EQ(queueStep({{EngineCommand::copyDiskWithNewSignature, archived}}).describe(), u"");
-  lu_api_set(EngineCommand::prepareCommit, 1);
-  EXPECT_THAT(lu_api_bootRestore().troubles, IsEmpty());
-  EXPECT_EQ(lastError().describe(), u"");
-  expectNamed(disk);
+TYPED_TEST(CopiedDisk, ItsWindowsNamesTheDiskThatItIsOnNow) {
+  for (const bool isArchived : {true, false}) {
+    SCOPED_TRACE(isArchived);
+    const TypeParam source;
+    const std::string before = source.digest();
+    Backup backup;
+    if (isArchived) backUp(source.path(), backup);
+    TypeParam disk;
+    disk.wipeTables();
+    const Recovery engine(disk.path() + (isArchived ? "" : ":" + source.path()));
+    constexpr std::uint64_t secondDisk = 5;
+    const std::uint64_t copied = isArchived ? openArchive(backup) : secondDisk;
+    EXPECT_EQ(queueStep({{EngineCommand::copyDiskWithNewSignature, copied}}).describe(), u"");
+    lu_api_set(EngineCommand::prepareCommit, 1);
+    EXPECT_THAT(lu_api_bootRestore().troubles, IsEmpty());
+    EXPECT_EQ(lastError().describe(), u"");
+    expectNamed(disk);
+    EXPECT_EQ(source.digest(), before);
+  }
 }
 
 TEST(Road, BootIniFollowsANumberThatCantBeGivenBack) {
