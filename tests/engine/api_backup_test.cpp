@@ -350,15 +350,19 @@ TEST_P(ApiBackup, LeavesNoNoteOfALoaderThatItDoesNotHold) {
   }
 }
 
-TEST(ApiBackupOfMounted, IsRefused) {
+TEST(ApiBackupOfMounted, IsRefusedAndLocksNothing) {
   SKIP_WITHOUT_LOOP_DEVICES();
-  const LoopDevice device(40 << 20, "label: dos\\n2048,20480,83\\n");
-  runTool("mkfs.ext4 -q " + device.partition(1));
-  const MountedFolder mounted(device.partition(1));
+  const LoopDevice device(40 << 20, "label: dos\\n2048,20480,83\\n22528,20480,83\\n");
+  runTool("mkfs.ext4 -q " + device.partition(2));
+  const MountedFolder mounted(device.partition(2));
   Backup backup;
   const Recovery engine(device.path());
-  lu_api_set(Do::selectDisk, firstDisk);
-  lu_api_set(Do::setDiskLevel, 1);
-  lu_api_set(Do::commitBackup, builderFor(backup));
-  EXPECT_EQ(lastError().code(), EngineError::volumeNotLocked);
+  for (const std::uint32_t command : {Do::attachBuilder, Do::commitBackup}) {
+    lu_api_set(Do::selectDisk, firstDisk);
+    lu_api_set(Do::setDiskLevel, 1);
+    lu_api_set(command, builderFor(backup));
+    EXPECT_EQ(lastError().code(), EngineError::volumeNotLocked);
+    partitionAt(2048);
+    EXPECT_EQ(lu_api_get(Ask::volumeLockState), 0u);
+  }
 }

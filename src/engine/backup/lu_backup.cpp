@@ -38,6 +38,12 @@ class OpBuilderCallbackType : public BackupImageBuilder::CommitCallback {
 
 }  // namespace
 
+static void unlockPartitions() {
+  for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) {
+    traceText(3, item->unlockVolume(volumeLockOrdinary));
+  }
+}
+
 void lu_backup::drop() {
   if (ownsBuilder) delete builder_;
   builder_ = nullptr;
@@ -62,7 +68,9 @@ void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
   LuBackupPrepareLoop loop(state, *builder, forSnapshots.get());
   loop.run();
   state.lastError = loop.error;
-  if (loop.error.failed()) drop();
+  if (loop.error.ok()) return;
+  drop();
+  unlockPartitions();
 }
 
 void lu_backup::commit(EngineState& state, BackupImageBuilder* builder) {
@@ -98,11 +106,7 @@ void lu_backup::createOperations(EngineState& state, bool isShown) {
 void lu_backup::reset() {
   drop();
   settings.reset();
-  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
-    disk->level = 0;
-    for (holder* item = disk->holders.head; item; item = item->link.next) {
-      traceText(3, item->unlockVolume(volumeLockOrdinary));
-      item->setLevel(0);
-    }
-  }
+  unlockPartitions();
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) disk->level = 0;
+  for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setLevel(0);
 }
