@@ -251,6 +251,10 @@ TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
     MountedVolume files(volume);
     ASSERT_EQ(files.put("/a", noise(9000)) | files.ln("/a", "/b") | files.put("/a.new", "new"), 0u);
     files.root().setOwner(u"/a", 7, 8);
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
     ReplaceContentsRequest request;
     request.name = u"a";
     request.source = u"a.new";
@@ -259,6 +263,10 @@ TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
     EXPECT_EQ(files.root().findByName(u"a")->uid(), 7u);
   }
   expectSound(volume, {{"/a", "fnew"}, {"/b", "fnew"}});
+  atEveryCut(disk, [&] {
+    const std::string contents = MountedVolume(volume).get("/a");
+    EXPECT_TRUE(contents == "new" || contents == noise(9000)) << contents.size();
+  });
 }
 
 TEST(HfsPlus, NamesInFallingOrderDontGetANodeEach) {
