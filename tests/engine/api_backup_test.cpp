@@ -325,6 +325,29 @@ TEST_P(ApiBackup, HalfAPartitionOfItPassesForNone) {
   }
 }
 
+TEST_P(ApiBackup, WritesNothingBehindThePlaceOfAPartition) {
+  DiskImage other(50 * 2048);
+  other.sfdisk("label: dos\n2048,20480,83\n38912,20480,83\n");
+  const std::vector<std::byte> next(512, std::byte{0x77});
+  other.setSector(38912, next);
+  const Recovery engine(disk.path() + ":" + other.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 2);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  const std::uint64_t archived = partitionAt(24576, openArchive(backup));
+  // The tests' archive can't make a file system smaller, and doesn't know it.
+  EXPECT_EQ(queueStep({{Do::selectHolderId, archived},
+                       {Do::copyPartition, 0},
+                       {Do::setOperationDisk, secondDisk},
+                       {Do::setStart, 22528},
+                       {Do::setLength, 16384}})
+                .describe(),
+            u"");
+  EXPECT_NE(Recovery::commit().code(), 0u);
+  EXPECT_EQ(other.sector(38912), next);
+  EXPECT_EQ(listPartitions(other).size(), 2u);
+}
+
 TEST_P(ApiBackup, LeavesNoNoteOfALoaderThatItDoesNotHold) {
   for (const std::uint64_t loader : {3000, 30000}) {
     SCOPED_TRACE(loader);

@@ -4,7 +4,7 @@
 
 #include "common/trace.h"
 #include "engine/archive/archive_computer.h"
-#include "engine/model/table_io.h"
+#include "engine/state/engine_failure.h"
 #include "resizer/driver.h"
 
 using Common::Error;
@@ -17,17 +17,25 @@ Error clearEnds(PartitionParameters place) {
   return resizer::FormatDestination(place, {});
 }
 
-/// An archive may write no more than the used sectors, and old signatures would stay beside them.
-class PlaceToRestore final : public Medium {
+/// An archive may write no more than the used sectors, and old signatures would stay beside them. What it has for other
+/// places would be somebody's loss.
+class PlaceToRestore final : public Fdisk::SimpleDisk {
  public:
-  PlaceToRestore(const PartitionParameters& place, bool clearsFirst)
-      : Medium(static_cast<stddisk&>(*place.drive)), place_(place), clearsFirst_(clearsFirst) {}
+  PlaceToRestore(const PartitionParameters& place, bool clearsFirst) : place_(place), clearsFirst_(clearsFirst) {
+    sectorSize_ = place.drive->sectorSize();
+    lastSector_ = place.drive->lastSector();
+    geometry_ = place.drive->geometry();
+  }
   Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    if (operation == IoOp::Write && !std::exchange(hasBegun_, true) && clearsFirst_) {
+    if (operation != IoOp::Write) return place_.drive->readExactly(first, buffer, count);
+    const bool isInside = first >= place_.start && count <= place_.size && first - place_.start <= place_.size - count;
+    if (!isInside) return engineFailure(EngineError::doesNotFit);
+    if (!std::exchange(hasBegun_, true) && clearsFirst_) {
       if (Error error = clearEnds(place_); error.failed()) return error;
     }
-    return Medium::io(operation, first, buffer, count);
+    return place_.drive->io(operation, first, buffer, count);
   }
+  Error sync() override { return place_.drive->sync(); }
   bool hasBegun() const { return hasBegun_; }
 
  private:
