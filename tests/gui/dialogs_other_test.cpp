@@ -121,6 +121,12 @@ TEST_F(OtherDialogsTest, AnExplanationGoesAway) {
                    }}),
             1);
   EXPECT_EQ(app.showHelp({}), 0);
+  std::pair<Common::WString, std::uint32_t> asked;
+  app.setHelp(u"guide", [&](const HelpRequest& topic) { return asked = {topic.file, topic.topic}, 7; });
+  request.text = nullptr;
+  request.topic = 5;
+  EXPECT_EQ(app.showHelp(request), 7);
+  EXPECT_EQ(asked, std::pair(Common::WString(u"guide"), 5U));
 }
 
 TEST_F(OtherDialogsTest, ANewPasswordIsTypedTwice) {

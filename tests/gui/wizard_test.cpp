@@ -32,10 +32,12 @@ class Wizard : public FXQWizardDialog {
     return id == stayAt ? STAY : FXQWizardDialog::getNextPage(id);
   }
   bool canClose() override { return mayClose; }
-  long onPageChanged(FXObject*, int, void*) override { return ++changes; }
+  long onPageChanged(FXObject*, int, void*) override { return heard += "changed ", 1; }
+  long onPageCommand(FXObject*, int, void*) override { return heard += "command to " + std::to_string(chosen), 1; }
 
   std::uint32_t chosen = 14;
-  int asked = 0, changes = 0, stayAt = 100;
+  std::string heard;
+  int asked = 0, stayAt = 100;
   bool mayClose = true;
 };
 
@@ -71,7 +73,7 @@ TEST_F(WizardTest, ChoicesFollowTheKeysAndStay) {
   key(Qt::Key_Return);
   key(Qt::Key_Down);
   EXPECT_EQ(wizard.chosen, 15u);
-  EXPECT_EQ(wizard.changes, 1);
+  EXPECT_EQ(wizard.heard, "changed command to 15");
   key(Qt::Key_Return);
   EXPECT_EQ(wizard.getCurrentPage(), 2) << "Enter presses Next from everywhere";
   click(*wizard.getBackButton());
