@@ -56,11 +56,13 @@ TEST_F(WizardTest, GoesForthAndBack) {
   EXPECT_FALSE(wizard.getBackButton()->isEnabled());
   key(Qt::Key_Return);
   EXPECT_EQ(wizard.getCurrentPage(), 1);
-  click(*wizard.getNextButton());
+  key(Qt::Key_N, Qt::AltModifier);
   click(*wizard.getNextButton());
   EXPECT_EQ(wizard.getCurrentPage(), 5) << "numbers without a page are passed over";
   EXPECT_EQ(wizard.getNextButton()->getText(), u"Finish");
-  click(*wizard.getBackButton());
+  key(Qt::Key_N, Qt::AltModifier);
+  EXPECT_EQ(wizard.getCurrentPage(), 5) << "nobody who only wants to go on ends the wizard";
+  key(Qt::Key_B, Qt::AltModifier);
   EXPECT_EQ(wizard.getCurrentPage(), 2);
 
   wizard.stayAt = 2;
