@@ -35,7 +35,7 @@ INSTANTIATE_TEST_SUITE_P(
         Trouble{"damaged-place", {welcome, mode}, "couldn't be read and may hide a partition"},
         Trouble{"vanishing-disk", {welcome, mode}, "disk1.img doesn't answer any more"},
         Trouble{"nothing-lost", {welcome, mode, search, "Search every sector", search}, "No lost partition was found"},
-        Trouble{"encrypted-disk", {welcome}, "the whole disk is one LUKS volume"},
+        Trouble{"encrypted-disk", {welcome}, "the whole disk holds LUKS"},
         Trouble{"damaged-place", {welcome, mode, search, result}, "couldn't be read and may hide a partition"},
         Trouble{"overlap", {welcome, mode, search}, "“NEWER”, FAT32, 64 MB (on disk1.img from 33 MB to 97 MB)"},
         Trouble{"half-covered", {welcome, mode, search}, "it overlaps disk1.img1"},

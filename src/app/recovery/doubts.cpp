@@ -93,10 +93,15 @@ class Weighing {
     return layout.gpt()->table->slots;
   }
 
-  /// What an old table says of a partition that begins there; 0 without one.
-  std::uint64_t oldLengthAt(std::uint64_t start) const {
+  /// By the old table in front of it; 0 without one.
+  std::uint64_t lengthOfLogicalAt(std::uint64_t start) const {
     const std::optional<OldTable> table = start ? findOldTable(disk_, start) : std::nullopt;
-    std::uint64_t length = table ? table->length : 0;
+    return table ? table->length : 0;
+  }
+
+  /// What any old table says of a partition that begins there; 0 without one.
+  std::uint64_t oldLengthAt(std::uint64_t start) const {
+    std::uint64_t length = lengthOfLogicalAt(start);
     for (const GptSlot& entry : oldEntries()) {
       if (entry.inUse && entry.first == start && entry.last >= start) length = std::max(length, entry.last + 1 - start);
     }
@@ -134,7 +139,8 @@ class Weighing {
       return r.first < note.start + length && note.start < r.first + r.count;
     };
     if (length == 0 || std::ranges::none_of(regions_, isReached)) return;
-    volumes_.push_back({disk_.getNumber(), note.start, length, note.length != 0, disk_.sectorSize(), kind, {}});
+    const bool tellsLength = note.length != 0 || lengthOfLogicalAt(note.start) >= length;
+    volumes_.push_back({disk_.getNumber(), note.start, length, tellsLength, disk_.sectorSize(), kind, {}});
     disk_.getDeviceName(volumes_.back().diskName);
   }
 
@@ -168,11 +174,19 @@ class Weighing {
     return !isUsualStart(find.start, disk_.sectorSize()) || find.details->fileSystem == resizer::FSType::linuxSwap;
   }
 
-  /// A find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what overwrote
-  /// it.
+  /// LVM divides what lies behind its first MiB into pieces of 4 MiB, unless told otherwise.
+  bool isLogicalVolume(const FoundPartition& find, const FoundPartition& host) const {
+    const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize();
+    return host.details->fileSystem == resizer::FSType::lvm && find.volumeEnd() <= host.volumeEnd() &&
+           (find.start - host.start) % (4 * mebibyte) == mebibyte;
+  }
+
+  /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
+  /// overwrote it.
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
     return findAround(find.start, [&](const FoundPartition& host) {
-      return isGuest(find) || (!host.isCertain() && (isSound(host) || looksLikeFile(find)));
+      return isGuest(find) || isLogicalVolume(find, host) ||
+             (!host.isCertain() && (isSound(host) || looksLikeFile(find)));
     });
   }
 

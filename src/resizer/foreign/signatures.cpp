@@ -57,7 +57,32 @@ class Excerpt {
     return names;
   }
 
+  /// Of a kind that other computers have: "mac", "sun". Empty for an MBR and a GPT.
+  std::string foreignTable() const {
+    if (isEmpty_) return {};
+    if (isAmigaDisk()) return "amiga";
+    const std::unique_ptr<blkid_struct_probe, void (*)(blkid_probe)> probe(blkid_new_probe(), blkid_free_probe);
+    if (!probe || blkid_probe_set_device(probe.get(), file_, 0, 0) != 0) throw std::bad_alloc();
+    blkid_probe_enable_superblocks(probe.get(), 0);
+    blkid_probe_enable_partitions(probe.get(), 1);
+    const char* name = nullptr;
+    if (blkid_do_probe(probe.get()) != 0 || blkid_probe_lookup_value(probe.get(), "PTTYPE", &name, nullptr) != 0)
+      return {};
+    const std::string table = name;
+    return table == "dos" || table == "gpt" || table == "PMBR" ? std::string() : table;
+  }
+
  private:
+  /// The library doesn't know this table. It begins in one of the first 16 blocks.
+  bool isAmigaDisk() const {
+    std::array<char, 16 * 512> bytes{};
+    if (pread(file_, bytes.data(), bytes.size(), 0) < 0) return false;
+    for (std::size_t place = 0; place < bytes.size(); place += 512) {
+      if (std::string_view(&bytes[place], 4) == "RDSK") return true;
+    }
+    return false;
+  }
+
   /// The library wants to see its keys, too, which lie anywhere in it. On sticks it poses as a FAT32, but for a GUID.
   bool isBitLocker() const {
     std::array<char, 512> bytes{};
@@ -83,7 +108,10 @@ std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t f
   excerpt.add(0, near);
   if (where != LookAt::head) excerpt.add(near, far);
   if (where == LookAt::startAndEnd) excerpt.add(std::max(far, count - std::min(count, end)), count);
-  return excerpt.signatures();
+  std::vector<std::string> names = excerpt.signatures();
+  if (where == LookAt::head || !names.empty()) return names;
+  if (std::string table = excerpt.foreignTable(); !table.empty()) names.push_back(std::move(table));
+  return names;
 }
 
 std::string foreignKindOf(const std::string& signature) {
@@ -94,15 +122,29 @@ std::string foreignKindOf(const std::string& signature) {
 }
 
 std::string kindOf(const std::string& signature) {
-  static constexpr std::pair<std::string_view, const char*> kinds[] = {
-      {"crypto_LUKS", "LUKS"}, {"linux_raid_member", "Linux RAID"},
-      {"xfs", "XFS"},          {"btrfs", "Btrfs"},
-      {"f2fs", "F2FS"},        {"zfs_member", "ZFS"},
-      {"hfsplus", "HFS+"},     {"apfs", "APFS"},
-      {"jfs", "JFS"},          {"udf", "UDF"},
-      {"ufs", "UFS"},          {"iso9660", "ISO 9660"},
-      {"vfat", "FAT"},         {"exfat", "exFAT"},
-      {"ntfs", "NTFS"},        {"LVM2_member", "LVM"}};
+  static constexpr std::pair<std::string_view, const char*> kinds[] = {{"crypto_LUKS", "LUKS"},
+                                                                       {"linux_raid_member", "Linux RAID"},
+                                                                       {"xfs", "XFS"},
+                                                                       {"btrfs", "Btrfs"},
+                                                                       {"f2fs", "F2FS"},
+                                                                       {"zfs_member", "ZFS"},
+                                                                       {"hfsplus", "HFS+"},
+                                                                       {"apfs", "APFS"},
+                                                                       {"jfs", "JFS"},
+                                                                       {"udf", "UDF"},
+                                                                       {"ufs", "UFS"},
+                                                                       {"iso9660", "ISO 9660"},
+                                                                       {"vfat", "FAT"},
+                                                                       {"exfat", "exFAT"},
+                                                                       {"ntfs", "NTFS"},
+                                                                       {"LVM2_member", "LVM"},
+                                                                       {"mac", "Mac partitions"},
+                                                                       {"sun", "Sun partitions"},
+                                                                       {"sgi", "SGI partitions"},
+                                                                       {"bsd", "BSD partitions"},
+                                                                       {"amiga", "Amiga partitions"},
+                                                                       {"atari", "Atari partitions"},
+                                                                       {"aix", "AIX partitions"}};
   for (const auto& [name, kind] : kinds) {
     if (name == signature) return kind;
   }

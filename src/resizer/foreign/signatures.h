@@ -12,7 +12,8 @@ namespace resizer {
 /// The head is what a quick search reads of a place. Members of some RAIDs have their only signature at the end.
 enum class LookAt { head, start, startAndEnd };
 
-/// By the library's names: "xfs", "crypto_LUKS". What can't be read counts as zeros.
+/// By the library's names: "xfs", "crypto_LUKS". What can't be read counts as zeros. Farther than at the head, a
+/// partition table that is neither an MBR nor a GPT counts too: "mac".
 std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count,
                                         LookAt where);
 

@@ -1,5 +1,7 @@
 #include "app/recovery/history.h"
 
+#include <zlib.h>
+
 #include <cstdlib>
 #include <cstring>
 
@@ -55,6 +57,34 @@ Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& ver
     if (version == "1.2") zeroed(first, 8)(disk);
     disk.setSector(first + place, std::as_bytes(std::span(words)));
   };
+}
+
+Step lvmLabel(std::uint64_t first, std::uint64_t count) {
+  using namespace std::string_view_literals;
+  std::vector<std::byte> sector(512);
+  const auto put = [&](std::size_t place, const void* bytes, std::size_t size) {
+    std::memcpy(&sector[place], bytes, size);
+  };
+  const std::uint64_t bytes = count * 512;
+  const auto label = "LABELONE\1\0\0\0\0\0\0\0\0\0\0\0\x20\0\0\0LVM2 001"sv;
+  const std::string id = std::to_string(first);
+  put(0, label.data(), label.size());
+  put(32, id.data(), id.size());
+  put(64, &bytes, sizeof bytes);
+  constexpr std::uint32_t seed = 0xF597A6CF;  // the format's own
+  const auto sum = ~static_cast<std::uint32_t>(crc32(~seed, reinterpret_cast<const Bytef*>(&sector[20]), 492));
+  put(16, &sum, sizeof sum);
+  return [=](DiskImage& disk) { disk.setSector(first + 1, sector); };
+}
+
+Step bitLocker(std::uint64_t first) {
+  using namespace std::string_view_literals;
+  std::vector<std::byte> sector(512);
+  const auto head = "\xEB\x58\x90-FVE-FS-\0\2"sv;
+  std::memcpy(sector.data(), head.data(), head.size());
+  sector[510] = std::byte{0x55};
+  sector[511] = std::byte{0xAA};
+  return [=](DiskImage& disk) { disk.setSector(first, sector); };
 }
 
 Step bootLoader(std::uint64_t sectors) {

@@ -36,6 +36,10 @@ Step zeroed(std::uint64_t first, std::uint64_t count);
 Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count);
 /// The superblock of a member of a Linux RAID, of version "0.90", "1.0" or "1.2". mdadm needs a kernel's help for it.
 Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version);
+/// The label of an LVM's physical volume.
+Step lvmLabel(std::uint64_t first, std::uint64_t count);
+/// The boot record of an encrypted Windows volume.
+Step bitLocker(std::uint64_t first);
 /// Code in the first sector, which goes on in so many behind it.
 Step bootLoader(std::uint64_t sectors);
 /// A virtual machine's disk as a plain file lies there.

@@ -72,6 +72,8 @@ TEST(WholeDiskVolumes, AreNoFreeSpace) {
       {shell(btrfs + " $disk"), "Btrfs"},
       {raidMember(0, diskSectors, "1.2"), "Linux RAID"},
       {volume(0, diskSectors, "mkfs.minix"), "minix"},
+      {table("label: sun"), "Sun partitions"},
+      {shell("printf RDSK | dd of=$disk seek=2 conv=notrunc"), "Amiga partitions"},
       {shell(ext4 + " -F -E nodiscard $disk; debugfs -w -R 'ssv feature_incompat 0x400002c2' $disk"), ""},
   };
   for (const auto& [format, kind] : cases) {
@@ -162,8 +164,6 @@ const Step sixVolumes = [](DiskImage& disk) {
 const std::string sixFound = "1+9 10+10 20+10 31+9 41+9 51+9";
 const std::string sixBack = "dos 1:1+9 2:10+10 3:20+10 5:31+9 6:41+9 7:51+9";
 const Step oldGpt = table("label: gpt\\n1M,20M\\n50M,20M\\n150M,20M");
-const Step bitLocker = shell(R"(printf '\353X\220-FVE-FS-\0\2' | dd of=$disk seek=2048 conv=notrunc;)"
-                             R"(printf '\125\252' | dd of=$disk bs=1 seek=1049086 conv=notrunc)");
 
 const Case cases[] = {
     // Inside lost volumes of other kinds.
@@ -183,7 +183,7 @@ const Case cases[] = {
      "14+4(in XFS) 90+8(in F2FS) 101+10 XFS:1+40 F2FS:41+60",
      "dos 1:101+10"},
     {"VolumesThatTellNoLength",
-     {emptyTable, bitLocker, at(30, 10, ext4), at(40, 20, luks), at(60, 10, ext4), at(70, 20, bcache),
+     {emptyTable, bitLocker(MiB), at(30, 10, ext4), at(40, 20, luks), at(60, 10, ext4), at(70, 20, bcache),
       at(90, 10, ext4)},
      "30+10 60+10 90+10(in bcache) BitLocker:1+29 LUKS:40+20 bcache:70+130",
      "dos 1:30+10 2:60+10"},
@@ -206,11 +206,21 @@ const Case cases[] = {
      "dos",
      Sectors{},
      false},
+    {"ALogicalPartitionOfAnotherKindBeganInsideAFind",
+     {at(1, 60, ext4), table("label: dos\\n49M,,5\\n50M,50M"), at(50, 50, bcache), deleted("1")},
+     "1+60(in bcache) bcache:50+50",
+     "dos",
+     Sectors{},
+     false},
     {"AGuestWhoseHostIsGone",
      {emptyTable, guestWithLoader, at(70, 10, ext4),
       guestDisk(100 * MiB, 30 * MiB, {table("label: gpt\\n1M,4M\\n,10M"), at(5, 10, ext4)})},
      "21+10(in disk image) 70+10 105+10(in disk image)",
      "dos 1:70+10"},
+    {"LogicalVolumesOfALostLvm",
+     {emptyTable, lvmLabel(MiB, 60 * MiB), at(2, 28, ext4), at(30, 20, swap), at(70, 10, ext4)},
+     "1+60 2+28(in find) 30+20(in find) 70+10",
+     "dos 1:1+60 2:70+10"},
     {"AGuestInAFind", {emptyTable, at(1, 60, ext4), guestWithLoader}, "1+60 21+10(in find)", "dos 1:1+60"},
 
     {"XfsAtAnUnusualPlaceBehindAPartition",

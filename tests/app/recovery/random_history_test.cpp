@@ -22,15 +22,19 @@ struct Kind {
 };
 
 const Kind kinds[] = {
-    {"ext4", Make::ext4, 8, false, true},     {"ext2", "mke2fs -q -t ext2", 8, false, true},
-    {"ntfs", Make::ntfs, 8, false, true},     {"fat32", Make::fat32, 36, false, true},
-    {"fat", "mkfs.fat", 8, false, true},      {"exfat", Make::exFat, 8, false, true},
-    {"swap", Make::swap, 4, false, false},    {"reiserfs", Make::reiserFs, 34, false, false},
-    {"xfs", Make::xfs, 32, true, true},       {"btrfs", Make::btrfs, 32, true, true},
-    {"luks", Make::luks, 8, true, false},     {"1.2", Make::ext4, 12, true, false},
-    {"1.0", Make::ext4, 12, true, false},     {"f2fs", Make::f2fs, 56, true, true},
-    {"bcache", Make::bcache, 32, true, true},
+    {"ext4", Make::ext4, 8, false, true},   {"ext2", "mke2fs -q -t ext2", 8, false, true},
+    {"ntfs", Make::ntfs, 8, false, true},   {"fat32", Make::fat32, 36, false, true},
+    {"fat", "mkfs.fat", 8, false, true},    {"exfat", Make::exFat, 8, false, true},
+    {"swap", Make::swap, 4, false, false},  {"reiserfs", Make::reiserFs, 34, false, false},
+    {"lvm", "", 24, false, false},          {"xfs", Make::xfs, 32, true, true},
+    {"btrfs", Make::btrfs, 32, true, true}, {"luks", Make::luks, 8, true, false},
+    {"1.2", Make::ext4, 12, true, false},   {"1.0", Make::ext4, 12, true, false},
+    {"f2fs", Make::f2fs, 56, true, true},   {"bcache", Make::bcache, 32, true, true},
+    {"bitlocker", "", 8, true, false},
 };
+constexpr std::size_t firstForeign = 9, lastWholeDisk = 12, lastForeign = std::size(kinds) - 1;
+
+bool isEncrypted(const Kind& kind) { return kind.name == "luks" || kind.name == "bitlocker"; }
 
 struct Extent {
   std::uint64_t first, count;
@@ -111,12 +115,27 @@ class History {
     isPlain &= !kind.isForeign;
     // The tools clear signatures that they see, but they see none in the empty files that they are given here.
     zeroed(first, 8)(disk);
-    if (kind.name == "luks") encrypt(extent);
+    if (isEncrypted(kind)) encrypt(extent);
+    if (kind.name == "bitlocker") return bitLocker(first)(disk);
+    if (kind.name == "lvm") return makeLvm(extent);
     if (!kind.name.starts_with("1.")) return volume(first, count, kind.command)(disk);
     const bool isInFront = kind.name == "1.2";
     raidMember(first, count, kind.name)(disk);
+    if (isInFront && chance(30)) {
+      tell("with a table",
+           guestDisk(first + MiB, count - MiB, {table("label: gpt\\n1M,8M"), volume(MiB, 8 * MiB, kind.command)}));
+      return nested_.push_back({first + 2 * MiB, remember(first, {8}), remember(first + MiB, {0, 1, 2})});
+    }
     volume(isInFront ? first + MiB : first, count - (isInFront ? MiB : 128), kind.command)(disk);
     if (isInFront) nested_.push_back({first + MiB, remember(first, {8}), {}});
+  }
+
+  void makeLvm(const Extent& extent) {
+    lvmLabel(extent.first, extent.count)(disk);
+    const std::uint64_t root = extent.first + MiB, swap = root + 8 * MiB;
+    volume(root, 8 * MiB, Make::ext4)(disk);
+    volume(swap, 4 * MiB, Make::swap)(disk);
+    for (const std::uint64_t first : {root, swap}) nested_.push_back({first, remember(extent.first, {1}), {}});
   }
 
   void nest(const Extent& host) {
@@ -136,7 +155,7 @@ class History {
   }
 
   void useWhole() {
-    const Kind& kind = kinds[between(8, 11)];
+    const Kind& kind = kinds[between(firstForeign, lastWholeDisk)];
     living = {{{0, diskSectors}, &kind, false}};
     isWhole = true;
     loaderSectors = 0;
@@ -149,18 +168,25 @@ class History {
     const std::uint64_t count = between(2, 7);
     const std::uint64_t primaries = isGpt_ || (count <= 4 && chance(50)) ? count : between(0, 3);
     const unsigned foreignShare = chance(50) ? 0 : 35;
-    std::uint64_t next = MiB;
+    countsInCylinders_ = !isGpt_ && chance(25);
+    const std::uint64_t unit = countsInCylinders_ ? 16065 : MiB;
+    std::uint64_t next = countsInCylinders_ && primaries != 0 ? 0 : unit;
     while (living.size() < count) {
-      const Kind& kind = kinds[chance(foreignShare) ? between(8, 14) : between(0, 7)];
+      const Kind& kind =
+          kinds[chance(foreignShare) ? between(firstForeign, lastForeign) : between(0, firstForeign - 1)];
       const bool isLogical = living.size() >= primaries;
-      const std::uint64_t first = next + (isLogical ? MiB : 0) + (chance(25) ? between(1, 20) * MiB : 0);
-      std::uint64_t length = (kind.smallest + between(0, 30)) * MiB;
+      next += chance(25) ? between(1, 20 * MiB / unit) * unit : 0;
+      const std::uint64_t first = next + (isLogical || next == 0 ? roomForTable() : 0);
+      const std::uint64_t end = first + (kind.smallest + between(0, 30)) * MiB;
+      std::uint64_t length = (end + unit - 1) / unit * unit - first;
       if (first + length > diskSectors - MiB) break;
       if (living.size() + 1 == count && chance(50)) length = diskSectors - (isGpt_ ? MiB : 0) - first;
       living.push_back({{first, length}, &kind, isLogical});
       next = first + length;
     }
   }
+
+  std::uint64_t roomForTable() const { return countsInCylinders_ ? 63 : MiB; }
 
   /// Up, into the gap behind it.
   void move(Partition& moved, std::uint64_t limit) {
@@ -194,7 +220,7 @@ class History {
     bool hasExtended = false;
     for (const Partition& made : living) {
       if (made.isLogical && !std::exchange(hasExtended, true))
-        script += "\\n" + std::to_string(made.first - MiB) + ",,5";
+        script += "\\n" + std::to_string(made.first - roomForTable()) + ",,5";
       script += "\\n" + place(made);
     }
     if (isGpt_ || chance(50)) zeroed(0, 34)(disk);
@@ -217,7 +243,7 @@ class History {
   }
 
   std::mt19937 random_;
-  bool isGpt_ = false;
+  bool isGpt_ = false, countsInCylinders_ = false;
   std::vector<Nested> nested_;
 };
 
@@ -258,7 +284,7 @@ void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<F
       if (!partition.holds(sector) || tables.contains(sector)) continue;
       // An old table in the clear is no byte of an encrypted volume: that has never written there.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
-      if (partition.kind->name == "luks" && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
+      if (isEncrypted(*partition.kind) && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
       const auto find = std::ranges::find(finds, partition.first, &FoundPartition::start);
       if (find != finds.end() && isOldBackupOfGpt(before, sector, *find)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
@@ -289,6 +315,10 @@ void check(unsigned seed) {
   for (const FoundPartition& find : search.finds) {
     story += "\nfound " + std::to_string(find.start) + "," + std::to_string(find.length) + " state " +
              std::to_string(find.state) + " doubt " + std::to_string(static_cast<int>(find.doubt));
+  }
+  for (const ForeignVolume& noted : search.foreignVolumes) {
+    story += "\nnoted " + Common::toUtf8(noted.kind) + " " + std::to_string(noted.start) + "," +
+             std::to_string(noted.length) + (noted.tellsLength ? "" : " or less");
   }
   SCOPED_TRACE(story);
   EXPECT_EQ(search.commit(), "");
