@@ -14,6 +14,7 @@
 #include "fdisk/core/stage.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/driver/op_request.h"
+#include "fdisk/ldm/group/disk.h"
 #include "fdisk/ldm/records.h"
 #include "fdisk/operations/change_disks.h"
 #include "fdisk/operations/volume.h"
@@ -45,6 +46,13 @@ class Group {
     write(plain());
   }
 
+  /// So that the disks are read, not the system's cache.
+  void forgetCached() const {
+    for (const DiskImage& image : images_) {
+      runTool("sync " + image.path() + " && dd status=none iflag=nocache count=0 if=" + image.path());
+    }
+  }
+
   /// Starts anew, without one of the disks; 0: with all.
   void unplug(std::size_t missing) {
     engine_.reset();
@@ -59,7 +67,10 @@ class Group {
   }
 
   SimpleDisk& view(LdmVolType type) { return find(type).view(); }
-  SimpleDisk& plain() { return core().disks().rbegin()->second->simpleDisk(); }
+  /// The last one that is there.
+  SimpleDisk& plain() {
+    return std::prev(core().disks().lower_bound(Ldm::LdmDisk::firstMissingId))->second->simpleDisk();
+  }
   const std::string& plainPath() const { return images_.back().path(); }
 
   /// Volumes keep it, whatever becomes of them.
@@ -141,23 +152,28 @@ Group& group() {
 
 using Work = std::function<void()>;
 
+struct Around {
+  Work before = [] { runTool("sync"); };  // each of both
+  Work after = [] {};                     // both
+};
+
 double secondsOf(const Work& work) {
-  runTool("sync");
   const auto begin = std::chrono::steady_clock::now();
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
 /// They take turns, so that both meet the same load.
-void compare(
-    benchmark::State& state, const Work& own, const Work& peer, const Work& cleanUp = [] {}) {
+void compare(benchmark::State& state, const Work& own, const Work& peer, const Around& around = {}) {
   double ours = 0, theirs = 0;
   for (auto _ : state) {
+    around.before();
     theirs += secondsOf(peer);
+    around.before();
     const double seconds = secondsOf(own);
     state.SetIterationTime(seconds);
     ours += seconds;
-    cleanUp();
+    around.after();
   }
   state.counters["timesPeer"] = ours / theirs;
 }
@@ -165,7 +181,7 @@ void compare(
 void readVolume(benchmark::State& state, LdmVolType type) {
   SimpleDisk &volume = group().view(type), &plain = group().plain();
   compare(
-      state, [&] { Group::read(volume); }, [&] { Group::read(plain); });
+      state, [&] { Group::read(volume); }, [&] { Group::read(plain); }, {.before = [] { group().forgetCached(); }});
 }
 
 void readDegradedRaid5(benchmark::State& state) {
@@ -187,7 +203,7 @@ void addMirror(benchmark::State& state) {
                          " bs=1M conv=notrunc,fsync status=none count=" + std::to_string(volumeSize / MiB);
   compare(
       state, [&] { group().addMirror(volume, Group::disks[2]); }, [&] { runTool(dd); },
-      [&] { group().removeSecondMirror(volume); });
+      {.after = [&] { group().removeSecondMirror(volume); }});
 }
 
 void list(benchmark::State& state) {

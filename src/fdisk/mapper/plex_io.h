@@ -1,6 +1,10 @@
 // How a plex lays its sectors on its columns: end to end, or in stripes. Those with parity are in raid_parity.h.
 #pragma once
 
+#include <mutex>
+#include <optional>
+
+#include "fdisk/buffer.h"
 #include "fdisk/mapper/sub_disk_union.h"
 
 namespace Fdisk::DM {
@@ -65,7 +69,12 @@ class Raid0PlexIO final : public PlexIO {
   std::uint64_t stripeUnit() const override { return chunk_; }
 
  private:
+  std::uint64_t wholeStripes(std::uint64_t first, std::uint64_t count) const;
+  bool transferStripes(IoOp operation, std::uint64_t first, std::byte* bytes, std::uint64_t count);
+
   std::uint64_t chunk_;
+  std::optional<AlignedBuffer> ofColumn_;
+  std::mutex mutex_;  // of the buffer
 };
 
 }  // namespace Fdisk::DM

@@ -25,13 +25,13 @@ void StripeCache::switchTo(std::uint64_t firstSector, std::uint64_t rows) {
   rows_ = rows;
 }
 
-void StripeCache::rebuildColumn(std::uint32_t number) {
-  const std::size_t size = rows_ * sectorSize;
-  std::byte* const target = column(number);
+void StripeCache::rebuildColumn(std::uint32_t number, std::uint64_t firstRow, std::uint64_t rows) {
+  const std::size_t size = rows * sectorSize;
+  std::byte* const target = column(number) + firstRow * sectorSize;
   std::memset(target, 0, size);
   for (std::uint32_t other = 0; other < columns_; ++other) {
     if (other == number) continue;
-    const std::byte* const source = column(other);
+    const std::byte* const source = column(other) + firstRow * sectorSize;
     for (std::size_t place = 0; place < size; place += sizeof(std::uint64_t)) {
       std::uint64_t sum, word;
       std::memcpy(&sum, target + place, sizeof sum);
@@ -63,8 +63,26 @@ RaidParityBase::Piece RaidParityBase::pieceAt(std::uint64_t first, std::byte* by
   return {place, place.stripe * chunk_ + row, std::min(chunk_ - row, count), bytes};
 }
 
+/// A request for each chunk would cost more than the data itself, and reading would skip the parity: then the system
+/// doesn't read ahead.
+std::uint64_t RaidParityBase::stripesAtOnce() const {
+  constexpr std::uint64_t size = (2 << 20) / sectorSize;
+  return std::max<std::uint64_t>(size / (chunk_ * columnCount()), 1);
+}
+
+/// So many sectors are transferred next: whole stripes, or what the request wants of one.
+std::uint64_t RaidParityBase::partAt(std::uint64_t first, std::uint64_t count) const {
+  const std::uint64_t stripe = stripeDataSectors(), row = first % stripe;
+  return row != 0 || count < stripe ? std::min(stripe - row, count)
+                                    : std::min(count / stripe, stripesAtOnce()) * stripe;
+}
+
+std::byte* RaidParityBase::inCache(const Piece& piece) {
+  return cache_->column(piece.place.dataColumn) + (piece.firstSector - cache_->firstSector()) * sectorSize;
+}
+
 StripeCache& RaidParityBase::ensureCache(std::uint64_t firstSector, std::uint64_t rows) {
-  if (!cache_) cache_.emplace(columnCount(), chunk_);
+  if (!cache_) cache_.emplace(columnCount(), chunk_ * stripesAtOnce());
   cache_->switchTo(firstSector, rows);
   return *cache_;
 }
@@ -73,21 +91,35 @@ bool RaidParityBase::load(std::uint32_t column) {
   return transfer(IoOp::Read, column, cache_->firstSector(), cache_->column(column), cache_->rows());
 }
 
-/// Leaves in the cache what all columns hold in its rows.
-bool RaidParityBase::reconstructFromOthers(std::uint32_t column) {
-  status_.raise(PlexStatus::degraded);
-  for (std::uint32_t other = 0; other < columnCount(); ++other) {
-    if (other != column && !load(other)) return false;
+/// Leaves in the cache what all columns hold in its rows. One of them may fail.
+bool RaidParityBase::loadAll(std::optional<std::uint32_t> failedColumn) {
+  for (std::uint32_t column = 0; column < columnCount(); ++column) {
+    if (column == failedColumn || load(column)) continue;
+    if (failedColumn) return false;
+    failedColumn = column;
   }
-  cache_->rebuildColumn(column);
+  if (!failedColumn) return true;
+  status_.raise(PlexStatus::degraded);
+  cache_->rebuildColumn(*failedColumn);
   return true;
 }
 
-Common::Error RaidParityBase::read(const Piece& piece) {
-  if (transfer(IoOp::Read, piece.place.dataColumn, piece.firstSector, piece.bytes, piece.count)) return {};
-  StripeCache& cache = ensureCache(piece.firstSector, piece.count);
-  if (!reconstructFromOthers(piece.place.dataColumn)) return fail(PlexStatus::failed);
-  std::memcpy(piece.bytes, cache.column(piece.place.dataColumn), piece.count * sectorSize);
+Common::Error RaidParityBase::read(const std::vector<Piece>& pieces) {
+  if (pieces.size() >= columnCount()) {
+    ensureCache(pieces.front().firstSector, pieces.back().firstSector + chunk_ - pieces.front().firstSector);
+    if (loadAll()) {
+      for (const Piece& piece : pieces) std::memcpy(piece.bytes, inCache(piece), piece.count * sectorSize);
+      return {};
+    }
+    // Each chunk may still be whole, or all others of its stripe.
+  }
+  for (const Piece& piece : pieces) {
+    const std::uint32_t column = piece.place.dataColumn;
+    if (transfer(IoOp::Read, column, piece.firstSector, piece.bytes, piece.count)) continue;
+    ensureCache(piece.firstSector, piece.count);
+    if (!loadAll(column)) return fail(PlexStatus::failed);
+    std::memcpy(piece.bytes, inCache(piece), piece.count * sectorSize);
+  }
   return {};
 }
 
@@ -98,57 +130,69 @@ bool RaidParityBase::loadNeeded(const std::vector<Piece>& pieces, std::optional<
         pieces, [&](const Piece& piece) { return piece.place.dataColumn == column && piece.count == cache_->rows(); });
     if (column == pieces.front().place.parityColumn || isReplaced || load(column)) continue;
     failedColumn = column;
-    return reconstructFromOthers(column);
+    return loadAll(column);
   }
   return true;
 }
 
-Common::Error RaidParityBase::writeStripe(const std::vector<Piece>& pieces) {
-  std::uint64_t first = pieces.front().firstSector, end = first;
+Common::Error RaidParityBase::write(const std::vector<Piece>& pieces) {
+  std::uint64_t first = pieces.front().firstSector, end = first, count = 0;
   for (const Piece& piece : pieces) {
     first = std::min(first, piece.firstSector);
     end = std::max(end, piece.firstSector + piece.count);
+    count += piece.count;
   }
+  const std::uint32_t dataColumns = columnCount() - 1;
+  const bool isAllReplaced = count == (end - first) * dataColumns;
   StripeCache& cache = ensureCache(first, end - first);
   std::optional<std::uint32_t> failedColumn;
-  if (!loadNeeded(pieces, failedColumn)) return fail(PlexStatus::degraded);
+  if (!isAllReplaced && !loadNeeded(pieces, failedColumn)) return fail(PlexStatus::degraded);
 
-  const auto inCache = [&](const Piece& piece) {
-    return cache.column(piece.place.dataColumn) + (piece.firstSector - first) * sectorSize;
-  };
-  const std::uint32_t parity = pieces.front().place.parityColumn;
   for (const Piece& piece : pieces) std::memcpy(inCache(piece), piece.bytes, piece.count * sectorSize);
-  cache.rebuildColumn(parity);
+  for (std::uint64_t row = 0, i = 0; row < cache.rows(); row += chunk_, i += dataColumns) {
+    cache.rebuildColumn(pieces[i].place.parityColumn, row, std::min(chunk_, cache.rows() - row));
+  }
 
   bool isLost = false;
-  const auto write = [&](std::uint32_t column, std::uint64_t sector, std::byte* bytes, std::uint64_t count) {
-    if (transfer(IoOp::Write, column, sector, bytes, count)) return;
+  const auto writeColumn = [&](std::uint32_t column, std::uint64_t sector, std::byte* bytes, std::uint64_t sectors) {
+    if (transfer(IoOp::Write, column, sector, bytes, sectors)) return;
     status_.raise(PlexStatus::degraded);
     isLost |= failedColumn.value_or(column) != column;
     failedColumn = column;
   };
-  for (const Piece& piece : pieces) write(piece.place.dataColumn, piece.firstSector, inCache(piece), piece.count);
-  write(parity, first, cache.column(parity), cache.rows());
-  return isLost ? fail(PlexStatus::failed) : Common::Error();
+  const auto writeRows = [&](std::uint32_t column) { writeColumn(column, first, cache.column(column), cache.rows()); };
+  if (isAllReplaced) {
+    for (std::uint32_t column = 0; column <= dataColumns; ++column) writeRows(column);
+  } else {
+    for (const Piece& piece : pieces) {
+      writeColumn(piece.place.dataColumn, piece.firstSector, inCache(piece), piece.count);
+    }
+    writeRows(pieces.front().place.parityColumn);
+  }
+  if (!isLost) return {};
+  if (pieces.size() <= dataColumns) return fail(PlexStatus::failed);
+  // Each stripe may have lost a column of its own only.
+  Common::Error error;
+  for (auto next = pieces.begin(); error.ok() && next != pieces.end(); next += dataColumns) {
+    error = write({next, next + dataColumns});
+  }
+  return error;
 }
 
 Common::Error RaidParityBase::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
   if (count == 0 || (operation != IoOp::Read && operation != IoOp::Write)) return {};
   const std::scoped_lock turn(mutex_);
   if (!holds(first, count)) return fail(PlexStatus::healthy);
-  std::vector<Piece> ofStripe;
   Common::Error error;
   for (auto* bytes = static_cast<std::byte*>(buffer); error.ok() && count != 0;) {
-    const Piece piece = pieceAt(first, bytes, count);
-    first += piece.count;
-    bytes += piece.count * sectorSize;
-    count -= piece.count;
-    if (operation == IoOp::Read) {
-      error = read(piece);
-      continue;
+    std::vector<Piece> pieces;
+    for (std::uint64_t part = partAt(first, count); part != 0; part -= pieces.back().count) {
+      const Piece& piece = pieces.emplace_back(pieceAt(first, bytes, part));
+      first += piece.count;
+      bytes += piece.count * sectorSize;
+      count -= piece.count;
     }
-    ofStripe.push_back(piece);
-    if (count == 0 || first % stripeDataSectors() == 0) error = writeStripe(std::exchange(ofStripe, {}));
+    error = operation == IoOp::Read ? read(pieces) : write(pieces);
   }
   return error;
 }

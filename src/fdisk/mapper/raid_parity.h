@@ -36,11 +36,11 @@ class ChunkIndex5 final : public ChunkIndex {
                      std::uint32_t columns) const override;
 };
 
-/// Some rows of one stripe, in every column. It keeps nothing from one request to the next: the same disks may be
-/// written through another view.
+/// Some rows, in every column: of one stripe, or whole stripes. It keeps nothing from one request to the next: the same
+/// disks may be written through another view.
 class StripeCache {
  public:
-  StripeCache(std::uint32_t columns, std::uint64_t chunk) : buffer_(columns * chunk * sectorSize), columns_(columns) {}
+  StripeCache(std::uint32_t columns, std::uint64_t rows) : buffer_(columns * rows * sectorSize), columns_(columns) {}
 
   void switchTo(std::uint64_t firstSector, std::uint64_t rows);
   /// In each column.
@@ -48,7 +48,8 @@ class StripeCache {
   std::uint64_t rows() const { return rows_; }
   std::byte* column(std::uint32_t number) { return buffer_.data() + number * rows_ * sectorSize; }
   /// Makes the column the XOR of all others: that gives the parity, and the data of a column that has failed.
-  void rebuildColumn(std::uint32_t number);
+  void rebuildColumn(std::uint32_t number) { rebuildColumn(number, 0, rows_); }
+  void rebuildColumn(std::uint32_t number, std::uint64_t firstRow, std::uint64_t rows);
 
  private:
   AlignedBuffer buffer_;
@@ -80,11 +81,14 @@ class RaidParityBase : public PlexIO {
   std::uint32_t columnCount() const { return static_cast<std::uint32_t>(columns_.size()); }
   bool holds(std::uint64_t first, std::uint64_t count) const;
   Piece pieceAt(std::uint64_t first, std::byte* bytes, std::uint64_t count) const;
+  std::uint64_t stripesAtOnce() const;
+  std::uint64_t partAt(std::uint64_t first, std::uint64_t count) const;
+  std::byte* inCache(const Piece& piece);
   StripeCache& ensureCache(std::uint64_t firstSector, std::uint64_t rows);
   bool load(std::uint32_t column);
-  bool reconstructFromOthers(std::uint32_t column);
-  Common::Error read(const Piece& piece);
-  Common::Error writeStripe(const std::vector<Piece>& pieces);
+  bool loadAll(std::optional<std::uint32_t> failedColumn = {});
+  Common::Error read(const std::vector<Piece>& pieces);
+  Common::Error write(const std::vector<Piece>& pieces);
   bool loadNeeded(const std::vector<Piece>& pieces, std::optional<std::uint32_t>& failedColumn);
 
   std::uint64_t chunk_;

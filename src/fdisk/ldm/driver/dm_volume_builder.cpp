@@ -1,11 +1,18 @@
 #include "fdisk/ldm/driver/dm_volume_builder.h"
 
+#include <future>
+
 namespace Fdisk {
 
+/// Side by side: each disk empties a cache of its own.
 Common::Error CompositeVolumeSpec::syncMembers() const {
-  Common::Error first;
+  std::vector<std::future<Common::Error>> results;
   for (const auto& [diskId, disk] : disks) {
-    const Common::Error error = disk ? disk->sync() : Common::Error();
+    if (disk) results.push_back(std::async(std::launch::async, [member = disk] { return member->sync(); }));
+  }
+  Common::Error first;
+  for (std::future<Common::Error>& result : results) {
+    const Common::Error error = result.get();
     if (first.ok()) first = error;
   }
   return first;
