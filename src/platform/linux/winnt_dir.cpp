@@ -159,6 +159,18 @@ int copyWindowsAttributes(int from, int to) {
   return ioctl(from, FAT_IOCTL_GET_ATTRIBUTES, &attributes) == 0 ? ioctl(to, FAT_IOCTL_SET_ATTRIBUTES, &attributes) : 0;
 }
 
+/// Puts a file in the place of another. A FAT keeps the place of a file's data with its name, and the disk gets names
+/// in any order. Were the power cut while both of this file's are there, removing one would take the data from the
+/// other: the old name goes first. What the other file had is free once nobody holds that, so it is held until the end.
+int renameOver(int from, const char* source, int to, const char* name) {
+  const UniqueFd old(openat(to, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  const UniqueFd file(openat(from, source, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  const UniqueFd folder(openat(from, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!file.isOpen() || !folder.isOpen() || renameat(from, source, to, name) != 0) return -1;
+  const int removed = fsync(folder.get()), renamed = fsync(file.get());
+  return removed != 0 ? removed : renamed;
+}
+
 int replaceContents(int directory, const char* name, const char* source) {
   constexpr int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   const UniqueFd old(openat(directory, name, flags)), fresh(openat(directory, source, flags));
@@ -170,11 +182,15 @@ int replaceContents(int directory, const char* name, const char* source) {
   if (!isOwned && fchown(fresh.get(), wanted.st_uid, wanted.st_gid) != 0) return -1;
   if (given.st_mode != wanted.st_mode && fchmod(fresh.get(), wanted.st_mode & 07777) != 0) return -1;
   if (copyExtendedAttributes(old.get(), fresh.get()) != 0 || copyWindowsAttributes(old.get(), fresh.get()) != 0 ||
-      fsync(fresh.get()) != 0 || renameat(directory, source, directory, name) != 0) {
+      fsync(fresh.get()) != 0) {
     return -1;
   }
-  // A FAT frees what the old file had once that is closed. By then its name must lead to the new one.
-  return fsync(fresh.get());
+  return renameOver(directory, source, directory, name);
+}
+
+bool isFile(const HostEntry& entry) {
+  struct stat status {};
+  return fstatat(entry.parent.get(), entry.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(status.st_mode);
 }
 
 }  // namespace
@@ -373,7 +389,8 @@ void winnt_dir::rename(const char16_t* from, const char16_t* to) {
     const std::string name = Common::toUtf8(to);
     target.name = name.substr(name.find_last_of("/\\") + 1);
   }
-  if (renameat(source.parent.get(), source.name.c_str(), target.parent.get(), target.name.c_str()) != 0) {
+  const auto rename = isFile(source) && isFile(target) ? renameOver : renameat;
+  if (rename(source.parent.get(), source.name.c_str(), target.parent.get(), target.name.c_str()) != 0) {
     setError(hostFileError(errno, ErrorCode::fileWriteFailed));
   }
 }
