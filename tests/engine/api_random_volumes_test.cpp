@@ -3,6 +3,7 @@
 
 #include <map>
 #include <random>
+#include <set>
 
 #include "engine/planned_partitions.h"
 #include "engine/seeds.h"
@@ -27,11 +28,15 @@ void putVolume(const DiskImage& disk, std::uint64_t first, const std::string& ma
 
 using Files = std::map<std::string, std::uint64_t>;  // by path, the first of its numbers
 
+struct VolumeCopy : Volume {
+  VolumeCopy(const DiskImage& disk, const ListedPartition& p) : Volume(p.count * 512) {
+    run("dd status=none conv=sparse,notrunc bs=64K iflag=skip_bytes,count_bytes skip=" + std::to_string(p.first * 512) +
+        " count=" + std::to_string(p.count * 512) + " if=" + disk.path() + " of={}");
+  }
+};
+
 void checkVolume(const DiskImage& disk, const Planned& p, const Files& files) {
-  const Volume volume(p.count * 512);
-  volume.run(
-      "dd status=none conv=sparse,notrunc bs=64K iflag=skip_bytes,count_bytes skip=" + std::to_string(p.first * 512) +
-      " count=" + std::to_string(p.count * 512) + " if=" + disk.path() + " of={}");
+  const VolumeCopy volume(disk, p);
   const bool isNtfs = p.type == FSType::ntfs, isExt = resizer::IsExtFamily(static_cast<std::uint32_t>(p.type));
   const char* const checkNtfs = "ntfsresize -f -i {} | grep 'Collecting resizing'";  // a full volume ends it after that
   EXPECT_NO_THROW(volume.run(isNtfs ? checkNtfs : isExt ? "e2fsck -fn" : "fsck.fat -n"));
@@ -43,7 +48,19 @@ void checkVolume(const DiskImage& disk, const Planned& p, const Files& files) {
   }
 }
 
-void changeAtRandom(unsigned seed) {
+/// The checksum of the file in a volume's own folder, as each kind of tool reads it.
+std::vector<std::string> sumsOfFile(const DiskImage& disk, const ListedPartition& p) {
+  const VolumeCopy volume(disk, p);
+  std::vector<std::string> sums;
+  // The mark for a check stands in two places, and a fault may come between them.
+  for (const char* read :
+       {"debugfs -R 'cat file' {}", "mtype -i {} ::file", "v={}; ntfsfix $v >&2; ntfscat -f $v file"}) {
+    sums.push_back(volume.run("(" + std::string(read) + ") 2>/dev/null | cksum"));
+  }
+  return sums;
+}
+
+void changeAtRandom(unsigned seed, bool isInterrupted) {
   std::mt19937_64 random(seed);
   const auto pick = [&](std::uint64_t least, std::uint64_t most) {
     return std::uniform_int_distribution<std::uint64_t>(least, most)(random);
@@ -55,7 +72,9 @@ void changeAtRandom(unsigned seed) {
   for (const std::uint64_t first : {43008, 65599}) putVolume(disks[0], first, "mkfs.fat -s 2", "mcopy -i $v $f ::file");
   putVolume(disks[0], 122880, "mkfs.ext3 -q", "debugfs -w -R \"write $f file\" $v");
 
-  const Recovery recovery(disks[0].path() + ":" + disks[1].path());
+  const std::string fault = "disk " + std::to_string(pick(1, 4) / 4 + 1) + " write " + std::to_string(pick(1, 40)) +
+                            (pick(0, 1) ? " gone" : " fails");
+  const Recovery recovery(disks[0].path() + ":" + disks[1].path(), isInterrupted ? fault : "");
   std::map<std::uint64_t, Files> files;  // by id
   for (const Planned& p : listModel()) files[p.id] = {{"file", p.first}};
   std::string log = "seed " + std::to_string(seed);
@@ -66,7 +85,7 @@ void changeAtRandom(unsigned seed) {
     const std::string folder = "in" + std::to_string(step);
     const Common::WString wideFolder = Common::fromUtf8(folder);
     const std::uint64_t kind = pick(1, 12);
-    const bool isCopy = kind <= 2, isFormat = kind == 3, isMerge = kind == 4 || kind == 5;
+    const bool isCopy = kind <= 2, isFormat = kind == 3, isMerge = !isInterrupted && (kind == 4 || kind == 5);
     Commands commands = {{Do::selectHolderId, chosen.id}, {isCopy ? Do::copyPartition : Do::changePartition, 0}};
     if (isFormat) commands.push_back({Do::convertToCopy, pick(0, 1) ? FSType::ntfs : FSType::fat16});
     if (isMerge) commands.push_back({Do::linkSource, other.id});
@@ -96,6 +115,21 @@ void changeAtRandom(unsigned seed) {
 
   SCOPED_TRACE(log);
   const std::vector<Planned> planned = listModel();
+  if (isInterrupted) {
+    SCOPED_TRACE(fault);
+    std::set<std::string> left;
+    for (const Planned& p : planned) {
+      for (const auto& [path, first] : files[p.id]) left.insert(outputOf(numbersFrom(first) + " | cksum"));
+    }
+    const std::string message = Common::toUtf8(Recovery::commit().describe());
+    for (const DiskImage& disk : disks) {
+      for (const ListedPartition& p : listPartitions(disk)) {
+        for (const std::string& sum : sumsOfFile(disk, p)) left.erase(sum);
+      }
+    }
+    EXPECT_LE(left.size(), message.find("damaged") != std::string::npos) << message;
+    return;
+  }
   ASSERT_EQ(Common::toUtf8(Recovery::commit().describe()), "");
   const std::vector<MarkedPartition> written[] = {listMarked(disks[0].path()), listMarked(disks[1].path())};
   EXPECT_EQ(written[0].size() + written[1].size(), planned.size());
@@ -112,6 +146,11 @@ void changeAtRandom(unsigned seed) {
   }
 }
 
-TEST(RandomChanges, LeaveEachVolumeSoundAndWithItsFiles) { forEachSeed(changeAtRandom); }
+TEST(RandomChanges, LeaveEachVolumeSoundAndWithItsFiles) {
+  forEachSeed([](unsigned seed) { changeAtRandom(seed, false); });
+}
+TEST(RandomChanges, LoseNoMoreThanTheVolumeThatAFaultMeets) {
+  forEachSeed([](unsigned seed) { changeAtRandom(seed, true); });
+}
 
 }  // namespace
