@@ -139,6 +139,11 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
     destination.verified |= options.type != FSType::none;
   } else {
     changed = isOverlapping && to->hasWritten();
+    const auto takeMarksBack = [&] {
+      for (FSProcessor* each : sources) each->TakeMarkBack();
+      flush(*place.drive);
+    };
+    if (isOverlapping && !changed) traceText(3, runEntry(takeMarksBack));
     if (isCleared) traceText(3, runEntry([&] { clearEnds(place); }));
   }
   if (failure.failed()) throw failure;

@@ -315,6 +315,12 @@ TEST_F(InterruptedNtfs, SaysThatAFailureOverItsSourceHasDamagedIt) {
   EXPECT_THAT(Common::toUtf8(error.describe()), HasSubstr("damaged"));
 }
 
+TEST_F(InterruptedNtfs, KeepsNoMarkWhenNothingOfItCouldBeMoved) {
+  disk.faults = "read at " + sectorOf("spare 3") + " fails";
+  EXPECT_ENDS_WITH(disk.resize(home, WorkDisk::minimum), ErrorCode::readFailed);
+  EXPECT_THAT(outputOf("ntfsinfo -m " + disk.cutOut(home)->path()), HasSubstr("Volume Flags: 0x0000"));
+}
+
 TEST_F(InterruptedNtfs, GivesUpOnlyTheDataOfFiles) {
   disk.ignoresErrors = true;
   disk.faults = "read at " + sectorOf("$UpCase") + " fails";

@@ -84,6 +84,8 @@ class FSProcessor {
   /// Has a check made at the next start. For the time in which a run that writes over this volume leaves it half
   /// changed: after a power cut nobody should take it for sound.
   virtual void MarkUnsound() {}
+  /// For a run that has failed before it wrote anything else. A Windows on a marked volume isn't repaired.
+  virtual void TakeMarkBack() {}
   /// Brings the boot records up to the partition's place.
   virtual void UpdateBootRecord(const DestinationOptions&) {}
   /// A source that shows both volumes as one, the second in a folder of the first. Both outlive it. In planning the

@@ -77,6 +77,9 @@ class NTFSProcessor : public FSProcessor {
   void Format() override;
   void SetVolumeLabel(const DestinationOptions& options) override;
   void MarkUnsound() override { isMarkedUnsound_ = !setDirtyMark(true); }
+  void TakeMarkBack() override {
+    if (std::exchange(isMarkedUnsound_, false)) setDirtyMark(false);
+  }
   void UpdateBootRecord(const DestinationOptions& options) override;
 
   void GetBitmap(Bitmap& used) override;
