@@ -33,7 +33,7 @@ struct LayoutState {
   std::uint32_t signature = 0;
   Common::Error error;   // why the disk could not be read
   bool changed = false;  // differs from what the disk holds
-  bool mayBeGpt = true;  // not without a table, when a boot loader lies where a GPT would
+  bool mayBeGpt = true;  // not without a table, when somebody's bytes lie where a GPT would
   TableOrigin origin = TableOrigin::disk;
   bool isHeld = false;      // the system uses the disk as a whole, so none of it is free
   bool isStrayGpt = false;  // planned for what is left of one that sector 0 doesn't name

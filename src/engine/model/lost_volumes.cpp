@@ -99,6 +99,7 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   const bool isGptBorneOut = std::ranges::any_of(witnesses, [&](const LostVolume& witness) {
     return witness.standing != LostVolume::foreignWithoutEnd || witness.first != firstMebibyte;
   });
+  if (!isGptBorneOut && !layout.state.mayBeGpt) return true;
   return std::ranges::any_of(others, [&](const LostVolume& volume) {
     const auto contradicts = [&](const GptSlot& entry) {
       return entry.inUse && entry.first < volume.end() && entry.last >= volume.first &&

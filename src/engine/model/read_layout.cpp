@@ -159,15 +159,21 @@ bool isStillDynamic(const Gpt& gpt, Medium& medium) {
   return false;
 }
 
-/// Whether a boot loader goes on where a GPT would lie. A GPT's copy at the end of such a disk is older than the
-/// loader.
-bool hasLoaderBehind(const MbrSector& sector, Medium& medium) {
+/// What lies behind sector 0, where a GPT would.
+enum class Behind {
+  nothing,  // or remains of a GPT
+  data,     // of boards that start without code in sector 0, it may be the loader
+  loader    // a GPT's copy at the disk's end is older than that
+};
+
+Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
   const std::uint64_t count = std::min<std::uint64_t>(1 + 16384 / medium.sectorSize(), medium.lastSector());
   Fdisk::AlignedBuffer buffer(count * medium.sectorSize());
-  if (count == 0 || medium.io(IoOp::Read, 1, buffer.data(), count).failed()) return false;
+  if (count == 0 || medium.io(IoOp::Read, 1, buffer.data(), count).failed()) return Behind::nothing;
   const std::span<const std::byte> bytes(buffer.data(), count * medium.sectorSize());
-  return Fdisk::Format::beginsLoaderImage(bytes.first(sizeof sector)) ||
-         (hasBootCode(sector) && !isBootRecord(sector) && !Fdisk::Format::areRemainsOfGpt(bytes));
+  if (Fdisk::Format::beginsLoaderImage(bytes.first(sizeof sector))) return Behind::loader;
+  if (Fdisk::Format::areRemainsOfGpt(bytes)) return Behind::nothing;
+  return hasBootCode(sector) && !isBootRecord(sector) ? Behind::loader : Behind::data;
 }
 
 /// A computer may start by entries beside the one for the GPT, or want that one to be active.
@@ -180,7 +186,8 @@ void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
 
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   Medium medium(disk);
-  const bool staysMbr = !wasGpt && hasLoaderBehind(sector, medium);
+  const Behind behind = wasGpt ? Behind::nothing : whatLiesBehind(sector, medium);
+  const bool staysMbr = behind == Behind::loader;
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
   if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, MbrEntry::protectiveType);
   DiskLayout layout;
@@ -192,7 +199,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
   }
   layout.state.origin = TableOrigin::planned;
-  layout.state.mayBeGpt = !staysMbr;
+  layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && !wasGpt;
   return layout;
 }

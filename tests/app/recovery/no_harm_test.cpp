@@ -165,6 +165,9 @@ const std::string sixFound = "1+9 10+10 20+10 31+9 41+9 51+9";
 const std::string sixBack = "dos 1:1+9 2:10+10 3:20+10 5:31+9 6:41+9 7:51+9";
 const Step oldGpt = table("label: gpt\\n1M,20M\\n50M,20M\\n150M,20M");
 
+/// Many boards read their loader from the 16th sector, and don't care what sector 0 says.
+const Step boardLoader = shell("yes loader | dd of=$disk seek=16 count=64 iflag=fullblock conv=notrunc");
+
 const Case cases[] = {
     // Inside lost volumes of other kinds.
     {"AGuestInBtrfs",
@@ -352,6 +355,16 @@ const Case cases[] = {
      "dos 1:1+4 2:5+4 3:9+4 4:13+4",
      Sectors{0},
      false},
+    {"NoGptGoesOverTheLoaderOfABoard",
+     {boardLoader, at(1, 4, swap), at(5, 4, swap), at(9, 4, swap), at(13, 4, swap), at(17, 4, swap)},
+     "1+4 5+4 9+4 13+4 17+4",
+     "dos 1:1+4 2:5+4 3:9+4 4:13+4",
+     Sectors{0},
+     false},
+    {"AGptCopyBehindTheLoaderOfABoard",
+     {table("label: gpt\\n100M,90M"), zeroed(0, 34), boardLoader, at(8, 20, ext4), at(28, 40, ext4)},
+     "8+20 28+40",
+     "dos 1:8+20 2:28+40"},
     {"NoTableGoesIntoAForeignVolume",
      {table("label: dos\\n1M,1M\\n,1M\\n,1M"), at(10, 10, swap), at(20, 40, xfs), at(60, 10, swap), at(71, 10, swap)},
      "10+10 60+10 71+10 XFS:20+40",

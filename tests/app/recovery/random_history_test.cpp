@@ -225,7 +225,7 @@ class History {
     }
     if (isGpt_ || chance(50)) zeroed(0, 34)(disk);
     tell(script, table(script));
-    loaderSectors = !isGpt_ && chance(50) ? between(30, 120) : 0;
+    loaderSectors = !isGpt_ && chance(50) ? between(30, countsInCylinders_ ? 62 : 120) : 0;
     if (loaderSectors) tell("loader", bootLoader(loaderSectors));
   }
 
