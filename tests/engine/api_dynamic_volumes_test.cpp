@@ -6,6 +6,7 @@
 #include "engine/backup_support.h"
 #include "engine/bridge/create_dynamic_volume.h"
 #include "engine/marked_partitions.h"
+#include "engine/model/computer.h"
 #include "engine/model/model.h"
 #include "fdisk/ldm/group/store.h"
 #include "resizer/fs_type.h"
@@ -157,8 +158,11 @@ TEST_F(QueueOfGroup, GivesVolumesBackFromAnArchiveAsTheyWere) {
   const std::uint64_t mirror = shown().begin()->first, group = groupDisk();
   lu_api_set(Do::selectHolderId, mirror);
   lu_api_set(Do::setPartitionLevel, 2);
-  lu_api_set(Do::commitBackup,
-             reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup))));
+  const auto builder = reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup)));
+  lu_api_set(Do::attachBuilder, builder);
+  getLocalComputer()->onDiskSetChanged();  // somebody plugs in a disk, and the model gets its volumes anew
+  EXPECT_EQ(handleDeviceChange(), modelChanged);
+  lu_api_set(Do::commitBackup, builder);
   EXPECT_EQ(lastError().describe(), u"");
   EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, {Do::deletePartition, 0}}).describe(), u"");
   EXPECT_EQ(Recovery::commit().describe(), u"");
@@ -180,6 +184,22 @@ TEST_F(QueueOfGroup, GivesVolumesBackFromAnArchiveAsTheyWere) {
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(types(), std::vector{LdmVolType::Mirrored});
   EXPECT_THAT(checkVolume(0), HasSubstr("FILE.TXT"));
+}
+
+TEST_F(QueueOfGroup, ABackupOfAVolumeEndsWithOneOfItsDisks) {
+  Backup backup;
+  const Recovery recovery(paths(), "disk 2 read at 100000 gone", engineStartsWithCore);
+  lu_api_set(Do::selectHolderId, shown().begin()->first);
+  lu_api_set(Do::setPartitionLevel, 2);
+  const auto builder = reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup)));
+  lu_api_set(Do::attachBuilder, builder);
+  EXPECT_EQ(lastError().describe(), u"");
+  std::byte sector[512];
+  EXPECT_TRUE(findDiskBySystemNumber(getLocalComputer(), 2)->transfer(IoOp::Read, 100000, sector, 1).failed());
+  getLocalComputer()->onDiskSetChanged();
+  EXPECT_EQ(handleDeviceChange(), modelChanged);
+  lu_api_set(Do::commitBackup, builder);
+  EXPECT_EQ(lastError().code(), EngineError::backupFailed);
 }
 
 TEST_F(QueueOfGroup, TakesAVolumeBackThatCannotBeFilled) {

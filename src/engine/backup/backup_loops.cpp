@@ -191,6 +191,7 @@ bool LuBackupPrepareLoop::onDisk(stddisk& disk) {
   disk.getDeviceName(description.deviceName);
   for (const VolumeExtent& area : areas) description.savedSectors += area.count;
   if (!areas.empty()) description.startAreaLength = areas.front().count;
+  disks.insert(&disk);
   builder_.addDisk(disk.getNumber(), disk, description, areas, target_ && liesOn(*target_, disk));
   return false;
 }
@@ -255,6 +256,7 @@ bool LuBackupPrepareLoop::onHolder(holder& partition) {
     if (forSnapshots_) traceText(3, snapshot->setVssParameters(*forSnapshots_));
     builder_.addPartitionFromSnapshot(id, std::move(snapshot), parameters, description, isTarget);
   } else {
+    volumes.push_back(partition.volume);
     builder_.addLockedPartition(id, parameters, description, isTarget);
   }
   std::vector<FirmwareBootEntryRecord> entries;

@@ -1,6 +1,9 @@
 // The walks over all that is selected for a backup, by the levels of disks and partitions.
 #pragma once
 
+#include <set>
+#include <vector>
+
 #include "engine/backup/backup_image_builder.h"
 
 struct EngineState;
@@ -53,6 +56,9 @@ class LuBackupPrepareLoop : public LuBackupBaseLoop {
 
   /// A partition that other programs write to can't be saved.
   Common::Error error;
+  // What the builder was told of, and reads when it writes its archive.
+  std::set<const stddisk*> disks;
+  std::vector<VolHandlerPtr> volumes;
 
  private:
   void describe(const disk_easy_vol& disk);

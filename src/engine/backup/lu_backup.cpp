@@ -47,15 +47,12 @@ static void unlockPartitions() {
 void lu_backup::drop() {
   if (ownsBuilder) delete builder_;
   builder_ = nullptr;
+  disks_.clear();
+  volumes_.clear();
   hasLostDisk_ = false;
 }
 
-void lu_backup::loseDisk(const stddisk& disk) {
-  bool isSelected = disk.level != 0;
-  for (const holder* item = disk.holders.head; item; item = item->link.next)
-    isSelected |= getEffectiveHolderLevel(*item) != 0;
-  hasLostDisk_ |= builder_ && isSelected;
-}
+void lu_backup::loseDisk(const stddisk& disk) { hasLostDisk_ |= disks_.contains(&disk); }
 
 void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
   if (!builder) {
@@ -67,6 +64,8 @@ void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
   if (settings) builder->setSettings(*settings);
   LuBackupPrepareLoop loop(state, *builder, forSnapshots.get());
   loop.run();
+  disks_.merge(loop.disks);
+  volumes_.insert(volumes_.end(), loop.volumes.begin(), loop.volumes.end());
   state.lastError = loop.error;
   if (loop.error.ok()) return;
   drop();

@@ -2,8 +2,11 @@
 #pragma once
 
 #include <memory>
+#include <set>
+#include <vector>
 
 #include "engine/backup/backup_image_builder.h"
+#include "engine/model/vol_handler.h"
 
 struct EngineState;
 
@@ -31,5 +34,7 @@ class lu_backup {
  private:
   void drop();
   BackupImageBuilder* builder_ = nullptr;
+  std::set<const stddisk*> disks_;      // that it was told of
+  std::vector<VolHandlerPtr> volumes_;  // that it reads; the model gets others whenever it looks for dynamic volumes
   bool hasLostDisk_ = false;
 };
