@@ -301,24 +301,18 @@ TEST(LdmDriver, NoTableOfALogicalPartitionLandsInAVolume) {
       parameters.set(Keys::volumeSize, size);
       parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}});
       parameters.set(Keys::retainingVolume, isRetained);
+      parameters.set(Keys::primaryFlag, false);
       parameters.set(Keys::realOperation, true);
       parameters.set(Keys::driverFactory, &core.computer.driverFactory());
     });
   };
-  const auto contents = [&] {
-    std::vector<std::byte> bytes(size * 512);
-    for (const auto& [id, portion] : core.head()) {
-      const auto* volume = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
-      if (!volume || volume->size != size) continue;
-      EXPECT_TRUE(portion.view().readExactly(0, bytes.data(), size).ok());
-      break;
-    }
-    return bytes;
-  };
   ASSERT_EQ(create(false), 0u);
-  const std::vector<std::byte> before = contents();
   create(true);  // the free space goes on right behind the first volume
-  EXPECT_TRUE(contents() == before);
+  for (const auto& [id, portion] : core.head()) {
+    if (portion.freeSpace || !portion.locationAs<LdmLocation>()) continue;
+    std::vector<std::byte> bytes((portion.view().lastSector() + 1) * 512, std::byte{0x5A});
+    EXPECT_TRUE(portion.view().io(IoOp::Write, 0, bytes.data(), bytes.size() / 512).ok());
+  }
   EXPECT_EQ(complaintsAbout(disk), "");
 }
 
