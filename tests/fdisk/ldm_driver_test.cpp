@@ -307,7 +307,15 @@ TEST(LdmDriver, NoTableOfALogicalPartitionLandsInAVolume) {
     });
   };
   ASSERT_EQ(create(false), 0u);
-  create(true);  // the free space goes on right behind the first volume
+  const std::uint32_t first = core.lastVolume;
+  ASSERT_EQ(create(false), 0u);
+  ASSERT_EQ(create(true), 0u);  // right behind the others
+  Parameters parameters = core.request();
+  parameters.set(Keys::volumeId, first);
+  parameters.set(Keys::realOperation, true);
+  parameters.set(Keys::driverFactory, &core.computer.driverFactory());
+  ASSERT_EQ(CoreBench::reasonOf([&] { throwIfFailed(core.stage.Delete(parameters)); }), 0u);
+  EXPECT_EQ(create(true), ErrorCode::ldmNoFreeExtent);  // a table would lie in the second one
   for (const auto& [id, portion] : core.head()) {
     if (portion.freeSpace || !portion.locationAs<LdmLocation>()) continue;
     std::vector<std::byte> bytes((portion.view().lastSector() + 1) * 512, std::byte{0x5A});

@@ -111,7 +111,7 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
   std::uint64_t rid = 0;
   throwIfFailed(Ldm::CreateVolume(changed, request, rid));
   Ldm::setDriveHint(changed, rid, driveHint);
-  const Ldm::Vblk& made = *changed.records.findRecordByRid(rid);
+  Ldm::Vblk& made = *changed.records.findRecordByRid(rid);
   const std::uint32_t luid = changed.volumeOf(made).luid;
   if (request.isRetained) {
     const PSDriverFactory* factory = parameters.getOr(Keys::driverFactory, nullptr);

@@ -80,7 +80,22 @@ static void requireTablesOutsideVolumes(const LdmDiskGroup& group, std::uint32_t
   }
 }
 
-void makeRetainedEntries(const LdmDiskGroup& group, const Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
+/// In front of a logical partition is its table, so that it may begin later than asked for.
+static void followEntry(LdmDiskGroup& group, Vblk& volume, const LdmExtentEntry& piece, const MbrLocation& entry) {
+  if (entry.start == piece.start && entry.count == piece.size) return;
+  const bool isInside = entry.start >= piece.start && entry.start + entry.count <= piece.start + piece.size;
+  if (!isInside || group.GetVolumeLayout(volume).size() != 1) throw Error(ErrorCode::ldmNoFreeExtent);
+  const LdmDisk& disk = *group.findDiskById(piece.diskId);
+  for (Vblk& record : group.records) {
+    auto* subdisk = record.as<SubdiskFields>();
+    if (!subdisk || subdisk->DiskRID != disk.diskRid || disk.pubStart() + subdisk->Start != piece.start) continue;
+    subdisk->Start = entry.start - disk.pubStart();
+    subdisk->Size = entry.count;
+  }
+  volume.as<VolumeFields>()->VolSize = entry.count;
+}
+
+void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
                          bool isActive) {
   const std::vector<LdmExtentEntry> pieces = group.GetVolumeLayout(volume);
   const auto isSamePlex = [](const LdmExtentEntry& one, const LdmExtentEntry& other) { return one.plex == other.plex; };
@@ -106,9 +121,10 @@ void makeRetainedEntries(const LdmDiskGroup& group, const Vblk& volume, const PS
       }
     }
     if (!hasTable) continue;
-    throwIfFailed(
-        createPartitionThroughDriver(*mbr, piece.diskId, piece.start, piece.size, isPrimary, isActive, dynamicType)
-            .error);
+    const Created entry =
+        createPartitionThroughDriver(*mbr, piece.diskId, piece.start, piece.size, isPrimary, isActive, dynamicType);
+    throwIfFailed(entry.error);
+    followEntry(group, volume, piece, *mbr->GetLayer().at(entry.id).locationAs<MbrLocation>());
     coverFreeSpace(*mbr, piece.diskId);
     requireTablesOutsideVolumes(group, piece.diskId, *mbr);
   }

@@ -21,8 +21,8 @@ void coverFreeSpace(PSDriver& driver, std::uint32_t diskId);
 [[nodiscard]] Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion);
 
 /// Gives the volume an MBR entry of its own, so that a computer can start from it, and covers the rest of its disks
-/// with others. Each copy of its data must lie in one piece. Throws.
-void makeRetainedEntries(const LdmDiskGroup& group, const Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
+/// with others. Each copy of its data must lie in one piece. A volume may shrink by the room for a table. Throws.
+void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
                          bool isActive);
 
 enum class LdmGptPartition { reserved, metadata, data };
