@@ -229,6 +229,31 @@ TEST_P(ApiBackup, IsNotLostToWhatIsQueuedBesideIt) {
   EXPECT_EQ(left[0].first, 24576u);
 }
 
+TEST_P(ApiBackup, IsPreparedAnewAfterItsDiskHasChanged) {
+  const struct {
+    std::uint64_t disk, partition;
+    Commands change;
+    std::uint32_t error;
+  } cases[] = {{secondDisk, 2048, {{Do::deletePartition, 0}}, 0},
+               {firstDisk, 24576, {{Do::changePartition, 0}, {Do::setLength, 18432}}, EngineError::backupFailed}};
+  DiskImage other(50 * 2048);
+  other.sfdisk("label: dos\n2048,8192,83\n");
+  const Recovery engine(disk.path() + ":" + other.path());
+  for (const auto& example : cases) {
+    backup = {};
+    lu_api_set(Do::selectDisk, firstDisk);
+    lu_api_set(Do::setDiskLevel, 2);
+    const std::uint64_t builder = builderFor(backup);
+    lu_api_set(Do::attachBuilder, builder);
+    Commands step = {{Do::selectHolderId, partitionAt(example.partition, example.disk)}};
+    step.insert(step.end(), example.change.begin(), example.change.end());
+    EXPECT_EQ(queueStep(step).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    lu_api_set(Do::commitBackup, builder);
+    EXPECT_EQ(lastError().code(), example.error);
+  }
+}
+
 TEST_P(ApiBackup, OverwritesNoDiskWithoutATable) {
   DiskImage other(50 * 2048);
   other.sfdisk("label: dos\n2048,8192,83\n");

@@ -54,6 +54,13 @@ void lu_backup::drop() {
 
 void lu_backup::loseDisk(const stddisk& disk) { hasLostDisk_ |= disks_.contains(&disk); }
 
+void lu_backup::lockAgain() {
+  for (const VolHandlerPtr& volume : volumes_) {
+    if (hasLostDisk_) return;
+    hasLostDisk_ = volume && volume->lock(volumeLockOrdinary, volume->getHolderId(), false).failed();
+  }
+}
+
 void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
   if (!builder) {
     state.lastError = engineFailure(EngineError::noBackupBuilder);

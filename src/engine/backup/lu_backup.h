@@ -26,8 +26,11 @@ class lu_backup {
   void commit(EngineState& state, BackupImageBuilder* builder);
   /// Makes the operations that a summary shows, or takes them back.
   void createOperations(EngineState& state, bool isShown);
-  /// The disk goes. A builder that was told of it can't write its archive any more.
+  /// The disk goes, or holds something else from now on. A builder that was told of it can't write its archive any
+  /// more.
   void loseDisk(const stddisk& disk);
+  /// A commit has unlocked all volumes, and nobody is to write to those that the builder reads.
+  void lockAgain();
   /// Nothing is selected, prepared or locked any more.
   void reset();
 

@@ -47,6 +47,7 @@ static void restoreNow(EngineState& state, ArchiveIndex& archive, std::span<cons
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
     if (isArchiveDisk(disk)) continue;
     disk->tableUnread = true;
+    state.backup.loseDisk(*disk);
     state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
     if (!state.directMode || !disk->open || disk->isDynamicVolumeDisk()) continue;
     // The rest of the commit must not write the old table again.

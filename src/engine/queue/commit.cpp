@@ -207,7 +207,9 @@ void lu_api_commit(lu_api_boot_restore* observer) {
 
   ChangeNotifyBatch batch;
   const AskAboutFailedSectors asking;
-  DiskLocks locks(findDisksToWrite(state));
+  const std::set<stddisk*> written = findDisksToWrite(state);
+  for (const stddisk* disk : written) state.backup.loseDisk(*disk);
+  DiskLocks locks(written);
   Error result = closeAllPartitions();
   if (result.ok()) result = locks.take();
   if (result.ok()) {
@@ -222,6 +224,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   Error lost = closeAllPartitions();  // those that the observer left open count on the locks
   keepFirst(lost, locks.release());
   keepFirst(lost, unlockAllVolumes(volumeLockOrdinary | volumeLockWrite | volumeLockDeferred));
+  state.backup.lockAgain();
   if (lost.failed()) Engine::callErrorHook(0, 0, 0, lost);
   keepFirst(result, lost);
   completePendingDiskOps();
