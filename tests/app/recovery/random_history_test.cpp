@@ -169,7 +169,7 @@ class History {
     const std::uint64_t primaries = isGpt_ || (count <= 4 && chance(50)) ? count : between(0, 3);
     const unsigned foreignShare = chance(50) ? 0 : 35;
     countsInCylinders_ = !isGpt_ && chance(25);
-    const std::uint64_t unit = countsInCylinders_ ? 16065 : MiB;
+    const std::uint64_t unit = alignment();
     std::uint64_t next = countsInCylinders_ && primaries != 0 ? 0 : unit;
     while (living.size() < count) {
       const Kind& kind =
@@ -186,13 +186,14 @@ class History {
     }
   }
 
+  std::uint64_t alignment() const { return countsInCylinders_ ? 16065 : MiB; }
   std::uint64_t roomForTable() const { return countsInCylinders_ ? 63 : MiB; }
 
   /// Up, into the gap behind it.
   void move(Partition& moved, std::uint64_t limit) {
-    const std::uint64_t gap = (limit - std::min(limit, moved.first + moved.count)) / MiB;
+    const std::uint64_t gap = (limit - std::min(limit, moved.first + moved.count)) / alignment();
     if (gap == 0 || !chance(25)) return;
-    const std::uint64_t to = moved.first + between(1, std::min<std::uint64_t>(gap, 60)) * MiB;
+    const std::uint64_t to = moved.first + between(1, std::min<std::uint64_t>(gap, 60)) * alignment();
     tell("moved to " + std::to_string(to), copied(moved.first, to, moved.count));
     for (const Nested& one : std::vector(nested_)) {
       if (moved.holds(one.first)) nested_.push_back({one.first + to - moved.first, {}, {}});
@@ -232,7 +233,7 @@ class History {
   void lose() {
     if (chance(15)) return tell("first sector zeroed", zeroed(0, 1));
     if (chance(10)) return tell("wipefs", shell("wipefs -qaf -t dos,gpt,PMBR $disk"));
-    if (chance(10) && !loaderSectors) return tell("first MiB zeroed", zeroed(0, MiB));
+    if (chance(10) && !loaderSectors) return tell("start zeroed", zeroed(0, roomForTable()));
     const bool losesAll = chance(40);
     do {
       const std::vector<ListedPartition> listed = listPartitions(disk);
