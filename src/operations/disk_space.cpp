@@ -2,6 +2,7 @@
 
 #include "engine/lu_api.h"
 #include "operations/number_text.h"
+#include "operations/type_names.h"
 #include "texts/disks.h"
 
 using Processor::String;
@@ -54,20 +55,9 @@ std::optional<String> DiskSpace::textOf(std::uint32_t column) const {
     case typeColumn + 2:
       if (kind == mbrSpace || kind == tableSpace) return catalogueTexts[Text::tableSpace];
       if (kind == freeSpace) return catalogueTexts[Text::unallocatedSpace];
-      switch (coveringType) {
-        case 0x42:
-          return catalogueTexts[Text::dynamicDiskSpace];
-        case 0x44:
-          return catalogueTexts[Text::diskManager44Space];
-        case 0x54:
-          return catalogueTexts[Text::diskManager54Space];
-        case 0x55:
-          return catalogueTexts[Text::diskManager55Space];
-        case 0xEE:
-          return catalogueTexts[Text::unreadableGptSpace];
-        default:
-          return std::nullopt;
-      }
+      if (coveringType == 0xEE) return catalogueTexts[Text::unreadableGptSpace];
+      if (String name = getManagedSpaceName(coveringType); !name.isEmpty()) return name;
+      return std::nullopt;
     case capacityColumn:
       if (kind == mbrSpace) return String();
       return formatSizeText(getSize());

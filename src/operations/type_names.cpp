@@ -44,6 +44,21 @@ String describePartitionType(std::uint8_t typeByte, std::uint32_t kind) {
   return Processor::formatMessage(catalogueTexts[Text::typeDoesNotFit], {fileSystem, type});
 }
 
+String getManagedSpaceName(std::uint8_t coveringType) {
+  switch (coveringType) {
+    case 0x42:
+      return catalogueTexts[Text::dynamicDiskSpace];
+    case 0x44:
+      return catalogueTexts[Text::diskManager44Space];
+    case 0x54:
+      return catalogueTexts[Text::diskManager54Space];
+    case 0x55:
+      return catalogueTexts[Text::diskManager55Space];
+    default:
+      return {};
+  }
+}
+
 String getBusTypeName(std::uint32_t busType) {
   constexpr TextId buses[] = {Text::busUnknown,  Text::busScsi,  Text::busAtapi,        Text::busAta,
                               Text::busFireWire, Text::busSsa,   Text::busFibreChannel, Text::busUsb,

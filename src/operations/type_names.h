@@ -15,6 +15,8 @@ Processor::String formatMbrTypeText(std::uint8_t typeByte);
 Processor::String formatTypeNumber(std::uint8_t type);
 /// The file system's name, and what the type says where the two don't fit together.
 Processor::String describePartitionType(std::uint8_t typeByte, std::uint32_t kind);
+/// Space that another system's manager of disks has taken, by its type. Empty for all other types.
+Processor::String getManagedSpaceName(std::uint8_t coveringType);
 Processor::String getBusTypeName(std::uint32_t busType);
 
 }  // namespace LuProcessor

@@ -60,18 +60,8 @@ FXWString FXQPartitionListItem::getTypeText() const {
   if (!item.foreignKind.empty()) return item.foreignKind;
   if (!item.id) return LuProcessor::getFileSystemTypeName(item.fileSystem).toWString();
   if (item.has(Item::isRootTable) || item.has(Item::isContainer)) return catalogueTexts[Text::tableSpace];
-  switch (item.scheme) {
-    case 0x42:
-      return catalogueTexts[Text::dynamicDiskSpace];
-    case 0x44:
-      return catalogueTexts[Text::diskManager44Space];
-    case 0x54:
-      return catalogueTexts[Text::diskManager54Space];
-    case 0x55:
-      return catalogueTexts[Text::diskManager55Space];
-    default:
-      break;
-  }
+  const FXWString managed = LuProcessor::getManagedSpaceName(item.scheme).toWString();
+  if (!managed.empty()) return managed;
   if (item.has(Item::isFreeSpace)) return catalogueTexts[Text::unallocatedSpace];
   return LuProcessor::describePartitionType(item.type, item.fileSystem).toWString();
 }

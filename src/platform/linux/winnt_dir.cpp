@@ -134,12 +134,16 @@ const char16_t* nameOf(i_dir::iterator* entry) { return entry && entry->name() ?
 // These answer as system calls do.
 
 int copyExtendedAttributes(int from, int to) {
-  std::vector<char> names(XATTR_LIST_MAX), value(XATTR_SIZE_MAX);
+  std::vector<char> names(XATTR_LIST_MAX), value(XATTR_SIZE_MAX), given(XATTR_SIZE_MAX);
   const ssize_t length = flistxattr(from, names.data(), names.size());
   if (length < 0) return errno == ENOTSUP ? 0 : -1;
   for (const char* name = names.data(); name < names.data() + length; name += std::strlen(name) + 1) {
     const ssize_t size = fgetxattr(from, name, value.data(), value.size());
-    if (size < 0 || fsetxattr(to, name, value.data(), static_cast<std::size_t>(size), 0) != 0) return -1;
+    if (size < 0) return -1;
+    // A label that the mount gives all its files can't be set.
+    const bool isGiven = fgetxattr(to, name, given.data(), given.size()) == size &&
+                         std::equal(value.begin(), value.begin() + size, given.begin());
+    if (!isGiven && fsetxattr(to, name, value.data(), static_cast<std::size_t>(size), 0) != 0) return -1;
   }
   return 0;
 }

@@ -4,11 +4,11 @@
 
 namespace Fdisk {
 
-/// Side by side: each disk empties a cache of its own.
+/// Side by side, if the system has threads left: each disk empties a cache of its own.
 Common::Error CompositeVolumeSpec::syncMembers() const {
   std::vector<std::future<Common::Error>> results;
   for (const auto& [diskId, disk] : disks) {
-    if (disk) results.push_back(std::async(std::launch::async, [member = disk] { return member->sync(); }));
+    if (disk) results.push_back(std::async([member = disk] { return member->sync(); }));
   }
   Common::Error first;
   for (std::future<Common::Error>& result : results) {
