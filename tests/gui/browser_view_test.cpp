@@ -184,6 +184,12 @@ TEST_F(BrowserViewTest, FindsNeighboursInEveryDirection) {
   EXPECT_EQ(pathOf(view->previousEnabledPosition()->getItem()), "/c/1");
 }
 
+TEST_F(BrowserViewTest, TerminalsHaveAnOrder) {
+  const FXQTerminal one, other;
+  EXPECT_NE(one.lessThan(other), one.greaterThan(other));
+  EXPECT_FALSE(one.lessThan(one) || one.greaterThan(one));
+}
+
 TEST_F(BrowserViewTest, ScrollsToTheCursor) {
   for (char letter = 'd'; letter <= 'z'; ++letter) {
     browser->paths.insert(std::string("/") + letter);

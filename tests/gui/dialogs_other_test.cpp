@@ -80,10 +80,12 @@ TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {
   std::vector<ProcessEntry> programs(2);
   programs[0].processId = static_cast<std::uint32_t>(getpid());
   programs[1].processId = 0xFFFFFFFF;
+  programs[1].userData = 7;
   describeProcesses(programs);
   qunsetenv("XDG_DATA_DIRS");
   EXPECT_EQ(programs[0].name, u"Photo Viewer");
   EXPECT_EQ(programs[1].name, u"4294967295");
+  EXPECT_EQ(programs[1].userData, 7u);
   EXPECT_TRUE(programs[0].icon && programs[1].icon);
 }
 

@@ -11,6 +11,7 @@ struct ProcessEntry {
   std::uint32_t processId = 0;
   FXWString name;  // the number, when nothing else is known
   std::unique_ptr<FXIcon> icon;
+  std::uint64_t userData = 0;  // the caller's own
 };
 
 /// After the program's main window, the topmost one where it has several. Without one, from the desktop's menu if the

@@ -61,6 +61,10 @@ class FXQTerminal : public FXObject {
   /// The innermost one at a point that counts from its own corner; null when there is nothing in it.
   virtual FXQTerminal* findTerminalAt(int, int) { return nullptr; }
 
+  /// Some order, the same as long as both live.
+  bool lessThan(const FXQTerminal& other) const { return std::less<>()(this, &other); }
+  bool greaterThan(const FXQTerminal& other) const { return other.lessThan(*this); }
+
   // The way from one to the next
   enum class Direction { left, right, up, down };
   /// A rectangle that counts from its corner, as it lies in the window, turned so that the direction leads up.
