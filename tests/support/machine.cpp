@@ -7,8 +7,10 @@
 static std::string start(const std::string& firmware, const DiskImage& disk, const std::string& lastLine) {
   const TemporaryFolder folder;
   const std::string said = folder / "said";
+  // With room for a second processor, or qemu doesn't keep the order of memory accesses, and a disk's answer may be
+  // missed.
   const std::string machine = "timeout 200 qemu-system-x86_64 " + firmware +
-                              " -m 384 -nodefaults -display none -no-reboot -serial file:" + said +
+                              " -smp 1,maxcpus=2 -m 384 -nodefaults -display none -no-reboot -serial file:" + said +
                               " -drive file=" + disk.path() +
                               ",format=raw,if=none,id=d,snapshot=on -device nvme,drive=d,serial=1";
   const std::string ends = "'" + lastLine + "|grub rescue>|No bootable|not a bootable|EFI Interactive Shell'";
