@@ -76,6 +76,22 @@ TEST(HfsPlusBackup, GivesTheRecordsOfEachKindOfItem) {
   }
 }
 
+TEST(HfsPlusBackup, ALinkGivesItsWholeTargetWhereThatLiesInPieces) {
+  Volume volume = makeVolume(make + " 512", 2 << 20);
+  MountedVolume files(volume);
+  std::string target;
+  for (int i = 0; i < 300; ++i) target += "é";
+  ASSERT_EQ(files.put("/hole", noise(512)) | files.put("/between", noise(512)) | files.put("/other hole", noise(512)) |
+                files.put("/filler", ""),
+            0u);
+  ASSERT_EQ(files.write("/filler", 0, noise(files.freeBytes())) | files.rm("/hole") | files.rm("/other hole") |
+                files.symlink(target, "/link"),
+            0u);
+  Backup backup;
+  ASSERT_EQ(backup.from(files, "link"), 0u);
+  EXPECT_EQ(backup.streams.at(1).second.size(), 24 + 600u);
+}
+
 TEST(HfsPlusBackup, AttributesInForksAreGivenAndRemoved) {
   Volume volume = makeVolume(make + " -a 4096", 4 << 20);
   ASSERT_EQ(hfsPlusComplaints(volume), "");

@@ -257,7 +257,7 @@ class Checker {
     std::map<Number, Number> children;
     Number folders = 0;
     for (const auto& [id, item] : items_) {
-      REQUIRE(catalog_->leaves.contains({id, u"", 0}) && id < number(header_, 64, 4));
+      REQUIRE(catalog_->leaves.contains({id, u"", 0}) && (id < number(header_, 64, 4) || areIdsReused));
       const View thread = catalog_->leaves.at({id, u"", 0}).second;
       REQUIRE(number(thread, 0, 2) == (item.isFolder() ? 3u : 4u) && number(thread, 4, 4) == item.parent &&
               nameAt(thread, 8) == item.name);
@@ -278,6 +278,7 @@ class Checker {
 
   Number fileBehind(const Item& link) const {
     return idOf(idOf(2, std::u16string(4, u'\0') + u"HFS+ Private Data"),
+    const bool areIdsReused = number(header_, 4, 4) & 0x1000;
                 Common::fromUtf8("iNode" + std::to_string(number(link.record, 44, 4))));
   }
 

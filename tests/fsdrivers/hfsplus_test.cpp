@@ -269,6 +269,22 @@ TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
   });
 }
 
+TEST(HfsPlus, IdsAreUsedAgainOnlyWhereTheVolumeSaysSo) {
+  for (const bool areReused : {false, true}) {
+    Volume volume = makeVolume(make + " 4096", 4 * MiB);
+    put(volume, 1024 + 64, "\xFF\xFF\xFF\xFE");
+    if (areReused) put(volume, 1028, "\0\0\x11\0"s);
+    FileTree tree{{"/last", "f"}};
+    {
+      MountedVolume files(volume);
+      EXPECT_EQ(files.put("/last", ""), 0u);
+      EXPECT_EQ(files.put("/next", ""), areReused ? 0u : fileNoSpace);
+    }
+    if (areReused) tree["/next"] = "f";
+    expectSound(volume, tree);
+  }
+}
+
 TEST(HfsPlus, NamesInFallingOrderDontGetANodeEach) {
   Volume volume = makeVolume(make + " 4096", 8 * MiB);
   const auto folderOf = [](int number) { return "/" + std::to_string(number) + std::string(250, 'x'); };

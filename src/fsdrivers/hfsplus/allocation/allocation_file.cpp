@@ -93,8 +93,8 @@ void AllocationFile::storeBits(Area area, bool areUsed) {
   }
   HFSPlusVolumeHeader& header = driver_.GetVolumeHeader();
   header.freeBlocks = bitmap_->freeCount();
-  header.nextAllocation =
-      bitmap_->GetFirstFreeRun().first;  // on a full volume 0: a Mac takes no block past the end for it
+  const Area next = bitmap_->GetFirstFreeRun();
+  header.nextAllocation = next.isEmpty() ? header.totalBlocks.value() : next.first;
 }
 
 }  // namespace hfsplus

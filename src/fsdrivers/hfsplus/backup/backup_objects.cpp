@@ -17,11 +17,11 @@ void appendRest(Object& object, HFSPlusDriver& driver, const CatalogRecord& item
 }
 
 Common::WString readTarget(HFSPlusDriver& driver, const CatalogRecord& link, std::uint32_t flags) {
-  HFSPlusBackupDataForkExtentsArray fork(driver, link, flags);
-  if (fork.bufferSize == 0) throw FileInvalidRecord();
-  std::string target(fork.bufferSize, '\0');
-  target.resize(fork.ReadRecord(std::as_writable_bytes(std::span(target))));
-  if (target.size() > HFSPlusBackupSymlinkTarget::longest) throw FileCorrupt();
+  const std::uint64_t size = link.dataFork.logicalSize.value();
+  if (size == 0 || flags & FileSystemDriver::BackupFlags::NoFileData) throw FileInvalidRecord();
+  if (size > HFSPlusBackupSymlinkTarget::longest) throw FileCorrupt();
+  std::string target(size, '\0');
+  driver.openFork(link.id.value(), ForkType::data, link.dataFork).Read(0, std::as_writable_bytes(std::span(target)));
   return Common::fromUtf8(target);
 }
 

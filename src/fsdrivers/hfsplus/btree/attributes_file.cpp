@@ -101,6 +101,7 @@ ExtentsDescriptorArray AttributesFile::ReadAttributeExtents(std::uint32_t id, co
 
 void AttributesFile::RemoveAttributes(std::uint32_t id, ExtentsDescriptorArray& freed) {
   for (const auto& [type, name] : ListAttributes(id)) {
+    if (type == AttributeRecordStart::extents) throw FileCorrupt();  // of nothing
     if (type != AttributeRecordStart::inlineData) freed.AppendAll(ReadAttributeExtents(id, name));
   }
   const Bytes first = AttributeFileKey{id}.bytes();

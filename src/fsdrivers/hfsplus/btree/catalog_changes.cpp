@@ -78,15 +78,17 @@ void CatalogFile::TouchFolder(std::uint32_t id, int moreItems) {
 }
 
 std::uint32_t CatalogFile::AllocateCatalogNodeId() {
-  constexpr std::uint32_t last = 0xFFFFFFFF;
+  constexpr std::uint32_t none = 0xFFFFFFFF;
   VolumeHeader& volume = driver_.GetVolumeHeader();
-  std::uint32_t id = volume.nextCatalogId.value();
-  if (id < NodeId::firstOfUsers) throw FileCorrupt();
-  if (id == last && volume.has(volume.idsReused)) id = NodeId::firstOfUsers;
-  for (; id != last && FindThreadRecord(id); ++id) {
-    if (!volume.has(volume.idsReused)) throw FileCorrupt();
+  const std::uint32_t first = volume.nextCatalogId.value();
+  if (first < NodeId::firstOfUsers) throw FileCorrupt();
+  std::uint32_t id = first;
+  while (id == none || FindThreadRecord(id)) {
+    if (id != none && !volume.has(volume.idsReused)) throw FileCorrupt();
+    if (!volume.has(volume.idsReused)) throw FileDiskFull();
+    id = id == none ? NodeId::firstOfUsers : id + 1;
+    if (id == first) throw FileDiskFull();
   }
-  if (id == last) throw FileDiskFull();
   volume.nextCatalogId = id + 1;
   return id;
 }

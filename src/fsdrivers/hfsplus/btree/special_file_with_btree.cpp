@@ -40,6 +40,10 @@ bool SpecialFileWithBTree::ExtendTree(std::uint32_t blocks) {
   forkData_.logicalSize = fork_.allocatedSize();
   forkData_.totalBlocks = fork_.extents.totalBlocks();
   forkData_.extents = fork_.extents.GetRecord(0);
+  // One that still finds room where it lies grows on in the steps of all files.
+  const u32 clump = driver_.GetVolumeHeader().dataClumpSize;
+  const bool hasNewExtent = fork_.extents.areas().size() == grown.extents.areas().size() + 1;
+  if (!hasNewExtent && clump.value() != 0 && clump.value() % driver_.blockSize() == 0) forkData_.clumpSize = clump;
   if (!staysInPlace) driver_.GetAllocationFile().Free(grown.extents);
   driver_.writeHeaderBack();
   addNodes(static_cast<std::uint32_t>(std::min<std::uint64_t>(fork_.allocatedSize() / nodeSize(), 0xFFFFFFFF)));
