@@ -173,6 +173,30 @@ class Checker {
     return tree;
   }
 
+  std::map<std::string, std::map<Bytes, Bytes>> forksInRoot() {
+    std::map<Number, std::map<Bytes, Bytes>> attributes;
+    if (attributes_) {
+      for (const auto& [order, leaf] : attributes_->leaves) {
+        Bytes& value = attributes[std::get<0>(order)][Common::toUtf8(std::get<1>(order))];
+        const View record = leaf.second;
+        if (number(record, 0, 4) == 0x10) value = record.substr(16, number(record, 12, 4));
+        if (number(record, 0, 4) == 0x20) value = contents(claimAttribute(order, record));
+      }
+    }
+    std::map<std::string, std::map<Bytes, Bytes>> all;
+    for (const auto& [id, item] : items_) {
+      const std::string path = pathOf(id);
+      if (item.parent != 2 || path.find('\0') != path.npos || path.starts_with("/.journal")) continue;
+      const Number fileId = item.isLink() ? fileBehind(item) : id;
+      const Item& file = items_.at(fileId);
+      std::map<Bytes, Bytes>& forks = all[path.substr(1)] = attributes[fileId];
+      forks["com.apple.FinderInfo"] = file.record.substr(48, 32);
+      if (file.resource.blocks != 0) forks["com.apple.ResourceFork"] = contents(file.resource);
+      if (file.data.size != 0 && number(file.record, 42, 2) >> 12 != 0xA) forks[""] = contents(file.data);
+    }
+    return all;
+  }
+
  private:
   struct Fork {
     std::vector<std::pair<Number, Number>> extents;
@@ -182,7 +206,7 @@ class Checker {
     Number parent;
     std::u16string name;
     View record;
-    Fork data = {};
+    Fork data = {}, resource = {};
 
     bool isFolder() const { return number(record, 0, 2) == 1; }
     bool isLink() const { return !isFolder() && record.substr(48, 8) == "hlnkhfs+"; }
@@ -237,7 +261,7 @@ class Checker {
     REQUIRE(record.size() == (item.isFolder() ? 88u : 248u));
     if (!item.isFolder()) {
       item.data = claim(id, 0, record.substr(88));
-      claim(id, 0xFF, record.substr(168));
+      item.resource = claim(id, 0xFF, record.substr(168));
     }
     REQUIRE(items_.emplace(id, item).second);
   }
@@ -254,6 +278,7 @@ class Checker {
   }
 
   void checkCatalog() const {
+    const bool areIdsReused = number(header_, 4, 4) & 0x1000;
     std::map<Number, Number> children;
     Number folders = 0;
     for (const auto& [id, item] : items_) {
@@ -278,7 +303,6 @@ class Checker {
 
   Number fileBehind(const Item& link) const {
     return idOf(idOf(2, std::u16string(4, u'\0') + u"HFS+ Private Data"),
-    const bool areIdsReused = number(header_, 4, 4) & 0x1000;
                 Common::fromUtf8("iNode" + std::to_string(number(link.record, 44, 4))));
   }
 
@@ -300,14 +324,16 @@ class Checker {
     }
   }
 
+  Fork claimAttribute(const Order& order, View record) {
+    return claim(record.substr(8), [&](Number block) {
+      return attributes_->leaves.at({std::get<0>(order), std::get<1>(order), block}).second.substr(8);
+    });
+  }
+
   void checkAttributes() {
-    for (const auto& leaf : attributes_->leaves) {
-      const Order& order = leaf.first;
+    for (const auto& [order, leaf] : attributes_->leaves) {
       REQUIRE(std::get<0>(order) < 16 || items_.contains(std::get<0>(order)));
-      if (number(leaf.second.second, 0, 4) != 0x20) continue;
-      claim(leaf.second.second.substr(8), [&](Number block) {
-        return attributes_->leaves.at({std::get<0>(order), std::get<1>(order), block}).second.substr(8);
-      });
+      if (number(leaf.second, 0, 4) == 0x20) claimAttribute(order, leaf.second);
     }
   }
 
@@ -333,6 +359,10 @@ std::string hfsPlusComplaints(const Volume& volume) {
 }
 
 FileTree readHfsPlus(const Volume& volume) { return Checker(volume).files(); }
+
+std::map<std::string, std::map<std::string, std::string>> readHfsPlusForks(const Volume& volume) {
+  return Checker(volume).forksInRoot();
+}
 
 bool isHfsPlusMarked(const Volume& volume) {
   Bytes header(12, '\0');

@@ -8,6 +8,8 @@
 std::string hfsPlusComplaints(const Volume& volume);
 /// With the names as they are stored.
 FileTree readHfsPlus(const Volume& volume);
+/// Of each entry in the root folder, from the names of its extended attributes to their values. The data has no name.
+std::map<std::string, std::map<std::string, std::string>> readHfsPlusForks(const Volume& volume);
 bool isHfsPlusMarked(const Volume& volume);
 
 inline const VolumeJudges hfsPlusJudges{hfsPlusComplaints, isHfsPlusMarked, readHfsPlus, true, true, true};

@@ -3,6 +3,7 @@
 
 #include "fsdrivers/backup_in_memory.h"
 #include "fsdrivers/framework/backup_object.h"
+#include "fsdrivers/hfsplus/hfsplus_driver.h"
 #include "fsdrivers/hfsplus_judges.h"
 #include "fsdrivers/ntfs_judges.h"
 #include "fsdrivers/random_changes.h"
@@ -121,6 +122,10 @@ TEST(HfsPlus, VolumesOfMacsGiveTheirFilesAndStaySoundWhenChanged) {
       Volume copy(MiB);
       copy.setSector(0, std::as_bytes(std::span(contents)));
       EXPECT_THAT(copy.run("head -c " + std::to_string(contents.size()) + " {} | sha256sum"), HasSubstr(sample.sum));
+    }
+    for (const auto& [name, forks] : readHfsPlusForks(*volume)) {
+      MountedVolume files(*volume);
+      EXPECT_TRUE(forksOf(files, name) == forks) << name;
     }
     RandomChanges changes(hfsPlusJudges, "/random", MountedVolume(*volume).freeBytes() / 8);
     {
@@ -267,6 +272,84 @@ TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
     const std::string contents = MountedVolume(volume).get("/a");
     EXPECT_TRUE(contents == "new" || contents == noise(9000)) << contents.size();
   });
+}
+
+TEST(HfsPlus, PropertiesAreThoseOfTheFileBehindALinkAlsoWhileItIsOpen) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  MountedVolume files(volume);
+  rio_dir& root = files.root();
+  ASSERT_EQ(
+      files.put("/file", "x") | files.ln("/file", "/link") | files.mkdir("/folder") | files.symlink("to", "/soft"), 0u);
+  const auto open = root.openReadWrite(u"/file", true);
+  const std::pair<const char16_t*, std::uint32_t> entries[] = {
+      {u"file", 0100640}, {u"folder", 040640}, {u"soft", 0120640}};
+  for (const auto& [name, mode] : entries) {
+    SCOPED_TRACE(Common::toUtf8(name));
+    root.setMode(name, 0640);
+    root.setOwner(name, 7, 8);
+    EntryTimesRequest times;
+    times.name = name;
+    times.times = {.modification = 1000, .creation = 2000, .access = 3000};
+    root.control(times);
+    ASSERT_EQ(root.takeError().code(), 0u);
+    const auto entry = root.findByName(name == entries[0].first ? u"link" : name);
+    EXPECT_EQ(std::tuple(entry->mode(), entry->uid(), entry->gid()), std::tuple(mode, 7u, 8u));
+    EXPECT_EQ(std::tuple(entry->modificationTime(), entry->creationTime(), entry->accessTime()),
+              std::tuple(1000u, 2000u, 3000u));
+  }
+
+  const std::string permissions = "\0\0\0\1\0\0\0\2\0\0\x81\x80\0\0\0\x63"s;  // the last number counts a file's links
+  SetSecurityRequest request;
+  request.name = u"link";
+  request.descriptor = std::as_bytes(std::span(permissions));
+  root.control(request);
+  EXPECT_EQ(root.takeError().code(), 0u);
+  const auto entry = root.findByName(u"file");
+  EXPECT_EQ(std::tuple(entry->mode(), entry->uid(), entry->gid(), entry->linkCount()),
+            std::tuple(0100600u, 1u, 2u, 2u));
+  request.descriptor = request.descriptor.first(15);
+  root.control(request);
+  EXPECT_EQ(root.takeError().code(), fileCorrupt);
+  ASSERT_EQ(files.sync(), 0u);
+  EXPECT_EQ(hfsPlusComplaints(volume), "");
+}
+
+TEST(HfsPlus, TheCatalogKnowsWhatItsEntriesAre) {
+  using hfsplus::CatalogFile;
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/linked", "") | files.ln("/linked", "/link") | files.put("/file", "") |
+                  files.symlink("to", "/soft") | files.mkdir("/empty") | files.mkdir("/folder") |
+                  files.mkdir("/folder/inner"),
+              0u);
+  }
+  hfsplus::HFSPlusDriver driver({volume, 0, volume.sectors()});
+  CatalogFile& catalog = driver.GetCatalogFile();
+  const auto find = [&](const char16_t* name) { return catalog.GetRecord({2, hfsplus::HFSPlusString(name)}); };
+  const struct {
+    const char16_t* name;
+    unsigned kind;
+    bool isLink, isLinkable, hasItems;
+  } entries[] = {{u"file", 0x8000, false, true, false},
+                 {u"link", 0x8000, true, true, false},
+                 {u"soft", 0xA001, false, true, false},
+                 {u"empty", 0, false, false, false},
+                 {u"folder", 0, false, false, true}};
+  for (const auto& entry : entries) {
+    SCOPED_TRACE(Common::toUtf8(entry.name));
+    const hfsplus::CatalogEntry found = find(entry.name);
+    const hfsplus::LinkInfo info = catalog.GetLinkInfo(found);
+    EXPECT_EQ(CatalogFile::GetItemKind(found.record), entry.kind);
+    EXPECT_EQ(CatalogFile::HasItems(found.record), entry.hasItems);
+    EXPECT_EQ(std::pair(info.isHardLink, info.isFileOrSymbolicLink), std::pair(entry.isLink, entry.isLinkable));
+    EXPECT_EQ(catalog.GetParentId(found.id()), 2u);
+  }
+  const std::uint32_t file = catalog.GetLinkInfo(find(u"link")).fileId;
+  EXPECT_EQ(file, catalog.GetLinkInfo(find(u"linked")).fileId);
+  EXPECT_EQ(catalog.GetParentId(file), catalog.GetPrivateDataFolderId());
+  EXPECT_FALSE(catalog.FindRecordById(99));
+  EXPECT_THROW(catalog.GetParentId(99), FileNotFound);
 }
 
 TEST(HfsPlus, IdsAreUsedAgainOnlyWhereTheVolumeSaysSo) {

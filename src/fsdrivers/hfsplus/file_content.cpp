@@ -2,6 +2,23 @@
 
 namespace hfsplus {
 
+void setPermissions(CatalogRecord& record, std::span<const std::byte> permissions) {
+  if (permissions.size() != sizeof record.permissions) throw FileCorrupt();
+  record.permissions = load<Permissions>(Common::ByteView(permissions));
+}
+
+void setMode(CatalogRecord& record, std::uint32_t mode) {
+  const std::uint16_t known = record.permissions.type();
+  const std::uint16_t type =
+      known ? known : std::uint16_t{record.isFolder() ? Permissions::folder : Permissions::regularFile};
+  record.permissions.mode = static_cast<std::uint16_t>(type | (mode & ~std::uint32_t{Permissions::typeMask}));
+}
+
+void setOwner(CatalogRecord& record, std::uint32_t uid, std::uint32_t gid) {
+  record.permissions.owner = uid;
+  record.permissions.group = gid;
+}
+
 void setTimes(CatalogRecord& record, const FileTimes& times) {
   const auto dateOf = [](std::uint64_t time) { return UnixMillisecondsToHFSDate(static_cast<std::int64_t>(time)); };
   record.contentModDate = dateOf(times.modification);
@@ -133,7 +150,7 @@ void FileContent::grow(CatalogEntry& entry, std::uint64_t size, const std::funct
 }
 
 void FileContent::Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done) {
-  if (data.empty()) return;
+  if (data.empty()) return TouchFile();
   if (offset + data.size() < offset) throw FileBadPosition();
   CatalogEntry entry = beginChange();
   const auto write = [&](std::span<const std::byte> part) {
@@ -153,7 +170,7 @@ void FileContent::Write(std::span<const std::byte> data, std::uint64_t offset, s
 }
 
 void FileContent::SetSize(std::uint64_t size) {
-  if (size == size_ && !isElsewhere_) return;
+  if (size == size_) return TouchFile();
   CatalogEntry entry = beginChange();
   if (size > size_)
     return grow(entry, size, [&] { fork_.Write(size_, {}, blocksFor(size) * driver_.blockSize() - size_); });
@@ -164,12 +181,40 @@ void FileContent::SetSize(std::uint64_t size) {
   driver_.GetAllocationFile().Free(freed);
 }
 
-void FileContent::SetTimes(const FileTimes& times) {
+void FileContent::TouchFile() {
+  CatalogEntry entry = beginChange();
+  const u32 now(CurrentHFSDate());
+  if (entry.record.accessDate.value() == now.value()) return;
+  entry.record.accessDate = now;
+  driver_.edit([&] { driver_.GetCatalogFile().ReplaceFileRecord(entry); });
+}
+
+void FileContent::changeRecord(const std::function<void(CatalogRecord&)>& change) {
   CatalogEntry entry = readEntry();
   if (IsJournalFileName(key_.name.units(), key_.parentId)) throw FileLocked();
-  setTimes(entry.record, times);
-  entry.record.attributeModDate = CurrentHFSDate();
+  entry.record.accessDate = entry.record.attributeModDate = u32(CurrentHFSDate());
+  change(entry.record);
   driver_.edit([&] { driver_.GetCatalogFile().ReplaceFileRecord(entry); });
+}
+
+void FileContent::SetPermissions(std::span<const std::byte> permissions) {
+  changeRecord([&](CatalogRecord& record) {
+    const u32 links = record.permissions.special;
+    setPermissions(record, permissions);
+    if (key_.parentId == driver_.GetCatalogFile().GetPrivateDataFolderId()) record.permissions.special = links;
+  });
+}
+
+void FileContent::SetMode(std::uint32_t mode) {
+  changeRecord([&](CatalogRecord& record) { setMode(record, mode); });
+}
+
+void FileContent::SetOwner(std::uint32_t uid, std::uint32_t gid) {
+  changeRecord([&](CatalogRecord& record) { setOwner(record, uid, gid); });
+}
+
+void FileContent::SetTimes(const FileTimes& times) {
+  changeRecord([&](CatalogRecord& record) { setTimes(record, times); });
 }
 
 }  // namespace hfsplus

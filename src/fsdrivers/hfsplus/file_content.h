@@ -5,6 +5,11 @@
 
 namespace hfsplus {
 
+// Properties that files and folders have alike.
+void setPermissions(CatalogRecord& record, std::span<const std::byte> permissions);
+/// The type stays: a mode without one would make a link a file.
+void setMode(CatalogRecord& record, std::uint32_t mode);
+void setOwner(CatalogRecord& record, std::uint32_t uid, std::uint32_t gid);
 void setTimes(CatalogRecord& record, const FileTimes& times);
 
 class FileContent {
@@ -17,9 +22,15 @@ class FileContent {
   void Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) const;
   void Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done);
   void SetSize(std::uint64_t size);
+  /// Notes that it was used. Throws as a write does.
+  void TouchFile();
+
+  void SetPermissions(std::span<const std::byte> permissions);
+  void SetMode(std::uint32_t mode);
+  void SetOwner(std::uint32_t uid, std::uint32_t gid);
+  void SetTimes(const FileTimes& times);
 
   SectorRun MapOffset(std::uint64_t offset) const;
-  void SetTimes(const FileTimes& times);
   std::vector<FileRange> GetAllocationMap(std::uint64_t offset, std::uint64_t length) const;
 
   /// Throws where the file takes no change of its contents.
@@ -32,6 +43,7 @@ class FileContent {
   void checkIsHere() const;
   /// As it is now: it may have been renamed or linked since it was opened.
   CatalogEntry readEntry();
+  void changeRecord(const std::function<void(CatalogRecord&)>& change);
   std::uint64_t blocksFor(std::uint64_t size);
   /// Gives the fork so many blocks, has them filled, and stores the size. Where that fails the file is as it was.
   void grow(CatalogEntry& entry, std::uint64_t size, const std::function<void()>& fill);

@@ -109,7 +109,7 @@ Directory::FilePtr Directory::CreateFile(Name name) {
   const std::optional<CatalogEntry> entry = content().Find(name);
   if (!entry) return driver_.OpenFileObject(catalog().NewFile(key));
   if (entry->record.isFolder()) throw FileIsDirectory();
-  if (GetItemKind(catalog().ResolveHardLink(*entry).record) != EntryKind::file) throw FileCannotCreate();
+  if (entryKindOf(catalog().ResolveHardLink(*entry).record) != EntryKind::file) throw FileCannotCreate();
   return openFile(*entry);
 }
 
@@ -143,8 +143,7 @@ void Directory::CreateHardLink(Name name, DirectoryObject& source, Name sourceNa
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
   if (content().Find(name)) throw FileIsDirectory();
   const CatalogEntry target = static_cast<Directory&>(source).findToChange<FileCannotCreate>(sourceName);
-  if (target.record.isFolder() || isLinkToFolder(target.record) || IsDeviceRecord(target.record))
-    throw FileCannotCreate();
+  if (isLinkToFolder(target.record) || !catalog().GetLinkInfo(target).isFileOrSymbolicLink) throw FileCannotCreate();
   catalog().NewHardLink(key, target);
 }
 
@@ -165,7 +164,8 @@ void Directory::ReplaceContents(Name name, Name source) {
   const CatalogEntry file = catalog().ResolveHardLink(findToChange<FileInUse>(name));
   const CatalogEntry other = findToChange<FileInUse>(source);
   for (const CatalogEntry* each : {&file, &other}) {
-    if (GetItemKind(each->record) != EntryKind::file || IsHardLinkRecord(each->record)) throw FileWrongKind();
+    if (entryKindOf(each->record) != EntryKind::file || CatalogFile::IsHardLinkRecord(each->record))
+      throw FileWrongKind();
     if (file.id() == other.id() || driver_.isOpen(each->id())) throw FileInUse();
     FileContent(driver_, *each).beginChange();
   }
@@ -189,46 +189,36 @@ void Directory::RemoveDirectory(Name name) { catalog().DeleteEmptyFolder(findToC
 
 // Properties.
 
-void Directory::changeEntry(Name name, const std::function<void(CatalogRecord&, bool)>& change) {
-  const CatalogEntry entry = findToChange<FileInUse>(name);
-  CatalogEntry file = catalog().ResolveHardLink(entry);
+template <class... Values>
+void Directory::changeEntry(Name name, void (HFSPlusFileObject::*changeFile)(Values...),
+                            void (*changeFolder)(CatalogRecord&, Values...), std::type_identity_t<Values>... values) {
+  CatalogEntry entry = findToChange<FileInUse>(name);
   if (isLinkToFolder(entry.record)) throw FileNotSupported();
-  change(file.record, file.id() != entry.id());
-  file.record.attributeModDate = CurrentHFSDate();
+  if (!entry.record.isFolder()) ((*driver_.OpenFileObject(catalog().ResolveHardLink(entry))).*changeFile)(values...);
   driver_.edit([&] {
-    file.record.isFolder() ? catalog().ReplaceFolderRecord(file) : catalog().ReplaceFileRecord(file);
+    if (entry.record.isFolder()) {
+      entry.record.attributeModDate = CurrentHFSDate();
+      changeFolder(entry.record, values...);
+      catalog().ReplaceFolderRecord(entry);
+    }
     catalog().TouchFolder(folderId_);
   });
 }
 
 void Directory::SetEntrySecurity(Name name, std::span<const std::byte> permissions) {
-  if (permissions.size() != sizeof(Permissions)) throw FileCorrupt();
-  changeEntry(name, [&](CatalogRecord& record, bool isLinked) {
-    const u32 links = record.permissions.special;
-    record.permissions = load<Permissions>(Common::ByteView(permissions));
-    if (isLinked) record.permissions.special = links;
-  });
+  changeEntry(name, &HFSPlusFileObject::SetPermissions, setPermissions, permissions);
 }
 
 void Directory::SetPosixMode(Name name, std::uint32_t mode) {
-  changeEntry(name, [&](CatalogRecord& record, bool) {
-    // The type stays: a mode without one would make a link a file.
-    const std::uint16_t known = record.permissions.type();
-    const std::uint16_t type =
-        known ? known : std::uint16_t{record.isFolder() ? Permissions::folder : Permissions::regularFile};
-    record.permissions.mode = static_cast<std::uint16_t>(type | (mode & ~std::uint32_t{Permissions::typeMask}));
-  });
+  changeEntry(name, &HFSPlusFileObject::SetMode, setMode, mode);
 }
 
 void Directory::SetOwner(Name name, std::uint32_t uid, std::uint32_t gid) {
-  changeEntry(name, [&](CatalogRecord& record, bool) {
-    record.permissions.owner = uid;
-    record.permissions.group = gid;
-  });
+  changeEntry(name, &HFSPlusFileObject::SetOwner, setOwner, uid, gid);
 }
 
 void Directory::SetEntryTimes(Name name, const FileTimes& times) {
-  changeEntry(name, [&](CatalogRecord& record, bool) { setTimes(record, times); });
+  changeEntry(name, &HFSPlusFileObject::SetTimes, setTimes, times);
 }
 
 }  // namespace hfsplus

@@ -58,7 +58,10 @@ class HFSPlusDirectoryObject final : public FileSystemDriver::DirectoryObject {
   CatalogEntry findToChange(Name name);
   /// Whether it is a file that nobody has open, or that keeps another hard link.
   bool CanDelete(const CatalogEntry& entry);
-  void changeEntry(Name name, const std::function<void(CatalogRecord&, bool isLinked)>& change);
+  /// The first changes a file, through its object, the second the record of a folder.
+  template <class... Values>
+  void changeEntry(Name name, void (HFSPlusFileObject::*changeFile)(Values...),
+                   void (*changeFolder)(CatalogRecord&, Values...), std::type_identity_t<Values>... values);
 
   HFSPlusDriver& driver_;
   const std::uint32_t folderId_;

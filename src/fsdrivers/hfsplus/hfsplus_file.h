@@ -20,6 +20,9 @@ class HFSPlusFileObject final : public FileSystemDriver::FileObject {
     content_.Write(data, offset, done);
   }
   void SetSize(std::uint64_t size) override { content_.SetSize(size); }
+  void SetPermissions(std::span<const std::byte> permissions) { content_.SetPermissions(permissions); }
+  void SetMode(std::uint32_t mode) { content_.SetMode(mode); }
+  void SetOwner(std::uint32_t uid, std::uint32_t gid) { content_.SetOwner(uid, gid); }
   void SetTimes(const FileTimes& times) override { content_.SetTimes(times); }
   void Flush() override {}
   std::vector<FileRange> GetAllocationMap(std::uint64_t offset, std::uint64_t length) override {

@@ -13,7 +13,7 @@ bool HFSPlusIteratorObject::Next() {
 }
 
 const CatalogEntry& HFSPlusIteratorObject::file() {
-  if (!IsHardLinkRecord(items_.GetCurrentRecord())) return items_.current();
+  if (!CatalogFile::IsHardLinkRecord(items_.GetCurrentRecord())) return items_.current();
   if (!file_) file_ = driver_.GetCatalogFile().ResolveHardLink(items_.current());
   return *file_;
 }
@@ -28,7 +28,7 @@ bool HFSPlusIteratorObject::IsHidden() {
 }
 
 std::uint32_t HFSPlusIteratorObject::deviceNumbers() {
-  if (!IsDeviceRecord(record())) throw FileNotSupported();
+  if (!CatalogFile::IsDeviceRecord(record())) throw FileNotSupported();
   return record().permissions.special.value();
 }
 

@@ -19,7 +19,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   the_identifier GetIdentifier() override;
   Common::WString GetName() override { return key().name.ToWideString(); }
   std::uint64_t GetFileId() override { return items_.current().id(); }
-  std::uint32_t GetType() override { return GetItemKind(record()); }
+  std::uint32_t GetType() override { return entryKindOf(record()); }
   bool IsHidden() override;
 
   std::uint64_t GetSize() override { return record().dataFork.logicalSize.value(); }
@@ -37,7 +37,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   std::uint32_t GetUid() override { return record().permissions.owner.value(); }
   std::uint32_t GetGid() override { return record().permissions.group.value(); }
   std::uint32_t GetLinkCount() override {
-    return IsHardLinkRecord(items_.GetCurrentRecord()) ? record().permissions.special.value() : 1;
+    return CatalogFile::IsHardLinkRecord(items_.GetCurrentRecord()) ? record().permissions.special.value() : 1;
   }
   std::uint32_t GetDeviceMajor() override { return deviceNumbers() >> 16; }
   std::uint32_t GetDeviceMinor() override { return deviceNumbers() & 0xFFFF; }

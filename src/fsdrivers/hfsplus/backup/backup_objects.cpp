@@ -59,9 +59,9 @@ std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusBackupObjectFactory::Crea
   CatalogFile& catalog = driver_.GetCatalogFile();
   const CatalogRecord item = catalog.ResolveHardLink(catalog.GetRecordById(id)).record;
   if (item.isFolder()) return std::make_unique<HFSPlusDirectoryBackupObject>(driver_, item);
-  if (GetItemKind(item) == EntryKind::linkToFile)
+  if (entryKindOf(item) == EntryKind::linkToFile)
     return std::make_unique<HFSPlusBackupSymlinkObject>(driver_, item, flags);
-  if (IsDeviceRecord(item)) return std::make_unique<HFSPlusBackupDeviceObject>(driver_, item);
+  if (CatalogFile::IsDeviceRecord(item)) return std::make_unique<HFSPlusBackupDeviceObject>(driver_, item);
   return std::make_unique<HFSPlusFileBackupObject>(driver_, item, flags);
 }
 

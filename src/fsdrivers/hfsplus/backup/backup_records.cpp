@@ -15,7 +15,7 @@ Bytes joined(std::initializer_list<std::span<const std::byte>> parts) {
 /// A mode that was never set is a plain file's or folder's.
 std::uint32_t kindOf(const CatalogRecord& item) {
   const std::uint16_t type = item.permissions.type();
-  const std::uint32_t kind = GetItemKind(item);
+  const std::uint32_t kind = entryKindOf(item);
   const bool isFitting = kind == EntryKind::directory ? type == Permissions::folder
                                                       : kind != EntryKind::file || type == Permissions::regularFile;
   if (type != 0 && !isFitting) throw FileInvalidRecord();

@@ -27,7 +27,7 @@ CatalogRecord newPrivateFolder() {
 }
 
 bool areLinksOfOneFile(const CatalogRecord& one, const CatalogRecord& other) {
-  return IsHardLinkRecord(one) && IsHardLinkRecord(other) &&
+  return CatalogFile::IsHardLinkRecord(one) && CatalogFile::IsHardLinkRecord(other) &&
          one.permissions.special.value() == other.permissions.special.value();
 }
 

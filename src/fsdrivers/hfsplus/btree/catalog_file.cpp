@@ -44,10 +44,10 @@ Bytes CatalogFileKey::bytes() const {
   return key;
 }
 
-std::uint32_t GetItemKind(const CatalogRecord& record) {
+std::uint32_t entryKindOf(const CatalogRecord& record) {
   if (record.isFolder()) return EntryKind::directory;
-  switch (record.permissions.type()) {
-    case Permissions::symbolicLink:
+  switch (CatalogFile::GetItemKind(record)) {
+    case Permissions::symbolicLink + 1:
       return EntryKind::linkToFile;
     case Permissions::characterDevice:
       return EntryKind::characterDevice;
@@ -62,19 +62,22 @@ std::uint32_t GetItemKind(const CatalogRecord& record) {
   }
 }
 
-bool HasItems(const CatalogRecord& record) { return record.isFolder() && record.valence.value() != 0; }
+bool isLinkToFolder(const CatalogRecord& record) {
+  return record.has(CatalogRecord::hasLinkChain) && !CatalogFile::IsHardLinkRecord(record);
+}
 
-bool IsHardLinkRecord(const CatalogRecord& record) {
-  return GetItemKind(record) == EntryKind::file && record.finder.fileType.value() == fourCharacters("hlnk") &&
+std::uint16_t CatalogFile::GetItemKind(const CatalogRecord& record) {
+  const std::uint16_t type = record.permissions.type();
+  return record.isFolder() ? 0 : static_cast<std::uint16_t>(type + (type == Permissions::symbolicLink));
+}
+
+bool CatalogFile::IsHardLinkRecord(const CatalogRecord& record) {
+  return entryKindOf(record) == EntryKind::file && record.finder.fileType.value() == fourCharacters("hlnk") &&
          record.finder.creator.value() == fourCharacters("hfs+");
 }
 
-bool isLinkToFolder(const CatalogRecord& record) {
-  return record.has(CatalogRecord::hasLinkChain) && !IsHardLinkRecord(record);
-}
-
-bool IsDeviceRecord(const CatalogRecord& record) {
-  const std::uint32_t kind = GetItemKind(record);
+bool CatalogFile::IsDeviceRecord(const CatalogRecord& record) {
+  const std::uint32_t kind = entryKindOf(record);
   return kind != EntryKind::directory && kind != EntryKind::file && kind != EntryKind::linkToFile;
 }
 
@@ -123,12 +126,23 @@ CatalogEntry CatalogFile::GetRecord(const CatalogFileKey& key) {
   return std::move(*entry);
 }
 
+std::optional<CatalogEntry> CatalogFile::FindRecordById(std::uint32_t id) {
+  const auto thread = FindThreadRecord(id);
+  std::optional<CatalogEntry> entry = thread ? FindRecord(thread->first) : std::nullopt;
+  if (entry && entry->id() != id) throw FileCorrupt();
+  return entry;
+}
+
 CatalogEntry CatalogFile::GetRecordById(std::uint32_t id) {
+  std::optional<CatalogEntry> entry = FindRecordById(id);
+  if (!entry) throw FileNotFound();
+  return std::move(*entry);
+}
+
+std::uint32_t CatalogFile::GetParentId(std::uint32_t id) {
   const auto thread = FindThreadRecord(id);
   if (!thread) throw FileNotFound();
-  CatalogEntry entry = GetRecord(thread->first);
-  if (entry.id() != id) throw FileCorrupt();
-  return entry;
+  return thread->first.parentId;
 }
 
 CatalogEntry CatalogFile::GetFolderRecord(std::uint32_t id) {
@@ -156,6 +170,13 @@ CatalogEntry CatalogFile::ResolveHardLink(CatalogEntry entry) {
   std::optional<CatalogEntry> file = folder ? FindRecord({*folder, name}) : std::nullopt;
   if (!file || file->record.isFolder() || file->record.permissions.special.value() == 0) throw FileCorrupt();
   return std::move(*file);
+}
+
+LinkInfo CatalogFile::GetLinkInfo(const CatalogEntry& entry) {
+  const std::uint32_t kind = entryKindOf(entry.record);
+  const bool isHardLink = IsHardLinkRecord(entry.record);
+  return {isHardLink, kind == EntryKind::file || kind == EntryKind::linkToFile,
+          isHardLink ? ResolveHardLink(entry).id() : 0};
 }
 
 }  // namespace hfsplus

@@ -23,17 +23,28 @@ struct CatalogEntry {
 };
 
 /// One of EntryKind. A mode that was never set is a plain file's or folder's.
-std::uint32_t GetItemKind(const CatalogRecord& record);
-bool HasItems(const CatalogRecord& record);
-bool IsHardLinkRecord(const CatalogRecord& record);
+std::uint32_t entryKindOf(const CatalogRecord& record);
 /// A hard link to a folder, as Time Machine makes them. Only for a record that a folder of the user holds.
 bool isLinkToFolder(const CatalogRecord& record);
-/// Sockets and pipes too.
-bool IsDeviceRecord(const CatalogRecord& record);
+
+/// What an entry is to those who link to it.
+struct LinkInfo {
+  bool isHardLink, isFileOrSymbolicLink;
+  std::uint32_t fileId;  // of the file behind a hard link; 0 for other entries
+};
 
 class CatalogFile : public SpecialFileWithBTree {
  public:
   CatalogFile(HFSPlusDriver& driver, ForkData& forkData);
+
+  // Of a record alone.
+
+  /// The type in a file's mode, and one more for a symbolic link. 0 for a folder.
+  static std::uint16_t GetItemKind(const CatalogRecord& record);
+  static bool IsHardLinkRecord(const CatalogRecord& record);
+  /// Sockets and pipes too.
+  static bool IsDeviceRecord(const CatalogRecord& record);
+  static bool HasItems(const CatalogRecord& record) { return record.isFolder() && record.valence.value() != 0; }
 
   std::optional<CatalogEntry> FindRecord(const CatalogFileKey& key);
   /// The next item of its folder.
@@ -41,9 +52,11 @@ class CatalogFile : public SpecialFileWithBTree {
   std::optional<CatalogEntry> FindFirstChild(std::uint32_t folderId) { return findAfter({folderId}); }
   /// The key of the item with that id, and whether it is a folder.
   std::optional<std::pair<CatalogFileKey, bool>> FindThreadRecord(std::uint32_t id);
+  std::optional<CatalogEntry> FindRecordById(std::uint32_t id);
   // These throw FileNotFound.
   CatalogEntry GetRecord(const CatalogFileKey& key);
   CatalogEntry GetRecordById(std::uint32_t id);
+  std::uint32_t GetParentId(std::uint32_t id);
   /// Throws FileCannotCreate for a file.
   CatalogEntry GetFolderRecord(std::uint32_t id);
   HFSPlusString GetRootFolderName();
@@ -52,6 +65,7 @@ class CatalogFile : public SpecialFileWithBTree {
   std::optional<std::uint32_t> GetPrivateDataFolderId();
   /// The file behind a hard link. Any other entry stays as it is.
   CatalogEntry ResolveHardLink(CatalogEntry entry);
+  LinkInfo GetLinkInfo(const CatalogEntry& entry);
 
   // catalog_changes.cpp. Each is all or nothing; a name that is taken is FileExists.
 
