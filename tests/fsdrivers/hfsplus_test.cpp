@@ -250,28 +250,79 @@ TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
   EXPECT_EQ(MountedVolume(volume).write("/é", 0, "new"), fileCorrupt);
 }
 
+std::uint32_t replaceAndSync(MountedVolume& files, const char16_t* name, const char16_t* source) {
+  ReplaceContentsRequest request;
+  request.name = name;
+  request.source = source;
+  files.root().control(request);
+  const std::uint32_t code = files.root().takeError().code(), later = files.sync();
+  return code ? code : later;
+}
+
 TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
-  Volume volume = makeVolume(make + " 4096", 4 * MiB);
-  {
-    MountedVolume files(volume);
-    ASSERT_EQ(files.put("/a", noise(9000)) | files.ln("/a", "/b") | files.put("/a.new", "new"), 0u);
-    files.root().setOwner(u"/a", 7, 8);
+  constexpr std::size_t block = 512, many = 12;  // more pieces than its record has room for
+  const struct {
+    std::size_t oldBlocks, newBlocks;
+    bool isFull = false;
+  } cases[] = {{1, 1}, {many, 1}, {1, many}, {many, many}, {many, many, true}};
+  for (const auto& [oldBlocks, newBlocks, isFull] : cases) {
+    SCOPED_TRACE(testing::Message() << oldBlocks << " " << newBlocks << " " << isFull);
+    const std::string old = noise(oldBlocks * block, 2), contents = noise(newBlocks * block, 3);
+    FileTree tree{{"/a", "f" + old}, {"/b", "f" + old}, {"/a.new", "f" + contents}, {"/between", "f" + noise(6144, 4)}};
+    Volume volume = makeVolume(make + " 512", 2 * MiB);
+    {
+      MountedVolume files(volume);
+      ASSERT_EQ(files.put("/a", "") | files.ln("/a", "/b") | files.put("/a.new", "") | files.put("/between", ""), 0u);
+      // Files that grow in turns lie in single blocks.
+      for (std::size_t done = 0; done < many * block; done += block) {
+        for (const char* path : {"/a", "/a.new", "/between"}) {
+          const std::string& all = tree[path];
+          if (1 + done >= all.size()) continue;
+          ASSERT_EQ(files.write(path, done, all.substr(1 + done, block)), 0u);
+        }
+      }
+      files.root().setOwner(u"/a", 7, 8);
+      if (isFull) {
+        ASSERT_EQ(files.put("/filler", ""), 0u);
+        tree["/filler"] = "f" + noise(files.freeBytes());
+        ASSERT_EQ(files.write("/filler", 0, tree["/filler"].substr(1)), 0u);
+      }
+    }
+    const std::uint64_t furtherExtents = startOfFile(volume, extentsFork) + 20;
+    const unsigned inPieces = (oldBlocks == many) + (newBlocks == many);
+    ASSERT_EQ(bigAt(volume, furtherExtents), inPieces ? inPieces + 1 : 0);
+
+    TestDisk disk(volume);
+    {
+      MountedVolume files(disk.source());
+      EXPECT_EQ(replaceAndSync(files, u"a", u"a.new"), isFull ? fileNoSpace : 0u);
+      EXPECT_EQ(files.root().findByName(u"a")->uid(), 7u);
+    }
+    if (!isFull) {
+      tree["/a"] = tree["/b"] = tree["/a.new"];
+      tree.erase("/a.new");
+    }
+    expectSound(volume, tree);
+    const auto expectOldOrNew = [&] {
+      const std::string found = MountedVolume(volume).get("/a");
+      EXPECT_TRUE(found == old || found == contents) << found.size();
+    };
+    atEveryCut(disk, expectOldOrNew);
+
+    disk.undo();
+    for (std::uint64_t write = 1; write <= disk.writes; ++write) {
+      SCOPED_TRACE("a failure of write " + std::to_string(write));
+      TestDisk failing(volume);
+      failing.failingWrite = write;
+      {
+        MountedVolume files(failing.source());
+        EXPECT_NE(replaceAndSync(files, u"a", u"a.new"), 0u);
+      }
+      EXPECT_TRUE(isHfsPlusMarked(volume) || hfsPlusComplaints(volume).empty());
+      expectOldOrNew();
+      failing.undo();
+    }
   }
-  TestDisk disk(volume);
-  {
-    MountedVolume files(disk.source());
-    ReplaceContentsRequest request;
-    request.name = u"a";
-    request.source = u"a.new";
-    files.root().control(request);
-    EXPECT_EQ(files.root().takeError().code(), 0u);
-    EXPECT_EQ(files.root().findByName(u"a")->uid(), 7u);
-  }
-  expectSound(volume, {{"/a", "fnew"}, {"/b", "fnew"}});
-  atEveryCut(disk, [&] {
-    const std::string contents = MountedVolume(volume).get("/a");
-    EXPECT_TRUE(contents == "new" || contents == noise(9000)) << contents.size();
-  });
 }
 
 TEST(HfsPlus, PropertiesAreThoseOfTheFileBehindALinkAlsoWhileItIsOpen) {

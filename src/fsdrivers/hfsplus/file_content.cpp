@@ -181,6 +181,22 @@ void FileContent::SetSize(std::uint64_t size) {
   driver_.GetAllocationFile().Free(freed);
 }
 
+void FileContent::MoveToExtents(const ExtentsDescriptorArray& extents) {
+  const CatalogEntry entry = beginChange();
+  if (extents.areas().empty() || extents.totalBlocks() < fork_.extents.totalBlocks()) throw FileDiskFull();
+  try {
+    const Fork moved(driver_, driver_.blockSize(), extents);
+    fork_.copyTo(moved);
+    driver_.GetCatalogFile().ReplaceDataFork(entry, size_, extents);
+    fork_ = moved;
+  } catch (const Common::Error&) {
+    // The file may have them all the same: its old further extents go last.
+    fork_ = driver_.openFork(id_, ForkType::data, readEntry().record.dataFork);
+    if (fork_.extents.MapBlock(0).first != extents.MapBlock(0).first) driver_.GetAllocationFile().Free(extents);
+    throw;
+  }
+}
+
 void FileContent::TouchFile() {
   CatalogEntry entry = beginChange();
   const u32 now(CurrentHFSDate());

@@ -35,6 +35,9 @@ class FileContent {
 
   /// Throws where the file takes no change of its contents.
   CatalogEntry beginChange();
+  const ExtentsDescriptorArray& extents() const { return fork_.extents; }
+  /// Moves it to blocks that were allocated for it. FileDiskFull for too few, or too many pieces.
+  void MoveToExtents(const ExtentsDescriptorArray& extents);
 
   /// Of a symbolic link.
   Common::WString readTarget() const;

@@ -167,9 +167,13 @@ void Directory::ReplaceContents(Name name, Name source) {
     if (entryKindOf(each->record) != EntryKind::file || CatalogFile::IsHardLinkRecord(each->record))
       throw FileWrongKind();
     if (file.id() == other.id() || driver_.isOpen(each->id())) throw FileInUse();
-    FileContent(driver_, *each).beginChange();
   }
-  catalog().ReplaceData(file, other);
+  FileContent old(driver_, file), contents(driver_, other);
+  const CatalogEntry entry = old.beginChange();
+  contents.beginChange();
+  if (old.extents().recordCount() > 1 && contents.extents().recordCount() > 1)
+    contents.MoveToExtents(driver_.GetAllocationFile().Reallocate(0, contents.extents()));
+  catalog().ReplaceData(entry, contents.beginChange());
 }
 
 bool Directory::CanDelete(const CatalogEntry& entry) {

@@ -45,10 +45,11 @@ ExtentsDescriptorArray AllocationFile::search(std::uint32_t count, std::uint32_t
   return {};
 }
 
-ExtentsDescriptorArray AllocationFile::allocate(std::uint32_t count, const ExtentsDescriptorArray& fork,
+ExtentsDescriptorArray AllocationFile::allocate(std::uint64_t blocks, const ExtentsDescriptorArray& fork,
                                                 std::uint32_t unit) {
   driver_.PrepareBlockWrite();
-  if (count > available()) return {};
+  if (blocks > available()) return {};
+  const auto count = static_cast<std::uint32_t>(blocks);
   const auto place = static_cast<std::uint32_t>(fork.areas().empty() ? 0 : fork.areas().back().end());
   ExtentsDescriptorArray found = search(count, place, unit);
   if (found.totalBlocks() < count && driver_.ReclaimFreedSpace()) found = search(count, place, unit);
@@ -61,7 +62,7 @@ ExtentsDescriptorArray AllocationFile::ExtendSpecialFile(const SpecialFileWithBT
 }
 
 ExtentsDescriptorArray AllocationFile::ReallocateSpecialFile(const SpecialFileWithBTree& file, std::uint32_t count) {
-  return allocate(file.fork().extents.totalBlocks() + count, {}, file.GetBlocksPerNode());
+  return allocate(std::uint64_t{file.fork().extents.totalBlocks()} + count, {}, file.GetBlocksPerNode());
 }
 
 void AllocationFile::checkOwnedByFile(const ExtentsDescriptorArray& extents) const {

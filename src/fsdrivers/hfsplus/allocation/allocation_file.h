@@ -25,9 +25,12 @@ class AllocationFile {
   ExtentsDescriptorArray Allocate(std::uint32_t count, const ExtentsDescriptorArray& fork) {
     return allocate(count, fork, 1);
   }
-  /// The same, in runs of whole nodes.
+  /// For the whole fork and so many more. Its old blocks stay in use.
+  ExtentsDescriptorArray Reallocate(std::uint32_t count, const ExtentsDescriptorArray& fork) {
+    return allocate(std::uint64_t{fork.totalBlocks()} + count, {}, 1);
+  }
+  // The same for a tree, in runs of whole nodes.
   ExtentsDescriptorArray ExtendSpecialFile(const SpecialFileWithBTree& file, std::uint32_t count);
-  /// For the whole file and so many more. Its old blocks stay in use.
   ExtentsDescriptorArray ReallocateSpecialFile(const SpecialFileWithBTree& file, std::uint32_t count);
 
   /// Throws FileCorrupt unless all are in use, and none is the volume's own.
@@ -37,7 +40,7 @@ class AllocationFile {
   void freeNow(Area area);
 
  private:
-  ExtentsDescriptorArray allocate(std::uint32_t count, const ExtentsDescriptorArray& fork, std::uint32_t unit);
+  ExtentsDescriptorArray allocate(std::uint64_t blocks, const ExtentsDescriptorArray& fork, std::uint32_t unit);
   ExtentsDescriptorArray search(std::uint32_t count, std::uint32_t place, std::uint32_t unit);
   void storeBits(Area area, bool areUsed);
 

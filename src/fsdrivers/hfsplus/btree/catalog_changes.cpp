@@ -277,18 +277,42 @@ void CatalogFile::DeleteFile(const CatalogEntry& entry) {
   });
 }
 
-void CatalogFile::ReplaceData(CatalogEntry file, CatalogEntry source) {
-  // A power cut must not part a record from further extents elsewhere.
-  for (const CatalogEntry* each : {&file, &source}) {
-    if (driver_.openFork(each->id(), ForkType::data, each->record.dataFork).extents.recordCount() > 1)
-      throw FileNotSupported();
+/// A file's further extents stand in another tree than its record. So new ones are on the disk before the record that
+/// needs them, and old ones leave it afterwards. They can't be there together, for they may have the same keys.
+void CatalogFile::ReplaceDataFork(CatalogEntry file, std::uint64_t size, const ExtentsDescriptorArray& extents,
+                                  const CatalogEntry* removed) {
+  ExtentsOverflowFile& overflow = driver_.GetExtentsOverflowFile();
+  ForkData& fork = file.record.dataFork;
+  const ExtentsDescriptorArray old = driver_.openFork(file.id(), ForkType::data, fork).extents;
+  const bool needsFurther = extents.recordCount() > 1, hadFurther = old.recordCount() > 1;
+  if (needsFurther && (hadFurther || !overflow.makeRoomFor(extents))) throw FileDiskFull();
+  const auto removeFurther = [&] { driver_.edit([&] { overflow.RemoveForkExtents(file.id(), ForkType::data); }); };
+
+  fork.logicalSize = size;
+  fork.totalBlocks = extents.totalBlocks();
+  fork.extents = extents.GetRecord(0);
+  if (needsFurther) driver_.edit([&] { overflow.StoreOverflowExtents(file.id(), ForkType::data, extents, 1); });
+  try {
+    if (needsFurther) driver_.writeTreesBack();
+    editRemoving(removed ? removed->id() : file.id(), [&](ExtentsDescriptorArray& freed) {
+      ReplaceFileRecord(file);
+      freed.AppendAll(old);
+      if (removed) RemoveEntry(*removed, freed);
+    });
+  } catch (const Common::Error&) {
+    if (needsFurther) removeFurther();
+    throw;
   }
-  std::swap(file.record.dataFork, source.record.dataFork);
+  if (!hadFurther) return;
+  driver_.writeTreesBack();
+  removeFurther();
+}
+
+void CatalogFile::ReplaceData(CatalogEntry file, CatalogEntry source) {
+  const ForkData data = std::exchange(source.record.dataFork, {});
   file.record.contentModDate = file.record.attributeModDate = u32(CurrentHFSDate());
-  editRemoving(source.id(), [&](ExtentsDescriptorArray& freed) {
-    ReplaceFileRecord(file);
-    RemoveEntry(source, freed);
-  });
+  ReplaceDataFork(std::move(file), data.logicalSize.value(),
+                  driver_.openFork(source.id(), ForkType::data, data).extents, &source);
 }
 
 void CatalogFile::DeleteEmptyFolder(const CatalogEntry& entry) {

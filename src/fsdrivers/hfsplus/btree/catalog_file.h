@@ -83,7 +83,11 @@ class CatalogFile : public SpecialFileWithBTree {
   void Rename(const CatalogEntry& entry, const CatalogFileKey& key);
   /// With its forks and attributes, unless another hard link leads to them.
   void DeleteFile(const CatalogEntry& entry);
-  /// Gives the file the data of the other, which goes. Neither is a hard link.
+  /// Gives the file these blocks, frees its old ones, and removes the other entry. A power cut finds the file with the
+  /// ones or the others. FileDiskFull where both need further extents.
+  void ReplaceDataFork(CatalogEntry file, std::uint64_t size, const ExtentsDescriptorArray& extents,
+                       const CatalogEntry* removed = nullptr);
+  /// The same with the data of the other. Neither is a hard link.
   void ReplaceData(CatalogEntry file, CatalogEntry source);
   void DeleteEmptyFolder(const CatalogEntry& entry);
 

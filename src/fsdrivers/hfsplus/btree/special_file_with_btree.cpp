@@ -68,19 +68,13 @@ bool SpecialFileWithBTree::extendInPlace(Fork& grown, std::uint32_t blocks) {
 
 /// For the file that must do with the extents in the header.
 bool SpecialFileWithBTree::MoveBlocks(Fork& grown, std::uint32_t blocks) {
-  constexpr std::uint64_t pieceSize = 1 << 20;
   grown.extents = driver_.GetAllocationFile().ReallocateSpecialFile(*this, blocks);
   if (grown.extents.recordCount() != 1) {
     driver_.GetAllocationFile().Free(grown.extents);
     return false;
   }
   driver_.writeTreesBack();
-  Bytes piece;
-  for (std::uint64_t offset = 0; offset < fork_.allocatedSize(); offset += piece.size()) {
-    piece.resize(std::min(pieceSize, fork_.allocatedSize() - offset));
-    fork_.Read(offset, piece);
-    grown.Write(offset, piece);
-  }
+  fork_.copyTo(grown);
   return true;
 }
 

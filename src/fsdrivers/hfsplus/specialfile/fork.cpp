@@ -31,4 +31,14 @@ void Fork::Write(std::uint64_t offset, std::span<const std::byte> data, std::uin
   }
 }
 
+void Fork::copyTo(const Fork& other) const {
+  constexpr std::uint64_t pieceSize = 1 << 20;
+  Bytes piece;
+  for (std::uint64_t offset = 0; offset < allocatedSize(); offset += piece.size()) {
+    piece.resize(std::min(pieceSize, allocatedSize() - offset));
+    Read(offset, piece);
+    other.Write(offset, piece);
+  }
+}
+
 }  // namespace hfsplus

@@ -20,6 +20,8 @@ class Fork {
   void Read(std::uint64_t offset, std::span<std::byte> buffer) const;
   /// The zeros follow the data.
   void Write(std::uint64_t offset, std::span<const std::byte> data, std::uint64_t zeros = 0) const;
+  /// All its blocks, to the first ones of the other.
+  void copyTo(const Fork& other) const;
 
   ExtentsDescriptorArray extents;
 
