@@ -7,6 +7,7 @@
 #include "fsdrivers/driver_factory.h"
 #include "fuzz/damage.h"
 #include "platform/windows/directory_requests.h"
+#include "platform/windows/replace_contents_request.h"
 #include "platform/windows/rewrite_request.h"
 #include "platform/windows/unpack_request.h"
 
@@ -104,6 +105,7 @@ inline std::vector<Common::WString> lookAtEverything(rio_dir& root, Share share 
 
 inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& paths, Share share) {
   static const std::array<std::byte, 9000> data{};
+  const auto leafOf = [](const Common::WString& path) { return path.substr(path.find_last_of(u"/\\") + 1); };
   root.makeDir(u"new folder");
   if (const auto file = root.create(u"new folder/a new file")) file->writeAll(data.data(), data.size());
   root.createHardLink(u"hard link", u"new folder/a new file");
@@ -111,6 +113,12 @@ inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& 
   for (std::size_t i = paths.size(); i-- > 0;) {
     if (!share.has(i)) continue;
     const char16_t* path = paths[i].c_str();
+    if (i % 3 == 1) {
+      ReplaceContentsRequest replace;
+      replace.name = paths[i];
+      replace.source = leafOf(paths[i - 1]);
+      root.control(replace);
+    }
     if (const auto file = root.openReadWrite(path)) {
       std::ignore = prepareChangeInPlace(*file);
       // Filling a damaged size with zeros takes as long as the volume is large, and shows nothing.
@@ -129,8 +137,10 @@ inline void changeEverything(rio_dir& root, const std::vector<Common::WString>& 
     security.name = paths[i];
     security.descriptor = std::span(data).first(20 + i % 2 * 900);
     root.control(security);
+    root.setMode(path, 0600);
+    root.setOwner(path, 1, 2);
     ShortNameRequest shortName;
-    shortName.name = paths[i].substr(paths[i].find_last_of(u"/\\") + 1);
+    shortName.name = leafOf(paths[i]);
     shortName.shortName = Common::fromUtf8("SHORT~" + std::to_string(i));
     root.control(shortName);
     if (i % 3 == 0) root.rename(path, (u"new folder/moved to here " + Common::fromUtf8(std::to_string(i))).c_str());
