@@ -109,6 +109,7 @@ TEST(HfsPlus, VolumesOfMacsGiveTheirFilesAndStaySoundWhenChanged) {
   } samples[] = {{"hfsplus-mac-plain", "/a_directory/a_file", "4a49638d0e1055fd"},
                  {"hfsplus-mac-journaled-links", "/diapers.txt", "786ee78b2d9e3868"},
                  {"hfsplus-mac-compressed", "/.DS_Store", "b1b43c1993fb100d"},
+                 {"hfsplus-empty-64m", nullptr, nullptr},
                  {"hfsplus-empty-64m-journaled", nullptr, nullptr},
                  {"hfsplus-empty-512m", nullptr, nullptr}};
   for (const auto& sample : samples) {
