@@ -120,14 +120,7 @@ TEST_P(NtfsConversion, KeepsEveryFile) {
   EXPECT_LT(start - c.place.start, c.keepsStart ? 1 : c.to);
   const auto result = disk.cutOut(start);
   EXPECT_EQ(measured(*result).sectorsPerBlock * c.sectorSize, c.to);
-
-  // ntfs-3g unpacks only units of 16 clusters. Others it reads once the clusters are as they were.
-  const bool staysPacked = c.from <= 4096 && c.to < c.from;
-  expectSoundNtfs(*result, staysPacked ? without(filled.files, "packed/") : filled.files);
-  if (!staysPacked) return;
-  ASSERT_DONE(
-      disk.move(start, {MiB, 60 * MiB}, {{Do::setSectorsPerBlock, c.from / c.sectorSize}, {Do::setKeepStart, 1}}));
-  expectSoundNtfs(*disk.cutOut(disk.partitions().at(0).start), filled.files);
+  expectSoundNtfs(*result, filled.files);
 }
 
 TEST_F(Ntfs, TakesARecordForATableThatOutgrowsItsOwnAndGivesItBack) {

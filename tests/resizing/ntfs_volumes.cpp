@@ -38,8 +38,11 @@ static const std::string filling = R"(perl -e '
 FilledNtfs::FilledNtfs(std::uint32_t clusterSize, std::uint32_t sectorSize) : volume(size, sectorSize) {
   volume.run(mkntfs + "-L Filled -s " + std::to_string(sectorSize) + " -c " + std::to_string(clusterSize));
   {
-    const Ntfs3g mount(volume, "compression");
+    const Ntfs3g mount(volume, "compression,efs_raw");
     mount.run("mkdir many packed");
+    // Encrypted data takes whole sectors. The last two bytes say how much of it counts.
+    mount.folder.put("secret", std::string(200 * 512, 's') + bytesOfNumber(24, 2));
+    mount.setAttribute("secret", "user.ntfs.efsinfo", bytesOfNumber(100) + std::string(96, 'k'));
     constexpr std::uint32_t compressedFolder = 0x810;
     if (clusterSize <= 4096) mount.setAttribute("packed", "system.ntfs_attrib", bytesOfNumber(compressedFolder));
     mount.run(filling + std::to_string(clusterSize));
@@ -53,9 +56,10 @@ const FilledNtfs& FilledNtfs::with(std::uint32_t clusterSize, std::uint32_t sect
 }
 
 std::string ntfsFiles(const Volume& volume) {
-  return Ntfs3g(volume).run(
-      "{ find . -type f -exec cksum {} + || true; cksum sparse:stream || true; "
-      "find . ! -type f -printf '%p %l\\n'; } 2>/dev/null | LC_ALL=C sort");
+  return Ntfs3g(volume, "ro,efs_raw")
+      .run(
+          "{ find . -type f -exec cksum {} + || true; cksum sparse:stream || true; "
+          "find . ! -type f -printf '%p %l\\n'; } 2>/dev/null | LC_ALL=C sort");
 }
 
 std::string without(const std::string& files, const std::string& text) {

@@ -7,7 +7,8 @@
 #include "support/ntfs_3g.h"
 
 /// Has data up to its end, and gaps between: a file of 2,000 pieces and one above 16 MiB, a folder of three levels,
-/// links, streams, a sparse file and, where the clusters allow it, a compressed one in the folder "packed".
+/// links, streams, an encrypted file, a sparse one and, where the clusters allow it, compressed ones in the folder
+/// "packed".
 struct FilledNtfs {
   static constexpr std::uint64_t size = 48 << 20;
 

@@ -19,7 +19,7 @@ struct TypeArea {
 };
 
 /// Places in GenericPartitionInfo::processorValues.
-enum ProcessorValue : std::size_t { FreeRecords = 2, FurtherNames = 5, LogClusters = 11 };
+enum ProcessorValue : std::size_t { FreeRecords = 2, FurtherNames = 5, LogClusters = 11, SavedClusters = 12 };
 
 }  // namespace
 
@@ -58,6 +58,7 @@ void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   info.processorValues[FreeRecords] = census_.freeMftRecords;
   info.processorValues[FurtherNames] = census_.extraLinkNames;
   info.processorValues[LogClusters] = census_.logFileClusters;
+  info.processorValues[SavedClusters] = census_.savedClusters;
   TypeArea area{{}, census_.metadataScaleCounters, census_.backupBootInMiddle, census_.isUnfinished, {}};
   for (unsigned k = 0; k < area.reqBlocks.size() && IsPowerOfTwoUpTo128(sectorsPerBlock_ << k); ++k) {
     area.reqBlocks[k] = census_.reqBlocks[k];
@@ -81,6 +82,7 @@ void NTFSProcessor::SetPartitionInfo(const GenericPartitionInfo& info) {
   if (blockCount_ > mostClusters) throw LimitOf32Bit();
   const auto area = std::bit_cast<TypeArea>(info.typeArea);
   census_ = {area.reqBlocks,
+             info.processorValues[SavedClusters],
              area.metadataScaleCounters,
              info.typeWide,
              info.processorValues[FreeRecords],

@@ -32,6 +32,8 @@ constexpr int sizeClassOf(std::uint64_t sectors, std::uint32_t sectorSize) {
 struct Census {
   /// The clusters that a copy carries; entry k: if they were 2 to the power of k times as large.
   std::array<std::uint64_t, 8> reqBlocks{};
+  /// What compression spares, in clusters.
+  std::uint64_t savedClusters = 0;
   SizeClasses metadataScaleCounters{};
   std::uint64_t mftRecordCount = 0, freeMftRecords = 0, extraLinkNames = 0, logFileClusters = 0;
   std::uint32_t bootClusters = 0;

@@ -6,10 +6,15 @@
 
 namespace resizer::Ntfs {
 
-PackingPlan::PackingPlan(const MoveTask& task, const UnitView& view, Window window, std::uint64_t recordsToRemap)
-    : ClusterPlan(task), view_(view) {
+PackingPlan::PackingPlan(const MoveTask& task, const UnitView& view, const CompressedUnits& compressed, Window window,
+                         std::uint64_t recordsToRemap)
+    : ClusterPlan(task), view_(view), compressed_(compressed) {
+  const std::uint64_t used = view.CountUsedUnits(0, view.size());
+  task_.dataClusters = used + compressed.missingClusters() * view.scale();
+  if (task_.to.geometry.clusterCount < task_.requiredClusters()) throw FullCopyingRequired();
   if (window != Window::None) keepOverlap(recordsToRemap);
   if (window == Window::Front) keepFront();
+  firstUnpacked_ = used - keptUnits_;
   place();
 }
 
@@ -68,6 +73,15 @@ Run PackingPlan::RemapBlock(std::uint64_t unit, std::uint64_t count) const {
   return RankToCluster(view_.CountUsedUnits(0, unit) - keptUnits_, count);
 }
 
+std::vector<Run> PackingPlan::clustersOfRanks(std::uint64_t first, std::uint64_t end) const {
+  std::vector<Run> clusters;
+  while (first < end) {
+    clusters.push_back(RankToCluster(first, end - first));
+    first += clusters.back().length;
+  }
+  return clusters;
+}
+
 void PackingPlan::forEachPiece(std::uint64_t first, std::uint64_t end, const PieceVisitor& visit) const {
   while ((first = view_.FindNthUsedUnit(first, 0)) < end) {
     const Run piece = RemapBlock(first, std::min(end, view_.FindNthFreeUnit(first, 0)) - first);
@@ -88,24 +102,33 @@ void PackingPlan::place() {
     if (from > to) firstDown_ = std::min(firstDown_, unit);
     if (overlaps && from < to && unit > firstDown_) throw internalError("NTFS block remap function is incorrect");
   });
-  const std::uint64_t end = task_.requiredClusters() - keptUnits_;
-  for (std::uint64_t rank = task_.dataClusters - keptUnits_; rank < end;) {
-    const Run piece = RankToCluster(rank, end - rank);
+  const std::uint64_t firstOfSystem = task_.dataClusters - keptUnits_;
+  for (const Run& piece : clustersOfRanks(firstUnpacked_, firstOfSystem)) take(piece);
+  for (const Run& piece : clustersOfRanks(firstOfSystem, task_.requiredClusters() - keptUnits_)) {
     takeForSystemData(piece);
-    rank += piece.length;
   }
 }
 
 std::vector<Run> PackingPlan::remapRuns(const std::vector<Run>& runs) const {
+  const std::uint64_t scale = view_.scale();
   std::vector<Run> mapped;
+  std::uint64_t filled = 0;  // of the hole that comes next
   for (const Run& run : runs) {
-    const std::uint64_t length = run.length * view_.scale();
+    const std::uint64_t length = run.length * scale;
+    if (run.isHole()) {
+      if (length > filled) appendRun(mapped, {Run::hole, length - filled});
+      filled = 0;
+      continue;
+    }
     for (std::uint64_t done = 0; done < length;) {
-      const Run piece =
-          run.isHole() ? Run{Run::hole, length} : RemapBlock(run.cluster * view_.scale() + done, length - done);
+      const Run piece = RemapBlock(run.cluster * scale + done, length - done);
       appendRun(mapped, piece);
       done += piece.length;
     }
+    const Run missing = compressed_.missingBehind(run.cluster + run.length - 1);
+    const std::uint64_t first = firstUnpacked_ + missing.cluster * scale;
+    filled = missing.length * scale;
+    for (const Run& piece : clustersOfRanks(first, first + filled)) appendRun(mapped, piece);
   }
   return mapped;
 }
@@ -125,7 +148,16 @@ Bitmap PackingPlan::copiedFrom() const {
   return clusters;
 }
 
+std::uint64_t PackingPlan::sectorsToWrite() const {
+  return ClusterPlan::sectorsToWrite() + compressed_.allClusters() * task_.from.geometry.clusterSectors;
+}
+
 void PackingPlan::MoveClusters(BatchCopier& copier) const {
+  moveUnits(copier);
+  unpack(copier.destination());
+}
+
+void PackingPlan::moveUnits(BatchCopier& copier) const {
   const std::uint64_t clusterSize = task_.to.geometry.clusterSize();
   const std::uint64_t capacity = std::min(dataBatchSize / clusterSize, copied_.CountSet());
   if (capacity == 0) return;
@@ -157,6 +189,24 @@ void PackingPlan::MoveClusters(BatchCopier& copier) const {
   forEachPiece(firstDown_, view_.size(), add);
   CopyBatch();
   pipeline.Finish();
+}
+
+/// The packed data lies on the destination by now.
+void PackingPlan::unpack(FSProcessor& destination) const {
+  Fdisk::AlignedBuffer buffer(CompressedUnits::largestUnit);
+  std::vector<std::uint64_t> clusters;
+  compressed_.forEachUnit([&](const std::vector<Run>& runs) {
+    clusters.clear();
+    for (const Run& run : remapRuns(runs)) {
+      for (std::uint64_t i = 0; i < run.length; ++i) clusters.push_back(run.cluster + i);
+    }
+    const std::size_t packed = clusters.size() - runs.back().length * view_.scale();
+    const auto unit = buffer.bytes().first(clusters.size() * destination.blockSize());
+    destination.ReadBlocks(std::span(clusters).first(packed), buffer.data(), Content::FileData);
+    std::ranges::fill(unit.subspan(packed * destination.blockSize()), std::byte{0});
+    DecompressUnitInPlace(unit);
+    destination.WriteBlocks(clusters, buffer.data());
+  });
 }
 
 }  // namespace resizer::Ntfs

@@ -173,9 +173,9 @@ bool RecordRemap::remapValue(std::uint64_t file, AttributeImage& attribute) cons
 void RecordRemap::rescale(AttributeImage& attribute) const {
   const int shift = std::countr_zero(source_.geometry().clusterSectors) - std::countr_zero(to_.clusterSectors);
   std::uint8_t& exponent = attribute.extent.compressionUnit;
-  const bool isUnpacked = shift < 0 && attribute.flags & Attribute::Compressed;
+  const bool isUnpacked = attribute.compressionUnit > 1;
   if (exponent != 0) exponent = static_cast<std::uint8_t>(isUnpacked ? 0 : std::max(0, exponent + shift));
-  if (shift > 0) return;
+  if (shift > 0 && !isUnpacked) return;
 
   std::uint64_t stored = 0;
   for (const Run& run : attribute.runs) stored += run.isHole() ? 0 : run.length;

@@ -47,6 +47,7 @@ class NTFSProcessor::Resizing {
   const MasterFileTable& source_;
   const VolumeMaps& maps_;
   std::optional<UnitView> units_;
+  CompressedUnits compressed_;
   std::optional<BlockTable> groups_;
   std::unique_ptr<ClusterPlan> plan_;
   std::optional<RecordRemap> records_;
@@ -96,9 +97,10 @@ std::vector<Run> NTFSProcessor::Resizing::MapRegion(const std::vector<Run>& runs
 /// Each plan moves more data than the one before, and cuts fewer files into pieces.
 void NTFSProcessor::Resizing::PlanLayout() {
   units_.emplace(maps_.usedClusters, from_.sectorsPerBlock_ / to_.sectorsPerBlock_);
+  if (units_->scale() > 1 && from_.census_.savedClusters) compressed_ = CompressedUnits(source_, maps_);
   using Window = PackingPlan::Window;
   for (const Window window : {Window::Overlap, Window::Front, Window::None}) {
-    if (tryPlan<PackingPlan>(*units_, window, maps_.recordsToRemap.CountSet())) return;
+    if (tryPlan<PackingPlan>(*units_, compressed_, window, maps_.recordsToRemap.CountSet())) return;
   }
   throw FullCopyingRequired();
 }

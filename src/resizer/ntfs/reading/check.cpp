@@ -115,8 +115,9 @@ void NTFSProcessor::Check::claim(std::uint64_t file, const Attribute& piece) {
       rebuilt_.SetRange(file, file + 1, true);
     }
   }
-  const ScaledCounts counts = claimClusters(claimed_, piece, geometry, fail<CorruptRunList>);
-  for (std::size_t k = 0; k < counts.size(); ++k) census_.reqBlocks[k] += counts[k];
+  const CountingRunlist runs = claimClusters(claimed_, piece, geometry, fail<CorruptRunList>);
+  for (std::size_t k = 0; k < census_.reqBlocks.size(); ++k) census_.reqBlocks[k] += runs.ReqBlocks()[k];
+  census_.savedClusters += runs.savedClusters();
   if (piece.type != AttributeType::Data || file < firstUserFile) {
     claimClusters(maps_.structureClusters, piece, geometry, fail<CorruptRunList>);
   }

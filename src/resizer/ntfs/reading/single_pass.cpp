@@ -186,7 +186,9 @@ void NTFSProcessor::SinglePass::claim(std::uint64_t file, const Attribute& piece
   if (piece.firstCluster == 0 && GetCompressionUnit(piece, geometry_) == 0) {
     volume_.processorFlags_ |= UnsupportedCompression;
   }
-  const ScaledCounts counts = claimClusters(covered_, piece, geometry_, fail<CorruptFileRecord>);
+  const CountingRunlist runs = claimClusters(covered_, piece, geometry_, fail<CorruptFileRecord>);
+  const ScaledCounts& counts = runs.ReqBlocks();
+  census_.savedClusters += runs.savedClusters();
   if (!isRebuiltValue(file, piece.type, piece.name)) {
     for (std::size_t k = 0; k < counts.size(); ++k) census_.reqBlocks[k] += counts[k];
   } else if (file == JournalFile) {

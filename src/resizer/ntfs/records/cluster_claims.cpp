@@ -20,10 +20,12 @@ bool CountingRunlist::Next(Run& run) {
   if (run.isHole()) return true;
   counts_[0] += run.length;
   const std::uint64_t unitsStart = first / unit_ * unit_, unitsEnd = roundUp(position_, unit_);
-  for (unsigned scale = 1; scale < counts_.size(); ++scale) {
+  const auto added = [&](unsigned scale) {
     const std::uint64_t counted = allocatedEnd_ ? ((allocatedEnd_ - 1) >> scale) + 1 : 0;
-    counts_[scale] += ((unitsEnd - 1) >> scale) + 1 - std::max(counted, unitsStart >> scale);
-  }
+    return ((unitsEnd - 1) >> scale) + 1 - std::max(counted, unitsStart >> scale);
+  };
+  unpacked_ += added(0);
+  for (unsigned scale = 1; scale < counts_.size(); ++scale) counts_[scale] += added(scale);
   allocatedEnd_ = unitsEnd;
   return true;
 }
@@ -41,11 +43,11 @@ void MarkRuns(Bitmap& claimed, const StoredRunlist& runs, std::uint64_t factor) 
   }
 }
 
-ScaledCounts claimClusters(Bitmap& claimed, const Attribute& piece, const Geometry& geometry, Fail fail) {
+CountingRunlist claimClusters(Bitmap& claimed, const Attribute& piece, const Geometry& geometry, Fail fail) {
   CountingRunlist runs(piece, geometry);
   for (Run run; runs.Next(run);) MarkRun(claimed, run);
   if (runs.position() != piece.lastCluster + 1) fail();
-  return runs.ReqBlocks();
+  return runs;
 }
 
 bool isRebuiltValue(std::uint64_t file, AttributeType type, std::u16string_view name) {

@@ -5,8 +5,7 @@
 
 namespace resizer::Ntfs {
 
-/// Entry k: with clusters that are 2 to the power of k times as large. With larger ones all compressed data is
-/// unpacked.
+/// Entry k: with clusters that are 2 to the power of k times as large. With other ones all compressed data is unpacked.
 using ScaledCounts = std::array<std::uint64_t, 8>;
 
 /// Decodes the runs of a piece, and counts on the way.
@@ -18,19 +17,23 @@ class CountingRunlist {
   /// The cluster of the value that comes next.
   std::uint64_t position() const { return position_; }
   const ScaledCounts& ReqBlocks() const { return counts_; }
+  /// Clusters that unpacked data would need beyond those that it has.
+  std::uint64_t savedClusters() const { return unpacked_ - counts_[0]; }
 
  private:
   RunlistReader reader_;
   const std::uint64_t unit_;  // of compression, in clusters
   std::uint64_t position_, allocatedEnd_ = 0;
   ScaledCounts counts_{};
+  std::uint64_t unpacked_ = 0;
 };
 
 /// Sets so many bits for each cluster. Throws CorruptRunList when one was set already.
 void MarkRun(Bitmap& claimed, const Run& run, std::uint64_t factor = 1);
 void MarkRuns(Bitmap& claimed, const StoredRunlist& runs, std::uint64_t factor = 1);
-/// Likewise for a piece that isn't resident. It fails when its runs aren't as long as it says.
-ScaledCounts claimClusters(Bitmap& claimed, const Attribute& piece, const Geometry& geometry, Fail fail);
+/// Likewise for a piece that isn't resident, whose runs it answers at their end. It fails when they aren't as long as
+/// the piece says.
+CountingRunlist claimClusters(Bitmap& claimed, const Attribute& piece, const Geometry& geometry, Fail fail);
 
 /// Values of the system files that depend on the volume's size. A copy makes them anew, and doesn't carry them.
 struct RebuiltValue {

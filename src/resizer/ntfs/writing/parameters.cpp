@@ -24,17 +24,18 @@ void NTFSProcessor::CalculateParameters(const DestinationOptions& options, const
   markDirty_ = options.checkAtNextStart;
 }
 
-/// For clusters of another size.
-static auto rescaled(const std::array<std::uint64_t, 8>& counts, std::uint32_t from, std::uint32_t to) {
+/// For clusters of another size, in which nothing stays compressed.
+static void rescale(Census& census, std::uint32_t from, std::uint32_t to) {
   const int shift = std::countr_zero(to) - std::countr_zero(from);
+  if (shift == 0) return;
+  auto counts = std::exchange(census.reqBlocks, {});
+  counts[0] += std::exchange(census.savedClusters, 0);
   if (shift < 0 && counts[0] > mostClusters >> -shift) throw ResizeImpossible();
-  std::array<std::uint64_t, 8> result{};
-  for (std::size_t k = 0; k < result.size(); ++k) {
+  for (std::size_t k = 0; k < counts.size(); ++k) {
     const int theirs = static_cast<int>(k) + shift;
     if (theirs < std::ssize(counts))
-      result[k] = theirs < 0 ? counts[0] << -theirs : counts[static_cast<unsigned>(theirs)];
+      census.reqBlocks[k] = theirs < 0 ? counts[0] << -theirs : counts[static_cast<unsigned>(theirs)];
   }
-  return result;
 }
 
 void NTFSProcessor::takeParameters(const DestinationOptions& options, const NTFSProcessor& source) {
@@ -58,7 +59,7 @@ void NTFSProcessor::takeParameters(const DestinationOptions& options, const NTFS
   dataBytes_ = source.dataBytes_;
   census_ = source.census_;
   census_.backupBootInMiddle = false;
-  census_.reqBlocks = rescaled(census_.reqBlocks, source.sectorsPerBlock_, sectorsPerBlock_);
+  rescale(census_, source.sectorsPerBlock_, sectorsPerBlock_);
   census_.bootClusters = static_cast<std::uint32_t>(
       divideUp(std::uint64_t{census_.bootClusters} * source.sectorsPerBlock_, sectorsPerBlock_));
   // Others mount no volume whose table ends within its first cluster.
