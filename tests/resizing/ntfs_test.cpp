@@ -281,7 +281,7 @@ TEST_F(InterruptedNtfs, GoesOnOverItsSourceThoughTheUserCancels) {
   expectSoundNtfs(*disk.cutOut(20 * MiB), FilledNtfs::with(4096).files);
 }
 
-TEST_F(InterruptedNtfs, IsMarkedForACheckUntilItHasItsNewSize) {
+TEST_F(InterruptedNtfs, IsMarkedForACheckUntilItHasItsNewSizeAndNeverRefusedWhileItIsWhole) {
   const FilledNtfs& filled = FilledNtfs::with(4096);
   for (const std::uint64_t size : {40 * MiB, 100 * MiB}) {
     Volume volume(100 * MiB);
@@ -291,18 +291,23 @@ TEST_F(InterruptedNtfs, IsMarkedForACheckUntilItHasItsNewSize) {
     to.size = size / 512;
     bool isChanged = false;
     ASSERT_DONE(resizer::CopyPartition(to, from, {.type = ntfs}, isChanged));
+    // The mark is the second of the writes that it takes, each way.
+    constexpr std::size_t marking = 4;
     const std::size_t writes = volume.writes().size();
-    for (const std::size_t cut : {std::size_t{0}, std::size_t{4}, writes / 3, writes / 2, writes - 5, writes}) {
+    for (std::size_t cut = 0; cut <= writes; ++cut) {
+      const bool isWhole = cut <= marking || cut + marking >= writes;
+      if (!isWhole && cut != writes / 3 && cut != writes / 2) continue;
       SCOPED_TRACE(cut);
       volume.cutAfter(cut);
       const bool isClean = outputOf("ntfsinfo -m " + volume.path()).find("Volume Flags: 0x0000") != std::string::npos;
-      EXPECT_EQ(isClean, cut == 0 || cut == writes);
+      EXPECT_EQ(isClean, cut < 2 || cut + marking >= writes + 2);
+      EXPECT_EQ(isWhole ? ntfsFiles(volume) : filled.files, filled.files);
     }
   }
 }
 
 TEST_F(InterruptedNtfs, SaysThatAFailureOverItsSourceHasDamagedIt) {
-  disk.faults = "write 4- fails";
+  disk.faults = "write 9- fails";
   const Common::Error error = disk.resize(home, WorkDisk::minimum);
   EXPECT_ENDS_WITH(error, ErrorCode::writeFailed);
   EXPECT_THAT(Common::toUtf8(error.describe()), HasSubstr("damaged"));

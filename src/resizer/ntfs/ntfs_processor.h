@@ -13,6 +13,7 @@ constexpr bool IsPowerOfTwoUpTo128(std::uint64_t value) { return std::has_single
 namespace Ntfs {
 
 class AttributeListReader;
+class FileRecord;
 class IndexTraverser;
 class MasterFileTable;
 class TableWriter;
@@ -140,6 +141,9 @@ class NTFSProcessor : public FSProcessor {
   void writeBootSectors(std::span<const std::byte> sector);
   Ntfs::TableWriter writer();
   bool WriteVolumeName(std::u16string_view label);
+  bool changeField(const Ntfs::FileRecord& record, const std::byte* field, std::span<const std::byte> value,
+                   bool inMirror);
+  void setMirrorSize(std::uint64_t records);
   void MarkVolumeDirty() { setDirtyMark(true); }
   /// Answers whether it was there before.
   bool setDirtyMark(bool isDirty);

@@ -31,9 +31,12 @@ void NTFSProcessor::findMirrorAndBootArea() {
   };
   std::uint64_t size = 0;
   const Run mirror = firstRunOf(MirrorFile, size);
-  mirroredRecords_ = size / recordSize_;
-  if (size % recordSize_ || mirroredRecords_ == 0 || mirroredRecords_ > table_->recordCount() ||
-      mirror.cluster != mirrorCluster_ || mirror.length < geometry().clustersFor(size)) {
+  // A power cut leaves fewer while the volume is marked.
+  constexpr std::uint64_t fewestMirrored = 4;
+  const std::uint64_t room = mirror.length * geometry().clusterSize() / recordSize_;
+  mirroredRecords_ = std::max(size / recordSize_, std::min(fewestMirrored, room));
+  if (size % recordSize_ || size == 0 || mirroredRecords_ > table_->recordCount() || mirror.cluster != mirrorCluster_ ||
+      mirror.length < geometry().clustersFor(size)) {
     throw CorruptFileRecord();
   }
   constexpr std::uint64_t largestBootArea = 0x80000000;

@@ -79,19 +79,49 @@ bool NTFSProcessor::WriteVolumeName(std::u16string_view label) {
   return true;
 }
 
+/// Changes bytes of a record without its marks, so that only one sector changes. False when they don't lie in one.
+bool NTFSProcessor::changeField(const FileRecord& record, const std::byte* field, ByteSpan value, bool inMirror) {
+  constexpr std::uint64_t stride = 512;
+  const std::uint64_t place = static_cast<std::uint64_t>(field - record.bytes().data());
+  if (place % stride + value.size() > stride - sizeof(u16)) return false;
+  const std::uint64_t offset = record.RecordNumber() * recordSize_ + place;
+  const MasterFileTable& table = LoadMft();
+  writeBytes(table.MapSector(table.runs(), offset / sectorSize_).cluster * sectorSize_ + offset % sectorSize_,
+             value.data(), value.size());
+  syncDrive();
+  if (!inMirror || record.RecordNumber() >= mirroredRecords_) return true;
+  writeBytes(mirrorCluster_ * blockSize() + offset, value.data(), value.size());
+  syncDrive();
+  return true;
+}
+
+/// As $MFTMirr itself states it.
+void NTFSProcessor::setMirrorSize(std::uint64_t records) {
+  const FileRecord record = LoadMft().Load(MirrorFile);
+  const Attribute* data = record.FindAttr(AttributeType::Data);
+  if (!data || data->extent().initialisedSize.value() != data->valueSize) return;
+  constexpr std::size_t place = sizeof(AttributeHeader) + offsetof(NonResidentHeader, valueSize);
+  const std::array<u64, 2> valueAndInitialisedSize{u64(records * recordSize_), u64(records * recordSize_)};
+  changeField(record, data->bytes.bytes().data() + place, std::as_bytes(std::span(valueAndInitialisedSize)), false);
+}
+
+/// Wherever the power is cut, the volume is still taken. ntfs-3g refuses one whose first records differ from their
+/// mirror, and the two can't change at once. But it compares only as many as $MFTMirr has: one, in the meantime.
 bool NTFSProcessor::setDirtyMark(bool isDirty) {
   OpenFile file(LoadMft(), VolumeFile);
   const Attribute* attribute = file.reader.FindAttr(AttributeType::VolumeInformation);
-  auto information = attribute && attribute->isResident ? attribute->content.at<VolumeInformation>(0) : std::nullopt;
+  const auto information =
+      attribute && attribute->isResident ? attribute->content.at<VolumeInformation>(0) : std::nullopt;
   if (!information) return isDirty;
   const std::uint16_t flags = information->flags.value(), others = flags & ~VolumeInformation::dirty;
   const bool wasDirty = flags != others;
   if (wasDirty == isDirty) return wasDirty;
-  information->flags = isDirty ? flags | VolumeInformation::dirty : others;
-  Bytes value = joined({attribute->content.bytes()});
-  overwrite(value, 0, bytesOf(*information));
-  writer().changeValue(file.reader, *attribute, std::move(value));
-  return wasDirty;
+  const u16 changed(isDirty ? flags | VolumeInformation::dirty : others);
+  const std::byte* place = attribute->content.bytes().data() + offsetof(VolumeInformation, flags);
+  setMirrorSize(1);
+  const bool isDone = changeField(file.reader.holder(), place, bytesOf(changed), true);
+  setMirrorSize(mirroredRecords_);
+  return isDone ? wasDirty : isDirty;
 }
 
 }  // namespace resizer
