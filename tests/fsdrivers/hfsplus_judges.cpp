@@ -5,8 +5,7 @@
 #include <fstream>
 #include <set>
 
-#include "support/foreign_files.h"
-#include "support/temporary_folder.h"
+#include "support/user_mode_linux.h"
 
 namespace {
 
@@ -371,18 +370,6 @@ bool isHfsPlusMarked(const Volume& volume) {
 }
 
 std::string runInLinuxOnHfsPlus(const Volume& volume, const std::string& commands) {
-  const std::string kernel = unpackedPackage("user-mode-linux").string();
-  const TemporaryFolder folder;
-  const std::string here = folder.path();
-  std::ofstream(here + "/init") << "#!/bin/sh\nexport PATH=/usr/bin:/usr/sbin LC_ALL=C.UTF-8\nexec >" << here
-                                << "/said 2>&1\n"
-                                << "mount -t proc proc /proc\n"
-                                << "for module in nls_utf8 cdrom hfsplus; do busybox insmod $(find " << kernel
-                                << " -name $module.ko); done\n"
-                                << "mount -t hfsplus -o force /dev/ubda " << here << "/mount && (cd " << here
-                                << "/mount; " << commands << ")\n"
-                                << "umount " << here << "/mount\nbusybox poweroff -f\n";
-  return runTool("cd " + here + " && mkdir mount && chmod +x init && { TMPDIR=/dev/shm timeout 200 setsid -w " +
-                 kernel + "/usr/bin/linux.uml mem=256M rootfstype=hostfs rw uml_dir=. init=$PWD/init ubd0=" +
-                 volume.path() + " con=null </dev/null >log 2>&1; cat said || cat log; }");
+  return runInUserModeLinux("nls_utf8 cdrom hfsplus", {volume.path()},
+                            "mount -t hfsplus -o force /dev/ubda /mnt && (cd /mnt; " + commands + ")\numount /mnt");
 }

@@ -10,6 +10,7 @@
 #include "platform/windows/registry.h"
 #include "platform/windows/winnt_dir.h"
 #include "support/ntfs_3g.h"
+#include "support/user_mode_linux.h"
 
 namespace {
 
@@ -110,6 +111,76 @@ TEST(HiveOnMountedVolume, KeepsItsRightsAndIsWholeWhenThereIsNoRoom) {
   EXPECT_FALSE(change(files, u"changed"));
   EXPECT_EQ(mount.folder.contents("BCD"), before);
   EXPECT_EQ(mount.run("ls"), "BCD\nballast\n");
+}
+
+/// What dm-log-writes puts in front of each write.
+struct LoggedWrite {
+  enum Flag : std::uint64_t { flushesBefore = 1, isSafe = 2, discards = 4 };
+  std::uint64_t sector, count, flags, length;
+};
+
+/// Does to the volume what a log of the kernel says.
+void replay(const DiskImage& log, TestDisk& disk) {
+  constexpr std::uint64_t entryCountAt = 16;
+  const auto read = [&](std::uint64_t sector, std::uint64_t offset, auto& out) {
+    std::memcpy(&out, log.sector(sector).data() + offset, sizeof out);
+  };
+  std::uint64_t entries = 0, place = 1;
+  read(0, entryCountAt, entries);
+  for (; entries > 0; --entries) {
+    LoggedWrite write{};
+    read(place++, 0, write);
+    if (write.flags & LoggedWrite::flushesBefore) disk.sync();
+    if (write.count == 0 || write.flags & LoggedWrite::discards) continue;
+    std::vector<std::byte> bytes;
+    for (std::uint64_t i = 0; i < write.count; ++i) std::ranges::copy(log.sector(place++), std::back_inserter(bytes));
+    const std::uint64_t sector = disk.source().firstSector + write.sector;
+    ASSERT_TRUE(disk.io(IoOp::Write, sector, bytes.data(), write.count).ok());
+    if (write.flags & LoggedWrite::isSafe) disk.sync();
+  }
+}
+
+/// A part of the next test, which has it run under a kernel that knows FAT.
+TEST(HiveOnMountedFat, DISABLED_Changes) {
+  MountedVolume files(winnt_dir().openDir(u"/mnt"));
+  EXPECT_TRUE(change(files, u"changed"));
+}
+
+TEST(HiveOnMountedFat, IsWholeWheneverThePowerGoesInGuest) {
+  constexpr std::uint64_t size = 4 << 20;
+  Volume volume("mkfs.fat -F 16 -s 1", size, 512);
+  {
+    MountedVolume files(volume);
+    // The temporary name gets into an earlier sector of the folder, where a repair meets it first.
+    for (unsigned i = 0; i < 16; ++i) ASSERT_EQ(files.put("/FILLER" + std::to_string(i), "x"), 0u);
+    ASSERT_EQ(files.put("/BCD", emptyHive()), 0u);
+    ASSERT_TRUE(change(files, u"first"));
+    for (unsigned i = 0; i < 16; ++i) ASSERT_EQ(files.rm("/FILLER" + std::to_string(i)), 0u);
+  }
+  Volume mounted(size);
+  mounted.put(volume, 0);
+  const Volume log(32 << 20);
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  EXPECT_THAT(
+      runInUserModeLinux("nls_cp437 nls_iso8859-1 fat vfat dm-mod dm-log-writes", {mounted.path(), log.path()},
+                         "export DM_DISABLE_UDEV=1\ndmsetup create logged --table '0 " + std::to_string(size / 512) +
+                             " log-writes /dev/ubda /dev/ubdb' && mount -t vfat /dev/mapper/logged /mnt\n" + program +
+                             " --gtest_filter=HiveOnMountedFat.DISABLED_Changes --gtest_also_run_disabled_tests\n"
+                             "umount /mnt\ndmsetup message logged 0 mark end\ndmsetup remove logged"),
+      testing::HasSubstr("[  PASSED  ] 1 test"));
+
+  TestDisk disk(volume);
+  replay(log, disk);
+  EXPECT_EQ(fatJudges.complaints(volume), "");
+  std::set<std::string> seen;
+  const Volume repaired(size);
+  atEveryCut(disk, [&] {
+    seen.insert(describe(MountedVolume(volume).get("/BCD")));
+    // Of two names with the same data, a repair takes it from one.
+    outputOf("cp " + volume.path() + " " + repaired.path() + "; fsck.fat -a " + repaired.path());
+    seen.insert(describe(runTool("mtype -i " + repaired.path() + " ::BCD")));
+  });
+  EXPECT_THAT(seen, testing::ElementsAre("after", "before"));
 }
 
 }  // namespace
