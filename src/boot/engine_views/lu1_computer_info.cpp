@@ -1,13 +1,13 @@
 #include "boot/engine_views/lu1_computer_info.h"
 
-#include <algorithm>
-
 #include "boot/engine_views/engine_look.h"
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/views/disk_slice_iterator.h"
 #include "boot/views/trace.h"
+#include "engine/bridge/volume_holders.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
+#include "fdisk/ldm/group/group.h"
 
 namespace kel {
 
@@ -28,8 +28,15 @@ constexpr std::uint32_t severalLocalExtents = 0x100158, severalExtents = 0x10015
 struct Volume {
   lu_computer* computer = nullptr;
   std::vector<VolumeExtent> extents;
-  std::uint64_t size = 0;
+  bool isCompleteMirror = false;
 };
+
+/// Any extent of such a volume holds all of it, as it is now.
+bool isCompleteMirrorDescriptor(const holder& item) {
+  const auto* volume = dynamic_cast<const Fdisk::Old::LdmHolder*>(&item);
+  return volume && volume->descriptor().volumeType == Fdisk::LdmVolType::Mirrored &&
+         volume->descriptor().volumeState == static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy);
+}
 
 /// Of an object that lies on no partition which it knows by its id.
 Error askForVolume(file_object& object, Volume& volume) {
@@ -47,7 +54,6 @@ Error askForVolume(file_object& object, Volume& volume) {
   const Error error = local ? local->findVolumeOfLocation(request.location, request.position, handler) : Error();
   if (error.failed()) return error;
   if (!handler) return ErrorRecord::create(LocateError::noVolume);
-  volume.size = handler->lastSector() + 1;
   std::uint32_t kind = 0;
   return handler->getExtents(volume.extents, kind);
 }
@@ -55,17 +61,18 @@ Error askForVolume(file_object& object, Volume& volume) {
 Error findVolume(file_object& object, Volume& volume) {
   const holder* item = resolveHolderReference(object);
   if (!item) return askForVolume(object, volume);
-  volume = {getHolderComputer(item), {item->getExtents().begin(), item->getExtents().end()}, item->count};
+  volume = {getHolderComputer(item),
+            {item->getExtents().begin(), item->getExtents().end()},
+            isCompleteMirrorDescriptor(*item)};
   return {};
 }
 
-/// Of a mirror, each of whose extents holds the whole volume, it is the one on the disk that the BIOS comes to first.
+/// Of a mirror it is the one on the disk that the BIOS comes to first.
 Error chooseExtent(const Volume& volume, LocationPtr& location) {
   if (volume.extents.empty()) return ErrorRecord::create(LocateError::noExtent);
   if (volume.extents.size() > 1) {
     if (!isLocalComputer(volume.computer)) return ErrorRecord::create(LocateError::severalExtents);
-    const auto holdsAll = [&](const VolumeExtent& extent) { return extent.count >= volume.size; };
-    if (!std::ranges::all_of(volume.extents, holdsAll)) return ErrorRecord::create(LocateError::severalLocalExtents);
+    if (!volume.isCompleteMirror) return ErrorRecord::create(LocateError::severalLocalExtents);
   }
   const stddisk* first = nullptr;
   for (const VolumeExtent& extent : volume.extents) {
