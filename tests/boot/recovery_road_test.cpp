@@ -492,6 +492,24 @@ TEST(Road, ADataDiskGetsItsTableAndNothingElse) {
   EXPECT_EQ(runTool("cksum <" + host.path()), before);
 }
 
+TEST(Road, AnOldWindowsAmongFilesStaysAsItIsWithoutAWarning) {
+  for (const bool isReadable : {true, false}) {
+    SCOPED_TRACE(isReadable);
+    InstalledDisk data("label: dos\n,8M,7\n,4M,7\n");
+    Files files = windowsFiles(data.was(1));
+    if (!isReadable) files[systemHive] = garbledHive;
+    data.fillNtfs(1, files, "BOOTMGR");
+    const std::string volume = data.digest(1);
+    giveNewSignature(data, 2);
+
+    const RecoveryOutcome outcome = recover({&data});
+    expectSilence(outcome);
+    EXPECT_THAT(outcome.systems, IsEmpty());
+    EXPECT_THAT(outcome.lines(outcome.notes), ElementsAre(StartsWith("Windows: No boot loader on its disk")));
+    EXPECT_EQ(data.digest(1), volume);
+  }
+}
+
 TEST(Road, AWindowsIsToldOfThatCameBackBehindAnotherActivePartition) {
   for (const bool hasLoaderOfOthers : {false, true}) {
     SCOPED_TRACE(hasLoaderOfOthers);

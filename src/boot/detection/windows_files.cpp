@@ -79,6 +79,20 @@ bool mayStart(const WindowsMenu& menu, const MenuReference& reference, const Win
   return named ? samePartition(named, folder.partition) : samePartitionLocation(home, folder.partition->getDisk());
 }
 
+/// boot.ini counts disks as the BIOS does, and Linux seldom knows how: each but the first may be the folder's.
+bool mayBeOnLaterDisk(const MenuReference& reference, const WindowsFolder& folder) {
+  return reference.location.biosNumber > firstBiosDisk && wstringEqualsNoCase(reference.path, folder.systemRoot);
+}
+
+bool isWithoutLoader(const WindowsFolder& folder, const std::vector<WindowsMenu>& menus) {
+  const auto mayStartIt = [&](const WindowsMenu& menu) {
+    return std::ranges::any_of(menu.references, [&](const auto& each) { return mayBeOnLaterDisk(each, folder); });
+  };
+  const auto holdsLoader = [](const PartitionPtr& each) { return holdsWindowsLoader(*each); };
+  return folder.menus.empty() && std::ranges::none_of(menus, mayStartIt) &&
+         !findFirst(folder.partition->getDisk()->getPartitions(), holdsLoader);
+}
+
 void linkToMenus(WindowsFolder& folder, const std::vector<WindowsMenu>& menus) {
   for (std::size_t index = 0; index < menus.size(); ++index) {
     const auto& references = menus[index].references;
@@ -90,6 +104,7 @@ void linkToMenus(WindowsFolder& folder, const std::vector<WindowsMenu>& menus) {
     if (entry != references.end() && folder.name.empty()) folder.name = entry->description;
   }
   if (folder.name.empty()) folder.name = u"Windows";
+  folder.isWithoutLoader = isWithoutLoader(folder, menus);
 }
 
 }  // namespace
@@ -102,6 +117,13 @@ bool isFatOrNtfs(const partition_info& partition) {
 bool holdsFile(partition_info& partition, const WString& path) {
   const auto root = isFatOrNtfs(partition) ? partition.openRootDirectory() : nullptr;
   return root && canOpenFile(*root, path.c_str());
+}
+
+bool holdsWindowsLoader(partition_info& partition) {
+  constexpr const char16_t* files[] = {u"bootmgr", u"ntldr", u"boot.ini", u"Boot\\BCD", u"EFI\\Microsoft\\Boot\\BCD"};
+  if (partition.getEngineFlag131()) return true;
+  const auto root = isFatOrNtfs(partition) ? partition.openRootDirectory() : nullptr;
+  return root && std::ranges::any_of(files, [&](const char16_t* file) { return canOpenFile(*root, file); });
 }
 
 std::uint64_t menuStartOf(const partition_info& partition) {

@@ -30,6 +30,7 @@ struct WindowsFolder {
   Common::WString systemRoot;
   Common::WString name;            // as a menu calls it
   std::vector<std::size_t> menus;  // those that start it, or would if they were right
+  bool isWithoutLoader = false;    // none is left of its disk's: an old Windows among files, or its loader is lost
 };
 
 struct WindowsFiles {
@@ -52,5 +53,7 @@ std::uint64_t menuStartOf(const partition_info& partition);
 
 bool isFatOrNtfs(const partition_info& partition);
 bool holdsFile(partition_info& partition, const Common::WString& path);
+/// Or what is left of one: its menu, or an EFI system partition.
+bool holdsWindowsLoader(partition_info& partition);
 
 }  // namespace kel

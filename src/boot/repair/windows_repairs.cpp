@@ -95,6 +95,8 @@ void repairRegistries(RepairRun& run) {
   if (!mayBeDue) return;
   const WindowsFiles files = findWindowsFiles(*run.computer);  // the mended menus tell which entry is whose
   for (const WindowsFolder& windows : files.folders) {
+    if (windows.isWithoutLoader && run.isRecreated(windows.partition))
+      continue;  // a disk of files gets its table alone
     forSystem(run, windows.name, [&] { repairRegistry(run, files, windows); });
   }
 }

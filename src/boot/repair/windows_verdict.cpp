@@ -8,6 +8,7 @@
 #include "boot/repair/repairs.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
+#include "texts/boot_repair.h"
 
 namespace kel {
 namespace {
@@ -50,20 +51,17 @@ BiosReach findReach(const RepairRun& run, const WindowsMenu& menu) {
   return hasLoaderOfOthers(active) ? BiosReach::starts : BiosReach::startsOther;
 }
 
-bool holdsMenuFile(partition_info& partition) {
-  return holdsFile(partition, u"Boot\\BCD") || holdsFile(partition, u"EFI\\Microsoft\\Boot\\BCD");
-}
-
-/// Beside the menu of another Windows, one that no entry could mean is what an earlier installation has left.
+/// Beside the menu of another Windows, one that no entry could mean is what an earlier installation has left. On a disk
+/// without any loader it may be among somebody's files.
 bool shouldHaveMenu(const RepairRun& run, const WindowsFiles& files, const WindowsFolder& windows) {
   const auto isBack = [&](std::size_t menu) { return run.isRecreated(files.menus[menu].partition); };
   if (!windows.menus.empty()) return run.isRecreated(windows.partition) || std::ranges::any_of(windows.menus, isBack);
   const auto startsOther = [&](const WindowsFolder& other) {
     return isOnSameDisk(other.partition, windows.partition) && !other.menus.empty();
   };
-  if (std::ranges::any_of(files.folders, startsOther)) return false;
+  if (windows.isWithoutLoader || std::ranges::any_of(files.folders, startsOther)) return false;
   return std::ranges::any_of(all(windows.partition->getDisk()->getPartitions()), [&](const PartitionPtr& each) {
-    return run.isRecreated(each) && (samePartition(each, windows.partition) || holdsMenuFile(*each));
+    return run.isRecreated(each) && (samePartition(each, windows.partition) || holdsWindowsLoader(*each));
   });
 }
 
@@ -99,6 +97,8 @@ void reportWindowsThatCantStart(RepairRun& run) {
     // A menu that couldn't be read or changed has been told of.
     const bool isNews = obstacle.code() == BootError::loaderDamaged || !run.hasTrouble(windows.name);
     if (obstacle.failed() && isNews) troubles.emplace_back(windows.name, obstacle);
+    if (windows.isWithoutLoader && run.isRecreated(windows.partition))
+      run.note(windows.name, catalogueTexts[Text::windowsHasNoLoader]);
   }
   // Only now: two systems may have the same name.
   for (const auto& [name, obstacle] : troubles) run.reportTrouble(name, obstacle);

@@ -306,8 +306,21 @@ class WindowsSurvey {
   }
 
   bool startsFromFind(const WindowsFolder& folder) const {
+    if (folder.isWithoutLoader && !isNamedByMenu(folder)) return false;
     const auto isLost = [&](std::size_t menu) { return evidence_.isFind(files_.menus[menu].partition); };
     return evidence_.isFind(folder.partition) || std::ranges::any_of(folder.menus, isLost);
+  }
+
+  /// Whether a menu, which may be another disk's, names it by the values that it has turned out to be known by.
+  bool isNamedByMenu(const WindowsFolder& folder) const {
+    const KnownAs known = evidence_.knownAs(folder.partition).value_or(KnownAs());
+    const auto isIts = [&](const MenuReference& entry) {
+      const Location& location = entry.location;
+      if (location.partitionGuid) return known.guid == location.partitionGuid;
+      return location.startSector == menuStartOf(*folder.partition) && location.diskSignature == known.signature;
+    };
+    return std::ranges::any_of(files_.menus,
+                               [&](const WindowsMenu& menu) { return std::ranges::any_of(menu.references, isIts); });
   }
 
   /// Of several entries that lead nowhere, that which has turned out to be this one's.
