@@ -184,6 +184,33 @@ TEST(FatMerge, PutsTheSecondVolumeIntoANewFolderOfTheFirst) {
   expectSound(*merged);
 }
 
+TEST(FatMerge, ApartFromItsVolumesLeavesBothWholeWhereverItEnds) {
+  const Volume first = makeVolume("mkfs.fat -F 16 -s 4", 10 * MiB, 512), second = makeVolume("mkfs.fat -F 12", 3 * MiB);
+  age(first, 20, MiB);
+  withVolume(second, "head -c 1M /dev/urandom > 'a long name'; mcopy -i $v 'a long name' ::");
+  WorkDisk disk(40 * MiB);
+  disk.add(first, MiB, "e");
+  disk.add(second, 12 * MiB, "1");
+  const Place sources{MiB, 14 * MiB}, to{16 * MiB, 20 * MiB};
+  const std::string before = disk.digest(sources);
+  const auto merge = [&] {
+    return disk.merge(MiB, 12 * MiB, u"second", to.size, {{Do::setStart, disk.sectorsIn(to.start)}});
+  };
+  disk.cancels = true;
+  EXPECT_ENDS_WITH(merge(), ErrorCode::canceled);
+  disk.cancels = false;
+  for (int write = 1; write < 100; ++write) {
+    SCOPED_TRACE(write);
+    disk.faults = "write " + std::to_string(write) + " gone";
+    static_cast<void>(merge());
+    if (disk.partitions().size() != 2) break;
+    ASSERT_EQ(disk.digest(sources), before);
+  }
+  EXPECT_THAT(disk.partitions(), ElementsAre(to));
+  EXPECT_EQ(filesOf(*disk.cutOut(to.start), "", "second"), filesOf(first));
+  EXPECT_EQ(filesOf(*disk.cutOut(to.start), "second"), filesOf(second));
+}
+
 TEST(FatTrouble, LeavesTheSourceAsItWas) {
   const Volume volume = makeVolume("mkfs.fat -F 16 -s 4", 24 * MiB, 512);
   age(volume, 20, 2 * MiB);
