@@ -313,7 +313,7 @@ std::unique_ptr<Volume> cutOut(const DiskImage& disk, const resizer::GenericPart
 }
 
 TEST(FatInPlace, MovesNoFileThatMayStayAndKeepsOffBadClusters) {
-  const Volume volume = makeVolume("echo 15000 | mkfs.fat -l /dev/stdin -F 16 -s 4", 24 * MiB, 512);
+  const Volume volume = makeVolume("echo 5000 | mkfs.fat -l /dev/stdin -F 16 -s 4", 24 * MiB, 512);
   withVolume(volume, "head -c 9000000 /dev/urandom > file; mcopy -i $v file ::");
   DiskImage disk(120000);
   disk.put(volume, 0);
@@ -325,6 +325,13 @@ TEST(FatInPlace, MovesNoFileThatMayStayAndKeepsOffBadClusters) {
   EXPECT_EQ(grown.processorValues[1], 1u);
   EXPECT_EQ(filesOf(*cutOut(disk, grown)), filesOf(volume));
   expectSound(*cutOut(disk, grown));
+
+  resizer::GenericPartitionInfo least{.sectorSize = 512, .size = grown.size};
+  ASSERT_DONE(resizer::CalculateCopy(least, grown, {.type = fat16, .sectorsPerBlock = 4, .minimumSize = true}));
+  auto shrunk = placeOn(disk, 0, least.fileSystemSize);
+  ASSERT_DONE(resizer::CopyPartition(shrunk, grown, {.type = fat16, .sectorsPerBlock = 4}, changed));
+  EXPECT_EQ(shrunk.processorValues[1], 1u);
+  EXPECT_EQ(filesOf(*cutOut(disk, shrunk)), filesOf(volume));
 }
 
 /// What else is said of the volume stays: that a check is due, that its partition is larger, that its code begins

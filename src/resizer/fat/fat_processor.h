@@ -124,7 +124,8 @@ class FATProcessor : public FATSourceProcessor {
   void updateBootSectors(const std::function<void(Fat::BootSector::Description&)>& change);
 
   // new_volume.cpp
-  void takeOver(FATSourceProcessor& source);
+  /// Answers the source's record.
+  GenericPartitionInfo takeOver(FATSourceProcessor& source);
   void writeRoot(std::uint64_t sector, std::uint32_t count);
   void PrepareBootArea(const FATProcessor* source);
   template <class Sector>

@@ -58,9 +58,14 @@ std::uint64_t GeometryChoice::GetUsedClusters() const {
   return needs.at(geometry_.clusterSectors);
 }
 
+std::uint64_t GeometryChoice::mostBadClusters() const {
+  // One more may be given up to align the others.
+  return task_.badBlocks ? 1 + task_.badBlocks * ((task_.badBlockSectors - 1) / geometry_.clusterSectors + 2) : 0;
+}
+
 std::uint64_t GeometryChoice::fewestClusters() const {
-  const std::uint64_t count =
-      std::max(GetUsedClusters(), task_.isFat32 && !options_.smallFat32 ? fewestFat32Clusters : 1);
+  const std::uint64_t count = std::max(GetUsedClusters() + (options_.minimumSize ? mostBadClusters() : 0),
+                                       task_.isFat32 && !options_.smallFat32 ? fewestFat32Clusters : 1);
   return !task_.isFat32 && count == Geometry::ambiguousCount ? count + 1 : count;
 }
 

@@ -17,6 +17,8 @@ class GeometryChoice {
     ClusterNeeds needs;              // the root directory among them
     std::uint32_t rootSectorsInUse;  // with its label
     const Geometry* source = nullptr;
+    std::uint64_t badBlocks = 0;  // of the source, which the volume may come to lie over
+    std::uint32_t badBlockSectors = 1;
   };
   /// Answers by how many sectors, up to the maximum, the clusters are to begin later.
   using ChooseShift = std::function<std::uint32_t(std::uint32_t preferred, std::uint32_t maximum)>;
@@ -36,6 +38,8 @@ class GeometryChoice {
   /// As many as fit, of that size. Answers whether that is a good size for the partition.
   bool CalculateClusterCount(std::uint32_t clusterSectors);
   std::uint64_t fewestClusters() const;
+  /// The most that the source's bad blocks can cost.
+  std::uint64_t mostBadClusters() const;
   /// The same volume with another number of clusters.
   Geometry withClusters(std::uint64_t count) const;
   std::uint32_t GetSystemAreaSpare() const;

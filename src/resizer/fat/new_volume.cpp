@@ -46,7 +46,7 @@ void FATProcessor::CalculateParameters(const DestinationOptions& options, const 
   if (from && !source) throw ResizeImpossible();
   takeIdentity(options, source);
   std::fill(volumeId_.begin() + SerialNumberLength(type_), volumeId_.end(), 0);
-  if (source) takeOver(*source);
+  const GenericPartitionInfo theirRecord = source ? takeOver(*source) : GenericPartitionInfo();
   if (options.labelPresent) takeLabel(encodeLabel(options.label.data()));
   if (source) source->GetFATProcessor().volumeLabel_ = volumeLabel_;
   if (volumeLabel_ != noLabel && rootEntriesInUse_ > DirectoryEntry::mostInDirectory) throw ResizeImpossible();
@@ -55,7 +55,9 @@ void FATProcessor::CalculateParameters(const DestinationOptions& options, const 
   keepsPlacement_ = options.keepPlacement;
 
   const Fat::Geometry* theirs = source ? &source->GetFATProcessor().geometry_ : nullptr;
-  GeometryChoice choice({isFat32(), sectorSize_, partitionSize_, clusterNeeds_, rootSectorsInUse(), theirs}, options);
+  GeometryChoice choice({isFat32(), sectorSize_, partitionSize_, clusterNeeds_, rootSectorsInUse(), theirs,
+                         theirRecord.processorValues[1], theirRecord.sectorsPerBlock},
+                        options);
   takeGeometry(choice.geometry());
   if (source) source->SetDestination(*this);
   if (source && isOn(source->drive())) {
@@ -72,7 +74,7 @@ void FATProcessor::CalculateParameters(const DestinationOptions& options, const 
   minimumSize_ = sectorOfPosition(choice.GetUsedClusters());
 }
 
-void FATProcessor::takeOver(FATSourceProcessor& source) {
+GenericPartitionInfo FATProcessor::takeOver(FATSourceProcessor& source) {
   GenericPartitionInfo info;
   source.GetPartitionInfo(info);
   if (info.sectorSize != sectorSize_) throw SectorSizeMismatch();
@@ -84,6 +86,7 @@ void FATProcessor::takeOver(FATSourceProcessor& source) {
   rootEntriesInUse_ = first.rootEntriesInUse_;
   volumeLabel_ = first.volumeLabel_;
   bootCode_ = first.bootCode_;
+  return info;
 }
 
 // Writing.
