@@ -43,6 +43,14 @@ Partitions placesOf(const Listed& listed) {
   return places;
 }
 
+std::optional<ListedPartition> extendedOn(const DiskImage& disk) {
+  const Listed data = listDataPartitions(disk);
+  for (const ListedPartition& entry : listPartitions(disk)) {
+    if (std::ranges::find(data, entry) == data.end()) return entry;
+  }
+  return std::nullopt;
+}
+
 template <class Edit>
 void editTable(DiskImage& disk, std::uint64_t sector, Edit edit) {
   ASSERT_TRUE(Format::changeExtendedTable(disk, sector, [&](Format::MbrSector& table) {
@@ -66,6 +74,7 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
     std::string table;
     Change change;
     Listed after;
+    bool shiftsExtended = false;  // for a moment, since a partition leaves one table for another
   };
   const ListedPartition one{1, 2048, 8000}, four{4, 180000, 5000};
   const ListedPartition five{5, 42048, 10000}, six{6, 70000, 10000}, seven{7, 100000, 10000};
@@ -112,15 +121,18 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
       {"the first becomes a primary",
        mbr,
        [](auto& c) { return c.change(42048, Keys::primaryFlag, true); },
-       {one, {3, 42048, 10000}, four, {5, 70000, 10000}, {6, 100000, 10000}}},
+       {one, {3, 42048, 10000}, four, {5, 70000, 10000}, {6, 100000, 10000}},
+       true},
       {"the last becomes a primary",
        mbr,
        [](auto& c) { return c.change(100000, Keys::primaryFlag, true); },
-       {one, {3, 100000, 10000}, four, five, six}},
+       {one, {3, 100000, 10000}, four, five, six},
+       true},
       {"a primary becomes the last",
        mbr,
        [](auto& c) { return c.change(180000, Keys::primaryFlag, logical); },
-       {one, five, six, seven, {8, 180000, 5000}}},
+       {one, five, six, seven, {8, 180000, 5000}},
+       true},
       {"a logical one leaves its table behind",
        mbr,
        [](auto& c) { return c.change(100000, Keys::start, 55000); },
@@ -145,6 +157,7 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
     putBootCode(disk);
     const std::vector<std::byte> first = disk.sector(0);
     const Listed before = listDataPartitions(disk);
+    const std::optional<ListedPartition> oldExtended = extendedOn(disk);
     disk.forgetWrites();
 
     CoreBench core({&disk});
@@ -154,10 +167,14 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
     EXPECT_EQ(core.partitions(), placesOf(c.after));
     EXPECT_EQ(complaintsAbout(disk), "");
     EXPECT_TRUE(std::equal(first.begin(), first.begin() + 444, disk.sector(0).begin()));
+    const std::optional<ListedPartition> newExtended = extendedOn(disk);
     for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
       disk.cutAfter(writes);
       const Listed found = listDataPartitions(disk);
       EXPECT_THAT(found, testing::AnyOf(before, c.after)) << "cut after " << writes;
+      if (!c.shiftsExtended) {
+        EXPECT_THAT(extendedOn(disk), testing::AnyOf(oldExtended, newExtended)) << "cut after " << writes;
+      }
       // The next start finds nothing wrong with it, and can do the same once more.
       DiskImage next(sectors);
       next.put(disk, 0);

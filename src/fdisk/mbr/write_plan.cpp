@@ -107,6 +107,17 @@ auto partitionsIn(const Tables& tables) {
   return partitions;
 }
 
+/// Whether the extended partition reaches to the end of all that is in it.
+bool holdsItsPartitions(const Tables& tables) {
+  const MbrEntry extended = extendedEntry(tables);
+  const std::uint64_t end = std::uint64_t{extended.start.value()} + extended.count.value();
+  return std::ranges::all_of(chainOf(tables), [&](const ExtendedTable& holder) {
+    return std::ranges::all_of(holder.table.entries, [&](const MbrEntry& entry) {
+      return !isPartition(entry) || holder.sector + entry.start.value() + entry.count.value() <= end;
+    });
+  });
+}
+
 bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after) {
   // Beside such an entry the database of dynamic disks says what lies where. It is on the disk before the table.
   constexpr std::uint8_t dynamicType = 0x42;
@@ -118,6 +129,7 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
   return std::ranges::all_of(plan.writes, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
     const auto shown = partitionsIn(now);
+    if (!holdsItsPartitions(now)) return false;
     return shown == old || shown == wanted || (isDynamic(shown) && isDynamic(wanted));
   });
 }
@@ -176,12 +188,11 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
                            });
   if (chainOf(after).empty() || (!breaksLinks && survivesEveryCut(direct, before, after))) return direct;
 
+  // The switch is the write of the first table, where the MBR has no part in it.
   SpareSectors spare(before, after);
-  if (oldBase != newBase) {
-    const std::uint64_t head = before.contains(newBase) ? oldBase : newBase;
-    if (auto plan = planDetour(before, after, head, spare, geometry)) return plan;
-  }
-  // For a moment the extended partition then begins in the gap behind its first table.
+  const std::uint64_t firstTable = before.contains(newBase) ? oldBase : newBase;
+  if (auto plan = planDetour(before, after, firstTable, spare, geometry)) return plan;
+  // Or else it is the MBR's, and for a moment the extended partition begins in the gap behind its first table.
   const std::optional<std::uint64_t> head = spare.take(newBase, newBase + extended.count.value());
   return head ? planDetour(before, after, *head, spare, geometry) : std::nullopt;
 }
