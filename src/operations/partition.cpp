@@ -62,7 +62,7 @@ void readFirstDisk(PartitionDetails& details) {
   lu_api_set(EngineCommand::selectDisk, extents->diskId);
   const std::uint64_t type = lu_api_get(Ask::coveringType);
   details.isOnDynamic = type == 0x42;
-  details.isOnGpt = type == 0xEE || lu_api_get(Ask::layoutStyle) == layoutGpt;
+  details.isOnGpt = type == 0xEE || lu_api_get(Ask::baseType) == 0xEE || lu_api_get(Ask::layoutStyle) == layoutGpt;
 }
 
 PartitionDetails readDetails(std::uint64_t count) {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "api_support.h"
+#include "engine/backup/backup_descriptions.h"
 #include "engine/bridge/core_computer.h"
 #include "engine/bridge/format_volume.h"
 #include "engine/model/model.h"
@@ -130,6 +131,26 @@ TEST(CoreBridge, TheGroupOfDynamicDisksIsReadWhenSomebodyAsksForIt) {
   std::string text = guid->toString();
   std::ranges::transform(text, text.begin(), [](unsigned char digit) { return std::tolower(digit); });
   EXPECT_THAT(outputOf("ldmtool -d " + disk.path() + " show diskgroup " + text), HasSubstr(name));
+}
+
+TEST(CoreBridge, ADynamicGptDiskStillShowsItsOtherPartitions) {
+  DiskImage disk(200000);
+  const std::string system = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B";
+  disk.sfdisk("label: gpt\nstart=70000, size=5000, type=" + system + "\nstart=80000, size=9000");
+  ASSERT_EQ(tool(disk.path(), "convert 1\ncommit\n"), "ok\nok\n0\n");
+  const Recovery engine(disk.path(), {}, engineStartsWithCore);
+  EXPECT_EQ(getLocalComputer()->firstDisk->getCoveringType(), 0x42u);
+  EXPECT_EQ(getLocalComputer()->firstDisk->getBaseType(), 0xEEu);
+  std::map<std::uint64_t, std::string> shown;  // by their first sectors, with the types of partitions
+  for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) {
+    if (!item->getDisk()->isDynamicVolumeDisk() || !item->isPartition()) continue;
+    BackupPartitionDescription description;
+    item->describe(description);
+    const bool isVolume = description.volume.flags & resizer::PartitionDescriptor::describesVolume;
+    shown[item->getExtents().front().first] = isVolume ? "volume" : description.volume.typeGuid.toString();
+  }
+  EXPECT_THAT(shown,
+              testing::ElementsAre(testing::Pair(70000, testing::StrCaseEq(system)), testing::Pair(80000, "volume")));
 }
 
 TEST(CoreBridge, AConversionHandsTheDisksPartitionsToTheDriverUnderLock) {

@@ -15,13 +15,13 @@
 #include "resizer/errors.h"
 
 static constexpr std::uint32_t allSectors = 2;
-static constexpr std::uint32_t dynamicMbrDisk = 0x42, dynamicGptDisk = 0xEE;
+static constexpr std::uint32_t dynamicDisk = 0x42, belowIsGpt = 0xEE;
 
 /// A partition of a GPT that covers a dynamic disk, rather than a volume.
 static stddisk* gptDiskBelow(const holder& volume) {
   const auto extents = volume.getExtents();
   stddisk* disk = extents.size() == 1 ? findDiskByNumber(extents[0].diskId) : nullptr;
-  return disk && disk->getCoveringType() == dynamicGptDisk ? disk : nullptr;
+  return disk && disk->getBaseType() == belowIsGpt ? disk : nullptr;
 }
 
 static bool liesOn(const holder& volume, const stddisk& disk) {
@@ -73,7 +73,7 @@ bool LuBackupBaseLoop::visitDiskHolders(stddisk& disk) {
   if (disk.isDynamicVolumeDisk()) {
     partitions = holdersOf(disk);
     std::erase_if(partitions, [](const holder* item) { return item->getGptTypeGuid() || gptDiskBelow(*item); });
-  } else if (covering == dynamicMbrDisk || covering == dynamicGptDisk) {
+  } else if (covering == dynamicDisk) {
     partitions = findVolumes(disk, [&](const holder& volume) {
       return volume.getDisk()->getLayoutStyle(0) == layoutGpt && volume.getGptTypeGuid() &&
              volume.getExtents().size() == 1 && liesOn(volume, disk);

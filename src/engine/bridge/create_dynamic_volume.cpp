@@ -47,7 +47,7 @@ bool canBeRetained(const Allocation& allocation) {
   return (isMirror || allocation.requests.size() == 1) &&
          std::ranges::all_of(allocation.requests, [](const LdmOpRequest& request) {
            const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(request.disk));
-           return disk && disk->getCoveringType() != Format::MbrEntry::protectiveType;
+           return disk && disk->getBaseType() != Format::MbrEntry::protectiveType;
          });
 }
 

@@ -26,7 +26,7 @@ bool isPresentableGptPartition(const GptLocation& location) {
   const Common::Guid& type = location.getTypeGuid();
   if (type.isZero() || type == GptType::microsoftReserved || location.getPartitionGuid().isZero()) return false;
   const stddisk* disk = findDiskByNumber(location.diskId);
-  return disk && disk->getCoveringType() == Format::MbrEntry::protectiveType;
+  return disk && disk->getBaseType() == Format::MbrEntry::protectiveType;
 }
 
 void LdmOnMbrSpecificExtractor::visitMbr(MbrLocation& location) {

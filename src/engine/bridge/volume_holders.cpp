@@ -77,6 +77,12 @@ GptHolder::GptHolder(stddisk* group, const VolumeExtent& extent, const Common::G
   if (handler) GptHolder::setVolumeHandler(handler);
 }
 
+void GptHolder::describe(BackupPartitionDescription& description) const {
+  if (type_.isZero()) return;
+  description.volume.flags = resizer::PartitionDescriptor::describesGpt;
+  description.volume.typeGuid = type_;
+}
+
 std::unique_ptr<holder> GptHolder::clone(stddisk* toDisk, holder* toParent) const {
   return place(std::make_unique<GptHolder>(*this), toDisk, toParent);
 }

@@ -49,6 +49,7 @@ class GptHolder final : public holder_easy_vol {
   const Common::Guid* getGptTypeGuid() const override { return type_.isZero() ? nullptr : &type_; }
   std::uint8_t getTypeByte() const override { return typeByte_; }
   bool isPrimary() const override { return true; }
+  void describe(BackupPartitionDescription& description) const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
 
   void setVolumeHandler(vol_handler* handler) override;

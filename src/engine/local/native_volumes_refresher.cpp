@@ -136,7 +136,7 @@ void NativeVolumesRefresher::addNewVolume(VolHandlerPtr handler) {
 
 // Where they belong.
 
-static constexpr std::uint32_t dynamicMbrDisk = 0x42, dynamicGptDisk = 0xEE;
+static constexpr std::uint32_t dynamicDisk = 0x42, belowIsGpt = 0xEE;
 
 /// Only what nobody uses can be locked.
 static void noteIfUsed(vol_handler& handler, const VolumeExtent& extent, stddisk& disk) {
@@ -151,8 +151,7 @@ void NativeVolumesRefresher::place(const NewVolumeItem& found) {
   for (const VolumeExtent& extent : item.extents) {
     stddisk* disk = findDiskByNumber(extent.diskId);
     if (!disk) continue;
-    const std::uint32_t covering = disk->getCoveringType();
-    if (item.kind || covering == dynamicMbrDisk || covering == dynamicGptDisk) {
+    if (item.kind || disk->getCoveringType() == dynamicDisk) {
       if (!firstOfComposite) firstOfComposite = disk;
       if (computer_.compositeFlag) noteIfUsed(*item.handler, extent, *disk);
     } else if (item.extents.size() == 1) {
@@ -188,8 +187,8 @@ void NativeVolumesRefresher::tieToComposite(const NewVolumeItem& item, const std
       return;
     }
   }
-  const bool isProtectiveEntry = item.extents.size() == 1 && item.extents[0].first == 1 && firstDisk &&
-                                 firstDisk->getCoveringType() == dynamicGptDisk;
+  const bool isProtectiveEntry =
+      item.extents.size() == 1 && item.extents[0].first == 1 && firstDisk && firstDisk->getBaseType() == belowIsGpt;
   stddisk* pseudoDisk = isProtectiveEntry ? nullptr : computer_.findDiskOfVolume(handler);
   if (!pseudoDisk) return;
   holderListAppend(pseudoDisk->holders,

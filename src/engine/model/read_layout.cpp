@@ -115,10 +115,11 @@ DiskLayout readRaw(stddisk& disk) {
   return layout;
 }
 
-DiskLayout makeUnsupported(stddisk& disk, std::uint8_t type) {
+DiskLayout makeUnsupported(stddisk& disk, std::uint8_t type, std::uint8_t below = 0) {
   DiskLayout layout;
   layout.state.style = layoutUnsupported;
-  layout.state.coveringType = layout.state.baseType = type;
+  layout.state.coveringType = type;
+  layout.state.baseType = below;
   layout.main = std::make_unique<UnsupHolder>(&disk);
   return layout;
 }
@@ -189,7 +190,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   const Behind behind = wasGpt ? Behind::nothing : whatLiesBehind(sector, medium);
   const bool staysMbr = behind == Behind::loader;
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
-  if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, MbrEntry::protectiveType);
+  if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(disk)) {
     layout = newGptLayout(disk, *gpt);
@@ -217,7 +218,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (namesGpt) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
-    if (gpt && isDynamic(*gpt)) return makeUnsupported(disk, MbrEntry::protectiveType);
+    if (gpt && isDynamic(*gpt)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);

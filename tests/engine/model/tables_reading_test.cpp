@@ -83,7 +83,7 @@ TEST(DiskLayouts, AreReadAsTheyAre) {
        "label: gpt\nstart=2048, size=20480, type=AF9B60A0-1431-4F62-BC68-3311714A69AD",
        nothing,
        layoutUnsupported,
-       0xEE,
+       0x42,
        TableOrigin::disk,
        {},
        {}},
