@@ -86,15 +86,15 @@ static_assert(std::ranges::is_sorted(returnCodes, {}, &ReturnCode::value));
 }  // namespace
 
 std::uint32_t lookupMethodReturnCode(std::int32_t returnValue, Common::WString* text) {
+  const Common::WString number = Common::fromUtf8(std::to_string(static_cast<std::uint32_t>(returnValue)));
   const auto found = std::ranges::lower_bound(returnCodes, returnValue, {}, &ReturnCode::value);
   if (found != std::end(returnCodes) && found->value == returnValue) {
+    constexpr std::int32_t firstOfGroups = 41000;  // from here on several answers share a text
     if (text) *text = catalogueTexts[found->text];
+    if (text && returnValue >= firstOfGroups) *text += u" (" + number + u")";
     return found->code;
   }
-  if (text) {
-    *text =
-        catalogueTexts[Text::storageAnswer] + Common::fromUtf8(std::to_string(static_cast<std::uint32_t>(returnValue)));
-  }
+  if (text) *text = catalogueTexts[Text::storageAnswer] + number;
   return ErrorCode::storageUnknownAnswer;
 }
 

@@ -65,7 +65,7 @@ void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {
 /// What was changed here and isn't stored yet would be lost with a change by the service.
 bool PSLdmDriver::createsByService(const Group& group, Ldm::VolumeRequest& request, const Parameters& parameters) {
   if (request.isRetained || parameters.getOr(Keys::forceRawMode, false)) return false;
-  const bool mayRound = parameters.getOr(Keys::automaticAlign, false);
+  const bool mayRound = parameters.getOr(Keys::automaticAlign, true);
   if (Ldm::checkCreateRequest(group, request, getLdmPlatformFlags(), mayRound).failed()) return false;
   return parameters.getOr(Keys::realOperation, false) && !hasChanged_ && service_.initVds() == Vds::LdmWay::Vds;
 }
