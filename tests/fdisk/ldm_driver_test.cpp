@@ -126,6 +126,29 @@ TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
   }
 }
 
+TEST(LdmDriver, AConversionThatFailsLosesNothingAndIsDoneTheNextTime) {
+  for (const Case* c : {&convertible[0], &convertible[4]}) {
+    int left = -1;
+    for (int writes = 0; left < 0; ++writes) {
+      SCOPED_TRACE(c->what + (" fails at write " + std::to_string(writes)));
+      DiskImage disk(sectors);
+      prepare(disk, *c);
+      left = writes;
+      FailingDisk failing(disk, left);
+      CoreBench core({&failing});
+      const bool isRefused = convert(core) != 0;
+      EXPECT_EQ(isRefused, left < 0);
+      CoreBench next({&disk});
+      for (const Partition& partition : c->becomeVolumes) EXPECT_TRUE(isRead(next, partition, false));
+      if (!isDynamic(next)) {
+        EXPECT_EQ(convert(next), 0u);
+      }
+      for (const Partition& partition : c->becomeVolumes) EXPECT_TRUE(isRead(next, partition, true));
+      EXPECT_EQ(complaintsAbout(disk), "");
+    }
+  }
+}
+
 TEST(LdmDriver, WhatOtherSystemsFindByItsEntryKeepsIt) {
   const std::string windows = "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7", recovery = "DE94BBA4-06D1-4D40-A16A-BFD50179D6AC",
                     linux = "0FC63DAF-8483-4772-8E79-3D69D8477DE4";
@@ -369,8 +392,9 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   SysInfo::runningWindows = &server;
   core.computer.readAfterChange();
 
-  const auto create = [&](std::uint64_t size) {
+  const auto create = [&](std::uint64_t size, bool mayRound = true) {
     return core.create(0, 0, true, [&](Parameters& parameters) {
+      if (!mayRound) parameters.set(Keys::automaticAlign, false);
       parameters.set(Keys::volumeType, LdmVolType::Mirrored);
       parameters.set(Keys::volumeSize, size);
       parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}, {2, size}});
@@ -383,9 +407,10 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
     parameters.set(Keys::volumeId, core.lastVolume);
     return CoreBench::reasonOf([&] { throwIfFailed(core.stage.Delete(parameters)); });
   };
-  EXPECT_EQ(create(2048), 0u);
+  EXPECT_EQ(create(3000), 0u);
   EXPECT_THAT(service.paths, testing::ElementsAre("K:\\"));
   EXPECT_EQ(disks.read().volumes().at(0).volType, LdmVolType::Mirrored);
+  EXPECT_EQ(disks.read().volumes().at(0).size, 2048u) << "Windows makes whole megabytes";
   service.resultOfChanges = -1;
   EXPECT_EQ(remove(), ErrorCode::vdsDeleteFailed);
   service.resultOfChanges = Vds::ok;
@@ -397,7 +422,7 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   const std::string volumes("\x14\0\0\0\x2\0\0\0\0\0\0\0\x4\x4\0\0\0\0\0\0", 20);
   EXPECT_THAT(service.messages, testing::ElementsAre("537 " + volumes)) << "a device has arrived";
 
-  EXPECT_EQ(create(1000), 0u) << "which Windows doesn't make: its volumes are whole megabytes";
+  EXPECT_EQ(create(1000, false), 0u) << "which Windows doesn't make";
   EXPECT_EQ(service.paths.size(), 1u);
   SysInfo::runningWindows = nullptr;
 }

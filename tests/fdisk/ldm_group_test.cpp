@@ -425,23 +425,6 @@ TEST_P(CutStore, KeepsTheDataAfterEachWrite) {
 }
 INSTANTIATE_TEST_SUITE_P(Changes, CutStore, testing::Range(std::size_t{0}, changes().size()));
 
-/// Fails from the given write on, as a cut does, but the program goes on.
-class FailingDisk : public Fdisk::SimpleDisk {
- public:
-  FailingDisk(DiskImage& image, int& left) : image_(image), left_(left) {
-    sectorSize_ = image.sectorSize();
-    lastSector_ = image.lastSector();
-  }
-  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    if (operation == IoOp::Write && left_-- <= 0) return Common::ErrorRecord::createSystemStatus(29);
-    return image_.io(operation, first, buffer, count);
-  }
-
- private:
-  DiskImage& image_;
-  int& left_;
-};
-
 TEST(DiskGroup, GoesOnAfterAStoreThatWasCut) {
   DisksOfScenes place;
   const Change& change = changes().front();

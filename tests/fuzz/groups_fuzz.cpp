@@ -1,4 +1,4 @@
-// Feeds groups of dynamic disks with changes, lost disks and damaged databases.
+// Feeds groups of dynamic disks with changes, lost disks, cut stores and damaged databases.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -22,8 +22,28 @@ constexpr std::uint32_t diskCount = 4;
   std::abort();
 }
 
-MemoryDisk makeDisk() {
-  MemoryDisk disk(sectors);
+/// All disks together still write so often, or one of them does so.
+constexpr std::uint64_t noLimit = ~std::uint64_t{0};
+std::uint64_t writesLeft = noLimit;
+bool wasRefused = false;
+
+class CutDisk final : public MemoryDisk {
+ public:
+  using MemoryDisk::MemoryDisk;
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (operation != IoOp::Write || !isLimited || writesLeft == noLimit) {
+      return MemoryDisk::io(operation, first, buffer, count);
+    }
+    wasRefused |= writesLeft == 0;
+    if (writesLeft == 0) return Common::ErrorRecord::createSystemStatus(29);
+    --writesLeft;
+    return MemoryDisk::io(operation, first, buffer, count);
+  }
+  bool isLimited = true;
+};
+
+CutDisk makeDisk() {
+  CutDisk disk(sectors);
   Fdisk::Format::MbrSector table{};
   table.bootSignature = Fdisk::Format::MbrSector::goodSignature;
   table.entries[0].type = 0x42;
@@ -34,9 +54,9 @@ MemoryDisk makeDisk() {
 }
 
 /// With an empty group, made once.
-const std::vector<MemoryDisk>& emptyGroup() {
-  static const std::vector<MemoryDisk> made = [] {
-    std::vector<MemoryDisk> disks(diskCount, makeDisk());
+const std::vector<CutDisk>& emptyGroup() {
+  static const std::vector<CutDisk> made = [] {
+    std::vector<CutDisk> disks(diskCount, makeDisk());
     Fdisk::DM::SectorDisks byId;
     LdmDiskGroup group = LdmComputer::makeDefaultGroup();
     for (std::uint32_t id = 1; id <= diskCount; ++id) {
@@ -88,7 +108,9 @@ class GroupStory {
       const Vblk& record = *group_.records.findRecordByRid(volume.rid);
       const bool isReadable =
           volume.state == LdmVolumeState::Healthy || volume.state == LdmVolumeState::FailedRedundancy;
-      if (!isDamaged_ && !isDiskAway_ && volume.state != LdmVolumeState::Healthy) complain("a volume isn't healthy");
+      if (!isDamaged_ && !isDiskAway_ && (wasCut_ ? !isReadable : volume.state != LdmVolumeState::Healthy)) {
+        complain("a volume isn't healthy");
+      }
       if (!isReadable || volume.size > sectors * diskCount) continue;
       compare(volume.rid, VolumeOfGroup(group_, record, byId_).read(0, volume.size));
     }
@@ -164,12 +186,28 @@ class GroupStory {
       default:
         error = makeVolume();
     }
-    if (error.ok()) error = storeDatabase(group_, byId_);
+    if (error.ok()) error = store();
     if (error.failed()) {
       group_ = before;
       return read();
     }
     read();
+  }
+
+  /// The power goes now and then, or one disk for a while.
+  Common::Error store() {
+    const unsigned kind = next() % 8;
+    if (kind < 2) {
+      writesLeft = next();
+      for (CutDisk& disk : disks_) disk.isLimited = kind == 0;
+      if (kind == 1) disks_[next() % diskCount].isLimited = true;
+    }
+    wasRefused = false;
+    const Common::Error error = storeDatabase(group_, byId_);
+    if (wasRefused && error.ok()) complain("a failed write is hidden");
+    wasCut_ = error.failed();
+    writesLeft = noLimit;
+    return error;
   }
 
   /// One disk at a time is away, and comes back as it was.
@@ -197,12 +235,12 @@ class GroupStory {
   }
 
   std::span<const std::uint8_t> bytes_;
-  std::vector<MemoryDisk> disks_;
+  std::vector<CutDisk> disks_;
   Fdisk::DM::SectorDisks byId_;
   LdmDiskGroup group_;
   std::map<std::uint64_t, std::vector<std::byte>> contents_;
   std::uint64_t made_ = 0;
-  bool isDamaged_ = false, isDiskAway_ = false;
+  bool isDamaged_ = false, isDiskAway_ = false, wasCut_ = false;
 };
 
 }  // namespace

@@ -48,6 +48,24 @@ class DiskImage : public Fdisk::SimpleDisk {
   std::vector<Write> writes_;
 };
 
+/// An image whose writes fail from the given one on, as after a power cut, but the program goes on.
+class FailingDisk : public Fdisk::SimpleDisk {
+ public:
+  FailingDisk(DiskImage& image, int& writesLeft) : image_(image), writesLeft_(writesLeft) {
+    sectorSize_ = image.sectorSize();
+    lastSector_ = image.lastSector();
+    geometry_ = image.geometry();
+  }
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (operation == IoOp::Write && writesLeft_-- <= 0) return Common::ErrorRecord::createSystemStatus(29);
+    return image_.io(operation, first, buffer, count);
+  }
+
+ private:
+  DiskImage& image_;
+  int& writesLeft_;
+};
+
 /// A partition as the tools list it.
 struct ListedPartition {
   unsigned number;
