@@ -132,6 +132,7 @@ class Checker {
         header_(read(1024, 512)),
         blockSize_(number(header_, 40, 4)) {
     REQUIRE(header_.starts_with("H+") && blockSize_ >= 512 && number(header_, 44, 4) <= size_ / blockSize_);
+    REQUIRE(number(header_, 52, 4) < number(header_, 44, 4));
     used_.resize(number(header_, 44, 4));
     extents_.emplace(contents(claim(3, 0, fork(192))), extentsOrder);
     catalog_.emplace(contents(claim(4, 0, fork(272))), catalogOrder);

@@ -136,7 +136,9 @@ class Maker {
     for (unsigned i = 0; i < extents; ++i) places[i / inRecord] += big(first + extents - 1 - i, 4) + big(1, 4);
     const Bytes fork = big(value.size() - 1, 8) + big(0, 4) + big(extents, 4) + places[0];
 
-    records.push_back(catalogRecord(2, "tagged", padded(item(2, 2, 0, taggedFile, 0100644), 248)));
+    constexpr unsigned hasThread = 2, hasAttributes = 4;
+    records.push_back(
+        catalogRecord(2, "tagged", padded(item(2, hasThread | hasAttributes, 0, taggedFile, 0100644), 248)));
     records.push_back(catalogRecord(taggedFile, "", big(4, 2) + big(2, 6) + name("tagged")));
     return addFork(
         tree(266, 6,

@@ -94,8 +94,8 @@ void AllocationFile::storeBits(Area area, bool areUsed) {
   }
   HFSPlusVolumeHeader& header = driver_.GetVolumeHeader();
   header.freeBlocks = bitmap_->freeCount();
-  const Area next = bitmap_->GetFirstFreeRun();
-  header.nextAllocation = next.isEmpty() ? header.totalBlocks.value() : next.first;
+  // On a full volume 0: one past the end makes a Mac's check call the volume corrupt.
+  header.nextAllocation = bitmap_->GetFirstFreeRun().first;
 }
 
 }  // namespace hfsplus
