@@ -88,7 +88,11 @@ Common::Error findPartitionByDeviceName(const ComputerSlice& slice, const std::s
   return Common::ErrorRecord::create(DetectionError::noMatch);
 }
 
-bool hasLinuxIssueFile(const PartitionPtr& partition) { return holdsPath(partition, "etc/issue"); }
+bool hasLinuxIssueFile(const PartitionPtr& partition) {
+  // Where the file is made at each start, only a link to it is on the disk.
+  const auto root = partition->openRootDirectory();
+  return root && holdsEntry(*root, u"etc/issue");
+}
 
 Common::WString nameOfLinuxOn(const PartitionPtr& partition, const Common::WString& unknown) {
   std::vector<PartitionPtr> roots = {partition};

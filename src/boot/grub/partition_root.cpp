@@ -80,6 +80,17 @@ std::optional<ResolvedPath> resolveEntry(i_dir& root, WStringView path) {
   return std::nullopt;
 }
 
+bool holdsEntry(i_dir& root, WStringView path) {
+  const std::size_t slash = path.rfind(u'/');
+  const auto folder = slash == path.npos ? std::nullopt : resolveEntry(root, path.substr(0, slash));
+  const WString name(path.substr(slash + 1));
+  const auto directory = slash == path.npos ? root.openSelf()
+                         : folder           ? openSubdirectory(*folder->directory, folder->name.c_str())
+                                            : nullptr;
+  const auto entry = directory ? directory->findByName(name.c_str()) : nullptr;
+  return entry && !entry->hasError();
+}
+
 std::unique_ptr<ri_file> resolvePath(i_dir& root, WStringView path) {
   const auto entry = path.ends_with(u'/') ? std::nullopt : resolveEntry(root, path);
   auto file = entry && entry->kind == EntryKind::file ? entry->directory->openRead(entry->name.c_str(), true) : nullptr;

@@ -31,6 +31,10 @@ struct ResolvedPath {
 /// Nothing for a path that leads nowhere, to the root itself, or round in a circle.
 std::optional<ResolvedPath> resolveEntry(i_dir& root, Common::WStringView path);
 
+/// Whether there is an entry of that path. If it is a link itself, it counts wherever it leads: to a folder of a
+/// running system, for instance.
+bool holdsEntry(i_dir& root, Common::WStringView path);
+
 // Null unless the path leads to a plain file. The file outlives the root.
 std::unique_ptr<ri_file> resolvePath(i_dir& root, Common::WStringView path);
 std::unique_ptr<ri_file> openPartitionPath(PartitionRoot& root, const std::string& path);

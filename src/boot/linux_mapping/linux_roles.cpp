@@ -10,12 +10,7 @@ namespace RestoreAnywhere {
 using Common::WString;
 namespace FSType = resizer::FSType;
 
-bool entryExists(i_dir& root, const std::string& path) {
-  const WString name = Common::fromUtf8(path);
-  if (name.find(u'/') != name.npos) return kel::resolveEntry(root, name).has_value();
-  const auto entry = root.findByName(name.c_str());
-  return entry && !entry->hasError();
-}
+bool entryExists(i_dir& root, const std::string& path) { return kel::holdsEntry(root, Common::fromUtf8(path)); }
 
 LinuxRole detectLinuxRole(kel::partition_info& partition) try {
   const std::uint32_t type = partition.getFileSystemType();

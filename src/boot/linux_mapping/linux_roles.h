@@ -7,7 +7,7 @@ namespace RestoreAnywhere {
 
 /// Never Home, which only a root can tell. None where the files can't be read.
 LinuxRole detectLinuxRole(kel::partition_info& partition);
-/// Links are followed within the volume. One in the root itself counts wherever it leads, as those of /var lead out.
+/// As kel::holdsEntry: the links of /var lead out of it.
 bool entryExists(i_dir& root, const std::string& path);
 
 /// Of those without a role, the one that has most folders of the root's users. Empty when none has any.

@@ -1,6 +1,7 @@
 // The mapping from old names to partitions, and the views that show only some of them.
 #include <gmock/gmock.h>
 
+#include "boot/detection/linux_names.h"
 #include "boot/linux_mapping/linux_roles.h"
 #include "boot/linux_mapping/partitions_dispatcher.h"
 #include "made_linux.h"
@@ -23,6 +24,12 @@ TEST(LinuxRoles, AreToldByFiles) {
     for (const char* file : files) system.at(1).files->put(file, "");
     EXPECT_EQ(detectLinuxRole(system.at(1)), role);
   }
+  // Some systems make the file at each start, and keep only a link to it.
+  const MadeLinux system("11ext");
+  for (const char* file : {"bin/sh", "etc/passwd"}) system.at(1).files->put(file, "");
+  system.at(1).files->createLink(u"etc\\issue", u"../run/issue");
+  EXPECT_EQ(detectLinuxRole(system.at(1)), LinuxRole::Root);
+  EXPECT_TRUE(kel::hasLinuxIssueFile(system.disk->partitions[0]));
 }
 
 TEST(PartitionMapping, AnswersOldNamesAndPrefersTheDiskThatAsks) {

@@ -33,7 +33,10 @@ std::vector<Words> splitIntoWords(std::string_view commands) {
 std::string findSearchedUuid(std::string_view commands) {
   for (const Words& words : splitIntoWords(commands)) {
     if (words[0] == "search.fs_uuid" && words.size() > 1) return words[1];
-    if (words[0] == "search" && std::ranges::count(words, "--fs-uuid")) return words.back();
+    // Options may stand behind it.
+    const auto key =
+        std::find_if(words.rbegin(), words.rend(), [](const auto& each) { return !each.starts_with('-'); });
+    if (words[0] == "search" && std::ranges::count(words, "--fs-uuid")) return *key;
   }
   return {};
 }
