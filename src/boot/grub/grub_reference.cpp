@@ -128,7 +128,13 @@ PartitionPtr GrubReference::findMeant(const PartitionPtr& former) const {
   if (samePartition(present, former)) return present;
   if (const Partitions own = withOrigin(holders, *this, Origin::same); own.size() == 1) return own.front();
   if (present) return present;
-  return holdsPath(former, path) ? former : identify();
+  if (holdsPath(former, path)) return former;
+
+  // The files may lie on a volume that we can't read, such as a btrfs.
+  const PartitionPtr named = findFirst(disk->getPartitions(), [&](const PartitionPtr& each) { return names(each); });
+  if (mayHoldUnreadFiles(named)) return named;
+  const bool areOthers = withOrigin(holders, *this, Origin::other).size() == holders.size();
+  return areOthers && mayHoldUnreadFiles(former) ? former : identify();
 }
 
 std::optional<GrubReference> readBiosGrubReference(const GrubLayout& layout) {

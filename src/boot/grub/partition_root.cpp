@@ -1,11 +1,13 @@
 #include "boot/grub/partition_root.h"
 
+#include <algorithm>
 #include <deque>
 
 #include "boot/files/files.h"
 #include "boot/grub/grub_messages.h"
 #include "boot/views/errors.h"
 #include "common/error_codes.h"
+#include "resizer/foreign/signatures.h"
 #include "texts/grub.h"
 
 namespace kel {
@@ -138,6 +140,16 @@ std::unique_ptr<ri_file> openConfigFile(PartitionRoot& root, std::string& path) 
 bool holdsPath(const PartitionPtr& partition, const std::string& path) {
   PartitionRoot root(partition);
   return partition && openPartitionPath(root, path);
+}
+
+bool mayHoldUnreadFiles(const PartitionPtr& partition) {
+  constexpr std::string_view readByGrub[] = {"btrfs", "f2fs", "jfs", "nilfs2", "reiserfs", "xfs", "zfs_member"};
+  PartitionRoot root(partition);
+  const auto sectors = partition && !tryToMount(root) ? partition->getSectorAccess() : nullptr;
+  if (!sectors) return false;
+  const std::vector<std::string> found =
+      resizer::findSignatures(*sectors, 0, partition->getSectorCount(), resizer::LookAt::head);
+  return std::ranges::find_first_of(found, readByGrub) != found.end();
 }
 
 std::string readContents(ri_file& file) {

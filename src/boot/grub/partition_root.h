@@ -46,6 +46,8 @@ bool findConfigFile(i_dir& root, Common::WString& name);
 std::unique_ptr<ri_file> openConfigFile(PartitionRoot& root, std::string& path);
 
 bool holdsPath(const PartitionPtr& partition, const std::string& path);
+/// Whether GRUB can read its file system, and we can't.
+bool mayHoldUnreadFiles(const PartitionPtr& partition);
 /// All of a file of no more than largestBootFile bytes. Throws its error.
 std::string readContents(ri_file& file);
 /// Nothing when it is missing or can't be read.

@@ -8,6 +8,7 @@
 #include "engine/api_support.h"
 #include "support/loop_device.h"
 #include "support/machine.h"
+#include "support/temporary_folder.h"
 #include "support/volume.h"
 
 namespace {
@@ -112,6 +113,27 @@ TEST_F(LinuxInGuest, StaysByteForByteWhenItsRootGetsItsNumberBack) {
   EXPECT_THAT(recoverAutomatically(disk), IsEmpty());
   EXPECT_EQ(disk.digest() + disk.digestOfGap(), before);
   disk.expectFollowed(6);
+}
+
+TEST_F(LinuxInGuest, StartsFromABootPartitionThatWeCantRead) {
+  LinuxDisk disk("label: dos\n,,E\n,8M,L\n,64M,L\n,8M,L\n", 96);
+  constexpr unsigned data = 5, boot = 6, root = 7;
+  const std::string prefix = "(,msdos5)/boot/grub", uuid = "5a1ade00-0000-4000-8000-000000000002";
+  const TemporaryFolder tree;
+  const Files image = {{"boot/grub/i386-pc/core.img", makeGrub2Image("i386-pc", prefix, "btrfs")}};
+  for (const auto& [path, contents] : kernelFiles() + grub2Files(prefix, linuxMenu("", "UUID=" + uuid)) + image)
+    tree.put(path, contents);
+  disk.put(Volume("mkfs.btrfs -qM --rootdir " + tree.path(), disk.was(boot).count * 512, 512), disk.was(boot).start);
+  disk.fillExt(data, "/data");
+  disk.fillExt(root, "/", rootFiles("UUID=" + uuid + " / ext4 defaults 0 1\n"), "ext4 -U " + uuid);
+  disk.deletePartitions("5");
+  disk.installGrub2(boot);
+  const std::string before = disk.digest();
+
+  EXPECT_THAT(recoverAutomatically(disk), ElementsAre(loaderLine));
+  EXPECT_EQ(disk.is(boot).number, boot);
+  EXPECT_EQ(disk.digest(), before);
+  EXPECT_THAT(startByBios(disk, ends), HasSubstr(linuxIsUp));
 }
 
 struct BiosGptDisk : LinuxDisk {

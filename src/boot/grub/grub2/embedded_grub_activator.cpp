@@ -59,7 +59,8 @@ std::string findGrubDirectory(const PartitionPtr& partition) {
 }
 
 void setBootLocation(Grub2::BootInformation& information, const PartitionPtr& partition, const std::string& oldPrefix) {
-  const bool keepsFolder = !oldPrefix.empty() && holdsPath(partition, grubCfgPathOf(oldPrefix));
+  const bool keepsFolder =
+      !oldPrefix.empty() && (holdsPath(partition, grubCfgPathOf(oldPrefix)) || mayHoldUnreadFiles(partition));
   const std::string folder = keepsFolder ? grubPathOf(oldPrefix) : findGrubDirectory(partition);
   std::string device;
   if (!Grub2::grubDeviceOfPartition(partition, device, information.deviceNameFlags()) && information.deviceInPrefix())
@@ -69,7 +70,7 @@ void setBootLocation(Grub2::BootInformation& information, const PartitionPtr& pa
 }
 
 EmbeddedGrubActivator::EmbeddedGrubActivator(LayoutPtr layout, EmbeddedGrubMbr mbr, EmbeddedCoreImage installed)
-    : DelegatedGrubActivator(makeEmbeddedGrubLoader(*layout, installed)),
+    : DelegatedGrubActivator(std::make_shared<EmbeddedGrubLoader>(*layout, installed, true)),
       layout_(std::move(layout)),
       mbr_(std::move(mbr)),
       installed_(std::move(installed)) {}
@@ -87,13 +88,21 @@ DiskExtents EmbeddedGrubActivator::findRoom(const DiskPtr& disk) const {
   return room;
 }
 
+/// The partition's own copy; where that can't be read, the one that is installed.
+EmbeddedCoreImage EmbeddedGrubActivator::takeImageFor(const PartitionPtr& target, const DiskPtr& disk,
+                                                      const std::string& prefix) {
+  if (!mayHoldUnreadFiles(target) || !samePartitionLocation(disk, installed_.disk()))
+    return readCoreImageFile(disk, target, findRoom(disk), prefix);
+  return EmbeddedCoreImage::fromExtents(installed_.disk(), installed_.extents(), installed_.load());
+}
+
 Common::Error EmbeddedGrubActivator::activate(const PartitionPtr& target) {
   traceMessage2(Text::embeddedGrubActivating, delegate_->disk(), target);
   DiskPtr disk = layout_->diskOfPartition(target);
   if (!disk || disk->getEngineValue266() == Scheme::lvm) disk = delegate_->disk();
 
   const std::string oldPrefix = readBootInformation(installed_)->prefix();
-  EmbeddedCoreImage image = readCoreImageFile(disk, target, findRoom(disk), oldPrefix);
+  EmbeddedCoreImage image = takeImageFor(target, disk, oldPrefix);
   setBootLocation(image.bootInformation(), target, oldPrefix);
   image.save();
   mbr_.setBootDrive(disk);
@@ -102,7 +111,8 @@ Common::Error EmbeddedGrubActivator::activate(const PartitionPtr& target) {
 
   installed_ = std::move(image);
   // The image names the partition as it is now, whatever our layout makes of old numbers.
-  delegate_ = makeEmbeddedGrubLoader(*GrubLayout::createRegular(layout_->disk(), nullptr), installed_);
+  delegate_ =
+      std::make_shared<EmbeddedGrubLoader>(*GrubLayout::createRegular(layout_->disk(), nullptr), installed_, true);
   return {};
 }
 

@@ -23,6 +23,7 @@ class EmbeddedGrubActivator final : public DelegatedGrubActivator {
 
  private:
   DiskExtents findRoom(const DiskPtr& disk) const;
+  EmbeddedCoreImage takeImageFor(const PartitionPtr& target, const DiskPtr& disk, const std::string& prefix);
 
   const LayoutPtr layout_;
   EmbeddedGrubMbr mbr_;

@@ -59,7 +59,7 @@ EmbeddedCoreImage EmbeddedGrubProbe::readImage() const {
   return EmbeddedCoreImage::readFromDisk(bootSector_, disk_);
 }
 
-EmbeddedGrubLoader::EmbeddedGrubLoader(const GrubLayout& layout, const EmbeddedCoreImage& image)
+EmbeddedGrubLoader::EmbeddedGrubLoader(const GrubLayout& layout, const EmbeddedCoreImage& image, bool isInstalling)
     : KnownGrubLoader(image.disk()) {
   const auto information = readBootInformation(image);
   configPartition_ = findPartitionOf(*information, layout, disk_);
@@ -69,7 +69,8 @@ EmbeddedGrubLoader::EmbeddedGrubLoader(const GrubLayout& layout, const EmbeddedC
   }
   PartitionRoot root(configPartition_);
   configPath_ = grubCfgPathOf(information->prefix());
-  if (!openPartitionPath(root, configPath_) && !openConfigFile(root, configPath_))
+  const bool isBelieved = isInstalling && mayHoldUnreadFiles(configPartition_);
+  if (!isBelieved && !openPartitionPath(root, configPath_) && !openConfigFile(root, configPath_))
     throw Common::ErrorRecord::create(GrubError::menuMissing);
   traceMessage2(Text::embeddedGrubFound, disk_, configPartition_);
 }

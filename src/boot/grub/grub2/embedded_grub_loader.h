@@ -31,8 +31,9 @@ PartitionPtr findNumberedPartition(const std::string& device, const GrubLayout& 
 
 class EmbeddedGrubLoader final : public KnownGrubLoader {
  public:
-  /// Throws GrubError::menuMissing when the partition that the image names has no menu.
-  EmbeddedGrubLoader(const GrubLayout& layout, const EmbeddedCoreImage& image);
+  /// Throws GrubError::menuMissing when the partition that the image names has no menu, or can't be read. To install a
+  /// loader again, the latter needs no proof.
+  EmbeddedGrubLoader(const GrubLayout& layout, const EmbeddedCoreImage& image, bool isInstalling = false);
 };
 
 LoaderPtr makeEmbeddedGrubLoader(const GrubLayout& layout, const EmbeddedCoreImage& image);
