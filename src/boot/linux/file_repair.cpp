@@ -25,8 +25,13 @@ static CommitView viewOf(kel::RepairRun& run) {
   return {kel::partitionsOf(*run.computer), [&run](const PartitionPtr& each) { return run.isTouched(each); }, formerOf};
 }
 
+static std::string makeChangeId() {
+  Common::Guid id;
+  return Common::Guid::createRandom(id) ? id.toString() : "";
+}
+
 FileRepair::FileRepair(const PartitionMapping& partitions, kel::RepairRun& run)
-    : mapping(partitions), systems(viewOf(run)), run_(run) {}
+    : mapping(partitions), systems(viewOf(run)), runChangeId(makeChangeId()), run_(run) {}
 
 PartitionPtr FileRepair::realViewOf(const PartitionPtr& partition) const {
   return partition ? kel::findPartitionOnComputer(run_.computer, partition->getIdentifier()) : nullptr;
@@ -35,6 +40,12 @@ PartitionPtr FileRepair::realViewOf(const PartitionPtr& partition) const {
 WString FileRepair::systemOn(const PartitionPtr& partition) const {
   const Partitions roots = systems.bootingFrom(partition);
   return kel::nameOfLinuxOn(roots.size() == 1 ? roots.front() : partition);
+}
+
+std::string FileRepair::changeIdOf(const PartitionPtr& root) const {
+  const auto isOfRoot = [&](const auto& each) { return kel::samePartition(each.first, root); };
+  const auto found = std::ranges::find_if(changeIds_, isOfRoot);
+  return found == changeIds_.end() ? "" : found->second;
 }
 
 void FileRepair::noteSaved(const PartitionPtr& partition, const std::string& path) {

@@ -49,8 +49,9 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
   return entry.spec != old;
 }
 
-Error retargetFstabOn(const FileRepair& repair, const PartitionPtr& root) try {
+Error retargetFstabOn(FileRepair& repair, const PartitionPtr& root) try {
   traceStep(Text::retargetingFstab);
+  if (const std::string id = repair.changeIdOf(root); !id.empty() && id == repair.runChangeId) return {};
   const auto fstab = FstabConfig::create(std::make_unique<PartitionFile>(root, fstabPath));
   const LinuxSystem* system = repair.systems.on(root);
   if (const Error& cause = fstab->readError(); cause.failed() || !system) {
@@ -73,6 +74,7 @@ Error retargetFstabOn(const FileRepair& repair, const PartitionPtr& root) try {
     const Error cause = fstab->save();
     return cause.ok() ? cause : failed(cause);
   });
+  if (error.ok()) repair.setChangeId(root);
   return error.ok() || error.code() == RetargetError::retargetingFailed ? error : failed(error);
 } catch (const Error& error) {
   repair.reportUnreadable(root, failed(error));

@@ -5,8 +5,8 @@
 
 namespace RestoreAnywhere {
 
-/// Throws nothing.
-Common::Error retargetFstabOn(const FileRepair& repair, const kel::PartitionPtr& root);
+/// Throws nothing. Where several loaders lead to one system, only the first call changes its file.
+Common::Error retargetFstabOn(FileRepair& repair, const kel::PartitionPtr& root);
 /// Whether it has changed the entry's spec. One that leads nowhere stays as it is, and is checked at the start as
 /// before.
 bool remapFstabEntry(const FileRepair& repair, const kel::PartitionPtr& root, FstabEntry& entry,

@@ -23,7 +23,7 @@ Error retargetBootConfiguration(const kel::GrubLoader& loader, FileRepair& repai
   return failed(Text::linuxMenuNotChanged, error);
 }
 
-Error retargetFstab(const kel::PartitionPtr& root, const FileRepair& repair) try {
+Error retargetFstab(const kel::PartitionPtr& root, FileRepair& repair) try {
   const kel::PartitionPtr real = repair.realViewOf(root);
   return retargetFstabOn(repair, real ? real : root);
 } catch (const Error& error) {

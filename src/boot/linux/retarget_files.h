@@ -9,7 +9,7 @@ namespace RestoreAnywhere {
 
 // Both fail with RetargetError::retargetingFailed or menuNotSaved, and throw nothing.
 Common::Error retargetBootConfiguration(const kel::GrubLoader& loader, FileRepair& repair);
-Common::Error retargetFstab(const kel::PartitionPtr& root, const FileRepair& repair);
+Common::Error retargetFstab(const kel::PartitionPtr& root, FileRepair& repair);
 
 /// Every menu, crypttab and fstab of the computer, also where no loader that we know leads to them.
 void retargetRemainingFiles(FileRepair& repair);
