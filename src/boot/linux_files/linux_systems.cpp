@@ -195,18 +195,19 @@ Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& li
   }
 
   reference.plausible = ofType(line.vfstype);
-  if (line.vfstype == "swap") {
+  const std::uint32_t family = familyOf(line.vfstype);
+  if ((point == "/boot/efi" || point == "/efi" || point == "/boot") && family == FSType::fat32) {
+    reference.candidates = findEsps(reference.plausible, disk);
+  } else if (family != FSType::ext4 && family != FSType::none) {
+    // Swap areas and Windows' volumes don't say where they were mounted.
     reference.candidates = filter(reference.plausible, [&](const PartitionPtr& each) { return isOnDisk(each, disk); });
     reference.areCandidatesGuessed = true;
-  } else if ((point == "/boot/efi" || point == "/efi" || point == "/boot") && familyOf(line.vfstype) == FSType::fat32) {
-    reference.candidates = findEsps(reference.plausible, disk);
   } else {
     reference.candidates = volumesWhere(
         [&](const Volume& each) { return each.lastMounted == point && contains(reference.plausible, each.partition); });
     const auto usesPoint = [&](const LinuxSystem& each) { return mounts(each, point); };
     reference.areCandidatesSure = !reference.candidates.empty() && std::ranges::count_if(systems_, usesPoint) == 1;
-    if (reference.candidates.empty() && familyOf(line.vfstype) == FSType::ext4)
-      reference.candidates = findByRole(system, point);
+    if (reference.candidates.empty() && family == FSType::ext4) reference.candidates = findByRole(system, point);
   }
   return reference;
 }
@@ -217,15 +218,18 @@ std::vector<Reference> LinuxSystems::referencesOf(const LinuxSystem& system) con
   for (const LinuxSystem::Mount& mount : system.mounts) {
     references.push_back(describe(system, mount.line));
     const Partitions& own = references.back().candidates;
-    const bool isOnlyOneOfSeveral = mount.line.vfstype == "swap" && references.back().name.form != PartitionName::none;
-    if (own.size() == 1 && !isOnlyOneOfSeveral && !contains(taken, own.front())) taken.push_back(own.front());
+    if (own.size() == 1 && !references.back().areCandidatesGuessed && !contains(taken, own.front()))
+      taken.push_back(own.front());
   }
   // What is one line's can't be another's.
   for (std::size_t i = 0; i < references.size(); ++i) {
     Reference& reference = references[i];
     if (reference.name.form == PartitionName::none || reference.ownership != Reference::notOwn) continue;
     const auto isFree = [&](const PartitionPtr& each) { return !contains(taken, each); };
-    if (system.mounts[i].line.vfstype == "swap") reference.candidates = filter(reference.candidates, isFree);
+    if (reference.areCandidatesGuessed) reference.candidates = filter(reference.candidates, isFree);
+    // One swap area is as good as another.
+    const bool mustBeOnlyOne = reference.areCandidatesGuessed && system.mounts[i].line.vfstype != "swap";
+    if (mustBeOnlyOne && reference.candidates.size() > 1) reference.candidates.clear();
     reference.plausible = filter(reference.plausible, [&](const PartitionPtr& each) {
       return isFree(each) || contains(reference.candidates, each);
     });

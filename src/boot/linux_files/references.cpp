@@ -238,7 +238,7 @@ PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGues
     case Numbering::present:
       return firstKnown({sure, now, found});
     case Numbering::former:
-      return firstKnown({before, found, now});
+      return firstKnown({sure, before, found, now});
     case Numbering::neither:
       return firstKnown({found, now});
     default:

@@ -31,7 +31,11 @@ bool getsOtherNumber(const Evidence& evidence, const PartitionPtr& partition) {
 
 void takeFstab(Evidence& evidence, const LinuxSystems& systems, const LinuxSystem& system) {
   const References references(systems.commit(), system.root, systems.referencesOf(system));
-  for (std::size_t i = 0; i < system.mounts.size(); ++i) claim(evidence, references.identify(i), references[i].name);
+  for (std::size_t i = 0; i < system.mounts.size(); ++i) {
+    // Of a volume of Windows only the type fits, and that it is the only one proves nothing.
+    const bool isProof = !references[i].areCandidatesGuessed || system.mounts[i].line.vfstype == "swap";
+    if (isProof) claim(evidence, references.identify(i), references[i].name);
+  }
 
   const auto isLost = [&](const PartitionPtr& each) { return each && evidence.isFind(each); };
   if (isLost(system.root) || getsOtherNumber(evidence, system.root) ||
