@@ -34,6 +34,9 @@ class MenuRetargeting {
     if (!references_.entries.empty()) followInDefaults(references_.entries.front());
     if (isResumeChanged_) traceStep(Text::resumeDeviceChanged);
     reportDeadEntries();
+    if (const Error cause = menu_->readError(); cause.failed())
+      repair_.reportUnreadable(file_.partition,
+                               makeError(RetargetError::menuNotRead, Text::linuxMenuNotChanged).setCause(cause));
     if (!menu_->isChanged()) return {};
     const Error error = repair_.change(file_.partition, Text::changedLinuxMenu, [&] { return menu_->save(); });
     if (error.ok()) repair_.noteSaved(file_.partition, file_.path);
@@ -58,7 +61,12 @@ class MenuRetargeting {
     });
     if (value == old) return;
     const std::string text = std::string(written).replace(written.find(old), old.size(), value);
-    isRoot ? each.entry->setRootParameter(text) : each.entry->setResumeParameter(text);
+    try {
+      isRoot ? each.entry->setRootParameter(text) : each.entry->setResumeParameter(text);
+    } catch (const Error& error) {
+      kel::traceFailure(error);
+      return repair_.reportDanger(file_.partition, Text::menuHasNoRoomForName, old);
+    }
     if (isRoot && hasLeftVolume) removeObsoleteOptions(*each.entry);
     isResumeChanged_ |= !isRoot;
   }

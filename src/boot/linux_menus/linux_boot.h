@@ -13,6 +13,8 @@ class LinuxBoot {
   virtual ~LinuxBoot() = default;
 
   virtual Grub::Dialect dialect() const = 0;
+  /// Why a part of it isn't here. All else follows without.
+  virtual Common::Error readError() const { return {}; }
   /// New objects with each call, over the same commands. Throws like create.
   virtual std::shared_ptr<ValuesIterator> bootEntries() = 0;
   /// The same, of the entries that start another loader.

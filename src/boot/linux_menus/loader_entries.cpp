@@ -52,19 +52,21 @@ class LoaderEntry : public BootEntry {
   void setResumeParameter(const std::string& value) override { setOption(resumeOption, value); }
   void setRootLocation(const Location&) override {}
   void removeParameter(const std::string& prefix) override {
-    while (const auto found = findOption(prefix)) text_.erase(found->first, found->second);
-    finishEdit();
+    while (const auto found = findOption(prefix)) text_ = withReplaced(*found, "");
   }
 
  protected:
+  using Piece = std::pair<std::size_t, std::size_t>;  // place and length in the text
+
   virtual std::string_view optionsKey() const { return "options"; }
-  virtual void finishEdit() {}
+  /// Throws where the file has no room for it.
+  virtual std::string withReplaced(const Piece& piece, const std::string& value) const {
+    return std::string(text_).replace(piece.first, piece.second, value);
+  }
 
   std::string saved_, text_;
 
  private:
-  using Piece = std::pair<std::size_t, std::size_t>;  // place and length in the text
-
   std::vector<Piece> valuesOf(std::string_view key) const {
     std::vector<Piece> values;
     for (std::size_t line = 0, end; line < text_.size(); line = end + 1) {
@@ -104,9 +106,8 @@ class LoaderEntry : public BootEntry {
   }
 
   void setOption(std::string_view option, const std::string& value) {
-    const auto found = findOption(option);
-    if (found) text_.replace(found->first + option.size(), found->second - option.size(), value);
-    finishEdit();
+    if (const auto found = findOption(option))
+      text_ = withReplaced({found->first + option.size(), found->second - option.size()}, value);
   }
 
   std::unique_ptr<EditedFile> file_;
@@ -124,9 +125,11 @@ class SharedOptions final : public LoaderEntry {
  private:
   std::string_view optionsKey() const override { return "kernelopts="; }
   /// GRUB takes the block only in its size, which signs fill up.
-  void finishEdit() override {
-    if (text_.find_last_not_of('#') >= saved_.size()) throw Common::ErrorRecord::create(Common::ErrorCode::fileNoSpace);
-    text_.resize(saved_.size(), '#');
+  std::string withReplaced(const Piece& piece, const std::string& value) const override {
+    std::string text = LoaderEntry::withReplaced(piece, value);
+    if (text.find_last_not_of('#') >= saved_.size()) throw Common::ErrorRecord::create(Common::ErrorCode::fileNoSpace);
+    text.resize(saved_.size(), '#');
+    return text;
   }
 
   const std::string kernel_;
@@ -139,8 +142,15 @@ class LoaderEntries final : public LinuxBoot {
     const auto sharing =
         std::ranges::find_if(entries_, [](const auto& each) { return each->hasParameter("$kernelopts"); });
     if (!variables || sharing == entries_.end()) return;
-    entries_.insert(entries_.begin(), std::make_shared<SharedOptions>(std::move(variables), (*sharing)->kernelPath()));
+    try {
+      entries_.insert(entries_.begin(),
+                      std::make_shared<SharedOptions>(std::move(variables), (*sharing)->kernelPath()));
+    } catch (const Error& error) {
+      readError_ = error;
+    }
   }
+
+  Error readError() const override { return readError_; }
 
   Grub::Dialect dialect() const override { return Grub::Grub2; }
   /// Those of a Linux kernel.
@@ -164,15 +174,17 @@ class LoaderEntries final : public LinuxBoot {
     return std::ranges::any_of(entries_, [](const auto& each) { return each->isChanged(); });
   }
 
+  /// All that can be: the system starts by any entry that is right.
   Error save() override {
+    Error failure;
     for (const auto& entry : entries_) {
-      if (const Error error = entry->save(); error.failed())
-        return makeError(RetargetError::menuNotSaved, Text::linuxMenuNotChanged).setCause(error);
+      if (const Error error = entry->save(); failure.ok()) failure = error;
     }
-    return {};
+    return failure.ok() ? failure : makeError(RetargetError::menuNotSaved, Text::linuxMenuNotChanged).setCause(failure);
   }
 
  private:
+  Error readError_;
   std::vector<std::shared_ptr<LoaderEntry>> entries_;
 };
 

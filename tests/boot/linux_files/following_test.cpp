@@ -1,6 +1,8 @@
 // Which names of a fstab and of a menu follow their partitions, and which stay.
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "boot/linux_files/partition_name.h"
 #include "boot/linux_mapping/retarget_errors.h"
 #include "boot/linux_mapping/uefi_location.h"
@@ -42,6 +44,10 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
       {"a primary root, and nothing else to tell by", "11root 05ext 56ext", "sda1 / ext4, sda5 /x ext4"},
       {"only a type tells", "11root 05ext 56ntfs 67ntfs", "UUID=1 / ext4, sda5 /x ntfs-3g, sda6 /y ntfs",
        "UUID=1 / ext4, sda6 /x ntfs-3g, sda7 /y ntfs"},
+      {"the only one of its type", "05root 06swap 57ntfs", "sda5 / ext4, sda6 /win ntfs",
+       "sda5 / ext4, sda7 /win ntfs"},
+      {"last mounted elsewhere", "05swap 56root 67/srv 78/data", "sda5 / ext4, sda6 /data ext4",
+       "sda6 / ext4, sda8 /data ext4"},
       {"one in front stays lost", "01root 05/home 06/var", "sda1 / ext4, sda6 /home ext4, sda7 /var ext4",
        "sda1 / ext4, sda5 /home ext4, sda6 /var ext4"},
       {"another disk, unplugged", "05ext 56root 67/home 78swap", "sda5 / ext4, sdb1 /home ext4, sdb2 none swap",
@@ -136,6 +142,27 @@ TEST(FstabFollows, NotWhileASystemSleepsOrAfterAFailedCommit) {
     const kel::BootReport report = system.repair(why != "commit");
     EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab) << why;
     EXPECT_THAT(troublesOf(report), testing::HasSubstr(why == "commit" ? "wasn't finished" : "hibernated"));
+  }
+}
+
+TEST(FstabFollows, OnceInEachRunWithoutAMarkInTheFile) {
+  MadeLinux system("05ext 56root");
+  const std::string before = fstabOf("sda5 / ext4"), after = fstabOf("sda6 / ext4");
+  MemoryDir& files = *system.root->files;
+  std::set<std::string> ids;
+  for (const std::size_t runs : {1, 2}) {
+    kel::BootReport report;
+    kel::RepairRun run(system.context, system.now, true, report);
+    files.put("etc/fstab", before);
+    const auto mapping = RestoreAnywhere::PartitionMapping::create(system.pairs());
+    RestoreAnywhere::FileRepair repair(*mapping, run);
+    EXPECT_TRUE(retargetFstab(system.root, repair).ok());
+    EXPECT_EQ(files.contents("etc/fstab"), after);
+    files.put("etc/fstab", before);
+    EXPECT_TRUE(retargetFstab(system.root, repair).ok());
+    EXPECT_EQ(files.contents("etc/fstab"), before);
+    ids.insert(repair.runChangeId);
+    EXPECT_EQ(ids.size(), runs);
   }
 }
 
@@ -361,6 +388,26 @@ TEST(MenuFollows, InEntriesForUefiAndInFilesOfTheirOwn) {
   EXPECT_EQ(files.contents("boot/loader/entries/notes"), entryFor("5", "6"));
   EXPECT_EQ(files.contents("boot/loader/entries/b.conf"), sharing);
   EXPECT_EQ(files.contents("boot/grub2/grubenv"), variables + "kernelopts=root=/dev/sda6 ro\nx=/dev/sda5\n####");
+}
+
+TEST(MenuFollows, AlsoWhereGrubsVariablesHaveNoRoom) {
+  for (const bool isFull : {false, true}) {
+    MadeLinux system("01root", kel::Scheme::gpt);
+    const std::string name = "PARTUUID=" + RestoreAnywhere::partUuidOf(*system.root), lost = "PARTLABEL=lost";
+    const std::string padding(isFull ? 0 : 50, '#'), variables = "kernelopts=root=" + lost + " ro\n";
+    MemoryDir& files = *system.root->files;
+    files.put("k", "");
+    files.put("boot/loader/entries/b.conf", "linux /k\noptions $kernelopts\n");
+    files.put("boot/loader/entries/a.conf", "linux /k\noptions root=" + lost + " ro\n");
+    files.put("boot/grub2/grubenv", variables + padding);
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(files.contents("boot/loader/entries/a.conf"), "linux /k\noptions root=" + name + " ro\n");
+    EXPECT_EQ(files.contents("boot/grub2/grubenv").size(), variables.size() + padding.size());
+    EXPECT_EQ(files.contents("boot/grub2/grubenv").starts_with("kernelopts=root=" + name + " ro\n"), !isFull);
+    EXPECT_EQ(report.changes.size(), 1u);
+    EXPECT_EQ(report.troubles.size(), isFull);
+    EXPECT_THAT(troublesOf(report), testing::HasSubstr(isFull ? "still names " + lost : ""));
+  }
 }
 
 TEST(CrypttabFollows, ItsPartitionsAndWarnsOfASwapAreaThatWouldEraseAnother) {
