@@ -16,7 +16,7 @@ struct Slots {
     if (disk.getLayout(asRead).state.origin == TableOrigin::planned) return;
     for (const MbrTableHolder::Entry& entry : disk.getMbrTableHolder(asRead)->getEntries()) {
       const std::uint64_t first = entry.raw.start.value(), end = first + entry.raw.count.value();
-      free -= !entry.raw.isFree();
+      free -= !entry.isFree();
       if (entry.table && extendedEnd == 0) {
         extendedFirst = first;
         extendedEnd = end;

@@ -233,7 +233,7 @@ MbrTableHolder* findMbrTableSlotBefore(const stddisk& disk, std::uint64_t sector
     auto& entries = table.getEntries();
     auto entry = std::ranges::find_if(entries, [](const auto& e) { return e.table != nullptr; });
     if (entry == entries.end()) {
-      entry = std::ranges::find_if(entries, [](const auto& e) { return !e.partition && e.raw.isFree(); });
+      entry = std::ranges::find_if(entries, &MbrTableHolder::Entry::isFree);
     }
     if (entry == entries.end() || (nearest && table.first < nearest->first)) return;
     nearest = &table;

@@ -80,7 +80,7 @@ holder* fill(MbrTableHolder& table, unsigned slot, const Place& place, std::uint
 holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest& request, std::uint8_t type,
                    std::unique_ptr<holder> partition, Error& reason) {
   auto& entries = root.getEntries();
-  const auto isFree = [&](unsigned slot) { return entries[slot].raw.isFree(); };
+  const auto isFree = [&](unsigned slot) { return entries[slot].isFree(); };
   const auto around = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
     return entry.table && rangesOverlap(entry.table->first, entry.raw.count.value(), place.start, place.length);
   });

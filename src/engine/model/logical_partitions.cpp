@@ -16,10 +16,8 @@ constexpr unsigned noSlot = 4;
 
 std::uint64_t endOf(const holder& item) { return item.first + item.count; }
 
-bool isFree(const Entry& entry) { return entry.raw.isFree() && !entry.partition && !entry.table; }
-
 unsigned findSlot(const MbrTableHolder& table, std::array<unsigned, 4> order) {
-  const auto found = std::ranges::find_if(order, [&](unsigned slot) { return isFree(table.getEntries()[slot]); });
+  const auto found = std::ranges::find_if(order, [&](unsigned slot) { return table.getEntries()[slot].isFree(); });
   return found == order.end() ? noSlot : *found;
 }
 unsigned findDataSlot(const MbrTableHolder& table) { return findSlot(table, {0, 1, 2, 3}); }

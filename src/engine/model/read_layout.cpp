@@ -29,11 +29,13 @@ constexpr std::uint8_t dynamicDisk = 0x42;
 bool coversDisk(std::uint8_t type) { return type == dynamicDisk || type == 0x44 || type == 0x54 || type == 0x55; }
 
 bool isUsed(const MbrEntry& entry) { return entry.type != 0 && entry.count.value() != 0; }
+/// Of no type, but there: of a stick that starts an installation.
+bool coversImage(const MbrEntry& entry) { return entry.isFree() && entry.status == 0x80 && entry.count.value() != 0; }
 
 bool isMbr(const MbrSector& sector, std::uint64_t lastSector) {
   unsigned inside = 0, cutOff = 0, outside = 0;
   for (const MbrEntry& entry : sector.entries) {
-    if (!isUsed(entry)) continue;
+    if (!isUsed(entry) && !coversImage(entry)) continue;
     const std::uint64_t first = entry.start.value();
     ++(first > lastSector ? outside : first + entry.count.value() - 1 > lastSector ? cutOff : inside);
   }
@@ -222,6 +224,8 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
+    Medium medium(disk);
+    if (!resizer::findTableBesideMbr(medium).empty()) return readRaw(disk);
     if (isMbr(sector, disk.lastSector())) return readMbr(disk, sector);
   }
   // A file system older than a table that was emptied is still there; its boot record isn't.

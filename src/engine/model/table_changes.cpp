@@ -82,7 +82,7 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
     auto& entries = table->getEntries();
     // The number of a logical partition follows from its place in the chain.
     if (!table->isRootTable()) return notSupported();
-    if (slot >= entries.size() || entries[slot].table || !entries[slot].raw.isFree()) {
+    if (slot >= entries.size() || !entries[slot].isFree()) {
       return Fdisk::tableError(ErrorCode::mbrTableFull);
     }
     entries[slot] = std::exchange(entries[entryIndex], {});

@@ -64,8 +64,7 @@ static void allowAlignments(stddisk* disk, std::array<bool, 3> kinds) {
 }
 
 void MbrTableHolder::setAllowedAlignments() {
-  const bool hasFree = std::ranges::any_of(
-      entries_, [](const Entry& entry) { return !entry.partition && !entry.table && entry.raw.isFree(); });
+  const bool hasFree = std::ranges::any_of(entries_, &Entry::isFree);
   const bool hasExtended = extendedEntry() != nullptr;
   allowAlignments(disk, {hasExtended || hasFree, hasExtended, hasFree});
 }

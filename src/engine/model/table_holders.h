@@ -15,6 +15,9 @@ class MbrTableHolder : public holder {
     std::uint32_t state = 0;                // the hidden value; 0: visible
     std::unique_ptr<holder> partition;      // what a data entry describes
     std::unique_ptr<MbrTableHolder> table;  // where an entry of an extended type leads
+
+    /// Sticks that start an installation may name it by an entry of type 0 from sector 0 on, which Linux sees as well.
+    bool isFree() const { return !partition && !table && raw.isFree() && raw.count.value() == 0; }
   };
 
   MbrTableHolder(stddisk* disk, std::uint64_t tableSector, std::uint32_t entryIndex, MbrTableHolder* parent);

@@ -4,6 +4,7 @@
 #include <boost/endian/buffers.hpp>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "common/byte_view.h"
@@ -41,14 +42,16 @@ struct Superblock {
   bool has(std::size_t offset, std::string_view text) const {
     return std::memcmp(bytes.bytes().data() + offset, text.data(), text.size()) == 0;
   }
-  /// Whether the text stands so many bytes farther on.
-  bool isFollowedBy(std::uint64_t distance, std::string_view text) const {
+  /// What stands so many bytes farther on, as far as its sector goes. Empty when that can't be read.
+  std::string readBehind(std::uint64_t distance) const {
     const std::uint64_t sector = (place + distance) / disk.sectorSize(),
                         offset = (place + distance) % disk.sectorSize();
     Fdisk::AlignedBuffer buffer(disk.sectorSize());
-    return sector <= disk.lastSector() && offset + text.size() <= disk.sectorSize() &&
-           disk.io(IoOp::Read, sector, buffer.data(), 1).ok() &&
-           std::memcmp(buffer.data() + offset, text.data(), text.size()) == 0;
+    if (sector > disk.lastSector() || disk.io(IoOp::Read, sector, buffer.data(), 1).failed()) return {};
+    return {reinterpret_cast<const char*>(buffer.data()) + offset, disk.sectorSize() - offset};
+  }
+  bool isFollowedBy(std::uint64_t distance, std::string_view text) const {
+    return readBehind(distance).starts_with(text);
   }
 };
 
@@ -66,6 +69,16 @@ std::uint64_t product(std::uint64_t count, std::uint64_t size) {
 template <std::uint64_t before>
 Measure tellsNoLength(const Superblock&) {
   return Extent{before, 0};
+}
+
+/// The boot record leads to a block that tells it.
+template <std::size_t blockPlace>
+Measure measureBitLocker(const Superblock& super) {
+  constexpr std::size_t volumeSize = 16;
+  const std::string block = super.readBehind(super.number<le64>(blockPlace));
+  if (!block.starts_with("-FVE-FS-")) return Extent{0, 0};
+  const auto size = Common::ByteView(std::as_bytes(std::span(block))).at<le64>(volumeSize);
+  return Extent{0, size ? size->value() : 0};
 }
 
 Measure measureXfs(const Superblock& super) {
@@ -140,8 +153,8 @@ struct Kind {
 constexpr const char* linuxRaid = "linux_raid_member";
 constexpr Kind kinds[] = {
     {"crypto_LUKS", 0, "LUKS\xBA\xBE", tellsNoLength<0>, false, true},
-    {"BitLocker", 3, "-FVE-FS-", tellsNoLength<0>, true, true},
-    {"BitLocker", 424, "\x3B\xD6\x67\x49", tellsNoLength<0>, true, true},
+    {"BitLocker", 3, "-FVE-FS-", measureBitLocker<176>, true, true},
+    {"BitLocker", 424, "\x3B\xD6\x67\x49", measureBitLocker<440>, true, true},
     {linuxRaid, 0, "\xFC\x4E\x2B\xA9", measureRaid},
     {"xfs", 0, "XFSB", measureXfs},
     {"btrfs", 64, "_BHRfS_M", measureBtrfs},
@@ -184,6 +197,16 @@ std::uint64_t measureOwnVolume(Fdisk::SimpleDisk& disk) {
   return volume.type == FSType::linuxSwap || HasLostItsFolders(volume) ? 0 : volume.fileSystemSize;
 }
 
+/// Of an image for a CD that was written to a stick: nothing else of it tells where it ends.
+std::uint64_t measureIso9660(Fdisk::SimpleDisk& disk) {
+  constexpr std::uint64_t place = 32 << 10;
+  constexpr std::size_t blocks = 80, blockSize = 128;
+  Fdisk::AlignedBuffer buffer(disk.sectorSize());
+  if (disk.io(IoOp::Read, place / disk.sectorSize(), buffer.data(), 1).failed()) return 0;
+  const Common::ByteView volume(buffer.data(), disk.sectorSize());
+  return product(volume.at<le32>(blocks)->value(), volume.at<le16>(blockSize)->value()) / disk.sectorSize();
+}
+
 }  // namespace
 
 void ForeignNotes::examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place) {
@@ -208,7 +231,10 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
   for (const std::string& signature : findSignatures(disk, 0, sectors, LookAt::startAndEnd)) {
     if (isOfLibraryAlone(signature)) {
       // The controller of a RAID takes a disk whole.
-      volumes.push_back({0, signature.ends_with("_raid_member") ? sectors : 0, 0, kindOf(signature)});
+      const std::uint64_t length = signature.ends_with("_raid_member") ? sectors
+                                   : signature == "iso9660"            ? measureIso9660(disk)
+                                                                       : 0;
+      volumes.push_back({0, std::min(length, sectors), 0, kindOf(signature)});
     } else if (!hasPartitions && foreignKindOf(signature).empty()) {
       if (const std::uint64_t length = measureOwnVolume(disk)) volumes.push_back({0, length, 0, kindOf(signature)});
     }

@@ -10,10 +10,33 @@
 #include <string_view>
 
 #include "fdisk/buffer.h"
+#include "fdisk/format/remains.h"
 
 namespace resizer {
 
 namespace {
+
+using Fdisk::Format::MbrEntry;
+using Fdisk::Format::MbrSector;
+
+/// Some tables leave the bytes of an MBR alone, and most tools that make an MBR leave theirs: sector 0 tells which is
+/// the newer. One whose signature was wiped still has its entries.
+bool hasNewerMbr(const MbrSector& sector) {
+  const auto isPartition = [](const MbrEntry& e) {
+    return e.type != 0 && e.start.value() != 0 && e.count.value() != 0;
+  };
+  return hasOnlyEntries(sector) &&
+         ((sector.isSigned() && sector.diskSignature.value() != 0) || std::ranges::any_of(sector.entries, isPartition));
+}
+
+/// BSDs that have a disk to themselves put an entry over the start of it, sector 0 included, for the BIOS.
+bool startsDiskOfBsd(const MbrSector& sector) {
+  const auto isUsed = [](const MbrEntry& e) { return e.type != 0 && e.count.value() != 0; };
+  const auto isOfBsd = [](const MbrEntry& e) {
+    return (e.type == 0xA5 || e.type == 0xA6 || e.type == 0xA9) && e.start.value() == 0;
+  };
+  return std::ranges::count_if(sector.entries, isUsed) == 1 && std::ranges::any_of(sector.entries, isOfBsd);
+}
 
 /// The library reads only from files. This one, in memory, has the length of a volume and the bytes near its ends: the
 /// disk itself is read in one way only, which knows of damage and can be watched.
@@ -60,7 +83,7 @@ class Excerpt {
   /// Of a kind that other computers have: "mac", "sun". Empty for an MBR and a GPT.
   std::string foreignTable() const {
     if (isEmpty_) return {};
-    if (isAmigaDisk()) return "amiga";
+    if (std::string table = findTableBesideMbr(disk_, first_); !table.empty()) return table;
     const std::unique_ptr<blkid_struct_probe, void (*)(blkid_probe)> probe(blkid_new_probe(), blkid_free_probe);
     if (!probe || blkid_probe_set_device(probe.get(), file_, 0, 0) != 0) throw std::bad_alloc();
     blkid_probe_enable_superblocks(probe.get(), 0);
@@ -69,18 +92,15 @@ class Excerpt {
     if (blkid_do_probe(probe.get()) != 0 || blkid_probe_lookup_value(probe.get(), "PTTYPE", &name, nullptr) != 0)
       return {};
     const std::string table = name;
+    const bool liesBesideMbr = table == "mac" || table == "bsd";
+    if (liesBesideMbr && hasNewerMbr(readFirstSector())) return {};
     return table == "dos" || table == "gpt" || table == "PMBR" ? std::string() : table;
   }
 
  private:
-  /// The library doesn't know this table. It begins in one of the first 16 blocks.
-  bool isAmigaDisk() const {
-    std::array<char, 16 * 512> bytes{};
-    if (pread(file_, bytes.data(), bytes.size(), 0) < 0) return false;
-    for (std::size_t place = 0; place < bytes.size(); place += 512) {
-      if (std::string_view(&bytes[place], 4) == "RDSK") return true;
-    }
-    return false;
+  MbrSector readFirstSector() const {
+    MbrSector sector{};
+    return pread(file_, &sector, sizeof sector, 0) < 0 ? MbrSector{} : sector;
   }
 
   /// The library wants to see its keys, too, which lie anywhere in it. On sticks it poses as a FAT32, but for a GUID.
@@ -98,6 +118,32 @@ class Excerpt {
 };
 
 }  // namespace
+
+std::string findTableBesideMbr(Fdisk::SimpleDisk& disk, std::uint64_t first) {
+  constexpr std::size_t amigaBlocks = 16;  // the table begins in one of them
+  const std::uint64_t unit = disk.sectorSize(), count = std::max<std::uint64_t>(amigaBlocks * 512 / unit, 2);
+  Fdisk::AlignedBuffer buffer(count * unit);
+  if (first + count - 1 > disk.lastSector() || disk.io(IoOp::Read, first, buffer.data(), count).failed()) return {};
+  const std::string_view bytes(reinterpret_cast<const char*>(buffer.data()), count * unit);
+  MbrSector mbr;
+  std::memcpy(&mbr, bytes.data(), sizeof mbr);
+
+  const auto isBsdLabel = [&](std::size_t place) {
+    constexpr std::string_view magic = "\x57\x45\x56\x82";
+    constexpr std::size_t second = 132;
+    return bytes.substr(place, 4) == magic && bytes.substr(place + second, 4) == magic;
+  };
+  if (startsDiskOfBsd(mbr) && isBsdLabel(unit)) return "bsd";
+  if (hasNewerMbr(mbr)) return {};
+  for (std::size_t block = 0; block < amigaBlocks; ++block) {
+    if (bytes.substr(block * 512, 4) == "RDSK") return "amiga";
+  }
+  // Without a BIOS it is in sector 0.
+  if (isBsdLabel(64) || isBsdLabel(unit)) return "bsd";
+  if (mbr.isSigned() && bytes.substr(4, 4) == "IPL1") return "pc98";
+  // The library knows one with partitions.
+  return bytes.substr(491, 11) == "PARTEDATARI" ? "atari" : "";
+}
 
 std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count,
                                         LookAt where) {
@@ -144,6 +190,7 @@ std::string kindOf(const std::string& signature) {
                                                                        {"bsd", "BSD partitions"},
                                                                        {"amiga", "Amiga partitions"},
                                                                        {"atari", "Atari partitions"},
+                                                                       {"pc98", "PC-98 partitions"},
                                                                        {"aix", "AIX partitions"}};
   for (const auto& [name, kind] : kinds) {
     if (name == signature) return kind;

@@ -17,6 +17,10 @@ enum class LookAt { head, start, startAndEnd };
 std::vector<std::string> findSignatures(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count,
                                         LookAt where);
 
+/// The table of another computer that leaves the bytes of an MBR alone, and so may pass for an empty one: "amiga",
+/// "bsd". Empty where an MBR or a GPT was made since. first: the disk's first sector.
+std::string findTableBesideMbr(Fdisk::SimpleDisk& disk, std::uint64_t first = 0);
+
 /// What the sectors hold, as the user knows it ("XFS", "LUKS"), if it is none of the program's own types. Else empty.
 std::string foreignKindOf(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, LookAt where);
 /// The same for a signature's name.
