@@ -7,6 +7,7 @@
 #include "engine/model/stddisk.h"
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
+#include "engine/state/engine_state.h"
 #include "resizer/fs_type.h"
 #include "texts/left_out.h"
 
@@ -200,6 +201,25 @@ class Weighing {
     return std::ranges::none_of(finds_, speaksAgainst) && std::ranges::count(notes_.volumes, first, &Note::start) == 0;
   }
 
+  bool isAtStartOfRegion(const FoundPartition& find) const {
+    const SearchRegion* region = regionAt(find.start);
+    return region && find.follows(region->first);
+  }
+
+  /// Partitioning programs begin at usual places, or where the one in front ends. One in a certain find, or of the same
+  /// volume, is for the user to judge.
+  bool liesLikePartition(const FoundPartition& find) const {
+    constexpr std::uint64_t sectorsBehindMebibyte = 7;  // on some old disks
+    const auto isAround = [&](const FoundPartition* other) {
+      return find.follows(other->volumeEnd()) || (other != &find && find.isSameVolume(*other));
+    };
+    return isUsualStart(find.start, disk_.sectorSize()) || findAround(find.start, isSound) ||
+           isUsualStart(find.start - sectorsBehindMebibyte, disk_.sectorSize()) || find.oldTable != 0 ||
+           isAtStartOfRegion(find) || std::ranges::any_of(finds_, isAround) ||
+           std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return find.follows(v.start + v.length); }) ||
+           std::ranges::any_of(oldEntries(), [&](const GptSlot& e) { return e.inUse && e.first == find.start; });
+  }
+
   bool isFilledByFind(const GptSlot& entry) const {
     return entry.inUse && std::ranges::any_of(finds_, [&](const FoundPartition* find) {
              return isSound(*find) && find->start == entry.first && find->start + find->length == entry.last + 1;
@@ -221,6 +241,31 @@ class Weighing {
     return found == entries.end() ? nullptr : &*found;
   }
 
+  /// Those that overlap exclude one another.
+  bool hasCopyElsewhere(const FoundPartition& find) const {
+    return std::ranges::any_of(finds_, [&](const FoundPartition* other) {
+      const bool isApart = other->volumeEnd() <= find.start || other->start >= find.volumeEnd();
+      return isApart && !other->hasLostFolders && other->isSameVolume(find);
+    });
+  }
+
+  /// In the table. Whoever moves a partition leaves its old place as it was, and a system that looks for a serial
+  /// number could start from either.
+  const holder* partitionLike(const FoundPartition& find) const {
+    FXQPartitionItem item;
+    for (const holder* other = disk_.holders.head; other; other = other->link.next) {
+      const bool isRestored = std::ranges::count(finds_, other->first, &FoundPartition::start) != 0;
+      const PartitionParameters* known =
+          other->isPartition() && !isRestored ? engineState().volumeRecords.of(*other) : nullptr;
+      if (!known) continue;
+      item.fileSystem = known->type;
+      item.serialNumber = {};
+      std::copy_n(known->volumeId.begin(), resizer::SerialNumberLength(known->type), item.serialNumber.begin());
+      if (item.isSameVolume(*find.details)) return other;
+    }
+    return nullptr;
+  }
+
   /// Those in front of it are judged already.
   void judge(FoundPartition& find) const {
     if (find.doubt == Doubt::overlapsPartition) return;
@@ -232,7 +277,10 @@ class Weighing {
     if (find.hasLostFolders) return set(Doubt::lostFolders, {});
     if (const FoundPartition* host = doubtfulHostOf(find)) return set(Doubt::inOtherFind, host->details->label);
     if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);
+    if (const holder* same = partitionLike(find)) return set(Doubt::copyOfPartition, same->getDeviceName());
+    if (hasCopyElsewhere(find)) return set(Doubt::copyOfPartition, {});
     if (const GptSlot* entry = entryUnder(find)) return set(Doubt::inOtherFind, withoutControls(entry->name));
+    if (!liesLikePartition(find)) return set(Doubt::unusualPlace, {});
     set(Doubt::none, {});
   }
 

@@ -19,13 +19,17 @@ struct FoundPartition {
     lostFolders,        // something newer was written over them
     inForeignVolume,    // it may be a file in that volume, or older than it
     inOtherFind,        // the same, for one that can be restored
+    unusualPlace,       // where files lie, but hardly a partition
+    copyOfPartition,    // one that is in the table, or lost elsewhere, has the same serial number
     overlapsPartition,  // one that is in the table: it stays conflicting
   };
 
   bool isCertain() const { return doubt == Doubt::none; }
   std::uint64_t volumeEnd() const { return start + volumeLength; }
-  /// Whether both have the same serial number: one is a copy of the other, or of its first sectors.
-  bool isSameVolume(const FoundPartition& other) const;
+  bool isSameVolume(const FoundPartition& other) const { return details->isSameVolume(*other.details); }
+
+  /// Whether it begins where another one ends, give or take what aligning takes.
+  bool follows(std::uint64_t end) const { return start >= end && (start - end) * details->sectorSize <= 1 << 20; }
 
   std::uint64_t disk = 0, start = 0, length = 0;
   bool primary = false;

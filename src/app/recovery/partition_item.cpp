@@ -17,6 +17,12 @@ Common::WString textOf(std::uint32_t query) {
 
 }  // namespace
 
+bool FXQPartitionItem::isSameVolume(const FXQPartitionItem& other) const {
+  const bool isSameKind =
+      fileSystem == other.fileSystem || (resizer::IsExtFamily(fileSystem) && resizer::IsExtFamily(other.fileSystem));
+  return isSameKind && serialNumber == other.serialNumber && serialNumber != decltype(serialNumber){};
+}
+
 void FXQPartitionItem::fill() {
   *this = {};
   id = lu_api_get(Ask::holder);

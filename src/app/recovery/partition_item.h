@@ -23,6 +23,8 @@ struct FXQPartitionItem {
   /// Reads the engine's current place: a holder or, without one, the partition being prepared.
   void fill();
 
+  /// Whether both have the same serial number: one is a copy of the other, or of its first sectors.
+  bool isSameVolume(const FXQPartitionItem& other) const;
   bool has(Flag flag) const { return flags & flag; }
   std::uint64_t usedSectors() const { return length - free; }
 

@@ -1,5 +1,7 @@
 #include "app/recovery/search_region.h"
 
+#include <algorithm>
+
 #include "engine/lu_api.h"
 #include "engine/model/stddisk.h"
 #include "fdisk/buffer.h"
@@ -53,6 +55,10 @@ std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDi
   }
   lu_api_set(Do::filterDisk, 0);
   return regions;
+}
+
+std::uint64_t bytesPassedInSilence(std::uint64_t diskBytes) {
+  return std::clamp<std::uint64_t>(diskBytes / 100, 32 << 20, 1 << 30);
 }
 
 bool isAnswering(std::uint64_t number) {

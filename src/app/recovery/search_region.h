@@ -37,6 +37,10 @@ struct LockedDisk {
 /// are left out.
 std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDisks = nullptr);
 
+/// How much a quick search may pass without a close look or a word. Less is what people and installers leave free on
+/// purpose.
+std::uint64_t bytesPassedInSilence(std::uint64_t diskBytes);
+
 /// Whether the disk can be read at all. What the engine remembers of one that is gone proves nothing. It becomes the
 /// engine's current disk.
 bool isAnswering(std::uint64_t disk);

@@ -1,5 +1,6 @@
 #include "app/recovery/undelete_class.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -121,9 +122,37 @@ void undelete_class::beginRegion(std::size_t region) {
   boundaries_ = quickSearchBoundaries(next_, static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize)),
                                       static_cast<std::uint32_t>(lu_api_get(Ask::sectorsPerTrack)),
                                       static_cast<std::uint32_t>(lu_api_get(Ask::lastHead) + 1));
+  const bool isSameDisk = region_ != 0 && regions[region_ - 1].disk == regions[region_].disk;
+  std::vector<FoundPartition> met = isSameDisk ? std::move(closeLook_.met) : std::vector<FoundPartition>();
+  closeLook_ = {};
+  closeLook_.from = {next_};
+  closeLook_.met = std::move(met);
+  closeLook_.state.cancelFlag = &stopRequested_;
 }
 
-std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMillis) {
+bool undelete_class::isCloseLookDue(const Fdisk::SimpleDisk& disk) {
+  CloseLook& look = closeLook_;
+  const std::uint64_t end = regions[region_].first + regions[region_].count;
+  const std::uint64_t length = bytesPassedInSilence((disk.lastSector() + 1) * disk.sectorSize()) / disk.sectorSize();
+  const std::uint64_t place = nextPlace(boundaries_);
+  while (look.next >= look.end && !look.from.empty() && *look.from.begin() <= place) {
+    const std::uint64_t from = look.from.extract(look.from.begin()).value();
+    look.next = std::max(look.next, from);
+    look.end = std::min(from + length, end);
+  }
+  return look.next < std::min(look.end, place);
+}
+
+std::optional<std::uint64_t> undelete_class::lookClosely(Fdisk::SimpleDisk& disk) {
+  CloseLook& look = closeLook_;
+  // The next usual place has its turn first: what begins there may hold the rest.
+  const std::uint64_t last = std::min(look.end, nextPlace(boundaries_)) - 1;
+  const std::optional<std::uint64_t> candidate = resizer::nextCandidate(disk, look.next, last, look.state);
+  if (!look.state.isCanceled()) look.next = candidate.value_or(last) + 1;
+  return candidate;
+}
+
+std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint64_t untilMillis) {
   const SearchRegion& region = regions[region_];
   const std::uint64_t end = region.first + region.count;
   Fdisk::SimpleDisk* disk = selectDisk(region.disk);
@@ -134,10 +163,14 @@ std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMi
   }
   const StoppableReads reads(disk, stopRequested_);
 
-  std::optional<std::uint64_t> candidate;
+  std::optional<Candidate> candidate;
   const std::uint64_t unreadableBefore = state_.unreadableSectors, damagedBefore = damagedSectors(disk);
   if (!hasSeenEnds_) lookAtEnds(*disk);
   while (!candidate && next_ < end && !state_.isCanceled() && now() < untilMillis) {
+    if (method == quick && isCloseLookDue(*disk)) {
+      if (const std::optional<std::uint64_t> place = lookClosely(*disk)) candidate = Candidate{*place, true};
+      continue;
+    }
     std::uint64_t last = next_;
     if (method == complete) {
       last = std::min(end - 1, next_ + bytesPerRead / disk->sectorSize() - 1);
@@ -145,9 +178,11 @@ std::optional<std::uint64_t> undelete_class::findCandidate(std::uint64_t untilMi
       last = next_ = std::min(nextPlace(boundaries_), end);
       if (next_ == end) break;
       passPlace(boundaries_, next_);
+      closeLook_.next = std::max(closeLook_.next, next_ + 1);
     }
-    candidate = resizer::nextCandidate(*disk, next_, last, state_);
-    if (!state_.isCanceled()) next_ = candidate.value_or(last) + 1;
+    const std::optional<std::uint64_t> place = resizer::nextCandidate(*disk, next_, last, state_);
+    if (!state_.isCanceled()) next_ = place.value_or(last) + 1;
+    if (place) candidate = Candidate{*place, false};
   }
   const std::uint64_t unreadable = state_.unreadableSectors - unreadableBefore;
   const bool hasFailed = unreadable != 0 || damagedSectors(disk) != damagedBefore;
@@ -211,24 +246,49 @@ static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& foun
   return false;
 }
 
-void undelete_class::probe(std::uint64_t place) {
+void undelete_class::probe(Candidate candidate) {
+  const auto [place, isCloselySeen] = candidate;
   stddisk* disk = selectDisk(regions[region_].disk);
   const std::optional<FoundPartition> found = disk ? probePlace(*disk, regions[region_], place) : std::nullopt;
   if (!found || isCopy(*found) || noteAsPieceOfDynamicVolume(*disk, *found, *state_.notes)) return;
+  const auto isSame = [&](const FoundPartition& other) {
+    return other.disk == found->disk && other.isSameVolume(*found);
+  };
+  // A file in one of them would only raise a question.
+  const auto isAround = [&](const FoundPartition& other) {
+    return other.disk == found->disk && !other.hasLostFolders && place > other.start && place < other.volumeEnd();
+  };
+  if (isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {
+    closeLook_.met.push_back(*found);
+    return;
+  }
+  add(*disk, *found);
+  for (const FoundPartition& other : closeLook_.met) {
+    if (isSame(other)) add(*disk, other);
+  }
+  std::erase_if(closeLook_.met, isSame);
+}
+
+void undelete_class::add(stddisk& disk, const FoundPartition& found) {
   // The table of an image in front of it, a second signature beside it, that of a RAID behind it. A find is never shown
   // without them, so these few reads end even when the search is to stop.
-  const std::uint64_t mebibyte = (1 << 20) / disk->sectorSize();
-  resizer::noteForeignVolumes(*disk, place - std::min(place, mebibyte), place + mebibyte / 8, *state_.notes);
-  resizer::noteForeignVolumes(*disk, found->volumeEnd(), found->volumeEnd() + mebibyte, *state_.notes);
-  state_.notes->examineNextBoundary(*disk, found->volumeEnd());
-  finds.push_back(*found);
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize(), end = found.volumeEnd();
+  resizer::noteForeignVolumes(disk, found.start - std::min(found.start, mebibyte), found.start + mebibyte / 8,
+                              *state_.notes);
+  resizer::noteForeignVolumes(disk, end, end + mebibyte, *state_.notes);
+  state_.notes->examineNextBoundary(disk, end);
+  finds.push_back(found);
+  closeLook_.from.insert({found.start + 1, end});
 }
 
 void undelete_class::weigh(std::uint64_t number) {
   stddisk* disk = selectDisk(number);
   if (!disk) return;
   std::erase_if(foreignVolumes, [&](const ForeignVolume& volume) { return volume.disk == number; });
-  std::ranges::copy(weighFinds(*disk, regions, notes_[number], finds), std::back_inserter(foreignVolumes));
+  for (const ForeignVolume& volume : weighFinds(*disk, regions, notes_[number], finds)) {
+    foreignVolumes.push_back(volume);
+    if (volume.tellsLength) closeLook_.from.insert(volume.start + volume.length);
+  }
 }
 
 bool undelete_class::searchStep() {
@@ -242,12 +302,12 @@ bool undelete_class::searchStep() {
     }
     const std::uint64_t before = next_;
     const std::size_t findsBefore = finds.size(), notesBefore = state_.notes->size();
-    if (const std::optional<std::uint64_t> place = findCandidate(until)) {
-      probe(*place);
+    if (const std::optional<Candidate> candidate = findCandidate(until)) {
+      probe(*candidate);
       ++probes;
     }
     if (finds.size() != findsBefore || state_.notes->size() != notesBefore) weigh(regions[region_].disk);
-    if (finds.size() != findsBefore) onFound(finds.back());
+    for (std::size_t i = findsBefore; i < finds.size(); ++i) onFound(finds[i]);
     done_ += next_ - before;
     if (next_ >= regions[region_].first + regions[region_].count) beginRegion(region_ + 1);
   }

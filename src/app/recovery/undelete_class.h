@@ -14,6 +14,8 @@
 #include "resizer/candidates.h"
 #include "resizer/foreign/foreign_notes.h"
 
+class stddisk;
+
 /// Everything but requestStop belongs to the engine's thread, the on… functions too.
 class undelete_class {
  public:
@@ -55,10 +57,17 @@ class undelete_class {
 
  private:
   void beginRegion(std::size_t region);
+  struct Candidate {
+    std::uint64_t place;
+    bool isCloselySeen = false;  // at a place that a quick search would have passed
+  };
   /// The next place worth asking the engine about, or nothing when the time for this step is up.
-  std::optional<std::uint64_t> findCandidate(std::uint64_t untilMillis);
+  std::optional<Candidate> findCandidate(std::uint64_t untilMillis);
+  bool isCloseLookDue(const Fdisk::SimpleDisk& disk);
+  std::optional<std::uint64_t> lookClosely(Fdisk::SimpleDisk& disk);
   bool comesBack(std::uint64_t disk) const;
-  void probe(std::uint64_t place);
+  void probe(Candidate candidate);
+  void add(stddisk& disk, const FoundPartition& found);
   bool isCopy(const FoundPartition& found) const;
   void lookAtEnds(Fdisk::SimpleDisk& disk);
   void weigh(std::uint64_t disk);
@@ -69,6 +78,15 @@ class undelete_class {
   std::uint64_t done_ = 0;
   SearchBoundaries boundaries_;
   resizer::SearchState state_;
+  // A quick search would pass a partition at an unusual place, and give back what is older: the head that it left
+  // behind when it was moved, or remains inside it. So it looks at each sector behind the starts and ends of all that
+  // is known.
+  struct CloseLook {
+    std::set<std::uint64_t> from;  // where further ones begin
+    std::uint64_t next = 0, end = 0;
+    resizer::SearchState state;
+    std::vector<FoundPartition> met;  // they count once another find is the same volume
+  } closeLook_;
   std::map<std::uint64_t, resizer::ForeignNotes> notes_;  // by disk
   bool hasSeenEnds_ = false;                              // of the region
   std::uint64_t unreadableBytes_ = 0;

@@ -16,6 +16,8 @@ TextId stateTextOf(const FoundPartition& find) {
   if (find.doubt == Doubt::lostFolders) return Text::findLostFolders;
   if (find.doubt == Doubt::inForeignVolume) return Text::findInForeignVolume;
   if (find.doubt == Doubt::inOtherFind) return Text::findInOtherFind;
+  if (find.doubt == Doubt::unusualPlace) return Text::findAtUnusualPlace;
+  if (find.doubt == Doubt::copyOfPartition) return Text::findCopyOfPartition;
   return find.state == FoundPartition::conflicting ? Text::findExcluded : Text::findFound;
 }
 

@@ -72,6 +72,10 @@ TextId reasonOf(const FoundPartition& find) {
       return Text::reasonInForeignVolume;
     case Doubt::inOtherFind:
       return Text::reasonInOtherFind;
+    case Doubt::unusualPlace:
+      return Text::reasonUnusualPlace;
+    case Doubt::copyOfPartition:
+      return Text::reasonCopyOfPartition;
     case Doubt::overlapsPartition:
       return Text::reasonOverlapsPartition;
     case Doubt::none:
@@ -209,12 +213,10 @@ WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
 
 WString describeUnexplainedSpace(const SearchNews& news, const LuProcessor::Computer& computer) {
   if (news.method != undelete_class::quick) return {};
-  // Less is what people and installers leave free on purpose.
-  constexpr std::uint64_t alwaysLarge = 1 << 30, neverLarge = 32 << 20, partOfDisk = 20;
   Lines areas;
   for (const auto& disk : computer.disks) {
     std::uint64_t bytes = 0;
-    const std::uint64_t large = std::clamp(disk->sectorCount / partOfDisk * disk->sectorSize, neverLarge, alwaysLarge);
+    const std::uint64_t large = bytesPassedInSilence(disk->sectorCount * disk->sectorSize);
     for (const auto& space : disk->spaces) {
       if (space->kind != LuProcessor::freeSpace) continue;
       if (const std::uint64_t area = unexplainedSectors(*space, news) * disk->sectorSize; area >= large) bytes += area;

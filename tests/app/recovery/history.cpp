@@ -77,14 +77,22 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count) {
   return [=](DiskImage& disk) { disk.setSector(first + 1, sector); };
 }
 
-Step bitLocker(std::uint64_t first) {
+Step bitLocker(std::uint64_t first, std::uint64_t count) {
   using namespace std::string_view_literals;
   std::vector<std::byte> sector(512);
   const auto head = "\xEB\x58\x90-FVE-FS-\0\2"sv;
   std::memcpy(sector.data(), head.data(), head.size());
   sector[510] = std::byte{0x55};
   sector[511] = std::byte{0xAA};
-  return [=](DiskImage& disk) { disk.setSector(first, sector); };
+  std::vector<std::byte> block(512);
+  const std::uint64_t bytes = count * 512, blockSector = 2 * MiB, blockPlace = blockSector * 512;
+  std::memcpy(&sector[176], &blockPlace, sizeof blockPlace);
+  std::memcpy(block.data(), "-FVE-FS-", 8);
+  std::memcpy(&block[16], &bytes, sizeof bytes);
+  return [=](DiskImage& disk) {
+    disk.setSector(first, sector);
+    if (count != 0) disk.setSector(first + blockSector, block);
+  };
 }
 
 Step bootLoader(std::uint64_t sectors) {

@@ -32,11 +32,15 @@ std::string inMiB(std::uint64_t first, std::uint64_t count) {
 /// "1+20 30+8(in XFS) XFS:21+40": the finds with their doubts, then the volumes that were noted.
 std::string describe(const SearchedDisk& search) {
   std::string text;
-  for (const FoundPartition& find : search.finds) {
+  std::vector<FoundPartition> finds = search.finds;
+  std::ranges::sort(finds, {}, &FoundPartition::start);
+  for (const FoundPartition& find : finds) {
     text += " " + inMiB(find.start, find.length);
     if (find.doubt == Doubt::lostFolders) text += "(overwritten)";
     if (find.doubt == Doubt::inForeignVolume) text += "(in " + Common::toUtf8(find.liesIn) + ")";
     if (find.doubt == Doubt::inOtherFind) text += "(in find)";
+    if (find.doubt == Doubt::unusualPlace) text += "(unusual)";
+    if (find.doubt == Doubt::copyOfPartition) text += "(copy)";
     if (find.doubt == Doubt::overlapsPartition)
       text += "(over " + Common::toUtf8(find.liesIn.substr(find.liesIn.size() - 1)) + ")";
   }
@@ -65,20 +69,40 @@ Step at(std::uint64_t firstMiB, std::uint64_t countMiB, const std::string& comma
 
 // Disks that are one volume.
 
+/// The table of another computer.
+Step labelled(const std::string& type) { return shell("parted -s $disk mklabel " + type + " 2>&1"); }
+/// Where most BSDs keep theirs.
+const Step bsdLabel = shell(
+    "parted -s $disk mklabel bsd 2>&1; dd if=$disk of=$disk bs=1 skip=64 seek=512 count=276 conv=notrunc; "
+    "dd if=/dev/zero of=$disk count=1 conv=notrunc");
+
 TEST(WholeDiskVolumes, AreNoFreeSpace) {
-  const std::pair<Step, std::string> cases[] = {
-      {shell(luks + " $disk"), "LUKS"},
-      {shell(xfs + " $disk"), "XFS"},
-      {shell(btrfs + " $disk"), "Btrfs"},
-      {raidMember(0, diskSectors, "1.2"), "Linux RAID"},
-      {volume(0, diskSectors, "mkfs.minix"), "minix"},
-      {table("label: sun"), "Sun partitions"},
-      {shell("printf RDSK | dd of=$disk seek=2 conv=notrunc"), "Amiga partitions"},
-      {shell(ext4 + " -F -E nodiscard $disk; debugfs -w -R 'ssv feature_incompat 0x400002c2' $disk"), ""},
+  const Step emptySigned = shell("printf '\\125\\252' | dd of=$disk bs=1 seek=510 conv=notrunc");
+  const Step entryFromSectorZero = shell(
+      "printf 'start=1,size=50000,type=a5' | sfdisk -q -w never $disk; "
+      "dd if=/dev/zero of=$disk bs=1 seek=454 count=4 conv=notrunc");
+  const std::pair<std::vector<Step>, std::string> cases[] = {
+      {{shell(luks + " $disk")}, "LUKS"},
+      {{shell(xfs + " $disk")}, "XFS"},
+      {{shell(btrfs + " $disk")}, "Btrfs"},
+      {{raidMember(0, diskSectors, "1.2")}, "Linux RAID"},
+      {{volume(0, diskSectors, "mkfs.minix")}, "minix"},
+      {{labelled("amiga")}, "Amiga partitions"},
+      {{labelled("atari")}, "Atari partitions"},
+      {{labelled("bsd")}, "BSD partitions"},
+      {{bsdLabel}, "BSD partitions"},
+      {{bsdLabel, emptySigned}, "BSD partitions"},
+      {{bsdLabel, entryFromSectorZero}, "BSD partitions"},
+      {{labelled("dvh")}, "SGI partitions"},
+      {{labelled("mac")}, "Mac partitions"},
+      {{labelled("pc98")}, "PC-98 partitions"},
+      {{labelled("sun")}, "Sun partitions"},
+      {{shell(ext4 + " -F -E nodiscard $disk; debugfs -w -R 'ssv feature_incompat 0x400002c2' $disk")}, ""},
   };
   for (const auto& [format, kind] : cases) {
     DiskImage disk(diskSectors);
-    build(disk, {at(150, 20, ext4), zeroed(0, 1), format});
+    build(disk, {at(150, 20, ext4), zeroed(0, 1)});
+    build(disk, format);
     const SearchedDisk search(disk.path(), undelete_class::quick);
     EXPECT_TRUE(search.regions.empty()) << kind;
     lu_api_set(EngineCommand::selectDisk, search.disk());
@@ -190,6 +214,16 @@ const Case cases[] = {
       at(90, 10, ext4)},
      "30+10 60+10 90+10(in bcache) BitLocker:1+29 LUKS:40+20 bcache:70+130",
      "dos 1:30+10 2:60+10"},
+    {"ABitLockerThatTellsItsLength",
+     {emptyTable, bitLocker(MiB, 60 * MiB), at(30, 10, ext4), at(70, 10, ext4)},
+     "30+10(in BitLocker) 70+10 BitLocker:1+60",
+     "dos 1:70+10"},
+    {"VolumesOnAStickOfAMac",
+     {emptyTable, volume(40, 20 * MiB, fat16), volume(20 * MiB + 40, 60 * MiB, exFat), at(60, 10, swap)},
+     "0+20 20+60 60+10",
+     "dos 1:0+20 2:20+60",
+     Sectors{0, 40},
+     false},
     {"MembersOfRaids",
      {emptyTable, raidMember(MiB, 20 * MiB, "1.2"), at(2, 19, ext4), volume(30 * MiB, 20 * MiB - 128, ext4),
       raidMember(30 * MiB, 20 * MiB, "1.0"), volume(60 * MiB, 20 * MiB - 128, ext4),
@@ -311,6 +345,17 @@ const Case cases[] = {
      Sectors{0},
      false,
      {21}},
+    {"OnesThatWereMovedToUnusualPlaces",
+     {emptyTable, at(1, 40, ext4), copied(MiB, 21 * MiB + 40, 40 * MiB), at(110, 20, fat16),
+      copied(110 * MiB, 80 * MiB + 40, 20 * MiB), at(140, 20, ntfs), copied(140 * MiB, 165 * MiB + 40, 20 * MiB)},
+     "1+40 21+40 80+20(copy) 110+20(copy) 140+20(copy) 165+20(copy)",
+     "dos",
+     Sectors{},
+     false},
+    {"TheOldPlaceOfAPartitionThatWasMoved",
+     {at(1, 20, ext4), copied(MiB, 60 * MiB, 20 * MiB), table("label: dos\\n60M,20M"), at(100, 20, ext4)},
+     "1+20(copy) 100+20",
+     "dos 1:60+20 2:100+20"},
     {"TwoFindsOfWhichNeitherHoldsTheOther",
      {emptyTable, at(1, 40, ext4), at(30, 40, exFat), at(80, 10, swap)},
      "1+40 30+40 80+10",
@@ -410,6 +455,22 @@ const Case cases[] = {
      "10+5(in LUKS) 50+20 155+5(in find) LUKS:1+49",
      "gpt 1:1+20 2:50+20 3:150+20",
      std::nullopt},
+    {"RemainsInAndBehindAnImageThatStartsAnInstallation",
+     {at(30, 10, swap), at(60, 10, ext4),
+      // Its first block says how long it is; its entry is of type 0, from sector 0 on.
+      shell("put() { printf \"$2\" | dd of=$disk bs=1 seek=$1 conv=notrunc; }; put 32768 '\\1CD001\\1'; "
+            "put 32848 '\\0\\144\\0\\0'; put 32896 '\\0\\10'; put 446 '\\200'; put 458 '\\0\\220\\1\\0'; "
+            "put 510 '\\125\\252'")},
+     "30+10(in ISO 9660) 60+10 ISO 9660:0+50",
+     "dos 1:0+50 2:60+10"},
+    {"AnMbrThatLeftAnOlderTableAround",
+     {labelled("pc98"), table("label: dos\\n1M,20M"), at(1, 20, ext4), deleted("1")},
+     "1+20",
+     "dos 1:1+20"},
+    {"AWipedGptThatLeftAnOlderTableAround",
+     {labelled("bsd"), table("label: gpt\\n1M,20M"), at(1, 20, ext4), shell("wipefs -qaf $disk")},
+     "1+20",
+     "dos 1:1+20"},
     {"SomebodysBytesInTheFirstSector",
      {at(1, 10, ext4), shell("yes | dd of=$disk count=1 iflag=fullblock conv=notrunc")},
      "1+10",
@@ -426,6 +487,14 @@ const Case cases[] = {
      std::nullopt},
 };
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
+
+TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
+  DiskImage disk(diskSectors);
+  build(disk, {at(1, 20, ext4), volume(90 * MiB + 40, 10 * MiB, ext4)});
+  SearchedDisk search(disk.path(), undelete_class::complete);
+  EXPECT_EQ(describe(search), "1+20 90+10(unusual)");
+  EXPECT_TRUE(queueChosenPartitions(search.finds));
+}
 
 TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
   const std::vector<Step> partitioned = {table("label: gpt\\n1M,10M"), at(1, 10, ext4)};

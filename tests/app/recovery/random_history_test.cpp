@@ -44,6 +44,7 @@ struct Extent {
 struct Partition : Extent {
   const Kind* kind;
   bool isLogical;
+  std::uint64_t movedBy = 0;  // to where no quick search looks
 };
 
 /// A volume in a file. Only what is left of its host, or of the table of its image, tells that it is one.
@@ -116,7 +117,7 @@ class History {
     // The tools clear signatures that they see, but they see none in the empty files that they are given here.
     zeroed(first, 8)(disk);
     if (isEncrypted(kind)) encrypt(extent);
-    if (kind.name == "bitlocker") return bitLocker(first)(disk);
+    if (kind.name == "bitlocker") return bitLocker(first, chance(70) ? count : 0)(disk);
     if (kind.name == "lvm") return makeLvm(extent);
     if (!kind.name.starts_with("1.")) return volume(first, count, kind.command)(disk);
     const bool isInFront = kind.name == "1.2";
@@ -191,9 +192,12 @@ class History {
 
   /// Up, into the gap behind it.
   void move(Partition& moved, std::uint64_t limit) {
-    const std::uint64_t gap = (limit - std::min(limit, moved.first + moved.count)) / alignment();
+    const bool isUnusual = chance(30);
+    const std::uint64_t unit = isUnusual ? 8 : alignment(), longest = 60 * MiB;
+    const std::uint64_t gap = std::min(limit - std::min(limit, moved.first + moved.count), longest) / unit;
     if (gap == 0 || !chance(25)) return;
-    const std::uint64_t to = moved.first + between(1, std::min<std::uint64_t>(gap, 60)) * alignment();
+    const std::uint64_t by = between(1, gap) * unit, to = moved.first + by;
+    if (isUnusual) moved.movedBy = by;
     tell("moved to " + std::to_string(to), copied(moved.first, to, moved.count));
     for (const Nested& one : std::vector(nested_)) {
       if (moved.holds(one.first)) nested_.push_back({one.first + to - moved.first, {}, {}});
@@ -301,7 +305,8 @@ void check(unsigned seed) {
   const auto method = history.chance(50) ? undelete_class::quick : undelete_class::complete;
   SearchedDisk search(history.disk.path(), method);
   const bool isSettled = queueChosenPartitions(search.finds);
-  if (!isSettled && history.chance(50)) {
+  // The wizard takes back what is queued, and asks.
+  if (!isSettled) {
     history.story += "the user ticks the right ones\n";
     unqueueChosenPartitions(search.finds);
     applyChosenPartitions(search.finds, [&](const FoundPartition& find) {
@@ -340,6 +345,9 @@ void check(unsigned seed) {
     if (partition.kind->isForeign || isListed(partition.first)) continue;
     EXPECT_FALSE(history.isPlain) << partition.first << " isn't back";
     const auto find = std::ranges::find(search.finds, partition.first, &FoundPartition::start);
+    // The result page tells of areas of that size.
+    const bool isPassed = method == undelete_class::quick && partition.movedBy * 512 >= bytesPassedInSilence(0);
+    if (isPassed && find == search.finds.end()) continue;
     ASSERT_NE(find, search.finds.end()) << partition.first << " wasn't found";
     EXPECT_TRUE(!isSettled || !find->isCertain()) << partition.first << " was left out without a word";
   }
