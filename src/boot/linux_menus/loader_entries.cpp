@@ -87,12 +87,29 @@ class LoaderEntry : public BootEntry {
     return value.substr(0, value.find_last_not_of(borders) + 1);
   }
 
+  /// As in root="LABEL=system".
+  std::size_t endOfOption(std::size_t at) const {
+    const std::size_t end = std::min(text_.find_first_of(borders, at), text_.size());
+    const bool hasQuotes = text_[end - 1] == '=' && Grub::quoteCharacters.find(text_[end]) != std::string_view::npos;
+    if (!hasQuotes) return end;
+    const std::size_t closing = std::min(text_.find_first_of({text_[end], '\n'}, end + 1), text_.size());
+    return closing + (text_[closing] == text_[end]);
+  }
+
+  /// Of its value, without quotes.
+  Piece valueIn(const Piece& option, std::size_t nameLength) const {
+    const std::size_t first = option.first + nameLength, length = option.second - nameLength;
+    const bool hasQuotes = length > 1 && Grub::quoteCharacters.find(text_[first]) != std::string_view::npos &&
+                           text_[first] == text_[first + length - 1];
+    return hasQuotes ? Piece(first + 1, length - 2) : Piece(first, length);
+  }
+
   /// With its value, in the lines of the kernel's options. The kernel takes the last that it is given.
   std::optional<Piece> findOption(std::string_view option) const {
     std::optional<Piece> found;
     for (const auto& [place, length] : valuesOf(optionsKey())) {
       for (std::size_t at = place; (at = text_.find_first_not_of(borders, at)) < place + length;) {
-        const std::size_t end = std::min(text_.find_first_of(borders, at), text_.size());
+        const std::size_t end = endOfOption(at);
         if (text_.compare(at, option.size(), option) == 0) found = {at, end - at};
         at = end;
       }
@@ -102,12 +119,12 @@ class LoaderEntry : public BootEntry {
 
   std::string valueOfOption(std::string_view option) const {
     const auto found = findOption(option);
-    return found ? text_.substr(found->first + option.size(), found->second - option.size()) : "";
+    const Piece value = found ? valueIn(*found, option.size()) : Piece();
+    return text_.substr(value.first, value.second);
   }
 
   void setOption(std::string_view option, const std::string& value) {
-    if (const auto found = findOption(option))
-      text_ = withReplaced({found->first + option.size(), found->second - option.size()}, value);
+    if (const auto found = findOption(option)) text_ = withReplaced(valueIn(*found, option.size()), value);
   }
 
   std::unique_ptr<EditedFile> file_;

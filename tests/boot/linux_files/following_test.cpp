@@ -369,8 +369,8 @@ TEST(MenuFollows, InEntriesForUefiAndInFilesOfTheirOwn) {
     return "menuentry 'L' {\n\tlinuxefi /k root=/dev/sda" + root + " ro\n\tinitrdefi /i\n}\n";
   };
   const auto entryFor = [](const std::string& root, const std::string& swap) {
-    return "# made by kernel-install\ntitle   L\nlinux /k\ninitrd /i\noptions ro  root=/dev/sda" + root + " quiet\n" +
-           "options\tresume=/dev/sda" + swap + "\n";
+    return "# made by kernel-install\ntitle   L\nlinux /k\ninitrd /i\noptions ro  root=\"/dev/sda" + root +
+           "\" quiet\n" + "options\tresume=/dev/sda" + swap + "\n";
   };
   MemoryDir& files = *system.root->files;
   files.put("boot/grub2/grub.cfg", menuFor("5"));
