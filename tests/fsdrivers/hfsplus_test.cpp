@@ -326,6 +326,14 @@ TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
   }
 }
 
+TEST(HfsPlus, APowerCutNeverLeavesARenamedFileTwoNames) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  ASSERT_EQ(MountedVolume(volume).put("/old", "x"), 0u);
+  TestDisk disk(volume);
+  ASSERT_EQ(MountedVolume(disk.source()).mv("/old", "/new"), 0u);
+  atEveryCut(disk, [&] { EXPECT_EQ(MountedVolume(volume).tree().size(), 1u); });
+}
+
 TEST(HfsPlus, PropertiesAreThoseOfTheFileBehindALinkAlsoWhileItIsOpen) {
   Volume volume = makeVolume(make + " 4096", 4 * MiB);
   MountedVolume files(volume);

@@ -141,20 +141,23 @@ CatalogEntry CatalogFile::NewSymlink(const CatalogFileKey& key) {
 
 // Moving.
 
+void CatalogFile::leaveOldPlace(const CatalogEntry& entry, const CatalogFileKey& newKey) {
+  DeleteRecord(entry.key.bytes());
+  storeThread({newKey, entry.record}, false);
+  TouchFolder(entry.key.parentId, -1);
+  TouchFolder(newKey.parentId, 1);
+}
+
 /// The new name is on the disk before the old one goes: a power cut leaves one of them, or both.
 void CatalogFile::moveEntry(const CatalogEntry& entry, const CatalogFileKey& key,
                             const std::function<void()>& inOldPlace) {
-  const CatalogEntry moved{key, entry.record};
   driver_.PrepareBlockWrite();
   if (!makeRoom(nodeSize())) throw FileDiskFull();
   driver_.edit([&] { InsertRecord(key.bytes(), storedPartOf(entry.record)); });
   try {
     driver_.writeTreesBack();
     driver_.edit([&] {
-      DeleteRecord(entry.key.bytes());
-      storeThread(moved, false);
-      TouchFolder(entry.key.parentId, -1);
-      TouchFolder(key.parentId, 1);
+      leaveOldPlace(entry, key);
       inOldPlace();
     });
   } catch (const Common::Error&) {
@@ -173,7 +176,17 @@ void CatalogFile::Rename(const CatalogEntry& entry, const CatalogFileKey& key) {
   // All folders above a link to a folder are flagged: by that a Mac keeps a folder from being linked into itself.
   const bool needsFlags = isLinkToFolder(entry.record) || entry.record.has(CatalogRecord::holdsLinkToFolder);
   if (needsFlags && key.parentId != entry.key.parentId) throw FileBadName();
-  moveEntry(entry, key, [] {});
+
+  driver_.PrepareBlockWrite();
+  if (!makeRoom()) throw FileDiskFull();
+  const std::size_t growth = 2 * key.bytes().size() + storedPartOf(entry.record).size();  // with that of the thread
+  if (!staysInLeaf(entry.key.bytes(), key.bytes(), growth)) return moveEntry(entry, key, [] {});
+  // One write changes the name: a Mac's check can't mend a volume on which an item has two.
+  driver_.edit([&] {
+    InsertRecord(key.bytes(), storedPartOf(entry.record));
+    leaveOldPlace(entry, key);
+  });
+  driver_.writeTreesBack();
 }
 
 // Hard links. Their file lies in the private folder, under its number.

@@ -104,6 +104,7 @@ class CatalogFile : public SpecialFileWithBTree {
   CatalogEntry create(const CatalogFileKey& key, const CatalogRecord& record);
   void storeThread(const CatalogEntry& entry, bool isNew);
   void RemoveEntry(const CatalogEntry& entry, ExtentsDescriptorArray& freed);
+  void leaveOldPlace(const CatalogEntry& entry, const CatalogFileKey& newKey);
   void moveEntry(const CatalogEntry& entry, const CatalogFileKey& key, const std::function<void()>& inOldPlace);
   std::uint32_t CreatePrivateDataFolder();
   CatalogRecord MakeHardLinkRecord(std::uint32_t number);
