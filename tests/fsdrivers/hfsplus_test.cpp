@@ -224,6 +224,20 @@ std::uint64_t placeOfName(const Volume& volume, const std::string& units) {
   return leaf + bytes.find(units);
 }
 
+TEST(HfsPlus, CaseCountsWhereTheVolumeSaysSo) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/A", "upper") | files.put("/b", "lower"), 0u);
+  }
+  // "b" becomes "a" where it is a key, and in its thread.
+  put(volume, placeOfName(volume, "\0\1\0b\0\2"s) + 3, "a");
+  put(volume, placeOfName(volume, "\0\2\0\1\0b"s) + 5, "a");
+  put(volume, startOfFile(volume, catalogFork) + 51, "\xBC");
+  put(volume, 1024, "HX\0\5"s);
+  EXPECT_EQ(differences({{"/A", "fupper"}, {"/a", "flower"}}, MountedVolume(volume).tree()), "");
+}
+
 TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
   Volume volume = makeVolume(make + " 4096", 4 * MiB);
   {
