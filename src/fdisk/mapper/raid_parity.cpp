@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <system_error>
 
 namespace Fdisk::DM {
 
@@ -91,10 +92,30 @@ bool RaidParityBase::load(std::uint32_t column) {
   return transfer(IoOp::Read, column, cache_->firstSector(), cache_->column(column), cache_->rows());
 }
 
+/// All columns but one; answers which were read. Much is read side by side, for each disk takes its own time.
+std::vector<char> RaidParityBase::loadTogether(std::optional<std::uint32_t> left) {
+  constexpr std::uint64_t worthAThread = (128 << 10) / sectorSize;
+  const std::size_t wanted = cache_->rows() < worthAThread ? 0 : columnCount() - 1;
+  try {
+    while (helpers_.size() < wanted) helpers_.push_back(std::make_unique<Helper>());
+  } catch (const std::system_error&) {  // the system has no thread left
+  }
+  std::vector<char> isLoaded(columnCount());
+  const auto loadInto = [&](std::uint32_t column) { isLoaded[column] = column != left && load(column); };
+  const auto helped = static_cast<std::uint32_t>(std::min(helpers_.size(), wanted));
+  for (std::uint32_t column = 0; column < helped; ++column) {
+    helpers_[column]->begin([&loadInto, column] { loadInto(column); });
+  }
+  for (std::uint32_t column = helped; column < columnCount(); ++column) loadInto(column);
+  for (std::uint32_t column = 0; column < helped; ++column) helpers_[column]->wait();
+  return isLoaded;
+}
+
 /// Leaves in the cache what all columns hold in its rows. One of them may fail.
 bool RaidParityBase::loadAll(std::optional<std::uint32_t> failedColumn) {
+  const std::vector<char> isLoaded = loadTogether(failedColumn);
   for (std::uint32_t column = 0; column < columnCount(); ++column) {
-    if (column == failedColumn || load(column)) continue;
+    if (column == failedColumn || isLoaded[column]) continue;
     if (failedColumn) return false;
     failedColumn = column;
   }

@@ -1,8 +1,12 @@
 // Striped plexes in which one chunk of each stripe is the XOR of the others, so that any one column may fail.
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <optional>
+#include <semaphore>
+#include <thread>
+#include <vector>
 
 #include "fdisk/buffer.h"
 #include "fdisk/mapper/plex_io.h"
@@ -57,6 +61,38 @@ class StripeCache {
   std::uint64_t firstSector_ = 0, rows_ = 0;
 };
 
+/// Does one thing at a time on a thread of its own. It keeps the thread, which takes longer to start than a disk to
+/// read.
+class Helper {
+ public:
+  Helper() : thread_([this] { run(); }) {}
+  ~Helper() {
+    begin({});
+    thread_.join();
+  }
+  Helper(const Helper&) = delete;
+  Helper& operator=(const Helper&) = delete;
+
+  void begin(std::function<void()> work) {
+    work_ = std::move(work);
+    begun_.release();
+  }
+  /// For the end of what was begun.
+  void wait() { done_.acquire(); }
+
+ private:
+  void run() {
+    for (begun_.acquire(); work_; begun_.acquire()) {
+      work_();
+      done_.release();
+    }
+  }
+
+  std::function<void()> work_;
+  std::binary_semaphore begun_{0}, done_{0};
+  std::thread thread_;
+};
+
 /// Serves one request at a time: between the data of a row and its parity nobody may rebuild from them.
 class RaidParityBase : public PlexIO {
  public:
@@ -86,6 +122,7 @@ class RaidParityBase : public PlexIO {
   std::byte* inCache(const Piece& piece);
   StripeCache& ensureCache(std::uint64_t firstSector, std::uint64_t rows);
   bool load(std::uint32_t column);
+  std::vector<char> loadTogether(std::optional<std::uint32_t> left);
   bool loadAll(std::optional<std::uint32_t> failedColumn = {});
   Common::Error read(const std::vector<Piece>& pieces);
   Common::Error write(const std::vector<Piece>& pieces);
@@ -95,6 +132,7 @@ class RaidParityBase : public PlexIO {
   LayoutType layout_;
   std::unique_ptr<ChunkIndex> index_;
   std::optional<StripeCache> cache_;
+  std::vector<std::unique_ptr<Helper>> helpers_;
   std::mutex mutex_;
 };
 
