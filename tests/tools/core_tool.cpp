@@ -507,7 +507,7 @@ int main(int count, char**) {
     return wrongUse;
   }
   lu_api_startup();
-  startEngineModel(engineStartsNormal | engineStartsWithCore);
+  startEngineModel(engineStartsNormal | engineStartsWithCore | engineReadsSelected);
   const ExitCode result = runCommands();
   shutdownEngineModel();
   return result;

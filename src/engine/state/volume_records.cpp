@@ -176,7 +176,7 @@ void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole
   } else if (askSystem(partition, parameters)) {
     record.state = VolumeState::askedOfSystem;
   }
-  if (parameters.type == resizer::FSType::none) {
+  if (readsWhole && parameters.type == resizer::FSType::none) {
     Medium medium(disk);
     Fdisk::SimpleDisk& sectors = volume ? *volume : medium;
     record.foreignKind = Common::fromUtf8(

@@ -63,7 +63,8 @@ class VolumeRecords {
   /// What is known of a partition, or what it becomes if that is another; null before refreshVolumeInformation() came
   /// to it.
   const PartitionParameters* of(const holder& partition) const;
-  /// "Btrfs", "LUKS": what a partition holds that has no file system of ours. Empty when nobody knows.
+  /// "Btrfs", "LUKS": what a partition holds that has no file system of ours. Empty when nobody knows, or when only its
+  /// superblock was read.
   Common::WString foreignKindOf(const holder& partition) const;
   /// Reads the partitions of all disks that aren't known or were written to since, measures the disks that are to be
   /// measured, and reports each.

@@ -29,6 +29,7 @@ std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) 
     static_cast<DatabaseHeads&>(copy.database) = disk.heads;
     Common::Error error = ValidateDatabase(*disks.at(disk.id), copy.database);
     if (error.ok()) error = readRecords(*disks.at(disk.id), copy.database);
+    copy.database.vblkArea = {};  // large, and the records are out of it
     disk.dbState = LdmDbState::Invalid;
     if (error.failed()) {
       ldmTrace("Database is invalid");
