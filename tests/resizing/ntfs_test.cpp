@@ -144,7 +144,8 @@ TEST_F(Ntfs, TakesARecordForATableThatOutgrowsItsOwnAndGivesItBack) {
 }
 
 TEST_F(Ntfs, ThatWindowsMadeKeepsItsFiles) {
-  for (const std::string name : {"compressed", "large-folder"}) {
+  const std::pair<std::string, std::uint64_t> cases[] = {{"compressed", 128}, {"compressed", 1}, {"large-folder", 128}};
+  for (const auto& [name, sectorsPerCluster] : cases) {
     std::optional<Volume> volume;
     if (!unpackSample("ntfs-windows-" + name, volume)) GTEST_SKIP() << "no samples";
     const std::string files = ntfsFiles(*volume);
@@ -152,7 +153,8 @@ TEST_F(Ntfs, ThatWindowsMadeKeepsItsFiles) {
     disk.add(*volume, MiB, "7");
     ASSERT_DONE(disk.resize(MiB, WorkDisk::minimum));
     EXPECT_EQ(complaintsAboutNtfs(*disk.cutOut(MiB)), "") << name;
-    ASSERT_DONE(disk.move(MiB, {2 * MiB, 60 * MiB}, {{Do::setSectorsPerBlock, 128}, {Do::setKeepStart, 1}}));
+    ASSERT_DONE(
+        disk.move(MiB, {2 * MiB, 60 * MiB}, {{Do::setSectorsPerBlock, sectorsPerCluster}, {Do::setKeepStart, 1}}));
     expectSoundNtfs(*disk.cutOut(disk.partitions().at(0).start), files);
   }
 }
