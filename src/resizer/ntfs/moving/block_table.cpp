@@ -1,6 +1,6 @@
 #include "resizer/ntfs/moving/block_table.h"
 
-#include "resizer/ntfs/moving/compressed_units.h"
+#include "resizer/ntfs/lznt1.h"
 #include "resizer/ntfs/records/cluster_claims.h"
 
 namespace resizer::Ntfs {
@@ -97,6 +97,8 @@ std::uint64_t BlockTable::groupOf(std::uint64_t cluster) const {
   if (!firstClusters_.test(cluster)) throw internalError("non-first block in NTFSProcessor::RemapBlock");
   return groupsByRank_.Get(firstRanks_->CountSet(0, cluster));
 }
+
+static void DecompressUnitInPlace(std::span<std::byte> unit) { Lznt1Decompress(unit, joined({unit})); }
 
 void BlockTable::unpack(std::uint64_t group, std::span<std::byte> data) const {
   const std::uint64_t code = unitCodes_.Get(group);

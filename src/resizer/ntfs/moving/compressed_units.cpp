@@ -1,10 +1,9 @@
 #include "resizer/ntfs/moving/compressed_units.h"
 
+#include "fdisk/buffer.h"
 #include "resizer/ntfs/lznt1.h"
 
 namespace resizer::Ntfs {
-
-void DecompressUnitInPlace(std::span<std::byte> unit) { Lznt1Decompress(unit, joined({unit})); }
 
 CompressedUnits::CompressedUnits(const MasterFileTable& table, const VolumeMaps& maps) {
   table.forEachRecord(maps.recordsToRemap, [&](std::uint64_t number, ByteSpan image) {
@@ -46,14 +45,78 @@ Run CompressedUnits::missingBehind(std::uint64_t cluster) const {
   return found != ends_.end() && found->cluster == cluster ? found->missing : Run{0, 0};
 }
 
-void CompressedUnits::forEachUnit(const std::function<void(const std::vector<Run>&)>& visit) const {
+namespace {
+
+/// Units that are read and written together: what follows one another in a file mostly does so on the disk.
+class UnpackingBatch {
+ public:
+  explicit UnpackingBatch(FSProcessor& volume)
+      : volume_(volume), clusterSize_(volume.blockSize()), packed_(size), ordered_(size) {}
+
+  /// The first so many clusters hold the packed data.
+  void add(const std::vector<std::uint64_t>& clusters, std::size_t packedCount) {
+    if ((clusters_.size() + clusters.size()) * clusterSize_ > size) flush();
+    units_.push_back({packedCount * clusterSize_, clusters.size() * clusterSize_});
+    packedClusters_.insert(packedClusters_.end(), clusters.begin(), clusters.begin() + std::ptrdiff_t(packedCount));
+    clusters_.insert(clusters_.end(), clusters.begin(), clusters.end());
+  }
+
+  void flush() {
+    volume_.ReadBlocks(packedClusters_, packed_.data(), Content::FileData);
+    Bytes plain(clusters_.size() * clusterSize_);
+    std::size_t from = 0, to = 0;
+    for (const Unit& unit : units_) {
+      Lznt1Decompress(std::span(plain).subspan(to, unit.size), packed_.bytes().subspan(from, unit.packedSize));
+      from += unit.packedSize;
+      to += unit.size;
+    }
+    std::vector<std::pair<std::uint64_t, std::size_t>> order;
+    for (const std::uint64_t cluster : clusters_) order.emplace_back(cluster, order.size());
+    std::ranges::sort(order);
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      clusters_[i] = order[i].first;
+      std::copy_n(&plain[order[i].second * clusterSize_], clusterSize_, ordered_.data() + i * clusterSize_);
+    }
+    volume_.WriteBlocks(clusters_, ordered_.data());
+    units_.clear();
+    packedClusters_.clear();
+    clusters_.clear();
+  }
+
+ private:
+  static constexpr std::size_t size = 4 << 20;
+
+  struct Unit {
+    std::size_t packedSize, size;
+  };
+
+  FSProcessor& volume_;
+  const std::size_t clusterSize_;
+  Fdisk::AlignedBuffer packed_, ordered_;
+  std::vector<Unit> units_;
+  std::vector<std::uint64_t> packedClusters_, clusters_;
+};
+
+}  // namespace
+
+void CompressedUnits::unpack(FSProcessor& destination, const Remap& remap) const {
+  if (runs_.empty()) return;
+  UnpackingBatch batch(destination);
   std::vector<Run> unit;
+  std::uint64_t length = 0;
   for (const Run& run : runs_) {
     unit.push_back(run);
+    length += run.length;
     if (!run.isHole()) continue;
-    visit(unit);
+    std::vector<std::uint64_t> clusters;
+    for (const Run& piece : remap(unit)) {
+      for (std::uint64_t i = 0; i < piece.length; ++i) clusters.push_back(piece.cluster + i);
+    }
+    batch.add(clusters, clusters.size() / length * (length - run.length));
     unit.clear();
+    length = 0;
   }
+  batch.flush();
 }
 
 }  // namespace resizer::Ntfs

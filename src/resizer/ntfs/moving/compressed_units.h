@@ -6,13 +6,11 @@
 
 namespace resizer::Ntfs {
 
-/// Takes a unit's packed data, followed by zeros.
-void DecompressUnitInPlace(std::span<std::byte> unit);
-
 /// The units that are packed: some clusters of data, and then a hole. All counts are clusters of the source.
 class CompressedUnits {
  public:
-  static constexpr std::size_t largestUnit = 64 << 10;  // in bytes
+  /// Answers where runs of the source lie on the destination.
+  using Remap = std::function<std::vector<Run>(const std::vector<Run>&)>;
 
   CompressedUnits() = default;
   /// Reads all files. Throws FullCopyingRequired for one whose units have holes before data.
@@ -23,8 +21,8 @@ class CompressedUnits {
   std::uint64_t allClusters() const { return all_; }
   /// Which of the missing ones follow this cluster. None unless a unit's data ends with it.
   Run missingBehind(std::uint64_t cluster) const;
-  /// The runs of a unit end with its hole.
-  void forEachUnit(const std::function<void(const std::vector<Run>& runs)>& visit) const;
+  /// Once all that is packed lies on the destination.
+  void unpack(FSProcessor& destination, const Remap& remap) const;
 
  private:
   struct End {
@@ -34,7 +32,7 @@ class CompressedUnits {
 
   void add(const AttributeImage& attribute);
 
-  std::vector<Run> runs_;  // of all units, one behind the other
+  std::vector<Run> runs_;  // of all units, one behind the other. Those of a unit end with its hole
   std::vector<End> ends_;
   std::uint64_t missing_ = 0, all_ = 0;
 };

@@ -154,7 +154,7 @@ std::uint64_t PackingPlan::sectorsToWrite() const {
 
 void PackingPlan::MoveClusters(BatchCopier& copier) const {
   moveUnits(copier);
-  unpack(copier.destination());
+  compressed_.unpack(copier.destination(), [this](const std::vector<Run>& runs) { return remapRuns(runs); });
 }
 
 void PackingPlan::moveUnits(BatchCopier& copier) const {
@@ -189,24 +189,6 @@ void PackingPlan::moveUnits(BatchCopier& copier) const {
   forEachPiece(firstDown_, view_.size(), add);
   CopyBatch();
   pipeline.Finish();
-}
-
-/// The packed data lies on the destination by now.
-void PackingPlan::unpack(FSProcessor& destination) const {
-  Fdisk::AlignedBuffer buffer(CompressedUnits::largestUnit);
-  std::vector<std::uint64_t> clusters;
-  compressed_.forEachUnit([&](const std::vector<Run>& runs) {
-    clusters.clear();
-    for (const Run& run : remapRuns(runs)) {
-      for (std::uint64_t i = 0; i < run.length; ++i) clusters.push_back(run.cluster + i);
-    }
-    const std::size_t packed = clusters.size() - runs.back().length * view_.scale();
-    const auto unit = buffer.bytes().first(clusters.size() * destination.blockSize());
-    destination.ReadBlocks(std::span(clusters).first(packed), buffer.data(), Content::FileData);
-    std::ranges::fill(unit.subspan(packed * destination.blockSize()), std::byte{0});
-    DecompressUnitInPlace(unit);
-    destination.WriteBlocks(clusters, buffer.data());
-  });
 }
 
 }  // namespace resizer::Ntfs

@@ -49,7 +49,6 @@ class PackingPlan : public ClusterPlan {
   std::uint32_t unitSectors() const { return task_.to.geometry.clusterSectors; }
 
   void moveUnits(BatchCopier& copier) const;
-  void unpack(FSProcessor& destination) const;
 
   const UnitView& view_;
   const CompressedUnits& compressed_;
