@@ -140,13 +140,13 @@ void replay(const DiskImage& log, TestDisk& disk) {
   }
 }
 
-/// A part of the next test, which has it run under a kernel that knows FAT.
-TEST(HiveOnMountedFat, DISABLED_Changes) {
-  MountedVolume files(winnt_dir().openDir(u"/mnt"));
-  EXPECT_TRUE(change(files, u"changed"));
-}
-
 TEST(HiveOnMountedFat, IsWholeWheneverThePowerGoesInGuest) {
+  // It runs itself once more, under a kernel that knows FAT.
+  if (const char* mounted = std::getenv("MOUNTED_FAT")) {
+    MountedVolume files(winnt_dir().openDir(Common::fromUtf8(mounted).c_str()));
+    EXPECT_TRUE(change(files, u"changed"));
+    return;
+  }
   constexpr std::uint64_t size = 4 << 20;
   Volume volume("mkfs.fat -F 16 -s 1", size, 512);
   {
@@ -162,11 +162,12 @@ TEST(HiveOnMountedFat, IsWholeWheneverThePowerGoesInGuest) {
   const Volume log(32 << 20);
   const std::string program = std::filesystem::read_symlink("/proc/self/exe");
   EXPECT_THAT(
-      runInUserModeLinux("nls_cp437 nls_iso8859-1 fat vfat dm-mod dm-log-writes", {mounted.path(), log.path()},
-                         "export DM_DISABLE_UDEV=1\ndmsetup create logged --table '0 " + std::to_string(size / 512) +
-                             " log-writes /dev/ubda /dev/ubdb' && mount -t vfat /dev/mapper/logged /mnt\n" + program +
-                             " --gtest_filter=HiveOnMountedFat.DISABLED_Changes --gtest_also_run_disabled_tests\n"
-                             "umount /mnt\ndmsetup message logged 0 mark end\ndmsetup remove logged"),
+      runInUserModeLinux(
+          "nls_cp437 nls_iso8859-1 fat vfat dm-mod dm-log-writes", {mounted.path(), log.path()},
+          "export DM_DISABLE_UDEV=1\ndmsetup create logged --table '0 " + std::to_string(size / 512) +
+              " log-writes /dev/ubda /dev/ubdb' && mount -t vfat /dev/mapper/logged /mnt\nMOUNTED_FAT=/mnt " + program +
+              " --gtest_filter=HiveOnMountedFat.*\n"
+              "umount /mnt\ndmsetup message logged 0 mark end\ndmsetup remove logged"),
       testing::HasSubstr("[  PASSED  ] 1 test"));
 
   TestDisk disk(volume);
