@@ -114,6 +114,7 @@ Common::Error initialiseDiskLayout(std::uint32_t style, stddisk& disk, std::uniq
                                    std::uint32_t flags) {
   DiskLayout layout = makeLayout(style, disk);
   layout.state.signature = saved ? saved->signature : disk.getSignature();
+  if (saved && saved->signature && layout.mbrTable) layout.mbrTable->newSignature = saved->signature;
   if (GptTableHolder* gpt = layout.gpt()) {
     if (saved && !saved->guid.isZero()) gpt->table->diskGuid = saved->guid;
     if (!(flags & newLayoutWithoutReserved)) addReservedPartition(disk, *gpt);

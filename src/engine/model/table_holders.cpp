@@ -45,6 +45,7 @@ std::unique_ptr<holder> MbrTableHolder::clone(stddisk* toDisk, holder* toParent)
   copy->count = count;
   copy->notesHiddenTypes = notesHiddenTypes;
   copy->unwritten = unwritten;
+  copy->newSignature = newSignature;
   copy->takeStateOf(*this);
   for (unsigned slot = 0; slot < entries_.size(); ++slot) {
     const Entry& from = entries_[slot];

@@ -56,7 +56,9 @@ class MbrTableHolder : public holder {
   bool isWrittenLast = false;
   /// Sets it in those that have changed so far, here and further down.
   void writeChangedOnesLast();
-  /// Writes this table's sector. All bytes but the entries stay, and a signature that isn't 0.
+  /// Of the disk, to be written with sector 0 once. Without it a signature that isn't 0 stays.
+  std::optional<std::uint32_t> newSignature;
+  /// Writes this table's sector. All other bytes stay.
   [[nodiscard]] Common::Error write();
   /// Tables of logical partitions have to be there already.
   [[nodiscard]] Common::Error takeOverTable(const holder& source, const TableIdentity& identity) override;

@@ -47,12 +47,19 @@ Error MbrTableHolder::write() {
     const bool isProtective = disk->getLayoutStyle(0) == layoutGpt;
     std::uint32_t signature = 0;
     error = Fdisk::Format::changeMbr(medium, [&](MbrSector& sector) {
-      if (disk->former.signature && !isProtective) sector.diskSignature = *disk->former.signature;
+      if (newSignature) {
+        sector.diskSignature = *newSignature;
+      } else if (disk->former.signature && !isProtective) {
+        sector.diskSignature = *disk->former.signature;
+      }
       if (sector.diskSignature.value() == 0 && !isProtective) sector.diskSignature = makeDiskSignature(*disk);
       signature = sector.diskSignature.value();
       return putEntries(sector);
     });
-    if (error.ok()) disk->setSignature(signature);
+    if (error.ok()) {
+      disk->setSignature(signature);
+      newSignature.reset();
+    }
   } else {
     error = Fdisk::Format::changeExtendedTable(medium, first, [&](MbrSector& sector) { return putEntries(sector); });
   }

@@ -98,6 +98,20 @@ TEST(NewTables, SuitWhatIsPutOnThem) {
   }
 }
 
+TEST(NewTables, TakeTheSignatureThatTheirCallerGives) {
+  constexpr std::uint32_t old = 0x11111111, other = 0x22222222;
+  for (const auto& [given, written] : {std::pair(other, other), std::pair(0u, old)}) {
+    DiskImage image(last + 1);
+    image.sfdisk("label: dos\nlabel-id: " + std::to_string(old) + "\n2048,8192\n");
+    TableDisk disk(image);
+    auto saved = std::make_unique<SavedLayout>();
+    saved->signature = given;
+    EXPECT_TRUE(initialiseDiskLayout(layoutMbr, disk.disk, std::move(saved), newLayoutMarksChanged).ok());
+    EXPECT_EQ(std::stoul(outputOf("sfdisk --disk-id " + image.path()), nullptr, 0), written);
+    EXPECT_EQ(disk.disk.getSignature(), written);
+  }
+}
+
 TEST(NewTables, TakeOverWhatAnOldGptSays) {
   DiskImage image(last + 1);
   image.sfdisk(
