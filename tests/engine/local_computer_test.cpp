@@ -1,5 +1,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -95,6 +99,18 @@ TEST(LocalComputer, DisksThatCantBeUsedLeaveTheOthers) {
   Common::WString name;
   EXPECT_TRUE(running.disk(2).getDeviceName(name));
   EXPECT_EQ(Common::toUtf8(name), nameOf(second.path()));
+}
+
+TEST(LocalComputer, SaysThatItMayWriteToNoDisk) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can become somebody else";
+  const DiskImage image(2048);
+  constexpr mode_t readable = 0444;
+  constexpr uid_t nobody = 65534;
+  ASSERT_EQ(chmod(image.path().c_str(), readable), 0);
+  EXPECT_TRUE(RunningComputer(image.path()).computer->disksUsable);
+  ASSERT_EQ(seteuid(nobody), 0);
+  EXPECT_FALSE(RunningComputer(image.path()).computer->disksUsable);
+  ASSERT_EQ(seteuid(0), 0);
 }
 
 TEST(LocalComputer, BadNamesOfDisksEndTheStart) {

@@ -47,6 +47,7 @@ class LocalRecovery : public testing::Test {
 TEST_F(LocalRecovery, FilesAreThereAtOnce) {
   const MountedFolder home(device->partition(1));
   const Recovery recovery(device->path());
+  EXPECT_FALSE(lu_api_get(Ask::restartRequired));
   recoverAll();
   EXPECT_FALSE(lu_api_get(Ask::restartRequired));
   EXPECT_THAT(runTool("ntfsls " + device->partition(2)), testing::HasSubstr("Garden.txt"));
@@ -77,6 +78,8 @@ TEST(LocalRecoveries, WhatTheSystemUsesIsNotGivenToOthers) {
     runTool("dd if=/dev/zero of=" + device.path() + " bs=512 count=1 status=none");
 
     const Recovery recovery(device.path());
+    EXPECT_TRUE(lu_api_get(Ask::restartRequired)) << "the next start wouldn't find what is mounted";
+    EXPECT_TRUE(lu_api_get(Ask::disksUsable));
     const std::vector<Find> finds = Recovery::search();
     ASSERT_EQ(finds.size(), 3u);
     EXPECT_TRUE(Recovery::queue(finds[1]).failed()) << finds[1];

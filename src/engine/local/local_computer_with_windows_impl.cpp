@@ -75,7 +75,9 @@ Error LocalComputerWithWindowsImpl::startImpl(std::uint32_t flags) {
     VxInitInfo info;
     if (const Error reason = vxInitLibEx(initParamsFor(flags), info); reason.failed())
       return addVoltraxStatus({0x100005, Text::cannotUseDisks}, reason);
+    restartRequired |= info.needsRestart;
     if (info.hasNoRights) return fail({Common::ErrorCode::noRightsToDisks, Text::noRightToReadDisks});
+    disksUsable = !info.mayNotWrite;
     capability |= localCapabilities;
     kind = kindWithLinuxNames;
     startStage = stageInitialised;

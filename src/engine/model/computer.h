@@ -57,8 +57,8 @@ class lu_computer : public fdisk_object {
   std::uint32_t number;
   stddisk* firstDisk = nullptr;
   std::int32_t startStage = 0;
-  bool restartRequired = false;
-  bool disksUsable = true;
+  bool restartRequired = false;  // the system went by an old table at the start, or since the last commit
+  bool disksUsable = true;       // not when this program may write to none of them
   bool compositeFlag = false;
   std::uint32_t letterSet = 7;
   std::uint32_t capability = 0;  // ComputerCapability

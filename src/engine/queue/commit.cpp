@@ -213,6 +213,9 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   Error result = closeAllPartitions();
   if (result.ok()) result = locks.take();
   if (result.ok()) {
+    for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+      computer->restartRequired = false;
+    }
     result = runFromSavedState(state);
   } else {
     revertModel();

@@ -1,6 +1,7 @@
 #include "platform/linux/voltrax.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -14,6 +15,7 @@
 #include "fdisk/format/mbr.h"
 #include "platform/linux/disks/disk_access.h"
 #include "platform/linux/disks/library.h"
+#include "platform/linux/disks/unseen_table.h"
 #include "platform/linux/storage_provider.h"
 #include "texts/drive_errors.h"
 
@@ -73,6 +75,24 @@ void tellChanges(const vx::DiskStates& before, const vx::DiskStates& now) {
   for (const VxNotifyRecord& change : changes) vxNotify(change);
 }
 
+/// Whether that is why none of the disks can be written to.
+bool lacksRightToWrite(const std::vector<vx::KnownDrive>& drives) {
+  return !drives.empty() && std::all_of(drives.begin(), drives.end(), [](const vx::KnownDrive& drive) {
+    return faccessat(AT_FDCWD, drive.path.c_str(), W_OK, AT_EACCESS) != 0 && (errno == EACCES || errno == EPERM);
+  });
+}
+
+/// With the library's lock held.
+bool hasUnseenTables(Library& state) {
+  for (std::uint32_t number = 1; number <= state.drives.size(); ++number) {
+    VxDriveHandle drive;
+    if (state.drives[number - 1].imageSectorSize != 0 || state.openDrive(number, drive).failed()) continue;
+    const vx::DiskAccess access(drive->source->path());
+    if (vx::hasUnseenTable(*drive->source, drive->sectorSize())) return true;
+  }
+  return false;
+}
+
 std::optional<std::uint8_t> biosNumberOf(VxDrive& drive) {
   std::array<std::byte, 4096> sector;
   if (!std::filesystem::exists("/sys/firmware/edd")) return std::nullopt;
@@ -106,9 +126,14 @@ Error vxInitLibEx(const VxInitParams& params, VxInitInfo& info) {
 
   const char* given = std::getenv("SALVADEX_DISKS");
   state.hasGivenDisks = given;
-  if (given) return state.useGivenDisks(given, faults);
-  state.findDrives();
-  if (!(params.mode & VxInitParams::needsRights)) return {};
+  if (given) {
+    if (Error error = state.useGivenDisks(given, faults); error.failed()) return error;
+  } else {
+    state.findDrives();
+  }
+  info.mayNotWrite = lacksRightToWrite(state.drives);
+  info.needsRestart = hasUnseenTables(state);
+  if (given || !(params.mode & VxInitParams::needsRights)) return {};
   info.hasNoRights =
       !state.drives.empty() && std::all_of(state.drives.begin(), state.drives.end(), [](const auto& drive) {
         const UniqueFd file(open(drive.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));

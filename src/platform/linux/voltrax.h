@@ -43,7 +43,9 @@ struct VxInitParams {
 };
 
 struct VxInitInfo {
-  bool hasNoRights = false;  // there are disks, and not one of them may be read; told if the program needs rights
+  bool hasNoRights = false;   // there are disks, and not one of them may be read; told if the program needs rights
+  bool mayNotWrite = false;   // nor may one of them be written to
+  bool needsRestart = false;  // the system has a partition in use that isn't on its disk any more
 };
 
 /// Fails when SALVADEX_DISKS or SALVADEX_FAULTS can't be used as they stand.
