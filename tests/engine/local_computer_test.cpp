@@ -16,6 +16,7 @@
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "engine/model/partition_holder.h"
+#include "engine/model/volume_lock_flags.h"
 #include "platform/linux/unique_fd.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
@@ -162,6 +163,28 @@ TEST(LocalComputer, PartitionsFollowTheSystem) {
   EXPECT_TRUE(created->removeSelf(removeWritesTable).ok());
   EXPECT_FALSE(std::filesystem::exists(device.partition(3)));
   EXPECT_FALSE(running.computer->restartRequired);
+}
+
+TEST(LocalComputer, LocksNothingThatTheSystemLivesOn) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  if (!std::filesystem::is_directory("/boot")) GTEST_SKIP() << "there is no place for a system's volume";
+  const LoopDevice device(16 << 20, "label: dos\n2048,20480,83\n");
+  runTool("mkfs.ext4 -q " + device.partition(1));
+  const RunningComputer running(device.path());
+  vol_handler& volume = *partitionAt(running.disk(), 2048)->volume;
+
+  const std::filesystem::path folder = std::filesystem::current_path();
+  const UniqueFd mounts(open("/proc/self/ns/mnt", O_RDONLY | O_CLOEXEC));
+  ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+  std::uint32_t flags = 0;
+  if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+      mount(device.partition(1).c_str(), "/boot", "ext4", MS_RDONLY, nullptr) == 0) {
+    EXPECT_TRUE(volume.getVolumeFlags(flags).ok());
+    EXPECT_EQ(volume.lockVolumeMode1().code(), 0x10003Fu);
+  }
+  EXPECT_EQ(flags, volumeIsNotLocked);
+  ASSERT_EQ(setns(mounts.get(), CLONE_NEWNS), 0);
+  std::filesystem::current_path(folder);
 }
 
 TEST(LocalComputer, GivesADriveAnEmptyTable) {

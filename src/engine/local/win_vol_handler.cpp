@@ -100,7 +100,9 @@ Error win_vol_handler::getVolumeFlags(std::uint32_t& flags) {
   flags = 0;
   VxVolumeInfo info;
   Error error = getInfo(info, {0x1000C0}, {0x1000C1, Text::volumeNotKnownAnyMore});
-  if (error.ok() && vxMayDismountVolume(*volume_)) flags = volumeMayBeDismounted;
+  if (error.failed()) return error;
+  if (vxMayDismountVolume(*volume_)) flags |= volumeMayBeDismounted;
+  if (vxIsNeededBySystem(*volume_)) flags |= volumeIsNotLocked;
   return error;
 }
 
@@ -145,7 +147,10 @@ Error win_vol_handler::getVolumeStat(std::uint64_t& stamp) {
 
 Error win_vol_handler::lockVolumeMode1() {
   const Error reason = volume_ ? vxLockVolume(*volume_) : Error();
-  return reason.failed() ? addVoltraxStatus({0x100031, Text::volumeLockFailed}, reason) : Error();
+  if (reason.ok()) return {};
+  // Nobody ever gets such a lock, so that it needn't be asked for first.
+  return vxIsNeededBySystem(*volume_) ? fail({0x10003F, Text::volumeNeededBySystem})
+                                      : addVoltraxStatus({0x100031, Text::volumeLockFailed}, reason);
 }
 
 Error win_vol_handler::lockVolumeMode2() {

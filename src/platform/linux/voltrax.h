@@ -170,6 +170,8 @@ enum VxLockMode : std::uint32_t {
 /// Until it is unlocked. One lock doesn't stand in for the other.
 [[nodiscard]] Common::Error vxLockVolume(VxVolume& volume, VxLockMode mode = vxLockAlone);
 [[nodiscard]] Common::Error vxUnlockVolume(VxVolume& volume);
+/// Whether the running system lives on it. Such a volume can be neither locked nor unmounted.
+bool vxIsNeededBySystem(VxVolume& volume);
 /// Whether it is mounted, or swapped to, and the running system can do without it.
 bool vxMayDismountVolume(VxVolume& volume);
 /// Unmounts it everywhere; never what the running system lives on.

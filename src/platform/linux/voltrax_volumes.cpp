@@ -166,6 +166,11 @@ Error vxUnlockVolume(VxVolume& volume) {
   return error ? volume.drive->failure(error) : Error();
 }
 
+bool vxIsNeededBySystem(VxVolume& volume) {
+  std::vector<std::string> points;
+  return vxGetMountPoints(volume, points).ok() && std::any_of(points.begin(), points.end(), isSystemMount);
+}
+
 bool vxMayDismountVolume(VxVolume& volume) {
   std::vector<std::string> points;
   if (vxGetMountPoints(volume, points).failed() || std::any_of(points.begin(), points.end(), isSystemMount))
