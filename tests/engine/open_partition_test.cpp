@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/api_support.h"
+#include "engine/model/holders.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/stddisk.h"
@@ -161,7 +162,10 @@ TEST(OpenPartition, UsesTheSystemsMountAndKeepsTheSystemFromMountingBesideADrive
   {
     Opened own(Mode::any);
     ASSERT_EQ(own.put(u"ours"), 0u);
-    EXPECT_THROW(MountedFolder(device.partition(1)), std::runtime_error);
+    holder& partition = *findHolderById(idAt(start));
+    EXPECT_TRUE(partition.lockVolume(volumeLockOrdinary, true));
+    EXPECT_TRUE(partition.unlockVolume(volumeLockOrdinary).ok());
+    EXPECT_THROW(MountedFolder(device.partition(1)), std::runtime_error) << "the driver still writes to it";
   }
   const MountedFolder folder(device.partition(1));
   EXPECT_EQ(runTool("cat " + folder.path() + "/ours"), "contents");

@@ -22,13 +22,12 @@ PartitionDevice::PartitionDevice(const holder& partition)
 }
 
 PartitionDevice::~PartitionDevice() {
-  // If the engine has locked it since, the lock is the engine's to release.
-  if (hasLocked_ && !vol_handler::isLockedNow(volume_.get())) traceText(3, volume_->unlockVolume());
+  if (hasLocked_) traceText(3, volume_->unlockForDriver());
 }
 
 Error PartitionDevice::lock() {
-  if (!volume_ || vol_handler::isLockedNow(volume_.get())) return {};
-  const Error error = volume_->lockVolumeMode1();
+  if (!volume_ || hasLocked_) return {};
+  const Error error = volume_->lockForDriver();
   hasLocked_ = error.ok();
   return error;
 }

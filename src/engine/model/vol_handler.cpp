@@ -218,6 +218,14 @@ Error vol_handler::takeLock(std::uint32_t hookId, bool isWriting, std::uint32_t&
 Error vol_handler::releaseLocks(std::uint32_t mask) {
   const std::uint32_t before = lockState;
   changeLockState(before & ~mask);
-  const bool wasLast = before && !lockState && !(before & volumeLockDeferred);
+  const bool wasLast = before && !lockState && !(before & volumeLockDeferred) && !driverLocks_;
   return wasLast && getNativeHandle() ? unlockVolume() : Error();
 }
+
+Error vol_handler::lockForDriver() {
+  Error error = driverLocks_ || isLockedNow(this) ? Error() : lockVolumeMode1();
+  if (error.ok()) ++driverLocks_;
+  return error;
+}
+
+Error vol_handler::unlockForDriver() { return --driverLocks_ || isLockedNow(this) ? Error() : unlockVolume(); }

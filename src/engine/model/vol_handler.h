@@ -110,6 +110,11 @@ class vol_handler : public smart_op_disk {
   [[nodiscard]] Common::Error releaseLocks(std::uint32_t mask);
   static bool isLockedNow(const vol_handler* handler);
 
+  /// Keeps the system from mounting the volume until it is taken back as often, whatever the engine unlocks meanwhile.
+  /// Nobody is asked, and nothing is dismounted.
+  [[nodiscard]] Common::Error lockForDriver();
+  Common::Error unlockForDriver();
+
  protected:
   Place placeForQuestions(std::uint64_t sector) const override { return {diskId, first + sector}; }
 
@@ -122,4 +127,5 @@ class vol_handler : public smart_op_disk {
   friend void intrusive_ptr_release(const vol_handler* handler) noexcept;
   mutable std::atomic<std::uint32_t> references_{0};
   std::uint32_t holderId_ = 0;
+  std::uint32_t driverLocks_ = 0;
 };
