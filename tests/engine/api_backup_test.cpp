@@ -254,6 +254,19 @@ TEST_P(ApiBackup, IsPreparedAnewAfterItsDiskHasChanged) {
   }
 }
 
+TEST_P(ApiBackup, IsRefusedOnceOthersHaveChangedItsDisk) {
+  const Recovery engine(disk.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 2);
+  const std::uint64_t builder = builderFor(backup);
+  lu_api_set(Do::attachBuilder, builder);
+  disk.sfdisk("label: dos\n2048,8192,83\n");
+  lu_api_set(Do::commitBackup, builder);
+  EXPECT_EQ(lastError().code(), EngineError::backupFailed);
+  ASSERT_EQ(backup.disks.size(), 1u);
+  EXPECT_FALSE(backup.disks[0].sectors);
+}
+
 TEST_P(ApiBackup, OverwritesNoDiskWithoutATable) {
   DiskImage other(50 * 2048);
   other.sfdisk("label: dos\n2048,8192,83\n");

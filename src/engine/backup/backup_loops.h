@@ -57,7 +57,7 @@ class LuBackupPrepareLoop : public LuBackupBaseLoop {
   /// A partition that other programs write to can't be saved.
   Common::Error error;
   // What the builder was told of, and reads when it writes its archive.
-  std::set<const stddisk*> disks;
+  std::set<stddisk*> disks;
   std::vector<VolHandlerPtr> volumes;
 
  private:

@@ -1,10 +1,13 @@
 #include "engine/backup/lu_backup.h"
 
 #include "common/trace.h"
+#include "engine/archive/archive_computer.h"
 #include "engine/backup/backup_loops.h"
 #include "engine/command_codes.h"
 #include "engine/hooks.h"
+#include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/table_io.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
@@ -52,7 +55,15 @@ void lu_backup::drop() {
   hasLostDisk_ = false;
 }
 
-void lu_backup::loseDisk(const stddisk& disk) { hasLostDisk_ |= disks_.contains(&disk); }
+void lu_backup::loseDisk(const stddisk& disk) {
+  hasLostDisk_ |= std::erase_if(disks_, [&](const auto& told) { return told.first == &disk; }) != 0;
+}
+
+void lu_backup::findChangedTables() {
+  for (const auto& [disk, layout] : disks_) {
+    if (!isArchiveDisk(disk) && !isLayoutOnDisk(*disk, layout)) hasLostDisk_ = true;
+  }
+}
 
 void lu_backup::lockAgain() {
   for (const VolHandlerPtr& volume : volumes_) {
@@ -71,7 +82,7 @@ void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
   if (settings) builder->setSettings(*settings);
   LuBackupPrepareLoop loop(state, *builder, forSnapshots.get());
   loop.run();
-  disks_.merge(loop.disks);
+  for (stddisk* disk : loop.disks) disks_.try_emplace(disk, duplicateLayout(disk->getLayout(0), *disk));
   volumes_.insert(volumes_.end(), loop.volumes.begin(), loop.volumes.end());
   state.lastError = loop.error;
   if (loop.error.ok()) return;
@@ -86,6 +97,7 @@ void lu_backup::commit(EngineState& state, BackupImageBuilder* builder) {
     return reset();
   }
   if (!builder_) attach(state, builder);
+  findChangedTables();
   if (hasLostDisk_) state.lastError = engineFailure(EngineError::backupFailed);
   if (state.lastError.ok()) {
     CommitBuilderCallbackType callback;

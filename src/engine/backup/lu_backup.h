@@ -1,11 +1,12 @@
 // The backup that a caller prepares: what is selected for it are the levels of disks and partitions.
 #pragma once
 
+#include <map>
 #include <memory>
-#include <set>
 #include <vector>
 
 #include "engine/backup/backup_image_builder.h"
+#include "engine/model/disk_layout.h"
 #include "engine/model/vol_handler.h"
 
 struct EngineState;
@@ -36,8 +37,11 @@ class lu_backup {
 
  private:
   void drop();
+  /// Other programs may have changed a table since, and the model need not have heard of it.
+  void findChangedTables();
+
   BackupImageBuilder* builder_ = nullptr;
-  std::set<const stddisk*> disks_;      // that it was told of
-  std::vector<VolHandlerPtr> volumes_;  // that it reads; the model gets others whenever it looks for dynamic volumes
+  std::map<stddisk*, DiskLayout> disks_;  // that it was told of, as they were then
+  std::vector<VolHandlerPtr> volumes_;    // that it reads; the model gets others whenever it looks for dynamic volumes
   bool hasLostDisk_ = false;
 };

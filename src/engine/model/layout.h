@@ -65,7 +65,9 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
 /// its length too if that isn't shorter. Null without one.
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);
-/// Whether the disk still holds the table that the saved layout was read from. If not, nothing may be written to it.
+/// Whether the disk still holds the table that the layout was read from.
+[[nodiscard]] bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected);
+/// The same for the saved layout. If not, nothing may be written to the disk.
 [[nodiscard]] bool isSavedLayoutOnDisk(stddisk& disk);
 
 // Flat lists and free areas. None of these reads a table.

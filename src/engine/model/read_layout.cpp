@@ -288,9 +288,11 @@ Common::Error readDiskLayout(stddisk& disk, bool reset) {
   return disk.getLayout(0).state.error;
 }
 
-bool isSavedLayoutOnDisk(stddisk& disk) {
+bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected) {
   const std::uint32_t nextId = holderIds().rewindableNext;
   const DiskLayout layout = readTables(disk);
   holderIds().rewindableNext = nextId;
-  return layout.state.error.ok() && sameLayout(disk, layout, disk.getLayout(1));
+  return layout.state.error.ok() && sameLayout(disk, layout, expected);
 }
+
+bool isSavedLayoutOnDisk(stddisk& disk) { return isLayoutOnDisk(disk, disk.getLayout(1)); }
