@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "engine/backup_support.h"
 #include "engine/emulated_machine.h"
 #include "engine/marked_partitions.h"
@@ -265,6 +267,47 @@ TEST_P(ApiBackup, IsRefusedOnceOthersHaveChangedItsDisk) {
   EXPECT_EQ(lastError().code(), EngineError::backupFailed);
   ASSERT_EQ(backup.disks.size(), 1u);
   EXPECT_FALSE(backup.disks[0].sectors);
+}
+
+TEST_P(ApiBackup, IsNotRestoredOnceOthersHaveChangedItsDisk) {
+  backup.home = disk.path();
+  backUp(disk.path(), backup);
+  const Recovery engine(disk.path());
+  openArchive(backup);
+  EXPECT_EQ(queueStep({{Do::selectComputer, lu_api_get(Ask::computer)}, {Do::restoreDisks, 0}}).describe(), u"");
+  runTool("echo 70000,2048 | sfdisk -q --no-reread --append " + disk.path());
+  const std::string others = sha(disk);
+  EXPECT_NE(Recovery::commit().code(), 0u);
+  EXPECT_EQ(sha(disk), others);
+}
+
+TEST(Backups, AreRestoredForTheSystemToSeeButNotOverWhatItUses) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(50 << 20, "label: dos\n2048,20480,83\n");
+  runTool("mkfs.ext4 -q " + device.partition(1));
+  Backup backup;
+  backup.home = device.path();
+  backUp(device.path(), backup);
+  for (const std::uint32_t command : {Do::restoreDisks, Do::restoreDisksNow}) {
+    SCOPED_TRACE(command);
+    const auto restore = [&] {
+      openArchive(backup);
+      return queueStep({{Do::selectComputer, lu_api_get(Ask::computer)}, {command, 0}});
+    };
+    {
+      const MountedFolder folder(device.partition(1));
+      const Recovery engine(device.path());
+      EXPECT_TRUE(restore().find(EngineError::volumeNotLocked).failed());
+      EXPECT_TRUE(Recovery::summary().empty());
+    }
+    runTool("sfdisk -q --delete " + device.path());
+    ASSERT_FALSE(std::filesystem::exists(device.partition(1)));
+    const Recovery engine(device.path());
+    EXPECT_EQ(restore().describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_NO_THROW(runTool("e2fsck -fn " + device.partition(1)));
+    EXPECT_EQ(Recovery::freeAreas().at(0).first, 22528u) << "the model has the partition, too";
+  }
 }
 
 TEST_P(ApiBackup, OverwritesNoDiskWithoutATable) {

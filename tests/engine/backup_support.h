@@ -87,6 +87,7 @@ class ImageArchive : public ArchiveIndex {
                                   const resizer::DestinationOptions& options,
                                   Fdisk::ChangeBlockTracker* tracker) override;
   std::uint64_t getRestoreAmount() override { return 1 << 20; }
+  std::vector<std::uint32_t> getDisksToRestore(std::span<const std::uint32_t>) override { return {1}; }
   Common::Error restoreSelection(std::span<const std::uint32_t> values, const CancelFlag& cancelFlag,
                                  ResizerCallback* callback) override;
   Common::Error restoreAll(const CancelFlag& cancelFlag, ResizerCallback* callback) override;

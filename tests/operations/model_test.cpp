@@ -173,6 +173,7 @@ class TwoPits : public ArchiveIndex {
     return refused();
   }
   std::uint64_t getRestoreAmount() override { return 0; }
+  std::vector<std::uint32_t> getDisksToRestore(std::span<const std::uint32_t>) override { return {}; }
   Common::Error restoreSelection(std::span<const std::uint32_t>, const CancelFlag&, ResizerCallback*) override {
     return refused();
   }

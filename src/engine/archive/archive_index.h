@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "common/error.h"
 #include "common/guid.h"
@@ -60,8 +61,9 @@ class ArchiveIndex {
 
   /// What a restore of all disks writes, in bytes.
   virtual std::uint64_t getRestoreAmount() = 0;
-  /// Restores disks to where they were. Only the archive knows which these are, so it has to lock them itself. What the
-  /// values of a selection choose, it knows as well.
+  /// The system's numbers of the disks that a restore writes to: of all, or of what the values of a selection choose.
+  virtual std::vector<std::uint32_t> getDisksToRestore(std::span<const std::uint32_t> values) = 0;
+  /// Restores disks to where they were. The engine has locked them, and tells the system of their new tables.
   [[nodiscard]] virtual Common::Error restoreSelection(std::span<const std::uint32_t> values,
                                                        const CancelFlag& cancelFlag, ResizerCallback* callback) = 0;
   [[nodiscard]] virtual Common::Error restoreAll(const CancelFlag& cancelFlag, ResizerCallback* callback) = 0;

@@ -1,10 +1,14 @@
 // Commands that make backups and restore whole disks from them.
+#include <functional>
+
 #include "common/trace.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/hooks.h"
 #include "engine/model/layout.h"
+#include "engine/model/locks.h"
 #include "engine/model/model.h"
+#include "engine/queue/disk_changes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_model.h"
 #include "engine/state/engine_state.h"
@@ -32,29 +36,86 @@ static void keepSelection(CommandCall& call) {
   call.owned = copy;
 }
 
-static void describeRestore(EngineState& state, const lu_computer& archived, std::uint64_t bytes) {
+/// Where the archive's disks belong. Null for a disk that isn't there any more.
+static std::vector<stddisk*> findTargets(ArchiveIndex& archive, std::span<const std::uint32_t> selection) {
+  const lu_computer* computer = getLocalComputer();
+  std::vector<stddisk*> disks;
+  for (const std::uint32_t number : archive.getDisksToRestore(selection)) {
+    stddisk* disk = computer ? computer->firstDisk : nullptr;
+    while (disk && (disk->isDynamicVolumeDisk() || disk->getSystemNumber() != number)) disk = disk->next;
+    disks.push_back(disk);
+  }
+  return disks;
+}
+
+/// Fails unless all of them are there and nobody else uses them.
+static Common::Error lockPartitionsOf(std::span<stddisk* const> disks, bool direct) {
+  for (stddisk* disk : disks) {
+    if (!disk) return engineFailure(EngineError::noDisk);
+    if (!disk->isWritable()) return engineFailure(EngineError::notWritable, {}, disk);
+    if (!lockPartitions(*disk, true, direct)) return engineFailure(EngineError::volumeNotLocked, {}, disk);
+  }
+  return {};
+}
+
+static void unlockPartitionsOf(std::span<stddisk* const> disks) {
+  for (stddisk* disk : disks) {
+    if (disk) traceText(3, unlockDiskVolumes(*disk, volumeLockOrdinary | volumeLockWrite | volumeLockDeferred, 0));
+  }
+}
+
+static void planRestore(EngineState& state, const lu_computer& archived, ArchiveIndex& archive,
+                        std::span<const std::uint32_t> selection) {
   constexpr std::uint64_t unknownDuration = 1000;
+  const std::vector<stddisk*> targets = findTargets(archive, selection);
+  state.lastError = lockPartitionsOf(targets, false);
+  if (state.lastError.failed()) return;
+  for (const stddisk* target : targets) state.noteOverwritten(*target, 0, target->lastSector() + 1);
+  if (!state.isReplaying) return;
   OperationRecord& record = addOperationRecord(state.operationRecords, Code::restoreDisks, nullptr, nullptr);
   const stddisk* disk = archived.firstDisk;
+  const std::uint64_t bytes = archive.getRestoreAmount();
   record.duration = disk ? std::max<std::uint64_t>(bytes * 1000 / std::max(disk->speed, 1u), 1) : unknownDuration;
+  for (const stddisk* target : targets) record.disks.insert(target->getNumber());
+}
+
+static void takeNoticeOfNewTable(EngineState& state, stddisk& disk) {
+  state.backup.loseDisk(disk);
+  state.volumeRecords.removeVolumeRecordsOverlapping(disk);
+  disk.pendingOperation = disk.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
+  if (state.directMode) {
+    // The rest of the commit must not write the old table again.
+    traceText(1, readDiskAgain(disk, false));
+    rescanDisk(disk);
+  }
+  disk.tableUnread = true;
+}
+
+/// With the disks kept from other programs.
+static Common::Error restoreLocked(EngineState& state, std::span<stddisk* const> disks,
+                                   const std::function<Common::Error()>& restore) {
+  if (disks.empty()) return restore();
+  stddisk& disk = *disks.front();
+  if (!lockDiskVolume(&disk, volumeLockOrdinary)) return engineFailure(EngineError::volumeNotLocked, {}, &disk);
+  const Common::Error error = restoreLocked(state, disks.subspan(1), restore);
+  takeNoticeOfNewTable(state, disk);
+  const Common::Error lost = unlockDiskVolume(&disk, volumeLockOrdinary);
+  return error.failed() ? error : lost;
 }
 
 static void restoreNow(EngineState& state, ArchiveIndex& archive, std::span<const std::uint32_t> selection) {
-  ResizerCallback* const progress = Engine::getResizerCallback();
-  const Common::Error reason = selection.empty() ? archive.restoreAll(state.cancelRequested, progress)
-                                                 : archive.restoreSelection(selection, state.cancelRequested, progress);
-  // It may have written to any of them.
-  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
-    if (isArchiveDisk(disk)) continue;
-    disk->tableUnread = true;
-    state.backup.loseDisk(*disk);
-    state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
-    if (!state.directMode || !disk->open || disk->isDynamicVolumeDisk()) continue;
-    // The rest of the commit must not write the old table again.
-    traceText(1, readDiskAgain(*disk, false));
-    rescanDisk(*disk);
-    disk->tableUnread = true;
+  const std::vector<stddisk*> targets = findTargets(archive, selection);
+  Common::Error reason = lockPartitionsOf(targets, true);
+  if (reason.ok()) {
+    reason = restoreLocked(state, targets, [&] {
+      ResizerCallback* const progress = Engine::getResizerCallback();
+      Common::Error error = selection.empty() ? archive.restoreAll(state.cancelRequested, progress)
+                                              : archive.restoreSelection(selection, state.cancelRequested, progress);
+      unlockPartitionsOf(targets);  // the system can renumber only what isn't locked
+      return error;
+    });
   }
+  if (!state.directMode) unlockPartitionsOf(targets);
   // A commit of what is queued already finds out that the tables are others.
   state.journal.empty() ? readChangedTables(state) : state.volumeRecords.refreshVolumeInformation();
   if (reason.ok()) return;
@@ -76,10 +137,11 @@ static void restoreFromArchive(EngineState& state, CommandCall& call) {
   } else if (call.code == Code::restoreDisksNow || call.code == Code::restoreSelectedDisksNow) {
     restoreNow(state, *archive, selectionOf(call));
   } else if (state.directMode) {
+    if (state.runningRecord->wasRefused()) return;
     Engine::callEventHook(Code::restoreDisks);
     restoreNow(state, *archive, selectionOf(call));
-  } else if (state.isReplaying) {
-    describeRestore(state, computer, archive->getRestoreAmount());
+  } else if (!state.trialMode) {
+    planRestore(state, computer, *archive, selectionOf(call));
   }
 }
 

@@ -4,8 +4,10 @@
 
 #include "engine/model/computer.h"
 #include "engine/model/letters.h"
+#include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/table_io.h"
+#include "engine/queue/apply_operation.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -21,6 +23,17 @@ bool mayChange(EngineState& state, const stddisk& disk) {
 void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause) {
   const bool isSaid = cause.ok() || cause.code() == EngineError::wipeFailed;
   state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
+}
+
+bool lockPartitions(stddisk& disk, bool isWrittenOver, bool direct) {
+  bool isRefused = false;
+  if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) return false;
+  for (const holder* item = direct ? disk.holders.head : nullptr; item; item = item->link.next) {
+    if (!item->isPartition()) continue;
+    const bool isPutOff = item->volume && item->volume->lockState & volumeLockDeferred;
+    if (isPutOff || (isWrittenOver && !isOursAlone(*item))) return false;
+  }
+  return true;
 }
 
 std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {

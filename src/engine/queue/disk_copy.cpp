@@ -465,16 +465,6 @@ static Error findObstacle(stddisk* source, const stddisk& target) {
   return isSameDisk(*source, target) ? engineFailure(EngineError::diskIsItsSource, {}, &target) : Error();
 }
 
-/// What is copied while programs write to it is no copy, so that a commit can't go on without a lock.
-static bool lockVolumes(stddisk& disk, bool isTarget, bool direct) {
-  bool isRefused = false;
-  if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) return false;
-  return !direct || std::ranges::none_of(partitionsOf(disk), [&](const holder* partition) {
-    return (partition->volume && partition->volume->lockState & volumeLockDeferred) ||
-           (isTarget && !isOursAlone(*partition));
-  });
-}
-
 void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_t kind) {
   state.lastError = findObstacle(source, target);
   if (state.lastError.failed()) return;
@@ -484,7 +474,7 @@ void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_
   state.lastError = copy.checkRoom();
   if (state.lastError.failed() || state.trialMode) return;
   for (stddisk* disk : {source, &target}) {
-    if (isArchiveDisk(disk) || lockVolumes(*disk, disk == &target, state.directMode)) continue;
+    if (isArchiveDisk(disk) || lockPartitions(*disk, disk == &target, state.directMode)) continue;
     state.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
     return;
   }

@@ -48,6 +48,7 @@ std::set<stddisk*> disksOf(const OperationRecord& record) {
     disks.insert(findDiskByNumber(partition->disk));
     for (const VolumeExtent& extent : partition->extents) disks.insert(findDiskByNumber(extent.diskId));
   }
+  for (const std::uint32_t disk : record.disks) disks.insert(findDiskByNumber(disk));
   disks.erase(nullptr);
   // A volume lies on the disks of its pieces.
   std::erase_if(disks, [](const stddisk* disk) { return disk->isDynamicVolumeDisk(); });

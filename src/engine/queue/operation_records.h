@@ -44,8 +44,9 @@ struct OperationRecord {
   std::uint64_t duration = 1;              // estimated, in milliseconds; never 0
   std::uint64_t value = 0;                 // what it says depends on the kind
   std::uint64_t oldUserValue = 0, newUserValue = 0;
-  std::uint32_t writeLocks = 0;  // volumes locked for writing when the record was made
-  Common::WString title;         // of a caller's own operation
+  std::set<std::uint32_t> disks;  // the numbers of those that it changes beside those of its partitions
+  std::uint32_t writeLocks = 0;   // volumes locked for writing when the record was made
+  Common::WString title;          // of a caller's own operation
 };
 
 using OperationRecords = std::list<OperationRecord>;
@@ -56,5 +57,5 @@ OperationRecord& addOperationRecord(OperationRecords& records, std::uint32_t kin
                                     std::uint64_t amount = 0, std::uint64_t value = 0,
                                     std::unique_ptr<HolderSnapshot> second = nullptr);
 inline void clearOperationRecords(OperationRecords& records) { records.clear(); }
-/// Those that its partitions lie on.
+/// Those that its partitions lie on, and those that it names.
 std::set<stddisk*> disksOf(const OperationRecord& record);
