@@ -38,6 +38,11 @@ bool ActivatorHeader::isValid() const {
   return magic == imageMagic && std::accumulate(bytes.begin(), bytes.end(), 0u) % 256 == 0;
 }
 
+bool ActivatorHeader::hasTwoFileAreas() const {
+  const std::uint64_t block = blockSize.value(), files = fileAreaOffset.value(), length = fileAreaLength.value();
+  return block != 0 && length != 0 && stageAreaOffset.value() >= files + 2 * ((length + block - 1) / block * block);
+}
+
 le32& patchWord(PatchArea& area, Slot slot) { return descriptorWord(area, slot); }
 const le32& patchWord(const PatchArea& area, Slot slot) { return descriptorWord(area, slot); }
 

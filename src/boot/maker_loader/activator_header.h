@@ -32,6 +32,8 @@ struct ActivatorHeader {
   /// From the file's position. What fails is the file's error.
   void read(ri_file& file);
   bool isValid() const;
+  /// The stage area comes behind the last copy of the files.
+  bool hasTwoFileAreas() const;
 };
 static_assert(sizeof(ActivatorHeader) == 37);
 

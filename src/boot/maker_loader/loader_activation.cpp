@@ -51,9 +51,10 @@ void recover(const kel::ComputerPtr& computer, i_dir& loaderFolder, std::unique_
 
   target.imageFile = std::move(imageFile);
   constexpr std::uint32_t activationFlags = 0x40003;
+  const std::uint32_t copies = header.hasTwoFileAreas() ? ImageActivator::redundantCopies : 0;
   ImageActivator activator;
   activator.setProgress(std::move(progress));
-  activator.begin(target, activationFlags);
+  activator.begin(target, activationFlags | copies);
   activator.rebuildMaps(header, target);
   activator.repointMbr(target);
 }

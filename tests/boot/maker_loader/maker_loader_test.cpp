@@ -147,6 +147,16 @@ struct MakerLoaderInGuest : testing::TestWithParam<HostFileSystem> {
     return error;
   }
 
+  /// By the engine, which then sees to what doesn't start any more.
+  void moveFrom(std::uint64_t from, std::uint64_t to) const {
+    const Recovery engine(disk.path());
+    const Commands move = {{Do::selectHolderAtSector, from}, {Do::changePartitionKeepType, 0}, {Do::setStart, to}};
+    EXPECT_EQ(queueStep(move).describe(), u"");
+    const kel::BootReport report = lu_api_bootRestore();
+    EXPECT_THAT(RecoveryOutcome::lines(report.changes), testing::Contains(HasSubstr("the boot loader on")));
+    EXPECT_TRUE(report.troubles.empty());
+  }
+
   void expectGreeting() const { EXPECT_THAT(startByBios(disk, "the end|missing"), HasSubstr(greeting)); }
 
   const std::string greeting = makeGreeting();
@@ -171,36 +181,18 @@ TEST_P(MakerLoaderInGuest, StartsAgainWhereverItsPartitionHasGot) {
   ASSERT_EQ(codesOf(activate()), "");
   expectGreeting();
 
-  {
-    const Recovery engine(disk.path());
-    const Commands move = {
-        {Do::selectHolderAtSector, second}, {Do::changePartitionKeepType, 0}, {Do::setStart, 2 * mebibyte}};
-    EXPECT_EQ(queueStep(move).describe(), u"");
-    const kel::BootReport report = lu_api_bootRestore();
-    EXPECT_THAT(RecoveryOutcome::lines(report.changes), testing::Contains(HasSubstr("the boot loader on")));
-    EXPECT_TRUE(report.troubles.empty());
-  }
+  moveFrom(second, 2 * mebibyte);
   expectGreeting();
 }
 
 TEST_P(MakerLoaderInGuest, FindsItsFilesByEachCopyOfTheMapsOfARedundantImage) {
   install(2);
+  ASSERT_EQ(codesOf(activate()), "");
+  moveFrom(first, 2 * mebibyte);
   {
     const Recovery engine(disk.path());
-    const kel::ComputerPtr computer = kel::makeEngineWorkspace()->getCurrentComputer();
-    const auto folder = partition()->openRootDirectory()->openDir(u"Trellick");
-    ActivationTarget target;
-    target.bind(computer, folder.get());
-    target.imageFile = folder->openReadWrite(u"qldr.bin");
-    ActivatorHeader header;
-    header.read(*target.imageFile);
-    ImageActivator activator;
-    activator.begin(target, ImageActivator::redundantCopies);
-    activator.rebuildMaps(header, target);
-    activator.repointMbr(target);
-
     LoaderBootSector bootSector;
-    bootSector.locate(computer);
+    bootSector.locate(kel::makeEngineWorkspace()->getCurrentComputer());
     EXPECT_TRUE(allPatchCopiesSet(bootSector.patchArea()));
     std::set<std::uint64_t> places[2];  // of the copies of the file
     for (unsigned position = 0; position < 16; ++position) {
