@@ -57,8 +57,7 @@ std::string tableOf(const DiskImage& disk) {
 }
 std::string identityOf(const DiskImage& disk) { return outputOf("sfdisk --disk-id " + disk.path()); }
 
-void expectSound(const DiskImage& disk) {
-  EXPECT_EQ(complaintsAbout(disk), "");
+void expectSoundVolumes(const DiskImage& disk) {
   const std::vector<ListedPartition> partitions = listDataPartitions(disk);
   for (std::size_t i = 0; i < partitions.size(); ++i) {
     SCOPED_TRACE(contents[i].make);
@@ -67,6 +66,11 @@ void expectSound(const DiskImage& disk) {
                " count=" + std::to_string(partitions[i].count) + " if=" + disk.path() + " of={}");
     EXPECT_NO_THROW(volume.run(contents[i].check));
   }
+}
+
+void expectSound(const DiskImage& disk) {
+  EXPECT_EQ(complaintsAbout(disk), "");
+  expectSoundVolumes(disk);
 }
 
 Common::Error queueCopy(std::uint32_t command) {
@@ -188,6 +192,33 @@ TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
     EXPECT_EQ(complaintsAbout(target), "");
   }
   Engine::setErrorHook(nullptr);
+}
+
+TEST_P(ApiDiskCopy, HasNoPartitionThatIsNotWholeWhereverItEnds) {
+  DiskImage source(50 * mebibyte);
+  fill(source, GetParam());
+  const std::string before = sha(source);
+  const std::vector<ListedPartition> former = {{1, 2048, 8192}}, whole = listDataPartitions(source);
+  bool hasEnded = false;
+  for (int write = 1; !hasEnded; write = 2 * write + 1) {
+    for (const char* const end : {"- lost", " gone"}) {
+      const std::string fault = "disk 2 write " + std::to_string(write) + end;
+      SCOPED_TRACE(fault);
+      DiskImage target(50 * mebibyte);
+      target.sfdisk("label: dos\n2048,8192,83\n");
+      const Recovery engine(source.path() + ":" + target.path(), fault);
+      EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+      hasEnded = Recovery::commit().ok();
+      const std::vector<ListedPartition> left = listDataPartitions(target);
+      if (left.empty() || left == former) {
+        EXPECT_TRUE(!hasEnded || end[0] == '-');
+      } else {
+        EXPECT_EQ(left, whole);
+        expectSoundVolumes(target);
+      }
+    }
+  }
+  EXPECT_EQ(sha(source), before);
 }
 
 TEST(ApiDiskCopyOfMounted, IsRefusedAndChangesNothing) {
