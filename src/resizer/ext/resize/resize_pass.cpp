@@ -33,7 +33,8 @@ ResizePass::ResizePass(ExtProcessor& source, ExtProcessor& destination, const Ax
       layout_(destination.layout()),
       axis_(axis),
       dropsJournal_(source.super().has(Journal) && !destination.super().has(Journal)),
-      clearsFileTypes_(source.super().has(FileTypes) != destination.super().has(FileTypes)),
+      // Linux writes some even where they are no feature.
+      clearsFileTypes_(!source.super().has(FileTypes) || !destination.super().has(FileTypes)),
       clearsIndexes_(source.super().has(DirectoryIndex) != destination.super().has(DirectoryIndex)),
       plan_(withFilesOnly(source, dropsJournal_), destination, axis),
       maps_(source, destination, plan_),
