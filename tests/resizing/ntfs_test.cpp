@@ -321,6 +321,12 @@ TEST_F(InterruptedNtfs, KeepsNoMarkWhenNothingOfItCouldBeMoved) {
   EXPECT_THAT(outputOf("ntfsinfo -m " + disk.cutOut(home)->path()), HasSubstr("Volume Flags: 0x0000"));
 }
 
+TEST_F(InterruptedNtfs, IsLeftAsItIsWhenItCantBeUnpacked) {
+  disk.faults = "read at " + sectorOf("packed/long") + " fails";
+  EXPECT_ENDS_WITH(disk.convert(home, {{Do::setSectorsPerBlock, 1}}), ErrorCode::readFailed);
+  EXPECT_EQ(disk.digest(original), before);
+}
+
 TEST_F(InterruptedNtfs, GivesUpOnlyTheDataOfFiles) {
   disk.ignoresErrors = true;
   disk.faults = "read at " + sectorOf("$UpCase") + " fails";

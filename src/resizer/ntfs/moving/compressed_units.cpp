@@ -45,17 +45,36 @@ Run CompressedUnits::missingBehind(std::uint64_t cluster) const {
   return found != ends_.end() && found->cluster == cluster ? found->missing : Run{0, 0};
 }
 
+constexpr std::size_t batchSize = 4 << 20;
+
+void CompressedUnits::readPackedData(const FSProcessor& source) const {
+  if (runs_.empty()) return;
+  Fdisk::AlignedBuffer buffer(batchSize);
+  std::vector<std::uint64_t> clusters;
+  const auto read = [&] {
+    source.ReadBlocks(clusters, buffer.data(), Content::FileData);
+    clusters.clear();
+  };
+  for (const Run& run : runs_) {
+    for (std::uint64_t i = 0; !run.isHole() && i < run.length; ++i) {
+      clusters.push_back(run.cluster + i);
+      if (clusters.size() * source.blockSize() == batchSize) read();
+    }
+  }
+  read();
+}
+
 namespace {
 
 /// Units that are read and written together: what follows one another in a file mostly does so on the disk.
 class UnpackingBatch {
  public:
   explicit UnpackingBatch(FSProcessor& volume)
-      : volume_(volume), clusterSize_(volume.blockSize()), packed_(size), ordered_(size) {}
+      : volume_(volume), clusterSize_(volume.blockSize()), packed_(batchSize), ordered_(batchSize) {}
 
   /// The first so many clusters hold the packed data.
   void add(const std::vector<std::uint64_t>& clusters, std::size_t packedCount) {
-    if ((clusters_.size() + clusters.size()) * clusterSize_ > size) flush();
+    if ((clusters_.size() + clusters.size()) * clusterSize_ > batchSize) flush();
     units_.push_back({packedCount * clusterSize_, clusters.size() * clusterSize_});
     packedClusters_.insert(packedClusters_.end(), clusters.begin(), clusters.begin() + std::ptrdiff_t(packedCount));
     clusters_.insert(clusters_.end(), clusters.begin(), clusters.end());
@@ -84,8 +103,6 @@ class UnpackingBatch {
   }
 
  private:
-  static constexpr std::size_t size = 4 << 20;
-
   struct Unit {
     std::size_t packedSize, size;
   };

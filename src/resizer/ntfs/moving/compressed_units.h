@@ -21,6 +21,8 @@ class CompressedUnits {
   std::uint64_t allClusters() const { return all_; }
   /// Which of the missing ones follow this cluster. None unless a unit's data ends with it.
   Run missingBehind(std::uint64_t cluster) const;
+  /// For a run over its source: data that is neither read nor given up would end it midway.
+  void readPackedData(const FSProcessor& source) const;
   /// Once all that is packed lies on the destination.
   void unpack(FSProcessor& destination, const Remap& remap) const;
 

@@ -194,7 +194,10 @@ void NTFSProcessor::Resizing::RunResize() {
   Bytes bootSector(from_.sectorSize_);
   from_.readBytes(0, bootSector.data(), bootSector.size());
   if (from_.filterActive_) from_.tryFileFilter();
-  if (plan_->task().overlaps()) readStructuresThatMove();
+  if (plan_->task().overlaps()) {
+    readStructuresThatMove();
+    compressed_.readPackedData(from_);
+  }
 
   to_.startProgress(plan_->sectorsToWrite() + EstimateMetadataWork());
   to_.prepareToWrite();  // the table would else be written back without the mark that the volume is unsound
