@@ -14,8 +14,10 @@ static std::string start(const std::string& firmware, const DiskImage& disk, con
                               " -drive file=" + disk.path() +
                               ",format=raw,if=none,id=d,snapshot=on -device nvme,drive=d,serial=1";
   const std::string ends = "'" + lastLine + "|grub rescue>|No bootable|not a bootable|EFI Interactive Shell'";
-  return outputOf("{ " + machine + " 2>/dev/null & until grep -aqsE " + ends + " " + said +
-                  " || ! kill -0 $! 2>/dev/null; do sleep 0.05; done; kill $!; wait; cat " + said + "; }");
+  // A busy machine moves the cursor in the middle of words.
+  const std::string text = "sed 's/\\x1B\\[[?0-9;]*[A-Za-z]//g' " + said + " 2>/dev/null";
+  return outputOf("{ " + machine + " 2>/dev/null & until " + text + " | grep -aqE " + ends +
+                  " || ! kill -0 $! 2>/dev/null; do sleep 0.05; done; kill $!; wait; " + text + "; }");
 }
 
 std::string startByBios(const DiskImage& disk, const std::string& lastLine) {
