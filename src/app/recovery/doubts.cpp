@@ -120,13 +120,16 @@ class Weighing {
     const std::uint64_t firstMiB = (1 << 20) / disk_.sectorSize();
     const SearchRegion* region = regionAt(note.start == 0 ? firstMiB : note.start);
     if (!region) return 0;
-    const std::uint64_t oldLength = std::min(oldLengthAt(note.start), region->first + region->count - note.start);
+    // A GPT that is only planned takes no room from it.
+    const bool hasTable = disk_.getLayout(layoutAsRead).state.origin != TableOrigin::planned;
+    const std::uint64_t end = hasTable ? region->first + region->count : disk_.lastSector() + 1;
+    const std::uint64_t oldLength = std::min(oldLengthAt(note.start), end - note.start);
     // What was found behind it may be a file in it, unless its files are encrypted, or the disk was partitioned since.
     if (!note.isEncrypted && note.start != 0)
       return oldLength ? oldLength : endOfRoom(note.start, *region) - note.start;
     // Remains that it hasn't written over yet don't end it.
-    const std::uint64_t end = std::max(nextSoundFind(note.start, *region), note.start + oldLength);
-    return end > std::max(note.start, firstMiB) ? end - note.start : 0;
+    const std::uint64_t reach = std::max(nextSoundFind(note.start, *region), note.start + oldLength);
+    return reach > std::max(note.start, firstMiB) ? reach - note.start : 0;
   }
 
   void add(const Note& note) {
@@ -241,11 +244,18 @@ class Weighing {
     return found == entries.end() ? nullptr : &*found;
   }
 
+  /// Some tools give all volumes of one second the same short serial number.
+  static bool isCopyOf(const FoundPartition& find, const FXQPartitionItem& item, std::uint64_t volumeLength) {
+    const bool isUnique = resizer::SerialNumberLength(item.fileSystem) == item.serialNumber.size();
+    const bool looksSame = volumeLength == find.volumeLength && item.label == find.details->label;
+    return find.details->isSameVolume(item) && (isUnique || looksSame);
+  }
+
   /// Those that overlap exclude one another.
   bool hasCopyElsewhere(const FoundPartition& find) const {
     return std::ranges::any_of(finds_, [&](const FoundPartition* other) {
       const bool isApart = other->volumeEnd() <= find.start || other->start >= find.volumeEnd();
-      return isApart && !other->hasLostFolders && other->isSameVolume(find);
+      return isApart && !other->hasLostFolders && isCopyOf(find, *other->details, other->volumeLength);
     });
   }
 
@@ -259,9 +269,10 @@ class Weighing {
           other->isPartition() && !isRestored ? engineState().volumeRecords.of(*other) : nullptr;
       if (!known) continue;
       item.fileSystem = known->type;
+      item.label = withoutControls(known->label.data());
       item.serialNumber = {};
       std::copy_n(known->volumeId.begin(), resizer::SerialNumberLength(known->type), item.serialNumber.begin());
-      if (item.isSameVolume(*find.details)) return other;
+      if (isCopyOf(find, item, std::max(known->fileSystemSize, known->bootSectorSize))) return other;
     }
     return nullptr;
   }
