@@ -84,7 +84,13 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   const std::vector<GptSlot>& entries = layout.gpt()->table->slots;
   std::vector<LostVolume> witnesses, others;
   for (const LostVolume& volume : disk.lostVolumes) {
-    const auto isBorneOut = [&](const GptSlot& entry) { return bearsOut(disk, volume, entry); };
+    // One inside another volume, or without its folders, may be as old as the GPT.
+    const bool isInside = std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
+      return isWhole(other) && other.first < volume.first && other.holds(volume.first);
+    });
+    const bool isSound = isWhole(volume) || volume.standing == LostVolume::foreignWithoutEnd;
+    const bool isWitness = volume.isChosen || (isSound && !isInside);
+    const auto isBorneOut = [&](const GptSlot& entry) { return isWitness && bearsOut(disk, volume, entry); };
     (std::ranges::any_of(entries, isBorneOut) ? witnesses : others).push_back(volume);
   }
   const auto meetsChosen = [](const LostVolume& volume, const std::vector<LostVolume>& rivals) {

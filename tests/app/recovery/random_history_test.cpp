@@ -271,14 +271,7 @@ bool differsOnlyIn(std::vector<std::byte> old, const std::vector<std::byte>& now
   return old == now;
 }
 
-/// While the backup of an older GPT stands at the disk's end, the volume around it has never written there. A volume
-/// may also end a little in front of its partition's end.
-bool isOldBackupOfGpt(DiskImage& disk, std::uint64_t sector, const FoundPartition& find) {
-  return sector >= diskSectors - 33 && (!find.isCertain() || sector >= find.volumeEnd()) &&
-         std::memcmp(disk.sector(diskSectors - 1).data(), "EFI PART", 8) == 0;
-}
-
-void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<FoundPartition>& finds) {
+void expectNoByteHarmed(History& history, DiskImage& before) {
   const std::set<std::uint64_t> tables = livingTables(before);
   for (const std::uint64_t sector : changedSectors(before, history.disk)) {
     const std::vector<std::byte> old = before.sector(sector), now = history.disk.sector(sector);
@@ -290,8 +283,6 @@ void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<F
       // An old table in the clear is no byte of an encrypted volume: that has never written there.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (isEncrypted(*partition.kind) && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
-      const auto find = std::ranges::find(finds, partition.first, &FoundPartition::start);
-      if (find != finds.end() && isOldBackupOfGpt(before, sector, *find)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
     }
   }
@@ -328,7 +319,7 @@ void check(unsigned seed) {
   }
   SCOPED_TRACE(story);
   EXPECT_EQ(search.commit(), "");
-  expectNoByteHarmed(history, before, search.finds);
+  expectNoByteHarmed(history, before);
 
   const std::vector<ListedPartition> listed = listDataPartitions(history.disk);
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
