@@ -27,9 +27,10 @@ Made makeWindow(Common::WStringView title, int width = 460, int height = 240) {
                                        FXRectangle{0, 0, width, height}, 12);
 }
 
-ShelfList* addList(FXTopWindow& window, int style, std::uint32_t options = 0, std::uint32_t listOptions = 0) {
+template <class List = ShelfList>
+List* addList(FXTopWindow& window, int style, std::uint32_t options = 0, std::uint32_t listOptions = 0) {
   auto* frame = new FXVerticalFrame(&window, LAYOUT_FILL | FRAME_LINE, 0);
-  auto* list = new ShelfList(frame, things(), LAYOUT_FILL | options, listOptions);
+  auto* list = new List(frame, things(), LAYOUT_FILL | options, listOptions);
   list->setAccessibleName(window.getTitle());
   list->create();
   list->setViewStyle(style, false);
@@ -56,6 +57,37 @@ Made makeGroups() {
   shelf.setMode(FXQBrowser::selectsItem | FXQBrowser::clickChecks);
   for (const std::size_t place : {0, 1, 2}) shelf.setInSet(FXQBrowser::checks, shelf.item(place).get(), true, false);
   list->changeGroupColumn(ShelfList::kind);
+  return window;
+}
+
+/// Has a group for the logical partitions inside that of all, and one for the old ones in there.
+class NestedList : public ShelfList {
+ public:
+  using ShelfList::ShelfList;
+
+ protected:
+  void itemsInserted() override {
+    ShelfList::itemsInserted();
+    auto* all = static_cast<FXQIconGroup*>(findGroup(onlyGroup));
+    all->setCaption(u"Disk 1");
+    FXQIconGroup* logical = addGroup(1, *all, u"Logical", {2, 3});
+    addGroup(2, *logical, u"Hidden", {5});
+  }
+
+ private:
+  FXQIconGroup* addGroup(std::uint32_t key, FXQIconGroup& outer, Common::WStringView caption,
+                         std::initializer_list<std::size_t> places) {
+    const auto& shelf = static_cast<const Shelf&>(*getBrowser());
+    FXQIconGroup* group = addSubgroup(key, outer, *shelf.item(*places.begin()));
+    group->setCaption(FXWString(caption));
+    for (const std::size_t place : places) findItem(shelf.item(place).get())->setParent(group);
+    return group;
+  }
+};
+
+Made makeGroupsInGroups() {
+  Made window = makeWindow(u"Groups in groups", 460, 300);
+  addList<NestedList>(*window, FXQIconList::DETAILS, ICONLIST_GROUP_EXPANDERS);
   return window;
 }
 
@@ -124,6 +156,7 @@ std::vector<SampleDialog> sampleLists() {
           styleSample(u"Tiles", FXQIconList::TILES),
           styleSample(u"Categories", FXQIconList::CATEGORY),
           {"lists", makeGroups},
+          {"lists", makeGroupsInGroups},
           {"lists", [] { return std::make_unique<Chooser>(); }},
           {"views", makeControls},
           {"views", makePreview},
