@@ -134,6 +134,7 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<table cellspacing=0><tr><td>a</td><td visible=false>b</td><td>c</td></tr></table>", 200, "0,0 a; 10,0 c"},
       {u"<div><div>one</div><div>two</div><div>three</div></div>", 70, "0,0 one; 30,0 two; 0,20 three"},
       {u"<style name=red font-weight=bold align=right/><div class=red>a</div>", 50, "40,0 a"},
+      {u"<style name=red font-weight=bold align=right/><a class=red align=center>a</a>", 50, "0,0 a"},
       {u"<html>a\nb</html>\nc", 100, "0,0 ab; 0,20 c"},
       {u"aa<context>bb</context>cc", 50, "0,0 aabb; 0,20 cc"},  // a line may break around a context
       // What doesn't scroll, or lies over the others, has its place in a table.
@@ -209,6 +210,7 @@ TEST_F(TextLayout, KnowsItsWidths) {
     text.readMarkup(expected.markup);
     EXPECT_EQ(text.minimumWidth(), expected.minimum) << Common::toUtf8(expected.markup);
     EXPECT_EQ(text.maximumWidth(), expected.maximum) << Common::toUtf8(expected.markup);
+    EXPECT_EQ(text.measure(std::numeric_limits<int>::max()).w, expected.maximum) << Common::toUtf8(expected.markup);
     const int lowest = text.heightForWidth(1 << 24);
     EXPECT_EQ(text.heightForWidth(text.maximumWidth()), lowest) << Common::toUtf8(expected.markup);
   }
@@ -266,6 +268,29 @@ TEST_F(TextLayout, ShowsForeignTextAsItIs) {
   EXPECT_EQ(text.placement().lines.size(), 1u);
 }
 
+TEST_F(TextLayout, PaintsEmptyCellsInTheColourOfTheirTable) {
+  QImage image(40, 20, QImage::Format_ARGB32_Premultiplied);
+  for (const Common::WStringView look : {u"", u" opaque=true"}) {
+    image.fill(Qt::white);
+    text.readMarkup(u"<table width=100% bgcolor=#FF0000" + Common::WString(look) + u"><tr><td> </td></tr></table>");
+    text.layout(40);
+    FXDC dc(image, FXRectangle{0, 0, 40, 20});
+    text.paint(dc, {0, 0, 40, 20});
+    EXPECT_EQ(image.pixelColor(20, 10), QColor(Qt::red)) << Common::toUtf8(look);
+  }
+
+  // A line fades into what is behind it, whatever colours other blocks have.
+  text.readMarkup(
+      u"<hr style=gradient color=#000000 height=20/>"
+      u"<table width=100%><tr><td bgcolor-gradient-1=#000000 bgcolor-gradient-2=#000000>x</td></tr></table>");
+  text.setBackColor(fxColor(255, 255, 255));
+  text.layout(40);
+  FXDC dc(image, FXRectangle{0, 0, 40, 20});
+  text.paint(dc, {0, 0, 40, 20});
+  EXPECT_LT(image.pixelColor(1, 10).green(), 50);
+  EXPECT_GT(image.pixelColor(38, 10).green(), 200);
+}
+
 TEST_F(TextLayout, FollowsTheDirectionOfScripts) {
   // alef, bet, gimel between Latin words: the second Hebrew word stands left of the first.
   text.readMarkup(u"ab \u05D0\u05D0 \u05D1\u05D1 cd");
@@ -309,9 +334,22 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   EXPECT_EQ(text.nextLink(2, 1), -1);
   EXPECT_EQ(text.nextLink(-1, -1), 2);
   EXPECT_EQ(text.linkInDirection(0, FXQTextLayout::right), 2);
+  text.moveLinkFocus(FXQTextLayout::nextInText);
+  text.moveFocus(FXQTextLayout::right);
+  EXPECT_EQ(text.focusedLink(), 2);
+  text.moveLinkFocus(FXQTextLayout::nextInText);
+  EXPECT_FALSE(text.getFocusRect()) << "behind the last one";
+  text.moveLinkFocus(FXQTextLayout::lastFocused);
+  EXPECT_EQ(text.getFocusRect(), text.linkBounds(2));
   ASSERT_NE(text.findAnchor(u"end"), nullptr);
   EXPECT_EQ(*text.rangeBounds(text.findAnchor(u"end")->start, text.findAnchor(u"end")->end),
             (FXRectangle{0, 20, 70, 20}));
+
+  EXPECT_EQ(text.styleAt(100, 10), text.styleAtPosition(9));
+  EXPECT_TRUE(text.styleAt(100, 10)->flags & FXQTextStyle::bold);
+  EXPECT_EQ(text.styleAtPosition(10), nullptr) << "inside a word";
+  EXPECT_EQ(text.pointOfPosition(10), (FXPoint{90, 0}));
+  EXPECT_EQ(text.pointOfPosition(10, FXQTextLayout::behindWord | FXQTextLayout::belowLine), (FXPoint{130, 20}));
 
   text.readMarkup(u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20>x</td></tr></table>");
   text.layout(1000);
@@ -433,5 +471,17 @@ TEST_F(TextLayout, ShowsPicturesFromFilesAndMemory) {
     const auto& objects = layout.placement().objects;
     EXPECT_EQ(objects.empty() ? 0 : objects[0].h, expected.height) << Common::toUtf8(expected.markup);
   }
+
+  // Another picture in the place of one
+  layout.readMarkup(u"a <img field=logo>");
+  EXPECT_EQ(layout.measure(100), (FXRectangle{0, 0, 28, 20}));
+  const FXImage large(QImage(50, 60, QImage::Format_ARGB32));
+  auto object = makeTextImage(large);
+  layout.insertPrimitive(0, std::move(object));
+  ASSERT_TRUE(object) << "there is a letter";
+  layout.insertPrimitive(2, std::move(object));
+  EXPECT_FALSE(object);
+  EXPECT_EQ(layout.measure(100), (FXRectangle{0, 0, 70, 60}));
+  EXPECT_EQ(layout.minimumWidth(), 50);
   QDir::setCurrent(before);
 }

@@ -88,6 +88,10 @@ TEST_F(TextView, FollowsLinksByMouseKeyboardAndScreenReader) {
   key(Qt::Key_Backtab, Qt::ShiftModifier);
   key(Qt::Key_Return);
   EXPECT_EQ(target.links.back(), "programs");
+  for (int i = 0; i < 4; ++i) key(Qt::Key_Tab);
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links.size(), 3u);
+  EXPECT_EQ(target.links.back(), "programs") << "behind the last one it is the first one's turn again";
   view->accessiblePress(2);
   EXPECT_EQ(target.links.back(), "execute:///bin/sh");
 
@@ -191,6 +195,19 @@ TEST_F(TextView, HoldsButtonsThatRunVerbs) {
   click(*controls[0]);
   EXPECT_EQ(view->getText(), u"gone");
   EXPECT_EQ(view->children().size(), 2u) << "the scroll bars";
+}
+
+TEST_F(TextView, MakesRoomForWhatAVerbWritesOnItsButton) {
+  struct Verb : Processor::VerbHandler {
+    int execute(const Processor::String&) override { return 1; }
+    void update(Processor::VerbControl& control) override { control.setText(u"Stop the search now"); }
+  };
+  view->textLayout()->addVerb("search", std::make_unique<Verb>());
+  show(u"<table><tr><td><control class=button title=Go verb=search/></td><td>beside</td></tr></table>");
+  app.forceRefresh();
+  pump();
+  const FXQTextPlacement& shown = view->textLayout()->placement();
+  EXPECT_LE(shown.objects[0].x + shown.objects[0].w, shown.frames[4].x);
 }
 
 TEST_F(TextView, RunsAVerbByTheTextOfItsControl) {

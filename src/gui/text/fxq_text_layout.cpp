@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "common/whole_file.h"
 #include "gui/text/markup_reader.h"
@@ -52,7 +53,7 @@ void FXQTextLayout::readMarkup(Common::WStringView markup) {
   words_.build(document_);
   placement_ = {};
   selectionStart_ = selectionEnd_ = selectionAnchor_ = 0;
-  hoverLink_ = focusedLink_ = -1;
+  hoverLink_ = focusedLink_ = lastFocusedLink_ = -1;
   dropSizeCaches();
   if (created_) create();
 }
@@ -95,6 +96,16 @@ FXIcon* FXQTextLayout::loadIcon(const FXWString& name, std::string_view data, bo
   return (iconCache_[key] = std::move(icon)).get();
 }
 
+int FXQTextLayout::insertPrimitive(int position, std::unique_ptr<primitive>&& object) {
+  const auto place = std::ranges::lower_bound(words_.words, position, {}, &word::start);
+  if (!object || place == words_.words.end() || place->object < 0) return position;
+  if (created_) object->create();
+  document_.objects[place->object].primitive = std::move(object);
+  heights_.clear();
+  if (owner_) owner_->recalc();
+  return position;
+}
+
 void FXQTextLayout::dropSizeCaches() {
   measured_ = false;
   heights_.clear();
@@ -119,26 +130,38 @@ const FXFont* FXQTextLayout::fontOf(const style& style) {
   return sized.get();
 }
 
-void FXQTextLayout::measure() {
-  if (measured_) return;
+void FXQTextLayout::measureWords() {
+  // A verb may have given a button another title since.
+  const auto isUnchanged = [this](const word& word) {
+    return word.object < 0 || word.width == document_.objects[word.object].primitive->computeMinWidth();
+  };
+  if (measured_ && (document_.objects.empty() || std::ranges::all_of(words_.words, isUnchanged))) return;
+  heights_.clear();
   sizedFonts_.clear();
   words_.measure(document_, [this](const style& style) { return fontOf(style); });
   widths_ = measureFrames(document_, words_);
   measured_ = true;
 }
 
+FXRectangle FXQTextLayout::measure(int width) {
+  measureWords();
+  if (width == std::numeric_limits<int>::max()) width = widths_[0].preferred;
+  const FXQTextPlacement text = placeText(document_, words_, widths_, width, 0);
+  return {0, 0, text.width, text.height};
+}
+
 int FXQTextLayout::minimumWidth() {
-  measure();
+  measureWords();
   return widths_[0].minimum;
 }
 
 int FXQTextLayout::maximumWidth() {
-  measure();
+  measureWords();
   return widths_[0].preferred;
 }
 
 int FXQTextLayout::heightForWidth(int width, int windowHeight) {
-  measure();
+  measureWords();
   if (!document_.hasColumns) windowHeight = 0;
   if (heights_.size() > mostHeights) heights_.clear();
   const auto [height, isNew] = heights_.try_emplace({width, windowHeight}, 0);
@@ -147,7 +170,7 @@ int FXQTextLayout::heightForWidth(int width, int windowHeight) {
 }
 
 void FXQTextLayout::layout(int width, int height) {
-  measure();
+  measureWords();
   placement_ = placeText(document_, words_, widths_, width, height);
   placeObjects();
 }
@@ -155,8 +178,16 @@ void FXQTextLayout::layout(int width, int height) {
 int FXQTextLayout::lineHeight() { return fontOf({})->getFontHeight(); }
 
 int FXQTextLayout::getContentHeight() {
-  if (!placement_.lines.empty()) return placement_.height;
+  if (!placement_.lines.empty() || document_.text.empty()) return placement_.height;
   return lineHeight() * static_cast<int>(std::ranges::count(document_.text, u'\n') + 1);
+}
+
+void FXQTextLayout::setTextColor(const FXStockColor& color) {
+  if (color) textColor_ = color;
+}
+
+void FXQTextLayout::setBackColor(const FXStockColor& color) {
+  if (color) backColor_ = color;
 }
 
 void FXQTextLayout::setMargins(int left, int top) { margins_ = {left, top}; }
@@ -176,7 +207,7 @@ void FXQTextLayout::placeObjects() {
   for (const word& word : words_.words) {
     if (word.object < 0) continue;
     const FXPoint shift = shiftOf(word.frame);
-    document_.objects[word.object].primitive->place(
+    document_.objects[word.object].primitive->setBounds(
         placement_.objects[word.object].offset(margins_.x + scrolled_.x + shift.x, margins_.y + scrolled_.y + shift.y));
   }
 }
@@ -293,6 +324,28 @@ int FXQTextLayout::linkAt(int x, int y) const {
   }
   // Blocks inside a flat link belong to it with all their room.
   return isFollowable(frame.link) && document_.links[frame.link].flat ? frame.link : -1;
+}
+
+const FXQTextStyle* FXQTextLayout::styleAt(int x, int y) const {
+  const int word = wordUnder(frameAt(x, y), x, y);
+  return word < 0 ? nullptr : &document_.styles[words_.words[word].style].style;
+}
+
+const FXQTextStyle* FXQTextLayout::styleAtPosition(int position) const {
+  const auto found = std::ranges::lower_bound(words_.words, position, {}, &word::start);
+  const bool begins = found != words_.words.end() && found->start == position;
+  return begins ? &document_.styles[found->style].style : nullptr;
+}
+
+FXPoint FXQTextLayout::pointOfPosition(int position, unsigned flags) const {
+  const auto behind = std::ranges::upper_bound(words_.words, position, {}, &word::start);
+  const int index = std::max(static_cast<int>(behind - words_.words.begin()) - 1, 0);
+  const auto line = std::ranges::find_if(
+      placement_.lines, [index](const FXQTextLine& own) { return own.firstWord <= index && index < own.endWord; });
+  if (line == placement_.lines.end()) return {};
+  const FXPoint shift = shiftOf(line->frame);
+  const int x = line->x + placement_.wordX[index] + (flags & behindWord ? words_.words[index].trimmedWidth : 0);
+  return {x + shift.x, (flags & belowLine ? line->bottom() : line->top) + shift.y};
 }
 
 Common::WString FXQTextLayout::tooltipAt(int x, int y) const {
@@ -454,6 +507,7 @@ void FXQTextLayout::setFocusedLink(int link) {
   if (link == focusedLink_) return;
   updateLink(focusedLink_);
   focusedLink_ = link;
+  if (link >= 0) lastFocusedLink_ = link;
   updateLink(link);
 }
 
@@ -505,4 +559,21 @@ int FXQTextLayout::linkInDirection(int link, Direction direction) const {
     bestAway = away;
   }
   return best;
+}
+
+const FXQTextFrame* FXQTextLayout::moveLinkFocus(FocusStep step) {
+  setFocusedLink(step == lastFocused ? lastFocusedLink_ : nextLink(focusedLink_, step == nextInText ? 1 : -1));
+  return getFocusFrame();
+}
+
+const FXQTextFrame* FXQTextLayout::moveFocus(Direction direction, int count) {
+  for (int link = focusedLink_; link >= 0 && count > 0; --count) {
+    link = linkInDirection(link, direction);
+    if (link >= 0) setFocusedLink(link);
+  }
+  return getFocusFrame();
+}
+
+std::optional<FXRectangle> FXQTextLayout::getFocusRect() const {
+  return focusedLink_ < 0 ? std::nullopt : linkBounds(focusedLink_);
 }

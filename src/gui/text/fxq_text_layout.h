@@ -23,6 +23,7 @@ class FXQTextLayout : public FXQVerbProcessor {
   using word = FXQTextWord;
   using line = FXQTextLine;
   using primitive = FXQTextPrimitive;
+  using simpleprimitive = FXQTextSimplePrimitive;
   using linkrecord = FXQTextLink;
 
   explicit FXQTextLayout(FXWindow* owner, bool justified = false);
@@ -52,7 +53,14 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// Fonts or scaling are others now.
   void dropSizeCaches();
 
+  /// Puts another object where one stands: at this position, or at the next word behind it. Where there is none, the
+  /// caller keeps what it has. Answers the position.
+  int insertPrimitive(int position, std::unique_ptr<primitive>&& object);
+
   // Sizes
+  /// What the text would take up at a width; at the largest integer no line is wrapped. What is laid out stays as it
+  /// is.
+  FXRectangle measure(int width);
   int minimumWidth();
   int maximumWidth();
   /// The window's height matters to a text that goes on in columns where it ends.
@@ -66,8 +74,9 @@ class FXQTextLayout : public FXQVerbProcessor {
   int getContentHeight();
 
   // Painting
-  void setTextColor(const FXStockColor& color) { textColor_ = color; }
-  void setBackColor(const FXStockColor& color) { backColor_ = color; }
+  /// A colour that isn't set changes nothing.
+  void setTextColor(const FXStockColor& color);
+  void setBackColor(const FXStockColor& color);
   /// Where in the window the text begins before it is scrolled, and what is in view of the window.
   void setMargins(int left, int top);
   void setViewport(int width, int height);
@@ -91,6 +100,12 @@ class FXQTextLayout : public FXQVerbProcessor {
   int positionAt(int x, int y) const;
   /// The link that a click follows, or -1.
   int linkAt(int x, int y) const;
+  /// Of the word under a point, or of the one that begins at a position; null without one.
+  const style* styleAt(int x, int y) const;
+  const style* styleAtPosition(int position) const;
+  enum PointFlag : unsigned { behindWord = 0x1, belowLine = 0x2 };
+  /// Where the word of a position is drawn: its upper left corner, unless the flags say otherwise.
+  FXPoint pointOfPosition(int position, unsigned flags = 0) const;
   /// Plain text; empty when there is none.
   Common::WString tooltipAt(int x, int y) const;
   std::optional<FXRectangle> rangeBounds(int start, int end) const;
@@ -138,6 +153,13 @@ class FXQTextLayout : public FXQVerbProcessor {
   int nextLink(int link, int direction) const;
   enum Direction { up = 1, left = 2, right = 4, down = 8 };
   int linkInDirection(int link, Direction direction) const;
+  enum FocusStep { nextInText = 1, previousInText = 2, lastFocused = 3 };
+  /// Behind the last link none has the focus. Answers getFocusFrame().
+  const frame* moveLinkFocus(FocusStep step);
+  /// Stops where no other link lies in that direction.
+  const frame* moveFocus(Direction direction, int count = 1);
+  /// The room of the link that has the focus.
+  std::optional<FXRectangle> getFocusRect() const;
 
  protected:
   /// The font of a style; it lives as long as the layout.
@@ -149,7 +171,7 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// How far a block stands from its place because it doesn't scroll with the text.
   FXPoint shiftOf(int frame) const;
   void placeObjects();
-  void measure();
+  void measureWords();
   void select(int start, int end);
   bool setHoverLink(int link);
   void updateLink(int link);
@@ -180,5 +202,5 @@ class FXQTextLayout : public FXQVerbProcessor {
   int viewWidth_ = 0, viewHeight_ = 0;
 
   int selectionStart_ = 0, selectionEnd_ = 0, selectionAnchor_ = 0;
-  int hoverLink_ = -1, focusedLink_ = -1;
+  int hoverLink_ = -1, focusedLink_ = -1, lastFocusedLink_ = -1;
 };

@@ -96,7 +96,7 @@ bool FXQTextView::setText(Common::WStringView markup) {
 Common::WString FXQTextView::getText() const { return layout_ ? layout_->getText() : Common::WString(); }
 
 void FXQTextView::setTextColor(const FXStockColor& color) {
-  if (!color || !layout_) return;
+  if (!layout_) return;
   layout_->setTextColor(color);
   update();
 }
@@ -280,14 +280,15 @@ long FXQTextView::onCmdOpenLink(FXObject*, FXSelector, void* data) {
   return 1;
 }
 
-void FXQTextView::focusLink(int link) {
-  layout_->setFocusedLink(link);
+bool FXQTextView::showFocusedLink() {
   update();
-  if (link < 0) return;
-  if (const auto bounds = layout_->linkBounds(link)) makeRectVisible(*bounds);
+  const int link = layout_->focusedLink();
+  if (link < 0) return false;
+  if (const auto bounds = layout_->getFocusRect()) makeRectVisible(*bounds);
   int item = 0;
   for (int i = layout_->nextLink(-1, 1); i >= 0 && i != link; i = layout_->nextLink(i, 1)) ++item;
   accessibleFocus(item);
+  return true;
 }
 
 int FXQTextView::accessibleItemCount() const {
@@ -472,8 +473,8 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
       // Far links are reached by scrolling, so that nothing is passed over unread.
       const FXRectangle bounds = layout_->linkBounds(next)->offset(side() + getXPosition(), margin + getYPosition());
       if (!bounds.intersect({0, 0, getViewportWidth(), getViewportHeight()}).isEmpty()) {
-        focusLink(next);
-        return 1L;
+        layout_->moveFocus(direction);
+        return showFocusedLink() ? 1L : 0L;
       }
     }
     return scrollBy(dx * horizontalScrollBar()->getLine(), dy * verticalScrollBar()->getLine());
@@ -483,11 +484,11 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
     case KEY_KP_Enter:
       return focused >= 0 ? followLink(focused) : 0;
     case KEY_Tab: {
-      const int next = layout_->nextLink(focused, event.state & SHIFTMASK ? -1 : 1);
+      const bool back = event.state & SHIFTMASK;
       // From outside it is the view's turn first; behind the last link the focus goes on.
-      if (next < 0 || (focused < 0 && (event.state & SHIFTMASK))) return 0;
-      focusLink(next);
-      return 1;
+      if (focused < 0 && back) return 0;
+      layout_->moveLinkFocus(back ? FXQTextLayout::previousInText : FXQTextLayout::nextInText);
+      return showFocusedLink();
     }
     case KEY_Left:
     case KEY_KP_Left:

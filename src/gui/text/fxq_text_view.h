@@ -110,7 +110,8 @@ class FXQTextView : public FXScrollArea {
   bool isSelectable() const;
   void updateViewport();
   long followLink(int link);
-  void focusLink(int link);
+  /// Whether a link has the focus.
+  bool showFocusedLink();
   void copy(Common::WString text);
   void selectionChanged();
   void showMenu(int x, int y);

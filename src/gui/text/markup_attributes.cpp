@@ -61,8 +61,8 @@ Length MarkupAttributes::length(const FXWString& text, Frame& frame) {
 
 void MarkupAttributes::apply(const std::vector<Attribute>& attributes, Style& style, Frame* frame) const {
   for (const Attribute& attribute : attributes) {
-    if (applyColor(attribute, style, frame) || applyAlignment(attribute, style, frame)) continue;
-    if (frame) applyBackground(attribute, *frame);
+    if (applyColor(attribute, style, frame) || !frame) continue;
+    if (!applyAlignment(attribute, style, *frame)) applyBackground(attribute, *frame);
   }
 }
 
@@ -87,11 +87,11 @@ bool MarkupAttributes::applyColor(const Attribute& attribute, Style& style, Fram
   return true;
 }
 
-bool MarkupAttributes::applyAlignment(const Attribute& attribute, Style& style, Frame* frame) {
+bool MarkupAttributes::applyAlignment(const Attribute& attribute, Style& style, Frame& frame) {
   const auto& [name, value] = attribute;
   const auto set = [&](std::uint32_t mask, std::uint32_t bits) {
     style.flags = (style.flags & ~mask) | bits;
-    if (frame) frame->alignment = (frame->alignment & ~mask) | bits;
+    frame.alignment = (frame.alignment & ~mask) | bits;
   };
   if (isOneOf(name, {u"align", u"halign"})) {
     set(Style::alignment, value == u"right"                          ? Style::right

@@ -20,7 +20,7 @@ class MarkupAttributes {
   /// In the unit of the block. One that the text names holds for all lengths of the block.
   static FXQTextLength length(const FXWString& text, FXQTextFrame& frame);
 
-  /// The block may be null.
+  /// Without a block, as for a link, only the colours count.
   void apply(const std::vector<Markup::Attribute>& attributes, FXQTextStyle& style, FXQTextFrame* frame) const;
 
   void defineStyle(const Markup::Tag& tag);
@@ -30,7 +30,7 @@ class MarkupAttributes {
  private:
   // Whether the attribute is one of these
   bool applyColor(const Markup::Attribute& attribute, FXQTextStyle& style, FXQTextFrame* frame) const;
-  static bool applyAlignment(const Markup::Attribute& attribute, FXQTextStyle& style, FXQTextFrame* frame);
+  static bool applyAlignment(const Markup::Attribute& attribute, FXQTextStyle& style, FXQTextFrame& frame);
   void applyBackground(const Markup::Attribute& attribute, FXQTextFrame& frame) const;
   void applyNamedStyle(const FXWString& key, const FXWString& tagName, FXQTextStyle& style, FXQTextFrame* frame,
                        std::set<FXWString>& seen) const;

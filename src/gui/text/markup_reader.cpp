@@ -381,7 +381,6 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
   const Frame& outer = out_.frames[parent];
   frame.html = outer.html;
   frame.disabled = outer.disabled;
-  frame.opaque = outer.opaque;
   frame.textColor = outer.textColor;
   frame.hoverTextColor = outer.hoverTextColor;
   frame.level = kind == Frame::layer ? Frame::above : outer.level;
@@ -395,7 +394,10 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
   }
   style_.indent = 0;
   style_.tabSize = 8;
-  if (kind == Frame::table) style_.textColor = style_.hoverTextColor = 0;
+  if (kind == Frame::table) {
+    style_.textColor = style_.hoverTextColor = 0;
+    style_.backColor = style_.hoverBackColor = 0;
+  }
 
   const std::size_t index = out_.frames.size();
   out_.frames[parent].children.push_back(static_cast<int>(index));
@@ -599,7 +601,9 @@ void Reader::setForeground(const Tag& tag) {
 
 void Reader::setBackground(const Tag& tag) {
   const FXStockColor color =
-      attributes_.color(tag.get({u"value", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"stock", u"color"}));
+      tag.name == u"background"
+          ? attributes_.firstColor(tag)
+          : attributes_.color(tag.get({u"value", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"stock"}));
   if (color) current().backColor = current().hoverBackColor = color;
 }
 
@@ -641,8 +645,9 @@ void Reader::insertControl(const Tag& tag) {
   controlLinks_.push_back(false);
   if (!context_.window || (kind != u"checkbox" && kind != u"button")) return;
   const FXWString verb = tag.get({u"verb"});
-  const FXQTextControl control{kind == u"checkbox", tag.get({u"align", u"halign"}) == u"width",
-                               tag.get({u"valign"}) == u"height", tag.get({u"title"})};
+  const std::uint32_t options = (tag.get({u"align", u"halign"}) == u"width" ? FXQTextPrimitive::fillsWidth : 0u) |
+                                (tag.get({u"valign"}) == u"height" ? FXQTextPrimitive::fillsHeight : 0u);
+  const FXQTextControl control{kind == u"checkbox", options, tag.get({u"title"})};
   addPrimitive(makeTextControl(context_.window, control, context_.verbs,
                                context_.verbId(verb.empty() ? "dummy" : Common::toUtf8(verb))));
   if (verb.empty()) return;

@@ -165,6 +165,11 @@ class FXQTextLayout::Painter {
     dc_.setClipRegion(clip);
   }
 
+  FXStockColor colorBehind(int frame) const {
+    while (frame > 0 && !document_.frames[frame].backColor) frame = document_.frames[frame].parent;
+    return document_.frames[frame].backColor ? document_.frames[frame].backColor : layout_.backColor_;
+  }
+
   bool isUnderlined(const style& style, bool hovered) const {
     const bool underlined = style.flags & style::underline;
     if (style.link < 0) return underlined;
@@ -180,6 +185,7 @@ class FXQTextLayout::Painter {
     if (word.object >= 0) {
       const FXRectangle& place = at_.objects[word.object];
       const bool disabled = document_.frames[line.frame].disabled;
+      dc_.setBackground(colorBehind(line.frame));  // gradients of lines end in it
       document_.objects[word.object].primitive->paint(dc_, {x, line.bottom() - place.h, place.w, place.h},
                                                       hovered    ? FXImageLook::hovered
                                                       : disabled ? FXImageLook::disabled
@@ -242,7 +248,7 @@ void FXQTextLayout::paint(FXDC& dc, const FXRectangle& area, unsigned flags) {
 }
 
 std::vector<int> FXQTextLayout::pages(int width, int height) {
-  measure();
+  measureWords();
   const FXQTextPlacement text = placeText(document_, words_, widths_, width, 0);
   std::vector<int> out = {0};
   while (height > 0 && out.back() < text.height) {

@@ -286,7 +286,7 @@ class Placer : TextBase {
         FXRectangle& at = out_.objects[object];
         at.x = line.x + out_.wordX[i];
         at.y = line.bottom() - at.h;
-        if (!document_.objects[object].primitive->fillsHeight()) continue;
+        if (!(document_.objects[object].primitive->options() & FXQTextPrimitive::fillsHeight)) continue;
         const FXRectangle& block = out_.frames[line.frame];
         const int padding = words_.pixels(frame(line.frame).padding, false);
         at.y = block.y + padding;
@@ -450,7 +450,7 @@ class Placer : TextBase {
     std::vector<int> out;
     std::int64_t room = std::max(available - table.overhead(), 0), whole = room;
     std::int64_t minimum = 0, preferred = 0;
-    int percents = 0;
+    int percents = 0, others = 0;
     for (const Column& column : table.columns) percents += column.percent;
     const bool onlyPercents =
         std::ranges::all_of(table.columns, [](const Column& column) { return column.percent > 0; });
@@ -462,6 +462,7 @@ class Placer : TextBase {
         room -= out.back();
       } else {
         out.push_back(column.minimum);
+        ++others;
         minimum += column.minimum;
         preferred += column.preferred;
       }
@@ -476,7 +477,9 @@ class Placer : TextBase {
         out[i] += static_cast<int>((column.preferred - column.minimum) * extra / (preferred - minimum));
       } else {
         out[i] = column.preferred;
-        if (fills && preferred > 0) out[i] += static_cast<int>(column.preferred * (room - preferred) / preferred);
+        if (fills) {  // empty columns are of one width
+          out[i] += static_cast<int>(preferred > 0 ? column.preferred * (room - preferred) / preferred : room / others);
+        }
       }
     }
     return out;
@@ -649,9 +652,9 @@ class Placer : TextBase {
         int advance = word.width, trimmed = word.trimmedWidth;
         if (word.object >= 0) {
           FXQTextPrimitive& primitive = *document_.objects[word.object].primitive;
-          advance = trimmed = primitive.getWidth(std::max(width - at, 0));
+          advance = trimmed = primitive.layoutWidth(std::max(width - at, 0));
           out_.objects[word.object].w = advance;
-          out_.objects[word.object].h = primitive.getHeight(advance);
+          out_.objects[word.object].h = primitive.computeHeight(advance);
         }
         if (breakAt >= 0 && at + trimmed > width) {
           stop = breakAt;

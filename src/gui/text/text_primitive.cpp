@@ -7,24 +7,24 @@
 
 namespace {
 
-class Image : public FXQTextPrimitive {
+class Image : public FXQTextSimplePrimitive {
  public:
   explicit Image(const FXImage& image) : image_(image) {}
 
-  int getWidth(int) override { return image_.getWidth(); }
-  int getHeight(int) override { return image_.getHeight(); }
+  int width() const override { return image_.getWidth(); }
+  int height() const override { return image_.getHeight(); }
   void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override { dc.drawImage(image_, at.x, at.y); }
 
  private:
   const FXImage& image_;
 };
 
-class Icon : public FXQTextPrimitive {
+class Icon : public FXQTextSimplePrimitive {
  public:
   Icon(const FXIcon& icon, const FXIcon* overlay, bool enabled) : icon_(icon), overlay_(overlay), enabled_(enabled) {}
 
-  int getWidth(int) override { return icon_.getWidth(); }
-  int getHeight(int) override { return icon_.getIconHeight(); }
+  int width() const override { return icon_.getWidth(); }
+  int height() const override { return icon_.getIconHeight(); }
   void paint(FXDC& dc, const FXRectangle& at, FXImageLook look) override {
     if (!enabled_ && look == FXImageLook::normal) look = FXImageLook::disabled;
     dc.drawIcon(icon_, at.x, at.y, look);
@@ -37,23 +37,22 @@ class Icon : public FXQTextPrimitive {
   const bool enabled_;
 };
 
-class Animation : public FXQTextPrimitive {
+class Animation : public FXQTextSimplePrimitive {
  public:
   class FXAnimationTimerClient;
 
   Animation(FXQTextLayout* layout, const FXImage& image, int width, int height, unsigned interval);
   ~Animation() override;
 
-  int getWidth(int) override { return width_; }
-  int getHeight(int) override { return height_; }
+  int width() const override { return width_; }
+  int height() const override { return height_; }
   void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override {
     dc.drawArea(image_, {frame_ % columns_ * width_, frame_ / columns_ * height_, width_, height_}, at.x, at.y);
   }
-  void place(const FXRectangle& at) override { at_ = at; }
 
   void showNext() {
     frame_ = (frame_ + 1) % (columns_ * rows_);
-    layout_->updateDocumentRect(at_);
+    layout_->updateDocumentRect(bounds());
   }
 
  private:
@@ -62,7 +61,6 @@ class Animation : public FXQTextPrimitive {
   const int width_, height_;
   const int columns_, rows_;
   int frame_ = 0;
-  FXRectangle at_;
   const std::unique_ptr<FXAnimationTimerClient> timer_;
 };
 
@@ -100,15 +98,16 @@ Animation::Animation(FXQTextLayout* layout, const FXImage& image, int width, int
       timer_(std::make_unique<FXAnimationTimerClient>(this, interval)) {}
 Animation::~Animation() = default;
 
-class Line : public FXQTextPrimitive {
+class Line : public FXQTextSimplePrimitive {
  public:
   Line(int width, int thickness, FXStockColor color, FXQTextLineStyle style)
       : width_(width), thickness_(thickness), color_(color), style_(style) {}
 
-  int getWidth(int available) override {
+  int width() const override { return 0; }  // it takes what it gets
+  int height() const override { return thickness_; }
+  int layoutWidth(int available) override {
     return width_ < 0 ? std::min(-width_, available) : static_cast<int>(std::int64_t{available} * width_ / 100);
   }
-  int getHeight(int) override { return thickness_; }
   void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override {
     const FXColor foreground = dc.getForeground(), background = dc.getBackground();
     const FXColor color = color_ ? FXColor(color_) : FXColor(FXStockColor::follow(FXCOLOR_MID));
@@ -145,20 +144,16 @@ class Line : public FXQTextPrimitive {
 
 class Control : public FXQTextPrimitive {
  public:
-  Control(FXWindow* window, bool fillsWidth, bool fillsHeight)
-      : window_(window), fillsWidth_(fillsWidth), fillsHeight_(fillsHeight) {}
+  explicit Control(FXWindow* window) : window_(window) {}
   ~Control() override { delete static_cast<FXWindow*>(window_); }  // unless its parent went first
 
-  int getWidth(int available) override {
-    if (!window_) return 0;
-    return std::max(window_->getDefaultWidth(), fillsWidth_ ? available : 0);
-  }
-  int getHeight(int width) override { return window_ ? window_->getDefaultHeight(width) : 0; }
-  bool fillsHeight() const override { return fillsHeight_; }
+  int computeMinWidth() override { return window_ ? window_->getDefaultWidth() : 0; }
+  int computeHeight(int width) override { return window_ ? window_->getDefaultHeight(width) : 0; }
   void create() override {
     if (window_ && !window_->created()) window_->create();
   }
-  void place(const FXRectangle& at) override {
+  void setBounds(const FXRectangle& at) override {
+    FXQTextPrimitive::setBounds(at);
     if (window_) window_->position(at.x, at.y, at.w, at.h);
   }
   /// Only for pages: in a window the control paints itself.
@@ -171,7 +166,6 @@ class Control : public FXQTextPrimitive {
 
  private:
   FXWatch window_;
-  const bool fillsWidth_, fillsHeight_;
 };
 
 using TimerClient = Animation::FXAnimationTimerClient;
@@ -205,5 +199,7 @@ std::unique_ptr<FXQTextPrimitive> makeTextControl(FXComposite* window, const FXQ
                                                      FRAME_RAISED | FRAME_THICK, FXPadding(4, 4, 2, 2));
   button->setTransparent();
   button->show();
-  return std::make_unique<Control>(button, control.fillsWidth, control.fillsHeight);
+  auto primitive = std::make_unique<Control>(button);
+  primitive->setOptions(control.options);
+  return primitive;
 }

@@ -1,6 +1,7 @@
 // Objects between the words of a marked-up text: pictures, lines, buttons.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -11,20 +12,44 @@ class FXComposite;
 class FXObject;
 class FXQTextLayout;
 
+/// The text asks for its size, tells it its place and lets it paint itself.
 class FXQTextPrimitive {
  public:
+  enum Option : std::uint32_t { fillsWidth = 0x1, fillsHeight = 0x2 };  // of the block that it stands in
+
   virtual ~FXQTextPrimitive() = default;
 
-  /// In a block of this width; with 0 the least that it needs.
-  virtual int getWidth(int available) = 0;
-  virtual int getHeight(int width) = 0;
-  /// As high as the block that it stands in.
-  virtual bool fillsHeight() const { return false; }
+  std::uint32_t options() const { return options_; }
+  void setOptions(std::uint32_t options) { options_ = options; }
+
+  /// The least that it needs.
+  virtual int computeMinWidth() = 0;
+  virtual int computeHeight(int width) = 0;
+  /// Where a line has so much left.
+  virtual int layoutWidth(int available) {
+    return options_ & fillsWidth ? std::max(computeMinWidth(), available) : computeMinWidth();
+  }
+
+  /// In the text's window.
+  const FXRectangle& bounds() const { return bounds_; }
+  virtual void setBounds(const FXRectangle& bounds) { bounds_ = bounds; }
   /// Called when the text's window exists.
   virtual void create() {}
-  /// Where it stands in the text's window.
-  virtual void place(const FXRectangle&) {}
   virtual void paint(FXDC& dc, const FXRectangle& at, FXImageLook look) = 0;
+
+ private:
+  std::uint32_t options_ = 0;
+  FXRectangle bounds_;
+};
+
+/// One whose size never changes.
+class FXQTextSimplePrimitive : public FXQTextPrimitive {
+ public:
+  virtual int width() const = 0;
+  virtual int height() const = 0;
+
+  int computeMinWidth() final { return width(); }
+  int computeHeight(int) final { return height(); }
 };
 
 /// A picture, or an icon with another one on top that shows when it is hovered or disabled.
@@ -41,7 +66,7 @@ std::unique_ptr<FXQTextPrimitive> makeTextLine(int width, int thickness, FXStock
 /// A real button or check box, a child of the window, that sends its messages to the target.
 struct FXQTextControl {
   bool checkBox = false;
-  bool fillsWidth = false, fillsHeight = false;
+  std::uint32_t options = 0;  // FXQTextPrimitive::Option
   Common::WString title;
 };
 std::unique_ptr<FXQTextPrimitive> makeTextControl(FXComposite* window, const FXQTextControl& control, FXObject* target,

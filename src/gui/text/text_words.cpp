@@ -178,7 +178,7 @@ void FXQTextWords::measure(const FXQTextDocument& document, const FontOf& fontOf
       widths = &known[font];
     }
     if (word.object >= 0) {
-      word.width = word.trimmedWidth = document.objects[word.object].primitive->getWidth(0);
+      word.width = word.trimmedWidth = document.objects[word.object].primitive->computeMinWidth();
       continue;
     }
     word.trimmedWidth = widthOf(word.start, word.trimmedEnd);
