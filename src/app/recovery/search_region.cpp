@@ -58,7 +58,7 @@ std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDi
 }
 
 std::uint64_t bytesPassedInSilence(std::uint64_t diskBytes) {
-  return std::clamp<std::uint64_t>(diskBytes / 100, 32 << 20, 1 << 30);
+  return std::clamp<std::uint64_t>(diskBytes / 200, 32 << 20, 1 << 30);
 }
 
 bool isAnswering(std::uint64_t number) {
