@@ -111,6 +111,12 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
       return entry.inUse && entry.first < volume.end() && entry.last >= volume.first &&
              std::ranges::none_of(witnesses, [&](const LostVolume& one) { return bearsOut(disk, one, entry); });
     };
+    // Whatever makes a partition's volume writes over the start of an older one: the longer one is newer than its
+    // entry.
+    const auto cutsOff = [&](const GptSlot& entry) {
+      return entry.inUse && entry.first == volume.first && entry.last + 1 < volume.end();
+    };
+    if (isWhole(volume) && std::ranges::any_of(entries, cutsOff)) return true;
     const bool counts = volume.standing != LostVolume::doubted || volume.isChosen;
     if (counts && liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
     return !isGptBorneOut && isWhole(volume) && std::ranges::any_of(entries, contradicts);
