@@ -251,12 +251,28 @@ class Weighing {
     return find.details->isSameVolume(item) && (isUnique || looksSame);
   }
 
-  /// Those that overlap exclude one another.
+  static bool isCopyApart(const FoundPartition& find, const FoundPartition& other) {
+    const bool isApart = other.volumeEnd() <= find.start || other.start >= find.volumeEnd();
+    return isApart && isSound(other) && isCopyOf(find, *other.details, other.volumeLength);
+  }
+
+  /// Whether something else was in its place, too: it may be a file there, or older. Finds that exclude one another are
+  /// for the user to judge.
+  bool isDisputed(const FoundPartition& find) const {
+    const auto hasCopy = [&](const FoundPartition& host) {
+      return std::ranges::any_of(finds_, [&](const FoundPartition* other) { return isCopyApart(host, *other); });
+    };
+    return isGuest(find) || foreignVolumeOver(find) || std::ranges::any_of(finds_, [&](const FoundPartition* other) {
+             const bool overlaps = other->start < find.volumeEnd() && find.start < other->volumeEnd();
+             const bool reachesOut = other->start < find.start || other->volumeEnd() > find.volumeEnd();
+             return overlaps && reachesOut && isSound(*other) && !other->isSameVolume(find) && !hasCopy(*other);
+           });
+  }
+
+  /// Of two equal ones in places of their own nothing tells which is the newer.
   bool hasCopyElsewhere(const FoundPartition& find) const {
-    return std::ranges::any_of(finds_, [&](const FoundPartition* other) {
-      const bool isApart = other->volumeEnd() <= find.start || other->start >= find.volumeEnd();
-      return isApart && !other->hasLostFolders && isCopyOf(find, *other->details, other->volumeLength);
-    });
+    const auto isEqual = [&](const FoundPartition* other) { return isCopyApart(find, *other) && !isDisputed(*other); };
+    return std::ranges::any_of(finds_, isEqual) && !isDisputed(find);
   }
 
   /// In the table. Whoever moves a partition leaves its old place as it was, and a system that looks for a serial
