@@ -17,7 +17,7 @@ using Bytes = std::string;
 
 namespace {
 
-constexpr unsigned chunk = 8, memberSectors = 96, firstPiece = 37, offset = 10;
+constexpr unsigned chunk = 8, memberSectors = 288, firstPiece = 37, offset = 10;
 
 struct Layout {
   const char* name;

@@ -44,7 +44,8 @@ class SubDiskErrorMessage final : public Message {
   Common::Error error;  // the disk's own
 };
 
-/// Is called on the thread whose transfer failed, and must not use the volume meanwhile.
+/// Is called on the thread whose transfer failed, and must not use the volume meanwhile. Columns with parity are read
+/// by several threads, which may call it at once.
 class Listener {
  public:
   virtual ~Listener() = default;
