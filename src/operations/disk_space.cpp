@@ -36,6 +36,7 @@ bool DiskSpace::select() {
   namespace Do = EngineCommand;
   lu_api_set(Do::selectComputer, computer);
   lu_api_set(Do::selectDisk, disk);
+  lu_api_set(Do::filterDisk, disk);
   lu_api_set(Do::selectHolder, 0);
   for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
     if (!lu_api_get(Ask::isPartition) && lu_api_get(Ask::firstSector) == first) return true;

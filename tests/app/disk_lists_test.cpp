@@ -130,9 +130,17 @@ TEST_F(DiskListTest, ShowsAllDisksWhicheverItemIsOpened) {
 }
 
 TEST_F(DiskListTest, TheEnginesPartitionsFollowItsPlace) {
-  DiskImage disk(100 << 11);
+  DiskImage disk(100 << 11), other(50 << 11);
   disk.sfdisk("label: dos\n2048,40960\n61440,40960\n");
-  const OpenEngine engine(disk.path());
+  other.sfdisk("label: dos\n2048,40960\n");
+  const OpenEngine engine(disk.path() + ":" + other.path());
+  const auto showDisk = [](int place) {
+    lu_api_set(EngineCommand::selectDisk, 0);
+    for (int i = 0; i < place; ++i) lu_api_set(EngineCommand::nextDisk, 0);
+    lu_api_set(EngineCommand::filterDisk, lu_api_get(EngineQuery::disk));
+    lu_api_set(EngineCommand::selectDisk, 0);
+  };
+  app.runEngineJob(u"", [&] { showDisk(1); });
   FXTopWindow window(&app, u"Partitions", DECOR_TITLE, {0, 0, 500, 200});
   auto* list = new FXQPartitionList(&window, nullptr, 0, std::uint32_t{LAYOUT_FILL} | PARTITIONLIST_PRIMARY);
   open(window);
@@ -152,6 +160,11 @@ TEST_F(DiskListTest, TheEnginesPartitionsFollowItsPlace) {
   });
   list->handle(&app, fxSelector(SEL_CHANGED, 0), nullptr);
   while (list->getList()->getCurrentItem() != 2) app.runOneEvent();
+
+  app.runEngineJob(u"", [&] { showDisk(2); });
+  list->handle(&app, fxSelector(SEL_CHANGED, 0), nullptr);
+  const auto firstName = [&] { return Common::toUtf8(list->getItem(0)->getCellText(FXQPartitionList::letter)); };
+  while (firstName() != nameOf(other) + "1") app.runOneEvent();
 }
 
 TEST(DiskListClasses, AreKnownByTheirNames) {

@@ -241,7 +241,7 @@ FXQPartitionList::Reading FXQPartitionList::read() {
   namespace Do = EngineCommand;
   Reading reading;
   reading.current.fill();
-  reading.shownDisk = lu_api_get(Ask::disk);
+  reading.shownDisk = lu_api_get(Do::filterDisk);
   const LuProcessor::SelectionGuard guard;
   lu_api_set(Do::selectHolder, 0);
   for (lu_api_set(Do::nextFilteredHolder, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextFilteredHolder, 0)) {
