@@ -135,10 +135,7 @@ CallbackController& CallbackController::instance() {
 void CallbackController::push(CallbackHandler* handler) {
   CountedPtr<CallbackHandler> added = CountedPtr<CallbackHandler>::share(handler), removed;
   const Common::ScopedLock guard(lock_);
-  if (handlers_.empty()) {
-    before_ = EngineHooks::installed();
-    controllersHooks.install();
-  }
+  if (handlers_.empty()) installHooks();
   take(handler, removed);
   handlers_.push_back(std::move(added));
 }
@@ -147,15 +144,25 @@ void CallbackController::remove(const CallbackHandler* handler) {
   CountedPtr<CallbackHandler> removed;  // released behind the lock
   const Common::ScopedLock guard(lock_);
   take(handler, removed);
-  if (!handlers_.empty() || !before_) return;
-  before_->install();
-  before_.reset();
+  if (handlers_.empty()) restoreHooks();
 }
 
 void CallbackController::shutdown() {
   std::vector<CountedPtr<CallbackHandler>> removed;  // released behind the lock
   const Common::ScopedLock guard(lock_);
   std::swap(removed, handlers_);
+  restoreHooks();
+}
+
+void CallbackController::installHooks() {
+  const Common::ScopedLock guard(lock_);
+  if (before_) return;
+  before_ = EngineHooks::installed();
+  controllersHooks.install();
+}
+
+void CallbackController::restoreHooks() {
+  const Common::ScopedLock guard(lock_);
   if (before_) before_->install();
   before_.reset();
 }

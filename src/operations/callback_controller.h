@@ -48,6 +48,11 @@ class CallbackController {
   /// Null when there is none.
   Processor::CountedPtr<CallbackHandler> top() const;
 
+  /// Keeps the hooks that are there, and takes their places. Comes with the first handler.
+  void installHooks();
+  /// With the last one.
+  void restoreHooks();
+
  private:
   void take(const CallbackHandler* handler, Processor::CountedPtr<CallbackHandler>& removed);
 

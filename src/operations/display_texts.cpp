@@ -4,10 +4,10 @@
 
 #include "engine/file_system_types.h"
 #include "engine/model/partition_types.h"
+#include "operations/number_text.h"
 #include "operations/type_names.h"
 #include "processor/error_format.h"
 #include "processor/message_format.h"
-#include "processor/number_format.h"
 #include "resizer/fs_type.h"
 #include "texts/file_systems.h"
 
@@ -18,11 +18,7 @@ namespace LuProcessor {
 
 __extension__ using Wide = unsigned __int128;
 
-static String smallHex(std::uint8_t number) {
-  String text;
-  Processor::appendNumber(text, Processor::hexNumber, number);
-  return text.toLower();
-}
+static String smallHex(std::uint8_t number) { return formatNumberText(number, Processor::hexNumber).toLower(); }
 
 String getFileSystemText(std::uint32_t kind, std::uint32_t subkind) { return getFileSystemTypeName(kind, subkind); }
 

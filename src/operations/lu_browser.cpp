@@ -13,7 +13,8 @@ class BrowserIterator final : public Processor::Browser::Iterator {
   explicit BrowserIterator(const Items& items) : items_(items.begin(), items.end()) {}
 
   void reset() override { next_ = 0; }
-  void next() override { next_ += isValid(); }
+  /// Behind the last item the walk begins anew.
+  void next() override { next_ = isValid() ? next_ + 1 : 0; }
   bool isValid() const override { return next_ < items_.size(); }
   CountedPtr<Interface> current() const override { return isValid() ? items_[next_] : nullptr; }
 

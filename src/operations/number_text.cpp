@@ -1,25 +1,19 @@
 #include "operations/number_text.h"
 
-#include "processor/number_format.h"
-
 using Processor::String;
 
 namespace LuProcessor {
 
-String formatNumberText(std::uint64_t number) {
+String formatNumberText(std::uint64_t number, Processor::NumberStyle style) {
   String text;
-  Processor::appendNumber(text, Processor::languageNumber, number);
+  Processor::appendNumber(text, style, number);
   return text;
 }
 
-String formatSizeText(double bytes) {
-  const auto format = Processor::SizeFormat::create();
-  return formatSizeText(bytes, static_cast<Processor::SizeUnit>(format->chooseUnit(bytes, Processor::bytesUnit)));
-}
-
 String formatSizeText(double bytes, Processor::SizeUnit unit) {
+  const auto format = Processor::SizeFormat::create();
   String text;
-  Processor::SizeFormat::create()->format(text, bytes, unit);
+  format->format(text, bytes, unit == fittingUnit ? format->chooseUnit(bytes, Processor::bytesUnit) : unit);
   return text;
 }
 

@@ -162,6 +162,9 @@ String flagWords(const Partition& partition) {
 
 Partition::Partition() : PartitionDetails(readDetails(count)) {
   getCurrentHolderFsError(fileSystemError_);
+  // Its length and its free space are told in the sectors of its file system.
+  const auto ofFileSystem = static_cast<std::uint32_t>(lu_api_get(Ask::fileSystemSectorSize));
+  if (ofFileSystem) sectorSize = ofFileSystem;
   if (!lu_api_get(Ask::isPartitionInWork)) return;
   first = lu_api_get(Ask::placedStart);
   count = lu_api_get(Ask::placedLength);

@@ -2,8 +2,8 @@
 
 #include "engine/file_system_types.h"
 #include "engine/model/partition_types.h"
+#include "operations/number_text.h"
 #include "processor/message_format.h"
-#include "processor/number_format.h"
 #include "resizer/fs_type.h"
 #include "texts/disks.h"
 #include "texts/file_systems.h"
@@ -20,15 +20,13 @@ String getFileSystemTypeName(std::uint32_t kind, std::uint32_t fatWidth) {
 }
 
 String formatMbrTypeText(std::uint8_t typeByte) {
-  String text = u"0x";
-  Processor::appendNumber(text, Processor::hexNumber, typeByte);
+  const String text = u"0x" + formatNumberText(typeByte, Processor::hexNumber);
   const char* name = getPartitionTypeName(typeByte);
   return text + u" (" + (name ? Processor::fromUtf8(name) : String(catalogueTexts[Text::fsUnknown])) + u")";
 }
 
 String formatTypeNumber(std::uint8_t type) {
-  String text;
-  Processor::appendNumber(text, Processor::hexNumber, type);
+  String text = formatNumberText(type, Processor::hexNumber);
   if (text[0] >= u'A') text = u"0" + text;
   return text + u"h";
 }

@@ -73,6 +73,9 @@ TEST_F(Model, ShowsWhatToolsShow) {
   const auto photos = Processor::query<Partition>(disk.spaces[1]);
   EXPECT_EQ(text(photos.get(), flagsColumn), "Primary, Active");
   EXPECT_EQ(text(photos.get(), fileSystemColumn), "Ext4");
+  const auto empty = std::ranges::find_if(computer->disks[1]->spaces,
+                                          [](const auto& space) { return castToPartition(space.get()) != nullptr; });
+  EXPECT_EQ(text(empty->get(), capacityColumn), "20 MB") << "without a file system, too";
 }
 
 TEST_F(Model, IsWalkedByBrowsers) {
@@ -89,6 +92,8 @@ TEST_F(Model, IsWalkedByBrowsers) {
   EXPECT_EQ(browser.createIterator(space.get())->current(), space);
   disks->next();
   EXPECT_FALSE(disks->isValid());
+  disks->next();
+  EXPECT_EQ(disks->current(), disk) << "it begins anew";
 
   const auto compare = [](const auto& item, const auto& other) {
     return Processor::query<Processor::CompareTree>(item)->compareTree(other.get());
@@ -112,6 +117,7 @@ TEST_F(Model, LeadsTheEngineBackToEachItem) {
     EXPECT_TRUE(space->isSelected());
     EXPECT_EQ(makeCurrentItem()->compareTree(space.get()), Processor::CompareTree::same);
   }
+  EXPECT_EQ(lu_api_get(EngineCommand::filterDisk), disk.getNumber()) << "what is listed follows";
   const std::uint64_t holder = lu_api_get(EngineQuery::holder);
   EXPECT_EQ(makeDiskItem(disk.getNumber())->compareTree(disk.spaces[1].get()), Processor::CompareTree::inside);
   EXPECT_EQ(lu_api_get(EngineQuery::holder), holder) << "it stands where it stood";

@@ -23,19 +23,26 @@ class FXQWizardDeletedPartitionList : public FXQWizardBaseSubitem {
   std::uint32_t columns_ = FXQDeletedPartitionList::usualColumns;
 };
 
-/// The disks with their partitions. The browser outlives the page's windows, and so does what was chosen in it. It
-/// follows the disks as they come and go.
-class FXQWizardLuGraphView : public FXQWizardBaseSubitem {
+/// Shows something of a browser, which outlives the page's windows, as does what was chosen in it.
+class FXQWizardLuSubitem : public FXQWizardBaseSubitem {
+ protected:
+  FXQWizardLuSubitem(Processor::CountedPtr<FXQLuBrowser> browser, std::uint32_t style)
+      : FXQWizardBaseSubitem(style), browser_(std::move(browser)) {}
+
+  const Processor::CountedPtr<FXQLuBrowser> browser_;
+};
+
+/// The disks with their partitions, as they come and go.
+class FXQWizardLuGraphView : public FXQWizardLuSubitem {
  public:
   FXQWizardLuGraphView(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable)
-      : FXQWizardBaseSubitem(LAYOUT_FILL), browser_(std::move(browser)), isSelectable_(isSelectable) {}
+      : FXQWizardLuSubitem(std::move(browser), LAYOUT_FILL), isSelectable_(isSelectable) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
   void release() override;
   bool isInitial() const override { return isSelectable_; }
 
  private:
-  const Processor::CountedPtr<FXQLuBrowser> browser_;
   const bool isSelectable_;
   std::optional<DiskFollower> follower_;
 };
@@ -54,13 +61,10 @@ class FXQWizardLUSchedule : public FXQWizardTextView {
 };
 
 /// What the colours of the map mean. The user can change them.
-class FXQWizardLuColorPanel : public FXQWizardBaseSubitem {
+class FXQWizardLuColorPanel : public FXQWizardLuSubitem {
  public:
   explicit FXQWizardLuColorPanel(Processor::CountedPtr<FXQLuBrowser> browser)
-      : FXQWizardBaseSubitem(LAYOUT_FILL_X), browser_(std::move(browser)) {}
+      : FXQWizardLuSubitem(std::move(browser), LAYOUT_FILL_X) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
-
- private:
-  const Processor::CountedPtr<FXQLuBrowser> browser_;
 };
