@@ -5,6 +5,7 @@
 #include "engine/lu_api.h"
 #include "operations/open_computer.h"
 #include "operations/resize_error_text.h"
+#include "resizer/errors.h"
 #include "texts/dialogs.h"
 
 constexpr FXMapEntry luAppMap[] = {
@@ -113,10 +114,18 @@ std::uint32_t FXQLuApp::commitPending(const std::function<void()>& work) {
 }
 
 std::uint32_t FXQLuApp::commitPending() {
-  return commitPending([this] { runBootRestore(); });
+  return commitPending([this] {
+    runBootRestore();
+    finishCommit();
+  });
 }
 
 void FXQLuApp::runBootRestore() { carryOutPending(*commit_); }
+
+void FXQLuApp::finishCommit() {
+  if (isCommitCancelled()) commit_->setError(resizer::Canceled());
+  commit_->finish();
+}
 
 void FXQLuApp::setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) {
   commit_->setHandler(messenger);

@@ -30,9 +30,9 @@ class FXQLuApp : public FXQuorvexApp {
 
   // Computers. Each waits for a job of the engine.
   /// As LuProcessor::openComputer; says why when it can't be used, and answers 0 then.
-  std::uint32_t openComputer(std::uint64_t key = 0);
+  virtual std::uint32_t openComputer(std::uint64_t key = 0);
   bool openLocalComputer() { return openComputer() != 0; }
-  bool closeComputer(std::uint32_t number = 0);
+  virtual bool closeComputer(std::uint32_t number = 0);
   /// Acts on what the system has reported of its disks.
   virtual void refreshModel();
   /// The same on the engine's thread. Answers EngineChange.
@@ -46,18 +46,20 @@ class FXQLuApp : public FXQuorvexApp {
   std::uint32_t commitPending();
   /// The work of that, on the engine's thread: it writes the disks and repairs the systems on them.
   virtual void runBootRestore();
+  /// Comes after it on the same thread. One that the user has cancelled counts as cancelled, however far it came.
+  virtual void finishCommit();
   void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) override;
   FXQLuAppCommit& getCommit() const { return *commit_; }
   /// From commitPending() on, until it is back. Any thread.
   bool isCommitting() const { return isCommitting_; }
-  bool isCommitCancelled() const;
-  /// Of what failed last, when the error is none.
-  FXWString errorText(const Common::Error& error) const;
+  virtual bool isCommitCancelled() const;
+  /// Of what the commit has kept, when the error is none.
+  virtual FXWString errorText(const Common::Error& error) const;
 
   virtual std::unique_ptr<FXQLuPendingDialog> createCommitDialog();
   /// Follows the commit from now on. Whether there is a dialog.
-  bool showCommitDialog();
-  void hideCommitDialog();
+  virtual bool showCommitDialog();
+  virtual void hideCommitDialog();
 
   // What the engine asks and tells, on its thread
   virtual ErrorAnswer askDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
@@ -75,6 +77,9 @@ class FXQLuApp : public FXQuorvexApp {
   virtual void queryExternalOperation(std::uint32_t serial, std::uint64_t& current, std::uint64_t& wanted,
                                       std::uint64_t& duration);
   virtual void releaseExternalOperation(std::uint32_t serial);
+  /// An operation has failed: the commit ends with the first such error.
+  virtual void recordError(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind, const Common::Error& error,
+                           bool flag);
   // In the wait window, outside a commit
   virtual void showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);
   virtual void showEngineProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);
@@ -87,9 +92,9 @@ class FXQLuApp : public FXQuorvexApp {
  protected:
   /// One of EngineStartFlag.
   virtual std::uint32_t engineStartOptions() const { return 0; }
+  virtual void startEngine();
 
  private:
-  void startEngine();
   void showStep(TextId pattern, const Common::WString& name, std::uint32_t current, std::uint32_t total);
 
   const Processor::CountedPtr<FXQLuAppCommit> commit_;

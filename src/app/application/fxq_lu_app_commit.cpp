@@ -43,6 +43,12 @@ void FXQLuAppCommit::onProgress(std::uint32_t holderId, bool, std::uint32_t curr
   app_.isCommitting() ? engineProgress(holderId, current, total) : app_.showEngineProgress(holderId, current, total);
 }
 
+void FXQLuAppCommit::onError(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind, const Common::Error& error,
+                             bool flag) {
+  app_.recordError(disk, holderId, kind, error, flag);
+  operationErrorMessage(disk, holderId, kind, error, flag);
+}
+
 void FXQLuAppCommit::onModelChanged() { app_.postChore(&app_, FXQLuApp::ID_REFRESH_MODEL, 0, true); }
 
 bool FXQLuAppCommit::confirmOperation(std::uint32_t serial, std::uint64_t current, std::uint64_t& wanted) {

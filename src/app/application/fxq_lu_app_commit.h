@@ -30,6 +30,8 @@ class FXQLuAppCommit : public LuProcessor::CommitImpl {
   Common::WString getLockOwnerName() override;
   void onLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total, std::uint32_t kind) override;
   void onProgress(std::uint32_t holderId, bool running, std::uint32_t current, std::uint32_t total) override;
+  void onError(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind, const Common::Error& error,
+               bool flag) override;
   void onModelChanged() override;
   bool confirmOperation(std::uint32_t serial, std::uint64_t current, std::uint64_t& wanted) override;
   void queryOperation(std::uint32_t serial, std::uint64_t& current, std::uint64_t& wanted,

@@ -93,6 +93,10 @@ void FXQLuApp::queryExternalOperation(std::uint32_t serial, std::uint64_t& curre
 }
 void FXQLuApp::releaseExternalOperation(std::uint32_t serial) { commit_->CallbackDelegator::releaseOperation(serial); }
 
+void FXQLuApp::recordError(std::uint32_t, std::uint32_t, std::uint32_t, const Common::Error& error, bool) {
+  commit_->setError(error);
+}
+
 // Progress
 
 void FXQLuApp::showStep(TextId pattern, const Common::WString& name, std::uint32_t current, std::uint32_t total) {
