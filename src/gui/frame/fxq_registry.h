@@ -3,11 +3,20 @@
 
 #include "platform/toolkit/fx_settings.h"
 
-/// Kept in the settings file of the user for whom the program runs.
+/// Kept in a file that only the user for whom the program runs can read. It is never found half written.
 class FXQRegistry : public FXRegistry {
  public:
-  FXQRegistry(Common::WStringView appName, Common::WStringView vendorName)
-      : FXRegistry(appName, vendorName, SettingsFile()) {}
+  /// In the program's state folder.
+  FXQRegistry(Common::WStringView appName, Common::WStringView vendorName);
+  FXQRegistry(Common::WStringView appName, Common::WStringView vendorName, std::string path)
+      : FXRegistry(appName, vendorName, std::move(path)) {}
+
+  std::unique_ptr<ri_file> openRead(const std::string& path) override;
+  std::unique_ptr<o_file> openWrite(const std::string& path) override;
+  bool readLine(char* buffer, std::size_t size, i_file& stream) override;
+  void writeString(const char* text, o_file& stream) override;
+  void writeNewline(o_file& stream) override;
+  void closeFile(std::unique_ptr<file_object> stream) override;
 };
 
 struct RegistryLocation {

@@ -303,7 +303,10 @@ bool FXApp::getSystemDefaultColor(int id, std::uint32_t& color) const { return F
 bool FXApp::getSystemDefaultFont(int id, FXFontDesc& font) const { return FXStock::systemFont(id, font); }
 
 FXRegistry& FXApp::reg() {
-  if (!state_->registry) state_->registry = createRegistry();
+  if (!state_->registry) {
+    state_->registry = createRegistry();
+    state_->registry->read();
+  }
   return *state_->registry;
 }
 
