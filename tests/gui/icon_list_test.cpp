@@ -245,9 +245,14 @@ TEST_F(IconListTest, AGroupInAnotherGoesWithIt) {
   list->findItem(shelf().item(0).get())->setParent(inner);
   pump();
   EXPECT_THAT(list->shown(), ElementsAre("= all", "Apple", "leek", "quince", "= some", "pear"));
-  key(Qt::Key_Home);
-  key(Qt::Key_Left);
+  FXQIconItem* pear = static_cast<FXQIconItem*>(list->findItem(shelf().item(0).get()));
+  EXPECT_FALSE(pear->getPlace().isEmpty());
+  list->setCursor(pear);
+  list->handle(nullptr, fxSelector(SEL_COMMAND, FXQIconList::ID_TOGGLE_COLLAPSE),
+               static_cast<FXQBrowserViewGroup*>(outer));
+  EXPECT_EQ(list->getCurrent(), outer) << "the item isn't in view any more";
   waitFor([&] { return inner->getPlace().h == 0; });
+  EXPECT_TRUE(pear->getPlace().isEmpty()) << "where the arrow keys would find it";
   key(Qt::Key_End);
   EXPECT_EQ(list->getCurrent(), outer) << "nothing else is in view";
 }

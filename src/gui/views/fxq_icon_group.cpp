@@ -220,8 +220,8 @@ FXRectangle FXQIconGroup::expanderPlace() const {
 }
 
 void FXQIconGroup::layoutItems() {
-  if (isCollapsed() && !animation_) {
-    // Where the animation left them they would cover the heading.
+  if ((isCollapsed() || isFoldedAway()) && !animation_) {
+    // Where they were they would cover the heading, and the keys would find them.
     for (const auto& child : children()) child->position({});
     return;
   }

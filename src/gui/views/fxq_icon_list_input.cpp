@@ -400,7 +400,9 @@ long FXQIconList::onCmdToggleCollapse(FXObject*, FXSelector, void* data) {
   if (group->getCollapseState() == none) return 0;
   const bool closes = !group->isCollapsed();
   // The keys don't stay among items that can't be seen.
-  if (closes && getCurrent() && getCurrent()->getParent() == group) setCursor(group);
+  const auto* outer = static_cast<FXQIconGroup*>(currentGroup());
+  while (outer && outer != group) outer = outer->getParentGroup();
+  if (closes && outer) setCursor(group);
   group->setCollapsed(closes ? collapsed : expanded, true);
   // Screen readers say that it is open now.
   return FXQBrowserView::onCheckChanged(this, 0, static_cast<FXQTerminal*>(group));
