@@ -208,7 +208,7 @@ TEST_F(FrameTest, TheProgramStartsWithAPictureOverItsProgress) {
   QImage pixels(300, 200, QImage::Format_RGB32);
   pixels.fill(Qt::red);
   const FXImage picture(pixels);
-  FXQSplashDialog splash(app.getRootWindow(), u"Reading", picture);
+  FXQSplashDialog splash(app.getRootWindow(), u"Reading", &picture);
   open(splash);
   const FXWindow& progress = *splash.getFirst();
   const int before = progress.getHeight();

@@ -111,7 +111,7 @@ std::unique_ptr<FXQProgressDialog> FXQuorvexApp::createWaitDialog() {
 std::unique_ptr<FXQProgressDialog> FXQuorvexApp::createSplashDialog() {
   const FXImage* const picture = loadImage("splash");
   if (!picture) return createWaitDialog();
-  return std::make_unique<FXQSplashDialog>(getRootWindow(), catalogueTexts[Text::readingDisks], *picture);
+  return std::make_unique<FXQSplashDialog>(getRootWindow(), catalogueTexts[Text::readingDisks], picture);
 }
 
 bool FXQuorvexApp::updateModalWait(const WaitUpdate& update) {
