@@ -54,6 +54,7 @@ class WizardTest : public WindowTest {
 TEST_F(WizardTest, GoesForthAndBack) {
   EXPECT_EQ(wizard.getCurrentPage(), 0);
   EXPECT_FALSE(wizard.getBackButton()->isEnabled());
+  EXPECT_NE(wizard.getHelpText(wizard.getNextButton()), u"");
   key(Qt::Key_Return);
   EXPECT_EQ(wizard.getCurrentPage(), 1);
   key(Qt::Key_N, Qt::AltModifier);
@@ -87,6 +88,12 @@ TEST_F(WizardTest, ClosesOnlyWhenItMay) {
   key(Qt::Key_Escape);
   EXPECT_TRUE(wizard.shown());
   wizard.mayClose = true;
+  Listener user;
+  user.answer = [](unsigned type, unsigned, void*) { return type == SEL_CLOSE; };
+  wizard.setTarget(&user);
+  key(Qt::Key_Escape);
+  EXPECT_TRUE(wizard.shown()) << "somebody else has taken care of it";
+  wizard.setTarget(nullptr);
   key(Qt::Key_Escape);
   EXPECT_FALSE(wizard.shown());
 }
@@ -169,6 +176,7 @@ TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
   bar->setHelpText(u"What is on the new disk");
   auto* second = first->setNext(std::make_unique<FXQWizardVerticalItem>());
   second->addSubitem(std::make_unique<FXQWizardRadio>(7, u"Seven", u""));
+  FXQWizardBaseItem* group = first.get();
   FXQWizardDialog::HistoryEntry page(6, 0, std::move(first));
   page.helpId = 99;
   wizard.addPage(std::move(page));
@@ -176,6 +184,9 @@ TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
   pump();
 
   EXPECT_EQ(bar->getBar()->getProgress(), 40u);
+  done = 60;
+  group->updateControls();
+  EXPECT_EQ(bar->getBar()->getProgress(), 60u);
   EXPECT_TRUE(shows(wizard, u"Copied"));
   EXPECT_EQ(wizard.getHelpText(bar->getControl()), u"What is on the new disk");
   FXQWizardBaseSubitem* radio = second->findSubitem(7);

@@ -7,6 +7,7 @@ constexpr FXMapEntry listenerMap[] = {
     fxMap<&Listener::onMessage>(SEL_COMMAND, 0, 99),    fxMap<&Listener::onMessage>(SEL_UPDATE, 0, 99),
     fxMap<&Listener::onMessage>(SEL_CHANGED, 0, 99),    fxMap<&Listener::onMessage>(SEL_SELECTED, 0, 99),
     fxMap<&Listener::onMessage>(SEL_DESELECTED, 0, 99), fxMap<&Listener::onMessage>(SEL_CLICKED, 0, 99),
+    fxMap<&Listener::onMessage>(SEL_CLOSE, 0, 99),
 };
 
 }  // namespace

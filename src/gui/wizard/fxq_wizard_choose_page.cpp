@@ -1,7 +1,5 @@
 #include "gui/wizard/fxq_wizard_choose_page.h"
 
-#include <algorithm>
-
 #include "gui/wizard/fxq_wizard_dialog.h"
 
 constexpr FXMapEntry choosePageMap[] = {
@@ -49,11 +47,18 @@ void FXQWizardChoosePage::onDestroyContents() {
 }
 
 bool FXQWizardChoosePage::onNext() {
-  return std::ranges::all_of(parts_, [](const Part& part) { return part.item->validate(); });
+  for (FXQWizardBaseItem* item = first_; item; item = item->getNext()) {
+    if (!item->validate()) return false;
+  }
+  return true;
 }
 
 void FXQWizardChoosePage::onActivate() {
-  for (const Part& part : parts_) part.item->updateControl();
+  for (FXQWizardBaseItem* item = first_; item; item = item->getNext()) item->refreshControls();
+}
+
+void FXQWizardChoosePage::updateControls() {
+  for (FXQWizardBaseItem* item = first_; item; item = item->getNext()) item->updateControls();
 }
 
 void FXQWizardChoosePage::onDeactivate() {
@@ -80,7 +85,7 @@ long FXQWizardChoosePage::onControl(FXObject* sender, FXSelector selector, void*
   const bool changes = part.group->onControlCommand(*part.item);
   if (!changes && part.item->getData()) return 0;
   if (!notify(SEL_COMMAND, sender, data)) return 0;
-  if (changes) onActivate();
+  if (changes) updateControls();
   return 1;
 }
 
@@ -93,7 +98,7 @@ long FXQWizardChoosePage::onControlSelected(FXObject* sender, FXSelector selecto
   const bool changes =
       isSelected ? part.group->onControlSelected(*part.item) : part.group->onControlDeselected(*part.item);
   if (changes || !part.item->getData()) notify(SEL_COMMAND, sender, data);
-  if (changes) onActivate();
+  if (changes) updateControls();
   return 1;
 }
 

@@ -30,6 +30,7 @@ class FXQWizardChoosePage : public FXQWizardPage {
   };
   void build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, FXComposite* parent, FXPagePacker& page);
   const Part* findPart(FXSelector selector) const;
+  void updateControls();
 
   FXQWizardBaseItem* first_ = nullptr;
   std::vector<Part> parts_;  // all, by selector

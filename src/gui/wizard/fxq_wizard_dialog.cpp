@@ -156,7 +156,7 @@ void FXQWizardDialog::makeButtons(FXComposite* parent, std::uint32_t options) {
   const std::pair<HelpId, FXQWizardButton*> explained[] = {
       {helpOfCancel, cancel_}, {helpOfNext, next_}, {helpOfBack, back_}, {helpOfHelp, help_}};
   for (const auto& [id, button] : explained) {
-    if (button) appendHelpAssoc(id, button);
+    if (button) appendHelpAssoc(id, button, button->getTipText());
   }
 }
 
@@ -337,7 +337,9 @@ void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
 }
 
 void FXQWizardDialog::setNextCaption(TextId text) {
-  if (next_) next_->setText(catalogueTexts[text]);
+  if (!next_) return;
+  next_->setText(catalogueTexts[text]);
+  setHelpPopupText(helpOfNext, next_->getTipText());
 }
 
 int FXQWizardDialog::getNextPage(int id) {
@@ -472,7 +474,7 @@ long FXQWizardDialog::onKeyPress(FXObject* sender, FXSelector selector, void* da
 
 bool FXQWizardDialog::close(int result) {
   if (isNested()) return parent_->close(result);
-  if (!canClose()) return false;
+  if (tellTarget(SEL_CLOSE) || !canClose()) return false;
   FXApp::instance()->stopModal(this, result);
   hide();
   return true;

@@ -1,5 +1,7 @@
 #include "gui/wizard/fxq_wizard_items.h"
 
+#include <algorithm>
+
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_button.h"
 #include "platform/toolkit/fx_image.h"
@@ -62,6 +64,18 @@ void FXQWizardBaseItem::enable() {
 void FXQWizardBaseItem::disable() {
   FXQWizardBaseSubitem::disable();
   for (const auto& part : subitems_) part->disable();
+}
+
+void FXQWizardBaseItem::updateControls() {
+  for (const auto& part : subitems_) part->updateControl();
+}
+
+void FXQWizardBaseItem::refreshControls() {
+  for (const auto& part : subitems_) part->refresh();
+}
+
+bool FXQWizardBaseItem::validate() {
+  return std::ranges::all_of(subitems_, [](const auto& part) { return part->validate(); });
 }
 
 std::vector<FXQWizardBaseSubitem*> FXQWizardBaseItem::parts() const {

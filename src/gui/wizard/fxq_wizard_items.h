@@ -35,6 +35,8 @@ class FXQWizardBaseSubitem {
   virtual bool updateData() { return false; }
   /// Shows the value in the control.
   virtual void updateControl() {}
+  /// The same when the page opens.
+  virtual void refresh() { updateControl(); }
   virtual void onDeactivate() {}
   virtual void enable();
   virtual void disable();
@@ -104,6 +106,12 @@ class FXQWizardBaseItem : public FXQWizardBaseSubitem {
   void release() override;
   void enable() override;
   void disable() override;
+  // All its parts
+  virtual void updateControls();
+  virtual void refreshControls();
+  void updateControl() override { updateControls(); }
+  void refresh() override { refreshControls(); }
+  bool validate() override;
   /// When its parts are there.
   virtual void adjustFrame(FXComposite*) {}
   // A control has reported something. Whether a value changed
