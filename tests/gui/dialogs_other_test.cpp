@@ -1,4 +1,8 @@
 // Errors, messages of the engine, partitions in use, passwords.
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <filesystem>
 #include <thread>
 
 #include "common/error_codes.h"
@@ -90,7 +94,17 @@ TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {
 }
 
 TEST_F(OtherDialogsTest, AProgramWithAWindowIsNamedAfterIt) {
-  if (QGuiApplication::platformName() != "xcb") GTEST_SKIP() << "only X tells of windows";
+  if (QGuiApplication::platformName() != "xcb") {
+    // Only X tells of windows: the test runs again, on a screen of its own.
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    const int status =
+        std::system(("env -u GTEST_OUTPUT -u GTEST_SHARD_INDEX -u GTEST_TOTAL_SHARDS '" UNDER_X "' '" + self +
+                     "' --gtest_filter=" + test_info_->test_suite_name() + "." + test_info_->name())
+                        .c_str());
+    if (WIFEXITED(status) && WEXITSTATUS(status) == 77) GTEST_SKIP() << "no X server here";
+    ASSERT_EQ(status, 0);
+    return;
+  }
   FXTopWindow window(&app, u"Holiday photos", DECOR_TITLE, {0, 0, 200, 100});
   window.setIcon(app.loadIcon("salvadex"));
   open(window);
