@@ -67,7 +67,9 @@ void ExtProcessor::ReadSuperblock() {
   setVolumeId(super.volumeId);
   if (!isSupportedVersion(super)) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
   const std::uint64_t free = super.freeBlocks();
-  if (free >= blocks || !hasValidChecksum(super)) throw ErrorInSuperblock(ErrorCode::corruptStructure);
+  if (free >= blocks || super.reservedBlocks() >= blocks || !hasValidChecksum(super)) {
+    throw ErrorInSuperblock(ErrorCode::corruptStructure);
+  }
   freeBlocks_ = free;
   super_ = super;
   takeCensusFromSuperblock();
