@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <system_error>
 
 namespace Fdisk::DM {
@@ -95,13 +96,19 @@ bool RaidParityBase::load(std::uint32_t column) {
 /// All columns but one; answers which were read. Much is read side by side, for each disk takes its own time.
 std::vector<char> RaidParityBase::loadTogether(std::optional<std::uint32_t> left) {
   constexpr std::uint64_t worthAThread = (128 << 10) / sectorSize;
-  const std::size_t wanted = cache_->rows() < worthAThread ? 0 : columnCount() - 1;
+  constexpr std::uint32_t mostHelpers = 15;  // a disk's database may speak of any number of columns
+  const std::size_t wanted = cache_->rows() < worthAThread ? 0 : std::min(columnCount() - 1, mostHelpers);
   try {
     while (helpers_.size() < wanted) helpers_.push_back(std::make_unique<Helper>());
   } catch (const std::system_error&) {  // the system has no thread left
   }
   std::vector<char> isLoaded(columnCount());
-  const auto loadInto = [&](std::uint32_t column) { isLoaded[column] = column != left && load(column); };
+  const auto loadInto = [&](std::uint32_t column) {
+    try {
+      isLoaded[column] = column != left && load(column);
+    } catch (const std::bad_alloc&) {  // the others may still do without it
+    }
+  };
   const auto helped = static_cast<std::uint32_t>(std::min(helpers_.size(), wanted));
   for (std::uint32_t column = 0; column < helped; ++column) {
     helpers_[column]->begin([&loadInto, column] { loadInto(column); });
