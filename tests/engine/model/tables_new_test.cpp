@@ -102,7 +102,7 @@ TEST(NewTables, TakeTheSignatureThatTheirCallerGives) {
   constexpr std::uint32_t old = 0x11111111, other = 0x22222222;
   for (const auto& [given, written] : {std::pair(other, other), std::pair(0u, old)}) {
     DiskImage image(last + 1);
-    image.sfdisk("label: dos\nlabel-id: " + std::to_string(old) + "\n2048,8192\n");
+    image.sfdisk("label: dos\nlabel-id: 0x11111111\n2048,8192\n");
     TableDisk disk(image);
     auto saved = std::make_unique<SavedLayout>();
     saved->signature = given;
