@@ -4,6 +4,8 @@
 
 #include "engine/file_system_types.h"
 #include "engine/model/partition_types.h"
+#include "engine/query_codes.h"
+#include "operations/engine_text.h"
 #include "operations/number_text.h"
 #include "operations/type_names.h"
 #include "processor/error_format.h"
@@ -46,6 +48,8 @@ String formatPartitionType(std::uint8_t type, std::uint32_t kind) {
 String formatTwoTexts(const String& pattern, const String& first, const String& second) {
   return Processor::formatMessage(pattern, {first, second});
 }
+
+String getEngineTextOfQuery80() { return engineText(EngineQuery::label); }
 
 String formatError(const Common::Error& error) {
   String text;

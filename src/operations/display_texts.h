@@ -20,6 +20,9 @@ Processor::String formatPartitionType(std::uint8_t type, std::uint32_t kind);
 Processor::String formatTwoTexts(const Processor::String& pattern, const Processor::String& first,
                                  const Processor::String& second);
 
+/// The label of the partition at the engine's current place; empty when it has none.
+Processor::String getEngineTextOfQuery80();
+
 /// All that is known of an error, a line for each in its chain.
 Processor::String formatError(const Common::Error& error);
 

@@ -91,6 +91,7 @@ TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {
   EXPECT_EQ(programs[1].name, u"4294967295");
   EXPECT_EQ(programs[1].userData, 7u);
   EXPECT_TRUE(programs[0].icon && programs[1].icon);
+  EXPECT_EQ(enableDebugPrivilege(), geteuid() == 0);
 }
 
 TEST_F(OtherDialogsTest, AProgramWithAWindowIsNamedAfterIt) {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "operations/display_texts.h"
 #include "operations/engine_support.h"
 #include "operations/partition_name.h"
 #include "operations/resize_error_text.h"
@@ -33,6 +34,23 @@ TEST(TypeNames, TellFileSystemAndType) {
   EXPECT_EQ(describePartitionType(0x83, 10).toUtf8(), "NTFS, but its type says 0x83 (Linux)");
   EXPECT_EQ(getBusTypeName(11).toUtf8(), "SATA");
   EXPECT_EQ(getBusTypeName(0).toUtf8(), "Unknown interface");
+}
+
+TEST(DisplayTexts, TellTypesAndTimes) {
+  const struct {
+    std::uint8_t type;
+    std::uint32_t kind;
+    const char* text;
+  } partitions[] = {{0x07, 10, "NTFS"},
+                    {0x0C, 14, "FAT32 (LBA)"},
+                    {0x83, 10, "NTFS, but its type says 0x83 (Linux)"},
+                    {0xA5, 0, "0xa5 (FreeBSD)"},
+                    {0xD9, 0, "0xd9 (Unknown file system(d9))"}};
+  for (const auto& [type, kind, text] : partitions) EXPECT_EQ(formatPartitionType(type, kind).toUtf8(), text);
+  EXPECT_EQ(estimateTimeLeft(100, 25, 10), 30u);
+  EXPECT_EQ(estimateTimeLeft(100, 0, 10), 0u);
+  EXPECT_EQ(transferSpeed(1000, 1010, 5, 105), 10u);
+  EXPECT_EQ(transferSpeed(1000, 1000, 5, 105), 0u);
 }
 
 TEST(ResizeErrorText, SaysWhatWasWrong) {

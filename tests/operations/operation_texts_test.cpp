@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "operations/display_texts.h"
 #include "operations/engine_support.h"
 #include "operations/operation_texts.h"
 #include "operations/operation_titles.h"
@@ -55,6 +56,8 @@ TEST(OperationTexts, SayWhatIsMadeAndResized) {
   OpenEngine engine(disk.path());
   lu_api_set(Do::setTrialMode, 0);
   lu_api_set(Do::selectDisk, 3);
+  lu_api_set(Do::selectHolderAtSector, 2048);
+  EXPECT_EQ(getEngineTextOfQuery80().toUtf8(), "Music");
   const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::selectHolderAtSector, 2048},
                                                               {Do::changePartitionKeepType, 0},
                                                               {Do::setLength, 20480},

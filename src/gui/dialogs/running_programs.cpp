@@ -63,6 +63,8 @@ QIcon findMenuIcon(const std::string& name) {
 
 }  // namespace
 
+bool enableDebugPrivilege() { return Windows::LayerNT::instance().enablePrivilege("SeDebugPrivilege"); }
+
 void describeProcesses(std::vector<ProcessEntry>& entries) {
   const Menu menu = readMenu();
   const std::vector<FXDesktopWindow> windows = fxDesktopWindows();

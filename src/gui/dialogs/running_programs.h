@@ -14,6 +14,9 @@ struct ProcessEntry {
   std::uint64_t userData = 0;  // the caller's own
 };
 
+/// Whether the programs of other users can be looked into as well.
+bool enableDebugPrivilege();
+
 /// After the program's main window, the topmost one where it has several. Without one, from the desktop's menu if the
 /// program is in it, else from the system.
 void describeProcesses(std::vector<ProcessEntry>& entries);
