@@ -112,6 +112,8 @@ static void addPartition(archive_disk& disk, std::uint32_t item) {
   if (const Error error = disk.archive->describePartition(item, description, parameters); error.failed()) {
     return traceText(3, error);
   }
+  const bool wasSavedAlone = disk.archive->getItemKind(disk.item) == itemIsPartition;
+  if (wasSavedAlone) std::ignore = setDiskSectorSize(disk, parameters.sectorSize);
   auto partition = std::make_unique<archive_partition_holder>(disk, item, description, parameters);
   holder* position = disk.holders.tail;
   while (position && position->first > partition->first) position = position->link.previous;
