@@ -46,11 +46,12 @@ class Group {
     write(plain());
   }
 
-  /// So that the disks are read, not the system's cache.
+  /// So that the disks are read, not the system's cache. Memory that a virtual machine hasn't used for a while is slow
+  /// at first: what either side needs for its cache is used just before, so that none pays for it.
   void forgetCached() const {
-    for (const DiskImage& image : images_) {
-      runTool("sync " + image.path() + " && dd status=none iflag=nocache count=0 if=" + image.path());
-    }
+    runTool("dd status=none bs=1M if=" + unused_.path() + " of=/dev/null");
+    for (const DiskImage& image : images_) forget(image);
+    forget(unused_);
   }
 
   /// Starts anew, without one of the disks; 0: with all.
@@ -101,6 +102,9 @@ class Group {
   static constexpr std::array<std::uint32_t, 4> disks = {3, 5, 7, 9};
 
  private:
+  static void forget(const DiskImage& image) {
+    runTool("sync " + image.path() + " && dd status=none iflag=nocache count=0 if=" + image.path());
+  }
   const PSPortion& find(LdmVolType type) {
     for (const auto& [id, portion] : core().psManager().getHeadLayer()) {
       const auto* volume = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
@@ -142,6 +146,7 @@ class Group {
 
   std::array<DiskImage, 5> images_{DiskImage(900 * MiB), DiskImage(900 * MiB), DiskImage(900 * MiB),
                                    DiskImage(900 * MiB), DiskImage(900 * MiB)};
+  const DiskImage unused_{900 * MiB};  // full of holes
   std::optional<Recovery> engine_{std::in_place, paths(), std::string(), engineStartsWithCore};
 };
 

@@ -94,7 +94,7 @@ bool RaidParityBase::load(std::uint32_t column) {
 }
 
 /// All columns but one; answers which were read. Much is read side by side, for each disk takes its own time.
-std::vector<char> RaidParityBase::loadTogether(std::optional<std::uint32_t> left) {
+std::vector<char> RaidParityBase::loadTogether(std::optional<std::uint32_t> left, const ColumnVisitor& use) {
   constexpr std::uint64_t worthAThread = (128 << 10) / sectorSize;
   constexpr std::uint32_t mostHelpers = 15;  // a disk's database may speak of any number of columns
   const std::size_t wanted = cache_->rows() < worthAThread ? 0 : std::min(columnCount() - 1, mostHelpers);
@@ -106,6 +106,7 @@ std::vector<char> RaidParityBase::loadTogether(std::optional<std::uint32_t> left
   const auto loadInto = [&](std::uint32_t column) {
     try {
       isLoaded[column] = column != left && load(column);
+      if (isLoaded[column] && use) use(column);
     } catch (const std::bad_alloc&) {  // the others may still do without it
     }
   };
@@ -118,9 +119,10 @@ std::vector<char> RaidParityBase::loadTogether(std::optional<std::uint32_t> left
   return isLoaded;
 }
 
-/// Leaves in the cache what all columns hold in its rows. One of them may fail.
-bool RaidParityBase::loadAll(std::optional<std::uint32_t> failedColumn) {
-  const std::vector<char> isLoaded = loadTogether(failedColumn);
+/// Leaves in the cache what all columns hold in its rows, and has each used as soon as it's there, by several threads.
+/// One of them may fail.
+bool RaidParityBase::loadAll(std::optional<std::uint32_t> failedColumn, const ColumnVisitor& use) {
+  const std::vector<char> isLoaded = loadTogether(failedColumn, use);
   for (std::uint32_t column = 0; column < columnCount(); ++column) {
     if (column == failedColumn || isLoaded[column]) continue;
     if (failedColumn) return false;
@@ -129,16 +131,19 @@ bool RaidParityBase::loadAll(std::optional<std::uint32_t> failedColumn) {
   if (!failedColumn) return true;
   status_.raise(PlexStatus::degraded);
   cache_->rebuildColumn(*failedColumn);
+  if (use) use(*failedColumn);
   return true;
 }
 
 Common::Error RaidParityBase::read(const std::vector<Piece>& pieces) {
   if (pieces.size() >= columnCount()) {
     ensureCache(pieces.front().firstSector, pieces.back().firstSector + chunk_ - pieces.front().firstSector);
-    if (loadAll()) {
-      for (const Piece& piece : pieces) std::memcpy(piece.bytes, inCache(piece), piece.count * sectorSize);
-      return {};
-    }
+    const auto copyOut = [&](std::uint32_t column) {
+      for (const Piece& piece : pieces) {
+        if (piece.place.dataColumn == column) std::memcpy(piece.bytes, inCache(piece), piece.count * sectorSize);
+      }
+    };
+    if (loadAll({}, copyOut)) return {};
     // Each chunk may still be whole, or all others of its stripe.
   }
   for (const Piece& piece : pieces) {

@@ -114,6 +114,8 @@ class RaidParityBase : public PlexIO {
     std::byte* bytes;
   };
 
+  using ColumnVisitor = std::function<void(std::uint32_t column)>;
+
   std::uint32_t columnCount() const { return static_cast<std::uint32_t>(columns_.size()); }
   bool holds(std::uint64_t first, std::uint64_t count) const;
   Piece pieceAt(std::uint64_t first, std::byte* bytes, std::uint64_t count) const;
@@ -122,8 +124,8 @@ class RaidParityBase : public PlexIO {
   std::byte* inCache(const Piece& piece);
   StripeCache& ensureCache(std::uint64_t firstSector, std::uint64_t rows);
   bool load(std::uint32_t column);
-  std::vector<char> loadTogether(std::optional<std::uint32_t> left);
-  bool loadAll(std::optional<std::uint32_t> failedColumn = {});
+  std::vector<char> loadTogether(std::optional<std::uint32_t> left, const ColumnVisitor& use);
+  bool loadAll(std::optional<std::uint32_t> failedColumn, const ColumnVisitor& use = {});
   Common::Error read(const std::vector<Piece>& pieces);
   Common::Error write(const std::vector<Piece>& pieces);
   bool loadNeeded(const std::vector<Piece>& pieces, std::optional<std::uint32_t>& failedColumn);
