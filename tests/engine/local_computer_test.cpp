@@ -167,7 +167,8 @@ TEST(LocalComputer, PartitionsFollowTheSystem) {
 
 TEST(LocalComputer, LocksNothingThatTheSystemLivesOn) {
   SKIP_WITHOUT_LOOP_DEVICES();
-  if (!std::filesystem::is_directory("/boot")) GTEST_SKIP() << "there is no place for a system's volume";
+  const bool hasPlace = std::filesystem::is_directory("/boot") && !outputOf("findmnt --noheadings /").empty();
+  if (!hasPlace) GTEST_SKIP() << "there is no place for a system's volume";
   const LoopDevice device(16 << 20, "label: dos\n2048,20480,83\n");
   runTool("mkfs.ext4 -q " + device.partition(1));
   const RunningComputer running(device.path());
