@@ -37,6 +37,7 @@ TEST(TypeNames, TellFileSystemAndType) {
 }
 
 TEST(DisplayTexts, TellTypesAndTimes) {
+  lu_api_startup();
   const struct {
     std::uint8_t type;
     std::uint32_t kind;
