@@ -247,7 +247,7 @@ static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& foun
 }
 
 void undelete_class::probe(Candidate candidate) {
-  const auto [place, isCloselySeen] = candidate;
+  const std::uint64_t place = candidate.place;
   stddisk* disk = selectDisk(regions[region_].disk);
   const std::optional<FoundPartition> found = disk ? probePlace(*disk, regions[region_], place) : std::nullopt;
   if (!found || isCopy(*found) || noteAsPieceOfDynamicVolume(*disk, *found, *state_.notes)) return;
@@ -258,7 +258,7 @@ void undelete_class::probe(Candidate candidate) {
   const auto isAround = [&](const FoundPartition& other) {
     return other.disk == found->disk && !other.hasLostFolders && place > other.start && place < other.volumeEnd();
   };
-  if (isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {
+  if (candidate.isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {
     closeLook_.met.push_back(*found);
     return;
   }
