@@ -130,13 +130,17 @@ void replay(const DiskImage& log, TestDisk& disk) {
   for (; entries > 0; --entries) {
     LoggedWrite write{};
     read(place++, 0, write);
-    if (write.flags & LoggedWrite::flushesBefore) disk.sync();
+    if (write.flags & LoggedWrite::flushesBefore) {
+      ASSERT_TRUE(disk.sync().ok());
+    }
     if (write.count == 0 || write.flags & LoggedWrite::discards) continue;
     std::vector<std::byte> bytes;
     for (std::uint64_t i = 0; i < write.count; ++i) std::ranges::copy(log.sector(place++), std::back_inserter(bytes));
     const std::uint64_t sector = disk.source().firstSector + write.sector;
     ASSERT_TRUE(disk.io(IoOp::Write, sector, bytes.data(), write.count).ok());
-    if (write.flags & LoggedWrite::isSafe) disk.sync();
+    if (write.flags & LoggedWrite::isSafe) {
+      ASSERT_TRUE(disk.sync().ok());
+    }
   }
 }
 
