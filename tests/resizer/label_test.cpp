@@ -91,6 +91,37 @@ TEST(LabelsOfVolumes, AreRefusedWhereNothingIsWritten) {
   }
 }
 
+TEST(LabelsOfVolumes, AreTheOldOrTheNewOnesAfterAPowerCut) {
+  const std::string longLabel = "A label that takes two sectors..";
+  const struct {
+    std::string command, atNextStart, before;
+    std::u16string after;
+  } cases[] = {
+      {"mkfs.fat -F 16 -n OLD", "fsck.fat -a {} || [ $? = 1 ]", "OLD", u"NEW"},
+      {"env v={} sh -c 'mkfs.fat -F 32 -s 1 $v && for i in $(seq 16); do mmd -i $v ::$i; done'",
+       "fsck.fat -a {} || [ $? = 1 ]", "", u"NEW"},
+      {"mkfs.ext4 -q -L old", "e2fsck -p", "old", u"new"},
+      {"mkntfs -q -Q -F -L old", "ntfslabel", "old", u"new, and longer"},
+      {"mkntfs -q -Q -F -L '" + longLabel + "'", "ntfslabel", longLabel, u"Another one that takes two, too"},
+      {"mkntfs -q -Q -F -L '" + longLabel + "'", "ntfslabel", longLabel, u"short"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.command);
+    Volume volume = makeVolume(c.command, 40 * MiB);
+    ASSERT_TRUE(setLabel(volume, c.after.c_str()).ok());
+    const std::size_t writes = volume.writes().size();
+    for (std::size_t cut = 0; cut <= writes; ++cut) {
+      SCOPED_TRACE(cut);
+      volume.cutAfter(cut);
+      const Volume started(40 * MiB);
+      started.put(volume, 0);
+      EXPECT_NO_THROW(started.run(c.atNextStart));
+      const std::string label = blkid(started, "LABEL"), after = Common::toUtf8(c.after);
+      EXPECT_TRUE(cut == writes ? label == after : label == c.before || label == after) << label;
+    }
+  }
+}
+
 TEST(LabelsOfVolumes, AMarkForTheNextCheckStandsBesideThem) {
   Volume fat = makeVolume("mkfs.fat -F 32 -n KEPT", 40 * MiB), ext = makeVolume("mkfs.ext4 -q -L kept", 20 * MiB);
   EXPECT_TRUE(setLabel(fat, nullptr, true).ok());

@@ -1,5 +1,8 @@
 #include "resizer/ext/checksums.h"
 
+#include <array>
+#include <bit>
+
 #include "resizer/ext/group_descriptor.h"
 
 namespace resizer::Ext {
@@ -29,6 +32,27 @@ std::uint32_t crc32c(std::uint32_t sum, std::span<const std::byte> bytes) {
 
 std::uint32_t checksumOf(const Superblock& super) {
   return crc32c(crc32cStart, bytesOf(super).first<offsetof(Superblock, checksum)>());
+}
+
+void keepChecksum(Superblock& super) {
+  // Each bit of the field flips the same bits of the checksum, whatever else there is.
+  struct Flips {
+    std::uint32_t field, sum;
+  };
+  std::array<Flips, 33> known{};  // by the highest bit of the sum
+  const auto reduced = [&](Flips flips) {
+    while (const std::uint32_t other = known[std::bit_width(flips.sum)].sum) {
+      flips = {flips.field ^ known[std::bit_width(other)].field, flips.sum ^ other};
+    }
+    return flips;
+  };
+  const std::uint32_t field = super.compressionAlgorithms.value(), sum = checksumOf(super);
+  for (std::uint32_t bit = 1; bit != 0; bit <<= 1) {
+    super.compressionAlgorithms = field ^ bit;
+    const Flips flips = reduced({bit, checksumOf(super) ^ sum});
+    known[std::bit_width(flips.sum)] = flips;
+  }
+  super.compressionAlgorithms = field ^ reduced({0, sum ^ super.checksum.value()}).field;
 }
 
 std::uint16_t checksumOfDescriptor(const Superblock& super, std::uint32_t group,

@@ -14,6 +14,9 @@ inline constexpr std::uint32_t crc32cStart = 0xFFFFFFFF;
 std::uint32_t crc32c(std::uint32_t sum, std::span<const std::byte> bytes);
 
 std::uint32_t checksumOf(const Superblock& super);
+/// Makes the checksum that a superblock had fit its new contents, by a field that nothing reads. So only the first half
+/// of it changes: between two sectors that a disk writes, no system would take the volume.
+void keepChecksum(Superblock& super);
 /// Of a group's descriptor in its full size, with the feature GroupChecksums.
 std::uint16_t checksumOfDescriptor(const Superblock& super, std::uint32_t group, std::span<const std::byte> descriptor);
 

@@ -160,7 +160,7 @@ void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {
   if (super.incompatibleFeatures.value() & NeedsRecovery) throw UnfinishedTransactions();
   if (options.labelPresent) Utf16LabelToUtf8(super.label, options.label.data());
   if (options.checkAtNextStart) super.state = super.state.value() | Superblock::hasErrors;
-  if (super.readOnlyFeatures.value() & Checksums) super.checksum = checksumOf(super);
+  if (super.has(Checksums)) keepChecksum(super);
   DisableCancel();
   writeStructure(Superblock::place, super);
   setLabelFromUtf8({super.label.data(), super.label.size()});

@@ -13,6 +13,7 @@ constexpr bool IsPowerOfTwoUpTo128(std::uint64_t value) { return std::has_single
 namespace Ntfs {
 
 class AttributeListReader;
+struct Attribute;
 class FileRecord;
 class IndexTraverser;
 class MasterFileTable;
@@ -141,8 +142,11 @@ class NTFSProcessor : public FSProcessor {
   void writeBootSectors(std::span<const std::byte> sector);
   Ntfs::TableWriter writer();
   bool WriteVolumeName(std::u16string_view label);
-  bool changeField(const Ntfs::FileRecord& record, const std::byte* field, std::span<const std::byte> value,
-                   bool inMirror);
+  void writeBySectors(std::uint64_t record, std::vector<std::byte> contents);
+  bool changeAttribute(const Ntfs::FileRecord& record, const Ntfs::Attribute& attribute,
+                       std::span<const std::byte> image);
+  bool changeVolumeFile(const Ntfs::FileRecord& record, const Ntfs::Attribute& attribute,
+                        std::span<const std::byte> image);
   void setMirrorSize(std::uint64_t records);
   void MarkVolumeDirty() { setDirtyMark(true); }
   /// Answers whether it was there before.

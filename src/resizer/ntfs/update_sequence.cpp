@@ -34,12 +34,12 @@ bool UnpatchRecord(std::span<std::byte> record, std::size_t headerSize) {
   return true;
 }
 
-bool PatchRecord(std::span<std::byte> record) {
+bool PatchRecord(std::span<std::byte> record, Mark which) {
   const Common::ByteView view(record);
   const auto place = placeOfList(view, sizeof(MultiSectorHeader));
   if (!place) return false;
   const std::uint16_t last = view.at<u16>(*place)->value();
-  const u16 mark(last == 0xFFFF ? 1 : last + 1);
+  const u16 mark(which == Mark::Same ? last : last == 0xFFFF ? 1 : last + 1);
   std::memcpy(&record[*place], &mark, markSize);
   for (std::size_t i = 1; i < FixupCount(record.size()); ++i) {
     const std::size_t end = i * stride - markSize;

@@ -24,7 +24,8 @@ constexpr std::size_t PlaceBehindFixups(std::size_t headerSize, std::size_t size
 
 /// After a read: puts the bytes back that the marks stand for. False when the list or a mark is wrong.
 bool UnpatchRecord(std::span<std::byte> record, std::size_t headerSize);
-/// Before a write: sets the next mark. False, with nothing changed, when the header names no list that fits.
-bool PatchRecord(std::span<std::byte> record);
+enum class Mark { Next, Same };
+/// Before a write: sets the mark. False, with nothing changed, when the header names no list that fits.
+bool PatchRecord(std::span<std::byte> record, Mark mark = Mark::Next);
 
 }  // namespace resizer::Ntfs

@@ -2,7 +2,9 @@
 
 #include "fdisk/buffer.h"
 #include "resizer/ntfs/ntfs_processor.h"
+#include "resizer/ntfs/records/attribute_image.h"
 #include "resizer/ntfs/records/table_writer.h"
+#include "resizer/ntfs/update_sequence.h"
 #include "resizer/ntfs/writing/system_files.h"
 
 namespace resizer {
@@ -66,32 +68,58 @@ void NTFSProcessor::SetVolumeLabel(const DestinationOptions& options) {
   if (options.checkAtNextStart) MarkVolumeDirty();
 }
 
-/// False, with nothing changed, when the record has no place for it.
-bool NTFSProcessor::WriteVolumeName(std::u16string_view label) {
-  OpenFile file(LoadMft(), VolumeFile);
-  const Attribute* name = file.reader.FindAttr(AttributeType::VolumeName);
-  if (!name || !name->isResident) return false;
-  try {
-    writer().changeValue(file.reader, *name, joined({bytesOfText(label)}));
-  } catch (const FullCopyingRequired&) {
-    return false;
+// What these files say changes in a way that leaves a volume which every system takes, wherever the power is cut.
+
+/// Writes a record sector by sector, the first one last. It says how far the others count.
+void NTFSProcessor::writeBySectors(std::uint64_t record, Bytes contents) {
+  if (!PatchRecord(contents, Mark::Same)) throw CorruptFileRecord();
+  const MasterFileTable& table = LoadMft();
+  const std::size_t size = std::min<std::size_t>(sectorSize_, contents.size());
+  for (std::size_t end = contents.size(); end > 0; end -= size) {
+    const std::uint64_t offset = record * recordSize_ + end - size;
+    if (end == size) syncDrive();
+    writeBytes(table.MapSector(table.runs(), offset / sectorSize_).cluster * sectorSize_ + offset % sectorSize_,
+               &contents[end - size], size);
   }
-  return true;
+  syncDrive();
 }
 
-/// Changes bytes of a record without its marks, so that only one sector changes. False when they don't lie in one.
-bool NTFSProcessor::changeField(const FileRecord& record, const std::byte* field, ByteSpan value, bool inMirror) {
-  constexpr std::uint64_t stride = 512;
-  const std::uint64_t place = static_cast<std::uint64_t>(field - record.bytes().data());
-  if (place % stride + value.size() > stride - sizeof(u16)) return false;
-  const std::uint64_t offset = record.RecordNumber() * recordSize_ + place;
-  const MasterFileTable& table = LoadMft();
-  writeBytes(table.MapSector(table.runs(), offset / sectorSize_).cluster * sectorSize_ + offset % sectorSize_,
-             value.data(), value.size());
-  syncDrive();
-  if (!inMirror || record.RecordNumber() >= mirroredRecords_) return true;
-  writeBytes(mirrorCluster_ * blockSize() + offset, value.data(), value.size());
-  syncDrive();
+/// False, with nothing changed, when the record has no room for it.
+bool NTFSProcessor::changeAttribute(const FileRecord& record, const Attribute& attribute, ByteSpan image) {
+  const ByteSpan old = record.bytes();
+  const auto placeOf = [&](const Attribute& each) {
+    return static_cast<std::size_t>(each.bytes.bytes().data() - old.data());
+  };
+  const std::size_t place = placeOf(attribute), oldEnd = record.header().usedSize.value();
+  // The last attribute in front that begins in the first sector. What follows it is written anew.
+  std::size_t front = 0, rest = place;
+  for (const Attribute& each : record.attributes()) {
+    if (placeOf(each) >= std::min<std::size_t>(place, sectorSize_)) break;
+    front = placeOf(each);
+    rest = front + each.bytes.size();
+  }
+  const Bytes following =
+      joined({old.subspan(rest, place - rest), image,
+              old.subspan(place + attribute.bytes.size(), oldEnd - place - attribute.bytes.size())});
+  Bytes contents(old.begin(), old.end());
+  const auto put = [&](std::size_t at) {
+    overwrite(contents, at, following);
+    overwrite(contents, offsetof(RecordHeader, usedSize),
+              bytesOf(u32(static_cast<std::uint32_t>(at + following.size()))));
+    writeBySectors(record.RecordNumber(), contents);
+  };
+  const std::size_t end = rest + following.size(), free = roundUp(std::max(oldEnd, end), alignment);
+  if (end > contents.size()) return false;
+  if (std::min(oldEnd, end) > sectorSize_) {
+    // Two sectors change, and not at once. Until both have, a copy behind them counts, and the attribute in front of it
+    // passes for so long that it reaches there.
+    if (front == 0 || free + following.size() > contents.size()) return false;
+    overwrite(contents, front + offsetof(AttributeHeader, size),
+              bytesOf(u32(static_cast<std::uint32_t>(free - front))));
+    put(free);
+    overwrite(contents, front, old.subspan(front, sizeof(AttributeHeader)));
+  }
+  put(rest);
   return true;
 }
 
@@ -99,14 +127,38 @@ bool NTFSProcessor::changeField(const FileRecord& record, const std::byte* field
 void NTFSProcessor::setMirrorSize(std::uint64_t records) {
   const FileRecord record = LoadMft().Load(MirrorFile);
   const Attribute* data = record.FindAttr(AttributeType::Data);
-  if (!data || data->extent().initialisedSize.value() != data->valueSize) return;
-  constexpr std::size_t place = sizeof(AttributeHeader) + offsetof(NonResidentHeader, valueSize);
-  const std::array<u64, 2> valueAndInitialisedSize{u64(records * recordSize_), u64(records * recordSize_)};
-  changeField(record, data->bytes.bytes().data() + place, std::as_bytes(std::span(valueAndInitialisedSize)), false);
+  if (!data || data->isResident || data->extent().initialisedSize.value() != data->valueSize) return;
+  NonResidentHeader extent = data->extent();
+  extent.valueSize = extent.initialisedSize = records * recordSize_;
+  Bytes image = joined({data->bytes.bytes()});
+  overwrite(image, sizeof(AttributeHeader), bytesOf(extent));
+  changeAttribute(record, *data, image);
 }
 
-/// Wherever the power is cut, the volume is still taken. ntfs-3g refuses one whose first records differ from their
-/// mirror, and the two can't change at once. But it compares only as many as $MFTMirr has: one, in the meantime.
+/// ntfs-3g refuses a volume whose first records differ from their mirror, and the two can't change at once. But it
+/// compares only as many as $MFTMirr has: one, in the meantime.
+bool NTFSProcessor::changeVolumeFile(const FileRecord& record, const Attribute& attribute, ByteSpan image) {
+  setMirrorSize(1);
+  const bool isDone = changeAttribute(record, attribute, image);
+  if (isDone && record.RecordNumber() < mirroredRecords_) {
+    const Bytes changed = LoadMft().ReadMftRecord(record.RecordNumber());
+    writeBytes(mirrorCluster_ * blockSize() + record.RecordNumber() * recordSize_, changed.data(), changed.size());
+    syncDrive();
+  }
+  setMirrorSize(mirroredRecords_);
+  return isDone;
+}
+
+/// False, with nothing changed, when the record has no place for it.
+bool NTFSProcessor::WriteVolumeName(std::u16string_view label) {
+  OpenFile file(LoadMft(), VolumeFile);
+  const Attribute* name = file.reader.FindAttr(AttributeType::VolumeName);
+  if (!name || !name->isResident) return false;
+  AttributeImage image(*name, geometry());
+  image.value = joined({bytesOfText(label)});
+  return changeVolumeFile(file.reader.holder(), *name, image.encode());
+}
+
 bool NTFSProcessor::setDirtyMark(bool isDirty) {
   OpenFile file(LoadMft(), VolumeFile);
   const Attribute* attribute = file.reader.FindAttr(AttributeType::VolumeInformation);
@@ -117,11 +169,10 @@ bool NTFSProcessor::setDirtyMark(bool isDirty) {
   const bool wasDirty = flags != others;
   if (wasDirty == isDirty) return wasDirty;
   const u16 changed(isDirty ? flags | VolumeInformation::dirty : others);
-  const std::byte* place = attribute->content.bytes().data() + offsetof(VolumeInformation, flags);
-  setMirrorSize(1);
-  const bool isDone = changeField(file.reader.holder(), place, bytesOf(changed), true);
-  setMirrorSize(mirroredRecords_);
-  return isDone ? wasDirty : isDirty;
+  Bytes image = joined({attribute->bytes.bytes()});
+  const auto valuePlace = attribute->bytes.at<ResidentHeader>(sizeof(AttributeHeader))->valuePlace.value();
+  overwrite(image, valuePlace + offsetof(VolumeInformation, flags), bytesOf(changed));
+  return changeVolumeFile(file.reader.holder(), *attribute, image) ? wasDirty : isDirty;
 }
 
 }  // namespace resizer
