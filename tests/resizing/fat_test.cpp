@@ -39,7 +39,7 @@ void age(const Volume& volume, unsigned pieces, std::uint64_t largeFile) {
     random 70000 > last; truncate -s $((free - 200000)) filler; mcopy -i $v filler last ::
     mdel -i $v '::ballast/B???[13579]'
     random $(($(mdir -i $v :: | sed -n 's/bytes free//p' | tr -d ' ') - 1)) > torn; mcopy -i $v torn ::
-    mdel -i $v ::filler)sh");
+    mdel -i $v ::filler; fallocate -d $v)sh");
 }
 
 std::string filesOf(const Volume& volume, const std::string& folder = "", const std::string& without = "none") {
@@ -99,7 +99,14 @@ INSTANTIATE_TEST_SUITE_P(, AgedFat,
                                               4096,
                                               300,
                                               3 * MiB,
-                                              {{{Do::setSectorsPerBlock, 1}}, {{Do::setSectorsPerBlock, 8}}}}),
+                                              {{{Do::setSectorsPerBlock, 1}}, {{Do::setSectorsPerBlock, 8}}}},
+                                         Kind{"Fat32OnLargeSectors",
+                                              "-F 32 -s 1 -S 4096",
+                                              600 * MiB,
+                                              4096,
+                                              300,
+                                              33 * MiB,
+                                              {{{Do::setSectorsPerBlock, 2}}, {{Do::setFileSystem, fat16}}}}),
                          testing::PrintToStringParamName());
 
 TEST_P(AgedFat, KeepsEveryFileWhateverIsDoneToIt) {
@@ -144,6 +151,7 @@ TEST(NewFat, HasTheKindAndClustersThatSuitItsSize) {
     std::vector<std::string> facts;
   } cases[] = {{fat16, 512, MiB, u"TINY", {"VERSION=\"FAT12\"", "LABEL=\"TINY\"", " 512 bytes per cluster"}},
                {fat16, 512, 100 * MiB, u"", {"VERSION=\"FAT16\"", " 2048 bytes per cluster"}},
+               {fat16, 4096, 20 * MiB, u"BLOCKS", {"LABEL=\"BLOCKS\"", " 4096 bytes per cluster"}},
                {fat32, 512, 40 * MiB, u"SMALL", {"VERSION=\"FAT32\"", " 512 bytes per cluster"}},
                {fat32, 4096, 300 * MiB, u"LARGE", {"LABEL=\"LARGE\"", " 4096 bytes per cluster"}}};
   for (const auto& c : cases) {
@@ -166,22 +174,33 @@ TEST(NewFat, NeverHasANumberOfClustersThatSystemsDisagreeAbout) {
 }
 
 TEST(FatMerge, PutsTheSecondVolumeIntoANewFolderOfTheFirst) {
-  const Volume first = makeVolume("mkfs.fat -n FIRST -F 32 -s 1", 40 * MiB, 512);
-  const Volume second = makeVolume("mkfs.fat -n SECOND -F 16 -s 8", 24 * MiB, 512);
-  age(first, 100, MiB);
-  age(second, 100, MiB);
-  withVolume(first, "mmd -i $v '::my_data'");
-  WorkDisk disk(80 * MiB);
-  disk.add(first, MiB, "c");
-  disk.add(second, 41 * MiB, "e");
-  disk.cancels = true;  // too late, once it writes over its sources
-  ASSERT_DONE(disk.merge(MiB, 41 * MiB, u"My:Data. ", 70 * MiB, {{Do::setSectorsPerBlock, 2}}));
-  EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, 70 * MiB}));
-  const auto merged = disk.cutOut(MiB);
-  EXPECT_EQ(filesOf(*merged, "", "My_Data (2)"), filesOf(first));
-  EXPECT_EQ(filesOf(*merged, "My_Data (2)"), filesOf(second));
-  EXPECT_THAT(factsOf(*merged), HasSubstr("LABEL=\"FIRST\""));
-  expectSound(*merged);
+  const struct {
+    std::uint32_t sectorSize;
+    std::uint64_t firstSize, mergedSize;
+    std::string second;
+    Commands more;
+  } cases[] = {{512, 40 * MiB, 70 * MiB, "-F 16 -s 8", {{Do::setSectorsPerBlock, 2}}},
+               {4096, 280 * MiB, 300 * MiB, "-F 12 -s 4", {}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.sectorSize);
+    const std::string sectors = " -S " + std::to_string(c.sectorSize) + " ";
+    const Volume first = makeVolume("mkfs.fat -n FIRST -F 32 -s 1" + sectors, c.firstSize, c.sectorSize);
+    const Volume second = makeVolume("mkfs.fat -n SECOND " + c.second + sectors, 24 * MiB, c.sectorSize);
+    age(first, 100, MiB);
+    age(second, 100, MiB);
+    withVolume(first, "mmd -i $v '::my_data'");
+    WorkDisk disk(c.firstSize + 40 * MiB, c.sectorSize);
+    disk.add(first, MiB, "c");
+    disk.add(second, c.firstSize + MiB, "e");
+    disk.cancels = true;  // too late, once it writes over its sources
+    ASSERT_DONE(disk.merge(MiB, c.firstSize + MiB, u"My:Data. ", c.mergedSize, c.more));
+    EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, c.mergedSize}));
+    const auto merged = disk.cutOut(MiB);
+    EXPECT_EQ(filesOf(*merged, "", "My_Data (2)"), filesOf(first));
+    EXPECT_EQ(filesOf(*merged, "My_Data (2)"), filesOf(second));
+    EXPECT_THAT(factsOf(*merged), HasSubstr("LABEL=\"FIRST\""));
+    expectSound(*merged);
+  }
 }
 
 TEST(FatMerge, ApartFromItsVolumesLeavesBothWholeWhereverItEnds) {

@@ -100,6 +100,7 @@ void PrintTo(const Conversion& each, std::ostream* out) { *out << each.name; }
 using NtfsConversion = NtfsWith<Conversion>;
 INSTANTIATE_TEST_SUITE_P(, NtfsConversion,
                          testing::Values(Conversion{"ToSmaller", 4096, 512, 512, original},
+                                         Conversion{"ToSmallerWithLargeSectors", 8192, 4096, 4096, {MiB, 50 * MiB}},
                                          Conversion{"ToSmallerFromLargest", 65536, 4096, 512, {28 * MiB, 48 * MiB}},
                                          Conversion{"ToLargerWithinUnits", 512, 4096, 512, original},
                                          Conversion{"ToLargerAndShifted", 1024, 8192, 512, original, false},
@@ -195,10 +196,14 @@ void expectRefused(const Volume& volume, std::uint32_t reason) {
   const std::uint64_t size = volume.sectors() * 512;
   WorkDisk disk(size + 32 * MiB);
   disk.add(volume, MiB, "7");
-  const std::string before = disk.digest();
+  // The first and the last sector are boot sectors, which change with their place.
+  const std::string before = disk.digest(), contents = disk.digest({MiB + 512, size - 1024});
   EXPECT_ENDS_WITH(disk.resize(MiB, size + 8 * MiB), reason);
   EXPECT_EQ(disk.digest(), before);
   EXPECT_DONE(disk.moveSectors(MiB, 9 * MiB));
+  const std::uint64_t now = disk.partitions().at(0).start;
+  EXPECT_NE(now, MiB);
+  EXPECT_EQ(disk.digest({now + 512, size - 1024}), contents);
 }
 
 TEST_F(Ntfs, IsRefusedWithItsReasonAndStillMovesAsSectors) {
@@ -215,9 +220,7 @@ TEST_F(Ntfs, IsRefusedWithItsReasonAndStillMovesAsSectors) {
 TEST_F(Ntfs, WhoseLogWindowsHasStillToReplayIsRefused) {
   std::optional<Volume> volume;
   if (!unpackSample("ntfs-windows-unclean", volume)) GTEST_SKIP() << "no samples";
-  WorkDisk disk(volume->sectors() * 512 + 2 * MiB);
-  disk.add(*volume, MiB, "7");
-  EXPECT_ENDS_WITH(disk.resize(MiB, WorkDisk::minimum), ErrorCode::unfinishedTransactions);
+  expectRefused(*volume, ErrorCode::unfinishedTransactions);
 }
 
 TEST_F(Ntfs, WithBadClustersIsOnlyCopiedElsewhereAndLeavesThemBehind) {

@@ -46,6 +46,26 @@ TEST(Refs, IsCopiedAndMovedClusterByClusterButNeverShrunk) {
                    resizer::ErrorCode::formatImpossible);
 }
 
+TEST(Refs, ThatIsDamagedOrTooNewIsRefusedUnchangedAndMovesAsSectors) {
+  const std::pair<char, std::uint32_t> cases[] = {{1, resizer::ErrorCode::corruptNode},
+                                                  {3, resizer::ErrorCode::unsupportedFS}};
+  for (const auto& [version, reason] : cases) {
+    SCOPED_TRACE(int{version});
+    constexpr std::uint64_t size = RefsVolume::bytes;
+    RefsVolume volume(128, size, 512, version);  // without the pages that its trees begin with
+    volume.addPages(3000, std::string(RefsVolume::pageSize, 'd'));
+    WorkDisk disk(size + 8 * MiB);
+    disk.sfdisk("label: dos\n1M,512M,7");
+    disk.put(volume, disk.sectorsIn(MiB));
+    const std::string before = disk.digest(), contents = disk.digest({MiB, size});
+    EXPECT_ENDS_WITH(disk.move(MiB, {3 * MiB, size}), reason);
+    EXPECT_EQ(disk.digest(), before);
+    ASSERT_DONE(disk.moveSectors(MiB, 5 * MiB));
+    EXPECT_EQ(disk.partitions().at(0), (Place{5 * MiB, size}));
+    EXPECT_EQ(disk.digest({5 * MiB, size}), contents);
+  }
+}
+
 TEST(Refs, LosesOnlyDataOfFilesToUnreadableSectors) {
   constexpr std::uint64_t size = RefsVolume::bytes, hidden = 800, data = 1200;
   RefsVolume volume;

@@ -28,7 +28,8 @@ class RefsVolume : public DiskImage {
  public:
   static constexpr std::uint64_t bytes = 512 << 20, pageSize = 16384, clusters = 8192, superblock = 4 * clusters - 3;
 
-  explicit RefsVolume(std::uint32_t clusterSectors = 128, std::uint64_t stated = bytes, std::uint32_t sector = 512)
+  explicit RefsVolume(std::uint32_t clusterSectors = 128, std::uint64_t stated = bytes, std::uint32_t sector = 512,
+                      char version = 1)
       : DiskImage(bytes / sector + 2048, sector) {
     std::string boot(sector, '\0');
     boot.replace(3, 8, "ReFS\0\0\0\0"s).replace(16, 4, "FSRS");
@@ -36,7 +37,7 @@ class RefsVolume : public DiskImage {
     putNumber<std::uint64_t>(boot, 24, stated / sector);
     putNumber<std::uint32_t>(boot, 32, sector);
     putNumber<std::uint32_t>(boot, 36, clusterSectors);
-    boot[40] = 1;
+    boot[40] = version;
     putNumber<std::uint64_t>(boot, 56, 0x1122334455667788);
     std::uint16_t sum = 0;
     for (std::size_t i = 3; i < boot.size(); ++i) {
