@@ -1,4 +1,4 @@
-// What needs no knowledge of files: swap areas, and volumes that travel as sectors.
+// What needs no knowledge of files: swap areas, volumes that travel as sectors, and new ones that are never finished.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -33,6 +33,26 @@ TEST(SectorCopies, ThatAreCancelledLeaveNoEntry) {
   disk.cancels = true;
   EXPECT_ENDS_WITH(disk.copySectors(MiB, 32 * MiB), resizer::ErrorCode::canceled);
   EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, 24 * MiB}));
+}
+
+/// Neither the old volume is found there any more, nor half of the new one.
+TEST(NewVolumes, ThatAreNotFinishedPassForNone) {
+  namespace FSType = resizer::FSType;
+  for (const std::uint32_t type :
+       {FSType::fat16, FSType::fat32, FSType::ext2, FSType::ext4, FSType::ntfs, FSType::reiserFs, FSType::linuxSwap}) {
+    SCOPED_TRACE(type);
+    WorkDisk disk(128 * MiB);
+    disk.add(makeVolume("mkfs.ext4 -q", 50 * MiB), MiB);
+    disk.add(makeVolume("mkfs.ext4 -q", 50 * MiB), 60 * MiB);
+    runTool("sfdisk --quiet --no-reread --no-tell-kernel --delete " + disk.path() + " 2");
+    disk.faults = "write 3 gone";  // the first two clear the ends
+    EXPECT_ENDS_WITH(disk.reformat(MiB, type, u"new"), resizer::ErrorCode::writeFailed);
+    EXPECT_ENDS_WITH(disk.format({60 * MiB, 50 * MiB}, type, u"new"), resizer::ErrorCode::writeFailed);
+    EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, 50 * MiB}));
+    for (const std::uint64_t start : {MiB, 60 * MiB}) {
+      EXPECT_EQ(outputOf("blkid -p -O " + std::to_string(start) + " " + disk.path()), "");
+    }
+  }
 }
 
 }  // namespace
