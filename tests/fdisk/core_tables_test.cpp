@@ -74,7 +74,8 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
     std::string table;
     Change change;
     Listed after;
-    bool shiftsExtended = false;  // for a moment, since a partition leaves one table for another
+    // Its entry lies in the MBR. Where its start stays, no one write can change both the MBR and what is in it.
+    enum { changesWithTheRest, changesInAStep, shifts } extended = changesWithTheRest;
   };
   const ListedPartition one{1, 2048, 8000}, four{4, 180000, 5000};
   const ListedPartition five{5, 42048, 10000}, six{6, 70000, 10000}, seven{7, 100000, 10000};
@@ -83,7 +84,8 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
       {"a logical one at the end",
        mbr,
        [](auto& c) { return c.create(150000, 1000, logical); },
-       {one, four, five, six, seven, {8, 150003, 997}}},
+       {one, four, five, six, seven, {8, 150003, 997}},
+       Case::changesInAStep},
       {"one in between",
        mbr,
        [](auto& c) { return c.create(60000, 1000, logical); },
@@ -99,13 +101,14 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
       {"into an empty extended one",
        "2048,8000\n20000,9000,5",
        [](auto& c) { return c.create(21000, 1000, logical); },
-       {one, {5, 21042, 958}}},
+       {one, {5, 21042, 958}},
+       Case::changesInAStep},
       {"the first goes",
        mbr,
        [](auto& c) { return c.remove(42048); },
        {one, four, {5, 70000, 10000}, {6, 100000, 10000}}},
       {"the second goes", mbr, [](auto& c) { return c.remove(70000); }, {one, four, five, {6, 100000, 10000}}},
-      {"the last goes", mbr, [](auto& c) { return c.remove(100000); }, {one, four, five, six}},
+      {"the last goes", mbr, [](auto& c) { return c.remove(100000); }, {one, four, five, six}, Case::changesInAStep},
       {"the first goes, with no sector to spare",
        "100,900,5\n101,99\n201,99\n301,99",
        [](auto& c) { return c.remove(101); },
@@ -117,26 +120,27 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
       {"a logical one outgrows the extended",
        mbr,
        [](auto& c) { return c.change(100000, Keys::size, 80000); },
-       {one, four, five, six, {7, 100000, 80000}}},
+       {one, four, five, six, {7, 100000, 80000}},
+       Case::changesInAStep},
       {"the first becomes a primary",
        mbr,
        [](auto& c) { return c.change(42048, Keys::primaryFlag, true); },
-       {one, {3, 42048, 10000}, four, {5, 70000, 10000}, {6, 100000, 10000}},
-       true},
+       {one, {3, 42048, 10000}, four, {5, 70000, 10000}, {6, 100000, 10000}}},
       {"the last becomes a primary",
        mbr,
        [](auto& c) { return c.change(100000, Keys::primaryFlag, true); },
        {one, {3, 100000, 10000}, four, five, six},
-       true},
+       Case::shifts},
       {"a primary becomes the last",
        mbr,
        [](auto& c) { return c.change(180000, Keys::primaryFlag, logical); },
        {one, five, six, seven, {8, 180000, 5000}},
-       true},
+       Case::shifts},
       {"a logical one leaves its table behind",
        mbr,
        [](auto& c) { return c.change(100000, Keys::start, 55000); },
-       {one, four, five, {6, 55000, 10000}, {7, 70000, 10000}}},
+       {one, four, five, {6, 55000, 10000}, {7, 70000, 10000}},
+       Case::changesInAStep},
       {"GPT: the first free slot",
        gpt,
        [](auto& c) { return c.create(10048, 77); },
@@ -157,6 +161,7 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
     putBootCode(disk);
     const std::vector<std::byte> first = disk.sector(0);
     const Listed before = listDataPartitions(disk);
+    const Listed allBefore = listPartitions(disk);
     const std::optional<ListedPartition> oldExtended = extendedOn(disk);
     disk.forgetWrites();
 
@@ -167,12 +172,15 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
     EXPECT_EQ(core.partitions(), placesOf(c.after));
     EXPECT_EQ(complaintsAbout(disk), "");
     EXPECT_TRUE(std::equal(first.begin(), first.begin() + 444, disk.sector(0).begin()));
+    const Listed allAfter = listPartitions(disk);
     const std::optional<ListedPartition> newExtended = extendedOn(disk);
     for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
       disk.cutAfter(writes);
       const Listed found = listDataPartitions(disk);
       EXPECT_THAT(found, testing::AnyOf(before, c.after)) << "cut after " << writes;
-      if (!c.shiftsExtended) {
+      if (c.extended == Case::changesWithTheRest) {
+        EXPECT_THAT(listPartitions(disk), testing::AnyOf(allBefore, allAfter)) << "cut after " << writes;
+      } else if (c.extended == Case::changesInAStep) {
         EXPECT_THAT(extendedOn(disk), testing::AnyOf(oldExtended, newExtended)) << "cut after " << writes;
       }
       // The next start finds nothing wrong with it, and can do the same once more.
@@ -191,13 +199,15 @@ TEST(CoreTables, BorrowedSectorsGetTheirBytesBack) {
   DiskImage disk(sectors);
   partition(disk, mbr);
   const std::vector<std::byte> somebodys(512, std::byte{0x77});
-  disk.setSector(40001, somebodys);
+  disk.setSector(69999, somebodys);
+  const std::vector<std::byte> oldTable = disk.sector(40000);
   disk.forgetWrites();
   CoreBench core({&disk});
   ASSERT_EQ(core.remove(42048), 0u);
   EXPECT_EQ(listPartitions(disk)[1], (ListedPartition{2, 67952, 42048}));
-  EXPECT_EQ(disk.writes().front().sector, 40001u);
-  EXPECT_EQ(disk.sector(40001), somebodys);
+  EXPECT_TRUE(std::ranges::any_of(disk.writes(), [](const auto& write) { return write.sector == 69999; }));
+  EXPECT_EQ(disk.sector(69999), somebodys);
+  EXPECT_EQ(disk.sector(40000), oldTable) << "no longer used";
 }
 
 TEST(CoreTables, WhatHasNoPlaceIsRefusedBeforeAnyWrite) {

@@ -53,13 +53,14 @@ class SpareSectors {
     }
   }
 
-  /// The lowest that lies between the two.
+  /// The last that lies between the two. A table is best right in front of its partition: should it stay there, no
+  /// other partition lies between them.
   std::optional<std::uint64_t> take(std::uint64_t above, std::uint64_t below) {
-    std::uint64_t sector = above + 1;
-    for (auto range = taken_.begin(); range != taken_.end() && range->first <= sector; ++range) {
-      sector = std::max(sector, range->second);
+    std::uint64_t sector = below - 1;
+    for (auto range = taken_.rbegin(); range != taken_.rend() && sector > above; ++range) {
+      if (range->first <= sector && sector < range->second) sector = range->first - 1;
     }
-    if (sector >= below) return std::nullopt;
+    if (sector <= above) return std::nullopt;
     taken_.emplace(sector, sector + 1);
     return sector;
   }
@@ -68,16 +69,24 @@ class SpareSectors {
   std::multimap<std::uint64_t, std::uint64_t> taken_;  // first sector and end
 };
 
+/// The first sector of a partition in the table, if there is one.
+std::uint64_t firstUsedOf(const ExtendedTable& holder) {
+  std::uint64_t first = UINT32_MAX;
+  for (const MbrEntry& entry : holder.table.entries) {
+    if (isPartition(entry)) first = std::min(first, holder.sector + entry.start.value());
+  }
+  return first;
+}
+
 /// The same partitions in tables at other places. The first is at the head, and the links count from there.
 std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable> chain, std::uint64_t head,
                                                       SpareSectors spare, const Geometry& geometry) {
   for (std::size_t index = 0; index < chain.size(); ++index) {
     ExtendedTable& moved = chain[index];
-    std::uint64_t firstUsed = UINT32_MAX, end = moved.sector + 1;
+    const std::uint64_t firstUsed = firstUsedOf(moved);
+    std::uint64_t end = moved.sector + 1;
     for (const MbrEntry& entry : moved.table.entries) {
-      if (!isPartition(entry)) continue;
-      firstUsed = std::min(firstUsed, moved.sector + entry.start.value());
-      end = std::max(end, moved.sector + entry.start.value() + entry.count.value());
+      if (isPartition(entry)) end = std::max(end, moved.sector + entry.start.value() + entry.count.value());
     }
     const std::optional<std::uint64_t> sector = index == 0 ? head : spare.take(head, std::min(firstUsed, end));
     if (!sector || *sector >= firstUsed) return std::nullopt;
@@ -92,17 +101,22 @@ std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable>
   return chain;
 }
 
-/// What a system finds on the disk: first sector, count and type of each partition.
-auto partitionsIn(const Tables& tables) {
+enum class Shown { data, all };
+
+/// What a system finds on the disk: first sector, count and type of each partition, with the extended one or without.
+auto partitionsIn(const Tables& tables, Shown which) {
   std::vector<std::tuple<std::uint64_t, std::uint32_t, std::uint8_t>> partitions;
+  const auto add = [&](std::uint64_t sector, const MbrEntry& entry) {
+    partitions.emplace_back(sector + entry.start.value(), entry.count.value(), entry.type);
+  };
   std::vector<ExtendedTable> all = chainOf(tables);
   all.push_back({0, tables.at(0)});
   for (const ExtendedTable& holder : all) {
     for (const MbrEntry& entry : holder.table.entries) {
-      if (!isPartition(entry)) continue;
-      partitions.emplace_back(holder.sector + entry.start.value(), entry.count.value(), entry.type);
+      if (isPartition(entry)) add(holder.sector, entry);
     }
   }
+  if (which == Shown::all) add(0, extendedEntry(tables));
   std::ranges::sort(partitions);
   return partitions;
 }
@@ -118,17 +132,18 @@ bool holdsItsPartitions(const Tables& tables) {
   });
 }
 
-bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after) {
+/// Whether each write leaves the old partitions or the new ones.
+bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after, Shown which) {
   // Beside such an entry the database of dynamic disks says what lies where. It is on the disk before the table.
   constexpr std::uint8_t dynamicType = 0x42;
   const auto isDynamic = [](const auto& partitions) {
     return std::ranges::any_of(partitions, [](const auto& partition) { return std::get<2>(partition) == dynamicType; });
   };
-  const auto old = partitionsIn(before), wanted = partitionsIn(after);
+  const auto old = partitionsIn(before, which), wanted = partitionsIn(after, which);
   Tables now = before;
   return std::ranges::all_of(plan.writes, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
-    const auto shown = partitionsIn(now);
+    const auto shown = partitionsIn(now, which);
     if (!holdsItsPartitions(now)) return false;
     return shown == old || shown == wanted || (isDynamic(shown) && isDynamic(wanted));
   });
@@ -152,6 +167,15 @@ WritePlan planDirectly(const Tables& before, const Tables& after) {
   return plan;
 }
 
+/// Those that the disk keeps no table in get their own bytes back.
+std::vector<std::uint64_t> sectorsToRestore(const std::vector<ExtendedTable>& standIns, const Tables& after) {
+  std::vector<std::uint64_t> sectors;
+  for (const ExtendedTable& standIn : standIns) {
+    if (!after.contains(standIn.sector)) sectors.push_back(standIn.sector);
+  }
+  return sectors;
+}
+
 /// Where several tables would have to change in one write, the disk is led through stand-ins meanwhile, and the real
 /// tables change while nothing names them. The stand-ins begin at the head.
 std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, std::uint64_t head,
@@ -170,31 +194,55 @@ std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, s
   }
   plan.writes.insert(plan.writes.end(), chain.rbegin(), chain.rend());
   plan.writes.push_back({0, after.at(0)});
-  for (const ExtendedTable& standIn : *standIns) {
-    if (!before.contains(standIn.sector) && !after.contains(standIn.sector)) plan.borrowed.push_back(standIn.sector);
-  }
-  return survivesEveryCut(plan, before, after) ? std::optional(plan) : std::nullopt;
+  plan.borrowed = sectorsToRestore(*standIns, after);
+  return plan;
+}
+
+/// Where the first table goes, stand-ins behind it show the old partitions until the MBR leads to the new tables.
+std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& after, const SpareSectors& spare,
+                                          const Geometry& geometry) {
+  const std::vector<ExtendedTable> old = chainOf(before), chain = chainOf(after);
+  if (old.empty() || after.contains(old.front().sector)) return std::nullopt;
+  const auto standIns = standInsFor(old, old.front().sector, spare, geometry);
+  if (!standIns) return std::nullopt;
+
+  WritePlan plan;
+  plan.writes.assign(standIns->rbegin(), standIns->rend());
+  plan.writes.insert(plan.writes.end(), chain.rbegin(), chain.rend());
+  plan.writes.push_back({0, after.at(0)});
+  plan.borrowed = sectorsToRestore(*standIns, after);
+  return plan;
 }
 
 }  // namespace
 
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
   const WritePlan direct = planDirectly(before, after);
+  if (chainOf(after).empty()) return direct;
   const MbrEntry extended = extendedEntry(after);
   const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
   // Links count from the extended partition's start: when that moves, a changed one leads anywhere in between.
   const bool breaksLinks = oldBase != newBase && std::ranges::any_of(direct.writes, [&](const ExtendedTable& step) {
                              return step.sector != 0 && before.contains(step.sector);
                            });
-  if (chainOf(after).empty() || (!breaksLinks && survivesEveryCut(direct, before, after))) return direct;
-
-  // The switch is the write of the first table, where the MBR has no part in it.
   SpareSectors spare(before, after);
-  const std::uint64_t firstTable = before.contains(newBase) ? oldBase : newBase;
-  if (auto plan = planDetour(before, after, firstTable, spare, geometry)) return plan;
-  // Or else it is the MBR's, and for a moment the extended partition begins in the gap behind its first table.
-  const std::optional<std::uint64_t> head = spare.take(newBase, newBase + extended.count.value());
-  return head ? planDetour(before, after, *head, spare, geometry) : std::nullopt;
+  std::vector<std::optional<WritePlan>> plans;
+  if (!breaksLinks) plans.emplace_back(direct);
+  plans.push_back(planFromStandIns(before, after, spare, geometry));
+  plans.push_back(planDetour(before, after, before.contains(newBase) ? oldBase : newBase, spare, geometry));
+  // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.
+  std::uint64_t firstUsed = newBase + extended.count.value();
+  for (const ExtendedTable& holder : chainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
+  if (const auto head = spare.take(newBase, firstUsed)) {
+    plans.push_back(planDetour(before, after, *head, spare, geometry));
+  }
+  // The extended partition's own entry changes in a step of its own only where no plan can do without.
+  for (const Shown which : {Shown::all, Shown::data}) {
+    for (const std::optional<WritePlan>& plan : plans) {
+      if (plan && survivesEveryCut(*plan, before, after, which)) return plan;
+    }
+  }
+  return std::nullopt;
 }
 
 }  // namespace Fdisk::Mbr
