@@ -1,6 +1,7 @@
 #include "fdisk/ldm/database.h"
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 
 #include "common/byte_view.h"
@@ -87,10 +88,15 @@ Common::Error readSectors(SimpleDisk& disk, std::uint64_t first, std::span<std::
   if (disk.sectorSize() != sectorSize || !liesWithin(first, count, disk.lastSector() + 1)) {
     return ldmError(ErrorCode::ldmStructureDamaged, "Sector outside the disk");
   }
-  AlignedBuffer buffer(bytes.size());
-  const Common::Error error = disk.readExactly(first, buffer.data(), count);
-  if (error.failed()) return ldmError(ErrorCode::ldmTransferFailed, "Error read Ldm Disk").setCause(error);
-  std::ranges::copy(buffer.bytes().first(bytes.size()), bytes.begin());
+  // Memory that is touched for the first time takes longer than the reading itself: little is used, again and again.
+  constexpr std::uint64_t atOnce = (64 << 10) / sectorSize;
+  AlignedBuffer buffer(std::min(count, atOnce) * sectorSize);
+  for (std::uint64_t done = 0; done < count; done += atOnce) {
+    const std::uint64_t piece = std::min(count - done, atOnce);
+    const Common::Error error = disk.readExactly(first + done, buffer.data(), piece);
+    if (error.failed()) return ldmError(ErrorCode::ldmTransferFailed, "Error read Ldm Disk").setCause(error);
+    std::memcpy(&bytes[done * sectorSize], buffer.data(), piece * sectorSize);
+  }
   return {};
 }
 

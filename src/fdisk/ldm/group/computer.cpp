@@ -22,14 +22,16 @@ bool isCorruption(const Common::Error& error) { return error.code() != ErrorCode
 /// Of every disk that is there. One whose copy can't be read shows it by its type.
 std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   std::vector<Copy> copies;
+  std::vector<std::byte> area;  // is large, and takes longer to get from the system than to read
   for (std::size_t i = 0; i < group.disks.size(); ++i) {
     LdmDisk& disk = group.disks[i];
     ldmTrace("Scan Disk = '%s'", disk.diskGuid.c_str());
     Copy copy{i, {}};
     static_cast<DatabaseHeads&>(copy.database) = disk.heads;
+    copy.database.vblkArea.swap(area);
     Common::Error error = ValidateDatabase(*disks.at(disk.id), copy.database);
     if (error.ok()) error = readRecords(*disks.at(disk.id), copy.database);
-    copy.database.vblkArea = {};  // large, and the records are out of it
+    copy.database.vblkArea.swap(area);  // the records are out of it
     disk.dbState = LdmDbState::Invalid;
     if (error.failed()) {
       ldmTrace("Database is invalid");
