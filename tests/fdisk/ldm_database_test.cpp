@@ -4,6 +4,7 @@
 #include <random>
 
 #include "fdisk/ldm/database.h"
+#include "fdisk/ldm/vblk_slots.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "support/dynamic_disk.h"
 #include "support/foreign_files.h"
@@ -79,6 +80,34 @@ TEST(LdmRecord, CrossesTheEndsOfItsBlocksAtAnyByte) {
     read.blocks.resize(vblkSize / 2);
     EXPECT_FALSE(unpackVblk(read));
   }
+}
+
+TEST(LdmDatabase, SingleSlotsAreFoundReadAndWritten) {
+  DiskImage disk(8192);
+  writeDynamicDatabase(disk, {{PlexFields::striped, 2000, 128, 1000}});
+  Database database;
+  ASSERT_EQ(readDatabase(disk, mbrPrivHeadSector, database).code(), 0u);
+  const Vblk& record = *database.records.begin();
+  VblkHeader header;
+  std::memcpy(&header, record.blocks.data(), sizeof header);
+  const std::optional<std::uint32_t> index = findVblkIndex(disk, database, header.groupNumber.value(), 0);
+  VblkSlot slot;
+  ASSERT_TRUE(index && readVblk(disk, database, *index, slot).ok());
+  EXPECT_TRUE(std::ranges::equal(slot, std::span(record.blocks).first(vblkSize)));
+  EXPECT_EQ(findVblkIndex(disk, database, 0xFFFFFFFF, 0), std::nullopt);
+
+  const std::uint64_t place = database.vblkAreaStart + *index / 4;
+  std::vector<std::byte> expected = disk.sector(place);
+  slot.fill(std::byte{0x55});
+  ASSERT_TRUE(WriteVBLK(disk, database, *index, slot).ok());
+  std::ranges::copy(slot, &expected[*index % 4 * vblkSize]);
+  EXPECT_EQ(disk.sector(place), expected);
+  disk.forgetWrites();
+  for (const std::uint32_t outside : {firstVblkIndex - 1, database.vmdb.lastVblkIndex.value()}) {
+    EXPECT_EQ(readVblk(disk, database, outside, slot).code(), Fdisk::ErrorCode::ldmNoSuchSlot);
+    EXPECT_EQ(WriteVBLK(disk, database, outside, slot).code(), Fdisk::ErrorCode::ldmNoSuchSlot);
+  }
+  EXPECT_TRUE(disk.writes().empty());
 }
 
 TEST(LdmDatabase, SurvivesDamageAnywhere) {

@@ -1,0 +1,56 @@
+#include "fdisk/ldm/vblk_slots.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/byte_view.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+constexpr std::uint32_t slotsPerSector = sectorSize / vblkSize;
+
+using Sector = std::array<std::byte, sectorSize>;
+
+/// The number in the VMDB comes from a disk, which may claim more than it has.
+std::uint32_t slotsOf(const DatabaseHeads& heads) {
+  return static_cast<std::uint32_t>(
+      std::min<std::uint64_t>(heads.vmdb.lastVblkIndex.value(), heads.vblkAreaSize * slotsPerSector));
+}
+
+Common::Error readSectorOf(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, Sector& sector) {
+  if (index < firstVblkIndex || index >= slotsOf(heads)) return ldmError(ErrorCode::ldmNoSuchSlot);
+  return readSectors(disk, heads.vblkAreaStart + index / slotsPerSector, sector);
+}
+
+}  // namespace
+
+Common::Error readVblk(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, VblkSlot& slot) {
+  Sector sector;
+  Common::Error error = readSectorOf(disk, heads, index, sector);
+  if (error.ok()) std::memcpy(slot.data(), &sector[index % slotsPerSector * vblkSize], vblkSize);
+  return error;
+}
+
+Common::Error WriteVBLK(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, const VblkSlot& slot) {
+  Sector sector;
+  if (Common::Error error = readSectorOf(disk, heads, index, sector); error.failed()) return error;
+  std::memcpy(&sector[index % slotsPerSector * vblkSize], slot.data(), vblkSize);
+  return writeSectors(disk, heads.vblkAreaStart + index / slotsPerSector, sector);
+}
+
+std::optional<std::uint32_t> findVblkIndex(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t groupNumber,
+                                           std::uint16_t recordNumber) {
+  for (std::uint32_t index = firstVblkIndex; index < slotsOf(heads); ++index) {
+    VblkSlot slot{};
+    if (readVblk(disk, heads, index, slot).failed()) continue;
+    const VblkHeader header = *Common::ByteView(slot).at<VblkHeader>(0);
+    const bool isUsed = header.blockCount.value() != 0;
+    if (isUsed && header.groupNumber.value() == groupNumber && header.recordNumber.value() == recordNumber)
+      return index;
+  }
+  return std::nullopt;
+}
+
+}  // namespace Fdisk::Ldm
