@@ -534,7 +534,7 @@ TEST(DiskGroup, KeepsAColumnOfADiskThatLeaves) {
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
 
   const std::uint64_t diskRid = group.findDiskById(1)->diskRid;
-  EXPECT_EQ(removeEmptyDisk(group, diskRid).code(), Fdisk::ErrorCode::ldmDiskNotEmpty);
+  EXPECT_EQ(removeDiskFromGroup(group, diskRid).code(), Fdisk::ErrorCode::ldmDiskNotEmpty);
   ASSERT_EQ(removeDisk(group, diskRid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.take(1);

@@ -16,7 +16,7 @@ struct ReturnCode {
   TextId text;
 };
 
-constexpr ReturnCode returnCodes[] = {
+constexpr ReturnCode MethodReturnCodeTable[] = {
     {1, 0x104403, Text::storageNotSupported},
     {2, 0x104404, Text::storageUnknownFailure},
     {3, 0x104405, Text::storageTimeout},
@@ -81,14 +81,14 @@ constexpr ReturnCode returnCodes[] = {
     {51003, 0x10441E, Text::storagePhysicalDiskRefused},
     {51004, 0x104441, Text::storagePhysicalDiskRefused},
 };
-static_assert(std::ranges::is_sorted(returnCodes, {}, &ReturnCode::value));
+static_assert(std::ranges::is_sorted(MethodReturnCodeTable, {}, &ReturnCode::value));
 
 }  // namespace
 
 std::uint32_t lookupMethodReturnCode(std::int32_t returnValue, Common::WString* text) {
   const Common::WString number = Common::fromUtf8(std::to_string(static_cast<std::uint32_t>(returnValue)));
-  const auto found = std::ranges::lower_bound(returnCodes, returnValue, {}, &ReturnCode::value);
-  if (found != std::end(returnCodes) && found->value == returnValue) {
+  const auto found = std::ranges::lower_bound(MethodReturnCodeTable, returnValue, {}, &ReturnCode::value);
+  if (found != std::end(MethodReturnCodeTable) && found->value == returnValue) {
     constexpr std::int32_t firstOfGroups = 41000;  // from here on several answers share a text
     if (text) *text = catalogueTexts[found->text];
     if (text && returnValue >= firstOfGroups) *text += u" (" + number + u")";

@@ -22,7 +22,7 @@ Common::Error failure(std::uint32_t code, TextId text, std::initializer_list<WSt
 }
 
 /// Callers may go on without the object or the change.
-Common::Error traced(Common::Error error) {
+Common::Error traceWmiFailure(Common::Error error) {
   traceText(1, error);
   return error;
 }
@@ -56,7 +56,8 @@ InstancePtr WmiInstanceEnumerator::next() {
   if (!enumeration_) return nullptr;
   const ServiceAnswer<InstancePtr> answer = enumeration_->next();
   if (!answer.failed()) return answer.value;
-  Common::Error error = traced(failure(ErrorCode::wmiIterationFailed, Text::wmiIterationFailed, {}, answer.result));
+  Common::Error error =
+      traceWmiFailure(failure(ErrorCode::wmiIterationFailed, Text::wmiIterationFailed, {}, answer.result));
   throw error.setField("Query", query_);
 }
 
@@ -81,13 +82,14 @@ ErrorAnd<InstancePtr> WmiClassBinding::execMethod(const Instance& instance, cons
   if (path.error.failed()) return {path.error};
   const auto input = services_->spawnInput(className_, method);
   if (input.failed()) {
-    return {traced(failure(ErrorCode::wmiNoMethodInput, Text::wmiNoMethodInput, {className_, method}, input.result))};
+    return {traceWmiFailure(
+        failure(ErrorCode::wmiNoMethodInput, Text::wmiNoMethodInput, {className_, method}, input.result))};
   }
   for (const auto& [name, value] : parameters) {
     const ServiceResult result = input.value ? input.value->put(name, value) : ServiceResults::notFound;
     if (result >= 0) continue;
-    return {
-        traced(failure(ErrorCode::wmiParameterRefused, Text::wmiParameterRefused, {name, className_, method}, result))};
+    return {traceWmiFailure(
+        failure(ErrorCode::wmiParameterRefused, Text::wmiParameterRefused, {name, className_, method}, result))};
   }
   const auto call = services_->execute(path.value, method, input.value);
   if (call.failed() || !call.value) {
@@ -95,7 +97,8 @@ ErrorAnd<InstancePtr> WmiClassBinding::execMethod(const Instance& instance, cons
   }
   const auto result = call.value->getResultObject();
   if (!result.failed() && result.value) return {{}, result.value};
-  return {traced(failure(ErrorCode::wmiNoMethodResult, Text::wmiNoMethodResult, {className_, method}, result.result))};
+  return {traceWmiFailure(
+      failure(ErrorCode::wmiNoMethodResult, Text::wmiNoMethodResult, {className_, method}, result.result))};
 }
 
 }  // namespace Fdisk::StorageSpaces::Wmi

@@ -139,10 +139,12 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   if (parameters.getOr(Keys::removeCleanup, false)) {
     throwIfFailed(Ldm::removeDisk(changed, disk.diskRid));
   } else {
-    throwIfFailed(Ldm::removeEmptyDisk(changed, disk.diskRid));
-    Ldm::revertDiskToBasic(diskId, headLayer_, factory);
-    for (const Scheme scheme : {Scheme::mbr, Scheme::gpt}) {
-      if (PSDriver* tables = factory.findDriver(scheme)) tables_.insert(tables);
+    throwIfFailed(Ldm::removeDiskFromGroup(changed, disk.diskRid));
+    PSDriver *mbr = factory.findDriver(Scheme::mbr), *gpt = factory.findDriver(Scheme::gpt);
+    if (mbr && !disk.isGpt) Ldm::revertMbrDiskToBasic(diskId, *mbr);
+    if (gpt && disk.isGpt) Ldm::revertGptDiskToBasic(diskId, *gpt);
+    for (PSDriver* tables : {mbr, gpt}) {
+      if (tables) tables_.insert(tables);
     }
   }
   leaving_.push_back(disk);

@@ -1,4 +1,4 @@
-// Makes a basic disk a dynamic one: its partitions become volumes of a group.
+// Makes a basic disk a dynamic one, and its table that of a basic disk again.
 #pragma once
 
 #include "fdisk/core/disk.h"
@@ -12,7 +12,8 @@ namespace Fdisk::Ldm {
 /// throws what is in the way.
 std::uint64_t ConvertDiskToDynamic(LdmDiskGroup& group, Disk& disk, PSDriver& tables);
 
-/// Takes only what belongs to dynamic disks out of the table, in memory. Throws.
-void revertDiskToBasic(std::uint32_t diskId, const PortionMap& portions, const PSDriverFactory& factory);
+// These take only what belongs to dynamic disks out of the table, in memory. They throw.
+void revertMbrDiskToBasic(std::uint32_t diskId, PSDriver& tables);
+void revertGptDiskToBasic(std::uint32_t diskId, PSDriver& tables);
 
 }  // namespace Fdisk::Ldm

@@ -4,7 +4,6 @@
 #include <functional>
 
 #include "fdisk/core/driver_factory.h"
-#include "fdisk/gpt_types.h"
 #include "fdisk/ldm/driver/partition_matching.h"
 #include "fdisk/ldm/errors.h"
 
@@ -128,37 +127,6 @@ void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactor
     coverFreeSpace(*mbr, piece.diskId);
     requireTablesOutsideVolumes(group, piece.diskId, *mbr);
   }
-}
-
-Common::Error CreateLdmGptPartition(PSDriver& driver, std::uint32_t diskId, std::uint64_t start, std::uint64_t size,
-                                    LdmGptPartition kind) {
-  const auto holdsStart = [&](const PortionMap::value_type& entry) {
-    const auto* free = entry.second.freeSpace ? entry.second.locationAs<GptLocation>() : nullptr;
-    return free && free->diskId == diskId && start >= free->start && start - free->start < free->size;
-  };
-  const PortionMap& layer = driver.GetLayer();
-  const auto room = std::ranges::find_if(layer, holdsStart);
-  if (room == layer.end()) return ldmError(ErrorCode::ldmNoReservedPartition);
-  Parameters request;
-  request.set(Keys::start, start);
-  request.set(Keys::size, size);
-  request.set(Keys::diskId, diskId);
-  request.set(Keys::portionId, room->first);
-  switch (kind) {
-    case LdmGptPartition::reserved:
-      request.set(Keys::partitionType, GptType::microsoftReserved);
-      request.set(Keys::friendlyName, u"Microsoft reserved partition");
-      break;
-    case LdmGptPartition::metadata:
-      request.set(Keys::partitionType, GptType::ldmMetadata);
-      request.set(Keys::friendlyName, u"LDM metadata partition");
-      break;
-    case LdmGptPartition::data:
-      request.set(Keys::partitionType, GptType::ldmData);
-      request.set(Keys::friendlyName, u"LDM data partition");
-      break;
-  }
-  return driver.CreatePortion(request).error;
 }
 
 }  // namespace Fdisk::Ldm

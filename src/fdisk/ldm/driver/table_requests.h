@@ -25,9 +25,4 @@ void coverFreeSpace(PSDriver& driver, std::uint32_t diskId);
 void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
                          bool isActive);
 
-enum class LdmGptPartition { reserved, metadata, data };
-/// In free space of the disk's GPT. Fails when there is none.
-[[nodiscard]] Common::Error CreateLdmGptPartition(PSDriver& driver, std::uint32_t diskId, std::uint64_t start,
-                                                  std::uint64_t size, LdmGptPartition kind);
-
 }  // namespace Fdisk::Ldm

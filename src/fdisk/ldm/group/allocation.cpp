@@ -78,7 +78,7 @@ class Allocator {
 
   void takeDisks(std::uint64_t leastFree) {
     for (const LdmDisk& disk : group_.disks) {
-      const std::uint64_t free = isEligible(disk) ? totalSize(group_.GetLdmFreeSpaces(disk)) : 0;
+      const std::uint64_t free = isEligible(disk) ? totalFreeSpace(group_.GetLdmFreeSpaces(disk)) : 0;
       if (free != 0 && free >= leastFree) candidates_.push_back({disk.diskRid, free});
     }
   }
@@ -217,8 +217,12 @@ SpaceRequests markedToRequests(const SpaceCandidates& candidates) {
   return requests;
 }
 
+SpaceRequests autoAllocateSpace(const LdmDiskGroup& group, const VolumeRequest& request, std::uint32_t strategy) {
+  return request.size == 0 ? SpaceRequests() : Allocator(group, request, strategy).choose();
+}
+
 Common::Error allocateSpaceRequests(const LdmDiskGroup& group, VolumeRequest& request, std::uint32_t strategy) {
-  if (request.space.empty() && request.size != 0) request.space = Allocator(group, request, strategy).choose();
+  if (request.space.empty()) request.space = autoAllocateSpace(group, request, strategy);
   const auto namesDisk = [](const SpaceRequest& part) { return part.diskRid != 0; };
   const bool isComplete = !request.space.empty() && std::ranges::all_of(request.space, namesDisk);
   return isComplete ? Common::Error() : ldmError(ErrorCode::ldmNoSuitableDisks);

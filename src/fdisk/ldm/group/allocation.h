@@ -31,6 +31,8 @@ std::uint64_t chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t tot
 /// The selected ones, in their order.
 SpaceRequests markedToRequests(const SpaceCandidates& candidates);
 
+/// The space for a request that names none; empty when there is none.
+SpaceRequests autoAllocateSpace(const LdmDiskGroup& group, const VolumeRequest& request, std::uint32_t strategy);
 /// Fills in the space of a request that has none. Otherwise only looks whether each part names a disk.
 [[nodiscard]] Common::Error allocateSpaceRequests(const LdmDiskGroup& group, VolumeRequest& request,
                                                   std::uint32_t strategy);

@@ -101,16 +101,21 @@ LdmDisk makeMissingDisk(const LdmDiskGroup& group, const DiskFields& record) {
   return disk;
 }
 
-/// Each record of a disk gets its disk. Of two with one GUID, which are copies of each other, the newer counts.
+/// Of two with one GUID, which are copies of each other, the newer counts. Null without one.
+LdmDisk* findDiskForDiskRecord(LdmDiskGroup& group, const DiskFields& record) {
+  LdmDisk* match = nullptr;
+  for (LdmDisk& disk : group.disks) {
+    if (disk.diskRid != 0 || disk.diskGuid != record.DiskGuid.text) continue;
+    if (!match || (match->diskType == LdmDiskType::Stalled && disk.diskType == LdmDiskType::Dynamic)) match = &disk;
+  }
+  return match;
+}
+
 void matchDisks(LdmDiskGroup& group) {
   for (const Vblk& record : group.records) {
     const auto* fields = record.as<DiskFields>();
     if (!fields) continue;
-    LdmDisk* match = nullptr;
-    for (LdmDisk& disk : group.disks) {
-      if (disk.diskRid != 0 || disk.diskGuid != fields->DiskGuid.text) continue;
-      if (!match || (match->diskType == LdmDiskType::Stalled && disk.diskType == LdmDiskType::Dynamic)) match = &disk;
-    }
+    LdmDisk* match = findDiskForDiskRecord(group, *fields);
     if (!match) {
       group.disks.push_back(makeMissingDisk(group, *fields));
       match = &group.disks.back();

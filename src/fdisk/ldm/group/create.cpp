@@ -100,7 +100,7 @@ Common::Error checkSpace(const LdmDiskGroup& group, const VolumeRequest& request
     if (isRedundant && disk.diskType == LdmDiskType::Stalled) {
       return ldmError(ErrorCode::ldmDiskStalled, "CreateVolume: group state - reactivate the stalled disk first");
     }
-    const std::uint64_t free = totalSize(group.GetLdmFreeSpaces(disk));
+    const std::uint64_t free = totalFreeSpace(group.GetLdmFreeSpaces(disk));
     if (free < (request.type == LdmVolType::Spanned ? part.size : shape.columnSize)) {
       return ldmError(ErrorCode::ldmNotEnoughSpace, "CreateVolume: space allocation - not enough free space on disk");
     }
@@ -162,7 +162,7 @@ Common::Error CreateVolume(LdmDiskGroup& group, const VolumeRequest& asked, std:
   return edit(group, [&](LdmDiskGroup& changed) {
     VolumeRequest request = asked;
     Common::Error error;
-    if (request.reactivatesDisks) error = reactivateDisksOf(changed, request.space);
+    if (request.reactivatesDisks) error = reactivateStalledDisksOfRequest(changed, request.space);
     if (error.ok()) error = checkSpaceRequest(changed, request.space);
     if (error.ok() && request.isRetained) error = placeRetained(changed, request);
     if (error.failed()) return error;

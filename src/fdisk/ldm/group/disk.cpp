@@ -135,7 +135,12 @@ Extent findFreeExtent(const Extents& free, std::uint64_t size, Extent window) {
   return best;
 }
 
-std::uint64_t totalSize(const Extents& extents) {
+const Extent* findFreeExtentAt(const Extents& free, std::uint64_t start) {
+  const auto found = std::ranges::find(free, start, &Extent::start);
+  return found == free.end() ? nullptr : &*found;
+}
+
+std::uint64_t totalFreeSpace(const Extents& extents) {
   return std::accumulate(extents.begin(), extents.end(), std::uint64_t{0},
                          [](std::uint64_t sum, const Extent& extent) { return sum + extent.size; });
 }

@@ -37,7 +37,9 @@ void CutRegion(Extents& extents, std::uint64_t start, std::uint64_t size);
 /// Of the extents in the window, the smallest that holds so much, else the largest; empty when there is none. An extent
 /// that reaches out of the window is cut. A window without a length ends with the disk.
 Extent findFreeExtent(const Extents& free, std::uint64_t size, Extent window = {});
-std::uint64_t totalSize(const Extents& extents);
+/// Null when none begins there.
+const Extent* findFreeExtentAt(const Extents& free, std::uint64_t start);
+std::uint64_t totalFreeSpace(const Extents& extents);
 
 struct LdmDisk {
   static constexpr std::uint32_t firstMissingId = 0x80000000;

@@ -74,7 +74,7 @@ std::uint64_t addPlex(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint8_t
                       std::uint64_t columns) {
   const std::uint64_t rid = group.takeRid();
   group.records.add({.rid = rid,
-                     .name = group.makeChildName(group.records.findRecordByRid(volumeRid)->name),
+                     .name = group.makePlexName(*group.records.findRecordByRid(volumeRid)),
                      .fields = PlexFields{.PlxState = "ACTIVE",
                                           .Layout = layout,
                                           .LogComId = group.takeCommitId(),
@@ -88,7 +88,7 @@ std::uint64_t addSubdisk(LdmDiskGroup& group, std::uint64_t plexRid, const LdmDi
                          std::uint64_t column, std::uint64_t offset) {
   const std::uint64_t rid = group.takeRid();
   group.records.add({.rid = rid,
-                     .name = group.makeChildName(group.records.findRecordByRid(disk.diskRid)->name),
+                     .name = group.makeSubdiskName(*group.records.findRecordByRid(disk.diskRid)),
                      .fields = SubdiskFields{.LogComId = group.takeCommitId(),
                                              .Start = extent.start - disk.pubStart(),
                                              .VolOff = offset,

@@ -57,7 +57,7 @@ void stampRecord(LdmDiskGroup& group, std::uint64_t rid);
 /// made. One plex that holds all else stays the source of the others.
 void noteNewRoom(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t start);
 
-[[nodiscard]] Common::Error reactivateDisksOf(LdmDiskGroup& group, const SpaceRequests& requests);
-void reactivateDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid);
+[[nodiscard]] Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRequests& requests);
+void reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid);
 
 }  // namespace Fdisk::Ldm

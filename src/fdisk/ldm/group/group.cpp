@@ -7,6 +7,8 @@
 #include <set>
 #include <tuple>
 
+#include "fdisk/core_errors.h"
+
 namespace Fdisk::Ldm {
 
 namespace {
@@ -229,6 +231,15 @@ const LdmDisk* LdmDiskGroup::findDiskById(std::uint32_t id) const {
   return found == disks.end() ? nullptr : &*found;
 }
 
+Common::Error LdmDiskGroup::chooseNewPrimaryDisk() {
+  const auto isOther = [&](const LdmDisk& disk) {
+    return disk.id != primaryDisk && disk.diskType == LdmDiskType::Dynamic;
+  };
+  const auto found = std::ranges::find_if(disks, isOther);
+  primaryDisk = found == disks.end() ? 0 : found->id;
+  return primaryDisk != 0 ? Common::Error() : coreError(ErrorCode::noDisk);
+}
+
 bool LdmDiskGroup::groupHasGptDisk() const { return std::ranges::any_of(disks, &LdmDisk::isGpt); }
 
 RecordGuid LdmDiskGroup::groupGuidBinary() const { return guidOfText(dgGuid); }
@@ -260,6 +271,9 @@ std::string LdmDiskGroup::makeVolumeName(LdmVolType type) const {
   const std::string base = hasParity(type) ? "Raid" : isStriped ? "Stripe" : "Volume";
   return firstFreeName(records, [&](std::size_t number) { return base + std::to_string(number); });
 }
+
+std::string LdmDiskGroup::makePlexName(const Vblk& volume) const { return makeChildName(volume.name); }
+std::string LdmDiskGroup::makeSubdiskName(const Vblk& disk) const { return makeChildName(disk.name); }
 
 std::string LdmDiskGroup::makeChildName(std::string_view name) const {
   return firstFreeName(records, [&](std::size_t number) {

@@ -85,16 +85,19 @@ class LdmDiskGroup {
   std::uint64_t takeRid() { return nextRid++; }
   std::uint64_t takeCommitId() { return nextLogCommitId += 2; }
   std::string makeVolumeName(LdmVolType type) const;
-  /// The first free one of NAME-01, NAME-02 and so on: for plexes from the volume's name, for sub-disks from the
-  /// disk's.
-  std::string makeChildName(std::string_view name) const;
+  // The first free one of NAME-01, NAME-02 and so on, from the name of the volume or the disk.
+  std::string makePlexName(const Vblk& volume) const;
+  std::string makeSubdiskName(const Vblk& disk) const;
   std::string makeDiskName() const;
   /// The first free number from 5 on that fits one byte, since other systems read no more; 0 when all are taken.
   std::uint64_t makeVolumeNumber() const;
   /// For the next missing disk. Unique as long as the groups have different numbers.
   std::uint32_t missingDiskId() const;
+  /// In place of one that leaves. Fails when no other is up to date; there is none then.
+  [[nodiscard]] Common::Error chooseNewPrimaryDisk();
 
  private:
+  std::string makeChildName(std::string_view name) const;
   bool holdsData(LdmVolType type, const PlexFields& plex, const SubdiskFields& subdisk) const;
 };
 

@@ -81,7 +81,7 @@ bool canDoWithout(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_
   return lost.size() <= 1;
 }
 
-void removeFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
+void removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
   const std::vector<std::uint64_t> plexes = plexesOf(group, volumeRid);
   const auto isOnDisk = [&](std::uint64_t plexRid) { return usesDisk(group, plexRid, diskRid); };
   if (std::ranges::none_of(plexes, isOnDisk)) return;
@@ -144,12 +144,17 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place) {
   return rid;
 }
 
+void removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid) {
+  for (const LdmVolume& volume : group.volumes()) removeDiskFromVolume(group, volume.rid, diskRid);
+}
+
 Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
-    for (const LdmVolume& volume : changed.volumes()) removeFromVolume(changed, volume.rid, diskRid);
+    removeDiskFromVolumes(changed, diskRid);
     LdmDisk* disk = changed.findDiskByRid(diskRid);
-    if (!disk || !hasSubdisks(changed, diskRid)) return removeEmptyDisk(changed, diskRid);
+    if (!disk || !hasSubdisks(changed, diskRid)) return removeDiskFromGroup(changed, diskRid);
     // Its record stays for the columns. The disk itself is given up.
+    if (changed.primaryDisk == disk->id) std::ignore = changed.chooseNewPrimaryDisk();
     disk->id = changed.missingDiskId();
     disk->diskType = LdmDiskType::Missing;
     disk->heads = {};
@@ -158,9 +163,11 @@ Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   });
 }
 
-Common::Error removeEmptyDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
+Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid) {
   if (hasSubdisks(group, diskRid)) return ldmError(ErrorCode::ldmDiskNotEmpty, "ConvertDiskToBasic: Disk is not empty");
   return edit(group, [&](LdmDiskGroup& changed) {
+    const LdmDisk* leaving = changed.findDiskByRid(diskRid);
+    if (leaving && changed.primaryDisk == leaving->id) std::ignore = changed.chooseNewPrimaryDisk();
     changed.records.remove(diskRid);
     std::erase_if(changed.disks, [&](const LdmDisk& disk) { return disk.diskRid == diskRid; });
     return Common::Error();

@@ -18,7 +18,7 @@ Common::Error checkDisksOfMirror(const LdmDiskGroup& group, std::uint64_t volume
     if (disk.diskType == LdmDiskType::Stalled) {
       return ldmError(ErrorCode::ldmDiskStalled, "AddMirror: Can't add mirror on stalled disk");
     }
-    if (totalSize(group.GetLdmFreeSpaces(disk)) < (needed != 0 ? needed : where.size)) {
+    if (totalFreeSpace(group.GetLdmFreeSpaces(disk)) < (needed != 0 ? needed : where.size)) {
       return ldmError(ErrorCode::ldmNotEnoughSpace, "AddMirror: No enough free space on disk");
     }
   }
@@ -56,8 +56,8 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
       return ldmError(ErrorCode::ldmWrongVolumeType, "AddMirror: Invalid volume type for add mirror");
     }
     if (reactivatesDisks) {
-      reactivateDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateDisksOf(changed, space); error.failed()) return error;
+      reactivateStalledDisksOfVolume(changed, volumeRid);
+      if (Common::Error error = reactivateStalledDisksOfRequest(changed, space); error.failed()) return error;
     }
     if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) return error;
     if (changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed) {
@@ -120,8 +120,9 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
     const PlexFields plex = *changed.records.fieldsOf<PlexFields>(plexRid);
     if (column >= plex.NumCol) return ldmError(ErrorCode::ldmBadParameter);
     if (reactivatesDisks) {
-      reactivateDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateDisksOf(changed, {{.diskRid = diskRid}}); error.failed()) return error;
+      reactivateStalledDisksOfVolume(changed, volumeRid);
+      if (Common::Error error = reactivateStalledDisksOfRequest(changed, {{.diskRid = diskRid}}); error.failed())
+        return error;
     }
     // The column is made from all the others.
     std::set<std::uint64_t> lost = changed.lostColumns(*changed.records.findRecordByRid(plexRid));
@@ -146,7 +147,7 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
       }
     }
     const std::uint64_t length = columnSizeFor(plex, changed.records.fieldsOf<VolumeFields>(volumeRid)->VolSize);
-    if (totalSize(changed.GetLdmFreeSpaces(*disk)) < length) {
+    if (totalFreeSpace(changed.GetLdmFreeSpaces(*disk)) < length) {
       return ldmError(ErrorCode::ldmNotEnoughSpace, "ReplaceRAID5Column: No enough free space on disk");
     }
     // The old place stays as it is until the database names the new one.

@@ -79,7 +79,7 @@ void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk) {
   disk.diskType = LdmDiskType::Dynamic;
 }
 
-void reactivateDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
+void reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
       LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
@@ -88,7 +88,7 @@ void reactivateDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
   }
 }
 
-Common::Error reactivateDisksOf(LdmDiskGroup& group, const SpaceRequests& requests) {
+Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRequests& requests) {
   if (requests.empty()) return ldmError(ErrorCode::ldmBadParameter);
   for (const SpaceRequest& request : requests) {
     LdmDisk* disk = group.findDiskByRid(request.diskRid);
@@ -112,7 +112,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
         }
       }
     }
-    reactivateDisksOfVolume(changed, volumeRid);
+    reactivateStalledDisksOfVolume(changed, volumeRid);
     if (!hasSource(changed, volumeRid)) return ldmError(ErrorCode::ldmVolumeFailed);
     makeVolumeActive(changed, volumeRid);
     return {};

@@ -101,6 +101,13 @@ void traceRecord(const LdmDiskGroup& group, const Vblk& record) {
   }
 }
 
+void traceExtents(const char* what, const Extents& extents) {
+  for (const Extent& extent : extents) {
+    ldmTrace("     %s %llx + %llx", what, static_cast<unsigned long long>(extent.start),
+             static_cast<unsigned long long>(extent.size));
+  }
+}
+
 void traceVolume(const LdmVolume& volume) {
   static constexpr const char* types[] = {"!!! INVALID !!!", "!!! INVALID !!!", "SIMPLE", "SPANNED",
                                           "STRIPED",         "MIRRORED",        "RAID 5", "STRIPE SET W/PARITY (NT4)",
@@ -114,15 +121,22 @@ void traceVolume(const LdmVolume& volume) {
 
 }  // namespace
 
+void tracePartitionalArea(const LdmDisk& disk) { traceExtents("Area", disk.partitionalArea); }
+void traceFreeSpaces(const LdmDiskGroup& group, const LdmDisk& disk) {
+  traceExtents("Free", group.GetLdmFreeSpaces(disk));
+}
+
 void traceGroup(const LdmDiskGroup& group) {
   if (!ldmTraceEnabled || !tracesLevel(1)) return;
   for (const Vblk& record : group.records) traceRecord(group, record);
   for (const LdmDisk& disk : group.disks) {
     disk.traceDiskType();
-    for (const Extent& extent : group.GetLdmFreeSpaces(disk)) {
-      ldmTrace("     Free %llx + %llx", static_cast<unsigned long long>(extent.start),
-               static_cast<unsigned long long>(extent.size));
-    }
+    const std::uint64_t stamp = disk.heads.vmdb.timestamp.value();
+    ldmTrace("     DB Time  = %08x%08x", static_cast<unsigned>(stamp >> 32), static_cast<unsigned>(stamp));
+    ldmTrace("     PubStart = %x", static_cast<unsigned>(disk.pubStart()));
+    ldmTrace("     PubEnd   = %x", static_cast<unsigned>(disk.pubStart() + disk.pubLen() - 1));
+    tracePartitionalArea(disk);
+    traceFreeSpaces(group, disk);
   }
   ldmTrace("------------ Volume Info --------------");
   for (const LdmVolume& volume : group.volumes()) traceVolume(volume);

@@ -5,6 +5,8 @@
 
 namespace Fdisk::Ldm {
 
+void tracePartitionalArea(const LdmDisk& disk);
+void traceFreeSpaces(const LdmDiskGroup& group, const LdmDisk& disk);
 void traceGroup(const LdmDiskGroup& group);
 
 }  // namespace Fdisk::Ldm

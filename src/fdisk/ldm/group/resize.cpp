@@ -18,7 +18,7 @@ void trimPlex(LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t length) 
   }
 }
 
-std::uint64_t lastSubdiskOf(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t column) {
+std::uint64_t lastSubdisk(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t column) {
   std::uint64_t last = 0;
   const SubdiskFields* fields = nullptr;
   const bool isStriped = group.records.fieldsOf<PlexFields>(plexRid)->Layout != PlexFields::concatenated;
@@ -37,14 +37,13 @@ std::uint64_t extendSubdisk(LdmDiskGroup& group, std::uint64_t rid, std::uint64_
   const LdmDisk* disk = subdisk ? group.findDiskByRid(subdisk->DiskRID) : nullptr;
   if (!disk) return 0;
   const std::uint64_t end = disk->pubStart() + subdisk->Start + subdisk->Size;
-  for (const Extent& free : group.GetLdmFreeSpaces(*disk)) {
-    if (free.start != end) continue;
-    const std::uint64_t taken = std::min(free.size, wanted);
-    subdisk->Size += taken;
-    stampRecord(group, rid);
-    return taken;
-  }
-  return 0;
+  const Extents free = group.GetLdmFreeSpaces(*disk);
+  const Extent* behind = findFreeExtentAt(free, end);
+  if (!behind) return 0;
+  const std::uint64_t taken = std::min(behind->size, wanted);
+  subdisk->Size += taken;
+  stampRecord(group, rid);
+  return taken;
 }
 
 class Growth {
@@ -77,7 +76,7 @@ class Growth {
   VolumeFields& volume() { return *group_.records.fieldsOf<VolumeFields>(volumeRid_); }
   std::uint64_t freeOn(std::uint64_t diskRid) const {
     const LdmDisk* disk = group_.findDiskByRid(diskRid);
-    return disk ? totalSize(group_.GetLdmFreeSpaces(*disk)) : 0;
+    return disk ? totalFreeSpace(group_.GetLdmFreeSpaces(*disk)) : 0;
   }
 
   Common::Error growConcatenated(bool isSpanned, std::uint64_t growth) {
@@ -87,7 +86,7 @@ class Growth {
     }
     const std::uint64_t plexRid = plexesOf(group_, volumeRid_).front();
     std::uint64_t offset = columnEnd(group_, plexRid, 0);
-    const std::uint64_t last = lastSubdiskOf(group_, plexRid, 0);
+    const std::uint64_t last = lastSubdisk(group_, plexRid, 0);
     const auto* subdisk = group_.records.fieldsOf<SubdiskFields>(last);
     if (subdisk && subdisk->DiskRID == where.diskRid) {
       if (flags_.addsSubdisks && !isSpanned && !flags_.mayChangeType) {
@@ -158,7 +157,7 @@ class Growth {
   }
 
   std::uint64_t diskOfColumn(std::uint64_t plexRid, std::uint64_t column) const {
-    const auto* subdisk = group_.records.fieldsOf<SubdiskFields>(lastSubdiskOf(group_, plexRid, column));
+    const auto* subdisk = group_.records.fieldsOf<SubdiskFields>(lastSubdisk(group_, plexRid, column));
     return subdisk ? subdisk->DiskRID : 0;
   }
 
@@ -203,7 +202,7 @@ class Growth {
   /// Other systems read a column best that is one piece.
   Common::Error growOn(std::uint64_t diskRid, std::uint64_t plexRid, std::uint64_t column, std::uint64_t growth,
                        std::uint64_t& offset) {
-    const std::uint64_t last = lastSubdiskOf(group_, plexRid, column);
+    const std::uint64_t last = lastSubdisk(group_, plexRid, column);
     const auto* subdisk = group_.records.fieldsOf<SubdiskFields>(last);
     const bool mayExtend = !flags_.addsSubdisks && subdisk && subdisk->DiskRID == diskRid;
     const std::uint64_t taken = mayExtend ? extendSubdisk(group_, last, growth) : 0;
@@ -230,7 +229,7 @@ Common::Error ShrinkVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
       return ldmError(ErrorCode::ldmBadParameter,
                       "ShrinkVolume: New Volume size greater or equal to current volume size");
     }
-    if (reactivatesDisks) reactivateDisksOfVolume(changed, volumeRid);
+    if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
     std::uint64_t newSize = size;
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       const PlexFields plex = *changed.records.fieldsOf<PlexFields>(plexRid);
@@ -257,8 +256,8 @@ Common::Error GrowVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint
     constexpr std::uint64_t largestVolume = std::uint64_t{1} << 55;
     if (size < oldSize || size > largestVolume) return ldmError(ErrorCode::ldmNotEnoughSpace);
     if (flags.reactivatesDisks) {
-      reactivateDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateDisksOf(changed, space); error.failed()) return error;
+      reactivateStalledDisksOfVolume(changed, volumeRid);
+      if (Common::Error error = reactivateStalledDisksOfRequest(changed, space); error.failed()) return error;
     }
     if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) return error;
     return size == oldSize ? Common::Error() : Growth(changed, volumeRid, size, space, flags).run();
