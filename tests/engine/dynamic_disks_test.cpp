@@ -93,6 +93,7 @@ TEST_F(WindowsGroup, RedundantVolumesOutliveAnyOneOfTheirDisks) {
       EXPECT_EQ(sumThrough("hdump", c.volume, disks(member)), c.volume.sum);
       const std::string badSectors = "disk " + std::to_string(member) + " read at 65700-98000 fails";
       EXPECT_EQ(sumThrough("dump", c.volume, disks(), badSectors), c.volume.sum);
+      EXPECT_EQ(sumThrough("hdump", c.volume, disks(), badSectors), c.volume.sum);
     }
   }
   EXPECT_THAT(tool(disks(5), "list\\n"), ContainsRegex("volume 06495aab[^ ]* mirrored 32768 degraded .*0:0:32768"));
@@ -167,6 +168,14 @@ TEST_F(OwnGroup, KeepsWhatItsVolumesHoldThroughEveryChange) {
   EXPECT_THAT(run("basic 1\\nbasic 2\\nlist\\n"),
               testing::AllOf(HasSubstr("disk 1 mbr basic\n"), HasSubstr("disk 2 gpt basic\n"),
                              HasSubstr("disk 3 mbr dynamic\n")));
+}
+
+TEST_F(OwnGroup, GivesUpTheHalfOfAMirrorThatIsMissing) {
+  const std::string mirror = run("create mirrored 20480 1 2\\n").substr(7, 36);
+  const std::string others = disks[0].path() + ":" + disks[2].path() + ":" + disks[3].path();
+  EXPECT_THAT(tool(others, "unmirror " + mirror + " 0\\nlist\\n"),
+              testing::AllOf(testing::StartsWith("ok\n"), HasSubstr(mirror + " simple 20480 healthy 1:")));
+  EXPECT_THAT(run("list\\n"), HasSubstr(mirror + " simple 20480 healthy 1:")) << "the disk is back";
 }
 
 TEST_F(OwnGroup, LosesAClearedDiskButNothingThatOthersHold) {
