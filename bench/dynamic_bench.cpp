@@ -5,6 +5,7 @@
 #include <array>
 #include <chrono>
 #include <functional>
+#include <thread>
 
 #include "engine/api_support.h"
 #include "engine/bridge/format_volume.h"
@@ -13,6 +14,7 @@
 #include "fdisk/core/locations.h"
 #include "fdisk/core/stage.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/ldm/driver/ldm_simple_disk.h"
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/group/disk.h"
 #include "fdisk/ldm/records.h"
@@ -68,6 +70,8 @@ class Group {
   }
 
   SimpleDisk& view(LdmVolType type) { return find(type).view(); }
+  const LdmLocation& locationOf(LdmVolType type) { return *find(type).locationAs<LdmLocation>(); }
+  static SimpleDisk& diskOf(std::uint32_t id) { return core().disks().at(id)->simpleDisk(); }
   /// The last one that is there.
   SimpleDisk& plain() {
     return std::prev(core().disks().lower_bound(Ldm::LdmDisk::firstMissingId))->second->simpleDisk();
@@ -155,6 +159,24 @@ Group& group() {
   return made;
 }
 
+/// Takes as long for an image in memory as a disk of 500 MB/s.
+class OwnDisk final : public SimpleDisk {
+ public:
+  explicit OwnDisk(SimpleDisk& image) : image_(image) {
+    sectorSize_ = image.sectorSize();
+    lastSector_ = image.lastSector();
+  }
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(count * sectorSize_ / 500);
+    Common::Error error = image_.io(operation, first, buffer, count);
+    std::this_thread::sleep_until(end);
+    return error;
+  }
+
+ private:
+  SimpleDisk& image_;
+};
+
 using Work = std::function<void()>;
 
 struct Around {
@@ -187,6 +209,20 @@ void readVolume(benchmark::State& state, LdmVolType type) {
   SimpleDisk &volume = group().view(type), &plain = group().plain();
   compare(
       state, [&] { Group::read(volume); }, [&] { Group::read(plain); }, {.before = [] { group().forgetCached(); }});
+}
+
+/// Each column has a disk of its own, as it should. Where they share one, it also has the parity to read.
+void readRaid5(benchmark::State& state) {
+  const LdmLocation& location = group().locationOf(LdmVolType::Raid5);
+  std::map<std::uint32_t, OwnDisk> disks;
+  DM::SectorDisks members;
+  for (const auto& [number, piece] : location.subDisks) {
+    members[piece.diskId] = &disks.try_emplace(piece.diskId, Group::diskOf(piece.diskId)).first->second;
+  }
+  DM::LdmSimpleDisk volume(location.subDisks, location.volumeType, location.size, location.chunkSize, members);
+  OwnDisk plain(group().plain());
+  compare(
+      state, [&] { Group::read(volume); }, [&] { Group::read(plain); });
 }
 
 void readDegradedRaid5(benchmark::State& state) {
@@ -226,7 +262,7 @@ void list(benchmark::State& state) {
 BENCHMARK_CAPTURE(readVolume, simple, LdmVolType::Simple)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(readVolume, striped, LdmVolType::Striped)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(readVolume, mirrored, LdmVolType::Mirrored)->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(readVolume, raid5, LdmVolType::Raid5)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(readRaid5)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(readDegradedRaid5)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(writeRaid5)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(addMirror)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(3);
