@@ -76,6 +76,17 @@ FileSystemDriver::DirectoryPtr HFSPlusDriver::OpenDirectoryById(std::uint64_t id
   return std::make_shared<HFSPlusDirectoryObject>(*this, id);
 }
 
+FileSystemDriver::DirectoryPtr HFSPlusDriver::OpenPrivateDataFolder() {
+  const std::optional<std::uint32_t> id = GetCatalogFile().GetPrivateDataFolderId();
+  if (!id) throw FileNotFound();
+  return GetDirectoryObject(*id);
+}
+
+FileSystemDriver::DirectoryPtr HFSPlusDriver::GetPrivateDataFolder() {
+  if (!GetCatalogFile().GetPrivateDataFolderId()) CreatePrivateDataFolder();
+  return OpenPrivateDataFolder();
+}
+
 Fork HFSPlusDriver::openFork(std::uint32_t id, ForkType type, const ForkData& data) {
   const std::uint32_t blocks = data.totalBlocks.value();
   ExtentsDescriptorArray extents;
@@ -159,7 +170,9 @@ void HFSPlusDriver::writeTreesBack() {
 }
 
 void HFSPlusDriver::writeHeaderBack() {
-  GetVolumeHeader().Flush(WritePhase::records);
+  alternate_->CopyFrom(GetVolumeHeader());
+  for (HFSPlusVolumeHeader* header : {&GetVolumeHeader(), &GetAlternateVolumeHeader()})
+    header->Flush(WritePhase::records);
   WriteBackDirtyBlocks();
 }
 

@@ -21,6 +21,15 @@ class HFSPlusDriver final : public FileSystemDriverPosix, public HFSPlusMetadata
   DirectoryPtr OpenDirectoryById(std::uint64_t id) override;
   bool SupportsBackup() const override { return true; }
 
+  // The folder with the files behind hard links. A volume without one gets it with its first link.
+  /// FileNotFound for none.
+  DirectoryPtr OpenPrivateDataFolder();
+  void CreatePrivateDataFolder() { GetCatalogFile().CreatePrivateDataFolder(); }
+  /// Creates it if need be.
+  DirectoryPtr GetPrivateDataFolder();
+
+  /// As it is in memory.
+  std::span<const std::byte> GetVolumeHeaderData() { return bytesOf<VolumeHeader>(GetVolumeHeader()); }
   std::uint32_t blockSize() { return GetVolumeHeader().blockSize.value(); }
   std::uint64_t BlocksToSectors(std::uint64_t blocks) { return GetVolumeHeader().BlocksToDeviceBlocks(blocks); }
   /// With all its extents.
@@ -35,6 +44,7 @@ class HFSPlusDriver final : public FileSystemDriverPosix, public HFSPlusMetadata
   /// Changes the trees and the header's counts, whole or not at all. It neither allocates nor frees blocks.
   void edit(const std::function<void()>& change);
   void writeTreesBack();
+  /// Both of them: Macs mount by the first one, and check and mend by the second.
   void writeHeaderBack();
 
  private:

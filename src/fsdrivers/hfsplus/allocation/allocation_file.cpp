@@ -45,16 +45,26 @@ ExtentsDescriptorArray AllocationFile::search(std::uint32_t count, std::uint32_t
   return {};
 }
 
+ExtentsDescriptorArray AllocationFile::take(std::uint32_t count, std::uint32_t place, std::uint32_t unit) {
+  ExtentsDescriptorArray found = search(count, place, unit);
+  for (const Area& run : found.areas()) storeBits(run, true);
+  return found;
+}
+
 ExtentsDescriptorArray AllocationFile::allocate(std::uint64_t blocks, const ExtentsDescriptorArray& fork,
                                                 std::uint32_t unit) {
   driver_.PrepareBlockWrite();
   if (blocks > available()) return {};
   const auto count = static_cast<std::uint32_t>(blocks);
   const auto place = static_cast<std::uint32_t>(fork.areas().empty() ? 0 : fork.areas().back().end());
-  ExtentsDescriptorArray found = search(count, place, unit);
-  if (found.totalBlocks() < count && driver_.ReclaimFreedSpace()) found = search(count, place, unit);
-  for (const Area& run : found.areas()) storeBits(run, true);
+  ExtentsDescriptorArray found = take(count, place, unit);
+  if (found.totalBlocks() < count && driver_.ReclaimFreedSpace()) found = take(count, place, unit);
   return found;
+}
+
+ExtentsDescriptorArray AllocationFile::Borrow(const SpecialFileWithBTree& file, std::uint32_t count) {
+  driver_.PrepareBlockWrite();
+  return take(count, 0, file.GetBlocksPerNode());
 }
 
 ExtentsDescriptorArray AllocationFile::ExtendSpecialFile(const SpecialFileWithBTree& file, std::uint32_t count) {

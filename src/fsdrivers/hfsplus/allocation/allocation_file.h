@@ -33,6 +33,9 @@ class AllocationFile {
   ExtentsDescriptorArray ExtendSpecialFile(const SpecialFileWithBTree& file, std::uint32_t count);
   ExtentsDescriptorArray ReallocateSpecialFile(const SpecialFileWithBTree& file, std::uint32_t count);
 
+  /// For a moment: until freeNow. It writes nothing back to find them.
+  ExtentsDescriptorArray Borrow(const SpecialFileWithBTree& file, std::uint32_t count);
+
   /// Throws FileCorrupt unless all are in use, and none is the volume's own.
   void checkOwnedByFile(const ExtentsDescriptorArray& extents) const;
   /// They are handed out again once nothing on the disk leads to them.
@@ -41,6 +44,7 @@ class AllocationFile {
 
  private:
   ExtentsDescriptorArray allocate(std::uint64_t blocks, const ExtentsDescriptorArray& fork, std::uint32_t unit);
+  ExtentsDescriptorArray take(std::uint32_t count, std::uint32_t place, std::uint32_t unit);
   ExtentsDescriptorArray search(std::uint32_t count, std::uint32_t place, std::uint32_t unit);
   void storeBits(Area area, bool areUsed);
 

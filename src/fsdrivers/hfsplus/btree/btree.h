@@ -55,8 +55,8 @@ class BTree {
   virtual std::strong_ordering compare(Common::ByteView first, Common::ByteView second) const = 0;
 
   const TreeHeader& header() const { return header_; }
-  /// Whether a record can go from one key to the other, and so many bytes come, with no change but to its leaf.
-  bool staysInLeaf(Key from, Key to, std::size_t growth);
+  /// Marks them as free. Only what a write-back is about to follow, for until then the disk leads to them.
+  void freeRemovedNodes();
   /// The file has grown to so many.
   void addNodes(std::uint32_t total);
 

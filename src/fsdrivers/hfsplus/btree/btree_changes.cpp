@@ -39,16 +39,6 @@ bool BTree::findPlace(Path& path, Key key) {
   return place.index < place.node->GetNumRecords() && exactly(RecordPosition{place.node, place.index}, key);
 }
 
-bool BTree::staysInLeaf(Key from, Key to, std::size_t growth) {
-  constexpr std::size_t padding = 8;
-  Path source, target;
-  if (!findPlace(source, from) || findPlace(target, to) || source.back().number != target.back().number) return false;
-  std::size_t used = growth + padding;
-  for (const NodeBlock::Record record : source.back().node->records()) used += NodeBlock::costOf(record);
-  const bool hasSameFirst = source.size() == 1 || (source.back().index != 0 && target.back().index != 0);
-  return hasSameFirst && used <= NodeBlock::capacity(nodeSize());
-}
-
 void BTree::InsertRecord(Key key, std::span<const std::byte> data) {
   Path path;
   if (findPlace(path, key)) throw FileExists();

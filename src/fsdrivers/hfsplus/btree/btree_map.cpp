@@ -74,14 +74,17 @@ void BTree::addNodes(std::uint32_t total) {
   storeHeader();
 }
 
-/// A node that was removed is free only now: until here the disk led to it.
-void BTree::Flush() {
-  if (nodes_.changedBytes() == 0) return;
+void BTree::freeRemovedNodes() {
   for (const std::uint32_t number : nodes_.removed()) {
     SetBit(number, false);
     firstFree_ = std::min(firstFree_, number);
     storeHeader();
   }
+}
+
+void BTree::Flush() {
+  if (nodes_.changedBytes() == 0) return;
+  freeRemovedNodes();
   nodes_.Flush();
 }
 

@@ -104,66 +104,125 @@ void CatalogFile::storeThread(const CatalogEntry& entry, bool isNew) {
   isNew ? InsertRecord(key, thread) : ReplaceRecord(key, thread);
 }
 
-void CatalogFile::insertEntry(CatalogEntry& entry) {
-  entry.record.id = AllocateCatalogNodeId();
-  entry.record.textEncoding = GetFolderRecord(entry.key.parentId).record.textEncoding;
+void CatalogFile::insertEntry(const CatalogEntry& entry) {
+  TouchFolder(entry.key.parentId, 1);
   InsertRecord(entry.key.bytes(), storedPartOf(entry.record));
   storeThread(entry, true);
-  TouchFolder(entry.key.parentId, 1);
   add(entry.record.isFolder() ? driver_.GetVolumeHeader().folderCount : driver_.GetVolumeHeader().fileCount, 1);
+}
+
+void CatalogFile::InsertFileRecord(const CatalogEntry& file) {
+  if (file.record.isFolder()) throw FileCorrupt();
+  insertEntry(file);
+}
+
+void CatalogFile::InsertFolderRecord(const CatalogEntry& folder) {
+  if (!folder.record.isFolder()) throw FileCorrupt();
+  insertEntry(folder);
+}
+
+void CatalogFile::RemoveEntry(const CatalogEntry& entry) {
+  DeleteRecord(CatalogFileKey{entry.id()}.bytes());
+  DeleteRecord(entry.key.bytes());
+  TouchFolder(entry.key.parentId, -1);
+}
+
+void CatalogFile::DeleteFileEntry(const CatalogEntry& file) {
+  RemoveEntry(file);
+  add(driver_.GetVolumeHeader().fileCount, -1);
+}
+
+void CatalogFile::DeleteFolderEntry(const CatalogEntry& folder) {
+  RemoveEntry(folder);
+  add(driver_.GetVolumeHeader().folderCount, -1);
 }
 
 // Creating.
 
-CatalogEntry CatalogFile::create(const CatalogFileKey& key, const CatalogRecord& record) {
-  if (FindRecord(key)) throw FileExists();
-  CatalogEntry entry{key, record};
-  editAdding([&] { insertEntry(entry); });
+CatalogEntry CatalogFile::insertNew(std::uint32_t id, const CatalogFileKey& key, CatalogRecord record) {
+  record.id = id;
+  record.textEncoding = GetFolderRecord(key.parentId).record.textEncoding;
+  const CatalogEntry entry{key, record};
+  insertEntry(entry);
   return entry;
 }
 
-CatalogEntry CatalogFile::NewFile(const CatalogFileKey& key) {
+CatalogEntry CatalogFile::CreateFileRecord(std::uint32_t id, const CatalogFileKey& key) {
   CatalogRecord record = newRecord(Permissions::regularFile, 0644);
   record.finder.creator = fourCharacters("hfs+");
-  return create(key, record);
+  return insertNew(id, key, record);
 }
 
-CatalogEntry CatalogFile::NewFolder(const CatalogFileKey& key) {
-  return create(key, newRecord(Permissions::folder, 0755));
+CatalogEntry CatalogFile::CreateFolderRecord(std::uint32_t id, const CatalogFileKey& key) {
+  return insertNew(id, key, newRecord(Permissions::folder, 0755));
 }
 
-CatalogEntry CatalogFile::NewSymlink(const CatalogFileKey& key) {
+CatalogEntry CatalogFile::CreateSymlinkRecord(std::uint32_t id, const CatalogFileKey& key) {
   CatalogRecord record = newRecord(Permissions::symbolicLink, 0644);
   record.finder.fileType = fourCharacters("slnk");
   record.finder.creator = fourCharacters("rhap");
-  return create(key, record);
+  return insertNew(id, key, record);
+}
+
+CatalogEntry CatalogFile::CreateHardLinkRecord(std::uint32_t id, const CatalogFileKey& key, std::uint32_t number) {
+  return insertNew(id, key, MakeHardLinkRecord(number));
+}
+
+CatalogEntry CatalogFile::create(const CatalogFileKey& key, CreateRecord createRecord) {
+  if (FindRecord(key)) throw FileExists();
+  CatalogEntry entry;
+  editAdding([&] { entry = (this->*createRecord)(AllocateCatalogNodeId(), key); });
+  return entry;
+}
+
+CatalogEntry CatalogFile::NewFile(const CatalogFileKey& key) { return create(key, &CatalogFile::CreateFileRecord); }
+
+CatalogEntry CatalogFile::NewFolder(const CatalogFileKey& key) { return create(key, &CatalogFile::CreateFolderRecord); }
+
+CatalogEntry CatalogFile::NewSymlink(const CatalogFileKey& key) {
+  return create(key, &CatalogFile::CreateSymlinkRecord);
 }
 
 // Moving.
 
-void CatalogFile::leaveOldPlace(const CatalogEntry& entry, const CatalogFileKey& newKey) {
-  DeleteRecord(entry.key.bytes());
-  storeThread({newKey, entry.record}, false);
-  TouchFolder(entry.key.parentId, -1);
-  TouchFolder(newKey.parentId, 1);
-}
-
-/// The new name is on the disk before the old one goes: a power cut leaves one of them, or both.
 void CatalogFile::moveEntry(const CatalogEntry& entry, const CatalogFileKey& key,
                             const std::function<void()>& inOldPlace) {
   driver_.PrepareBlockWrite();
   if (!makeRoom(nodeSize())) throw FileDiskFull();
-  driver_.edit([&] { InsertRecord(key.bytes(), storedPartOf(entry.record)); });
+  const auto insert = [&] { InsertRecord(key.bytes(), storedPartOf(entry.record)); };
+  const auto leaveOldPlace = [&] {
+    DeleteRecord(entry.key.bytes());
+    storeThread({key, entry.record}, false);
+    TouchFolder(entry.key.parentId, -1);
+    TouchFolder(key.parentId, 1);
+    inOldPlace();
+  };
+  if (editAtOnce([&] {
+        insert();
+        leaveOldPlace();
+      })) {
+    return;
+  }
+
+  // The new name is on the disk before the old one goes. A power cut may leave both, which no checker can mend.
+  driver_.edit(insert);
   try {
     driver_.writeTreesBack();
-    driver_.edit([&] {
-      leaveOldPlace(entry, key);
-      inOldPlace();
-    });
+    driver_.edit(leaveOldPlace);
   } catch (const Common::Error&) {
     driver_.edit([&] { DeleteRecord(key.bytes()); });
     throw;
   }
+}
+
+void CatalogFile::MoveFileEntry(const CatalogEntry& file, const CatalogFileKey& key) {
+  if (file.record.isFolder()) throw FileBadName();
+  moveEntry(file, key, [] {});
+}
+
+void CatalogFile::MoveFolderEntry(const CatalogEntry& folder, const CatalogFileKey& key) {
+  if (!folder.record.isFolder()) throw FileBadName();
+  moveEntry(folder, key, [] {});
 }
 
 void CatalogFile::Rename(const CatalogEntry& entry, const CatalogFileKey& key) {
@@ -177,16 +236,7 @@ void CatalogFile::Rename(const CatalogEntry& entry, const CatalogFileKey& key) {
   const bool needsFlags = isLinkToFolder(entry.record) || entry.record.has(CatalogRecord::holdsLinkToFolder);
   if (needsFlags && key.parentId != entry.key.parentId) throw FileBadName();
 
-  driver_.PrepareBlockWrite();
-  if (!makeRoom()) throw FileDiskFull();
-  const std::size_t growth = 2 * key.bytes().size() + storedPartOf(entry.record).size();  // with that of the thread
-  if (!staysInLeaf(entry.key.bytes(), key.bytes(), growth)) return moveEntry(entry, key, [] {});
-  // One write changes the name: a Mac's check can't mend a volume on which an item has two.
-  driver_.edit([&] {
-    InsertRecord(key.bytes(), storedPartOf(entry.record));
-    leaveOldPlace(entry, key);
-  });
-  driver_.writeTreesBack();
+  entry.record.isFolder() ? MoveFolderEntry(entry, key) : MoveFileEntry(entry, key);
 }
 
 // Hard links. Their file lies in the private folder, under its number.
@@ -205,7 +255,11 @@ CatalogRecord CatalogFile::MakeHardLinkRecord(std::uint32_t number) {
 }
 
 std::uint32_t CatalogFile::CreatePrivateDataFolder() {
-  return create({NodeId::rootFolder, HFSPlusString::MakePrivateDataFolderName()}, newPrivateFolder()).id();
+  const CatalogFileKey key{NodeId::rootFolder, HFSPlusString::MakePrivateDataFolderName()};
+  if (FindRecord(key)) throw FileExists();
+  std::uint32_t id = 0;
+  editAdding([&] { id = insertNew(AllocateCatalogNodeId(), key, newPrivateFolder()).id(); });
+  return id;
 }
 
 /// Answers the link that takes its place.
@@ -215,24 +269,23 @@ CatalogEntry CatalogFile::putBehindLink(CatalogEntry file) {
   std::uint32_t number = file.id();
   while (FindRecord({folder, HFSPlusString::MakeINodeName(number)})) ++number;  // other systems draw theirs
 
-  CatalogEntry link{file.key, MakeHardLinkRecord(number)};
+  CatalogEntry link;
   file.record.permissions.special = 1;
-  moveEntry(file, {folder, HFSPlusString::MakeINodeName(number)}, [&] { insertEntry(link); });
+  moveEntry(file, {folder, HFSPlusString::MakeINodeName(number)},
+            [&] { link = CreateHardLinkRecord(AllocateCatalogNodeId(), file.key, number); });
   return link;
 }
 
 CatalogEntry CatalogFile::NewHardLink(const CatalogFileKey& key, const CatalogEntry& target) {
   if (FindRecord(key)) throw FileExists();
   const CatalogEntry other = IsHardLinkRecord(target.record) ? target : putBehindLink(target);
-  CatalogEntry file = ResolveHardLink(other), link{key, MakeHardLinkRecord(other.record.permissions.special.value())};
-  const bool isChained = file.record.has(CatalogRecord::hasLinkChain);
-  if (isChained) {
-    link.record.flags = link.record.flags.value() | CatalogRecord::hasLinkChain;
-    link.record.permissions.group = file.record.firstLink;
-  }
+  CatalogEntry file = ResolveHardLink(other);
   editAdding([&] {
-    insertEntry(link);
-    if (isChained) {
+    CatalogEntry link = CreateHardLinkRecord(AllocateCatalogNodeId(), key, other.record.permissions.special.value());
+    if (file.record.has(CatalogRecord::hasLinkChain)) {
+      link.record.flags = link.record.flags.value() | CatalogRecord::hasLinkChain;
+      link.record.permissions.group = file.record.firstLink;
+      ReplaceFileRecord(link);
       CatalogEntry second = GetRecordById(file.record.firstLink.value());
       file.record.firstLink = second.record.permissions.owner = link.record.id;
       ReplaceFileRecord(second);
@@ -260,7 +313,7 @@ void CatalogFile::leaveChain(const CatalogEntry& link, CatalogEntry& file) {
 
 // Removing.
 
-void CatalogFile::RemoveEntry(const CatalogEntry& entry, ExtentsDescriptorArray& freed) {
+void CatalogFile::removeWithContents(const CatalogEntry& entry, ExtentsDescriptorArray& freed) {
   if (!entry.record.isFolder()) {
     for (const ForkType type : {ForkType::data, ForkType::resource}) {
       freed.AppendAll(driver_.openFork(entry.id(), type, entry.record.fork(type)).extents);
@@ -269,10 +322,7 @@ void CatalogFile::RemoveEntry(const CatalogEntry& entry, ExtentsDescriptorArray&
   }
   if (driver_.Has(HFSPlusMetadata::Part::attributesFile))
     driver_.GetAttributesFile().RemoveAttributes(entry.id(), freed);
-  DeleteRecord(CatalogFileKey{entry.id()}.bytes());
-  DeleteRecord(entry.key.bytes());
-  TouchFolder(entry.key.parentId, -1);
-  add(entry.record.isFolder() ? driver_.GetVolumeHeader().folderCount : driver_.GetVolumeHeader().fileCount, -1);
+  entry.record.isFolder() ? DeleteFolderEntry(entry) : DeleteFileEntry(entry);
 }
 
 void CatalogFile::DeleteFile(const CatalogEntry& entry) {
@@ -280,9 +330,9 @@ void CatalogFile::DeleteFile(const CatalogEntry& entry) {
   if (isLinkToFolder(entry.record)) throw FileNotSupported();
   CatalogEntry file = ResolveHardLink(entry);
   editRemoving(file.id(), [&](ExtentsDescriptorArray& freed) {
-    RemoveEntry(entry, freed);
+    removeWithContents(entry, freed);
     if (!isLink) return;
-    if (file.record.permissions.special.value() == 1) return RemoveEntry(file, freed);
+    if (file.record.permissions.special.value() == 1) return removeWithContents(file, freed);
     if (isChained) leaveChain(entry, file);
     add(file.record.permissions.special, -1);
     file.record.attributeModDate = CurrentHFSDate();
@@ -310,7 +360,7 @@ void CatalogFile::ReplaceDataFork(CatalogEntry file, std::uint64_t size, const E
     editRemoving(removed ? removed->id() : file.id(), [&](ExtentsDescriptorArray& freed) {
       ReplaceFileRecord(file);
       freed.AppendAll(old);
-      if (removed) RemoveEntry(*removed, freed);
+      if (removed) removeWithContents(*removed, freed);
     });
   } catch (const Common::Error&) {
     if (needsFurther) removeFurther();
@@ -330,7 +380,7 @@ void CatalogFile::ReplaceData(CatalogEntry file, CatalogEntry source) {
 
 void CatalogFile::DeleteEmptyFolder(const CatalogEntry& entry) {
   if (!entry.record.isFolder() || HasItems(entry.record) || FindFirstChild(entry.id())) throw FileIsDirectory();
-  editRemoving(entry.id(), [&](ExtentsDescriptorArray& freed) { RemoveEntry(entry, freed); });
+  editRemoving(entry.id(), [&](ExtentsDescriptorArray& freed) { removeWithContents(entry, freed); });
 }
 
 }  // namespace hfsplus

@@ -67,20 +67,45 @@ class CatalogFile : public SpecialFileWithBTree {
   CatalogEntry ResolveHardLink(CatalogEntry entry);
   LinkInfo GetLinkInfo(const CatalogEntry& entry);
 
-  // catalog_changes.cpp. Each is all or nothing; a name that is taken is FileExists.
+  // catalog_changes.cpp.
 
-  // Inside an edit: these store the record under its key. FileCorrupt where there is none of its kind.
+  // Inside an edit, which has made room for them.
+
+  // These store the record under its key. FileCorrupt where there is none of its kind.
   void ReplaceFileRecord(const CatalogEntry& file);
   void ReplaceFolderRecord(const CatalogEntry& folder);
   void TouchFolder(std::uint32_t id, int moreItems = 0);
 
+  std::uint32_t AllocateCatalogNodeId();
+  // With its thread, its folder's items and the volume's count. FileExists for a name that is taken.
+  void InsertFileRecord(const CatalogEntry& file);
+  void InsertFolderRecord(const CatalogEntry& folder);
+  // The same for new ones.
+  CatalogEntry CreateFileRecord(std::uint32_t id, const CatalogFileKey& key);
+  CatalogEntry CreateFolderRecord(std::uint32_t id, const CatalogFileKey& key);
+  /// Its data fork is to hold the target.
+  CatalogEntry CreateSymlinkRecord(std::uint32_t id, const CatalogFileKey& key);
+  /// Leads to the file with that number in the private folder.
+  CatalogEntry CreateHardLinkRecord(std::uint32_t id, const CatalogFileKey& key, std::uint32_t number);
+
+  // These take back what the insertion did, the first one all but the volume's count. Forks and attributes stay.
+  void RemoveEntry(const CatalogEntry& entry);
+  void DeleteFileEntry(const CatalogEntry& file);
+  void DeleteFolderEntry(const CatalogEntry& folder);
+
+  // Edits of their own: each is all or nothing, and a name that is taken is FileExists.
+
   CatalogEntry NewFile(const CatalogFileKey& key);
   CatalogEntry NewFolder(const CatalogFileKey& key);
-  /// Its data fork is to hold the target.
   CatalogEntry NewSymlink(const CatalogFileKey& key);
   /// Answers the file behind it, which may have moved.
   CatalogEntry NewHardLink(const CatalogFileKey& key, const CatalogEntry& target);
+  std::uint32_t CreatePrivateDataFolder();
+  /// FileBadName for the same name in another case.
   void Rename(const CatalogEntry& entry, const CatalogFileKey& key);
+  // A power cut finds the item under one of the names. FileBadName for an item of the other kind.
+  void MoveFileEntry(const CatalogEntry& file, const CatalogFileKey& key);
+  void MoveFolderEntry(const CatalogEntry& folder, const CatalogFileKey& key);
   /// With its forks and attributes, unless another hard link leads to them.
   void DeleteFile(const CatalogEntry& entry);
   /// Gives the file these blocks, frees its old ones, and removes the other entry. A power cut finds the file with the
@@ -95,18 +120,18 @@ class CatalogFile : public SpecialFileWithBTree {
   bool isValidKey(Common::ByteView key) const override;
   std::strong_ordering compare(Common::ByteView first, Common::ByteView second) const override;
 
-  std::uint32_t AllocateCatalogNodeId();
+  using CreateRecord = CatalogEntry (CatalogFile::*)(std::uint32_t id, const CatalogFileKey& key);
+
   /// Makes room first, or throws FileDiskFull.
   void editAdding(const std::function<void()>& change);
   void editRemoving(std::uint32_t id, const std::function<void(ExtentsDescriptorArray& freed)>& change);
-  /// Gives it its id and its folder's text encoding.
-  void insertEntry(CatalogEntry& entry);
-  CatalogEntry create(const CatalogFileKey& key, const CatalogRecord& record);
+  void insertEntry(const CatalogEntry& entry);
+  /// With its folder's text encoding.
+  CatalogEntry insertNew(std::uint32_t id, const CatalogFileKey& key, CatalogRecord record);
+  CatalogEntry create(const CatalogFileKey& key, CreateRecord createRecord);
   void storeThread(const CatalogEntry& entry, bool isNew);
-  void RemoveEntry(const CatalogEntry& entry, ExtentsDescriptorArray& freed);
-  void leaveOldPlace(const CatalogEntry& entry, const CatalogFileKey& newKey);
+  void removeWithContents(const CatalogEntry& entry, ExtentsDescriptorArray& freed);
   void moveEntry(const CatalogEntry& entry, const CatalogFileKey& key, const std::function<void()>& inOldPlace);
-  std::uint32_t CreatePrivateDataFolder();
   CatalogRecord MakeHardLinkRecord(std::uint32_t number);
   CatalogEntry putBehindLink(CatalogEntry file);
   void leaveChain(const CatalogEntry& link, CatalogEntry& file);

@@ -52,6 +52,17 @@ std::vector<std::uint32_t> NodesCache::removed() const {
   return numbers;
 }
 
+std::vector<std::uint32_t> NodesCache::changedInPlace() const {
+  std::vector<std::uint32_t> numbers;
+  Bytes onDisk(nodeSize_);
+  for (const auto& [number, change] : changed_) {
+    if (change.isNew) continue;
+    file_.Read(std::uint64_t{number} * nodeSize_, onDisk);
+    if (!change.node || change.node->bytes() != onDisk) numbers.push_back(number);
+  }
+  return numbers;
+}
+
 void NodesCache::takeEditBack() {
   for (auto& [number, old] : *before_) {
     if (old) {

@@ -28,6 +28,8 @@ class NodesCache {
   void remove(std::uint32_t number);
   /// Those that were removed since the last write-back.
   std::vector<std::uint32_t> removed() const;
+  /// Those that the disk leads to, and has otherwise.
+  std::vector<std::uint32_t> changedInPlace() const;
   std::size_t changedBytes() const { return changed_.size() * nodeSize_; }
 
   void beginEdit() { before_.emplace(); }

@@ -42,6 +42,20 @@ ExtentsDescriptorArray ExtentsDescriptorArray::Truncate(std::uint32_t blocks) {
   return removed;
 }
 
+ExtentsDescriptorArray ExtentsDescriptorArray::withReplaced(std::span<const Area> blocks,
+                                                            ExtentsDescriptorArray others) const {
+  ExtentsDescriptorArray made, rest = *this;
+  for (const Area& area : blocks) {
+    ExtentsDescriptorArray replaced = rest.Truncate(area.first - made.totalBlocks());
+    made.AppendAll(rest);
+    rest = replaced.Truncate(area.count);
+    ExtentsDescriptorArray later = others.Truncate(area.count);
+    made.AppendAll(std::exchange(others, std::move(later)));
+  }
+  made.AppendAll(rest);
+  return made;
+}
+
 std::size_t ExtentsDescriptorArray::indexOf(std::uint64_t block) const {
   return static_cast<std::size_t>(std::upper_bound(ends_.begin(), ends_.end(), block) - ends_.begin());
 }

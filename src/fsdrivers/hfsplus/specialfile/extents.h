@@ -23,6 +23,9 @@ class ExtentsDescriptorArray {
   /// Keeps so many blocks, and answers the others.
   ExtentsDescriptorArray Truncate(std::uint32_t blocks);
 
+  /// With others in the place of these blocks, which are in order. As many, one after the other.
+  ExtentsDescriptorArray withReplaced(std::span<const Area> blocks, ExtentsDescriptorArray others) const;
+
   /// Of the first extents.
   std::uint32_t SumBlockCounts(std::size_t extents) const { return extents == 0 ? 0 : ends_.at(extents - 1); }
   /// From that block of the fork to the end of its extent.

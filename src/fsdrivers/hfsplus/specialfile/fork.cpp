@@ -31,11 +31,12 @@ void Fork::Write(std::uint64_t offset, std::span<const std::byte> data, std::uin
   }
 }
 
-void Fork::copyTo(const Fork& other) const {
+void Fork::copyTo(const Fork& other, Area blocks) const {
   constexpr std::uint64_t pieceSize = 1 << 20;
+  const std::uint64_t end = blocks.end() * blockSize_;
   Bytes piece;
-  for (std::uint64_t offset = 0; offset < allocatedSize(); offset += piece.size()) {
-    piece.resize(std::min(pieceSize, allocatedSize() - offset));
+  for (std::uint64_t offset = std::uint64_t{blocks.first} * blockSize_; offset < end; offset += piece.size()) {
+    piece.resize(std::min(pieceSize, end - offset));
     Read(offset, piece);
     other.Write(offset, piece);
   }

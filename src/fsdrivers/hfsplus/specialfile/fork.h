@@ -20,8 +20,9 @@ class Fork {
   void Read(std::uint64_t offset, std::span<std::byte> buffer) const;
   /// The zeros follow the data.
   void Write(std::uint64_t offset, std::span<const std::byte> data, std::uint64_t zeros = 0) const;
-  /// All its blocks, to the first ones of the other.
-  void copyTo(const Fork& other) const;
+  /// All its blocks, or some, to the same place in the other.
+  void copyTo(const Fork& other) const { copyTo(other, {0, extents.totalBlocks()}); }
+  void copyTo(const Fork& other, Area blocks) const;
 
   ExtentsDescriptorArray extents;
 
