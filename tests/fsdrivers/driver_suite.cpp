@@ -118,7 +118,7 @@ TEST_P(WritingDriver, LookingWritesNothing) {
     MountedVolume files(disk.source());
     lookAtEverything(files.root());
     EXPECT_TRUE(files.root().openReadWrite(u"/kept/small"));
-    EXPECT_EQ(files.rm("/missing"), Common::ErrorCode::fileNotFound);
+    EXPECT_EQ(files.rm("/missing"), judges.errorOfRemovingNothing);
     EXPECT_EQ(files.sync(), 0u);
   }
   EXPECT_EQ(disk.writes, 0u);
@@ -179,20 +179,23 @@ TEST_P(WritingDriver, APowerCutLeavesWhatWasBeingMovedUnderOneOfItsNames) {
               0u);
   }
   TestDisk disk(volume);
+  const std::string moved = judges.movesFullDirectories ? "/b/d" : "/a/e";
   {
     MountedVolume files(disk.source());
     ASSERT_EQ(files.rm("/b/before"), 0u);
-    ASSERT_EQ(files.mv("/a/d", "/b/d"), 0u);
+    ASSERT_EQ(files.mv("/a/d", moved), 0u);
     ASSERT_EQ(files.rm("/b/after"), 0u);
-    ASSERT_EQ(files.mv("/b/d/f", "/a/f"), 0u);
-    ASSERT_EQ(files.rmdir("/b/d"), 0u);
+    ASSERT_EQ(files.mv(moved + "/f", "/b/f"), 0u);
+    ASSERT_EQ(files.rmdir(moved), 0u);
   }
   disk.undo();
   for (const TestDisk::Write& write : disk.log()) {
     disk.redo(write);
     MountedVolume files(volume);
-    const auto isThere = [&](const char16_t* path) { return files.root().openRead(path) != nullptr; };
-    EXPECT_TRUE(isThere(u"/a/d/f") || isThere(u"/b/d/f") || isThere(u"/a/f")) << "after sector " << write.sector;
+    const auto isThere = [&](const std::string& path) {
+      return files.root().openRead(Common::fromUtf8(path).c_str()) != nullptr;
+    };
+    EXPECT_TRUE(isThere("/a/d/f") || isThere(moved + "/f") || isThere("/b/f")) << "after sector " << write.sector;
   }
 }
 

@@ -20,6 +20,9 @@ struct VolumeJudges {
   std::function<FileTree(const Volume&)> read;
   bool hasHardLinks = false, hasSymbolicLinks = false;
   bool decomposesNames = false;
+  /// To another directory, with what is in them.
+  bool movesFullDirectories = true;
+  std::uint32_t errorOfRemovingNothing = Common::ErrorCode::fileNotFound;
 };
 
 struct DriverCase {

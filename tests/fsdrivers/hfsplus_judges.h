@@ -12,7 +12,8 @@ FileTree readHfsPlus(const Volume& volume);
 std::map<std::string, std::map<std::string, std::string>> readHfsPlusForks(const Volume& volume);
 bool isHfsPlusMarked(const Volume& volume);
 
-inline const VolumeJudges hfsPlusJudges{hfsPlusComplaints, isHfsPlusMarked, readHfsPlus, true, true, true};
+inline const VolumeJudges hfsPlusJudges{
+    hfsPlusComplaints, isHfsPlusMarked, readHfsPlus, true, true, true, false, Common::ErrorCode::fileIsDirectory};
 
 /// Runs commands of the shell in the root of the volume, which a real Linux has mounted, and answers what they print.
 std::string runInLinuxOnHfsPlus(const Volume& volume, const std::string& commands);

@@ -165,6 +165,14 @@ TEST(HfsPlus, WhatMacOsCompressedIsRefusedButBackedUpAsItLies) {
   EXPECT_EQ(hfsPlusComplaints(*volume), "");
 }
 
+/// For trees of which one has composed names, as Linux and its tools give them.
+std::multiset<std::string> contentsOf(const FileTree& tree) {
+  std::multiset<std::string> contents;
+  for (const auto& [path, node] : tree)
+    contents.insert(std::to_string(std::ranges::count(path, '/')) + path.back() + node);
+  return contents;
+}
+
 TEST(HfsPlus, NamesAreFoundHoweverTheyAreComposedOrCased) {
   const TemporaryFolder folder;
   const std::string tree = folder.path() + "/tree";
@@ -177,8 +185,8 @@ TEST(HfsPlus, NamesAreFoundHoweverTheyAreComposedOrCased) {
            " && dd status=none conv=notrunc of={} if=" + tree + ".iso");
   constexpr std::uint64_t thirdEntry = 3 * 512;  // of Apple's partition map
   MountedVolume files({disc, bigAt(disc, thirdEntry + 8), bigAt(disc, thirdEntry + 12)});
-  EXPECT_EQ(files.tree().size(), 7 * 40 + 3u);
-  EXPECT_EQ(files.tree("/sub")["/sub/large"], treeOfFolder(tree)["/Sub/large"]);
+  EXPECT_TRUE(contentsOf(files.tree()) == contentsOf(treeOfFolder(tree)));
+  EXPECT_EQ(files.tree("/sub").size(), 2u);
   const std::pair<std::string, std::string> names[] = {{"éMILE", "Émile"}, {"σοφοσ", "ΣΟΦΟΣ"}, {"жУРНАЛ", "Журнал"},
                                                        {"ձայն", "Ձայն"},   {"한글", "한글"},   {"A:B", "a:b"},
                                                        {"ⅷ\u200C", "Ⅷ"}};
@@ -214,6 +222,38 @@ TEST(HfsPlus, RefusesWhatWouldHarmIt) {
   }
   ASSERT_EQ(files.sync(), 0u);
   expectSound(volume, {{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}});
+}
+
+TEST(HfsPlus, ARefusalHasItsOwnErrorAndChangesNothing) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  FileTree tree{{"/a", "fa"}, {"/b", "fa"}, {"/s", "lto"}, {"/from", "d"}, {"/from/x", "f"}, {"/to", "d"}};
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/a", "a") | files.ln("/a", "/b") | files.symlink("to", "/s") | files.mkdir("/from") |
+                  files.put("/from/x", "") | files.mkdir("/to"),
+              0u);
+    const auto open = files.root().openRead(u"/a", true);
+    const std::pair<std::uint32_t, std::uint32_t> codes[] = {
+        {files.mv("/from", "/to/from"), fileBadName},  // it isn't empty
+        {files.mv("/a", "/to/a"), fileBadName},        // it is open
+        {files.mv("/a", "/A"), fileBadName},           // only the case differs
+        {files.mv("/a", "/to"), fileExists},
+        {files.put("/b", "other"), fileIsDirectory},  // open under its other name
+        {files.put("/s", "other"), fileNameTaken},    // would lose its target
+        {files.put("/to", ""), fileIsDirectory},
+        {files.symlink("other", "/s"), fileExists},
+        {files.ln("/a", "/to"), fileIsDirectory},
+        {files.ln("/to", "/x"), fileNameTaken},
+        {files.mkdir("/to"), fileNameTaken},
+        {files.mkdir("/a"), fileExists},
+        {files.rm("/a"), 0},  // the other name stays
+        {files.rm("/b"), fileIsDirectory},
+        {files.rm("/to"), fileIsDirectory},
+        {files.rm("/x"), fileIsDirectory}};
+    for (const auto& refusal : codes) EXPECT_EQ(refusal.first, refusal.second) << &refusal - codes;
+  }
+  tree.erase("/a");
+  expectSound(volume, tree);
 }
 
 /// Of the record that has the name, in a catalog of one leaf.
@@ -340,12 +380,37 @@ TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
   }
 }
 
-TEST(HfsPlus, APowerCutNeverLeavesARenamedFileTwoNames) {
-  Volume volume = makeVolume(make + " 4096", 4 * MiB);
-  ASSERT_EQ(MountedVolume(volume).put("/old", "x"), 0u);
-  TestDisk disk(volume);
-  ASSERT_EQ(MountedVolume(disk.source()).mv("/old", "/new"), 0u);
-  atEveryCut(disk, [&] { EXPECT_EQ(MountedVolume(volume).tree().size(), 1u); });
+TEST(HfsPlus, APowerCutFindsWhatWasMovedInItsOldPlaceOrInItsNewOne) {
+  const struct {
+    int neighbours;  // so many lie in other leaves than the old name and the new one
+    const char *from, *to;
+  } moves[] = {
+      {0, "/a/f", "/a/g"}, {0, "/a/f", "/z/f"}, {60, "/a/f", "/a/zz"}, {60, "/a/f", "/z/f"}, {60, "/a/d", "/z/d"}};
+  for (const auto& [neighbours, from, to] : moves) {
+    SCOPED_TRACE(testing::Message() << neighbours << " " << from << " " << to);
+    Volume volume = makeVolume(make + " 512", 2 * MiB);
+    {
+      MountedVolume files(volume);
+      ASSERT_EQ(files.mkdir("/a") | files.mkdir("/z") | files.mkdir("/a/d") | files.put("/a/f", "contents"), 0u);
+      for (int i = 0; i < neighbours; ++i) {
+        const std::string name = std::string(150, 'n') + std::to_string(i);
+        ASSERT_EQ(files.put("/a/" + name, "") | files.put("/z/" + name, ""), 0u);
+      }
+    }
+    const FileTree before = MountedVolume(volume).tree();
+    TestDisk disk(volume);
+    ASSERT_EQ(MountedVolume(disk.source()).mv(from, to), 0u);
+    const FileTree after = MountedVolume(volume).tree();
+    expectSound(volume, after);
+    ASSERT_EQ(after.count(from), 0u);
+    atEveryCut(disk, [&] {
+      for (const bool bySecondHeader : {false, true}) {  // as a Mac's check does
+        if (bySecondHeader) put(volume, 1024, bytesAt(volume, 2 * MiB - 1024, 512));
+        const FileTree found = MountedVolume(volume).tree();
+        EXPECT_TRUE(found == before || found == after) << bySecondHeader << differences(before, found);
+      }
+    });
+  }
 }
 
 TEST(HfsPlus, PropertiesAreThoseOfTheFileBehindALinkAlsoWhileItIsOpen) {
@@ -422,8 +487,20 @@ TEST(HfsPlus, TheCatalogKnowsWhatItsEntriesAre) {
   const std::uint32_t file = catalog.GetLinkInfo(find(u"link")).fileId;
   EXPECT_EQ(file, catalog.GetLinkInfo(find(u"linked")).fileId);
   EXPECT_EQ(catalog.GetParentId(file), catalog.GetPrivateDataFolderId());
+  EXPECT_EQ(driver.OpenPrivateDataFolder()->GetId(), catalog.GetPrivateDataFolderId());
   EXPECT_FALSE(catalog.FindRecordById(99));
   EXPECT_THROW(catalog.GetParentId(99), FileNotFound);
+}
+
+TEST(HfsPlus, TheFolderBehindHardLinksIsMadeWhenItIsAskedFor) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  hfsplus::HFSPlusDriver driver({volume, 0, volume.sectors()});
+  EXPECT_THROW(driver.OpenPrivateDataFolder(), FileNotFound);
+  EXPECT_EQ(driver.GetPrivateDataFolder(), driver.GetPrivateDataFolder());
+  driver.Flush();
+  const auto header = driver.GetVolumeHeaderData();
+  EXPECT_EQ(std::string(reinterpret_cast<const char*>(header.data()), header.size()), bytesAt(volume, 1024, 512));
+  expectSound(volume, {});
 }
 
 TEST(HfsPlus, IdsAreUsedAgainOnlyWhereTheVolumeSaysSo) {
@@ -661,13 +738,6 @@ TEST(HfsPlusInGuest, LinuxReadsWhatTwentyThousandChangesLeft) {
   EXPECT_GT(bigAt(volume, 1024 + extentsFork, 8), 16384u);
   const TemporaryFolder folder;
   EXPECT_EQ(runInLinuxOnHfsPlus(volume, "mount -o remount,ro .; cp -r . " + folder.path()), "");
-  // Linux composes the names again.
-  const auto contentsOf = [](const FileTree& all) {
-    std::multiset<std::string> contents;
-    for (const auto& [path, node] : all)
-      contents.insert(std::to_string(std::ranges::count(path, '/')) + path.back() + node);
-    return contents;
-  };
   EXPECT_TRUE(contentsOf(treeOfFolder(folder.path())) == contentsOf(tree));
 }
 

@@ -36,6 +36,11 @@ std::string RandomChanges::pick(std::string_view kinds) {
   return paths.empty() ? "" : *paths[below(paths.size())];
 }
 
+bool RandomChanges::isFull(const std::string& directory) const {
+  const auto inside = nodes_.lower_bound(directory + "/");
+  return inside != nodes_.end() && inside->first.starts_with(directory + "/");
+}
+
 std::uint64_t RandomChanges::bytesInUse() const {
   constexpr std::uint64_t slack = 8192;
   std::uint64_t bytes = 0;
@@ -97,7 +102,9 @@ std::uint32_t RandomChanges::move(MountedVolume& volume) {
   if (from.empty()) return 0;
   doing_ = "moving " + from + " to " + to;
   const std::uint32_t code = volume.mv(from, to);
-  if (to.starts_with(from + "/")) return code == Common::ErrorCode::fileBadName ? 0 : Common::ErrorCode::fileCorrupt;
+  const bool staysInDirectory = from.substr(0, from.rfind('/')) == to.substr(0, to.rfind('/'));
+  if (to.starts_with(from + "/") || (!abilities_.movesFullDirectories && isFull(from) && !staysInDirectory))
+    return code == Common::ErrorCode::fileBadName ? 0 : Common::ErrorCode::fileCorrupt;
   for (const auto& [path, node] : std::exchange(nodes_, {})) {
     nodes_[path == from || path.starts_with(from + "/") ? to + path.substr(from.size()) : path] = node;
   }
@@ -109,10 +116,7 @@ std::uint32_t RandomChanges::remove(MountedVolume& volume) {
   if (path.empty()) return 0;
   doing_ = "removing " + path;
   const std::uint32_t code = *nodes_[path] == "d" ? volume.rmdir(path) : volume.rm(path);
-  const auto inside = nodes_.lower_bound(path + "/");
-  if (inside != nodes_.end() && inside->first.starts_with(path + "/")) {
-    return code == Common::ErrorCode::fileIsDirectory ? 0 : Common::ErrorCode::fileCorrupt;
-  }
+  if (isFull(path)) return code == Common::ErrorCode::fileIsDirectory ? 0 : Common::ErrorCode::fileCorrupt;
   nodes_.erase(path);
   return code;
 }

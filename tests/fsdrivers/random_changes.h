@@ -23,6 +23,7 @@ class RandomChanges {
   std::string newPath();
   /// Empty when there is none of these kinds.
   std::string pick(std::string_view kinds);
+  bool isFull(const std::string& directory) const;
   std::uint64_t bytesInUse() const;
 
   // Each answers the code of its error.

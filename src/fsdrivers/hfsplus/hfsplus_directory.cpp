@@ -85,8 +85,14 @@ bool Directory::isReserved(const HFSPlusString& name) {
   return isPrivateFolder_ || IsHiddenName(name.ToWideString(), folderId_) || isOwnFolder({folderId_, name});
 }
 
+/// Before anything is looked up: only a volume that takes changes is asked for what they are about.
+void Directory::checkTakesChanges() {
+  if (driver_.IsReadOnly()) driver_.PrepareBlockWrite();
+}
+
 template <class Refusal>
 CatalogFileKey Directory::keyForNew(Name name) {
+  checkTakesChanges();
   const HFSPlusString stored(name);
   Bytes units;
   stored.appendTo(units);
@@ -96,6 +102,7 @@ CatalogFileKey Directory::keyForNew(Name name) {
 
 template <class Refusal>
 CatalogEntry Directory::findToChange(Name name) {
+  checkTakesChanges();
   if (IsDotName(name)) throw Refusal();
   CatalogEntry entry = find(name);
   if (isReserved(entry.key.name)) throw Refusal();
@@ -109,7 +116,10 @@ Directory::FilePtr Directory::CreateFile(Name name) {
   const std::optional<CatalogEntry> entry = content().Find(name);
   if (!entry) return driver_.OpenFileObject(catalog().NewFile(key));
   if (entry->record.isFolder()) throw FileIsDirectory();
-  if (entryKindOf(catalog().ResolveHardLink(*entry).record) != EntryKind::file) throw FileCannotCreate();
+  const CatalogEntry file = catalog().ResolveHardLink(*entry);
+  // Whoever creates a file empties it: a link would lose its target.
+  if (entryKindOf(file.record) != EntryKind::file) throw FileCannotCreate();
+  if (file.id() != entry->id() && driver_.isOpen(file.id())) throw FileIsDirectory();
   return openFile(*entry);
 }
 
@@ -152,7 +162,10 @@ void Directory::CreateHardLink(Name name, DirectoryObject& source, Name sourceNa
 void Directory::Rename(Name name, DirectoryObject& target, Name targetName) {
   auto& destination = static_cast<Directory&>(target);
   const CatalogEntry entry = findToChange<FileBadName>(name);
-  if (destination.folderId_ != folderId_ && driver_.isOpen(entry.id())) throw FileBadName();
+  if (destination.folderId_ != folderId_ &&
+      (CatalogFile::HasItems(entry.record) || driver_.isOpen(catalog().ResolveHardLink(entry).id()))) {
+    throw FileBadName();
+  }
   const CatalogFileKey key = destination.keyForNew<FileBadName>(targetName);
   // A name that is stored composed is taken too: the new one would hide it.
   const std::optional<CatalogEntry> other = destination.content().Find(targetName);
@@ -183,13 +196,22 @@ bool Directory::CanDelete(const CatalogEntry& entry) {
   return hasOtherLinks || !driver_.isOpen(file.id());
 }
 
+/// One that isn't there is refused like one that can't go.
+CatalogEntry Directory::findToRemove(Name name) {
+  try {
+    return findToChange<FileIsDirectory>(name);
+  } catch (const FileNotFound&) {
+    throw FileIsDirectory();
+  }
+}
+
 void Directory::RemoveFile(Name name) {
-  const CatalogEntry entry = findToChange<FileIsDirectory>(name);
+  const CatalogEntry entry = findToRemove(name);
   if (!CanDelete(entry)) throw FileIsDirectory();
   catalog().DeleteFile(entry);
 }
 
-void Directory::RemoveDirectory(Name name) { catalog().DeleteEmptyFolder(findToChange<FileIsDirectory>(name)); }
+void Directory::RemoveDirectory(Name name) { catalog().DeleteEmptyFolder(findToRemove(name)); }
 
 // Properties.
 

@@ -50,12 +50,14 @@ class HFSPlusDirectoryObject final : public FileSystemDriver::DirectoryObject {
 
   /// Whether the name is the volume's own, or the folder is.
   bool isReserved(const HFSPlusString& name);
+  void checkTakesChanges();
   /// Throws the refusal for a name that no entry may get.
   template <class Refusal>
   CatalogFileKey keyForNew(Name name);
   /// Throws the refusal for an entry that is the volume's own.
   template <class Refusal>
   CatalogEntry findToChange(Name name);
+  CatalogEntry findToRemove(Name name);
   /// Whether it is a file that nobody has open, or that keeps another hard link.
   bool CanDelete(const CatalogEntry& entry);
   /// The first changes a file, through its object, the second the record of a folder.

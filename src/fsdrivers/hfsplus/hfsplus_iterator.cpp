@@ -28,13 +28,14 @@ bool HFSPlusIteratorObject::IsHidden() {
 }
 
 std::uint32_t HFSPlusIteratorObject::deviceNumbers() {
-  if (!CatalogFile::IsDeviceRecord(record())) throw FileNotSupported();
-  return record().permissions.special.value();
+  const CatalogRecord& own = items_.GetCurrentRecord();
+  if (!CatalogFile::IsDeviceRecord(own)) throw FileNotSupported();
+  return own.permissions.special.value();
 }
 
 Common::WString HFSPlusIteratorObject::GetLinkTarget() {
   if (GetType() != EntryKind::linkToFile) throw FileNotSupported();
-  return FileContent(driver_, driver_.GetCatalogFile().GetRecordById(file().id())).readTarget();
+  return FileContent(driver_, driver_.GetCatalogFile().GetRecordById(GetFileId())).readTarget();
 }
 
 std::vector<std::byte> HFSPlusIteratorObject::GetSecurity() {

@@ -57,7 +57,11 @@ HFSPlusBackupDeviceObject::HFSPlusBackupDeviceObject(HFSPlusDriver& driver, cons
 std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusBackupObjectFactory::CreateBackupObject(
     std::uint32_t id, std::uint32_t flags) const {
   CatalogFile& catalog = driver_.GetCatalogFile();
-  const CatalogRecord item = catalog.ResolveHardLink(catalog.GetRecordById(id)).record;
+  const CatalogEntry entry = catalog.GetRecordById(id);
+  const CatalogRecord& item = entry.record;
+  // What is behind a hard link is a file to everybody, whatever it holds.
+  if (CatalogFile::IsHardLinkRecord(item))
+    return std::make_unique<HFSPlusFileBackupObject>(driver_, catalog.ResolveHardLink(entry).record, flags);
   if (item.isFolder()) return std::make_unique<HFSPlusDirectoryBackupObject>(driver_, item);
   if (entryKindOf(item) == EntryKind::linkToFile)
     return std::make_unique<HFSPlusBackupSymlinkObject>(driver_, item, flags);
