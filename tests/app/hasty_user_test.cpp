@@ -47,7 +47,8 @@ TEST_F(HastyUser, EnterThatIsHeldDoesNotProceed) {
   see(result);
   act("keydown Return sleep 2 keyup Return");
   expectUnwrittenAtSummary();
-  type("Return");
+  // Too often: the last window must not be gone before it is read.
+  act("key --repeat 4 --delay 100 Return sleep 1");
   see(back);
 }
 

@@ -13,7 +13,7 @@ void showLastWindow(FXWindow* owner, const CommitResult& result, const Common::W
   } else {
     const auto failure = result.cancelled ? Box::kindInformation : Box::kindError;
     Box::show({.owner = owner,
-               .flags = result.isWhole() ? Box::kindWarning : failure,
+               .flags = Box::comesUnasked | (result.isWhole() ? Box::kindWarning : failure),
                .text = message,
                .caption = catalogueTexts[Text::wizardTitle],
                .buttons = Box::buttonOk});

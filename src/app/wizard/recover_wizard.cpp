@@ -358,7 +358,7 @@ void recover_wizard::applyTicks() {
 
 int recover_wizard::chooseAgain() {
   Box::show({.owner = this,
-             .flags = Box::kindWarning,
+             .flags = Box::kindWarning | Box::comesUnasked,
              .text = catalogueTexts[Text::disksHaveChanged],
              .buttons = Box::buttonOk});
   search_->queueOnly(search_->getQueuedPlaces());

@@ -3,7 +3,8 @@
 #include "gui/dialogs/fxq_pending_dialog.h"
 #include "platform/toolkit/fx_app.h"
 
-FXIMPLEMENT(FXQButtonRow, FXHorizontalFrame, {})
+constexpr FXMapEntry rowMap[] = {fxMap<&FXQButtonRow::onGuardOver>(SEL_TIMEOUT, 0)};
+FXIMPLEMENT(FXQButtonRow, FXHorizontalFrame, rowMap)
 
 namespace {
 
@@ -23,6 +24,16 @@ FXQButtonRow::FXQButtonRow(FXComposite* parent, std::uint32_t options)
 FXButton* FXQButtonRow::addButton(Common::WStringView text, FXObject* target, unsigned command, bool isDefault) {
   const std::uint32_t options = FRAME_RAISED | FRAME_THICK | (isDefault ? BUTTON_DEFAULT | BUTTON_INITIAL : 0);
   return new RowButton(this, text, nullptr, target, command, options, {8, 8, 2, 2});
+}
+
+void FXQButtonRow::guard() {
+  for (FXWindow* button : children()) button->disable();
+  getApp()->addTimeout(this, 0, guardTime);
+}
+
+long FXQButtonRow::onGuardOver(FXObject*, FXSelector, void*) {
+  for (FXWindow* button : children()) button->enable();
+  return 1;
 }
 
 int wrappedWidth(const FXPacker& dialog, int naturalWidth, int limit, FXWindow* buttons) {

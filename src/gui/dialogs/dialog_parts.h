@@ -11,6 +11,8 @@ constexpr std::uint32_t dialogDecorations = DECOR_TITLE | DECOR_CLOSE | DECOR_BO
 inline constexpr int pictureGap = 16;
 /// Around labels that begin where the texts over and under them do.
 inline constexpr FXPadding flushLabel(0, 0, 2, 2);
+/// For so many milliseconds a press may still be meant for what was there before. Longer than a double click.
+inline constexpr unsigned guardTime = 600;
 
 /// At the bottom of a dialog, to the right. Make it before what fills the dialog: on a small screen the texts give way
 /// and scroll, and the buttons stay. All of them are as wide as the widest.
@@ -22,6 +24,10 @@ class FXQButtonRow : public FXHorizontalFrame {
   explicit FXQButtonRow(FXComposite* parent, std::uint32_t options = LAYOUT_SIDE_BOTTOM | LAYOUT_RIGHT);
 
   FXButton* addButton(Common::WStringView text, FXObject* target, unsigned command, bool isDefault = false);
+  /// For a dialog that comes unasked: its buttons are off for a moment, so that nobody closes it unread.
+  void guard();
+
+  long onGuardOver(FXObject*, FXSelector, void*);
 };
 
 /// The width of a dialog whose texts wrap: the natural one up to the limit, or what its buttons need.

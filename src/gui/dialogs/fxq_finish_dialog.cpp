@@ -18,6 +18,7 @@ FXQFinishDialog::FXQFinishDialog(FXWindow* owner, Common::WStringView title, Com
   FXApp* app = getApp();
   buttons_ = new FXQButtonRow(this);
   buttons_->addButton(catalogueTexts[saysOk ? Text::ok : Text::close], this, ID_ACCEPT, true);
+  buttons_->guard();
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   panel_ = new FXVerticalFrame(row, 0, 0, 12);
   new FXLabel(panel_, {}, banner ? banner : app->loadIcon("congratulation"), LAYOUT_CENTER_X, 0);

@@ -151,6 +151,7 @@ void FXQMessageBoxImpl::makeButtons(const Description& description) {
   const auto& all = buttons_->children();
   if (all.empty()) return;
   static_cast<FXButton*>(all[std::min<std::size_t>(description.buttons >> 28, all.size() - 1)])->setDefault();
+  if (description.flags & comesUnasked) buttons_->guard();
 }
 
 void FXQMessageBoxImpl::create() {

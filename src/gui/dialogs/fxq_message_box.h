@@ -22,7 +22,8 @@ class FXQMessageBox : public FXDialogBox {
     offerDontShow = 0x8,  // and don't show it when the user has said so before
     hasCountdown = 0x10,  // of 15 seconds when none are given
     hasNoButtons = 0x20,  // it only counts down
-    hasNoIcon = 0x40
+    hasNoIcon = 0x40,
+    comesUnasked = 0x80  // its buttons are off for a moment
   };
   /// The answer is the bit of the button that was pressed.
   enum Button : std::uint32_t {

@@ -1,10 +1,9 @@
 #include "gui/wizard/fxq_wizard_button.h"
 
+#include "gui/dialogs/dialog_parts.h"
 #include "platform/toolkit/fx_app.h"
 
 namespace {
-
-constexpr unsigned guardTime = 600;  // milliseconds; longer than a double click
 
 constexpr FXMapEntry buttonMap[] = {
     fxMap<&FXQWizardButton::onLeftBtnPress>(SEL_LEFTBUTTONPRESS, 0),

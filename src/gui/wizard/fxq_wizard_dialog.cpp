@@ -236,7 +236,7 @@ void FXQWizardDialog::destroy() {
 
 void FXQWizardDialog::buildPage(HistoryEntry& page) {
   FXComposite* area = page.flags & WIZARDPAGE_WELCOME ? welcomeArea_ : pageArea_;
-  auto* view = new PageView(area, LAYOUT_FILL | HSCROLLER_NEVER);
+  auto* view = new PageView(area, LAYOUT_FILL);
   page.view = view;
   page.packer = new FXPagePacker(view, LAYOUT_FILL, 4, 4);
   page.page = createPage(page);
