@@ -71,7 +71,7 @@ TEST_F(Commit, AsksAboutASectorThatCantBeWritten) {
   see("can't be written");
   press("Cancel");
   see("Not everything could be restored. A partition couldn't be put back on disk1.img.");
-  EXPECT_TRUE(sees("Back again: disk1.img2: “Photos”, NTFS, 64 MB Not restored: disk1.img5"));
+  EXPECT_TRUE(sees("Back again: disk1.img2: “Photos”, NTFS, 64 MB Not restored: “MUSIC”, FAT32, 64 MB (on"));
   press("OK");
   seeEnd();
   EXPECT_EQ(outputOf("sfdisk --dump " + folder_ / "disk1.img" + " | grep -c 'type=[78b]'"), "3\n");
@@ -99,7 +99,7 @@ TEST_F(Commit, StopsAfterThePartitionThatIsBeingWritten) {
   see("Do you want to stop?");
   press("Yes");
   see("You stopped the recovery");
-  EXPECT_TRUE(sees("Not restored, and as it was before: disk1.img7: “Backup”, NTFS, 64 MB"));
+  EXPECT_TRUE(sees("Not restored, and as it was before: “Backup”, NTFS, 64 MB (on"));
 }
 
 /// It keeps the program waiting for two minutes, but nobody else.

@@ -23,7 +23,7 @@ Common::WString fill(TextId text, const Common::WString& name, const Common::WSt
 }
 
 struct Disks {
-  unsigned usable = 0, refused = 0, forbidden = 0;
+  unsigned usable = 0, unreadable = 0, forbidden = 0;
   Common::WString others;  // a line for each
 
   void addLine(const Common::WString& line) { others += (others.empty() ? u"" : u"\n") + line; }
@@ -34,6 +34,7 @@ void addListedDisks(Disks& disks) {
   for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
     const auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
     if (!disk || !lu_api_get(Ask::diskOpen) || disk->getLayout(0).state.error.failed()) {
+      ++disks.unreadable;
       disks.addLine(fill(Text::diskUnreadable, LuProcessor::getDiskName().toWString()));
     } else if (lu_api_get(Ask::coveringType) != 0) {
       disks.addLine(fill(Text::diskIsForeign, LuProcessor::getDiskName().toWString()));
@@ -56,7 +57,7 @@ void addRefusedDisks(Disks& disks) {
     const Common::Error refusal = vxOpenDrive(number, drive);
     constexpr std::uint32_t noSuchFile = 2, notReady = 21;  // it was unplugged, or has no medium
     if (refusal.ok() || vxStatus(refusal) == noSuchFile || vxStatus(refusal) == notReady) continue;
-    ++disks.refused;
+    ++disks.unreadable;
     if (vxStatus(refusal) == VxStatus::accessDenied) ++disks.forbidden;
     disks.addLine(fill(Text::diskRefused, refusal.describe(), refusal.cause().describe()));
   }
@@ -90,7 +91,8 @@ OpenedDisks openDisks() {
   } else if (disks.forbidden) {
     opened.problem = catalogueTexts[Text::noRights] + (u"\n\n" + disks.others);
   } else {
-    opened.problem = Processor::formatMessage(catalogueTexts[Text::noDiskSearchable], {disks.others}).toWString();
+    opened.problem =
+        Processor::formatMessage(catalogueTexts[Text::noDiskSearchable], {disks.others, disks.unreadable}).toWString();
   }
   return opened;
 }

@@ -64,6 +64,13 @@ WString listWithNames(const std::vector<FoundPartition>& finds) {
   return lines.empty() ? catalogueTexts[Text::noPartitions] : join(lines);
 }
 
+/// Their names may still be those of other partitions.
+WString listWithPlaces(const std::vector<FoundPartition>& finds) {
+  Lines lines;
+  for (const FoundPartition& find : finds) lines.push_back(contentsAndPlaceOf(find));
+  return lines.empty() ? catalogueTexts[Text::noPartitions] : join(lines);
+}
+
 TextId reasonOf(const FoundPartition& find) {
   switch (find.doubt) {
     case Doubt::lostFolders:
@@ -117,6 +124,7 @@ WString timeLeft(std::uint64_t elapsed, double share) {
   const double minutes = static_cast<double>(elapsed) / 60000 * (1 - share) / share;
   constexpr double manyMinutes = 90;
   if (minutes < 1) return catalogueTexts[Text::lessThanAMinuteLeft];
+  if (minutes < 1.5) return catalogueTexts[Text::aMinuteLeft];
   if (minutes < manyMinutes) return fillText(Text::minutesLeft, static_cast<std::uint32_t>(minutes + 0.5));
   return fillText(Text::hoursLeft, static_cast<std::uint32_t>(minutes / 60 + 0.5));
 }
@@ -152,9 +160,9 @@ WString warnOfForeignBytes(const RecoveryPlan& plan) {
 }
 
 WString describeFate(const CommitResult& result) {
-  const WString restored = listWithNames(result.restored), others = listWithNames(result.notRestored);
+  const WString restored = listWithNames(result.restored), others = listWithPlaces(result.notRestored);
   if (!result.unknown.empty()) {
-    return fillText(Text::diskLostInCommit, describeFailure(result.error), listWithNames(result.unknown), restored);
+    return fillText(Text::diskLostInCommit, describeFailure(result.error), listWithPlaces(result.unknown), restored);
   }
   if (result.cancelled) return fillText(Text::recoveryStopped, restored, others);
   if (!result.isWhole()) {
@@ -215,6 +223,7 @@ WString describeUnexplainedSpace(const SearchNews& news, const LuProcessor::Comp
   if (news.method != undelete_class::quick) return {};
   Lines areas;
   for (const auto& disk : computer.disks) {
+    if (std::ranges::find(news.lostDisks, disk->deviceName.toWString()) != news.lostDisks.end()) continue;
     std::uint64_t bytes = 0;
     const std::uint64_t large = bytesPassedInSilence(disk->sectorCount * disk->sectorSize);
     for (const auto& space : disk->spaces) {
