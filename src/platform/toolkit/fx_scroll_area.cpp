@@ -126,7 +126,7 @@ void FXScrollArea::layout() {
   horizontal_->setRange(getContentWidth());
   horizontal_->setPage(width);
   vertical_->position(width, 0, vertical_->getDefaultWidth(), height);
-  horizontal_->position(0, height, width, horizontal_->getDefaultHeight());
+  horizontal_->position(0, height, getWidth(), horizontal_->getDefaultHeight());  // with the corner
   vertical_->raise();
   horizontal_->raise();
   setPosition(positionX_, positionY_);
