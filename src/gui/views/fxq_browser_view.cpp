@@ -95,8 +95,8 @@ void FXQBrowserView::rebuild() {
   itemsInserted();
   if (isSortingEnabled()) sortAll();
   current_ = findItem(before ? before.get() : browser_->getCurrentItem());
-  showCurrent_ = current_ && !before;
   if (!current_) current_ = nextEnabledPosition();
+  showCurrent_ = current_ && !before;
   if (created()) root().create();
   recalc();
   update();
