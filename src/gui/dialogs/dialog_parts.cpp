@@ -27,11 +27,13 @@ FXButton* FXQButtonRow::addButton(Common::WStringView text, FXObject* target, un
 }
 
 void FXQButtonRow::guard() {
+  guarding_ = true;
   for (FXWindow* button : children()) button->disable();
   getApp()->addTimeout(this, 0, guardTime);
 }
 
 long FXQButtonRow::onGuardOver(FXObject*, FXSelector, void*) {
+  guarding_ = false;
   for (FXWindow* button : children()) button->enable();
   return 1;
 }

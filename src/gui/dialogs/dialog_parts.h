@@ -24,10 +24,15 @@ class FXQButtonRow : public FXHorizontalFrame {
   explicit FXQButtonRow(FXComposite* parent, std::uint32_t options = LAYOUT_SIDE_BOTTOM | LAYOUT_RIGHT);
 
   FXButton* addButton(Common::WStringView text, FXObject* target, unsigned command, bool isDefault = false);
-  /// For a dialog that comes unasked: its buttons are off for a moment, so that nobody closes it unread.
+  /// For a dialog that comes unasked: its buttons are off for a moment, so that nobody closes it unread. It shall take
+  /// no Escape as long.
   void guard();
+  bool isGuarding() const { return guarding_; }
 
   long onGuardOver(FXObject*, FXSelector, void*);
+
+ private:
+  bool guarding_ = false;
 };
 
 /// The width of a dialog whose texts wrap: the natural one up to the limit, or what its buttons need.

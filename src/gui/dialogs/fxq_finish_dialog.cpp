@@ -10,7 +10,8 @@ constexpr int wrapWidth = 470;
 
 }  // namespace
 
-FXIMPLEMENT(FXQFinishDialog, FXDialogBox, {})
+constexpr FXMapEntry finishMap[] = {fxMap<&FXQFinishDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL)};
+FXIMPLEMENT(FXQFinishDialog, FXDialogBox, finishMap)
 
 FXQFinishDialog::FXQFinishDialog(FXWindow* owner, Common::WStringView title, Common::WStringView text, FXIcon* banner,
                                  bool saysOk)
@@ -31,6 +32,10 @@ void FXQFinishDialog::setBackColor(const FXStockColor& color) {
   if (!panel_) return FXDialogBox::setBackColor(color);
   panel_->setBackColor(color);
   for (FXWindow* child : panel_->children()) child->setBackColor(color);
+}
+
+long FXQFinishDialog::onCmdCancel(FXObject* sender, FXSelector selector, void* data) {
+  return buttons_->isGuarding() || FXDialogBox::onCmdCancel(sender, selector, data);
 }
 
 int FXQFinishDialog::getDefaultWidth() {

@@ -19,6 +19,8 @@ class FXQFinishDialog : public FXDialogBox {
   void setBackColor(const FXStockColor& color) override;
   int getDefaultWidth() override;
 
+  long onCmdCancel(FXObject*, FXSelector, void*);
+
  private:
   FXVerticalFrame* panel_ = nullptr;
   FXQButtonRow* buttons_ = nullptr;

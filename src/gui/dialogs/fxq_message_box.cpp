@@ -185,7 +185,7 @@ long FXQMessageBoxImpl::onCmdCheck(FXObject*, FXSelector, void* data) {
 }
 
 long FXQMessageBoxImpl::onCmdButton(FXObject*, FXSelector selector, void*) {
-  if (!buttons_ && seconds_ > 0) return 1;
+  if (buttons_ ? buttons_->isGuarding() : seconds_ > 0) return 1;
   const unsigned id = fxSelectorId(selector);
   end(id == ::ID_CANCEL ? std::uint32_t{buttonCancel} : id - ID_BUTTON);
   return 1;
