@@ -81,20 +81,25 @@ TEST(ExtVolume, IsCopiedToADiskWithLargerSectorsOnlyIfItsBlocksHoldThem) {
 TEST(ExtVolume, ChangesItsTypeAndFeatures) {
   constexpr std::uint32_t sparseSuperblocks = Do::setExtFeature0 + 1, fileTypes = Do::setExtFeature0 + 2,
                           index = Do::setExtFeature0 + 4, off = 1;
-  ExtDisk disk("-t ext2 -b 1024 -I 256");
-  const std::pair<Commands, const char*> steps[] = {
-      {{{Do::setFileSystem, FSType::ext3}}, "ext3\n"},
-      {{{Do::setFileSystem, FSType::ext2}, {Do::setBytesPerInode, 40'000}}, "ext2\n"},
-      {{{sparseSuperblocks, off}, {fileTypes, off}, {index, off}}, "ext2\n"},
-      {{{Do::setFileSystem, FSType::ext4}}, "ext4\n"}};
-  for (const auto& [parameters, type] : steps) {
-    ASSERT_DONE(disk.convert(first, parameters));
-    EXPECT_EQ(typeOf(*disk.cutOut(first)), type);
-    disk.expectSound(first);
+  for (const std::uint32_t sectorSize : {512, 4096}) {
+    SCOPED_TRACE(sectorSize);
+    const std::uint32_t blockSize = std::max(1024u, sectorSize);
+    ExtDisk disk("-t ext2 -I 256 -b " + std::to_string(blockSize), 12 * MiB * blockSize / 1024, sectorSize);
+    const std::pair<Commands, const char*> steps[] = {
+        {{{Do::setFileSystem, FSType::ext3}}, "ext3\n"},
+        {{{Do::setFileSystem, FSType::ext2}, {Do::setBytesPerInode, 40'000}}, "ext2\n"},
+        {{{sparseSuperblocks, off}, {fileTypes, off}, {index, off}}, "ext2\n"},
+        {{{Do::setFileSystem, FSType::ext4}}, "ext4\n"}};
+    for (const auto& [parameters, type] : steps) {
+      ASSERT_DONE(disk.convert(first, parameters));
+      EXPECT_EQ(typeOf(*disk.cutOut(first)), type);
+      disk.expectSound(first);
+    }
+    EXPECT_EQ(fieldOfExt(*disk.cutOut(first), "Filesystem features"), "has_journal ext_attr extent flex_bg uninit_bg");
+    EXPECT_ENDS_WITH(disk.convert(first, {{Do::setFileSystem, FSType::ext3}}), ErrorCode::resizeImpossible);
+    const std::uint64_t otherBlocks = 2 * blockSize / sectorSize;
+    EXPECT_ENDS_WITH(disk.convert(first, {{Do::setSectorsPerBlock, otherBlocks}}), ErrorCode::resizeImpossible);
   }
-  EXPECT_EQ(fieldOfExt(*disk.cutOut(first), "Filesystem features"), "has_journal ext_attr extent flex_bg uninit_bg");
-  EXPECT_ENDS_WITH(disk.convert(first, {{Do::setFileSystem, FSType::ext3}}), ErrorCode::resizeImpossible);
-  EXPECT_ENDS_WITH(disk.convert(first, {{Do::setSectorsPerBlock, 8}}), ErrorCode::resizeImpossible);
 }
 
 TEST(ExtVolume, IsPlannedFromWhatAQueuedResizeWillMakeOfIt) {

@@ -119,15 +119,17 @@ TEST(ReiserVolumeInGuest, TakesANewFileAfterAFormatAndAfterAShrink) {
   ASSERT_DONE(disk.resize(first, WorkDisk::minimum));
   ASSERT_DONE(disk.format({100 * MiB, 40 * MiB}, FSType::reiserFs, u""));
   ASSERT_DONE(disk.format({200 * MiB, WorkDisk::minimum}, FSType::reiserFs, u""));
+  WorkDisk other(256 * MiB, 4096);
+  ASSERT_DONE(disk.copy(first, {MiB, 100 * MiB}, {}, &other));
   const std::unique_ptr<Volume> volumes[] = {filledVolume(false), disk.cutOut(first), disk.cutOut(100 * MiB),
-                                             disk.cutOut(200 * MiB)};
+                                             disk.cutOut(200 * MiB), other.cutOut(MiB)};
   const TemporaryFolder folder;
   folder.put(
       "script",
-      "diff -rq /a /b 2>&1 | grep -v fifo; for at in b c d; do seq 2000 >/$at/new && umount /$at && echo $at; done");
+      "diff -rq /a /b 2>&1 | grep -v fifo; for at in b c d e; do seq 2000 >/$at/new && umount /$at && echo $at; done");
   std::string images;
   for (const auto& volume : volumes) images += " " + volume->path();
-  EXPECT_EQ(runTool(here + "reiserfs-guest " + folder / "script" + images), "b\nc\nd\n");
+  EXPECT_EQ(runTool(here + "reiserfs-guest " + folder / "script" + images), "b\nc\nd\ne\n");
   for (const auto& volume : std::span(volumes).subspan(1)) EXPECT_EQ(complaintsAboutTree(*volume), "");
 }
 
