@@ -295,12 +295,15 @@ TEST_F(InterruptedNtfs, IsMarkedForACheckUntilItHasItsNewSizeAndNeverRefusedWhil
     from.size = filled.size / 512;
     to.size = size / 512;
     bool isChanged = false;
-    ASSERT_DONE(resizer::CopyPartition(to, from, {.type = ntfs}, isChanged));
-    // The mark is the second of the writes that it takes, each way.
+    const bool isRenamed = size > filled.size;
+    const resizer::DestinationOptions options{.type = ntfs, .labelPresent = isRenamed, .label = {u"New"}};
+    ASSERT_DONE(resizer::CopyPartition(to, from, options, isChanged));
+    // The mark is the second of the writes that it takes, each way. A new label takes as many in front of the last.
     constexpr std::size_t marking = 4;
+    const std::size_t finishing = isRenamed ? 2 * marking : marking;
     const std::size_t writes = volume.writes().size();
     for (std::size_t cut = 0; cut <= writes; ++cut) {
-      const bool isWhole = cut <= marking || cut + marking >= writes;
+      const bool isWhole = cut <= marking || cut + finishing >= writes;
       if (!isWhole && cut != writes / 3 && cut != writes / 2) continue;
       SCOPED_TRACE(cut);
       volume.cutAfter(cut);
