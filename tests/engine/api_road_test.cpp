@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/api_support.h"
+#include "engine/model/model.h"
 #include "support/volume.h"
 
 namespace {
@@ -67,6 +68,7 @@ TEST_F(ApiRoad, EachStepLeavesTheStateForTheNext) {
   EXPECT_EQ(complaintsAbout(image), "");
   EXPECT_EQ(lu_api_get(Ask::journalLength), 0u);
   EXPECT_THAT(Recovery::summary(), testing::IsEmpty());
+  EXPECT_FALSE(getLocalComputer()->hasCoreComputer()) << "the other model of the disks isn't needed";
 
   lu_api_set(Do::selectDisk, 3);
   lu_api_set(Do::selectHolderAtSector, 43008);
