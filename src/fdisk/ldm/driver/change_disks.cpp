@@ -83,7 +83,7 @@ void PSLdmDriver::convertByService(const std::set<std::uint32_t>& diskIds) {
     const LdmDisk disk = *computer_.findDiskById(diskId);
     throwIfFailed(computer_.groups.empty() ? service_.moveDiskToNewPack(disk)
                                            : service_.moveDiskToGroupPack(computer_.groups.front(), disk));
-    computer_ = Ldm::startLdm(sectorDisks_, getLdmPlatformFlags());
+    computer_.addDisk(diskId, sectorDisks_, getLdmPlatformFlags());
     throwIfFailed(service_.bindVds());
     Vds::announceVolumes();
   }
@@ -139,12 +139,9 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   if (parameters.getOr(Keys::removeCleanup, false)) {
     throwIfFailed(Ldm::removeDisk(changed, disk.diskRid));
   } else {
-    throwIfFailed(Ldm::removeDiskFromGroup(changed, disk.diskRid));
-    PSDriver *mbr = factory.findDriver(Scheme::mbr), *gpt = factory.findDriver(Scheme::gpt);
-    if (mbr && !disk.isGpt) Ldm::revertMbrDiskToBasic(diskId, *mbr);
-    if (gpt && disk.isGpt) Ldm::revertGptDiskToBasic(diskId, *gpt);
-    for (PSDriver* tables : {mbr, gpt}) {
-      if (tables) tables_.insert(tables);
+    Ldm::ConvertDiskToBasic(changed, disk, factory);
+    for (const Scheme scheme : {Scheme::mbr, Scheme::gpt}) {
+      if (PSDriver* tables = factory.findDriver(scheme)) tables_.insert(tables);
     }
   }
   leaving_.push_back(disk);

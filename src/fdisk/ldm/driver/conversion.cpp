@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fdisk/buffer.h"
+#include "fdisk/core/driver_factory.h"
 #include "fdisk/core/keys.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/gpt_types.h"
@@ -99,6 +100,16 @@ void deletePartitions(std::uint32_t diskId, PSDriver& tables, Test&& test) {
   }
 }
 
+void revertMbrDiskToBasic(std::uint32_t diskId, PSDriver& tables) {
+  deletePartitions<MbrLocation>(diskId, tables, [](const auto& location) { return location.type == dynamicType; });
+}
+
+void revertGptDiskToBasic(std::uint32_t diskId, PSDriver& tables) {
+  deletePartitions<GptLocation>(diskId, tables, [](const auto& location) {
+    return location.getTypeGuid() == GptType::ldmData || location.getTypeGuid() == GptType::ldmMetadata;
+  });
+}
+
 }  // namespace
 
 std::uint64_t ConvertDiskToDynamic(LdmDiskGroup& group, Disk& disk, PSDriver& tables) {
@@ -115,14 +126,15 @@ std::uint64_t ConvertDiskToDynamic(LdmDiskGroup& group, Disk& disk, PSDriver& ta
   return rid;
 }
 
-void revertMbrDiskToBasic(std::uint32_t diskId, PSDriver& tables) {
-  deletePartitions<MbrLocation>(diskId, tables, [](const auto& location) { return location.type == dynamicType; });
-}
-
-void revertGptDiskToBasic(std::uint32_t diskId, PSDriver& tables) {
-  deletePartitions<GptLocation>(diskId, tables, [](const auto& location) {
-    return location.getTypeGuid() == GptType::ldmData || location.getTypeGuid() == GptType::ldmMetadata;
-  });
+void ConvertDiskToBasic(LdmDiskGroup& group, const LdmDisk& disk, const PSDriverFactory& factory) {
+  throwIfFailed(removeDiskFromGroup(group, disk.diskRid));
+  PSDriver* tables = factory.findDriver(disk.isGpt ? Scheme::gpt : Scheme::mbr);
+  if (!tables) return;
+  if (disk.isGpt) {
+    revertGptDiskToBasic(disk.id, *tables);
+  } else {
+    revertMbrDiskToBasic(disk.id, *tables);
+  }
 }
 
 }  // namespace Fdisk::Ldm

@@ -1,4 +1,4 @@
-// Makes a basic disk a dynamic one, and its table that of a basic disk again.
+// Makes a basic disk a dynamic one, and the other way round.
 #pragma once
 
 #include "fdisk/core/disk.h"
@@ -12,8 +12,8 @@ namespace Fdisk::Ldm {
 /// throws what is in the way.
 std::uint64_t ConvertDiskToDynamic(LdmDiskGroup& group, Disk& disk, PSDriver& tables);
 
-// These take only what belongs to dynamic disks out of the table, in memory. They throw.
-void revertMbrDiskToBasic(std::uint32_t diskId, PSDriver& tables);
-void revertGptDiskToBasic(std::uint32_t diskId, PSDriver& tables);
+/// Takes a disk without volumes out of its group, and out of its table what belongs to dynamic disks. Both in memory;
+/// throws.
+void ConvertDiskToBasic(LdmDiskGroup& group, const LdmDisk& disk, const PSDriverFactory& factory);
 
 }  // namespace Fdisk::Ldm

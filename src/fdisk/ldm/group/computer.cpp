@@ -128,6 +128,31 @@ void matchDisks(LdmDiskGroup& group) {
   }
 }
 
+/// Without its disks, not even this one.
+LdmDiskGroup makeDiskGroupFromDisk(const LdmDisk& disk) {
+  ldmTrace("Detect Disk Group = '%s'", disk.dgName.c_str());
+  LdmDiskGroup group;
+  group.hostGuid = disk.hostGuid;
+  group.dgGuid = disk.dgGuid;
+  group.dgName = disk.dgName;
+  return group;
+}
+
+/// The group, once the disk is in it; null for a disk that belongs to none. It isn't scanned yet.
+LdmDiskGroup* sortIn(LdmComputer& computer, LdmDisk disk) {
+  if (disk.diskType != LdmDiskType::Dynamic) {
+    computer.others.push_back(std::move(disk));
+    return nullptr;
+  }
+  LdmDiskGroup* group = computer.findGroupForDisk(disk);
+  if (!group) {
+    group = &computer.groups.emplace_back(makeDiskGroupFromDisk(disk));
+    group->groupNumber = static_cast<std::uint32_t>(computer.groups.size());
+  }
+  group->disks.push_back(std::move(disk));
+  return group;
+}
+
 }  // namespace
 
 void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
@@ -158,27 +183,22 @@ LdmComputer startLdm(const DM::SectorDisks& disks, std::uint32_t platformFlags,
                      const LdmComputer::PrimaryGroup& primary) {
   LdmComputer computer;
   for (const auto& [id, sectors] : disks) {
-    if (!sectors || sectors->sectorSize() != sectorSize) continue;
-    LdmDisk disk = detectDiskStyle(id, *sectors);
-    if (disk.diskType != LdmDiskType::Dynamic) {
-      computer.others.push_back(std::move(disk));
-      continue;
-    }
-    LdmDiskGroup* group = computer.findGroupForDisk(disk);
-    if (!group) {
-      ldmTrace("Detect Disk Group = '%s'", disk.dgName.c_str());
-      group = &computer.groups.emplace_back();
-      group->hostGuid = disk.hostGuid;
-      group->dgGuid = disk.dgGuid;
-      group->dgName = disk.dgName;
-      group->groupNumber = static_cast<std::uint32_t>(computer.groups.size());
-    }
-    group->disks.push_back(std::move(disk));
+    if (sectors && sectors->sectorSize() == sectorSize) sortIn(computer, detectDiskStyle(id, *sectors));
   }
   for (LdmDiskGroup& group : computer.groups) scanDiskGroup(group, disks);
   computer.markRootGroups(platformFlags, primary);
   ldmTrace("LDM initialization complete");
   return computer;
+}
+
+LdmDiskGroup* LdmComputer::addDisk(std::uint32_t id, const DM::SectorDisks& disks, std::uint32_t platformFlags,
+                                   const PrimaryGroup& primary) {
+  std::erase_if(others, [&](const LdmDisk& disk) { return disk.id == id; });
+  LdmDiskGroup* group = sortIn(*this, detectDiskStyle(id, *disks.at(id)));
+  if (!group) return nullptr;
+  scanDiskGroup(*group, disks);
+  markRootGroups(platformFlags, primary);
+  return group;
 }
 
 const LdmDisk* LdmComputer::findDiskById(std::uint32_t id) const {

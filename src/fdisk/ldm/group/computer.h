@@ -25,6 +25,10 @@ struct LdmComputer {
   /// By the flags of the running system all groups count as its own, or only the one that it names.
   void markRootGroups(std::uint32_t platformFlags, const PrimaryGroup& primary);
 
+  /// Reads a disk anew that has become dynamic, and its group. Null if it belongs to none.
+  LdmDiskGroup* addDisk(std::uint32_t id, const DM::SectorDisks& disks, std::uint32_t platformFlags = everyGroupIsRoot,
+                        const PrimaryGroup& primary = {});
+
   /// A new group without disks. It isn't among the groups yet.
   static LdmDiskGroup makeNewDiskGroup(const std::string& name, const std::string& hostGuid);
   static LdmDiskGroup makeDefaultGroup();

@@ -217,6 +217,13 @@ std::shared_ptr<Pack> VdsClient::findVdsPack(const LdmDiskGroup& group) const {
   return nullptr;
 }
 
+const Ldm::Vblk* VdsClient::findVolumeRecordByVdsId(const LdmDiskGroup& group, const Id& id) const {
+  const auto found = std::ranges::find_if(group.records, [&](const Ldm::Vblk& record) {
+    return record.kind() == Ldm::VblkKind::Volume && bindingOf(group, record.rid) == id;
+  });
+  return found == group.records.end() ? nullptr : &*found;
+}
+
 std::shared_ptr<Volume> VdsClient::findVdsVolume(const LdmDiskGroup& group, std::uint64_t volumeRid) const {
   const VdsContext* context = existingVdsContext();
   const Id binding = bindingOf(group, volumeRid);
@@ -248,12 +255,10 @@ Common::Error VdsClient::VdsCreateVolume(LdmDiskGroup& group, const Ldm::VolumeR
   const Created created = create(*pack, *layout, disks);
   if (created.volume) {
     scanDiskGroup(group, disks_);
-    if (bindVds().ok()) {
-      for (const Ldm::Vblk& record : group.records) {
-        if (record.kind() != Ldm::VblkKind::Volume || bindingOf(group, record.rid) != *created.volume) continue;
-        volumeRid = record.rid;
-        return {};
-      }
+    const Ldm::Vblk* volume = bindVds().ok() ? findVolumeRecordByVdsId(group, *created.volume) : nullptr;
+    if (volume) {
+      volumeRid = volume->rid;
+      return {};
     }
   }
   ldmTrace("VdsCreateVolume, HRESULT = %x", static_cast<unsigned>(created.result));

@@ -69,6 +69,7 @@ class VdsClient {
   void bindVolumes(const Ldm::LdmDiskGroup& group, SoftwareProvider& provider);
   void bindPlex(const Ldm::LdmDiskGroup& group, const Ldm::Vblk& plex, SoftwareProvider& provider);
   std::shared_ptr<Pack> findVdsPack(const Ldm::LdmDiskGroup& group) const;
+  const Ldm::Vblk* findVolumeRecordByVdsId(const Ldm::LdmDiskGroup& group, const Id& id) const;
   std::shared_ptr<Volume> findVdsVolume(const Ldm::LdmDiskGroup& group, std::uint64_t volumeRid) const;
   bool isBound(const LdmWayRequest& request) const;
 
