@@ -159,7 +159,7 @@ Group& group() {
   return made;
 }
 
-/// Takes as long for an image in memory as a disk of 500 MB/s.
+/// Takes as long for an image in memory as a hard disk of 200 MB/s.
 class OwnDisk final : public SimpleDisk {
  public:
   explicit OwnDisk(SimpleDisk& image) : image_(image) {
@@ -167,7 +167,7 @@ class OwnDisk final : public SimpleDisk {
     lastSector_ = image.lastSector();
   }
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(count * sectorSize_ / 500);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(count * sectorSize_ / 200);
     Common::Error error = image_.io(operation, first, buffer, count);
     std::this_thread::sleep_until(end);
     return error;
