@@ -4,6 +4,8 @@
 
 #include "common/threads.h"
 #include "platform/toolkit/fx_button.h"
+#include "platform/toolkit/fx_image.h"
+#include "platform/toolkit/fx_text_field.h"
 #include "toolkit/listener.h"
 #include "toolkit/window_test.h"
 
@@ -102,6 +104,38 @@ TEST_F(LoopTest, OtherThreadsEndTheWait) {
   });
   while (!done) app.runOneEvent();
   thread.join();
+}
+
+class OwnApp : public FXApp {
+ public:
+  using FXApp::FXApp;
+  bool holdsKeys = false;
+  int timesLoaded = 0;
+
+ protected:
+  bool dispatchEvent(QObject* receiver, QEvent* event) override {
+    return (holdsKeys && event->type() == QEvent::KeyPress) || FXApp::dispatchEvent(receiver, event);
+  }
+  std::unique_ptr<FXImage> loadImageStub(std::string_view name, std::uint32_t options) override {
+    ++timesLoaded;
+    if (name != "own") return FXApp::loadImageStub(name, options);
+    return std::make_unique<FXImage>(QImage(7, 5, QImage::Format_ARGB32));
+  }
+};
+using OwnAppTest = WindowTestOf<OwnApp>;
+
+TEST_F(OwnAppTest, SeesEventsFirstAndBringsItsPictures) {
+  FXTopWindow window(&app, u"Own", DECOR_TITLE, {0, 0, 200, 100});
+  auto* field = new FXTextField(&window, 20);
+  open(window);
+  QTest::keyClicks(field->widget(), "a");
+  app.holdsKeys = true;
+  QTest::keyClicks(field->widget(), "b");
+  EXPECT_EQ(field->getText(), u"a");
+
+  ASSERT_TRUE(app.loadImage("own"));
+  EXPECT_EQ(app.loadImage("own")->getWidth(), 7);
+  EXPECT_EQ(app.timesLoaded, 1);
 }
 
 }  // namespace

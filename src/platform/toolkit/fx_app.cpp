@@ -53,7 +53,7 @@ void FXPump::timerEvent(QTimerEvent* event) {
   app_->guard([&] { app_->dispatchTimeout(event->timerId()); });
 }
 
-bool FXPump::eventFilter(QObject* receiver, QEvent* event) { return app_->filterInput(receiver, event); }
+bool FXPump::eventFilter(QObject* receiver, QEvent* event) { return app_->dispatchEvent(receiver, event); }
 
 FXApp::FXApp(Common::WStringView name, Common::WStringView vendor) : state_(std::make_unique<State>()) {
   state_->name = name;
@@ -282,14 +282,21 @@ FXWindow* FXApp::getCursorWindow() const { return state_->pointerWindow; }
 
 FXImage* FXApp::loadImage(std::string_view name, std::uint32_t options) {
   std::unique_ptr<FXImage>& image = state_->images[{std::string(name), options}];
-  if (!image) image = FXImage::load(name, options);
+  if (!image) image = loadImageStub(name, options);
   return image.get();
 }
 
 FXIcon* FXApp::loadIcon(std::string_view name, std::uint32_t options) {
   std::unique_ptr<FXIcon>& icon = state_->icons[{std::string(name), options}];
-  if (!icon) icon = FXIcon::load(name, options);
+  if (!icon) icon = loadIconStub(name, options);
   return icon.get();
+}
+
+std::unique_ptr<FXImage> FXApp::loadImageStub(std::string_view name, std::uint32_t options) {
+  return FXImage::load(name, options);
+}
+std::unique_ptr<FXIcon> FXApp::loadIconStub(std::string_view name, std::uint32_t options) {
+  return FXIcon::load(name, options);
 }
 
 FXStockColor FXApp::getStockColor(int index) const { return FXStockColor::follow(index); }

@@ -124,6 +124,12 @@ class FXApp : public FXObject {
   bool hasHelp() const { return isHelpAvailable(); }
 
  protected:
+  /// Every event comes by here before the one that it is for. True: it gets no further, as input does that another
+  /// window's modality holds back.
+  virtual bool dispatchEvent(QObject* receiver, QEvent* event);
+  // Each picture is loaded once; null when there is none. A program may bring its own
+  virtual std::unique_ptr<FXImage> loadImageStub(std::string_view name, std::uint32_t options);
+  virtual std::unique_ptr<FXIcon> loadIconStub(std::string_view name, std::uint32_t options);
   /// One chore at a time; whether there was one.
   virtual bool dispatchChores();
   virtual int runWhileEventsStub(FXWindow* window);
@@ -166,8 +172,5 @@ class FXApp : public FXObject {
   void dispatchTimeout(int timer);
   void scheduleLayout();
   void layoutShells();
-  /// Whether an event must not reach its widget, because another window is modal.
-  bool filterInput(QObject* receiver, QEvent* event);
-
   std::unique_ptr<State> state_;
 };

@@ -62,7 +62,7 @@ bool repeatsAPress(const QKeyEvent& event, std::pair<int, std::uint64_t>& releas
 
 }  // namespace
 
-bool FXApp::filterInput(QObject* receiver, QEvent* event) {
+bool FXApp::dispatchEvent(QObject* receiver, QEvent* event) {
   if (receiver == QCoreApplication::instance()) {
     if (event->type() == QEvent::ApplicationPaletteChange || event->type() == QEvent::ApplicationFontChange) {
       guard([this] {
