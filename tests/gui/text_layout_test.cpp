@@ -368,10 +368,141 @@ TEST_F(TextLayout, TakesWholeBlocksIntoFlatLinks) {
   EXPECT_EQ(table0->kind, FXQTextFrame::table);
   EXPECT_EQ(text.frameById(text.document().links[1].firstFrame, text.document().links[0].firstFrame), nullptr);
   EXPECT_EQ(text.linkOfFrame(text.document().links[0].firstFrame)->href, u"cells") << "the later name holds";
+  // The table stands for the link around it, but a cell with a link in it only for its words.
+  EXPECT_EQ(text.linkStyleAt(100, 10)->link, 0);
+  EXPECT_EQ(text.linkFrameAt(100, 10), text.document().links[0].firstFrame);
+  EXPECT_EQ(text.linkStyleAt(100, 30), nullptr);
   text.hoverAt(100, 10);
   EXPECT_EQ(text.getFocusFrame(), table0);
   text.setFocusedLink(1);
   EXPECT_EQ(text.getFocusLink()->href, u"word");
+}
+
+TEST_F(TextLayout, KnowsItsPartsByTheirNames) {
+  text.readMarkup(
+      u"one <context id=rest><b>two <context id=last>three</context></b> four</context> five"
+      u"<table id=list><tr><td id=cell>a</td><td id=cell>b</td></tr></table>");
+  const auto* rest = text.findContext(u"rest");
+  const auto* last = text.findContext(u"last");
+  ASSERT_TRUE(rest && last);
+  EXPECT_EQ(Common::toUtf8(text.rangeText(rest->start, rest->end)), "two three four");
+  EXPECT_EQ(Common::toUtf8(text.rangeText(last->start, last->end)), "three");
+  EXPECT_EQ(&text.document().contexts[last->parent], rest);
+  EXPECT_EQ(text.findContext(u"none"), nullptr);
+
+  const FXQTextFrame& cell = text.document().frames[text.findFrame(u"cell")];
+  EXPECT_EQ(Common::toUtf8(text.rangeText(cell.start, cell.end)), "b") << "the last one has the name";
+  EXPECT_TRUE(text.frameById(text.findFrame(u"cell"), text.findFrame(u"list")));
+  EXPECT_EQ(text.findFrame(u"none"), -1);
+}
+
+TEST_F(TextLayout, ShowsABlockAsIfThePointerWereOnIt) {
+  QImage image(60, 20, QImage::Format_ARGB32_Premultiplied);
+  const auto colorsOfCells = [&] {
+    FXDC dc(image, FXRectangle{0, 0, 60, 20});
+    text.paint(dc, {0, 0, 60, 20});
+    std::string out;
+    for (const int x : {1, 21, 41}) out += image.pixelColor(x, 1) == QColor(Qt::red) ? 'r' : '-';
+    return out;
+  };
+  const Common::WString look = u" width=20px bgcolor=#FFFFFF bgcolor-hover=#FF0000> </td>";
+  text.readMarkup(u"<table cellspacing=0><tr><a href=x format=flat><td id=linked" + look + u"<td" + look +
+                  u"</a><td id=alone" + look + u"</tr></table>");
+  text.layout(60);
+  EXPECT_EQ(colorsOfCells(), "---");
+  text.setHoverFrame(text.findFrame(u"alone"));
+  EXPECT_EQ(colorsOfCells(), "--r");
+  EXPECT_EQ(*text.getFocusRect(), (FXRectangle{40, 0, 20, 20}));
+  text.setHoverFrame(text.findFrame(u"linked"));
+  EXPECT_EQ(colorsOfCells(), "rr-") << "both belong to the link";
+  text.clearHover();
+  EXPECT_EQ(colorsOfCells(), "---");
+}
+
+TEST_F(TextLayout, GoesFromBlockToBlock) {
+  const auto cell = [](Common::WStringView name, Common::WStringView more = {}) {
+    return u"<a href=x format=flat><td width=20px id=" + Common::WString(name) + Common::WString(more) + u">" +
+           Common::WString(name) + u"</td></a>";
+  };
+  text.readMarkup(u"<table cellspacing=0><tr>" + cell(u"a") + cell(u"b") + u"</tr><tr>" + cell(u"c", u" colspan=2") +
+                  u"</tr><tr>" + cell(u"d") + u"<td></td></tr><tr><td></td>" + cell(u"e") + u"</tr></table>");
+  text.layout(100);
+  const struct {
+    Common::WStringView from;
+    FXQTextLayout::Direction direction;
+    Common::WStringView to;  // empty: none
+  } steps[] = {
+      {u"a", FXQTextLayout::right, u"b"}, {u"a", FXQTextLayout::down, u"c"}, {u"c", FXQTextLayout::up, u"a"},
+      {u"b", FXQTextLayout::down, u"c"},  {u"b", FXQTextLayout::right, u""}, {u"c", FXQTextLayout::down, u"d"},
+      {u"d", FXQTextLayout::down, u"e"},  // beside the way, but there is no other
+  };
+  for (const auto& [from, direction, to] : steps) {
+    EXPECT_EQ(text.nextFrameInDirection(text.findFrame(from), direction), text.findFrame(to))
+        << Common::toUtf8(from) << direction;
+  }
+  text.setHoverFrame(text.findFrame(u"a"));
+  EXPECT_EQ(text.moveFocus(FXQTextLayout::down, 2), text.frameById(text.findFrame(u"d")));
+}
+
+/// An object of the program's own.
+struct Stamp : FXQTextPrimitive {
+  bool isInline() const override { return isInLine; }
+  bool isBlock() const override { return isAlone; }
+  bool isVisible() const override { return isSeen; }
+  bool isOpaque() const override { return true; }
+  int computeMinWidth() override { return 10; }
+  int computeMaxWidth() override { return 50; }
+  int computeHeight(int width) override { return ++timesMeasured, 1000 / width; }
+  void setBounds(const FXRectangle& at) override { FXQTextPrimitive::setBounds(isInLine ? at : corner); }
+  void paint(FXDC&, const FXRectangle& at, FXImageLook) override { painted = at; }
+
+  static constexpr FXRectangle corner = {90, 0, 10, 10};
+  bool isInLine = true, isAlone = false, isSeen = true;
+  int timesMeasured = 0;
+  FXRectangle painted;
+};
+
+TEST_F(TextLayout, HoldsObjectsOfTheProgramsOwn) {
+  LayoutWithField layout;
+  layout.setBackColor(fxColor(255, 0, 0));
+  layout.readMarkup(u"a <img field=logo> b");
+  auto own = std::make_unique<Stamp>();
+  Stamp& stamp = *own;
+  layout.insertPrimitive(2, std::move(own));
+  const auto paint = [&](int width) {
+    layout.layout(width);
+    QImage image(100, 100, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::blue);
+    FXDC dc(image, FXRectangle{0, 0, 100, 100});
+    stamp.painted = {};
+    layout.paint(dc, {0, 0, 100, 100}, FXQTextLayout::transparent);
+    const FXRectangle at = stamp.painted;
+    EXPECT_TRUE(at.isEmpty() || image.pixelColor(at.x + 1, at.y + 1) == QColor(Qt::red)) << "the block's colour";
+    return at;
+  };
+  EXPECT_EQ(paint(100), (FXRectangle{20, 0, 50, 20})) << "as wide as it likes to be";
+  EXPECT_EQ(paint(45), (FXRectangle{20, 0, 25, 40})) << "less, where the line has no more";
+  EXPECT_EQ(layout.maximumWidth(), 90);
+  paint(45);
+  EXPECT_EQ(stamp.timesMeasured, 2) << "once for each width";
+
+  stamp.isSeen = false;
+  EXPECT_EQ(paint(100), FXRectangle());
+  EXPECT_EQ(layout.placement().objects[0].w, 50);
+  stamp.isSeen = true;
+  stamp.isInLine = false;
+  EXPECT_EQ(paint(100), Stamp::corner) << "it chooses its place itself";
+  stamp.repaint();
+  EXPECT_EQ(layout.updated, Stamp::corner);
+
+  std::unique_ptr<FXQTextPrimitive> taken = stamp.detachFromLayout();
+  ASSERT_EQ(taken.get(), &stamp);
+  EXPECT_EQ(layout.maximumWidth(), 40);
+  EXPECT_FALSE(stamp.detachFromLayout()) << "it stands nowhere now";
+  stamp.isInLine = stamp.isAlone = true;
+  layout.insertPrimitive(2, std::move(taken));
+  EXPECT_EQ(paint(100), (FXRectangle{0, 20, 50, 20})) << "on a line of its own";
+  EXPECT_EQ(layout.placement().lines.size(), 3u);
 }
 
 TEST_F(TextLayout, DrawsLettersAsTagsAndClassesSay) {

@@ -229,6 +229,22 @@ TEST_F(TextView, RunsAVerbByTheTextOfItsControl) {
   EXPECT_EQ(view->textLayout()->placement().objects[0].h, 90);
 }
 
+TEST_F(TextView, GivesItsLinksToWhoeverCarriesThem) {
+  struct Verb : Processor::VerbHandler {
+    explicit Verb(int& count) : runs(count) {}
+    int execute(const Processor::String&) override { return ++runs; }
+    int& runs;
+  };
+  int runs = 0;
+  const auto carrier = Processor::makeCounted<Processor::VerbProcessorImpl>();
+  carrier->addVerb("again", std::make_unique<Verb>(runs));
+  view->textLayout()->setVerbTarget(carrier);
+  show(u"<a href=again>once more</a>");
+  clickLink(0);
+  EXPECT_EQ(runs, 1);
+  EXPECT_TRUE(target.links.empty()) << "nobody else hears of it";
+}
+
 TEST_F(TextView, GoesOnInColumnsWhereItsWindowEnds) {
   Common::WString blocks;
   for (int i = 0; i < 30; ++i) blocks += u"<div>block</div>";

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <tuple>
 
 #include "common/whole_file.h"
 #include "gui/text/markup_reader.h"
@@ -34,6 +35,29 @@ bool overlaps(const FXQTextWord& word, int start, int end) { return word.start <
 
 bool isFixed(const FXQTextFrame& frame) { return frame.fixedX || frame.fixedY; }
 
+/// Where an object was taken out.
+class Nothing : public FXQTextSimplePrimitive {
+ public:
+  int width() const override { return 0; }
+  int height() const override { return 0; }
+  void paint(FXDC&, const FXRectangle&, FXImageLook) override {}
+};
+
+/// A rectangle as somebody sees it who looks in that direction: what lies there is below.
+FXRectangle turn(FXRectangle rect, FXQTextLayout::Direction direction) {
+  if (direction == FXQTextLayout::left || direction == FXQTextLayout::right) rect = {rect.y, rect.x, rect.h, rect.w};
+  if (direction == FXQTextLayout::left || direction == FXQTextLayout::up) rect.y = -rect.y - rect.h;
+  return rect;
+}
+
+/// 3: from and to the same places across, 2: one inside the other, 1: a part in common.
+int overlapAcross(const FXRectangle& a, const FXRectangle& b) {
+  const int aEnd = a.x + a.w, bEnd = b.x + b.w;
+  if (a.x == b.x && aEnd == bEnd) return 3;
+  if ((a.x >= b.x && aEnd <= bEnd) || (b.x >= a.x && bEnd <= aEnd)) return 2;
+  return a.x < bEnd && b.x < aEnd ? 1 : 0;
+}
+
 }  // namespace
 
 FXQTextLayout::FXQTextLayout(FXWindow* owner, bool justified) : owner_(owner), justified_(justified) { readMarkup({}); }
@@ -50,10 +74,11 @@ void FXQTextLayout::readMarkup(Common::WStringView markup) {
   const Common::WString own(markup);  // it may be a part of what is replaced
   document_ = {};
   document_ = ::readMarkup(own, context);
+  for (const auto& object : document_.objects) object.primitive->layout_ = this;
   words_.build(document_);
   placement_ = {};
   selectionStart_ = selectionEnd_ = selectionAnchor_ = 0;
-  hoverLink_ = focusedLink_ = lastFocusedLink_ = -1;
+  hoverLink_ = hoverFrame_ = focusedLink_ = lastFocusedLink_ = -1;
   dropSizeCaches();
   if (created_) create();
 }
@@ -99,14 +124,31 @@ FXIcon* FXQTextLayout::loadIcon(const FXWString& name, std::string_view data, bo
 int FXQTextLayout::insertPrimitive(int position, std::unique_ptr<primitive>&& object) {
   const auto place = std::ranges::lower_bound(words_.words, position, {}, &word::start);
   if (!object || place == words_.words.end() || place->object < 0) return position;
+  object->layout_ = this;
   if (created_) object->create();
   document_.objects[place->object].primitive = std::move(object);
-  heights_.clear();
-  if (owner_) owner_->recalc();
+  objectsChanged();
   return position;
 }
 
+std::unique_ptr<FXQTextPrimitive> FXQTextLayout::removePrimitive(const primitive& object) {
+  const auto found = std::ranges::find(document_.objects, &object, [](const auto& own) { return own.primitive.get(); });
+  if (found == document_.objects.end()) return nullptr;
+  std::unique_ptr<primitive> out = std::move(found->primitive);
+  out->layout_ = nullptr;
+  found->primitive = std::make_unique<Nothing>();
+  objectsChanged();
+  return out;
+}
+
+void FXQTextLayout::objectsChanged() {
+  words_.build(document_);  // some want a line of their own
+  dropSizeCaches();
+  if (owner_) owner_->recalc();
+}
+
 void FXQTextLayout::dropSizeCaches() {
+  for (const auto& object : document_.objects) object.primitive->invalidateSize();
   measured_ = false;
   heights_.clear();
 }
@@ -131,11 +173,12 @@ const FXFont* FXQTextLayout::fontOf(const style& style) {
 }
 
 void FXQTextLayout::measureWords() {
-  // A verb may have given a button another title since.
-  const auto isUnchanged = [this](const word& word) {
-    return word.object < 0 || word.width == document_.objects[word.object].primitive->computeMinWidth();
-  };
-  if (measured_ && (document_.objects.empty() || std::ranges::all_of(words_.words, isUnchanged))) return;
+  for (const auto& object : document_.objects) {
+    if (object.primitive->computeMinWidth() == object.primitive->minWidth()) continue;
+    object.primitive->invalidateSize();  // a verb has given a button another title
+    measured_ = false;
+  }
+  if (measured_) return;
   heights_.clear();
   sizedFonts_.clear();
   words_.measure(document_, [this](const style& style) { return fontOf(style); });
@@ -217,6 +260,11 @@ FXPoint FXQTextLayout::shiftOf(int index) const {
   return {frame.fixedX ? -scrolled_.x : 0, frame.fixedY ? -scrolled_.y : 0};
 }
 
+FXRectangle FXQTextLayout::fromWindow(const FXRectangle& place, int frame) const {
+  const FXPoint shift = shiftOf(frame);
+  return place.offset(-margins_.x - scrolled_.x - shift.x, -margins_.y - scrolled_.y - shift.y);
+}
+
 void FXQTextLayout::updateRect(const FXRectangle& area) {
   if (owner_) owner_->update(area.x, area.y, area.w, area.h);
 }
@@ -226,6 +274,12 @@ void FXQTextLayout::updateDocumentRect(const FXRectangle& area) {
 }
 
 void FXQTextLayout::repaintFrame(int index) {
+  const frame& block = document_.frames[index];
+  for (int i = block.firstWord; i < block.endWord; ++i) {
+    if (words_.words[i].object < 0) continue;
+    primitive& object = *document_.objects[words_.words[i].object].primitive;
+    if (object.hasWindow() && object.window()) object.window()->update();
+  }
   const FXPoint shift = shiftOf(index);
   if (!placement_.frames.empty()) updateRect(placement_.frames[index].offset(shift.x, shift.y));
 }
@@ -260,7 +314,7 @@ int FXQTextLayout::wordAt(const line& line, int x) const {
   int nearest = -1, distance = 0;
   x -= shiftOf(line.frame).x;
   for (int i = line.firstWord; i < line.endWord; ++i) {
-    const int left = line.x + placement_.wordX[i], right = left + words_.words[i].width;
+    const int left = line.x + placement_.wordX[i], right = left + shownWidth(i);
     const int away = x < left ? left - x : x >= right ? x - right + 1 : 0;
     if (nearest >= 0 && away >= distance) continue;
     nearest = i;
@@ -275,7 +329,12 @@ int FXQTextLayout::wordUnder(int frame, int x, int y) const {
   const FXPoint shift = shiftOf(frame);
   if (y - shift.y < line->top || y - shift.y >= line->bottom()) return -1;
   const int word = wordAt(*line, x), left = line->x + placement_.wordX[word] + shift.x;
-  return x >= left && x < left + words_.words[word].width ? word : -1;
+  return x >= left && x < left + shownWidth(word) ? word : -1;
+}
+
+int FXQTextLayout::shownWidth(int index) const {
+  const word& word = words_.words[index];
+  return word.object < 0 ? word.width : placement_.objects[word.object].w;
 }
 
 int FXQTextLayout::xInWord(int index, int position) const {
@@ -315,15 +374,43 @@ int FXQTextLayout::positionAt(int x, int y) const {
 bool FXQTextLayout::isFollowable(int link) const { return link >= 0 && document_.links[link].enabled; }
 
 int FXQTextLayout::linkAt(int x, int y) const {
+  const style* style = linkStyleAt(x, y);
+  return style ? style->link : -1;
+}
+
+const FXQTextStyle* FXQTextLayout::linkStyleAt(int x, int y) const {
   const int index = frameAt(x, y);
-  const frame& frame = document_.frames[index];
-  if (frame.disabled) return -1;
+  const frame* block = &document_.frames[index];
+  if (block->disabled) return nullptr;
   if (const int word = wordUnder(index, x, y); word >= 0) {
-    const int link = document_.styles[words_.words[word].style].style.link;
-    if (isFollowable(link)) return link;
+    const style& own = document_.styles[words_.words[word].style].style;
+    if (isFollowable(own.link)) return &own;
   }
   // Blocks inside a flat link belong to it with all their room.
-  return isFollowable(frame.link) && document_.links[frame.link].flat ? frame.link : -1;
+  const int link = block->link;
+  if (!isFollowable(link) || !document_.links[link].flat) return nullptr;
+  while (document_.frames[block->parent].link == link) block = &document_.frames[block->parent];
+  return &block->outer;
+}
+
+int FXQTextLayout::linkFrameAt(int x, int y) const {
+  const auto isInAnchor = [this](int start, int end) {
+    return std::ranges::any_of(document_.anchors,
+                               [&](const auto& anchor) { return anchor.start <= start && end <= anchor.end; });
+  };
+  const auto isMarked = [&](int index) {
+    const frame& block = document_.frames[index];
+    return index > 0 && (isFollowable(block.link) || isInAnchor(block.start, block.end));
+  };
+  int index = frameAt(x, y);
+  if (isMarked(index)) {
+    while (isMarked(document_.frames[index].parent)) index = document_.frames[index].parent;
+    return index;
+  }
+  const int word = wordUnder(index, x, y);
+  if (word < 0) return -1;
+  const FXQTextWord& own = words_.words[word];
+  return isFollowable(document_.styles[own.style].style.link) || isInAnchor(own.start, own.end) ? index : -1;
 }
 
 const FXQTextStyle* FXQTextLayout::styleAt(int x, int y) const {
@@ -387,6 +474,18 @@ std::optional<FXRectangle> FXQTextLayout::linkBounds(int link) const {
 const FXQTextAnchor* FXQTextLayout::findAnchor(Common::WStringView name) const {
   const auto found = std::ranges::find_if(document_.anchors, [&](const auto& anchor) { return anchor.name == name; });
   return found == document_.anchors.end() ? nullptr : &*found;
+}
+
+const FXQTextContext* FXQTextLayout::findContext(Common::WStringView name) const {
+  for (std::size_t i = document_.contexts.size(); --i > 0;) {
+    if (document_.contexts[i].name == name) return &document_.contexts[i];
+  }
+  return nullptr;
+}
+
+int FXQTextLayout::findFrame(Common::WStringView id) const {
+  const auto found = document_.framesById.find(FXWString(id));
+  return found == document_.framesById.end() ? -1 : found->second;
 }
 
 std::optional<FXRectangle> FXQTextLayout::getScrollTarget() const {
@@ -494,6 +593,29 @@ void FXQTextLayout::updateLink(int link) {
   if (const auto bounds = linkBounds(link)) updateRect({bounds->x - 2, bounds->y - 2, bounds->w + 4, bounds->h + 4});
 }
 
+bool FXQTextLayout::hoverAt(int x, int y) {
+  const int link = linkAt(x, y);
+  if (hoverFrame_ >= 0) clearHover();
+  return setHoverLink(link);
+}
+
+void FXQTextLayout::setHoverFrame(int frame) {
+  if (frame >= 0) setFocusedLink(-1);
+  const int before = std::exchange(hoverFrame_, frame), link = frame < 0 ? -1 : document_.frames[frame].link;
+  setHoverLink(isFollowable(link) && document_.links[link].flat ? link : -1);
+  if (frame == before) return;
+  for (const int changed : {before, frame}) {
+    if (changed >= 0) repaintFrame(changed);
+  }
+}
+
+bool FXQTextLayout::isHovered(int frame) const {
+  if (hoverFrame_ >= 0 && frameById(frame, hoverFrame_)) return true;
+  // Only a flat link makes its blocks look different under the pointer.
+  const int link = document_.frames[frame].link;
+  return link >= 0 && link == hoverLink_ && document_.links[link].flat;
+}
+
 bool FXQTextLayout::setHoverLink(int link) {
   if (link != hoverLink_) {
     updateLink(hoverLink_);
@@ -507,7 +629,10 @@ void FXQTextLayout::setFocusedLink(int link) {
   if (link == focusedLink_) return;
   updateLink(focusedLink_);
   focusedLink_ = link;
-  if (link >= 0) lastFocusedLink_ = link;
+  if (link >= 0) {
+    lastFocusedLink_ = link;
+    if (hoverFrame_ >= 0) clearHover();
+  }
   updateLink(link);
 }
 
@@ -517,15 +642,14 @@ const FXQTextLink* FXQTextLayout::getFocusLink() const {
 
 const FXQTextFrame* FXQTextLayout::getFocusFrame() const {
   const int index = focusedLink_ >= 0 ? focusedLink_ : hoverLink_;
-  if (index < 0) return nullptr;
+  if (index < 0) return hoverFrame_ < 0 ? nullptr : &document_.frames[hoverFrame_];
   const linkrecord& link = document_.links[index];
-  return link.firstFrame < link.endFrame ? &document_.frames[link.firstFrame] : nullptr;
+  return link.hasFrames() ? &document_.frames[link.firstFrame] : nullptr;
 }
 
 const FXQTextLink* FXQTextLayout::linkOfFrame(int frame) const {
-  const auto found = std::ranges::find_if(document_.links, [frame](const linkrecord& link) {
-    return link.firstFrame == frame && link.firstFrame < link.endFrame;
-  });
+  const auto found = std::ranges::find_if(
+      document_.links, [frame](const linkrecord& link) { return link.firstFrame == frame && link.hasFrames(); });
   return found == document_.links.end() ? nullptr : &*found;
 }
 
@@ -541,6 +665,11 @@ int FXQTextLayout::nextLink(int link, int direction) const {
 int FXQTextLayout::linkInDirection(int link, Direction direction) const {
   const auto from = linkBounds(link);
   if (!from) return -1;
+  const auto hasFrames = [this](int other) { return other < 0 || document_.links[other].hasFrames(); };
+  if (hasFrames(link) && hasFrames(nextLink(link, direction == right || direction == down ? 1 : -1))) {
+    const int frame = nextFrameInDirection(document_.links[link].firstFrame, direction);
+    return frame < 0 ? -1 : static_cast<int>(linkOfFrame(frame) - document_.links.data());
+  }
   const bool across = direction == left || direction == right;
   const bool backwards = direction == left || direction == up;
   int best = -1, bestAside = 0, bestAway = 0;
@@ -561,12 +690,48 @@ int FXQTextLayout::linkInDirection(int link, Direction direction) const {
   return best;
 }
 
+FXRectangle FXQTextLayout::blockBounds(int frame) const {
+  const linkrecord* link = linkOfFrame(frame);
+  FXRectangle out;
+  for (int i = frame; i < (link ? link->endFrame : frame + 1); ++i) {
+    const FXPoint shift = shiftOf(i);
+    out = out.unite(placement_.frames[i].offset(shift.x, shift.y));
+  }
+  return out;
+}
+
+int FXQTextLayout::nextFrameInDirection(int frame, Direction direction, int overlap) const {
+  if (frame < 0 || placement_.frames.empty()) return -1;
+  const auto middle = [](int start, int size) { return 2 * std::int64_t{start} + size; };
+  const FXRectangle from = turn(blockBounds(frame), direction);
+  int best = -1;
+  std::tuple<std::int64_t, bool, std::int64_t> bestAway;
+  for (const linkrecord& link : document_.links) {
+    const bool isOwn = link.firstFrame <= frame && frame < link.endFrame;
+    if (!link.hasFrames() || !link.enabled || isOwn) continue;
+    const FXRectangle to = turn(blockBounds(link.firstFrame), direction);
+    const bool isBelow = middle(to.y, to.h) > middle(from.y, from.h) && to.y + to.h > from.y + from.h;
+    const int common = overlapAcross(from, to);
+    if (!isBelow || common < overlap) continue;
+    const std::tuple away(std::abs(std::int64_t{to.y} - from.y - from.h), common < 3,
+                          std::abs(middle(to.x, to.w) - middle(from.x, from.w)));
+    if (best >= 0 && away >= bestAway) continue;
+    best = link.firstFrame;
+    bestAway = away;
+  }
+  return best < 0 && overlap > 0 ? nextFrameInDirection(frame, direction, overlap - 1) : best;
+}
+
 const FXQTextFrame* FXQTextLayout::moveLinkFocus(FocusStep step) {
   setFocusedLink(step == lastFocused ? lastFocusedLink_ : nextLink(focusedLink_, step == nextInText ? 1 : -1));
   return getFocusFrame();
 }
 
 const FXQTextFrame* FXQTextLayout::moveFocus(Direction direction, int count) {
+  if (const int frame = focusedLink_ < 0 ? nextFrameInDirection(hoverFrame_, direction) : -1; frame >= 0) {
+    setFocusedLink(static_cast<int>(linkOfFrame(frame) - document_.links.data()));
+    --count;
+  }
   for (int link = focusedLink_; link >= 0 && count > 0; --count) {
     link = linkInDirection(link, direction);
     if (link >= 0) setFocusedLink(link);
@@ -575,5 +740,6 @@ const FXQTextFrame* FXQTextLayout::moveFocus(Direction direction, int count) {
 }
 
 std::optional<FXRectangle> FXQTextLayout::getFocusRect() const {
-  return focusedLink_ < 0 ? std::nullopt : linkBounds(focusedLink_);
+  if (focusedLink_ >= 0) return linkBounds(focusedLink_);
+  return hoverFrame_ < 0 || placement_.frames.empty() ? std::nullopt : std::optional(blockBounds(hoverFrame_));
 }

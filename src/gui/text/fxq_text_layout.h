@@ -25,6 +25,7 @@ class FXQTextLayout : public FXQVerbProcessor {
   using primitive = FXQTextPrimitive;
   using simpleprimitive = FXQTextSimplePrimitive;
   using linkrecord = FXQTextLink;
+  using context = FXQTextContext;
 
   explicit FXQTextLayout(FXWindow* owner, bool justified = false);
   ~FXQTextLayout() override;
@@ -37,6 +38,10 @@ class FXQTextLayout : public FXQVerbProcessor {
   Common::WString getText() const { return documentText(); }
   /// The operations that buttons and links of the text run by name.
   Processor::VerbProcessor& verbs() { return *this; }
+  /// Who runs the links of the texts that are read from now on, as verbs of these names. Without one, as is usual, a
+  /// link goes to the view's target.
+  void setVerbTarget(Processor::CountedPtr<Processor::VerbProcessor> target) { verbTarget_ = std::move(target); }
+  virtual Processor::CountedPtr<Processor::VerbProcessor> verbTarget() const { return verbTarget_; }
   /// What a tag does. The name of one that doesn't exist is added to the text, for whoever wrote it to see.
   virtual const FXQTextFormat* findTag(const char* name);
   /// The text's window exists from now on.
@@ -56,6 +61,8 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// Puts another object where one stands: at this position, or at the next word behind it. Where there is none, the
   /// caller keeps what it has. Answers the position.
   int insertPrimitive(int position, std::unique_ptr<primitive>&& object);
+  /// Gives it to the caller. Nothing stands in its place any more.
+  std::unique_ptr<primitive> removePrimitive(const primitive& object);
 
   // Sizes
   /// What the text would take up at a width; at the largest integer no line is wrapped. What is laid out stays as it
@@ -83,7 +90,9 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// How far the text is scrolled: 0 or less.
   void setOrigin(int x, int y);
   enum PaintFlag : unsigned { transparent = 0x1, printing = 0x10, ellipsis = 0x20 };
-  void paint(FXDC& dc, const FXRectangle& area, unsigned flags = 0);
+  virtual void paint(FXDC& dc, const FXRectangle& area, unsigned flags = 0);
+  /// What lies behind the text: the background, unless the window has painted it, and the picture in the corner.
+  virtual void paintWatermark(FXDC& dc, const FXRectangle& area, unsigned flags);
   /// On as many pages as it needs; no line is cut by a page's end.
   void print(FXDC& dc);
   /// Where its pages begin and the last one ends, when it is laid out to this width.
@@ -100,6 +109,11 @@ class FXQTextLayout : public FXQVerbProcessor {
   int positionAt(int x, int y) const;
   /// The link that a click follows, or -1.
   int linkAt(int x, int y) const;
+  /// The style that this link has there; null without one.
+  const style* linkStyleAt(int x, int y) const;
+  /// The block that stands for a link or an anchor: the outermost that it holds, or the one that its words are in. -1
+  /// where there is neither.
+  int linkFrameAt(int x, int y) const;
   /// Of the word under a point, or of the one that begins at a position; null without one.
   const style* styleAt(int x, int y) const;
   const style* styleAtPosition(int position) const;
@@ -111,6 +125,10 @@ class FXQTextLayout : public FXQVerbProcessor {
   std::optional<FXRectangle> rangeBounds(int start, int end) const;
   std::optional<FXRectangle> linkBounds(int link) const;
   const FXQTextAnchor* findAnchor(Common::WStringView name) const;
+  /// The last context with this name; null without one.
+  const context* findContext(Common::WStringView name) const;
+  /// The number of the last block that has it as its "id", or -1.
+  int findFrame(Common::WStringView id) const;
   /// What the mark-up wants to be seen first.
   std::optional<FXRectangle> getScrollTarget() const;
   // What stays where it is while the text scrolls
@@ -137,14 +155,17 @@ class FXQTextLayout : public FXQVerbProcessor {
 
   // Links by mouse and keyboard
   /// Whether the pointer is over a link.
-  bool hoverAt(int x, int y) { return setHoverLink(linkAt(x, y)); }
-  void clearHover() { setHoverLink(-1); }
+  bool hoverAt(int x, int y);
+  void clearHover() { setHoverFrame(-1); }
+  /// Shows a block as if the pointer were on it, with all that is inside and with the flat link that it belongs to; -1:
+  /// none. No link has the focus then.
+  void setHoverFrame(int frame);
   bool hasLinks() const { return nextLink(-1, 1) >= 0; }
   int focusedLink() const { return focusedLink_; }
   /// Null when no link has the focus.
   const linkrecord* getFocusLink() const;
-  /// The first block in the link that has the focus or, without one, in the link under the pointer; null when there are
-  /// only words in it.
+  /// The first block in the link that has the focus or, without one, in the link under the pointer, or the block that
+  /// setHoverFrame() shows; null when there are only words.
   const frame* getFocusFrame() const;
   /// The link that begins with this block; null when none does.
   const linkrecord* linkOfFrame(int frame) const;
@@ -153,12 +174,16 @@ class FXQTextLayout : public FXQVerbProcessor {
   int nextLink(int link, int direction) const;
   enum Direction { up = 1, left = 2, right = 4, down = 8 };
   int linkInDirection(int link, Direction direction) const;
+  /// The first block of the nearest link with blocks, or -1. What lies in the block's own row or column comes first:
+  /// their sides must be the same (3), one inside the other (2), or have a part in common (1), until none is found.
+  int nextFrameInDirection(int frame, Direction direction, int overlap = 2) const;
   enum FocusStep { nextInText = 1, previousInText = 2, lastFocused = 3 };
   /// Behind the last link none has the focus. Answers getFocusFrame().
   const frame* moveLinkFocus(FocusStep step);
-  /// Stops where no other link lies in that direction.
+  /// From the block that setHoverFrame() shows, if no link has the focus. Stops where no other link lies in that
+  /// direction.
   const frame* moveFocus(Direction direction, int count = 1);
-  /// The room of the link that has the focus.
+  /// The room of the link that has the focus, or of the block that setHoverFrame() shows.
   std::optional<FXRectangle> getFocusRect() const;
 
  protected:
@@ -170,16 +195,24 @@ class FXQTextLayout : public FXQVerbProcessor {
 
   /// How far a block stands from its place because it doesn't scroll with the text.
   FXPoint shiftOf(int frame) const;
+  /// A place in the window, as it is painted with a block.
+  FXRectangle fromWindow(const FXRectangle& place, int frame) const;
   void placeObjects();
+  void objectsChanged();
   void measureWords();
   void select(int start, int end);
   bool setHoverLink(int link);
+  bool isHovered(int frame) const;
+  /// Of a block, with the others of the link that begins with it.
+  FXRectangle blockBounds(int frame) const;
   void updateLink(int link);
   /// In a block: the nearest line above a height.
   const line* lineAt(int frame, int y) const;
   int wordAt(const line& line, int x) const;
   /// The word right under a point in a block; -1 beside the words.
   int wordUnder(int frame, int x, int y) const;
+  /// An object may have less room than it would like.
+  int shownWidth(int word) const;
   int positionInWord(int word, int x) const;
   /// From the left edge of the line that the word is in.
   int xInWord(int word, int position) const;
@@ -187,6 +220,7 @@ class FXQTextLayout : public FXQVerbProcessor {
 
   FXWatch owner_;
   const bool justified_;
+  Processor::CountedPtr<Processor::VerbProcessor> verbTarget_;
   std::map<FXWString, std::unique_ptr<FXIcon>> iconCache_;
   FXQTextDocument document_;
   FXQTextWords words_;
@@ -202,5 +236,5 @@ class FXQTextLayout : public FXQVerbProcessor {
   int viewWidth_ = 0, viewHeight_ = 0;
 
   int selectionStart_ = 0, selectionEnd_ = 0, selectionAnchor_ = 0;
-  int hoverLink_ = -1, focusedLink_ = -1, lastFocusedLink_ = -1;
+  int hoverLink_ = -1, hoverFrame_ = -1, focusedLink_ = -1, lastFocusedLink_ = -1;
 };

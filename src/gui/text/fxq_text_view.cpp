@@ -231,7 +231,9 @@ void FXQTextView::makeRectVisible(const FXRectangle& rect) {
 
 long FXQTextView::followLink(int link) {
   // A copy: whoever is told may set another text, or end this window.
-  const FXWString href = layout_->document().links[link].href;
+  const FXQTextLayout::linkrecord record = layout_->document().links[link];
+  const FXWString& href = record.href;
+  if (record.linkAction) return record.linkAction->execute(layout_->toVerbString(href.c_str()), {});
   const FXWatch self(this);
   if (tellTarget(SEL_COMMAND, const_cast<char16_t*>(href.c_str()))) return 1;
   return self ? handle(this, fxSelector(SEL_COMMAND, ID_OPEN_LINK), const_cast<char16_t*>(href.c_str())) : 1;
@@ -274,9 +276,14 @@ long FXQTextView::onCmdOpenLink(FXObject*, FXSelector, void* data) {
   if (layout_->executeVerb(layout_->getVerbId(layout_->toVerbString(link.c_str())))) return 1;
   const FXQTextAnchor* anchor = layout_->findAnchor(link);
   if (!anchor) return 1;
-  if (const auto place = layout_->rangeBounds(anchor->start, std::max(anchor->end, anchor->start + 1))) {
-    makeRectVisible(*place);
+  const auto place = layout_->rangeBounds(anchor->start, std::max(anchor->end, anchor->start + 1));
+  if (!place) return 1;
+  // A block that it names, or stands in, is shown with it, as far as there is room.
+  const FXPoint first = layout_->pointOfPosition(anchor->start);
+  if (const int block = layout_->linkFrameAt(first.x, first.y); block > 0) {
+    makeRectVisible(layout_->placement().frames[block]);
   }
+  makeRectVisible(*place);
   return 1;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/catalogue.h"
+#include "gui/text/fxq_text_layout.h"
 #include "gui/text/markup_attributes.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_hot_key.h"
@@ -39,6 +40,7 @@ class Reader {
     out_.frames.emplace_back();
     open_.push_back(0);
     out_.styles.push_back({0, style_});
+    out_.contexts.emplace_back().style = style_;
   }
 
   FXQTextDocument read(Common::WStringView markup);
@@ -70,8 +72,9 @@ class Reader {
   void closeLink(const Tag&);
   void openAnchor(const Tag& tag);
   void closeAnchor(const Tag&);
-  void openContext(const Tag&);
+  void openContext(const Tag& tag);
   void closeContext(const Tag&);
+  void endContext();
   void defineStyle(const Tag& tag) { attributes_.defineStyle(tag); }
   void breakLine(const Tag&) { insertLineBreak(); }
   void openFont(const Tag& tag);
@@ -111,7 +114,7 @@ class Reader {
   std::vector<bool> controlLinks_;  // of the controls whose tags are open: whether they opened a link
   std::vector<std::size_t> anchors_;
   std::size_t hotKeyStart_ = FXWString::npos;
-  std::vector<Style> contexts_;
+  int openContext_ = 0;  // the innermost
   std::map<FXWString, int> namedTooltips_;
 };
 
@@ -255,6 +258,7 @@ FXQTextDocument Reader::read(Common::WStringView markup) {
   out_.frames[0].endFrame = static_cast<int>(out_.frames.size());
   while (!links_.empty()) closeLink({});
   for (const std::size_t anchor : anchors_) out_.anchors[anchor].end = position();
+  while (openContext_ >= 0) endContext();
   return std::move(out_);
 }
 
@@ -403,6 +407,7 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
   out_.frames[parent].children.push_back(static_cast<int>(index));
   out_.frames.push_back(std::move(frame));
   open_.push_back(index);
+  if (const FXWString id = tag.get({u"id"}); !id.empty()) out_.framesById[id] = static_cast<int>(index);
   Frame& opened = out_.frames.back();
   attributes_.applyClass(tag, tag.get({u"class", u"style"}), style_, &opened);
   return &opened;
@@ -493,6 +498,7 @@ void Reader::openLink(const Tag& tag) {
       isUnderlined = value == u"underline" || (isUnderlined && value != u"none");
     }
   }
+  if (context_.layout) link.linkAction = context_.layout->verbTarget();
   links_.push_back({out_.links.size(), open_.size(), style_});
 
   if (isUnderlined) style_.flags |= Style::underline;
@@ -534,16 +540,33 @@ void Reader::closeAnchor(const Tag&) {
 }
 
 /// What a context says is set off from its neighbours: a line may break there.
-void Reader::openContext(const Tag&) {
+void Reader::openContext(const Tag& tag) {
   out_.text += FXQTextDocument::softBreak;
-  contexts_.push_back(style_);
+  FXQTextContext context;
+  context.name = tag.get({u"id"});
+  context.parent = openContext_;
+  context.frame = static_cast<int>(open_.back());
+  context.start = position();
+  context.firstFrame = static_cast<int>(out_.frames.size());
+  context.style = style_;
+  const int number = static_cast<int>(out_.contexts.size());
+  out_.contexts[openContext_].children.push_back(number);
+  out_.contexts.push_back(std::move(context));
+  openContext_ = number;
 }
 
 void Reader::closeContext(const Tag&) {
-  if (contexts_.empty()) return;
+  if (openContext_ == 0) return;
+  endContext();
   out_.text += FXQTextDocument::softBreak;
-  style_ = contexts_.back();
-  contexts_.pop_back();
+}
+
+void Reader::endContext() {
+  FXQTextContext& context = out_.contexts[openContext_];
+  context.end = position();
+  context.endFrame = static_cast<int>(out_.frames.size());
+  style_ = context.style;
+  openContext_ = context.parent;
 }
 
 // Style
@@ -635,8 +658,8 @@ void Reader::insertIcon(const Tag& tag) {
 void Reader::insertAnimation(const Tag& tag) {
   const FXImage* picture = attributes_.image(source(tag));
   const int interval = number(tag.get({u"speed"}));
-  if (!picture || interval <= 0 || !context_.layout) return;
-  addPrimitive(makeTextAnimation(*context_.layout, *picture, number(tag.get({u"width"})), number(tag.get({u"height"})),
+  if (!picture || interval <= 0) return;
+  addPrimitive(makeTextAnimation(*picture, number(tag.get({u"width"})), number(tag.get({u"height"})),
                                  static_cast<unsigned>(std::max(interval, 20))));
 }
 
@@ -654,6 +677,7 @@ void Reader::insertControl(const Tag& tag) {
   // What is said up to the end tag does the same as the control.
   controlLinks_.back() = true;
   openLink({tag.name, {{u"verb", verb}, {u"format", u"flat"}}});
+  out_.links.back().linkAction = nullptr;
 }
 
 void Reader::closeControl(const Tag& tag) {

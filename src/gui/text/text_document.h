@@ -9,6 +9,7 @@
 #include "gui/text/text_primitive.h"
 #include "platform/toolkit/fx_stock_color.h"
 #include "platform/toolkit/fx_wstring.h"
+#include "processor/verb_processor.h"
 
 class FXApp;
 class FXIcon;
@@ -111,11 +112,26 @@ struct FXQTextLink {
   bool enabled = true;
   bool flat = false;    // in the colours of the text around it; underlined under the pointer, with the blocks inside
   bool flatex = false;  // in the link colour, underlined under the pointer
+  Processor::CountedPtr<Processor::VerbProcessor> linkAction;  // runs the link as a verb, and nobody else hears of it
+
+  bool hasFrames() const { return firstFrame < endFrame; }
 };
 
 struct FXQTextAnchor {
   int start = 0, end = 0;
   FXWString name;
+};
+
+/// A part of the text that has a name. What it changes of the style ends with it. Its number is its place in the
+/// document's list.
+struct FXQTextContext {
+  FXWString name;
+  int parent = -1;
+  std::vector<int> children;
+  int frame = 0;  // the block that it begins in
+  int start = 0, end = 0;
+  int firstFrame = 0, endFrame = 0;  // the blocks inside
+  FXQTextStyle style;                // before it and behind it
 };
 
 struct FXQTextDocument {
@@ -138,6 +154,8 @@ struct FXQTextDocument {
   std::vector<FXQTextFrame> frames;  // the first is the whole text
   std::vector<FXQTextLink> links;
   std::vector<FXQTextAnchor> anchors;
+  std::vector<FXQTextContext> contexts;  // the first is the whole text
+  std::map<FXWString, int> framesById;
   std::vector<Object> objects;
   std::vector<FXWString> tooltips;  // mark-up themselves
   std::uint32_t hotKey = 0;

@@ -10,15 +10,7 @@ class FXQTextLayout::Painter {
       : layout_(layout), document_(layout.document_), at_(layout.placement_), dc_(dc), area_(area), flags_(flags) {}
 
   void paint() {
-    if (!(flags_ & transparent)) {
-      dc_.setForeground(layout_.backColor_);
-      dc_.fillRectangle(area_);
-    }
-    const auto fixed = layout_.getFixedArea();
-    if (fixed && !(flags_ & printing) && !FXTheme::usesSystemColors()) {
-      dc_.drawImage(*document_.watermark, fixed->x - layout_.margins_.x - layout_.scrolled_.x,
-                    fixed->y - layout_.margins_.y - layout_.scrolled_.y);
-    }
+    layout_.paintWatermark(dc_, area_, flags_);
     for (const auto level : {frame::normal, frame::fixed, frame::above}) paintLevel(level);
   }
 
@@ -59,18 +51,14 @@ class FXQTextLayout::Painter {
       if (frame.level != level) continue;
       const FXPoint shift = layout_.shiftOf(i);
       const FXRectangle bounds = at_.frames[i].offset(shift.x, shift.y);
-      if (!bounds.intersect(area_).isEmpty()) paintBackground(frame, bounds);
+      if (!bounds.intersect(area_).isEmpty()) paintBackground(i, bounds);
     }
     for (const int i : reaching) paintBackgrounds(level, i, document_.frames[i].endFrame);
   }
 
-  /// Only a flat link makes its blocks look different under the pointer.
-  bool isHovered(const frame& frame) const {
-    return frame.link >= 0 && frame.link == layout_.hoverLink_ && document_.links[frame.link].flat;
-  }
-
-  void paintBackground(const frame& frame, const FXRectangle& bounds) {
-    const bool hovered = isHovered(frame);
+  void paintBackground(int index, const FXRectangle& bounds) {
+    const frame& frame = document_.frames[index];
+    const bool hovered = layout_.isHovered(index);
     const FXStockColor color = hovered && frame.hoverBackColor ? frame.hoverBackColor : frame.backColor;
     if (!FXTheme::usesSystemColors()) {
       if (frame.gradientColor) {
@@ -177,21 +165,31 @@ class FXQTextLayout::Painter {
     return link.flat ? underlined && hovered : underlined || (link.flatex && hovered);
   }
 
+  void paintObject(const line& line, int x, int index, bool hovered) {
+    primitive& object = *document_.objects[index].primitive;
+    if (!object.isVisible()) return;
+    FXRectangle at{x, line.bottom() - at_.objects[index].h, at_.objects[index].w, at_.objects[index].h};
+    if (!object.isInline()) at = layout_.fromWindow(object.bounds(), line.frame);
+    const FXRegion clip = dc_.getClipRegion();
+    if (object.hasWindow()) dc_.setClipRegion(FXRegion(clip).intersect(at));
+    dc_.setBackground(colorBehind(line.frame));  // gradients of lines end in it
+    if (object.isOpaque()) {
+      dc_.setForeground(colorBehind(line.frame));
+      dc_.fillRectangle(at);
+    }
+    object.paint(dc_, at,
+                 hovered                                 ? FXImageLook::hovered
+                 : document_.frames[line.frame].disabled ? FXImageLook::disabled
+                                                         : FXImageLook::normal);
+    if (object.hasWindow()) dc_.setClipRegion(clip);
+  }
+
   void paintWord(const line& line, int index, bool selected) {
     const word& word = layout_.words_.words[index];
     const style& style = document_.styles[word.style].style;
     const int x = line.x + at_.wordX[index];
-    const bool hovered = style.link >= 0 && style.link == layout_.hoverLink_;
-    if (word.object >= 0) {
-      const FXRectangle& place = at_.objects[word.object];
-      const bool disabled = document_.frames[line.frame].disabled;
-      dc_.setBackground(colorBehind(line.frame));  // gradients of lines end in it
-      document_.objects[word.object].primitive->paint(dc_, {x, line.bottom() - place.h, place.w, place.h},
-                                                      hovered    ? FXImageLook::hovered
-                                                      : disabled ? FXImageLook::disabled
-                                                                 : FXImageLook::normal);
-      return;
-    }
+    const bool hovered = (style.link >= 0 && style.link == layout_.hoverLink_) || layout_.isHovered(line.frame);
+    if (word.object >= 0) return paintObject(line, x, word.object, hovered);
     const bool last = index + 1 == line.endWord;
     const int width = last ? word.trimmedWidth : word.width;
     const FXStockColor back = hovered && style.hoverBackColor ? style.hoverBackColor : style.backColor;
@@ -241,6 +239,17 @@ class FXQTextLayout::Painter {
   const FXRectangle area_;
   const unsigned flags_;
 };
+
+void FXQTextLayout::paintWatermark(FXDC& dc, const FXRectangle& area, unsigned flags) {
+  if (!(flags & transparent)) {
+    dc.setForeground(backColor_);
+    dc.fillRectangle(area);
+  }
+  const auto fixed = getFixedArea();
+  if (!fixed || flags & printing || FXTheme::usesSystemColors()) return;
+  const FXRectangle at = fromWindow(*fixed, 0);
+  dc.drawImage(*document_.watermark, at.x, at.y);
+}
 
 void FXQTextLayout::paint(FXDC& dc, const FXRectangle& area, unsigned flags) {
   if (!measured_ || placement_.frames.size() != document_.frames.size()) return;

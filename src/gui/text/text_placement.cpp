@@ -237,7 +237,7 @@ class Measurer : TextBase {
       if (run == 0) run = indentOf(styleOf(word));  // every line may begin here
       if (word.has(Word::afterTab)) x = tabStop(x, word);
       out.minimum = std::max(out.minimum, run + word.trimmedWidth);
-      out.preferred = std::max(out.preferred, x + word.trimmedWidth);
+      out.preferred = std::max(out.preferred, x + (word.object < 0 ? word.trimmedWidth : word.width));
       run = word.has(Word::glued) ? run + word.width : 0;
       x += word.width;
       if (word.has(Word::hardBreak)) {
@@ -654,7 +654,7 @@ class Placer : TextBase {
           FXQTextPrimitive& primitive = *document_.objects[word.object].primitive;
           advance = trimmed = primitive.layoutWidth(std::max(width - at, 0));
           out_.objects[word.object].w = advance;
-          out_.objects[word.object].h = primitive.computeHeight(advance);
+          out_.objects[word.object].h = primitive.layoutHeight(advance);
         }
         if (breakAt >= 0 && at + trimmed > width) {
           stop = breakAt;

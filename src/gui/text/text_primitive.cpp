@@ -1,9 +1,44 @@
 #include "gui/text/text_primitive.h"
 
+#include <algorithm>
+
 #include "gui/text/fxq_text_layout.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_button.h"
 #include "platform/toolkit/fx_theme.h"
+
+int FXQTextPrimitive::minWidth() {
+  if (!minWidth_) minWidth_ = computeMinWidth();
+  return *minWidth_;
+}
+
+int FXQTextPrimitive::maxWidth() {
+  if (!maxWidth_) maxWidth_ = std::max(computeMaxWidth(), minWidth());
+  return *maxWidth_;
+}
+
+int FXQTextPrimitive::layoutHeight(int width) {
+  const auto [height, isNew] = heights_.try_emplace(width, 0);
+  if (isNew) height->second = computeHeight(width);
+  return height->second;
+}
+
+void FXQTextPrimitive::invalidateSize() {
+  minWidth_ = maxWidth_ = std::nullopt;
+  heights_.clear();
+}
+
+int FXQTextPrimitive::layoutWidth(int available) {
+  return options_ & fillsWidth ? std::max(minWidth(), available) : std::clamp(available, minWidth(), maxWidth());
+}
+
+void FXQTextPrimitive::repaint() {
+  if (layout_) layout_->updateDocumentRect(bounds_);
+}
+
+std::unique_ptr<FXQTextPrimitive> FXQTextPrimitive::detachFromLayout() {
+  return layout_ ? layout_->removePrimitive(*this) : nullptr;
+}
 
 namespace {
 
@@ -41,7 +76,7 @@ class Animation : public FXQTextSimplePrimitive {
  public:
   class FXAnimationTimerClient;
 
-  Animation(FXQTextLayout* layout, const FXImage& image, int width, int height, unsigned interval);
+  Animation(const FXImage& image, int width, int height, unsigned interval);
   ~Animation() override;
 
   int width() const override { return width_; }
@@ -52,11 +87,10 @@ class Animation : public FXQTextSimplePrimitive {
 
   void showNext() {
     frame_ = (frame_ + 1) % (columns_ * rows_);
-    layout_->updateDocumentRect(bounds());
+    repaint();
   }
 
  private:
-  FXQTextLayout* const layout_;
   const FXImage& image_;
   const int width_, height_;
   const int columns_, rows_;
@@ -88,9 +122,8 @@ class Animation::FXAnimationTimerClient : public FXObject {
   const unsigned interval_ = 0;
 };
 
-Animation::Animation(FXQTextLayout* layout, const FXImage& image, int width, int height, unsigned interval)
-    : layout_(layout),
-      image_(image),
+Animation::Animation(const FXImage& image, int width, int height, unsigned interval)
+    : image_(image),
       width_(width),
       height_(height),
       columns_(image.getWidth() / width),
@@ -182,10 +215,9 @@ std::unique_ptr<FXQTextPrimitive> makeTextIcon(const FXIcon& icon, const FXIcon*
   return std::make_unique<Icon>(icon, overlay, enabled);
 }
 
-std::unique_ptr<FXQTextPrimitive> makeTextAnimation(FXQTextLayout& layout, const FXImage& image, int width, int height,
-                                                    unsigned interval) {
+std::unique_ptr<FXQTextPrimitive> makeTextAnimation(const FXImage& image, int width, int height, unsigned interval) {
   if (width < 1 || height < 1 || width > image.getWidth() || height > image.getHeight()) return nullptr;
-  return std::make_unique<Animation>(&layout, image, width, height, interval);
+  return std::make_unique<Animation>(image, width, height, interval);
 }
 
 std::unique_ptr<FXQTextPrimitive> makeTextLine(int width, int thickness, FXStockColor color, FXQTextLineStyle style) {

@@ -1,8 +1,9 @@
 // Objects between the words of a marked-up text: pictures, lines, buttons.
 #pragma once
 
-#include <algorithm>
+#include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -11,6 +12,7 @@
 class FXComposite;
 class FXObject;
 class FXQTextLayout;
+class FXWindow;
 
 /// The text asks for its size, tells it its place and lets it paint itself.
 class FXQTextPrimitive {
@@ -22,13 +24,31 @@ class FXQTextPrimitive {
   std::uint32_t options() const { return options_; }
   void setOptions(std::uint32_t options) { options_ = options; }
 
-  /// The least that it needs.
+  // How it stands in the text
+  /// Painted in its line, like a letter. One that isn't is painted at its bounds(), which it may choose itself.
+  virtual bool isInline() const { return true; }
+  /// On a line of its own.
+  virtual bool isBlock() const { return false; }
+  /// One that can't be seen keeps its room.
+  virtual bool isVisible() const { return true; }
+  /// What lies behind it doesn't show through: only the colour of its block.
+  virtual bool isOpaque() const { return false; }
+  /// Whether the text repaints its window() with the block around it. Buttons see to theirs themselves.
+  virtual bool hasWindow() const { return false; }
+  virtual FXWindow* window() { return nullptr; }
+
+  // Sizes
+  /// The least that it needs, and what it would like to have.
   virtual int computeMinWidth() = 0;
+  virtual int computeMaxWidth() { return computeMinWidth(); }
   virtual int computeHeight(int width) = 0;
+  // The same, but worked out only once until invalidateSize().
+  int minWidth();
+  int maxWidth();
+  int layoutHeight(int width);
+  void invalidateSize();
   /// Where a line has so much left.
-  virtual int layoutWidth(int available) {
-    return options_ & fillsWidth ? std::max(computeMinWidth(), available) : computeMinWidth();
-  }
+  virtual int layoutWidth(int available);
 
   /// In the text's window.
   const FXRectangle& bounds() const { return bounds_; }
@@ -37,9 +57,19 @@ class FXQTextPrimitive {
   virtual void create() {}
   virtual void paint(FXDC& dc, const FXRectangle& at, FXImageLook look) = 0;
 
+  /// Asks the text's window to paint it again.
+  void repaint();
+  /// Takes it out of its text and gives it to the caller; null when it stands in none.
+  std::unique_ptr<FXQTextPrimitive> detachFromLayout();
+
  private:
+  friend class FXQTextLayout;
+
+  FXQTextLayout* layout_ = nullptr;  // the text that it stands in
   std::uint32_t options_ = 0;
   FXRectangle bounds_;
+  std::optional<int> minWidth_, maxWidth_;
+  std::map<int, int> heights_;  // by width
 };
 
 /// One whose size never changes.
@@ -56,8 +86,7 @@ class FXQTextSimplePrimitive : public FXQTextPrimitive {
 std::unique_ptr<FXQTextPrimitive> makeTextImage(const FXImage& image);
 std::unique_ptr<FXQTextPrimitive> makeTextIcon(const FXIcon& icon, const FXIcon* overlay, bool enabled);
 /// Shows the parts of a picture one after the other. Null when the picture holds none of that size.
-std::unique_ptr<FXQTextPrimitive> makeTextAnimation(FXQTextLayout& layout, const FXImage& image, int width, int height,
-                                                    unsigned interval);
+std::unique_ptr<FXQTextPrimitive> makeTextAnimation(const FXImage& image, int width, int height, unsigned interval);
 
 enum class FXQTextLineStyle { plain, gradient, doubleGradient, sunken };
 /// A horizontal line. A share of the width, from 1 to 100, or a width in pixels when it is negative.

@@ -134,6 +134,10 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
           while (object_ < document.objects.size() && document.objects[object_].position < last) ++object_;
           if (object_ < document.objects.size() && document.objects[object_].position == last) {
             word.object = static_cast<int>(object_);
+            if (document.objects[object_].primitive->isBlock()) {
+              word.flags |= FXQTextWord::hardBreak;
+              if (!words.empty() && words.back().frame == frame) words.back().flags |= FXQTextWord::hardBreak;
+            }
           }
           ++last;
           ++behind;
@@ -178,7 +182,8 @@ void FXQTextWords::measure(const FXQTextDocument& document, const FontOf& fontOf
       widths = &known[font];
     }
     if (word.object >= 0) {
-      word.width = word.trimmedWidth = document.objects[word.object].primitive->computeMinWidth();
+      word.width = document.objects[word.object].primitive->maxWidth();
+      word.trimmedWidth = document.objects[word.object].primitive->minWidth();
       continue;
     }
     word.trimmedWidth = widthOf(word.start, word.trimmedEnd);
