@@ -80,7 +80,7 @@ class NestedList : public ShelfList {
     const auto& shelf = static_cast<const Shelf&>(*getBrowser());
     FXQIconGroup* group = addSubgroup(key, outer, *shelf.item(*places.begin()));
     group->setCaption(FXWString(caption));
-    for (const std::size_t place : places) findItem(shelf.item(place).get())->setParent(group);
+    for (const std::size_t place : places) findItemPosition(shelf.item(place).get())->setParent(group);
     return group;
   }
 };

@@ -175,11 +175,11 @@ TEST_F(BrowserViewTest, FindsNeighboursInEveryDirection) {
       {"/c/1", up, "/b/1"},   {"/a/1", up, "none"},
   };
   for (const auto& [from, direction, to] : cases) {
-    view->setCursor(view->findItem(item(from).get()));
+    view->setCursor(view->findItemPosition(item(from).get()));
     const FXQBrowserViewItem* found = view->navigateFromCurrent(direction);
     EXPECT_EQ(pathOf(found ? found->getItem() : nullptr), to) << from;
   }
-  view->setCursor(view->findItem(item("/c/3").get()));
+  view->setCursor(view->findItemPosition(item("/c/3").get()));
   EXPECT_EQ(view->nextEnabledPosition(), nullptr);
   EXPECT_EQ(pathOf(view->previousEnabledPosition()->getItem()), "/c/1");
 }
@@ -203,6 +203,8 @@ TEST_F(BrowserViewTest, ScrollsToTheCursor) {
   EXPECT_EQ(last.y + last.h, view->getViewportHeight());
   view->setCursor(view->getItems().front());
   EXPECT_EQ(view->getYPosition(), 0);
+  EXPECT_TRUE(view->isItemFocused(view->getItems().front()->getItem()));
+  EXPECT_FALSE(view->isItemFocused(item("/z/1").get()));
 }
 
 TEST_F(BrowserViewTest, OneThatOnlyShowsCantBeChanged) {

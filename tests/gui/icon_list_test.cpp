@@ -34,7 +34,7 @@ class IconListTest : private OwnStateFolder, public DialogsTest {
   }
   /// In the middle of a column, at an item or beside all.
   void clickCell(std::size_t thing, std::uint32_t column) {
-    const FXQBrowserViewItem* item = list->findItem(shelf().item(thing).get());
+    const FXQBrowserViewItem* item = list->findItemPosition(shelf().item(thing).get());
     const FXRectangle place = item->getPlaceInWindow();
     TestMouse::click(*list, list->getColumnOffset(column) + list->getColumnWidth(column) / 2, place.y + place.h / 2);
     pump();
@@ -128,7 +128,7 @@ TEST_F(IconListTest, ChecksByMouseAndKeysAndTheGroupsFollow) {
   clickCell(3, FXQIconList::checkColumn);
   EXPECT_THAT(in(FXQBrowser::checks), ElementsAre("pear")) << "this one can't be ticked";
 
-  auto* fruits = static_cast<FXQIconGroup*>(list->findItem(shelf().item(0).get())->getParent());
+  auto* fruits = static_cast<FXQIconGroup*>(list->findItemPosition(shelf().item(0).get())->getParent());
   EXPECT_EQ(fruits->getCheckState(), FXQBrowser::partlyChecked);
   list->setFocus();
   key(Qt::Key_Home);
@@ -153,7 +153,7 @@ TEST_F(IconListTest, EditsAText) {
     key(Qt::Key_F, Qt::ShiftModifier);
     key(Qt::Key_I);
     key(last);
-    return Common::toUtf8(dynamic_cast<FXQIconItem*>(list->findItem(shelf().item(1).get()))->getText(0));
+    return Common::toUtf8(dynamic_cast<FXQIconItem*>(list->findItemPosition(shelf().item(1).get()))->getText(0));
   };
   EXPECT_EQ(edit(Qt::Key_Escape), "Apple");
   EXPECT_EQ(edit(Qt::Key_Return), "fi");
@@ -242,10 +242,10 @@ TEST_F(IconListTest, AGroupInAnotherGoesWithIt) {
   outer->setCaption(u"all");
   FXQIconGroup* inner = list->addSubgroup(5, *outer, *shelf().item(0));
   inner->setCaption(u"some");
-  list->findItem(shelf().item(0).get())->setParent(inner);
+  list->findItemPosition(shelf().item(0).get())->setParent(inner);
   pump();
   EXPECT_THAT(list->shown(), ElementsAre("= all", "Apple", "leek", "quince", "= some", "pear"));
-  FXQIconItem* pear = static_cast<FXQIconItem*>(list->findItem(shelf().item(0).get()));
+  FXQIconItem* pear = static_cast<FXQIconItem*>(list->findItemPosition(shelf().item(0).get()));
   EXPECT_FALSE(pear->getPlace().isEmpty());
   list->setCursor(pear);
   list->handle(nullptr, fxSelector(SEL_COMMAND, FXQIconList::ID_TOGGLE_COLLAPSE),

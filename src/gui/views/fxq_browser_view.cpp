@@ -62,7 +62,7 @@ FXQBrowserItem* FXQBrowserView::getDisplayedParent() const {
 
 bool FXQBrowserView::setDisplayedParent(FXQBrowserItem* item) {
   if (fxSameItem(displayedParent_.get(), item)) return false;
-  displayedParent_ = FXQBrowserItemPtr::share(item);
+  setDisplayedParentQuiet(item);
   return true;
 }
 
@@ -94,7 +94,7 @@ void FXQBrowserView::rebuild() {
   populate(displayedParent_.get());
   itemsInserted();
   if (isSortingEnabled()) sortAll();
-  current_ = findItem(before ? before.get() : browser_->getCurrentItem());
+  current_ = findItemPosition(before ? before.get() : browser_->getCurrentItem());
   if (!current_) current_ = nextEnabledPosition();
   showCurrent_ = current_ && !before;
   if (created()) root().create();
@@ -231,7 +231,7 @@ FXQBrowserItem* FXQBrowserView::getItemOf(const FXQTerminal* terminal) {
   return group ? group->getItem() : nullptr;
 }
 
-FXQBrowserViewItem* FXQBrowserView::findItem(const FXQBrowserItem* item) const {
+FXQBrowserView::ItemPosition FXQBrowserView::findItemPosition(const FXQBrowserItem* item) const {
   if (!item) return nullptr;
   const auto found =
       std::ranges::find_if(getItems(), [&](const auto* shown) { return item->equals(shown->getItem()); });
@@ -240,15 +240,13 @@ FXQBrowserViewItem* FXQBrowserView::findItem(const FXQBrowserItem* item) const {
 
 FXQTerminal* FXQBrowserView::findTerminal(const FXQBrowserItem* item) const {
   if (!item) return nullptr;
-  if (FXQBrowserViewItem* shown = findItem(item)) return shown;
+  if (FXQBrowserViewItem* shown = findItemPosition(item)) return shown;
   const auto found = std::ranges::find_if(
       groups(), [&](const auto& group) { return item->equals(static_cast<FXQBrowserViewGroup&>(*group).getItem()); });
   return found == groups().end() ? nullptr : found->get();
 }
 
-FXQBrowserViewItem* FXQBrowserView::findItemAt(int x, int y) {
-  return dynamic_cast<FXQBrowserViewItem*>(findTerminalAt(x, y));
-}
+FXQBrowserViewItem* FXQBrowserView::findItemAt(int x, int y) { return findTerminalPosition(findTerminalAt(x, y)); }
 
 FXQBrowserViewGroup* FXQBrowserView::currentGroup() const {
   auto* group = dynamic_cast<FXQBrowserViewGroup*>(current_);
@@ -257,6 +255,11 @@ FXQBrowserViewGroup* FXQBrowserView::currentGroup() const {
 
 bool FXQBrowserView::isFocused(const FXQTerminal& terminal) const {
   return hasFocus() && !isDisplayOnly() && &terminal == current_;
+}
+
+bool FXQBrowserView::isItemFocused(const FXQBrowserItem* item) const {
+  const FXQTerminal* terminal = findTerminal(item);
+  return terminal && isFocused(*terminal);
 }
 
 void FXQBrowserView::layout() {
@@ -539,7 +542,7 @@ long FXQBrowserView::onItemInserted(FXObject*, FXSelector, void* data) {
 long FXQBrowserView::onItemDeleted(FXObject*, FXSelector, void* data) {
   const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserItem*>(data));
   if (fxSameItem(getDisplayedParent(), item.get())) {
-    setDisplayedParent(nullptr);
+    setDisplayedParentQuiet(nullptr);
     current_ = nullptr;
     browser_->setCurrentIfDifferent(nullptr, true);
     addRefreshFlags(FXQBrowser::itemsListed | FXQBrowser::itemsChanged);

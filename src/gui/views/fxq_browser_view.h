@@ -80,11 +80,14 @@ class FXQBrowserView : public FXQContainerWindow {
   virtual bool isItemCheckable(const FXQBrowserItem* item) const { return browser_->isCheckable(item); }
   /// The keys go here, and are at this one.
   virtual bool isFocused(const FXQTerminal& terminal) const;
+  bool isItemFocused(const FXQBrowserItem* item) const;
 
   // What is shown
   /// From the first to the last. They last until something is added or taken away.
   const std::vector<FXQBrowserViewItem*>& getItems() const;
-  FXQBrowserViewItem* findItem(const FXQBrowserItem* item) const;
+  ItemPosition findItemPosition(const FXQBrowserItem* item) const;
+  /// Null when it is no item.
+  static ItemPosition findTerminalPosition(FXQTerminal* terminal) { return dynamic_cast<ItemPosition>(terminal); }
   /// The item, or the group that it heads.
   FXQTerminal* findTerminal(const FXQBrowserItem* item) const;
   FXQBrowserViewItem* findItemAt(int x, int y);
@@ -95,7 +98,7 @@ class FXQBrowserView : public FXQContainerWindow {
   // The current terminal
   FXQTerminal* getCurrent() const { return current_; }
   /// Null when there is none, or when it is a group.
-  FXQBrowserViewItem* getCursor() const { return dynamic_cast<FXQBrowserViewItem*>(current_); }
+  FXQBrowserViewItem* getCursor() const { return findTerminalPosition(current_); }
   FXQBrowserItem* currentItem() const { return getItemOf(current_); }
   FXQBrowserViewGroup* currentGroup() const;
   virtual void setCursor(FXQTerminal* terminal);
@@ -201,6 +204,8 @@ class FXQBrowserView : public FXQContainerWindow {
   void clearItems();
   /// Whether the children of another item are to be shown now.
   virtual bool setDisplayedParent(FXQBrowserItem* item);
+  /// What the view shows already, or will be told to list anyway.
+  void setDisplayedParentQuiet(FXQBrowserItem* item) { displayedParent_ = FXQBrowserItemPtr::share(item); }
   FXQBrowserItem* getDisplayedParent() const;
 
   /// What the cursor can stand on and screen readers find: the items, and the headings that a derived view shows.

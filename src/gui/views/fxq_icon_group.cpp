@@ -11,7 +11,7 @@ FXIMPLEMENT(FXQIconGroup, FXQBrowserViewGroup, {})
 
 namespace {
 
-constexpr int side = 6, partGap = 6, headerSide = 4, belowItems = 6, subIndent = 20;
+constexpr int side = 6, partGap = 6, headerSide = 4, belowItems = 6, subIndent = 5;
 constexpr int gridSide = 5, gridGap = 16;
 constexpr int expanderSize = 12, roundExpanderSize = 15;
 

@@ -276,7 +276,7 @@ void FXQIconList::refresh(std::uint32_t updates) {
   if (isListed) showCheckColumn();
   FXQBrowserView::refresh(updates);
   if (!isListed) return;
-  if (editItem_ && !findItem(editItem_.get())) cancelEdit();
+  if (editItem_ && !findItemPosition(editItem_.get())) cancelEdit();
   if (getOptions() & ICONLIST_GROUP_CHECKS_ITEMS) {
     for (FXQIconGroup* group : iconGroups()) updateGroupCheck(*group);
   }
@@ -380,7 +380,7 @@ void FXQIconList::layoutHeader() {
 }
 
 void FXQIconList::layoutEditField() {
-  auto* item = dynamic_cast<FXQIconItem*>(findItem(editItem_.get()));
+  auto* item = dynamic_cast<FXQIconItem*>(findItemPosition(editItem_.get()));
   if (!item) {
     if (editField_->shown()) editField_->hide();
     return;

@@ -319,7 +319,7 @@ long FXQIconList::onCmdActivate(FXObject* sender, FXSelector selector, void* dat
     if (isItemCheckable(item) && browser->checkItem(item, true, FXQBrowser::toggleCheck)) return 1;
   }
   if (column.has(FXQColumnInfo::LINK)) {
-    auto* shown = dynamic_cast<FXQIconItem*>(findItem(item));
+    auto* shown = dynamic_cast<FXQIconItem*>(findItemPosition(item));
     const FXRectangle text = shown ? shown->getTextRect(column.id) : FXRectangle();
     const int width = shown ? currentLook_.fonts[0]->getTextWidth(shown->getText(column.id)) : 0;
     const int x = shown ? shown->fromWindow({event->x, event->y}).x : 0;
@@ -618,7 +618,7 @@ long FXQIconList::onCmdRefresh(FXObject*, FXSelector, void*) {
 // Editing
 
 void FXQIconList::startEdit(FXQBrowserItem* item, std::uint32_t column) {
-  auto* shown = dynamic_cast<FXQIconItem*>(findItem(item));
+  auto* shown = dynamic_cast<FXQIconItem*>(findItemPosition(item));
   if (!shown) return;
   editItem_ = FXQBrowserItemPtr::share(item);
   editColumn_ = column;
@@ -630,7 +630,7 @@ void FXQIconList::startEdit(FXQBrowserItem* item, std::uint32_t column) {
 }
 
 void FXQIconList::commitEdit() {
-  FXQBrowserViewItem* shown = findItem(editItem_.get());
+  FXQBrowserViewItem* shown = findItemPosition(editItem_.get());
   if (!shown) return cancelEdit();
   const FXWatch self(this);
   const auto item = std::exchange(editItem_, nullptr);
@@ -655,7 +655,7 @@ long FXQIconList::onCmdEditDone(FXObject*, FXSelector, void* data) {
   const FXWatch self(this);
   if (tellTarget(SEL_CHANGED, item) || !self) return 1;
   // The target may have listed the items anew.
-  if (auto* shown = dynamic_cast<FXQIconItem*>(findItem(kept.get()))) shown->setText(editColumn_, before);
+  if (auto* shown = dynamic_cast<FXQIconItem*>(findItemPosition(kept.get()))) shown->setText(editColumn_, before);
   return 0;
 }
 
