@@ -193,15 +193,24 @@ TEST_F(FrameTest, AWaitHoldsInputBackAtOnceAndShowsAWindowLater) {
 }
 
 TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
+  FXQProgressDialog follower(app.getRootWindow(), u"Follows the wait");
+  app.addProgressWindow(&follower);
   Common::Event shown;
   whenShown([&] { shown.set(); });
   Common::WString text;
+  bool isFollowed = false;
   app.runEngineJob(u"Reading", [&] {
     shown.wait();
     EXPECT_TRUE(app.getProgress()->report({Processor::Progress::Report::hasText, 0, {}, u"Reading sdb"}));
-    app.executeChore([&] { text = waitWindow()->getWaitText(); });
+    app.executeChore([&] {
+      text = waitWindow()->getWaitText();
+      isFollowed = follower.isShown() && follower.getWaitText() == text;
+    });
   });
   EXPECT_EQ(text, u"Reading sdb");
+  EXPECT_TRUE(isFollowed);
+  EXPECT_FALSE(follower.isShown());
+  app.removeProgressWindow(&follower);
 }
 
 TEST_F(FrameTest, TheProgramStartsWithAPictureOverItsProgress) {

@@ -19,9 +19,9 @@ TEST(InstanceSocket, TheSecondStartTellsTheFirst) {
   ASSERT_NE(first, nullptr);
   EXPECT_TRUE(heard.empty());
   EXPECT_EQ(InstanceSocket::open("TEST", {"two", "", "three"}, handler), nullptr);
-  EXPECT_EQ(heard, (Arguments{"two", "", "three"}));
+  EXPECT_EQ(heard, (Arguments{"two", "three"})) << "an empty one says nothing";
   EXPECT_NE(InstanceSocket::open("OTHER", {"four"}, handler), nullptr);
-  EXPECT_EQ(heard.size(), 3u);
+  EXPECT_EQ(heard.size(), 2u);
   first.reset();
   EXPECT_FALSE(InstanceSocket::tellRunning("TEST", {}));
   EXPECT_NE(InstanceSocket::open("TEST", {}, handler), nullptr);

@@ -17,6 +17,7 @@
 #include "processor/progress.h"
 
 class EngineThread;
+class FXQProgressBase;
 class FXQProgressDialog;
 class InstanceSocket;
 struct EngineJob;
@@ -123,6 +124,10 @@ class FXQuorvexApp : public FXApp {
   virtual Common::WString describeLeftJob() const;
   /// Changes the wait window, if there is one. Any thread.
   virtual bool updateModalWait(const WaitUpdate& update);
+  /// Another window that follows the waits: it comes into view with the first update and goes with the wait, or while a
+  /// dialog is open. It belongs to the caller, who takes it away before its end.
+  void addProgressWindow(FXQProgressBase* window) { progressWindows_.push_back(window); }
+  void removeProgressWindow(FXQProgressBase* window) { std::erase(progressWindows_, window); }
   /// Reports to the wait window.
   Processor::CountedPtr<Processor::Progress> getProgress();
 
@@ -133,7 +138,7 @@ class FXQuorvexApp : public FXApp {
 
   /// What a second start brings to the front.
   virtual FXWindow* getActivationWindow() const;
-  /// The arguments of a second start.
+  /// The arguments of a second start, without empty ones.
   virtual void onOtherInstanceArgs(const std::vector<std::string>&) {}
 
   /// Shows a topic of a help file. 0 when it can't.
@@ -204,6 +209,7 @@ class FXQuorvexApp : public FXApp {
   void queue(ChoreEntry entry, bool replace);
   void dropChores(const std::function<bool(const ChoreEntry&)>& which);
   void showWait();
+  void hideProgressWindows();
   /// Between the two, network folders ask through this application.
   void attachGlobal();
   void detachGlobal();
@@ -226,6 +232,7 @@ class FXQuorvexApp : public FXApp {
   bool engineTurn_ = false;  // the engine's thread waits for what the GUI thread does
   std::vector<Wait*> waits_;
   std::unique_ptr<FXQProgressDialog> waitWindow_;
+  std::vector<FXQProgressBase*> progressWindows_;
   FXTimeout waitTimer_ = 0;
   int dialogs_ = 0;  // modal ones that are open
 

@@ -28,6 +28,7 @@ struct FXQuorvexApp::Wait {
     if (!app.waits_.empty()) return;
     app.waitTimer_ = app.removeTimeout(app.waitTimer_);
     app.waitWindow_.reset();
+    app.hideProgressWindows();
   }
 
   bool hasBegun() const { return job->state != EngineJob::queued; }
@@ -114,22 +115,36 @@ std::unique_ptr<FXQProgressDialog> FXQuorvexApp::createSplashDialog() {
   return std::make_unique<FXQSplashDialog>(getRootWindow(), catalogueTexts[Text::readingDisks], picture);
 }
 
+static void show(FXQProgressBase& window, const WaitUpdate& update) {
+  if (update.flags & WaitUpdate::hasTitle) window.setTitle(FXWString(update.title));
+  if (update.flags & WaitUpdate::hasText) window.setText(FXWString(update.text));
+  if (update.flags & WaitUpdate::hasPercent) {
+    window.setProgress(update.percent);
+  } else if (!(update.flags & WaitUpdate::keepsBar)) {
+    window.hideProgress();
+  }
+  if (update.flags & WaitUpdate::hasIcon) window.setIcon(update.icon);
+  if (update.flags & WaitUpdate::hasAnimation) {
+    window.setAnimation(update.animation, update.frameCount, update.interval);
+  }
+}
+
 bool FXQuorvexApp::updateModalWait(const WaitUpdate& update) {
   executeChore([&] {
     if (!waitWindow_) return;
-    if (update.flags & WaitUpdate::hasTitle) waitWindow_->setTitle(FXWString(update.title));
-    if (update.flags & WaitUpdate::hasText) waitWindow_->setText(FXWString(update.text));
-    if (update.flags & WaitUpdate::hasPercent) {
-      waitWindow_->setProgress(update.percent);
-    } else if (!(update.flags & WaitUpdate::keepsBar)) {
-      waitWindow_->hideProgress();
-    }
-    if (update.flags & WaitUpdate::hasIcon) waitWindow_->setIcon(update.icon);
-    if (update.flags & WaitUpdate::hasAnimation) {
-      waitWindow_->setAnimation(update.animation, update.frameCount, update.interval);
+    show(*waitWindow_, update);
+    for (FXQProgressBase* window : progressWindows_) {
+      show(*window, update);
+      if (!window->isEnabled() || window->isShown()) continue;
+      window->create();
+      window->show();
     }
   });
   return true;
+}
+
+void FXQuorvexApp::hideProgressWindows() {
+  for (FXQProgressBase* window : progressWindows_) window->hide();
 }
 
 int FXQuorvexApp::runModalForStub(FXWindow* window) {
@@ -141,6 +156,7 @@ int FXQuorvexApp::runModalForStub(FXWindow* window) {
     explicit Dialog(FXQuorvexApp& owner) : app(owner) {
       ++app.dialogs_;
       if (app.waitWindow_) app.waitWindow_->hide();
+      app.hideProgressWindows();
     }
     ~Dialog() {
       --app.dialogs_;

@@ -72,7 +72,7 @@ void limitTime(int connection, int seconds) {
   setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time);
 }
 
-/// The arguments, each with a NUL behind it.
+/// The arguments, each with a NUL behind it. Empty ones say nothing and are left out.
 bool tell(const std::string& path, const InstanceSocket::Arguments& arguments) {
   sockaddr_un address;
   if (!setPath(address, path)) return false;
@@ -83,7 +83,7 @@ bool tell(const std::string& path, const InstanceSocket::Arguments& arguments) {
   if (!isTrusted(connection.get())) return false;
   std::string message;
   for (const std::string& argument : arguments) {
-    if (message.size() + argument.size() < longest) message += argument + '\0';
+    if (!argument.empty() && message.size() + argument.size() < longest) message += argument + '\0';
   }
   const auto sent = send(connection.get(), message.data(), message.size(), MSG_NOSIGNAL);
   if (sent != static_cast<ssize_t>(message.size()) || shutdown(connection.get(), SHUT_WR) != 0) return false;
