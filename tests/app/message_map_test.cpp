@@ -31,6 +31,7 @@
 #include "gui/views/fxq_sizer.h"
 #include "gui/wizard/fxq_wizard_choose_page.h"
 #include "gui/wizard/fxq_wizard_dialog.h"
+#include "gui/wizard/my_gradient_frame.h"
 #include "platform/toolkit/fx_dc.h"
 
 namespace {
@@ -97,6 +98,7 @@ const Class classes[] = {
      "1:0 26:0 33:83 33:70 33:72 33:73 33:74 33:75 33:77 33:78 33:79 33:76 33:81 58:81 33:80 33:84 33:82"},
     {FXQWizardDialog::metaClass, FXDialogBox::metaClass,
      "26:0 33:72 33:73 33:63 33:70 33:76 33:77 32:10079-20079 33:10079-20079 38:10079-20079 33:33 33:34"},
+    {MyGradientFrame::metaClass, FXPacker::metaClass, ""},
     {FXQWizardPage::metaClass, FXId::metaClass, "33:78 33:79 33:63 33:73 33:72 33:70 33:76 33:77 33:74 33:75"},
     {FXQWizardChoosePage::metaClass, FXQWizardPage::metaClass,
      "38:0 33:10000-40000 38:10000-40000 32:10000-40000 41:10000-40000 40:10000-40000"},

@@ -2,6 +2,8 @@
 #include "gui/wizard/fxq_wizard_button.h"
 #include "gui/wizard/fxq_wizard_dialog.h"
 #include "gui/wizard/fxq_wizard_items.h"
+#include "gui/wizard/my_gradient_frame.h"
+#include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_label.h"
 #include "platform/toolkit/fx_progress_bar.h"
 #include "toolkit/listener.h"
@@ -212,3 +214,20 @@ TEST_F(WizardTest, OneOverAnotherWindowSaysWhetherItWasGoneThrough) {
 }
 
 }  // namespace
+
+TEST_F(WizardTest, AFrameMayRunFromColourToColour) {
+  FXTopWindow window(&app, u"Frame", DECOR_TITLE, {0, 0, 20, 100});
+  auto* frame = new MyGradientFrame(&window, LAYOUT_FILL);
+  frame->position(0, 0, 20, 100);
+  const auto redAt = [&](int y) {
+    QImage image(20, 100, QImage::Format_ARGB32_Premultiplied);
+    FXDC dc(image, FXRectangle{0, 0, 20, 100});
+    frame->paint(dc, {0, 0, 20, 100});
+    return image.pixelColor(10, y).red();
+  };
+  frame->setBackColor(fxColor(0, 0, 0));
+  EXPECT_EQ(redAt(95), 0) << "flat";
+  frame->setSecondColor(fxColor(200, 0, 0));
+  EXPECT_LT(redAt(5), 20);
+  EXPECT_GT(redAt(95), 180);
+}

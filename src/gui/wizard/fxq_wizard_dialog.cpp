@@ -4,6 +4,7 @@
 
 #include "gui/wizard/fxq_wizard_button.h"
 #include "gui/wizard/fxq_wizard_choose_page.h"
+#include "gui/wizard/my_gradient_frame.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_font.h"
 #include "platform/toolkit/fx_group_box.h"
@@ -130,7 +131,7 @@ void FXQWizardDialog::makeHeader(FXComposite* parent, FXIcon* logo) {
   welcomeArea_ = new FXVerticalFrame(welcome, LAYOUT_FILL, FXPadding(4, 20, 20, 8), 0);
 
   auto* inner = new FXVerticalFrame(header_, LAYOUT_FILL, 0, 0);
-  banner_ = new FXVerticalFrame(inner, LAYOUT_FILL_X, FXPadding(20, 20, 12, 12), 2);
+  banner_ = new MyGradientFrame(inner, LAYOUT_FILL_X, FXPadding(20, 20, 12, 12), 2);
   const auto addLine = [this](int font, int color) {
     auto* label = new FXLabel(banner_, {}, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, 0);
     label->setFont(FXApp::instance()->getStockFont(font));
