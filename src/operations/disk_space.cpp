@@ -67,6 +67,15 @@ std::optional<String> DiskSpace::textOf(std::uint32_t column) const {
   }
 }
 
+bool DiskSpace::getText(std::uint32_t column, String& out, std::uint32_t options) {
+  if (Holder::getText(column, out, options)) return true;
+  // Where it has no name for what it is, the caller's own words stay.
+  const bool isName =
+      column == nameColumn || column == fileSystemColumn || (column >= typeColumn && column <= typeColumn + 2);
+  if (!isName) out = String();
+  return false;
+}
+
 std::uint32_t DiskSpace::compareTree(Processor::Interface* other) {
   const auto space = Processor::query<DiskSpace>(other);
   if (!space) return unrelated;

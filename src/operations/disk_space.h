@@ -14,6 +14,8 @@ class DiskSpace : public DefineItem<DiskSpace, Processor::DefineInterface<0x2328
   bool isSelected() const override;
   ItemKind getKind() const override { return kind; }
   std::optional<Processor::String> textOf(std::uint32_t column) const override;
+  /// What was in out is gone also where the space shows nothing, as in a row that is filled anew.
+  bool getText(std::uint32_t column, Processor::String& out, std::uint32_t options) override;
   /// Spaces are the same as long as nothing that is shown of them changes.
   std::uint32_t compareTree(Processor::Interface* other) override;
   std::uint32_t getColor() override;

@@ -70,6 +70,7 @@ TEST_F(Model, ShowsWhatToolsShow) {
                                  "Partition table, 512 bytes", "Unallocated, 2 MB", name + "5 (OLD), 15 MB",
                                  "Unallocated, 23 MB", "Unallocated, 30 MB"));
 
+  EXPECT_EQ(text(disk.spaces[2].get(), labelColumn), "") << "not what stood in the row before";
   const auto photos = Processor::query<Partition>(disk.spaces[1]);
   EXPECT_EQ(text(photos.get(), flagsColumn), "Primary, Active");
   EXPECT_EQ(text(photos.get(), fileSystemColumn), "Ext4");
