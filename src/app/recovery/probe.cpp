@@ -55,15 +55,9 @@ static Common::WString nameOfWhatLiesIn(const stddisk& disk, std::uint64_t first
   return catalogueTexts[Text::thePartitionTable];
 }
 
-std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& region, std::uint64_t place) {
-  PartitionParameters volume;
-  initDiskExtent(volume, &disk, place, disk.lastSector() + 1 - place);
-  volume.candidates = resizer::allTypes;
-  const Common::Error error = resizer::ProbePartition(volume);
-  if (volume.type == resizer::FSType::none || error.code() == resizer::ErrorCode::invalidPartitionSize)
-    return std::nullopt;
-
-  const std::uint64_t regionEnd = region.first + region.count;
+/// Of a file system that was recognised.
+static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& region, const PartitionParameters& volume) {
+  const std::uint64_t place = volume.start, regionEnd = region.first + region.count;
   const bool tellsNoLength = volume.type == resizer::FSType::oracleAsm || volume.type == resizer::FSType::vinum;
   FoundPartition found;
   found.disk = region.disk;
@@ -84,4 +78,14 @@ std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& regi
   found.hasLostFolders = resizer::HasLostItsFolders(volume);
   if (const std::optional<OldTable> table = findOldTable(disk, place)) found.oldTable = table->sector;
   return found;
+}
+
+std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& region, std::uint64_t place) {
+  PartitionParameters volume;
+  initDiskExtent(volume, &disk, place, disk.lastSector() + 1 - place);
+  volume.candidates = resizer::allTypes;
+  const Common::Error error = resizer::ProbePartition(volume);
+  if (volume.type == resizer::FSType::none || error.code() == resizer::ErrorCode::invalidPartitionSize)
+    return std::nullopt;
+  return makeFoundPartition(disk, region, volume);
 }

@@ -2,12 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr std::uint32_t usualTrack = 63, usualHeads = 255;
-
-}  // namespace
-
 VistaSearchBoundary::VistaSearchBoundary(std::uint64_t regionStart, std::uint32_t sectorSize, std::uint32_t offset)
     : SearchBoundary(0), step_((1u << 20) / sectorSize) {
   // No partition begins in the disk's first MiB at these places.
@@ -30,8 +24,8 @@ void ChsSearchBoundary::advance() {
 SearchBoundaries quickSearchBoundaries(std::uint64_t regionStart, std::uint32_t sectorSize,
                                        std::uint32_t sectorsPerTrack, std::uint32_t heads) {
   SearchBoundaries boundaries;
-  boundaries.push_back(std::make_unique<ChsSearchBoundary>(regionStart, usualTrack, usualHeads));
-  const bool isUsual = sectorsPerTrack == usualTrack && heads == usualHeads;
+  boundaries.push_back(std::make_unique<LbaChsSearchBoundary>(regionStart));
+  const bool isUsual = sectorsPerTrack == LbaChsSearchBoundary::sectorsPerTrack && heads == LbaChsSearchBoundary::heads;
   if (!isUsual && sectorsPerTrack != 0 && heads != 0) {
     boundaries.push_back(std::make_unique<ChsSearchBoundary>(regionStart, sectorsPerTrack, heads));
   }

@@ -36,6 +36,15 @@ class ChsSearchBoundary : public SearchBoundary {
   std::uint64_t cylinder_;
 };
 
+/// The cylinders of a disk whose geometry nobody asked: 255 heads and 63 sectors, as nearly all disks of more than 8 GB
+/// have it.
+class LbaChsSearchBoundary : public ChsSearchBoundary {
+ public:
+  static constexpr std::uint32_t sectorsPerTrack = 63, heads = 255;
+
+  explicit LbaChsSearchBoundary(std::uint64_t regionStart) : ChsSearchBoundary(regionStart, sectorsPerTrack, heads) {}
+};
+
 using SearchBoundaries = std::vector<std::unique_ptr<SearchBoundary>>;
 
 /// The sequences of a quick search from a sector on. A disk without a geometry goes without its own cylinders.

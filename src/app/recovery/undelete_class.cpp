@@ -72,7 +72,7 @@ void undelete_class::startSearch() {
     disk->lostVolumes.clear();
     disk->forgetUnreadable();  // what couldn't be read last time may be readable now, and is counted anew
   }
-  beginRegion(0);
+  setupRegion(0);
 }
 
 void undelete_class::continueSearch() {
@@ -110,7 +110,7 @@ std::uint64_t undelete_class::unreadableBytes() const {
   return bytes;
 }
 
-void undelete_class::beginRegion(std::size_t region) {
+void undelete_class::setupRegion(std::size_t region) {
   region_ = region;
   state_ = {};
   state_.cancelFlag = &stopRequested_;
@@ -309,7 +309,7 @@ bool undelete_class::searchStep() {
     if (finds.size() != findsBefore || state_.notes->size() != notesBefore) weigh(regions[region_].disk);
     for (std::size_t i = findsBefore; i < finds.size(); ++i) onFound(finds[i]);
     done_ += next_ - before;
-    if (next_ >= regions[region_].first + regions[region_].count) beginRegion(region_ + 1);
+    if (next_ >= regions[region_].first + regions[region_].count) setupRegion(region_ + 1);
   }
   return stopRequested_ == 0;
 }

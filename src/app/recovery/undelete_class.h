@@ -56,7 +56,7 @@ class undelete_class {
   virtual void onFinished() {}
 
  private:
-  void beginRegion(std::size_t region);
+  void setupRegion(std::size_t region);
   struct Candidate {
     std::uint64_t place;
     bool isCloselySeen = false;  // at a place that a quick search would have passed
