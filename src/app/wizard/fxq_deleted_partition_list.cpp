@@ -104,16 +104,22 @@ void FXQDeletedPartitionList::addFoundPartition(const FoundPartition& find) {
 void FXQDeletedPartitionList::showFinds(const std::vector<FoundPartition>& finds) {
   FXList& rows = *getList();
   for (auto i = static_cast<std::size_t>(rows.getNumItems()); i < finds.size(); ++i) addFoundPartition(finds[i]);
+  for (const FoundPartition& find : finds) updateItemState(find);
+  updateItems();
+}
+
+bool FXQDeletedPartitionList::updateItemState(const FoundPartition& find) {
+  FXList& rows = *getList();
   for (int row = 0; row < rows.getNumItems(); ++row) {
     const FoundPartition& shown = itemAt(row).getFind();
-    const auto found = std::ranges::find_if(
-        finds, [&](const FoundPartition& find) { return find.disk == shown.disk && find.start == shown.start; });
-    if (found == finds.end()) continue;
-    itemAt(row).setFind(*found);
-    found->state == FoundPartition::conflicting ? rows.disableItem(row) : rows.enableItem(row);
-    if (hasChecks()) found->state == FoundPartition::queued ? rows.selectItem(row) : rows.deselectItem(row);
+    if (shown.disk != find.disk || shown.start != find.start) continue;
+    itemAt(row).setFind(find);
+    find.state == FoundPartition::conflicting ? rows.disableItem(row) : rows.enableItem(row);
+    if (hasChecks()) find.state == FoundPartition::queued ? rows.selectItem(row) : rows.deselectItem(row);
+    rows.update();
+    return true;
   }
-  updateItems();
+  return false;
 }
 
 std::vector<FoundPartition> FXQDeletedPartitionList::getChosen() const {

@@ -38,6 +38,8 @@ class FXQDeletedPartitionList : public FXQPartitionList {
   /// Adds the new ones at their end, and shows the present states of all. With check boxes the queued ones are ticked;
   /// conflicting ones can't be.
   void showFinds(const std::vector<FoundPartition>& finds);
+  /// The same for one. False when it isn't in the list.
+  bool updateItemState(const FoundPartition& find);
   std::vector<FoundPartition> getChosen() const;
 
  protected:

@@ -35,14 +35,17 @@ void FXQWizardLuGraphView::release() {
   FXQWizardBaseSubitem::release();
 }
 
-void FXQWizardLUSchedule::updateControl() {
-  const auto lines = FXQuorvexApp::instance()->runEngineJob<std::vector<LuProcessor::OperationTextLine>>(
+void FXQWizardLUBaseSubitem::updateControl() {
+  const auto operations = FXQuorvexApp::instance()->runEngineJob<std::vector<LuProcessor::OperationTextLine>>(
       catalogueTexts[Text::readingDisks], [review = review_] { return LuProcessor::describeQueuedOperations(review); },
       true);
-  if (!lines) return;
+  if (operations) setText(describe(*operations));
+}
+
+Common::WString FXQWizardLUSchedule::describe(const std::vector<LuProcessor::OperationTextLine>& operations) const {
   Common::WString text;
-  for (const LuProcessor::OperationTextLine& line : *lines) text += operationLineText(line).toWString() + u"\n";
-  setText(text);
+  for (const LuProcessor::OperationTextLine& line : operations) text += operationLineText(line).toWString() + u"\n";
+  return text;
 }
 
 void FXQWizardLuColorPanel::createControl(FXComposite* parent, FXObject*, unsigned) {

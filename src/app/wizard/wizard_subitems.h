@@ -47,17 +47,31 @@ class FXQWizardLuGraphView : public FXQWizardLuSubitem {
   std::optional<DiskFollower> follower_;
 };
 
-/// What a commit of the queue, or a backup, will do. It is read anew whenever the page opens.
-class FXQWizardLUSchedule : public FXQWizardTextView {
+/// Says something of what the engine has to do: a commit of the queue, or a backup.
+class FXQWizardLUBaseSubitem : public FXQWizardTextView {
  public:
-  explicit FXQWizardLUSchedule(std::uint32_t style = LAYOUT_FILL | FRAME_LINE,
-                               LuProcessor::Review review = LuProcessor::Review::queue)
+  void updateControl() override;
+
+ protected:
+  FXQWizardLUBaseSubitem(std::uint32_t style, LuProcessor::Review review)
       : FXQWizardTextView(u"", style), review_(review) {}
 
-  void updateControl() override;
+  /// The mark-up for these operations, which are read anew whenever the page opens.
+  virtual Common::WString describe(const std::vector<LuProcessor::OperationTextLine>& operations) const = 0;
 
  private:
   const LuProcessor::Review review_;
+};
+
+/// A line for each operation.
+class FXQWizardLUSchedule : public FXQWizardLUBaseSubitem {
+ public:
+  explicit FXQWizardLUSchedule(std::uint32_t style = LAYOUT_FILL | FRAME_LINE,
+                               LuProcessor::Review review = LuProcessor::Review::queue)
+      : FXQWizardLUBaseSubitem(style, review) {}
+
+ protected:
+  Common::WString describe(const std::vector<LuProcessor::OperationTextLine>& operations) const override;
 };
 
 /// What the colours of the map mean. The user can change them.
