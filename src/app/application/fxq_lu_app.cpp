@@ -116,7 +116,7 @@ std::uint32_t FXQLuApp::commitPending(const std::function<void()>& work) {
 std::uint32_t FXQLuApp::commitPending() {
   return commitPending([this] {
     runBootRestore();
-    finishCommit();
+    commit_->finish();
   });
 }
 
@@ -124,8 +124,11 @@ void FXQLuApp::runBootRestore() { carryOutPending(*commit_); }
 
 void FXQLuApp::finishCommit() {
   if (isCommitCancelled()) commit_->setError(resizer::Canceled());
-  commit_->finish();
+  finishCommitBase();
 }
+
+bool FXQLuApp::runCommitBase(LuProcessor::Review review) { return commit_->LuProcessor::CommitImpl::commit(review); }
+void FXQLuApp::finishCommitBase() { commit_->LuProcessor::CommitImpl::finish(); }
 
 void FXQLuApp::setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) {
   commit_->setHandler(messenger);

@@ -44,10 +44,16 @@ class FXQLuApp : public FXQuorvexApp {
   std::uint32_t commitPending(const std::function<void()>& work);
   /// All that is queued.
   std::uint32_t commitPending();
-  /// The work of that, on the engine's thread: it writes the disks and repairs the systems on them.
+  // The work of that, on the engine's thread, for whoever must do something of his own before or behind a part of it
+  /// Writes the disks and repairs the systems on them.
   virtual void runBootRestore();
-  /// Comes after it on the same thread. One that the user has cancelled counts as cancelled, however far it came.
+  /// Begins it: the queue is ready, and nothing is written yet. False: nothing will be.
+  virtual bool runCommit(LuProcessor::Review review) { return runCommitBase(review); }
+  /// Comes last. One that the user has cancelled counts as cancelled, however far it came.
   virtual void finishCommit();
+  // What the commit itself does then
+  bool runCommitBase(LuProcessor::Review review);
+  void finishCommitBase();
   void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) override;
   FXQLuAppCommit& getCommit() const { return *commit_; }
   /// From commitPending() on, until it is back. Any thread.
@@ -61,7 +67,7 @@ class FXQLuApp : public FXQuorvexApp {
   virtual bool showCommitDialog();
   virtual void hideCommitDialog();
 
-  // What the engine asks and tells, on its thread
+  // What the engine asks and tells. It waits for the window's thread meanwhile, which may ask it for names.
   virtual ErrorAnswer askDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
                                      std::uint32_t count, const Common::Error& error);
   /// The flags are those of engine/model/volume_lock_flags.h.
@@ -80,6 +86,11 @@ class FXQLuApp : public FXQuorvexApp {
   /// An operation has failed: the commit ends with the first such error.
   virtual void recordError(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind, const Common::Error& error,
                            bool flag);
+  // In the commit's dialog
+  /// An operation begins. EngineCommand::commitFinished ends the last.
+  virtual void showOperationEvent(std::uint32_t kind);
+  /// How far it is.
+  virtual void showBytesProgress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes, std::int64_t savedBytes);
   // In the wait window, outside a commit
   virtual void showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);
   virtual void showEngineProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);

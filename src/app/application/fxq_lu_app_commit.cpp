@@ -3,6 +3,18 @@
 #include "app/application/fxq_lu_app.h"
 #include "fdisk/simple_disk.h"
 
+Processor::InterfaceRef FXQLuAppCommit::queryInterface(std::uint32_t id) {
+  const Processor::InterfaceRef found = CommitImpl::queryInterface(id);
+  return found ? found : Processor::findInterface<Processor::Serializer>(this, id);
+}
+
+std::uint32_t FXQLuAppCommit::run(std::uint32_t (*function)(void*), void* argument) {
+  return app_.executeChore([&] { return function(argument); });
+}
+
+bool FXQLuAppCommit::commit(LuProcessor::Review review) { return app_.runCommit(review); }
+void FXQLuAppCommit::finish() { app_.finishCommit(); }
+
 void FXQLuAppCommit::begin() {
   hasGivenUp_ = false;
   resetCommit();
@@ -47,6 +59,12 @@ void FXQLuAppCommit::onError(std::uint32_t disk, std::uint32_t holderId, std::ui
                              bool flag) {
   app_.recordError(disk, holderId, kind, error, flag);
   operationErrorMessage(disk, holderId, kind, error, flag);
+}
+
+void FXQLuAppCommit::onEvent(std::uint32_t kind) { app_.showOperationEvent(kind); }
+void FXQLuAppCommit::onBytesProgress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes,
+                                     std::int64_t savedBytes) {
+  app_.showBytesProgress(done, total, bytes, savedBytes);
 }
 
 void FXQLuAppCommit::onModelChanged() { app_.postChore(&app_, FXQLuApp::ID_REFRESH_MODEL, 0, true); }

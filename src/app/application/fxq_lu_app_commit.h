@@ -4,12 +4,13 @@
 #include <set>
 
 #include "operations/commit.h"
+#include "processor/serializer.h"
 
 class FXQLuApp;
 
-/// One for the whole run. Questions go to the application, one at a time; after one Cancel of a commit nothing more is
-/// asked until the next.
-class FXQLuAppCommit : public LuProcessor::CommitImpl {
+/// One for the whole run. What the engine asks and tells comes to the window's thread, and from there to the
+/// application; the engine waits meanwhile. After one Cancel of a commit nothing more is asked until the next.
+class FXQLuAppCommit : public LuProcessor::CommitImpl, public virtual Processor::Serializer {
  public:
   explicit FXQLuAppCommit(FXQLuApp& app) : app_(app) {}
 
@@ -17,8 +18,16 @@ class FXQLuAppCommit : public LuProcessor::CommitImpl {
   /// read is no reason to frighten anybody now. Without any, all count.
   void setWrittenDisks(std::set<std::uint64_t> disks) { writtenDisks_ = std::move(disks); }
 
+  Processor::InterfaceRef queryInterface(std::uint32_t id) override;
+  const Processor::MetaClass& getMetaClass() const override { return CommitImpl::getMetaClass(); }
+  /// On the window's thread.
+  std::uint32_t run(std::uint32_t (*function)(void*), void* argument) override;
+
   /// Before everything else that belongs to a commit.
   void begin();
+  // By way of the application
+  bool commit(LuProcessor::Review review = LuProcessor::Review::queue) override;
+  void finish() override;
   /// None: a target only says how a partition in use may be gone on with.
   Processor::CountedPtr<Callback> getTarget() const override { return {}; }
 
@@ -32,11 +41,17 @@ class FXQLuAppCommit : public LuProcessor::CommitImpl {
   void onProgress(std::uint32_t holderId, bool running, std::uint32_t current, std::uint32_t total) override;
   void onError(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind, const Common::Error& error,
                bool flag) override;
+  void onEvent(std::uint32_t kind) override;
+  void onBytesProgress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes, std::int64_t savedBytes) override;
   void onModelChanged() override;
   bool confirmOperation(std::uint32_t serial, std::uint64_t current, std::uint64_t& wanted) override;
   void queryOperation(std::uint32_t serial, std::uint64_t& current, std::uint64_t& wanted,
                       std::uint64_t& duration) override;
   void releaseOperation(std::uint32_t serial) override;
+
+  // What becomes of the last two
+  using CommitImpl::bytesProgress;
+  using CommitImpl::operationStarted;
 
  private:
   FXQLuApp& app_;

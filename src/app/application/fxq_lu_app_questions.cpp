@@ -11,8 +11,6 @@
 #include "texts/commit.h"
 #include "texts/drive_errors.h"
 
-// The names are read here: the window's thread must not ask the engine for them.
-
 ErrorAnswer FXQLuApp::askDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector, std::uint32_t,
                                      const Common::Error&) {
   return static_cast<ErrorAnswer>(::askDiskIoError(LuProcessor::getDiskName(disk), operation, sector));
@@ -51,16 +49,13 @@ VolumeLockAnswer FXQLuApp::askVolumeLocked(std::uint32_t holderId, std::uint32_t
                                            const std::vector<OpenFiles>& files, const Common::Error&) {
   const Common::WString name = LuProcessor::getPartitionShortName(holderId).toWString();
   const auto way = wayWithoutLock(callbackQuery0(), isOnVolumeDisk(holderId));
-  const int answer = executeChore([&] {
-    lockHolders_ = files;
-    lockedVolumeName_ = name;
-    FXWindow* const main = getMainWindow();
-    FXQLuLockDialog dialog(main ? main : getRootWindow(), name, way, flags & volumeMayBeDismounted);
-    dialog.setTarget(this);
-    dialog.setSelector(ID_LOCK_HOLDERS);
-    return dialog.execute();
-  });
-  switch (answer) {
+  lockHolders_ = files;
+  lockedVolumeName_ = name;
+  FXWindow* const main = getMainWindow();
+  FXQLuLockDialog dialog(main ? main : getRootWindow(), name, way, flags & volumeMayBeDismounted);
+  dialog.setTarget(this);
+  dialog.setSelector(ID_LOCK_HOLDERS);
+  switch (dialog.execute()) {
     case FXQLuLockDialog::tryAgain:
       return lockIsRetried;
     case FXQLuLockDialog::freeNow:
@@ -99,6 +94,12 @@ void FXQLuApp::recordError(std::uint32_t, std::uint32_t, std::uint32_t, const Co
 
 // Progress
 
+void FXQLuApp::showOperationEvent(std::uint32_t kind) { commit_->operationStarted(kind); }
+void FXQLuApp::showBytesProgress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes,
+                                 std::int64_t savedBytes) {
+  commit_->bytesProgress(done, total, bytes, savedBytes);
+}
+
 void FXQLuApp::showStep(TextId pattern, const Common::WString& name, std::uint32_t current, std::uint32_t total) {
   WaitUpdate update;
   if (current < total) {
@@ -109,8 +110,7 @@ void FXQLuApp::showStep(TextId pattern, const Common::WString& name, std::uint32
     update.flags |= WaitUpdate::hasPercent;
     update.percent = static_cast<std::uint32_t>(std::uint64_t{100} * std::min(current, total) / total);
   }
-  // The disks are read all the same while nobody looks.
-  postCall([this, update] { updateModalWait(update); });
+  updateModalWait(update);
 }
 
 void FXQLuApp::showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total) {
