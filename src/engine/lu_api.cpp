@@ -7,6 +7,7 @@
 #include "engine/commands/commands.h"
 #include "engine/file_system_types.h"
 #include "engine/model/computer.h"
+#include "engine/model/ids.h"
 #include "engine/model/model.h"
 #include "engine/queries/queries.h"
 #include "engine/queue/replay.h"
@@ -52,7 +53,11 @@ static std::uint64_t record(EngineState& state, CommandCall& call) {
   discardRedo(state);
   // A queue that only says "nothing" would still count as the user's choice.
   if (journal.empty() && selectsNothing(call)) return 0;
-  return journal.appendJournalRecord(call.code, call.argument, std::move(call.owned));
+  const std::uint32_t serial = journal.appendJournalRecord(call.code, call.argument, std::move(call.owned));
+  JournalRecord& queued = *std::prev(journal.cursor());
+  queued.answer = state.lastError;
+  queued.nextId = holderIds().rewindableNext;
+  return serial;
 }
 
 std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {

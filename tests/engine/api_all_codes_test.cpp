@@ -449,8 +449,8 @@ TEST_F(ApiAllCodes, DoTheirWorkButForThese) {
   }
   // Both are refused for good.
   EXPECT_EQ(listed(otherCommands), "3 17");
-  // 62, 334 and 364 are 0, and 88 and 89 refused, for good. 198 and 274 are objects of others. 336 and 337 need dynamic
-  // disks.
+  // 62, 334 and 364 are 0, and 88 and 89 refused, for good. 198 and 274 are objects of others. 336 and 337 name a group
+  // of dynamic disks: core_tool_test.cpp asks them.
   EXPECT_EQ(listed(constantQueries), "62 88-89 198 274 334 336-337 364");
   EXPECT_EQ(listed(noQueries),
             "0-1 3-5 9-11 13-18 20-32 34-35 37 39-45 48 51-59 63 66 70-73 82-85 87 90-91 96 99 101 103 109 121 136-139 "

@@ -2,12 +2,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "engine/hooks.h"
 #include "engine/marked_partitions.h"
+#include "engine/model/computer.h"
 #include "engine/model/locks.h"
+#include "engine/model/model.h"
 #include "engine/odd_computer.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_state.h"
+#include "support/volume.h"
 
 namespace {
 
@@ -110,6 +115,90 @@ TEST_F(ApiQueue, HandsADiskToItsGroupInTheCommit) {
   EXPECT_TRUE(Recovery::commit().ok());
   lu_api_set(Do::selectDisk, bootDisk);
   EXPECT_EQ(lu_api_get(Ask::coveringType), 0x42u) << "the model shows what became of it";
+}
+
+/// The second disk can be lost, and be there again.
+class ApiQueueOfTwoDisks : public testing::Test {
+ protected:
+  static constexpr std::uint64_t otherDisk = 5;
+
+  ApiQueueOfTwoDisks() {
+    image.sfdisk("label: dos\n2048,4096,83\n8192,4096,83\n");
+    markPartitions(image.path());
+    other.sfdisk("label: dos\n");
+    engine.emplace(image.path() + ":" + other.path());
+    failures = 0;
+    Engine::setErrorHook([](std::uint32_t, std::uint32_t, std::uint32_t, Common::Error, std::uint8_t) { ++failures; });
+  }
+  ~ApiQueueOfTwoDisks() override { Engine::setErrorHook(nullptr); }
+
+  static Commands copyTo(std::uint64_t disk, std::uint64_t start) {
+    return {{Do::selectHolderId, idOfA},
+            {Do::copyPartition, 0},
+            {Do::setFileSystem, 0},
+            {Do::setOperationDisk, disk},
+            {Do::setStart, start}};
+  }
+  static void protectOther(bool isProtected) { findDiskByNumber(otherDisk)->readOnly = isProtected; }
+
+  static inline int failures;
+  DiskImage image{81920}, other{81920};
+  std::optional<Recovery> engine;
+};
+
+TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWholeOrNotAtAll) {
+  const std::string before = describeMarks(image.path());
+  const Commands copy = copyTo(otherDisk, 2048);
+  const std::vector<Commands> queues[] = {{copy, {{Do::selectHolderId, idOfA}, {Do::deletePartition, 0}}},
+                                          {{{Do::selectHolderId, idOfB}, {Do::deletePartition, 0}}, copy}};
+  for (const std::vector<Commands>& queue : queues) {
+    for (const Commands& step : queue) EXPECT_EQ(queueStep(step).describe(), u"");
+    protectOther(true);
+    failures = 0;
+    EXPECT_EQ(Recovery::commit().code(), EngineError::notWritable);
+    EXPECT_EQ(failures, 1);
+    EXPECT_EQ(describeMarks(image.path()), before);
+    protectOther(false);
+  }
+}
+
+TEST_F(ApiQueueOfTwoDisks, LeavesOutWhatWasRefusedAtOnce) {
+  protectOther(true);
+  EXPECT_EQ(queueStep(copyTo(otherDisk, 2048)).code(), EngineError::notWritable);
+  protectOther(false);
+  EXPECT_EQ(queueStep(copyTo(otherDisk, 16384)).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(other.path()), "1:16384,4096=A");
+  EXPECT_EQ(failures, 0);
+}
+
+TEST_F(ApiQueueOfTwoDisks, KnowsItsPartitionsByTheSameIdsWhateverIsRefused) {
+  EXPECT_EQ(queueStep(copyTo(otherDisk, 2048)).describe(), u"");
+  EXPECT_EQ(queueStep(copyTo(3, 16384)).describe(), u"");
+  const std::uint64_t copy = partitionAt(16384);
+  protectOther(true);
+  lu_api_set(Do::prepareCommit, 1);
+  EXPECT_EQ(partitionAt(16384), copy);
+  EXPECT_EQ(queueStep(copyTo(3, 32768)).describe(), u"");
+  protectOther(false);
+  lu_api_set(Do::prepareCommit, 1);
+  EXPECT_EQ(partitionAt(16384), copy);
+  const std::set<std::uint64_t> ids = {copy, partitionAt(32768), partitionAt(2048, otherDisk)};
+  EXPECT_EQ(ids.size(), 3u) << "each has its own";
+}
+
+TEST_F(ApiQueueOfTwoDisks, PutsBackWhatIsLostOnTheDiskThatIsLeft) {
+  const Volume swap = makeVolume("mkswap", 2 << 20);
+  image.put(swap, 20480);
+  other.put(swap, 20480);
+  for (const std::uint64_t disk : {otherDisk, std::uint64_t{3}}) {
+    EXPECT_EQ(Recovery::queue({disk, 20480, 4096, 16, true}).describe(), u"");
+  }
+  stddisk& gone = *findDiskByNumber(otherDisk);
+  gone.getComputer()->removeDisk(gone);
+  EXPECT_EQ(Recovery::commit().code(), EngineError::noSourceDisk);
+  EXPECT_EQ(failures, 1);
+  EXPECT_EQ(listPartitions(image).size(), 3u);
 }
 
 }  // namespace

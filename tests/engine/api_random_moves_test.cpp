@@ -38,12 +38,10 @@ class RandomQueue {
     const bool isRefused = queueStep(commands).failed();
     log += describeStep(commands);
     log += isRefused ? " refused" : "";
-    // One that is refused for a lock leaves commands behind that have nothing to refer to.
-    if (isRefused || pick(1, 6) == 1) {
-      Recovery::takeBack();
-      log += " undone";
-      return;
-    }
+    const bool isTakenBack = pick(1, 6) == 1;
+    if (isTakenBack) Recovery::takeBack();
+    log += isTakenBack ? " undone" : "";
+    if (isRefused || isTakenBack) return;
     for (const Planned& p : listModel()) {
       if (std::ranges::count(before, p.id, &Planned::id) == 0) marks_[p.id] = marks_[chosen.id];
       if (p.id == chosen.id && p.disk == chosen.disk && p.first != chosen.first && meets(p, chosen)) {

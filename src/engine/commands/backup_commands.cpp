@@ -136,8 +136,9 @@ static void restoreFromArchive(EngineState& state, CommandCall& call) {
     state.lastError = engineFailure(EngineError::noComputer);
   } else if (call.code == Code::restoreDisksNow || call.code == Code::restoreSelectedDisksNow) {
     restoreNow(state, *archive, selectionOf(call));
+  } else if (state.staysRefused()) {
+    return;
   } else if (state.directMode) {
-    if (state.runningRecord->wasRefused()) return;
     Engine::callEventHook(Code::restoreDisks);
     restoreNow(state, *archive, selectionOf(call));
   } else if (!state.trialMode) {

@@ -79,4 +79,9 @@ void runCommand(EngineState& state, CommandCall& call) {
   }
 }
 
+bool isPreparation(std::uint32_t code) {
+  return std::ranges::any_of(std::array{selectionCommands(), settingCommands(), objectCommands()},
+                             [&](auto table) { return std::ranges::find(table, code, &Command::code) != table.end(); });
+}
+
 bool isQueuedCode(std::uint32_t code) { return !(code >= 30 && code <= 41) && !(code >= 138 && code <= 192); }

@@ -45,6 +45,8 @@ struct Command {
 void runCommand(EngineState& state, CommandCall& call);
 /// Whether a replay repeats commands of the code.
 bool isQueuedCode(std::uint32_t code);
+/// Whether a command of the code can only choose what others are about, or note something of it.
+bool isPreparation(std::uint32_t code);
 
 std::span<const Command> selectionCommands();
 std::span<const Command> operationCommands();

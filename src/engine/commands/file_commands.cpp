@@ -83,7 +83,7 @@ static bool isToBeMoved(const holder* partition) {
 
 static void runFileReplacements(EngineState& state, CommandCall& call) {
   const std::vector<FileReplacement> queue = std::exchange(state.fileReplacements, {});
-  if (queue.empty() || (state.directMode && state.runningRecord->wasRefused())) return;
+  if (queue.empty() || state.staysRefused()) return;
   // A refusal is no reason not to try: files of a mounted partition are replaced through the system.
   if (lu_computer* computer = getLocalComputer()) std::ignore = lockVolumeOfComputer(*computer, true, volumeLockWrite);
   if (state.directMode) Engine::callEventHook(call.code);

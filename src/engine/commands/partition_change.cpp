@@ -14,8 +14,7 @@ holder* currentPartition(EngineState& state) {
 }
 
 bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
-  // The user was told that it can't be done. It must not happen after all because a program has ended since.
-  if (state_.directMode && state_.runningRecord && state_.runningRecord->wasRefused()) return false;
+  if (state_.staysRefused()) return false;
   const stddisk* disk = partition.getDisk();
   if (needs != ChangeNeeds::nothing && (!disk || !disk->isWritable())) {
     state_.lastError = engineFailure(EngineError::notWritable, {}, disk);

@@ -18,8 +18,8 @@ class PartitionChange {
  public:
   PartitionChange(EngineState& state, std::uint32_t kind) : state_(state), kind_(kind) {}
 
-  /// Answers false, with the last error set, when the disk can't be written to or the partition isn't given up. So it
-  /// does, without an error, in the commit of a command that the last replay refused.
+  /// Answers false, with the last error set, when the disk can't be written to, the partition isn't given up, or the
+  /// command was refused before.
   [[nodiscard]] bool begin(holder& partition, ChangeNeeds needs = ChangeNeeds::lockedVolume);
   /// Without a partition there is none any more.
   void end(const holder* partition, std::uint64_t amount = 0, std::uint64_t value = 0);

@@ -18,6 +18,10 @@ namespace Code = EngineCommand;
 
 static void ignore(EngineState&, CommandCall&) {}
 
+static void beginStep(EngineState& state, CommandCall&) {
+  if (state.runningRecord) keepIdsOfSteps(*state.runningRecord);
+}
+
 static void reviewOperations(EngineState& state, CommandCall& call) {
   if (call.flag()) applyJournal(state);
   state.operationListMode = call.flag();
@@ -91,7 +95,7 @@ static void finishDirectChanges(EngineState& state, CommandCall&) {
 std::span<const Command> queueCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
-      {Code::beginStep, nothing, ignore},
+      {Code::beginStep, nothing, beginStep},
       {Code::marker, nothing, ignore},
       {Code::applyJournal, nothing, [](EngineState& s, CommandCall&) { applyJournal(s); }},
       {Code::finishDirectChanges, nothing, finishDirectChanges},

@@ -184,7 +184,13 @@ static void selectNextFiltered(EngineState& state, CommandCall&) {
 
 static void selectAtSector(EngineState& state, CommandCall& call) {
   if (!state.trialMode) endOperation(state);
-  const holder* item = selectedDisk(state)->holders.head;
+  const stddisk* disk = selectedDisk(state);
+  if (!disk) {
+    state.selectHolder(nullptr);  // what comes next isn't meant for the one before
+    state.lastError = engineFailure(EngineError::noDisk);
+    return;
+  }
+  const holder* item = disk->holders.head;
   while (item && !rangesOverlap(item->first, item->count, call.argument, 1)) item = item->link.next;
   if (JournalRecord* record = state.runningRecord; record && record->code == call.code) {
     if (state.isReplaying) record->partitionAtSector = item && item->isPartition() ? item->getId() : 0;
@@ -319,7 +325,7 @@ std::span<const Command> selectionCommands() {
          selectFoundHolder(s, c, c.flag() ? findLiveHolder(c.argument) : nullptr);
        }},
       {Code::selectHolderId, nothing, selectByHolderId},
-      {Code::selectHolderAtSector, disk, selectAtSector},
+      {Code::selectHolderAtSector, nothing, selectAtSector},
       {Code::selectHolderByReference, nothing,
        [](EngineState& s, CommandCall& c) { selectFoundHolder(s, c, referredHolder(c)); }},
       {Code::askHolderReference, nothing,

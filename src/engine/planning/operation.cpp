@@ -201,6 +201,7 @@ Error updateOperation(EngineState& state) {
   if (operation.mode == placeNewFileSystem) return planPartition(state);
   if (operation.start == 0) return {};
   if (state.directMode) return carryOutPlacement(state);
+  if (state.staysRefused()) return state.lastError;
 
   stddisk* disk = findDiskByNumber(operation.disk);
   if (!disk) return engineFailure(EngineError::noSourceDisk);

@@ -465,6 +465,7 @@ static void noteOutcome(EngineState& state, const PartitionPlan& plan, const Err
   PartitionOperation& operation = *state.operation;
   if (!state.isReplaying) return;
   if (error.failed()) {
+    for (JournalRecord* record : operation.refusedBy) record->isOverruled = true;
     operation.refusedBy.push_back(state.runningRecord);
     return;
   }
@@ -504,7 +505,7 @@ Error planPartition(EngineState& state) {
     return error;
   }
   PartitionPlan settled;
-  Error error = evaluate(state, settled);
+  Error error = state.staysRefused() ? state.lastError : evaluate(state, settled);
   noteOutcome(state, settled, error);
   if (state.trialMode) {
     operation.made = 0;

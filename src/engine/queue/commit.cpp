@@ -5,6 +5,7 @@
 
 #include "common/trace.h"
 #include "engine/command_codes.h"
+#include "engine/commands/commands.h"
 #include "engine/files/open_partition.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
@@ -140,6 +141,26 @@ static void reportFailure(const EngineState& state, const JournalRecord& record,
   }
 }
 
+/// Whether its caller still counts on something that the last replay refused.
+static bool isLost(const JournalRecord& record) {
+  return record.wasRefused() && record.answer.ok() && !record.isOverruled && !isPreparation(record.code) &&
+         record.refusal.code() != EngineError::noOperation;  // then it was the beginning that was refused
+}
+
+/// What the last replay refused is known before anything is written. Lost partitions are put back each for itself, and
+/// without a label or a file all else is as it should be. But a partition may be deleted for the sake of a copy, before
+/// it or after it: then all of it is done or nothing.
+static Error findObstacle(EngineState& state) {
+  const auto putsBack = [](const OperationRecord& record) { return record.kind == EngineCommand::setPlacementMode; };
+  const bool isEachForItself = std::ranges::all_of(state.operationRecords, putsBack);
+  if (state.cancelRequested) return {};  // then nothing is carried out anyway
+  for (auto record = state.journal.begin(); record != state.journal.cursor(); ++record) {
+    if (record->refusal.code() == EngineError::refusedWhileLocked) return record->refusal;
+    if (!isEachForItself && isLost(*record) && isFatalCommitError(record->refusal)) return record->refusal;
+  }
+  return {};
+}
+
 /// Answers the first failure. Ends with a fatal one, or when the user cancels.
 static Error runQueue(EngineState& state) {
   Journal& journal = state.journal;
@@ -150,13 +171,12 @@ static Error runQueue(EngineState& state) {
     if (state.cancelRequested && record.code != EngineCommand::endOperation) return first.ok() ? canceled() : first;
     state.runningRecord = &record;
     lu_api_set(record.code, record.argument);
-    // A command that the replay refused has nothing to do with the disks, unless the replay ended there.
-    const bool isEnd = record.refusal.code() == EngineError::refusedWhileLocked;
-    const Error error = isEnd ? record.refusal : record.wasRefused() ? Error() : state.lastError;
+    // A command that the replay refused has nothing to do with the disks.
+    const Error error = !record.wasRefused() ? state.lastError : isLost(record) ? record.refusal : Error();
     if (error.find(resizer::ErrorCode::canceled).failed()) return first.ok() ? canceled() : first;
     if (error.failed()) reportFailure(state, record, error);
     keepFirst(first, error);
-    if (isFatalCommitError(error)) break;
+    if (!record.wasRefused() && isFatalCommitError(error)) break;
   }
   return first;
 }
@@ -185,10 +205,7 @@ static Error runFromSavedState(EngineState& state) {
 /// What is on the disks now is what the next operations begin with.
 static void beginAnew(EngineState& state) {
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});
-  forgetFormerTables();
-  state.journal.clearJournal();
-  discardDescription(state);
-  clearSettings(state.savedSettings);
+  forgetQueue(state);
   saveModel();
   // A cancel was meant for the queue. The caller still wants to know of it.
   const std::uint8_t wasCanceled = state.cancelRequested.exchange(0);
@@ -211,6 +228,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   for (const stddisk* disk : written) state.backup.loseDisk(*disk);
   DiskLocks locks(written);
   Error result = closeAllPartitions();
+  if (result.ok()) result = findObstacle(state);
   if (result.ok()) result = locks.take();
   if (result.ok()) {
     for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {

@@ -16,10 +16,13 @@ struct JournalRecord {
   std::uint64_t argument = 0;
   std::uint32_t serial = 0;
   std::shared_ptr<void> owned;  // what the argument points to
+  Common::Error answer;         // that its caller got when it was queued
+  std::uint32_t nextId = 0;     // after which new partitions got theirs from then on
 
   // How the last replay ended.
   Common::Error refusal;
   bool wasRefused() const { return refusal.failed(); }
+  bool isOverruled = false;                   // a later command of the same operation says whether that can be done
   bool wasForOperation = false;               // not for the partition, though it named one
   std::uint32_t partitionAtSector = 0;        // the id of the one that it found there
   std::optional<Placement> placement;         // where it put a partition back

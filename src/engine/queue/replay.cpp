@@ -5,6 +5,7 @@
 #include "common/trace.h"
 #include "engine/lu_api.h"
 #include "engine/model/holder_enumerator.h"
+#include "engine/model/ids.h"
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "engine/model/vol_handler.h"
@@ -45,6 +46,10 @@ static void giveBack(const std::vector<VolHandlerPtr>& volumes) {
   }
 }
 
+void keepIdsOfSteps(const JournalRecord& record) {
+  holderIds().rewindableNext = std::max(holderIds().rewindableNext, record.nextId);
+}
+
 /// Ends at a command which finds that the replay has come to another result than it was to.
 static void replayJournal(EngineState& state, ReplayMode mode) {
   Journal& journal = state.journal;
@@ -60,7 +65,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
     journal.setInsertionPoint(record);
     record->placement.reset();
     record->plan.reset();
-    record->wasForOperation = false;
+    record->wasForOperation = record->isOverruled = false;
     if (deviation.ok()) lu_api_set(record->code, record->argument);
     record->refusal = deviation.ok() ? state.lastError : deviation;
     if (record->refusal.code() == EngineError::refusedWhileLocked) deviation = record->refusal;
@@ -68,6 +73,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
   state.runningRecord = nullptr;
   journal.setInsertionPoint(std::nullopt);
   deviation.ok() ? endOperation(state) : dropOperation(state);
+  if (journal.cursor() != journal.begin()) keepIdsOfSteps(*std::prev(journal.cursor()));
   state.isReplaying = state.pinsPlaces = state.locked = false;
   state.trialMode = wasTrial;
 }

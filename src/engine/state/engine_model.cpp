@@ -33,7 +33,7 @@ void forgetFormerTables() {
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) disk->former = {};
 }
 
-static void forgetQueue(EngineState& state) {
+void forgetQueue(EngineState& state) {
   state.journal.clearJournal();
   discardDescription(state);
   clearSettings(state.savedSettings);

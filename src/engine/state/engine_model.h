@@ -24,6 +24,8 @@ void saveModel();
 void revertModel();
 /// Brings back the saved state and forgets what was queued.
 void resetEngineModel(EngineState& state);
+/// With what was set for it alone.
+void forgetQueue(EngineState& state);
 /// They hold for one queue.
 void forgetFormerTables();
 /// Reads the tables of disks that may have changed. Nothing may be queued.

@@ -11,6 +11,12 @@ EngineState& engineState() {
   return state;
 }
 
+bool EngineState::staysRefused() {
+  if (!runningRecord) return false;
+  lastError = directMode ? runningRecord->refusal : runningRecord->answer;
+  return lastError.failed();
+}
+
 void EngineState::selectComputer(const lu_computer* computer) {
   currentComputerNumber = computer ? computer->number : 0;
   archivePit = getArchivePitIndexOfComputer(computer);

@@ -61,6 +61,9 @@ struct EngineState {
   Journal journal;
   bool journalApplied = false;             // the model and the records show what is queued
   JournalRecord* runningRecord = nullptr;  // of a replay or a commit
+  /// Whether its command was refused before; the reason becomes the last error. The user was told that it can't be
+  /// done, so it must not happen after all because a program has ended since.
+  bool staysRefused();
   OperationRecords operationRecords;
   std::uint32_t commitNeeds = 0;  // CommitNeeds, as the last replay found them
   bool commitHasObserver = false;
