@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "engine/api_support.h"
+#include "engine/marked_partitions.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
 
@@ -12,6 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace Ask = EngineQuery;
+namespace Do = EngineCommand;
 
 /// The file in the folder of the project that this program was built in.
 fs::path projectFile(const std::string& name) {
@@ -77,8 +78,12 @@ TEST(LocalRecoveries, WhatTheSystemUsesIsNotGivenToOthers) {
     const MountedFolder mounted(device.partition(1));
     runTool("dd if=/dev/zero of=" + device.path() + " bs=512 count=1 status=none");
 
-    const Recovery recovery(device.path());
+    const LoopDevice other(16 << 20, "label: dos\n2048,8192,83\n");
+    const Recovery recovery(device.path() + ":" + other.path());
     EXPECT_TRUE(lu_api_get(Ask::restartRequired)) << "the next start wouldn't find what is mounted";
+    EXPECT_EQ(queueStep({{Do::selectHolderId, partitionAt(2048, 5)}, {Do::deletePartition, 0}}).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_TRUE(lu_api_get(Ask::restartRequired)) << "that was another disk";
     EXPECT_TRUE(lu_api_get(Ask::disksUsable));
     const std::vector<Find> finds = Recovery::search();
     ASSERT_EQ(finds.size(), 3u);

@@ -75,7 +75,7 @@ Error LocalComputerWithWindowsImpl::startImpl(std::uint32_t flags) {
     VxInitInfo info;
     if (const Error reason = vxInitLibEx(initParamsFor(flags), info); reason.failed())
       return addVoltraxStatus({0x100005, Text::cannotUseDisks}, reason);
-    restartRequired |= info.needsRestart;
+    restartRequired |= vxNeedsRestart();
     if (info.hasNoRights) return fail({Common::ErrorCode::noRightsToDisks, Text::noRightToReadDisks});
     disksUsable = !info.mayNotWrite;
     capability |= localCapabilities;
@@ -92,6 +92,10 @@ Error LocalComputerWithWindowsImpl::startImpl(std::uint32_t flags) {
     startStage = stageNotified;
   }
   return {};
+}
+
+bool LocalComputerWithWindowsImpl::isRestartStillDue() const {
+  return !(capability & tellsSystemOfTables) || vxNeedsRestart();
 }
 
 VolHandlerPtr LocalComputerWithWindowsImpl::createVolumeHandler() {

@@ -11,6 +11,7 @@ class LocalComputerWithWindowsImpl final : public WindowsComputer {
  public:
   ~LocalComputerWithWindowsImpl() override;
 
+  bool isRestartStillDue() const override;
   VolHandlerPtr createVolumeHandler() override;
   std::unique_ptr<disk_easy_vol> createEasyVolumeDisk(const Common::WString& name, std::uint32_t systemNumber) override;
   bool refreshVolumes() override;

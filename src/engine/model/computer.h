@@ -57,7 +57,7 @@ class lu_computer : public fdisk_object {
   std::uint32_t number;
   stddisk* firstDisk = nullptr;
   std::int32_t startStage = 0;
-  bool restartRequired = false;  // the system went by an old table at the start, or since the last commit
+  bool restartRequired = false;  // the system goes by an old table
   bool disksUsable = true;       // not when this program may write to none of them
   bool compositeFlag = false;
   std::uint32_t letterSet = 7;
@@ -84,6 +84,9 @@ class lu_computer : public fdisk_object {
   virtual bool isHookComputer() const { return false; }
   /// Of an emulated computer, as its source calls it.
   virtual std::string getName() const { return {}; }
+
+  /// Whether the system would still need a restart that it needed before. Where nobody can tell, it does.
+  virtual bool isRestartStillDue() const { return true; }
 
   virtual VolHandlerPtr createVolumeHandler();
   [[nodiscard]] Common::Error start(std::uint32_t flags);

@@ -215,6 +215,22 @@ static void beginAnew(EngineState& state) {
   state.trialMode = !(state.startupFlags & engineStartsNormal);
 }
 
+/// Answers those that had to start anew before.
+static std::set<const lu_computer*> takeRestartNotices() {
+  std::set<const lu_computer*> due;
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    if (std::exchange(computer->restartRequired, false)) due.insert(computer);
+  }
+  return due;
+}
+
+/// The commit may have put right what made it necessary.
+static void giveBackRestartNotices(const std::set<const lu_computer*>& due) {
+  for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
+    if (due.contains(computer) && computer->isRestartStillDue()) computer->restartRequired = true;
+  }
+}
+
 void lu_api_commit(lu_api_boot_restore* observer) {
   EngineState& state = engineState();
   if (!state.journalApplied) prepareCommit(state);
@@ -227,13 +243,11 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   const std::set<stddisk*> written = findDisksToWrite(state);
   for (const stddisk* disk : written) state.backup.loseDisk(*disk);
   DiskLocks locks(written);
+  const std::set<const lu_computer*> toStartAnew = takeRestartNotices();
   Error result = closeAllPartitions();
   if (result.ok()) result = findObstacle(state);
   if (result.ok()) result = locks.take();
   if (result.ok()) {
-    for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
-      computer->restartRequired = false;
-    }
     result = runFromSavedState(state);
   } else {
     revertModel();
@@ -249,6 +263,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   if (lost.failed()) Engine::callErrorHook(0, 0, 0, lost);
   keepFirst(result, lost);
   completePendingDiskOps();
+  giveBackRestartNotices(toStartAnew);
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
     if (ArchiveIndex* archive = getArchiveIndexOfComputer(computer)) archive->afterCommit();
   }

@@ -82,17 +82,6 @@ bool lacksRightToWrite(const std::vector<vx::KnownDrive>& drives) {
   });
 }
 
-/// With the library's lock held.
-bool hasUnseenTables(Library& state) {
-  for (std::uint32_t number = 1; number <= state.drives.size(); ++number) {
-    VxDriveHandle drive;
-    if (state.drives[number - 1].imageSectorSize != 0 || state.openDrive(number, drive).failed()) continue;
-    const vx::DiskAccess access(drive->source->path());
-    if (vx::hasUnseenTable(*drive->source, drive->sectorSize())) return true;
-  }
-  return false;
-}
-
 std::optional<std::uint8_t> biosNumberOf(VxDrive& drive) {
   std::array<std::byte, 4096> sector;
   if (!std::filesystem::exists("/sys/firmware/edd")) return std::nullopt;
@@ -132,7 +121,6 @@ Error vxInitLibEx(const VxInitParams& params, VxInitInfo& info) {
     state.findDrives();
   }
   info.mayNotWrite = lacksRightToWrite(state.drives);
-  info.needsRestart = hasUnseenTables(state);
   if (given || !(params.mode & VxInitParams::needsRights)) return {};
   info.hasNoRights =
       !state.drives.empty() && std::all_of(state.drives.begin(), state.drives.end(), [](const auto& drive) {
@@ -153,6 +141,18 @@ void vxDoneLib() {
   state.drives.clear();
   state.volumes.clear();
   state.globalFlags = 0;
+}
+
+bool vxNeedsRestart() {
+  Library& state = library();
+  const std::scoped_lock guard(state.lock);
+  for (std::uint32_t number = 1; number <= state.drives.size(); ++number) {
+    VxDriveHandle drive;
+    if (state.drives[number - 1].imageSectorSize != 0 || state.openDrive(number, drive).failed()) continue;
+    const vx::DiskAccess access(drive->source->path());
+    if (vx::hasUnseenTable(*drive->source, drive->sectorSize())) return true;
+  }
+  return false;
 }
 
 void vxSetGlobalFlags(std::uint32_t flags) { library().globalFlags = flags; }

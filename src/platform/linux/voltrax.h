@@ -43,14 +43,15 @@ struct VxInitParams {
 };
 
 struct VxInitInfo {
-  bool hasNoRights = false;   // there are disks, and not one of them may be read; told if the program needs rights
-  bool mayNotWrite = false;   // nor may one of them be written to
-  bool needsRestart = false;  // the system has a partition in use that isn't on its disk any more
+  bool hasNoRights = false;  // there are disks, and not one of them may be read; told if the program needs rights
+  bool mayNotWrite = false;  // nor may one of them be written to
 };
 
 /// Fails when SALVADEX_DISKS or SALVADEX_FAULTS can't be used as they stand.
 [[nodiscard]] Common::Error vxInitLibEx(const VxInitParams& params, VxInitInfo& info);
 void vxDoneLib();
+/// Whether the system has a partition in use that isn't on its disk any more.
+bool vxNeedsRestart();
 /// From then on the system keeps the partitions that it knows, whatever is written to the tables.
 inline constexpr std::uint32_t vxKeepsSystemsPartitions = 1;
 void vxSetGlobalFlags(std::uint32_t flags);
