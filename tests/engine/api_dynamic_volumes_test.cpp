@@ -202,6 +202,25 @@ TEST_F(QueueOfGroup, ABackupOfAVolumeEndsWithOneOfItsDisks) {
   EXPECT_EQ(lastError().code(), EngineError::backupFailed);
 }
 
+TEST_F(QueueOfGroup, NoticesThatOthersHaveChangedTheGroup) {
+  Backup backup;
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const std::uint64_t mirror = shown().begin()->first;
+  lu_api_set(Do::selectHolderId, mirror);
+  lu_api_set(Do::setPartitionLevel, 2);
+  const auto builder = reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup)));
+  lu_api_set(Do::attachBuilder, builder);
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, {Do::convertToCopy, FSType::fat16}}).describe(), u"");
+
+  LdmDiskGroup group = disks.read();
+  EXPECT_TRUE(DeleteVolume(group, group.volumes().at(0).rid).ok());
+  EXPECT_TRUE(storeDatabase(group, disks.sectors()).ok());
+  lu_api_set(Do::commitBackup, builder);
+  EXPECT_EQ(lastError().code(), EngineError::backupFailed);
+  EXPECT_EQ(Recovery::commit().describe().substr(0, 22), u"The disks have changed");
+}
+
 TEST_F(QueueOfGroup, TakesAVolumeBackThatCannotBeFilled) {
   {
     const Recovery recovery(paths(), "disk 2 write at 22562-63000 fails", engineStartsWithCore);

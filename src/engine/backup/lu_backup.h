@@ -37,7 +37,8 @@ class lu_backup {
 
  private:
   void drop();
-  /// Other programs may have changed a table since, and the model need not have heard of it.
+  /// Other programs may have changed a table or a group of dynamic disks since, and the model need not have heard of
+  /// it.
   void findChangedTables();
 
   BackupImageBuilder* builder_ = nullptr;

@@ -29,7 +29,8 @@ struct LayoutState {
   std::uint32_t style = 0;
   /// 0 for every MBR and GPT; else the type that covers an unsupported disk, 0x1001 for a new one.
   std::uint32_t coveringType = 0;
-  std::uint32_t baseType = 0;  // what lies under a dynamic disk: 0xEE for a GPT
+  std::uint32_t baseType = 0;    // what lies under a dynamic disk: 0xEE for a GPT
+  std::uint64_t groupStamp = 0;  // of a dynamic disk: every change of its group makes it another
   std::uint32_t signature = 0;
   Common::Error error;   // why the disk could not be read
   bool changed = false;  // differs from what the disk holds

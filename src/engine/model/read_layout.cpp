@@ -12,7 +12,7 @@
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/remains.h"
 #include "fdisk/gpt_types.h"
-#include "fdisk/ldm/database.h"
+#include "fdisk/ldm/group/disk.h"
 #include "resizer/foreign/signatures.h"
 
 using Fdisk::Format::Gpt;
@@ -245,6 +245,13 @@ void takeBootRecord(stddisk& disk, const MbrSector& sector) {
                                   record.storedTypes};
 }
 
+/// 0 for one whose database can't be read.
+std::uint64_t readGroupStamp(stddisk& disk) {
+  Medium medium(disk);
+  Fdisk::Ldm::DatabaseHeads heads = Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).heads;
+  return ValidateDatabase(medium, heads).ok() ? heads.vmdb.timestamp.value() : 0;
+}
+
 // Whether two layouts of a disk say the same.
 bool sameLayout(stddisk& disk, const DiskLayout& a, const DiskLayout& b) {
   HolderEnumerator walkA(disk, walkOnly, &a), walkB(disk, walkOnly, &b);
@@ -267,6 +274,7 @@ DiskLayout readTables(stddisk& disk) {
   }
   DiskLayout layout = readFrom(disk, sector);
   layout.state.signature = sector.diskSignature.value();
+  if (layout.state.coveringType == dynamicDisk) layout.state.groupStamp = readGroupStamp(disk);
   layout.state.isHeld = disk.isHeldAsWhole();
   return layout;
 }
@@ -292,7 +300,8 @@ bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected) {
   const std::uint32_t nextId = holderIds().rewindableNext;
   const DiskLayout layout = readTables(disk);
   holderIds().rewindableNext = nextId;
-  return layout.state.error.ok() && sameLayout(disk, layout, expected);
+  return layout.state.error.ok() && layout.state.groupStamp == expected.state.groupStamp &&
+         sameLayout(disk, layout, expected);
 }
 
 bool isSavedLayoutOnDisk(stddisk& disk) { return isLayoutOnDisk(disk, disk.getLayout(1)); }
