@@ -406,34 +406,6 @@ TEST_P(ApiBackup, HalfAPartitionOfItPassesForNone) {
   }
 }
 
-TEST_P(ApiBackup, GivesBackNoPartitionThatIsNotWholeWhereverItEnds) {
-  backUp(disk.path(), backup);
-  const std::vector<ListedPartition> former = {{1, 2048, 8192}}, whole = listDataPartitions(disk);
-  bool hasEnded = false;
-  for (int write = 1; !hasEnded; write = 2 * write + 1) {
-    for (const char* const end : {"- lost", " gone"}) {
-      const std::string fault = "write " + std::to_string(write) + end;
-      SCOPED_TRACE(fault);
-      DiskImage other(50 * 2048);
-      other.sfdisk("label: dos\n2048,8192,83\n");
-      const Recovery engine(other.path(), fault);
-      const std::uint64_t archived = openArchive(backup);
-      EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
-      hasEnded = Recovery::commit().ok();
-      const std::vector<ListedPartition> left = listDataPartitions(other);
-      if (left.empty() || left == former) {
-        EXPECT_TRUE(!hasEnded || end[0] == '-');
-        continue;
-      }
-      EXPECT_EQ(left, whole);
-      for (const ListedPartition& partition : left) {
-        const std::string place = std::to_string(partition.first) + "*512)) -n $((" + std::to_string(partition.count);
-        EXPECT_EQ(outputOf("cmp -i $((" + place + "*512)) " + disk.path() + " " + other.path()), "");
-      }
-    }
-  }
-}
-
 TEST_P(ApiBackup, WritesNothingBehindThePlaceOfAPartition) {
   DiskImage other(50 * 2048);
   other.sfdisk("label: dos\n2048,20480,83\n38912,20480,83\n");

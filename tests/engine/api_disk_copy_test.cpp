@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/backup_support.h"
 #include "engine/hooks.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/notify.h"
@@ -199,22 +200,27 @@ TEST_P(ApiDiskCopy, HasNoPartitionThatIsNotWholeWhereverItEnds) {
   fill(source, GetParam());
   const std::string before = sha(source);
   const std::vector<ListedPartition> former = {{1, 2048, 8192}}, whole = listDataPartitions(source);
-  bool hasEnded = false;
-  for (int write = 1; !hasEnded; write = 2 * write + 1) {
-    for (const char* const end : {"- lost", " gone"}) {
-      const std::string fault = "disk 2 write " + std::to_string(write) + end;
-      SCOPED_TRACE(fault);
-      DiskImage target(50 * mebibyte);
-      target.sfdisk("label: dos\n2048,8192,83\n");
-      const Recovery engine(source.path() + ":" + target.path(), fault);
-      EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
-      hasEnded = Recovery::commit().ok();
-      const std::vector<ListedPartition> left = listDataPartitions(target);
-      if (left.empty() || left == former) {
-        EXPECT_TRUE(!hasEnded || end[0] == '-');
-      } else {
-        EXPECT_EQ(left, whole);
-        expectSoundVolumes(target);
+  Backup backup;
+  backUp(source.path(), backup);
+  for (const bool isArchived : {false, true}) {
+    bool hasEnded = false;
+    for (int write = 1; !hasEnded; write = 2 * write + 1) {
+      for (const char* const end : {"- lost", " gone"}) {
+        const std::string fault = "disk 1 write " + std::to_string(write) + end;
+        SCOPED_TRACE(fault + (isArchived ? " from an archive" : ""));
+        DiskImage target(50 * mebibyte);
+        target.sfdisk("label: dos\n2048,8192,83\n");
+        const Recovery engine(target.path() + ":" + source.path(), fault);
+        const std::uint64_t copied = isArchived ? openArchive(backup) : 5;
+        EXPECT_EQ(queueStep({{Do::selectDisk, 3}, {Do::copyDisk, copied}}).describe(), u"");
+        hasEnded = Recovery::commit().ok();
+        const std::vector<ListedPartition> left = listDataPartitions(target);
+        if (left.empty() || left == former) {
+          EXPECT_TRUE(!hasEnded || end[0] == '-');
+        } else {
+          EXPECT_EQ(left, whole);
+          expectSoundVolumes(target);
+        }
       }
     }
   }
