@@ -281,6 +281,45 @@ TEST_P(ApiBackup, IsNotRestoredOnceOthersHaveChangedItsDisk) {
   EXPECT_EQ(sha(disk), others);
 }
 
+TEST(Backups, GivePartitionsBackThatWereSavedWithoutTheirDisks) {
+  constexpr std::uint64_t start = 1024, count = 8192;
+  const char* const make = "mkfs.ext4 -q -b 4096";
+  DiskImage disks[] = {DiskImage(10240), DiskImage(10240, 4096)};
+  const Volume contents[] = {makeVolume(make, count * 512), makeVolume(make, count * 4096, 4096)};
+  for (const int i : {0, 1}) {
+    disks[i].parted("mklabel gpt mkpart one 1024 9215");
+    disks[i].put(contents[i], start);
+  }
+  Backup backup;
+  backup.hasNoDisks = true;
+  const Recovery engine(disks[0].path() + ":" + disks[1].path() + ",4096");
+  for (const std::uint64_t disk : {firstDisk, secondDisk}) {
+    lu_api_set(Do::selectHolderId, partitionAt(start, disk));
+    lu_api_set(Do::setPartitionLevel, 2);
+  }
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  EXPECT_EQ(lastError().describe(), u"");
+
+  openArchive(backup);
+  for (const int i : {0, 1}) {
+    const std::uint32_t sectorSize = disks[i].sectorSize();
+    SCOPED_TRACE(sectorSize);
+    const std::uint64_t saved = partitionAt(start, lu_api_get(Ask::disk));
+    disks[i].setSector(start + 500, std::vector(sectorSize, std::byte{0x77}));
+    const std::uint64_t damaged = partitionAt(start, i == 0 ? firstDisk : secondDisk);
+    const Commands restore = {
+        {Do::selectHolderId, saved}, {Do::copyPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, damaged}};
+    EXPECT_EQ(queueStep(restore).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listPartitions(disks[i]), std::vector{(ListedPartition{1, start, count})});
+    EXPECT_EQ(outputOf("cmp -n " + std::to_string(count * sectorSize) + " -i " + std::to_string(start * sectorSize) +
+                       ":0 " + disks[i].path() + " " + contents[i].path()),
+              "");
+    lu_api_set(Do::selectHolderId, saved);
+    lu_api_set(Do::nextDisk, 0);
+  }
+}
+
 TEST(Backups, AreRestoredForTheSystemToSeeButNotOverWhatItUses) {
   SKIP_WITHOUT_LOOP_DEVICES();
   const LoopDevice device(50 << 20, "label: dos\n2048,20480,83\n");

@@ -109,7 +109,7 @@ Error ImageBuilder::commit(const std::atomic<std::uint8_t>&, CommitCallback& cal
 
 ImageArchive::ImageArchive(Backup& backup) : backup_(backup) {
   for (SavedDisk& disk : backup.disks) {
-    items_.push_back({&disk});
+    if (!backup.hasNoDisks) items_.push_back({&disk});
     for (SavedPartition& partition : disk.partitions) items_.push_back({&disk, &partition});
   }
 }

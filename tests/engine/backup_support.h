@@ -29,6 +29,7 @@ struct Backup {
   Common::Guid id = Common::Guid{0x00112233, 0x4455, 0x6677, {0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}};
   std::string home;           // the disk that restoreAll() writes the first disk to
   bool isUnreadable = false;  // partitions, from now on
+  bool hasNoDisks = false;    // only what their partitions hold
   int commits = 0;            // that the engine told the archive of
   int snapshots = 0;          // that partitions were read from
 

@@ -106,15 +106,7 @@ static void insertDisk(std::vector<std::unique_ptr<archive_disk>>& disks, std::u
   disks.insert(place, std::move(disk));
 }
 
-static void addPartition(archive_disk& disk, std::uint32_t item) {
-  BackupPartitionDescription description;
-  PartitionParameters parameters;
-  if (const Error error = disk.archive->describePartition(item, description, parameters); error.failed()) {
-    return traceText(3, error);
-  }
-  const bool wasSavedAlone = disk.archive->getItemKind(disk.item) == itemIsPartition;
-  if (wasSavedAlone) std::ignore = setDiskSectorSize(disk, parameters.sectorSize);
-  auto partition = std::make_unique<archive_partition_holder>(disk, item, description, parameters);
+static void addPartition(archive_disk& disk, std::unique_ptr<archive_partition_holder> partition) {
   holder* position = disk.holders.tail;
   while (position && position->first > partition->first) position = position->link.previous;
   holderListInsertAfter(disk.holders, position, std::move(partition));
@@ -126,7 +118,7 @@ void archive_computer::load(const ArchiveIndex::CancelFlag& cancelFlag) {
   std::unique_ptr<archive_disk> pending;  // for partitions that were saved without their disk
   archive_disk* current = nullptr;
   std::uint32_t pit = 0, lastNumber = 0;
-  const auto finishPit = [&] {
+  const auto finishPending = [&] {
     if (!pending) return;
     pending->setNumber(++lastNumber);
     disks.push_back(std::move(pending));
@@ -141,7 +133,7 @@ void archive_computer::load(const ArchiveIndex::CancelFlag& cancelFlag) {
   for (std::uint32_t item = 0; item < count && !cancelFlag; ++item) {
     switch (archive_->getItemKind(item)) {
       case itemIsPit:
-        finishPit();
+        finishPending();
         pit = item;
         current = nullptr;
         lastNumber = 0;
@@ -157,15 +149,26 @@ void archive_computer::load(const ArchiveIndex::CancelFlag& cancelFlag) {
         disks.push_back(makeDisk(item, nullptr));
         current->setNumber(++lastNumber);
         break;
-      case itemIsPartition:
-        if (!current) pending = makeDisk(item, nullptr);
-        addPartition(*current, item);
+      case itemIsPartition: {
+        BackupPartitionDescription description;
+        PartitionParameters parameters;
+        if (const Error error = archive_->describePartition(item, description, parameters); error.failed()) {
+          traceText(3, error);
+          break;
+        }
+        if (!current || (current == pending.get() && current->sectorSize() != parameters.sectorSize)) {
+          finishPending();
+          pending = makeDisk(item, nullptr);
+          std::ignore = setDiskSectorSize(*current, parameters.sectorSize);
+        }
+        addPartition(*current, std::make_unique<archive_partition_holder>(*current, item, description, parameters));
         break;
+      }
       default:
         break;
     }
   }
-  finishPit();
+  finishPending();
   for (std::unique_ptr<archive_disk>& disk : disks) addDisk(std::move(disk));
   lastPit = pit;
   capability |= showsLiveLetters;
