@@ -162,6 +162,19 @@ TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWholeOrNotAtAll) {
   }
 }
 
+TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWithoutAFileThatIsMissing) {
+  EXPECT_EQ(queueStep({{Do::selectHolderId, idOfA},
+                       {Do::chooseReplacedFile, reinterpret_cast<std::uint64_t>(u"missing")},
+                       {Do::chooseNewFile, reinterpret_cast<std::uint64_t>(u"too")},
+                       {Do::replaceFiles, 0}})
+                .describe(),
+            u"");
+  EXPECT_EQ(queueStep({{Do::selectHolderId, idOfB}, {Do::deletePartition, 0}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().code(), EngineError::filesNotReplaced);
+  EXPECT_EQ(failures, 1);
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A");
+}
+
 TEST_F(ApiQueueOfTwoDisks, LeavesOutWhatWasRefusedAtOnce) {
   protectOther(true);
   EXPECT_EQ(queueStep(copyTo(otherDisk, 2048)).code(), EngineError::notWritable);

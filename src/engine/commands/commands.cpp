@@ -80,6 +80,7 @@ void runCommand(EngineState& state, CommandCall& call) {
 }
 
 bool isPreparation(std::uint32_t code) {
+  if (code == EngineCommand::takeOverGeometry) return true;
   return std::ranges::any_of(std::array{selectionCommands(), settingCommands(), objectCommands()},
                              [&](auto table) { return std::ranges::find(table, code, &Command::code) != table.end(); });
 }

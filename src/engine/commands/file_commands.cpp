@@ -18,6 +18,10 @@ using Common::WString;
 /// The file to be replaced comes first, then the new one.
 static void queueFileReplacement(EngineState& state, CommandCall& call) {
   if (call.argument) call.keepText();
+  if (call.code == Code::chooseReplacedFile && !state.currentHolder.get()) {
+    state.lastError = engineFailure(EngineError::filesNotReplaced, engineFailure(EngineError::noPartition));
+    return;
+  }
   const auto* path = reinterpret_cast<const char16_t*>(call.argument);
   if (!path || !(state.isReplaying || state.directMode)) return;
   std::vector<FileReplacement>& queue = state.fileReplacements;
@@ -108,7 +112,7 @@ static void runFileReplacements(EngineState& state, CommandCall& call) {
 std::span<const Command> fileCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
-      {Code::chooseReplacedFile, holder, queueFileReplacement},
+      {Code::chooseReplacedFile, nothing, queueFileReplacement},
       {Code::chooseNewFile, nothing, queueFileReplacement},
       {Code::replaceFiles, nothing, runFileReplacements},
   };
