@@ -726,6 +726,9 @@ FileTree wearOut(Volume& volume, int steps) {
   for (int step = 0; step < steps; ++step) EXPECT_EQ(changes.step(files), "");
   EXPECT_EQ(files.truncate("/one", 300'000), 0u);
   EXPECT_EQ(files.put("/filler", noise(files.freeBytes() + 1)), fileNoSpace);
+  for (std::uint64_t size = files.freeBytes(); size != 0; size /= 2)
+    files.put("/filler" + std::to_string(size), noise(size));
+  EXPECT_LT(files.freeBytes(), 64u << 10);
   FileTree tree = files.tree();
   EXPECT_TRUE(std::ranges::includes(tree, changes.expected()));
   return tree;

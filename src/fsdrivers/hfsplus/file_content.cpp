@@ -151,22 +151,14 @@ void FileContent::grow(CatalogEntry& entry, std::uint64_t size, const std::funct
 
 void FileContent::Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done) {
   if (data.empty()) return TouchFile();
-  if (offset + data.size() < offset) throw FileBadPosition();
+  const std::uint64_t end = offset + data.size();
+  if (end < offset) throw FileBadPosition();
   CatalogEntry entry = beginChange();
-  const auto write = [&](std::span<const std::byte> part) {
-    const std::uint64_t end = offset + part.size();
-    grow(entry, std::max(end, size_), [&] {
-      if (offset > size_) fork_.Write(size_, {}, offset - size_);
-      fork_.Write(offset, part, end > size_ ? blocksFor(end) * driver_.blockSize() - end : 0);
-    });
-    done += part.size();
-  };
-  const std::uint64_t room = fork_.allocatedSize() + driver_.GetAllocationFile().available() * driver_.blockSize();
-  try {
-    if (offset < room) write(data.first(std::min<std::uint64_t>(data.size(), room - offset)));
-  } catch (const FileDiskFull&) {
-    // The count says so.
-  }
+  grow(entry, std::max(end, size_), [&] {
+    if (offset > size_) fork_.Write(size_, {}, offset - size_);
+    fork_.Write(offset, data, end > size_ ? blocksFor(end) * driver_.blockSize() - end : 0);
+  });
+  done += data.size();
 }
 
 void FileContent::SetSize(std::uint64_t size) {

@@ -20,6 +20,7 @@ class FileContent {
   // These throw FileReparsePoint for contents that the data fork doesn't hold.
   std::uint64_t GetSize() const;
   void Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) const;
+  /// All of it, or FileDiskFull.
   void Write(std::span<const std::byte> data, std::uint64_t offset, std::size_t& done);
   void SetSize(std::uint64_t size);
   /// Notes that it was used. Throws as a write does.

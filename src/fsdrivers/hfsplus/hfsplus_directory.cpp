@@ -142,7 +142,6 @@ void Directory::CreateSymbolicLink(Name name, const Common::WString& target) {
   try {
     std::size_t done = 0;
     FileContent(driver_, link).Write(std::as_bytes(std::span(bytes)), 0, done);
-    if (done < bytes.size()) throw FileDiskFull();
   } catch (const Common::Error&) {
     catalog().DeleteFile(catalog().GetRecord(key));
     throw;
