@@ -140,8 +140,8 @@ bool HFSPlusDriver::isOpen(std::uint32_t id) {
 
 // Changing.
 
-std::vector<BTree*> HFSPlusDriver::trees() {
-  std::vector<BTree*> all{&GetExtentsOverflowFile(), &GetCatalogFile()};
+std::vector<SpecialFileWithBTree*> HFSPlusDriver::trees() {
+  std::vector<SpecialFileWithBTree*> all{&GetExtentsOverflowFile(), &GetCatalogFile()};
   if (attributes_) all.insert(all.begin(), &*attributes_);
   return all;
 }
@@ -149,7 +149,7 @@ std::vector<BTree*> HFSPlusDriver::trees() {
 void HFSPlusDriver::edit(const std::function<void()>& change) {
   constexpr std::size_t mostChangedBytes = 4 << 20;
   PrepareBlockWrite();
-  const std::vector<BTree*> all = trees();
+  const std::vector<SpecialFileWithBTree*> all = trees();
   if (std::ranges::any_of(all, [](BTree* tree) { return tree->nodes().changedBytes() > mostChangedBytes; }))
     writeTreesBack();
 
@@ -166,7 +166,7 @@ void HFSPlusDriver::edit(const std::function<void()>& change) {
 }
 
 void HFSPlusDriver::writeTreesBack() {
-  for (BTree* tree : trees()) tree->Flush();
+  for (SpecialFileWithBTree* tree : trees()) tree->WriteBack();
 }
 
 void HFSPlusDriver::writeHeaderBack() {

@@ -52,7 +52,7 @@ class HFSPlusDriver final : public FileSystemDriverPosix, public HFSPlusMetadata
   void findAlternateHeader();
   void decideOnChanges(const VolumeSource& source);
   /// In the order in which they are written: the catalog leads to the others.
-  std::vector<BTree*> trees();
+  std::vector<SpecialFileWithBTree*> trees();
 
   void CheckWritable() override { GetAllocationFile().Load(); }
   bool SetCheckMark(bool marked) override;

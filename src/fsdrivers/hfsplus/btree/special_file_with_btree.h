@@ -11,6 +11,8 @@ class SpecialFileWithBTree : public SpecialFile, public BTree {
   /// Before an edit that brings so many bytes of records, beside a few. Answers whether there are nodes for it, and
   /// after it still enough to remove something: a longer key may have to move up then.
   bool makeRoom(std::size_t bytes = 0);
+  /// To the disk: in one step where the volume has room for that, else as Flush does.
+  void WriteBack();
   /// Makes a change that a power cut finds whole or not at all, and writes it back. False, and nothing is changed,
   /// where the volume has no room for that.
   bool editAtOnce(const std::function<void()>& change);
@@ -36,11 +38,12 @@ class SpecialFileWithBTree : public SpecialFile, public BTree {
   bool extendInPlace(Fork& grown, std::uint32_t blocks);
   bool MoveBlocks(Fork& grown, std::uint32_t blocks);
 
-  // edit_at_once.cpp
+  // write_at_once.cpp
   std::vector<Area> blocksOf(const std::vector<std::uint32_t>& numbers) const;
   std::optional<Detour> planDetour();
   void giveBack(const ExtentsDescriptorArray& places);
   void switchTo(const Fork& fork);
+  void writeThrough(const Detour& detour);
 };
 
 }  // namespace hfsplus

@@ -10,21 +10,17 @@ namespace {
 /// It goes to the disk twice.
 constexpr std::uint64_t largestDetour = 16 << 20;
 
-std::uint32_t countOf(const std::vector<Area>& areas) {
-  std::uint32_t count = 0;
-  for (const Area& area : areas) count += area.count;
-  return count;
-}
-
-/// With what lies between them.
-void joinClosest(std::vector<Area>& areas) {
-  std::size_t best = 1;
-  const auto gapBefore = [&](std::size_t index) { return areas[index].first - areas[index - 1].end(); };
-  for (std::size_t i = 2; i < areas.size(); ++i) {
-    if (gapBefore(i) < gapBefore(best)) best = i;
+/// Joins the closest ones until there are so few. What lies between them goes along.
+void joinUntil(std::vector<Area>& areas, std::size_t most) {
+  while (areas.size() > most) {
+    const auto gapBehind = [](const Area& one, const Area& next) { return next.first - one.end(); };
+    auto best = areas.begin();
+    for (auto one = areas.begin(); one + 1 != areas.end(); ++one) {
+      if (gapBehind(one[0], one[1]) < gapBehind(best[0], best[1])) best = one;
+    }
+    *best = Area::between(best[0].first, best[1].end());
+    areas.erase(best + 1);
   }
-  areas[best - 1] = Area::between(areas[best - 1].first, areas[best].end());
-  areas.erase(areas.begin() + static_cast<std::ptrdiff_t>(best));
 }
 
 }  // namespace
@@ -48,28 +44,57 @@ void SpecialFileWithBTree::giveBack(const ExtentsDescriptorArray& places) {
   for (const Area& area : places.areas()) driver_.GetAllocationFile().freeNow(area);
 }
 
-/// The header has room for only so many extents. Where the changes lie further apart, what is between them goes along.
 std::optional<SpecialFileWithBTree::Detour> SpecialFileWithBTree::planDetour() {
   freeRemovedNodes();
   const std::vector<std::uint32_t> changed = nodes().changedInPlace();
   if (changed.size() <= 1) return Detour{{}, {}, fork_};  // one write as it is
-  if (fork_.extents.recordCount() > 1) return std::nullopt;
-  for (std::vector<Area> blocks = blocksOf(changed);; joinClosest(blocks)) {
-    const std::uint32_t count = countOf(blocks);
+
+  // Each stretch may cut an extent in two, and the header has room for only so many.
+  const std::size_t known = fork_.extents.areas().size();
+  std::vector<Area> blocks = blocksOf(changed);
+  for (std::size_t most = (std::max(fork_.extents.inRecord, known) - known) / 2; most != 0; --most) {
+    joinUntil(blocks, most);
+    std::uint32_t count = 0;
+    for (const Area& area : blocks) count += area.count;
     if (std::uint64_t{count} * fork_.blockSize() > largestDetour) return std::nullopt;
     const ExtentsDescriptorArray places = driver_.GetAllocationFile().Borrow(*this, count);
     if (places.totalBlocks() < count) return std::nullopt;
     const ExtentsDescriptorArray extents = fork_.extents.withReplaced(blocks, places);
-    if (extents.recordCount() <= 1) return Detour{blocks, places, {driver_, fork_.blockSize(), extents}};
+    if (extents.recordCount() == 1) return Detour{blocks, places, {driver_, fork_.blockSize(), extents}};
     giveBack(places);
-    if (blocks.size() == 1) return std::nullopt;
   }
+  return std::nullopt;
 }
 
 void SpecialFileWithBTree::switchTo(const Fork& fork) {
   fork_ = fork;
   forkData_.extents = fork_.extents.GetRecord(0);
   driver_.writeHeaderBack();
+}
+
+void SpecialFileWithBTree::writeThrough(const Detour& detour) {
+  if (detour.blocks.empty()) return Flush();
+  const Fork home = fork_;
+  try {
+    for (const Area& area : detour.blocks) home.copyTo(detour.fork, area);
+    fork_ = detour.fork;
+    Flush();
+  } catch (const Common::Error&) {
+    fork_ = home;
+    giveBack(detour.places);
+    throw;
+  }
+  switchTo(detour.fork);
+  for (const Area& area : detour.blocks) fork_.copyTo(home, area);
+  driver_.WriteBackDirtyBlocks();
+  switchTo(home);
+  giveBack(detour.places);
+}
+
+void SpecialFileWithBTree::WriteBack() {
+  if (nodes().changedBytes() == 0) return;
+  const std::optional<Detour> detour = planDetour();
+  detour ? writeThrough(*detour) : Flush();
 }
 
 bool SpecialFileWithBTree::editAtOnce(const std::function<void()>& change) {
@@ -84,22 +109,7 @@ bool SpecialFileWithBTree::editAtOnce(const std::function<void()>& change) {
   } catch (const FileDiskFull&) {
     return false;
   }
-
-  const Fork home = fork_;
-  try {
-    for (const Area& area : detour->blocks) home.copyTo(detour->fork, area);
-    fork_ = detour->fork;
-    Flush();
-  } catch (const Common::Error&) {
-    fork_ = home;
-    giveBack(detour->places);
-    throw;
-  }
-  switchTo(detour->fork);
-  for (const Area& area : detour->blocks) fork_.copyTo(home, area);
-  driver_.WriteBackDirtyBlocks();
-  switchTo(home);
-  giveBack(detour->places);
+  writeThrough(*detour);
   return true;
 }
 
