@@ -40,6 +40,14 @@ TEST_F(HastyUser, ClicksThatWereMeantForNextDoNotProceed) {
   expectUnwrittenAtSummary();
 }
 
+TEST_F(HastyUser, ReadsThatNothingWasFoundBeforeTheProgramEnds) {
+  startInTrouble("full-disk");
+  see(welcome);
+  pointAt("Next");
+  act("click --repeat 5 --delay 120 1 sleep 1");
+  see("There is no free space to search");
+}
+
 TEST_F(HastyUser, EnterThatIsHeldDoesNotProceed) {
   losePartitions(1);
   startOnDisk();

@@ -14,8 +14,8 @@ class FXQWizardButton : public FXButton {
   void enable() override;
   void disable() override;
   void setBlocked(bool blocked);
-  /// For a press that can't be taken back. It must not be one that was meant for the page before: the button is off
-  /// for a moment, and takes no second half of a double click.
+  /// For a press that ends the program or can't be taken back. It must not be one that was meant for the page before:
+  /// the button is off for a moment, and takes no second half of a double click.
   void setGuarded(bool guarded);
 
   long onLeftBtnPress(FXObject*, FXSelector, void*);

@@ -331,7 +331,7 @@ void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
                    : page.flags & WIZARDPAGE_PROCEED ? Text::proceed
                                                      : Text::next);
   }
-  if (next_) next_->setGuarded(page.flags & WIZARDPAGE_PROCEED);
+  if (next_) next_->setGuarded(page.flags & (WIZARDPAGE_PROCEED | WIZARDPAGE_FINISH));
   if (back_) hasHistory() ? back_->enable() : back_->disable();
   // Finish does the same there.
   if (cancel_) page.flags& WIZARDPAGE_FINISH ? cancel_->disable() : cancel_->enable();
