@@ -6,6 +6,7 @@
 #include <set>
 
 #include "engine/hooks.h"
+#include "engine/model/model.h"
 #include "engine/planned_partitions.h"
 #include "engine/seeds.h"
 #include "support/loop_device.h"
@@ -54,14 +55,20 @@ class RandomQueue {
   std::vector<Planned> commitAndCheck() {
     const std::vector<Planned> planned = listModel();
     EXPECT_EQ(Common::toUtf8(Recovery::commit().describe()), "");
+    checkThat(planned);
+    return planned;
+  }
+
+  /// The partitions are where they were planned, with their contents.
+  void checkThat(const std::vector<Planned>& planned) const {
     const std::vector<MarkedPartition> written[] = {listMarked(paths_[0]), listMarked(paths_[1])};
     EXPECT_EQ(written[0].size() + written[1].size(), planned.size());
     for (const Planned& p : planned) {
       const auto isThere = [&](const ListedPartition& entry) { return entry == p; };
       EXPECT_TRUE(std::ranges::any_of(written[p.disk == diskNumbers[1]], isThere)) << p;
-      EXPECT_TRUE(marks_[p.id] == '?' || markOf(p) == marks_[p.id]) << p << " lacks " << marks_[p.id];
+      const char mark = marks_.at(p.id);
+      EXPECT_TRUE(mark == '?' || markOf(p) == mark) << p << " lacks " << mark;
     }
-    return planned;
   }
 
   /// Something has ended the commit somewhere. One that was being written over itself may be lost, and nothing else.
@@ -176,6 +183,27 @@ TEST(RandomMoves, LoseNoMoreThanTheOneThatAnInterruptionMeets) {
     for (int step = 0; step < 4; ++step) next.addStep();
     SCOPED_TRACE("then" + next.log);
     next.commitAndCheck();
+  });
+}
+
+TEST(RandomMoves, AreMadeTogetherOrNotAtAllOnceADiskTakesNoMore) {
+  forEachSeed([](unsigned seed) {
+    DiskImage disk(sectors), other(sectors);
+    disk.sfdisk(mbrTable);
+    other.sfdisk(gptTable);
+    markPartitions(other.path(), markPartitions(disk.path()));
+    const std::string before = describeMarks(disk.path()) + describeMarks(other.path());
+    const Recovery recovery(disk.path() + ":" + other.path());
+    RandomQueue queue(seed, {disk.path(), other.path()});
+    for (int step = 0; step < 4; ++step) queue.addStep();
+    SCOPED_TRACE("seed " + std::to_string(seed) + queue.log);
+    const std::vector<Planned> planned = listModel();
+    findDiskByNumber(static_cast<std::uint32_t>(diskNumbers[seed % 2]))->readOnly = true;
+    if (Recovery::commit().ok()) {
+      queue.checkThat(planned);
+    } else {
+      EXPECT_EQ(describeMarks(disk.path()) + describeMarks(other.path()), before);
+    }
   });
 }
 
