@@ -34,30 +34,17 @@ void follow(Names& names, const i_dir& root, WStringView path) {
   }
 }
 
-rio_dir* tryToMount(PartitionRoot& root) {
-  try {
-    return &root.mount();
-  } catch (const Common::Error&) {
-    return nullptr;
-  }
+/// What leads from the root to a folder of its volume; nothing for any other folder.
+std::optional<Names> namesTo(i_dir& folder, i_dir& root) {
+  const WStringView top = root.path(), path = folder.path();
+  if (!path.starts_with(top)) return std::nullopt;
+  Names names;
+  follow(names, root, path.substr(top.size()));
+  return names;
 }
 
-}  // namespace
-
-rio_dir& PartitionRoot::mount() {
-  if (root_) return *root_;
-  Common::Error why;
-  auto root = purpose_ == forChanges ? partition_->openRootForChanges(why) : partition_->openRootDirectory();
-  if (!root || !root->list()) {
-    throw makeFormattedError(DetectionError::unsupported, Text::fileSystemNotOpened, {partition_}).setCause(why);
-  }
-  root_ = std::move(root);
-  return *root_;
-}
-
-std::optional<ResolvedPath> resolveEntry(i_dir& root, WStringView path) {
-  Names ahead, behind;
-  follow(ahead, root, path);
+std::optional<ResolvedPath> resolveNames(i_dir& root, Names ahead) {
+  Names behind;
   auto directory = root.openSelf();
   for (unsigned links = 0; directory && !ahead.empty();) {
     WString name = std::move(ahead.front());
@@ -82,6 +69,33 @@ std::optional<ResolvedPath> resolveEntry(i_dir& root, WStringView path) {
   return std::nullopt;
 }
 
+rio_dir* tryToMount(PartitionRoot& root) {
+  try {
+    return &root.mount();
+  } catch (const Common::Error&) {
+    return nullptr;
+  }
+}
+
+}  // namespace
+
+rio_dir& PartitionRoot::mount() {
+  if (root_) return *root_;
+  Common::Error why;
+  auto root = purpose_ == forChanges ? partition_->openRootForChanges(why) : partition_->openRootDirectory();
+  if (!root || !root->list()) {
+    throw makeFormattedError(DetectionError::unsupported, Text::fileSystemNotOpened, {partition_}).setCause(why);
+  }
+  root_ = std::move(root);
+  return *root_;
+}
+
+std::optional<ResolvedPath> resolveEntry(i_dir& root, WStringView path) {
+  Names names;
+  follow(names, root, path);
+  return resolveNames(root, std::move(names));
+}
+
 bool holdsEntry(i_dir& root, WStringView path) {
   const std::size_t slash = path.rfind(u'/');
   const auto folder = slash == path.npos ? std::nullopt : resolveEntry(root, path.substr(0, slash));
@@ -93,8 +107,12 @@ bool holdsEntry(i_dir& root, WStringView path) {
   return entry && !entry->hasError();
 }
 
-std::unique_ptr<ri_file> resolvePath(i_dir& root, WStringView path) {
-  const auto entry = path.ends_with(u'/') ? std::nullopt : resolveEntry(root, path);
+std::unique_ptr<ri_file> resolvePath(i_dir& root, i_dir* start, WStringView path) {
+  const auto folder = start ? start->openSelf() : nullptr;
+  auto names = folder && !path.ends_with(u'/') ? namesTo(*folder, root) : std::nullopt;
+  if (!names) return nullptr;
+  follow(*names, root, path);
+  const auto entry = resolveNames(root, std::move(*names));
   auto file = entry && entry->kind == EntryKind::file ? entry->directory->openRead(entry->name.c_str(), true) : nullptr;
   return file && !file->hasError() ? std::move(file) : nullptr;
 }

@@ -35,8 +35,12 @@ std::optional<ResolvedPath> resolveEntry(i_dir& root, Common::WStringView path);
 /// running system, for instance.
 bool holdsEntry(i_dir& root, Common::WStringView path);
 
-// Null unless the path leads to a plain file. The file outlives the root.
-std::unique_ptr<ri_file> resolvePath(i_dir& root, Common::WStringView path);
+/// Null unless the path leads to a plain file. The file outlives both folders. Without a leading separator the path
+/// begins at the start, a folder of the root's volume.
+std::unique_ptr<ri_file> resolvePath(i_dir& root, i_dir* start, Common::WStringView path);
+inline std::unique_ptr<ri_file> resolvePath(i_dir& root, Common::WStringView path) {
+  return resolvePath(root, &root, path);
+}
 std::unique_ptr<ri_file> openPartitionPath(PartitionRoot& root, const std::string& path);
 /// Looks in the folders where GRUB keeps its files. The path stays as it is when the file is in none.
 std::unique_ptr<ri_file> findGrubFile(PartitionRoot& root, const std::string& name, std::string& path);

@@ -127,6 +127,12 @@ TEST_F(Loaders, LinksAreFollowedWithinThePartitionAndCirclesEnd) {
     EXPECT_EQ(readPartitionPath(second, path), "found") << path;
   for (const char* path : {"circle", "circle/x", "lib/grub", "lib/grub/menu/", ""})
     EXPECT_FALSE(holdsPath(second, path)) << path;
+
+  MemoryDir& root = *second->files;
+  const auto etc = root.openDir(u"etc");
+  for (const char16_t* path : {u"x", u"up", u"../lib/grub/menu", u"/etc/x"})
+    EXPECT_TRUE(resolvePath(root, etc.get(), path)) << Common::toUtf8(path);
+  EXPECT_FALSE(resolvePath(root, etc.get(), u"lib/grub/menu") || resolvePath(root, nullptr, u"etc/x"));
 }
 
 // Layouts
