@@ -154,6 +154,16 @@ TEST(ExecutableVersions, AreThoseThatALinkerWrote) {
   EXPECT_EQ(compareExecutableVersions(*directory, u"x64.dll", *directory, u"a.res"), std::nullopt);
 }
 
+TEST(ExecutableVersions, NothingIsReadOutsideTheWindow) {
+  const auto file = makeBufferFile("\1\2\3\4\5\6", 6);
+  const ImageWindow window{*file, 1, 4};
+  std::uint16_t half = 0;
+  std::uint32_t whole = 0;
+  EXPECT_TRUE(window.readImageU16(2, half) && window.readImageU32(0, whole));
+  EXPECT_FALSE(window.readImageU16(3, half) || window.readImageU16(~0ull, half) || window.readImageU32(1, whole));
+  EXPECT_EQ(std::pair(half, whole), std::pair(std::uint16_t{0x0504}, 0x05040302u));
+}
+
 TEST(OsTypes, AreFoundByNameAndVersion) {
   const auto number = [](OsType type) { return static_cast<int>(type); };
   for (const auto& [name, id] : {std::pair(u"NT2000", 19), {u"linux", 33}, {u"kernel", 55}, {u"vista", 57}}) {

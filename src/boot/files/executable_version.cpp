@@ -11,13 +11,6 @@ namespace {
 using boost::endian::little_uint16_buf_t;
 using boost::endian::little_uint32_buf_t;
 
-struct DosHeader {
-  little_uint16_buf_t signature;  // "MZ"
-  std::array<std::byte, 58> ofDos;
-  little_uint32_buf_t peHeader;
-};
-static_assert(sizeof(DosHeader) == 64);
-
 /// With the first field of the optional header. The sections' headers follow that one.
 struct PeHeader {
   little_uint16_buf_t signature;  // "PE"
@@ -64,7 +57,8 @@ struct FixedFileInfo {
 };
 static_assert(sizeof(FixedFileInfo) == 52);
 
-constexpr std::uint16_t dosSignature = 0x5A4D, peSignature = 0x4550;
+constexpr std::uint16_t dosSignature = 0x5A4D, peSignature = 0x4550;  // "MZ" and "PE"
+constexpr std::uint32_t placeOfPeHeader = 60;
 constexpr std::uint16_t magicOf32Bits = 0x10B, magicOf64Bits = 0x20B;
 constexpr std::uint32_t resourcesAtIn32Bits = 136, resourcesAtIn64Bits = 152;  // from the PE header
 constexpr std::uint32_t checksumAt = 88;                                       // likewise
@@ -73,24 +67,8 @@ constexpr std::uint32_t anyResource = 0, versionResource = 16;
 constexpr std::uint32_t fixedInfoSignature = 0xFEEF04BD;
 constexpr std::uint32_t fixedInfoWithin = 200;  // bytes of the resource
 
-/// A stretch of the file, outside which nothing is read.
-struct Window {
-  ri_file& file;
-  std::uint64_t base = 0;
-  std::uint64_t limit = UINT32_MAX;
-
-  template <class T>
-  std::optional<T> at(std::uint64_t offset) const {
-    T value{};
-    if (offset + sizeof value > limit) return std::nullopt;
-    file.seek(base + offset);
-    file.readAll(&value, sizeof value);
-    return file.hasError() ? std::nullopt : std::optional(value);
-  }
-};
-
 struct Sections {
-  Window file;
+  ImageWindow file;
   std::uint64_t table;
   std::uint32_t count;
 
@@ -99,21 +77,21 @@ struct Sections {
   }
 
   /// From where the address lies in the file to the end of its section.
-  std::optional<Window> find(std::uint32_t address) const {
+  std::optional<ImageWindow> find(std::uint32_t address) const {
     for (std::uint64_t i = 0; i < count; ++i) {
       const auto section = header(i);
       if (!section) break;
       if (address < section->virtualAddress.value()) continue;
       const std::uint64_t offset = address - section->virtualAddress.value();
       if (offset >= section->virtualSize.value() || offset >= section->rawSize.value()) continue;
-      return Window{file.file, section->rawOffset.value() + offset, section->rawSize.value() - offset};
+      return ImageWindow{file.file, section->rawOffset.value() + offset, section->rawSize.value() - offset};
     }
     return std::nullopt;
   }
 };
 
 /// Where the first entry of this kind and id leads.
-std::optional<std::uint32_t> findResourceEntry(const Window& resources, std::uint64_t place, bool wantsDirectory,
+std::optional<std::uint32_t> findResourceEntry(const ImageWindow& resources, std::uint64_t place, bool wantsDirectory,
                                                std::uint32_t id) {
   const auto directory = resources.at<ResourceDirectory>(place);
   if (!directory) return std::nullopt;
@@ -128,11 +106,12 @@ std::optional<std::uint32_t> findResourceEntry(const Window& resources, std::uin
 }
 
 /// The tree's levels are type, resource and language. A leaf begins with the address of its data.
-std::optional<little_uint32_buf_t> findVersionAddress(const Window& resources) {
+std::optional<std::uint32_t> findVersionAddress(const ImageWindow& resources) {
   auto place = findResourceEntry(resources, 0, true, versionResource);
   if (place) place = findResourceEntry(resources, *place, true, anyResource);
   if (place) place = findResourceEntry(resources, *place, false, anyResource);
-  return place ? resources.at<little_uint32_buf_t>(*place) : std::nullopt;
+  std::uint32_t address = 0;
+  return place && resources.readImageU32(*place, address) ? std::optional(address) : std::nullopt;
 }
 
 struct Image {
@@ -141,28 +120,27 @@ struct Image {
   Sections sections;
 };
 
-std::optional<Image> readHeaders(const Window& file) {
-  const auto dos = file.at<DosHeader>(0);
-  if (!dos || dos->signature.value() != dosSignature) return std::nullopt;
-  const std::uint64_t headerAt = dos->peHeader.value();
+std::optional<Image> readHeaders(const ImageWindow& file) {
+  std::uint16_t signature = 0;
+  std::uint32_t headerAt = 0;
+  if (!file.readImageU16(0, signature) || signature != dosSignature) return std::nullopt;
+  if (!file.readImageU32(placeOfPeHeader, headerAt)) return std::nullopt;
   const auto header = file.at<PeHeader>(headerAt);
   if (!header || header->signature.value() != peSignature) return std::nullopt;
   const std::uint16_t magic = header->magic.value();
   if (magic != magicOf32Bits && magic != magicOf64Bits) return std::nullopt;
-  const std::uint64_t table = headerAt + offsetof(PeHeader, magic) + header->optionalHeaderSize.value();
+  const std::uint64_t table = std::uint64_t{headerAt} + offsetof(PeHeader, magic) + header->optionalHeaderSize.value();
   return Image{headerAt, magic == magicOf64Bits, {file, table, header->sectionCount.value()}};
 }
 
-std::optional<Window> findVersionResource(const Image& image) {
+std::optional<ImageWindow> findVersionResource(const Image& image) {
   const Sections& sections = image.sections;
-  const auto root = sections.file.at<little_uint32_buf_t>(image.headerAt +
-                                                          (image.is64Bit ? resourcesAtIn64Bits : resourcesAtIn32Bits));
-  if (!root || root->value() == 0) return std::nullopt;
-  const auto resources = sections.find(root->value());
-  if (!resources) return std::nullopt;
-  const auto address = findVersionAddress(*resources);
-  if (!address) return std::nullopt;
-  return sections.find(address->value());
+  std::uint32_t root = 0;
+  if (!sections.file.readImageU32(image.headerAt + (image.is64Bit ? resourcesAtIn64Bits : resourcesAtIn32Bits), root))
+    return std::nullopt;
+  const auto resources = root != 0 ? sections.find(root) : std::nullopt;
+  const auto address = resources ? findVersionAddress(*resources) : std::nullopt;
+  return address ? sections.find(*address) : std::nullopt;
 }
 
 /// The sum of all 16-bit words but its own, with the carries added in, and the length.
@@ -178,9 +156,21 @@ std::uint32_t computeChecksum(std::string_view image, std::uint64_t ownPlace) {
 
 }  // namespace
 
+bool ImageWindow::readImageU16(std::uint64_t offset, std::uint16_t& value) const {
+  const auto stored = at<little_uint16_buf_t>(offset);
+  if (stored) value = stored->value();
+  return stored.has_value();
+}
+
+bool ImageWindow::readImageU32(std::uint64_t offset, std::uint32_t& value) const {
+  const auto stored = at<little_uint32_buf_t>(offset);
+  if (stored) value = stored->value();
+  return stored.has_value();
+}
+
 std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const char16_t* name) {
   const auto file = directory.openRead(name, true);
-  const auto image = file ? readHeaders(Window{*file}) : std::nullopt;
+  const auto image = file ? readHeaders(ImageWindow{*file}) : std::nullopt;
   const auto resource = image ? findVersionResource(*image) : std::nullopt;
   for (std::uint32_t place = 0; resource && place < fixedInfoWithin; place += 4) {
     const auto info = resource->at<FixedFileInfo>(place);
@@ -193,16 +183,17 @@ std::optional<ExecutableVersion> probeExecutableImage(i_dir& directory, const ch
 
 bool isWholeImage(std::string_view bytes) {
   const auto contents = makeBufferFile(bytes.data(), bytes.size());
-  const Window file{*contents, 0, bytes.size()};
+  const ImageWindow file{*contents, 0, bytes.size()};
   const auto image = readHeaders(file);
   if (!image || image->sections.count == 0) return false;
   for (std::uint32_t i = 0; i < image->sections.count; ++i) {
     const auto section = image->sections.header(i);
     if (!section || std::uint64_t{section->rawOffset.value()} + section->rawSize.value() > bytes.size()) return false;
   }
-  const auto checksum = file.at<little_uint32_buf_t>(image->headerAt + checksumAt);
-  return checksum && (checksum->value() == 0 || !findVersionResource(*image) ||
-                      checksum->value() == computeChecksum(bytes, image->headerAt + checksumAt));
+  std::uint32_t checksum = 0;
+  return file.readImageU32(image->headerAt + checksumAt, checksum) &&
+         (checksum == 0 || !findVersionResource(*image) ||
+          checksum == computeChecksum(bytes, image->headerAt + checksumAt));
 }
 
 std::optional<int> compareExecutableVersions(i_dir& firstDirectory, const char16_t* firstName, i_dir& secondDirectory,
