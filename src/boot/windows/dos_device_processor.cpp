@@ -46,7 +46,10 @@ class IoDosDeviceProcessor final : public DosDeviceKeyProcessor {
     return describe(partition, record) && std::memcmp(&record, &record_, sizeof record) == 0;
   }
 
-  bool writePartition(const partition_info& partition) override {
+  bool writePartition(const partition_info& partition) override { return updateFromPartition(partition); }
+
+  /// Writes the value if that changes the record.
+  bool updateFromPartition(const partition_info& partition) {
     Record record{};
     if (names(partition) || !describe(partition, record)) return false;
     write(value_, record);

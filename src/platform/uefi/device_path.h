@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "common/guid.h"
+#include "common/text.h"
 
 namespace Uefi {
 
@@ -17,7 +18,7 @@ struct NodeKind {
   bool operator==(const NodeKind&) const = default;
 };
 inline constexpr NodeKind hardDriveNode{4, 1};
-inline constexpr NodeKind filePathNode{4, 4};  // holds UTF-16 with a NUL
+inline constexpr NodeKind filePathNode{4, 4};
 inline constexpr NodeKind endNode{0x7F, 0xFF};
 
 /// What every node begins with.
@@ -39,6 +40,11 @@ struct HardDrivePath {
   std::uint8_t signatureType;           // a Form, or 0 for none
 };
 static_assert(sizeof(HardDrivePath) == 38);
+
+/// What a file-path node holds, there with a NUL behind it.
+struct FileDevicePath {
+  Common::WString path;
+};
 
 /// A node of any kind, held as its bytes so that it is written back as it was read.
 struct CommonDevicePath {

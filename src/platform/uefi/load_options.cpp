@@ -41,6 +41,17 @@ void appendText(std::vector<std::byte>& out, const WString& text) {
   append(out, ByteView(text.c_str(), 2 * (text.size() + 1)));
 }
 
+std::optional<FileDevicePath> readFileNode(ByteView payload) {
+  std::optional<WString> path = readText(payload);
+  return path ? std::optional(FileDevicePath{std::move(*path)}) : std::nullopt;
+}
+
+std::vector<std::byte> makePayload(const FileDevicePath& node) {
+  std::vector<std::byte> payload;
+  appendText(payload, node.path);
+  return payload;
+}
+
 void appendNode(std::vector<std::byte>& out, const CommonDevicePath& node) {
   const auto length = static_cast<std::uint16_t>(sizeof(EfiDevicePath) + node.payload.size());
   const EfiDevicePath header{node.kind, little_uint16_buf_t(length)};
@@ -55,7 +66,7 @@ bool parseNodes(ByteView path, std::vector<CommonDevicePath>& nodes) {
     if (length < sizeof(EfiDevicePath) || length > path.size()) return false;
     const ByteView payload = path.part(0, length).part(sizeof(EfiDevicePath));
     if (header->kind == hardDriveNode && payload.size() < sizeof(HardDrivePath)) return false;
-    if (header->kind == filePathNode && !readText(payload)) return false;
+    if (header->kind == filePathNode && !readFileNode(payload)) return false;
     path = path.part(length);
     if (header->kind.type == endNode.type && path.size() == 0) break;
     nodes.push_back({header->kind, {payload.bytes().begin(), payload.bytes().end()}});
@@ -133,14 +144,12 @@ CommonDevicePath& LoadOptions::findOrAdd(NodeKind kind) {
 Error LoadOptions::getFilePath(WString& path) const {
   const CommonDevicePath* node = find(filePathNode);
   if (!node) return ErrorRecord::create(ErrorCode::nodeMissing);
-  path = *readText(ByteView(node->payload));
+  path = readFileNode(ByteView(node->payload))->path;
   return {};
 }
 
 void LoadOptions::setFilePath(Common::WStringView path) {
-  std::vector<std::byte>& payload = findOrAdd(filePathNode).payload;
-  payload.clear();
-  appendText(payload, WString(path));
+  findOrAdd(filePathNode).payload = makePayload({WString(path)});
 }
 
 Error LoadOptions::getHardDrive(HardDrivePath& out) const {
