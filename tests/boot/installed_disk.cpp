@@ -68,10 +68,6 @@ void InstalledDisk::fillNtfs(unsigned number, const Files& files, const std::str
   const std::string image = folder / "tree.wim";
   volume.run("wimcapture --compress=none --config=/dev/null " + (folder / "tree ") + image + " && wimapply " + image);
   nameLoader(volume, loader);
-  // All that mkntfs makes within a second have the same serial number, and would pass for copies of one another.
-  constexpr unsigned serialNumberAt = 72;
-  volume.run("printf '\\" + std::to_string(number) +
-             "' | dd of={} bs=1 conv=notrunc status=none seek=" + std::to_string(serialNumberAt));
   put(volume, was(number).start);
 }
 

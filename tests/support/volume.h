@@ -10,9 +10,8 @@ class Volume : public DiskImage {
  public:
   /// An empty one. Its sectors take no room until they are written.
   explicit Volume(std::uint64_t bytes, std::uint32_t sectorSize = 512) : DiskImage(bytes / sectorSize, sectorSize) {}
-  Volume(const std::string& command, std::uint64_t bytes, std::uint32_t sectorSize) : Volume(bytes, sectorSize) {
-    run(command);
-  }
+  /// Made by the command, as run() does it. Each NTFS volume has a serial number of its own.
+  Volume(const std::string& command, std::uint64_t bytes, std::uint32_t sectorSize);
 
   /// Runs a tool on the image, whose path stands for "{}" or, without it, behind the command, and answers what it
   /// printed. Throws when the tool fails.
