@@ -113,23 +113,21 @@ TEST_F(FrameTest, OtherThreadsGetTheResultOfACall) {
 
 TEST(FrameEnd, ACallThatCannotRunAnyMoreReleasesItsThread) {
   std::atomic<std::uint32_t> code = 0;
-  std::atomic<bool> calling = false;
   std::thread thread;
   {
     App app(u"Salvadex", u"Quorvex");
     char name[] = "test";
     char* arguments[] = {name, nullptr};
     app.init(1, arguments);
+    app.runWhileEvents();
     thread = std::thread([&] {
-      calling = true;
       try {
         app.executeChore([] {});
       } catch (const Common::Error& error) {
         code = error.code();
       }
     });
-    while (!calling) std::this_thread::yield();
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    while (!app.peekEvent()) std::this_thread::yield();
   }
   thread.join();
   EXPECT_EQ(code, Common::ErrorCode::fileCancelled);
@@ -300,8 +298,12 @@ TEST(FrameEnd, QuittingDoesNotWaitForADiskThatHangs) {
     char name[] = "test";
     char* arguments[] = {name, nullptr};
     app.init(1, arguments);
-    app.runEngineJob(u"", [] { std::this_thread::sleep_for(std::chrono::hours(1)); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    Common::Event hangs;
+    app.runEngineJob(u"", [&] {
+      hangs.set();
+      std::this_thread::sleep_for(std::chrono::hours(1));
+    });
+    hangs.wait();
     app.exit(3);
   };
   EXPECT_EXIT(quit(), testing::ExitedWithCode(3), "");

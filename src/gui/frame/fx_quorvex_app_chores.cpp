@@ -32,11 +32,9 @@ void FXQuorvexApp::queue(ChoreEntry entry, bool replace) {
     });
   }
   expect(entry.target);
-  {
-    const std::lock_guard lock(choreLock_);
-    if (closed_) return;
-    chores_.push_back(std::move(entry));
-  }
+  const std::lock_guard lock(choreLock_);  // to the end: once the chore is there the program may go
+  if (closed_) return;
+  chores_.push_back(std::move(entry));
   wakeEventLoop();
 }
 
