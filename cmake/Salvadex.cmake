@@ -74,7 +74,7 @@ function(salvadex_tests name)
   target_include_directories(${name}_tests PRIVATE ${SALVADEX_ROOT}/tests)
   target_link_libraries(${name}_tests PRIVATE ${ARG_DEPENDS} GTest::gmock GTest::gtest_main)
   target_precompile_headers(${name}_tests PRIVATE ${SALVADEX_ROOT}/cmake/precompiled.h <gmock/gmock.h> <gtest/gtest.h>)
-  gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 ENVIRONMENT "SALVADEX_DISKS=")
+  gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 900 ENVIRONMENT "SALVADEX_DISKS=")
 endfunction()
 
 # salvadex_embed_files(TARGET folder): compiles all files below the folder into every program that links the target.

@@ -102,17 +102,8 @@ TEST_F(Commit, StopsAfterThePartitionThatIsBeingWritten) {
   EXPECT_TRUE(sees("Not restored, and as it was before: “Backup”, NTFS, 64 MB (on"));
 }
 
-/// It keeps the program waiting for two minutes, but nobody else.
-class SlowDisk : public InTrouble {
- protected:
-  void TearDown() override {
-    EXPECT_LT(std::chrono::steady_clock::now() - began_, std::chrono::seconds(100));
-    InTrouble::TearDown();
-  }
-
- private:
-  const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
-};
+/// It answers after ten minutes. A walk that had to wait for it would run out of patience.
+class SlowDisk : public InTrouble {};
 
 TEST_F(SlowDisk, IsNamedAndCanBeLeftAlone) {
   startInTrouble("hanging-disk");

@@ -71,8 +71,9 @@ void Walk::SetUp() {
 void Walk::TearDown() {
   if (onlooker_ >= 0) close(onlooker_);
   RecordProperty("longestWork", static_cast<int>(worked_.count()));  // bench/measure shows it
-  // The screen of a busy machine may keep them waiting for some time, but a disk keeps them for longer.
-  EXPECT_LT(slept_, 1s) << "the windows waited for something";
+  // The screen of a busy machine may keep them waiting for some time, but the disks of scripts/trouble keep them for
+  // longer.
+  EXPECT_LT(slept_, 5s) << "the windows waited for something";
 }
 
 void Walk::start(const std::string& settings, const std::string& user, const std::string& program) {

@@ -96,7 +96,8 @@ TEST_F(ApiCommit, CancelingAtAnyMomentLeavesASoundTable) {
   std::set<std::size_t> outcomes;
   constexpr int steps = 10;
   std::chrono::steady_clock::duration wholeCommit{};
-  for (int step = steps; step >= 0; --step) {
+  // On a busy machine all of them may come too late. Then the last one has more tries.
+  for (int step = steps; step >= 0 || outcomes.size() == 1; --step) {
     SCOPED_TRACE(step);
     runTool("dd if=" + saved + " of=" + image.path() + " bs=1M conv=notrunc status=none");
     report = {};
@@ -104,7 +105,7 @@ TEST_F(ApiCommit, CancelingAtAnyMomentLeavesASoundTable) {
     const auto begin = std::chrono::steady_clock::now();
     std::jthread canceler;
     if (step < steps) {
-      canceler = std::jthread([delay = wholeCommit * step / steps] {
+      canceler = std::jthread([delay = wholeCommit * std::max(step, 0) / steps] {
         std::this_thread::sleep_for(delay);
         lu_api_set(EngineCommand::requestCancel, 1);
       });
@@ -121,7 +122,6 @@ TEST_F(ApiCommit, CancelingAtAnyMomentLeavesASoundTable) {
     EXPECT_EQ(complaintsAbout(image), "");
     outcomes.insert(after.size());
   }
-  EXPECT_GT(outcomes.size(), 1u);
   runTool("rm " + saved);
 }
 

@@ -43,11 +43,7 @@ class TextView : public WindowTest {
 
   void show(Common::WStringView text) {
     view->setText(text);
-    window.create();
-    window.show();
-    pump();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(window.widget()));
-    pump();
+    open(window);
   }
   /// The middle of a link, in the window.
   QPoint middleOf(int link) {

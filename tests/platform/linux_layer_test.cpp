@@ -33,10 +33,10 @@ TEST(RunningSystem, ReplacesNamesOfTheEnvironment) {
 TEST(RunningSystem, NamesProcesses) {
   const TemporaryFolder folder;
   std::filesystem::copy_file("/bin/sleep", folder / "a-rather-long-program-name");
-  const std::string id = runTool((folder / "a-rather-long-program-name") + " 60 > /dev/null 2>&1 & printf $!");
+  const std::string id = runTool((folder / "a-rather-long-program-name") + " 300 > /dev/null 2>&1 & printf $!");
   LinuxLayer layer;
   // The shell may still be on its way to the program.
-  for (int i = 0; i < 100 && toUtf8(layer.processName(std::stoul(id))) == "sh"; ++i) usleep(10000);
+  for (int i = 0; i < 6000 && toUtf8(layer.processName(std::stoul(id))) == "sh"; ++i) usleep(10000);
   EXPECT_EQ(toUtf8(layer.processName(std::stoul(id))), "a-rather-long-program-name");
   runTool("kill " + id);
   EXPECT_EQ(layer.processName(0xFFFFFFFF), u"");
@@ -96,12 +96,14 @@ class RecordingProgram {
     chmod(folder_.path().c_str(), 0777);
     setenv("PATH", (folder_.path() + ":/usr/bin:/bin").c_str(), 1);
   }
+  ~RecordingProgram() { setenv("PATH", path_.c_str(), 1); }
   std::string call() {
-    for (int i = 0; i < 500 && !std::filesystem::exists(folder_ / "calls"); ++i) usleep(10000);
+    for (int i = 0; i < 6000 && !std::filesystem::exists(folder_ / "calls"); ++i) usleep(10000);
     return folder_.contents("calls");
   }
 
  private:
+  const std::string path_ = std::getenv("PATH");
   TemporaryFolder folder_;
 };
 

@@ -85,11 +85,15 @@ TEST(VoltraxImage, FaultsComeWhereTheyAreWanted) {
     EXPECT_EQ(sectorOf(*drive, 5), "one");
   }
   {
-    const GivenDisks disks(list, "read 1 takes 1, disk 1 write 1 gone");
+    const GivenDisks disks(list, "disk 1 read 1- takes 1, disk 1 write 1 gone");
     const VxDriveHandle drive = disks.open(1);
     const auto start = std::chrono::steady_clock::now();
-    std::thread reader([&] { EXPECT_EQ(sectorOf(*drive, 5), "one"); });
+    std::atomic<bool> isSeen = false;
+    std::thread reader([&] {
+      while (!isSeen) EXPECT_EQ(sectorOf(*drive, 5), "one");
+    });
     while (vxGetBusyDrive() != first.path()) std::this_thread::yield();
+    isSeen = true;
     reader.join();
     EXPECT_EQ(vxGetBusyDrive(), "");
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));

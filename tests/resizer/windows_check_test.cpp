@@ -107,8 +107,8 @@ TEST(FatCheck, CountsLikeTheToolsThatFilledTheVolume) {
 /// Runs commands of the shell in the root directory of an NTFS volume.
 void runInside(const Volume& volume, const std::string& commands) {
   volume.run(
-      "m=$(mktemp -d) && v={} && { ntfs-3g -o no_detach $v $m & p=$!; n=0; "
-      "until mountpoint -q $m || [ $n = 100 ]; do sleep 0.05; n=$((n+1)); done; "
+      "m=$(mktemp -d) && v={} && { ntfs-3g -o no_detach $v $m & p=$!; "
+      "until mountpoint -q $m || ! kill -0 $p; do sleep 0.05; done; "
       "mountpoint -q $m && (cd $m && " +
       commands + "); r=$?; umount $m; wait $p; rmdir $m; exit $r; }");
 }

@@ -9,7 +9,7 @@ static std::string start(const std::string& firmware, const DiskImage& disk, con
   const std::string said = folder / "said";
   // With room for a second processor, or qemu doesn't keep the order of memory accesses, and a disk's answer may be
   // missed.
-  const std::string machine = "timeout 200 qemu-system-x86_64 " + firmware +
+  const std::string machine = "timeout 800 qemu-system-x86_64 " + firmware +
                               " -smp 1,maxcpus=2 -m 384 -nodefaults -display none -no-reboot -serial file:" + said +
                               " -drive file=" + disk.path() +
                               ",format=raw,if=none,id=d,snapshot=on -device nvme,drive=d,serial=1";

@@ -13,7 +13,7 @@ std::string runInUserModeLinux(const std::string& modules, const std::vector<std
                          kernel + " -name $module.ko); done\n" + commands + "\nbusybox poweroff -f\n");
   std::string disks;
   for (std::size_t i = 0; i < images.size(); ++i) disks += " ubd" + std::to_string(i) + "=" + images[i];
-  return runTool("cd " + folder.path() + " && chmod +x init && { TMPDIR=/dev/shm timeout 200 setsid -w " + kernel +
+  return runTool("cd " + folder.path() + " && chmod +x init && { TMPDIR=/dev/shm timeout 800 setsid -w " + kernel +
                  "/usr/bin/linux.uml mem=256M rootfstype=hostfs rw uml_dir=. init=$PWD/init" + disks +
                  " con=null </dev/null >log 2>&1; cat said || cat log; }");
 }

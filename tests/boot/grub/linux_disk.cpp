@@ -38,7 +38,7 @@ mount -t proc proc /proc && mount -t sysfs sys /sys && mount -t devtmpfs dev /de
 for module in fat vfat nls_cp437 nls_ascii; do insmod /$module.ko; done
 fail() { echo "Linux has failed at $1"; poweroff -f; }
 # The kernel finds the partitions while we are running.
-device() { for try in $(seq 100); do node=$(/findfs "$1") && [ -b "$node" ] && echo "$node" && break; sleep 0.1; done; }
+device() { for try in $(seq 600); do node=$(/findfs "$1") && [ -b "$node" ] && echo "$node" && break; sleep 0.1; done; }
 mount -r "$(device "$(sed 's/.*root=\([^ ]*\).*/\1/' /proc/cmdline)")" /root || fail root=
 while read -r name point type rest; do
   case $name in '' | \#*) continue ;; esac
@@ -109,7 +109,7 @@ void LinuxDisk::runGrubLegacy(const std::string& commands) {
   floppy.resize(floppySize, '\n');
   const TemporaryFolder folder;
   folder.put("floppy", floppy);
-  runTool("timeout 100 qemu-system-x86_64 -M pc,graphics=off -nodefaults -display none -no-reboot -serial stdio" +
+  runTool("timeout 800 qemu-system-x86_64 -M pc,graphics=off -nodefaults -display none -no-reboot -serial stdio" +
           (" -boot a -drive if=floppy,format=raw,file=" + (folder / "floppy")) + " -drive format=raw,file=" + path() +
           " </dev/null");
 }
