@@ -1,5 +1,6 @@
 // Marked-up texts with every tag that changes how they look.
 #include "gallery/gallery.h"
+#include "gui/text/fxq_text_layout.h"
 #include "gui/text/fxq_text_view.h"
 #include "platform/toolkit/fx_dialog_box.h"
 
@@ -39,12 +40,17 @@ constexpr Common::WStringView blocks =
     u"<td bgcolor=\"#8090A0\">of one width,</td><td bgcolor=\"#8090A0\">as many as fit</td>"
     u"<td bgcolor=\"#8090A0\">into one line</td></div>"
     u"<p>A paragraph</p><p bgcolor=\"#8090A0\">Another one</p>"
-    u"<layer align=\"right\"><b>Over the rest</b></layer>The rest";
+    u"<layer align=\"right\"><b>Over the rest</b></layer>The rest<vpad/>"
+    u"<table width=\"100%\" cellpadding=\"1\"><tr><a href=\"#\" style=\"flat\"><td id=\"pointed\" "
+    u"bgcolor-hover=\"bannergradient1\" font-color-hover=\"bannertext\"><icon src=\"disk_32\"/> A link under the "
+    u"pointer takes in whole blocks</td></a><td>Not this one</td></tr></table>";
 
 std::unique_ptr<FXTopWindow> makeText(FXApp& app, Common::WStringView text) {
   auto dialog = std::make_unique<FXDialogBox>(&app, u"Text", DECOR_TITLE | DECOR_CLOSE);
   auto* view = new FXQTextView(dialog.get(), nullptr, 0, LAYOUT_FIX_WIDTH | LAYOUT_FIX_HEIGHT, 0, 0, 520, 460);
   view->setText(text);
+  FXQTextLayout& shown = *view->textLayout();
+  shown.setHoverFrame(shown.findFrame(u"pointed"));
   return dialog;
 }
 

@@ -171,10 +171,10 @@ void FXQContainer::layout() {
 
 void FXQContainer::recalcAll() {
   for (const auto& child : children_) {
-    if (auto* container = dynamic_cast<FXQContainer*>(child.get())) {
-      container->recalcAll();
-    } else {
+    if (child->isLeaf()) {
       child->dirty_ = true;
+    } else {
+      static_cast<FXQContainer&>(*child).recalcAll();
     }
   }
   recalc();

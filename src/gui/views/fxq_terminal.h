@@ -23,6 +23,8 @@ class FXQTerminal : public FXObject {
   FXQTerminal& operator=(const FXQTerminal&) = delete;
 
   FXQContainer* getParent() const { return parent_; }
+  /// Every other one is a container.
+  virtual bool isLeaf() const { return true; }
   /// Null outside of a window.
   virtual FXQContainerWindow* getView() const;
   /// To the end of another container. Without one, the terminal belongs to the caller.
@@ -116,6 +118,7 @@ class FXQContainer : public FXQTerminal {
   /// Those that compare equal keep their order.
   void sortChildren(const std::function<bool(const FXQTerminal&, const FXQTerminal&)>& isBefore);
 
+  bool isLeaf() const override { return false; }
   void create() override;
   void destroy() override;
   int getDefaultWidth() override;
