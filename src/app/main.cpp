@@ -24,7 +24,7 @@ int main(int argc, char** argv) {
   takeHandedSettings(argc, argv);
   useLanguageOfLabels();
   // Whoever works on disk images may do so several times at once.
-  const char* instance = std::getenv("SALVADEX_DISKS") ? "" : "salvadex";
+  const char* instance = std::getenv("SALVADEX_DISKS") ? "" : "RECOVER";
   if (needsRights()) {
     // Nobody types a password for a window that is open already.
     if (InstanceSocket::tellRunning(instance, {argv, argv + argc})) return 1;
