@@ -146,6 +146,13 @@ TEST_F(TextView, ScrollsAndJumpsToAnchors) {
   EXPECT_LT(view->getYPosition(), 0);
   key(Qt::Key_Home);
   EXPECT_EQ(view->getYPosition(), 0);
+  const auto keepsRelease = [this](std::uint32_t code) {
+    FXEvent event;
+    event.code = code;
+    return view->handle(nullptr, fxSelector(SEL_KEYRELEASE, 0), &event) != 0;
+  };
+  EXPECT_TRUE(keepsRelease(KEY_Down));
+  EXPECT_FALSE(keepsRelease(KEY_Left)) << "nothing to scroll there";
   clickLink(0);
   EXPECT_EQ(view->getYPosition(), view->getViewportHeight() - view->getContentHeight());
 

@@ -25,7 +25,7 @@ constexpr FXMapEntry textViewMap[] = {
     fxMap<&FXQTextView::onLeftBtnRelease>(SEL_LEFTBUTTONRELEASE, 0),
     fxMap<&FXQTextView::onCmdOpenLink>(SEL_COMMAND, FXQTextView::ID_OPEN_LINK),
     fxMap<&FXQTextView::onKeyPress>(SEL_KEYPRESS, 0),
-    fxMap<&FXWindow::onKeyRelease>(SEL_KEYRELEASE, 0),
+    fxMap<&FXQTextView::onKeyRelease>(SEL_KEYRELEASE, 0),
     fxMap<&FXQTextView::onHotKeyPress>(SEL_KEYPRESS, ID_HOTKEY),
     fxMap<&FXObject::onSwallow>(SEL_KEYRELEASE, ID_HOTKEY),
     fxMap<&FXQTextView::onDisplayChanged>(SEL_DISPLAY_CHANGED, 0),
@@ -533,6 +533,34 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
       if (!isSelectable()) return 0;
       showMenu(margin, margin);
       return 1;
+    default:
+      return 0;
+  }
+}
+
+/// The release of a key belongs to whoever took its press.
+long FXQTextView::onKeyRelease(FXObject* sender, FXSelector selector, void* data) {
+  const FXWatch self(this);
+  if (const long result = FXScrollArea::onKeyRelease(sender, selector, data);
+      result || !self || !layout_ || !isEnabled())
+    return result;
+  switch (eventOf(data).code) {
+    case KEY_Tab:
+      return layout_->focusedLink() >= 0;
+    case KEY_Left:
+    case KEY_KP_Left:
+    case KEY_Right:
+    case KEY_KP_Right:
+      return horizontalScrollBar()->shown();
+    case KEY_Up:
+    case KEY_KP_Up:
+    case KEY_Down:
+    case KEY_KP_Down:
+    case KEY_Page_Up:
+    case KEY_KP_Page_Up:
+    case KEY_Page_Down:
+    case KEY_KP_Page_Down:
+      return verticalScrollBar()->shown();
     default:
       return 0;
   }

@@ -90,6 +90,7 @@ class FXQTextView : public FXScrollArea {
   long onUngrabbed(FXObject*, FXSelector, void*);
   long onAutoScroll(FXObject*, FXSelector, void*);
   long onKeyPress(FXObject*, FXSelector, void*);
+  long onKeyRelease(FXObject*, FXSelector, void*);
   long onHotKeyPress(FXObject*, FXSelector, void*);
   long onCmdOpenLink(FXObject*, FXSelector, void*);
   long onCmdCopySelection(FXObject*, FXSelector, void*);
