@@ -115,6 +115,18 @@ TEST_F(ListView, ShowsCutTextsWhole) {
   EXPECT_EQ(tip.getText(), u"1234567");
 }
 
+TEST_F(ListView, ShowsWhereTheKeyboardIsOnATickedRow) {
+  view->setChecks(true);
+  add({1});
+  open(window);
+  FXList& list = *view->getList();
+  list.setFocus();
+  list.selectItem(0);
+  pump();
+  const QImage seen = list.widget()->grab().toImage();
+  EXPECT_NE(seen.pixel(0, 5), seen.pixel(3, 5));
+}
+
 TEST_F(ListView, SortsManyRows) {
   for (int i = 0; i < 10000; ++i) add({i * 7919 % 10000});
   open(window);

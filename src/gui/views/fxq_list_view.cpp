@@ -110,7 +110,7 @@ void FXQListViewItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, in
     drawCell(list, dc, header.getColumnInfo(i),
              {x + header.getItemOffset(i) + room, y, header.getItemSize(i) - room, h});
   }
-  if (hasFocus()) drawFocus(list, dc, x, y, w, h);
+  if (hasFocus()) drawFocus(list, dc, x, y, w, h, isMarked);
 }
 
 int FXQListViewItem::getWidth(const FXList*) const { return 1; }  // the columns say it

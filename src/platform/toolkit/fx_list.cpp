@@ -36,12 +36,12 @@ void FXListItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, int h) 
                                   : list->getTextColor());
   dc.drawText(x + left, y + (h - font.getFontHeight()) / 2 + font.getFontAscent(),
               CutStringToWidth(label, font, w - left - side));
-  if (hasFocus()) drawFocus(list, dc, x, y, w, h);
+  if (hasFocus()) drawFocus(list, dc, x, y, w, h, isSelected());
 }
 
-void FXListItem::drawFocus(const FXList* list, FXDC& dc, int x, int y, int w, int h) const {
+void FXListItem::drawFocus(const FXList* list, FXDC& dc, int x, int y, int w, int h, bool isMarked) const {
   if (!list->hasFocus()) return;
-  dc.setForeground(isSelected() ? list->getSelTextColor() : list->getTextColor());
+  dc.setForeground(isMarked ? list->getSelTextColor() : list->getTextColor());
   dc.drawFocusRectangle(x, y, w, h);
 }
 

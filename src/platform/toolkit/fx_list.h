@@ -22,7 +22,8 @@ class FXListItem : public FXObject {
   bool isEnabled() const { return (state & DISABLED) == 0; }
 
   virtual void draw(const FXList* list, FXDC& dc, int x, int y, int w, int h) const;
-  void drawFocus(const FXList* list, FXDC& dc, int x, int y, int w, int h) const;
+  /// A marked row has the colours of selected ones.
+  void drawFocus(const FXList* list, FXDC& dc, int x, int y, int w, int h, bool isMarked) const;
   virtual int getWidth(const FXList* list) const;
   virtual int getHeight(const FXList* list) const;
   /// What a screen reader says: the row's texts.
