@@ -40,6 +40,9 @@ class LinuxSystems {
   /// Whether it holds only a copy of another system's files, which name that one's partitions. It is no root then.
   bool isBackup(const kel::PartitionPtr& partition) const { return contains(backups_, partition); }
 
+  /// Whether its root was last mounted as one, and not as a folder of another system.
+  bool wasStarted(const LinuxSystem& system) const { return volumeOf(system).lastMounted == "/"; }
+
   /// One for each of its mounts.
   std::vector<Reference> referencesOf(const LinuxSystem& system) const;
   /// The same: the partition that it means, where that is known.

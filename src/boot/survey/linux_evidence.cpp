@@ -1,11 +1,15 @@
 // What the fstab and the menus of a Linux know of the partitions that it starts from.
 #include <algorithm>
+#include <boost/endian/buffers.hpp>
 
 #include "boot/detection/linux_names.h"
+#include "boot/grub/partition_root.h"
 #include "boot/linux_files/fs_spec_helper.h"
 #include "boot/linux_menus/menu_references.h"
 #include "boot/survey/evidence_sources.h"
 #include "boot/views/trace.h"
+#include "common/byte_view.h"
+#include "fdisk/gpt_types.h"
 
 namespace kel {
 namespace {
@@ -54,12 +58,47 @@ void takeMenu(Evidence& evidence, const LinuxSystems& systems, const MenuFile& f
   traceFailure(error);
 }
 
+/// The type by which systemd knows the root of a machine of its kind. Nothing where it doesn't look for one.
+std::optional<Common::Guid> readRootType(const PartitionPtr& root) {
+  using Fdisk::GptType::guid;
+  constexpr char searcher[] = "lib/systemd/system-generators/systemd-gpt-auto-generator";
+  constexpr std::size_t machineAt = 18;  // in the header of an ELF program
+  static constexpr std::pair<std::uint16_t, Common::Guid> types[] = {
+      {3, guid("44479540-F297-41B2-9AF7-D131D5F0458A")},    // x86
+      {40, guid("69DAD710-2CE4-4E3C-B16C-21A1D49ABED3")},   // ARM
+      {62, guid("4F68BCE3-E8CD-4DB1-96E7-FBCAF984B709")},   // x86-64
+      {183, guid("B921B045-1DF0-41C3-AF44-4C6F280D3FAE")},  // ARM, 64 bits
+  };
+  const std::string program = readPartitionPath(root, searcher).value_or("");
+  const auto machine =
+      Common::ByteView(program.data(), program.size()).at<boost::endian::little_uint16_buf_t>(machineAt);
+  const auto type =
+      std::ranges::find(types, machine ? machine->value() : 0, &std::pair<std::uint16_t, Common::Guid>::first);
+  return type == std::end(types) ? std::nullopt : std::optional(type->second);
+}
+
+/// Where fstab doesn't name the root, the type of its entry in a GPT may be all that leads to it.
+void takeRootType(Evidence& evidence, const LinuxSystems& systems, const LinuxSystem& system) {
+  if (!evidence.isFind(system.root) || !system.rootSpec().empty() || !systems.wasStarted(system)) return;
+  const std::optional<Common::Guid> type = readRootType(system.root);
+  const auto hasIt = [&](const PartitionPtr& each) { return each->getTypeGuid() == type; };
+  const auto isAlike = [&](const LinuxSystem& each) {
+    return &each != &system && isOnDisk(each.root, system.root->getDisk()) && each.rootSpec().empty();
+  };
+  // The first of several would be started, whichever that is.
+  if (!type || findFirst(system.root->getDisk()->getPartitions(), hasIt)) return;
+  if (std::ranges::none_of(systems.all(), isAlike)) evidence.entryOf(system.root).gptType = type;
+}
+
 }  // namespace
 
 void surveyLinuxFiles(Evidence& evidence) {
   const LinuxSystems systems({.all = partitionsOf(*evidence.computer()),
                               .isTouched = [&](const PartitionPtr& each) { return evidence.isFind(each); }});
-  for (const LinuxSystem& system : systems.all()) takeFstab(evidence, systems, system);
+  for (const LinuxSystem& system : systems.all()) {
+    takeFstab(evidence, systems, system);
+    takeRootType(evidence, systems, system);
+  }
   for (const MenuFile& file : findMenuFiles(systems.commit().all)) takeMenu(evidence, systems, file);
 }
 

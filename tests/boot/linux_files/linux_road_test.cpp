@@ -147,6 +147,21 @@ TEST(LinuxRoad, ANameThatWasLostWithItsTableGivesWayToAPartUuid) {
             "PARTLABEL=system / ext4 rw 0 1\nPARTUUID=" + partUuidOf(disk.is(2)) + " /home ext4 rw 0 2\n");
 }
 
+TEST(LinuxRoad, ARootThatNoFstabNamesGetsTheTypeByWhichSystemdFindsIt) {
+  const std::string type = "4F68BCE3-E8CD-4DB1-96E7-FBCAF984B709", linuxData = "0FC63DAF-8483-4772-8E79-3D69D8477DE4";
+  const Files systemd = {{"usr/lib/systemd/system-generators/systemd-gpt-auto-generator", std::string("\x7F"
+                                                                                                      "ELF") +
+                                                                                              std::string(14, '\0') +
+                                                                                              '\x3E' + '\0'}};
+  for (const auto& [fstab, expected] : {std::pair("", type), {"LABEL=system / ext4 rw 0 1\n", linuxData}}) {
+    RootDisk disk("label: gpt\nsize=8M,type=" + type + "\nsize=4M\n");
+    disk.fillRoot(1, Files{{"etc/fstab", fstab}} + systemd, {}, "symlink lib usr/lib\n");
+    disk.deletePartitions("1");
+    expectSilence(recover({&disk}));
+    EXPECT_EQ(runTool("sfdisk --part-type " + disk.path() + " 1"), expected + "\n");
+  }
+}
+
 TEST(LinuxRoad, ElilosFileFollowsOnItsFat) {
   ShiftingDisk disk;
   const auto confFor = [](const std::string& root, const std::string& swap) {
