@@ -16,6 +16,20 @@ namespace {
 using Common::Error;
 using Entry = MenuReferences::Entry;
 
+/// The same text with another option wherever it stands as a word of its own, but not in comments.
+std::string withOption(std::string text, const std::string& old, const std::string& option) {
+  constexpr std::string_view borders = " \t\r\n'\"";
+  for (std::size_t at = 0; old != option && (at = text.find(old, at)) != text.npos;) {
+    const std::size_t end = at + old.size(), line = at == 0 ? 0 : text.rfind('\n', at - 1) + 1;
+    const bool isWord = (at == 0 || text[at - 1] == '=' || borders.find(text[at - 1]) != borders.npos) &&
+                        (end == text.size() || borders.find(text[end]) != borders.npos);
+    const bool isComment = text[text.find_first_not_of(" \t", line)] == '#';
+    if (isWord && !isComment) text.replace(at, old.size(), option);
+    at += isWord && !isComment ? option.size() : 1;
+  }
+  return text;
+}
+
 class MenuRetargeting {
  public:
   MenuRetargeting(FileRepair& repair, const MenuFile& file)
@@ -39,8 +53,10 @@ class MenuRetargeting {
                                makeError(RetargetError::menuNotRead, Text::linuxMenuNotChanged).setCause(cause));
     if (!menu_->isChanged()) return {};
     const Error error = repair_.change(file_.partition, Text::changedLinuxMenu, [&] { return menu_->save(); });
-    if (error.ok()) repair_.noteSaved(file_.partition, file_.path);
-    return error;
+    if (error.failed()) return error;
+    repair_.noteSaved(file_.partition, file_.path);
+    if (!references_.entries.empty()) followInNextMenu(references_.entries.front());
+    return {};
   }
 
  private:
@@ -109,6 +125,28 @@ class MenuRetargeting {
     menu_->followInDefaults(locationGrubDeviceText(first.location), locationGrubDeviceText(entry.rootLocation()));
     menu_->followInDefaults(root + first.root, root + entry.rootParameter());
     menu_->followInDefaults(resume + first.resume, resume + entry.resumeParameter());
+  }
+
+  /// The system takes the options of the kernels that it will install from files of its own.
+  void followInNextMenu(const Entry& first) {
+    const std::string root = stripQuotes(first.root), resume = stripQuotes(first.resume);
+    const kel::PartitionPtr home = first.rootVerdict.partition
+                                       ? first.rootVerdict.partition
+                                       : repair_.systems.findByContents(root, file_.partition->getDisk());
+    if (!home || !repair_.systems.on(home)) return;
+    for (const auto& [path, change] : {std::pair("etc/kernel/cmdline", Text::changedKernelCmdline),
+                                       {"etc/default/grub", Text::changedGrubDefaults}}) {
+      PartitionFile file(home, path);
+      std::string text;
+      if (file.read(text).failed()) continue;  // no system needs both
+      std::string followed = text;
+      for (const auto& [option, old, now] : {std::tuple(rootOption, root, first.entry->rootParameter()),
+                                             {resumeOption, resume, first.entry->resumeParameter()}}) {
+        if (!old.empty())
+          followed = withOption(followed, std::string(option) + old, std::string(option) + stripQuotes(now));
+      }
+      if (followed != text) kel::traceFailure(repair_.change(home, change, [&] { return file.replace(followed); }));
+    }
   }
 
   /// Menus keep entries of systems that are long gone. The first is the one that starts.

@@ -273,6 +273,25 @@ TEST(MenuFollows, FromASeparateBootPartitionWithAllThatItNames) {
   EXPECT_EQ(boot.contents("grub/menu.lst"), menuFor("4", "6", "7"));
 }
 
+TEST(MenuFollows, TogetherWithTheFilesThatTheNextKernelsOptionsComeFrom) {
+  MadeLinux system("05ext 56root 67swap");
+  MemoryDir& files = *system.root->files;
+  files.put("k", "");
+  const auto put = [](const std::string& root, const std::string& swap, auto take) {
+    const std::string options = "root=/dev/sda" + root + " quiet resume=/dev/sda" + swap;
+    take("boot/grub/grub.cfg", "menuentry 'L' {\n\tlinux /k " + options + "\n}\n");
+    take("etc/kernel/cmdline", options);
+    take("etc/default/grub",
+         "# as in resume=/dev/sda6\nGRUB_TIMEOUT=5\nGRUB_CMDLINE_LINUX_DEFAULT=\"quiet resume=/dev/sda" + swap +
+             "\"\nGRUB_CMDLINE_XEN=noresume=/dev/sda6\nGRUB_OTHER='resume=/dev/sda60'\n");
+  };
+  put("5", "6", [&](const char* path, const std::string& text) { files.put(path, text); });
+  const kel::BootReport report = system.repair();
+  put("6", "7", [&](const char* path, const std::string& text) { EXPECT_EQ(files.contents(path), text); });
+  EXPECT_EQ(report.changes.size(), 3u);
+  EXPECT_THAT(report.troubles, IsEmpty());
+}
+
 TEST(MenuFollows, TheNodeOfItsDiskUnderUefi) {
   MadeLinux system("01fat 02root", kel::Scheme::gpt);
   const auto menuFor = [](const Common::Guid& esp) {
