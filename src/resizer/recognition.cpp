@@ -192,6 +192,15 @@ Common::Error GetRemapDisk(const GenericPartitionInfo& source, std::unique_ptr<B
   });
 }
 
+std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition) {
+  GenericPartitionInfo source = partition, found;
+  source.candidates = 0;
+  std::optional<FileBirths> births;
+  const Common::Error error =
+      runEntry([&] { births = RecogniseFileSystem(source, found, Unreadable::isZeros)->ReadFileBirths(); });
+  return error.ok() ? births : std::nullopt;
+}
+
 bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   GenericPartitionInfo found;
   std::unique_ptr<FSProcessor> processor;

@@ -25,6 +25,9 @@ Common::Error CheckPartitionSnapshot(GenericPartitionInfo& partition, Fdisk::Sna
 /// Whether a file system that was recognised there is only the remains of one: a newer one lies over its folders.
 bool HasLostItsFolders(const GenericPartitionInfo& partition);
 
+/// Of the file system that the record names. Nothing when they can't be read, either.
+std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition);
+
 /// A disk that shows the file system as it will be once its journal is replayed; null for a type without such a view.
 Common::Error GetRemapDisk(const GenericPartitionInfo& source, std::unique_ptr<BlockRemapDisk>& view);
 

@@ -9,6 +9,7 @@
 #include "engine/planning/placement.h"
 #include "engine/state/engine_state.h"
 #include "resizer/fs_type.h"
+#include "resizer/recognition.h"
 #include "texts/left_out.h"
 
 namespace {
@@ -244,16 +245,21 @@ class Weighing {
     return found == entries.end() ? nullptr : &*found;
   }
 
-  /// Some tools give all volumes of one second the same short serial number.
-  static bool isCopyOf(const FoundPartition& find, const FXQPartitionItem& item, std::uint64_t volumeLength) {
+  /// Some tools give all volumes of one second the same short serial number. They are told apart by their files.
+  template <class ReadBirths>
+  static bool isCopyOf(const FoundPartition& find, const FXQPartitionItem& item, std::uint64_t volumeLength,
+                       ReadBirths readBirths) {
+    if (!find.details->isSameVolume(item)) return false;
     const bool isUnique = resizer::SerialNumberLength(item.fileSystem) == item.serialNumber.size();
     const bool looksSame = volumeLength == find.volumeLength && item.label == find.details->label;
-    return find.details->isSameVolume(item) && (isUnique || looksSame);
+    return isUnique || (looksSame && resizer::areOfCopies(find.fileBirths, readBirths()));
   }
 
   static bool isCopyApart(const FoundPartition& find, const FoundPartition& other) {
     const bool isApart = other.volumeEnd() <= find.start || other.start >= find.volumeEnd();
-    return isApart && isSound(other) && isCopyOf(find, *other.details, other.volumeLength);
+    return isApart && isSound(other) &&
+           isCopyOf(
+               find, *other.details, other.volumeLength, [&]() -> const auto& { return other.fileBirths; });
   }
 
   /// Whether something else was in its place, too: it may be a file there, or older. Finds that exclude one another are
@@ -288,7 +294,13 @@ class Weighing {
       item.label = withoutControls(known->label.data());
       item.serialNumber = {};
       std::copy_n(known->volumeId.begin(), resizer::SerialNumberLength(known->type), item.serialNumber.begin());
-      if (isCopyOf(find, item, std::max(known->fileSystemSize, known->bootSectorSize))) return other;
+      const auto readBirths = [&] {
+        PartitionParameters volume;
+        initDiskExtent(volume, &disk_, other->first, other->count);
+        volume.type = known->type;
+        return resizer::FindFileBirths(volume);
+      };
+      if (isCopyOf(find, item, std::max(known->fileSystemSize, known->bootSectorSize), readBirths)) return other;
     }
     return nullptr;
   }

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "app/recovery/partition_item.h"
+#include "resizer/file_births.h"
 
 struct FoundPartition {
   enum State : std::uint32_t {
@@ -39,6 +40,7 @@ struct FoundPartition {
   Doubt doubt = Doubt::none;
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
+  std::optional<resizer::FileBirths> fileBirths;
   std::uint64_t volumeLength = 0;  // what its file system takes; the partition may be longer
   std::uint64_t oldTable = 0;      // the sector of the one in front of it; 0: none
 };

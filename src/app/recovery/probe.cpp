@@ -76,6 +76,7 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   found.length = found.details->length;
   found.primary = found.details->has(FXQPartitionItem::isPrimary);
   found.hasLostFolders = resizer::HasLostItsFolders(volume);
+  found.fileBirths = resizer::FindFileBirths(volume);
   if (const std::optional<OldTable> table = findOldTable(disk, place)) found.oldTable = table->sector;
   return found;
 }

@@ -40,6 +40,16 @@ struct DirectoryEntry {
 };
 static_assert(sizeof(DirectoryEntry) == 32 && offsetof(DirectoryEntry, firstCluster) == 20);
 
+struct FileEntry {
+  static constexpr std::uint8_t usualType = 0x85;
+  std::uint8_t type, furtherEntries;
+  u16 checksum, attributes, reserved;
+  u32 creation, modification, access;
+  std::uint8_t creationHundredths;
+  std::array<std::byte, 11> rest;
+};
+static_assert(sizeof(FileEntry) == sizeof(DirectoryEntry));
+
 constexpr std::uint32_t firstCluster = 2;
 constexpr std::uint32_t largestClusterCount = 0xFFFFFFF5;
 /// The format allows no larger directory.
@@ -148,6 +158,21 @@ bool ExFATProcessor::HasRootFolder() const {
     if (entry.type == DirectoryEntry::bitmap && entry.length <= 1 && hasNoText) return true;
   }
   return false;
+}
+
+std::optional<FileBirths> ExFATProcessor::ReadFileBirths() const {
+  const std::uint64_t count = std::min<std::uint64_t>(sectorsPerBlock_, (64 << 10) / sectorSize_);
+  Fdisk::AlignedBuffer sectors(count * sectorSize_);
+  ReadSectors(Chain(*this, rootCluster_).sector(), count, sectors.data());
+  FileBirths births;
+  for (std::size_t place = 0; place < count * sectorSize_; place += sizeof(FileEntry)) {
+    FileEntry entry;
+    std::memcpy(&entry, sectors.data() + place, sizeof entry);
+    if (entry.type == DirectoryEntry::end) break;
+    if (entry.type == FileEntry::usualType)
+      births[place] = std::uint64_t{entry.creation.value()} << 8 | entry.creationHundredths;
+  }
+  return births;
 }
 
 bool ExFATProcessor::HasValidChecksums() const {

@@ -11,6 +11,7 @@ class ExFATProcessor : public FSProcessor {
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override;
   bool HasRootFolder() const override;
+  std::optional<FileBirths> ReadFileBirths() const override;
   bool HasValidChecksums() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
 

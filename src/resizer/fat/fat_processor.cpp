@@ -125,18 +125,35 @@ void FATProcessor::ReadRootDirectory() {
   takeLabel(label == root_.end() ? noLabel : label->name);
 }
 
+Directory FATProcessor::readStartOfRoot(std::uint64_t most) const {
+  const std::uint64_t count = std::min<std::uint64_t>(isFat32() ? sectorsPerBlock_ : geometry_.rootSectors, most);
+  Fdisk::AlignedBuffer sectors(count * sectorSize_);
+  ReadSectors(isFat32() ? geometry_.sectorOf(geometry_.rootCluster) : geometry_.rootStart(), count, sectors.data());
+  Directory entries;
+  appendEntries(entries, sectors.bytes().first(count * sectorSize_));
+  return entries;
+}
+
 /// An empty folder looks like unused space. Anything else is hardly ever a list of files.
 bool FATProcessor::HasRootFolder() const {
-  Fdisk::AlignedBuffer sector(sectorSize_);
-  ReadSectors(isFat32() ? geometry_.sectorOf(geometry_.rootCluster) : geometry_.rootStart(), 1, sector.data());
-  Directory entries;
-  appendEntries(entries, sector.bytes().first(sectorSize_));
-  return std::ranges::all_of(entries, [](const DirectoryEntry& entry) {
+  return std::ranges::all_of(readStartOfRoot(1), [](const DirectoryEntry& entry) {
     constexpr unsigned unknownAttributes = 0xC0, firstLetter = 0x20;
     const bool isName = entry.name[0] == DirectoryEntry::replacesDeleted || entry.isLongName() ||
                         static_cast<std::uint8_t>(entry.name[0]) >= firstLetter;
     return isName && !(entry.attributes & unknownAttributes);
   });
+}
+
+std::optional<FileBirths> FATProcessor::ReadFileBirths() const {
+  const Directory root = readStartOfRoot((64 << 10) / sectorSize_);
+  FileBirths births;
+  for (std::size_t i = 0; i < root.size(); ++i) {
+    const DirectoryEntry& entry = root[i];
+    if (entry.name[0] == DirectoryEntry::deleted || entry.isLongName() || entry.isLabel()) continue;
+    births[i] =
+        std::uint64_t{entry.creationDate.value()} << 32 | entry.creationTime.value() << 8 | entry.creationHundredths;
+  }
+  return births;
 }
 
 // Records.

@@ -17,6 +17,7 @@ class FATProcessor : public FATSourceProcessor {
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   void ReadAll() override;
   bool HasRootFolder() const override;
+  std::optional<FileBirths> ReadFileBirths() const override;
   /// The type values: reserved sectors, 1 for FAT12, sectors of a table, sectors of the fixed root directory, root
   /// entries in use. The type byte is the number of tables.
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
@@ -108,6 +109,8 @@ class FATProcessor : public FATSourceProcessor {
   void takeMeasurement(const GenericPartitionInfo& info);
   void UpdateMinimumSize();
   Fat::Directory readDirectory(std::uint64_t firstRank) const;
+  /// Without a look at the tables: as far as it lies in one piece, and no farther than that many sectors.
+  Fat::Directory readStartOfRoot(std::uint64_t most) const;
   void ReadRootDirectory();
 
   // volume_label.cpp

@@ -7,12 +7,14 @@
 #include <cstring>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <type_traits>
 #include <vector>
 
 #include "resizer/errors.h"
+#include "resizer/file_births.h"
 #include "resizer/framework/bitmap.h"
 #include "resizer/framework/block_remap_disk.h"
 #include "resizer/framework/number_array.h"
@@ -68,6 +70,8 @@ class FSProcessor {
   /// Whether the folder that holds all files is where the superblock leads. What a newer volume lies over has lost it,
   /// though its first sectors may be whole. True for types without folders.
   virtual bool HasRootFolder() const { return true; }
+  /// Of some of the first files. Nothing for a type whose ids are never given twice.
+  virtual std::optional<FileBirths> ReadFileBirths() const { return std::nullopt; }
   /// Those of its first sectors that it can be used without, and that ReadSuperblock doesn't insist on.
   virtual bool HasValidChecksums() const { return true; }
 

@@ -50,6 +50,25 @@ bool NTFSProcessor::HasRootFolder() const {
   return MasterFileTable(*this, geometry(), mftCluster_).Load(RootDirectory).isDirectory();
 }
 
+std::optional<FileBirths> NTFSProcessor::ReadFileBirths() const {
+  // Windows gives its users' files the first of these, Linux those from 64 on.
+  constexpr std::uint64_t first = 24, end = 192;
+  const MasterFileTable table(*this, geometry(), mftCluster_);
+  Bitmap wanted(end);
+  wanted.SetRange(first, end, true);
+  FileBirths births;
+  table.forEachRecord(wanted, [&](std::uint64_t number, ByteSpan image) {
+    if (!isRecordInUse(Common::ByteView(image))) return;
+    const FileRecord record = table.Load(number, image);
+    const bool isOfVolume = record.header().flags.value() & ~(RecordHeader::InUse | RecordHeader::Directory);
+    if (isOfVolume) return;
+    const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
+    const auto times = information ? information->content.at<Timestamps>(0) : std::nullopt;
+    if (times) births[number] = times->creation.value();
+  });
+  return births;
+}
+
 void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   FSProcessor::GetPartitionInfo(info);
   info.typeValue1 = census_.bootClusters * sectorsPerBlock_;

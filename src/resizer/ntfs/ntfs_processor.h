@@ -73,6 +73,7 @@ class NTFSProcessor : public FSProcessor {
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   void ReadAll() override;
   bool HasRootFolder() const override;
+  std::optional<FileBirths> ReadFileBirths() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
 

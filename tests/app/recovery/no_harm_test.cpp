@@ -67,6 +67,15 @@ Step at(std::uint64_t firstMiB, std::uint64_t countMiB, const std::string& comma
   return volume(firstMiB * MiB, countMiB * MiB, command);
 }
 
+/// The volume there is a FAT or NTFS of 20 MiB.
+Step fileIn(std::uint64_t firstMiB) {
+  const std::string place = std::to_string(firstMiB);
+  return shell("dd if=$disk of=$disk.v bs=1M skip=" + place +
+               " count=20; echo $RANDOM > $disk.f; ntfscp -q $disk.v $disk.f file || mcopy -i $disk.v $disk.f ::file; "
+               "dd if=$disk.v of=$disk bs=1M conv=notrunc seek=" +
+               place + "; rm $disk.v $disk.f");
+}
+
 // Disks that are one volume.
 
 /// The table of another computer.
@@ -346,8 +355,9 @@ const Case cases[] = {
      false,
      {21}},
     {"OnesThatWereMovedToUnusualPlaces",
-     {emptyTable, at(1, 40, ext4), copied(MiB, 21 * MiB + 40, 40 * MiB), at(110, 20, fat16),
-      copied(110 * MiB, 80 * MiB + 40, 20 * MiB), at(140, 20, ntfs), copied(140 * MiB, 165 * MiB + 40, 20 * MiB)},
+     {emptyTable, at(1, 40, ext4), copied(MiB, 21 * MiB + 40, 40 * MiB), at(110, 20, fat16), fileIn(110),
+      copied(110 * MiB, 80 * MiB + 40, 20 * MiB), at(140, 20, ntfs), fileIn(140),
+      copied(140 * MiB, 165 * MiB + 40, 20 * MiB)},
      "1+40 21+40 80+20(copy) 110+20(copy) 140+20(copy) 165+20(copy)",
      "dos",
      Sectors{},
@@ -357,6 +367,12 @@ const Case cases[] = {
       at(51, 20, fat16 + " -i 12345678 -n OTHER")},
      "1+20 21+30 51+20",
      "dos 1:1+20 2:21+30 3:51+20",
+     std::nullopt},
+    {"NtfsVolumesOfOneSecond",
+     {emptyTable, at(1, 20, ntfs), copied(MiB, 30 * MiB, 20 * MiB), fileIn(1), fileIn(30), at(60, 20, exFat),
+      copied(60 * MiB, 90 * MiB, 20 * MiB)},
+     "1+20 30+20 60+20 90+20",
+     "dos 1:1+20 2:30+20 3:60+20 4:90+20",
      std::nullopt},
     {"AnImageOfOneFindInAnother",
      {emptyTable, at(1, 20, ext4), at(60, 80, exFat), copied(MiB, 70 * MiB + 40, 20 * MiB)},
