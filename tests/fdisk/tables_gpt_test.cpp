@@ -214,7 +214,11 @@ TEST(GptTables, PartitionsOfALargerDiskAreCut) {
   EXPECT_TRUE(gpt->write(disk).failed()) << "nobody said where the backup belongs now";
   ASSERT_TRUE(gpt->useWholeDisk(disk));
   ASSERT_TRUE(gpt->write(disk).ok());
-  EXPECT_EQ(listPartitions(disk), (std::vector<ListedPartition>{{1, 2048, 20480}, {3, 40960, 1008}, {5, 30720, 2048}}));
+  EXPECT_EQ(listPartitions(disk), (std::vector<ListedPartition>{{1, 2048, 20480}, {3, 40960, 1041}, {5, 30720, 2048}}));
+  EXPECT_EQ(disk.nextWritten(40960), 42001u) << "the cut one still holds files";
+  gpt = Gpt::read(disk);
+  ASSERT_TRUE(gpt->isPrimaryGood());
+  EXPECT_EQ(Gpt::examine(disk, gpt->backupHeader()), Gpt::CopyState::good);
 }
 
 TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {

@@ -106,7 +106,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
                    Error& reason, std::optional<std::uint32_t> wantedSlot = {}) {
   GptTable& table = *gpt.table;
   reason = Fdisk::tableError(ErrorCode::placeTaken);
-  if (place.start < table.firstUsable || place.last() > table.lastUsable) return nullptr;
+  if (place.start < table.firstUsable || place.last() > table.lastPossible(gpt.disk->lastSector())) return nullptr;
 
   const FormerEntry former = gpt.disk->former.entryAt(place.start);
   GptSlot found{true, former.gptType.value_or(type), {}, place.start, place.last(), former.gptAttributes, {}, nullptr};

@@ -123,6 +123,8 @@ std::uint64_t getLastSectorFor(const holder& freeArea) {
   const stddisk* disk = freeArea.disk;
   if (!disk) return last;
   if (disk->getLayout(0).state.origin == TableOrigin::disk) {
+    const GptTableHolder* gpt = disk->getLayout(0).gpt();
+    if (gpt && last == gpt->table->lastUsable) return gpt->table->lastPossible(disk->lastSector());
     const holder* next = freeArea.link.next;
     return next && next->first == last + 1 ? std::max(last, getLastSectorIfMoved(*next)) : last;
   }

@@ -41,13 +41,27 @@ bool isDoubted(const stddisk& disk, std::uint64_t start) {
 /// Of each copy, with its header.
 static std::uint64_t gptSectors(const stddisk& disk) { return 1 + (16384 + disk.sectorSize() - 1) / disk.sectorSize(); }
 
-static bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
-  if (volume.standing == LostVolume::overwritten && !volume.isChosen) return false;
+static bool reachesBackup(const stddisk& disk, const LostVolume& volume) {
   const std::uint64_t backup = disk.lastSector() + 1 - gptSectors(disk);
   // One without an end was followed no farther than to the place of the backup.
-  const bool reachesBackup =
-      volume.standing == LostVolume::foreignWithoutEnd ? volume.end() >= backup : volume.end() > backup;
-  return volume.first <= gptSectors(disk) || reachesBackup;
+  return volume.standing == LostVolume::foreignWithoutEnd ? volume.end() >= backup : volume.end() > backup;
+}
+
+bool isEndTaken(const stddisk& disk) {
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  const auto isThere = [&](const GptSlot& slot) {
+    return slot.inUse && slot.last > disk.lastSector() - gptSectors(disk);
+  };
+  // The others were followed no farther than the free area goes.
+  const auto mayReach = [&](const LostVolume& one) {
+    return reachesBackup(disk, one) || (one.isForeign() && one.end() > disk.lastSector() - gptSectors(disk));
+  };
+  return std::ranges::any_of(disk.lostVolumes, mayReach) || (gpt && std::ranges::any_of(gpt->table->slots, isThere));
+}
+
+static bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
+  if (volume.standing == LostVolume::overwritten && !volume.isChosen) return false;
+  return volume.first <= gptSectors(disk) || reachesBackup(disk, volume);
 }
 
 /// An MBR isn't an alternative there.

@@ -55,7 +55,7 @@ DiskLayout newGptLayout(stddisk& disk, const Gpt& gpt) {
 
   const std::uint64_t sectors = gpt.arraySectors(disk) + 1;
   auto primary = std::make_unique<GptTableHolder>(&disk, 1, sectors, std::move(table));
-  const std::uint64_t backupFirst = std::max(gpt.backupHeader(), gpt.lastUsable() + sectors) + 1 - sectors;
+  const std::uint64_t backupFirst = gpt.backupHeader() ? gpt.backupHeader() + 1 - sectors : gpt.lastUsable() + 1;
   primary->backup = std::make_unique<GptTableHolder>(&disk, backupFirst, sectors, nullptr);
   layout.main = std::move(primary);
   return layout;

@@ -92,6 +92,11 @@ struct GptTable {
   std::uint64_t lastUsable = 0;
   Common::Guid diskGuid;
   std::vector<GptSlot> slots;
+
+  /// Behind the usable sectors, a file system may end with the disk while the backup copy is elsewhere.
+  std::uint64_t lastPossible(std::uint64_t lastSector) const {
+    return backupHeader != 0 && backupHeader < lastUsable ? lastSector : lastUsable;
+  }
 };
 
 /// One of the two copies of a GPT. The primary one has the table, the partitions and the backup copy's holder.

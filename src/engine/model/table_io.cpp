@@ -160,7 +160,14 @@ Error GptTableHolder::write() {
         entry.raw.place(1, std::min<std::uint64_t>(disk->lastSector(), 0xFFFFFFFF), 0, disk->geometry());
       }
     }
-    gpt->moveBackupToEnd(medium);
+    if (isEndTaken(*disk) || gpt->lastPossible(medium) == disk->lastSector()) {
+      gpt->keepBackup(medium);
+    } else {
+      gpt->moveBackupToEnd(medium);
+    }
+    table->lastUsable = gpt->lastUsable();
+    table->backupHeader = gpt->backupHeader();
+    backup->first = table->backupHeader + 1 - backup->count;
   }
   const bool changesHybrid = followInHybridMbr(mbr, *gpt, table->slots);
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);

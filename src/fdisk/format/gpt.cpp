@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
@@ -98,7 +99,17 @@ std::optional<Gpt> Gpt::readHeader(SimpleDisk& disk, std::uint64_t place) {
   return gpt;
 }
 
-/// Nothing that a header names may lie where partitions do, or the next change would write over them.
+/// Whether nothing that the table consists of lies where partitions do, or the next change would write over them. A
+/// backup copy may lie between them: see keepBackup().
+bool Gpt::isClear(std::uint64_t first, std::uint64_t count) const {
+  if (first > lastUsable() || first + count <= firstUsable()) return true;
+  for (std::uint32_t slot = 0; slot < slots(); ++slot) {
+    const GptEntry used = entry(slot);
+    if (!used.isFree() && used.first.value() < first + count && used.last.value() >= first) return false;
+  }
+  return true;
+}
+
 bool Gpt::isSound(const SimpleDisk& disk) const {
   const std::uint64_t entrySize = header_.entrySize.value();
   if (slots() == 0 || slots() > maxEntries || entrySize < sizeof(GptEntry) || !std::has_single_bit(entrySize) ||
@@ -107,14 +118,14 @@ bool Gpt::isSound(const SimpleDisk& disk) const {
   }
   if (firstUsable() > std::min(lastUsable(), disk.lastSector())) return false;
 
-  const auto isFree = [&](std::uint64_t first, std::uint64_t count) {
-    const bool inside = first > 0 && first <= disk.lastSector() && count <= disk.lastSector() + 1 - first;
-    return inside && (first > lastUsable() || first + count <= firstUsable());
+  const auto isInside = [&](std::uint64_t first, std::uint64_t count) {
+    return first > 0 && first <= disk.lastSector() && count <= disk.lastSector() + 1 - first;
   };
   const Copy& own = copies_[current_];
   const std::uint64_t sectors = arraySectors(disk);
   const bool overItself = own.header >= own.array && own.header - own.array < sectors;
-  return isFree(own.header, 1) && isFree(own.array, sectors) && !overItself;
+  return isInside(own.header, 1) && isInside(own.array, sectors) && !overItself &&
+         (current_ == backup || firstUsable() > primaryPlace);
 }
 
 std::optional<Gpt> Gpt::readCopy(SimpleDisk& disk, std::uint64_t place) {
@@ -126,7 +137,8 @@ std::optional<Gpt> Gpt::readCopy(SimpleDisk& disk, std::uint64_t place) {
   if (disk.io(IoOp::Read, gpt->header_.arraySector.value(), buffer.data(), sectors).failed()) return std::nullopt;
   if (crc({buffer.data(), size}) != gpt->header_.arrayCrc.value()) return std::nullopt;
   gpt->array_.assign(buffer.data(), buffer.data() + size);
-  return gpt;
+  const Copy& own = gpt->copies_[gpt->current_];
+  return gpt->isClear(own.header, 1) && gpt->isClear(own.array, sectors) ? gpt : std::nullopt;
 }
 
 std::optional<Gpt> Gpt::read(SimpleDisk& disk) {
@@ -168,9 +180,11 @@ void Gpt::placeOtherCopy(SimpleDisk& disk) {
     return;
   }
   for (const std::uint64_t place : {header_.otherSector.value(), disk.lastSector()}) {
-    if (place > disk.lastSector() || place <= lastUsable() || place - lastUsable() <= sectors) continue;
+    if (place <= primaryPlace || place > disk.lastSector()) continue;
     const std::uint64_t array = arrayOf(place);
-    copies_[backup] = {place, array > lastUsable() ? array : place - sectors};
+    const bool isThere = array > primaryPlace && isClear(place, 1) && isClear(array, sectors);
+    if (!isThere && (place <= lastUsable() || place - lastUsable() <= sectors)) continue;
+    copies_[backup] = {place, isThere ? array : place - sectors};
     break;
   }
   // A change that was cut off left the primary header with the backup's entries.
@@ -198,14 +212,31 @@ bool Gpt::useWholeDisk(const SimpleDisk& disk) {
   if (disk.lastSector() < first + sectors + 1) return false;
   header_.firstUsable = first;
   moveBackupToEnd(disk);
-  for (std::uint32_t slot = 0; isCutOff_ && slot < slots(); ++slot) {
+  if (std::exchange(isCutOff_, false)) cutToDisk(disk);
+  return true;
+}
+
+void Gpt::cutToDisk(const SimpleDisk& disk) {
+  std::uint64_t firstTaken = disk.lastSector();
+  bool isEndTaken = false;
+  for (std::uint32_t slot = 0; slot < slots(); ++slot) {
+    const GptEntry used = entry(slot);
+    if (used.isFree()) continue;
+    firstTaken = std::min(firstTaken, used.first.value());
+    isEndTaken |= used.first.value() <= lastUsable() && used.last.value() > lastUsable();
+  }
+  const std::uint64_t sectors = arraySectors(disk), array = copies_[primary].array + sectors;
+  if (isEndTaken && array + sectors < firstTaken) {
+    copies_[backup] = {array + sectors, array};
+    header_.firstUsable = array + sectors + 1;
+    header_.lastUsable = disk.lastSector();
+  }
+  for (std::uint32_t slot = 0; slot < slots(); ++slot) {
     GptEntry cut = entry(slot);
     if (cut.last.value() <= lastUsable()) continue;
     cut.last = lastUsable();
     setEntry(slot, cut.first.value() <= lastUsable() ? cut : GptEntry{});
   }
-  isCutOff_ = false;
-  return true;
 }
 
 std::uint64_t Gpt::lastPossible(SimpleDisk& disk) const {
@@ -215,7 +246,8 @@ std::uint64_t Gpt::lastPossible(SimpleDisk& disk) const {
   if (disk.io(IoOp::Read, last + 1, buffer.data(), sectors).failed()) return lastUsable();
   const auto end = buffer.bytes().first(sectors * disk.sectorSize());
   const bool isFree = std::ranges::all_of(end, [](std::byte byte) { return byte == std::byte{0}; });
-  return isFree || readHeader(disk, disk.lastSector()) ? last : lastUsable();
+  if (isFree || readHeader(disk, disk.lastSector())) return last;
+  return copies_[backup].header ? disk.lastSector() : lastUsable();
 }
 
 void Gpt::moveBackupToEnd(const SimpleDisk& disk) {

@@ -87,13 +87,17 @@ class Gpt {
   void setEntry(std::uint32_t slot, const GptEntry& entry);
 
   /// Makes everything between the tables usable, with the backup copy at the disk's end. False when it doesn't fit.
-  /// Partitions of a larger disk are cut to this one.
+  /// Partitions of a larger disk are cut to this one. Where one of them reaches to the disk's end, the backup copy goes
+  /// in front of all partitions if there is room: the cut one still holds files.
   bool useWholeDisk(const SimpleDisk& disk);
 
-  /// The last sector for partitions if the backup copy moved to the disk's end. Tables that
-  /// came with an image or from a smaller disk have it farther in front, and keep it there if the end isn't free.
+  /// The last sector for partitions. Tables that came with an image or from a smaller disk have the backup copy farther
+  /// in front. It moves to the disk's end when that is free, or else stays where it is.
   std::uint64_t lastPossible(SimpleDisk& disk) const;
   void moveBackupToEnd(const SimpleDisk& disk);
+  /// Makes the disk's end usable for a partition that lies there already. The backup copy stays between the partitions,
+  /// where other programs find it, too.
+  void keepBackup(const SimpleDisk& disk) { header_.lastUsable = disk.lastSector(); }
 
   /// Writes both copies. A table whose primary copy was good shows the old partitions or the new ones at any moment.
   [[nodiscard]] Common::Error write(SimpleDisk& disk);
@@ -112,6 +116,8 @@ class Gpt {
   static std::optional<Gpt> readHeader(SimpleDisk& disk, std::uint64_t place);
   static std::optional<Gpt> readCopy(SimpleDisk& disk, std::uint64_t place);
   bool isSound(const SimpleDisk& disk) const;
+  void cutToDisk(const SimpleDisk& disk);
+  bool isClear(std::uint64_t first, std::uint64_t count) const;
   void placeOtherCopy(SimpleDisk& disk);
   [[nodiscard]] Common::Error writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector) const;
   [[nodiscard]] Common::Error writeCopy(SimpleDisk& disk, CopyNumber number) const;

@@ -151,9 +151,21 @@ TEST(TableChanges, AGptThatCameWithASmallImageGrowsForLostPartitions) {
   }
 
   image.cutAfter(0);
-  image.setSector(size - 2, std::vector<std::byte>(512, std::byte{7}));
+  const std::vector<std::byte> data(512, std::byte{7});
+  for (std::uint64_t sector = size - 33; sector < size; ++sector) image.setSector(sector, data);
+  image.forgetWrites();
   disk.read();
-  EXPECT_FALSE(disk.create(lost, lost, 4096)) << "a file system may end there";
+  ASSERT_TRUE(disk.create(lost, lost, size - lost));
+  disk.read();
+  EXPECT_EQ(disk.partitions(), (std::vector<ListedPartition>{{1, 2048, 2048}, {2, lost, size - lost}}));
+  EXPECT_LT(std::ranges::max(image.writes(), {}, &DiskImage::Write::sector).sector, smallSize)
+      << "the file system that ends there is whole";
+  const std::vector<DiskImage::Write> writes = image.writes();
+  for (std::size_t done = 0; done <= writes.size(); ++done) {
+    image.cutAfter(done);
+    disk.read();
+    EXPECT_EQ(disk.partitions().size(), done < 3 ? 1u : 2u) << done;
+  }
 }
 
 TEST(TableChanges, ARemovedPartitionLeavesARecord) {
