@@ -164,7 +164,8 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
   const StoppableReads reads(disk, stopRequested_);
 
   std::optional<Candidate> candidate;
-  const std::uint64_t unreadableBefore = state_.unreadableSectors, damagedBefore = damagedSectors(disk);
+  const auto unreadableSectors = [&] { return state_.unreadableSectors + closeLook_.state.unreadableSectors; };
+  const std::uint64_t unreadableBefore = unreadableSectors(), damagedBefore = damagedSectors(disk);
   if (!hasSeenEnds_) lookAtEnds(*disk);
   while (!candidate && next_ < end && !state_.isCanceled() && now() < untilMillis) {
     if (method == quick && isCloseLookDue(*disk)) {
@@ -184,7 +185,7 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
     if (!state_.isCanceled()) next_ = place.value_or(last) + 1;
     if (place) candidate = Candidate{*place, false};
   }
-  const std::uint64_t unreadable = state_.unreadableSectors - unreadableBefore;
+  const std::uint64_t unreadable = unreadableSectors() - unreadableBefore;
   const bool hasFailed = unreadable != 0 || damagedSectors(disk) != damagedBefore;
   if (hasFailed && !comesBack(region.disk)) {
     lostDisks_.insert(region.disk);
