@@ -140,8 +140,9 @@ bool holdsFileSystem(Fdisk::SimpleDisk& disk, std::uint64_t start, std::uint32_t
   partition.size = disk.lastSector() - start + 1;
   partition.candidates = types;
   const Common::Error error = ProbePartition(partition);
-  return partition.type != FSType::none && error.code() != ErrorCode::invalidPartitionSize &&
-         !isStrayBootRecord(partition) && !isJournalCopy(partition);
+  const bool isCutOff = error.code() == ErrorCode::invalidPartitionSize;
+  if (isCutOff && state.notes) state.notes->addCutOff(partition);
+  return partition.type != FSType::none && !isCutOff && !isStrayBootRecord(partition) && !isJournalCopy(partition);
 }
 
 /// The first sector from first to last at which a file system begins that has a signature in this piece. place: the

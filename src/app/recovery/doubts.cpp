@@ -110,11 +110,19 @@ class Weighing {
     return length;
   }
 
+  /// A volume there may be longer than its entry, which somebody made anew.
+  bool isInTable(std::uint64_t start) const {
+    const holder* item = disk_.holders.head;
+    while (item && !(item->isPartition() && item->first == start)) item = item->link.next;
+    return item;
+  }
+
   std::uint64_t lengthOf(const Note& note) const {
     if (note.length != 0) {
       // What the disk has no room for is a file, with holes.
       const FoundPartition* host = note.isCutOff ? findAround(note.start, isSound) : nullptr;
-      const bool isInRegion = note.start == 0 || regionAt(note.start) || regionAt(note.signature);
+      const bool isInRegion =
+          note.start == 0 || regionAt(note.start) || regionAt(note.signature) || isInTable(note.start);
       return !isInRegion ? 0 : host ? host->volumeEnd() - note.start : note.length;
     }
     // Partitioning leaves the first MiB as it is, with the signature of what the disk held before.

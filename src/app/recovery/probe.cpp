@@ -90,3 +90,24 @@ std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& regi
     return std::nullopt;
   return makeFoundPartition(disk, region, volume);
 }
+
+std::optional<FoundPartition> probeOverlongVolume(stddisk& disk, const holder& partition) {
+  const std::uint64_t slack = (1 << 20) / disk.sectorSize();
+  PartitionParameters volume;
+  initDiskExtent(volume, &disk, partition.first, disk.lastSector() + 1 - partition.first);
+  volume.candidates = resizer::allTypes;
+  if (resizer::ProbePartition(volume).failed() || volume.type == resizer::FSType::none ||
+      volume.fileSystemSize <= partition.count + slack || resizer::HasLostItsFolders(volume)) {
+    return std::nullopt;
+  }
+  FoundPartition found;
+  found.disk = disk.getNumber();
+  found.start = partition.first;
+  found.length = found.volumeLength = std::max(volume.fileSystemSize, volume.bootSectorSize);
+  found.details = describe(disk, volume, found.length);
+  found.primary = true;
+  found.state = FoundPartition::conflicting;
+  found.doubt = FoundPartition::Doubt::overlapsPartition;
+  found.liesIn = partition.getDeviceName();
+  return found;
+}

@@ -6,6 +6,7 @@
 #include "app/recovery/found_partition.h"
 #include "app/recovery/search_region.h"
 
+class holder;
 class stddisk;
 
 /// Asks the engine about places. Others may prepare operations of their own while none of these lives.
@@ -20,3 +21,7 @@ class Probing {
 /// Nothing when no file system can be read there. One that reaches into a partition is a find, too: the user must hear
 /// of it.
 std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& region, std::uint64_t place);
+
+/// The volume of a partition in the table, if it is longer than that: somebody made the entry anew, and what lies
+/// behind it is still part of the volume.
+std::optional<FoundPartition> probeOverlongVolume(stddisk& disk, const holder& partition);

@@ -219,11 +219,24 @@ void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
     lookBefore(disk.lastSector() + 1);
     const bool hasPartitions = selectDisk(region.disk)->getLayout(layoutAsRead).state.origin != TableOrigin::planned;
     state_.notes->examineWholeDisk(disk, hasPartitions);
+    lookIntoPartitions(reach);
   }
   lookBefore(region.first + reach);
   state_.notes->examineNextBoundary(disk, region.first);
   lookBefore(region.first + region.count);
   hasSeenEnds_ = !state_.isCanceled();
+}
+
+void undelete_class::lookIntoPartitions(std::uint64_t reach) {
+  stddisk& disk = *selectDisk(regions[region_].disk);
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    const auto isHere = [&](const FoundPartition& find) {
+      return find.disk == disk.getNumber() && find.start == item->first;
+    };
+    if (!item->isPartition() || std::ranges::any_of(finds, isHere)) continue;
+    resizer::noteForeignVolumes(disk, item->first, item->first + reach, *state_.notes, &stopRequested_);
+    if (const std::optional<FoundPartition> found = probeOverlongVolume(disk, *item)) add(disk, *found);
+  }
 }
 
 /// A copy of a boot sector or a superblock leads to no folders. A volume that was moved a little has its own.

@@ -70,6 +70,7 @@ class undelete_class {
   void add(stddisk& disk, const FoundPartition& found);
   bool isCopy(const FoundPartition& found) const;
   void lookAtEnds(Fdisk::SimpleDisk& disk);
+  void lookIntoPartitions(std::uint64_t reach);
   void weigh(std::uint64_t disk);
   void finish();
 

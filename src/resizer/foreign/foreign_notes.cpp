@@ -12,6 +12,8 @@
 #include "fdisk/format/remains.h"
 #include "resizer/foreign/guest_table.h"
 #include "resizer/foreign/signatures.h"
+#include "resizer/framework/journal_copy.h"
+#include "resizer/framework/stray_boot_record.h"
 #include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 
@@ -240,9 +242,22 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     }
   }
   for (const std::uint32_t size : {512, 4096}) {
-    if (hasPartitions || !hasGptOnlyFor(size, disk)) continue;
-    volumes.push_back({0, sectors, 0, "GPT (" + std::to_string(size) + " B/sector)"});
+    if (hasPartitions ? !hasMbrOnlyFor(size, disk) : !hasGptOnlyFor(size, disk)) continue;
+    const std::string table = hasPartitions ? "MBR" : "GPT";
+    volumes.push_back({0, sectors, 0, table + " (" + std::to_string(size) + " B/sector)"});
   }
+}
+
+void ForeignNotes::addCutOff(const GenericPartitionInfo& volume) {
+  if (std::ranges::count(volumes, volume.start, &Volume::start) != 0) return;
+  GenericPartitionInfo whole = volume;
+  whole.size = std::uint64_t{1} << 48;
+  if (ProbePartition(whole).failed() || whole.type == FSType::linuxSwap || isStrayBootRecord(whole) ||
+      isJournalCopy(whole) || HasLostItsFolders(whole)) {
+    return;
+  }
+  const std::uint64_t room = volume.drive->lastSector() + 1 - volume.start;
+  volumes.push_back({volume.start, room, volume.start, Common::toUtf8(nameOfType(whole.type)), false, true});
 }
 
 void ForeignNotes::examineNextBoundary(Fdisk::SimpleDisk& disk, std::uint64_t sector) {

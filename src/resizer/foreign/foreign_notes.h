@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fdisk/simple_disk.h"
+#include "resizer/partition_info.h"
 
 namespace resizer {
 
@@ -48,6 +48,9 @@ class ForeignNotes {
   void examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions);
   /// Adds a volume of a kind that only libblkid knows, if one begins at the first whole MiB from the sector on.
   void examineNextBoundary(Fdisk::SimpleDisk& disk, std::uint64_t sector);
+  /// Adds a volume of the program's own types that claims more than the disk has, if it still has its folders: it came
+  /// from a larger disk, and no entry can lead to it.
+  void addCutOff(const GenericPartitionInfo& volume);
   /// Grows with every note.
   std::size_t size() const { return volumes.size() + guestPartitions.size() + extVolumes.size(); }
 

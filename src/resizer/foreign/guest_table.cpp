@@ -1,10 +1,14 @@
 #include "resizer/foreign/guest_table.h"
 
+#include <algorithm>
 #include <cstring>
 #include <set>
 
 #include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
+#include "fdisk/format/remains.h"
+#include "fdisk/gpt_types.h"
+#include "resizer/foreign/signatures.h"
 
 namespace resizer {
 
@@ -78,7 +82,27 @@ bool hasGptOnlyFor(std::uint32_t sectorSize, Fdisk::SimpleDisk& disk) {
   if (sectorSize == disk.sectorSize()) return false;
   Image image(disk, 0, sectorSize);
   const std::optional<Gpt> gpt = Gpt::read(image);
-  return gpt && gpt->isPrimaryGood() && !Gpt::read(disk);
+  if (!gpt || !gpt->isPrimaryGood() || Gpt::read(disk)) return false;
+  // An empty one is what is left of an offer to initialise the disk.
+  for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) {
+    const Common::Guid type = gpt->entry(slot).type;
+    if (!type.isZero() && type != Fdisk::GptType::microsoftReserved) return true;
+  }
+  return false;
+}
+
+bool hasMbrOnlyFor(std::uint32_t sectorSize, Fdisk::SimpleDisk& disk) {
+  MbrSector mbr;
+  if (sectorSize == disk.sectorSize() || readTable(disk, 0, mbr).failed() || !looksLikeTable(mbr)) return false;
+  const auto leadsToVolume = [&](std::uint32_t unit) {
+    return std::ranges::any_of(mbr.entries, [&](const MbrEntry& entry) {
+      const std::uint64_t place = std::uint64_t{entry.start.value()} * unit, sector = place / disk.sectorSize();
+      return entry.type != 0 && !entry.isLink() && place != 0 && place % disk.sectorSize() == 0 &&
+             sector <= disk.lastSector() &&
+             !findSignatures(disk, sector, disk.lastSector() + 1 - sector, LookAt::head).empty();
+    });
+  };
+  return !leadsToVolume(disk.sectorSize()) && leadsToVolume(sectorSize);
 }
 
 }  // namespace resizer

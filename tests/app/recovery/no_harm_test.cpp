@@ -340,6 +340,14 @@ const Case cases[] = {
      Sectors{},
      false},
 
+    {"AnMbrForLargerSectors",
+     {shell("printf 'o\\nn\\np\\n1\\n256\\n+20M\\nn\\np\\n2\\n\\n+100M\\nw\\n' | fdisk -b 4096 $disk"), at(1, 20, ext4),
+      at(21, 100, exFat), at(60, 10, swap)},
+     "21+100(in MBR (4096 B/sector)) 60+10(in MBR (4096 B/sector)) MBR (4096 B/sector):0+200",
+     "dos 1:0+3 2:2+13",
+     Sectors{},
+     false},
+
     {"APieceOfAStripeBesideASimpleVolume",
      {emptyTable, at(1, 60, ext4), at(31, 20, ext4),
       [](DiskImage& disk) {
