@@ -218,6 +218,23 @@ class Weighing {
     return region && find.follows(region->first);
   }
 
+  /// Many systems swap to a file, which outlives all other traces of its volume. A partition has neighbours, or ends
+  /// with the disk.
+  bool isLoneSwapArea(const FoundPartition& find) const {
+    if (find.details->fileSystem != resizer::FSType::linuxSwap || find.oldTable != 0) return false;
+    const SearchRegion* region = regionAt(find.start);
+    const std::uint64_t slack =
+        bytesPassedInSilence((disk_.lastSector() + 1) * disk_.sectorSize()) / disk_.sectorSize();
+    const auto isNear = [&](std::uint64_t start, std::uint64_t end) {
+      return (end <= find.start && find.start - end <= slack) ||
+             (start >= find.volumeEnd() && start - find.volumeEnd() <= (1 << 20) / disk_.sectorSize());
+    };
+    return region && !isNear(region->first + region->count, region->first) &&
+           std::ranges::none_of(finds_, [&](const auto* other) { return isNear(other->start, other->volumeEnd()); }) &&
+           std::ranges::none_of(volumes_,
+                                [&](const auto& other) { return isNear(other.start, other.start + other.length); });
+  }
+
   /// Partitioning programs begin at usual places, or where the one in front ends. One in a certain find, or of the same
   /// volume, is for the user to judge.
   bool liesLikePartition(const FoundPartition& find) const {
@@ -225,7 +242,7 @@ class Weighing {
     const auto isAround = [&](const FoundPartition* other) {
       return find.follows(other->volumeEnd()) || (other != &find && find.isSameVolume(*other));
     };
-    return isUsualStart(find.start, disk_.sectorSize()) || findAround(find.start, isSound) ||
+    return (isUsualStart(find.start, disk_.sectorSize()) && !isLoneSwapArea(find)) || findAround(find.start, isSound) ||
            isUsualStart(find.start - sectorsBehindMebibyte, disk_.sectorSize()) || find.oldTable != 0 ||
            isAtStartOfRegion(find) || std::ranges::any_of(finds_, isAround) ||
            std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return find.follows(v.start + v.length); }) ||
