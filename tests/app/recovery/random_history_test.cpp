@@ -229,12 +229,42 @@ class History {
       script += "\\n" + place(made);
     }
     if (isGpt_ || chance(50)) zeroed(0, 34)(disk);
-    tell(script, table(script));
+    const std::uint64_t end = living.back().first + living.back().count + MiB;
+    if (isGpt_ && end < diskSectors && chance(20)) {
+      tell(script + " on a disk of " + std::to_string(end), guestDisk(0, end, {table(script)}));
+    } else {
+      tell(script, table(script));
+    }
     loaderSectors = !isGpt_ && chance(50) ? between(30, countsInCylinders_ ? 62 : 120) : 0;
     if (loaderSectors) tell("loader", bootLoader(loaderSectors));
   }
 
+  /// Meant for a stick. What begins under it is gone.
+  void writeImage() {
+    const std::uint64_t size = 24 * MiB;
+    tell("an installation image over the start",
+         guestDisk(
+             0, size,
+             {table("label: gpt\\n1M,8M\\n10M,12M"), volume(MiB, 8 * MiB, "mkfs.fat"), zeroed(10 * MiB, 12 * MiB)}));
+    everStarts.insert({MiB, 10 * MiB});
+    std::erase_if(living, [](const Partition& partition) { return partition.first < size; });
+    loaderSectors = 0;
+    isPlain = false;
+  }
+
+  /// Of a tool that was to bring them back.
+  void writeHalfATable() {
+    std::string script = "label: dos";
+    for (const Partition& partition : living) {
+      if (chance(40) && std::ranges::count(script, ',') < 4) script += "\\n" + place(partition);
+    }
+    tell(script, table(script));
+    isPlain = false;
+  }
+
   void lose() {
+    if (chance(7)) return writeImage();
+    if (chance(7)) return writeHalfATable();
     if (chance(15)) return tell("first sector zeroed", zeroed(0, 1));
     if (chance(10)) return tell("wipefs", shell("wipefs -qaf -t dos,gpt,PMBR $disk"));
     if (chance(10) && !loaderSectors) return tell("start zeroed", zeroed(0, roomForTable()));
