@@ -40,7 +40,7 @@ class SpecialFileWithBTree : public SpecialFile, public BTree {
 
   // write_at_once.cpp
   std::vector<Area> blocksOf(const std::vector<std::uint32_t>& numbers) const;
-  std::optional<Detour> planDetour();
+  std::optional<Detour> planDetour(std::uint64_t mostBytes);
   void giveBack(const ExtentsDescriptorArray& places);
   void switchTo(const Fork& fork);
   void writeThrough(const Detour& detour);

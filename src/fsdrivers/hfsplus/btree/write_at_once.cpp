@@ -7,8 +7,8 @@ namespace hfsplus {
 
 namespace {
 
-/// It goes to the disk twice.
-constexpr std::uint64_t largestDetour = 16 << 20;
+/// They go to the disk twice. A move is worth more of that than any other change.
+constexpr std::uint64_t mostBytesOfMove = 16 << 20, mostBytesOfOthers = 2 << 20;
 
 /// Joins the closest ones until there are so few. What lies between them goes along.
 void joinUntil(std::vector<Area>& areas, std::size_t most) {
@@ -44,7 +44,7 @@ void SpecialFileWithBTree::giveBack(const ExtentsDescriptorArray& places) {
   for (const Area& area : places.areas()) driver_.GetAllocationFile().freeNow(area);
 }
 
-std::optional<SpecialFileWithBTree::Detour> SpecialFileWithBTree::planDetour() {
+std::optional<SpecialFileWithBTree::Detour> SpecialFileWithBTree::planDetour(std::uint64_t mostBytes) {
   freeRemovedNodes();
   const std::vector<std::uint32_t> changed = nodes().changedInPlace();
   if (changed.size() <= 1) return Detour{{}, {}, fork_};  // one write as it is
@@ -56,7 +56,7 @@ std::optional<SpecialFileWithBTree::Detour> SpecialFileWithBTree::planDetour() {
     joinUntil(blocks, most);
     std::uint32_t count = 0;
     for (const Area& area : blocks) count += area.count;
-    if (std::uint64_t{count} * fork_.blockSize() > largestDetour) return std::nullopt;
+    if (std::uint64_t{count} * fork_.blockSize() > mostBytes) return std::nullopt;
     const ExtentsDescriptorArray places = driver_.GetAllocationFile().Borrow(*this, count);
     if (places.totalBlocks() < count) return std::nullopt;
     const ExtentsDescriptorArray extents = fork_.extents.withReplaced(blocks, places);
@@ -93,7 +93,7 @@ void SpecialFileWithBTree::writeThrough(const Detour& detour) {
 
 void SpecialFileWithBTree::WriteBack() {
   if (nodes().changedBytes() == 0) return;
-  const std::optional<Detour> detour = planDetour();
+  const std::optional<Detour> detour = planDetour(mostBytesOfOthers);
   detour ? writeThrough(*detour) : Flush();
 }
 
@@ -103,7 +103,7 @@ bool SpecialFileWithBTree::editAtOnce(const std::function<void()>& change) {
   try {
     driver_.edit([&] {
       change();
-      detour = planDetour();
+      detour = planDetour(mostBytesOfMove);
       if (!detour) throw FileDiskFull();
     });
   } catch (const FileDiskFull&) {
