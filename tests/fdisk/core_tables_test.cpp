@@ -66,6 +66,28 @@ void putBootCode(DiskImage& disk) {
   });
 }
 
+/// Only one write fails.
+class DiskWithABadWrite : public SimpleDisk {
+ public:
+  DiskWithABadWrite(DiskImage& image, unsigned badWrite) : image_(image), left_(badWrite) {
+    sectorSize_ = image.sectorSize();
+    lastSector_ = image.lastSector();
+    geometry_ = image.geometry();
+  }
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (operation == IoOp::Write && left_-- == 0) {
+      badSector = first;
+      return Common::ErrorRecord::createSystemStatus(29);
+    }
+    return image_.io(operation, first, buffer, count);
+  }
+  std::uint64_t badSector = 0;
+
+ private:
+  DiskImage& image_;
+  unsigned left_;
+};
+
 }  // namespace
 
 TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
@@ -208,6 +230,54 @@ TEST(CoreTables, BorrowedSectorsGetTheirBytesBack) {
   EXPECT_TRUE(std::ranges::any_of(disk.writes(), [](const auto& write) { return write.sector == 69999; }));
   EXPECT_EQ(disk.sector(69999), somebodys);
   EXPECT_EQ(disk.sector(40000), oldTable) << "no longer used";
+}
+
+TEST(CoreTables, AWriteThatFailsLeavesNothingInSectorsOfNoTable) {
+  const Change changes[] = {[](auto& c) { return c.remove(42048); },
+                            [](auto& c) { return c.change(100000, Keys::primaryFlag, true); },
+                            [](auto& c) { return c.change(180000, Keys::primaryFlag, logical); }};
+  const std::vector<std::byte> somebodys(512, std::byte{0x77});
+  for (const Change& change : changes) {
+    bool hasFailed = true;
+    for (unsigned badWrite = 0; hasFailed; ++badWrite) {
+      SCOPED_TRACE(testing::Message() << "change " << &change - changes << ", write " << badWrite);
+      DiskImage disk(sectors);
+      partition(disk, mbr);
+      for (const std::uint64_t gap : {69999, 99999, 179937, 179999}) disk.setSector(gap, somebodys);
+      DiskWithABadWrite failing(disk, badWrite);
+      CoreBench core({&failing});
+      disk.forgetWrites();
+      hasFailed = change(core) != 0;
+      const auto tables = core.computer.driverFactory().findDriver(Scheme::mbr)->GetLocation()->getStoreSectors();
+      for (const DiskImage::Write& write : disk.writes()) {
+        const bool isTable = write.sector == 0 || std::ranges::count(tables.begin()->second, write.sector);
+        if (isTable || write.sector == failing.badSector) continue;
+        const auto first = std::ranges::find(disk.writes(), write.sector, &DiskImage::Write::sector);
+        EXPECT_EQ(disk.sector(write.sector), first->before) << write.sector;
+      }
+    }
+  }
+}
+
+TEST(CoreTables, LinuxShowsBothPartitionsOfAnExtendedTableAtEveryCut) {
+  DiskImage disk(sectors);
+  disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
+  editTable(disk, 1000, [](Format::MbrSector& table) { table.entries[1].count = 10001; });
+  editTable(disk, 99999, [](Format::MbrSector& table) {
+    table.entries[2] = table.entries[0];
+    table.entries[2].start = 9001;
+  });
+  const auto shown = [&] { return outputOf("partx -gbo START " + disk.path() + " | xargs"); };
+  ASSERT_EQ(shown(), "1000 3048 100000 109000\n");
+  CoreBench core({&disk});
+  for (const std::uint64_t size : {5000, 500}) {
+    disk.forgetWrites();
+    ASSERT_EQ(core.change(109000, Keys::size, size), 0u);
+    for (std::size_t writes = 0; writes <= disk.writes().size(); ++writes) {
+      disk.cutAfter(writes);
+      EXPECT_EQ(shown(), "1000 3048 100000 109000\n") << size << ", cut after " << writes;
+    }
+  }
 }
 
 TEST(CoreTables, WhatHasNoPlaceIsRefusedBeforeAnyWrite) {

@@ -4,6 +4,7 @@
 
 #include "common/trace.h"
 #include "fdisk/core/chs.h"
+#include "fdisk/core/driver.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/format/remains.h"
 #include "fdisk/mbr/mbr_table_walker.h"
@@ -137,17 +138,39 @@ bool MbrDiskImage::canWrite() const {
 
 Common::Error MbrDiskImage::write() {
   if (records_.empty()) return {};
-  const std::optional<Mbr::WritePlan> plan = Mbr::planWrites(onDisk_, tables(), disk_->geometry());
+  const Mbr::Tables wanted = tables();
+  const std::optional<Mbr::WritePlan> plan = Mbr::planWrites(onDisk_, wanted, disk_->geometry());
   if (!plan) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
-  std::vector<Format::ExtendedTable> borrowed;
-  for (const std::uint64_t sector : plan->borrowed) {
-    throwIfFailed(Format::readTable(*disk_, sector, borrowed.emplace_back(Format::ExtendedTable{sector, {}}).table));
+  Mbr::Tables old;
+  for (const Format::ExtendedTable& step : *plan) {
+    const Common::Error unreadable = Format::readTable(*disk_, step.sector, old[step.sector]);
+    if (unreadable.ok()) continue;
+    if (!wanted.contains(step.sector)) throwIfFailed(unreadable);
+    old.erase(step.sector);
   }
-  for (const Format::ExtendedTable& step : plan->writes) writeTableSector(*disk_, step.sector, step.table);
-  for (const Format::ExtendedTable& old : borrowed) writeTableSector(*disk_, old.sector, old.table);
-  onDisk_ = tables();
+  Common::Error error = resultOf([&] {
+    for (const Format::ExtendedTable& step : *plan) writeTableSector(*disk_, step.sector, step.table);
+  });
+  if (error.ok()) std::erase_if(old, [&](const auto& table) { return wanted.contains(table.first); });
+  const Common::Error notGivenBack = giveBackUnused(old);
+  throwIfFailed(error.failed() ? std::move(error) : notGivenBack);
+  onDisk_ = wanted;
   for (MbrRecord& record : records_) record.changed = false;
   return {};
+}
+
+/// Sectors in which the disk has no table now, also after a failed write.
+Common::Error MbrDiskImage::giveBackUnused(const Mbr::Tables& old) const {
+  if (old.empty()) return {};
+  MbrDiskImage now(*disk_);
+  Common::Error error = now.read();
+  if (error.failed()) return error;
+  for (const auto& [sector, contents] : old) {
+    if (now.onDisk_.contains(sector)) continue;
+    const Common::Error notWritten = resultOf([&] { writeTableSector(*disk_, sector, contents); });
+    if (error.ok()) error = notWritten;
+  }
+  return error;
 }
 
 void MbrDiskImage::writeImage() {

@@ -1,6 +1,7 @@
 #include "fdisk/mbr/write_plan.h"
 
 #include <algorithm>
+#include <span>
 #include <tuple>
 
 namespace Fdisk::Mbr {
@@ -121,6 +122,21 @@ auto partitionsIn(const Tables& tables, Shown which) {
   return partitions;
 }
 
+/// Linux leaves out those in the last two slots of an extended table, unless the link to it reaches to their ends.
+std::vector<std::uint64_t> hiddenByTheirLinks(const Tables& tables) {
+  std::vector<std::uint64_t> hidden;
+  std::uint64_t size = extendedEntry(tables).count.value();
+  for (const ExtendedTable& holder : chainOf(tables)) {
+    for (const MbrEntry& entry : std::span(holder.table.entries).last(2)) {
+      const std::uint64_t first = entry.start.value();
+      if (isPartition(entry) && first + entry.count.value() > size) hidden.push_back(holder.sector + first);
+    }
+    const unsigned link = holder.linkSlot();
+    if (link < holder.table.entries.size()) size = holder.table.entries[link].count.value();
+  }
+  return hidden;
+}
+
 /// Whether the extended partition reaches to the end of all that is in it.
 bool holdsItsPartitions(const Tables& tables) {
   const MbrEntry extended = extendedEntry(tables);
@@ -140,40 +156,37 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
     return std::ranges::any_of(partitions, [](const auto& partition) { return std::get<2>(partition) == dynamicType; });
   };
   const auto old = partitionsIn(before, which), wanted = partitionsIn(after, which);
+  const auto oldHidden = hiddenByTheirLinks(before), wantedHidden = hiddenByTheirLinks(after);
   Tables now = before;
-  return std::ranges::all_of(plan.writes, [&](const ExtendedTable& step) {
+  return std::ranges::all_of(plan, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
     const auto shown = partitionsIn(now, which);
-    if (!holdsItsPartitions(now)) return false;
+    const auto hidden = hiddenByTheirLinks(now);
+    if (!holdsItsPartitions(now) || (hidden != oldHidden && hidden != wantedHidden)) return false;
     return shown == old || shown == wanted || (isDynamic(shown) && isDynamic(wanted));
   });
 }
 
-WritePlan planDirectly(const Tables& before, const Tables& after) {
+enum class Order { fromTheEnd, fromTheStart };
+
+/// A link is written after its table, or before it where the table's partitions grow.
+WritePlan planDirectly(const Tables& before, const Tables& after, Order order) {
   WritePlan plan;
   std::vector<ExtendedTable> changed;
   for (auto table = after.rbegin(); table->first != 0; ++table) {
     const auto old = before.find(table->first);
     if (old == before.end()) {
-      plan.writes.push_back({table->first, table->second});  // first, for nothing leads to it yet
+      plan.push_back({table->first, table->second});  // first, for nothing leads to it yet
     } else if (old->second != table->second) {
       changed.push_back({table->first, table->second});
     }
   }
+  if (order == Order::fromTheStart) std::ranges::reverse(changed);
   if (before.at(0) != after.at(0)) {
     changed.insert(goesFirst(before, after) ? changed.begin() : changed.end(), {0, after.at(0)});
   }
-  plan.writes.insert(plan.writes.end(), changed.begin(), changed.end());
+  plan.insert(plan.end(), changed.begin(), changed.end());
   return plan;
-}
-
-/// Those that the disk keeps no table in get their own bytes back.
-std::vector<std::uint64_t> sectorsToRestore(const std::vector<ExtendedTable>& standIns, const Tables& after) {
-  std::vector<std::uint64_t> sectors;
-  for (const ExtendedTable& standIn : standIns) {
-    if (!after.contains(standIn.sector)) sectors.push_back(standIn.sector);
-  }
-  return sectors;
 }
 
 /// Where several tables would have to change in one write, the disk is led through stand-ins meanwhile, and the real
@@ -185,16 +198,15 @@ std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, s
   if (!standIns) return std::nullopt;
 
   WritePlan plan;
-  plan.writes.assign(standIns->rbegin(), standIns->rend());
+  plan.assign(standIns->rbegin(), standIns->rend());
   if (head != extendedEntry(before).start.value()) {
-    ExtendedTable& root = plan.writes.emplace_back(ExtendedTable{0, after.at(0)});
+    ExtendedTable& root = plan.emplace_back(ExtendedTable{0, after.at(0)});
     MbrEntry& extended = root.table.entries[root.linkSlot()];
     const std::uint64_t end = std::uint64_t{extended.start.value()} + extended.count.value();
     if (head != extended.start.value()) extended.place(head, end - head, 0, geometry);
   }
-  plan.writes.insert(plan.writes.end(), chain.rbegin(), chain.rend());
-  plan.writes.push_back({0, after.at(0)});
-  plan.borrowed = sectorsToRestore(*standIns, after);
+  plan.insert(plan.end(), chain.rbegin(), chain.rend());
+  plan.push_back({0, after.at(0)});
   return plan;
 }
 
@@ -207,27 +219,26 @@ std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& af
   if (!standIns) return std::nullopt;
 
   WritePlan plan;
-  plan.writes.assign(standIns->rbegin(), standIns->rend());
-  plan.writes.insert(plan.writes.end(), chain.rbegin(), chain.rend());
-  plan.writes.push_back({0, after.at(0)});
-  plan.borrowed = sectorsToRestore(*standIns, after);
+  plan.assign(standIns->rbegin(), standIns->rend());
+  plan.insert(plan.end(), chain.rbegin(), chain.rend());
+  plan.push_back({0, after.at(0)});
   return plan;
 }
 
 }  // namespace
 
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
-  const WritePlan direct = planDirectly(before, after);
+  const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);
   if (chainOf(after).empty()) return direct;
   const MbrEntry extended = extendedEntry(after);
   const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
   // Links count from the extended partition's start: when that moves, a changed one leads anywhere in between.
-  const bool breaksLinks = oldBase != newBase && std::ranges::any_of(direct.writes, [&](const ExtendedTable& step) {
+  const bool breaksLinks = oldBase != newBase && std::ranges::any_of(direct, [&](const ExtendedTable& step) {
                              return step.sector != 0 && before.contains(step.sector);
                            });
   SpareSectors spare(before, after);
   std::vector<std::optional<WritePlan>> plans;
-  if (!breaksLinks) plans.emplace_back(direct);
+  if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
   plans.push_back(planFromStandIns(before, after, spare, geometry));
   plans.push_back(planDetour(before, after, before.contains(newBase) ? oldBase : newBase, spare, geometry));
   // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.

@@ -13,11 +13,9 @@ namespace Fdisk::Mbr {
 /// By their sectors: the MBR, and the extended tables that it leads to.
 using Tables = std::map<std::uint64_t, Format::MbrSector>;
 
-struct WritePlan {
-  std::vector<Format::ExtendedTable> writes;
-  /// Sectors of no partition that hold tables for a moment. They are to get their own bytes back afterwards.
-  std::vector<std::uint64_t> borrowed;
-};
+/// Some of these lie in sectors of no partition, which hold a table only for a moment. They are to get their own bytes
+/// back afterwards.
+using WritePlan = std::vector<Format::ExtendedTable>;
 
 /// Nothing when the change needs sectors to borrow and there are none.
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry);
