@@ -124,6 +124,16 @@ TEST_P(NtfsConversion, KeepsEveryFile) {
   expectSoundNtfs(*result, filled.files);
 }
 
+TEST_F(Ntfs, ThatIsFullGrowsForLargerClusters) {
+  WorkDisk disk(diskSize);
+  disk.add(FilledNtfs::with(4096).volume, home, "7");
+  ASSERT_DONE(disk.resize(home, WorkDisk::minimum));
+  const std::uint64_t least = disk.partitions().at(0).size;
+  ASSERT_DONE(disk.convert(home, {{Do::setSectorsPerBlock, 128}, {Do::setKeepStart, 1}}));
+  EXPECT_GT(disk.partitions().at(0).size, least);
+  expectSoundNtfs(*disk.cutOut(home), FilledNtfs::with(4096).files);
+}
+
 TEST_F(Ntfs, TakesARecordForATableThatOutgrowsItsOwnAndGivesItBack) {
   Volume volume = makeVolume(mkntfs + "-c 4096", 48 * MiB);
   // With one cluster of 16 free, the table grows in so many pieces that they just fit its record.

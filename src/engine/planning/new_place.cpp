@@ -96,16 +96,21 @@ std::uint64_t AlignedRoom::alignSector(std::uint64_t start, std::uint64_t length
 
 std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limits, const KnownPlace& known) const {
   const bool keepsStart = wanted.first && wanted.first == known.first;
+  const auto startOf = [&](std::uint64_t place) {
+    return place == known.first && known.count ? known.start : startBehind(place);
+  };
+  std::uint64_t first = keepsStart ? known.first : std::max(first_, aligned(cylinderStartDown, wanted.first));
+  const std::uint64_t least = startOf(first) - first + limits.minimum;
   // From any other area the way to its end leads over a neighbour.
   const bool endsHere = known.count && known.end() > area_.first && known.end() <= area_.end();
-  const bool keepsEnd = wanted.count && endsHere && wanted.end() == known.end();
+  const bool keepsEnd = wanted.count && endsHere && wanted.end() == known.end() && known.end() >= first + least;
   const std::uint64_t areaEnd = keepsStart || keepsEnd ? std::max(end_, known.end()) : end_;
-  std::uint64_t first = keepsStart ? known.first : std::max(first_, aligned(cylinderStartDown, wanted.first));
-  if (wanted.count && !keepsStart && !keepsEnd && (first >= areaEnd || wanted.count > areaEnd - first)) {
-    const std::uint64_t latest = areaEnd - std::min(wanted.count, areaEnd);
+  const std::uint64_t count = wanted.count ? std::max(wanted.count, least) : 0;
+  if (count && !keepsStart && !keepsEnd && (first >= areaEnd || count > areaEnd - first)) {
+    const std::uint64_t latest = areaEnd - std::min(count, areaEnd);
     first = std::max(first_, aligned(cylinderStartDown, latest));
   }
-  const std::uint64_t start = first == known.first && known.count ? known.start : startBehind(first);
+  const std::uint64_t start = startOf(first);
   if (start >= areaEnd || areaEnd - start < limits.minimum) return std::nullopt;
 
   std::uint64_t end = keepsEnd ? known.end() : areaEnd;
