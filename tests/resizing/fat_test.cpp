@@ -149,14 +149,22 @@ TEST(NewFat, HasTheKindAndClustersThatSuitItsSize) {
     std::uint64_t size;
     const char16_t* label;
     std::vector<std::string> facts;
-  } cases[] = {{fat16, 512, MiB, u"TINY", {"VERSION=\"FAT12\"", "LABEL=\"TINY\"", " 512 bytes per cluster"}},
-               {fat16, 512, 100 * MiB, u"", {"VERSION=\"FAT16\"", " 2048 bytes per cluster"}},
-               {fat16, 4096, 20 * MiB, u"BLOCKS", {"LABEL=\"BLOCKS\"", " 4096 bytes per cluster"}},
-               {fat32, 512, 40 * MiB, u"SMALL", {"VERSION=\"FAT32\"", " 512 bytes per cluster"}},
-               {fat32, 4096, 300 * MiB, u"LARGE", {"LABEL=\"LARGE\"", " 4096 bytes per cluster"}}};
+    Commands more = {};
+  } cases[] = {
+      {fat16, 512, MiB, u"TINY", {"VERSION=\"FAT12\"", "LABEL=\"TINY\"", " 512 bytes per cluster"}},
+      {fat16, 512, 100 * MiB, u"", {"VERSION=\"FAT16\"", " 2048 bytes per cluster"}},
+      {fat16, 4096, 20 * MiB, u"BLOCKS", {"LABEL=\"BLOCKS\"", " 4096 bytes per cluster"}},
+      {fat32, 512, 40 * MiB, u"SMALL", {"VERSION=\"FAT32\"", " 512 bytes per cluster"}},
+      {fat32, 4096, 300 * MiB, u"LARGE", {"LABEL=\"LARGE\"", " 4096 bytes per cluster"}},
+      {fat16,
+       512,
+       30 * MiB,
+       u"CHOSEN",
+       {" 4096 bytes per cluster", " 7 reserved sectors", " 1 FATs", " 176 root directory entries"},
+       {{Do::setSectorsPerBlock, 8}, {Do::setReservedSectors, 7}, {Do::setFatCount, 1}, {Do::setRootEntries, 176}}}};
   for (const auto& c : cases) {
     WorkDisk disk(400 * MiB, c.sectorSize);
-    ASSERT_DONE(disk.format({MiB, c.size}, c.type, c.label));
+    ASSERT_DONE(disk.format({MiB, c.size}, c.type, c.label, c.more));
     const auto volume = disk.cutOut(MiB);
     for (const std::string& fact : c.facts) EXPECT_THAT(factsOf(*volume), HasSubstr(fact));
     expectSound(*volume);
