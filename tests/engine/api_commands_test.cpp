@@ -98,6 +98,20 @@ TEST_F(ApiCommands, SayWhatIsMissing) {
   }
 }
 
+TEST_F(ApiCommands, WhatCantBeFoundLeavesNothingSelected) {
+  const std::pair<std::uint32_t, std::uint32_t> commands[] = {{Do::selectHolderAtSector, EngineError::noDisk},
+                                                              {Do::selectTableEntry, EngineError::noPartition}};
+  for (const auto& [code, error] : commands) {
+    set(Do::selectDisk, disk);
+    set(Do::selectHolderAtSector, 2048);
+    EXPECT_NE(lu_api_get(Ask::holder), 0u);
+    set(Do::selectDisk, 0);
+    lu_api_set(code, 9999);
+    EXPECT_EQ(lastError().code(), error);
+    EXPECT_EQ(lu_api_get(Ask::holder), 0u) << "the next command isn't meant for the one before";
+  }
+}
+
 TEST_F(ApiCommands, WhatIsAssertedCantChange) {
   set(Do::selectDisk, disk);
   set(Do::assertUnchanged, 1);

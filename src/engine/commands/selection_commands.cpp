@@ -204,6 +204,7 @@ static void selectEntryOfTable(EngineState& state, CommandCall& call) {
   holder* item = state.currentHolder.get();
   auto* table = dynamic_cast<MbrTableHolder*>(item->isContainer() ? item : item->parent);
   if (!table || call.argument >= table->getEntries().size()) {
+    state.selectHolder(nullptr);
     state.lastError = engineFailure(EngineError::noPartition);
     return;
   }
