@@ -128,7 +128,10 @@ class ApiQueueOfTwoDisks : public testing::Test {
     other.sfdisk("label: dos\n");
     engine.emplace(image.path() + ":" + other.path());
     failures = 0;
-    Engine::setErrorHook([](std::uint32_t, std::uint32_t, std::uint32_t, Common::Error, std::uint8_t) { ++failures; });
+    Engine::setErrorHook([](std::uint32_t, std::uint32_t, std::uint32_t kind, Common::Error, std::uint8_t) {
+      ++failures;
+      failedKind = kind;
+    });
   }
   ~ApiQueueOfTwoDisks() override { Engine::setErrorHook(nullptr); }
 
@@ -142,6 +145,7 @@ class ApiQueueOfTwoDisks : public testing::Test {
   static void protectOther(bool isProtected) { findDiskByNumber(otherDisk)->readOnly = isProtected; }
 
   static inline int failures;
+  static inline std::uint32_t failedKind;
   DiskImage image{81920}, other{81920};
   std::optional<Recovery> engine;
 };
@@ -211,6 +215,7 @@ TEST_F(ApiQueueOfTwoDisks, PutsBackWhatIsLostOnTheDiskThatIsLeft) {
   gone.getComputer()->removeDisk(gone);
   EXPECT_EQ(Recovery::commit().code(), EngineError::noSourceDisk);
   EXPECT_EQ(failures, 1);
+  EXPECT_EQ(failedKind, Do::setPlacementMode);
   EXPECT_EQ(listPartitions(image).size(), 3u);
 }
 

@@ -127,6 +127,9 @@ bool isFatalCommitError(const Error& error) {
 
 static void reportFailure(const EngineState& state, const JournalRecord& record, const Error& error) {
   namespace Code = EngineCommand;
+  // Other operations that were refused end the commit before anything is carried out.
+  const bool isLostPartition =
+      record.wasRefused() && record.code >= Code::setAlignmentSectors && record.code <= Code::setPlacementMode;
   const bool copiesDisk = record.code >= Code::copyDisk && record.code <= Code::copyDiskWithNewSignature;
   if (copiesDisk) {
     Engine::callErrorHook(static_cast<std::uint32_t>(record.argument), record.failedPartition, Code::copyDisk, error);
@@ -134,8 +137,9 @@ static void reportFailure(const EngineState& state, const JournalRecord& record,
     Engine::callErrorHook(0, 0, Code::restoreDisks, error);
   } else if (const PartitionPlan* plan = record.plan.get()) {
     Engine::callErrorHook(plan->placement.disk, plan->source ? plan->source : plan->partition, plan->kind, error);
-  } else if (record.placement) {
-    Engine::callErrorHook(record.placement->disk, 0, EngineCommand::setPlacementMode, error);
+  } else if (record.placement || isLostPartition) {
+    const std::uint32_t disk = record.placement ? record.placement->disk : state.currentDiskNumber;
+    Engine::callErrorHook(disk, 0, Code::setPlacementMode, error);
   } else {
     Engine::callErrorHook(state.currentDiskNumber, 0, record.code, error);
   }
@@ -152,7 +156,7 @@ static bool isLost(const JournalRecord& record) {
 /// it or after it: then all of it is done or nothing.
 static Error findObstacle(EngineState& state) {
   const auto putsBack = [](const OperationRecord& record) { return record.kind == EngineCommand::setPlacementMode; };
-  const bool isEachForItself = std::ranges::all_of(state.operationRecords, putsBack);
+  const bool isEachForItself = !state.operationRecords.empty() && std::ranges::all_of(state.operationRecords, putsBack);
   if (state.cancelRequested) return {};  // then nothing is carried out anyway
   for (auto record = state.journal.begin(); record != state.journal.cursor(); ++record) {
     if (record->refusal.code() == EngineError::refusedWhileLocked) return record->refusal;
