@@ -225,10 +225,12 @@ void Gpt::cutToDisk(const SimpleDisk& disk) {
     firstTaken = std::min(firstTaken, used.first.value());
     isEndTaken |= used.first.value() <= lastUsable() && used.last.value() > lastUsable();
   }
-  const std::uint64_t sectors = arraySectors(disk), array = copies_[primary].array + sectors;
-  if (isEndTaken && array + sectors < firstTaken) {
-    copies_[backup] = {array + sectors, array};
-    header_.firstUsable = array + sectors + 1;
+  // Right behind the first copy some small computers have their loader.
+  const std::uint64_t first = std::min<std::uint64_t>(firstTaken, (1 << 20) / disk.sectorSize());
+  const std::uint64_t sectors = arraySectors(disk);
+  if (isEndTaken && first > copies_[primary].array + 2 * sectors) {
+    copies_[backup] = {first - 1, first - 1 - sectors};
+    header_.firstUsable = first;
     header_.lastUsable = disk.lastSector();
   }
   for (std::uint32_t slot = 0; slot < slots(); ++slot) {

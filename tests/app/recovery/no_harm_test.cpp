@@ -305,7 +305,7 @@ const Case cases[] = {
       shell("truncate -s 200M $disk")},
      "1+20 Ext4:21+179",
      "gpt 1:1+20 2:21+179",
-     Sectors{0, 1, 2, 34, 66}},
+     Sectors{0, 1, 2, MiB - 33, MiB - 1}},
     {"AFileInAVolumeThatASmallerDiskCutsOff",
      {at(1, 20, ext4), at(21, 200, ext4), shell("truncate -s 200M $disk"), at(100, 10, ntfs)},
      "1+20 100+10(in Ext4) Ext4:21+179",

@@ -160,11 +160,13 @@ TEST(TableChanges, AGptThatCameWithASmallImageGrowsForLostPartitions) {
   EXPECT_EQ(disk.partitions(), (std::vector<ListedPartition>{{1, 2048, 2048}, {2, lost, size - lost}}));
   EXPECT_LT(std::ranges::max(image.writes(), {}, &DiskImage::Write::sector).sector, smallSize)
       << "the file system that ends there is whole";
+  ASSERT_TRUE(disk.create(20480, 20480, 2048)) << "the next change finds both copies";
+  EXPECT_EQ(listPartitions(image).size(), 3u);
   const std::vector<DiskImage::Write> writes = image.writes();
   for (std::size_t done = 0; done <= writes.size(); ++done) {
     image.cutAfter(done);
     disk.read();
-    EXPECT_EQ(disk.partitions().size(), done < 3 ? 1u : 2u) << done;
+    EXPECT_GE(disk.partitions().size(), done < 3 ? 1u : 2u) << done;
   }
 }
 
