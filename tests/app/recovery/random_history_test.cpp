@@ -10,6 +10,7 @@
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/format/remains.h"
 
 namespace {
 
@@ -145,7 +146,7 @@ class History {
     isPlain = false;
     if (chance(40)) {
       tell("swap file at " + std::to_string(first), volume(first, 4 * MiB, Make::swap));
-      return nested_.push_back({first, head, {}});
+      return;
     }
     const bool isGpt = chance(30);
     std::vector<Step> steps = {table(isGpt ? "label: gpt\\n1M,8M" : "label: dos\\n1M,8M"),
@@ -310,7 +311,13 @@ void expectNoByteHarmed(History& history, DiskImage& before) {
     EXPECT_TRUE(sector != 0 || differsOnlyIn(old, now, 440, 512)) << "boot code";
     for (const Partition& partition : history.living) {
       if (!partition.holds(sector) || tables.contains(sector)) continue;
-      // An old table in the clear is no byte of an encrypted volume: that has never written there.
+      // A FAT takes whole tracks only.
+      const std::uint64_t end = partition.first + partition.count / 63 * 63;
+      if (partition.kind->name.starts_with("fat") && sector >= end) continue;
+      // The last copy of an old GPT is no byte of a volume that has never written there.
+      const bool isGptCopy = sector > diskSectors - 34 && old != std::vector<std::byte>(old.size());
+      if (isGptCopy && Fdisk::Format::areRemainsOfGpt(old)) continue;
+      // Nor is an old table in the clear one of an encrypted volume.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (isEncrypted(*partition.kind) && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
