@@ -45,7 +45,12 @@ class WindowTestOf : public testing::Test {
   WindowTestOf() { app.init(1, arguments_); }
 
   /// Lets everything happen that is due.
-  void pump() { app.runWhileEvents(); }
+  void pump() {
+    constexpr int most = 1000;
+    int events = 0;
+    while (events < most && app.runOneEvent(false)) ++events;
+    EXPECT_LT(events, most) << "a window never comes to rest";
+  }
   /// Shows a window and waits until it has the focus: under X that is the window manager's affair.
   void open(FXTopWindow& window) {
     window.create();

@@ -60,34 +60,34 @@ int FXQHeader::getNaturalColumnWidth(int index) const {
          (info.icon ? info.icon->getWidth() + iconGap : 0) + (info.has(FXQColumnInfo::SORTABLE) ? arrowRoom : 0);
 }
 
-void FXQHeader::fitColumns(int width, const std::vector<int>& least, int mostTimes) {
-  std::vector<int> sizes;
+void FXQHeader::fitColumns(const std::vector<int>& wanted, int width, const std::vector<int>& least, int mostTimes) {
+  std::vector<int> sizes = wanted;
   std::vector<std::size_t> open;  // those that can still change
   int spare = width;
   for (int i = 0; i < getNumItems(); ++i) {
-    sizes.push_back(getColumnWidth(i));
-    spare -= sizes.back();
-    if (sizes.back() > 0 && getColumnInfo(i).has(FXQColumnInfo::STRETCHED)) open.push_back(sizes.size() - 1);
+    if (!isColumnVisible(i)) continue;
+    const auto index = static_cast<std::size_t>(i);
+    spare -= wanted[index];
+    if (wanted[index] > 0 && getColumnInfo(i).has(FXQColumnInfo::STRETCHED)) open.push_back(index);
   }
-  const std::vector<int> before = sizes;
   while (spare != 0 && !open.empty()) {
     std::int64_t stretched = 0;
-    for (const std::size_t i : open) stretched += before[i];
-    const auto wanted = [&](std::size_t i) {
-      return before[i] + static_cast<int>(spare * std::int64_t{before[i]} / stretched);
+    for (const std::size_t i : open) stretched += wanted[i];
+    const auto stretchedSize = [&](std::size_t i) {
+      return wanted[i] + static_cast<int>(spare * std::int64_t{wanted[i]} / stretched);
     };
-    const auto limit = [&](std::size_t i) { return spare < 0 ? std::min(least[i], before[i]) : before[i] * mostTimes; };
+    const auto limit = [&](std::size_t i) { return spare < 0 ? std::min(least[i], wanted[i]) : wanted[i] * mostTimes; };
     // One that reaches its limit leaves its share to the others.
     const auto full = std::ranges::find_if(
-        open, [&](std::size_t i) { return spare < 0 ? wanted(i) < limit(i) : wanted(i) > limit(i); });
+        open, [&](std::size_t i) { return spare < 0 ? stretchedSize(i) < limit(i) : stretchedSize(i) > limit(i); });
     if (full != open.end()) {
       sizes[*full] = limit(*full);
-      spare -= sizes[*full] - before[*full];
+      spare -= sizes[*full] - wanted[*full];
       open.erase(full);
       continue;
     }
-    for (const std::size_t i : open) sizes[i] = wanted(i);
-    for (const std::size_t i : open) spare -= sizes[i] - before[i];
+    for (const std::size_t i : open) sizes[i] = stretchedSize(i);
+    for (const std::size_t i : open) spare -= sizes[i] - wanted[i];
     sizes[open.back()] += spare;  // what rounding has left
     break;
   }

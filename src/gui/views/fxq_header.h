@@ -90,9 +90,9 @@ class FXQHeader : public FXHeader {
   void hideColumn(int index, bool notify = false);
   /// What the caption needs, with room for the arrow of a column that can be sorted.
   int getNaturalColumnWidth(int index) const;
-  /// Gives and takes width among the columns that stretch, by the widths they have, until all together are this wide.
-  /// None gets narrower than its least width, nor wider than so many times its own.
-  void fitColumns(int width, const std::vector<int>& least, int mostTimes);
+  /// Gives and takes width among the columns that stretch, by the widths that all of them want, until together they are
+  /// this wide. None gets narrower than its least width, nor wider than so many times what it wants.
+  void fitColumns(const std::vector<int>& wanted, int width, const std::vector<int>& least, int mostTimes);
   /// Whether the menu offers the dialog.
   void setOffersDialog(bool offers) { offersDialog_ = offers; }
   /// Whether there is anything in the menu.

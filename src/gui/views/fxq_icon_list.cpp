@@ -220,11 +220,12 @@ void FXQIconList::autoSizeColumns() {
 
 void FXQIconList::fitColumns(int width) {
   if (std::exchange(fittedWidth_, width) == width) return;
-  std::vector<int> least;
+  std::vector<int> widths, least;
   for (int i = 0; i < header_->getNumItems(); ++i) {
+    widths.push_back(header_->getColumnWidth(i));
     least.push_back(std::max(header_->getColumnInfo(i).minWidth, narrowestStretched));
   }
-  header_->fitColumns(width, least, std::max(width, 1));
+  header_->fitColumns(widths, width, least, std::max(width, 1));
 }
 
 void FXQIconList::showCheckColumn() {

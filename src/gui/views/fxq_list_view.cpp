@@ -292,14 +292,14 @@ void FXQListView::updateItems() {
 // What the user has sized stays; the others take what they need, and those that stretch the rest, be it too little.
 void FXQListView::fitColumns() {
   bool isFree = false;
-  std::vector<int> least;
+  std::vector<int> wanted, least;
   for (int i = 0; i < header_->getNumItems(); ++i) {
+    const bool isSized = header_->isSizedByUser() && header_->getItemSize(i) > 0;
+    wanted.push_back(isSized ? header_->getItemSize(i) : natural_[i]);
     least.push_back(std::max(header_->getColumnInfo(i).minWidth, std::min(natural_[i], narrowestStretched)));
-    if (header_->isSizedByUser() && header_->getItemSize(i) > 0) continue;
-    header_->setItemSize(i, natural_[i]);
-    isFree = true;
+    isFree = isFree || !isSized;
   }
-  if (isFree) header_->fitColumns(getViewportWidth(), least, std::max(getViewportWidth(), 1));
+  if (isFree) header_->fitColumns(wanted, getViewportWidth(), least, std::max(getViewportWidth(), 1));
 }
 
 int FXQListView::headerHeight() const { return header_->shown() ? header_->getDefaultHeight() : 0; }
