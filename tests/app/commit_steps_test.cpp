@@ -4,7 +4,9 @@
 #include "app/application/fxq_lu_app.h"
 #include "app/application/fxq_lu_app_commit.h"
 #include "engine/lu_api.h"
+#include "engine/model/notify.h"
 #include "gui/app_test.h"
+#include "operations/partition_name.h"
 #include "resizer/errors.h"
 #include "support/disk_image.h"
 
@@ -30,6 +32,11 @@ class Program : public FXQLuApp {
   void finishCommit() override {
     FXQLuApp::finishCommit();
     steps.emplace_back("finish");
+  }
+  ErrorAnswer askDiskIoError(std::uint32_t disk, std::uint32_t, std::uint64_t, std::uint32_t,
+                             const Common::Error&) override {
+    steps.push_back("asked about " + LuProcessor::getDiskName(disk).toUtf8());
+    return errorIgnore;
   }
 
   bool mayBegin = true, cameToTheWindows = true;
@@ -83,6 +90,19 @@ TEST_F(CommitSteps, WriteNothingWhenItRefusesTheFirst) {
   EXPECT_EQ(changeType(), resizer::Canceled().code());
   EXPECT_THAT(app.steps, testing::ElementsAre("begin", "finish"));
   EXPECT_EQ(type(), "83\n");
+}
+
+TEST_F(CommitSteps, MayAskFromAnyThreadOfTheEngine) {
+  EXPECT_TRUE(app.openLocalComputer());
+  std::uint32_t answer = 0;
+  app.commitPending([&] {
+    lu_api_set(Do::selectDisk, 0);
+    lu_api_set(Do::nextDisk, 0);
+    const auto number = static_cast<std::uint32_t>(lu_api_get(EngineQuery::disk));
+    std::jthread([&] { answer = callErrorCallBackHook(number, 3, 0, 1, resizer::Canceled()); });  // as a copy writes
+  });
+  EXPECT_EQ(answer, errorIgnore);
+  EXPECT_THAT(app.steps, testing::ElementsAre("asked about " + std::filesystem::path(disk.path()).filename().string()));
 }
 
 }  // namespace

@@ -9,7 +9,9 @@ Processor::InterfaceRef FXQLuAppCommit::queryInterface(std::uint32_t id) {
 }
 
 std::uint32_t FXQLuAppCommit::run(std::uint32_t (*function)(void*), void* argument) {
-  return app_.executeChore([&] { return function(argument); });
+  std::uint32_t result = 0;
+  app_.executeForEngine([&] { result = function(argument); });
+  return result;
 }
 
 bool FXQLuAppCommit::commit(LuProcessor::Review review) { return app_.runCommit(review); }

@@ -100,6 +100,9 @@ class FXQuorvexApp : public FXApp {
       return result;
     }
   }
+  /// For what the engine asks and tells: the function may call the engine, which waits for it with the thread that
+  /// calls this, whichever of its threads that is.
+  void executeForEngine(const std::function<void()>& function) { execute(function, true); }
   /// The same without waiting.
   void postCall(std::function<void()> function);
   bool isGuiThread() const { return std::this_thread::get_id() == guiThread_; }
@@ -205,7 +208,7 @@ class FXQuorvexApp : public FXApp {
   struct Call;
   struct Wait;
 
-  void execute(const std::function<void()>& function);
+  void execute(const std::function<void()>& function, bool forEngine = false);
   void queue(ChoreEntry entry, bool replace);
   void dropChores(const std::function<bool(const ChoreEntry&)>& which);
   void showWait();

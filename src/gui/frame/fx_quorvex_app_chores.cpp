@@ -67,11 +67,11 @@ void FXQuorvexApp::removeChores(FXObject* target, unsigned message,
   });
 }
 
-void FXQuorvexApp::execute(const std::function<void()>& function) {
+void FXQuorvexApp::execute(const std::function<void()>& function, bool forEngine) {
   if (isGuiThread()) return function();
   auto call = std::make_unique<Call>();
   call->function = function;
-  call->fromEngine = engine_->isCurrent();
+  call->fromEngine = forEngine || engine_->isCurrent();
   call->outcome = std::make_shared<Call::Outcome>();
   const std::shared_ptr<Call::Outcome> outcome = call->outcome;
   queue({this, ID_RUN_CALL, std::move(call), 0}, false);
