@@ -222,6 +222,26 @@ TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {
   }
 }
 
+TEST_F(IconListTest, TheHelpOfAnItemUnderThePointerGoesWithIt) {
+  makeList()->setViewStyle(FXQIconList::CATEGORY, false);
+  show();
+  const auto help = [&] {
+    Listener line;
+    Common::WString text;
+    line.answer = [&](unsigned, unsigned, void* data) { return text = *static_cast<Common::WString*>(data), 1; };
+    list->handle(&line, fxSelector(SEL_UPDATE, ID_QUERY_HELP), nullptr);
+    return Common::toUtf8(text);
+  };
+  const FXRectangle place = list->findItemPosition(shelf().item(3).get())->getPlaceInWindow();
+  TestMouse::move(*list, place.x + place.w / 2, place.y + place.h / 2);
+  pump();
+  EXPECT_EQ(help(), "quince");
+  shelf().things.pop_back();
+  shelf().scheduleUpdate(FXQBrowser::itemsListed | FXQBrowser::itemsGone);
+  pump();
+  EXPECT_EQ(help(), "");
+}
+
 TEST_F(IconListTest, EverythingInItHasAName) {
   makeList(ICONLIST_GROUP_EXPANDERS, FXQIconList::offersGrouping)->setAccessibleName(u"Shelf");
   show();

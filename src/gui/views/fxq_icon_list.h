@@ -294,8 +294,9 @@ class FXQIconList : public FXQBrowserView {
   int cellWidth_ = 0, cellHeight_ = 0;
   int fittedWidth_ = -1;
 
+  // Under the pointer; perhaps gone already
   const FXQIconItem* hotItem_ = nullptr;
-  FXQIconGroup* hotGroup_ = nullptr;  // perhaps gone already
+  FXQIconGroup* hotGroup_ = nullptr;
   FXTimeout animation_ = 0;
   std::unique_ptr<FXMenuPane> sortMenu_;
 
