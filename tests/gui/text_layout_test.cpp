@@ -442,6 +442,12 @@ TEST_F(TextLayout, GoesFromBlockToBlock) {
   }
   text.setHoverFrame(text.findFrame(u"a"));
   EXPECT_EQ(text.moveFocus(FXQTextLayout::down, 2), text.frameById(text.findFrame(u"d")));
+
+  text.readMarkup(
+      u"<a href=x format=flat><table hidden=1><tr><td>a</td></tr></table></a>b\n"
+      u"<a href=x format=flat><table id=c><tr><td>c</td></tr></table></a>");
+  text.layout(100);
+  EXPECT_EQ(text.nextFrameInDirection(text.findFrame(u"c"), FXQTextLayout::up), -1) << "what is above is hidden";
 }
 
 /// An object of the program's own.

@@ -709,7 +709,8 @@ int FXQTextLayout::nextFrameInDirection(int frame, Direction direction, int over
   for (const linkrecord& link : document_.links) {
     const bool isOwn = link.firstFrame <= frame && frame < link.endFrame;
     if (!link.hasFrames() || !link.enabled || isOwn) continue;
-    const FXRectangle to = turn(blockBounds(link.firstFrame), direction);
+    const FXRectangle place = blockBounds(link.firstFrame), to = turn(place, direction);
+    if (place.isEmpty()) continue;  // hidden
     const bool isBelow = middle(to.y, to.h) > middle(from.y, from.h) && to.y + to.h > from.y + from.h;
     const int common = overlapAcross(from, to);
     if (!isBelow || common < overlap) continue;
