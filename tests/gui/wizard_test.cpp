@@ -156,6 +156,8 @@ TEST_F(WizardTest, AWizardStandsInThePlaceOfAPage) {
   EXPECT_TRUE(shows(wizard, u"Shown 4"));
   EXPECT_EQ(back(), std::pair(2, none));
   EXPECT_FALSE(wizard.getBackButton()->isEnabled());
+  inner.hide();
+  EXPECT_FALSE(wizard.shown()) << "they are one window";
 }
 
 TEST_F(WizardTest, BackPassesOverThePagesOfAGroup) {

@@ -119,6 +119,10 @@ class FXQWizardDialog : public FXDialogBox {
 
   void create() override;
   void destroy() override;
+  using FXDialogBox::show;
+  // A nested one is in view with the other
+  void show() override { parent_ ? parent_->show() : FXDialogBox::show(); }
+  void hide() override { parent_ ? parent_->hide() : FXDialogBox::hide(); }
   void layout() override;
   void setHelpPopupText(std::uint32_t id, Common::WStringView text) override;
   Common::WString getHelpPopupText(std::uint32_t id) const override;
