@@ -201,7 +201,7 @@ class FXQBrowserView : public FXQContainerWindow {
 
   FXQBrowserViewItem* insertItem(FXQBrowserItemPtr item);
   FXQBrowserViewItem* addItemToGroup(FXQBrowserViewGroup& group, FXQBrowserItemPtr item);
-  void clearItems();
+  virtual void clearItems();
   /// Whether the children of another item are to be shown now.
   virtual bool setDisplayedParent(FXQBrowserItem* item);
   /// What the view shows already, or will be told to list anyway.

@@ -250,6 +250,7 @@ class FXQIconList : public FXQBrowserView {
   int compareViewItems(const FXQBrowserViewItem& a, const FXQBrowserViewItem& b, std::uint32_t column) const override;
   int compareGroups(const FXQBrowserViewGroup& a, const FXQBrowserViewGroup& b) const override;
   void itemsInserted() override;
+  void clearItems() override;
   bool isHeadingShown(const FXQBrowserViewGroup& group) const override;
   FXAccessibleItem accessibleTerminal(const FXQTerminal& terminal) const override;
   Common::WString getItemText(const FXQBrowserViewItem& item) const override;
@@ -294,9 +295,8 @@ class FXQIconList : public FXQBrowserView {
   int cellWidth_ = 0, cellHeight_ = 0;
   int fittedWidth_ = -1;
 
-  // Under the pointer; perhaps gone already
   const FXQIconItem* hotItem_ = nullptr;
-  FXQIconGroup* hotGroup_ = nullptr;
+  FXQIconGroup* hotGroup_ = nullptr;  // perhaps gone already
   FXTimeout animation_ = 0;
   std::unique_ptr<FXMenuPane> sortMenu_;
 

@@ -693,8 +693,7 @@ long FXQIconList::onQueryTip(FXObject* sender, FXSelector selector, void* data) 
 }
 
 long FXQIconList::onQueryHelp(FXObject* sender, FXSelector selector, void* data) {
-  const bool isHot = viewStyle_ == CATEGORY && std::count(getItems().begin(), getItems().end(), hotItem_) != 0;
-  if (!isHot) return FXQBrowserView::onQueryHelp(sender, selector, data);
+  if (viewStyle_ != CATEGORY || !hotItem_) return FXQBrowserView::onQueryHelp(sender, selector, data);
   Common::WString text = getBrowser()->getItemText(hotItem_->getItem());
   sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &text);
   return 1;

@@ -124,6 +124,11 @@ void FXQIconList::itemsInserted() {
   if (usesSingleGroup()) regroup();
 }
 
+void FXQIconList::clearItems() {
+  hotItem_ = nullptr;
+  FXQBrowserView::clearItems();
+}
+
 void FXQIconList::regroup() {
   FXQBrowserViewGroup* unsorted = findGroup(onlyGroup);
   if (!unsorted) return;
