@@ -48,7 +48,7 @@ void BootEntriesList::build(Grub::Config& config) {
 }
 
 EntryCommands BootEntriesList::collect(const Grub::MenuEntry& entry) const {
-  EntryCommands commands{.root = outside_.root, .search = outside_.search};
+  EntryCommands commands{.root = outside_.root, .search = outside_.search, .append = outside_.append};
   for (const CommandPtr& command : entry.commands()) take(command, commands);
   if (!commands.initrd) traceStep(Text::entryHasNoInitrd, {textOf(commands.title.get())});
   return commands;
@@ -168,8 +168,9 @@ void ELiloBootEntriesList::ExtractOSBootEntry(Grub::MenuEntry& entry) {
   EntryCommands commands = collect(entry);
   const std::string title = textOf(commands.title.get(), "Unknown title");
   if (!commands.title) commands.title = commands.kernel;  // as ELILO itself calls it then
-  if (!commands.kernel || !commands.root)
-    return traceDetail(u"ELILO ExtractOSBootEntry: '{0}' FAIL, no info.", {title});
+  const std::string append = firstArgumentOf(commands.append);
+  const bool hasRoot = commands.root || !findOptionValue(splitAppendValue(append), rootOption).empty();
+  if (!commands.kernel || !hasRoot) return traceDetail(u"ELILO ExtractOSBootEntry: '{0}' FAIL, no info.", {title});
   push_back(std::make_shared<ELiloBootEntry>(commands));
   traceDetail(u"ELILO ExtractOSBootEntry: Created BootEntry '{0}' successfully.", {title});
 }

@@ -31,13 +31,15 @@ ELiloBootEntry::ELiloBootEntry(EntryCommands commands) : commands_(std::move(com
   requirePart(!commands_.append || !argumentsOf(commands_.append).empty(), commands_, "Append");
   requirePart(hasValue(commands_.title), commands_, "Title");
   requirePart(hasValue(commands_.kernel), commands_, "Kernel");
-  requirePart(hasValue(commands_.root) && argumentsOf(commands_.root).size() == 1, commands_, "Root");
+  requirePart(!commands_.root || (hasValue(commands_.root) && argumentsOf(commands_.root).size() == 1), commands_,
+              "Root");
   requirePart(!commands_.initrd || hasValue(commands_.initrd), commands_, "Initrd");
 }
 
 Arguments ELiloBootEntry::appendParameters() const { return splitAppendValue(firstArgumentOf(commands_.append)); }
 
 std::string ELiloBootEntry::rootParameter() const {
+  if (!commands_.root) return findOptionValue(appendParameters(), rootOption);
   std::string word;  // a comment may follow
   Grub::LineTokenizer(firstArgumentOf(commands_.root)).nextToken(Grub::blanks, word);
   return stripQuotes(word);
@@ -50,8 +52,10 @@ bool ELiloBootEntry::hasParameter(const std::string& prefix) const {
 
 void ELiloBootEntry::setRootParameter(const std::string& value) {
   const std::string old = rootParameter();
-  std::string line = firstArgumentOf(commands_.root);
-  commands_.root->editArguments({line.replace(line.find(old), old.size(), value)});
+  if (commands_.root) {
+    std::string line = firstArgumentOf(commands_.root);
+    commands_.root->editArguments({line.replace(line.find(old), old.size(), value)});
+  }
   setOption(rootOption, old, value);  // the kernel takes the last that it is given
 }
 

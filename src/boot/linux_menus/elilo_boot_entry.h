@@ -1,5 +1,5 @@
-// An entry of ELILO. Its root stands on a line of its own, its options in one quoted value, and its files lie beside
-// it.
+// An entry of ELILO. Its root stands on a line of its own or among its options, these in one quoted value, and its
+// files lie beside it.
 #pragma once
 
 #include "boot/linux_menus/boot_entry.h"

@@ -77,6 +77,7 @@ TEST(BootEntries, OptionsAreChangedInPlace) {
       {"title L\nkernel /k ro\n", "title L\nkernel /k ro\n"},
       {"image=k\n label=l\n root = \"R\" # why\n append = 'noresume=S  resume=S root=R'\n",
        "image=k\n label=l\n root = \"new\" # why\n append = 'noresume=S  resume=swap root=new'\n"},
+      {"append='root=R resume=S'\n\nimage=k\n", "append='root=new resume=swap'\n\nimage=k\n"},
       {"image=k\nroot=R\nappend='rd_NO_LVM'", "image=k\nroot=new\nappend=\"\""},
   };
   for (const auto& [text, now] : cases) {
