@@ -78,7 +78,9 @@ TEST(CoreTool, GoesOnAfterAnErrorButNotAfterNonsense) {
   EXPECT_EQ(tool(disk.path(), "clear one\nclear 1\n"), "2\n");
   EXPECT_EQ(outputOf("(env -u SALVADEX_DISKS " CORE_TOOL " 2>/dev/null </dev/null; echo $?)"), "2\n");
   EXPECT_EQ(tool(disk.path(), "rmpart 1 2048\n", "write 1- fails"), "error 0x100401\n1\n");
-  EXPECT_EQ(tool(disk.path(), "mkpart 1 9000 100 83\n", "write 1- lost"), "error 0x101C10\n1\n");
+  for (const char* change : {"mkpart 1 9000 100 83\n", "resize 1 2048 900\n", "rmpart 1 2048\n"}) {
+    EXPECT_EQ(tool(disk.path(), change, "write 1- lost"), "error 0x100401\n1\n") << change;
+  }
   EXPECT_EQ(tool(disk.path(), "label 1 mbr\n", "read 1- fails"), "error 0x101C09\n1\n");
   EXPECT_EQ(listPartitions(disk), before);
 

@@ -91,6 +91,8 @@ void GptPartitions::commit() {
   throwIfUnwritten(isNew_ ? table_->writeOver(*disk_) : table_->write(*disk_), *disk_);
   onDisk_ = table_;
   changed_ = isNew_ = false;
+  // Worn-out cards and sticks take every write and keep none.
+  if (checkUnchanged().failed()) throw coreError(ErrorCode::mbrTableNotWritten);
 }
 
 void eraseEveryHeader(SimpleDisk& disk) {
