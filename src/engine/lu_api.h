@@ -29,7 +29,8 @@ class lu_api_boot_restore {
  public:
   virtual ~lu_api_boot_restore() = default;
   virtual void begin() = 0;
-  /// Not complete: a lock was refused, an operation failed or the user cancelled.
+  /// Not complete: a lock was refused, an operation failed or the user cancelled. Lost partitions that can't be put
+  /// back any more are no reason, for nothing was begun.
   virtual void end(bool isComplete) = 0;
 };
 

@@ -205,6 +205,11 @@ TEST_F(ApiQueueOfTwoDisks, KnowsItsPartitionsByTheSameIdsWhateverIsRefused) {
 }
 
 TEST_F(ApiQueueOfTwoDisks, PutsBackWhatIsLostOnTheDiskThatIsLeft) {
+  struct : lu_api_boot_restore {
+    void begin() override {}
+    void end(bool isComplete) override { maySystemsBeRepaired = isComplete; }
+    bool maySystemsBeRepaired = false;
+  } observer;
   const Volume swap = makeVolume("mkswap", 2 << 20);
   image.put(swap, 20480);
   other.put(swap, 20480);
@@ -213,7 +218,8 @@ TEST_F(ApiQueueOfTwoDisks, PutsBackWhatIsLostOnTheDiskThatIsLeft) {
   }
   stddisk& gone = *findDiskByNumber(otherDisk);
   gone.getComputer()->removeDisk(gone);
-  EXPECT_EQ(Recovery::commit().code(), EngineError::noSourceDisk);
+  EXPECT_EQ(Recovery::commit(&observer).code(), EngineError::noSourceDisk);
+  EXPECT_TRUE(observer.maySystemsBeRepaired);
   EXPECT_EQ(failures, 1);
   EXPECT_EQ(failedKind, Do::setPlacementMode);
   EXPECT_EQ(listPartitions(image).size(), 3u);

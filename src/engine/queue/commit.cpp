@@ -165,24 +165,33 @@ static Error findObstacle(EngineState& state) {
   return {};
 }
 
-/// Answers the first failure. Ends with a fatal one, or when the user cancels.
-static Error runQueue(EngineState& state) {
+/// What came of the queue.
+struct Outcome {
+  Error failure;           // the first
+  bool isComplete = true;  // whatever was begun is done
+};
+
+/// Ends with a fatal failure, or when the user cancels.
+static Outcome runQueue(EngineState& state) {
   Journal& journal = state.journal;
-  Error first;
+  Outcome outcome;
+  const auto cancel = [&] { return Outcome{outcome.failure.ok() ? canceled() : outcome.failure, false}; };
   for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
     // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
-    if (state.cancelRequested && record.code != EngineCommand::endOperation) return first.ok() ? canceled() : first;
+    if (state.cancelRequested && record.code != EngineCommand::endOperation) return cancel();
     state.runningRecord = &record;
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
     const Error error = !record.wasRefused() ? state.lastError : isLost(record) ? record.refusal : Error();
-    if (error.find(resizer::ErrorCode::canceled).failed()) return first.ok() ? canceled() : first;
+    if (error.find(resizer::ErrorCode::canceled).failed()) return cancel();
     if (error.failed()) reportFailure(state, record, error);
-    keepFirst(first, error);
-    if (!record.wasRefused() && isFatalCommitError(error)) break;
+    keepFirst(outcome.failure, error);
+    if (record.wasRefused() || error.ok()) continue;
+    outcome.isComplete = false;
+    if (isFatalCommitError(error)) break;
   }
-  return first;
+  return outcome;
 }
 
 void prepareCommit(EngineState& state) {
@@ -192,7 +201,7 @@ void prepareCommit(EngineState& state) {
 }
 
 /// Carries out the queue from the saved state on.
-static Error runFromSavedState(EngineState& state) {
+static Outcome runFromSavedState(EngineState& state) {
   revertModel();
   // Only copies that this commit makes say whose they are.
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setSecondId(0);
@@ -200,10 +209,10 @@ static Error runFromSavedState(EngineState& state) {
   state.resetSelection();
   state.trialMode = false;
   state.directMode = true;
-  const Error error = runQueue(state);
+  Outcome outcome = runQueue(state);
   state.runningRecord = nullptr;
   state.directMode = false;
-  return error;
+  return outcome;
 }
 
 /// What is on the disks now is what the next operations begin with.
@@ -251,14 +260,17 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   Error result = closeAllPartitions();
   if (result.ok()) result = findObstacle(state);
   if (result.ok()) result = locks.take();
+  bool isComplete = false;
   if (result.ok()) {
-    result = runFromSavedState(state);
+    const Outcome outcome = runFromSavedState(state);
+    result = outcome.failure;
+    isComplete = outcome.isComplete;
   } else {
     revertModel();
     Engine::callErrorHook(0, 0, 0, result);
   }
   beginAnew(state);
-  if (observer) observer->end(result.ok());
+  if (observer) observer->end(isComplete);
 
   Error lost = closeAllPartitions();  // those that the observer left open count on the locks
   keepFirst(lost, locks.release());
