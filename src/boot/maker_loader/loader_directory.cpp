@@ -85,6 +85,7 @@ Error LoaderFileState::write(std::span<const std::byte> data, std::size_t& done)
   const std::size_t room = allocated - std::min<std::uint64_t>(position_, allocated);
   const bool isShort = data.size() > room;
   data = data.first(std::min(data.size(), room));
+  if (data.empty()) return isShort ? failed(ErrorCode::fileNoSpace) : Error();
 
   std::uint64_t end = position_;
   Error error = writeTo(nextToWrite(), data, end);

@@ -155,6 +155,21 @@ TEST(LoaderFiles, AreAsBeforeOrAfterAWriteToBothCopiesAtEveryCut) {
   EXPECT_THAT(seen, testing::UnorderedElementsAre(before, after));
 }
 
+TEST(LoaderFiles, DoNotGrowOverOthersByAWriteBehindTheirBlocks) {
+  AreaDisk disk;
+  {
+    LoaderDirImpl directory(disk.computer);
+    const auto file = directory.openReadWrite(u"A.TXT");
+    ASSERT_TRUE(file);
+    file->seek(5000);
+    std::size_t done = 1;
+    file->write("n", 1, done);
+    EXPECT_EQ(file->error().code(), ErrorCode::fileNoSpace);
+    EXPECT_EQ(done, 0u);
+  }
+  EXPECT_EQ(disk.read(), std::string(600, 'o'));
+}
+
 TEST(LoaderFiles, OfADamagedAreaAreErrorsAndNothingWorse) {
   const struct {
     const char* what;
