@@ -515,6 +515,20 @@ TEST(CoreTables, GptFieldsChangeAndADamagedCopyIsMended) {
   EXPECT_THAT(stores.begin()->second, testing::AllOf(testing::SizeIs(66), testing::Contains(sectors - 33)));
 }
 
+TEST(CoreTables, NoPartitionTakesThePlaceOfAGptCopyBetweenThem) {
+  constexpr std::uint64_t size = 2 * sectors;
+  DiskImage disk(size);
+  partition(disk, gpt);
+  std::optional<Format::Gpt> table = Format::Gpt::read(disk);
+  table->keepBackup(disk);
+  ASSERT_TRUE(table->write(disk).ok());
+  CoreBench core({&disk});
+  EXPECT_EQ(core.partitions(true),
+            (Partitions{{10048, 9952}, {22048, 17952}, {44096, sectors - 33 - 44096}, {sectors, sectors}}));
+  EXPECT_EQ(core.create(sectors - 100, 200), ErrorCode::placeTaken);
+  EXPECT_EQ(core.create(sectors, sectors), 0u);
+}
+
 TEST(CoreTables, GptCoversAHugeDiskAndLargeSectors) {
   for (const std::uint32_t sectorSize : {512, 4096}) {
     DiskImage disk((3ull << 40) / sectorSize, sectorSize);

@@ -212,8 +212,11 @@ TEST(GptTables, PartitionsOfALargerDiskAreCut) {
   ASSERT_TRUE(gpt.has_value());
   EXPECT_FALSE(gpt->isPrimaryGood());
   EXPECT_TRUE(gpt->write(disk).failed()) << "nobody said where the backup belongs now";
+  const std::vector<std::byte> loader(512, std::byte{0xB1});
+  disk.setSector(2040, loader);
   ASSERT_TRUE(gpt->useWholeDisk(disk));
   ASSERT_TRUE(gpt->write(disk).ok());
+  EXPECT_EQ(disk.sector(2040), loader);
   EXPECT_EQ(listPartitions(disk), (std::vector<ListedPartition>{{1, 2048, 20480}, {3, 40960, 1041}, {5, 30720, 2048}}));
   EXPECT_EQ(disk.nextWritten(40960), 42001u) << "the cut one still holds files";
   gpt = Gpt::read(disk);

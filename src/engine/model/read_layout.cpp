@@ -194,7 +194,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
   if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
   DiskLayout layout;
-  if (gpt && gpt->useWholeDisk(disk)) {
+  if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
     if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {

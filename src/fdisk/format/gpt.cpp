@@ -202,21 +202,44 @@ std::optional<Gpt> Gpt::create(const SimpleDisk& disk, const Common::Guid& diskG
   gpt.header_.entryCount = smallestArrayBytes / sizeof(GptEntry);
   gpt.array_.resize(smallestArrayBytes);
   gpt.copies_[primary] = {primaryPlace, primaryPlace + 1};
-  if (!gpt.useWholeDisk(disk)) return std::nullopt;
+  if (!gpt.spread(disk)) return std::nullopt;
   return gpt;
 }
 
-bool Gpt::useWholeDisk(const SimpleDisk& disk) {
+bool Gpt::spread(const SimpleDisk& disk) {
   const std::uint64_t sectors = arraySectors(disk);
   const std::uint64_t first = copies_[primary].array + sectors;
   if (disk.lastSector() < first + sectors + 1) return false;
   header_.firstUsable = first;
   moveBackupToEnd(disk);
+  return true;
+}
+
+bool Gpt::useWholeDisk(SimpleDisk& disk) {
+  if (!spread(disk)) return false;
   if (std::exchange(isCutOff_, false)) cutToDisk(disk);
   return true;
 }
 
-void Gpt::cutToDisk(const SimpleDisk& disk) {
+/// The last empty sectors behind the first copy that hold another one; 0 without any. Some small computers have their
+/// loader there.
+std::uint64_t Gpt::findRoomInFront(SimpleDisk& disk, std::uint64_t end) const {
+  const std::uint64_t wanted = arraySectors(disk) + 1, begin = copies_[primary].array + wanted - 1;
+  if (end < begin + wanted) return 0;
+  const std::size_t size = disk.sectorSize();
+  AlignedBuffer buffer((end - begin) * size);
+  if (disk.io(IoOp::Read, begin, buffer.data(), end - begin).failed()) return 0;
+  std::uint64_t empty = 0;
+  for (std::uint64_t sector = end; sector-- > begin;) {
+    const auto bytes = buffer.bytes().subspan((sector - begin) * size, size);
+    const bool isEmpty = std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0}; });
+    empty = isEmpty ? empty + 1 : 0;
+    if (empty == wanted) return sector;
+  }
+  return 0;
+}
+
+void Gpt::cutToDisk(SimpleDisk& disk) {
   std::uint64_t firstTaken = disk.lastSector();
   bool isEndTaken = false;
   for (std::uint32_t slot = 0; slot < slots(); ++slot) {
@@ -225,11 +248,11 @@ void Gpt::cutToDisk(const SimpleDisk& disk) {
     firstTaken = std::min(firstTaken, used.first.value());
     isEndTaken |= used.first.value() <= lastUsable() && used.last.value() > lastUsable();
   }
-  // Right behind the first copy some small computers have their loader.
+  // Lost partitions begin there at the earliest.
   const std::uint64_t first = std::min<std::uint64_t>(firstTaken, (1 << 20) / disk.sectorSize());
-  const std::uint64_t sectors = arraySectors(disk);
-  if (isEndTaken && first > copies_[primary].array + 2 * sectors) {
-    copies_[backup] = {first - 1, first - 1 - sectors};
+  const std::uint64_t array = isEndTaken ? findRoomInFront(disk, first) : 0;
+  if (array != 0) {
+    copies_[backup] = {array + arraySectors(disk), array};
     header_.firstUsable = first;
     header_.lastUsable = disk.lastSector();
   }
@@ -316,6 +339,9 @@ Common::Error Gpt::write(SimpleDisk& disk) {
   const std::uint64_t array = copies_[primary].array;
   const bool isArrayOutside = array > lastUsable() || array + arraySectors(disk) <= firstUsable();
   if (!isArrayOutside || firstUsable() <= primaryPlace) return tableError(ErrorCode::gptMissing);
+  if (!isClear(copies_[backup].header, 1) || !isClear(copies_[backup].array, arraySectors(disk))) {
+    return tableError(ErrorCode::gptNoRoomForBackup);
+  }
   // Systems read only the primary copy. While its own entries change, its header leads to those of the backup.
   const bool usesOwnEntries = current_ == primary && header_.arraySector.value() == copies_[primary].array;
   AlignedBuffer buffer(disk.sectorSize());

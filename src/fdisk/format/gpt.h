@@ -88,8 +88,8 @@ class Gpt {
 
   /// Makes everything between the tables usable, with the backup copy at the disk's end. False when it doesn't fit.
   /// Partitions of a larger disk are cut to this one. Where one of them reaches to the disk's end, the backup copy goes
-  /// in front of all partitions if there is room: the cut one still holds files.
-  bool useWholeDisk(const SimpleDisk& disk);
+  /// in front of all partitions if there is empty room: the cut one still holds files.
+  bool useWholeDisk(SimpleDisk& disk);
 
   /// The last sector for partitions. Tables that came with an image or from a smaller disk have the backup copy farther
   /// in front. It moves to the disk's end when that is free, or else stays where it is.
@@ -116,7 +116,9 @@ class Gpt {
   static std::optional<Gpt> readHeader(SimpleDisk& disk, std::uint64_t place);
   static std::optional<Gpt> readCopy(SimpleDisk& disk, std::uint64_t place);
   bool isSound(const SimpleDisk& disk) const;
-  void cutToDisk(const SimpleDisk& disk);
+  bool spread(const SimpleDisk& disk);
+  std::uint64_t findRoomInFront(SimpleDisk& disk, std::uint64_t end) const;
+  void cutToDisk(SimpleDisk& disk);
   bool isClear(std::uint64_t first, std::uint64_t count) const;
   void placeOtherCopy(SimpleDisk& disk);
   [[nodiscard]] Common::Error writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector) const;

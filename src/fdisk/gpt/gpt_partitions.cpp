@@ -128,7 +128,9 @@ bool GptPartitions::isInUsableArea(const GptEntry& entry) const {
 
 void GptPartitions::requireFree(const GptEntry& wanted, std::optional<std::uint32_t> exceptSlot) const {
   const std::uint64_t first = wanted.first.value(), last = wanted.last.value();
-  bool isFree = isInUsableArea(wanted);
+  // The second copy of the table may lie between the partitions.
+  const auto isWanted = [&](std::uint64_t sector) { return sector >= first && sector <= last; };
+  bool isFree = isInUsableArea(wanted) && std::ranges::none_of(tableSectors(), isWanted);
   for (std::uint32_t slot = 0; isFree && slot < table().slots(); ++slot) {
     const GptEntry other = table().entry(slot);
     isFree = other.isFree() || slot == exceptSlot || last < other.first.value() || first > lastTaken(other);
@@ -225,9 +227,15 @@ std::vector<GptEntry> GptPartitions::listLayout() const {
     place(gap, free, before - free);
     gap.setName(name);
   };
-  for (const GptEntry& entry : sortedEntries()) {
+  std::vector<GptEntry> taken = sortedEntries();
+  const std::uint64_t backup = table().backupHeader();
+  if (backup != 0 && backup < end) {
+    const auto next = std::ranges::upper_bound(taken, backup, {}, [](const GptEntry& e) { return e.first.value(); });
+    place(*taken.insert(next, GptEntry{}), table().backupArray(), backup + 1 - table().backupArray());
+  }
+  for (const GptEntry& entry : taken) {
     if (const std::uint64_t before = std::min(entry.first.value(), end); before > free) addGap(before, u"");
-    layout.push_back(entry);
+    if (!isEmptyGptEntry(entry)) layout.push_back(entry);
     free = std::max(free, std::min(lastTaken(entry), lastUsable()) + 1);
   }
   if (free < lastUsable()) addGap(end, u"Free space");

@@ -80,8 +80,10 @@ NewDiskPlace placeOnGptDisk(const Disk& disk, PSDriver& tables, std::uint64_t la
   return {diskId, true, privStart + databaseSectors - 1, privStart, {pubStart, pubEnd - pubStart}};
 }
 
-std::uint64_t convertGptDisk(LdmDiskGroup& group, Disk& disk, PSDriver& tables, std::uint64_t lastUsable) {
-  NewDiskPlace place = placeOnGptDisk(disk, tables, lastUsable);
+std::uint64_t convertGptDisk(LdmDiskGroup& group, Disk& disk, PSDriver& tables, const Format::Gpt& gpt) {
+  NewDiskPlace place = placeOnGptDisk(disk, tables, gpt.lastUsable());
+  // The table's second copy may lie between the partitions.
+  place.others.push_back({gpt.backupArray(), gpt.arraySectors(disk.simpleDisk()) + 1});
   for (const PSPortion& partition : portionsOf<GptLocation>(tables, disk.id(), false)) {
     const auto& location = *partition.locationAs<GptLocation>();
     const bool isOldDatabase = location.getTypeGuid() == GptType::ldmMetadata;
@@ -118,7 +120,7 @@ std::uint64_t ConvertDiskToDynamic(LdmDiskGroup& group, Disk& disk, PSDriver& ta
   if (isGpt) {
     const std::optional<Format::Gpt> gpt = Format::Gpt::read(disk.simpleDisk());
     requireRoom(gpt.has_value());
-    rid = convertGptDisk(group, disk, tables, gpt->lastUsable());
+    rid = convertGptDisk(group, disk, tables, *gpt);
   } else {
     rid = convertMbrDisk(group, disk, tables);
   }
