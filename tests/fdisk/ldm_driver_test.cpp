@@ -281,7 +281,7 @@ TEST(LdmDriver, AVolumeToStartFromHasAnEntryOfItsOwn) {
   for (DiskImage* each : {&empty, &other}) each->sfdisk("label: dos");
   CoreBench core({&disk, &empty, &other});
   for (const std::uint32_t id : {1u, 2u, 3u}) ASSERT_EQ(convert(core, id), 0u);
-  const auto create = [&](LdmVolType type, const std::vector<std::uint32_t>& disks) {
+  const auto create = [&](LdmVolType type, const std::vector<std::uint32_t>& disks, bool isReal = true) {
     return core.create(0, 0, true, [&](Parameters& parameters) {
       const auto isOurs = [&](const auto& entry) { return entry.second.template locationAs<LdmLocation>(); };
       parameters.set(Keys::portionId, std::ranges::find_if(core.head(), isOurs)->first);
@@ -291,11 +291,14 @@ TEST(LdmDriver, AVolumeToStartFromHasAnEntryOfItsOwn) {
       parameters.set(Keys::volumeSize, 20480);
       parameters.set(Keys::opRequest, std::move(space));
       parameters.set(Keys::retainingVolume, true);
-      parameters.set(Keys::realOperation, true);
+      parameters.set(Keys::realOperation, isReal);
       parameters.set(Keys::activeBootStatus, true);
       parameters.set(Keys::driverFactory, &core.computer.driverFactory());
     });
   };
+  empty.forgetWrites();
+  EXPECT_NE(create(LdmVolType::Simple, {2}, false), 0u);
+  EXPECT_TRUE(empty.writes().empty()) << "it was only planned";
   EXPECT_EQ(create(LdmVolType::Simple, {2}), 0u);
   EXPECT_THAT(outputOf("sfdisk -d " + empty.path()), HasSubstr("size=       20480, type=42, bootable"));
   EXPECT_EQ(create(LdmVolType::Spanned, {2, 3}), ErrorCode::ldmNoFreeExtent) << "no system starts from that";

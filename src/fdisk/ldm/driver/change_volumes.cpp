@@ -113,14 +113,16 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
   Ldm::setDriveHint(changed, rid, driveHint);
   Ldm::Vblk& made = *changed.records.findRecordByRid(rid);
   const std::uint32_t luid = changed.volumeOf(made).luid;
+  const bool isReal = parameters.getOr(Keys::realOperation, false);
   if (request.isRetained) {
     const PSDriverFactory* factory = parameters.getOr(Keys::driverFactory, nullptr);
     if (!factory) throw Ldm::Error(ErrorCode::noDriver);
     Ldm::makeRetainedEntries(changed, made, *factory, parameters.getOr(Keys::primaryFlag, true),
                              parameters.getOr(Keys::activeBootStatus, false));
-    if (PSDriver* mbr = factory->findDriver(Scheme::mbr)) tables_.insert(mbr);
+    PSDriver* mbr = factory->findDriver(Scheme::mbr);
+    if (mbr && isReal) tables_.insert(mbr);
   }
-  takeOver(*group, std::move(changed), parameters.getOr(Keys::realOperation, false));
+  takeOver(*group, std::move(changed), isReal);
   return {{}, luid};
 } catch (const Common::Error& error) {
   return {error};
