@@ -122,6 +122,16 @@ TEST(LabelsOfVolumes, AreTheOldOrTheNewOnesAfterAPowerCut) {
   }
 }
 
+TEST(LabelsOfVolumes, OfNtfsMayFillTheirRecord) {
+  Volume volume = makeVolume(
+      "f={}; mkntfs -q -Q -F -L old $f && head -c 400 $f > $f.pad && ntfscp -f -i -N pad $f $f.pad 3 && rm $f.pad",
+      4 * MiB);
+  const std::u16string label = u"Long enough to fill the record..";
+  EXPECT_EQ(setLabel(volume, label.c_str(), true).code(), 0u);
+  EXPECT_EQ(blkid(volume, "LABEL"), Common::toUtf8(label));
+  EXPECT_NO_THROW(volume.run("ntfslabel -f"));
+}
+
 TEST(LabelsOfVolumes, AMarkForTheNextCheckStandsBesideThem) {
   Volume fat = makeVolume("mkfs.fat -F 32 -n KEPT", 40 * MiB), ext = makeVolume("mkfs.ext4 -q -L kept", 20 * MiB);
   EXPECT_TRUE(setLabel(fat, nullptr, true).ok());

@@ -1,13 +1,14 @@
 #include "resizer/ext/checksums.h"
 
 #include <array>
-#include <bit>
 
 #include "resizer/ext/group_descriptor.h"
 
 namespace resizer::Ext {
 
 namespace {
+
+constexpr std::uint32_t crc32cPolynomial = 0x82F63B78;
 
 /// A CRC that takes the lowest bit first. Boost's can't go on from a sum that was kept.
 template <std::uint32_t polynomial>
@@ -27,7 +28,7 @@ std::uint32_t reflectedCrc(std::uint32_t sum, std::span<const std::byte> bytes) 
 }  // namespace
 
 std::uint32_t crc32c(std::uint32_t sum, std::span<const std::byte> bytes) {
-  return reflectedCrc<0x82F63B78>(sum, bytes);
+  return reflectedCrc<crc32cPolynomial>(sum, bytes);
 }
 
 std::uint32_t checksumOf(const Superblock& super) {
@@ -35,24 +36,17 @@ std::uint32_t checksumOf(const Superblock& super) {
 }
 
 void keepChecksum(Superblock& super) {
-  // Each bit of the field flips the same bits of the checksum, whatever else there is.
-  struct Flips {
-    std::uint32_t field, sum;
-  };
-  std::array<Flips, 33> known{};  // by the highest bit of the sum
-  const auto reduced = [&](Flips flips) {
-    while (const std::uint32_t other = known[std::bit_width(flips.sum)].sum) {
-      flips = {flips.field ^ known[std::bit_width(other)].field, flips.sum ^ other};
-    }
-    return flips;
-  };
-  const std::uint32_t field = super.compressionAlgorithms.value(), sum = checksumOf(super);
-  for (std::uint32_t bit = 1; bit != 0; bit <<= 1) {
-    super.compressionAlgorithms = field ^ bit;
-    const Flips flips = reduced({bit, checksumOf(super) ^ sum});
-    known[std::bit_width(flips.sum)] = flips;
+  // A CRC can be run backwards. With zeros in the field, that shows the sum which would have to stand in front of it,
+  // and the field makes up for the difference.
+  constexpr std::size_t field = offsetof(Superblock, compressionAlgorithms);
+  super.compressionAlgorithms = 0;
+  const std::span<const std::byte> covered = bytesOf(super).first<offsetof(Superblock, checksum)>();
+  std::uint32_t needed = super.checksum.value();
+  for (std::size_t i = covered.size(); i-- > field;) {
+    for (int bit = 0; bit < 8; ++bit) needed = needed >> 31 ? (needed ^ crc32cPolynomial) << 1 | 1 : needed << 1;
+    needed ^= std::to_integer<std::uint32_t>(covered[i]);
   }
-  super.compressionAlgorithms = field ^ reduced({0, sum ^ super.checksum.value()}).field;
+  super.compressionAlgorithms = needed ^ crc32c(crc32cStart, covered.first(field));
 }
 
 std::uint16_t checksumOfDescriptor(const Superblock& super, std::uint32_t group,

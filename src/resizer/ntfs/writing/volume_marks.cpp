@@ -110,10 +110,9 @@ bool NTFSProcessor::changeAttribute(const FileRecord& record, const Attribute& a
   };
   const std::size_t end = rest + following.size(), free = roundUp(std::max(oldEnd, end), alignment);
   if (end > contents.size()) return false;
-  if (std::min(oldEnd, end) > sectorSize_) {
+  if (std::min(oldEnd, end) > sectorSize_ && front != 0 && free + following.size() <= contents.size()) {
     // Two sectors change, and not at once. Until both have, a copy behind them counts, and the attribute in front of it
-    // passes for so long that it reaches there.
-    if (front == 0 || free + following.size() > contents.size()) return false;
+    // passes for so long that it reaches there. A record too full for the copy has to do without.
     overwrite(contents, front + offsetof(AttributeHeader, size),
               bytesOf(u32(static_cast<std::uint32_t>(free - front))));
     put(free);
