@@ -32,6 +32,13 @@ Common::Error setLabel(Volume& volume, const char16_t* label, bool checkAtNextSt
   return error;
 }
 
+/// An NTFS volume whose label shares its record of 1,024 bytes with so many others.
+std::string withFullVolumeRecord(unsigned bytes) {
+  return "f={}; mkntfs -q -Q -F -L old $f && head -c " + std::to_string(bytes) +
+         " $f > $f.pad && ntfscp -f -i -N pad $f $f.pad 3 && rm $f.pad";
+}
+constexpr const char16_t* labelThatFillsIt = u"Long enough to fill the record..";
+
 class Labels : public testing::TestWithParam<Case> {};
 INSTANTIATE_TEST_SUITE_P(
     , Labels,
@@ -77,6 +84,7 @@ TEST(LabelsOfVolumes, AreRefusedWhereNothingIsWritten) {
       {"mkfs.exfat", u"NEW", resizer::ErrorCode::unableToSetVolumeLabel},
       {"f={}; mkntfs -q -Q -F $f && printf hibr > $f.sys && ntfscp $f $f.sys hiberfil.sys && rm $f.sys", u"NEW",
        resizer::ErrorCode::unfinishedTransactions},
+      {withFullVolumeRecord(500), labelThatFillsIt, resizer::ErrorCode::unableToSetVolumeLabel},
       {"mkfs.fat", u"A*B", resizer::ErrorCode::unableToSetVolumeLabel},
       {"mkfs.fat", u"\u6771\u4EAC", resizer::ErrorCode::unableToSetVolumeLabel},  // not in the code page
       {"f={}; mkfs.ext4 -q $f && debugfs -w -R 'feature needs_recovery' $f", u"NEW",
@@ -123,12 +131,9 @@ TEST(LabelsOfVolumes, AreTheOldOrTheNewOnesAfterAPowerCut) {
 }
 
 TEST(LabelsOfVolumes, OfNtfsMayFillTheirRecord) {
-  Volume volume = makeVolume(
-      "f={}; mkntfs -q -Q -F -L old $f && head -c 400 $f > $f.pad && ntfscp -f -i -N pad $f $f.pad 3 && rm $f.pad",
-      4 * MiB);
-  const std::u16string label = u"Long enough to fill the record..";
-  EXPECT_EQ(setLabel(volume, label.c_str(), true).code(), 0u);
-  EXPECT_EQ(blkid(volume, "LABEL"), Common::toUtf8(label));
+  Volume volume = makeVolume(withFullVolumeRecord(400), 4 * MiB);
+  EXPECT_EQ(setLabel(volume, labelThatFillsIt, true).code(), 0u);
+  EXPECT_EQ(blkid(volume, "LABEL"), Common::toUtf8(labelThatFillsIt));
   EXPECT_NO_THROW(volume.run("ntfslabel -f"));
 }
 

@@ -144,9 +144,9 @@ class NTFSProcessor : public FSProcessor {
   Ntfs::TableWriter writer();
   bool WriteVolumeName(std::u16string_view label);
   void writeBySectors(std::uint64_t record, std::vector<std::byte> contents);
-  bool changeAttribute(const Ntfs::FileRecord& record, const Ntfs::Attribute& attribute,
+  void changeAttribute(const Ntfs::FileRecord& record, const Ntfs::Attribute& attribute,
                        std::span<const std::byte> image);
-  bool changeVolumeFile(const Ntfs::FileRecord& record, const Ntfs::Attribute& attribute,
+  void changeVolumeFile(const Ntfs::FileRecord& record, const Ntfs::Attribute& attribute,
                         std::span<const std::byte> image);
   void setMirrorSize(std::uint64_t records);
   void MarkVolumeDirty() { setDirtyMark(true); }

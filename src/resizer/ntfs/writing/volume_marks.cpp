@@ -84,8 +84,8 @@ void NTFSProcessor::writeBySectors(std::uint64_t record, Bytes contents) {
   syncDrive();
 }
 
-/// False, with nothing changed, when the record has no room for it.
-bool NTFSProcessor::changeAttribute(const FileRecord& record, const Attribute& attribute, ByteSpan image) {
+/// The record must have room for it.
+void NTFSProcessor::changeAttribute(const FileRecord& record, const Attribute& attribute, ByteSpan image) {
   const ByteSpan old = record.bytes();
   const auto placeOf = [&](const Attribute& each) {
     return static_cast<std::size_t>(each.bytes.bytes().data() - old.data());
@@ -109,7 +109,6 @@ bool NTFSProcessor::changeAttribute(const FileRecord& record, const Attribute& a
     writeBySectors(record.RecordNumber(), contents);
   };
   const std::size_t end = rest + following.size(), free = roundUp(std::max(oldEnd, end), alignment);
-  if (end > contents.size()) return false;
   if (std::min(oldEnd, end) > sectorSize_ && front != 0 && free + following.size() <= contents.size()) {
     // Two sectors change, and not at once. Until both have, a copy behind them counts, and the attribute in front of it
     // passes for so long that it reaches there. A record too full for the copy has to do without.
@@ -119,7 +118,6 @@ bool NTFSProcessor::changeAttribute(const FileRecord& record, const Attribute& a
     overwrite(contents, front, old.subspan(front, sizeof(AttributeHeader)));
   }
   put(rest);
-  return true;
 }
 
 /// As $MFTMirr itself states it.
@@ -136,16 +134,15 @@ void NTFSProcessor::setMirrorSize(std::uint64_t records) {
 
 /// ntfs-3g refuses a volume whose first records differ from their mirror, and the two can't change at once. But it
 /// compares only as many as $MFTMirr has: one, in the meantime.
-bool NTFSProcessor::changeVolumeFile(const FileRecord& record, const Attribute& attribute, ByteSpan image) {
+void NTFSProcessor::changeVolumeFile(const FileRecord& record, const Attribute& attribute, ByteSpan image) {
   setMirrorSize(1);
-  const bool isDone = changeAttribute(record, attribute, image);
-  if (isDone && record.RecordNumber() < mirroredRecords_) {
+  changeAttribute(record, attribute, image);
+  if (record.RecordNumber() < mirroredRecords_) {
     const Bytes changed = LoadMft().ReadMftRecord(record.RecordNumber());
     writeBytes(mirrorCluster_ * blockSize() + record.RecordNumber() * recordSize_, changed.data(), changed.size());
     syncDrive();
   }
   setMirrorSize(mirroredRecords_);
-  return isDone;
 }
 
 /// False, with nothing changed, when the record has no place for it.
@@ -155,7 +152,11 @@ bool NTFSProcessor::WriteVolumeName(std::u16string_view label) {
   if (!name || !name->isResident) return false;
   AttributeImage image(*name, geometry());
   image.value = joined({bytesOfText(label)});
-  return changeVolumeFile(file.reader.holder(), *name, image.encode());
+  const Bytes changed = image.encode();
+  const FileRecord& record = file.reader.holder();
+  if (record.header().usedSize.value() - name->bytes.size() + changed.size() > record.bytes().size()) return false;
+  changeVolumeFile(record, *name, changed);
+  return true;
 }
 
 bool NTFSProcessor::setDirtyMark(bool isDirty) {
@@ -171,7 +172,8 @@ bool NTFSProcessor::setDirtyMark(bool isDirty) {
   Bytes image = joined({attribute->bytes.bytes()});
   const auto valuePlace = attribute->bytes.at<ResidentHeader>(sizeof(AttributeHeader))->valuePlace.value();
   overwrite(image, valuePlace + offsetof(VolumeInformation, flags), bytesOf(changed));
-  return changeVolumeFile(file.reader.holder(), *attribute, image) ? wasDirty : isDirty;
+  changeVolumeFile(file.reader.holder(), *attribute, image);
+  return wasDirty;
 }
 
 }  // namespace resizer
