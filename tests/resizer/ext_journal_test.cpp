@@ -71,6 +71,9 @@ TEST(ExtJournal, ShowsAndWritesWhatE2fsckReplays) {
     const std::string state = runTool("dumpe2fs -h " + applied + " 2>&1 | tr -s ' '");
     EXPECT_EQ(state.find("needs_recovery"), std::string::npos);
     EXPECT_NE(state.find("Journal start: 0"), std::string::npos);
+
+    disk.cutAfter(disk.writes().size() - 1);  // between the two sectors of the superblock
+    EXPECT_NO_THROW(runTool("e2fsck -fn " + applied));
   }
 }
 

@@ -59,7 +59,7 @@ class Ext3BlockRemapDisk : public BlockRemapDisk {
     change<Superblock>(Superblock::place, [](Superblock& super) {
       if (super.magic.value() != Superblock::validMagic) throw internalError("superblock got corrupted");
       super.clear(NeedsRecovery);
-      if (super.has(Checksums)) super.checksum = checksumOf(super);
+      if (super.has(Checksums)) keepChecksum(super);
     });
   }
 
