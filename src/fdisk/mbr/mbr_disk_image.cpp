@@ -165,9 +165,9 @@ Common::Error MbrDiskImage::giveBackUnused(const Mbr::Tables& old) const {
   MbrDiskImage now(*disk_);
   Common::Error error = now.read();
   if (error.failed()) return error;
-  for (const auto& [sector, contents] : old) {
-    if (now.onDisk_.contains(sector)) continue;
-    const Common::Error notWritten = resultOf([&] { writeTableSector(*disk_, sector, contents); });
+  for (const auto& former : old) {
+    if (now.onDisk_.contains(former.first)) continue;
+    const Common::Error notWritten = resultOf([&] { writeTableSector(*disk_, former.first, former.second); });
     if (error.ok()) error = notWritten;
   }
   return error;
