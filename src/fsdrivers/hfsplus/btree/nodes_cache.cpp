@@ -29,7 +29,8 @@ void NodesCache::note(std::uint32_t number, Change change) {
   const auto old = changed_.find(number);
   const bool wasChanged = old != changed_.end();
   if (before_) before_->try_emplace(number, wasChanged ? std::optional(old->second) : std::nullopt);
-  change.isNew |= wasChanged && old->second.isNew;
+  // One that was removed may come again after a write-back that failed. The disk still leads to it then.
+  if (wasChanged) change.isNew = old->second.isNew;
   changed_[number] = std::move(change);
   unchanged_.erase(number);
 }
