@@ -49,9 +49,10 @@ std::uint64_t startOfFile(const Volume& volume, std::uint64_t fork) {
 }
 constexpr std::uint64_t allocationFork = 112, extentsFork = 192, catalogFork = 272;
 
-void expectSound(Volume& volume, const FileTree& tree) {
+/// A failed write leaves it marked for a check, also where it did no harm.
+void expectSound(Volume& volume, const FileTree& tree, bool isMarked = false) {
   EXPECT_EQ(hfsPlusComplaints(volume), "");
-  EXPECT_FALSE(isHfsPlusMarked(volume));
+  EXPECT_EQ(isHfsPlusMarked(volume), isMarked);
   EXPECT_EQ(differences(tree, readHfsPlus(volume)), "");
   EXPECT_EQ(differences(tree, MountedVolume(volume).tree()), "");
 }
@@ -369,12 +370,13 @@ TEST(HfsPlus, AFileGetsNewContentsAndKeepsItsOwnerAndLinks) {
       SCOPED_TRACE("a failure of write " + std::to_string(write));
       TestDisk failing(volume);
       failing.failingWrite = write;
+      bool isDone = false;
       {
         MountedVolume files(failing.source());
-        EXPECT_NE(replaceAndSync(files, u"a", u"a.new"), 0u);
+        isDone = replaceAndSync(files, u"a", u"a.new") == 0;
       }
       EXPECT_TRUE(isHfsPlusMarked(volume) || hfsPlusComplaints(volume).empty());
-      expectOldOrNew();
+      isDone ? expectSound(volume, tree, true) : expectOldOrNew();
       failing.undo();
     }
   }
@@ -411,6 +413,30 @@ TEST(HfsPlus, APowerCutFindsWhatWasMovedInItsOldPlaceOrInItsNewOne) {
       }
     });
   }
+}
+
+TEST(HfsPlus, ABadSectorInFreeSpaceKeepsNothingFromBeingMoved) {
+  constexpr std::uint64_t firstFreeBlock = 1024 + 52;
+  Volume volume = makeVolume(make + " 512", 2 * MiB);
+  FileTree tree{{"/z", "d"}, {"/z/moved", "f"}};
+  const std::string name = "/" + std::string(150, 'n');
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.mkdir("/z") | files.put(name, ""), 0u);
+    for (int i = 0; i < 60; ++i) {
+      ASSERT_EQ(files.put(name + std::to_string(i), ""), 0u);
+      tree[name + std::to_string(i)] = "f";
+    }
+  }
+  TestDisk disk(volume);
+  disk.badSector = bigAt(volume, firstFreeBlock);
+  {
+    MountedVolume files(disk.source());
+    EXPECT_EQ(files.mv(name, "/z/moved"), 0u);
+    EXPECT_EQ(files.sync(), 0u);
+  }
+  EXPECT_LT(disk.log().size(), disk.writes);
+  expectSound(volume, tree, true);
 }
 
 TEST(HfsPlus, PropertiesAreThoseOfTheFileBehindALinkAlsoWhileItIsOpen) {

@@ -28,7 +28,8 @@ Common::Error TestDisk::io(IoOp operation, std::uint64_t first, void* buffer, st
     return deviceError();
   }
 
-  if (++writes == failingWrite || isWriteProtected) return deviceError();
+  const bool isBad = badSector && *badSector >= sector && *badSector - sector < count;
+  if (++writes == failingWrite || isWriteProtected || isBad) return deviceError();
   if (keepsWrites) {
     Write& write = log_.emplace_back(Write{sector, {}, {bytes.begin(), bytes.end()}, synced_});
     write.before.resize(bytes.size());

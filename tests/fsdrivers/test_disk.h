@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "fsdrivers/framework/driver.h"
@@ -32,6 +33,8 @@ class TestDisk : public Fdisk::SimpleDisk {
   /// The one with this number fails, counted from 1.
   std::uint64_t failingRead = 0, failingWrite = 0, failingSync = 0;
   bool isWriteProtected = false;
+  /// Of the volume. Each write that touches it fails.
+  std::optional<std::uint64_t> badSector;
 
  private:
   static constexpr std::uint64_t neighbourSectors = 63;

@@ -80,9 +80,10 @@ void SpecialFileWithBTree::writeThrough(const Detour& detour) {
     fork_ = detour.fork;
     Flush();
   } catch (const Common::Error&) {
+    // A bad sector there, or between the nodes, keeps none of them from their own places.
     fork_ = home;
     giveBack(detour.places);
-    throw;
+    return Flush();
   }
   switchTo(detour.fork);
   for (const Area& area : detour.blocks) fork_.copyTo(home, area);
