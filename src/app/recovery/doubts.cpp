@@ -110,19 +110,30 @@ class Weighing {
     return length;
   }
 
-  /// A volume there may be longer than its entry, which somebody made anew.
-  bool isInTable(std::uint64_t start) const {
+  const holder* partitionAt(std::uint64_t start) const {
     const holder* item = disk_.holders.head;
     while (item && !(item->isPartition() && item->first == start)) item = item->link.next;
     return item;
+  }
+
+  /// Whether somebody made it anew, and shorter than its volume. Where the next one begins at its end, a longer volume
+  /// is older than both.
+  bool mayBeTooShort(const holder& partition) const {
+    const std::uint64_t end = partition.first + partition.count, mebibyte = (1 << 20) / disk_.sectorSize();
+    const auto isNext = [&](std::uint64_t first) { return first >= end && first - end <= mebibyte; };
+    const holder* next = partition.link.next;
+    while (next && !(next->isPartition() && isNext(next->first))) next = next->link.next;
+    return !next && std::ranges::none_of(
+                        finds_, [&](const FoundPartition* find) { return isSound(*find) && isNext(find->start); });
   }
 
   std::uint64_t lengthOf(const Note& note) const {
     if (note.length != 0) {
       // What the disk has no room for is a file, with holes.
       const FoundPartition* host = note.isCutOff ? findAround(note.start, isSound) : nullptr;
-      const bool isInRegion =
-          note.start == 0 || regionAt(note.start) || regionAt(note.signature) || isInTable(note.start);
+      const holder* partition = partitionAt(note.start);
+      const bool isInRegion = note.start == 0 || regionAt(note.start) || regionAt(note.signature) ||
+                              (partition && mayBeTooShort(*partition));
       return !isInRegion ? 0 : host ? host->volumeEnd() - note.start : note.length;
     }
     // Partitioning leaves the first MiB as it is, with the signature of what the disk held before.
@@ -198,8 +209,11 @@ class Weighing {
   /// overwrote it.
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
     return findAround(find.start, [&](const FoundPartition& host) {
+      const holder* partition = partitionAt(host.start);
+      const bool holdsNoFiles =
+          host.details->fileSystem == resizer::FSType::linuxSwap || (partition && !mayBeTooShort(*partition));
       return isGuest(find) || isLogicalVolume(find, host) ||
-             (!host.isCertain() && (isSound(host) || looksLikeFile(find)));
+             (!host.isCertain() && !holdsNoFiles && (isSound(host) || looksLikeFile(find)));
     });
   }
 
@@ -223,11 +237,12 @@ class Weighing {
   bool isLoneSwapArea(const FoundPartition& find) const {
     if (find.details->fileSystem != resizer::FSType::linuxSwap || find.oldTable != 0) return false;
     const SearchRegion* region = regionAt(find.start);
+    const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize();
     const std::uint64_t slack =
         bytesPassedInSilence((disk_.lastSector() + 1) * disk_.sectorSize()) / disk_.sectorSize();
     const auto isNear = [&](std::uint64_t start, std::uint64_t end) {
       return (end <= find.start && find.start - end <= slack) ||
-             (start >= find.volumeEnd() && start - find.volumeEnd() <= (1 << 20) / disk_.sectorSize());
+             (start + mebibyte >= find.volumeEnd() && start <= find.volumeEnd() + mebibyte);
     };
     return region && !isNear(region->first + region->count, region->first) &&
            std::ranges::none_of(finds_, [&](const auto* other) { return isNear(other->start, other->volumeEnd()); }) &&

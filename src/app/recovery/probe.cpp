@@ -91,15 +91,15 @@ std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& regi
   return makeFoundPartition(disk, region, volume);
 }
 
-std::optional<FoundPartition> probeOverlongVolume(stddisk& disk, const holder& partition) {
-  const std::uint64_t slack = (1 << 20) / disk.sectorSize();
+std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& partition) {
   PartitionParameters volume;
   initDiskExtent(volume, &disk, partition.first, disk.lastSector() + 1 - partition.first);
   volume.candidates = resizer::allTypes;
-  if (resizer::ProbePartition(volume).failed() || volume.type == resizer::FSType::none ||
-      volume.fileSystemSize <= partition.count + slack || resizer::HasLostItsFolders(volume)) {
-    return std::nullopt;
-  }
+  const bool isVolume = resizer::ProbePartition(volume).ok() && volume.type != resizer::FSType::none;
+  return isVolume && !resizer::HasLostItsFolders(volume) ? std::optional(volume) : std::nullopt;
+}
+
+FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const PartitionParameters& volume) {
   FoundPartition found;
   found.disk = disk.getNumber();
   found.start = partition.first;

@@ -5,6 +5,7 @@
 
 #include "app/recovery/found_partition.h"
 #include "app/recovery/search_region.h"
+#include "resizer/partition_info.h"
 
 class holder;
 class stddisk;
@@ -22,6 +23,7 @@ class Probing {
 /// of it.
 std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& region, std::uint64_t place);
 
-/// The volume of a partition in the table, if it is longer than that: somebody made the entry anew, and what lies
-/// behind it is still part of the volume.
-std::optional<FoundPartition> probeOverlongVolume(stddisk& disk, const holder& partition);
+/// What a partition in the table holds, if that still has its folders. It may be longer than the partition.
+std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& partition);
+/// Of a longer one: somebody made the entry anew, and what lies behind it is still part of the volume.
+FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const PartitionParameters& volume);

@@ -229,13 +229,17 @@ void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
 
 void undelete_class::lookIntoPartitions(std::uint64_t reach) {
   stddisk& disk = *selectDisk(regions[region_].disk);
+  const std::uint64_t slack = (1 << 20) / disk.sectorSize();
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     const auto isHere = [&](const FoundPartition& find) {
       return find.disk == disk.getNumber() && find.start == item->first;
     };
     if (!item->isPartition() || std::ranges::any_of(finds, isHere)) continue;
+    const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item);
+    // Beside one that fits, any other signature is what formatting has left of a longer one.
+    if (volume && volume->fileSystemSize <= item->count + slack) continue;
     resizer::noteForeignVolumes(disk, item->first, item->first + reach, *state_.notes, &stopRequested_);
-    if (const std::optional<FoundPartition> found = probeOverlongVolume(disk, *item)) add(disk, *found);
+    if (volume) add(disk, makeOverlongFind(disk, *item, *volume));
   }
 }
 

@@ -82,7 +82,7 @@ class History {
   std::string story;
   std::vector<Partition> living;  // in the table or not
   std::uint64_t loaderSectors = 0;
-  std::set<std::uint64_t> everStarts;
+  std::set<std::uint64_t> everStarts, swapFiles;
   bool isWhole = false;
   bool isPlain = true;  // nothing stands in the way of any partition
 
@@ -146,6 +146,7 @@ class History {
     isPlain = false;
     if (chance(40)) {
       tell("swap file at " + std::to_string(first), volume(first, 4 * MiB, Make::swap));
+      swapFiles.insert(first);
       return;
     }
     const bool isGpt = chance(30);
@@ -362,6 +363,12 @@ void check(unsigned seed) {
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
   for (const ListedPartition& old : kept) EXPECT_TRUE(isListed(old.first)) << old << " is gone";
   for (const ListedPartition& entry : listed) {
+    // A swap file that outlived its volume, a little behind a partition, looks like the next one.
+    const auto isInFront = [&](const ListedPartition& other) {
+      const std::uint64_t end = other.first + other.count;
+      return end <= entry.first && (entry.first - end) * 512 <= bytesPassedInSilence(0);
+    };
+    if (history.swapFiles.contains(entry.first) && std::ranges::any_of(listed, isInFront)) continue;
     EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
         << entry << " was never a partition";
   }
