@@ -104,6 +104,15 @@ TEST_F(NtfsRecords, AnEntryLeavesItsIndexAndComesBack) {
   EXPECT_EQ(Common::toUtf8(nameOf(place.entry().key())), "b");
 }
 
+TEST_F(NtfsRecords, AFolderWithoutItsStandardInformationStillTakesFiles) {
+  BaseFileRecord& folder = root().record();
+  AttributeRef information = folder.GetAttribute(AttributeType::StandardInformation);
+  const Bytes bytes = information->ReadAll(100);
+  folder.RemoveAttribute(std::move(information));
+  EXPECT_EQ(newFile(u"file").GetSecurityId(), 0u);
+  folder.CreateAttribute(AttributeType::StandardInformation)->Assign(bytes);
+}
+
 TEST_F(NtfsRecords, TheLogKeepsItsFirstFailure) {
   LogFile log(driver());
   std::uint32_t word = 0;

@@ -48,6 +48,15 @@ void writeIfChanged(Attribute& attribute, ByteSpan bytes) {
   if (!std::ranges::equal(before, bytes)) attribute.WriteExactly(0, bytes);
 }
 
+/// What is made in a damaged folder gets the default descriptor.
+std::uint32_t inheritedSecurityId(const NTFSDirectory& parent) {
+  try {
+    return parent.GetSecurityId();
+  } catch (const Common::Error&) {
+    return 0;
+  }
+}
+
 FileRecordRef createFile(NTFSDirectory& parent, const Common::WString& name, bool isDirectory) {
   NTFSDriver& driver = parent.driver();
   checkNewName(name);
@@ -55,7 +64,7 @@ FileRecordRef createFile(NTFSDirectory& parent, const Common::WString& name, boo
   StandardInformation information{};
   information.times = {now, now, now, now};
   information.attributes = isDirectory ? FileFlag::directory : 0;
-  information.securityId = parent.GetSecurityId();
+  information.securityId = inheritedSecurityId(parent);
   FileName fields{};
   fields.parent = parent.GetFileReference().value();
   fields.times = information.times;
