@@ -141,6 +141,11 @@ bool tableReplacesForeignBytes(std::uint64_t disk) {
   return lu_api_get(EngineQuery::replacesForeignBytes) != 0;
 }
 
+bool isTableCopyElsewhere(std::uint64_t number) {
+  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
+  return disk && getStyleToBe(*disk) == layoutGpt && hasPartitionOverGptCopy(*disk);
+}
+
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
   for (FoundPartition& find : finds) {
     if (isQueued(find)) lu_api_undoRedo(false, false, 0);

@@ -23,6 +23,8 @@ void markConflicts(std::vector<FoundPartition>& finds);
 
 /// Whether the tables that are queued for the disk go over bytes that are neither zeros nor remains of a table.
 bool tableReplacesForeignBytes(std::uint64_t disk);
+/// Whether the second copy of its GPT won't lie at the disk's end, because a partition does.
+bool isTableCopyElsewhere(std::uint64_t disk);
 
 /// Takes back all that was queued, and forgets conflicts.
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds);

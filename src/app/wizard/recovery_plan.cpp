@@ -59,6 +59,7 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
     const Common::WString name = LuProcessor::getDiskName().toWString();
     if (lu_api_get(Ask::lacksTable)) plan.newTables.push_back(name);
     if (tableReplacesForeignBytes(disk)) plan.foreignBytes.push_back(name);
+    if (isTableCopyElsewhere(disk)) plan.copiesElsewhere.push_back(name);
   }
   return plan;
 }

@@ -21,7 +21,8 @@ struct RecoveryPlan {
   std::vector<Common::WString> systems;     // that start from these partitions
   // Names of disks
   std::vector<Common::WString> newTables;
-  std::vector<Common::WString> foreignBytes;  // a table goes over something that may be somebody's
+  std::vector<Common::WString> foreignBytes;     // a table goes over something that may be somebody's
+  std::vector<Common::WString> copiesElsewhere;  // a partition lies where a GPT usually has its second copy
 };
 
 // On the engine's thread

@@ -245,7 +245,10 @@ WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition
   for (const FoundPartition& find : finds) {
     if (find.state == FoundPartition::queued && !find.isCertain()) uncertain.push_back(withReason(find));
   }
-  return paragraphs({warnOfForeignBytes(plan), underHeading(Text::uncertainHeading, join(uncertain))});
+  Lines copies;
+  for (const WString& disk : plan.copiesElsewhere)
+    copies.push_back(fillText(Text::tableCopyElsewhere, escapeMarkup(disk)));
+  return paragraphs({warnOfForeignBytes(plan), join(copies), underHeading(Text::uncertainHeading, join(uncertain))});
 }
 
 WString describePlan(const RecoveryPlan& plan) {

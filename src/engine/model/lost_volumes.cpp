@@ -47,16 +47,20 @@ static bool reachesBackup(const stddisk& disk, const LostVolume& volume) {
   return volume.standing == LostVolume::foreignWithoutEnd ? volume.end() >= backup : volume.end() > backup;
 }
 
-bool isEndTaken(const stddisk& disk) {
+bool hasPartitionOverGptCopy(const stddisk& disk) {
   const GptTableHolder* gpt = disk.getLayout(0).gpt();
   const auto isThere = [&](const GptSlot& slot) {
     return slot.inUse && slot.last > disk.lastSector() - gptSectors(disk);
   };
+  return gpt && std::ranges::any_of(gpt->table->slots, isThere);
+}
+
+bool isEndTaken(const stddisk& disk) {
   // The others were followed no farther than the free area goes.
   const auto mayReach = [&](const LostVolume& one) {
     return reachesBackup(disk, one) || (one.isForeign() && one.end() > disk.lastSector() - gptSectors(disk));
   };
-  return std::ranges::any_of(disk.lostVolumes, mayReach) || (gpt && std::ranges::any_of(gpt->table->slots, isThere));
+  return std::ranges::any_of(disk.lostVolumes, mayReach) || hasPartitionOverGptCopy(disk);
 }
 
 static bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {

@@ -32,6 +32,8 @@ std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);
 /// Whether a find that begins there may be part of something else, so that none of its bytes may change.
 bool isDoubted(const stddisk& disk, std::uint64_t start);
 
+/// Whether a partition of its GPT lies where the second copy usually does. That is elsewhere then.
+bool hasPartitionOverGptCopy(const stddisk& disk);
 /// Whether a partition, or anything that was met, lies at the disk's end, where a GPT has its second copy.
 bool isEndTaken(const stddisk& disk);
 /// Of a disk without a table: whether a GPT would lie on no boot loader and in no volume.

@@ -580,6 +580,19 @@ TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
   EXPECT_TRUE(queueChosenPartitions(search.finds));
 }
 
+TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
+  for (const std::uint64_t length : {118, 119}) {
+    DiskImage disk(diskSectors);
+    build(disk, {at(41, 40, ext4), at(81, length, ext4), guestDisk(0, 24 * MiB, {table("label: gpt\\n1M,8M")})});
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    ASSERT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(isTableCopyElsewhere(search.disk()), length == 119);
+    EXPECT_EQ(search.commit(), "");
+    const std::string complaint = outputOf("sfdisk -d " + disk.path() + " 2>&1 | grep -c 'not on the end'");
+    EXPECT_EQ(complaint, length == 119 ? "1\n" : "0\n");
+  }
+}
+
 TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
   const std::vector<Step> partitioned = {table("label: gpt\\n1M,10M"), at(1, 10, ext4)};
   const std::pair<Step, std::string> cases[] = {
