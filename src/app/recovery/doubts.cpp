@@ -210,10 +210,9 @@ class Weighing {
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
     return findAround(find.start, [&](const FoundPartition& host) {
       const holder* partition = partitionAt(host.start);
-      const bool holdsNoFiles =
-          host.details->fileSystem == resizer::FSType::linuxSwap || (partition && !mayBeTooShort(*partition));
+      const bool isOlder = partition && !mayBeTooShort(*partition);
       return isGuest(find) || isLogicalVolume(find, host) ||
-             (!host.isCertain() && !holdsNoFiles && (isSound(host) || looksLikeFile(find)));
+             (!host.isCertain() && !isOlder && (isSound(host) || looksLikeFile(find)));
     });
   }
 
@@ -236,6 +235,11 @@ class Weighing {
   /// with the disk.
   bool isLoneSwapArea(const FoundPartition& find) const {
     if (find.details->fileSystem != resizer::FSType::linuxSwap || find.oldTable != 0) return false;
+    const auto isOver = [&](const FoundPartition* other) {
+      return isSound(*other) && other->start > find.start && other->start < find.volumeEnd();
+    };
+    // Either may be the newer one: the user decides.
+    if (std::ranges::any_of(finds_, isOver)) return false;
     const SearchRegion* region = regionAt(find.start);
     const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize();
     const std::uint64_t slack =
