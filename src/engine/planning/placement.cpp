@@ -37,9 +37,13 @@ static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const V
                                   std::uint64_t nextOccupied) {
   const PartitionParameters& volume = found.parameters;
   const std::uint64_t start = volume.start, areaEnd = freeArea.first + freeArea.count;
-  const std::uint64_t farthestEnd = getLastSectorFor(freeArea) + 1;
   // File systems of some types end a little before their partition.
   const std::uint64_t needed = std::max(volume.fileSystemSize, volume.bootSectorSize);
+  // A GPT's second copy makes way only for a file system, and not for the rest of its partition.
+  const DiskLayout& layout = disk.getLayout(0);
+  const bool hasGpt = layout.state.origin == TableOrigin::disk && layout.gpt();
+  const bool isWayMade = !hasGpt || start + needed > areaEnd;
+  const std::uint64_t farthestEnd = isWayMade ? getLastSectorFor(freeArea) + 1 : areaEnd;
   nextOccupied = std::min(nextOccupied, nextLostVolume(disk, start + needed));
   const auto isPossible = [&](std::uint64_t length) {
     return length >= needed && start + length <= std::min(farthestEnd, nextOccupied);
