@@ -1,10 +1,12 @@
 // A recovery on a disk of the kernel, while the system uses other partitions of it.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
 #include "engine/marked_partitions.h"
+#include "platform/linux/unique_fd.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
 
@@ -76,6 +78,7 @@ TEST(LocalRecoveries, WhatTheSystemUsesIsNotGivenToOthers) {
     // What is left of an older partition begins within the first one.
     runTool("dd if=" + device.partition(2) + " of=" + device.partition(1) + " bs=4096 count=1 seek=4096 status=none");
     const MountedFolder mounted(device.partition(1));
+    const UniqueFd swappedOn(open(device.partition(2).c_str(), O_RDONLY | O_EXCL | O_CLOEXEC));
     runTool("dd if=/dev/zero of=" + device.path() + " bs=512 count=1 status=none");
 
     const LoopDevice other(16 << 20, "label: dos\n2048,8192,83\n");

@@ -98,8 +98,6 @@ Error disk_w::transfer(IoOp operation, std::uint64_t first, void* buffer, std::u
       break;
     case IoOp::Invalidate:
       reason = vxInvalidateDrive(*drive_);
-      // The system goes on with its old view of the disk until it starts anew.
-      if (reason.failed() && computer_) computer_->restartRequired = true;
       break;
   }
   return reason.failed() ? addVoltraxStatus(failures.failed, reason) : Error();

@@ -244,6 +244,14 @@ static void giveBackRestartNotices(const std::set<const lu_computer*>& due) {
   }
 }
 
+/// What the system couldn't take in between two changes it may well see now.
+static void noteUnseenTables() {
+  completePendingDiskOps();
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    if (disk->pendingOperation) disk->getComputer()->restartRequired = true;
+  }
+}
+
 void lu_api_commit(lu_api_boot_restore* observer) {
   EngineState& state = engineState();
   if (!state.journalApplied) prepareCommit(state);
@@ -278,7 +286,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   state.backup.lockAgain();
   if (lost.failed()) Engine::callErrorHook(0, 0, 0, lost);
   keepFirst(result, lost);
-  completePendingDiskOps();
+  noteUnseenTables();
   giveBackRestartNotices(toStartAnew);
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
     if (ArchiveIndex* archive = getArchiveIndexOfComputer(computer)) archive->afterCommit();
