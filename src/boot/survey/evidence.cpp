@@ -83,6 +83,7 @@ std::optional<KnownAs> Evidence::knownAs(const PartitionPtr& partition) const {
     keepFirst(known->signature, claim.values.signature);
     keepFirst(known->number, claim.values.number);
     known->isInGpt |= claim.values.isInGpt;
+    if (known->gptName.empty()) known->gptName = claim.values.gptName;
   }
   return known;
 }
@@ -106,6 +107,13 @@ bool Evidence::isFreeToTake(const Common::Guid& guid, const PartitionPtr& find) 
   return std::ranges::none_of(partitionsOf(*computer_), carries) && std::ranges::none_of(claims_, wants);
 }
 
+bool Evidence::isFreeToTake(const std::string& gptName, const PartitionPtr& find) const {
+  const Common::WString name = Common::fromUtf8(gptName);
+  const auto carries = [&](const PartitionPtr& each) { return each->getPartitionName() == name; };
+  const auto wants = [&](const Claim& claim) { return claim.values.gptName == gptName && !isAbout(claim, find); };
+  return std::ranges::none_of(partitionsOf(*computer_), carries) && std::ranges::none_of(claims_, wants);
+}
+
 bool Evidence::isFreeToTake(const KnownAs& values, const DiskPtr& disk) const {
   return !findFirst(computer_->getDisks(), [&](const DiskPtr& other) {
     if (samePartitionLocation(other, disk)) return false;
@@ -119,6 +127,7 @@ FormerEntry Evidence::settle(const PartitionPtr& find) const {
   FormerEntry entry = entries_.at(indexOf(find));
   const KnownAs known = knownAs(find).value_or(KnownAs());
   if (known.guid && isFreeToTake(*known.guid, find)) entry.guid = known.guid;
+  if (isFreeToTake(known.gptName, find)) entry.gptName = Common::fromUtf8(known.gptName);
   if (known.number) entry.slot = *known.number - 1;
   return entry;
 }

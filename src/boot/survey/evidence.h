@@ -13,7 +13,8 @@ struct KnownAs {
   std::optional<Common::Guid> guid, diskGuid;
   std::optional<std::uint32_t> signature;
   std::optional<std::uint32_t> number;  // as in its device name
-  bool isInGpt = false;                 // a file says so without a GUID
+  std::string gptName;
+  bool isInGpt = false;  // a file says so without a GUID
 
   bool isGptForm() const { return guid || diskGuid || isInGpt; }
   bool operator==(const KnownAs&) const = default;
@@ -71,6 +72,7 @@ class Evidence {
   std::size_t indexOf(const PartitionPtr& partition) const;
   FormerEntry settle(const PartitionPtr& find) const;
   bool isFreeToTake(const Common::Guid& guid, const PartitionPtr& find) const;
+  bool isFreeToTake(const std::string& gptName, const PartitionPtr& find) const;
   bool isFreeToTake(const KnownAs& values, const DiskPtr& disk) const;
 
   ComputerPtr computer_;

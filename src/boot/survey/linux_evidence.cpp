@@ -18,10 +18,12 @@ using namespace RestoreAnywhere;
 
 void claim(Evidence& evidence, const PartitionPtr& partition, const PartitionName& name) {
   if (!partition || !evidence.isFind(partition)) return;
+  const bool isName = name.form == PartitionName::gptName;
   evidence.claim(partition, {.guid = name.guid,
                              .signature = name.signature,
                              .number = name.number,
-                             .isInGpt = name.form == PartitionName::gptName});
+                             .gptName = isName ? name.disk : "",
+                             .isInGpt = isName});
 }
 
 /// Logical partitions are counted in the disk's order: one that comes back in front gives the others new numbers.

@@ -110,6 +110,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
 
   const FormerEntry former = gpt.disk->former.entryAt(place.start);
   GptSlot found{true, former.gptType.value_or(type), {}, place.start, place.last(), former.gptAttributes, {}, nullptr};
+  found.name = former.gptName;
   Common::Guid::createRandom(found.unique);
   found.unique = former.guid.value_or(found.unique);
   std::size_t slot = table.slots.size();

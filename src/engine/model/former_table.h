@@ -8,11 +8,13 @@
 #include <optional>
 
 #include "common/guid.h"
+#include "common/text.h"
 
 /// Each value counts in the kind of table that has it. The entry of a lost GPT holds over all of them.
 struct FormerEntry {
   std::optional<std::uint32_t> slot;
   std::optional<Common::Guid> guid, gptType;
+  Common::WString gptName;
   std::uint64_t gptAttributes = 0;
   std::optional<std::uint8_t> mbrType;
   bool isActive = false;  // unless another partition is

@@ -136,15 +136,16 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   }
 }
 
-TEST(LinuxRoad, ANameThatWasLostWithItsTableGivesWayToAPartUuid) {
+TEST(LinuxRoad, ANameThatFstabKnowsComesBackWithItsPartition) {
   SKIP_WITHOUT_LOOP_DEVICES();
   RootDisk disk("label: gpt\nsize=8M,name=system\nsize=4M,name=users\n");
-  disk.fillRoot(1, {{"etc/fstab", "PARTLABEL=system / ext4 rw 0 1\nPARTLABEL=users /home ext4 rw 0 2\n"}});
+  const std::string fstab = "PARTLABEL=system / ext4 rw 0 1\nPARTLABEL=users /home ext4 rw 0 2\n";
+  disk.fillRoot(1, {{"etc/fstab", fstab}});
   disk.fillExt(2, "/home");
   disk.deletePartitions("2");
   recover({&disk});
-  EXPECT_EQ(disk.readExt(1, "etc/fstab"),
-            "PARTLABEL=system / ext4 rw 0 1\nPARTUUID=" + partUuidOf(disk.is(2)) + " /home ext4 rw 0 2\n");
+  EXPECT_EQ(disk.readExt(1, "etc/fstab"), fstab);
+  EXPECT_THAT(outputOf("sfdisk -d " + disk.path()), testing::HasSubstr("name=\"users\""));
 }
 
 TEST(LinuxRoad, ARootThatNoFstabNamesGetsTheTypeByWhichSystemdFindsIt) {
