@@ -205,27 +205,32 @@ TEST(BootIni, IsEditedInPlace) {
 }
 
 TEST(BootIni, KeepsItsDefaultWhileTheNumbersShift) {
-  const auto text = [](int first, int second) {
+  const auto text = [](int first, int second, int standard) {
     const auto path = [](int number) { return "multi(0)disk(0)rdisk(0)partition(" + std::to_string(number) + ")\\w"; };
-    return "[boot loader]\ndefault=" + path(first) + "\n[operating systems]\n" + path(first) + "=\"A\" /x:\"y\"\n" +
+    return "[boot loader]\ndefault=" + path(standard) + "\n[operating systems]\n" + path(first) + "=\"A\" /x:\"y\"\n" +
            path(second) + " = B\n";
   };
-  MemoryDir root;
-  root.put("Boot.ini", text(9, 10));
-  root.entry("boot.ini")->attributes = FileAttribute::readOnly | FileAttribute::hidden;
-  const MenuPtr menu = createBootIniParser(root);
-  const std::vector<MenuEntryPtr> entries = entriesOf(*menu);
+  for (const int standard : {9, 10}) {
+    MemoryDir root;
+    root.put("Boot.ini", text(9, 10, standard));
+    root.entry("boot.ini")->attributes = FileAttribute::readOnly | FileAttribute::hidden;
+    const MenuPtr menu = createBootIniParser(root);
+    const std::vector<MenuEntryPtr> entries = entriesOf(*menu);
 
-  root.volume().writesLeft = 0;
-  EXPECT_EQ(entries[0]->setDeviceLocation(OsDevice, {.partitionNumber = 1}).code(), BootError::deviceNotUpdated);
-  EXPECT_EQ(root.contents("boot.ini"), text(9, 10));
-  root.volume().writesLeft = 10;
-  EXPECT_TRUE(entries[0]->setDeviceLocation(OsDevice, {.partitionNumber = 10}).ok());
-  EXPECT_TRUE(entries[1]->setDeviceLocation(OsDevice, {.partitionNumber = 11}).ok());
-  EXPECT_EQ(root.contents("boot.ini"), text(10, 11));
-  EXPECT_EQ(root.entry("boot.ini")->name, u"Boot.ini");
-  EXPECT_EQ(root.entry("boot.ini")->attributes, FileAttribute::readOnly | FileAttribute::hidden);
-  EXPECT_FALSE(root.exists("boot.ini.salvadex"));
+    root.volume().writesLeft = 0;
+    EXPECT_EQ(entries[0]->setDeviceLocation(OsDevice, {.partitionNumber = 1}).code(), BootError::deviceNotUpdated);
+    EXPECT_EQ(root.contents("boot.ini"), text(9, 10, standard));
+    root.volume().writesLeft = 10;
+    const Common::Error written = menu->writeTogether([&] {
+      EXPECT_TRUE(entries[0]->setDeviceLocation(OsDevice, {.partitionNumber = 10}).ok());
+      EXPECT_TRUE(entries[1]->setDeviceLocation(OsDevice, {.partitionNumber = 11}).ok());
+    });
+    EXPECT_TRUE(written.ok());
+    EXPECT_EQ(root.contents("boot.ini"), text(10, 11, standard + 1));
+    EXPECT_EQ(root.entry("boot.ini")->name, u"Boot.ini");
+    EXPECT_EQ(root.entry("boot.ini")->attributes, FileAttribute::readOnly | FileAttribute::hidden);
+    EXPECT_FALSE(root.exists("boot.ini.salvadex"));
+  }
 }
 
 }  // namespace

@@ -66,6 +66,15 @@ bool copyIniKey(std::string& text, string_view from, string_view to) {
   return true;
 }
 
+/// The index of its line in the menu.
+std::optional<std::size_t> findDefault(const std::string& text) {
+  const string_view path = findIniValue(text, settingsSection, defaultSetting.key);
+  const std::vector<IniLine> lines = findIniSection(text, menuSection);
+  const auto found = std::ranges::find_if(lines, [&](const IniLine& line) { return equalsIgnoreCase(line.key, path); });
+  if (path.empty() || found == lines.end()) return std::nullopt;
+  return static_cast<std::size_t>(found - lines.begin());
+}
+
 bool setKeepingPrevious(std::string& text, Setting setting, string_view value) {
   deleteIniKey(text, setting.keptKey);
   return copyIniKey(text, setting.key, setting.keptKey) && setIniValue(text, setting.key, value);
@@ -93,16 +102,8 @@ bootini_parser_impl::bootini_parser_impl(i_dir& directory, Error* reason) : dire
   saved_ = text_;
 }
 
-std::optional<std::size_t> bootini_parser_impl::findDefault() const {
-  const string_view path = findIniValue(text_, settingsSection, defaultSetting.key);
-  const std::vector<IniLine> lines = findIniSection(text_, menuSection);
-  const auto found = std::ranges::find_if(lines, [&](const IniLine& line) { return equalsIgnoreCase(line.key, path); });
-  if (path.empty() || found == lines.end()) return std::nullopt;
-  return static_cast<std::size_t>(found - lines.begin());
-}
-
 MenuEntryPtr bootini_parser_impl::defaultEntry() {
-  const auto index = findDefault();
+  const auto index = findDefault(text_);
   return index ? std::make_shared<bootini_entry_impl>(*this, *index, findIniSection(text_, menuSection)[*index])
                : nullptr;
 }
@@ -151,7 +152,8 @@ std::uint32_t bootini_parser_impl::partitionNumbering() {
 }
 
 Error bootini_parser_impl::rewriteBootIniEntry(std::size_t index, const std::string& path) {
-  const bool isDefault = findDefault() == index;
+  // Among changes written together, a line before it may have taken the default's old path already.
+  const bool isDefault = findDefault(saved_) == index;
   const string_view old = findIniSection(text_, menuSection).at(index).key;
   text_.replace(placeOf(old, text_), old.size(), path);
   if (isDefault) setIniValue(text_, defaultSetting.key, path);

@@ -40,7 +40,6 @@ class bootini_parser_impl final : public nt_boot_parser {
   [[nodiscard]] Common::Error rewriteBootIniEntry(std::size_t index, const std::string& path);
 
  private:
-  std::optional<std::size_t> findDefault() const;
   /// The edit answers whether it found what to change.
   bool change(const std::function<bool(std::string&)>& edit);
   [[nodiscard]] Common::Error saveBootIni();
