@@ -208,6 +208,31 @@ TEST(BootIniRepair, GoesByWhereWindowsLies) {
   }
 }
 
+TEST(BootIniRepair, KeepsTwoWindowsApart) {
+  const auto menuFor = [](int first, int second) {
+    const auto path = [](int number) {
+      return "multi(0)disk(0)rdisk(0)partition(" + std::to_string(number) + ")\\windows";
+    };
+    return "[boot loader]\ndefault=" + path(second) + "\n[operating systems]\n" + path(first) + "=\"One\"\n" +
+           path(second) + "=\"Other\"\n";
+  };
+  for (const int first : {2, 1}) {  // written before the loss of the partition in front of both, or afterwards
+    MadeCommit commit;
+    const auto disk = commit.now->add();
+    disk->add(63, 100)->number = 1;
+    const auto one = disk->add(200, 100), other = disk->add(400, 100);
+    one->number = 2;
+    other->number = 3;
+    commit.wasThere(one)->number = 1;
+    commit.wasThere(other)->number = 2;
+    for (const auto& windows : {one, other}) windows->files->put("WINDOWS/system32/ntoskrnl.exe", "");
+    one->files->put("ntldr", "OS Loader V5.1");
+    one->files->put("boot.ini", menuFor(first, first + 1));
+    EXPECT_TRUE(repairBootIni(commit.context, one).error.ok());
+    EXPECT_EQ(one->files->contents("boot.ini"), menuFor(2, 3)) << first;
+  }
+}
+
 TEST(BootIniRepair, DoesNotGiveTheEntryOfALostWindowsToAnother) {
   MadeCommit commit;
   const auto windows = commit.now->add()->add(63, 100);

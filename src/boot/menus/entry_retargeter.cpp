@@ -69,7 +69,7 @@ bool BcdEntryRetargeter::isUpToDate() const {
 Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kind) {
   const auto entries = menu_->partitionNumbering() < numberingSchemes ? menu_->entries() : nullptr;
   if (!entries) return bootError(BootError::menuUnusable);
-  noteStartedSystems(*entries);
+  readNumbers(*entries, disk, kind);
   Error result;
   for (const MenuEntryPtr& entry : *entries) {
     if (!entry->hasDevice()) continue;
@@ -81,14 +81,24 @@ Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kin
   return result;
 }
 
-void BcdEntryRetargeter::noteStartedSystems(const nt_boot_iterator& entries) {
+/// A number may be from before a partition was lost or from afterwards, and the snapshot doesn't tell which. That by
+/// which more of the menu's systems are found does.
+void BcdEntryRetargeter::readNumbers(const nt_boot_iterator& entries, const DiskPtr& disk, LoaderKind kind) {
   startedSystems_.clear();
+  int foundNow = 0, foundInSnapshot = 0;
   for (const MenuEntryPtr& entry : entries) {
     if (!entry->deviceLocation(OsDevice).partitionNumber) continue;
-    const EntryPartition named =
-        resolveEntryPartition(*entry, storePartition_->getDisk(), menu_->partitionNumbering(), OsDevice);
-    if (named.partition) startedSystems_.push_back({named.partition, entry->systemRoot()});
+    const auto find = [&](const DiskPtr& menuDisk) {
+      return resolveEntryPartition(*entry, menuDisk, menu_->partitionNumbering(), OsDevice).partition;
+    };
+    const PartitionPtr named = find(storePartition_->getDisk()), former = find(disk);
+    if (named) startedSystems_.push_back({named, entry->systemRoot()});
+    PartitionPtr followed;
+    if (former) std::ignore = findTargetPartition(former, kind, followed);
+    foundNow += holdsFolder(named, entry->systemRoot());
+    foundInSnapshot += holdsFolder(followed, entry->systemRoot());
   }
+  hasNumbersOfSnapshot_ = foundInSnapshot > foundNow;
 }
 
 bool BcdEntryRetargeter::startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const {
@@ -126,13 +136,13 @@ Error BcdEntryRetargeter::retargetDevice(nt_boot_entry& entry, const DiskPtr& di
   return updateDevice(entry, *target, numbering, which);
 }
 
-/// A number may be from before a partition was lost or from afterwards, and the snapshot doesn't tell which. Where the
-/// entry's Windows lies does.
+/// Where the entry's Windows lies.
 PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, const PartitionPtr& followed) const {
   BootEntryDevice device;
   readBootEntryDevice(device, entry, menu_->partitionNumbering(), OsDevice);
   const std::vector<DiskPtr> disks = candidateSystemDisks(device, storePartition_->getDisk());
-  for (const PartitionPtr& partition : {chooseSystemPartition(device, disks), followed}) {
+  const PartitionPtr named = chooseSystemPartition(device, disks);
+  for (const PartitionPtr& partition : {hasNumbersOfSnapshot_ ? followed : named, named, followed}) {
     if (holdsFolder(partition, device.systemRoot)) return partition;
   }
   // Otherwise the only one of the disk that has the folder, if this commit has added to the disk.

@@ -48,7 +48,7 @@ class BcdEntryRetargeter {
 
  private:
   LoaderKind loaderFor(bool isOnMbr) const;
-  void noteStartedSystems(const nt_boot_iterator& entries);
+  void readNumbers(const nt_boot_iterator& entries, const DiskPtr& disk, LoaderKind kind);
   PartitionPtr findByContents(const nt_boot_entry& entry, const PartitionPtr& followed) const;
   bool leadsToClone(const nt_boot_entry& entry, DeviceSelector which, const partition_info& target) const;
   bool startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const;
@@ -59,7 +59,8 @@ class BcdEntryRetargeter {
   DiskPtr entryDisk_;
   PartitionPtr recreatePartition_;
   std::vector<KnownSystemRoot> startedSystems_;  // where the entries that go by numbers led before any was changed
-  bool isTrial_ = false;                         // changes are noted and not made
+  bool hasNumbersOfSnapshot_ = false;
+  bool isTrial_ = false;  // changes are noted and not made
   bool hasChanged_ = false;
 };
 
