@@ -245,6 +245,30 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
     EXPECT_EQ(Common::toUtf8(text.documentText()), expected.text) << Common::toUtf8(expected.markup);
   }
 
+  // A link that has ended doesn't come back behind the blocks and contexts that were open at its end.
+  const struct {
+    Common::WStringView markup;
+    std::string links;
+  } linkCases[] = {
+      {u"<a>one<div>two</a>three</div>four", "one two"},
+      {u"<div><a>one</div>two</a>three", "one"},
+      {u"<a>one<context>two</a>three</context>four", "one two"},
+      {u"<a>one<a>two<p>three</a>four</a>five</p>six", "one two three four"},
+      {u"<a>one<div>two<a>three</a>four</div>five</a>six", "one two three four five"},
+  };
+  for (const auto& expected : linkCases) {
+    text.readMarkup(expected.markup);
+    text.layout(1000);
+    std::string links;
+    for (const auto& word : text.words()) {
+      const FXQTextStyle& style = text.document().styles[word.style].style;
+      EXPECT_EQ(style.link >= 0, (style.flags & FXQTextStyle::underline) != 0) << Common::toUtf8(expected.markup);
+      if (style.link < 0 || word.start == word.trimmedEnd) continue;
+      links += (links.empty() ? "" : " ") + Common::toUtf8(text.rangeText(word.start, word.trimmedEnd));
+    }
+    EXPECT_EQ(links, expected.links) << Common::toUtf8(expected.markup);
+  }
+
   // Whatever the nesting and the sizes: it comes back.
   for (const Common::WStringView part :
        {u"<table><tr><td>x", u"<div>x", u"<p>", u"<a href=x>", u"<b", u"<", u"&", u"<tooltip>", u"<context>",

@@ -70,6 +70,8 @@ class Reader {
   void openSeparator(const Tag& tag);
   void openLink(const Tag& tag);
   void closeLink(const Tag&);
+  void leaveLink(int link);
+  void restoreStyle(const Style& before);
   void openAnchor(const Tag& tag);
   void closeAnchor(const Tag&);
   void openContext(const Tag& tag);
@@ -108,9 +110,9 @@ class Reader {
   std::size_t tooDeep_ = 0;        // blocks that were opened below them
   struct OpenLink {
     std::size_t link, depth;
-    Style outer;
   };
   std::vector<OpenLink> links_;
+  std::vector<Style> beforeLinks_;  // the style in front of each link
   std::vector<bool> controlLinks_;  // of the controls whose tags are open: whether they opened a link
   std::vector<std::size_t> anchors_;
   std::size_t hotKeyStart_ = FXWString::npos;
@@ -423,7 +425,7 @@ void Reader::closeFrame(const Tag&) {
   frame.end = position();
   frame.endFrame = static_cast<int>(out_.frames.size());
   while (!links_.empty() && links_.back().depth == open_.size()) closeLink({});
-  style_ = frame.outer;
+  restoreStyle(frame.outer);
   open_.pop_back();
 }
 
@@ -482,6 +484,7 @@ void Reader::openSeparator(const Tag& tag) {
 void Reader::openLink(const Tag& tag) {
   FXQTextLink link;
   link.start = position();
+  link.end = -1;  // until its end is read
   link.firstFrame = link.endFrame = static_cast<int>(out_.frames.size());
   link.enabled = !isOff(tag.get({u"enabled"})) && !current().disabled;
   bool isUnderlined = true;
@@ -499,7 +502,8 @@ void Reader::openLink(const Tag& tag) {
     }
   }
   if (context_.layout) link.linkAction = context_.layout->verbTarget();
-  links_.push_back({out_.links.size(), open_.size(), style_});
+  links_.push_back({out_.links.size(), open_.size()});
+  beforeLinks_.push_back(style_);
 
   if (isUnderlined) style_.flags |= Style::underline;
   if (!link.flat) {
@@ -515,17 +519,29 @@ void Reader::openLink(const Tag& tag) {
 
 void Reader::closeLink(const Tag&) {
   if (links_.empty()) return;
-  const OpenLink& open = links_.back();
-  out_.links[open.link].end = position();
-  out_.links[open.link].endFrame = static_cast<int>(out_.frames.size());
-  style_.flags = open.outer.flags;
-  style_.textColor = open.outer.textColor;
-  style_.hoverTextColor = open.outer.hoverTextColor;
-  style_.backColor = open.outer.backColor;
-  style_.hoverBackColor = open.outer.hoverBackColor;
-  style_.link = open.outer.link;
-  style_.tooltip = open.outer.tooltip;
+  const int number = static_cast<int>(links_.back().link);
+  out_.links[number].end = position();
+  out_.links[number].endFrame = static_cast<int>(out_.frames.size());
   links_.pop_back();
+  leaveLink(number);
+}
+
+/// Gives the text the look that it had in front of a link.
+void Reader::leaveLink(int link) {
+  const Style& before = beforeLinks_[link];
+  style_.flags = before.flags;
+  style_.textColor = before.textColor;
+  style_.hoverTextColor = before.hoverTextColor;
+  style_.backColor = before.backColor;
+  style_.hoverBackColor = before.hoverBackColor;
+  style_.link = before.link;
+  style_.tooltip = before.tooltip;
+}
+
+/// Goes back to the style in front of a block or context. A link that it stood in may have ended inside.
+void Reader::restoreStyle(const Style& before) {
+  style_ = before;
+  while (style_.link >= 0 && out_.links[style_.link].end >= 0) leaveLink(style_.link);
 }
 
 void Reader::openAnchor(const Tag& tag) {
@@ -565,7 +581,7 @@ void Reader::endContext() {
   FXQTextContext& context = out_.contexts[openContext_];
   context.end = position();
   context.endFrame = static_cast<int>(out_.frames.size());
-  style_ = context.style;
+  restoreStyle(context.style);
   openContext_ = context.parent;
 }
 
