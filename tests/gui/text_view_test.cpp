@@ -3,7 +3,10 @@
 
 #include "gui/text/fxq_text_layout.h"
 #include "platform/linux/linux_layer.h"
+#include "platform/toolkit/fx_button.h"
+#include "platform/toolkit/fx_dialog_box.h"
 #include "platform/toolkit/fx_packer.h"
+#include "toolkit/listener.h"
 #include "toolkit/window_test.h"
 
 namespace {
@@ -84,7 +87,7 @@ TEST_F(TextView, FollowsLinksByMouseKeyboardAndScreenReader) {
   key(Qt::Key_Backtab, Qt::ShiftModifier);
   key(Qt::Key_Return);
   EXPECT_EQ(target.links.back(), "programs");
-  for (int i = 0; i < 4; ++i) key(Qt::Key_Tab);
+  for (int i = 0; i < 3; ++i) key(Qt::Key_Tab);
   key(Qt::Key_Return);
   EXPECT_EQ(target.links.size(), 3u);
   EXPECT_EQ(target.links.back(), "programs") << "behind the last one it is the first one's turn again";
@@ -99,6 +102,24 @@ TEST_F(TextView, FollowsLinksByMouseKeyboardAndScreenReader) {
   pump();
   EXPECT_TRUE(target.links.empty());
   EXPECT_TRUE(view->textLayout()->hasSelection());
+}
+
+TEST_F(TextView, LinksAreReachedByTabAndKeepEnterFromTheDefaultButton) {
+  target.takes = false;
+  Listener pressed;
+  FXDialogBox dialog(&app, u"Texts", DECOR_TITLE);
+  auto* text = new FXQTextView(&dialog, &target, Target::ID_TEXT, LAYOUT_FILL_X);
+  new FXButton(&dialog, u"Go on", nullptr, &pressed, 1, FRAME_RAISED | BUTTON_DEFAULT | BUTTON_INITIAL);
+  text->setText(u"<a href=\"one\">nobody</a> takes <a href=\"two\">these</a>");
+  open(dialog);
+  key(Qt::Key_Tab);
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links, std::vector<std::string>{"one"});
+  key(Qt::Key_Backtab, Qt::ShiftModifier);
+  key(Qt::Key_Backtab, Qt::ShiftModifier);
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links.back(), "two");
+  EXPECT_EQ(pressed.commands(), 0);
 }
 
 TEST_F(TextView, LetsALinkReplaceItsOwnText) {

@@ -189,7 +189,7 @@ void FXQTextView::paint(FXDC& dc, const FXRectangle& area) {
                  FXQTextLayout::transparent | (getOptions() & TEXTVIEW_PAINTFLAG ? FXQTextLayout::ellipsis : 0u));
   dc.moveOrigin(-x, -y);
   if (hasFocus() && layout_->focusedLink() < 0) {
-    dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
+    dc.setForeground(FXStockColor::follow(FXCOLOR_ACCENT_LINE));
     dc.drawFocusRectangle(0, 0, getViewportWidth(), getViewportHeight());
   }
 }
@@ -454,6 +454,13 @@ long FXQTextView::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
   return FXScrollArea::onFocusIn(sender, selector, data);
 }
 
+/// A text that is longer than the view is to be read first.
+void FXQTextView::tabbedInto(bool backward) {
+  if (!layout_ || (!backward && verticalScrollBar()->shown())) return;
+  layout_->moveLinkFocus(backward ? FXQTextLayout::previousInText : FXQTextLayout::nextInText);
+  showFocusedLink();
+}
+
 long FXQTextView::onFocusOut(FXObject* sender, FXSelector selector, void* data) {
   if (layout_) {
     layout_->setFocusedLink(-1);
@@ -489,10 +496,12 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
   switch (event.code) {
     case KEY_Return:
     case KEY_KP_Enter:
-      return focused >= 0 ? followLink(focused) : 0;
+      if (focused < 0) return 0;
+      followLink(focused);
+      return 1;  // else a link that nobody takes would press the window's default button
     case KEY_Tab: {
       const bool back = event.state & SHIFTMASK;
-      // From outside it is the view's turn first; behind the last link the focus goes on.
+      // Behind the last link the focus goes on.
       if (focused < 0 && back) return 0;
       layout_->moveLinkFocus(back ? FXQTextLayout::previousInText : FXQTextLayout::nextInText);
       return showFocusedLink();

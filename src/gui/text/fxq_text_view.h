@@ -72,6 +72,7 @@ class FXQTextView : public FXScrollArea {
   void paint(FXDC& dc, const FXRectangle& area) override;
   void doPrint(FXDC& dc) override;
   bool canFocus() const override;
+  void tabbedInto(bool backward) override;
 
   FXAccessibleRole accessibleRole() const override { return FXAccessibleRole::text; }
   Common::WString accessibleName() const override { return getText(); }

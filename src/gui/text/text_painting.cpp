@@ -136,7 +136,9 @@ class FXQTextLayout::Painter {
       dc_.setForeground(layout_.textColor_);
       dc_.drawText(rightOf(line, painted), line.top + line.ascent, dots);
     }
-    if (start >= end || (flags_ & printing)) return;
+    if (flags_ & printing) return;
+    markFocusedLink(line);
+    if (start >= end) return;
     const FXRegion clip = dc_.getClipRegion();
     for (int i = line.firstWord; i < line.endWord; ++i) {
       const word& word = layout_.words_.words[i];
@@ -151,6 +153,21 @@ class FXQTextLayout::Painter {
       paintWord(line, i, true);
     }
     dc_.setClipRegion(clip);
+  }
+
+  /// A frame around what the line has of it.
+  void markFocusedLink(const line& line) {
+    if (layout_.focusedLink_ < 0) return;
+    std::optional<FXRectangle> part;
+    for (int i = line.firstWord; i < line.endWord; ++i) {
+      const word& word = layout_.words_.words[i];
+      if (document_.styles[word.style].style.link != layout_.focusedLink_) continue;
+      const FXRectangle own{line.x + at_.wordX[i], line.top, word.trimmedWidth, line.height};
+      part = part ? part->unite(own) : own;
+    }
+    if (!part) return;
+    dc_.setForeground(FXStockColor::follow(FXCOLOR_ACCENT_LINE));
+    dc_.drawRectangle(part->x - 2, part->y, part->w + 3, part->h);
   }
 
   FXStockColor colorBehind(int frame) const {
@@ -225,10 +242,6 @@ class FXQTextLayout::Painter {
       const bool onwards = !last && document_.styles[layout_.words_.words[index + 1].style].style.link == style.link &&
                            (document_.styles[layout_.words_.words[index + 1].style].style.flags & style::underline);
       dc_.fillRectangle(onwards ? x : textX, baseline + 2, onwards ? word.width : word.trimmedWidth, 1);
-    }
-    if (style.link >= 0 && style.link == layout_.focusedLink_ && !selected) {
-      dc_.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
-      dc_.fillRectangle(x, baseline + 1, width, 2);
     }
   }
 

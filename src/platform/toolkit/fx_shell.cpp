@@ -133,6 +133,7 @@ void FXShell::focusNext(bool backward) {
   }
   FXWindow* window = stops[next];
   window->setFocus();
+  window->tabbedInto(backward);
   for (FXWindow* parent = window->getParent(); parent; parent = parent->getParent()) {
     if (auto* area = dynamic_cast<FXScrollArea*>(parent)) area->showChild(*window);
   }

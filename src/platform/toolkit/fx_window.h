@@ -152,6 +152,8 @@ class FXWindow : public FXId {
   /// Whether Tab stops here. Of a group of radio buttons only one does.
   virtual bool isTabStop() const { return canFocus(); }
   virtual void setFocus();
+  /// The focus came by Tab, or backwards.
+  virtual void tabbedInto(bool /*backward*/) {}
   bool hasFocus() const { return hasFlag(FLAG_FOCUSED); }
   /// Alt and this key reach the window as SEL_KEYPRESS and SEL_KEYRELEASE with ID_HOTKEY.
   void addHotKey(std::uint32_t code);
