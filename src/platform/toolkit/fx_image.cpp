@@ -19,7 +19,7 @@ struct PictureColor {
   const char* dark;
 };
 constexpr PictureColor pictureColors[] = {
-    {"#46536A", "#C6CEDA"}, {"#8793A5", "#8A94A3"}, {"#DDE3EB", "#454D5A"}, {"#FFFFFF", "#2B3038"},
+    {"#46536A", "#C6CEDA"}, {"#8793A5", "#8A94A3"}, {"#DDE3EB", "#454D5A"}, {"#FFFFFF", "#1A1D22"},
     {"#A9C6F2", "#34558C"}, {"#2C9A58", "#3FB574"}, {"#D23B32", "#EB5E55"}, {"#E5A50A", "#F0B73A"},
 };
 constexpr const char* accentColor = "#1F62C8";
@@ -38,13 +38,17 @@ bool isVectorFile(std::span<const char> file) {
 
 void shade(QImage& pixels, FXImageLook look) {
   if (look == FXImageLook::disabled) {
+    // Grey, and more than half transparent. On dark windows the colours are nearer to the paper than on light ones and
+    // would vanish, so they are set further off from it.
+    constexpr int darkPaper = 29;
     const bool dark = fxLook() == FXLook::dark;
     for (int y = 0; y < pixels.height(); ++y) {
       auto* line = reinterpret_cast<QRgb*>(pixels.scanLine(y));
       for (int x = 0; x < pixels.width(); ++x) {
-        // Grey, and more than half transparent. On dark windows most colours would vanish, so they are lifted.
         const int alpha = qAlpha(line[x]);
-        const int grey = (dark ? (qGray(line[x]) + alpha) / 2 : qGray(line[x])) * 2 / 5;
+        int grey = qGray(line[x]);
+        if (dark) grey = std::clamp(grey + (grey - alpha * darkPaper / 255) * 7 / 10, 0, alpha);
+        grey = grey * 2 / 5;
         line[x] = qRgba(grey, grey, grey, alpha * 2 / 5);
       }
     }
