@@ -43,7 +43,7 @@ void addLists(FXApp& app, FXComposite* parent) {
   auto* header = new FXHeader(column, nullptr, 0, HEADER_BUTTON | HEADER_RESIZE | LAYOUT_FILL_X);
   header->appendItem(u"Disk", nullptr, 90);
   header->appendItem(u"Label", nullptr, 120);
-  header->setArrowDir(0, FXHeaderItem::Arrow::up);
+  header->setArrowDir(0, FXHeaderItem::Arrow::down);
   auto* list = new FXList(column, nullptr, 0, LIST_BROWSESELECT | LAYOUT_FILL);
   for (const char16_t* name : {u"sda1 (Data)", u"sda2 (Photos)", u"sda3"}) {
     list->appendItem(std::make_unique<FXListItem>(name, app.loadIcon("partition")));

@@ -8,6 +8,11 @@
 #include "gui/dialogs/fxq_pending_dialog.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/frame/fxq_progress_dialog.h"
+#include "gui/wizard/fxq_wizard_dialog.h"
+#include "gui/wizard/fxq_wizard_items.h"
+#include "gui/wizard/my_gradient_frame.h"
+#include "platform/toolkit/fx_dialog_box.h"
+#include "platform/toolkit/fx_label.h"
 
 namespace {
 
@@ -80,11 +85,48 @@ Made makePassword() {
                                              FXQPasswordDialog::asksUserName);
 }
 
+Made makeWizard(int page) {
+  auto wizard = std::make_unique<FXQWizardDialog>(
+      FXApp::instance(), u"Salvadex", FXApp::instance()->loadIcon("quorvex"),
+      WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL | DECOR_TITLE | DECOR_CLOSE | DECOR_STRETCHABLE,
+      FXRectangle{0, 0, 560, 400});
+  auto welcome = std::make_unique<FXQWizardVerticalItem>();
+  welcome->addSubitem(std::make_unique<FXQWizardTextView>(u"<b>Welcome</b>\n\nNothing is written before you say so."));
+  wizard->addPage({0, WIZARDPAGE_WELCOME, std::move(welcome)});
+
+  static std::uint32_t chosen = 1;
+  auto question = std::make_unique<FXQWizardVerticalItem>();
+  auto* choice = question->addSubitem(std::make_unique<FXQWizardChooseItem>(u"How thoroughly?", &chosen));
+  choice->addSubitem(std::make_unique<FXQWizardRadio>(1, u"Quick", u"Looks where partitions usually begin."));
+  choice->addSubitem(std::make_unique<FXQWizardRadio>(2, u"Complete", u"Reads every sector. This can take hours."));
+  FXQWizardDialog::HistoryEntry method(1, 0, std::move(question));
+  method.title = u"Search for lost partitions";
+  method.subtitle = u"Choose how the free space of your disks is searched.";
+  wizard->addPage(std::move(method));
+  wizard->create();
+  wizard->setCurrentPage(page);
+  return wizard;
+}
+
+Made makeGradient() {
+  auto dialog = std::make_unique<FXDialogBox>(FXApp::instance(), u"Gradient", DECOR_TITLE | DECOR_CLOSE);
+  auto* frame = new MyGradientFrame(dialog.get(), LAYOUT_FILL);
+  frame->setBackColor(FXStockColor::follow(FXCOLOR_ACCENT));
+  frame->setSecondColor(fxColor(0x60, 0x40, 0x90));
+  auto* label = new FXLabel(frame, u"From one colour to another", nullptr, LAYOUT_FILL, 24);
+  label->setTextColor(FXStockColor::follow(FXCOLOR_ACCENT_TEXT));
+  label->setTransparent();
+  return dialog;
+}
+
 }  // namespace
 
 std::vector<SampleDialog> sampleDialogs() {
   using Box = FXQMessageBox;
   return {
+      {"wizard", [] { return makeWizard(0); }},
+      {"wizard", [] { return makeWizard(1); }},
+      {"wizard", makeGradient},
       {"waits", makeWait},
       {"waits", makeLongWait},
       message({.flags = Box::kindQuestion,
