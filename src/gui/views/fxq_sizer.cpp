@@ -67,4 +67,5 @@ void FXQSizer::paint(FXDC& dc, const FXRectangle& area) {
   dc.setForeground(FXStockColor::follow(hasFocus() ? FXCOLOR_SELECTION_BACK : FXCOLOR_TEXT));
   dc.drawRectangle(head - 3, track.y, 6, track.h - 1);
   dc.fillRectangle(head, track.y + 4, 1, track.h - 8);
+  fxPaintFocus(dc, *this);
 }

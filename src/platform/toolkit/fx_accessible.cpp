@@ -135,7 +135,9 @@ class Window : public QAccessibleWidget {
     if (kind == QAccessible::Value) return FXWString(owner()->accessibleValue()).toQString();
     if (kind == QAccessible::Description) {
       const auto* label = dynamic_cast<const FXLabel*>(owner());
-      if (label && !label->getTipText().empty()) return FXWString(label->getTipText()).toQString();
+      // The tip of a button without a text is its name.
+      if (label && !label->getTipText().empty() && label->getTipText() != owner()->accessibleName())
+        return FXWString(label->getTipText()).toQString();
       const FXShell* shell = owner()->getShell();
       return shell ? FXWString(shell->getHelpText(owner())).toQString() : QString();
     }

@@ -149,6 +149,7 @@ void FXHeader::paint(FXDC& dc, const FXRectangle& area) {
           &dc.painter());
     }
     left += width;
+    if (left >= getWidth()) continue;  // the list ends there
     dc.setForeground(line);
     dc.fillRectangle(left - 1, 4, 1, getHeight() - 8);
   }

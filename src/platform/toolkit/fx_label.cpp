@@ -145,17 +145,17 @@ void FXLabel::drawLabel(FXDC& dc, const FXWordLayout& text, const FXRectangle& p
 
 void FXLabel::paintContents(FXDC& dc, const FXRectangle& place) {
   FXRectangle text = place;
-  const std::uint32_t options = getOptions();
+  std::uint32_t options = getOptions();
   if (icon_) {
     const bool alone = label_.getText().empty();
-    const int natural = contentsWidth();
     int x = place.x, y = place.y + (place.h - iconHeight()) / 2;
     if (iconBeside()) {
-      // Icon and text are justified together.
-      const int spare = std::max(place.w - natural, 0);
+      // Icon and text are justified together, and the lines of the text with each other.
+      const int taken = alone ? iconWidth() : iconWidth() + iconGap, room = std::max(place.w - taken, 0);
+      text.w = alone ? 0 : std::min(label_.layout(std::max(room, 1)), room);
+      const int spare = room - text.w;
       const int start = options & JUSTIFY_LEFT ? 0 : options & JUSTIFY_RIGHT ? spare : spare / 2;
-      const int taken = alone ? 0 : iconWidth() + iconGap;
-      text.w = std::max(std::min(natural, place.w) - taken, 0);
+      if (!(options & JUSTIFY_RIGHT)) options |= JUSTIFY_LEFT;
       if (options & ICON_AFTER_TEXT) {
         text.x = place.x + start;
         x = text.x + (alone ? 0 : text.w + iconGap);

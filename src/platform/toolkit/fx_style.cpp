@@ -104,11 +104,12 @@ void drawField(QPainter& painter, const QStyleOption& option) {
           colors.color(state.focused ? QPalette::Highlight : QPalette::Mid));
 }
 
-void drawArrow(QPainter& painter, const QStyleOption& option, int degrees) {
+void drawArrow(QPainter& painter, const QStyleOption& option, int degrees,
+               QPalette::ColorRole color = QPalette::ButtonText) {
   const double side = std::min({option.rect.width(), option.rect.height(), 12}) / 4.0;
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
-  painter.setPen(QPen(option.palette.color(QPalette::ButtonText), 1.5, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+  painter.setPen(QPen(option.palette.color(color), 1.5, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
   painter.translate(QRectF(option.rect).center());
   painter.rotate(degrees);
   painter.drawPolyline(QPolygonF({{-side, -side / 2}, {0, side / 2}, {side, -side / 2}}));
@@ -135,6 +136,10 @@ void FXStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
       return drawArrow(*painter, *option, 180);
     case PE_IndicatorArrowRight:
       return drawArrow(*painter, *option, 270);
+    case PE_IndicatorBranch:
+      if (!(option->state & State_Children)) return;
+      return drawArrow(*painter, *option, option->state & State_Open ? 0 : 270,
+                       option->state & State_Selected ? QPalette::HighlightedText : QPalette::ButtonText);
     case PE_PanelLineEdit: {
       const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
       if (frame && frame->lineWidth > 0) return drawField(*painter, *option);
@@ -199,6 +204,14 @@ QRect FXStyle::subControlRect(ComplexControl control, const QStyleOptionComplex*
     default:
       return {};
   }
+}
+
+/// Rows without a picture are as high as the others.
+QSize FXStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
+                                const QWidget* widget) const {
+  QSize out = QProxyStyle::sizeFromContents(type, option, size, widget);
+  if (type == CT_ItemViewItem) out.setHeight(std::max(out.height(), option->fontMetrics.height() + 4));
+  return out;
 }
 
 int FXStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {

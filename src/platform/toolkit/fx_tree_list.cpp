@@ -21,6 +21,7 @@ void addRows(const Items& items, QTreeWidgetItem* parent) {
     auto* row = new QTreeWidgetItem(parent, {item->getText().toQString()});
     if (const FXIcon* icon = item->getIcon()) row->setIcon(0, icon->toQIcon());
     addRows(item->children(), row);
+    row->setExpanded(!item->children().empty());
   }
 }
 
@@ -57,7 +58,6 @@ void FXTreeList::fill() {
   auto* tree = static_cast<FXWidget<QTreeWidget>*>(widget());
   tree->clear();
   addRows(items_, tree->invisibleRootItem());
-  tree->expandAll();
 }
 
 FXTreeItem* FXTreeList::appendItem(FXTreeItem* parent, std::unique_ptr<FXTreeItem> item) {
