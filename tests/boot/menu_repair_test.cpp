@@ -216,7 +216,16 @@ TEST(BootIniRepair, KeepsTwoWindowsApart) {
     return "[boot loader]\ndefault=" + path(second) + "\n[operating systems]\n" + path(first) + "=\"One\"\n" +
            path(second) + "=\"Other\"\n";
   };
-  for (const int first : {2, 1}) {  // written before the loss of the partition in front of both, or afterwards
+  const struct {
+    const char* what;
+    int one, other;
+    bool wasOtherLost;
+  } cases[] = {
+      {"written before the loss of the partition in front of them", 2, 3, false},
+      {"written afterwards", 1, 2, false},
+      {"a partition between them is still lost", 2, 4, true},
+  };
+  for (const auto& c : cases) {
     MadeCommit commit;
     const auto disk = commit.now->add();
     disk->add(63, 100)->number = 1;
@@ -224,12 +233,12 @@ TEST(BootIniRepair, KeepsTwoWindowsApart) {
     one->number = 2;
     other->number = 3;
     commit.wasThere(one)->number = 1;
-    commit.wasThere(other)->number = 2;
+    if (!c.wasOtherLost) commit.wasThere(other)->number = 2;
     for (const auto& windows : {one, other}) windows->files->put("WINDOWS/system32/ntoskrnl.exe", "");
     one->files->put("ntldr", "OS Loader V5.1");
-    one->files->put("boot.ini", menuFor(first, first + 1));
+    one->files->put("boot.ini", menuFor(c.one, c.other));
     EXPECT_TRUE(repairBootIni(commit.context, one).error.ok());
-    EXPECT_EQ(one->files->contents("boot.ini"), menuFor(2, 3)) << first;
+    EXPECT_EQ(one->files->contents("boot.ini"), menuFor(2, 3)) << c.what;
   }
 }
 

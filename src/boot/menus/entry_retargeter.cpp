@@ -145,19 +145,20 @@ PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, cons
   for (const PartitionPtr& partition : {hasNumbersOfSnapshot_ ? followed : named, named, followed}) {
     if (holdsFolder(partition, device.systemRoot)) return partition;
   }
-  // Otherwise the only one of the disk that has the folder, if this commit has added to the disk.
+  // Otherwise the only one of the disk that has the folder and no entry yet, if this commit has added to the disk.
   std::vector<PartitionPtr> partitions =
       disks.empty() ? std::vector<PartitionPtr>() : all(disks.front()->getPartitions());
   const auto isNew = [this](const PartitionPtr& each) {
     return isChangedPartition(context_, each) || isUnmatchedPartition(context_, each);
   };
   if (std::ranges::none_of(partitions, isNew)) return nullptr;
-  std::erase_if(partitions, [&](const PartitionPtr& each) { return !holdsFolder(each, device.systemRoot); });
+  std::erase_if(partitions, [&](const PartitionPtr& each) {
+    return !holdsFolder(each, device.systemRoot) || isKnown(startedSystems_, each, device.systemRoot);
+  });
   if (partitions.size() != 1) return nullptr;
-  // A Windows that is still lost, or on a disk that isn't plugged in, may have had a folder of the same name.
+  // A Windows on a disk that isn't plugged in may have had a folder of the same name.
   const auto& signature = device.location.diskSignature;
-  const bool isThatDisk = !signature || signature == disks.front()->getEngineValue261();
-  return isThatDisk && !isKnown(startedSystems_, partitions.front(), device.systemRoot) ? partitions.front() : nullptr;
+  return !signature || signature == disks.front()->getEngineValue261() ? partitions.front() : nullptr;
 }
 
 /// Where another disk still carries the old values, only the menus on the changed disk follow it.
