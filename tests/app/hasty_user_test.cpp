@@ -144,6 +144,25 @@ TEST_F(HastyUser, IsToldOfNamesThatChangeAndOfSpaceThatStaysUnexplained) {
   see("(“Archive”) is " + stem + "6 from now on");
 }
 
+TEST_F(HastyUser, IsToldOfNoNewNameThatTheSystemNeverGaveUp) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  outputOf(SALVADEX_SCRIPTS "/make-sample-disk " + disk.path());
+  const LoopDevice device(512 << 20);
+  outputOf("dd status=none bs=1M conv=sparse,fsync if=" + disk.path() + " of=" + device.path());
+  // As when entries are deleted while one behind them is in use.
+  device.readTable();
+  outputOf("delpart " + device.path() + " 5 && addpart " + device.path() + " 6 403456 131072");
+  const MountedFolder archive(device.partition(6));
+  start("SALVADEX_DISKS=" + device.path());
+  pass({welcome, mode, search});
+  press("Next");
+  see(summary);
+  EXPECT_FALSE(sees("will be called"));
+  press("Proceed");
+  see(back);
+  EXPECT_FALSE(sees("from now on"));
+}
+
 TEST_F(HastyUser, GetsAnUncertainFindOnlyByTickingIt) {
   startInTrouble("lost-btrfs");
   pass({welcome, mode});

@@ -1,5 +1,6 @@
 #include "app/wizard/recovery_plan.h"
 
+#include <functional>
 #include <set>
 
 #include "app/recovery/recovery_queue.h"
@@ -12,31 +13,34 @@
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
 
-PartitionNumbers readPartitionNumbers() {
+/// Of the partitions that are in the tables, by where they begin.
+static PartitionNames nameAllPartitions(const std::function<Processor::String()>& nameSelected) {
   const LuProcessor::SelectionGuard guard;
-  PartitionNumbers numbers;
+  PartitionNames names;
   lu_api_set(Do::selectDisk, 0);
   for (lu_api_set(Do::nextDisk, 0); const std::uint64_t disk = lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
     lu_api_set(Do::selectHolder, 0);
     for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
-      if (!lu_api_get(Ask::isPartition)) continue;
-      numbers[{disk, lu_api_get(Ask::firstSector)}] = LuProcessor::getLinuxNumber();
+      if (lu_api_get(Ask::isPartition)) names[{disk, lu_api_get(Ask::firstSector)}] = nameSelected().toWString();
     }
   }
-  return numbers;
+  return names;
 }
 
-std::vector<Renaming> findRenamings(const PartitionNumbers& before) {
+PartitionNames readPartitionNames() {
+  return nameAllPartitions([] { return LuProcessor::getPartitionName(LuProcessor::PartitionNameLinux); });
+}
+
+std::vector<Renaming> findRenamings(const PartitionNames& before) {
   const LuProcessor::SelectionGuard guard;
   std::vector<Renaming> renamings;
-  for (const auto& [place, number] : readPartitionNumbers()) {
+  const auto nameByTable = [] { return LuProcessor::getLinuxNameFor(LuProcessor::getLinuxNumber()); };
+  for (const auto& [place, name] : nameAllPartitions(nameByTable)) {
     const auto old = before.find(place);
-    if (old == before.end() || old->second == number) continue;
+    if (old == before.end() || old->second == name) continue;
     lu_api_set(Do::selectDisk, place.first);
     lu_api_set(Do::selectHolderAtSector, place.second);
-    renamings.push_back({LuProcessor::getLinuxNameFor(old->second).toWString(),
-                         LuProcessor::getLinuxNameFor(number).toWString(),
-                         LuProcessor::engineText(Ask::label).toWString()});
+    renamings.push_back({old->second, name, LuProcessor::engineText(Ask::label).toWString()});
   }
   return renamings;
 }

@@ -9,7 +9,7 @@
 /// A disk, by the engine's number, and a sector of it.
 using DiskPlace = std::pair<std::uint64_t, std::uint64_t>;
 /// Of the partitions that are in the tables, by where they begin.
-using PartitionNumbers = std::map<DiskPlace, std::uint32_t>;
+using PartitionNames = std::map<DiskPlace, Common::WString>;
 
 /// Logical partitions count in the order of their tables: one that comes back moves all behind it up.
 struct Renaming {
@@ -26,7 +26,9 @@ struct RecoveryPlan {
 };
 
 // On the engine's thread
-PartitionNumbers readPartitionNumbers();
-std::vector<Renaming> findRenamings(const PartitionNumbers& before);
+/// As the system calls them now, even where it still goes by an older table.
+PartitionNames readPartitionNames();
+/// Against the names that the tables give them.
+std::vector<Renaming> findRenamings(const PartitionNames& before);
 /// Without operations when a disk went away and took the queue with it.
 RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds);

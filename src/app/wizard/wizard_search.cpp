@@ -37,7 +37,7 @@ void WizardSearch::start(Method how, std::optional<std::vector<SearchRegion>> wh
     self->method = how;
     if (where) self->regions = std::move(*where);
     self->wasStopped_ = false;
-    self->numbersBefore_ = readPartitionNumbers();
+    self->namesBefore_ = readPartitionNames();
     self->startSearch();
     self->sendNews();
     self->post();
@@ -64,7 +64,7 @@ void WizardSearch::unlockDisks() {
 
 void WizardSearch::queueOnly(const std::set<DiskPlace>& places) {
   unqueueChosenPartitions(finds);
-  numbersBefore_ = readPartitionNumbers();  // a table may have been read anew
+  namesBefore_ = readPartitionNames();  // a table may have been read anew
   if (places.empty()) return;
   applyChosenPartitions(finds, [&](const FoundPartition& find) { return places.contains({find.disk, find.start}); });
 }

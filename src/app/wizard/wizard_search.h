@@ -54,7 +54,7 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   void queueOnly(const std::set<DiskPlace>& places);
   SearchNews getNews();
   /// What the queue makes of the names of partitions that were there already.
-  std::vector<Renaming> getRenamings() const { return findRenamings(numbersBefore_); }
+  std::vector<Renaming> getRenamings() const { return findRenamings(namesBefore_); }
 
  private:
   WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
@@ -66,7 +66,7 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   std::function<void(const SearchNews&)> tell_;  // GUI thread
   std::uint64_t lastNews_ = 0, serial_ = 0;
   bool wasStopped_ = false;
-  PartitionNumbers numbersBefore_;
+  PartitionNames namesBefore_;
   std::atomic<double> share_{0};
   std::atomic<std::uint64_t> lastStep_{0};  // when it ended
 };
