@@ -53,8 +53,10 @@ bool isStillToBeFilled(const holder& partition) {
 /// Null unless the system has mounted the volume and serves it.
 std::unique_ptr<rio_dir> openSystemMount(const holder& partition, Mode mode) {
   vol_handler* volume = systemVolumeOf(partition);
-  if (!volume || vol_handler::isLockedNow(volume)) return nullptr;
+  if (!volume) return nullptr;
+  // A new volume counts as locked, but where a partition in use was put back, the system has it mounted all the time.
   WString path = getVolumeMountPath(*volume);
+  if (path.empty() && vol_handler::isLockedNow(volume)) return nullptr;
   if (path.empty() && mode == Mode::systemOnly) path = getVolumeDevicePath(*volume);
   std::unique_ptr<rio_dir> root = path.empty() ? nullptr : winnt_dir().openDir(path.c_str());
   if (!root) return nullptr;
