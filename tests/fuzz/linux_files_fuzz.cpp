@@ -18,6 +18,7 @@ namespace {
 constexpr struct Kind {
   std::string_view name;
   const char *path, *sound;
+  bool isReadWithOthers = false;  // with the first two
 } kinds[] = {
     {"fstab", "etc/fstab",
      "/dev/sda5 / ext4 rw 0 1\nPARTUUID=00001001-06 /home ext4 rw # c\n/dev/disk/by-id/a-part7 none swap sw 0 0\n"
@@ -38,8 +39,10 @@ constexpr struct Kind {
      "title a\nlinux /k\ninitrd /i\n options 'root=/dev/sda5' ro\noptions\tresume=/dev/sda7 $kernelopts\n"
      "kernelopts=root=/dev/sda5 ro\n####"},
     {"crypttab", "etc/crypttab", "# a\nswap /dev/sda7 /dev/urandom swap\n\n b\t/dev/sda6 none luks\n"},
-    {"devicemap", "boot/grub/device.map", "(hd0) /dev/sda\n"},
-    {"devicelist", "etc/Quorvex/fstab_devices.meta", "/dev/sda5: PARTUUID=\"1\" UUID=\"2\"\n"},
+    {"devicemap", "boot/grub/device.map", "(hd0) /dev/sda\n", true},
+    {"devicelist", "etc/Quorvex/fstab_devices.meta", "/dev/sda5: PARTUUID=\"1\" UUID=\"2\"\n", true},
+    {"defaults", "etc/default/grub", "# root=/dev/sda5\nGRUB_CMDLINE_LINUX=\"ro resume=/dev/sda7\"\nA='root=/dev/sda5'",
+     true},
     {"editors", nullptr, nullptr},  // any of these, without a system around it: many times faster
 };
 const Kind* chosen;
@@ -106,7 +109,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   MadeLinux system("05fat 56root 67/home 78swap");
   MemoryDir& files = *system.root->files;
   files.put("k", "");
-  if (chosen->name.starts_with("device")) {
+  if (chosen->isReadWithOthers) {
     for (const Kind& reader : {kinds[0], kinds[1]}) files.put(reader.path, reader.sound);
   }
   files.put(chosen->path, text);
