@@ -36,6 +36,9 @@ inline constexpr std::uint32_t startedByNoMenu = 0x390055;
 inline constexpr std::uint32_t needsMbr = 0x390056;
 inline constexpr std::uint32_t otherIsActive = 0x390057;
 
+/// The text says what the user can do, in place of the usual advice.
+inline constexpr std::uint32_t advice = 0x390058;
+
 // The firmware's entries
 inline constexpr std::uint32_t noLoadOptions = 0x39000C;
 inline constexpr std::uint32_t bootEntryNotWritten = 0x390012;

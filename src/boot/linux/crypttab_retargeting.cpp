@@ -64,18 +64,22 @@ class CrypttabRetargeting {
     if (text != system_.crypttab) return {};  // it has followed already
 
     std::string followed = text;
+    TextsToWrite changes;
     const std::vector<Verdict> verdicts = judge(lines);
     for (std::size_t i = lines.size(); i-- > 0;) {  // so that the places before stay right
       const CryptLine& line = lines[i];
       const auto nameAnew = [&](PartitionInfo& info) { return repair_.nameByContents(info); };
-      followed.replace(line.place, line.device.size(),
-                       repair_.follow(line.device, verdicts[i], system_.root, nameAnew));
+      const std::string device = repair_.follow(line.device, verdicts[i], system_.root, nameAnew);
+      followed.replace(line.place, line.device.size(), device);
+      if (device != line.device) changes.emplace_back(device, line.device);
       reportIfLost(line, verdicts[i]);
     }
     if (followed == text) return {};
     return repair_.change(system_.root, Text::changedCrypttab, [&] {
       const Error cause = file_.replace(followed);
-      return cause.ok() ? cause : makeError(RetargetError::retargetingFailed, Text::crypttabNotChanged).setCause(cause);
+      if (cause.ok()) return cause;
+      return makeError(RetargetError::retargetingFailed, Text::crypttabNotChanged)
+          .setCause(repair_.adviseToWrite(system_.root, changes, cause));
     });
   }
 

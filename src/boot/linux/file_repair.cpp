@@ -30,6 +30,13 @@ static std::string makeChangeId() {
   return Common::Guid::createRandom(id) ? id.toString() : "";
 }
 
+std::string listTextsToWrite(const TextsToWrite& texts) {
+  std::string list;
+  for (const auto& [now, old] : texts)
+    list += Common::toUtf8(formatMessage(catalogueTexts[Text::nameToWrite], {now, old}));
+  return list;
+}
+
 FileRepair::FileRepair(const PartitionMapping& partitions, kel::RepairRun& run)
     : mapping(partitions), systems(viewOf(run)), runChangeId(makeChangeId()), run_(run) {}
 
@@ -119,13 +126,21 @@ std::string FileRepair::nameByContents(PartitionInfo& info) const {
 // The report
 
 Error FileRepair::change(const PartitionPtr& partition, TextId what, const std::function<Error()>& work) const {
-  Error error = Common::ErrorRecord::create(RetargetError::retargetingFailed);  // unless the run lets it begin
-  run_.change(systemOn(partition), what, partition, [&] {
-    error = checkAwake(partition);
-    if (error.ok()) error = work();
-    return kel::Repair{error, error.ok()};
-  });
+  const Error error = tryToChange(partition, what, work);
+  if (error.failed()) run_.reportTrouble(systemOn(partition), error);
   return error;
+}
+
+Error FileRepair::tryToChange(const PartitionPtr& partition, TextId what, const std::function<Error()>& work) const {
+  return run_.tryToChange(systemOn(partition), what, partition, [&] {
+    const Error asleep = checkAwake(partition);
+    return kel::changedUnless(asleep.failed() ? asleep : work());
+  });
+}
+
+Error FileRepair::adviseToWrite(const PartitionPtr& partition, const TextsToWrite& texts, const Error& cause) const {
+  const std::string name = Common::toUtf8(partition->getSecondName());
+  return makeError(kel::BootError::advice, Text::namesToWrite, {name, listTextsToWrite(texts)}).setCause(cause);
 }
 
 void FileRepair::note(const PartitionPtr& partition, const WString& text) const {

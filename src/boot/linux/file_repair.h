@@ -7,6 +7,11 @@
 
 namespace RestoreAnywhere {
 
+/// Pieces of a file as they have to be, each with what stands there now.
+using TextsToWrite = std::vector<std::pair<std::string, std::string>>;
+/// For a user who has to do it himself.
+std::string listTextsToWrite(const TextsToWrite& texts);
+
 class FileRepair {
  public:
   /// Reads the systems before any of their files is changed. One serves a whole run: a menu is judged by the fstabs,
@@ -36,6 +41,12 @@ class FileRepair {
   /// Carries out the change unless a system sleeps, and tells the user of it or of its failure.
   Common::Error change(const kel::PartitionPtr& partition, TextId what,
                        const std::function<Common::Error()>& work) const;
+  /// The same for what the system starts without: its failure is only answered.
+  Common::Error tryToChange(const kel::PartitionPtr& partition, TextId what,
+                            const std::function<Common::Error()>& work) const;
+  /// What the user can do about a file that couldn't be changed: a cause for the failure of that change.
+  Common::Error adviseToWrite(const kel::PartitionPtr& partition, const TextsToWrite& texts,
+                              const Common::Error& cause) const;
   /// Of a trouble that isn't the start's own, or that the text tells what to do about.
   void note(const kel::PartitionPtr& partition, const Common::WString& text) const;
   /// A trouble that names a device of a file.

@@ -61,18 +61,18 @@ Error retargetFstabOn(FileRepair& repair, const PartitionPtr& root) try {
   }
 
   const std::vector<Verdict> verdicts = judge(repair, *system);
-  bool isChanged = false;
+  TextsToWrite changes;
   for (std::size_t i = 0; i < verdicts.size(); ++i) {
     auto [number, entry] = system->mounts[i];
     const bool isAsRead = number < fstab->entryCount() && fstab->entry(number) == entry;
     if (!isAsRead || !remapFstabEntry(repair, root, entry, verdicts[i])) continue;
     fstab->setSpec(number, entry.spec);
-    isChanged = true;
+    changes.emplace_back(entry.spec + ' ' + entry.file, system->mounts[i].line.spec + ' ' + entry.file);
   }
-  if (!isChanged) return {};
+  if (changes.empty()) return {};
   const Error error = repair.change(root, Text::changedFstab, [&] {
     const Error cause = fstab->save();
-    return cause.ok() ? cause : failed(cause);
+    return cause.ok() ? cause : failed(repair.adviseToWrite(root, changes, cause));
   });
   if (error.ok()) repair.setChangeId(root);
   return error.ok() || error.code() == RetargetError::retargetingFailed ? error : failed(error);

@@ -8,6 +8,7 @@
 #include "boot/linux_menus/kernel_version.h"
 #include "boot/views/trace.h"
 #include "common/error_codes.h"
+#include "texts/boot_repair.h"
 #include "texts/linux_files.h"
 
 namespace RestoreAnywhere {
@@ -29,6 +30,9 @@ std::string withOption(std::string text, const std::string& old, const std::stri
   }
   return text;
 }
+
+/// The system takes the options of the kernels that it will install from these.
+const std::string kernelCmdlinePath = "/etc/kernel/cmdline", grubDefaultsPath = "/etc/default/grub";
 
 class MenuRetargeting {
  public:
@@ -127,25 +131,38 @@ class MenuRetargeting {
     menu_->followInDefaults(resume + first.resume, resume + entry.resumeParameter());
   }
 
-  /// The system takes the options of the kernels that it will install from files of its own.
   void followInNextMenu(const Entry& first) {
-    const std::string root = stripQuotes(first.root), resume = stripQuotes(first.resume);
+    const std::string root = stripQuotes(first.root);
+    TextsToWrite options;
+    for (const auto& [option, old, now] : {std::tuple(rootOption, root, first.entry->rootParameter()),
+                                           {resumeOption, stripQuotes(first.resume), first.entry->resumeParameter()}}) {
+      const std::string name(option);
+      if (!old.empty() && old != stripQuotes(now)) options.emplace_back(name + stripQuotes(now), name + old);
+    }
+    if (options.empty()) return;
+
+    const auto leaveToUser = [&](const std::string& files) {
+      const std::string list = listTextsToWrite(options);
+      repair_.note(file_.partition, formatMessage(catalogueTexts[Text::nextMenuHasOldNames], {files, list}));
+    };
     const kel::PartitionPtr home = first.rootVerdict.partition
                                        ? first.rootVerdict.partition
                                        : repair_.systems.findByContents(root, file_.partition->getDisk());
-    if (!home || !repair_.systems.on(home)) return;
-    for (const auto& [path, change] : {std::pair("etc/kernel/cmdline", Text::changedKernelCmdline),
-                                       {"etc/default/grub", Text::changedGrubDefaults}}) {
+    // Its root may lie on a logical volume, or in a file system that we can't read.
+    if (!home || !repair_.systems.on(home)) {
+      const auto both = formatMessage(catalogueTexts[Text::andTheLast], {kernelCmdlinePath, grubDefaultsPath});
+      return leaveToUser(Common::toUtf8(both));
+    }
+    for (const auto& [path, change] :
+         {std::pair(kernelCmdlinePath, Text::changedKernelCmdline), {grubDefaultsPath, Text::changedGrubDefaults}}) {
       PartitionFile file(home, path);
       std::string text;
-      if (file.read(text).failed()) continue;  // no system needs both
+      Error error = file.read(text);
+      if (error.code() == Common::ErrorCode::fileNotFound) continue;  // no system needs both
       std::string followed = text;
-      for (const auto& [option, old, now] : {std::tuple(rootOption, root, first.entry->rootParameter()),
-                                             {resumeOption, resume, first.entry->resumeParameter()}}) {
-        if (!old.empty())
-          followed = withOption(followed, std::string(option) + old, std::string(option) + stripQuotes(now));
-      }
-      if (followed != text) kel::traceFailure(repair_.change(home, change, [&] { return file.replace(followed); }));
+      for (const auto& [now, old] : options) followed = withOption(followed, old, now);
+      if (followed != text) error = repair_.tryToChange(home, change, [&] { return file.replace(followed); });
+      if (error.failed()) leaveToUser(path);
     }
   }
 

@@ -17,7 +17,7 @@
 namespace kel {
 namespace {
 
-using Common::Error;
+using Common::Error, Common::ErrorRecord;
 using Common::WString;
 
 void addOnce(std::vector<BootReport::Line>& lines, BootReport::Line line) {
@@ -36,7 +36,7 @@ Repair attempt(const std::function<Repair()>& work) {
 Repair attemptLocked(stddisk* disk, const std::function<Repair()>& work) {
   if (!disk) return attempt(work);
   if (!lockDiskVolume(disk, volumeLockOrdinary)) {
-    return {Common::ErrorRecord::createWide(DetectionError::smartLock, catalogueTexts[Text::systemDiskInUse])};
+    return {ErrorRecord::createWide(DetectionError::smartLock, catalogueTexts[Text::systemDiskInUse])};
   }
   Repair repair = attempt(work);
   const Error lost = unlockDiskVolume(disk, volumeLockOrdinary);
@@ -59,7 +59,10 @@ WString describe(const Error& error) {
 
 void addTrouble(BootReport& report, const WString& system, const Error& reason) {
   traceFailure(reason);
-  addOnce(report.troubles, {system, describe(reason) + u' ' + catalogueTexts[Text::useInstallationMedium]});
+  const Error advice = reason.find(BootError::advice);
+  const WString next = advice.failed() ? advice.describe() : WString(catalogueTexts[Text::useInstallationMedium]);
+  const WString why = describe(reason);
+  addOnce(report.troubles, {system, why == next ? why : why + u' ' + next});
 }
 
 bool RepairRun::isRecreated(const PartitionPtr& partition) const {
@@ -81,21 +84,24 @@ bool RepairRun::hasTrouble(const WString& system) const {
 
 void RepairRun::change(const WString& system, TextId what, const PartitionPtr& partition,
                        const std::function<Repair()>& work) {
-  if (!isComplete_) return addOnce(report_.troubles, {system, catalogueTexts[Text::repairLeftOut]});
+  if (const Error error = tryToChange(system, what, partition, work); error.failed()) reportTrouble(system, error);
+}
 
+Error RepairRun::tryToChange(const WString& system, TextId what, const PartitionPtr& partition,
+                             const std::function<Repair()>& work) {
+  const auto refusal = [](TextId why) { return ErrorRecord::createWide(BootError::advice, catalogueTexts[why]); };
+  if (!isComplete_) return refusal(Text::repairLeftOut);
   stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
-  if (disk && isDoubted(*disk, partition->getStartSector())) {
-    return addOnce(report_.troubles, {system, catalogueTexts[Text::repairKeptOffDoubtedFind]});
-  }
+  if (disk && isDoubted(*disk, partition->getStartSector())) return refusal(Text::repairKeptOffDoubtedFind);
   const Repair repair = attemptLocked(disk, work);
-  if (repair.error.failed()) reportTrouble(system, repair.error);
-  if (!repair.changed) return;
+  if (!repair.changed) return repair.error;
   WString diskName;
   if (disk) disk->getDeviceName(diskName);
   const Processor::String partitionName = partition ? partition->getSecondName() : WString();
   const Processor::String text =
       Processor::formatMessage(catalogueTexts[what], {partitionName, Processor::String(diskName)});
   addOnce(report_.changes, {system, text.toWString()});
+  return repair.error;
 }
 
 }  // namespace kel

@@ -10,7 +10,8 @@
 
 namespace kel {
 
-/// Says why the system may not start, and what the user can do.
+/// Says why the system may not start, and what the user can do: start an installation medium, unless a cause has other
+/// advice (BootError::advice).
 void addTrouble(BootReport& report, const Common::WString& system, const Common::Error& reason);
 
 class RepairRun {
@@ -31,6 +32,9 @@ class RepairRun {
   /// is reported for this system alone. In the text that names the change, {0} is the partition and {1} its disk.
   void change(const Common::WString& system, TextId what, const PartitionPtr& partition,
               const std::function<Repair()>& work);
+  /// The same, but why it failed is only answered.
+  Common::Error tryToChange(const Common::WString& system, TextId what, const PartitionPtr& partition,
+                            const std::function<Repair()>& work);
   void reportTrouble(const Common::WString& system, const Common::Error& reason) {
     addTrouble(report_, system, reason);
   }

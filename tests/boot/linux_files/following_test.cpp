@@ -8,6 +8,7 @@
 #include "boot/linux_mapping/uefi_location.h"
 #include "made_linux.h"
 
+using testing::EndsWith;
 using testing::IsEmpty;
 
 namespace {
@@ -290,6 +291,33 @@ TEST(MenuFollows, TogetherWithTheFilesThatTheNextKernelsOptionsComeFrom) {
   put("6", "7", [&](const char* path, const std::string& text) { EXPECT_EQ(files.contents(path), text); });
   EXPECT_EQ(report.changes.size(), 3u);
   EXPECT_THAT(report.troubles, IsEmpty());
+}
+
+TEST(MenuFollows, AndTheUserLearnsWhereItsNextUpdateHasTheOldNamesFrom) {
+  const struct {
+    const char *what, *root, *files;
+  } cases[] = {{"a root on a logical volume", "/dev/mapper/vg-root", "/etc/kernel/cmdline and /etc/default/grub"},
+               {"a root that can't be written", "UUID=55555555-5555-5555-5555-555555555555", "/etc/default/grub"}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MadeLinux system("05ext 56/boot 67swap 88root");
+    system.root->serial = std::string(16, '\x55');
+    system.root->files->put("etc/default/grub", "GRUB_CMDLINE_LINUX=resume=/dev/sda6");
+    system.root->files->volume().isReadOnly = true;
+    MemoryDir& boot = *system.at(6).files;
+    const auto menuFor = [&](const std::string& swap) {
+      return std::string("menuentry 'L' {\n\tlinux /k root=") + each.root + " resume=/dev/sda" + swap + "\n}\n";
+    };
+    boot.put("k", "");
+    boot.put("grub/grub.cfg", menuFor("6"));
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(boot.contents("grub/grub.cfg"), menuFor("7"));
+    EXPECT_EQ(troublesOf(report), "");
+    ASSERT_EQ(report.notes.size(), 1u);
+    EXPECT_THAT(Common::toUtf8(report.notes[0].text),
+                EndsWith(std::string("look for them in ") + each.files +
+                         ", and write there:\n• resume=/dev/sda7 in place of resume=/dev/sda6"));
+  }
 }
 
 TEST(MenuFollows, TheNodeOfItsDiskUnderUefi) {

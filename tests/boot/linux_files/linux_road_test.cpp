@@ -136,6 +136,25 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   }
 }
 
+TEST(LinuxRoad, TheFilesOfARunningSystemAreChangedThroughItsMount) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  ShiftingDisk disk;
+  disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}, {menuPath, menuFor(5)}});
+  for (const bool isWiped : {false, true}) {
+    SCOPED_TRACE(isWiped);
+    const LoopDevice device((disk.lastSector() + 1) * 512);
+    runTool("dd status=none bs=1M conv=fsync if=" + disk.path() + " of=" + device.path());
+    device.readTable();
+    const MountedFolder root(device.partition(5));
+    if (isWiped) runTool("dd status=none bs=512 count=1 conv=fsync if=/dev/zero of=" + device.path());
+
+    const RecoveryOutcome outcome = recover({&disk}, {.device = device.path()});
+    EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre(HasSubstr("the start menu"), HasSubstr("/etc/fstab")));
+    EXPECT_EQ(runTool("cat " + root.path() + "/etc/fstab"), fstabFor(6));
+    EXPECT_EQ(runTool("cat " + root.path() + '/' + menuPath), menuFor(6));
+  }
+}
+
 TEST(LinuxRoad, ANameThatFstabKnowsComesBackWithItsPartition) {
   SKIP_WITHOUT_LOOP_DEVICES();
   RootDisk disk("label: gpt\nsize=8M,name=system\nsize=4M,name=users\n");
@@ -204,8 +223,10 @@ TEST(LinuxRoad, AFullVolumeKeepsTheOldFile) {
     disk.fillRoot(disk.root, {{"etc/fstab", fstab}}, features);
     const RecoveryOutcome outcome = recover({&disk});
     EXPECT_THAT(outcome.lines(outcome.changes), IsEmpty());
-    EXPECT_THAT(outcome.lines(outcome.troubles),
-                ElementsAre(MatchesRegex("Testix 1: Its /etc/fstab couldn't.*free space.*")));
+    EXPECT_THAT(
+        outcome.lines(outcome.troubles),
+        ElementsAre(MatchesRegex("Testix 1: Its /etc/fstab couldn't.*free space.* do that now.*\n• /dev/sda6 / in "
+                                 "place of /dev/sda5 /\n.*")));
     EXPECT_TRUE(disk.readExt(disk.root, "etc/fstab") == fstab);
     EXPECT_NO_THROW(runTool("e2fsck -fn " + disk.volumeOf(disk.root)));
   }
