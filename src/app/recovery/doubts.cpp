@@ -164,7 +164,7 @@ class Weighing {
     };
     if (length == 0 || std::ranges::none_of(regions_, isReached)) return;
     const bool tellsLength = note.length != 0 || lengthOfLogicalAt(note.start) >= length;
-    volumes_.push_back({disk_.getNumber(), note.start, length, tellsLength, disk_.sectorSize(), kind, {}});
+    volumes_.push_back({disk_.getNumber(), note.start, length, tellsLength, disk_.sectorSize(), kind, {}, note.obstacle});
     disk_.getDeviceName(volumes_.back().diskName);
   }
 

@@ -95,8 +95,22 @@ WString withReason(const FoundPartition& find) {
   return fillText(Text::findWithReason, contentsAndPlaceOf(find), fillText(reasonOf(find), escapeMarkup(find.liesIn)));
 }
 
+TextId lineFor(ForeignVolume::Obstacle obstacle) {
+  switch (obstacle) {
+    case ForeignVolume::Obstacle::diskStart:
+      return Text::volumeFromDiskStartLine;
+    case ForeignVolume::Obstacle::diskEnd:
+      return Text::volumePastDiskEndLine;
+    case ForeignVolume::Obstacle::sectorSize:
+      return Text::tableForOtherSectorsLine;
+    case ForeignVolume::Obstacle::kind:
+      break;
+  }
+  return Text::foreignVolumeLine;
+}
+
 WString describeForeignVolume(const ForeignVolume& volume) {
-  return fillText(Text::foreignVolumeLine, escapeMarkup(volume.kind), escapeMarkup(volume.diskName),
+  return fillText(lineFor(volume.obstacle), escapeMarkup(volume.kind), escapeMarkup(volume.diskName),
                   formatSizeText(volume.start, volume.sectorSize),
                   volume.tellsLength ? formatSizeText(volume.length, volume.sectorSize) : Processor::String());
 }

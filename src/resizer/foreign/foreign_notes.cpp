@@ -238,13 +238,15 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
                                                                        : 0;
       volumes.push_back({0, std::min(length, sectors), 0, kindOf(signature)});
     } else if (!hasPartitions && foreignKindOf(signature).empty()) {
-      if (const std::uint64_t length = measureOwnVolume(disk)) volumes.push_back({0, length, 0, kindOf(signature)});
+      if (const std::uint64_t length = measureOwnVolume(disk))
+        volumes.push_back({.length = length, .kind = kindOf(signature), .obstacle = Obstacle::diskStart});
     }
   }
   for (const std::uint32_t size : {512, 4096}) {
     if (hasPartitions ? !hasMbrOnlyFor(size, disk) : !hasGptOnlyFor(size, disk)) continue;
     const std::string table = hasPartitions ? "MBR" : "GPT";
-    volumes.push_back({0, sectors, 0, table + " (" + std::to_string(size) + " B/sector)"});
+    const std::string kind = table + " (" + std::to_string(size) + " B/sector)";
+    volumes.push_back({.length = sectors, .kind = kind, .obstacle = Obstacle::sectorSize});
   }
 }
 
@@ -257,7 +259,12 @@ void ForeignNotes::addCutOff(const GenericPartitionInfo& volume) {
     return;
   }
   const std::uint64_t room = volume.drive->lastSector() + 1 - volume.start;
-  volumes.push_back({volume.start, room, volume.start, Common::toUtf8(nameOfType(whole.type)), false, true});
+  volumes.push_back({.start = volume.start,
+                     .length = room,
+                     .signature = volume.start,
+                     .kind = Common::toUtf8(nameOfType(whole.type)),
+                     .isCutOff = true,
+                     .obstacle = Obstacle::diskEnd});
 }
 
 void ForeignNotes::examineNextBoundary(Fdisk::SimpleDisk& disk, std::uint64_t sector) {

@@ -31,6 +31,14 @@ inline constexpr std::array<ForeignMark, 3> foreignMarks = {{
 /// Of one disk.
 class ForeignNotes {
  public:
+  /// Why no partition can lead to a volume.
+  enum class Obstacle : std::uint8_t {
+    kind,        // it isn't one that the program restores
+    diskStart,   // it begins with the disk
+    diskEnd,     // it reaches past the disk's end
+    sectorSize,  // not a volume: a table that was made for sectors of another size
+  };
+
   struct Volume {
     std::uint64_t start = 0;
     std::uint64_t length = 0;     // 0: it tells none; never past the disk's end
@@ -39,6 +47,7 @@ class ForeignNotes {
     bool mayBeSpare = false;   // the kind has spare superblocks that look just like the first
     bool isCutOff = false;     // it claims more than the disk has
     bool isEncrypted = false;  // whatever stands in the clear between its sectors isn't part of it
+    Obstacle obstacle = Obstacle::kind;
   };
 
   /// place: of the piece on the disk, in bytes.

@@ -46,6 +46,8 @@ std::string describe(const SearchedDisk& search) {
   }
   for (const ForeignVolume& noted : search.foreignVolumes) {
     text += " " + Common::toUtf8(noted.kind) + ":" + inMiB(noted.start, noted.length);
+    if (noted.obstacle == ForeignVolume::Obstacle::diskStart) text += "(from disk's start)";
+    if (noted.obstacle == ForeignVolume::Obstacle::diskEnd) text += "(past disk's end)";
   }
   return text.erase(0, 1);
 }
@@ -290,25 +292,25 @@ const Case cases[] = {
     // Inside volumes of our own kinds that no search finds.
     {"FilesOfAWholeDiskExt4WithASignedFirstSector",
      {at(0, 200, ext4), at(100, 8, swap), at(120, 8, fat16), emptyTable},
-     "100+8(in ext4) 120+8(in ext4) ext4:0+200",
+     "100+8(in ext4) 120+8(in ext4) ext4:0+200(from disk's start)",
      "dos",
      Sectors{},
      false},
     {"AFileOfAWholeDiskExt4ThatIsCutOff",
      {at(0, 300, ext4), shell("truncate -s 200M $disk"), at(100, 8, swap)},
-     "100+8(in ext4) ext4:0+200",
+     "100+8(in ext4) ext4:0+200(from disk's start)",
      "",
      Sectors{},
      false},
     {"AGptDiskThatWasCopiedToASmallerOne",
      {shell("truncate -s 300M $disk"), table("label: gpt\\n1M,20M\\n21M,200M"), at(1, 20, ext4), at(21, 200, ext4),
       shell("truncate -s 200M $disk")},
-     "1+20 Ext4:21+179",
+     "1+20 Ext4:21+179(past disk's end)",
      "gpt 1:1+20 2:21+179",
      Sectors{0, 1, 2, MiB - 33, MiB - 1}},
     {"AFileInAVolumeThatASmallerDiskCutsOff",
      {at(1, 20, ext4), at(21, 200, ext4), shell("truncate -s 200M $disk"), at(100, 10, ntfs)},
-     "1+20 100+10(in Ext4) Ext4:21+179",
+     "1+20 100+10(in Ext4) Ext4:21+179(past disk's end)",
      "dos 1:1+20"},
     {"AFileBehindAnEntryThatWasMadeAnewAndTooShort",
      {at(1, 100, ext4), at(60, 10, ntfs), at(101, 20, ext4), table("label: dos\\n1M,40M")},
