@@ -10,6 +10,8 @@
 #include "fsdrivers/framework/partition_image.h"
 #include "platform/linux/disks/private_mount.h"
 #include "platform/windows/winnt_dir.h"
+#include "resizer/foreign/raid_member.h"
+#include "resizer/recognition.h"
 
 using Common::Error;
 using Common::WString;
@@ -64,10 +66,19 @@ std::unique_ptr<rio_dir> openSystemMount(const holder& partition, Mode mode) {
   return root->takeError().code() == Common::ErrorCode::fileNotSupported ? nullptr : std::move(root);
 }
 
+/// Its files belong to the RAID.
+bool isHalfOfMirror(const holder& partition) {
+  PartitionParameters volume;
+  initDiskExtent(volume, partition.getDisk(), partition.first, partition.count);
+  volume.candidates = resizer::allTypes;
+  return resizer::ProbePartition(volume).ok() && resizer::isRaidMember(volume);
+}
+
 DriverPtr probePartition(DriverProbe probe, holder& partition, FileSystemMountHandler::Mount& mount) {
   mount.partitionId = partition.getId();
   mount.device = systemVolumeOf(partition) ? nullptr : partition.makePartitionImage();
   if (!mount.device) {
+    if (isHalfOfMirror(partition)) throw FileNotSupported();
     auto device = std::make_unique<PartitionDevice>(partition);
     throwIfFailed(device->lock());
     mount.device = std::move(device);

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <set>
+#include <tuple>
 
 #include "common/trace.h"
 #include "engine/archive/archive_computer.h"
@@ -18,6 +19,7 @@
 #include "platform/windows/layer.h"
 #include "resizer/candidates.h"
 #include "resizer/errors.h"
+#include "resizer/foreign/raid_member.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/recognition.h"
 
@@ -169,6 +171,11 @@ void VolumeRecords::computeVolumeRecord(const holder& partition, bool readsWhole
   const Error canceled = readFileSystem(parameters, readsWhole);
   parameters.drive = &disk;  // the handler may go before the record does
   if (canceled.failed()) return;
+  if (!volume && resizer::isRaidMember(parameters)) {
+    parameters = describePlace(disk, partition.first, partition.count, cancelFlag_);
+    parameters.candidates = 0;
+    std::ignore = resizer::ProbePartition(parameters);
+  }
   // No more than that the partition's type promised too much.
   if (parameters.error.code() == ErrorCode::invalidFileSystem) parameters.error = {};
   if (!readsWhole) {

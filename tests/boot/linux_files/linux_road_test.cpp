@@ -263,4 +263,18 @@ TEST(LinuxRoad, AHibernatedSystemIsLeftAsItIs) {
   EXPECT_EQ(disk.digest(), before);
 }
 
+TEST(LinuxRoad, HalfAMirrorIsLeftAsItIs) {
+  ShiftingDisk disk;
+  const MadePartition root = disk.was(disk.root);
+  const std::uint64_t blocks = root.count / 8, superblock = (root.count - 16) / 8 * 8;
+  disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}, {menuPath, menuFor(5)}}, {},
+                "ssv blocks_count " + std::to_string(blocks - 32));
+  std::array<std::uint32_t, 128> words{0xA92B4EFC, 1};
+  words[36] = static_cast<std::uint32_t>(superblock);
+  disk.setSector(root.start + superblock, std::as_bytes(std::span(words)));
+  const std::string before = disk.digest();
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(disk.digest(), before);
+}
+
 }  // namespace

@@ -1,0 +1,33 @@
+#include "resizer/foreign/raid_member.h"
+
+#include <boost/endian/buffers.hpp>
+
+#include "common/byte_view.h"
+#include "fdisk/buffer.h"
+
+namespace resizer {
+
+bool isRaidMember(const GenericPartitionInfo& partition) {
+  using boost::endian::little_uint32_buf_t, boost::endian::little_uint64_buf_t;
+  constexpr std::uint32_t magic = 0xA92B4EFC;
+  constexpr std::uint64_t piece = 512, smallest = 256;  // all places count in such pieces
+  if (!partition.drive || partition.type == FSType::none) return false;
+  const std::uint64_t unit = partition.drive->sectorSize(), size = partition.size * (unit / piece);
+  if (size < smallest) return false;
+  const std::uint64_t old = size / 128 * 128 - 128, place = (size - 16) / 8 * 8;
+  Fdisk::AlignedBuffer buffer(unit);
+  const auto isSuperblockAt = [&](std::uint64_t at, std::uint32_t major) {
+    const std::uint64_t sector = at * piece / unit;
+    if (sector < partition.fileSystemSize ||
+        partition.drive->io(IoOp::Read, partition.start + sector, buffer.data(), 1).failed()) {
+      return false;
+    }
+    const Common::ByteView bytes(buffer.data(), unit);
+    constexpr std::size_t ownPlace = 144;
+    return bytes.at<little_uint32_buf_t>(0)->value() == magic && bytes.at<little_uint32_buf_t>(4)->value() == major &&
+           (major == 0 || bytes.at<little_uint64_buf_t>(ownPlace)->value() == at);
+  };
+  return isSuperblockAt(old, 0) || isSuperblockAt(place, 1);
+}
+
+}  // namespace resizer
