@@ -192,13 +192,24 @@ Common::Error GetRemapDisk(const GenericPartitionInfo& source, std::unique_ptr<B
   });
 }
 
-std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition) {
+/// What the file system that the record names tells of itself.
+template <class Answer>
+static std::optional<Answer> ask(const GenericPartitionInfo& partition,
+                                 std::optional<Answer> (FSProcessor::*question)() const) {
   GenericPartitionInfo source = partition, found;
   source.candidates = 0;
-  std::optional<FileBirths> births;
+  std::optional<Answer> answer;
   const Common::Error error =
-      runEntry([&] { births = RecogniseFileSystem(source, found, Unreadable::isZeros)->ReadFileBirths(); });
-  return error.ok() ? births : std::nullopt;
+      runEntry([&] { answer = (*RecogniseFileSystem(source, found, Unreadable::isZeros).*question)(); });
+  return error.ok() ? answer : std::nullopt;
+}
+
+std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition) {
+  return ask(partition, &FSProcessor::ReadFileBirths);
+}
+
+std::optional<std::uint64_t> FindBirth(const GenericPartitionInfo& partition) {
+  return ask(partition, &FSProcessor::ReadBirth);
 }
 
 bool HasLostItsFolders(const GenericPartitionInfo& partition) {

@@ -116,19 +116,56 @@ class Weighing {
     return item;
   }
 
-  /// Whether somebody made it anew, and shorter than its volume. Where the next one begins at its end, a longer volume
-  /// is older than both.
-  bool mayBeTooShort(const holder& partition) const {
-    const std::uint64_t end = partition.first + partition.count, mebibyte = (1 << 20) / disk_.sectorSize();
+  const holder* partitionOver(std::uint64_t sector) const {
+    const holder* item = disk_.holders.head;
+    while (item && !(item->isPartition() && sector - item->first < item->count)) item = item->link.next;
+    return item;
+  }
+
+  /// Whether the next partition begins there, give or take what aligning takes. A volume that reaches over that place
+  /// is older than both, or newer than both.
+  bool hasNextAt(std::uint64_t end) const {
+    const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize();
     const auto isNext = [&](std::uint64_t first) { return first >= end && first - end <= mebibyte; };
-    const holder* next = partition.link.next;
+    const holder* next = disk_.holders.head;
     while (next && !(next->isPartition() && isNext(next->first))) next = next->link.next;
-    return !next && std::ranges::none_of(
-                        finds_, [&](const FoundPartition* find) { return isSound(*find) && isNext(find->start); });
+    return next || std::ranges::any_of(
+                       finds_, [&](const FoundPartition* find) { return isSound(*find) && isNext(find->start); });
+  }
+
+  /// Whether somebody made it anew, and shorter than its volume.
+  bool mayBeTooShort(const holder& partition) const { return !hasNextAt(partition.first + partition.count); }
+
+  /// Whether the find can't be part of the volume, nor have been there when that was made.
+  static bool isNewer(const FoundPartition& find, const Note& note) {
+    if (!isSound(find)) return false;
+    const bool reachesOut = note.isMirror && find.volumeEnd() > note.start + note.length;
+    // Whatever a mirror holds was written over the find's first sectors.
+    if (find.start == note.start && (note.erasesStart || reachesOut)) return true;
+    constexpr std::uint64_t day = 24 * 60 * 60;  // clocks differ by hours
+    const bool mayBePart = find.start >= note.start && !reachesOut;
+    return !mayBePart && note.lastUse != 0 && find.birth > note.lastUse + day;
+  }
+
+  /// The first sector that newer finds leave of a volume, and the one behind its last.
+  std::pair<std::uint64_t, std::uint64_t> restOf(const Note& note, std::uint64_t length) {
+    std::uint64_t first = note.start, end = note.start + length;
+    for (const FoundPartition* find : finds_) {
+      if (find->start >= end || find->volumeEnd() <= first || !isNewer(*find, note)) continue;
+      overwritten_.push_back({note, find});
+      if (find->start > first) {
+        end = find->start;
+      } else {
+        first = hasNextAt(find->volumeEnd()) ? end : std::min(find->volumeEnd(), end);
+      }
+    }
+    return {first, end};
   }
 
   std::uint64_t lengthOf(const Note& note) const {
     if (note.length != 0) {
+      const holder* over = partitionOver(note.start);
+      if (over && !mayBeTooShort(*over)) return 0;
       // What the disk has no room for is a file, with holes.
       const FoundPartition* host = note.isCutOff ? findAround(note.start, isSound) : nullptr;
       const holder* partition = partitionAt(note.start);
@@ -159,12 +196,12 @@ class Weighing {
     };
     if (note.mayBeSpare && std::ranges::any_of(volumes_, hasItAsSpare)) return;
     const std::uint64_t length = lengthOf(note);
-    const auto isReached = [&](const SearchRegion& r) {
-      return r.first < note.start + length && note.start < r.first + r.count;
-    };
-    if (length == 0 || std::ranges::none_of(regions_, isReached)) return;
+    const auto [first, end] = restOf(note, length);
+    const auto isReached = [&](const SearchRegion& r) { return r.first < end && first < r.first + r.count; };
+    if (first == end || std::ranges::none_of(regions_, isReached)) return;
     const bool tellsLength = note.length != 0 || lengthOfLogicalAt(note.start) >= length;
-    volumes_.push_back({disk_.getNumber(), note.start, length, tellsLength, disk_.sectorSize(), kind, {}, note.obstacle});
+    volumes_.push_back(
+        {disk_.getNumber(), first, end - first, tellsLength, disk_.sectorSize(), kind, {}, note.obstacle});
     disk_.getDeviceName(volumes_.back().diskName);
   }
 
@@ -187,6 +224,15 @@ class Weighing {
                                            volume.start + volume.length > find.start + find.length);
     });
     return found == volumes_.end() ? nullptr : &*found;
+  }
+
+  /// What lies where a newer find has taken the place of a foreign volume is as old as that, or was a file in it.
+  const Note* overwrittenVolumeOver(const FoundPartition& find) const {
+    const auto found = std::ranges::find_if(overwritten_, [&](const Overwritten& one) {
+      return find.start > one.by->start && find.start < one.by->volumeEnd() && find.start >= one.volume.start &&
+             find.start - one.volume.start < one.volume.length && !isNewer(find, one.volume);
+    });
+    return found == overwritten_.end() ? nullptr : &found->volume;
   }
 
   bool isGuest(const FoundPartition& find) const {
@@ -358,6 +404,8 @@ class Weighing {
     };
     if (const ForeignVolume* volume = foreignVolumeOver(find)) return set(Doubt::inForeignVolume, volume->kind);
     if (find.hasLostFolders) return set(Doubt::lostFolders, {});
+    if (const Note* volume = overwrittenVolumeOver(find))
+      return set(Doubt::inForeignVolume, Common::fromUtf8(volume->kind));
     if (const FoundPartition* host = doubtfulHostOf(find)) return set(Doubt::inOtherFind, host->details->label);
     if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);
     if (const holder* same = partitionLike(find)) return set(Doubt::copyOfPartition, same->getDeviceName());
@@ -387,6 +435,11 @@ class Weighing {
   std::vector<SearchRegion> regions_;
   std::vector<FoundPartition*> finds_;  // by start
   std::vector<ForeignVolume> volumes_;
+  struct Overwritten {
+    Note volume;
+    const FoundPartition* by;
+  };
+  std::vector<Overwritten> overwritten_;
 };
 
 }  // namespace

@@ -41,6 +41,7 @@ struct FoundPartition {
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
   std::optional<resizer::FileBirths> fileBirths;
+  std::uint64_t birth = 0;         // of its volume, in seconds since 1970; 0: it tells none
   std::uint64_t volumeLength = 0;  // what its file system takes; the partition may be longer
   std::uint64_t oldTable = 0;      // the sector of the one in front of it; 0: none
 };

@@ -77,6 +77,7 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   found.primary = found.details->has(FXQPartitionItem::isPrimary);
   found.hasLostFolders = resizer::HasLostItsFolders(volume);
   found.fileBirths = resizer::FindFileBirths(volume);
+  found.birth = resizer::FindBirth(volume).value_or(0);
   if (const std::optional<OldTable> table = findOldTable(disk, place)) found.oldTable = table->sector;
   return found;
 }

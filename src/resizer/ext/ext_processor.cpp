@@ -124,6 +124,11 @@ void ExtProcessor::takeKnownCounts(const GenericPartitionInfo& known) {
   processorFlags_ |= known.processorFlags;
 }
 
+std::optional<std::uint64_t> ExtProcessor::ReadBirth() const {
+  const std::uint32_t birth = readStructure<Superblock>(Superblock::place).creationTime.value();
+  return birth ? std::optional<std::uint64_t>(birth) : std::nullopt;
+}
+
 bool ExtProcessor::HasRootFolder() const {
   const auto super = readStructure<Superblock>(Superblock::place);
   const std::uint64_t blockSize = 1024u << super.blockSizeShift.value();

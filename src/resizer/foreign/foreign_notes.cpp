@@ -61,6 +61,8 @@ struct Superblock {
 struct Extent {
   std::uint64_t before;  // from the volume's start to the superblock
   std::uint64_t length;  // 0: not told
+  bool isMirror = false;
+  std::uint64_t lastUse = 0;  // in seconds since 1970
 };
 using Measure = std::optional<Extent>;  // nothing for a spare superblock
 
@@ -118,15 +120,18 @@ Measure measureApfs(const Superblock& super) {
 
 /// Versions 0.90 and 1.0 stand behind the data.
 Measure measureRaid(const Superblock& super) {
-  constexpr std::size_t major = 4, minor = 8, kibibytes = 32, dataStart = 128, dataSectors = 136, ownSector = 144;
+  constexpr std::size_t major = 4, minor = 8, oldLevel = 28, kibibytes = 32, oldLastUse = 128;
+  constexpr std::size_t level = 72, dataStart = 128, dataSectors = 136, ownSector = 144, lastUse = 192;
+  constexpr std::uint64_t mirror = 1, seconds = 0xFF'FFFF'FFFF;
   if (super.number<le32>(major) == 0 && super.number<le32>(minor) == 90) {
     const std::uint64_t data = super.number<le32>(kibibytes) * 1024;
-    return Extent{data, data + (64 << 10)};
+    return Extent{data, data + (64 << 10), super.number<le32>(oldLevel) == mirror, super.number<le32>(oldLastUse)};
   }
   const std::uint64_t own = super.number<le64>(ownSector);
   if (super.number<le32>(major) != 1 || own > super.place / pieceSize) return std::nullopt;
   const std::uint64_t dataEnd = super.number<le64>(dataStart) + super.number<le64>(dataSectors);
-  return Extent{own * pieceSize, product(std::max(dataEnd, own + 16), pieceSize)};
+  return Extent{own * pieceSize, product(std::max(dataEnd, own + 16), pieceSize), super.number<le32>(level) == mirror,
+                super.number<le64>(lastUse) & seconds};
 }
 
 /// Nothing for the first superblock.
@@ -150,6 +155,7 @@ struct Kind {
   Measure (*measure)(const Superblock&);
   bool mayBeSpare = false;
   bool isEncrypted = false;
+  bool erasesStart = false;
 };
 
 constexpr const char* linuxRaid = "linux_raid_member";
@@ -159,7 +165,7 @@ constexpr Kind kinds[] = {
     {"BitLocker", 424, "\x3B\xD6\x67\x49", measureBitLocker<440>, true, true},
     {linuxRaid, 0, "\xFC\x4E\x2B\xA9", measureRaid},
     {"xfs", 0, "XFSB", measureXfs},
-    {"btrfs", 64, "_BHRfS_M", measureBtrfs},
+    {"btrfs", 64, "_BHRfS_M", measureBtrfs, false, false, true},
     {"f2fs", 0, "\x10\x20\xF5\xF2", measureF2fs},
     {"zfs_member", 20, "\0\0\0\7version"sv, tellsNoLength<16 << 10>, true},
     {"bcache", 24, "\xC6\x85\x73\xF6\x4E\x1A\x45\xCA", tellsNoLength<4096>},
@@ -179,9 +185,16 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
     return std::nullopt;
   }
   const std::uint64_t length = extent->length / sectorSize;
-  return ForeignNotes::Volume{
-      start,           std::min(length, room), super.place / sectorSize, foreignKindOf(kind.signature),
-      kind.mayBeSpare, length > room,          kind.isEncrypted};
+  return ForeignNotes::Volume{.start = start,
+                              .length = std::min(length, room),
+                              .signature = super.place / sectorSize,
+                              .kind = foreignKindOf(kind.signature),
+                              .mayBeSpare = kind.mayBeSpare,
+                              .isCutOff = length > room,
+                              .isEncrypted = kind.isEncrypted,
+                              .erasesStart = kind.erasesStart,
+                              .isMirror = extent->isMirror,
+                              .lastUse = extent->lastUse};
 }
 
 bool isOfLibraryAlone(const std::string& signature) {

@@ -72,6 +72,8 @@ class FSProcessor {
   virtual bool HasRootFolder() const { return true; }
   /// Of some of the first files. Nothing for a type whose ids are never given twice.
   virtual std::optional<FileBirths> ReadFileBirths() const { return std::nullopt; }
+  /// When the volume was made, in seconds since 1970. Nothing for a type that doesn't tell.
+  virtual std::optional<std::uint64_t> ReadBirth() const { return std::nullopt; }
   /// Those of its first sectors that it can be used without, and that ReadSuperblock doesn't insist on.
   virtual bool HasValidChecksums() const { return true; }
 

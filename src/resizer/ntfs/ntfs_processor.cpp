@@ -69,6 +69,15 @@ std::optional<FileBirths> NTFSProcessor::ReadFileBirths() const {
   return births;
 }
 
+std::optional<std::uint64_t> NTFSProcessor::ReadBirth() const {
+  constexpr std::uint64_t ticksPerSecond = 10'000'000, from1601To1970 = 11'644'473'600;
+  const FileRecord record = MasterFileTable(*this, geometry(), mftCluster_).Load(MftFile);
+  const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
+  const auto times = information ? information->content.at<Timestamps>(0) : std::nullopt;
+  const std::uint64_t birth = times ? times->creation.value() / ticksPerSecond : 0;
+  return birth > from1601To1970 ? std::optional(birth - from1601To1970) : std::nullopt;
+}
+
 void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {
   FSProcessor::GetPartitionInfo(info);
   info.typeValue1 = census_.bootClusters * sectorsPerBlock_;

@@ -74,6 +74,7 @@ class NTFSProcessor : public FSProcessor {
   void ReadAll() override;
   bool HasRootFolder() const override;
   std::optional<FileBirths> ReadFileBirths() const override;
+  std::optional<std::uint64_t> ReadBirth() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
 

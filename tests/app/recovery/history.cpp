@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 
 #include "engine/lu_api.h"
 #include "fdisk/buffer.h"
@@ -37,21 +38,27 @@ Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count) {
       "; rm $disk.part");
 }
 
-Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version) {
+Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, unsigned daysUnused) {
   std::array<std::uint32_t, 1024> words{0xA92B4EFC};
   const auto number = [](std::uint64_t value) { return static_cast<std::uint32_t>(value); };
+  constexpr std::uint32_t mirror = 1;
+  const std::uint32_t lastUse = number(std::time(nullptr)) - daysUnused * 24 * 60 * 60;
   std::uint64_t place = version == "1.2" ? 8 : (count - 16) / 8 * 8;
   if (version == "0.90") {
     place = count / 128 * 128 - 128;
     words[2] = 90;
     words[5] = number(first + 1);  // of the array's id
+    words[7] = mirror;
     words[8] = number(place / 2);
+    words[32] = lastUse;
   } else {
     words[1] = 1;
     words[4] = number(first + 1);
+    words[18] = mirror;
     words[32] = version == "1.2" ? MiB : 0;
     words[34] = number(version == "1.2" ? count - MiB : place);
     words[36] = number(place);
+    words[48] = lastUse;
   }
   return [=](DiskImage& disk) {
     if (version == "1.2") zeroed(first, 8)(disk);

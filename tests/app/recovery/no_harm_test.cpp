@@ -136,7 +136,8 @@ TEST(WholeDiskVolumes, AreLeftToWhoeverHoldsThem) {
 TEST(ForeignPartitions, SayWhatTheyHold) {
   DiskImage disk(diskSectors);
   build(disk, {table("label: gpt\\n1M,40M\\n,40M\\n,10M\\n,10M\\n,10M\\n,10M"), at(1, 40, btrfs), at(41, 40, xfs),
-               at(81, 10, luks), raidMember(91 * MiB, 10 * MiB, "1.0"), at(101, 10, ext4)});
+               at(81, 10, luks), volume(91 * MiB, 10 * MiB - 128, ext4), raidMember(91 * MiB, 10 * MiB, "1.0"),
+               at(101, 10, ext4)});
   const SearchedDisk search(disk.path(), undelete_class::quick);
   std::vector<std::string> kinds;
   for (const std::uint64_t first : {1, 41, 81, 91, 101, 111}) {
@@ -320,6 +321,29 @@ const Case cases[] = {
      {at(1, 199, btrfs), at(1, 40, ntfs), table("label: dos\\n1M,40M"), at(41, 50, ext4), at(100, 20, ext4)},
      "41+50 100+20",
      "dos 1:1+40 2:41+50 3:100+20"},
+    {"LostPartitionsOverALongerBtrfs",
+     {emptyTable, at(1, 199, btrfs), at(1, 40, ntfs + " -p 2048 -H 255 -S 63"), at(41, 50, ext4), at(100, 20, ext4)},
+     "1+40 41+50 100+20",
+     "dos 1:1+40 2:41+50 3:100+20"},
+    {"ALostPartitionOverALongerBtrfsWithAFileBehindIt",
+     {emptyTable, at(1, 199, btrfs), at(1, 40, ntfs + " -p 2048 -H 255 -S 63"), at(100, 20, ext4)},
+     "1+40 100+20(in Btrfs) Btrfs:41+159",
+     "dos 1:1+40"},
+    {"LostPartitionsOverAnOldRaid",
+     {emptyTable, raidMember(30 * MiB, 60 * MiB, "1.0", 9), at(1, 50, ntfs + " -p 2048 -H 255 -S 63"), at(51, 80, ext4)},
+     "1+50 51+80",
+     "dos 1:1+50 2:51+80"},
+    {"RemainsUnderARaidThatWasInUseSince",
+     {emptyTable, at(1, 50, ntfs + " -p 2048 -H 255 -S 63"), at(51, 80, ext4), raidMember(30 * MiB, 60 * MiB, "1.2")},
+     "1+50(in Linux RAID) 51+80(in Linux RAID) Linux RAID:30+60",
+     "dos",
+     Sectors{},
+     false},
+    {"ADiskOfAServerThatBecameOnePartition",
+     {emptyTable, raidMember(MiB, 20 * MiB, "0.90", 9), raidMember(30 * MiB, 100 * MiB, "1.2", 9), at(31, 99, ext4),
+      at(1, 199, exFat)},
+     "1+199 31+99(in Linux RAID) Linux RAID:30+100",
+     "dos 1:1+199"},
     {"AnEmptyPartitionOverTheHeadOfALongerExt4",
      {at(1, 199, ext4), table("label: dos\\n1M,60M"), at(61, 20, ext4), at(131, 20, ext4)},
      "1+199(over 1) 61+20 131+20",
