@@ -251,10 +251,19 @@ class Weighing {
            (find.start - host.start) % (4 * mebibyte) == mebibyte;
   }
 
+  /// Where a volume was before it was moved, its old files say nothing of its new place.
+  bool liesInOldPlaceOf(const FoundPartition& find, const FoundPartition& host) const {
+    return findAround(host.start, [&](const FoundPartition& other) {
+      return &other != &find && isSound(other) && other.isSameVolume(find);
+    });
+  }
+
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
   /// overwrote it.
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
     return findAround(find.start, [&](const FoundPartition& host) {
+      const bool holdsFiles = host.details->fileSystem != resizer::FSType::linuxSwap;
+      if (!holdsFiles || liesInOldPlaceOf(find, host)) return false;
       const holder* partition = partitionAt(host.start);
       const bool isOlder = partition && !mayBeTooShort(*partition);
       return isGuest(find) || isLogicalVolume(find, host) ||
