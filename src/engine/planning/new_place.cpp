@@ -11,13 +11,23 @@ static bool hasLargePhysicalSectors(const stddisk& disk) {
   return logical && physical >= 2 * logical && physical % logical == 0;
 }
 
+std::uint32_t unitToKeep(const holder* partition) {
+  constexpr std::uint32_t oldSectorSize = 512;  // of others a cylinder has 63 MiB, and no system asks for them
+  const std::uint32_t unit = detectHolderAlignmentMode(partition);
+  if (unit != unitCylinder || !partition->getDisk()) return unit;
+  const stddisk& disk = *partition->getDisk();
+  std::uint64_t last = partition->first + partition->count - 1;
+  const bool endsOnCylinder = alignSectorNumberInUnits(isCylinderEnd, last, disk, unitCylinder);
+  return endsOnCylinder && disk.sectorSize() == oldSectorSize ? unitCylinder : unitFixed;
+}
+
 /// What other partitions of the disk say; unitUnknown when there are none.
 static std::uint32_t unitOfOthers(const stddisk& disk) {
   std::uint32_t found = unitUnknown;
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     if (!item->isPartition()) continue;
     if (isHolderOnModernBoundary(*item)) return unitFixed;
-    found = unitCylinder;
+    if (found != unitCylinder) found = unitToKeep(item);
   }
   return found;
 }
@@ -100,9 +110,11 @@ std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limit
     return place == known.first && known.count ? known.start : startBehind(place);
   };
   std::uint64_t first = keepsStart ? known.first : std::max(first_, aligned(cylinderStartDown, wanted.first));
-  const std::uint64_t least = startOf(first) - first + limits.minimum;
   // From any other area the way to its end leads over a neighbour.
   const bool endsHere = known.count && known.end() > area_.first && known.end() <= area_.end();
+  if (endsHere && wanted.first > known.first) first = std::max(first, known.first);
+  if (endsHere && wanted.first && wanted.first < known.first) first = std::min(first, known.first);
+  const std::uint64_t least = startOf(first) - first + limits.minimum;
   const bool keepsEnd = wanted.count && endsHere && wanted.end() == known.end() && known.end() >= first + least;
   const std::uint64_t areaEnd = keepsStart || keepsEnd ? std::max(end_, known.end()) : end_;
   const std::uint64_t count = wanted.count ? std::max(wanted.count, least) : 0;
@@ -122,6 +134,11 @@ std::optional<Placement> AlignedRoom::fit(Extent wanted, const SizeLimits& limit
   if (end - start > limits.maximum) {
     end = std::min(start + alignSector(start, limits.maximum, false), end);
     if (end - start - limits.maximum > limits.slack) end = start + alignSector(start, limits.maximum, true);
+  }
+  if (limits.before.isCutTo(wanted.count)) {
+    end = std::min(end, start + std::max(limits.before.own, limits.minimum));
+  } else {
+    end = std::max(end, std::min(start + limits.before.own, area_.end()));
   }
   if (end <= start || end - start < limits.minimum) return std::nullopt;
   Placement placement;

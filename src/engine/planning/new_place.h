@@ -23,6 +23,8 @@ struct AlignmentWish {
   std::uint32_t areaUnit = unitUnknown;
 };
 
+/// The unit in which a partition goes on when it changes or is copied. Cylinders are only for those that lie on them.
+std::uint32_t unitToKeep(const holder* partition);
 AlignmentSetting chooseAlignmentMode(const AlignmentWish& wish, const stddisk& disk);
 
 bool beginsPhysicalSector(const stddisk& disk, std::uint64_t sector);
@@ -40,9 +42,17 @@ struct KnownPlace : Extent {
   std::uint64_t start = 0;  // of its own sectors, behind the table
 };
 
+/// Of a partition that is changed or copied; 0 for a new one.
+struct LengthBefore {
+  std::uint64_t own = 0, withTable = 0;
+  /// A length of 0 means all there is.
+  bool isCutTo(std::uint64_t length) const { return length && length < withTable; }
+};
+
 struct SizeLimits {
   std::uint64_t minimum = 1, maximum = 1;
   std::uint64_t slack = ~std::uint64_t{0};  // how far past the maximum it may reach, to end on a border
+  LengthBefore before;                      // no border makes it longer if it is to be cut, nor else shorter
 };
 
 /// The room for one kind of partition in a free area, between two borders of the alignment.

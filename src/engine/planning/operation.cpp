@@ -28,7 +28,7 @@ void beginOperation(EngineState& state) {
   operation.options.type = resizer::FSType::fat16;
   if (const holder* selected = state.currentHolder.get(); selected && selected->isPartition()) {
     operation.alignment.sourceDisk = getHolderDiskNumber(selected);
-    operation.alignment.sourceUnit = detectHolderAlignmentMode(selected);
+    operation.alignment.sourceUnit = unitToKeep(selected);
   }
   state.selectHolder(nullptr);  // queries answer for the operation
 }
@@ -87,7 +87,7 @@ Error beginOperation(EngineState& state, std::uint32_t kind) {
   operation.disk = disk.getNumber();
   operation.isPrimary = selected->isPrimary();
   operation.alignment.sourceDisk = operation.disk;
-  operation.alignment.sourceUnit = detectHolderAlignmentMode(selected);
+  operation.alignment.sourceUnit = unitToKeep(selected);
   std::uint64_t first = 0;
   getHolderExtent(*selected, first, operation.length);
   operation.sourceSectorSize = disk.sectorSize();

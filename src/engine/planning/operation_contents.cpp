@@ -109,6 +109,22 @@ Error calculateOperation(const Involved& involved, const resizer::DestinationOpt
   return refusal.failed() ? engineFailure(EngineError::sizesUnknown, refusal, &disk) : Error();
 }
 
+/// Old systems take a FAT16 partition for damaged if it is much longer than its file system.
+static bool isCutToFileSystem(const PartitionOperation& operation) {
+  return operation.options.type == FSType::fat16 && !operation.flag111;
+}
+
+LengthBefore lengthBefore(const PartitionOperation& operation, const Involved& involved, const stddisk& disk) {
+  const holder* item = involved.source ? involved.source : involved.partition;
+  if (!item || (isCutToFileSystem(operation) && involved.contents.type != FSType::fat16)) return {};
+  const auto sectorsHere = [&](std::uint64_t count) {
+    return (count * item->getDisk()->sectorSize() + disk.sectorSize() - 1) / disk.sectorSize();
+  };
+  std::uint64_t first = 0, count = 0;
+  getHolderExtent(*item, first, count);
+  return {sectorsHere(item->count), sectorsHere(count)};
+}
+
 Error computeSizeLimits(const PartitionOperation& operation, const Involved& involved, stddisk& disk,
                         const Extent& room, SizeLimits& limits) {
   resizer::DestinationOptions options = chooseOptions(operation, involved, disk, room.first);
@@ -120,7 +136,7 @@ Error computeSizeLimits(const PartitionOperation& operation, const Involved& inv
   // A boot record may count sectors behind the last cluster. Mere sectors may have any number of others behind them.
   const auto lengthOf = [](const PartitionParameters& p) { return std::max(p.fileSystemSize, p.bootSectorSize); };
   limits = {lengthOf(smallest), options.type == FSType::none ? room.count : lengthOf(largest)};
-  // Old systems take a FAT16 partition for damaged if it is much longer than its file system.
-  if (options.type == FSType::fat16 && !operation.flag111) limits.slack = largest.sectorsPerBlock - 1;
+  if (isCutToFileSystem(operation)) limits.slack = largest.sectorsPerBlock - 1;
+  limits.before = lengthBefore(operation, involved, disk);
   return {};
 }

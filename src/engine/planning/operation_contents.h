@@ -37,6 +37,8 @@ resizer::DestinationOptions chooseOptions(const PartitionOperation& operation, c
 /// What would lie there afterwards.
 [[nodiscard]] Common::Error calculateOperation(const Involved& involved, const resizer::DestinationOptions& options,
                                                stddisk& disk, const Extent& place, PartitionParameters& result);
+/// Of the partition that changes or is copied, in sectors of the disk that it comes to.
+LengthBefore lengthBefore(const PartitionOperation& operation, const Involved& involved, const stddisk& disk);
 /// How long a partition may be that begins where the room does.
 [[nodiscard]] Common::Error computeSizeLimits(const PartitionOperation& operation, const Involved& involved,
                                               stddisk& disk, const Extent& room, SizeLimits& limits);

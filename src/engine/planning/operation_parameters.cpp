@@ -59,7 +59,7 @@ static void selectOperationArea(EngineState& state, CommandCall& call) {
   operation.letter = {area->getLiveLetter(), !isDriveLetter(area->getLiveLetter())};
   operation.alignment.sectors = 0;
   operation.alignment.mode = alignAsArea;
-  operation.alignment.areaUnit = detectHolderAlignmentMode(area);
+  operation.alignment.areaUnit = unitToKeep(area);
 }
 
 // Contents.

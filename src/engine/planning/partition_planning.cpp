@@ -207,6 +207,7 @@ class Evaluation {
   Error measure(const AlignedRoom& room, const Extent& area, SizeLimits& limits);
   void measureAsItIs(bool canChange);
   holder* tryPlace(Placement place, Error& reason);
+  std::optional<Placement> fitOffBorders(const Extent& area, bool isPrimary) const;
   holder* tryArea(const Extent& area, bool isPrimary, Error& reason);
   holder* tryGroup(Error& reason);
   holder* findPlace(Error& reason);
@@ -293,6 +294,14 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
   return made;
 }
 
+/// In an area that is just large enough, a partition would lose sectors to the borders, or find no room at all.
+std::optional<Placement> Evaluation::fitOffBorders(const Extent& area, bool isPrimary) const {
+  const AlignedRoom room(disk_, area, isPrimary, {0, unitSector});
+  SizeLimits limits;
+  const Error refusal = computeSizeLimits(operation_, involved_, disk_, {room.start(), room.maximum()}, limits);
+  return refusal.ok() ? room.fit({operation_.start, operation_.length}, limits, involved_.known) : std::nullopt;
+}
+
 /// Null without a reason when the area has no room for it.
 holder* Evaluation::tryArea(const Extent& area, bool isPrimary, Error& reason) {
   const AlignedRoom room(disk_, area, isPrimary, chooseAlignmentMode(operation_.alignment, disk_));
@@ -302,8 +311,16 @@ holder* Evaluation::tryArea(const Extent& area, bool isPrimary, Error& reason) {
   } else {
     reason = measure(room, area, limits);
   }
-  if (reason.failed() || limits.maximum == 0) return nullptr;
-  const std::optional<Placement> place = room.fit({operation_.start, operation_.length}, limits, involved_.known);
+  std::optional<Placement> place;
+  if (reason.ok() && limits.maximum) {
+    place = room.fit({operation_.start, operation_.length}, limits, involved_.known);
+  }
+  const LengthBefore before = isAsItIs_ ? LengthBefore() : lengthBefore(operation_, involved_, disk_);
+  const bool holdsAll = before.own && before.own + !isPrimary <= area.count && !before.isCutTo(operation_.length);
+  if (holdsAll && (!place || place->length < before.own)) {
+    place = fitOffBorders(area, isPrimary);
+    if (place) reason = {};
+  }
   return place ? tryPlace(*place, reason) : nullptr;
 }
 

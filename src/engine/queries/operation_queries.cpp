@@ -141,7 +141,7 @@ static bool isInWork(const EngineState& state) {
   return id && (id == state.operation->partition || id == state.operation->made);
 }
 
-/// The alignment that an operation on the partition has, or would begin with.
+/// The alignment that an operation on the partition has. Before one, what lies on no border is measured by cylinders.
 static AlignmentSetting alignmentFor(const EngineState& state, const holder& partition) {
   if (isInWork(state)) return alignmentOf(*state.operation);
   AlignmentWish wish{.sourceDisk = getHolderDiskNumber(&partition),
