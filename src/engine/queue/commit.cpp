@@ -151,16 +151,21 @@ static bool isLost(const JournalRecord& record) {
          record.refusal.code() != EngineError::noOperation;  // then it was the beginning that was refused
 }
 
-/// What the last replay refused is known before anything is written. Lost partitions are put back each for itself, and
-/// without a label or a file all else is as it should be. But a partition may be deleted for the sake of a copy, before
-/// it or after it: then all of it is done or nothing.
-static Error findObstacle(EngineState& state) {
+/// Lost partitions are put back each for itself.
+static bool isEachForItself(const EngineState& state) {
   const auto putsBack = [](const OperationRecord& record) { return record.kind == EngineCommand::setPlacementMode; };
-  const bool isEachForItself = !state.operationRecords.empty() && std::ranges::all_of(state.operationRecords, putsBack);
+  return !state.operationRecords.empty() && std::ranges::all_of(state.operationRecords, putsBack);
+}
+
+/// What the last replay refused is known before anything is written. Without a lost partition, a label or a file all
+/// else is as it should be. But a partition may be deleted for the sake of a copy, before it or after it: then all of
+/// it is done or nothing.
+static Error findObstacle(EngineState& state) {
   if (state.cancelRequested) return {};  // then nothing is carried out anyway
+  const bool canDoWithout = isEachForItself(state);
   for (auto record = state.journal.begin(); record != state.journal.cursor(); ++record) {
     if (record->refusal.code() == EngineError::refusedWhileLocked) return record->refusal;
-    if (!isEachForItself && isLost(*record) && isFatalCommitError(record->refusal)) return record->refusal;
+    if (!canDoWithout && isLost(*record) && isFatalCommitError(record->refusal)) return record->refusal;
   }
   return {};
 }
@@ -171,15 +176,18 @@ struct Outcome {
   bool isComplete = true;  // whatever was begun is done
 };
 
-/// Ends with a fatal failure, or when the user cancels.
+/// Ends with a fatal failure, or when the user cancels. Lost partitions are still put back on the other disks.
 static Outcome runQueue(EngineState& state) {
   Journal& journal = state.journal;
+  const bool goesOnElsewhere = isEachForItself(state);
+  std::set<std::uint32_t> failedDisks;
   Outcome outcome;
   const auto cancel = [&] { return Outcome{outcome.failure.ok() ? canceled() : outcome.failure, false}; };
   for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
     // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
     if (state.cancelRequested && record.code != EngineCommand::endOperation) return cancel();
+    if (record.placement && failedDisks.contains(record.placement->disk)) record.placement.reset();
     state.runningRecord = &record;
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
@@ -189,7 +197,9 @@ static Outcome runQueue(EngineState& state) {
     keepFirst(outcome.failure, error);
     if (record.wasRefused() || error.ok()) continue;
     outcome.isComplete = false;
-    if (isFatalCommitError(error)) break;
+    if (!isFatalCommitError(error)) continue;
+    if (!goesOnElsewhere || !record.placement) break;
+    failedDisks.insert(record.placement->disk);
   }
   return outcome;
 }
