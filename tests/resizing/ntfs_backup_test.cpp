@@ -16,7 +16,8 @@ namespace {
 using resizer::Bitmap;
 using resizer::NTFSProcessor;
 
-/// Once it knows what will be read, it asks for that from the end backwards.
+/// Once it knows what will be read, it asks for that from the end backwards, and now and then for what isn't ours or
+/// was read before: in a real one others save that, but it may be seen until they do.
 class Snapshot : public Fdisk::SnapshotVolume {
  public:
   explicit Snapshot(Volume& volume) : volume_(volume) {
@@ -25,6 +26,7 @@ class Snapshot : public Fdisk::SnapshotVolume {
   }
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     for (std::uint64_t i = 0; isAnnounced_ && i < count; ++i) strayReads += !waiting.erase(first + i);
+    lastRead_ = first;
     return volume_.io(operation, first, buffer, count);
   }
   Common::Error setBitmap(std::uint64_t, std::uint64_t unit, std::uint64_t count, const std::byte* bits) override {
@@ -36,7 +38,9 @@ class Snapshot : public Fdisk::SnapshotVolume {
   }
   Common::Error nextPendingRead(SnapshotVolume*& volume, std::uint64_t& sector) override {
     volume = asks && !waiting.empty() ? this : nullptr;
-    if (volume) sector = *waiting.rbegin();
+    if (!volume) return {};
+    const std::uint64_t requests[] = {*waiting.rbegin(), lastSector(), *waiting.rbegin(), lastRead_};
+    sector = requests[requests_++ % 4];
     return {};
   }
   Common::Error getOpenedFileIds(std::vector<std::uint64_t>& ids) override {
@@ -55,6 +59,8 @@ class Snapshot : public Fdisk::SnapshotVolume {
  private:
   Volume& volume_;
   bool isAnnounced_ = false;
+  std::uint64_t lastRead_ = 0;
+  unsigned requests_ = 0;
 };
 
 struct Opened : NTFSProcessor {

@@ -213,8 +213,7 @@ std::uint64_t FSProcessor::NextSnapshotRequest() const {
   Fdisk::SnapshotVolume* volume = nullptr;
   std::uint64_t sector = noRequest;
   checkSnapshot(snapshot().nextPendingRead(volume, sector));
-  if (volume && volume != drive_) throw SnapshotError();
-  return volume ? sector : noRequest;
+  return volume == drive_ ? sector : noRequest;  // those of other volumes are saved by the group
 }
 
 std::vector<std::uint64_t> FSProcessor::GetChangedFileList() const {

@@ -18,22 +18,21 @@ class NTFSProcessor::SinglePass {
  private:
   /// One of the three values that are read. Its units are records or clusters.
   struct Value {
-    Value(StoredRunlist where, std::uint64_t size, std::uint64_t count, const char* unitName)
-        : runs(std::move(where)), unitSize(size), processed(count), unit(unitName) {
+    Value(StoredRunlist where, std::uint64_t size, std::uint64_t count)
+        : runs(std::move(where)), unitSize(size), processed(count) {
       runs.SortByLcn();
     }
 
     StoredRunlist runs;
     const std::uint64_t unitSize;
     Bitmap processed;
-    const char* const unit;
     std::uint64_t next = 0;  // all before it are processed
   };
 
-  Value bitmapValue(SystemFile file, AttributeType type, std::uint64_t bits, Fail fail, const char* unit) const;
+  Value bitmapValue(SystemFile file, AttributeType type, std::uint64_t bits, Fail fail) const;
   std::array<Value*, 3> values() { return {&records_, &recordBitmap_, &clusterBitmap_}; }
   void announce();
-  void serve(std::uint64_t sector);
+  bool serve(std::uint64_t sector);
   bool processNext();
   void process(Value& value, std::uint64_t first, std::uint64_t count);
   void CheckRecordBatch(std::uint64_t first, ByteSpan images);
@@ -58,31 +57,26 @@ NTFSProcessor::SinglePass::SinglePass(NTFSProcessor& volume)
       table_(volume.LoadMft()),
       geometry_(table_.geometry()),
       census_(volume.census_),
-      records_(table_.runs(), geometry_.recordSize, table_.recordCount(), "file record"),
-      recordBitmap_(bitmapValue(MftFile, AttributeType::Bitmap, table_.recordCount(), fail<CorruptMFTBitmap>,
-                                "MFT bitmap block")),
-      clusterBitmap_(bitmapValue(BitmapFile, AttributeType::Data, geometry_.clusterCount, fail<CorruptBlockBitmap>,
-                                 "block bitmap block")),
+      records_(table_.runs(), geometry_.recordSize, table_.recordCount()),
+      recordBitmap_(bitmapValue(MftFile, AttributeType::Bitmap, table_.recordCount(), fail<CorruptMFTBitmap>)),
+      clusterBitmap_(bitmapValue(BitmapFile, AttributeType::Data, geometry_.clusterCount, fail<CorruptBlockBitmap>)),
       marked_(table_.recordCount()),
       inUse_(marked_),
       userFiles_(marked_),
       named_(marked_),
       covered_(geometry_.clusterCount) {}
 
-auto NTFSProcessor::SinglePass::bitmapValue(SystemFile file, AttributeType type, std::uint64_t bits, Fail fail,
-                                            const char* unit) const -> Value {
-  return {LoadBitmapRunlist(table_, file, type, bits, fail), geometry_.clusterSize(), geometry_.clustersForBits(bits),
-          unit};
+auto NTFSProcessor::SinglePass::bitmapValue(SystemFile file, AttributeType type, std::uint64_t bits, Fail fail) const
+    -> Value {
+  return {LoadBitmapRunlist(table_, file, type, bits, fail), geometry_.clusterSize(), geometry_.clustersForBits(bits)};
 }
 
 void NTFSProcessor::SinglePass::run() {
   announce();
   for (;;) {
-    if (const std::uint64_t sector = volume_.NextSnapshotRequest(); sector != noRequest) {
-      serve(sector);
-    } else if (!processNext()) {
-      return conclude();
-    }
+    const std::uint64_t sector = volume_.NextSnapshotRequest();
+    if (sector != noRequest && serve(sector)) continue;
+    if (!processNext()) return conclude();
   }
 }
 
@@ -94,7 +88,9 @@ void NTFSProcessor::SinglePass::announce() {
   volume_.SetSnapshotBitmap(false, 0, geometry_.clusterSectors / unitsPerCluster, units);
 }
 
-void NTFSProcessor::SinglePass::serve(std::uint64_t sector) {
+/// False for a sector that was read before, or is none of ours. The drive saves those by itself, if only a moment
+/// later.
+bool NTFSProcessor::SinglePass::serve(std::uint64_t sector) {
   for (Value* value : values()) {
     const std::uint64_t vcn = value->runs.ReverseLookup(sector / geometry_.clusterSectors);
     if (vcn == Run::hole) continue;
@@ -104,12 +100,14 @@ void NTFSProcessor::SinglePass::serve(std::uint64_t sector) {
     if (first >= total) {
       // Allocated behind the value's end: nothing to check, but somebody waits until it was read.
       Bytes unused(geometry_.sectorSize);
-      return table_.readValue(value->runs, offset, unused);
+      table_.readValue(value->runs, offset, unused);
+      return true;
     }
-    if (value->processed.test(first)) throw internalError(std::string(value->unit) + " already processed");
-    return process(*value, first, std::min(divideUp(geometry_.sectorSize, value->unitSize), total - first));
+    if (value->processed.test(first)) return false;
+    process(*value, first, std::min(divideUp(geometry_.sectorSize, value->unitSize), total - first));
+    return true;
   }
-  throw internalError("snapshot asks for a sector that is not metadata");
+  return false;
 }
 
 /// False when nothing is left.
