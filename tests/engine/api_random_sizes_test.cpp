@@ -5,6 +5,7 @@
 
 #include "engine/marked_partitions.h"
 #include "engine/seeds.h"
+#include "resizer/fs_type.h"
 #include "support/volume.h"
 
 namespace {
@@ -87,6 +88,11 @@ TEST(RandomSizes, AreNeverTheContraryOfWhatIsAskedFor) {
         EXPECT_EQ(resized.start, before.start);
         EXPECT_TRUE(isCut ? resized.length <= before.length : resized.length >= before.length) << resized.length;
         EXPECT_LT(resized.length, std::max(length, before.minimum) + (isLimit ? 1 : unit));
+
+        const Commands ofNew = {
+            {Do::createPartition, 0}, {Do::setFileSystem, resizer::FSType::linuxSwap}, {Do::setLength, length}};
+        const Plan created(partition, ofNew);
+        EXPECT_LT(created.length, std::max(length, created.minimum) + unit);
 
         const std::uint64_t start = random() % 2 ? random() % sectors : before.start + random() % 600 - 300;
         for (const std::uint32_t kind : {Do::changePartition, Do::copyPartition}) {

@@ -20,13 +20,14 @@ TEST(Refs, IsCopiedAndMovedClusterByClusterButNeverShrunk) {
     volume.addPages(number * pages, std::string(cluster, static_cast<char>('A' + number % 26)));
   }
   WorkDisk disk(3 * size), other(2 * size, 4096);
-  disk.sfdisk("label: dos\n1M,512M,7");
-  disk.put(volume, disk.sectorsIn(MiB));
+  constexpr std::uint64_t home = MiB + 77 * 512;  // on no border
+  disk.sfdisk("label: dos\n2125,1048576,7");
+  disk.put(volume, disk.sectorsIn(home));
   const Place front{cluster, 319 * cluster}, firstUsed{4096 * cluster, cluster}, unused{4097 * cluster, cluster};
   const auto at = [](const WorkDisk& where, std::uint64_t start, Place place) {
     return where.digest({start + place.start, place.size});
   };
-  const std::string frontBytes = at(disk, MiB, front), usedBytes = at(disk, MiB, firstUsed);
+  const std::string frontBytes = at(disk, home, front), usedBytes = at(disk, home, firstUsed);
   const auto expectWhole = [&](const WorkDisk& where, std::uint64_t start) {
     EXPECT_EQ(at(where, start, front), frontBytes);
     EXPECT_EQ(at(where, start, firstUsed), usedBytes);
@@ -37,7 +38,7 @@ TEST(Refs, IsCopiedAndMovedClusterByClusterButNeverShrunk) {
               resizer::FSType::refs);
   };
 
-  ASSERT_DONE(disk.move(MiB, {2 * MiB, WorkDisk::minimum}));
+  ASSERT_DONE(disk.move(home, {2 * MiB, WorkDisk::minimum}));
   EXPECT_EQ(disk.partitions().at(0), (Place{2 * MiB, size}));
   expectWhole(disk, 2 * MiB);
   ASSERT_DONE(disk.copy(2 * MiB, {MiB, size}, {}, &other));
