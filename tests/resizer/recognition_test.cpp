@@ -4,6 +4,7 @@
 
 #include "analysis.h"
 #include "common/error_codes.h"
+#include "resizer/foreign/raid_member.h"
 #include "support/memory_disk.h"
 
 namespace {
@@ -107,6 +108,21 @@ TEST(Recognition, KnowsPhysicalVolumesOfLvm) {
   std::string id = blkid(volume, "UUID");
   std::erase(id, '-');
   EXPECT_EQ(idOf(partition), id.substr(0, 16));
+}
+
+TEST(Recognition, TellsHalvesOfMirrorsFromVolumesThatWereMadeOverThem) {
+  SKIP_WITHOUT("mkfs.fat");
+  for (const bool isHalf : {false, true}) {
+    Volume volume = makeVolume("mkfs.fat -a -F 16 -s 64 {}" + std::string(isHalf ? " 262000" : ""), 256 * MiB);
+    const std::uint64_t superblock = (volume.sectors() - 16) / 8 * 8;
+    std::string place(8, '\0');
+    for (std::size_t i = 0; i < place.size(); ++i) place[i] = static_cast<char>(superblock >> 8 * i);
+    edit(volume, {{superblock * 512, "\xFC\x4E\x2B\xA9\1"}, {superblock * 512 + 144, place}});
+    auto partition = partitionOn(volume);
+    EXPECT_EQ(resizer::ProbePartition(partition).code(), 0u);
+    EXPECT_LE(partition.fileSystemSize, superblock);
+    EXPECT_EQ(resizer::isRaidMember(partition), isHalf);
+  }
 }
 
 using namespace std::string_literals;

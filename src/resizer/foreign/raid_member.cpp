@@ -1,5 +1,6 @@
 #include "resizer/foreign/raid_member.h"
 
+#include <algorithm>
 #include <boost/endian/buffers.hpp>
 
 #include "common/byte_view.h"
@@ -15,11 +16,12 @@ bool isRaidMember(const GenericPartitionInfo& partition) {
   const std::uint64_t unit = partition.drive->sectorSize(), size = partition.size * (unit / piece);
   if (size < smallest) return false;
   const std::uint64_t old = size / 128 * 128 - 128, place = (size - 16) / 8 * 8;
+  // The sectors behind the last cluster are the file system's, too.
+  const std::uint64_t end = std::max(partition.fileSystemSize, partition.bootSectorSize);
   Fdisk::AlignedBuffer buffer(unit);
   const auto isSuperblockAt = [&](std::uint64_t at, std::uint32_t major) {
     const std::uint64_t sector = at * piece / unit;
-    if (sector < partition.fileSystemSize ||
-        partition.drive->io(IoOp::Read, partition.start + sector, buffer.data(), 1).failed()) {
+    if (sector < end || partition.drive->io(IoOp::Read, partition.start + sector, buffer.data(), 1).failed()) {
       return false;
     }
     const Common::ByteView bytes(buffer.data(), unit);
