@@ -65,6 +65,10 @@ TEST(CoreTool, LabelsPartitionsAndClearsDisks) {
   EXPECT_EQ(complaintsAbout(first), "");
   EXPECT_THAT(outputOf("sgdisk -v " + second.path()), HasSubstr("No problems found"));
 
+  for (const char* change : {"clear 1\n", "label 1 mbr\n"}) {
+    EXPECT_EQ(tool(second.path(), change, "write at 1-99999 lost"), "error 0x10840E\n1\n") << change;
+    EXPECT_EQ(tool(second.path(), "label 1 gpt\n"), "ok\n0\n");
+  }
   EXPECT_EQ(tool(disks, "clear 1\nclear 2\nclear 3\n"), "ok\nok\nok\n0\n");
   EXPECT_EQ(outputOf("wipefs -n " + first.path() + " " + second.path()), "");
 }

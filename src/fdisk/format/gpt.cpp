@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "fdisk/buffer.h"
+#include "fdisk/core_errors.h"
 #include "fdisk/format/mbr.h"
-#include "fdisk/table_errors.h"
 
 namespace Fdisk::Format {
 
@@ -47,6 +47,15 @@ Common::Error putBytes(SimpleDisk& disk, std::uint64_t sector, std::span<const s
   if (holds(disk, sector, bytes, buffer)) return {};
   std::memcpy(buffer.data(), bytes.data(), bytes.size());
   return disk.io(IoOp::Write, sector, buffer.data(), sectorsFor(bytes.size(), disk));
+}
+
+Common::Error eraseHeader(SimpleDisk& disk, std::uint64_t place) {
+  const std::vector<std::byte> nothing(sizeof(GptHeader));
+  Common::Error error = putBytes(disk, place, nothing);
+  if (error.ok()) error = disk.sync();
+  // Worn-out cards and sticks take every write and keep none.
+  AlignedBuffer buffer(disk.sectorSize());
+  return error.failed() || holds(disk, place, nothing, buffer) ? error : coreError(ErrorCode::mbrTableNotWritten);
 }
 
 std::vector<std::byte> sealHeader(GptHeader header, std::span<const std::byte> rest) {
@@ -293,14 +302,13 @@ Gpt::CopyState Gpt::examine(SimpleDisk& disk, std::uint64_t place) {
 
 Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
   std::vector<std::uint64_t> places = {disk.lastSector()};
-  for (std::optional<Gpt> gpt = read(disk); const Copy& copy : gpt ? gpt->copies_ : decltype(copies_){}) {
-    places.push_back(copy.header);
-  }
+  if (const std::optional<Gpt> gpt = read(disk)) places.push_back(gpt->backupHeader());
   places.push_back(primaryPlace);
+  AlignedBuffer buffer(disk.sectorSize());
   for (const std::uint64_t place : places) {
-    if (!readHeader(disk, place)) continue;
-    const std::vector<std::byte> nothing(sizeof(GptHeader));
-    if (Common::Error error = putBytes(disk, place, nothing); error.failed()) return error;
+    // Damaged ones go, too: tools would offer to mend them.
+    if (place == 0 || !holds(disk, place, std::as_bytes(std::span(signature)), buffer)) continue;
+    if (Common::Error error = eraseHeader(disk, place); error.failed()) return error;
   }
   return {};
 }

@@ -69,7 +69,7 @@ class Gpt {
   enum class CopyState { missing, badHeader, badEntries, good };
   /// Of the copy whose header belongs in this sector.
   static CopyState examine(SimpleDisk& disk, std::uint64_t place);
-  /// Makes the disk one without a GPT. The entries stay where they are.
+  /// Makes the disk one without a GPT, and reads back whether it is. The entries stay where they are.
   [[nodiscard]] static Common::Error eraseHeaders(SimpleDisk& disk);
 
   std::uint64_t firstUsable() const { return header_.firstUsable.value(); }

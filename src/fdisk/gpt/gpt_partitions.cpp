@@ -95,16 +95,6 @@ void GptPartitions::commit() {
   if (checkUnchanged().failed()) throw coreError(ErrorCode::mbrTableNotWritten);
 }
 
-void eraseEveryHeader(SimpleDisk& disk) {
-  throwIfUnwritten(Format::Gpt::eraseHeaders(disk), disk);
-  AlignedBuffer zeros(disk.sectorSize());
-  std::ranges::fill(zeros.bytes(), std::byte{0});
-  for (const std::uint64_t sector : {disk.lastSector(), GptPartitions::headerSector}) {
-    if (Format::Gpt::examine(disk, sector) != Format::Gpt::CopyState::badHeader) continue;
-    throwIfUnwritten(disk.io(IoOp::Write, sector, zeros.data(), 1), disk);
-  }
-}
-
 /// Copies of a partition may share its GUID. Which one is meant is then not to be guessed.
 std::uint32_t GptPartitions::slotOf(const Common::Guid& unique) const {
   std::vector<std::uint32_t> slots;

@@ -73,16 +73,13 @@ class GptPartitions {
   bool changed_ = false;
 };
 
-/// Clears only sectors in which a header stands. Damaged ones go, too: tools would offer to mend them. Throws.
-void eraseEveryHeader(SimpleDisk& disk);
-
 /// A table whose commit takes the GPT off the disk. The arrays and sector 0 stay.
 class GptPartitionsRemover final : public GptPartitions {
  public:
   explicit GptPartitionsRemover(const GptPartitions& table) : GptPartitions(table) {}
   std::unique_ptr<GptPartitions> clone() const override { return std::make_unique<GptPartitionsRemover>(*this); }
   void commit() override { wipe(); }
-  void wipe() { eraseEveryHeader(disk()); }
+  void wipe() { throwIfFailed(Format::Gpt::eraseHeaders(disk())); }
 };
 
 }  // namespace Fdisk::Gpt

@@ -4,7 +4,7 @@
 
 #include "fdisk/core/locations.h"
 #include "fdisk/core_errors.h"
-#include "fdisk/gpt/gpt_partitions.h"
+#include "fdisk/format/gpt.h"
 #include "fdisk/mbr/mbr_table_walker.h"
 
 namespace Fdisk {
@@ -159,7 +159,7 @@ Common::Error PSMbrDriver::Commit() {
     image.write();
     // Tools would go on finding the GPT that a new MBR replaces.
     if (newTables_.contains(diskId) && std::ranges::none_of(image.records(), isProtective)) {
-      Gpt::eraseEveryHeader(image.disk());
+      throwIfFailed(Format::Gpt::eraseHeaders(image.disk()));
     }
     newTables_.erase(diskId);
   }
