@@ -224,6 +224,72 @@ TEST(GptTables, PartitionsOfALargerDiskAreCut) {
   EXPECT_EQ(Gpt::examine(disk, gpt->backupHeader()), Gpt::CopyState::good);
 }
 
+TEST(GptTables, ACopyInFrontOfThePartitionsIsFoundAndMadeAnew) {
+  constexpr std::uint64_t size = 42001, copy = 2047;
+  const std::vector<std::byte> foreign(512, std::byte{0xB1});
+  DiskImage larger(last + 1), cut(size), older(size);
+  partition(larger);
+  cut.setSector(0, larger.sector(0));
+  for (std::uint64_t sector = 1; sector < 34; ++sector) cut.setSector(sector, larger.sector(sector));
+  // The disk had a table of its own once.
+  older.sfdisk("label: gpt\nstart=4096, size=100");
+  for (std::uint64_t sector = size - 33; sector < size; ++sector) cut.setSector(sector, older.sector(sector));
+  std::optional<Gpt> gpt = Gpt::read(cut);
+  ASSERT_TRUE(gpt && gpt->useWholeDisk(cut) && gpt->write(cut).ok());
+  ASSERT_EQ(gpt->backupHeader(), copy);
+
+  const auto fill = [&](DiskImage& disk, std::uint64_t first, std::uint64_t end) {
+    for (std::uint64_t sector = first; sector < end; ++sector) disk.setSector(sector, foreign);
+  };
+  struct Case {
+    const char* what;
+    std::function<void(DiskImage&)> damage;
+    std::uint64_t copyAfter = copy;
+  };
+  const Case cases[] = {{"its header", [](DiskImage& disk) { wipe(disk, copy); }},
+                        {"its header is something else now", [&](DiskImage& disk) { fill(disk, copy, copy + 1); }},
+                        {"its entries", [](DiskImage& disk) { wipe(disk, copy - 32); }},
+                        {"a loader lies over it", [&](DiskImage& disk) { fill(disk, 1000, copy + 1); }, 999},
+                        {"the first header", [](DiskImage& disk) { wipe(disk, 1); }},
+                        {"all in front of it", [](DiskImage& disk) {
+                           for (std::uint64_t sector = 0; sector < 34; ++sector) wipe(disk, sector);
+                         }}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(size);
+    disk.put(cut, 0);
+    c.damage(disk);
+    const std::vector<std::byte> end = disk.sector(size - 1);
+    gpt = Gpt::read(disk);
+    ASSERT_TRUE(gpt.has_value());
+    EXPECT_EQ(gpt->entry(2).last.value(), size - 1);
+    if (!gpt->isPrimaryGood()) {
+      ASSERT_TRUE(gpt->useWholeDisk(disk));
+    }
+    gpt->setEntry(0, {});
+    ASSERT_TRUE(gpt->write(disk).ok());
+    EXPECT_EQ(gpt->backupHeader(), c.copyAfter);
+    wipe(disk, 1);
+    gpt = Gpt::read(disk);
+    ASSERT_TRUE(gpt.has_value());
+    EXPECT_TRUE(gpt->entry(0).isFree());
+    EXPECT_EQ(gpt->entry(2).last.value(), size - 1);
+    EXPECT_EQ(disk.sector(size - 1), end);
+
+    ASSERT_TRUE(Gpt::eraseHeaders(disk).ok());
+    EXPECT_FALSE(Gpt::read(disk).has_value());
+  }
+
+  // What another program's table left in front of its partitions is none of it.
+  wipe(cut, 0), wipe(cut, 1);
+  cut.sfdisk("label: gpt\nstart=4096, size=100");
+  wipe(cut, 1);
+  EXPECT_EQ(Gpt::read(cut)->entry(0).first.value(), 4096u);
+  wipe(cut, 0), wipe(cut, size - 1);
+  cut.sfdisk("label: dos\nstart=4096, size=100");
+  EXPECT_FALSE(Gpt::read(cut).has_value());
+}
+
 TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {
   DiskImage disk(last + 1);
   partition(disk);

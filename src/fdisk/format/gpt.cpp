@@ -29,6 +29,9 @@ std::uint64_t sectorsFor(std::uint64_t bytes, const SimpleDisk& disk) {
   return (bytes + disk.sectorSize() - 1) / disk.sectorSize();
 }
 
+/// Where partitions begin today.
+std::uint64_t firstMebibyte(const SimpleDisk& disk) { return (1 << 20) / disk.sectorSize(); }
+
 /// Reads the sectors that the bytes take, and says whether the bytes stand there.
 bool holds(SimpleDisk& disk, std::uint64_t sector, std::span<const std::byte> bytes, AlignedBuffer& buffer) {
   const std::uint64_t count = sectorsFor(bytes.size(), disk);
@@ -127,11 +130,12 @@ bool Gpt::isSound(const SimpleDisk& disk) const {
   }
   if (firstUsable() > std::min(lastUsable(), disk.lastSector())) return false;
 
-  const auto isInside = [&](std::uint64_t first, std::uint64_t count) {
-    return first > 0 && first <= disk.lastSector() && count <= disk.lastSector() + 1 - first;
-  };
   const Copy& own = copies_[current_];
   const std::uint64_t sectors = arraySectors(disk);
+  const std::uint64_t begin = current_ == backup ? primaryPlace + 1 + sectors : primaryPlace;
+  const auto isInside = [&](std::uint64_t first, std::uint64_t count) {
+    return first >= begin && first <= disk.lastSector() && count <= disk.lastSector() + 1 - first;
+  };
   const bool overItself = own.header >= own.array && own.header - own.array < sectors;
   return isInside(own.header, 1) && isInside(own.array, sectors) && !overItself &&
          (current_ == backup || firstUsable() > primaryPlace);
@@ -150,22 +154,70 @@ std::optional<Gpt> Gpt::readCopy(SimpleDisk& disk, std::uint64_t place) {
   return gpt->isClear(own.header, 1) && gpt->isClear(own.array, sectors) ? gpt : std::nullopt;
 }
 
+/// The sectors with a header among those where cutToDisk() may have put one.
+std::vector<std::uint64_t> Gpt::findHeadersInFront(SimpleDisk& disk) {
+  const std::uint64_t size = disk.sectorSize(), end = std::min(firstMebibyte(disk), disk.lastSector());
+  std::vector<std::uint64_t> places;
+  AlignedBuffer buffer(1 << 16);
+  const auto look = [&](std::uint64_t first, std::uint64_t count) {
+    if (disk.io(IoOp::Read, first, buffer.data(), count).failed()) return false;
+    for (std::uint64_t i = 0; i < count; ++i) {
+      const bool isSigned = std::memcmp(buffer.data() + i * size, signature.data(), signature.size()) == 0;
+      if (isSigned && readHeader(disk, first + i)) places.push_back(first + i);
+    }
+    return true;
+  };
+  for (std::uint64_t first = primaryPlace + 1; first < end; first += buffer.size() / size) {
+    const std::uint64_t count = std::min(end - first, buffer.size() / size);
+    if (look(first, count)) continue;
+    for (std::uint64_t i = 0; i < count; ++i) look(first + i, 1);  // not all of them are bad
+  }
+  return places;
+}
+
+std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
+  const std::optional<Gpt> damaged = readHeader(disk, primaryPlace);
+  MbrSector mbr;
+  if (readTable(disk, 0, mbr).failed()) mbr = {};
+  std::vector<std::uint64_t> places;
+  if (damaged) places.push_back(damaged->header_.otherSector.value());
+  places.push_back(disk.lastSector());
+  bool mayBeGpt = std::ranges::all_of(mbr.entries, &MbrEntry::isFree);
+  for (const MbrEntry& entry : mbr.entries) {
+    if (entry.type != MbrEntry::protectiveType) continue;
+    places.push_back(std::uint64_t{entry.start.value()} + entry.count.value() - 1);
+    mayBeGpt = true;
+  }
+  const auto findFirst = [&](const std::vector<std::uint64_t>& among) {
+    std::optional<Gpt> gpt;
+    for (auto place = among.begin(); !gpt && place != among.end(); ++place) gpt = readCopy(disk, *place);
+    return gpt;
+  };
+  std::optional<Gpt> found = findFirst(places);
+  if (found || !mayBeGpt) return found;
+  // Other programs' tables leave one in front as it is: it may be older than what is left of the primary copy.
+  found = findFirst(findHeadersInFront(disk));
+  const bool isOld = found && damaged && found->header_.arrayCrc.value() != damaged->header_.arrayCrc.value();
+  return isOld ? std::nullopt : found;
+}
+
 std::optional<Gpt> Gpt::read(SimpleDisk& disk) {
   std::optional<Gpt> gpt = readCopy(disk, primaryPlace);
-  if (!gpt) {
-    std::vector<std::uint64_t> places;
-    if (const auto damaged = readHeader(disk, primaryPlace)) places.push_back(damaged->header_.otherSector.value());
-    places.push_back(disk.lastSector());
-    MbrSector mbr;
-    if (readTable(disk, 0, mbr).failed()) mbr = {};
-    for (const MbrEntry& entry : mbr.entries) {
-      if (entry.type == MbrEntry::protectiveType)
-        places.push_back(std::uint64_t{entry.start.value()} + entry.count.value() - 1);
-    }
-    for (auto place = places.begin(); !gpt && place != places.end(); ++place) gpt = readCopy(disk, *place);
-  }
+  if (!gpt) gpt = readBackup(disk);
   if (gpt) gpt->placeOtherCopy(disk);
   return gpt;
+}
+
+/// The place of a backup that cutToDisk() or keepBackup() had put where partitions may lie, and whose header is lost.
+/// It is where its entries still are. In front of the partitions others will do: a loader may have been put over it.
+Gpt::Copy Gpt::findLostBackup(SimpleDisk& disk) const {
+  const std::uint64_t sectors = arraySectors(disk), begin = copies_[primary].array + sectors;
+  const std::uint64_t place = header_.otherSector.value();
+  if (place > disk.lastSector() || place < begin + sectors) return {};
+  AlignedBuffer buffer(disk.sectorSize());
+  const Copy old = {place, place - sectors};
+  if (isClear(old.array, sectors + 1) && holds(disk, old.array, array_, buffer)) return old;
+  return place < firstUsable() ? findRoomInFront(disk, firstUsable()) : Copy{};
 }
 
 /// Where the other copy stands, or belongs when it is lost. Its place stays 0 when there is no room for it.
@@ -183,7 +235,8 @@ void Gpt::placeOtherCopy(SimpleDisk& disk) {
     // Some small computers have their boot loader behind the header, and the entries after it.
     const std::uint64_t lastPlace = std::max(firstUsable(), sectors) - sectors;
     AlignedBuffer buffer(disk.sectorSize());
-    if (array == 0 && lastPlace > primaryPlace && holds(disk, lastPlace, array_, buffer)) {
+    const auto isAt = [&](std::uint64_t place) { return holds(disk, place, array_, buffer); };
+    if (array == 0 && lastPlace > primaryPlace && !isAt(primaryPlace + 1) && isAt(lastPlace)) {
       copies_[primary].array = lastPlace;
     }
     return;
@@ -196,6 +249,7 @@ void Gpt::placeOtherCopy(SimpleDisk& disk) {
     copies_[backup] = {place, isThere ? array : place - sectors};
     break;
   }
+  if (copies_[backup].header == 0) copies_[backup] = findLostBackup(disk);
   // A change that was cut off left the primary header with the backup's entries.
   const bool hasRoom = primaryPlace + sectors < firstUsable();
   if (copies_[primary].array == copies_[backup].array && hasRoom) copies_[primary].array = primaryPlace + 1;
@@ -225,30 +279,30 @@ bool Gpt::spread(const SimpleDisk& disk) {
 }
 
 bool Gpt::useWholeDisk(SimpleDisk& disk) {
+  const Copy oldBackup = copies_[backup];
   if (!spread(disk)) return false;
-  if (std::exchange(isCutOff_, false)) cutToDisk(disk);
+  cutToDisk(disk, oldBackup);
+  isCutOff_ = false;
   return true;
 }
 
-/// The last empty sectors behind the first copy that hold another one; 0 without any. Some small computers have their
-/// loader there.
-std::uint64_t Gpt::findRoomInFront(SimpleDisk& disk, std::uint64_t end) const {
+/// The last empty sectors behind the first copy that hold another one; none without any. Some small computers have
+/// their loader there.
+Gpt::Copy Gpt::findRoomInFront(SimpleDisk& disk, std::uint64_t end) const {
   const std::uint64_t wanted = arraySectors(disk) + 1, begin = copies_[primary].array + wanted - 1;
-  if (end < begin + wanted) return 0;
-  const std::size_t size = disk.sectorSize();
-  AlignedBuffer buffer((end - begin) * size);
-  if (disk.io(IoOp::Read, begin, buffer.data(), end - begin).failed()) return 0;
+  AlignedBuffer buffer(disk.sectorSize());
   std::uint64_t empty = 0;
-  for (std::uint64_t sector = end; sector-- > begin;) {
-    const auto bytes = buffer.bytes().subspan((sector - begin) * size, size);
-    const bool isEmpty = std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0}; });
+  for (std::uint64_t sector = std::min(end, firstMebibyte(disk)); sector > begin;) {
+    const bool isRead = disk.io(IoOp::Read, --sector, buffer.data(), 1).ok();
+    const bool isEmpty =
+        isRead && std::ranges::all_of(buffer.bytes(), [](std::byte byte) { return byte == std::byte{0}; });
     empty = isEmpty ? empty + 1 : 0;
-    if (empty == wanted) return sector;
+    if (empty == wanted) return {sector + wanted - 1, sector};
   }
-  return 0;
+  return {};
 }
 
-void Gpt::cutToDisk(SimpleDisk& disk) {
+void Gpt::cutToDisk(SimpleDisk& disk, const Copy& oldBackup) {
   std::uint64_t firstTaken = disk.lastSector();
   bool isEndTaken = false;
   for (std::uint32_t slot = 0; slot < slots(); ++slot) {
@@ -258,16 +312,18 @@ void Gpt::cutToDisk(SimpleDisk& disk) {
     isEndTaken |= used.first.value() <= lastUsable() && used.last.value() > lastUsable();
   }
   // Lost partitions begin there at the earliest.
-  const std::uint64_t first = std::min<std::uint64_t>(firstTaken, (1 << 20) / disk.sectorSize());
-  const std::uint64_t array = isEndTaken ? findRoomInFront(disk, first) : 0;
-  if (array != 0) {
-    copies_[backup] = {array + arraySectors(disk), array};
+  const std::uint64_t first = std::min(firstTaken, firstMebibyte(disk));
+  // An old backup stays where it is, unless it only marks where the disk used to end.
+  const bool stays = oldBackup.header != 0 && oldBackup.header < (isEndTaken ? lastUsable() : first);
+  const Copy room = stays ? oldBackup : isEndTaken ? findRoomInFront(disk, first) : Copy{};
+  if (room.header != 0) {
+    copies_[backup] = room;
     header_.firstUsable = first;
     header_.lastUsable = disk.lastSector();
   }
-  for (std::uint32_t slot = 0; slot < slots(); ++slot) {
+  for (std::uint32_t slot = 0; isCutOff_ && slot < slots(); ++slot) {
     GptEntry cut = entry(slot);
-    if (cut.last.value() <= lastUsable()) continue;
+    if (cut.isFree() || cut.last.value() <= lastUsable()) continue;
     cut.last = lastUsable();
     setEntry(slot, cut.first.value() <= lastUsable() ? cut : GptEntry{});
   }
@@ -301,7 +357,8 @@ Gpt::CopyState Gpt::examine(SimpleDisk& disk, std::uint64_t place) {
 }
 
 Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
-  std::vector<std::uint64_t> places = {disk.lastSector()};
+  std::vector<std::uint64_t> places = findHeadersInFront(disk);
+  places.push_back(disk.lastSector());
   if (const std::optional<Gpt> gpt = read(disk)) places.push_back(gpt->backupHeader());
   places.push_back(primaryPlace);
   AlignedBuffer buffer(disk.sectorSize());
@@ -361,7 +418,11 @@ Common::Error Gpt::write(SimpleDisk& disk) {
   if (Common::Error error = writeCopy(disk, primary); error.failed()) return error;
   current_ = primary;
   header_.arraySector = copies_[primary].array;
-  return writeCopy(disk, backup);
+  Common::Error error = writeCopy(disk, backup);
+  // What an older table left at the disk's end would be found before a copy in front of the partitions.
+  const bool isInFront = copies_[backup].header < firstUsable();
+  if (error.ok() && isInFront && readHeader(disk, disk.lastSector())) error = eraseHeader(disk, disk.lastSector());
+  return error;
 }
 
 Common::Error Gpt::writeOver(SimpleDisk& disk) {

@@ -57,8 +57,8 @@ inline constexpr std::uint64_t noLetter = 1ull << 63;  // of basic data partitio
 /// A whole GPT. Reading repairs nothing; writing leaves every entry in its slot and what isn't known as it was.
 class Gpt {
  public:
-  /// The primary copy if it is good, else the backup: where the primary header says, at the disk's end, or at the end
-  /// that the protective MBR states. Nothing when no copy is good.
+  /// The primary copy if it is good, else the backup: where the primary header says, at the disk's end, at the end that
+  /// the protective MBR states, or in front of the partitions. Nothing when no copy is good.
   static std::optional<Gpt> read(SimpleDisk& disk);
   /// An empty table that uses the whole disk. Nothing when the disk is too small for one.
   static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
@@ -115,10 +115,13 @@ class Gpt {
 
   static std::optional<Gpt> readHeader(SimpleDisk& disk, std::uint64_t place);
   static std::optional<Gpt> readCopy(SimpleDisk& disk, std::uint64_t place);
+  static std::vector<std::uint64_t> findHeadersInFront(SimpleDisk& disk);
+  static std::optional<Gpt> readBackup(SimpleDisk& disk);
   bool isSound(const SimpleDisk& disk) const;
   bool spread(const SimpleDisk& disk);
-  std::uint64_t findRoomInFront(SimpleDisk& disk, std::uint64_t end) const;
-  void cutToDisk(SimpleDisk& disk);
+  Copy findRoomInFront(SimpleDisk& disk, std::uint64_t end) const;
+  Copy findLostBackup(SimpleDisk& disk) const;
+  void cutToDisk(SimpleDisk& disk, const Copy& oldBackup);
   bool isClear(std::uint64_t first, std::uint64_t count) const;
   void placeOtherCopy(SimpleDisk& disk);
   [[nodiscard]] Common::Error writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector) const;

@@ -7,6 +7,7 @@
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
 #include "engine/lu_api.h"
+#include "fdisk/format/gpt.h"
 #include "support/dynamic_disk.h"
 #include "support/foreign_files.h"
 #include "support/loop_device.h"
@@ -199,6 +200,11 @@ const Step sixVolumes = [](DiskImage& disk) {
 };
 const std::string sixFound = "1+9 10+10 20+10 31+9 41+9 51+9";
 const std::string sixBack = "dos 1:1+9 2:10+10 3:20+10 5:31+9 6:41+9 7:51+9";
+/// As a recovery leaves the table of a larger disk.
+const Step cutGpt = [](DiskImage& disk) {
+  std::optional<Fdisk::Format::Gpt> gpt = Fdisk::Format::Gpt::read(disk);
+  ASSERT_TRUE(gpt && gpt->useWholeDisk(disk) && gpt->write(disk).ok());
+};
 const Step oldGpt = table("label: gpt\\n1M,20M\\n50M,20M\\n150M,20M");
 
 /// Many boards read their loader from the 16th sector, and don't care what sector 0 says.
@@ -309,6 +315,12 @@ const Case cases[] = {
      "1+20 Ext4:21+179(past disk's end)",
      "gpt 1:1+20 2:21+179",
      Sectors{0, 1, 2, MiB - 33, MiB - 1}},
+    {"TheSameOneWithoutItsFirstSectors",
+     {shell("truncate -s 300M $disk"), table("label: gpt\\n1M,20M\\n21M,200M"), at(1, 20, ext4), at(21, 200, ext4),
+      shell("truncate -s 200M $disk"), cutGpt, zeroed(0, 34)},
+     "1+20 Ext4:21+179",
+     "gpt 1:1+20 2:21+179",
+     Sectors{0, 1, 2}},
     {"AFileInAVolumeThatASmallerDiskCutsOff",
      {at(1, 20, ext4), at(21, 200, ext4), shell("truncate -s 200M $disk"), at(100, 10, ntfs)},
      "1+20 100+10(in Ext4) Ext4:21+179(past disk's end)",
