@@ -170,6 +170,13 @@ TEST_F(OwnGroup, KeepsWhatItsVolumesHoldThroughEveryChange) {
                              HasSubstr("disk 3 mbr dynamic\n")));
 }
 
+TEST_F(OwnGroup, SaysWhenADiskKeepsNothing) {
+  const std::string volume = run("create simple 20480 3\\n").substr(7, 36);
+  for (const std::string& change : {"delete " + volume, "shrink " + volume + " 1000", "grow " + volume + " 30000 3"}) {
+    EXPECT_THAT(tool(list, change + "\\n", "write 1- lost"), HasSubstr("error 0x")) << change;
+  }
+}
+
 TEST_F(OwnGroup, GivesUpTheHalfOfAMirrorThatIsMissing) {
   const std::string mirror = run("create mirrored 20480 1 2\\n").substr(7, 36);
   const std::string others = disks[0].path() + ":" + disks[2].path() + ":" + disks[3].path();

@@ -425,6 +425,22 @@ TEST_P(CutStore, KeepsTheDataAfterEachWrite) {
 }
 INSTANTIATE_TEST_SUITE_P(Changes, CutStore, testing::Range(std::size_t{0}, changes().size()));
 
+TEST(DiskGroup, IsRefusedByOthersForNoMoreThanAMomentOfAStore) {
+  DynamicDisks disks;
+  disks.add();
+  LdmDiskGroup group = disks.makeGroup();
+  disks.image(1).forgetWrites();
+  create(group, LdmVolType::Simple, 500, {1});
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const std::size_t all = disks.image(1).writes().size();
+  std::size_t refused = 0;
+  for (std::size_t writes = 0; writes <= all; ++writes) {
+    disks.image(1).cutAfter(writes);
+    refused += disks.ldmtool("scan").find('-') == std::string::npos;
+  }
+  EXPECT_LE(refused, 1u) << "of " << all;
+}
+
 TEST(DiskGroup, GoesOnAfterAStoreThatWasCut) {
   DisksOfScenes place;
   const Change& change = changes().front();

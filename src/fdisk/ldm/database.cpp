@@ -107,8 +107,11 @@ Common::Error writeSectors(SimpleDisk& disk, std::uint64_t first, std::span<cons
   }
   AlignedBuffer buffer(bytes.size());
   std::ranges::copy(bytes, buffer.data());
-  const Common::Error error = disk.io(IoOp::Write, first, buffer.data(), count);
-  return error.ok() ? error : ldmError(ErrorCode::ldmTransferFailed, "Error write Ldm Disk").setCause(error);
+  Common::Error error = disk.io(IoOp::Write, first, buffer.data(), count);
+  if (error.ok()) error = disk.readExactly(first, buffer.data(), count);
+  // Worn-out cards and sticks take every write and keep none.
+  if (error.ok() && std::ranges::equal(bytes, buffer.bytes())) return {};
+  return ldmError(ErrorCode::ldmTransferFailed, "Error write Ldm Disk").setCause(error);
 }
 
 const Vblk* Database::ownDisk() const {

@@ -152,8 +152,9 @@ Common::Error Target::writeRecords() {
   // A disk that has missed something counts as old until it has everything.
   if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
   error = writeVmdb(changing);
-  if (error.ok()) error = writeChanges(onDisk, newArea_);
   if (error.ok()) error = stampHeads();
+  // Last, for until the new VMDB is there other programs refuse the group: its VMDB has to count all records.
+  if (error.ok()) error = writeChanges(onDisk, newArea_);
   return error.ok() ? sectors_.sync() : error;
 }
 
