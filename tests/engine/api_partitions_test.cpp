@@ -104,8 +104,8 @@ TEST_P(ApiPartitions, SurviveEveryWrite) {
   bool hasFailed = true;
   for (int write = 1; hasFailed; ++write) {
     const std::string fault = "write " + std::to_string(write);
-    EXPECT_TRUE(commitWith(GetParam(), fault + "- lost").ok()) << "the power is gone, and nobody knows";
     hasFailed = commitWith(GetParam(), fault + "- fails").failed();
+    EXPECT_EQ(commitWith(GetParam(), fault + "- lost").failed(), hasFailed) << "a disk that keeps nothing";
   }
 }
 

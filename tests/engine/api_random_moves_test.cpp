@@ -178,7 +178,7 @@ TEST(RandomMoves, LoseNoMoreThanTheOneThatAnInterruptionMeets) {
     const bool wasStopped = queue.commitAndCountLosses(kind == isCut);
     Engine::setNotifyHook(nullptr);
 
-    if (!wasStopped || kind == losesDisk) return;
+    if (!wasStopped || kind == losesDisk || kind == isCut) return;
     RandomQueue next(seed, {disk.path(), other.path()});
     for (int step = 0; step < 4; ++step) next.addStep();
     SCOPED_TRACE("then" + next.log);

@@ -8,8 +8,9 @@
 #include <utility>
 
 #include "fdisk/buffer.h"
-#include "fdisk/core_errors.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/kept_write.h"
+#include "fdisk/table_errors.h"
 
 namespace Fdisk::Format {
 
@@ -49,16 +50,11 @@ Common::Error putBytes(SimpleDisk& disk, std::uint64_t sector, std::span<const s
   AlignedBuffer buffer(disk.sectorSize());
   if (holds(disk, sector, bytes, buffer)) return {};
   std::memcpy(buffer.data(), bytes.data(), bytes.size());
-  return disk.io(IoOp::Write, sector, buffer.data(), sectorsFor(bytes.size(), disk));
+  return writeKept(disk, sector, buffer.data(), sectorsFor(bytes.size(), disk));
 }
 
 Common::Error eraseHeader(SimpleDisk& disk, std::uint64_t place) {
-  const std::vector<std::byte> nothing(sizeof(GptHeader));
-  Common::Error error = putBytes(disk, place, nothing);
-  if (error.ok()) error = disk.sync();
-  // Worn-out cards and sticks take every write and keep none.
-  AlignedBuffer buffer(disk.sectorSize());
-  return error.failed() || holds(disk, place, nothing, buffer) ? error : coreError(ErrorCode::mbrTableNotWritten);
+  return putBytes(disk, place, std::vector<std::byte>(sizeof(GptHeader)));
 }
 
 std::vector<std::byte> sealHeader(GptHeader header, std::span<const std::byte> rest) {
@@ -367,7 +363,7 @@ Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
     if (place == 0 || !holds(disk, place, std::as_bytes(std::span(signature)), buffer)) continue;
     if (Common::Error error = eraseHeader(disk, place); error.failed()) return error;
   }
-  return {};
+  return disk.sync();
 }
 
 std::uint64_t Gpt::arraySectors(const SimpleDisk& disk) const {

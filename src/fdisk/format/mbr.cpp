@@ -6,6 +6,7 @@
 #include <set>
 
 #include "fdisk/buffer.h"
+#include "fdisk/kept_write.h"
 
 namespace Fdisk::Format {
 
@@ -101,7 +102,7 @@ static Common::Error changeSector(SimpleDisk& disk, std::uint64_t sector, std::b
   Common::Error error = change(table);
   if (error.failed() || std::memcmp(&table, bytes, sizeof table) == 0) return error;
   std::memcpy(bytes, &table, sizeof table);
-  return disk.io(IoOp::Write, sector, bytes, 1);
+  return writeKept(disk, sector, bytes, 1);
 }
 
 Common::Error changeMbr(SimpleDisk& disk, const TableChange& change) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "common/trace.h"
-#include "fdisk/buffer.h"
 #include "fdisk/core/contiguous_disk.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/object_bases.h"
@@ -91,8 +90,6 @@ void GptPartitions::commit() {
   throwIfUnwritten(isNew_ ? table_->writeOver(*disk_) : table_->write(*disk_), *disk_);
   onDisk_ = table_;
   changed_ = isNew_ = false;
-  // Worn-out cards and sticks take every write and keep none.
-  if (checkUnchanged().failed()) throw coreError(ErrorCode::mbrTableNotWritten);
 }
 
 /// Copies of a partition may share its GUID. Which one is meant is then not to be guessed.

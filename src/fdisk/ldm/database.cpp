@@ -6,6 +6,7 @@
 
 #include "common/byte_view.h"
 #include "fdisk/buffer.h"
+#include "fdisk/kept_write.h"
 #include "fdisk/ldm/store_log.h"
 
 namespace Fdisk::Ldm {
@@ -105,13 +106,8 @@ Common::Error writeSectors(SimpleDisk& disk, std::uint64_t first, std::span<cons
   if (disk.sectorSize() != sectorSize || !liesWithin(first, count, disk.lastSector() + 1)) {
     return ldmError(ErrorCode::ldmStructureDamaged, "Sector outside the disk");
   }
-  AlignedBuffer buffer(bytes.size());
-  std::ranges::copy(bytes, buffer.data());
-  Common::Error error = disk.io(IoOp::Write, first, buffer.data(), count);
-  if (error.ok()) error = disk.readExactly(first, buffer.data(), count);
-  // Worn-out cards and sticks take every write and keep none.
-  if (error.ok() && std::ranges::equal(bytes, buffer.bytes())) return {};
-  return ldmError(ErrorCode::ldmTransferFailed, "Error write Ldm Disk").setCause(error);
+  const Common::Error error = writeKept(disk, first, bytes.data(), count);
+  return error.ok() ? error : ldmError(ErrorCode::ldmTransferFailed, "Error write Ldm Disk").setCause(error);
 }
 
 const Vblk* Database::ownDisk() const {

@@ -189,10 +189,7 @@ void writeTableSector(SimpleDisk& disk, std::uint64_t sector, const MbrSector& t
   Common::Error reason =
       sector == 0 ? Format::changeMbr(disk, replace) : Format::changeExtendedTable(disk, sector, replace);
   if (reason.ok()) reason = disk.sync();  // tables rely on the order in which they reach the disk
-  // Worn-out cards and sticks take every write and keep none.
-  MbrSector kept;
-  if (reason.ok()) reason = Format::readTable(disk, sector, kept);
-  if (reason.ok() && kept == table) return;
+  if (reason.ok()) return;
   throw coreError(sector == 0 ? ErrorCode::mbrNotWritten : ErrorCode::mbrTableNotWritten).setCause(std::move(reason));
 }
 

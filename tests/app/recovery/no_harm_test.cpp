@@ -706,6 +706,18 @@ TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
   }
 }
 
+TEST(WornOutDisks, AreNamedWhenTheyKeepNothing) {
+  for (const char* label : {"label: dos", "label: gpt"}) {
+    DiskImage disk(diskSectors);
+    build(disk, {table(label), at(50, 20, ext4)});
+    setenv("SALVADEX_FAULTS", "write 1- lost", 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_THAT(search.commit(), testing::StartsWith("failed"));
+  }
+}
+
 TEST(RestoredTypes, Fat32OfTodayIsAddressedBySectors) {
   DiskImage disk(diskSectors);
   build(disk, {at(1, 40, fat32), volume(6 * 16065, 5 * 16065, fat32)});
