@@ -12,6 +12,7 @@
 #include "engine/model/model.h"
 #include "processor/error_format.h"
 #include "processor/message_format.h"
+#include "resizer/foreign/raid_member.h"
 #include "texts/boot_repair.h"
 
 namespace kel {
@@ -92,7 +93,8 @@ Error RepairRun::tryToChange(const WString& system, TextId what, const Partition
   const auto refusal = [](TextId why) { return ErrorRecord::createWide(BootError::advice, catalogueTexts[why]); };
   if (!isComplete_) return refusal(Text::repairLeftOut);
   stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
-  if (disk && isDoubted(*disk, partition->getStartSector())) return refusal(Text::repairKeptOffDoubtedFind);
+  if (disk && (isDoubted(*disk, partition->getStartSector()) || resizer::isRaidMember(*disk)))
+    return refusal(Text::repairKeptOffDoubtedFind);
   const Repair repair = attemptLocked(disk, work);
   if (!repair.changed) return repair.error;
   WString diskName;

@@ -5,6 +5,7 @@
 
 #include "common/byte_view.h"
 #include "fdisk/buffer.h"
+#include "resizer/foreign/signatures.h"
 
 namespace resizer {
 
@@ -30,6 +31,11 @@ bool isRaidMember(const GenericPartitionInfo& partition) {
            (major == 0 || bytes.at<little_uint64_buf_t>(ownPlace)->value() == at);
   };
   return isSuperblockAt(old, 0) || isSuperblockAt(place, 1);
+}
+
+bool isRaidMember(Fdisk::SimpleDisk& disk) {
+  const auto isOfRaid = [](const std::string& signature) { return signature.ends_with("_raid_member"); };
+  return std::ranges::any_of(findSignatures(disk, 0, disk.lastSector() + 1, LookAt::startAndEnd), isOfRaid);
 }
 
 }  // namespace resizer

@@ -1,4 +1,4 @@
-// Members of a Linux RAID that look like a partition with a file system.
+// Members of a RAID that look like a partition with a file system, or like a disk with partitions.
 #pragma once
 
 #include "resizer/partition_info.h"
@@ -9,5 +9,7 @@ namespace resizer {
 /// their superblock behind the data, and a change to one half alone would ruin the files of both. Where the file system
 /// lies over the superblock, that is what an earlier use has left.
 bool isRaidMember(const GenericPartitionInfo& partition);
+/// The same for a whole disk, also of a RAID that the computer's firmware makes.
+bool isRaidMember(Fdisk::SimpleDisk& disk);
 
 }  // namespace resizer
