@@ -485,11 +485,13 @@ struct Stamp : FXQTextPrimitive {
   int computeHeight(int width) override { return ++timesMeasured, 1000 / width; }
   void setBounds(const FXRectangle& at) override { FXQTextPrimitive::setBounds(isInLine ? at : corner); }
   void paint(FXDC&, const FXRectangle& at, FXImageLook) override { painted = at; }
+  void release() override { ++timesReleased; }
 
   static constexpr FXRectangle corner = {90, 0, 10, 10};
   bool isInLine = true, isAlone = false, isSeen = true;
   int timesMeasured = 0;
   FXRectangle painted;
+  static inline int timesReleased = 0;
 };
 
 TEST_F(TextLayout, HoldsObjectsOfTheProgramsOwn) {
@@ -533,6 +535,10 @@ TEST_F(TextLayout, HoldsObjectsOfTheProgramsOwn) {
   layout.insertPrimitive(2, std::move(taken));
   EXPECT_EQ(paint(100), (FXRectangle{0, 20, 50, 20})) << "on a line of its own";
   EXPECT_EQ(layout.placement().lines.size(), 3u);
+  EXPECT_EQ(stamp.width(), 50);
+  EXPECT_EQ(Stamp::timesReleased, 0);
+  layout.clear();
+  EXPECT_EQ(Stamp::timesReleased, 1);
 }
 
 TEST_F(TextLayout, DrawsLettersAsTagsAndClassesSay) {

@@ -61,7 +61,7 @@ int overlapAcross(const FXRectangle& a, const FXRectangle& b) {
 }  // namespace
 
 FXQTextLayout::FXQTextLayout(FXWindow* owner, bool justified) : owner_(owner), justified_(justified) { readMarkup({}); }
-FXQTextLayout::~FXQTextLayout() = default;
+FXQTextLayout::~FXQTextLayout() { releaseObjects(); }
 
 void FXQTextLayout::readMarkup(Common::WStringView markup) {
   FXQMarkupContext context;
@@ -72,6 +72,7 @@ void FXQTextLayout::readMarkup(Common::WStringView markup) {
   context.verbId = [this](const std::string& name) { return getVerbId(name); };
   context.justified = justified_;
   const Common::WString own(markup);  // it may be a part of what is replaced
+  releaseObjects();
   document_ = {};
   document_ = ::readMarkup(own, context);
   for (const auto& object : document_.objects) object.primitive->layout_ = this;
@@ -126,7 +127,9 @@ int FXQTextLayout::insertPrimitive(int position, std::unique_ptr<primitive>&& ob
   if (!object || place == words_.words.end() || place->object < 0) return position;
   object->layout_ = this;
   if (created_) object->create();
-  document_.objects[place->object].primitive = std::move(object);
+  std::unique_ptr<primitive>& old = document_.objects[place->object].primitive;
+  old->release();
+  old = std::move(object);
   objectsChanged();
   return position;
 }
@@ -139,6 +142,10 @@ std::unique_ptr<FXQTextPrimitive> FXQTextLayout::removePrimitive(const primitive
   found->primitive = std::make_unique<Nothing>();
   objectsChanged();
   return out;
+}
+
+void FXQTextLayout::releaseObjects() {
+  for (const auto& object : document_.objects) object.primitive->release();
 }
 
 void FXQTextLayout::objectsChanged() {

@@ -199,6 +199,7 @@ class FXQTextLayout : public FXQVerbProcessor {
   FXRectangle fromWindow(const FXRectangle& place, int frame) const;
   void placeObjects();
   void objectsChanged();
+  void releaseObjects();
   void measureWords();
   void select(int start, int end);
   bool setHoverLink(int link);

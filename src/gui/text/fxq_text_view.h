@@ -105,12 +105,13 @@ class FXQTextView : public FXScrollArea {
   long onQueryTip(FXObject*, FXSelector, void*);
 
  protected:
+  /// Tells the text what of it is in view.
+  virtual void updateViewport();
   /// What a right click offers.
   virtual void fillContextMenu(FXMenuPane& menu);
 
  private:
   bool isSelectable() const;
-  void updateViewport();
   long followLink(int link);
   /// Whether a link has the focus.
   bool showFocusedLink();

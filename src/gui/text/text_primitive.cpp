@@ -19,7 +19,7 @@ int FXQTextPrimitive::maxWidth() {
 
 int FXQTextPrimitive::layoutHeight(int width) {
   const auto [height, isNew] = heights_.try_emplace(width, 0);
-  if (isNew) height->second = computeHeight(width);
+  if (isNew) height->second = width == maxWidth() ? computeMaxHeight() : computeHeight(width);
   return height->second;
 }
 

@@ -42,6 +42,7 @@ class FXQTextPrimitive {
   virtual int computeMinWidth() = 0;
   virtual int computeMaxWidth() { return computeMinWidth(); }
   virtual int computeHeight(int width) = 0;
+  virtual int computeMaxHeight() { return computeHeight(maxWidth()); }
   // The same, but worked out only once until invalidateSize().
   int minWidth();
   int maxWidth();
@@ -53,8 +54,14 @@ class FXQTextPrimitive {
   /// In the text's window.
   const FXRectangle& bounds() const { return bounds_; }
   virtual void setBounds(const FXRectangle& bounds) { bounds_ = bounds; }
+  int x() const { return bounds_.x; }
+  int y() const { return bounds_.y; }
+  virtual int width() const { return bounds_.w; }
+  virtual int height() const { return bounds_.h; }
   /// Called when the text's window exists.
   virtual void create() {}
+  /// The text is about to delete it.
+  virtual void release() {}
   virtual void paint(FXDC& dc, const FXRectangle& at, FXImageLook look) = 0;
 
   /// Asks the text's window to paint it again.
@@ -75,8 +82,8 @@ class FXQTextPrimitive {
 /// One whose size never changes.
 class FXQTextSimplePrimitive : public FXQTextPrimitive {
  public:
-  virtual int width() const = 0;
-  virtual int height() const = 0;
+  int width() const override = 0;
+  int height() const override = 0;
 
   int computeMinWidth() final { return width(); }
   int computeHeight(int) final { return height(); }
