@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 
+#include "common/order.h"
 #include "operations/partition.h"
 #include "texts/disk_views.h"
 
+using Common::order;
 using LuProcessor::DiskSpace;
 using LuProcessor::Partition;
 
@@ -23,8 +25,6 @@ namespace {
 using enum FXQColumnInfo::Flag;
 constexpr std::uint32_t usual = SORTABLE | STRETCHED, hidden = usual | HIDDEN, numeric = usual | RIGHT,
                         share = numeric | HIDDEN | NOT_IN_SORT_MENU;
-
-int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
 
 std::uint64_t letterRank(char16_t letter) { return letter ? letter : 0x7FFFFFFF; }
 

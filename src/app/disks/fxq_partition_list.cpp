@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/order.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "operations/number_text.h"
@@ -11,6 +12,7 @@
 #include "texts/disk_views.h"
 #include "texts/disks.h"
 
+using Common::order;
 using List = FXQPartitionList;
 using Item = FXQPartitionItem;
 
@@ -48,7 +50,6 @@ constexpr ColumnText columnTexts[] = {
     {List::lastSector, Text::lastSectorColumn, number},
 };
 
-int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
 FXWString numberText(std::uint64_t value) { return FXWString(LuProcessor::formatNumberText(value)); }
 
 }  // namespace

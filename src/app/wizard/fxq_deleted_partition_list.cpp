@@ -1,5 +1,6 @@
 #include "app/wizard/fxq_deleted_partition_list.h"
 
+#include "common/order.h"
 #include "operations/number_text.h"
 #include "operations/type_names.h"
 #include "processor/message_format.h"
@@ -7,6 +8,7 @@
 
 namespace {
 
+using Common::order;
 using List = FXQDeletedPartitionList;
 
 TextId stateTextOf(const FoundPartition& find) {
@@ -20,8 +22,6 @@ TextId stateTextOf(const FoundPartition& find) {
   if (find.doubt == Doubt::copyOfPartition) return Text::findCopyOfPartition;
   return find.state == FoundPartition::conflicting ? Text::findExcluded : Text::findFound;
 }
-
-int order(std::uint64_t a, std::uint64_t b) { return a < b ? -1 : a > b; }
 
 }  // namespace
 

@@ -1,16 +1,14 @@
 // Sorting, grouping, and what the list keeps in the settings.
 #include <algorithm>
 
+#include "common/order.h"
 #include "gui/views/fxq_icon_list.h"
 #include "platform/toolkit/fx_settings.h"
 #include "platform/toolkit/fx_window_settings.h"
 
-namespace {
+using Common::order;
 
-template <class T>
-int order(const T& a, const T& b) {
-  return a < b ? -1 : b < a;
-}
+namespace {
 
 /// The names of the columns, each with a comma behind it.
 std::vector<FXWString> splitNames(const FXWString& list) {
