@@ -9,6 +9,7 @@
 #include "gui/views/fxq_choose_details_dialog.h"
 #include "gui/views/fxq_simple_list.h"
 #include "platform/toolkit/fx_settings.h"
+#include "texts/lists.h"
 #include "toolkit/accessible_tree.h"
 #include "toolkit/listener.h"
 
@@ -253,6 +254,11 @@ TEST_F(IconListTest, EverythingInItHasAName) {
     if (thing.role == QAccessible::ListItem) parts.push_back(thing.name);
   }
   EXPECT_THAT(parts, ElementsAre("fruit", "Apple, 10", "pear, 9", "quince, 1", "vegetable", "leek, 100"));
+  shelf().things.clear();
+  shelf().scheduleUpdate(FXQBrowser::itemsListed | FXQBrowser::itemsGone);
+  pump();
+  ASSERT_EQ(list->accessibleItemCount(), 1);
+  EXPECT_EQ(list->accessibleItem(0).text, catalogueTexts[Text::emptyList]);
 }
 
 TEST_F(IconListTest, AGroupInAnotherGoesWithIt) {

@@ -177,6 +177,10 @@ class FXQIconList : public FXQBrowserView {
   bool readSettings() override;
   void writeSettings() override;
 
+  // An empty list says so, as its only row
+  int accessibleItemCount() const override;
+  FXAccessibleItem accessibleItem(int index) const override;
+
   long onHeaderClick(FXObject*, FXSelector, void*);
   long onHeaderChanged(FXObject*, FXSelector, void*);
   long onColumnShown(FXObject*, FXSelector, void*);

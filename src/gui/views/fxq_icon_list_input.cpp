@@ -359,8 +359,10 @@ long FXQIconList::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
   FXQBrowserItem* current = currentItem();
   const bool isOther = current && !fxSameItem(getBrowser()->getCurrentItem(), current);
   if (isOther && getOptions() & ICONLIST_FOCUS_IS_CURRENT) chooseItem(current, FXQBrowser::byClick, 0);
-  if (self) relayout(getCurrent());
-  if (self) update();
+  if (!self) return answer;
+  relayout(getCurrent());
+  update();
+  if (isEmpty()) accessibleFocus(0);
   return answer;
 }
 
@@ -710,6 +712,21 @@ Common::WString FXQIconList::getItemText(const FXQBrowserViewItem& shown) const 
     all += text;
   }
   return all;
+}
+
+int FXQIconList::accessibleItemCount() const {
+  return emptyText_ && isEmpty() ? 1 : FXQBrowserView::accessibleItemCount();
+}
+
+FXAccessibleItem FXQIconList::accessibleItem(int index) const {
+  if (!emptyText_ || !isEmpty()) return FXQBrowserView::accessibleItem(index);
+  FXAccessibleItem out;
+  out.text = emptyText_->getText();
+  out.y = getTopMargin();
+  out.width = getWidth();
+  out.height = emptyText_->getHeight();
+  out.focused = hasFocus();
+  return out;
 }
 
 FXAccessibleItem FXQIconList::accessibleTerminal(const FXQTerminal& terminal) const {
