@@ -3,7 +3,7 @@
 
 #include "app/application/fxq_lu_app.h"
 #include "app/application/fxq_lu_app_commit.h"
-#include "engine/lu_api.h"
+#include "app/queue_new_type.h"
 #include "engine/model/notify.h"
 #include "gui/app_test.h"
 #include "operations/partition_name.h"
@@ -60,17 +60,7 @@ class CommitSteps : public AppTestOf<Program> {
 
   std::uint32_t changeType() {
     EXPECT_TRUE(app.openLocalComputer());
-    app.runEngineJob(u"Changing the type", [] {
-      lu_api_set(Do::selectDisk, 0);
-      lu_api_set(Do::nextDisk, 0);
-      const std::uint64_t number = lu_api_get(EngineQuery::disk);
-      lu_api_set(Do::setTrialMode, 0);
-      lu_api_set(Do::beginStep, 0);
-      lu_api_set(Do::selectDisk, number);
-      lu_api_set(Do::selectHolderAtSector, 2048);
-      lu_api_set(Do::setPartitionType, 7);
-      lu_api_set(Do::setTrialMode, 1);
-    });
+    app.runEngineJob(u"Changing the type", [] { EXPECT_FALSE(queueNewType().failed()); });
     return app.commitPending();
   }
   std::string type() const { return outputOf("sfdisk --part-type " + disk.path() + " 1"); }

@@ -4,10 +4,8 @@
 
 #include "app/application/fxq_lu_app.h"
 #include "app/application/fxq_lu_app_commit.h"
-#include "engine/lu_api.h"
+#include "app/queue_new_type.h"
 #include "gui/dialogs/fxq_message_box.h"
-
-namespace Do = EngineCommand;
 
 namespace {
 
@@ -27,23 +25,6 @@ class Ways final : public Processor::Implement<LuProcessor::Callback> {
  private:
   const std::uint32_t way_;
 };
-
-/// Puts the change into the queue, for which the partition must be free. The error is the engine's.
-Common::Error queueNewType() {
-  constexpr std::uint64_t firstSector = 2048, ntfsType = 7;
-  lu_api_set(Do::selectDisk, 0);
-  lu_api_set(Do::nextDisk, 0);
-  const std::uint64_t disk = lu_api_get(EngineQuery::disk);
-  lu_api_set(Do::setTrialMode, 0);
-  lu_api_set(Do::beginStep, 0);
-  lu_api_set(Do::selectDisk, disk);
-  lu_api_set(Do::selectHolderAtSector, firstSector);
-  lu_api_set(Do::setPartitionType, ntfsType);
-  Common::Error error;
-  lu_api_getLastError(error);
-  lu_api_set(Do::setTrialMode, 1);
-  return error;
-}
 
 void say(const char16_t* what, std::uint32_t code) {
   FXQMessageBox::show({.flags = FXQMessageBox::kindInformation, .text = FXWString::format(u"%s %X", what, code)});
