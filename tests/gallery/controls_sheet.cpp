@@ -31,11 +31,16 @@ void addChoices(FXComposite* parent) {
 void addFields(FXComposite* parent) {
   auto* fields = new FXGroupBox(parent, u"Fields", LAYOUT_FILL);
   constexpr std::uint32_t wide = FRAME_SUNKEN | FRAME_THICK | LAYOUT_FILL_X;
-  (new FXTextField(fields, 20, nullptr, 0, wide))->setText(u"Text");
-  (new FXTextField(fields, 20, nullptr, 0, wide | TEXTFIELD_PASSWD))->setText(u"secret");
-  (new FXProgressBar(fields, nullptr, 0, LAYOUT_FILL_X, 0))->setProgress(40);
-  new FXSlider(fields, nullptr, 0, LAYOUT_FILL_X);
-  new FXColorWell(fields, 0xFF00CCFF);
+  // There is no caption in front of them.
+  const auto named = [](Common::WStringView name, auto* control) {
+    control->setAccessibleName(name);
+    return control;
+  };
+  named(u"Text", new FXTextField(fields, 20, nullptr, 0, wide))->setText(u"Text");
+  named(u"Password", new FXTextField(fields, 20, nullptr, 0, wide | TEXTFIELD_PASSWD))->setText(u"secret");
+  named(u"Done", new FXProgressBar(fields, nullptr, 0, LAYOUT_FILL_X, 0))->setProgress(40);
+  named(u"Size", new FXSlider(fields, nullptr, 0, LAYOUT_FILL_X));
+  named(u"Colour", new FXColorWell(fields, 0xFF00CCFF));
 }
 
 void addLists(FXApp& app, FXComposite* parent) {
@@ -45,6 +50,7 @@ void addLists(FXApp& app, FXComposite* parent) {
   header->appendItem(u"Label", nullptr, 120);
   header->setArrowDir(0, FXHeaderItem::Arrow::down);
   auto* list = new FXList(column, nullptr, 0, LIST_BROWSESELECT | LAYOUT_FILL);
+  list->setAccessibleName(u"Disks");
   for (const char16_t* name : {u"sda1 (Data)", u"sda2 (Photos)", u"sda3"}) {
     list->appendItem(std::make_unique<FXListItem>(name, app.loadIcon("partition")));
   }
