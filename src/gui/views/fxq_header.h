@@ -56,6 +56,7 @@ class FXQHeaderItem : public FXHeaderItem {
 
   bool isHidden() const override { return info.has(FXQColumnInfo::HIDDEN); }
   bool isRightAligned() const override { return info.has(FXQColumnInfo::RIGHT); }
+  bool isCentered() const override { return info.has(FXQColumnInfo::CENTERED); }
 
   FXQColumnInfo info;
 };

@@ -38,7 +38,7 @@ FXQIconList::FXQIconList(FXComposite* parent, Processor::CountedPtr<FXQBrowser> 
   baseLook_.colors[textColor] = baseLook_.colors[captionColor] = follow(FXCOLOR_TEXT);
   baseLook_.colors[focusedSelectionBack] = follow(FXCOLOR_SELECTION_BACK);
   baseLook_.colors[focusedSelectionText] = follow(FXCOLOR_SELECTION_TEXT);
-  baseLook_.colors[selectionBack] = follow(FXCOLOR_FACE);
+  baseLook_.colors[selectionBack] = follow(FXCOLOR_MID);
   baseLook_.colors[selectionText] = follow(FXCOLOR_TEXT);
   baseLook_.colors[disabledColor] = follow(FXCOLOR_DISABLED_TEXT);
 

@@ -138,7 +138,8 @@ void FXHeader::paint(FXDC& dc, const FXRectangle& area) {
       room -= item.icon->getWidth() + iconGap;
     }
     const FXWString text = CutStringToWidth(item.label, *font_, room);
-    if (item.isRightAligned()) x += std::max(room - font_->getTextWidth(text), 0);
+    const int spare = std::max(room - font_->getTextWidth(text), 0);
+    x += item.isRightAligned() ? spare : item.isCentered() ? spare / 2 : 0;
     dc.drawText(x, (getHeight() - font_->getFontHeight()) / 2 + font_->getFontAscent(), text);
     if (item.arrow != FXHeaderItem::Arrow::none) {
       QStyleOption option;

@@ -21,6 +21,7 @@ class FXHeaderItem : public FXObject {
   virtual bool isHidden() const { return false; }
   /// Over numbers, the caption stands at their side.
   virtual bool isRightAligned() const { return false; }
+  virtual bool isCentered() const { return false; }
   int getShownSize() const { return isHidden() ? 0 : size; }
 
   FXWString label;
