@@ -37,8 +37,8 @@ void surveyEfiSystemPartitions(Evidence& evidence) {
   for (const PartitionPtr& find : evidence.finds()) {
     if (findEfiLoaders(*find).empty()) continue;
     FormerEntry& entry = evidence.entryOf(find);
+    if (entry.gptType != Fdisk::GptType::efiSystem) entry.gptAttributes = 0;
     entry.gptType = Fdisk::GptType::efiSystem;
-    entry.gptAttributes = 0;
     entry.mbrType = efiSystemType;
   }
   for (const FirmwareEntry& entry : listFirmwareEntries()) takeEntry(evidence, entry);

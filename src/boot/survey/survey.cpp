@@ -17,10 +17,7 @@ namespace {
 
 /// The surer sources first.
 constexpr void (*sources[])(Evidence&) = {
-    surveyWindows,
-    surveyEfiSystemPartitions,
-    surveyGrub,
-    surveyLinuxFiles,
+    surveyErasedGpts, surveyWindows, surveyEfiSystemPartitions, surveyGrub, surveyLinuxFiles,
 };
 
 void replayQueue() {

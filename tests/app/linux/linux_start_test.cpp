@@ -149,7 +149,7 @@ struct BiosGptDisk : LinuxDisk {
 
 TEST_F(LinuxInGuest, StartsByBiosFromAGptThatWasErased) {
   BiosGptDisk disk;
-  runTool("wipefs -qa " + disk.path());
+  runTool("wipefs -qaf " + disk.path());
   const std::vector<std::byte> first = disk.sector(0);
   disk.wipeTables();
   disk.setSector(0, first);
