@@ -245,10 +245,13 @@ class Weighing {
   }
 
   /// LVM divides what lies behind its first MiB into pieces of 4 MiB, unless told otherwise.
-  bool isLogicalVolume(const FoundPartition& find, const FoundPartition& host) const {
+  bool isLogicalVolume(const FoundPartition& find, std::uint64_t lvmStart, std::uint64_t lvmLength) const {
     const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize();
-    return host.details->fileSystem == resizer::FSType::lvm && find.volumeEnd() <= host.volumeEnd() &&
-           (find.start - host.start) % (4 * mebibyte) == mebibyte;
+    return find.start > lvmStart && find.volumeEnd() <= lvmStart + lvmLength &&
+           (find.start - lvmStart) % (4 * mebibyte) == mebibyte;
+  }
+  bool isLogicalVolume(const FoundPartition& find, const FoundPartition& host) const {
+    return host.details->fileSystem == resizer::FSType::lvm && isLogicalVolume(find, host.start, host.volumeLength);
   }
 
   /// Where a volume was before it was moved, its old files say nothing of its new place.
@@ -417,6 +420,9 @@ class Weighing {
       return set(Doubt::inForeignVolume, Common::fromUtf8(volume->kind));
     if (const FoundPartition* host = doubtfulHostOf(find)) return set(Doubt::inOtherFind, host->details->label);
     if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);
+    const auto isIn = [&](const auto& lvm) { return isLogicalVolume(find, lvm.first, lvm.second); };
+    if (std::ranges::any_of(notes_.lvmVolumes, isIn))
+      return set(Doubt::inForeignVolume, resizer::nameOfType(resizer::FSType::lvm));
     if (const holder* same = partitionLike(find)) return set(Doubt::copyOfPartition, same->getDeviceName());
     if (hasCopyElsewhere(find)) return set(Doubt::copyOfPartition, {});
     if (const GptSlot* entry = entryUnder(find)) return set(Doubt::inOtherFind, withoutControls(entry->name));

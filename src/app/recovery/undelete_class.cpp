@@ -7,9 +7,11 @@
 #include "app/recovery/doubts.h"
 #include "app/recovery/probe.h"
 #include "engine/lu_api.h"
+#include "engine/model/layout.h"
 #include "engine/model/stddisk.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
+#include "resizer/recognition.h"
 #include "texts/left_out.h"
 
 namespace Do = EngineCommand;
@@ -220,6 +222,7 @@ void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
     const bool hasPartitions = selectDisk(region.disk)->getLayout(layoutAsRead).state.origin != TableOrigin::planned;
     state_.notes->examineWholeDisk(disk, hasPartitions);
     lookIntoPartitions(reach);
+    lookInFrontOfPartitions();
   }
   lookBefore(region.first + reach);
   state_.notes->examineNextBoundary(disk, region.first);
@@ -240,6 +243,23 @@ void undelete_class::lookIntoPartitions(std::uint64_t reach) {
     if (volume && volume->fileSystemSize <= item->count + slack) continue;
     resizer::noteForeignVolumes(disk, item->first, item->first + reach, *state_.notes, &stopRequested_);
     if (volume) add(disk, makeOverlongFind(disk, *item, *volume));
+  }
+}
+
+// Old partitions began in the first track, which a GPT leaves out. The logical volumes of an LVM there would pass for
+// partitions.
+void undelete_class::lookInFrontOfPartitions() {
+  stddisk& disk = *selectDisk(regions[region_].disk);
+  const std::uint64_t end = std::min<std::uint64_t>(regions[region_].first, (1 << 20) / disk.sectorSize());
+  resizer::SearchState state;
+  state.cancelFlag = &stopRequested_;
+  std::optional<std::uint64_t> place = 0;
+  while (*place + 1 < end && (place = resizer::nextCandidate(disk, *place + 1, end - 1, state))) {
+    PartitionParameters volume;
+    initDiskExtent(volume, &disk, *place, disk.lastSector() + 1 - *place);
+    volume.candidates = 1u << resizer::FSType::lvm;
+    if (resizer::ProbePartition(volume).ok() && volume.type == resizer::FSType::lvm)
+      state_.notes->lvmVolumes.emplace(*place, volume.fileSystemSize);
   }
 }
 

@@ -71,6 +71,7 @@ class undelete_class {
   bool isCopy(const FoundPartition& found) const;
   void lookAtEnds(Fdisk::SimpleDisk& disk);
   void lookIntoPartitions(std::uint64_t reach);
+  void lookInFrontOfPartitions();
   void weigh(std::uint64_t disk);
   void finish();
 

@@ -64,13 +64,15 @@ class ForeignNotes {
   /// from a larger disk, and no entry can lead to it.
   void addCutOff(const GenericPartitionInfo& volume);
   /// Grows with every note.
-  std::size_t size() const { return volumes.size() + guestPartitions.size() + extVolumes.size(); }
+  std::size_t size() const { return volumes.size() + guestPartitions.size() + extVolumes.size() + lvmVolumes.size(); }
 
   std::vector<Volume> volumes;
   /// Start and length of what the tables of disk images name.
   std::map<std::uint64_t, std::uint64_t> guestPartitions;
   /// Start and length of the ext volumes that spare superblocks tell of. They may be long gone.
   std::map<std::uint64_t, std::uint64_t> extVolumes;
+  /// The same of those of LVM that begin in front of all that the table has room for.
+  std::map<std::uint64_t, std::uint64_t> lvmVolumes;
 
  private:
   std::set<std::uint64_t> examined_, boundaries_;
