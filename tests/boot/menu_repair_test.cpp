@@ -224,6 +224,7 @@ TEST(BootIniRepair, KeepsTwoWindowsApart) {
       {"written before the loss of the partition in front of them", 2, 3, false},
       {"written afterwards", 1, 2, false},
       {"a partition between them is still lost", 2, 4, true},
+      {"a partition in front of them is still lost", 3, 4, false},
   };
   for (const auto& c : cases) {
     MadeCommit commit;

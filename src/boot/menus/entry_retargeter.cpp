@@ -1,5 +1,7 @@
 #include "boot/menus/entry_retargeter.h"
 
+#include <set>
+
 #include "boot/views/finders.h"
 #include "boot/views/walkers.h"
 #include "boot/windows/volume_rewriting.h"
@@ -85,20 +87,26 @@ Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kin
 /// which more of the menu's systems are found does.
 void BcdEntryRetargeter::readNumbers(const nt_boot_iterator& entries, const DiskPtr& disk, LoaderKind kind) {
   startedSystems_.clear();
-  int foundNow = 0, foundInSnapshot = 0;
+  numberedDevices_.clear();
+  std::size_t foundNow = 0, foundInSnapshot = 0;
   for (const MenuEntryPtr& entry : entries) {
-    if (!entry->deviceLocation(OsDevice).partitionNumber) continue;
+    BootEntryDevice device;
+    readBootEntryDevice(device, *entry, menu_->partitionNumbering(), OsDevice);
+    if (!device.location.partitionNumber) continue;
     const auto find = [&](const DiskPtr& menuDisk) {
-      return resolveEntryPartition(*entry, menuDisk, menu_->partitionNumbering(), OsDevice).partition;
+      return chooseSystemPartition(device, candidateSystemDisks(device, menuDisk));
     };
     const PartitionPtr named = find(storePartition_->getDisk()), former = find(disk);
-    if (named) startedSystems_.push_back({named, entry->systemRoot()});
+    if (named) startedSystems_.push_back({named, device.systemRoot});
     PartitionPtr followed;
     if (former) std::ignore = findTargetPartition(former, kind, followed);
-    foundNow += holdsFolder(named, entry->systemRoot());
-    foundInSnapshot += holdsFolder(followed, entry->systemRoot());
+    foundNow += holdsFolder(named, device.systemRoot);
+    foundInSnapshot += holdsFolder(followed, device.systemRoot);
+    numberedDevices_.push_back(std::move(device));
   }
   hasNumbersOfSnapshot_ = foundInSnapshot > foundNow;
+  // Only where neither leads to all of them does their order decide.
+  if (std::max(foundNow, foundInSnapshot) == numberedDevices_.size()) numberedDevices_.clear();
 }
 
 bool BcdEntryRetargeter::startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const {
@@ -129,36 +137,56 @@ Error BcdEntryRetargeter::retargetDevice(nt_boot_entry& entry, const DiskPtr& di
   PartitionPtr target;
   const Error noTarget = named.partition ? findTargetPartition(named.partition, kind, target) : Error();
   if (kind == LoaderBios && entry.deviceLocation(which).partitionNumber && !entry.systemRoot().empty()) {
-    target = findByContents(entry, target);
+    target = findByContents(entry, which, target);
   }
   if (!target) return bootError(BootError::partitionNotFound, noTarget);
   if (kind == LoaderBios && leadsToClone(entry, which, *target)) return bootError(BootError::nothingToChange);
   return updateDevice(entry, *target, numbering, which);
 }
 
+/// The partition whose place among those that have the entry's folder is that of its number among the menu's. Numbers
+/// may be from before a partition was lost or from afterwards; their order is the same.
+PartitionPtr BcdEntryRetargeter::findByOrder(const BootEntryDevice& device,
+                                             std::vector<PartitionPtr> partitions) const {
+  std::set<std::uint32_t> numbers;
+  for (BootEntryDevice each : numberedDevices_) {
+    const auto number = std::exchange(each.location.partitionNumber, device.location.partitionNumber);
+    const bool isAlike = each.location == device.location && wstringEqualsNoCase(each.systemRoot, device.systemRoot);
+    if (isAlike) numbers.insert(*number);
+  }
+  const auto own = numbers.find(*device.location.partitionNumber);
+  if (own == numbers.end() || numbers.size() != partitions.size()) return nullptr;
+  std::ranges::sort(partitions, {}, [&](const PartitionPtr& each) { return each->getNumber(device.numbering); });
+  return partitions[std::distance(numbers.begin(), own)];
+}
+
 /// Where the entry's Windows lies.
-PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, const PartitionPtr& followed) const {
+PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, DeviceSelector which,
+                                                const PartitionPtr& followed) const {
   BootEntryDevice device;
   readBootEntryDevice(device, entry, menu_->partitionNumbering(), OsDevice);
   const std::vector<DiskPtr> disks = candidateSystemDisks(device, storePartition_->getDisk());
-  const PartitionPtr named = chooseSystemPartition(device, disks);
-  for (const PartitionPtr& partition : {hasNumbersOfSnapshot_ ? followed : named, named, followed}) {
-    if (holdsFolder(partition, device.systemRoot)) return partition;
-  }
-  // Otherwise the only one of the disk that has the folder and no entry yet, if this commit has added to the disk.
-  std::vector<PartitionPtr> partitions =
-      disks.empty() ? std::vector<PartitionPtr>() : all(disks.front()->getPartitions());
   const auto isNew = [this](const PartitionPtr& each) {
     return isChangedPartition(context_, each) || isUnmatchedPartition(context_, each);
   };
-  if (std::ranges::none_of(partitions, isNew)) return nullptr;
-  std::erase_if(partitions, [&](const PartitionPtr& each) {
-    return !holdsFolder(each, device.systemRoot) || isKnown(startedSystems_, each, device.systemRoot);
-  });
-  if (partitions.size() != 1) return nullptr;
-  // A Windows on a disk that isn't plugged in may have had a folder of the same name.
+  // Those of the disk that have the folder, if this commit has added to the disk. A Windows on one that isn't plugged
+  // in may have had a folder of the same name.
+  std::vector<PartitionPtr> partitions;
   const auto& signature = device.location.diskSignature;
-  return !signature || signature == disks.front()->getEngineValue261() ? partitions.front() : nullptr;
+  if (!disks.empty() && (!signature || signature == disks.front()->getEngineValue261())) {
+    partitions = all(disks.front()->getPartitions());
+    if (std::ranges::none_of(partitions, isNew)) partitions.clear();
+    std::erase_if(partitions, [&](const PartitionPtr& each) { return !holdsFolder(each, device.systemRoot); });
+  }
+  // Later the entry has its new number.
+  const PartitionPtr inOrder = which == OsDevice ? findByOrder(device, partitions) : nullptr;
+  const PartitionPtr named = chooseSystemPartition(device, disks);
+  for (const PartitionPtr& partition : {inOrder, hasNumbersOfSnapshot_ ? followed : named, named, followed}) {
+    if (holdsFolder(partition, device.systemRoot)) return partition;
+  }
+  std::erase_if(partitions,
+                [&](const PartitionPtr& each) { return isKnown(startedSystems_, each, device.systemRoot); });
+  return partitions.size() == 1 ? partitions.front() : nullptr;
 }
 
 /// Where another disk still carries the old values, only the menus on the changed disk follow it.

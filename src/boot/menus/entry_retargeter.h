@@ -49,7 +49,8 @@ class BcdEntryRetargeter {
  private:
   LoaderKind loaderFor(bool isOnMbr) const;
   void readNumbers(const nt_boot_iterator& entries, const DiskPtr& disk, LoaderKind kind);
-  PartitionPtr findByContents(const nt_boot_entry& entry, const PartitionPtr& followed) const;
+  PartitionPtr findByOrder(const BootEntryDevice& device, std::vector<PartitionPtr> partitions) const;
+  PartitionPtr findByContents(const nt_boot_entry& entry, DeviceSelector which, const PartitionPtr& followed) const;
   bool leadsToClone(const nt_boot_entry& entry, DeviceSelector which, const partition_info& target) const;
   bool startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const;
 
@@ -58,7 +59,9 @@ class BcdEntryRetargeter {
   PartitionPtr storePartition_;
   DiskPtr entryDisk_;
   PartitionPtr recreatePartition_;
-  std::vector<KnownSystemRoot> startedSystems_;  // where the entries that go by numbers led before any was changed
+  // Of the entries that go by numbers, before any was changed.
+  std::vector<BootEntryDevice> numberedDevices_;
+  std::vector<KnownSystemRoot> startedSystems_;
   bool hasNumbersOfSnapshot_ = false;
   bool isTrial_ = false;  // changes are noted and not made
   bool hasChanged_ = false;
