@@ -127,7 +127,7 @@ FormerEntry Evidence::settle(const PartitionPtr& find) const {
   FormerEntry entry = entries_.at(indexOf(find));
   const KnownAs known = knownAs(find).value_or(KnownAs());
   if (known.guid && isFreeToTake(*known.guid, find)) entry.guid = known.guid;
-  if (isFreeToTake(known.gptName, find)) entry.gptName = Common::fromUtf8(known.gptName);
+  if (entry.gptName.empty() && isFreeToTake(known.gptName, find)) entry.gptName = Common::fromUtf8(known.gptName);
   if (known.number) entry.slot = *known.number - 1;
   return entry;
 }

@@ -54,12 +54,11 @@ void take(Evidence& evidence, const PartitionPtr& find, const Gpt& gpt) {
     const std::uint64_t first = find->getStartSector();
     if (entry.isFree() || entry.first.value() != first || entry.last.value() < first + find->getSectorCount() - 1)
       continue;
-    evidence.claim(find, {.guid = entry.unique,
-                          .diskGuid = gpt.diskGuid(),
-                          .number = slot + 1,
-                          .gptName = Common::toUtf8(entry.getName())});
-    evidence.entryOf(find).gptType = entry.type;
-    evidence.entryOf(find).gptAttributes = entry.attributes.value();
+    evidence.claim(find, {.guid = entry.unique, .diskGuid = gpt.diskGuid(), .number = slot + 1});
+    FormerEntry& former = evidence.entryOf(find);
+    former.gptType = entry.type;
+    former.gptAttributes = entry.attributes.value();
+    former.gptName = entry.getName();  // others may have had the same
     return;
   }
 }

@@ -139,7 +139,7 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
 TEST(LinuxRoad, AGptThatLostOnlyItsSignaturesComesBackAsItWas) {
   RootDisk disk(
       "label: gpt\nstart=20M,size=4M,type=U,name=\"EFI, mine\",attrs=\"RequiredPartition GUID:60\"\nstart=1M,size=8M\n"
-      "start=30M,size=2M,type=S\nstart=10M,size=4M,name=b\n");
+      "start=30M,size=2M,type=S,name=b\nstart=10M,size=4M,name=b\n");
   disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"}});
   disk.fillFat(1, {{"EFI/testix/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
   disk.fillSwap(3);
