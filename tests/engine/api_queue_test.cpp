@@ -227,18 +227,26 @@ TEST_F(ApiQueueOfTwoDisks, PutsBackWhatIsLostOnTheDiskThatIsLeft) {
 
 TEST_F(ApiQueueOfTwoDisks, GoesOnWithWhatIsLostOnTheDiskThatDoesntFail) {
   const Volume swap = makeVolume("mkswap", 2 << 20);
-  for (const DiskImage* disk : {&image, &other}) {
-    for (const std::uint64_t start : {20480, 40960}) disk->put(swap, start);
+  for (const bool isGoneBefore : {true, false}) {
+    SCOPED_TRACE(isGoneBefore);
+    engine.reset();
+    image.sfdisk("label: dos\n2048,4096,83\n8192,4096,83\n");
+    for (const DiskImage* disk : {&image, &other}) {
+      for (const std::uint64_t start : {20480, 40960}) disk->put(swap, start);
+    }
+    engine.emplace(image.path() + ":" + other.path(),
+                   isGoneBefore ? "disk 2 read at 81000-81000 gone" : "disk 2 write 1 gone");
+    for (const auto& [disk, start] : {std::pair(otherDisk, 20480), {3, 20480}, {otherDisk, 40960}, {3, 40960}}) {
+      EXPECT_EQ(Recovery::queue({disk, static_cast<std::uint64_t>(start), 4096, 16, true}).describe(), u"");
+    }
+    std::byte sector[512];
+    EXPECT_NE(findDiskByNumber(otherDisk)->transfer(IoOp::Read, 81000, sector, 1).ok(), isGoneBefore);
+    failures = 0;
+    EXPECT_EQ(Recovery::commit().code(), isGoneBefore ? EngineError::noDisk : EngineError::operationFailed);
+    EXPECT_EQ(failures, 1) << "the disk that is gone isn't tried again";
+    EXPECT_EQ(listPartitions(image).size(), 4u);
+    EXPECT_EQ(listPartitions(other).size(), 0u);
   }
-  engine.reset();
-  engine.emplace(image.path() + ":" + other.path(), "disk 2 write 1 gone");
-  for (const auto& [disk, start] : {std::pair(otherDisk, 20480), {3, 20480}, {otherDisk, 40960}, {3, 40960}}) {
-    EXPECT_EQ(Recovery::queue({disk, static_cast<std::uint64_t>(start), 4096, 16, true}).describe(), u"");
-  }
-  EXPECT_EQ(Recovery::commit().code(), EngineError::operationFailed);
-  EXPECT_EQ(failures, 1) << "the disk that is gone isn't tried again";
-  EXPECT_EQ(listPartitions(image).size(), 4u);
-  EXPECT_EQ(listPartitions(other).size(), 0u);
 }
 
 }  // namespace

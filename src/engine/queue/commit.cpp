@@ -86,10 +86,16 @@ class DiskLocks {
   DiskLocks(const DiskLocks&) = delete;
   DiskLocks& operator=(const DiskLocks&) = delete;
 
-  /// Fails unless every disk is still as it was when the user chose.
-  Error take() const {
+  /// Fails unless every disk is still as it was when the user chose. If the queue can do without some of them, those
+  /// that are gone are left out.
+  Error take(bool canDoWithout) {
+    const auto isGone = [](stddisk* disk) { return disk->isUnavailable(); };
+    std::ranges::copy_if(disks_, std::inserter(gone_, gone_.end()), isGone);
+    if (!gone_.empty() && (!canDoWithout || gone_.size() == disks_.size())) {
+      return engineFailure(EngineError::noDisk, {}, *gone_.begin());
+    }
+    for (stddisk* disk : gone_) disks_.erase(disk);
     for (stddisk* disk : disks_) {
-      if (disk->isUnavailable()) return engineFailure(EngineError::noDisk, {}, disk);
       if (!lockDiskVolume(disk, volumeLockWrite)) return engineFailure(EngineError::volumeNotLocked, {}, disk);
     }
     for (stddisk* disk : disks_) {
@@ -99,6 +105,7 @@ class DiskLocks {
     }
     return {};
   }
+  const std::set<stddisk*>& gone() const { return gone_; }
   /// What was written may turn out to be lost only now.
   Error release() {
     Error first;
@@ -107,7 +114,7 @@ class DiskLocks {
   }
 
  private:
-  std::set<stddisk*> disks_;
+  std::set<stddisk*> disks_, gone_;
 };
 
 }  // namespace
@@ -177,11 +184,17 @@ struct Outcome {
 };
 
 /// Ends with a fatal failure, or when the user cancels. Lost partitions are still put back on the other disks.
-static Outcome runQueue(EngineState& state) {
+static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   Journal& journal = state.journal;
   const bool goesOnElsewhere = isEachForItself(state);
   std::set<std::uint32_t> failedDisks;
   Outcome outcome;
+  for (const stddisk* disk : gone) {
+    const Error error = engineFailure(EngineError::noDisk, {}, disk);
+    Engine::callErrorHook(disk->getNumber(), 0, EngineCommand::setPlacementMode, error);
+    keepFirst(outcome.failure, error);
+    failedDisks.insert(disk->getNumber());
+  }
   const auto cancel = [&] { return Outcome{outcome.failure.ok() ? canceled() : outcome.failure, false}; };
   for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
@@ -211,7 +224,7 @@ void prepareCommit(EngineState& state) {
 }
 
 /// Carries out the queue from the saved state on.
-static Outcome runFromSavedState(EngineState& state) {
+static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& gone) {
   revertModel();
   // Only copies that this commit makes say whose they are.
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setSecondId(0);
@@ -219,7 +232,7 @@ static Outcome runFromSavedState(EngineState& state) {
   state.resetSelection();
   state.trialMode = false;
   state.directMode = true;
-  Outcome outcome = runQueue(state);
+  Outcome outcome = runQueue(state, gone);
   state.runningRecord = nullptr;
   state.directMode = false;
   return outcome;
@@ -277,10 +290,10 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   const std::set<const lu_computer*> toStartAnew = takeRestartNotices();
   Error result = closeAllPartitions();
   if (result.ok()) result = findObstacle(state);
-  if (result.ok()) result = locks.take();
+  if (result.ok()) result = locks.take(isEachForItself(state));
   bool isComplete = false;
   if (result.ok()) {
-    const Outcome outcome = runFromSavedState(state);
+    const Outcome outcome = runFromSavedState(state, locks.gone());
     result = outcome.failure;
     isComplete = outcome.isComplete;
   } else {
