@@ -144,6 +144,12 @@ class ApiQueueOfTwoDisks : public testing::Test {
   }
   static void protectOther(bool isProtected) { findDiskByNumber(otherDisk)->readOnly = isProtected; }
 
+  struct Observer : lu_api_boot_restore {
+    void begin() override {}
+    void end(bool isComplete) override { maySystemsBeRepaired = isComplete; }
+    bool maySystemsBeRepaired = false;
+  };
+
   static inline int failures;
   static inline std::uint32_t failedKind;
   DiskImage image{81920}, other{81920};
@@ -205,11 +211,7 @@ TEST_F(ApiQueueOfTwoDisks, KnowsItsPartitionsByTheSameIdsWhateverIsRefused) {
 }
 
 TEST_F(ApiQueueOfTwoDisks, PutsBackWhatIsLostOnTheDiskThatIsLeft) {
-  struct : lu_api_boot_restore {
-    void begin() override {}
-    void end(bool isComplete) override { maySystemsBeRepaired = isComplete; }
-    bool maySystemsBeRepaired = false;
-  } observer;
+  Observer observer;
   const Volume swap = makeVolume("mkswap", 2 << 20);
   image.put(swap, 20480);
   other.put(swap, 20480);
@@ -242,8 +244,10 @@ TEST_F(ApiQueueOfTwoDisks, GoesOnWithWhatIsLostOnTheDiskThatDoesntFail) {
     std::byte sector[512];
     EXPECT_NE(findDiskByNumber(otherDisk)->transfer(IoOp::Read, 81000, sector, 1).ok(), isGoneBefore);
     failures = 0;
-    EXPECT_EQ(Recovery::commit().code(), isGoneBefore ? EngineError::noDisk : EngineError::operationFailed);
+    Observer observer;
+    EXPECT_EQ(Recovery::commit(&observer).code(), isGoneBefore ? EngineError::noDisk : EngineError::operationFailed);
     EXPECT_EQ(failures, 1) << "the disk that is gone isn't tried again";
+    EXPECT_TRUE(observer.maySystemsBeRepaired);
     EXPECT_EQ(listPartitions(image).size(), 4u);
     EXPECT_EQ(listPartitions(other).size(), 0u);
   }

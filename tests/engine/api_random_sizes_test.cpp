@@ -1,6 +1,7 @@
 // Partitions anywhere on a disk, on its borders or off them, that are to shrink, grow, move and be copied.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "engine/marked_partitions.h"

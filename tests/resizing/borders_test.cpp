@@ -49,8 +49,8 @@ class Borders : public testing::TestWithParam<KindAndDisk> {};
 INSTANTIATE_TEST_SUITE_P(, Borders, testing::Combine(testing::ValuesIn(kinds), testing::ValuesIn(disks)), byName);
 
 TEST_P(Borders, CostNoVolumeMoreThanAMebibyte) {
-  const auto& [kind, place] = GetParam();
-  const auto& [name, sectorSize, shift] = place;
+  const Kind& kind = get<0>(GetParam());
+  const auto& [name, sectorSize, shift] = get<1>(GetParam());
   const std::uint64_t first = 4 * MiB + shift, before = kind.size + 3 * shift, far = 2 * kind.size + 20 * MiB + shift;
   const Volume volume(before, sectorSize);
   onVolume(volume, kind.make);

@@ -183,18 +183,24 @@ struct Outcome {
   bool isComplete = true;  // whatever was begun is done
 };
 
+/// Answers their numbers.
+static std::set<std::uint32_t> reportGone(const std::set<stddisk*>& disks, Error& first) {
+  std::set<std::uint32_t> numbers;
+  for (const stddisk* disk : disks) {
+    const Error error = engineFailure(EngineError::noDisk, {}, disk);
+    Engine::callErrorHook(disk->getNumber(), 0, EngineCommand::setPlacementMode, error);
+    keepFirst(first, error);
+    numbers.insert(disk->getNumber());
+  }
+  return numbers;
+}
+
 /// Ends with a fatal failure, or when the user cancels. Lost partitions are still put back on the other disks.
 static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   Journal& journal = state.journal;
   const bool goesOnElsewhere = isEachForItself(state);
-  std::set<std::uint32_t> failedDisks;
   Outcome outcome;
-  for (const stddisk* disk : gone) {
-    const Error error = engineFailure(EngineError::noDisk, {}, disk);
-    Engine::callErrorHook(disk->getNumber(), 0, EngineCommand::setPlacementMode, error);
-    keepFirst(outcome.failure, error);
-    failedDisks.insert(disk->getNumber());
-  }
+  std::set<std::uint32_t> failedDisks = reportGone(gone, outcome.failure);
   const auto cancel = [&] { return Outcome{outcome.failure.ok() ? canceled() : outcome.failure, false}; };
   for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
@@ -209,10 +215,13 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     if (error.failed()) reportFailure(state, record, error);
     keepFirst(outcome.failure, error);
     if (record.wasRefused() || error.ok()) continue;
-    outcome.isComplete = false;
+    const Placement* lost = goesOnElsewhere && record.placement ? &*record.placement : nullptr;
+    stddisk* disk = lost ? findDiskByNumber(lost->disk) : nullptr;
+    // Nothing is half done on the others when a disk was unplugged.
+    if (!disk || !disk->isUnavailable()) outcome.isComplete = false;
     if (!isFatalCommitError(error)) continue;
-    if (!goesOnElsewhere || !record.placement) break;
-    failedDisks.insert(record.placement->disk);
+    if (!lost) break;
+    failedDisks.insert(lost->disk);
   }
   return outcome;
 }
