@@ -226,13 +226,21 @@ class Weighing {
     return found == volumes_.end() ? nullptr : &*found;
   }
 
+  static bool wasPartOf(const FoundPartition& find, const Note& volume) {
+    return find.start >= volume.start && find.start - volume.start < volume.length && !isNewer(find, volume);
+  }
+
   /// What lies where a newer find has taken the place of a foreign volume is as old as that, or was a file in it.
   const Note* overwrittenVolumeOver(const FoundPartition& find) const {
     const auto found = std::ranges::find_if(overwritten_, [&](const Overwritten& one) {
-      return find.start > one.by->start && find.start < one.by->volumeEnd() && find.start >= one.volume.start &&
-             find.start - one.volume.start < one.volume.length && !isNewer(find, one.volume);
+      return find.start > one.by->start && find.start < one.by->volumeEnd() && wasPartOf(find, one.volume);
     });
     return found == overwritten_.end() ? nullptr : &found->volume;
+  }
+
+  /// Then whatever is in doubt neither for that volume nor for the newer find has come after it.
+  bool wasOverwrittenWithItsHost(const FoundPartition& find) const {
+    return std::ranges::any_of(overwritten_, [&](const Overwritten& one) { return wasPartOf(find, one.volume); });
   }
 
   bool isGuest(const FoundPartition& find) const {
@@ -266,7 +274,7 @@ class Weighing {
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
     return findAround(find.start, [&](const FoundPartition& host) {
       const bool holdsFiles = host.details->fileSystem != resizer::FSType::linuxSwap;
-      if (!holdsFiles || liesInOldPlaceOf(find, host)) return false;
+      if (!holdsFiles || liesInOldPlaceOf(find, host) || wasOverwrittenWithItsHost(host)) return false;
       const holder* partition = partitionAt(host.start);
       const bool isOlder = partition && !mayBeTooShort(*partition);
       return isGuest(find) || isLogicalVolume(find, host) ||

@@ -71,7 +71,8 @@ std::optional<FileBirths> NTFSProcessor::ReadFileBirths() const {
 
 std::optional<std::uint64_t> NTFSProcessor::ReadBirth() const {
   constexpr std::uint64_t ticksPerSecond = 10'000'000, from1601To1970 = 11'644'473'600;
-  const FileRecord record = MasterFileTable(*this, geometry(), mftCluster_).Load(MftFile);
+  // NTFS-3G forgets the times of the files that hold the volume together.
+  const FileRecord record = MasterFileTable(*this, geometry(), mftCluster_).Load(RootDirectory);
   const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
   const auto times = information ? information->content.at<Timestamps>(0) : std::nullopt;
   const std::uint64_t birth = times ? times->creation.value() / ticksPerSecond : 0;
