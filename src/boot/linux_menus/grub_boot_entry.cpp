@@ -70,10 +70,14 @@ Location BootEntryImpl::rootLocation() const {
 std::string BootEntryImpl::rootSearch() const {
   const Arguments arguments = argumentsOf(commands_.search);
   const auto has = [&](const char* option) { return std::ranges::count(arguments, option) != 0; };
-  const auto key =
-      std::ranges::find_if(arguments, [](const std::string& each) { return each[0] != '-' && each != "root"; });
-  if (key == arguments.end()) return {};
-  return (has("--fs-uuid") || has("-u") ? "UUID=" : has("--label") || has("-l") ? "LABEL=" : "") + stripQuotes(*key);
+  std::string key, before;
+  for (const std::string& each : arguments) {
+    const bool isHint = before.starts_with("--hint") && before.find('=') == before.npos;
+    if (key.empty() && !isHint && each[0] != '-' && each != "root") key = each;
+    before = each;
+  }
+  if (key.empty()) return {};
+  return (has("--fs-uuid") || has("-u") ? "UUID=" : has("--label") || has("-l") ? "LABEL=" : "") + stripQuotes(key);
 }
 
 bool BootEntryImpl::hasParameter(const std::string& prefix) const {
