@@ -30,7 +30,7 @@ TEST(BootEntries, TheirPartsAreFoundAndListingChangesNothing) {
       {"title Xen\nroot (hd0,0)\nkernel /xen.gz\nmodule /k root=R\nmodule /i", "k i (hd0,0)  R "},
       {"menuentry 'L' {\nset root='hd0,msdos5' # why\nlinux16 /k root=R\n}", "k  (hd0,4)  R "},
       {"set root=(hd1,2)\nmenuentry 'L' {\nlinux /k root=R\n}", "k  (hd1,1)  R "},
-      {"menuentry 'L' {\nset root=$x\nsearch --fs-uuid --hint-efi=hd0 --hint hd0,gpt5 12-34\nlinux /k root=R\n}",
+      {"menuentry 'L' {\nset root=$x\nsearch --fs-uuid --set=root --hint hd0,gpt5 12-34\nlinux /k root=R\n}",
        "k  - UUID=12-34 R "},
       {"root=/dev/sda1\nimage=k\nlabel=l\nappend=\"quiet resume=S\"", "k  -  /dev/sda1 S"},
       {"title No options\nroot (hd0,0)\nkernel /k", ""},
