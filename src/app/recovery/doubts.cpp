@@ -196,7 +196,8 @@ class Weighing {
     };
     if (note.mayBeSpare && std::ranges::any_of(volumes_, hasItAsSpare)) return;
     const std::uint64_t length = lengthOf(note);
-    const auto [first, end] = restOf(note, length);
+    const auto rest = restOf(note, length);
+    const std::uint64_t first = rest.first, end = rest.second;
     const auto isReached = [&](const SearchRegion& r) { return r.first < end && first < r.first + r.count; };
     if (first == end || std::ranges::none_of(regions_, isReached)) return;
     const bool tellsLength = note.length != 0 || lengthOfLogicalAt(note.start) >= length;
