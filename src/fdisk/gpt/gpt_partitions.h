@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "fdisk/error.h"
 #include "fdisk/format/gpt.h"
 
 namespace Fdisk::Gpt {
