@@ -59,7 +59,7 @@ FXWString numberText(std::uint64_t value) { return FXWString(LuProcessor::format
 FXWString FXQPartitionListItem::getTypeText() const {
   const Item& item = *partition_;
   if (!item.foreignKind.empty()) return item.foreignKind;
-  if (!item.id) return LuProcessor::getFileSystemTypeName(item.fileSystem).toWString();
+  if (!item.id) return LuProcessor::getFileSystemTypeName(item.fileSystem, item.fatWidth).toWString();
   if (item.has(Item::isRootTable) || item.has(Item::isContainer)) return catalogueTexts[Text::tableSpace];
   const FXWString managed = LuProcessor::getManagedSpaceName(item.scheme).toWString();
   if (!managed.empty()) return managed;

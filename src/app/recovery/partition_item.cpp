@@ -58,6 +58,7 @@ void FXQPartitionItem::fill() {
   free = std::min(lu_api_get(Ask::freeSectors), length);
   type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
   fileSystem = static_cast<std::uint32_t>(lu_api_get(Ask::fileSystem));
+  fatWidth = static_cast<std::uint32_t>(lu_api_get(Ask::fatWidth));
   label = textOf(Ask::label);
   if (id) foreignKind = textOf(Ask::foreignKind);
   if (id) name = textOf(Ask::deviceName);

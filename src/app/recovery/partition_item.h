@@ -37,6 +37,7 @@ struct FXQPartitionItem {
   std::uint32_t sectorSize = 512;
   std::uint8_t type = 0;
   std::uint32_t fileSystem = 0;
+  std::uint32_t fatWidth = 16;  // 12 for a FAT12, which is of the same kind
   std::uint32_t flags = 0;
   std::uint8_t scheme = 0;  // the type that covers the whole disk; 0 for ordinary disks
   Common::WString label, diskName, name;

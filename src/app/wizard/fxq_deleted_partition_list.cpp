@@ -34,7 +34,7 @@ void FXQDeletedPartitionListItem::setFind(const FoundPartition& find) {
 }
 
 FXWString FXQDeletedPartitionListItem::getTypeText() const {
-  return LuProcessor::getFileSystemTypeName(getPartition().fileSystem).toWString();
+  return LuProcessor::getFileSystemTypeName(getPartition().fileSystem, getPartition().fatWidth).toWString();
 }
 
 // The partition may be longer than what was read of it.

@@ -44,7 +44,8 @@ Lines firstFew(Lines lines) {
 WString contentsOf(const FoundPartition& find) {
   const FXQPartitionItem& item = *find.details;
   return fillText(Text::partitionContents, escapeMarkup(item.label),
-                  LuProcessor::getFileSystemTypeName(item.fileSystem), formatSizeText(find.length, item.sectorSize));
+                  LuProcessor::getFileSystemTypeName(item.fileSystem, item.fatWidth),
+                  formatSizeText(find.length, item.sectorSize));
 }
 
 WString contentsAndPlaceOf(const FoundPartition& find) {
