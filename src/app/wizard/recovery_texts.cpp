@@ -9,6 +9,7 @@
 #include "operations/number_text.h"
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
+#include "texts/left_out.h"
 #include "texts/recovery.h"
 
 using Common::WString;
@@ -85,7 +86,8 @@ TextId reasonOf(const FoundPartition& find) {
     case Doubt::copyOfPartition:
       return Text::reasonCopyOfPartition;
     case Doubt::overlapsPartition:
-      return Text::reasonOverlapsPartition;
+      return find.liesIn == catalogueTexts[Text::thePartitionTable] ? Text::reasonOverlapsTable
+                                                                    : Text::reasonOverlapsPartition;
     case Doubt::none:
       break;
   }
