@@ -138,6 +138,18 @@ INSTANTIATE_TEST_SUITE_P(
                     Loss{"Windows and recovery deleted", [](InstalledDisk& disk) { disk.deletePartitions("2 3"); }},
                     Loss{"a new GPT", [](InstalledDisk& disk) { disk.sfdisk("label: gpt\n"); }}));
 
+TEST(Road, AWindowsUnderANewerPartitionIsMissedAndStartsOnceThatIsDeleted) {
+  Bios disk;
+  disk.sfdisk("label: dos\n,8M,7\n");  // over the boot partition and the head of Windows
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(outcome.changes, IsEmpty());
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(StartsWith("Windows: Its own partition wasn't found.")));
+
+  disk.deletePartitions("1");
+  EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+  EXPECT_THAT(disk.store(), HasSubstr(bcdDeviceOf(disk.is(Bios::windows))));
+}
+
 TEST(Road, TwoWindowsInFoldersOfOneNameAreToldApartByTheirDriveLetters) {
   InstalledDisk disk(
       "label: gpt\n,4M,U\n,4M,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n,4M,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n");

@@ -36,6 +36,20 @@ Repair rewrite(const RestoreContext& context, const WindowsMenu& menu) {
   return repairBcdStore(context, menu.partition, menu.kind == WindowsMenu::efiStore ? StoreEfi : StoreBios);
 }
 
+/// Whether no partition begins where its systems lie, whatever the disk's signature is now. Such a menu stays as it is:
+/// by its old names the others can still be told when those partitions are back.
+bool hasLostItsSystems(const RepairRun& run, const WindowsMenu& menu) {
+  const auto isSystem = [](const MenuReference& entry) { return entry.role == MenuReference::system; };
+  const std::vector<PartitionPtr> partitions = partitionsOf(*run.computer);
+  const auto isLost = [&](const MenuReference& entry) {
+    const nt_boot_device_location& place = entry.location;
+    return !place.isEmpty() && !place.partitionNumber && !place.partitionGuid &&
+           std::ranges::none_of(partitions, [&](const auto& each) { return menuStartOf(*each) == place.startSector; });
+  };
+  return std::ranges::any_of(menu.references, isSystem) &&
+         std::ranges::all_of(menu.references, [&](const auto& entry) { return !isSystem(entry) || isLost(entry); });
+}
+
 void repairMenu(RepairRun& run, const WindowsFiles& files, const WindowsMenu& menu) {
   if (menu.kind == WindowsMenu::biosStore && menu.isForBiosOnGpt()) return;
   const std::vector<WindowsFolder> started = files.startedBy(menu);
@@ -46,6 +60,10 @@ void repairMenu(RepairRun& run, const WindowsFiles& files, const WindowsMenu& me
     return;
   }
   if (isUpToDate(run, menu)) return;
+  if (started.empty() && run.isComplete() && hasLostItsSystems(run, menu)) {
+    const char16_t* advice = catalogueTexts[Text::windowsPartitionIsMissing];
+    return run.reportTrouble(system, Common::ErrorRecord::createWide(BootError::advice, advice));
+  }
   run.change(system, Text::changedWindowsMenu, menu.partition, [&] {
     // A hibernated Windows remembers the volume of its menu too.
     return std::ranges::any_of(started, isAsleep) ? Repair{bootError(BootError::hibernated)}
