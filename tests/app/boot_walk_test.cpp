@@ -68,10 +68,10 @@ TEST_F(WindowsRecoveryInGuest, AWipedDiskStartsOnceTheWizardIsThrough) {
 }
 
 struct LinuxRecovery : Walk {
-  void proceed(const DiskImage& disk) {
+  /// The result page names the root as it will be.
+  void proceed(const DiskImage& disk, const std::string& root) {
     start("SALVADEX_DISKS=" + disk.path());
-    pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished",
-          "Your disks after the recovery"});
+    pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished", root + ", Ext4"});
     see("starts from these partitions");
     press("Proceed");
   }
@@ -89,7 +89,7 @@ TEST_F(LinuxRecovery, NamesEachFileThatFollowed) {
                                                            {"boot/grub/i386-pc/core.img", image}});
   putGrub2(disk, image);
   disk.deletePartitions("5");
-  proceed(disk);
+  proceed(disk, "6");
   see("So that Debian can start, Salvadex changed:");
   EXPECT_TRUE(sees("Your partitions are back."));
   for (const char* line : {"the boot loader on", "the start menu on", "/etc/fstab on"}) EXPECT_TRUE(sees(line)) << line;
@@ -102,7 +102,7 @@ TEST_F(LinuxRecovery, TellsWhatIsLeftToDoThoughTheSystemStarts) {
   disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
   disk.wipeTables();
   putGrub2(disk, makeGrub2Image("i386-pc", "(,gpt2)/boot/grub"), 2048);
-  proceed(disk);
+  proceed(disk, "2");
   see("create a partition of the type \"BIOS boot\" that begins at sector 2048");
   EXPECT_TRUE(sees("Your partitions are back."));
   press("Close");

@@ -11,6 +11,7 @@
 #include "app/wizard/recovery_texts.h"
 #include "app/wizard/rights.h"
 #include "app/wizard/search_disks.h"
+#include "boot/survey/survey.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/wizard/fxq_wizard_button.h"
 #include "texts/dialogs.h"
@@ -376,6 +377,8 @@ WString recover_wizard::omissions() const {
 
 void recover_wizard::showResultPage() {
   pages_->setNotes(resultPage, {});
+  // The partitions get the numbers that their systems know, and the map shall name them as the summary does.
+  readDisks(*app_, kel::surveyQueuedPartitions);
   const LuProcessor::Computer* disks = pages_->showResult(news().finds);
   const WString unexplained = disks ? describeUnexplainedSpace(news(), *disks) : WString();
   const auto renamings =
