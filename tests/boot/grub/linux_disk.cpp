@@ -168,9 +168,10 @@ Files grub2Files(const std::string& prefix, const std::string& menu) {
          Files{{folder + "/i386-pc/core.img", makeGrub2Image("i386-pc", prefix)}, {folder + "/grub.cfg", menu}};
 }
 
+// A machine that a busy one emulates may miss the ticks by which its kernel tests the timer.
 std::string linuxMenu(const std::string& place, const std::string& root) {
   return "set timeout=0\nmenuentry 'Debian' {\n\t" + (place.empty() ? "" : "set root='" + place + "'\n\t") +
-         "linux /boot/vmlinuz root=" + root + " console=ttyS0 quiet\n\tinitrd /boot/initrd.img\n}\n";
+         "linux /boot/vmlinuz root=" + root + " console=ttyS0 quiet no_timer_check\n\tinitrd /boot/initrd.img\n}\n";
 }
 
 std::string sayingMenu(const std::string& text) { return "echo " + text + "\nhalt\n"; }
