@@ -78,6 +78,7 @@ TEST_F(HastyUser, ATableThatChangedBehindTheSummaryLeadsBackToTheChoice) {
   pass({welcome, mode, search, result});
   see(summary);
   outputOf("echo 2048,4096 | sfdisk -q --append --wipe-partitions never " + disk.path() + " 2>&1");
+  outputOf("touch -d @0 " + disk.path());  // or it looks as if our program had written
   press("Proceed");
   see("The disks have changed");
   EXPECT_FALSE(sees("Back again"));

@@ -57,6 +57,10 @@ void Walk::SetUp() {
     if (outputOf(std::string("command -v ") + tool).empty()) GTEST_SKIP() << tool << " is missing";
   }
   std::filesystem::permissions(folder_.path(), std::filesystem::perms::all);
+  // Notes which disks the program gets, and when.
+  folder_.put("program",
+              "#!/bin/sh\nprintf %s \"$SALVADEX_DISKS\" >" + folder_ / "disks" + "\nexec " SALVADEX_PROGRAM "\n");
+  std::filesystem::permissions(folder_ / "program", std::filesystem::perms::all);
   screen_.emplace(first + "Xvfb -displayfd 1 -screen 0 1024x768x24 -nolisten tcp >" + folder_ / "display" +
                   " 2>/dev/null");
   waitFor("the screen", [this] { return folder_.contents("display").ends_with('\n'); });
@@ -71,6 +75,7 @@ void Walk::SetUp() {
 void Walk::TearDown() {
   if (onlooker_ >= 0) close(onlooker_);
   RecordProperty("longestWork", static_cast<int>(worked_.count()));  // bench/measure shows it
+  EXPECT_FALSE(!hasSeenSummary_ && hasWritten()) << "a disk was written without a summary";
   // The screen of a busy machine may keep them waiting for some time, but the disks of scripts/trouble keep them for
   // longer.
   EXPECT_LT(slept_, 5s) << "the windows waited for something";
@@ -90,7 +95,8 @@ void Walk::start(const std::string& settings, const std::string& user, const std
                        "env -u SALVADEX_DISKS ASAN_OPTIONS=$ASAN_OPTIONS:detect_leaks=0 " + display_ +
                        " QT_QPA_PLATFORM=xcb DBUS_SESSION_BUS_ADDRESS=disabled: QT_QPA_GENERIC_PLUGINS=onlooker" +
                        " QT_PLUGIN_PATH=" ONLOOKER_FOLDER " HOME=" + own + " XDG_RUNTIME_DIR=" + own +
-                       " SALVADEX_STATE=" + own + " " + settings + " " + program + " >" + folder_ / "log" + " 2>&1",
+                       " SALVADEX_STATE=" + own + " " + settings + " " +
+                       (program.empty() ? folder_ / "program" : program) + " >" + folder_ / "log" + " 2>&1",
                    ends[1]);
   close(ends[1]);
 }
@@ -105,7 +111,18 @@ std::string Walk::describeScreen() const {
   return all + folder_.contents("log");
 }
 
+bool Walk::hasWritten() const {
+  namespace fs = std::filesystem;
+  std::istringstream disks(folder_.contents("disks"));
+  for (std::string disk; std::getline(disks, disk, ':');) {
+    disk.resize(std::min(disk.size(), disk.find(',')));
+    if (fs::is_regular_file(disk) && fs::last_write_time(disk) > fs::last_write_time(folder_ / "disks")) return true;
+  }
+  return false;
+}
+
 void Walk::look(const std::string& picture) {
+  const bool wasWritten = hasWritten();  // by now, for the answer may come before a click on Proceed is heard
   const std::string question = picture + "\n";
   std::string answer;
   for (ssize_t length = send(onlooker_, question.data(), question.size(), MSG_NOSIGNAL); !answer.ends_with("\n\n");) {
@@ -122,6 +139,9 @@ void Walk::look(const std::string& picture) {
   for (std::string state, x, y, text; std::getline(lines, state, '\t') && std::getline(lines, x, '\t') &&
                                       std::getline(lines, y, '\t') && std::getline(lines, text);) {
     things_.push_back({text, state == "on", x + " " + y});
+    if (text.find("Nothing has been written yet") == text.npos) continue;
+    hasSeenSummary_ = true;
+    if (wasWritten) throw std::runtime_error("A disk was written before Proceed.\n" + describeScreen());
   }
   // It may take its time until the first window stands.
   if (!isShown_) {
@@ -172,7 +192,7 @@ void Walk::pass(const std::vector<std::string>& pages) {
 }
 
 void Walk::startInTrouble(const std::string& trouble) {
-  start("SALVADEX_PROGRAM=" SALVADEX_PROGRAM " TROUBLE_FOLDER=" + folder_.path(), {},
+  start("SALVADEX_PROGRAM=" + folder_ / "program" + " TROUBLE_FOLDER=" + folder_.path(), {},
         SALVADEX_SCRIPTS "/trouble " + trouble);
 }
 

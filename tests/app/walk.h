@@ -30,7 +30,8 @@ class Program {
   bool ended_ = false;
 };
 
-/// Whatever doesn't happen in time ends the test, and says what was on the screen instead.
+/// Whatever doesn't happen in time ends the test, and says what was on the screen instead. So does a disk image that
+/// was written before the user has left the summary by Proceed.
 ///
 /// SALVADEX_PICTURES names a folder for pictures of all that the tests see.
 class Walk : public testing::Test {
@@ -38,8 +39,8 @@ class Walk : public testing::Test {
   void SetUp() override;
   void TearDown() override;
 
-  /// Starts the program; the settings are variables of its environment.
-  void start(const std::string& settings, const std::string& user = {}, const std::string& program = SALVADEX_PROGRAM);
+  /// Starts the program, or another; the settings are variables of its environment.
+  void start(const std::string& settings, const std::string& user = {}, const std::string& program = {});
 
   /// Waits until the window in front shows the text and takes input.
   void see(const std::string& text);
@@ -67,6 +68,8 @@ class Walk : public testing::Test {
     std::string place;  // its centre, as xdotool wants it
   };
   void look(const std::string& picture = {});
+  /// Whether a disk image has changed since the program was started.
+  bool hasWritten() const;
   void waitFor(const std::string& what, const std::function<bool()>& condition);
   std::string describeScreen() const;
 
@@ -75,6 +78,6 @@ class Walk : public testing::Test {
   int onlooker_ = -1;
   std::vector<Thing> things_;
   int pictures_ = 0;
-  bool isShown_ = false;
+  bool isShown_ = false, hasSeenSummary_ = false;
   std::chrono::milliseconds worked_{}, slept_{};  // the longest that the windows didn't answer
 };
