@@ -268,8 +268,14 @@ Verdict References::judgeGptValue(const Reference& reference) const {
   if (isOwn(reference)) return {home_, commit_.isTouched(home_)};
   if (const PartitionPtr carrier = findCarrier(reference)) return {carrier};
   if (const PartitionPtr before = ledTo(reference.name, homeDisk())) return {before, true};
-  // A partition that was never lost has kept these values.
-  const Partitions lost = filter(reference.candidates, commit_.isTouched), atHome = onDisk(lost, homeDisk());
+  // A partition that was never lost has kept these values. One that came back before the system itself may have others.
+  const auto isNamed = [&](const PartitionPtr& each) {
+    return std::ranges::any_of(references_, [&](const Reference& other) { return carries(*each, other.name); });
+  };
+  const auto mayHaveOthers = [&](const PartitionPtr& each) {
+    return commit_.isTouched(each) || (commit_.isTouched(home_) && isOnDisk(each, homeDisk()) && !isNamed(each));
+  };
+  const Partitions lost = filter(reference.candidates, mayHaveOthers), atHome = onDisk(lost, homeDisk());
   const PartitionPtr found = onlyOne(atHome.empty() ? lost : atHome);
   return {found, found != nullptr};
 }

@@ -136,6 +136,20 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   }
 }
 
+TEST(LinuxRoad, FstabFollowsAPartitionThatCameBackBeforeItsRoot) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  RootDisk disk("label: gpt\n,8M\n,4M\n");
+  const auto fstabWith = [](const MadePartition& home) {
+    return "UUID=" + rootUuid + " / ext4 rw 0 1\nPARTUUID=" + partUuidOf(home) + " /home ext4 rw 0 2\n";
+  };
+  disk.fillRoot(1, {{"etc/fstab", fstabWith(disk.was(2))}});
+  disk.fillExt(2, "/home");
+  disk.deletePartitions("");
+  recover({&disk}, {.leftOut = {disk.was(1).start}});
+  EXPECT_THAT(recover({&disk}).changes, testing::SizeIs(1));
+  EXPECT_EQ(disk.readExt(1, "etc/fstab"), fstabWith(disk.is(2)));
+}
+
 TEST(LinuxRoad, AGptThatLostOnlyItsSignaturesComesBackAsItWas) {
   RootDisk disk(
       "label: gpt\nstart=20M,size=4M,type=U,name=\"EFI, mine\",attrs=\"RequiredPartition GUID:60\"\nstart=1M,size=8M\n"
