@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "boot/files/texts.h"
 #include "boot/views/finders.h"
 #include "boot/views/walkers.h"
 #include "boot/windows/volume_rewriting.h"

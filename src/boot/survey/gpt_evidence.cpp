@@ -5,6 +5,7 @@
 
 #include "boot/survey/evidence_sources.h"
 #include "boot/views/finders.h"
+#include "common/error_codes.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
 
