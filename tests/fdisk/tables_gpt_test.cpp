@@ -290,6 +290,32 @@ TEST(GptTables, ACopyInFrontOfThePartitionsIsFoundAndMadeAnew) {
   EXPECT_FALSE(Gpt::read(cut).has_value());
 }
 
+TEST(GptTables, ADyingDiskIsntTriedSectorBySector) {
+  struct DyingDisk : SimpleDisk {
+    explicit DyingDisk(DiskImage& image) : image(image) {
+      sectorSize_ = image.sectorSize();
+      lastSector_ = image.lastSector();
+    }
+    Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+      if (first + count <= firstBad || first >= 2048) return image.io(operation, first, buffer, count);
+      ++failures;
+      return Common::ErrorRecord::createSystemStatus(30);
+    }
+    DiskImage& image;
+    std::uint64_t firstBad = 34;
+    int failures = 0;
+  };
+  DiskImage larger(last + 1), image(42001);
+  partition(larger);
+  for (std::uint64_t sector = 0; sector < 34; ++sector) image.setSector(sector, larger.sector(sector));
+  DyingDisk disk(image);
+  std::optional<Gpt> gpt = Gpt::read(disk);
+  ASSERT_TRUE(gpt && gpt->useWholeDisk(disk));
+  disk.firstBad = 1;
+  EXPECT_FALSE(Gpt::read(disk).has_value());
+  EXPECT_LT(disk.failures, 200) << "each may take half a minute";
+}
+
 TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {
   DiskImage disk(last + 1);
   partition(disk);

@@ -166,7 +166,8 @@ std::vector<std::uint64_t> Gpt::findHeadersInFront(SimpleDisk& disk) {
   for (std::uint64_t first = primaryPlace + 1; first < end; first += buffer.size() / size) {
     const std::uint64_t count = std::min(end - first, buffer.size() / size);
     if (look(first, count)) continue;
-    for (std::uint64_t i = 0; i < count; ++i) look(first + i, 1);  // not all of them are bad
+    // Not all of them are bad. But a dying disk may take half a minute for each that is.
+    for (std::uint64_t i = count, bad = 0; i-- > 0 && bad < 4;) bad += !look(first + i, 1);
   }
   return places;
 }
@@ -287,13 +288,15 @@ bool Gpt::useWholeDisk(SimpleDisk& disk) {
 Gpt::Copy Gpt::findRoomInFront(SimpleDisk& disk, std::uint64_t end) const {
   const std::uint64_t wanted = arraySectors(disk) + 1, begin = copies_[primary].array + wanted - 1;
   AlignedBuffer buffer(disk.sectorSize());
-  std::uint64_t empty = 0;
-  for (std::uint64_t sector = std::min(end, firstMebibyte(disk)); sector > begin;) {
-    const bool isRead = disk.io(IoOp::Read, --sector, buffer.data(), 1).ok();
-    const bool isEmpty =
-        isRead && std::ranges::all_of(buffer.bytes(), [](std::byte byte) { return byte == std::byte{0}; });
-    empty = isEmpty ? empty + 1 : 0;
-    if (empty == wanted) return {sector + wanted - 1, sector};
+  const auto isEmpty = [&](std::uint64_t sector) {
+    return disk.io(IoOp::Read, sector, buffer.data(), 1).ok() &&
+           std::ranges::all_of(buffer.bytes(), [](std::byte byte) { return byte == std::byte{0}; });
+  };
+  for (end = std::min(end, firstMebibyte(disk)); end >= begin + wanted;) {
+    std::uint64_t sector = end - wanted;
+    while (sector < end && isEmpty(sector)) ++sector;
+    if (sector == end) return {end - 1, end - wanted};
+    end = sector;  // no room reaches past it
   }
   return {};
 }
