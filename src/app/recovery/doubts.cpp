@@ -140,8 +140,10 @@ class Weighing {
   static bool isNewer(const FoundPartition& find, const Note& note) {
     if (!isSound(find)) return false;
     const bool reachesOut = note.isMirror && find.volumeEnd() > note.start + note.length;
-    // Whatever a mirror holds was written over the find's first sectors.
-    if (find.start == note.start && (note.erasesStart || reachesOut)) return true;
+    // Whatever a mirror holds was written over the find's first sectors, unless its superblock lies among them.
+    constexpr std::uint64_t sectorsInFront = 8;
+    const bool erasesStart = note.erasesStart || (reachesOut && note.signature - note.start > sectorsInFront);
+    if (find.start == note.start && erasesStart) return true;
     constexpr std::uint64_t day = 24 * 60 * 60;  // clocks differ by hours
     const bool mayBePart = find.start >= note.start && !reachesOut;
     return !mayBePart && note.lastUse != 0 && find.birth > note.lastUse + day;
