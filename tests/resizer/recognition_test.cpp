@@ -125,6 +125,16 @@ TEST(Recognition, TellsHalvesOfMirrorsFromVolumesThatWereMadeOverThem) {
   }
 }
 
+TEST(Recognition, TellsDisksOfMirrorsFromThoseThatGotPartitionsSince) {
+  for (const std::uint64_t superblock : {8u, 8176u}) {
+    MemoryDisk disk(8192);
+    std::array<std::uint32_t, 128> words{0xA92B4EFC, 1};
+    words[36] = static_cast<std::uint32_t>(superblock);
+    ASSERT_TRUE(disk.io(IoOp::Write, superblock, words.data(), 1).ok());
+    EXPECT_EQ(resizer::isRaidMember(disk), superblock != 8);
+  }
+}
+
 using namespace std::string_literals;
 
 struct Damage {
