@@ -268,12 +268,14 @@ Verdict References::judgeGptValue(const Reference& reference) const {
   if (isOwn(reference)) return {home_, commit_.isTouched(home_)};
   if (const PartitionPtr carrier = findCarrier(reference)) return {carrier};
   if (const PartitionPtr before = ledTo(reference.name, homeDisk())) return {before, true};
-  // A partition that was never lost has kept these values. One that came back before the system itself may have others.
+  // A partition that was never lost has kept these values. One that came back before the system itself may have others,
+  // but that it has the right type doesn't tell it from one on a disk that isn't plugged in.
   const auto isNamed = [&](const PartitionPtr& each) {
     return std::ranges::any_of(references_, [&](const Reference& other) { return carries(*each, other.name); });
   };
   const auto mayHaveOthers = [&](const PartitionPtr& each) {
-    return commit_.isTouched(each) || (commit_.isTouched(home_) && isOnDisk(each, homeDisk()) && !isNamed(each));
+    const bool mayHaveComeBefore = commit_.isTouched(home_) && !reference.areCandidatesGuessed;
+    return commit_.isTouched(each) || (mayHaveComeBefore && isOnDisk(each, homeDisk()) && !isNamed(each));
   };
   const Partitions lost = filter(reference.candidates, mayHaveOthers), atHome = onDisk(lost, homeDisk());
   const PartitionPtr found = onlyOne(atHome.empty() ? lost : atHome);

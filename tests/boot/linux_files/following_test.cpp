@@ -120,6 +120,13 @@ TEST(FstabFollows, ItsOwnDiskWhereACloneHasKeptTheGuids) {
   EXPECT_EQ(clone->partitions[0]->files->contents("etc/fstab"), fstabFor(*clone));
 }
 
+TEST(FstabFollows, NotFromAnUnpluggedDiskToAWindowsThatWasNeverLost) {
+  MadeLinux system("01root 22ntfs", kel::Scheme::gpt);
+  system.root->files->put("etc/fstab",
+                          fstabOf("UUID=1 / ext4, PARTUUID=12345678-1234-4234-8234-123456789abc /backup ntfs"));
+  EXPECT_THAT(system.repair().changes, IsEmpty());
+}
+
 TEST(FstabFollows, WhatItsFilesTellWhereNoVolumeSaysWhereItWasMounted) {
   MadeLinux system("05root 06ext 07ext 08ext");
   system.at(6).files->put("grub/x", "");
