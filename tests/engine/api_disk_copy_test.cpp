@@ -172,17 +172,20 @@ TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
       [](std::uint32_t disk, std::uint32_t partition, std::uint32_t kind, Common::Error, std::uint8_t) {
         reports.push_back({disk, partition, kind});
       });
+  const std::string old = "2048,8192,83\n";
   const struct {
     const char* fault;
+    std::string before;
     std::size_t left;
     std::uint64_t failedAt;  // the partition of the source
-  } cases[] = {{"disk 2 write at 22528-22535 fails", 0, 22528},
-               {"disk 1 read at 22528-22535 fails", 0, 22528},
-               {"disk 2 write 1 fails", 1, 0}};  // nothing is lost yet
-  for (const auto& [fault, left, failedAt] : cases) {
+  } cases[] = {{"disk 2 write at 22528-22535 fails", old, 0, 22528},
+               {"disk 1 read at 22528-22535 fails", old, 0, 22528},
+               {"disk 2 write 1- lost", "", 0, 0},
+               {"disk 2 write 1 fails", old, 1, 0}};  // nothing is lost yet
+  for (const auto& [fault, before, left, failedAt] : cases) {
     SCOPED_TRACE(fault);
     DiskImage target(50 * mebibyte);
-    target.sfdisk("label: dos\n2048,8192,83\n");
+    target.sfdisk("label: dos\n" + before);
     const Recovery engine(source.path() + ":" + target.path(), fault);
     EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
     reports.clear();

@@ -7,6 +7,7 @@
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
 #include "fdisk/buffer.h"
+#include "fdisk/kept_write.h"
 #include "fdisk/table_errors.h"
 
 using Common::Error;
@@ -205,7 +206,7 @@ Error MbrTableHolder::takeOverTable(const holder& source, const TableIdentity& i
   sector.diskSignature = identity.signature;
   fitProtectiveEntries(sector, *source.disk, *disk);
   std::memcpy(buffer.data(), &sector, sizeof sector);
-  return to.io(IoOp::Write, 0, buffer.data(), 1);
+  return Fdisk::writeKept(to, 0, buffer.data(), 1);
 }
 
 Error GptTableHolder::takeOverTable(const holder& source, const TableIdentity& identity) {
