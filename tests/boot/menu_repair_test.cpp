@@ -243,6 +243,21 @@ TEST(BootIniRepair, KeepsTwoWindowsApart) {
   }
 }
 
+TEST(BootIniRepair, KeepsTheEntryOfAWindowsThatStayedWhenAnotherComesBackBehindIt) {
+  MadeCommit commit;
+  const auto disk = commit.now->add();
+  const auto first = disk->add(63, 100), windows = disk->add(200, 100), recovered = disk->add(400, 100);
+  for (const auto& each : {first, windows}) commit.wasThere(each);
+  for (const auto& each : {windows, recovered}) each->files->put("WINDOWS/system32/ntoskrnl.exe", "");
+  const auto menuWith = [](int other) {
+    return bootIniFor(2) + "multi(0)disk(0)rdisk(0)partition(" + std::to_string(other) + ")\\windows=\"Other\"\r\n";
+  };
+  first->files->put("ntldr", "OS Loader V5.1");
+  first->files->put("boot.ini", menuWith(1));
+  EXPECT_TRUE(repairBootIni(commit.context, first).error.ok());
+  EXPECT_EQ(first->files->contents("boot.ini"), menuWith(3));
+}
+
 TEST(BootIniRepair, DoesNotGiveTheEntryOfALostWindowsToAnother) {
   MadeCommit commit;
   const auto windows = commit.now->add()->add(63, 100);

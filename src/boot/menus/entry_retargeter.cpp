@@ -90,6 +90,7 @@ void BcdEntryRetargeter::readNumbers(const nt_boot_iterator& entries, const Disk
   startedSystems_.clear();
   numberedDevices_.clear();
   std::size_t foundNow = 0, foundInSnapshot = 0;
+  bool hasKeptOne = false;
   for (const MenuEntryPtr& entry : entries) {
     BootEntryDevice device;
     readBootEntryDevice(device, *entry, menu_->partitionNumbering(), OsDevice);
@@ -103,11 +104,13 @@ void BcdEntryRetargeter::readNumbers(const nt_boot_iterator& entries, const Disk
     if (former) std::ignore = findTargetPartition(former, kind, followed);
     foundNow += holdsFolder(named, device.systemRoot);
     foundInSnapshot += holdsFolder(followed, device.systemRoot);
+    hasKeptOne |= samePartition(named, followed) && holdsFolder(named, device.systemRoot);
     numberedDevices_.push_back(std::move(device));
   }
   hasNumbersOfSnapshot_ = foundInSnapshot > foundNow;
-  // Only where neither leads to all of them does their order decide.
-  if (std::max(foundNow, foundInSnapshot) == numberedDevices_.size()) numberedDevices_.clear();
+  // Only where neither leads to all of them does their order decide, and not against a number that has led to the same
+  // system all the time.
+  if (hasKeptOne || std::max(foundNow, foundInSnapshot) == numberedDevices_.size()) numberedDevices_.clear();
 }
 
 bool BcdEntryRetargeter::startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const {
