@@ -2,10 +2,12 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <functional>
 #include <thread>
+#include <vector>
 
 #include "engine/api_support.h"
 #include "engine/bridge/format_volume.h"
@@ -190,19 +192,25 @@ double secondsOf(const Work& work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
-/// They take turns, so that both meet the same load.
+double medianOf(std::vector<double> times) {
+  const auto middle = times.begin() + static_cast<std::ptrdiff_t>(times.size() / 2);
+  std::ranges::nth_element(times, middle);
+  return *middle;
+}
+
+/// They take turns, so that both meet the same load. A disk that is shared with others stops now and then, which the
+/// medians leave out.
 void compare(benchmark::State& state, const Work& own, const Work& peer, const Around& around = {}) {
-  double ours = 0, theirs = 0;
+  std::vector<double> ours, theirs;
   for (auto _ : state) {
     around.before();
-    theirs += secondsOf(peer);
+    theirs.push_back(secondsOf(peer));
     around.before();
-    const double seconds = secondsOf(own);
-    state.SetIterationTime(seconds);
-    ours += seconds;
+    ours.push_back(secondsOf(own));
+    state.SetIterationTime(ours.back());
     around.after();
   }
-  state.counters["timesPeer"] = ours / theirs;
+  state.counters["timesPeer"] = medianOf(ours) / medianOf(theirs);
 }
 
 void readVolume(benchmark::State& state, LdmVolType type) {
