@@ -1,6 +1,6 @@
-// Feeds damaged images to the readers and activators of GRUB. An input is the start of a disk, and the files of GRUB in
-// its partitions as well. SALVADEX_FUZZ_KIND names the kind of image; a sound one of that kind is put into the folder
-// that the last argument names.
+// Feeds damaged images to the readers and activators of GRUB, and to those of the maker's loader. An input is the start
+// of a disk, and the files of GRUB in its partitions as well. SALVADEX_FUZZ_KIND names the kind of image; a sound one
+// of that kind is put into the folder that the last argument names.
 
 #include <algorithm>
 #include <filesystem>
@@ -12,6 +12,7 @@
 #include "boot/grub/grub2/search_command.h"
 #include "boot/grub/grub_reference.h"
 #include "boot/made_commit.h"
+#include "boot/maker_loader/area_disk.h"
 #include "support/firmware_folder.h"
 #include "support/memory_disk.h"
 
@@ -148,6 +149,32 @@ void useProgram(const std::string& input) {
   if (files.contents("EFI/os/grubx64.efi").size() != input.size()) std::abort();
 }
 
+constexpr std::size_t areaSize = 21 * biosSectorSize;
+
+std::string soundArea() {
+  LoaderActivator::AreaDisk disk;
+  return {reinterpret_cast<const char*>(disk.sectors.sector(disk.partitionStart).data()), areaSize};
+}
+
+/// The input is the partition with the maker's loader.
+void useArea(const std::string& input) {
+  LoaderActivator::AreaDisk disk;
+  std::memcpy(disk.sectors.sector(disk.partitionStart).data(), input.data(), std::min(input.size(), areaSize));
+  const std::vector<std::byte> before = disk.sectors.bytes();
+  LoaderActivator::LoaderDirImpl directory(disk.computer);
+  const auto entry = directory.list();
+  for (int files = 0; entry && !entry->hasError() && files < 10; ++files, entry->next()) {
+    const auto file = directory.openReadWriteAt(entry.get());
+    if (!file) continue;
+    std::string text(2 * biosSectorSize, '\0');
+    std::size_t done = 0;
+    file->read(text.data(), text.size(), done);
+    file->write(text.data(), text.size(), done);
+  }
+  const std::size_t partition = disk.partitionStart * biosSectorSize;
+  if (std::memcmp(disk.sectors.bytes().data(), before.data(), partition) != 0) std::abort();
+}
+
 constexpr struct Kind {
   std::string_view name;
   std::string (*sound)();
@@ -155,7 +182,8 @@ constexpr struct Kind {
 } kinds[] = {{"core", soundCore, useDisk},
              {"stage", soundStage, useDisk},
              {"stage1_5", soundStage1_5, useDisk},
-             {"program", soundProgram, useProgram}};
+             {"program", soundProgram, useProgram},
+             {"maker", soundArea, useArea}};
 const Kind* chosen;
 
 }  // namespace

@@ -1,4 +1,5 @@
 // Writes the fuzzers' first inputs: of volumes made by their own tools, the sectors that recognition reads.
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -25,6 +26,19 @@ class Recorder : public Fdisk::SimpleDisk {
   DiskImage& volume_;
 };
 
+template <class Sectors>
+void writeSectors(const std::filesystem::path& file, DiskImage& volume, const Sectors& sectors) {
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream out(file, std::ios::binary);
+  for (const std::uint64_t sector : sectors) {
+    const auto bytes = volume.sector(sector);
+    if (std::ranges::all_of(bytes, [](std::byte b) { return b == std::byte{0}; })) continue;
+    const auto number = static_cast<std::uint32_t>(sector);
+    out.write(reinterpret_cast<const char*>(&number), sizeof number);
+    out.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+  }
+}
+
 /// Writes a seed with all that recognising and measuring the volume reads.
 void writeSeed(const std::filesystem::path& file, DiskImage& volume, std::uint32_t type) {
   Recorder recorder(volume);
@@ -32,15 +46,7 @@ void writeSeed(const std::filesystem::path& file, DiskImage& volume, std::uint32
   partition.candidates = 1u << type;
   (void)resizer::CheckPartition(partition);
   if (partition.type != type) throw std::runtime_error("no sound volume for " + file.string());
-  std::filesystem::create_directories(file.parent_path());
-  std::ofstream out(file, std::ios::binary);
-  for (const std::uint64_t sector : recorder.read) {
-    const auto bytes = volume.sector(sector);
-    if (std::ranges::all_of(bytes, [](std::byte b) { return b == std::byte{0}; })) continue;
-    const auto number = static_cast<std::uint32_t>(sector);
-    out.write(reinterpret_cast<const char*>(&number), sizeof number);
-    out.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-  }
+  writeSectors(file, volume, recorder.read);
 }
 
 void writeRefsSeed(const std::filesystem::path& file) {
@@ -102,6 +108,12 @@ const Seed seeds[] = {
     {"fat32", fat32, filled("mkfs.fat -F 32 -s 1 -n NAME"), 35},
 };
 
+/// Volumes that the search keeps off. What it goes by lies in these sectors.
+const std::string foreign[] = {
+    "mkfs.btrfs -q -f -M", "mkfs.f2fs -q -f", "mkfs.xfs -q -f",
+    "cryptsetup luksFormat -q --pbkdf pbkdf2 --pbkdf-force-iterations 1000 --key-file /dev/zero --keyfile-size 32"};
+constexpr std::array<std::uint64_t, 8> foreignSectors = {0, 1, 2, 8, 10, 32, 128, 129};
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -111,6 +123,10 @@ int main(int argc, char** argv) {
     Volume volume = makeVolume(seed.command, seed.mebibytes << 20);
     if (seed.number == fat32) shrinkFat32(volume);
     writeSeed(folder / seed.type / ("seed" + std::to_string(i++)), volume, seed.number);
+  }
+  for (int i = 0; const std::string& command : foreign) {
+    Volume volume = makeVolume(command, 320 << 20);
+    writeSectors(folder / "foreign" / ("seed" + std::to_string(i++)), volume, foreignSectors);
   }
   writeRefsSeed(folder / "refs" / "seed");
   DiskImage volume(rare::hpfsSectors);
