@@ -11,6 +11,7 @@
 
 #include "resizer/candidates.h"
 #include "resizer/driver.h"
+#include "resizer/foreign/foreign_notes.h"
 #include "resizer/recognition.h"
 
 /// A disk of zeros but for a few sectors. As bytes it is a list of them: a number of 32 bits, then the sector's
@@ -87,4 +88,21 @@ inline void examine(Fdisk::SimpleDisk& disk, std::uint32_t type) {
   bool changed = false;
   (void)SetPartitionLabel(partition, label, changed);
   nextCandidate(disk, 0, 64);  // a whole disk takes too long for one of many inputs
+}
+
+/// Looks at the list as a search does that keeps off foreign volumes and images of disks. Those at the end of a small
+/// disk are cut off.
+inline void examineForeign(std::span<const std::uint8_t> list) {
+  for (const std::uint64_t bytes : {std::uint64_t{8} << 30, std::uint64_t{3} << 19}) {
+    SparseVolume disk(list, bytes);
+    const std::uint64_t end = disk.lastSector() + 1;
+    resizer::ForeignNotes notes;
+    resizer::noteForeignVolumes(disk, 0, std::min<std::uint64_t>(end, 512), notes);
+    notes.examineWholeDisk(disk, list.size() % 2 != 0);
+    notes.examineNextBoundary(disk, 1);
+    for (const resizer::ForeignNotes::Volume& volume : notes.volumes) {
+      require(volume.start < end && volume.length <= end - volume.start, "a volume leaves the disk");
+      require(!volume.kind.empty(), "a volume without a kind");
+    }
+  }
 }

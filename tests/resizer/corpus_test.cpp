@@ -23,8 +23,10 @@ TEST(Recognisers, BearTheCorpusOfTheirFuzzers) {
     if (!entry.is_regular_file()) continue;
     std::ifstream file(entry.path(), std::ios::binary);
     const std::vector<char> bytes(std::istreambuf_iterator<char>(file), {});
-    SparseVolume volume({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
-    EXPECT_NO_THROW(examine(volume, types.at(entry.path().parent_path().filename()))) << entry.path();
+    const std::span list(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    const std::string folder = entry.path().parent_path().filename();
+    SparseVolume volume(list);
+    EXPECT_NO_THROW(folder == "foreign" ? examineForeign(list) : examine(volume, types.at(folder))) << entry.path();
     ++inputs;
   }
   EXPECT_GT(inputs, types.size());
