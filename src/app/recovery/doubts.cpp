@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
+#include "app/recovery/probe.h"
 #include "common/escape_markup.h"
+#include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
@@ -24,8 +27,8 @@ bool holds(const ForeignVolume& volume, std::uint64_t sector) { return sector - 
 class Weighing {
  public:
   Weighing(stddisk& disk, const std::vector<SearchRegion>& regions, const resizer::ForeignNotes& notes,
-           std::vector<FoundPartition>& finds)
-      : disk_(disk), notes_(notes) {
+           std::vector<FoundPartition>& finds, bool trustsLostGpt)
+      : disk_(disk), notes_(notes), trustsLostGpt_(trustsLostGpt) {
     std::ranges::copy_if(regions, std::back_inserter(regions_),
                          [&](const auto& r) { return r.disk == disk.getNumber(); });
     for (FoundPartition& find : finds) {
@@ -91,7 +94,7 @@ class Weighing {
   /// The entries of a GPT that is lost.
   std::span<const GptSlot> oldEntries() const {
     const DiskLayout& layout = disk_.getLayout(layoutAsRead);
-    if (!layout.gpt() || layout.state.origin != TableOrigin::planned) return {};
+    if (!trustsLostGpt_ || !layout.gpt() || layout.state.origin != TableOrigin::planned) return {};
     return layout.gpt()->table->slots;
   }
 
@@ -458,6 +461,7 @@ class Weighing {
 
   stddisk& disk_;
   const resizer::ForeignNotes& notes_;
+  const bool trustsLostGpt_;
   std::vector<SearchRegion> regions_;
   std::vector<FoundPartition*> finds_;  // by start
   std::vector<ForeignVolume> volumes_;
@@ -472,5 +476,10 @@ class Weighing {
 
 std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchRegion>& regions,
                                       const resizer::ForeignNotes& notes, std::vector<FoundPartition>& finds) {
-  return Weighing(disk, regions, notes, finds).run();
+  const auto weigh = [&](bool trustsLostGpt) { return Weighing(disk, regions, notes, finds, trustsLostGpt).run(); };
+  std::vector<ForeignVolume> volumes = weigh(true);
+  if (!isGptRefuted(disk)) return volumes;
+  // Then it doesn't tell how long anything is either, unless it was refuted only by what would be a file without it.
+  volumes = weigh(false);
+  return isGptRefuted(disk) ? volumes : weigh(true);
 }

@@ -86,13 +86,18 @@ static bool isWhole(const LostVolume& volume) {
   return volume.standing == LostVolume::certain || volume.standing == LostVolume::foreign;
 }
 
+/// An extended table leads to it, so it was a partition of an MBR, whatever else lies there.
+static bool wasLogical(const LostVolume& volume) {
+  return volume.standing == LostVolume::doubted && volume.oldTable != 0;
+}
+
 /// Most disks have had a partition at the same start: it proves nothing if another one begins in the rest of the entry.
 static bool bearsOut(const stddisk& disk, const LostVolume& volume, const GptSlot& entry) {
   if (!entry.inUse || volume.first != entry.first) return false;
   if (volume.standing == LostVolume::foreignWithoutEnd) return true;
   const std::uint64_t rest = isWhole(volume) ? volume.end() : volume.first + 1;
   return volume.end() <= entry.last + 1 && std::ranges::none_of(disk.lostVolumes, [&](const LostVolume& other) {
-           return isWhole(other) && other.first >= rest && other.first <= entry.last;
+           return (isWhole(other) || wasLogical(other)) && other.first >= rest && other.first <= entry.last;
          });
 }
 
@@ -107,7 +112,13 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
       return isWhole(other) && other.first < volume.first && other.holds(volume.first);
     });
     const bool isSound = isWhole(volume) || volume.standing == LostVolume::foreignWithoutEnd;
-    const bool isWitness = volume.isChosen || (isSound && !isInside);
+    // Sector 0 knows of no GPT, so a partition of an MBR outweighs a foreign volume that it overlaps only in part.
+    const bool isOutweighed =
+        volume.standing == LostVolume::foreign && std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
+          return wasLogical(other) && other.first < volume.first && other.end() > volume.first &&
+                 other.end() < volume.end();
+        });
+    const bool isWitness = volume.isChosen || (isSound && !isInside && !isOutweighed);
     const auto isBorneOut = [&](const GptSlot& entry) { return isWitness && bearsOut(disk, volume, entry); };
     (std::ranges::any_of(entries, isBorneOut) ? witnesses : others).push_back(volume);
   }
