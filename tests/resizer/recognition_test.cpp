@@ -125,13 +125,39 @@ TEST(Recognition, TellsHalvesOfMirrorsFromVolumesThatWereMadeOverThem) {
   }
 }
 
-TEST(Recognition, TellsDisksOfMirrorsFromThoseThatGotPartitionsSince) {
-  for (const std::uint64_t superblock : {8u, 8176u}) {
-    MemoryDisk disk(8192);
+TEST(Recognition, TellsRaidsFromWhatWasMadeInTheirPlace) {
+  constexpr std::uint32_t birth = 1'600'000'000, day = 24 * 60 * 60, mirror = 1, stripes = 0;
+  Volume volume = makeVolume("E2FSPROGS_FAKE_TIME=" + std::to_string(birth) + " mkfs.ext4 -q {} 15M", 20 * MiB);
+  auto partition = partitionOn(volume);
+  ASSERT_EQ(resizer::ProbePartition(partition).code(), 0u);
+  MemoryDisk disk(8192);
+  const struct {
+    const char* name;
+    std::uint32_t level, creation, lastUse, data;
+    bool isMember;
+  } cases[] = {
+      {"used before", mirror, birth - 9 * day, birth - 2 * day, 0, false},
+      {"used on the same day", mirror, birth - 9 * day, birth - day / 2, 0, true},
+      {"stripes don't tell of writes", stripes, birth - 9 * day, birth - 2 * day, 0, true},
+      {"the clock fell back", mirror, birth, birth - 2 * day, 0, true},
+      {"the clock was never set", mirror, day, birth - 2 * day, 0, true},
+      {"what it held is gone", mirror, birth - 9 * day, birth, 1024, false},
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(given.name);
     std::array<std::uint32_t, 128> words{0xA92B4EFC, 1};
-    words[36] = static_cast<std::uint32_t>(superblock);
-    ASSERT_TRUE(disk.io(IoOp::Write, superblock, words.data(), 1).ok());
-    EXPECT_EQ(resizer::isRaidMember(disk), superblock != 8);
+    words[16] = given.creation;
+    words[18] = given.level;
+    words[32] = given.data;
+    words[48] = given.lastUse;
+    const auto writeAt = [&](Fdisk::SimpleDisk& member, std::uint32_t place) {
+      words[36] = place;
+      ASSERT_TRUE(member.io(IoOp::Write, place, words.data(), 1).ok());
+    };
+    writeAt(disk, 8);
+    EXPECT_EQ(resizer::isRaidMember(disk, {&partition, 1}), given.isMember);
+    writeAt(volume, 40944);  // behind a file system that was made smaller
+    EXPECT_EQ(resizer::isRaidMember(partition), given.isMember);
   }
 }
 

@@ -24,6 +24,14 @@ using Note = resizer::ForeignNotes::Volume;
 
 bool holds(const ForeignVolume& volume, std::uint64_t sector) { return sector - volume.start < volume.length; }
 
+/// One whose place has been taken.
+struct GoneRaid {
+  using Extent = std::pair<std::uint64_t, std::uint64_t>;  // first sector and end
+  Note note;
+  std::uint64_t end;
+  std::vector<Extent> successors;
+};
+
 class Weighing {
  public:
   Weighing(stddisk& disk, const std::vector<SearchRegion>& regions, const resizer::ForeignNotes& notes,
@@ -142,14 +150,13 @@ class Weighing {
   /// Whether the find can't be part of the volume, nor have been there when that was made.
   static bool isNewer(const FoundPartition& find, const Note& note) {
     if (!isSound(find)) return false;
-    const bool reachesOut = note.isMirror && find.volumeEnd() > note.start + note.length;
+    const bool reachesOut = note.raid.isMirror && find.volumeEnd() > note.start + note.length;
     // Whatever a mirror holds was written over the find's first sectors, unless its superblock lies among them.
     constexpr std::uint64_t sectorsInFront = 8;
     const bool erasesStart = note.erasesStart || (reachesOut && note.signature - note.start > sectorsInFront);
     if (find.start == note.start && erasesStart) return true;
-    constexpr std::uint64_t day = 24 * 60 * 60;  // clocks differ by hours
     const bool mayBePart = find.start >= note.start && !reachesOut;
-    return !mayBePart && note.lastUse != 0 && find.birth > note.lastUse + day;
+    return !mayBePart && note.raid.isOlderThan(find.birth);
   }
 
   /// The first sector that newer finds leave of a volume, and the one behind its last.
@@ -165,6 +172,69 @@ class Weighing {
       }
     }
     return {first, end};
+  }
+
+  /// Whether something has taken the place of a RAID since it was last used. Then only what is as old as that is in
+  /// doubt.
+  bool isGone(const Note& note, std::uint64_t length) {
+    if (!note.raid.notesWrites && note.lostData == 0) return false;
+    GoneRaid raid{note, note.start + length, {}};
+    bool isProved = false;
+    const auto proves = [&](std::uint64_t first, std::uint64_t end, std::uint64_t birth) {
+      const bool isOverData = note.lostData > first && note.lostData < end;
+      const bool isYounger = first < raid.end && end > note.start && note.raid.hadEndedBy(birth);
+      return isOverData || isYounger;
+    };
+    for (const holder* item = disk_.holders.head; item; item = item->link.next) {
+      if (!item->isPartition() || std::ranges::count(finds_, item->first, &FoundPartition::start) != 0) continue;
+      raid.successors.emplace_back(item->first, item->first + item->count);
+      const std::optional<PartitionParameters> volume = isProved ? std::nullopt : readVolumeOf(disk_, *item);
+      isProved |=
+          volume && proves(item->first, item->first + volume->fileSystemSize, resizer::FindBirth(*volume).value_or(0));
+    }
+    for (const FoundPartition* find : finds_) {
+      if (!isSound(*find) || isGuest(*find) || looksLikeFile(*find) ||
+          !proves(find->start, find->volumeEnd(), find->birth)) {
+        continue;
+      }
+      raid.successors.emplace_back(find->start, find->volumeEnd());
+      isProved = true;
+    }
+    if (!isProved) return false;
+    addNeighbours(raid);
+    goneRaids_.push_back(std::move(raid));
+    return true;
+  }
+
+  /// Those that don't tell their age are as young as what they touch or hold.
+  void addNeighbours(GoneRaid& raid) const {
+    const auto isAsYoung = [&](const FoundPartition& find) {
+      return std::ranges::any_of(raid.successors, [&](const GoneRaid::Extent& other) {
+        const std::uint64_t gap = other.first - find.volumeEnd(), mebibyte = (1 << 20) / disk_.sectorSize();
+        return find.follows(other.second) || (other.first >= find.volumeEnd() && gap <= mebibyte) ||
+               (other.first > find.start && other.second <= find.volumeEnd());
+      });
+    };
+    bool grows = true;
+    while (std::exchange(grows, false)) {
+      for (const FoundPartition* find : finds_) {
+        if (!isSound(*find) || isSuccessor(*find, raid)) continue;
+        if (find->birth != 0 ? find->birth <= raid.note.raid.last : !isAsYoung(*find)) continue;
+        raid.successors.emplace_back(find->start, find->volumeEnd());
+        grows = true;
+      }
+    }
+  }
+
+  static bool isSuccessor(const FoundPartition& find, const GoneRaid& raid) {
+    return std::ranges::count(raid.successors, find.start, &GoneRaid::Extent::first) != 0;
+  }
+
+  const Note* goneRaidUnder(const FoundPartition& find) const {
+    const auto found = std::ranges::find_if(goneRaids_, [&](const GoneRaid& raid) {
+      return find.start >= raid.note.start && find.start < raid.end && !isSuccessor(find, raid);
+    });
+    return found == goneRaids_.end() ? nullptr : &found->note;
   }
 
   std::uint64_t lengthOf(const Note& note) const {
@@ -201,6 +271,7 @@ class Weighing {
     };
     if (note.mayBeSpare && std::ranges::any_of(volumes_, hasItAsSpare)) return;
     const std::uint64_t length = lengthOf(note);
+    if (length != 0 && isGone(note, length)) return;
     const auto rest = restOf(note, length);
     const std::uint64_t first = rest.first, end = rest.second;
     const auto isReached = [&](const SearchRegion& r) { return r.first < end && first < r.first + r.count; };
@@ -246,7 +317,8 @@ class Weighing {
 
   /// Then whatever is in doubt neither for that volume nor for the newer find has come after it.
   bool wasOverwrittenWithItsHost(const FoundPartition& find) const {
-    return std::ranges::any_of(overwritten_, [&](const Overwritten& one) { return wasPartOf(find, one.volume); });
+    return goneRaidUnder(find) ||
+           std::ranges::any_of(overwritten_, [&](const Overwritten& one) { return wasPartOf(find, one.volume); });
   }
 
   bool isGuest(const FoundPartition& find) const {
@@ -430,7 +502,8 @@ class Weighing {
     };
     if (const ForeignVolume* volume = foreignVolumeOver(find)) return set(Doubt::inForeignVolume, volume->kind);
     if (find.hasLostFolders) return set(Doubt::lostFolders, {});
-    if (const Note* volume = overwrittenVolumeOver(find))
+    const Note* overwritten = overwrittenVolumeOver(find);
+    if (const Note* volume = overwritten ? overwritten : goneRaidUnder(find))
       return set(Doubt::inForeignVolume, Common::fromUtf8(volume->kind));
     if (const FoundPartition* host = doubtfulHostOf(find)) return set(Doubt::inOtherFind, host->details->label);
     if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);
@@ -470,6 +543,7 @@ class Weighing {
     const FoundPartition* by;
   };
   std::vector<Overwritten> overwritten_;
+  std::vector<GoneRaid> goneRaids_;
 };
 
 }  // namespace

@@ -7,12 +7,15 @@
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
 #include "common/error_codes.h"
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/layout.h"
 #include "engine/model/locks.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/model.h"
 #include "processor/error_format.h"
 #include "processor/message_format.h"
 #include "resizer/foreign/raid_member.h"
+#include "resizer/recognition.h"
 #include "texts/boot_repair.h"
 
 namespace kel {
@@ -43,6 +46,19 @@ Repair attemptLocked(stddisk* disk, const std::function<Repair()>& work) {
   const Error lost = unlockDiskVolume(disk, volumeLockOrdinary);
   if (repair.error.ok()) repair.error = lost;
   return repair;
+}
+
+bool isHalfOfMirror(stddisk& disk) {
+  std::vector<PartitionParameters> volumes;
+  for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
+    const holder& item = *walk.current();
+    if (!item.isPartition() || isDoubted(disk, item.first)) continue;
+    PartitionParameters volume;
+    initDiskExtent(volume, &disk, item.first, item.count);
+    volume.candidates = resizer::allTypes;
+    if (resizer::ProbePartition(volume).ok() && !resizer::HasLostItsFolders(volume)) volumes.push_back(volume);
+  }
+  return resizer::isRaidMember(disk, volumes);
 }
 
 /// Its own sentence, and that of a volume which says why it takes no more.
@@ -93,7 +109,7 @@ Error RepairRun::tryToChange(const WString& system, TextId what, const Partition
   const auto refusal = [](TextId why) { return ErrorRecord::createWide(BootError::advice, catalogueTexts[why]); };
   if (!isComplete_) return refusal(Text::repairLeftOut);
   stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
-  if (disk && (isDoubted(*disk, partition->getStartSector()) || resizer::isRaidMember(*disk)))
+  if (disk && (isDoubted(*disk, partition->getStartSector()) || isHalfOfMirror(*disk)))
     return refusal(Text::repairKeptOffDoubtedFind);
   const Repair repair = attemptLocked(disk, work);
   if (!repair.changed) return repair.error;

@@ -61,8 +61,8 @@ struct Superblock {
 struct Extent {
   std::uint64_t before;  // from the volume's start to the superblock
   std::uint64_t length;  // 0: not told
-  bool isMirror = false;
-  std::uint64_t lastUse = 0;  // in seconds since 1970
+  RaidUse raid = {};
+  std::uint64_t lostData = 0;
 };
 using Measure = std::optional<Extent>;  // nothing for a spare superblock
 
@@ -118,20 +118,11 @@ Measure measureApfs(const Superblock& super) {
   return Extent{0, product(super.number<le64>(blocks), super.number<le32>(blockSize))};
 }
 
-/// Versions 0.90 and 1.0 stand behind the data.
 Measure measureRaid(const Superblock& super) {
-  constexpr std::size_t major = 4, minor = 8, oldLevel = 28, kibibytes = 32, oldLastUse = 128;
-  constexpr std::size_t level = 72, dataStart = 128, dataSectors = 136, ownSector = 144, lastUse = 192;
-  constexpr std::uint64_t mirror = 1, seconds = 0xFF'FFFF'FFFF;
-  if (super.number<le32>(major) == 0 && super.number<le32>(minor) == 90) {
-    const std::uint64_t data = super.number<le32>(kibibytes) * 1024;
-    return Extent{data, data + (64 << 10), super.number<le32>(oldLevel) == mirror, super.number<le32>(oldLastUse)};
-  }
-  const std::uint64_t own = super.number<le64>(ownSector);
-  if (super.number<le32>(major) != 1 || own > super.place / pieceSize) return std::nullopt;
-  const std::uint64_t dataEnd = super.number<le64>(dataStart) + super.number<le64>(dataSectors);
-  return Extent{own * pieceSize, product(std::max(dataEnd, own + 16), pieceSize), super.number<le32>(level) == mirror,
-                super.number<le64>(lastUse) & seconds};
+  const std::optional<RaidSuperblock> raid = RaidSuperblock::read(super.bytes, super.place);
+  if (!raid) return std::nullopt;
+  const std::uint64_t start = (super.place - std::min(super.place, raid->before)) / super.disk.sectorSize();
+  return Extent{raid->before, raid->length, raid->use, findLostData(super.disk, start, *raid)};
 }
 
 /// Nothing for the first superblock.
@@ -193,8 +184,8 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
                               .isCutOff = length > room,
                               .isEncrypted = kind.isEncrypted,
                               .erasesStart = kind.erasesStart,
-                              .isMirror = extent->isMirror,
-                              .lastUse = extent->lastUse};
+                              .raid = extent->raid,
+                              .lostData = extent->lostData};
 }
 
 bool isOfLibraryAlone(const std::string& signature) {

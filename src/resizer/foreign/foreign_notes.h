@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "resizer/foreign/raid_superblock.h"
 #include "resizer/partition_info.h"
 
 namespace resizer {
@@ -44,12 +45,12 @@ class ForeignNotes {
     std::uint64_t length = 0;     // 0: it tells none; never past the disk's end
     std::uint64_t signature = 0;  // the sector that told
     std::string kind;
-    bool mayBeSpare = false;    // the kind has spare superblocks that look just like the first
-    bool isCutOff = false;      // it claims more than the disk has
-    bool isEncrypted = false;   // whatever stands in the clear between its sectors isn't part of it
-    bool erasesStart = false;   // making one leaves nothing of what began in its place
-    bool isMirror = false;      // what it holds isn't longer than itself
-    std::uint64_t lastUse = 0;  // in seconds since 1970; 0: it tells none
+    bool mayBeSpare = false;     // the kind has spare superblocks that look just like the first
+    bool isCutOff = false;       // it claims more than the disk has
+    bool isEncrypted = false;    // whatever stands in the clear between its sectors isn't part of it
+    bool erasesStart = false;    // making one leaves nothing of what began in its place
+    RaidUse raid = {};           // of a member of one
+    std::uint64_t lostData = 0;  // the sector where nothing begins, though the data of a mirror would; 0: none
     Obstacle obstacle = Obstacle::kind;
   };
 

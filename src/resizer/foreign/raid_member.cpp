@@ -1,49 +1,67 @@
 #include "resizer/foreign/raid_member.h"
 
 #include <algorithm>
-#include <boost/endian/buffers.hpp>
+#include <vector>
 
-#include "common/byte_view.h"
 #include "fdisk/buffer.h"
+#include "resizer/foreign/raid_superblock.h"
 #include "resizer/foreign/signatures.h"
+#include "resizer/recognition.h"
 
 namespace resizer {
 
-/// Whether a Linux RAID has its superblock at the end of the volume, behind the file system.
-static bool hasSuperblockBehind(const GenericPartitionInfo& volume, std::uint64_t fileSystemEnd) {
-  using boost::endian::little_uint32_buf_t, boost::endian::little_uint64_buf_t;
-  constexpr std::uint32_t magic = 0xA92B4EFC;
+namespace {
+
+/// A RAID that the partition, or the disk, is or was a member of.
+struct Membership {
+  RaidUse use;
+  std::uint64_t lostData;
+
+  /// Whether the volume has taken the RAID's place. An older one may lie there, too.
+  bool endedWith(const GenericPartitionInfo& volume) const {
+    const bool isOverData = lostData > volume.start && lostData - volume.start < volume.fileSystemSize;
+    return isOverData || use.hadEndedBy(FindBirth(volume).value_or(0));
+  }
+};
+
+/// The sectors in front of first don't count.
+std::vector<Membership> findMemberships(const GenericPartitionInfo& member, std::uint64_t first) {
   constexpr std::uint64_t piece = 512, smallest = 256;  // all places count in such pieces
-  const std::uint64_t unit = volume.drive->sectorSize(), size = volume.size * (unit / piece);
-  if (size < smallest) return false;
-  const std::uint64_t old = size / 128 * 128 - 128, place = (size - 16) / 8 * 8;
+  const std::uint64_t unit = member.drive->sectorSize(), size = member.size * (unit / piece);
+  std::vector<Membership> found;
+  if (size < smallest) return found;
   Fdisk::AlignedBuffer buffer(unit);
-  const auto isSuperblockAt = [&](std::uint64_t at, std::uint32_t major) {
-    const std::uint64_t sector = at * piece / unit;
-    if (sector < fileSystemEnd || volume.drive->io(IoOp::Read, volume.start + sector, buffer.data(), 1).failed()) {
-      return false;
-    }
-    const Common::ByteView bytes(buffer.data(), unit);
-    constexpr std::size_t ownPlace = 144;
-    return bytes.at<little_uint32_buf_t>(0)->value() == magic && bytes.at<little_uint32_buf_t>(4)->value() == major &&
-           (major == 0 || bytes.at<little_uint64_buf_t>(ownPlace)->value() == at);
-  };
-  return isSuperblockAt(old, 0) || isSuperblockAt(place, 1);
+  for (const std::uint64_t place : {std::uint64_t{0}, std::uint64_t{8}, size / 128 * 128 - 128, (size - 16) / 8 * 8}) {
+    const std::uint64_t sector = place * piece / unit;
+    if (sector < first || member.drive->io(IoOp::Read, member.start + sector, buffer.data(), 1).failed()) continue;
+    const Common::ByteView bytes = Common::ByteView(buffer.data(), unit).part(place * piece % unit);
+    const auto superblock = RaidSuperblock::read(bytes, place * piece);
+    if (!superblock || (superblock->isExact && superblock->before != place * piece)) continue;
+    found.push_back({superblock->use, findLostData(*member.drive, member.start, *superblock)});
+  }
+  return found;
 }
+
+}  // namespace
 
 bool isRaidMember(const GenericPartitionInfo& partition) {
   if (!partition.drive || partition.type == FSType::none) return false;
   // The sectors behind the last cluster are the file system's, too.
-  return hasSuperblockBehind(partition, std::max(partition.fileSystemSize, partition.bootSectorSize));
+  const std::uint64_t end = std::max(partition.fileSystemSize, partition.bootSectorSize);
+  const auto isMember = [&](const Membership& one) { return !one.endedWith(partition); };
+  return std::ranges::any_of(findMemberships(partition, end), isMember);
 }
 
-bool isRaidMember(Fdisk::SimpleDisk& disk) {
+bool isRaidMember(Fdisk::SimpleDisk& disk, std::span<const GenericPartitionInfo> volumes) {
   GenericPartitionInfo whole;
   whole.drive = &disk;
   whole.size = disk.lastSector() + 1;
-  // Behind a superblock near its start, a disk of a RAID has no partitions: theirs is what an earlier use has left.
+  const auto isMember = [&](const Membership& one) {
+    return std::ranges::none_of(volumes, [&](const auto& volume) { return one.endedWith(volume); });
+  };
   const auto isOfRaid = [&](const std::string& signature) {
-    return signature == "linux_raid_member" ? hasSuperblockBehind(whole, 0) : signature.ends_with("_raid_member");
+    return signature == "linux_raid_member" ? std::ranges::any_of(findMemberships(whole, 0), isMember)
+                                            : signature.ends_with("_raid_member");
   };
   return std::ranges::any_of(findSignatures(disk, 0, whole.size, LookAt::startAndEnd), isOfRaid);
 }

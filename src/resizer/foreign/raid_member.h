@@ -1,15 +1,17 @@
 // Members of a RAID that look like a partition with a file system, or like a disk with partitions.
 #pragma once
 
+#include <span>
+
 #include "resizer/partition_info.h"
 
 namespace resizer {
 
 /// Whether the partition, with the file system that was recognised in it, is half a mirror. Those of some versions have
 /// their superblock behind the data, and a change to one half alone would ruin the files of both. Where the file system
-/// lies over the superblock, that is what an earlier use has left.
+/// lies over the superblock, or was made since the last use of the RAID, that is what an earlier use has left.
 bool isRaidMember(const GenericPartitionInfo& partition);
-/// The same for a whole disk, also of a RAID that the computer's firmware makes.
-bool isRaidMember(Fdisk::SimpleDisk& disk);
+/// The same for a whole disk, also of a RAID that the computer's firmware makes. volumes: those in its partitions.
+bool isRaidMember(Fdisk::SimpleDisk& disk, std::span<const GenericPartitionInfo> volumes);
 
 }  // namespace resizer

@@ -42,18 +42,22 @@ Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& ver
   std::array<std::uint32_t, 1024> words{0xA92B4EFC};
   const auto number = [](std::uint64_t value) { return static_cast<std::uint32_t>(value); };
   constexpr std::uint32_t mirror = 1;
-  const std::uint32_t lastUse = number(std::time(nullptr)) - daysUnused * 24 * 60 * 60;
+  // What it holds is made first.
+  constexpr std::uint32_t hour = 60 * 60, year = 365 * 24 * hour;
+  const std::uint32_t lastUse = number(std::time(nullptr)) + hour - daysUnused * 24 * hour;
   std::uint64_t place = version == "1.2" ? 8 : (count - 16) / 8 * 8;
   if (version == "0.90") {
     place = count / 128 * 128 - 128;
     words[2] = 90;
     words[5] = number(first + 1);  // of the array's id
+    words[6] = lastUse - year;
     words[7] = mirror;
     words[8] = number(place / 2);
     words[32] = lastUse;
   } else {
     words[1] = 1;
     words[4] = number(first + 1);
+    words[16] = lastUse - year;
     words[18] = mirror;
     words[32] = version == "1.2" ? MiB : 0;
     words[34] = number(version == "1.2" ? count - MiB : place);

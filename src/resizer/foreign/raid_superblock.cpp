@@ -1,0 +1,65 @@
+#include "resizer/foreign/raid_superblock.h"
+
+#include <algorithm>
+#include <boost/endian/buffers.hpp>
+
+#include "fdisk/format/mbr.h"
+#include "resizer/foreign/signatures.h"
+
+namespace resizer {
+
+namespace {
+
+using le32 = boost::endian::little_uint32_buf_t;
+using le64 = boost::endian::little_uint64_buf_t;
+
+constexpr std::uint64_t piece = 512;  // what version 1 counts in
+
+std::uint64_t toBytes(std::uint64_t pieces) {
+  constexpr std::uint64_t most = ~std::uint64_t{0};
+  return pieces > most / piece ? most : pieces * piece;
+}
+
+RaidUse describeUse(std::uint32_t level, std::uint64_t creation, std::uint64_t lastUse) {
+  // Stripes and chains are marked when they are assembled, the others before whatever is written to them. A clock that
+  // has fallen back, or was never set, proves nothing.
+  constexpr std::uint32_t mirror = 1, lastWithSpareData = 10;
+  constexpr std::uint64_t year2000 = 946'684'800;
+  const bool hasSpareData = level >= mirror && level <= lastWithSpareData;
+  return {level == mirror, lastUse, hasSpareData && creation > year2000 && creation <= lastUse};
+}
+
+}  // namespace
+
+std::optional<RaidSuperblock> RaidSuperblock::read(Common::ByteView bytes, std::uint64_t place) {
+  constexpr std::uint32_t validMagic = 0xA92B4EFC;
+  const auto small = [&](std::size_t offset) { return bytes.at<le32>(offset)->value(); };
+  const auto large = [&](std::size_t offset) { return bytes.at<le64>(offset)->value(); };
+  if (bytes.size() < piece || small(0) != validMagic) return std::nullopt;
+
+  const std::uint32_t major = small(4), minor = small(8);
+  if (major == 0 && minor == 90) {  // behind the data
+    constexpr std::size_t creation = 24, level = 28, kibibytes = 32, lastUse = 128;
+    const std::uint64_t data = std::uint64_t{small(kibibytes)} * 1024;
+    return RaidSuperblock{data, data + (64 << 10), 0, false,
+                          describeUse(small(level), small(creation), small(lastUse))};
+  }
+
+  constexpr std::size_t creation = 64, level = 72, dataStart = 128, dataSize = 136, ownPlace = 144, lastUse = 192;
+  constexpr std::uint64_t seconds = 0xFF'FFFF'FFFF;  // beside the microseconds
+  const std::uint64_t own = large(ownPlace);
+  if (major != 1 || own > place / piece) return std::nullopt;
+  const std::uint64_t end = std::max(large(dataStart) + large(dataSize), own + 16);
+  return RaidSuperblock{own * piece, toBytes(end), toBytes(large(dataStart)), true,
+                        describeUse(small(level), large(creation) & seconds, large(lastUse) & seconds)};
+}
+
+std::uint64_t findLostData(Fdisk::SimpleDisk& disk, std::uint64_t start, const RaidSuperblock& raid) {
+  const std::uint64_t room = disk.lastSector() + 1 - start, data = raid.data / disk.sectorSize();
+  Fdisk::Format::MbrSector first;
+  if (!raid.use.isMirror || data == 0 || data >= room || readTable(disk, start + data, first).failed()) return 0;
+  const bool isThere = first.isSigned() || !findSignatures(disk, start + data, room - data, LookAt::start).empty();
+  return isThere ? 0 : start + data;
+}
+
+}  // namespace resizer
