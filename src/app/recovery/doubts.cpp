@@ -343,7 +343,8 @@ class Weighing {
   /// Where a volume was before it was moved, its old files say nothing of its new place.
   bool liesInOldPlaceOf(const FoundPartition& find, const FoundPartition& host) const {
     return findAround(host.start, [&](const FoundPartition& other) {
-      return &other != &find && isSound(other) && other.isSameVolume(find);
+      const bool wasPartition = other.isCertain() || other.doubt == Doubt::copyOfPartition;
+      return &other != &find && wasPartition && other.isSameVolume(find);
     });
   }
 
