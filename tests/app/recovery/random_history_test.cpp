@@ -22,6 +22,9 @@ struct Kind {
   bool isForeign, holdsFiles;
 };
 
+/// What a RAID holds is no newer than its last use.
+const std::string inRaid = "E2FSPROGS_FAKE_TIME=1400000000 " + Make::ext4;
+
 const Kind kinds[] = {
     {"ext4", Make::ext4, 8, false, true},   {"ext2", "mke2fs -q -t ext2", 8, false, true},
     {"ntfs", Make::ntfs, 8, false, true},   {"fat32", Make::fat32, 36, false, true},
@@ -29,7 +32,7 @@ const Kind kinds[] = {
     {"swap", Make::swap, 4, false, false},  {"reiserfs", Make::reiserFs, 34, false, false},
     {"lvm", "", 24, false, false},          {"xfs", Make::xfs, 32, true, true},
     {"btrfs", Make::btrfs, 32, true, true}, {"luks", Make::luks, 8, true, false},
-    {"1.2", Make::ext4, 12, true, false},   {"1.0", Make::ext4, 12, true, false},
+    {"1.2", inRaid, 12, true, false},       {"1.0", inRaid, 12, true, false},
     {"f2fs", Make::f2fs, 56, true, true},   {"bcache", Make::bcache, 32, true, true},
     {"bitlocker", "", 8, true, false},
 };
@@ -58,7 +61,10 @@ class History {
  public:
   explicit History(unsigned seed) : random_(seed) {
     const std::uint64_t lives = between(1, 3);
-    for (std::uint64_t life = 1; life <= lives; ++life) chance(life == lives ? 8 : 15) ? useWhole() : partition();
+    for (std::uint64_t life = 1; life <= lives; ++life) {
+      daysUnused_ = life == lives || chance(30) ? 0 : 9;
+      chance(life == lives ? 8 : 15) ? useWhole() : partition();
+    }
     isPlain &= lives == 1;
     if (!isWhole) lose();
   }
@@ -84,7 +90,8 @@ class History {
   std::uint64_t loaderSectors = 0;
   std::set<std::uint64_t> everStarts, swapFiles;
   bool isWhole = false;
-  bool isPlain = true;  // nothing stands in the way of any partition
+  bool keepsOldSignature = false;  // of a volume that had the disk to itself
+  bool isPlain = true;             // nothing stands in the way of any partition
 
  private:
   std::uint64_t between(std::uint64_t low, std::uint64_t high) { return low + random_() % (high - low + 1); }
@@ -122,7 +129,7 @@ class History {
     if (kind.name == "lvm") return makeLvm(extent);
     if (!kind.name.starts_with("1.")) return volume(first, count, kind.command)(disk);
     const bool isInFront = kind.name == "1.2";
-    raidMember(first, count, kind.name)(disk);
+    raidMember(first, count, kind.name, daysUnused_)(disk);
     if (isInFront && chance(30)) {
       tell("with a table",
            guestDisk(first + MiB, count - MiB, {table("label: gpt\\n1M,8M"), volume(MiB, 8 * MiB, kind.command)}));
@@ -213,8 +220,12 @@ class History {
 
   void partition() {
     isGpt_ = chance(40);
-    // Whoever partitions such a disk is asked to wipe it, and the tools do.
-    if (std::exchange(isWhole, false)) tell("wiped", shell("wipefs -qaf $disk"));
+    // Whoever partitions such a disk is asked to wipe it, and most tools do.
+    if (std::exchange(isWhole, false)) {
+      keepsOldSignature = chance(30);
+      keepsOldSignature ? tell("first sector wiped", zeroed(0, 1)) : tell("wiped", shell("wipefs -qaf $disk"));
+      isPlain &= !keepsOldSignature;
+    }
     plan();
     for (std::size_t i = 0; i < living.size(); ++i) {
       Partition& made = living[i];
@@ -268,6 +279,10 @@ class History {
     if (chance(7)) return writeImage();
     if (chance(7)) return writeHalfATable();
     if (chance(15)) return tell("first sector zeroed", zeroed(0, 1));
+    if (chance(7) && !loaderSectors) {
+      zeroed(0, 34)(disk);
+      return tell("initialised with an empty table", table("label: dos"));
+    }
     if (chance(10)) return tell("wipefs", shell("wipefs -qaf -t dos,gpt,PMBR $disk"));
     if (chance(10) && !loaderSectors) return tell("start zeroed", zeroed(0, roomForTable()));
     const bool losesAll = chance(40);
@@ -281,6 +296,7 @@ class History {
 
   std::mt19937 random_;
   bool isGpt_ = false, countsInCylinders_ = false;
+  unsigned daysUnused_ = 0;  // of RAIDs
   std::vector<Nested> nested_;
 };
 
@@ -380,6 +396,8 @@ void check(unsigned seed) {
     if (partition.kind->isForeign || isListed(partition.first)) continue;
     EXPECT_FALSE(history.isPlain) << partition.first << " isn't back";
     const auto find = std::ranges::find(search.finds, partition.first, &FoundPartition::start);
+    // Without a table, the disk still passes for that volume.
+    if (history.keepsOldSignature && search.regions.empty()) continue;
     // The result page tells of areas of that size.
     const bool isPassed = method == undelete_class::quick && partition.movedBy * 512 >= bytesPassedInSilence(0);
     if (isPassed && find == search.finds.end()) continue;
