@@ -501,12 +501,23 @@ class Weighing {
       find.doubt = doubt;
       find.liesIn = liesIn;
     };
-    if (const ForeignVolume* volume = foreignVolumeOver(find)) return set(Doubt::inForeignVolume, volume->kind);
+    const auto noteReach = [&](std::uint64_t first, std::uint64_t end) {
+      const bool reachesOut = find.start < first || find.volumeEnd() > end;
+      find.isNoFile = reachesOut && isSound(find) && !isGuest(find);
+    };
+    find.isNoFile = false;
+    if (const ForeignVolume* volume = foreignVolumeOver(find)) {
+      noteReach(volume->start, volume->start + volume->length);
+      return set(Doubt::inForeignVolume, volume->kind);
+    }
     if (find.hasLostFolders) return set(Doubt::lostFolders, {});
     const Note* overwritten = overwrittenVolumeOver(find);
     if (const Note* volume = overwritten ? overwritten : goneRaidUnder(find))
       return set(Doubt::inForeignVolume, Common::fromUtf8(volume->kind));
-    if (const FoundPartition* host = doubtfulHostOf(find)) return set(Doubt::inOtherFind, host->details->label);
+    if (const FoundPartition* host = doubtfulHostOf(find)) {
+      noteReach(host->start, host->volumeEnd());
+      return set(Doubt::inOtherFind, host->details->label);
+    }
     if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);
     const auto isIn = [&](const auto& lvm) { return isLogicalVolume(find, lvm.first, lvm.second); };
     if (std::ranges::any_of(notes_.lvmVolumes, isIn))

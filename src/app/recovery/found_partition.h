@@ -32,12 +32,20 @@ struct FoundPartition {
   /// Whether it begins where another one ends, give or take what aligning takes.
   bool follows(std::uint64_t end) const { return start >= end && (start - end) * details->sectorSize <= 1 << 20; }
 
+  /// Whether both have a part of the disk for themselves, and one that they share.
+  bool crosses(const FoundPartition& other) const {
+    const FoundPartition &first = start < other.start ? *this : other, &second = start < other.start ? other : *this;
+    return disk == other.disk && first.start < second.start && second.start < first.volumeEnd() &&
+           first.volumeEnd() < second.volumeEnd();
+  }
+
   std::uint64_t disk = 0, start = 0, length = 0;
   bool primary = false;
   State state = found;
   bool hasLostFolders = false;  // something newer was written over them
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;
+  bool isNoFile = false;  // in what casts doubt on it: it is older or newer than that
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
   std::optional<resizer::FileBirths> fileBirths;

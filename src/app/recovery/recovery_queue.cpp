@@ -30,6 +30,8 @@ bool overlap(const FoundPartition& a, const FoundPartition& b) {
 /// be a file in it. Not so the old head of a partition that was moved.
 bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
   return std::ranges::any_of(finds, [&](const FoundPartition& other) {
+    const bool isOlder = other.birth != 0 && other.birth < find.birth;
+    if (other.isNoFile && !isOlder && other.crosses(find)) return true;
     if (&other == &find || !other.isCertain() || !overlap(find, other)) return false;
     return other.start < find.start || other.volumeEnd() > find.volumeEnd() || other.isSameVolume(find);
   });
