@@ -150,10 +150,12 @@ class Weighing {
   /// Whether the find can't be part of the volume, nor have been there when that was made.
   static bool isNewer(const FoundPartition& find, const Note& note) {
     if (!isSound(find)) return false;
-    const bool reachesOut = note.raid.isMirror && find.volumeEnd() > note.start + note.length;
     // Whatever a mirror holds was written over the find's first sectors, unless its superblock lies among them.
     constexpr std::uint64_t sectorsInFront = 8;
-    const bool erasesStart = note.erasesStart || (reachesOut && note.signature - note.start > sectorsInFront);
+    const bool isSignedBehind = note.signature - note.start > sectorsInFront;
+    const std::uint64_t farthestEnd = isSignedBehind ? note.signature : note.start + note.length;
+    const bool reachesOut = note.raid.isMirror && find.volumeEnd() > farthestEnd;
+    const bool erasesStart = note.erasesStart || (reachesOut && isSignedBehind);
     if (find.start == note.start && erasesStart) return true;
     const bool mayBePart = find.start >= note.start && !reachesOut;
     return !mayBePart && note.raid.isOlderThan(find.birth);

@@ -13,7 +13,9 @@
 #include "fdisk/format/remains.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/group/disk.h"
+#include "resizer/foreign/raid_member.h"
 #include "resizer/foreign/signatures.h"
+#include "resizer/recognition.h"
 
 using Fdisk::Format::Gpt;
 using Fdisk::Format::GptEntry;
@@ -207,10 +209,28 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   return layout;
 }
 
+/// Whether a partition that began where most do has taken the place of a RAID that had the whole disk.
+bool isRaidGone(Medium& medium) {
+  std::vector<PartitionParameters> volumes;
+  for (const std::uint64_t start : {std::uint64_t{63}, std::uint64_t{1 << 20} / medium.sectorSize()}) {
+    PartitionParameters volume;
+    volume.drive = &medium;
+    volume.sectorSize = medium.sectorSize();
+    volume.start = start;
+    volume.size = medium.lastSector() + 1 - std::min(start, medium.lastSector());
+    volume.candidates = resizer::allTypes;
+    if (resizer::ProbePartition(volume).ok() && !resizer::HasLostItsFolders(volume)) volumes.push_back(volume);
+  }
+  return !resizer::isRaidMember(medium, volumes);
+}
+
 /// A signature at the end alone may be that of the last partition.
 bool isForeignVolume(stddisk& disk) {
   Medium medium(disk);
-  return !resizer::foreignKindOf(medium, 0, disk.lastSector() + 1, resizer::LookAt::start).empty();
+  const auto signatures = resizer::findSignatures(medium, 0, disk.lastSector() + 1, resizer::LookAt::start);
+  return std::ranges::any_of(signatures, [&](const std::string& signature) {
+    return !resizer::foreignKindOf(signature).empty() && !(signature == "linux_raid_member" && isRaidGone(medium));
+  });
 }
 
 DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {

@@ -19,6 +19,7 @@ struct Membership {
 
   /// Whether the volume has taken the RAID's place. An older one may lie there, too.
   bool endedWith(const GenericPartitionInfo& volume) const {
+    if (volume.type == FSType::none) return false;
     const bool isOverData = lostData > volume.start && lostData - volume.start < volume.fileSystemSize;
     return isOverData || use.hadEndedBy(FindBirth(volume).value_or(0));
   }
