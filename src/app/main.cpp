@@ -8,6 +8,7 @@
 #include "app/wizard/rights.h"
 #include "common/text.h"
 #include "gui/frame/instance_socket.h"
+#include "platform/toolkit/fx_look.h"
 #include "platform/toolkit/fx_tooltip.h"
 #include "texts/language.h"
 
@@ -28,6 +29,8 @@ int main(int argc, char** argv) {
   if (needsRights()) {
     // Nobody types a password for a window that is open already.
     if (InstanceSocket::tellRunning(instance, {argv, argv + argc})) return 1;
+    // Root has no part in the user's desktop and can't ask it.
+    setenv("SALVADEX_LOOK", fxDesktopLook() == FXLook::dark ? "dark" : "light", 1);
     // Without rights the window opens all the same, and says what to do.
     if (const std::optional<int> code = runWithRights()) return *code;
   }

@@ -89,10 +89,10 @@ TEST_F(Recovery, OfTwoPartitionsInOnePlaceTheChosenOneComesBack) {
 /// An ordinary user, and what stands in for pkexec.
 class WithoutRights : public Recovery {
  protected:
-  void startWith(const std::string& pkexec) {
+  void startWith(const std::string& pkexec, const std::string& settings = {}) {
     folder_.put("bin/pkexec", "#!/bin/sh\necho asked >>" + folder_ / "asked" + "\n" + pkexec + "\n");
     outputOf("chmod -R a+rx " + folder_ / "bin");
-    start("PATH=" + folder_ / "bin" + ":$PATH", geteuid() == 0 ? "nobody" : "");
+    start(settings + " PATH=" + folder_ / "bin" + ":$PATH", geteuid() == 0 ? "nobody" : "");
   }
 };
 
@@ -105,6 +105,14 @@ TEST_F(WithoutRights, TheWelcomePageStaysAndAsksAgain) {
   EXPECT_EQ(folder_.contents("asked"), "asked\nasked\n");
   press("Cancel");
   seeEnd();
+}
+
+TEST_F(WithoutRights, TheLookOfTheDesktopGoesAlong) {
+  folder_.put("kdeglobals", "[Colors:Window]\nBackgroundNormal=30,30,30\n[Colors:Button]\nBackgroundNormal=30,30,30\n");
+  startWith("echo \"$@\" >>" + folder_ / "asked" + "\nexit 126",
+            "XDG_CURRENT_DESKTOP=KDE KDE_SESSION_VERSION=5 XDG_CONFIG_HOME=" + folder_.path());
+  see("Salvadex isn't allowed to read your disks");
+  EXPECT_THAT(folder_.contents("asked"), testing::HasSubstr("--setting=SALVADEX_LOOK=dark"));
 }
 
 TEST_F(WithoutRights, WithThePasswordTheProgramGoesOn) {

@@ -86,6 +86,15 @@ void fxApplyLook() {
   }
 }
 
+FXLook fxDesktopLook() {
+  char name[] = "";
+  char* arguments[] = {name, nullptr};
+  int count = 1;
+  const QApplication application(count, arguments);
+  fxApplyLook();
+  return fxLook();
+}
+
 FXLook fxLook() {
   return QGuiApplication::palette().color(QPalette::Window).lightness() < 128 ? FXLook::dark : FXLook::light;
 }

@@ -9,6 +9,9 @@ enum class FXLook { light, dark };
 /// desktop's choice holds, with the desktop's own colours where it has some.
 void fxApplyLook();
 
+/// What fxApplyLook() would choose, for whoever has no QApplication yet and won't have one of this desktop.
+FXLook fxDesktopLook();
+
 /// The look in force, by the brightness of its windows.
 FXLook fxLook();
 
