@@ -1,6 +1,7 @@
 #include "app/wizard/opened_disks.h"
 
 #include "app/recovery/search_region.h"
+#include "app/wizard/rights.h"
 #include "common/error_codes.h"
 #include "common/escape_markup.h"
 #include "engine/lu_api.h"
@@ -73,7 +74,7 @@ OpenedDisks openDisks() {
   OpenedDisks opened;
   const auto problem = LuProcessor::findComputerProblem(error);
   if (problem && problem->error.find(Common::ErrorCode::noRightsToDisks).failed()) {
-    opened.problem = catalogueTexts[Text::noRights];
+    opened.problem = describeMissingRights();
     return opened;
   }
   if (problem && problem->error.failed()) {
@@ -89,7 +90,7 @@ OpenedDisks openDisks() {
   } else if (disks.others.empty()) {
     opened.problem = catalogueTexts[Text::noDiskFound];
   } else if (disks.forbidden) {
-    opened.problem = catalogueTexts[Text::noRights] + (u"\n\n" + disks.others);
+    opened.problem = describeMissingRights() + u"\n\n" + disks.others;
   } else {
     opened.problem =
         Processor::formatMessage(catalogueTexts[Text::noDiskSearchable], {disks.others, disks.unreadable}).toWString();

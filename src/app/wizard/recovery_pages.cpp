@@ -97,7 +97,7 @@ FXQWizardTextView* RecoveryPages::addEnd(Page id, TextId text) {
 void RecoveryPages::addWelcome() {
   auto content = std::make_unique<FXQWizardVerticalItem>();
   content->addSubitem(std::make_unique<FXQWizardStatic>(u"", FXApp::instance()->loadIcon("welcome")));
-  if (needsRights()) addText(*content, Text::noRights);
+  if (needsRights()) content->addSubitem(std::make_unique<FXQWizardTextView>(describeMissingRights()));
   for (const TextId text : {Text::welcome, Text::welcomePromise, Text::welcomeAdvice}) addText(*content, text);
   addFullColour(welcomePage, std::move(content), 0);
 }

@@ -3,6 +3,7 @@
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <xcb/xcb.h>
 
 #include <algorithm>
 #include <array>
@@ -13,6 +14,10 @@
 #include <string>
 #include <vector>
 
+#include "app/wizard/recovery_texts.h"
+#include "common/escape_markup.h"
+#include "texts/recovery.h"
+
 namespace {
 
 constexpr const char* settingOption = "--setting=";
@@ -20,15 +25,36 @@ constexpr const char* settingOption = "--setting=";
 constexpr std::array settings = {"LANG", "LC_ALL", "LC_MESSAGES", "QT_SCALE_FACTOR", "SALVADEX_LOOK", "QT_FONT_DPI"};
 constexpr std::array display = {"DISPLAY", "XAUTHORITY"};
 
+/// A way in for root's windows. Servers with a key let root in by it, but those of Wayland often have none and take
+/// their user's windows alone. What this one is told holds while the connection lasts, for some end with the last.
+class DisplayForRoot {
+ public:
+  DisplayForRoot() : display_(xcb_connect(nullptr, nullptr)) {
+    constexpr std::string_view user("localuser\0root", 14);
+    std::free(xcb_request_check(
+        display_, xcb_change_hosts_checked(display_, XCB_HOST_MODE_INSERT, XCB_FAMILY_SERVER_INTERPRETED, user.size(),
+                                           reinterpret_cast<const std::uint8_t*>(user.data()))));
+  }
+  ~DisplayForRoot() { xcb_disconnect(display_); }
+  DisplayForRoot(const DisplayForRoot&) = delete;
+  DisplayForRoot& operator=(const DisplayForRoot&) = delete;
+
+ private:
+  xcb_connection_t* const display_;
+};
+
+std::string programPath() { return std::filesystem::read_symlink("/proc/self/exe"); }
+bool isInstalled(const std::string& program) { return program.starts_with("/usr/"); }
+
 }  // namespace
 
 bool needsRights() { return geteuid() != 0 && !std::getenv("SALVADEX_DISKS"); }
 
 std::optional<int> runWithRights() {
-  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string program = programPath();
   std::vector<std::string> words = {"pkexec"};
   // Only an installed program has a policy that lets it keep the display.
-  if (!program.starts_with("/usr/")) {
+  if (!isInstalled(program)) {
     words.emplace_back("env");
     for (const char* name : display) {
       if (const char* value = std::getenv(name)) words.push_back(std::string(name) + "=" + value);
@@ -42,6 +68,7 @@ std::optional<int> runWithRights() {
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
+  const DisplayForRoot display;
   pid_t child;
   if (posix_spawnp(&child, "pkexec", nullptr, nullptr, arguments.data(), environ) != 0) return std::nullopt;
   int status = 0;
@@ -52,6 +79,11 @@ std::optional<int> runWithRights() {
   const int code = WIFEXITED(status) ? WEXITSTATUS(status) : notAuthorised;
   if (code == dismissed || code == notAuthorised) return std::nullopt;
   return code;
+}
+
+Common::WString describeMissingRights() {
+  const std::string program = programPath();
+  return fillText(Text::noRights, isInstalled(program) ? u"salvadex" : escapeMarkup(Common::fromUtf8(program)));
 }
 
 void takeHandedSettings(int& argc, char** argv) {
