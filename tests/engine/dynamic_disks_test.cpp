@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <map>
 
 #include "support/disk_image.h"
 #include "support/foreign_files.h"
@@ -84,14 +85,15 @@ TEST_F(WindowsGroup, ReadsAsItsOwnSystemReadsIt) {
 TEST_F(WindowsGroup, RedundantVolumesOutliveAnyOneOfTheirDisks) {
   const struct {
     const Volume& volume;
-    std::vector<std::size_t> members;
-  } cases[] = {{volumes[2], {5, 6}}, {volumes[3], {7, 8, 9}}};
+    std::map<std::size_t, unsigned> members;  // with the first sectors of their pieces
+  } cases[] = {{volumes[2], {{5, 128}, {6, 65664}}}, {volumes[3], {{7, 128}, {8, 65664}, {9, 65664}}}};
   for (const auto& c : cases) {
-    for (const std::size_t member : c.members) {
+    for (const auto& [member, first] : c.members) {
       SCOPED_TRACE(member);
       EXPECT_EQ(sumThrough("dump", c.volume, disks(member)), c.volume.sum);
       EXPECT_EQ(sumThrough("hdump", c.volume, disks(member)), c.volume.sum);
-      const std::string badSectors = "disk " + std::to_string(member) + " read at 65700-98000 fails";
+      const std::string badSectors = "disk " + std::to_string(member) + " read at " + std::to_string(first + 9) + '-' +
+                                     std::to_string(first + 32700) + " fails";
       EXPECT_EQ(sumThrough("dump", c.volume, disks(), badSectors), c.volume.sum);
       EXPECT_EQ(sumThrough("hdump", c.volume, disks(), badSectors), c.volume.sum);
     }
