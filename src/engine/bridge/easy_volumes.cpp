@@ -1,6 +1,7 @@
 #include "engine/bridge/easy_volumes.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <tuple>
 
 #include "common/trace.h"
@@ -188,6 +189,7 @@ void detectEasyVolumes(plain_computer& computer) {
     }
   });
   traceText(3, error);
+  if (error.failed()) std::fputs("New volumes filled with errors!\n", stderr);
   dropStaleVolumes(computer);
   rebuildFilteredHolderList();
 }
