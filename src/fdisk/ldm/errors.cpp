@@ -1,5 +1,7 @@
 #include "fdisk/ldm/errors.h"
 
+#include <cstdio>
+
 #include "fdisk/ldm/trace.h"
 #include "texts/ldm_errors.h"
 
@@ -67,6 +69,15 @@ Common::Error ldmError(std::uint32_t code, const char* detail, Common::Site site
   if (detail) ldmTrace("%s", detail);
   const TextId text = textOf(code);
   return Common::ErrorRecord::createWide(code, text ? catalogueTexts[text] : nullptr, site);
+}
+
+Common::Error ldmError(std::uint32_t code, const char* detail, std::uint64_t number, Common::Site site) {
+  char line[256];
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+  std::snprintf(line, sizeof line, detail, static_cast<unsigned>(number));
+#pragma GCC diagnostic pop
+  return ldmError(code, line, site);
 }
 
 }  // namespace Fdisk::Ldm

@@ -84,6 +84,9 @@ namespace Ldm {
 
 /// An error with the text that the user reads. The detail goes to the trace log alone.
 Common::Error ldmError(std::uint32_t code, const char* detail = nullptr, Common::Site site = {});
+/// The same with the RID of what the error is about, or another number, in place of the detail's "%x".
+[[gnu::format(printf, 2, 0)]] Common::Error ldmError(std::uint32_t code, const char* detail, std::uint64_t number,
+                                                     Common::Site site = {});
 
 }  // namespace Ldm
 }  // namespace Fdisk

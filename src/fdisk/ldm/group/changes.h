@@ -40,7 +40,7 @@ struct VolumeRequest {
                                                             std::uint64_t& volumeRid);
 
 // Of the volume with this RID. Where disks are to be reactivated, those that the change uses are, if they are stalled.
-[[nodiscard]] Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid);
+[[nodiscard]] Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks = false);
 [[nodiscard]] Common::Error ShrinkVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t size,
                                          bool reactivatesDisks = false);
 
@@ -55,7 +55,8 @@ struct GrowFlags {
 [[nodiscard]] Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& space,
                                       bool reactivatesDisks = false);
 /// The last plex that holds all data stays.
-[[nodiscard]] Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t plexRid);
+[[nodiscard]] Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t plexRid,
+                                         bool reactivatesDisks = false);
 [[nodiscard]] Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint32_t column,
                                                std::uint64_t diskRid, bool reactivatesDisks = false);
 

@@ -81,7 +81,10 @@ Common::Error placeRetained(const LdmDiskGroup& group, VolumeRequest& request) {
   if (request.type != LdmVolType::Simple && request.type != LdmVolType::Mirrored) return {};
   for (SpaceRequest& where : request.space) {
     const Extent extent = findFreeExtent(group.GetLdmFreeSpaces(*group.findDiskByRid(where.diskRid)), request.size);
-    if (extent.size == 0 || (extent.size < request.size && request.type == LdmVolType::Mirrored)) {
+    if (extent.size == 0) {
+      return ldmError(ErrorCode::ldmNotEnoughSpace, "CreateVolume: space allocation - disk have no free space totally");
+    }
+    if (extent.size < request.size && request.type == LdmVolType::Mirrored) {
       return ldmError(ErrorCode::ldmNotEnoughSpace, "CreateVolume: space allocation - not enough free space on disk");
     }
     if (extent.size < request.size) ldmTrace("CreateVolume: space allocation - shrink volume");
@@ -92,17 +95,49 @@ Common::Error placeRetained(const LdmDiskGroup& group, VolumeRequest& request) {
   return {};
 }
 
+struct Complaints {
+  const char* tooSmall;
+  const char* stalled = nullptr;
+};
+
+Complaints complaintsOf(LdmVolType type) {
+  switch (type) {
+    case LdmVolType::Spanned:
+      return {"CreateVolume: space allocation - free space on one of selected disks is less that selected"};
+    case LdmVolType::Striped:
+      return {
+          "CreateVolume: space allocation - disk have less free space, that need for striped volume with selected "
+          "size"};
+    case LdmVolType::Mirrored:
+      return {"CreateVolume: space allocation - not enough free space on disk",
+              "CreateVolume: group state - can't create mirrored volume on stalled disk, reactivate disk first"};
+    case LdmVolType::Raid5:
+    case LdmVolType::OlderRaid5:
+      return {
+          "CreateVolume: space allocation - not enough free space on one of disks for RAID-5 stripe for selected "
+          "volume size",
+          "CreateVolume: group state - can't create RAID-5 volume on stalled disk, reactivate disk first"};
+    case LdmVolType::MirroredStripes:
+      return {
+          "CreateVolume: space allocation - not enough free space on one of disks for RAID0+1 stripe for selected "
+          "volume size",
+          "CreateVolume: group state - can't create RAID0+1 volume on stalled disk, reactivate disk first"};
+    default:
+      return {"CreateVolume: space allocation - not enough free space on disk"};
+  }
+}
+
 Common::Error checkSpace(const LdmDiskGroup& group, const VolumeRequest& request, const Shape& shape) {
+  const Complaints complaints = complaintsOf(request.type);
   std::uint64_t offered = 0;
   for (const SpaceRequest& part : request.space) {
     const LdmDisk& disk = *group.findDiskByRid(part.diskRid);
-    const bool isRedundant = hasMirrors(request.type) || hasParity(request.type);
-    if (isRedundant && disk.diskType == LdmDiskType::Stalled) {
-      return ldmError(ErrorCode::ldmDiskStalled, "CreateVolume: group state - reactivate the stalled disk first");
+    if (complaints.stalled && disk.diskType == LdmDiskType::Stalled) {
+      return ldmError(ErrorCode::ldmDiskStalled, complaints.stalled);
     }
     const std::uint64_t free = totalFreeSpace(group.GetLdmFreeSpaces(disk));
     if (free < (request.type == LdmVolType::Spanned ? part.size : shape.columnSize)) {
-      return ldmError(ErrorCode::ldmNotEnoughSpace, "CreateVolume: space allocation - not enough free space on disk");
+      return ldmError(ErrorCode::ldmNotEnoughSpace, complaints.tooSmall);
     }
     offered += part.size;
   }
@@ -162,8 +197,16 @@ Common::Error CreateVolume(LdmDiskGroup& group, const VolumeRequest& asked, std:
   return edit(group, [&](LdmDiskGroup& changed) {
     VolumeRequest request = asked;
     Common::Error error;
-    if (request.reactivatesDisks) error = reactivateStalledDisksOfRequest(changed, request.space);
-    if (error.ok()) error = checkSpaceRequest(changed, request.space);
+    if (request.reactivatesDisks) {
+      error = reactivateStalledDisksOfRequest(changed, request.space);
+      if (error.failed()) ldmTrace("CreateVolume: auto reactivation of stalled disks failed");
+    }
+    if (error.ok()) {
+      error = checkSpaceRequest(changed, request.space);
+      if (error.failed()) {
+        ldmTrace("CreateVolume: bad one or more disk types: basis, missing, corrupted DB, unsupported DB version");
+      }
+    }
     if (error.ok() && request.isRetained) error = placeRetained(changed, request);
     if (error.failed()) return error;
 
@@ -189,7 +232,8 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
     const LdmDisk* disk = changed.findDiskByRid(diskRid);
     if (!disk || !changed.records.fieldsOf<DiskFields>(diskRid)) {
-      return ldmError(ErrorCode::ldmNoDiskRecord, "CreateVolumeStrictlyByPartition - can't find the disk's record");
+      return ldmError(ErrorCode::ldmNoDiskRecord,
+                      "CreateVolumeStrictlyByPartitition - internal - Can't find Disk Record for Rid = %x", diskRid);
     }
     // What lies outside the public region can't be named, and what another volume has is taken.
     const auto holdsRegion = [&](const Extent& free) {
@@ -208,8 +252,9 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
   });
 }
 
-Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
+Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) {
+    if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
     for (const std::uint64_t plex : plexesOf(changed, volumeRid)) removePlex(changed, plex);
     changed.records.remove(volumeRid);
     return Common::Error();

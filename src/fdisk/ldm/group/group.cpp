@@ -249,7 +249,9 @@ Extents LdmDiskGroup::GetLdmFreeSpaces(const LdmDisk& disk) const {
   for (const Vblk& record : records) {
     const auto* subdisk = record.as<SubdiskFields>();
     if (!subdisk || disk.diskRid == 0 || subdisk->DiskRID != disk.diskRid || subdisk->Start >= disk.pubLen()) continue;
-    CutRegion(free, disk.pubStart() + subdisk->Start, subdisk->Size);
+    const std::uint64_t start = disk.pubStart() + subdisk->Start;
+    ldmTrace("CutRegion: %08x size=%08x", static_cast<unsigned>(start), static_cast<unsigned>(subdisk->Size));
+    CutRegion(free, start, subdisk->Size);
   }
   return free;
 }

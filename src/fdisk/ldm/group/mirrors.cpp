@@ -12,14 +12,16 @@ Common::Error checkDisksOfMirror(const LdmDiskGroup& group, std::uint64_t volume
   for (const SpaceRequest& where : space) {
     const LdmDisk& disk = *group.findDiskByRid(where.diskRid);
     if (group.plexNumberOnDisk(volume, where.diskRid) != 0 || std::ranges::count(seen, where.diskRid) != 0) {
-      return ldmError(ErrorCode::ldmNoSuchDisk, "AddMirror: Can't make mirror on disk, which is already in volume");
+      return ldmError(ErrorCode::ldmNoSuchDisk,
+                      "AddMirror: Can't make mirror on disk (rid=%x), which is already in volume", where.diskRid);
     }
     seen.push_back(where.diskRid);
     if (disk.diskType == LdmDiskType::Stalled) {
       return ldmError(ErrorCode::ldmDiskStalled, "AddMirror: Can't add mirror on stalled disk");
     }
     if (totalFreeSpace(group.GetLdmFreeSpaces(disk)) < (needed != 0 ? needed : where.size)) {
-      return ldmError(ErrorCode::ldmNotEnoughSpace, "AddMirror: No enough free space on disk");
+      return ldmError(ErrorCode::ldmNotEnoughSpace, "AddMirror: No enough free space on disk with rid=%x",
+                      where.diskRid);
     }
   }
   return {};
@@ -48,7 +50,7 @@ Common::Error fillStripedMirror(LdmDiskGroup& group, std::uint64_t plexRid, cons
 
 }  // namespace
 
-Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& space,
+Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& asked,
                         bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
@@ -57,9 +59,12 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
     }
     if (reactivatesDisks) {
       reactivateStalledDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateStalledDisksOfRequest(changed, space); error.failed()) return error;
+      if (Common::Error error = reactivateStalledDisksOfRequest(changed, asked); error.failed()) {
+        ldmTrace("AddMirror: Failed to reactivate stalled disks by space request");
+        return error;
+      }
     }
-    if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) return error;
+    if (Common::Error error = checkSpaceRequest(changed, asked); error.failed()) return error;
     if (changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed) {
       return ldmError(ErrorCode::ldmVolumeFailed);
     }
@@ -67,9 +72,11 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
     const PlexFields first = *changed.records.fieldsOf<PlexFields>(plexesOf(changed, volumeRid).front());
     const bool isStriped = first.Layout == PlexFields::striped;
     const std::uint64_t length = columnSizeFor(first, changed.records.fieldsOf<VolumeFields>(volumeRid)->VolSize);
-    if (isStriped && space.size() < first.NumCol) {
+    if (isStriped && asked.size() < first.NumCol) {
       return ldmError(ErrorCode::ldmBadParameter, "AddMirror: Too few disks to create mirror");
     }
+    SpaceRequests space = asked;
+    if (isStriped) space.resize(first.NumCol);
     if (Common::Error error = checkDisksOfMirror(changed, volumeRid, space, isStriped ? length : 0); error.failed()) {
       return error;
     }
@@ -83,7 +90,7 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
   });
 }
 
-Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t plexRid) {
+Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t plexRid, bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
     if (!hasMirrors(typeOf(changed, volumeRid))) {
       return ldmError(ErrorCode::ldmWrongVolumeType, "RemoveMirror: Try to remove mirror on non-mirror volume");
@@ -92,6 +99,7 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
     if (!plex || plex->Parent != volumeRid) {
       return ldmError(ErrorCode::ldmBadParameter, "RemoveMirror: Plex is not child of volume");
     }
+    if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
     const LdmVolumeState before = changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid));
     const bool isWhole = changed.lostColumns(*changed.records.findRecordByRid(plexRid)).empty();
     std::vector<std::uint64_t> others = plexesOf(changed, volumeRid);
@@ -121,8 +129,10 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
     if (column >= plex.NumCol) return ldmError(ErrorCode::ldmBadParameter);
     if (reactivatesDisks) {
       reactivateStalledDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateStalledDisksOfRequest(changed, {{.diskRid = diskRid}}); error.failed())
+      if (Common::Error error = reactivateStalledDisksOfRequest(changed, {{.diskRid = diskRid}}); error.failed()) {
+        ldmTrace("AddMirror: Failed to reactivate stalled disks by space request");
         return error;
+      }
     }
     // The column is made from all the others.
     std::set<std::uint64_t> lost = changed.lostColumns(*changed.records.findRecordByRid(plexRid));
@@ -131,7 +141,13 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
       return ldmError(ErrorCode::ldmVolumeFailed, "ReplaceRAID5Column - can't replace column on failed volume");
     }
     const LdmDisk* disk = changed.findDiskByRid(diskRid);
-    if (!disk) return ldmError(ErrorCode::ldmNoDiskRecord, "ReplaceRAID5Column: No Disk access object for disk");
+    if (!disk) {
+      return ldmError(ErrorCode::ldmNoDiskRecord, "ReplaceRAID5Column: No Disk access object for disk with rid=%x",
+                      diskRid);
+    }
+    if (disk->diskType == LdmDiskType::Missing) {
+      return ldmError(ErrorCode::ldmDiskMissing, "ReplaceRAID5Column: Can't replace column to missing disk");
+    }
     if (disk->diskType == LdmDiskType::Stalled) {
       return ldmError(ErrorCode::ldmDiskStalled, "ReplaceRAID5Column: Can't replace column to stalled disk");
     }
@@ -148,7 +164,8 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
     }
     const std::uint64_t length = columnSizeFor(plex, changed.records.fieldsOf<VolumeFields>(volumeRid)->VolSize);
     if (totalFreeSpace(changed.GetLdmFreeSpaces(*disk)) < length) {
-      return ldmError(ErrorCode::ldmNotEnoughSpace, "ReplaceRAID5Column: No enough free space on disk");
+      return ldmError(ErrorCode::ldmNotEnoughSpace, "ReplaceRAID5Column: No enough free space on disk with rid=%x",
+                      diskRid);
     }
     // The old place stays as it is until the database names the new one.
     std::uint64_t offset = 0;

@@ -1,5 +1,6 @@
 // Bringing disks back that missed changes, and the volumes on them.
 #include "fdisk/ldm/group/edit.h"
+#include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
 
@@ -107,9 +108,10 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
         const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-        if (!disk || !disk->isUsable()) {
-          return ldmError(ErrorCode::ldmDiskMissing, "ReactivateVolume: Disk not found - can't reactivate");
-        }
+        if (disk && disk->isUsable()) continue;
+        ldmTrace("ReactivateVolume: Disk not found - can't reactivate");
+        const TextId reason = disk ? Text::ldmDisksNotUsable : Text::ldmDiskNotFound;
+        return Common::ErrorRecord::createWide(ErrorCode::ldmDiskMissing, catalogueTexts[reason]);
       }
     }
     reactivateStalledDisksOfVolume(changed, volumeRid);

@@ -64,6 +64,7 @@ class Growth {
         error = growMirrors(size_ - oldSize);
         break;
       default:
+        if (type == LdmVolType::MirroredStripes) ldmTrace("GrowVolume: RAID0+1");
         error = growStripes(type);
     }
     if (error.failed()) return error;
@@ -114,14 +115,16 @@ class Growth {
         const std::uint32_t present =
             group_.plexNumberOnDisk(*group_.records.findRecordByRid(volumeRid_), where.diskRid);
         if (present != 0 && present != number) {
-          return ldmError(ErrorCode::ldmBadParameter, "GrowVolume: Try to grow plex on other mirror plex disk");
+          return ldmError(ErrorCode::ldmBadParameter,
+                          "GrowVolume: Try to grow plex on other mirror plex disk, plexidx=%x", number);
         }
         if (group_.findDiskByRid(where.diskRid)->diskType == LdmDiskType::Stalled) {
           return ldmError(ErrorCode::ldmDiskStalled, "GrowVolume: Can't grow mirror on stalled disk");
         }
         const std::uint64_t share = std::min(where.size, rest);
-        if (freeOn(where.diskRid) < share)
-          return ldmError(ErrorCode::ldmNotEnoughSpace, "GrowVolume: No space on disk");
+        if (freeOn(where.diskRid) < share) {
+          return ldmError(ErrorCode::ldmNotEnoughSpace, "GrowVolume: No space on disk with rid=%x", where.diskRid);
+        }
         if (Common::Error error = growOn(where.diskRid, plexRid, 0, share, offset); error.failed()) return error;
         rest -= share;
       }
@@ -168,20 +171,24 @@ class Growth {
     std::vector<std::uint64_t> disks;
     for (std::uint64_t column = 0; column < plex.NumCol; ++column) {
       disks.push_back(diskOfColumn(plexRid, column));
-      if (disks.back() == 0) return ldmError(ErrorCode::ldmStructureDamaged, "GrowVolume: Error get disk RID");
+      if (disks.back() == 0) {
+        return ldmError(ErrorCode::ldmStructureDamaged, "GrowVolume: Error get disk RID for plex index=%x", column);
+      }
     }
+    static constexpr char notRequested[] = "GrowVolume: Required disk with RID=%x not found in params";
     if (type == LdmVolType::MirroredStripes) {
-      return isRequested(disks.back()) ? Common::Error() : ldmError(ErrorCode::ldmNoDiskRecord);
+      return isRequested(disks.back()) ? Common::Error()
+                                       : ldmError(ErrorCode::ldmNoDiskRecord, notRequested, disks.back());
     }
-    if (!std::ranges::all_of(disks, isRequested)) {
-      return ldmError(ErrorCode::ldmBadParameter, "GrowVolume: Required disk not found in params");
+    for (const std::uint64_t diskRid : disks) {
+      if (!isRequested(diskRid)) return ldmError(ErrorCode::ldmBadParameter, notRequested, diskRid);
     }
-    const auto isOfPlex = [&](const SpaceRequest& where) {
-      return std::ranges::find(disks, where.diskRid) != disks.end();
-    };
-    return std::ranges::all_of(space_, isOfPlex)
-               ? Common::Error()
-               : ldmError(ErrorCode::ldmBadParameter, "GrowVolume: Additional disk found in params");
+    for (const SpaceRequest& where : space_) {
+      if (std::ranges::find(disks, where.diskRid) != disks.end()) continue;
+      return ldmError(ErrorCode::ldmBadParameter, "GrowVolume: Additional disk  with RID=%x found in params",
+                      where.diskRid);
+    }
+    return {};
   }
 
   Common::Error growColumn(LdmVolType type, std::uint64_t plexRid, std::uint64_t column, std::uint64_t length) {
@@ -189,13 +196,16 @@ class Growth {
     if (offset >= length) return {};
     const std::uint64_t diskRid = diskOfColumn(plexRid, column);
     const LdmDisk* disk = group_.findDiskByRid(diskRid);
-    if (!disk) return ldmError(ErrorCode::ldmNoSuchDisk);
+    if (!disk) {
+      return ldmError(ErrorCode::ldmNoSuchDisk, "GrowVolume: Can't find disk access object for Rid = %x", diskRid);
+    }
     if (type != LdmVolType::Striped && disk->diskType == LdmDiskType::Stalled) {
       return ldmError(ErrorCode::ldmDiskStalled, "GrowVolume: can't grow volume on stalled disk");
     }
     if (!disk->isUsable()) return ldmError(ErrorCode::ldmDiskMissing);
-    if (freeOn(diskRid) < length - offset)
-      return ldmError(ErrorCode::ldmNotEnoughSpace, "GrowVolume: No space on disk");
+    if (freeOn(diskRid) < length - offset) {
+      return ldmError(ErrorCode::ldmNotEnoughSpace, "GrowVolume: No space on disk with RID = %x", diskRid);
+    }
     return growOn(diskRid, plexRid, column, length - offset, offset);
   }
 
@@ -257,9 +267,16 @@ Common::Error GrowVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint
     if (size < oldSize || size > largestVolume) return ldmError(ErrorCode::ldmNotEnoughSpace);
     if (flags.reactivatesDisks) {
       reactivateStalledDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateStalledDisksOfRequest(changed, space); error.failed()) return error;
+      if (Common::Error error = reactivateStalledDisksOfRequest(changed, space); error.failed()) {
+        ldmTrace("GrowVolume: Failed to reactivate stalled disks by space request");
+        return error;
+      }
     }
-    if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) return error;
+    if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) {
+      ldmTrace(
+          "GrowVolume: space request array contain any of basic, missing, unsupported DB version or corrupted disks");
+      return error;
+    }
     return size == oldSize ? Common::Error() : Growth(changed, volumeRid, size, space, flags).run();
   });
 }

@@ -142,6 +142,7 @@ void VdsClient::bindDisks(Service& service) {
 }
 
 void VdsClient::bindPack(Pack& pack) {
+  ldmTrace("VDS Pack");
   for (const auto& disk : pack.queryDisks().value) {
     const Answer<Properties> properties = disk->properties();
     if (properties.failed()) return;
@@ -186,9 +187,11 @@ void VdsClient::bindGroups(SoftwareProvider& provider) {
 
 void VdsClient::bindVolumes(const LdmDiskGroup& group, SoftwareProvider& provider) {
   ldmTrace("Binding volumes in Group : '%s'", group.dgName.c_str());
+  ldmTrace("** Start Binding VDS Volumes **");
   for (const Ldm::Vblk& record : group.records) {
     if (record.kind() == Ldm::VblkKind::Plex) bindPlex(group, record, provider);
   }
+  ldmTrace("** End Binding VDS Volumes **");
 }
 
 void VdsClient::bindPlex(const LdmDiskGroup& group, const Ldm::Vblk& plex, SoftwareProvider& provider) {
@@ -202,7 +205,10 @@ void VdsClient::bindPlex(const LdmDiskGroup& group, const Ldm::Vblk& plex, Softw
     if (volume.failed() || !volume.value) continue;
     const Answer<Properties> ofPlex = found->properties(), ofVolume = volume.value->properties();
     if (ofPlex.failed() || ofVolume.failed()) continue;
-    boundRecords_.try_emplace({group.dgGuid, plex.as<Ldm::PlexFields>()->Parent}, ofVolume.value.id);
+    const std::uint64_t volumeRid = plex.as<Ldm::PlexFields>()->Parent;
+    const Ldm::Vblk* owner = group.records.findRecordByRid(volumeRid);
+    const bool isNew = boundRecords_.try_emplace({group.dgGuid, volumeRid}, ofVolume.value.id).second;
+    if (isNew && owner) ldmTrace("BindVdsVolumes: Volume Binded, name = '%s'", owner->name.c_str());
     boundRecords_.try_emplace({group.dgGuid, plex.rid}, ofPlex.value.id);
   }
 }
