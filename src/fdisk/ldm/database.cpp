@@ -16,25 +16,37 @@ namespace {
 /// Windows makes 2,048 sectors. This bounds what a damaged header can have us read.
 constexpr std::uint64_t largestPrivateRegion = 1 << 16;
 
+/// A disk that was copied to a smaller one may have lost its database, which the others of its group have, too.
 bool isSound(const PrivHead& head, const SimpleDisk& disk) {
-  return liesWithin(head.privStart.value(), head.privLen.value(), disk.lastSector() + 1) &&
+  const std::uint64_t end = hasRightChecksum(head) ? ~std::uint64_t{0} : disk.lastSector() + 1;
+  return liesWithin(head.privStart.value(), head.privLen.value(), end) &&
          head.privLen.value() <= largestPrivateRegion &&
          liesWithin(head.pubStart.value(), head.pubLen.value(), ~std::uint64_t{0});
 }
 
-bool hasRightChecksum(const PrivHead& head) { return head.checksum.value() == checksumOf(head); }
-
+/// The newest; one with a wrong checksum only where all have that.
 Common::Error chooseToc(SimpleDisk& disk, DatabaseHeads& heads) {
-  heads.toc = {};
-  for (const std::uint64_t place : tocBlockSectors) {
+  std::pair best(false, std::uint64_t{0});
+  for (std::size_t i = 0; i < tocBlockSectors.size(); ++i) {
     TocBlock toc;
-    if (readSigned(disk, heads.privHead.privStart.value() + place, "TOCBLOCK", toc).failed()) continue;
+    const Common::Error error =
+        readSigned(disk, heads.privHead.privStart.value() + tocBlockSectors[i], "TOCBLOCK", toc);
+    if (error.failed()) {
+      const bool isRead = error.code() == ErrorCode::ldmStructureDamaged;
+      ldmTrace(isRead ? "TOCBLOCK signature %zu failed" : "Read TOCBLOCK %zu failed", i);
+      continue;
+    }
+    ldmTrace("TOC %zu preloaded", i);
     ldmTraceDump("TOC", bytesOf(toc));
-    ldmTrace("Sequence 2 = %x", static_cast<unsigned>(toc.updateSequence.value()));
-    if (toc.updateSequence.value() > heads.toc.updateSequence.value()) heads.toc = toc;
+    const std::uint64_t sequence = toc.updateSequence.value();
+    ldmTrace("Sequence 2 = %x", static_cast<unsigned>(sequence));
+    const std::pair rank(hasRightChecksum(toc), sequence);
+    if (sequence == 0 || rank <= best) continue;
+    ldmTrace("TOC %zu selected as primary", i);
+    heads.toc = toc;
+    best = rank;
   }
-  if (heads.toc.updateSequence.value() != 0) return {};
-  return ldmError(ErrorCode::ldmStructureDamaged, "No primary TOC selected");
+  return best.second != 0 ? Common::Error() : ldmError(ErrorCode::ldmStructureDamaged, "No primary TOC selected");
 }
 
 bool findRegion(const DatabaseHeads& heads, std::string_view name, std::uint64_t& start, std::uint64_t& size) {
@@ -71,6 +83,12 @@ void addRecord(Database& database, const Blocks& blocks) {
   const bool isWhole = blocks.size() == count && blocks.rbegin()->first == count - 1;
   if (isWhole && first.at<RecordHeader>(sizeof(VblkHeader))->status.value() != 0) return;
 
+  ldmTrace("  Accept Record");
+  if (count < 2) {
+    ldmTrace("  Single record found");
+  } else {
+    ldmTrace("  Multiple record, len = %zu", count);
+  }
   Vblk record;
   for (const auto& [number, block] : blocks) {
     record.blocks.insert(record.blocks.end(), block.bytes().begin(), block.bytes().end());
@@ -79,7 +97,18 @@ void addRecord(Database& database, const Blocks& blocks) {
     database.isWhollyUnderstood = false;
     return;
   }
+  if (record.holdsMore) database.isWhollyUnderstood = false;
   database.records.add(std::move(record));
+}
+
+/// Damage can make a record look like an empty slot.
+bool hasAllRecords(const Database& database) {
+  const Vmdb::Counts& counts = database.vmdb.committed;
+  const Records& records = database.records;
+  return records.count(VblkKind::Volume) == counts.volumes.value() &&
+         records.count(VblkKind::Plex) == counts.plexes.value() &&
+         records.count(VblkKind::Subdisk) == counts.subdisks.value() &&
+         records.count(VblkKind::Disk) == counts.disks.value();
 }
 
 }  // namespace
@@ -119,10 +148,20 @@ const Vblk* Database::ownDisk() const {
 }
 
 Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads& heads) {
+  const auto wasRead = [](const Common::Error& error) { return error.code() == ErrorCode::ldmStructureDamaged; };
   PrivHead primary, last;
-  if (Common::Error error = readSigned(disk, sector, "PRIVHEAD", primary); error.failed()) return error;
+  if (Common::Error error = readSigned(disk, sector, "PRIVHEAD", primary); error.failed()) {
+    ldmTrace(wasRead(error) ? "ReadPrivHead: Sector 6 PRIVHEAD signature failed"
+                            : "ReadPrivHead: Load PRIVHEAD at sector 6 error");
+    return error;
+  }
   const std::uint64_t end = primary.privStart.value() + primary.privLen.value();
-  const bool hasLast = readSigned(disk, end - 1, "PRIVHEAD", last).ok();
+  const Common::Error notLast = readSigned(disk, end - 1, "PRIVHEAD", last);
+  const bool hasLast = notLast.ok();
+  if (!hasLast) {
+    ldmTrace(wasRead(notLast) ? "ReadPrivHead: End DB PRIVHEAD signature failed"
+                              : "ReadPrivHead: Load PRIVHEAD at end of DB error");
+  }
   const PrivHead& head = hasLast && (hasRightChecksum(last) || !hasRightChecksum(primary)) ? last : primary;
   if (head.versionMajor.value() != 2 || (head.versionMinor.value() != 11 && head.versionMinor.value() != 12)) {
     return ldmError(ErrorCode::ldmVersionUnknown, "VERITAS LDM disk");
@@ -136,6 +175,9 @@ Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads
 
 Common::Error ValidateDatabase(SimpleDisk& disk, DatabaseHeads& heads) {
   ldmTrace("Validate Database for disk '%s'", std::string(heads.privHead.diskGuid.text()).c_str());
+  if (!liesWithin(heads.privHead.privStart.value(), heads.privHead.privLen.value(), disk.lastSector() + 1)) {
+    return ldmError(ErrorCode::ldmStructureDamaged, "The disk ends before its database");
+  }
   if (Common::Error error = chooseToc(disk, heads); error.failed()) return error;
   if (!findRegion(heads, "config", heads.vblkAreaStart, heads.vblkAreaSize) ||
       !findRegion(heads, "log", heads.klogStart, heads.klogSize)) {
@@ -143,7 +185,12 @@ Common::Error ValidateDatabase(SimpleDisk& disk, DatabaseHeads& heads) {
   }
   Vmdb& vmdb = heads.vmdb;
   if (Common::Error error = readSigned(disk, heads.vblkAreaStart, "VMDB", vmdb); error.failed()) {
-    return ldmError(ErrorCode::ldmStructureDamaged, "Error read VMDB").setCause(error);
+    const bool isRead = error.code() == ErrorCode::ldmStructureDamaged;
+    return ldmError(ErrorCode::ldmStructureDamaged, isRead ? "VMDB Signature failed" : "Error read VMDB")
+        .setCause(error);
+  }
+  if (vmdb.dgGuid.text() != heads.privHead.dgGuid.text()) {
+    return ldmError(ErrorCode::ldmStructureDamaged, "VMDB of another group");
   }
   if (vmdb.versionMajor.value() != 4 || vmdb.versionMinor.value() != 10) {
     return ldmError(ErrorCode::ldmVersionUnknown, "VMDB database version mismatch");
@@ -170,6 +217,7 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
     const Common::ByteView block = area.part(std::uint64_t{slot} * vblkSize, vblkSize);
     const VblkHeader header = *block.at<VblkHeader>(0);
     if (header.signature.text() != "VBLK" || header.blockCount.value() == 0) continue;
+    ldmTrace("Scanning Records %x", slot);
     database.dirtyRegionMark = slot;
     const bool isNew = groups[header.groupNumber.value()].try_emplace(header.recordNumber.value(), block).second;
     if (!isNew || header.slot.value() != slot) database.isWhollyUnderstood = false;
@@ -177,6 +225,7 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
   ldmTrace("Dirty Region Mark = %x", database.dirtyRegionMark);
 
   for (const auto& [number, blocks] : groups) addRecord(database, blocks);
+  if (!hasAllRecords(database)) database.isWhollyUnderstood = false;
   return {};
 }
 

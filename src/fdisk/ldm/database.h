@@ -39,7 +39,8 @@ struct Database : DatabaseHeads {
 
 /// Reads the header in this sector and its copy at the end of the database. One with a right checksum comes first.
 [[nodiscard]] Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads& heads);
-/// Then: chooses the table of contents, and reads the VMDB. Its state says whether the records can be trusted.
+/// Then: chooses the table of contents, as the headers, and reads the VMDB. Its state says whether the records can be
+/// trusted.
 [[nodiscard]] Common::Error ValidateDatabase(SimpleDisk& disk, DatabaseHeads& heads);
 /// Then: the records. Those that an interrupted store was changing are read as they were before.
 [[nodiscard]] Common::Error readRecords(SimpleDisk& disk, Database& database);
@@ -62,14 +63,19 @@ std::span<const std::byte> bytesOf(const Sector& sector) {
 
 /// Fails when another signature stands there.
 template <class Sector>
-[[nodiscard]] Common::Error readSigned(SimpleDisk& disk, std::uint64_t place, const char* signature, Sector& sector) {
+[[nodiscard]] Common::Error readSigned(SimpleDisk& disk, std::uint64_t place, std::string_view signature,
+                                       Sector& sector) {
   static_assert(sizeof(Sector) == sectorSize);
   if (Common::Error error = readSectors(disk, place, std::as_writable_bytes(std::span(&sector, 1))); error.failed()) {
     return error;
   }
-  if (sector.signature.text() == signature) return {};
-  ldmTrace("%s signature failed", signature);
-  return ldmError(ErrorCode::ldmStructureDamaged);
+  return sector.signature.text() == signature ? Common::Error() : ldmError(ErrorCode::ldmStructureDamaged);
+}
+
+/// Of a PrivHead or a TocBlock.
+template <class Sector>
+bool hasRightChecksum(const Sector& sector) {
+  return sector.checksum.value() == checksumOf(sector);
 }
 
 }  // namespace Fdisk::Ldm

@@ -113,7 +113,7 @@ static_assert(sizeof(RecordHeader) == 8);
 
 /// The first two sectors of the "log" region.
 struct Klog {
-  static constexpr std::uint8_t rewritten = 3;  // of the state; 0 after a reset
+  static constexpr std::uint8_t reset = 0, rewritten = 3;  // of the state
 
   FixedText<4> signature;  // "KLOG"
   std::array<std::uint8_t, 12> reserved;

@@ -6,6 +6,10 @@
 
 namespace Fdisk::Ldm {
 
+std::uint32_t Records::count(VblkKind kind) const {
+  return static_cast<std::uint32_t>(std::ranges::count(records_, kind, &Vblk::kind));
+}
+
 void Records::add(Vblk record) {
   if (Vblk* old = findRecordByRid(record.rid)) {
     *old = std::move(record);

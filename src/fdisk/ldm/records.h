@@ -35,6 +35,7 @@ class Records {
   auto begin() { return records_.begin(); }
   auto end() { return records_.end(); }
   std::size_t size() const { return records_.size(); }
+  std::uint32_t count(VblkKind kind) const;
 
   /// Replaces the one with its RID, if there is one.
   void add(Vblk record);

@@ -79,7 +79,7 @@ Common::Error writeStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::u
 bool applyStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t stamp, std::span<std::byte> vblkArea) {
   const Stretch room = findRoomForLog(heads);
   LogHead head;
-  if (room.count == 0 || readSigned(disk, room.start, logSignature.data(), head).failed()) return false;
+  if (room.count == 0 || readSigned(disk, room.start, logSignature, head).failed()) return false;
   const std::size_t count = head.count.value();
   if (head.stamp.value() != stamp || count > head.places.size() || count >= room.count) return false;
   std::vector<std::byte> sectors(count * sectorSize);
@@ -96,7 +96,7 @@ bool applyStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t s
 Common::Error eraseStoreLog(SimpleDisk& disk, const DatabaseHeads& heads) {
   const Stretch room = findRoomForLog(heads);
   LogHead head;
-  if (room.count == 0 || readSigned(disk, room.start, logSignature.data(), head).failed()) return {};
+  if (room.count == 0 || readSigned(disk, room.start, logSignature, head).failed()) return {};
   const std::uint64_t kept = std::min<std::uint64_t>(head.count.value(), room.count - 1);
   return writeSectors(disk, room.start, std::vector<std::byte>((1 + kept) * sectorSize));
 }

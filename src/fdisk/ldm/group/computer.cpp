@@ -50,13 +50,20 @@ std::uint64_t stampOf(const Copy& copy) { return copy.database.vmdb.timestamp.va
 
 /// The newest; of several one that is whole, and that no store was interrupted on.
 const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& copies) {
+  ldmTrace("Default Dg DB Timestamp = %x", static_cast<unsigned>(group.dbTimestamp));
   const auto rank = [](const Copy& copy) {
     return std::tuple(stampOf(copy), copy.database.isWhollyUnderstood, !copy.database.isInterrupted);
   };
   const Copy* best = nullptr;
   for (const Copy& copy : copies) {
-    const bool isValid = group.disks[copy.disk].dbState == LdmDbState::Valid;
-    if (isValid && (!best || rank(copy) > rank(*best))) best = &copy;
+    const std::uint64_t stamp = stampOf(copy);
+    ldmTrace("Disk VMDB timestamp = %x%x", static_cast<unsigned>(stamp >> 32), static_cast<unsigned>(stamp));
+    if (group.disks[copy.disk].dbState != LdmDbState::Valid) continue;
+    if (best && stamp == stampOf(*best)) ldmTrace("Disk Timestamp is equal to DB");
+    if (best && stamp > stampOf(*best)) ldmTrace("Disk Timestamp is late that DB");
+    if (best && rank(copy) <= rank(*best)) continue;
+    ldmTrace(best ? "Replace primary disk" : "Select as temp Primary disk");
+    best = &copy;
   }
   return best;
 }
@@ -77,7 +84,7 @@ void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
   group.vmdb = database.vmdb;
   group.dbTimestamp = stampOf(copy);
   group.records = database.records;
-  group.isWhollyUnderstood = database.isWhollyUnderstood && std::ranges::none_of(group.records, &Vblk::holdsMore);
+  group.isWhollyUnderstood = database.isWhollyUnderstood;
   group.nextLogCommitId = std::max(database.vmdb.committedLogId.value(), database.vmdb.pendingLogId.value());
   group.nextRid = group.records.maxRid() + 1;
   // New numbers must stay above the old ones.
@@ -106,7 +113,7 @@ LdmDisk* findDiskForDiskRecord(LdmDiskGroup& group, const DiskFields& record) {
   LdmDisk* match = nullptr;
   for (LdmDisk& disk : group.disks) {
     if (disk.diskRid != 0 || disk.diskGuid != record.DiskGuid.text) continue;
-    if (!match || (match->diskType == LdmDiskType::Stalled && disk.diskType == LdmDiskType::Dynamic)) match = &disk;
+    if (!match || (match->diskType != LdmDiskType::Dynamic && disk.diskType == LdmDiskType::Dynamic)) match = &disk;
   }
   return match;
 }
@@ -125,6 +132,29 @@ void matchDisks(LdmDiskGroup& group) {
   // A disk that the group has given up, or a copy of one, mustn't be written to.
   for (LdmDisk& disk : group.disks) {
     if (disk.diskRid == 0 && disk.diskType == LdmDiskType::Dynamic) disk.diskType = LdmDiskType::Stalled;
+  }
+}
+
+/// The others tell what lies on a disk whose own copy is damaged.
+void useDisksWithDamagedCopies(LdmDiskGroup& group) {
+  for (LdmDisk& disk : group.disks) {
+    if (disk.diskType != LdmDiskType::Corrupted || disk.diskRid == 0) continue;
+    disk.diskType = LdmDiskType::Stalled;
+    disk.mayHoldMore = true;
+  }
+}
+
+/// Nothing new goes where a stalled disk's own copy has a volume.
+void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
+  for (const Copy& copy : copies) {
+    LdmDisk& disk = group.disks[copy.disk];
+    const Vblk* own = copy.database.ownDisk();
+    if (disk.diskType != LdmDiskType::Stalled || !own) continue;
+    for (const Vblk* record : copy.database.records.childrenOf(*own)) {
+      const auto& subdisk = *record->as<SubdiskFields>();
+      disk.mayHoldMore = true;
+      if (subdisk.Start < disk.pubLen()) CutRegion(disk.partitionalArea, disk.pubStart() + subdisk.Start, subdisk.Size);
+    }
   }
 }
 
@@ -156,11 +186,13 @@ LdmDiskGroup* sortIn(LdmComputer& computer, LdmDisk disk) {
 }  // namespace
 
 void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
+  ldmTrace("--------------------------");
   ldmTrace("Scan Dg = '%s'", group.dgName.c_str());
   std::erase_if(group.disks, [&](const LdmDisk& disk) { return !disks.contains(disk.id); });
   for (LdmDisk& disk : group.disks) {
     disk.diskType = LdmDiskType::Dynamic;
     disk.diskRid = 0;
+    disk.mayHoldMore = false;
   }
   group.records = {};
   group.newRoom.clear();
@@ -173,20 +205,29 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     return;
   }
   ldmTrace("Primary disk selected");
+  ldmTrace("Read Database from primary disk");
   takeDatabase(group, *primary);
   stallOldDisks(group, copies);
   matchDisks(group);
+  useDisksWithDamagedCopies(group);
+  keepOwnVolumes(group, copies);
   traceGroup(group);
 }
 
 LdmComputer startLdm(const DM::SectorDisks& disks, std::uint32_t platformFlags,
                      const LdmComputer::PrimaryGroup& primary) {
   LdmComputer computer;
+  const bool traces = ldmTraceEnabled.exchange(false);  // most disks aren't dynamic, and have nothing to tell
   for (const auto& [id, sectors] : disks) {
     if (sectors && sectors->sectorSize() == sectorSize) sortIn(computer, detectDiskStyle(id, *sectors));
   }
+  ldmTraceEnabled = traces;
+  for (const LdmDisk& disk : computer.others) {
+    if (disk.diskType == LdmDiskType::Corrupted) ldmTrace("LDM disk PRIVHEAD sec 6 corrupted");
+  }
   for (LdmDiskGroup& group : computer.groups) scanDiskGroup(group, disks);
   computer.markRootGroups(platformFlags, primary);
+  traceVolumes(computer.groups);
   ldmTrace("LDM initialization complete");
   return computer;
 }
@@ -195,7 +236,10 @@ LdmDiskGroup* LdmComputer::addDisk(std::uint32_t id, const DM::SectorDisks& disk
                                    const PrimaryGroup& primary) {
   std::erase_if(others, [&](const LdmDisk& disk) { return disk.id == id; });
   LdmDiskGroup* group = sortIn(*this, detectDiskStyle(id, *disks.at(id)));
-  if (!group) return nullptr;
+  if (!group) {
+    if (others.back().diskType == LdmDiskType::Corrupted) ldmTrace("LDM disk PRIVHEADs corrupted");
+    return nullptr;
+  }
   scanDiskGroup(*group, disks);
   markRootGroups(platformFlags, primary);
   return group;
@@ -234,6 +278,11 @@ LdmDiskGroup* LdmComputer::firstRootGroup() {
 }
 
 void LdmComputer::markRootGroups(std::uint32_t platformFlags, const PrimaryGroup& primary) {
+  if (platformFlags & everyGroupIsRoot) {
+    ldmTrace("Mark All groups as Root Like Dgs");
+  } else if (primary.name.empty()) {
+    ldmTrace("None Information about Root Dg available in registry\n");
+  }
   for (LdmDiskGroup& group : groups) {
     const bool isNamed = !primary.name.empty() && group.dgName == primary.name && group.dgGuid == primary.guid;
     if (isNamed) ldmTrace("Group '%s' is Root Dg (from registry)", group.dgName.c_str());

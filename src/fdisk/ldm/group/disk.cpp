@@ -13,6 +13,8 @@ namespace Fdisk::Ldm {
 namespace {
 
 constexpr std::uint8_t ldmPartition = 0x42;
+/// One of the headers lies so far before the end of the database, another in its last sector.
+constexpr std::uint64_t spareHeadBeforeEnd = 192;
 
 /// What the tables of a disk say of it.
 struct Tables {
@@ -24,8 +26,8 @@ struct Tables {
 };
 
 void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
-  // A disk whose sector 6 was lost still has a header in its last sector.
-  tables.privHeadSectors = {mbrPrivHeadSector, disk.lastSector()};
+  // A disk whose sector 6 was lost still has its database at the end.
+  tables.privHeadSectors = {mbrPrivHeadSector, disk.lastSector(), disk.lastSector() + 1 - spareHeadBeforeEnd};
   const auto take = [&](const Format::MbrEntry& entry, std::uint64_t base, Extents& list) {
     if (entry.count.value() != 0) list.push_back({base + entry.start.value(), entry.count.value()});
   };
@@ -60,7 +62,10 @@ void takeGpt(SimpleDisk& disk, Tables& tables) {
       hasData = true;
       continue;
     }
-    if (entry.type == GptType::ldmMetadata) tables.privHeadSectors.push_back(last);
+    if (entry.type == GptType::ldmMetadata) {
+      tables.privHeadSectors.push_back(last);
+      tables.privHeadSectors.push_back(last + 1 - spareHeadBeforeEnd);
+    }
     tables.others.push_back({first, last - first + 1});
   }
   tables.isDynamic = hasData && !tables.privHeadSectors.empty();
@@ -81,13 +86,21 @@ Common::Error readTables(SimpleDisk& disk, Tables& tables) {
   return {};
 }
 
+/// The first with a right checksum, or else any.
 LdmDiskType readPrivHeads(SimpleDisk& sectors, const Tables& tables, DatabaseHeads& heads) {
+  LdmDiskType type = LdmDiskType::Corrupted;
   for (const std::uint64_t place : tables.privHeadSectors) {
-    const Common::Error error = ReadPrivHead(sectors, place, heads);
-    if (error.ok()) return LdmDiskType::Dynamic;
-    if (error.code() == ErrorCode::ldmVersionUnknown) return LdmDiskType::Incompatible;
+    DatabaseHeads found;
+    const Common::Error error = ReadPrivHead(sectors, place, found);
+    if (error.ok() && (type != LdmDiskType::Dynamic || hasRightChecksum(found.privHead))) {
+      heads = found;
+      type = LdmDiskType::Dynamic;
+    }
+    if (error.code() == ErrorCode::ldmVersionUnknown && type == LdmDiskType::Corrupted)
+      type = LdmDiskType::Incompatible;
+    if (type == LdmDiskType::Dynamic && hasRightChecksum(heads.privHead)) break;
   }
-  return LdmDiskType::Corrupted;
+  return type;
 }
 
 Extents buildPartitionalArea(const LdmDisk& disk, const SimpleDisk& sectors, const Tables& tables) {
@@ -115,8 +128,15 @@ void CutRegion(Extents& extents, std::uint64_t start, std::uint64_t size) {
       left.push_back(extent);
       continue;
     }
-    if (extent.start < start) left.push_back({extent.start, start - extent.start});
-    if (extent.end() > end) left.push_back({end, extent.end() - end});
+    if (extent.start >= start && extent.end() <= end) ldmTrace("CutRegion: Full overlapped");
+    if (extent.start < start) {
+      ldmTrace("CutRegion: Before subdisk");
+      left.push_back({extent.start, start - extent.start});
+    }
+    if (extent.end() > end) {
+      ldmTrace("CutRegion: After subdisk");
+      left.push_back({end, extent.end() - end});
+    }
   }
   extents = std::move(left);
 }
@@ -146,7 +166,7 @@ std::uint64_t totalFreeSpace(const Extents& extents) {
 }
 
 std::vector<std::uint64_t> LdmDisk::privHeadSectors() const {
-  if (isGpt) return {privStart() + privLen() - 192, privStart() + privLen() - 1};
+  if (isGpt) return {privStart() + privLen() - spareHeadBeforeEnd, privStart() + privLen() - 1};
   std::vector<std::uint64_t> places;
   for (const Big64& offset : heads.privHead.copyOffsets) {
     if (offset.value() < privLen()) places.push_back(privStart() + offset.value());
@@ -167,7 +187,8 @@ void LdmDisk::traceDiskType() const {
       "Unknown (Undeterminated)",  "Not initialized (no MBR)", "Basic",           "Dynamic",
       "Dynamic Foreign",           "Dynamic Missing",          "Dynamic Stalled", "Dynamic VERITAS VxVM (Incompatible)",
       "Dynamic Database corrupted"};
-  ldmTrace("    ** Disk Type: %s", texts[static_cast<std::size_t>(diskType)]);
+  const auto type = static_cast<std::size_t>(diskType);
+  ldmTrace("    ** Disk Type: %s", type < std::size(texts) ? texts[type] : "!!INVALID!! Internal Error");
 }
 
 LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors) {
@@ -176,9 +197,19 @@ LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors) {
   Tables tables;
   if (readTables(sectors, tables).failed()) return disk;
   disk.isGpt = tables.isGpt;
-  disk.diskType = !tables.isSigned    ? LdmDiskType::NotInitialized
-                  : !tables.isDynamic ? LdmDiskType::Basic
-                                      : readPrivHeads(sectors, tables, disk.heads);
+  if (!tables.isSigned) {
+    ldmTrace("Uninitialized disk");
+    disk.diskType = LdmDiskType::NotInitialized;
+    return disk;
+  }
+  ldmTrace(tables.isGpt ? "GPT disk" : "MBR disk");
+  if (!tables.isDynamic) {
+    ldmTrace(tables.isGpt ? "GPT basic disk" : "MBR Basic disk");
+    disk.diskType = LdmDiskType::Basic;
+    return disk;
+  }
+  ldmTrace(tables.isGpt ? "Look like GPT Dynamic disk" : "Look like MBR Dynamic disk");
+  disk.diskType = readPrivHeads(sectors, tables, disk.heads);
   if (disk.diskType != LdmDiskType::Dynamic) return disk;
 
   const PrivHead& head = disk.heads.privHead;
@@ -190,13 +221,19 @@ LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors) {
   ldmTrace("Disk GUID  = '%s'", disk.diskGuid.c_str());
   ldmTrace("Dg   GUID  = '%s'", disk.dgGuid.c_str());
   ldmTrace("Host GUID  = '%s'", disk.hostGuid.c_str());
+  ldmTrace("Priv Start = %x", static_cast<unsigned>(disk.privStart()));
+  ldmTrace("Priv Len   = %x", static_cast<unsigned>(disk.privLen()));
+  ldmTrace("Pub  Start = %x", static_cast<unsigned>(disk.pubStart()));
+  ldmTrace("Pub  Len   = %x", static_cast<unsigned>(disk.pubLen()));
   disk.partitionalArea = buildPartitionalArea(disk, sectors, tables);
   return disk;
 }
 
+namespace {
+
 /// Changes a sector if it has the signature.
 template <class Sector, class Change>
-static Common::Error changeSigned(SimpleDisk& sectors, std::uint64_t place, const char* signature, Change&& change) {
+Common::Error changeSigned(SimpleDisk& sectors, std::uint64_t place, std::string_view signature, Change&& change) {
   Sector sector;
   const Common::Error error = readSigned(sectors, place, signature, sector);
   if (error.failed()) return error.code() == ErrorCode::ldmStructureDamaged ? Common::Error() : error;
@@ -204,15 +241,40 @@ static Common::Error changeSigned(SimpleDisk& sectors, std::uint64_t place, cons
   return writeSectors(sectors, place, bytesOf(sector));
 }
 
+/// Changes a copy of the sound sector. With a right checksum, damage in it would count as much as the others.
+template <class Sector, class Change>
+Common::Error changeCopy(SimpleDisk& sectors, std::uint64_t place, const Sector& sound, Change&& change) {
+  return changeSigned<Sector>(sectors, place, sound.signature.text(), [&](Sector& copy) {
+    if (!hasRightChecksum(copy)) copy = sound;
+    change(copy);
+    copy.checksum = checksumOf(copy);
+  });
+}
+
+Common::Error changeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint8_t state, std::uint64_t previousId,
+                         std::uint64_t id) {
+  Common::Error error;
+  for (std::uint64_t i = 0; error.ok() && i < 2; ++i) {
+    error = changeSigned<Klog>(sectors, disk.heads.klogStart + i, "KLOG", [&](Klog& log) {
+      log.state = state;
+      log.previousLogCommitId = previousId;
+      log.logCommitId = id;
+      log.rest.fill(0);
+    });
+  }
+  return error;
+}
+
+}  // namespace
+
 Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t timestamp,
                                       std::uint64_t updateSequence) {
   Common::Error error;
   for (const std::uint64_t place : disk.privHeadSectors()) {
     if (error.failed()) break;
-    error = changeSigned<PrivHead>(sectors, place, "PRIVHEAD", [&](PrivHead& head) {
+    error = changeCopy(sectors, place, disk.heads.privHead, [&](PrivHead& head) {
       head.timestamp = timestamp;
       head.updateSequence = updateSequence;
-      head.checksum = checksumOf(head);
     });
   }
   return error;
@@ -222,25 +284,18 @@ Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t u
   Common::Error error;
   for (const std::uint64_t place : tocBlockSectors) {
     if (error.failed()) break;
-    error = changeSigned<TocBlock>(sectors, disk.privStart() + place, "TOCBLOCK", [&](TocBlock& toc) {
-      toc.updateSequence = updateSequence;
-      toc.checksum = checksumOf(toc);
-    });
+    error = changeCopy(sectors, disk.privStart() + place, disk.heads.toc,
+                       [&](TocBlock& toc) { toc.updateSequence = updateSequence; });
   }
   return error;
 }
 
 Common::Error writeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t logCommitId) {
-  Common::Error error;
-  for (std::uint64_t i = 0; error.ok() && i < 2; ++i) {
-    error = changeSigned<Klog>(sectors, disk.heads.klogStart + i, "KLOG", [&](Klog& log) {
-      log.state = Klog::rewritten;
-      log.previousLogCommitId = logCommitId - 1;
-      log.logCommitId = logCommitId;
-      log.rest.fill(0);
-    });
-  }
-  return error;
+  return changeKlog(disk, sectors, Klog::rewritten, logCommitId - 1, logCommitId);
+}
+
+Common::Error resetKlog(const LdmDisk& disk, SimpleDisk& sectors) {
+  return changeKlog(disk, sectors, Klog::reset, 0, 0);
 }
 
 Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors) {

@@ -52,6 +52,9 @@ struct LdmDisk {
   std::string diskGuid, hostGuid, dgGuid, dgName;
   DatabaseHeads heads;      // empty for a missing disk
   Extents partitionalArea;  // what volumes may lie in: the public region without the partitions of others
+  /// Of a stalled disk: its own database has volumes, or can't be read. The group may have given them up, or never have
+  /// known them, where disks of one group were used apart.
+  bool mayHoldMore = false;
 
   std::uint64_t pubStart() const { return heads.privHead.pubStart.value(); }
   std::uint64_t pubLen() const { return heads.privHead.pubLen.value(); }
@@ -75,6 +78,8 @@ LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors);
                                                     std::uint64_t updateSequence);
 [[nodiscard]] Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t updateSequence);
 [[nodiscard]] Common::Error writeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t logCommitId);
+/// Of a new database: its log holds nothing.
+[[nodiscard]] Common::Error resetKlog(const LdmDisk& disk, SimpleDisk& sectors);
 
 /// Takes the headers off the disk, but nothing that isn't one. Then it is no dynamic disk any more.
 [[nodiscard]] Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors);

@@ -88,6 +88,7 @@ class Lines {
 };
 
 void traceRecord(const LdmDiskGroup& group, const Vblk& record) {
+  ldmTrace("- - - - - - - - - - - - - - - - - - - - - - - - - - - - - -");
   static constexpr const char* kinds[] = {"Volume", "Plex", "Sdisk", "Disk", "Dg"};
   const int width = record.kind() == VblkKind::Volume || record.kind() == VblkKind::Plex ? 9 : 8;
   ldmTrace("  %-*s= '%s'", width, kinds[record.fields.index()], record.name.c_str());
@@ -113,6 +114,7 @@ void traceVolume(const LdmVolume& volume) {
                                           "STRIPED",         "MIRRORED",        "RAID 5", "STRIPE SET W/PARITY (NT4)",
                                           "RAID 0+1"};
   static constexpr const char* states[] = {"!!! INVALID !!!", "HEALTHY", "FAILED REDUNDANCY", "FAILED"};
+  ldmTrace("- - - - - - - - - - - - - - - -");
   ldmTrace("  Volume   = '%s'", volume.name.c_str());
   ldmTrace("    RID      = %x", static_cast<unsigned>(volume.rid));
   ldmTrace("    %s", types[static_cast<std::size_t>(volume.volType)]);
@@ -128,6 +130,7 @@ void traceFreeSpaces(const LdmDiskGroup& group, const LdmDisk& disk) {
 
 void traceGroup(const LdmDiskGroup& group) {
   if (!ldmTraceEnabled || !tracesLevel(1)) return;
+  ldmTrace("Preprocess Database");
   for (const Vblk& record : group.records) traceRecord(group, record);
   for (const LdmDisk& disk : group.disks) {
     disk.traceDiskType();
@@ -140,6 +143,17 @@ void traceGroup(const LdmDiskGroup& group) {
   }
   ldmTrace("------------ Volume Info --------------");
   for (const LdmVolume& volume : group.volumes()) traceVolume(volume);
+}
+
+void traceVolumes(const std::vector<LdmDiskGroup>& groups) {
+  ldmTrace("------ Volumes Objects ------");
+  unsigned number = 0;
+  for (const LdmDiskGroup& group : groups) {
+    for (const Vblk& record : group.records) {
+      if (record.kind() != VblkKind::Volume) continue;
+      ldmTrace("VOLUME: %08x: %x '%s'", number++, static_cast<unsigned>(record.rid), record.name.c_str());
+    }
+  }
 }
 
 }  // namespace Fdisk::Ldm

@@ -160,6 +160,8 @@ Common::Error Target::writeRecords() {
 
 Common::Error Target::commit() {
   Common::Error error = writeVmdb(newVmdb_);
+  if (error.failed()) ldmTrace("PackAndStoreDB: Update VMDB failed");
+  if (error.ok() && isNew()) error = resetKlog(disk_, sectors_);
   return error.ok() && keepsLog_ ? eraseStoreLog(sectors_, disk_.heads) : error;
 }
 
@@ -187,6 +189,7 @@ Common::Error Target::writeFresh() {
     std::memcpy(log.signature.data(), "KLOG", 4);
     log.reserved = {0, 0, 0, 0, 0, 0, 4, 4};
     log.kept = {0, 0, 0, 2, 0, 0, 0, static_cast<std::uint8_t>(i)};
+    log.state = Klog::rewritten;
     error = write(heads.klogStart + i, bytesOf(log));
   }
   for (const std::uint64_t place : tocBlockSectors) {
@@ -212,11 +215,13 @@ void Target::finish() {
   disk_.dbState = LdmDbState::Valid;
 }
 
-/// Room that the database on the disks still gives to something else mustn't be filled before they know better.
+/// Room that the database on the disks still gives to something else mustn't be filled before they know better. What
+/// a disk says that was away doesn't count.
 bool isInUse(const LdmDiskGroup& group, const std::vector<Target>& targets) {
   for (const NewRoom& room : group.newRoom) {
     for (const RoomOnDisk& place : placesOf(group, room)) {
       for (const Target& target : targets) {
+        if (!target.isCurrent()) continue;
         for (const Vblk& record : target.old().records) {
           const auto* subdisk = record.as<SubdiskFields>();
           if (!subdisk || record.rid == place.subdiskRid || subdisk->DiskRID != place.diskRid) continue;
@@ -239,7 +244,7 @@ Common::Error collectTargets(LdmDiskGroup& group, const DM::SectorDisks& disks, 
   return {};
 }
 
-/// Newer than all that may ever come back, whatever the clock says.
+/// Newer than all that may ever come back, whatever the clock says; 0 when nothing can be.
 std::uint64_t makeStamp(const LdmDiskGroup& group, const std::vector<Target>& targets) {
   std::uint64_t newest = std::max(group.dbTimestamp, ldmNow() - 1);
   for (const Target& target : targets) newest = std::max(newest, target.newestStamp());
@@ -251,6 +256,7 @@ Common::Error writeAll(std::vector<Target>& targets) {
   for (Target& target : targets) {
     Common::Error error = target.writeRecords();
     if (error.ok()) continue;
+    ldmTrace("PackAndStoreDB: Error write VBLK");
     for (Target& written : targets) {
       written.takeBack();
       if (&written == &target) break;
@@ -280,6 +286,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     return group.disks.empty() ? Common::Error() : ldmError(ErrorCode::ldmDiskMissing);
   }
 
+  ldmTrace("PackAndStoreDB: Pack database");
   Records packed = group.records;
   std::uint32_t slots = targets.front().slotCount();
   for (const Target& target : targets) slots = std::min(slots, target.slotCount());
@@ -293,6 +300,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   vmdb.pendingLogId = vmdb.committedLogId;
   countRecords(packed, vmdb);
   vmdb.timestamp = makeStamp(group, targets);
+  if (vmdb.timestamp.value() == 0) return ldmError(ErrorCode::ldmGroupNotUnderstood);
 
   std::uint64_t sequence = 0;
   for (const LdmDisk& disk : group.disks) sequence = std::max(sequence, disk.heads.privHead.updateSequence.value());
@@ -304,6 +312,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   group.vmdb = vmdb;
   group.dbTimestamp = vmdb.timestamp.value();
   group.newRoom.clear();
+  ldmTrace("PackAndStoreDB: Complete");
   return {};
 }
 

@@ -123,15 +123,12 @@ std::vector<std::byte> drawVblkArea(const Records& records, std::span<const std:
 }
 
 void countRecords(const Records& records, Vmdb& vmdb) {
-  std::array<std::uint32_t, 6> counts{};
-  for (const Vblk& record : records) ++counts[static_cast<std::size_t>(record.kind())];
-  const auto count = [&](VblkKind kind) { return Big32(counts[static_cast<std::size_t>(kind)]); };
-  for (Vmdb::Counts* set : {&vmdb.committed, &vmdb.pending}) {
-    set->volumes = count(VblkKind::Volume);
-    set->plexes = count(VblkKind::Plex);
-    set->subdisks = count(VblkKind::Subdisk);
+  for (Vmdb::Counts* counts : {&vmdb.committed, &vmdb.pending}) {
+    counts->volumes = records.count(VblkKind::Volume);
+    counts->plexes = records.count(VblkKind::Plex);
+    counts->subdisks = records.count(VblkKind::Subdisk);
   }
-  vmdb.committed.disks = count(VblkKind::Disk);
+  vmdb.committed.disks = records.count(VblkKind::Disk);
 }
 
 std::uint64_t largestCommitId(const Records& records) {
