@@ -68,7 +68,7 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
     Group changed = isNew ? Ldm::LdmComputer::makeDefaultGroup() : computer_.groups.front();
     for (const auto& [diskId, tables] : wanted) {
       const std::uint64_t rid = Ldm::ConvertDiskToDynamic(changed, *disks.at(diskId), *tables);
-      converted_.push_back({changed.dgGuid, rid, diskId, tables});
+      converted_.push_back({changed.groupNumber, rid, diskId, tables});
       tables_.insert(tables);
     }
     for (const auto& [diskId, tables] : wanted)
@@ -93,11 +93,12 @@ void PSLdmDriver::convertByService(const std::set<std::uint32_t>& diskIds) {
 void PSLdmDriver::takeBack(const ConvertedDisk& converted) {
   if (converted.tables->CheckUnchanged(converted.diskId).failed()) return;
   for (Group& group : computer_.groups) {
-    const LdmDisk* known = group.dgGuid == converted.group ? group.findDiskByRid(converted.diskRid) : nullptr;
+    const bool isIts = group.groupNumber == converted.groupNumber;
+    const LdmDisk* known = isIts ? group.findDiskByRid(converted.diskRid) : nullptr;
     if (!known) continue;
     const LdmDisk disk = *known;
     if (Ldm::removeDisk(group, converted.diskRid).failed()) continue;
-    toStore_.insert(group.dgGuid);
+    toStore_.insert(group.groupNumber);
     leaving_.push_back(disk);
   }
 }
@@ -111,6 +112,7 @@ Common::Error PSLdmDriver::ClearDisks(PSDriverFactory* factory, const PortionMap
 
 Common::Error PSLdmDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& disks, const PortionMap& portions,
                                        const Parameters& parameters) {
+  hasChanged_ = true;
   const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   Ldm::ldmTrace(cleansUp ? "REMOVE CLEANUP" : "CONVERT DYNAMIC DISK TO BASIC");
   return resultOf([&] {
@@ -136,7 +138,9 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   if (!group) return;
   LdmDisk disk = *group->findDiskById(diskId);
   Group changed = *group;
-  if (parameters.getOr(Keys::removeCleanup, false)) {
+  const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
+  const bool isReal = !cleansUp || parameters.getOr(Keys::realOperation, false);
+  if (cleansUp) {
     throwIfFailed(Ldm::removeDisk(changed, disk.diskRid));
   } else {
     Ldm::ConvertDiskToBasic(changed, disk, factory);
@@ -144,8 +148,8 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
       if (PSDriver* tables = factory.findDriver(scheme)) tables_.insert(tables);
     }
   }
-  leaving_.push_back(disk);
-  takeOver(*group, std::move(changed), true);
+  if (isReal) leaving_.push_back(disk);
+  takeOver(*group, std::move(changed), isReal);
   disk.diskType = LdmDiskType::Basic;
   computer_.others.push_back(std::move(disk));
 }
@@ -153,10 +157,10 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
 // The commit.
 
 Common::Error PSLdmDriver::storeGroups() {
-  for (const std::string& guid : std::exchange(toStore_, {})) {
+  for (const std::uint32_t number : std::exchange(toStore_, {})) {
     for (Group& group : computer_.groups) {
       // One that has lost its last disk is gone.
-      if (group.dgGuid != guid || std::ranges::none_of(group.disks, &LdmDisk::isUsable)) continue;
+      if (group.groupNumber != number || std::ranges::none_of(group.disks, &LdmDisk::isUsable)) continue;
       if (Common::Error error = Ldm::storeDatabase(group, sectorDisks_); error.failed()) return error;
     }
   }

@@ -25,16 +25,13 @@ const LdmLocation& PSLdmDriver::volumeAt(std::uint32_t portionId) const {
   return *location;
 }
 
-PSLdmDriver::Group& PSLdmDriver::groupOf(const LdmLocation& volume) {
-  Group* group = computer_.findGroupByGuid(volume.groupGuid);
-  if (!group) throw Ldm::Error(ErrorCode::ldmInternal);
+/// GUIDs don't tell: a disk that was away while its group moved to another computer is a group with the same ones.
+PSLdmDriver::Group& PSLdmDriver::groupOf(std::uint32_t portionId) {
+  volumeAt(portionId);  // throws for what is none
+  const auto hasVolume = [&](const Group& group) { return group.findVolumeByLuid(portionId); };
+  const auto group = std::ranges::find_if(computer_.groups, hasVolume);
+  if (group == computer_.groups.end()) throw Ldm::Error(ErrorCode::ldmInternal);
   return *group;
-}
-
-std::uint64_t PSLdmDriver::ridOf(const Group& group, const LdmLocation& volume) const {
-  const Ldm::Vblk* record = group.findVolumeByGuid(volume.volumeGuid);
-  if (!record) throw Ldm::Error(ErrorCode::ldmInternal);
-  return record->rid;
 }
 
 /// Of "OpRequest". All disks must be of the expected group, if there is one, and of one group in any case.
@@ -54,7 +51,7 @@ SpaceRequests PSLdmDriver::spaceRequestsOf(const Parameters& parameters, const G
 }
 
 void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {
-  if (isReal) toStore_.insert(changed.dgGuid);
+  if (isReal) toStore_.insert(changed.groupNumber);
   hasChanged_ |= isReal;
   group = std::move(changed);
   buildLdmLayer();
@@ -75,7 +72,9 @@ Created PSLdmDriver::createByService(Group& group, Ldm::VolumeRequest request, c
     for (Ldm::SpaceRequest& part : request.space) part.size = request.size;
   }
   std::uint64_t rid = 0;
-  throwIfFailed(service_.VdsCreateVolume(group, request, rid));
+  const Common::Error error = service_.VdsCreateVolume(group, request, rid);
+  if (error.failed()) Ldm::ldmTrace("CREATE VOLUME: VdsCreateVolume() failed");
+  throwIfFailed(error);
   buildLdmLayer();
   if (!driveHint.empty() && driveHint.front() != ' ') {
     throwIfFailed(service_.addVdsAccessPath(group, rid, driveHint));
@@ -110,7 +109,10 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
   Group changed = *group;
   std::uint64_t rid = 0;
   throwIfFailed(Ldm::CreateVolume(changed, request, rid));
-  Ldm::setDriveHint(changed, rid, driveHint);
+  if (!driveHint.empty()) {
+    Ldm::ldmTrace("SET DRIVE HINT");
+    Ldm::setDriveHint(changed, rid, driveHint);
+  }
   Ldm::Vblk& made = *changed.records.findRecordByRid(rid);
   const std::uint32_t luid = changed.volumeOf(made).luid;
   const bool isReal = parameters.getOr(Keys::realOperation, false);
@@ -131,9 +133,10 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
 Common::Error PSLdmDriver::DeletePortion(const Parameters& parameters) {
   Ldm::ldmTrace("DELETE VOLUME");
   return resultOf([&] {
-    const LdmLocation& volume = volumeAt(parameters.getRequired(Keys::portionId));
-    Group& group = groupOf(volume);
-    const std::uint64_t rid = ridOf(group, volume);
+    const std::uint32_t portionId = parameters.getRequired(Keys::portionId);
+    const LdmLocation& volume = volumeAt(portionId);
+    Group& group = groupOf(portionId);
+    const std::uint64_t rid = group.findVolumeByLuid(portionId)->rid;
     const Vds::LdmWayRequest request{
         .windowsWayAllowed = !volume.secondVolumeFlag(), .group = &group, .volumeRid = rid};
     const Vds::LdmWay way = service_.chooseLdmWay(request, getLdmPlatformFlags());
@@ -193,12 +196,13 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
 }
 
 Common::Error PSLdmDriver::ChangePortion(const Parameters& parameters) {
+  hasChanged_ = true;
   return resultOf([&] {
     const bool isReal = parameters.getOr(Keys::realOperation, false) && !parameters.getOr(Keys::windowsLdm, false);
-    const LdmLocation& volume = volumeAt(parameters.getRequired<ULong>(NamedVars::Key{"portion"}));
-    Group& group = groupOf(volume);
+    const std::uint32_t portionId = parameters.getRequired<ULong>(NamedVars::Key{"portion"});
+    Group& group = groupOf(portionId);
     Group changed = group;
-    changeVolume(changed, ridOf(changed, volume), parameters);
+    changeVolume(changed, group.findVolumeByLuid(portionId)->rid, parameters);
     takeOver(group, std::move(changed), isReal);
   });
 }

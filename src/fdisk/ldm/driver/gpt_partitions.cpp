@@ -74,7 +74,6 @@ Common::Error CreateLdmGptPartition(PSDriver& tables, std::uint32_t diskId, std:
   switch (kind) {
     case LdmGptPartition::reserved:
       request.set(Keys::partitionType, GptType::microsoftReserved);
-      request.set(Keys::friendlyName, u"Microsoft reserved partition");
       break;
     case LdmGptPartition::metadata:
       request.set(Keys::partitionType, GptType::ldmMetadata);

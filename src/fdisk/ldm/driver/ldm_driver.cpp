@@ -72,12 +72,21 @@ Common::Error PSLdmDriver::ProcessDisks(const PortionMap& rawLayer, const Portio
     Ldm::ldmTrace("ProcessDisks: One more disk to check");
     if (!isDiskInLdmPortion(diskId, headLayer) && known.contains(diskId)) disks.insert(*known.find(diskId));
   }
-  const Common::Error error = ProcessRawDisks(disks, headLayer);
-  for (const LdmDisk& disk : computer_.others) {
-    if (disk.diskType != LdmDiskType::Corrupted || !disks.contains(disk.id)) continue;
-    disks.at(disk.id)->properties.set(Keys::corrupted, true);
-  }
-  return error;
+  return ProcessRawDisks(disks, headLayer);
+}
+
+/// Others of the group may still tell what lies on such a disk.
+void PSLdmDriver::noteDamage(const DiskMap& disks) {
+  const auto note = [&](const LdmDisk& disk) {
+    if (disk.diskType == LdmDiskType::Incompatible) {
+      faults_[disk.id] = Ldm::ldmError(ErrorCode::ldmVersionUnknown);
+    } else if (disk.diskType == LdmDiskType::Corrupted || disk.dbState == Ldm::LdmDbState::Invalid) {
+      faults_[disk.id] = Ldm::ldmError(ErrorCode::ldmStructureDamaged);
+      disks.at(disk.id)->properties.set(Keys::corrupted, true);
+    }
+  };
+  std::ranges::for_each(computer_.others, note);
+  for (const Group& group : computer_.groups) std::ranges::for_each(group.disks, note);
 }
 
 Common::Error PSLdmDriver::ProcessRawDisks(const DiskMap& disks, const PortionMap& headLayer) {
@@ -95,10 +104,7 @@ Common::Error PSLdmDriver::ProcessRawDisks(const DiskMap& disks, const PortionMa
   }
 
   computer_ = Ldm::startLdm(sectorDisks_, getLdmPlatformFlags());
-  for (const LdmDisk& disk : computer_.others) {
-    if (disk.diskType == LdmDiskType::Corrupted) faults_[disk.id] = Ldm::ldmError(ErrorCode::ldmStructureDamaged);
-    if (disk.diskType == LdmDiskType::Incompatible) faults_[disk.id] = Ldm::ldmError(ErrorCode::ldmVersionUnknown);
-  }
+  noteDamage(disks);
   for (const Group& group : computer_.groups) {
     for (const LdmDisk& disk : group.disks) {
       if (disk.diskType != LdmDiskType::Missing) continue;
@@ -160,6 +166,16 @@ bool PSLdmDriver::isClaimed(const PSPortion& portion) const {
          isVolumeToo(*gpt, ldmLayer_);
 }
 
+/// Whether a newer group has the same volume: the disk was away while its group moved to another computer.
+bool PSLdmDriver::isOutdated(const Group& group, const LdmVolume& volume) const {
+  return std::ranges::any_of(computer_.groups, [&](const Group& other) {
+    if (other.dgGuid != group.dgGuid || other.dbTimestamp <= group.dbTimestamp) return false;
+    const Ldm::Vblk* newer = other.findVolumeByGuid(volume.guid);
+    const LdmVolumeState state = newer ? other.GetVolumeState(*newer) : LdmVolumeState::Failed;
+    return state == LdmVolumeState::Healthy || state == LdmVolumeState::FailedRedundancy;
+  });
+}
+
 PSPortion PSLdmDriver::portionOf(const Group& group, const LdmVolume& volume) const {
   const Ldm::Vblk& record = *group.records.findRecordByRid(volume.rid);
   LdmLocation::SubDisks pieces;
@@ -197,7 +213,9 @@ void PSLdmDriver::buildLdmLayer() {
   constexpr std::uint64_t smallestFreeSpace = 0x4000;
   ldmLayer_.clear();
   for (const Group& group : computer_.groups) {
-    for (const LdmVolume& volume : group.volumes()) addPortion(ldmLayer_, portionOf(group, volume));
+    for (const LdmVolume& volume : group.volumes()) {
+      if (!isOutdated(group, volume)) addPortion(ldmLayer_, portionOf(group, volume));
+    }
     for (const LdmDisk& disk : group.disks) {
       if (disk.diskType != LdmDiskType::Dynamic) continue;
       LdmLocation::SubDisks pieces;

@@ -48,8 +48,8 @@ class PSLdmDriver final : public DiskGroupDriver {
   /// volume. Everything is checked before anything changes.
   Common::Error ConvertDisks(PSDriverFactory* factory, const DiskMap& disks, const PortionMap& portions,
                              const Parameters& parameters) override;
-  /// Takes the disk "DiskID" out of its group, or all of these without one; "RemoveCleanup" with what its volumes have
-  /// there, else only if it has none.
+  /// Takes the disk "DiskID" out of its group, or all of these without one: with "RemoveCleanup" also what its volumes
+  /// have there, which is only planned without "RealOperation"; else only if it has none.
   Common::Error ClearDisks(PSDriverFactory* factory, const PortionMap& rawLayer, const PortionMap& portions,
                            const Parameters& parameters) override;
   Common::Error RemoveDisks(PSDriverFactory* factory, const DiskMap& disks, const PortionMap& portions,
@@ -66,19 +66,20 @@ class PSLdmDriver final : public DiskGroupDriver {
  private:
   using Group = Ldm::LdmDiskGroup;
   struct ConvertedDisk {
-    std::string group;
+    std::uint32_t groupNumber;
     std::uint64_t diskRid;
     std::uint32_t diskId;
     PSDriver* tables;
   };
 
+  void noteDamage(const DiskMap& disks);
   void buildLdmLayer();
+  bool isOutdated(const Group& group, const Ldm::LdmVolume& volume) const;
   PSPortion portionOf(const Group& group, const Ldm::LdmVolume& volume) const;
   bool isClaimed(const PSPortion& portion) const;
 
   const LdmLocation& volumeAt(std::uint32_t portionId) const;
-  Group& groupOf(const LdmLocation& volume);
-  std::uint64_t ridOf(const Group& group, const LdmLocation& volume) const;
+  Group& groupOf(std::uint32_t portionId);
   Ldm::SpaceRequests spaceRequestsOf(const Parameters& parameters, const Group* expected, bool takesStalled) const;
   void changeVolume(Group& group, std::uint64_t volumeRid, const Parameters& parameters) const;
   void takeOver(Group& group, Group changed, bool isReal);
@@ -98,7 +99,7 @@ class PSLdmDriver final : public DiskGroupDriver {
   std::map<std::uint32_t, std::uint32_t> diskNumbers_;
   Vds::VdsClient service_{computer_, sectorDisks_, diskNumbers_};
   std::vector<std::shared_ptr<DiskMissing>> missingDisks_;
-  std::set<std::string> toStore_;  // by their GUIDs
+  std::set<std::uint32_t> toStore_;  // the numbers of groups
   // Since the last commit.
   std::vector<ConvertedDisk> converted_;
   std::vector<Ldm::LdmDisk> leaving_;  // to lose their headers once their group is stored without them

@@ -1,0 +1,190 @@
+// Groups of dynamic disks with a past: damaged databases, and disks that were away or were used apart.
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "core_support.h"
+#include "fdisk/ldm/group/store.h"
+#include "support/disk_group.h"
+
+namespace {
+
+using namespace Fdisk::Ldm;
+using Fdisk::LdmVolType;
+
+struct Volume {
+  std::uint64_t rid, size;
+
+  /// What a test writes there.
+  std::vector<std::byte> data() const {
+    std::vector<std::byte> bytes(size * sectorSize);
+    for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<std::byte>(rid * 31 + i / sectorSize + i);
+    return bytes;
+  }
+};
+
+class GroupWithAPast : public testing::Test {
+ protected:
+  /// On these disks, in the room that is free first.
+  Volume make(LdmVolType type, std::uint64_t size, const std::vector<std::uint32_t>& ids, bool reactivates = false) {
+    LdmDiskGroup group = disks.read();
+    VolumeRequest request{.type = type, .size = size, .reactivatesDisks = reactivates};
+    const std::uint64_t share = type == LdmVolType::Spanned ? size / ids.size() : 0;
+    for (const std::uint32_t id : ids) request.space.push_back({group.findDiskById(id)->diskRid, share});
+    Volume volume{0, size};
+    EXPECT_EQ(CreateVolume(group, request, volume.rid).code(), 0u);
+    EXPECT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    VolumeOfGroup(group, *group.records.findRecordByRid(volume.rid), disks.sectors()).write(0, volume.data());
+    return volume;
+  }
+  bool isThere(const Volume& volume) const {
+    const LdmDiskGroup group = disks.read();
+    const Vblk* record = group.records.findRecordByRid(volume.rid);
+    return record && VolumeOfGroup(group, *record, disks.sectors()).read(0, volume.size) == volume.data();
+  }
+
+  DynamicDisks disks;
+};
+
+std::vector<std::byte> damage(std::vector<std::byte> sector, std::size_t from) {
+  for (std::size_t i = from; i < sector.size(); ++i) sector[i] ^= static_cast<std::byte>(i * 7 + 1);
+  return sector;
+}
+
+TEST_F(GroupWithAPast, LosesNothingWithOneDamagedSector) {
+  for (const bool isGpt : {false, true}) disks.add(isGpt);
+  disks.makeGroup();
+  const Volume volumes[] = {make(LdmVolType::Simple, 500, {1}), make(LdmVolType::Simple, 500, {2}),
+                            make(LdmVolType::Mirrored, 300, {1, 2}), make(LdmVolType::Spanned, 400, {1, 2})};
+  for (const LdmDisk& disk : disks.read().disks) {
+    std::vector<std::uint64_t> places = disk.privHeadSectors();
+    for (const std::uint64_t toc : tocBlockSectors) places.push_back(disk.privStart() + toc);
+    for (std::uint64_t i = 0; i < 5; ++i) places.push_back(disk.heads.vblkAreaStart + i);
+    for (const std::uint64_t place : places) {
+      const std::vector<std::byte> sound = disks.image(disk.id).sector(place);
+      for (const std::size_t from : {0, 16, 0x2E, 0x11B}) {
+        SCOPED_TRACE(testing::Message() << "disk " << disk.id << ", sector " << place << " from byte " << from);
+        for (const auto& image : disks.images()) image->forgetWrites();
+        disks.image(disk.id).setSector(place, damage(sound, from));
+        for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << volume.rid;
+        // A change must not spread the damage, nor make it look sound.
+        const Volume added = make(LdmVolType::Simple, 100, {3 - disk.id});
+        for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << volume.rid << " after a change";
+        EXPECT_TRUE(isThere(added));
+        for (const auto& image : disks.images()) image->cutAfter(0);
+        disks.image(disk.id).setSector(place, sound);
+      }
+    }
+  }
+}
+
+TEST_F(GroupWithAPast, ReadsADiskThatWasCopiedToASmallerOne) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume simple = make(LdmVolType::Simple, 500, {1}), spanned = make(LdmVolType::Spanned, 400, {1, 2});
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() - 1000);  // in the middle of the database
+  disks.take(1);
+  EXPECT_TRUE(isThere(simple));
+  EXPECT_TRUE(isThere(spanned));
+  make(LdmVolType::Simple, 100, {2});
+  EXPECT_TRUE(isThere(simple));
+}
+
+TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  LdmDiskGroup group = disks.read();
+  const Vblk* record = group.records.findRecordByRid(mirror.rid);
+  const LdmDisk& missing = group.disks.back();
+  const std::uint64_t lost = group.findPlexByNumber(*record, group.plexNumberOnDisk(*record, missing.diskRid))->rid;
+  ASSERT_EQ(RemoveMirror(group, mirror.rid, lost).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+
+  disks.putBack(1);
+  group = disks.read();
+  const SpaceRequests back = {{group.findDiskById(1)->diskRid, mirror.size}};
+  EXPECT_EQ(AddMirror(group, mirror.rid, back).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  ASSERT_EQ(AddMirror(group, mirror.rid, back, true).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(2);
+  EXPECT_TRUE(isThere(mirror));
+}
+
+TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(2);
+  const Volume unknown = make(LdmVolType::Simple, 500, {1});
+  disks.putBack(2);
+  disks.take(1);
+  make(LdmVolType::Simple, 300, {2});
+  make(LdmVolType::Simple, 300, {2});
+  disks.putBack(1);
+  ASSERT_EQ(disks.read().findDiskById(1)->diskType, LdmDiskType::Stalled);
+  for (const bool reactivates : {false, true}) make(LdmVolType::Simple, 5000, {1}, reactivates);
+  const LdmDisk disk = *disks.read().findDiskById(1);
+  std::vector<std::byte> found;
+  for (std::uint64_t i = 0; i < unknown.size; ++i) {
+    const std::vector<std::byte> sector = disks.image(1).sector(disk.pubStart() + i);
+    found.insert(found.end(), sector.begin(), sector.end());
+  }
+  EXPECT_EQ(found, unknown.data());
+}
+
+/// The disk was in another computer when its group moved to this one.
+void changeHost(DiskImage& image, const LdmDisk& disk) {
+  for (const std::uint64_t place : disk.privHeadSectors()) {
+    std::vector<std::byte> sector = image.sector(place);
+    PrivHead head;
+    std::memcpy(&head, sector.data(), sizeof head);
+    head.hostGuid[0] = 'x';
+    head.checksum = checksumOf(head);
+    image.setSector(place, bytesOf(head));
+  }
+}
+
+TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2}), simple = make(LdmVolType::Simple, 300, {1});
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {2});
+  const LdmDiskGroup group = disks.read();
+  const Fdisk::LdmExtentEntry half = group.GetVolumeLayout(*group.records.findRecordByRid(mirror.rid)).back();
+  ASSERT_EQ(half.diskId, 2u);
+  const std::vector<std::byte> newer(sectorSize, std::byte{0x77});
+  disks.image(2).setSector(half.start, newer);
+  changeHost(disks.image(1), *group.findDiskById(2));  // both have their headers in the same places
+
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  const auto findVolumes = [&](const Volume& volume) {
+    std::vector<const Fdisk::PSPortion*> found;
+    for (const auto& [id, portion] : core.head()) {
+      const auto* location = portion.freeSpace ? nullptr : portion.locationAs<Fdisk::LdmLocation>();
+      if (location && location->volumeGuid == group.records.fieldsOf<VolumeFields>(volume.rid)->GUID) {
+        found.push_back(&portion);
+      }
+    }
+    return found;
+  };
+  ASSERT_EQ(findVolumes(mirror).size(), 1u);
+  std::vector<std::byte> first(sectorSize);
+  EXPECT_TRUE(findVolumes(mirror)[0]->view().readExactly(0, first.data(), 1).ok());
+  EXPECT_EQ(first, newer);
+
+  // The simple one is there for the disk that has it, and a change of it goes there.
+  const auto healthy = [](const Fdisk::PSPortion* portion) {
+    return portion->locationAs<Fdisk::LdmLocation>()->state == static_cast<std::uint32_t>(LdmVolumeState::Healthy);
+  };
+  const std::vector<const Fdisk::PSPortion*> both = findVolumes(simple);
+  const auto there = std::ranges::find_if(both, healthy);
+  ASSERT_NE(there, both.end());
+  Fdisk::Parameters parameters = core.request();
+  parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, (*there)->id()).id());
+  EXPECT_TRUE(core.stage.Delete(parameters).ok());
+  EXPECT_TRUE(std::ranges::none_of(findVolumes(simple), healthy));
+}
+
+}  // namespace
