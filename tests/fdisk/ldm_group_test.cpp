@@ -8,6 +8,7 @@
 #include "support/disk_group.h"
 #include "support/foreign_files.h"
 #include "support/temporary_folder.h"
+#include "support/user_mode_linux.h"
 
 namespace {
 
@@ -191,6 +192,40 @@ TEST(DiskGroup, GetsVolumesOfEveryLayout) {
   }
 }
 
+TEST(DiskGroup, IsReadByAKernelAsItWasWritten) {
+  DynamicDisks disks;
+  for (const bool isGpt : {false, true, false}) disks.add(isGpt);
+  LdmDiskGroup group = disks.makeGroup();
+  std::vector<std::uint64_t> volumes;
+  for (const LdmVolType type : {LdmVolType::Spanned, LdmVolType::Striped, LdmVolType::Raid5}) {
+    volumes.push_back(create(group, type, 1536, {1, 2, 3}));
+  }
+  volumes.push_back(create(group, LdmVolType::Simple, 1000, {2}));
+  ASSERT_EQ(GrowVolume(group, volumes.back(), 1500, on(group, {2})).code(), 0u);
+  ASSERT_EQ(AddMirror(group, volumes.back(), on(group, {1}, 1500)).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+
+  std::vector<std::string> sums;  // as md5sum prints them
+  const TemporaryFolder folder;
+  for (const std::uint64_t rid : volumes) {
+    const Vblk& record = *group.records.findRecordByRid(rid);
+    const std::vector<std::byte> data = patternOf(record.as<VolumeFields>()->VolSize, static_cast<unsigned>(rid));
+    VolumeOfGroup(group, record, disks.sectors()).write(0, data);
+    folder.put("data", {reinterpret_cast<const char*>(data.data()), data.size()});
+    sums.push_back(outputOf("md5sum < " + (folder / "data")).substr(0, 32) + "  /dev/mapper/ldm_vol_" + group.dgName +
+                   '_' + record.name + '\n');
+  }
+  std::vector<std::string> images;
+  for (const auto& image : disks.images()) images.push_back(image->path());
+  const std::string mapped = runInUserModeLinux(
+      "dm-mod md-mod xor raid6_pq async_tx async_xor async_pq async_memcpy async_raid6_recov libcrc32c raid456 raid1 "
+      "dm-raid",
+      images,
+      "mount -t sysfs s /sys; mount -t tmpfs t /run; export DM_DISABLE_UDEV=1\n"
+      "ldmtool -d /dev/ubda -d /dev/ubdb -d /dev/ubdc create all >/dev/null; md5sum /dev/mapper/ldm_vol_*");
+  for (const std::string& sum : sums) EXPECT_THAT(mapped, HasSubstr(sum));
+}
+
 /// A change of the volume "Volume1", "Stripe1" or "Raid1" on disks of the five.
 struct Change {
   std::string name;
@@ -231,6 +266,14 @@ const std::vector<Change>& changes() {
        },
        2560,
        LdmVolType::Raid5},
+      {"grow mirrored stripes",
+       LdmVolType::MirroredStripes,
+       {1, 2, 3, 4},
+       [](LdmDiskGroup& group, std::uint64_t rid) {
+         return GrowVolume(group, rid, 2500, on(group, {1, 2, 3, 4}));
+       },
+       2560,
+       LdmVolType::MirroredStripes},
       {"grow mirror",
        LdmVolType::Mirrored,
        {1, 2},
