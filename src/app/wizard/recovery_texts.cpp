@@ -218,7 +218,8 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
       return isExcluded(other) && other.disk == find.disk &&
              sharedSectors(find.start, find.length, other.start, other.length);
     };
-    if (!find.isCertain() || std::ranges::none_of(finds, excludes)) continue;
+    const bool competes = find.isCertain() || find.isNoFile;
+    if (!competes || std::ranges::none_of(finds, excludes)) continue;
     lines.push_back(fillText(Text::listedFind, contentsAndPlaceOf(find)));
   }
   return join(firstFew(std::move(lines)));
