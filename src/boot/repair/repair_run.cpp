@@ -49,6 +49,7 @@ Repair attemptLocked(stddisk* disk, const std::function<Repair()>& work) {
 }
 
 bool isHalfOfMirror(stddisk& disk) {
+  if (!resizer::isRaidMember(disk, {})) return false;
   std::vector<PartitionParameters> volumes;
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
     const holder& item = *walk.current();

@@ -292,23 +292,28 @@ TEST(LinuxRoad, AHibernatedSystemIsLeftAsItIs) {
   EXPECT_EQ(disk.digest(), before);
 }
 
-TEST(LinuxRoad, HalfAMirrorIsLeftAsItIs) {
-  for (const bool isWholeDisk : {false, true}) {
-    SCOPED_TRACE(isWholeDisk);
+TEST(LinuxRoad, HalfAMirrorIsLeftAsItIsUntilTheMirrorIsGone) {
+  for (const auto& [isWholeDisk, isGone] : {std::pair(false, false), {true, false}, {true, true}}) {
+    SCOPED_TRACE(std::string(isWholeDisk ? "disk" : "partition") + (isGone ? ", gone" : ""));
     ShiftingDisk disk;
     const MadePartition root = disk.was(disk.root);
     const std::uint64_t first = isWholeDisk ? 0 : root.start, count = isWholeDisk ? disk.lastSector() + 1 : root.count;
     const std::uint64_t blocks = root.count / 8, superblock = (count - 16) / 8 * 8;
     disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}, {menuPath, menuFor(5)}}, {},
-                  "ssv blocks_count " + std::to_string(blocks - 32));
+                  isWholeDisk ? "" : "ssv blocks_count " + std::to_string(blocks - 32));
     std::array<std::uint32_t, 128> words{0xA92B4EFC, 1};
     words[36] = static_cast<std::uint32_t>(superblock);
+    if (isGone) {
+      words[16] = 1'400'000'000;  // made
+      words[18] = 1;
+      words[48] = 1'500'000'000;  // last used
+    }
     disk.setSector(first + superblock, std::as_bytes(std::span(words)));
     const std::string before = disk.digest();
     const RecoveryOutcome outcome = recover({&disk});
-    EXPECT_EQ(disk.digest(), before);
+    EXPECT_EQ(disk.digest() == before, !isGone);
     EXPECT_THAT(outcome.lines(outcome.troubles), testing::Each(HasSubstr("may be part of another volume")));
-    EXPECT_EQ(outcome.troubles.empty(), !isWholeDisk);
+    EXPECT_EQ(outcome.troubles.empty(), !isWholeDisk || isGone);
   }
 }
 
