@@ -230,6 +230,8 @@ class History {
     for (std::size_t i = 0; i < living.size(); ++i) {
       Partition& made = living[i];
       everStarts.insert(made.first);
+      const Kind& older = kinds[between(0, lastForeign)];
+      if (chance(15) && older.smallest * MiB <= made.count) format(made, older);
       format(made, *made.kind);
       move(made, (i + 1 < living.size() ? living[i + 1].first : diskSectors) - MiB);
       if (made.kind->holdsFiles && made.count >= 32 * MiB && chance(30)) nest(made);
