@@ -2,7 +2,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
+#include <thread>
 
 #include "app/recovery/recovery_queue.h"
 #include "app/recovery/undelete_class.h"
@@ -31,6 +34,7 @@ TEST(SearchBoundaries, AreThePlacesWherePartitionsBegin) {
   EXPECT_THAT(places(quickSearchBoundaries(1, 4096, 0, 0), 4), ElementsAre(63, 256, 263, 512));
   EXPECT_THAT(places(quickSearchBoundaries(1, 512, 32, 64), 5), ElementsAre(32, 63, 2048, 2055, 2080))
       << "a disk's own cylinders too";
+  EXPECT_THAT(places(completeSearchBoundaries(5), 3), ElementsAre(5, 6, 7));
 }
 
 class Search : public testing::Test, public undelete_class {
@@ -61,6 +65,21 @@ class Search : public testing::Test, public undelete_class {
     startSearch();
     while (searchStep()) {
     }
+  }
+  /// Stopped and continued all the time.
+  void searchHastily(Method how) {
+    method = how;
+    startSearch();
+    std::atomic<bool> isOver = false;
+    std::thread user([&] {
+      for (int i = 0; i < 400 && !isOver; ++i) {
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        requestStop();
+      }
+    });
+    while (searchStep(), isActive()) continueSearch();
+    isOver = true;
+    user.join();
   }
   void onFinished() override { ++finished; }
 
@@ -104,6 +123,21 @@ TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
   EXPECT_THAT(states(), ElementsAre(0, 2, 1));
   unqueueChosenPartitions(finds);
   EXPECT_EQ(lu_api_get(EngineQuery::journalLength), 0u);
+}
+
+TEST_F(Search, LosesNothingWhenItIsStoppedAndContinued) {
+  constexpr std::size_t count = 90;
+  const auto volume = makeVolume("mkfs.ext2 -q", 1 << 20);
+  for (std::size_t i = 1; i <= count; ++i) disk.put(volume, i * 2048);
+  open();
+  for (const Method how : {quick, complete}) {
+    search(how);
+    const std::vector<std::uint64_t> all = starts();
+    EXPECT_EQ(all.size(), count);
+    searchHastily(how);
+    EXPECT_EQ(starts(), all);
+    EXPECT_EQ(searchedSectors(), totalSectors());
+  }
 }
 
 }  // namespace

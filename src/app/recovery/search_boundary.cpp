@@ -21,6 +21,12 @@ void ChsSearchBoundary::advance() {
   sector = sector - start >= track_ ? start + cylinder_ : start + track_;
 }
 
+SearchBoundaries completeSearchBoundaries(std::uint64_t regionStart) {
+  SearchBoundaries boundaries;
+  boundaries.push_back(std::make_unique<CompleteSearchBoundary>(regionStart));
+  return boundaries;
+}
+
 SearchBoundaries quickSearchBoundaries(std::uint64_t regionStart, std::uint32_t sectorSize,
                                        std::uint32_t sectorsPerTrack, std::uint32_t heads) {
   SearchBoundaries boundaries;
@@ -41,7 +47,5 @@ std::uint64_t nextPlace(const SearchBoundaries& boundaries) {
 }
 
 void passPlace(const SearchBoundaries& boundaries, std::uint64_t place) {
-  for (const auto& boundary : boundaries) {
-    if (boundary->sector <= place) boundary->advance();
-  }
+  for (const auto& boundary : boundaries) boundary->pass(place);
 }

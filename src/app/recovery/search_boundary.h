@@ -1,6 +1,7 @@
 // The places where a search looks: sequences of sectors at which partitions begin.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -11,8 +12,20 @@ class SearchBoundary {
   explicit SearchBoundary(std::uint64_t first) : sector(first) {}
   virtual ~SearchBoundary() = default;
   virtual void advance() = 0;
+  /// Goes on behind a place.
+  virtual void pass(std::uint64_t place) {
+    while (sector <= place) advance();
+  }
 
   std::uint64_t sector;
+};
+
+/// Every sector.
+class CompleteSearchBoundary : public SearchBoundary {
+ public:
+  using SearchBoundary::SearchBoundary;
+  void advance() override { ++sector; }
+  void pass(std::uint64_t place) override { sector = std::max(sector, place + 1); }
 };
 
 /// Every MiB, where today's partitions begin, or the same places moved by some sectors.
@@ -47,6 +60,8 @@ class LbaChsSearchBoundary : public ChsSearchBoundary {
 
 using SearchBoundaries = std::vector<std::unique_ptr<SearchBoundary>>;
 
+/// The sequence of a complete search from a sector on.
+SearchBoundaries completeSearchBoundaries(std::uint64_t regionStart);
 /// The sequences of a quick search from a sector on. A disk without a geometry goes without its own cylinders.
 SearchBoundaries quickSearchBoundaries(std::uint64_t regionStart, std::uint32_t sectorSize,
                                        std::uint32_t sectorsPerTrack, std::uint32_t heads);

@@ -121,9 +121,11 @@ void undelete_class::setupRegion(std::size_t region) {
   state_.notes = &notes_[regions[region_].disk];
   hasSeenEnds_ = false;
   lu_api_set(Do::selectDisk, regions[region_].disk);
-  boundaries_ = quickSearchBoundaries(next_, static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize)),
-                                      static_cast<std::uint32_t>(lu_api_get(Ask::sectorsPerTrack)),
-                                      static_cast<std::uint32_t>(lu_api_get(Ask::lastHead) + 1));
+  boundaries_ = method == complete
+                    ? completeSearchBoundaries(next_)
+                    : quickSearchBoundaries(next_, static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize)),
+                                            static_cast<std::uint32_t>(lu_api_get(Ask::sectorsPerTrack)),
+                                            static_cast<std::uint32_t>(lu_api_get(Ask::lastHead) + 1));
   const bool isSameDisk = region_ != 0 && regions[region_ - 1].disk == regions[region_].disk;
   std::vector<FoundPartition> met = isSameDisk ? std::move(closeLook_.met) : std::vector<FoundPartition>();
   closeLook_ = {};
@@ -150,7 +152,8 @@ std::optional<std::uint64_t> undelete_class::lookClosely(Fdisk::SimpleDisk& disk
   // The next usual place has its turn first: what begins there may hold the rest.
   const std::uint64_t last = std::min(look.end, nextPlace(boundaries_)) - 1;
   const std::optional<std::uint64_t> candidate = resizer::nextCandidate(disk, look.next, last, look.state);
-  if (!look.state.isCanceled()) look.next = candidate.value_or(last) + 1;
+  if (look.state.isCanceled()) return std::nullopt;
+  look.next = candidate.value_or(last) + 1;
   return candidate;
 }
 
@@ -174,17 +177,14 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
       if (const std::optional<std::uint64_t> place = lookClosely(*disk)) candidate = Candidate{*place, true};
       continue;
     }
-    std::uint64_t last = next_;
-    if (method == complete) {
-      last = std::min(end - 1, next_ + bytesPerRead / disk->sectorSize() - 1);
-    } else {
-      last = next_ = std::min(nextPlace(boundaries_), end);
-      if (next_ == end) break;
-      passPlace(boundaries_, next_);
-      closeLook_.next = std::max(closeLook_.next, next_ + 1);
-    }
+    next_ = std::min(nextPlace(boundaries_), end);
+    if (next_ == end) break;
+    const std::uint64_t last = method == quick ? next_ : std::min(end, next_ + bytesPerRead / disk->sectorSize()) - 1;
     const std::optional<std::uint64_t> place = resizer::nextCandidate(*disk, next_, last, state_);
-    if (!state_.isCanceled()) next_ = place.value_or(last) + 1;
+    if (state_.isCanceled()) break;  // the same places have their turn when the search goes on
+    next_ = place.value_or(last) + 1;
+    passPlace(boundaries_, next_ - 1);
+    closeLook_.next = std::max(closeLook_.next, next_);
     if (place) candidate = Candidate{*place, false};
   }
   const std::uint64_t unreadable = unreadableSectors() - unreadableBefore;
