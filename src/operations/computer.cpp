@@ -12,9 +12,9 @@ namespace Do = EngineCommand;
 
 namespace LuProcessor {
 
-Computer::Computer()
-    : number(static_cast<std::uint32_t>(lu_api_get(EngineQuery::computer))),
-      name(Windows::LayerNT::instance().computerDisplayName()) {
+String getComputerName() { return Windows::LayerNT::instance().computerDisplayName(); }
+
+Computer::Computer() : number(static_cast<std::uint32_t>(lu_api_get(EngineQuery::computer))), name(getComputerName()) {
   const SelectionGuard guard;
   lu_api_set(Do::selectDisk, 0);
   for (lu_api_set(Do::nextDisk, 0); lu_api_get(EngineQuery::disk); lu_api_set(Do::nextDisk, 0)) {

@@ -9,6 +9,9 @@
 
 namespace LuProcessor {
 
+/// What this computer is called by those who use it.
+Processor::String getComputerName();
+
 class Computer : public DefineItem<Computer, Processor::DefineInterface<0x21278464, Holder>> {
  public:
   /// Reads the engine's current computer, and all disks to the last partition. Takes as long as its slowest disk.

@@ -190,7 +190,7 @@ String partitionLine(const Operation& operation, std::vector<Variant> arguments)
   return formatted(Text::partitionLine, arguments);
 }
 
-String partitionDetail(const OperationStates& s) {
+String formatLabelLetterChange(const OperationStates& s) {
   const bool hasLetters = showsLetters(s);
   const bool changes = s.before.label != s.after.label || (hasLetters && s.before.letter != s.after.letter);
   return formatted(Text::partitionDetail,
@@ -275,7 +275,7 @@ OperationTextLine describe(const Operation& operation, std::size_t number, std::
     case OperationShape::partition:
       line.line =
           s.isMerge ? mergeLine(operation, std::move(arguments)) : partitionLine(operation, std::move(arguments));
-      if (!s.isMerge) line.detail = partitionDetail(s);
+      if (!s.isMerge) line.detail = formatLabelLetterChange(s);
       break;
   }
   return line;

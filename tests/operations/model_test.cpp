@@ -85,9 +85,8 @@ TEST_F(Model, IsWalkedByBrowsers) {
   const auto disks = browser.createIterator(nullptr);
   ASSERT_TRUE(disks->isValid());
   const auto disk = disks->current();
-  const auto spaces = browser.createIterator(disk.get());
-  ASSERT_TRUE(spaces->isValid());
-  const auto space = spaces->current();
+  const Processor::CountedPtr<BrowserItem> space = browser.childrenOf(disk.get()).currentItem();
+  ASSERT_TRUE(space);
   EXPECT_EQ(browser.getParent(space.get()), disk);
   EXPECT_EQ(browser.getParent(disk.get()), browser.computer());
   EXPECT_EQ(browser.createIterator(space.get())->current(), space);
