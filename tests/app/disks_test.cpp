@@ -73,16 +73,20 @@ TEST_F(DisksTest, TheyAreFollowed) {
 }
 
 TEST_F(DisksTest, AColourChangesEverywhereAtOnceAndIsKept) {
-  const auto browser = Processor::makeCounted<FXQLuBrowser>(), other = Processor::makeCounted<FXQLuBrowser>();
-  FXTopWindow window(&app, u"Colours", DECOR_TITLE, {0, 0, 400, 100});
-  auto* first = new FXQLuColorControl(&window, browser, FXQLuBrowser::freeColor);
-  auto* second = new FXQLuColorControl(&window, other, FXQLuBrowser::freeColor);
-  open(window);
-  const auto wellOf = [](FXWindow* control) { return dynamic_cast<FXColorWell*>(control->getFirst()); };
-  const FXColor green = FXQLuBrowser::getColor(FXQLuBrowser::freeColor), red = fxColor(200, 0, 0);
-  EXPECT_EQ(wellOf(first)->getRGBA(), green);
-  wellOf(first)->tellTarget(SEL_COMMAND, fxData(red));
-  pump();
-  EXPECT_EQ(wellOf(second)->getRGBA(), red);
+  const FXColor red = fxColor(200, 0, 0);
+  {
+    const auto browser = Processor::makeCounted<FXQLuBrowser>(), other = Processor::makeCounted<FXQLuBrowser>();
+    FXTopWindow window(&app, u"Colours", DECOR_TITLE, {0, 0, 400, 100});
+    auto* first = new FXQLuColorControl(&window, browser, FXQLuBrowser::freeColor);
+    auto* second = new FXQLuColorControl(&window, other, FXQLuBrowser::freeColor);
+    open(window);
+    const auto wellOf = [](FXWindow* control) { return dynamic_cast<FXColorWell*>(control->getFirst()); };
+    EXPECT_EQ(wellOf(first)->getRGBA(), FXQLuBrowser::getColor(FXQLuBrowser::freeColor));
+    wellOf(first)->tellTarget(SEL_COMMAND, fxData(red));
+    pump();
+    EXPECT_EQ(wellOf(second)->getRGBA(), red);
+  }
   EXPECT_EQ(app.reg().readColorEntry("SETTINGS", "COLOR_UNALLOC"), red);
+  const auto later = Processor::makeCounted<FXQLuBrowser>();
+  EXPECT_EQ(FXQLuBrowser::getColor(FXQLuBrowser::freeColor), red);
 }

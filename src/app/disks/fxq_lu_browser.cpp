@@ -6,7 +6,6 @@
 #include "common/escape_markup.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
-#include "operations/lu_browser.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_settings.h"
 
@@ -49,23 +48,6 @@ FXIcon* loadIcon(std::uint32_t code, unsigned size) {
 
 LuProcessor::Holder& modelOf(const FXQBrowserItem* item) { return static_cast<const FXQLuBrowserItem&>(*item).model(); }
 
-class Children final : public FXQBrowserIterator {
- public:
-  Children(FXQLuBrowserItem::Computer computer, LuProcessor::Holder& parent)
-      : computer_(computer), models_(LuProcessor::LuBrowser(computer).createIterator(&parent)) {}
-
-  bool begin() override { return models_->reset(), valid(); }
-  void next() override { models_->next(); }
-  bool valid() const override { return models_->isValid(); }
-  FXQBrowserItemPtr current() const override {
-    return makeCounted<FXQLuBrowserItem>(computer_, Processor::query<LuProcessor::Holder>(models_->current()));
-  }
-
- private:
-  FXQLuBrowserItem::Computer computer_;
-  std::unique_ptr<Processor::Browser::Iterator> models_;
-};
-
 }  // namespace
 
 Common::WString FXQBrowserWrapItem::getText(std::uint32_t column) const {
@@ -78,8 +60,16 @@ FXQBrowserItem::Relation FXQBrowserWrapItem::compare(const FXQBrowserItem& other
 }
 
 FXQBrowserItemPtr FXQLuBrowserItem::getParent() const {
-  const Model parent = LuProcessor::LuBrowser(computer_).getParent(&model());
-  return parent ? makeCounted<FXQLuBrowserItem>(computer_, parent) : nullptr;
+  const Model parent = browser_->getParent(&model());
+  return parent ? makeCounted<FXQLuBrowserItem>(browser_, parent) : nullptr;
+}
+
+FXQLuBrowser::FXQLuBrowser() {
+  if (browserCount_++ == 0) readColors();
+}
+
+FXQLuBrowser::~FXQLuBrowser() {
+  if (--browserCount_ == 0 && FXApp::instance()) writeColors();
 }
 
 FXQLuBrowserItem::Computer FXQLuBrowser::readComputer() {
@@ -94,16 +84,16 @@ bool FXQLuBrowser::load(Common::WStringView waitText) {
 }
 
 void FXQLuBrowser::setComputer(FXQLuBrowserItem::Computer computer) {
-  computer_ = std::move(computer);
-  setRoot(makeCounted<FXQLuBrowserItem>(computer_, computer_));
+  setModel(makeCounted<LuProcessor::LuBrowser>(computer), computer);
   scheduleUpdate(itemsListed | itemsGone);
 }
 
 FXQBrowserItemPtr FXQLuBrowser::findSpace(std::uint64_t disk, std::uint64_t first) const {
-  const auto found = computer_ ? computer_->findDisk(static_cast<std::uint32_t>(disk)) : nullptr;
+  const auto computer = getComputer();
+  const auto found = computer ? computer->findDisk(static_cast<std::uint32_t>(disk)) : nullptr;
   if (!found) return nullptr;
   const auto space = std::ranges::find(found->spaces, first, [](const auto& each) { return each->first; });
-  return space == found->spaces.end() ? nullptr : makeCounted<FXQLuBrowserItem>(computer_, *space);
+  return space == found->spaces.end() ? nullptr : makeCounted<FXQLuBrowserItem>(getModel(), *space);
 }
 
 void FXQLuBrowser::setKindSelectable(std::uint32_t kind, bool selectable) {
@@ -122,23 +112,14 @@ void FXQLuBrowser::setAllKindsSelectable(bool selectable) {
   }
 }
 
-std::unique_ptr<FXQBrowserIterator> FXQLuBrowser::createIterator(FXQBrowserItem* parent) {
-  return std::make_unique<Children>(computer_, modelOf(parent));
-}
-
 bool FXQLuBrowser::isEnabled(const FXQBrowserItem* item) const {
   return FXQBrowser::isEnabled(item) && !unselectableKinds_.contains(item->getKind());
 }
 
-Common::WString FXQLuBrowser::getItemName(const FXQBrowserItem* item) const {
-  return static_cast<const FXQLuBrowserItem*>(item)->getText(LuProcessor::nameColumn);
-}
-
 // The first column that has anything, for the models' own words come first.
 Common::WString FXQLuBrowser::getItemTip(const FXQBrowserItem* asked) const {
-  constexpr std::uint32_t tipColumn = 4;
   const auto& item = *static_cast<const FXQLuBrowserItem*>(asked);
-  if (Common::WString own = item.getText(tipColumn); !own.empty()) return own;
+  if (Common::WString own = FXQBrowserWrap::getItemTip(asked); !own.empty()) return own;
   Common::WString tip = getItemName(asked);
   for (const std::uint32_t column : {LuProcessor::typeColumn, LuProcessor::modelColumn, LuProcessor::capacityColumn}) {
     const Common::WString text = item.getText(column);
@@ -148,9 +129,8 @@ Common::WString FXQLuBrowser::getItemTip(const FXQBrowserItem* asked) const {
 }
 
 Common::WString FXQLuBrowser::getItemDescription(const FXQBrowserItem* asked) const {
-  constexpr std::uint32_t descriptionColumn = 1;
   const auto& item = *static_cast<const FXQLuBrowserItem*>(asked);
-  if (const Common::WString own = item.getText(descriptionColumn); !own.empty()) return escapeMarkup(own);
+  if (const Common::WString own = FXQBrowserWrap::getItemDescription(asked); !own.empty()) return escapeMarkup(own);
   Common::WString about;
   for (const std::uint32_t column : {LuProcessor::typeColumn, LuProcessor::modelColumn, LuProcessor::capacityColumn}) {
     const Common::WString text = item.getText(column);
@@ -181,13 +161,22 @@ FXIcon* FXQLuBrowser::getItemOverlayIcon(const FXQBrowserItem* item, unsigned po
 
 FXColor FXQLuBrowser::getItemColor(const FXQBrowserItem* item) const { return getColor(modelOf(item).getColor()); }
 
-FXColor FXQLuBrowser::getColor(unsigned index) {
-  const auto& [key, usual] = colorSettings.at(index);
-  return FXApp::instance()->reg().readColorEntry(settingsSection, key, usual);
-}
-
 void FXQLuBrowser::setColor(unsigned index, FXColor color) {
   if (color == getColor(index)) return;
-  FXApp::instance()->reg().writeColorEntry(settingsSection, colorSettings.at(index).key, color);
+  colorTable_.at(index) = color;
   scheduleUpdateAll(colorsChanged);
+}
+
+void FXQLuBrowser::readColors() {
+  FXApp* const app = FXApp::instance();
+  for (unsigned i = 0; i < colorCount; ++i) {
+    const auto& [key, usual] = colorSettings[i];
+    colorTable_[i] = app ? app->reg().readColorEntry(settingsSection, key, usual) : usual;
+  }
+}
+
+void FXQLuBrowser::writeColors() {
+  for (unsigned i = 0; i < colorCount; ++i) {
+    FXApp::instance()->reg().writeColorEntry(settingsSection, colorSettings[i].key, colorTable_[i]);
+  }
 }

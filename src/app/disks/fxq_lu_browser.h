@@ -1,11 +1,12 @@
 // The computer's disks and what lies on them, for the lists and maps of the window.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <set>
 
-#include "gui/views/fxq_browser.h"
-#include "operations/computer.h"
+#include "app/disks/fxq_browser_wrap.h"
+#include "operations/lu_browser.h"
 #include "platform/toolkit/fx_stock_color.h"
 
 /// Answers for an item of the model.
@@ -35,9 +36,10 @@ class FXQLuBrowserItem final : public FXQBrowserWrapItem {
 
  public:
   using Computer = Processor::CountedPtr<LuProcessor::Computer>;
+  using Browser = Processor::CountedPtr<LuProcessor::LuBrowser>;
 
-  FXQLuBrowserItem(Computer computer, Model model)
-      : FXQBrowserWrapItem(std::move(model)), computer_(std::move(computer)) {}
+  FXQLuBrowserItem(Browser browser, const Processor::CountedPtr<Processor::Interface>& model)
+      : FXQBrowserWrapItem(Processor::query<LuProcessor::Holder>(model)), browser_(std::move(browser)) {}
 
   /// As a Disk, a DiskSpace or a Partition, which is a space too; null when it is none.
   template <class T>
@@ -60,22 +62,26 @@ class FXQLuBrowserItem final : public FXQBrowserWrapItem {
   FXQBrowserItemPtr getParent() const override;
 
  private:
-  Computer computer_;
+  Browser browser_;
 };
 
 /// Nothing in it asks the engine but load() and readComputer().
-class FXQLuBrowser : public FXQBrowser {
+class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserItem> {
   FXDECLARE(FXQLuBrowser)
 
  public:
   enum Color : unsigned { primaryColor, logicalColor, freeColor, unsupportedColor, volumeColor, colorCount };
+
+  FXQLuBrowser();
+  ~FXQLuBrowser() override;
 
   /// Reads the disks anew, with all that is queued. False when the user gave up waiting: the items stay as they were.
   bool load(Common::WStringView waitText);
   /// For the engine's thread.
   static FXQLuBrowserItem::Computer readComputer();
   void setComputer(FXQLuBrowserItem::Computer computer);
-  const FXQLuBrowserItem::Computer& getComputer() const { return computer_; }
+  /// Null before the first.
+  FXQLuBrowserItem::Computer getComputer() const { return getModel() ? getModel()->computer() : nullptr; }
   /// The space of a disk, by the engine's number, that begins at this sector; null when none does.
   FXQBrowserItemPtr findSpace(std::uint64_t disk, std::uint64_t first) const;
 
@@ -85,10 +91,7 @@ class FXQLuBrowser : public FXQBrowser {
   /// But for disks that hold volumes or a GPT that can't be read.
   void setAllKindsSelectable(bool selectable);
 
-  std::unique_ptr<FXQBrowserIterator> createIterator(FXQBrowserItem* parent) override;
   bool isEnabled(const FXQBrowserItem* item) const override;
-  Common::WString getItemName(const FXQBrowserItem* item) const override;
-  Common::WString getItemText(const FXQBrowserItem* item) const override { return getItemName(item); }
   bool isItemHidden(const FXQBrowserItem* item) const { return !isVisible(item); }
   /// Marked up: what it is, how large, and how much of it is free.
   Common::WString getItemDescription(const FXQBrowserItem* item) const override;
@@ -97,15 +100,21 @@ class FXQLuBrowser : public FXQBrowser {
   /// Another window of the program has chosen an item.
   long onItemChosen(FXObject*, FXSelector, void*);
   FXIcon* getItemIcon(const FXQBrowserItem* item, unsigned size) const override;
+  FXIcon* getItemOpenIcon(const FXQBrowserItem* item, unsigned size) const override { return getItemIcon(item, size); }
   unsigned getItemOverlayCount(const FXQBrowserItem* item) const override;
   FXIcon* getItemOverlayIcon(const FXQBrowserItem* item, unsigned position, unsigned size) const override;
   FXColor getItemColor(const FXQBrowserItem* item) const;
 
-  /// The user's colours, kept in the settings. A new one is shown at once wherever there is a browser.
-  static FXColor getColor(unsigned index);
+  // The user's colours. All browsers share them: the first reads them from the settings, the last writes them back
+  static FXColor getColor(unsigned index) { return colorTable_.at(index); }
+  /// It is shown at once wherever there is a browser.
   static void setColor(unsigned index, FXColor color);
+  static void readColors();
+  static void writeColors();
 
  private:
-  FXQLuBrowserItem::Computer computer_;
+  static inline std::array<FXColor, colorCount> colorTable_{};
+  static inline unsigned browserCount_ = 0;
+
   std::set<std::uint32_t> unselectableKinds_;
 };

@@ -18,6 +18,8 @@ class FXQLuColorControl : public FXHorizontalFrame {
 
   ~FXQLuColorControl() override;
 
+  /// It never shrinks.
+  int getMinimalWidth() override { return getDefaultWidth(); }
   void refresh(std::uint32_t flags) override;
 
   long onColorChanged(FXObject*, FXSelector, void*);

@@ -17,14 +17,14 @@ namespace {
 constexpr int lineGap = 10, blockGap = 3, stripe = 5, inner = 8, selectionBar = 4;
 constexpr int smallestBlock = 36, tightMargin = 4;
 
-const FXFont& fontOf(int index) { return *FXApp::instance()->getStockFont(index); }
-int lineHeight() { return 3 * fontOf(FXFONT_NORMAL).getFontHeight() + stripe + 2 * inner; }
+const FXFont& boldFont() { return *FXApp::instance()->getStockFont(FXFONT_BOLD); }
+int lineHeight(const FXQLuGraphView& view) { return 3 * view.getFont().getFontHeight() + stripe + 2 * inner; }
 
-void drawLine(FXDC& dc, int font, int x, int y, int width, const Common::WString& text) {
-  const Common::WString cut = CutStringToWidth(text, fontOf(font), width);
+void drawLine(FXDC& dc, const FXFont& font, int x, int y, int width, const Common::WString& text) {
+  const Common::WString cut = CutStringToWidth(text, font, width);
   if (cut == u"...") return;  // nothing of it fits
-  dc.setFont(&fontOf(font));
-  dc.drawText(x, y + fontOf(font).getFontAscent(), cut);
+  dc.setFont(&font);
+  dc.drawText(x, y + font.getFontAscent(), cut);
 }
 
 /// "a, b, c", without those that are empty.
@@ -66,9 +66,9 @@ bool FXQLuGraphDiskItem::hasChosenArea() const {
 }
 
 int FXQLuGraphDiskItem::getDefaultWidth() {
-  const int texts = std::max({fontOf(FXFONT_BOLD).getTextWidth(nameOf(item())),
-                              fontOf(FXFONT_NORMAL).getTextWidth(item().getText(LuProcessor::capacityColumn)),
-                              fontOf(FXFONT_NORMAL).getTextWidth(item().getText(LuProcessor::modelColumn))});
+  const int texts = std::max({boldFont().getTextWidth(nameOf(item())),
+                              view_.getFont().getTextWidth(item().getText(LuProcessor::capacityColumn)),
+                              view_.getFont().getTextWidth(item().getText(LuProcessor::modelColumn))});
   return (icon() ? icon()->getWidth() + inner : 0) + texts + inner;
 }
 
@@ -80,12 +80,12 @@ void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
   }
   int y = inner;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
-  drawLine(dc, FXFONT_BOLD, left, y, width, nameOf(item()));
-  y += fontOf(FXFONT_BOLD).getFontHeight();
+  drawLine(dc, boldFont(), left, y, width, nameOf(item()));
+  y += boldFont().getFontHeight();
   dc.setForeground(FXStockColor::follow(FXCOLOR_DISABLED_TEXT));
-  drawLine(dc, FXFONT_NORMAL, left, y, width, item().getText(LuProcessor::capacityColumn));
-  y += fontOf(FXFONT_NORMAL).getFontHeight();
-  drawLine(dc, FXFONT_NORMAL, left, y, width, item().getText(LuProcessor::modelColumn));
+  drawLine(dc, view_.getFont(), left, y, width, item().getText(LuProcessor::capacityColumn));
+  y += view_.getFont().getFontHeight();
+  drawLine(dc, view_.getFont(), left, y, width, item().getText(LuProcessor::modelColumn));
 }
 
 Common::WString FXQLuGraphDiskItem::getTooltipText() const {
@@ -103,7 +103,7 @@ Common::WString FXQLuGraphDiskItem::getAccessibleText() const {
 // A space of the disk
 
 int FXQLuGraphHolderItem::getDefaultWidth() {
-  const int size = fontOf(FXFONT_NORMAL).getTextWidth(item().getText(LuProcessor::capacityColumn));
+  const int size = view_.getFont().getTextWidth(item().getText(LuProcessor::capacityColumn));
   return std::max(size + 2 * tightMargin, smallestBlock);
 }
 
@@ -137,7 +137,7 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
 
 // What has no room says the part that counts: the number of the partition, and its label rather than its type.
 void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
-  const FXFont &bold = fontOf(FXFONT_BOLD), &normal = fontOf(FXFONT_NORMAL);
+  const FXFont &bold = boldFont(), &normal = view_.getFont();
   const Common::WString size = item().getText(LuProcessor::capacityColumn);
   const int sizeWidth = normal.getTextWidth(size);
   const int margin = std::clamp((getPlace().w - sizeWidth) / 2, tightMargin, inner), room = getPlace().w - 2 * margin;
@@ -168,9 +168,9 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
 
   const int top = stripe + inner, bottom = top + bold.getFontHeight() + normal.getFontHeight();
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
-  drawLine(dc, FXFONT_BOLD, margin, top, titleRoom, title);
-  drawLine(dc, FXFONT_NORMAL, margin, top + bold.getFontHeight(), room, type);
-  drawLine(dc, FXFONT_NORMAL, margin, bottom, room, size);
+  drawLine(dc, bold, margin, top, titleRoom, title);
+  drawLine(dc, normal, margin, top + bold.getFontHeight(), room, type);
+  drawLine(dc, normal, margin, bottom, room, size);
   int right = margin + room;
   for (const FXIcon* mark : marks) {
     right -= mark->getWidth();
@@ -219,11 +219,11 @@ int FXQLuGraphViewLine::getDefaultWidth() {
   return width;
 }
 
-int FXQLuGraphViewLine::getHeightForWidth(int) { return lineGap + lineHeight(); }
+int FXQLuGraphViewLine::getHeightForWidth(int) { return lineGap + lineHeight(view()); }
 
 void FXQLuGraphViewLine::layout() {
   const auto& items = children();  // the disk comes first
-  items[0]->position({lineGap, lineGap, view().getDiskBoxWidth(), lineHeight()});
+  items[0]->position({lineGap, lineGap, view().getDiskBoxWidth(), lineHeight(view())});
   // Each block gets what it needs, and the rest is shared by size. A disk with many needn't drag the others out of
   // view.
   const int spare = std::max(view().getViewportWidth() - getDefaultWidth(), 0);
@@ -235,7 +235,7 @@ void FXQLuGraphViewLine::layout() {
     before += weightOf(i);
     const int share = static_cast<int>(total > 0 ? spare * before / total : 0) - given;
     const int width = items[i]->getDefaultWidth() + share;
-    items[i]->position({x, lineGap, width, lineHeight()});
+    items[i]->position({x, lineGap, width, lineHeight(view())});
     given += share;
     x += width + blockGap;
   }

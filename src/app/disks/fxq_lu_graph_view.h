@@ -20,6 +20,8 @@ class FXQLuGraphView : public FXQBrowserView {
   const FXQLuBrowser& browser() const { return static_cast<const FXQLuBrowser&>(*getBrowser().get()); }
   /// All lines begin alike: the boxes of the disks are as wide as the widest.
   int getDiskBoxWidth() const { return diskBoxWidth_; }
+  /// For all but the names, which are bold.
+  virtual const FXFont& getFont() const { return *getApp()->getStockFont(FXFONT_NORMAL); }
 
   int getDefaultWidth() override { return 500; }
   int getDefaultHeight(int = 0) override { return 200; }
