@@ -73,8 +73,6 @@ long recover_wizard::onHelpId(FXObject*, FXSelector, void* data) {
 
 int recover_wizard::getNextPage(int id) {
   switch (id) {
-    case noPage:
-      return welcomePage;
     case welcomePage:
       return needsRights() ? askForRights() : leaveWelcome();
     case modePage:
@@ -99,8 +97,13 @@ int recover_wizard::getNextPage(int id) {
       return leaveResultPage();
     case summaryPage:
       return leaveSummary();
-    default:
+    case nothingToSearchPage:
+    case stoppedPage:
+    case completeNothingPage:
+    case manualNothingPage:
       return END;
+    default:
+      return welcomePage;
   }
 }
 
