@@ -123,6 +123,7 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"big <font size=+5>x</font>", 1000, "0,0 big x"},
       {u"<p>one</p>\n<p>two</p>\nthree", 100, "0,0 one; 0,32 two; 0,64 three"},
       {u"one<vpad height=7px/>two", 100, "0,0 one; 0,27 two"},
+      {u"one<vpad height=7px></vpad>two", 100, "0,0 one; 0,26 two"},
       {u"<table><tr><td>a</td><td>bb</td></tr>\n<tr><td>ccc</td><td>d</td></tr></table>end", 1000,
        "0,0 a; 40,0 bb; 0,26 ccc; 40,26 d; 0,46 end"},
       {u"<table cellspacing=0><tr><td colspan=2>wide cell</td></tr><tr><td>a</td><td>b</td></tr></table>", 1000,
@@ -225,8 +226,9 @@ TEST_F(TextLayout, ShowsBrokenMarkUpAsText) {
     std::string text;
   } cases[] = {
       {u"a < b and b > c", "a < b and b > c"},
-      {u"free <b", "free <b"},
-      {u"<b<i>x", "<bx"},
+      {u"free <b", "free"},
+      {u"a <2", "a <2"},
+      {u"<b<i>x", "i>x"},
       {u"</b></td></table>x</a>", "x"},
       {u"<unknown>x</unknown>", "x"},
       {u"&#65;&#09;&#60;b&#62; &#9; &lt; &#123456; &", "A\t<b> &#9; &lt; &#123456; &"},
@@ -378,6 +380,22 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   text.readMarkup(u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20>x</td></tr></table>");
   text.layout(1000);
   EXPECT_EQ(Common::toUtf8(text.tooltipAt(100, 10)), "of the cell") << "beside its text";
+}
+
+TEST_F(TextLayout, TakesChangesOfWhatWasRead) {
+  text.readMarkup(u"<tooltip name=t>#1</tooltip><a tooltip=#t>one</a> two three");
+  const auto isBold = [this](int position) {
+    return (text.styleAtPosition(position)->flags & FXQTextStyle::bold) != 0;
+  };
+  text.layout(1000);
+  EXPECT_EQ(text.tooltipAt(5, 10), u"#1");
+  EXPECT_FALSE(isBold(4));
+  text.setTooltip(u"t", u"<b>new</b>");
+  text.setStyleAt(4, {.flags = FXQTextStyle::bold});
+  text.layout(1000);
+  EXPECT_EQ(text.tooltipAt(5, 10), u"new");
+  EXPECT_FALSE(isBold(0));
+  EXPECT_TRUE(isBold(4) && isBold(8));
 }
 
 TEST_F(TextLayout, TakesWholeBlocksIntoFlatLinks) {
@@ -553,6 +571,7 @@ TEST_F(TextLayout, DrawsLettersAsTagsAndClassesSay) {
       {u"<a href=x format=flatex>y", 0},
       {u"<a href=x format=flatex underline=true>y", Style::underline},
       {u"<a href=x underline=false format=flat>y", Style::underline},
+      {u"<style font-weight=bold/><a href=x>y", Style::bold},  // for links without a class
   };
   for (const auto& expected : cases) {
     text.readMarkup(expected.markup);

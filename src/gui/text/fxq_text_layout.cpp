@@ -100,10 +100,20 @@ const FXQTextFormat* FXQTextLayout::findTag(const char* name) {
   if (const FXQTextFormat* tag = findMarkupTag(wide)) return tag;
   document_.text += u"<" + wide + u">";
   document_.frames[0].end = static_cast<int>(document_.text.size());
-  words_.build(document_);
-  placement_ = {};
-  dropSizeCaches();
+  textChanged();
   return nullptr;
+}
+
+void FXQTextLayout::setStyleAt(int position, const style& style) {
+  if (position < 0) position = static_cast<int>(document_.text.size());
+  auto& styles = document_.styles;
+  const auto next = std::ranges::upper_bound(styles, position, {}, &FXQTextDocument::StyleStart::position);
+  if (next != styles.begin() && std::prev(next)->position == position) {
+    std::prev(next)->style = style;
+  } else {
+    styles.insert(next, {position, style});
+  }
+  textChanged();
 }
 
 FXIcon* FXQTextLayout::loadIcon(const FXWString& name, std::string_view data, bool asIcon) {
@@ -130,7 +140,7 @@ int FXQTextLayout::insertPrimitive(int position, std::unique_ptr<primitive>&& ob
   std::unique_ptr<primitive>& old = document_.objects[place->object].primitive;
   old->release();
   old = std::move(object);
-  objectsChanged();
+  textChanged();
   return position;
 }
 
@@ -140,7 +150,7 @@ std::unique_ptr<FXQTextPrimitive> FXQTextLayout::removePrimitive(const primitive
   std::unique_ptr<primitive> out = std::move(found->primitive);
   out->layout_ = nullptr;
   found->primitive = std::make_unique<Nothing>();
-  objectsChanged();
+  textChanged();
   return out;
 }
 
@@ -148,8 +158,9 @@ void FXQTextLayout::releaseObjects() {
   for (const auto& object : document_.objects) object.primitive->release();
 }
 
-void FXQTextLayout::objectsChanged() {
-  words_.build(document_);  // some want a line of their own
+void FXQTextLayout::textChanged() {
+  words_.build(document_);  // some objects want a line of their own
+  placement_ = {};
   dropSizeCaches();
   if (owner_) owner_->recalc();
 }

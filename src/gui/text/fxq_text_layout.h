@@ -44,6 +44,11 @@ class FXQTextLayout : public FXQVerbProcessor {
   virtual Processor::CountedPtr<Processor::VerbProcessor> verbTarget() const { return verbTarget_; }
   /// What a tag does. The name of one that doesn't exist is added to the text, for whoever wrote it to see.
   virtual const FXQTextFormat* findTag(const char* name);
+  // Changes of the text that was read
+  /// Of the letters from a position on, up to where the text has the next one. -1: of what is added at the end.
+  void setStyleAt(int position, const style& style);
+  /// Of all that has the tooltip of this name.
+  void setTooltip(const FXWString& name, const FXWString& markup) { document_.setTooltip(name, markup); }
   /// The text's window exists from now on.
   virtual void create();
   /// It doesn't any more. The text went with it.
@@ -198,7 +203,8 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// A place in the window, as it is painted with a block.
   FXRectangle fromWindow(const FXRectangle& place, int frame) const;
   void placeObjects();
-  void objectsChanged();
+  /// Words are cut anew, and measured.
+  void textChanged();
   void releaseObjects();
   void measureWords();
   void select(int start, int end);

@@ -144,7 +144,7 @@ void MarkupAttributes::applyClass(const Markup::Tag& tag, const FXWString& class
                                   Frame* frame) const {
   if (namedStyles_.empty()) return;
   std::set<FXWString> seen;
-  if (!className.empty()) applyNamedStyle(u"." + className, {}, style, frame, seen);
+  if (!className.empty() || !frame) applyNamedStyle(u"." + className, {}, style, frame, seen);
   applyNamedStyle(tag.name + u"." + className, tag.name, style, frame, seen);
 }
 

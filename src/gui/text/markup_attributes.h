@@ -24,7 +24,8 @@ class MarkupAttributes {
   void apply(const std::vector<Markup::Attribute>& attributes, FXQTextStyle& style, FXQTextFrame* frame) const;
 
   void defineStyle(const Markup::Tag& tag);
-  /// The style of the class for every tag, and then that of the class for this tag.
+  /// The style of the class for every tag, and then that of the class for this tag. A link without a class has the one
+  /// without a name.
   void applyClass(const Markup::Tag& tag, const FXWString& className, FXQTextStyle& style, FXQTextFrame* frame) const;
 
  private:

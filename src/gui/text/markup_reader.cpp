@@ -57,6 +57,7 @@ class Reader {
   Frame& current() { return out_.frames[open_.back()]; }
   FXWString source(const Tag& tag) const;
   int tooltip(const FXWString& text);
+  bool isTag(Common::WStringView source) const;
   void applySize(const Tag& tag, Frame& frame);
 
   // Tags
@@ -66,7 +67,8 @@ class Reader {
   void openBlock(const Tag& tag);
   void openDiv(const Tag& tag);
   void openParagraph(const Tag& tag);
-  void openPad(const Tag& tag);
+  void openPad(const Tag& tag) { openFrame(tag, Frame::block); }
+  void closePad(const Tag& tag);
   void openSeparator(const Tag& tag);
   void openLink(const Tag& tag);
   void closeLink(const Tag&);
@@ -117,7 +119,6 @@ class Reader {
   std::vector<std::size_t> anchors_;
   std::size_t hotKeyStart_ = FXWString::npos;
   int openContext_ = 0;  // the innermost
-  std::map<FXWString, int> namedTooltips_;
 };
 
 }  // namespace
@@ -174,7 +175,8 @@ const FXQTextFormat* FXQTextFormat::find(Common::WStringView name) {
       {u"div", 0, 0, &R::openDiv, &R::closeFrame},
       {u"separator", 0, 0, &R::openSeparator, &R::closeFrame},
       {u"hr", 0, 0, &R::openSeparator, &R::closeFrame},
-      {u"vpad", 0, 0, &R::openPad, &R::closeFrame},
+      // Reads its attributes at its end, as "waterimage" does: only "<vpad height=2/>" has a height of its own.
+      {u"vpad", 0, 0, &R::openPad, &R::closePad},
       {u"p", 0, 0, &R::openParagraph, &R::closeFrame, afterEnd},
       {u"image", 0, 0, &R::insertImage},
       {u"img", 0, 0, &R::insertImage},
@@ -196,7 +198,7 @@ const FXQTextFormat* FXQTextFormat::find(Common::WStringView name) {
       {u"textcolor", 0, 0, &R::openTextColor, &R::closeTextColor},
       {u"backimage", 0, 0, &R::setBackImage},
       {u"bgimage", 0, 0, &R::setBackImage},
-      {u"waterimage", 0, 0, &R::setWatermark},
+      {u"waterimage", 0, 0, nullptr, &R::setWatermark},
   };
   const auto found = std::ranges::find(rules, name, &FXQTextFormat::name);
   return found == std::end(rules) ? nullptr : found;
@@ -221,9 +223,10 @@ FXQTextDocument Reader::read(Common::WStringView markup) {
       afterBlock = false;
       ++i;
     } else if (unit == u'<' && !literal) {
-      // A tag ends at ">". What has none, or another "<" before it, was no tag.
-      const std::size_t end = findTagEnd(markup, i + 1);
-      if (end == markup.npos || markup[end] == u'<' || end == i + 1 || isBlank(markup[i + 1])) {
+      // A tag ends at ">". What has none, or another "<" before it, is one only if it has the name of one.
+      const std::size_t end = std::min(findTagEnd(markup, i + 1), markup.size());
+      const bool isEnded = end < markup.size() && markup[end] == u'>';
+      if (end == i + 1 || isBlank(markup[i + 1]) || (!isEnded && !isTag(markup.substr(i + 1, end - i - 1)))) {
         addText(markup.substr(i, 1));
         afterBlock = false;
         ++i;
@@ -231,12 +234,13 @@ FXQTextDocument Reader::read(Common::WStringView markup) {
       }
       const Common::WStringView source = markup.substr(i + 1, end - i - 1);
       i = end + 1;
+      if (end == markup.size()) break;
       if (source.starts_with(u"tooltip") && !openTooltip) {
         const std::size_t bodyEnd = markup.find(u"</tooltip", i);
         if (bodyEnd == markup.npos) {
           openTooltip = true;  // none of those that follow has an end either
         } else {
-          namedTooltips_[u"#" + parseTag(source).get({u"name"})] = tooltip(markup.substr(i, bodyEnd - i));
+          out_.setTooltip(parseTag(source).get({u"name"}), FXWString(markup.substr(i, bodyEnd - i)));
           i = std::min(markup.find(u'>', bodyEnd), markup.size() - 1) + 1;
         }
         continue;
@@ -297,6 +301,11 @@ void Reader::styleChanged() {
   }
 }
 
+bool Reader::isTag(Common::WStringView source) const {
+  if (source.starts_with(u'/')) source.remove_prefix(1);
+  return FXQTextFormat::find(parseTag(source).name) != nullptr;
+}
+
 /// Whether a line feed behind the tag means nothing.
 bool Reader::apply(Common::WStringView source) {
   const bool closes = source.front() == u'/';
@@ -328,8 +337,8 @@ FXWString Reader::source(const Tag& tag) const {
 
 int Reader::tooltip(const FXWString& text) {
   if (text.starts_with(u"#")) {
-    const auto found = namedTooltips_.find(text);
-    return found == namedTooltips_.end() ? -1 : found->second;
+    const auto found = out_.tooltipsByName.find(FXWString(text.substr(1)));
+    return found == out_.tooltipsByName.end() ? -1 : found->second;
   }
   out_.tooltips.push_back(text);
   return static_cast<int>(out_.tooltips.size()) - 1;
@@ -454,11 +463,12 @@ void Reader::openParagraph(const Tag& tag) {
   attributes_.apply(tag.attributes, style_, frame);
 }
 
-void Reader::openPad(const Tag& tag) {
-  Frame* frame = openFrame(tag, Frame::block);
-  if (!frame) return;
-  const FXWString height = tag.get({u"height"});
-  frame->gap = height.empty() ? Length{1, frame->usualUnit()} : MarkupAttributes::length(height, *frame);
+void Reader::closePad(const Tag& tag) {
+  if (tooDeep_ == 0 && open_.size() > 1) {
+    const FXWString height = tag.get({u"height"});
+    current().gap = height.empty() ? Length{1, current().usualUnit()} : MarkupAttributes::length(height, current());
+  }
+  closeFrame(tag);
 }
 
 void Reader::openSeparator(const Tag& tag) {
@@ -491,10 +501,10 @@ void Reader::openLink(const Tag& tag) {
   for (const auto& [name, value] : tag.attributes) {  // the later one holds
     if (name == u"href" || name == u"verb" || name == u"url") {
       link.href = value;
-    } else if (name == u"format" || name == u"style") {
+    } else if ((name == u"format" || name == u"style") && (value == u"flat" || value == u"flatex")) {
       link.flat = value == u"flat";
-      link.flatex = value == u"flatex";
-      isUnderlined = !link.flatex;
+      link.flatex = !link.flat;
+      isUnderlined = link.flat;
     } else if (name == u"underline") {
       isUnderlined = isOn(value);
     } else if (name == u"font-decoration-hover") {
@@ -655,7 +665,9 @@ void Reader::setBackImage(const Tag& tag) {
   attributes_.apply(attributes, style_, &current());
 }
 
-void Reader::setWatermark(const Tag& tag) { out_.watermark = attributes_.image(tag.get({u"file", u"href", u"src"})); }
+void Reader::setWatermark(const Tag& tag) {
+  if (const FXImage* picture = attributes_.image(tag.get({u"file", u"href", u"src"}))) out_.watermark = picture;
+}
 
 // Objects
 
@@ -675,8 +687,11 @@ void Reader::insertAnimation(const Tag& tag) {
   const FXImage* picture = attributes_.image(source(tag));
   const int interval = number(tag.get({u"speed"}));
   if (!picture || interval <= 0) return;
-  addPrimitive(makeTextAnimation(*picture, number(tag.get({u"width"})), number(tag.get({u"height"})),
-                                 static_cast<unsigned>(std::max(interval, 20))));
+  const auto length = [&](Common::WStringView name) {
+    return MarkupAttributes::length(tag.get({name}), current()).value;
+  };
+  addPrimitive(
+      makeTextAnimation(*picture, length(u"width"), length(u"height"), static_cast<unsigned>(std::max(interval, 20))));
 }
 
 void Reader::insertControl(const Tag& tag) {

@@ -158,8 +158,16 @@ struct FXQTextDocument {
   std::map<FXWString, int> framesById;
   std::vector<Object> objects;
   std::vector<FXWString> tooltips;  // mark-up themselves
+  std::map<FXWString, int> tooltipsByName;
   std::uint32_t hotKey = 0;
   bool hasColumns = false;                  // its height and width depend on the window's height
   const FXImage* watermark = nullptr;       // in the view's lower right corner
   int firstVisible = -1, lastVisible = -1;  // blocks to scroll to at first
+
+  /// What has the tooltip of this name shows the new one.
+  void setTooltip(const FXWString& name, FXWString markup) {
+    const auto [known, isNew] = tooltipsByName.try_emplace(name, static_cast<int>(tooltips.size()));
+    if (isNew) tooltips.emplace_back();
+    tooltips[known->second] = std::move(markup);
+  }
 };

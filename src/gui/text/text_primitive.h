@@ -54,6 +54,8 @@ class FXQTextPrimitive {
   /// In the text's window.
   const FXRectangle& bounds() const { return bounds_; }
   virtual void setBounds(const FXRectangle& bounds) { bounds_ = bounds; }
+  virtual void setWidth(int width) { bounds_.w = width; }
+  virtual void setHeight(int height) { bounds_.h = height; }
   int x() const { return bounds_.x; }
   int y() const { return bounds_.y; }
   virtual int width() const { return bounds_.w; }
