@@ -179,7 +179,7 @@ class Weighing {
   /// Whether something has taken the place of a RAID since it was last used. Then only what is as old as that is in
   /// doubt.
   bool isGone(const Note& note, std::uint64_t length) {
-    if (!note.raid.notesWrites && note.lostData == 0) return false;
+    if (!note.raid.notesWrites && !note.raid.isMirror) return false;
     GoneRaid raid{note, note.start + length, {}};
     bool isProved = false;
     const auto proves = [&](std::uint64_t first, std::uint64_t end, std::uint64_t birth) {
@@ -191,8 +191,12 @@ class Weighing {
       if (!item->isPartition() || std::ranges::count(finds_, item->first, &FoundPartition::start) != 0) continue;
       raid.successors.emplace_back(item->first, item->first + item->count);
       const std::optional<PartitionParameters> volume = isProved ? std::nullopt : readVolumeOf(disk_, *item);
-      isProved |=
-          volume && proves(item->first, item->first + volume->fileSystemSize, resizer::FindBirth(*volume).value_or(0));
+      if (!volume) continue;
+      // The table of a mirror that has the whole disk is its own, with nothing over the superblock.
+      const std::uint64_t end = item->first + volume->fileSystemSize;
+      const bool isOverSuperblock =
+          note.start == 0 && note.raid.isMirror && note.signature > item->first && note.signature < end;
+      isProved |= isOverSuperblock || proves(item->first, end, resizer::FindBirth(*volume).value_or(0));
     }
     for (const FoundPartition* find : finds_) {
       if (!isSound(*find) || isGuest(*find) || looksLikeFile(*find) ||
@@ -208,7 +212,7 @@ class Weighing {
     return true;
   }
 
-  /// Those that don't tell their age are as young as what they touch or hold.
+  /// Those that don't tell their age, or not clearly, are as young as what they touch or hold.
   void addNeighbours(GoneRaid& raid) const {
     const auto isAsYoung = [&](const FoundPartition& find) {
       return std::ranges::any_of(raid.successors, [&](const GoneRaid::Extent& other) {
@@ -221,7 +225,9 @@ class Weighing {
     while (std::exchange(grows, false)) {
       for (const FoundPartition* find : finds_) {
         if (!isSound(*find) || isSuccessor(*find, raid)) continue;
-        if (find->birth != 0 ? find->birth <= raid.note.raid.last : !isAsYoung(*find)) continue;
+        const std::uint64_t lastUse = raid.note.raid.last;
+        const bool isOlder = find->birth != 0 && find->birth + resizer::RaidUse::day < lastUse;
+        if (isOlder || (find->birth <= lastUse && !isAsYoung(*find))) continue;
         raid.successors.emplace_back(find->start, find->volumeEnd());
         grows = true;
       }

@@ -1,6 +1,7 @@
 #include "resizer/foreign/raid_member.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "fdisk/buffer.h"
@@ -15,13 +16,16 @@ namespace {
 /// A RAID that the partition, or the disk, is or was a member of.
 struct Membership {
   RaidUse use;
-  std::uint64_t lostData;
+  /// No volume in a partition lies over these while the RAID is in use. 0: none.
+  std::array<std::uint64_t, 2> ownSectors;
 
   /// Whether the volume has taken the RAID's place. An older one may lie there, too.
   bool endedWith(const GenericPartitionInfo& volume) const {
     if (volume.type == FSType::none) return false;
-    const bool isOverData = lostData > volume.start && lostData - volume.start < volume.fileSystemSize;
-    return isOverData || use.hadEndedBy(FindBirth(volume).value_or(0));
+    const auto isUnder = [&](std::uint64_t sector) {
+      return sector > volume.start && sector - volume.start < volume.fileSystemSize;
+    };
+    return std::ranges::any_of(ownSectors, isUnder) || use.hadEndedBy(FindBirth(volume).value_or(0));
   }
 };
 
@@ -38,7 +42,9 @@ std::vector<Membership> findMemberships(const GenericPartitionInfo& member, std:
     const Common::ByteView bytes = Common::ByteView(buffer.data(), unit).part(place * piece % unit);
     const auto superblock = RaidSuperblock::read(bytes, place * piece);
     if (!superblock || (superblock->isExact && superblock->before != place * piece)) continue;
-    found.push_back({superblock->use, findLostData(*member.drive, member.start, *superblock)});
+    const bool endsMirror = superblock->use.isMirror && place > 8;
+    found.push_back({superblock->use,
+                     {findLostData(*member.drive, member.start, *superblock), endsMirror ? member.start + sector : 0}});
   }
   return found;
 }

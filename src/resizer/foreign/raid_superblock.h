@@ -10,8 +10,10 @@
 namespace resizer {
 
 struct RaidUse {
-  /// Whether something was made a day or more after the last use: clocks differ by hours.
-  bool isOlderThan(std::uint64_t birth) const { return last != 0 && birth > last + 24 * 60 * 60; }
+  static constexpr std::uint64_t day = 24 * 60 * 60;  // clocks differ by hours
+
+  /// Whether something was made a day or more after the last use.
+  bool isOlderThan(std::uint64_t birth) const { return last != 0 && birth > last + day; }
   /// Whether a volume that was made then, and lies where the RAID's data does, proves that the RAID is gone.
   bool hadEndedBy(std::uint64_t birth) const { return notesWrites && isOlderThan(birth); }
 
