@@ -133,6 +133,7 @@ TEST_F(DiskMapTest, GivesSmallPartitionsRoomToBeSeen) {
     end = item.x + item.width;
   }
   EXPECT_GT(end, map->getWidth());
+  EXPECT_EQ(map->getDefaultWidth(), map->getContentWidth()) << "it asks for room for all of them";
   // The keys scroll where nothing can be chosen.
   key(Qt::Key_Right);
   EXPECT_LT(map->accessibleItem(0).x, 0);

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "app/application/recover_app.h"
+#include "app/disks/fxq_lu_color_control.h"
 #include "app/wizard/fxq_deleted_partition_list.h"
 #include "app/wizard/recover_wizard.h"
 #include "app/wizard/wizard_subitems.h"
@@ -46,10 +47,11 @@ std::vector<std::string> partsOf(const FXTopWindow& window) {
   return parts;
 }
 
-FXQDeletedPartitionList* listIn(const FXWindow& window) {
+template <class Window>
+Window* find(const FXWindow& window) {
   for (FXWindow* child : window.children()) {
-    if (auto* list = dynamic_cast<FXQDeletedPartitionList*>(child)) return list;
-    if (FXQDeletedPartitionList* list = listIn(*child)) return list;
+    if (auto* found = dynamic_cast<Window*>(child)) return found;
+    if (Window* found = find<Window>(*child)) return found;
   }
   return nullptr;
 }
@@ -61,12 +63,26 @@ TEST_F(WizardPages, TheListFitsBesideALongLabelAndKeepsTheChosenColumns) {
   next(wizard);
   next(wizard);
   while (!wizard.getNextButton()->isEnabled()) app.runOneEvent();
-  listIn(wizard)->setShownColumns(List::disk | List::label | List::typeNumber);
+  find<List>(wizard)->setShownColumns(List::disk | List::label | List::typeNumber);
   next(wizard);
   wizard.getBackButton()->press();
   pump();
   EXPECT_THAT(partsOf(wizard), testing::Contains(testing::EndsWith("disk, photos, 83h")));
-  EXPECT_LE(listIn(wizard)->getContentWidth(), listIn(wizard)->getViewportWidth());
+  EXPECT_LE(find<List>(wizard)->getContentWidth(), find<List>(wizard)->getViewportWidth());
+}
+
+TEST_F(WizardPages, ANarrowWindowShowsTheWholeLegend) {
+  recover_wizard wizard(&app);
+  open(wizard);
+  for (int page = 0; page < 3; ++page) next(wizard);
+  wizard.resize(wizard.getMinimalWidth(), wizard.getMinimalHeight(0));
+  pump();
+  const FXWindow* legend = find<FXQLuColorControl>(wizard)->getParent();
+  EXPECT_LT(legend->getWidth(), wizard.getWidth());
+  for (const FXWindow* entry : legend->children()) {
+    EXPECT_LE(entry->getX() + entry->getWidth(), legend->getWidth());
+    EXPECT_LE(entry->getY() + entry->getHeight(), legend->getHeight());
+  }
 }
 
 TEST_F(WizardPages, AScheduleListsWhatIsQueued) {

@@ -62,12 +62,22 @@ Common::WString FXQLuGraphView::getItemText(const FXQBrowserViewItem& item) cons
   return static_cast<const FXQLuGraphViewItem&>(item).getAccessibleText();
 }
 
+int FXQLuGraphView::getDefaultWidth() {
+  measureDisks();
+  return root().getDefaultWidth();
+}
+
+int FXQLuGraphView::getDefaultHeight(int width) {
+  const bool scrolls = width > 0 && width < getDefaultWidth();
+  return getContentHeight() + (scrolls ? horizontalScrollBar()->getDefaultHeight() : 0);
+}
+
 int FXQLuGraphView::getContentHeight() {
   constexpr int below = 10;
   return FXQBrowserView::getContentHeight() + below;
 }
 
-void FXQLuGraphView::layout() {
+void FXQLuGraphView::measureDisks() {
   // Long names of models are cut rather than that the blocks have no room.
   constexpr int narrowest = 132, widest = 200;
   diskBoxWidth_ = narrowest;
@@ -75,6 +85,10 @@ void FXQLuGraphView::layout() {
     const auto& disk = static_cast<FXQLuGraphViewLine&>(*line).children().front();
     diskBoxWidth_ = std::clamp(disk->getDefaultWidth(), diskBoxWidth_, widest);
   }
+}
+
+void FXQLuGraphView::layout() {
+  measureDisks();
   FXQBrowserView::layout();
 }
 

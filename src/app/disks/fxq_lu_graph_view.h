@@ -23,8 +23,11 @@ class FXQLuGraphView : public FXQBrowserView {
   /// For all but the names, which are bold.
   virtual const FXFont& getFont() const { return *getApp()->getStockFont(FXFONT_NORMAL); }
 
-  int getDefaultWidth() override { return 500; }
-  int getDefaultHeight(int = 0) override { return 200; }
+  /// Of the longest line.
+  int getDefaultWidth() override;
+  /// Of all lines.
+  int getDefaultHeight(int width = 0) override;
+  int getMinimalHeight(int width = 0) override { return getDefaultHeight(width); }
   int getContentHeight() override;
   void layout() override;
   void refresh(std::uint32_t updates) override;
@@ -45,6 +48,7 @@ class FXQLuGraphView : public FXQBrowserView {
   Common::WString getItemText(const FXQBrowserViewItem& item) const override;
 
  private:
+  void measureDisks();
   bool moveCursor(std::uint32_t key, std::uint32_t state);
   bool scrollByKey(std::uint32_t key);
 
