@@ -79,8 +79,7 @@ int FXQLuGraphView::getContentHeight() {
 
 void FXQLuGraphView::measureDisks() {
   // Long names of models are cut rather than that the blocks have no room.
-  constexpr int narrowest = 132, widest = 200;
-  diskBoxWidth_ = narrowest;
+  constexpr int widest = 200;
   for (const auto& line : root().children()) {
     const auto& disk = static_cast<FXQLuGraphViewLine&>(*line).children().front();
     diskBoxWidth_ = std::clamp(disk->getDefaultWidth(), diskBoxWidth_, widest);
@@ -179,14 +178,12 @@ bool FXQLuGraphView::scrollByKey(std::uint32_t key) {
 }
 
 long FXQLuGraphView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
-  setFlag(FLAG_TIP, false);
+  if (FXQBrowserView::onKeyPress(sender, selector, data)) return 1;
+  if (!isEnabled()) return 0;
   const auto& event = *static_cast<const FXEvent*>(data);
-  if (isEnabled()) {
-    if (!isDisplayOnly() && event.code == KEY_space && !(event.state & (CONTROLMASK | ALTMASK))) {
-      if (getCursor()) chooseItem(currentItem(), FXQBrowser::bySpaceBar, event.state);
-      return 1;
-    }
-    if ((!isDisplayOnly() && moveCursor(event.code, event.state)) || scrollByKey(event.code)) return 1;
+  if (!isDisplayOnly() && event.code == KEY_space && !(event.state & (CONTROLMASK | ALTMASK))) {
+    if (getCursor()) chooseItem(currentItem(), FXQBrowser::bySpaceBar, event.state);
+    return 1;
   }
-  return FXQBrowserView::onKeyPress(sender, selector, data);
+  return (!isDisplayOnly() && moveCursor(event.code, event.state)) || scrollByKey(event.code);
 }

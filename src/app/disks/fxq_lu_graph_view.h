@@ -18,8 +18,8 @@ class FXQLuGraphView : public FXQBrowserView {
   FXQLuGraphView(FXComposite* parent, Processor::CountedPtr<FXQLuBrowser> browser, std::uint32_t options);
 
   const FXQLuBrowser& browser() const { return static_cast<const FXQLuBrowser&>(*getBrowser().get()); }
-  /// All lines begin alike: the boxes of the disks are as wide as the widest.
-  int getDiskBoxWidth() const { return diskBoxWidth_; }
+  /// All lines of all maps begin alike: the boxes of the disks are as wide as the widest so far.
+  static int getDiskBoxWidth() { return diskBoxWidth_; }
   /// For all but the names, which are bold.
   virtual const FXFont& getFont() const { return *getApp()->getStockFont(FXFONT_NORMAL); }
 
@@ -52,5 +52,5 @@ class FXQLuGraphView : public FXQBrowserView {
   bool moveCursor(std::uint32_t key, std::uint32_t state);
   bool scrollByKey(std::uint32_t key);
 
-  int diskBoxWidth_ = 0;
+  static inline int diskBoxWidth_ = 132;
 };
