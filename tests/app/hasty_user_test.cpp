@@ -46,6 +46,7 @@ TEST_F(HastyUser, ReadsThatNothingWasFoundBeforeTheProgramEnds) {
   pointAt("Next");
   act("click --repeat 5 --delay 120 1 sleep 1");
   see("There is no free space to search");
+  see("made a partition after the loss");
 }
 
 TEST_F(HastyUser, EnterThatIsHeldDoesNotProceed) {
