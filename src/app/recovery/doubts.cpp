@@ -176,6 +176,14 @@ class Weighing {
     return {first, end};
   }
 
+  /// The search takes what can't be read for zeros.
+  bool isDamaged(std::uint64_t sector) const {
+    const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize();
+    return std::ranges::any_of(disk_.unreadablePlaces(), [&](const auto& place) {
+      return place.first < sector + mebibyte && place.first + place.second > sector;
+    });
+  }
+
   /// Whether something has taken the place of a RAID since it was last used. Then only what is as old as that is in
   /// doubt.
   bool isGone(const Note& note, std::uint64_t length) {
@@ -183,7 +191,7 @@ class Weighing {
     GoneRaid raid{note, note.start + length, {}};
     bool isProved = false;
     const auto proves = [&](std::uint64_t first, std::uint64_t end, std::uint64_t birth) {
-      const bool isOverData = note.lostData > first && note.lostData < end;
+      const bool isOverData = note.lostData > first && note.lostData < end && !isDamaged(note.lostData);
       const bool isYounger = first < raid.end && end > note.start && note.raid.hadEndedBy(birth);
       return isOverData || isYounger;
     };

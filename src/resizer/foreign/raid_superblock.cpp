@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <boost/endian/buffers.hpp>
 
+#include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
 #include "resizer/foreign/signatures.h"
 
@@ -56,8 +57,12 @@ std::optional<RaidSuperblock> RaidSuperblock::read(Common::ByteView bytes, std::
 
 std::uint64_t findLostData(Fdisk::SimpleDisk& disk, std::uint64_t start, const RaidSuperblock& raid) {
   const std::uint64_t room = disk.lastSector() + 1 - start, data = raid.data / disk.sectorSize();
-  Fdisk::Format::MbrSector first;
-  if (!raid.use.isMirror || data == 0 || data >= room || readTable(disk, start + data, first).failed()) return 0;
+  if (!raid.use.isMirror || data == 0 || data >= room) return 0;
+  // Whatever can't be read may be there.
+  const std::uint64_t count = std::min<std::uint64_t>((1 << 20) / disk.sectorSize(), room - data);
+  Fdisk::AlignedBuffer bytes(count * disk.sectorSize());
+  if (disk.io(IoOp::Read, start + data, bytes.data(), count).failed()) return 0;
+  const auto first = *Common::ByteView(bytes.data(), disk.sectorSize()).at<Fdisk::Format::MbrSector>(0);
   const bool isThere = first.isSigned() || !findSignatures(disk, start + data, room - data, LookAt::start).empty();
   return isThere ? 0 : start + data;
 }

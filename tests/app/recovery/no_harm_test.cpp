@@ -777,6 +777,17 @@ TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
   }
 }
 
+TEST(DamagedPlaces, DontProveThatAMirrorIsGone) {
+  for (const char* fault : {"", "read at 2048 fails", "read at 2176 fails"}) {
+    DiskImage disk(diskSectors);
+    build(disk, {raidMember(0, diskSectors, "1.2"), emptyTable, volume(63, 40 * MiB - 63, exFat)});
+    setenv("SALVADEX_FAULTS", fault, 1);
+    const SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_EQ(describe(search), *fault ? "0+40(in Linux RAID) Linux RAID:0+200" : "0+40") << fault;
+  }
+}
+
 TEST(WornOutDisks, AreNamedWhenTheyKeepNothing) {
   for (const char* label : {"label: dos", "label: gpt"}) {
     DiskImage disk(diskSectors);
