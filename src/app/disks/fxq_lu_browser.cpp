@@ -96,19 +96,19 @@ FXQBrowserItemPtr FXQLuBrowser::findSpace(std::uint64_t disk, std::uint64_t firs
   return space == found->spaces.end() ? nullptr : makeCounted<FXQLuBrowserItem>(getModel(), *space);
 }
 
-void FXQLuBrowser::setKindSelectable(std::uint32_t kind, bool selectable) {
+void FXQLuBrowser::setKindSelectable(std::uint32_t kind, bool selectable, bool notify) {
   const std::uint32_t last = kind == LuProcessor::foreignSpace ? std::uint32_t{LuProcessor::mbrSpace} : kind;
   for (; kind <= last; ++kind) {
     selectable ? void(unselectableKinds_.erase(kind)) : void(unselectableKinds_.insert(kind));
   }
-  scheduleUpdate(itemsChanged);
+  if (notify) scheduleUpdate(itemsChanged);
 }
 
-void FXQLuBrowser::setAllKindsSelectable(bool selectable) {
+void FXQLuBrowser::setAllKindsSelectable(bool selectable, bool notify) {
   clearSet(disabled, false);
   for (const std::uint32_t kind : {LuProcessor::computerItem, LuProcessor::plainDisk, LuProcessor::managedDisk,
                                    LuProcessor::dynamicDisk, LuProcessor::tableSpace, LuProcessor::foreignSpace}) {
-    setKindSelectable(kind, selectable);
+    setKindSelectable(kind, selectable, notify);
   }
 }
 

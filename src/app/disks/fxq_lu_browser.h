@@ -87,9 +87,9 @@ class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserI
 
   /// Kinds of LuProcessor::ItemKind that can't be selected: at first none. foreignSpace stands for everything that lies
   /// on disks.
-  void setKindSelectable(std::uint32_t kind, bool selectable);
+  void setKindSelectable(std::uint32_t kind, bool selectable, bool notify = true);
   /// But for disks that hold volumes or a GPT that can't be read.
-  void setAllKindsSelectable(bool selectable);
+  void setAllKindsSelectable(bool selectable, bool notify = true);
 
   bool isEnabled(const FXQBrowserItem* item) const override;
   bool isItemHidden(const FXQBrowserItem* item) const { return !isVisible(item); }
