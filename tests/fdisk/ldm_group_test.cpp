@@ -486,7 +486,8 @@ TEST(DiskGroup, IsRefusedByOthersForNoMoreThanAMomentOfAStore) {
 
 TEST(DiskGroup, GoesOnAfterAStoreThatWasCut) {
   DisksOfScenes place;
-  const Change& change = changes().front();
+  // It gives room up, which what comes next gets.
+  const Change& change = *std::ranges::find(changes(), "remove mirror", &Change::name);
   for (int writes = 0, failures = 1; failures != 0; ++writes) {
     SCOPED_TRACE(writes);
     Scene scene(place, change);
@@ -503,7 +504,7 @@ TEST(DiskGroup, GoesOnAfterAStoreThatWasCut) {
     }
 
     LdmDiskGroup group = scene.disks.read();
-    const std::uint64_t rid = create(group, LdmVolType::Mirrored, 200, {2, 3});
+    const std::uint64_t rid = create(group, LdmVolType::Mirrored, 200, {3, 1});
     ASSERT_EQ(storeDatabase(group, scene.disks.sectors()).code(), 0u);
     EXPECT_TRUE(scene.holdsData());
     const LdmDiskGroup read = scene.disks.read();

@@ -6,6 +6,7 @@
 
 #include "common/byte_view.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/ldm/group/computer.h"
 #include "fdisk/ldm/group/new_room.h"
 #include "fdisk/ldm/group/vblk_image.h"
 #include "fdisk/ldm/store_log.h"
@@ -33,6 +34,7 @@ class Target {
   std::uint64_t newestStamp() const { return std::max(old_.stampOnDisk, old_.vmdb.timestamp.value()); }
   const Database& old() const { return old_; }
   bool isCurrent() const { return isCurrent_; }
+  bool missedTheEnd() const { return isCurrent_ && !keepsLog_; }
 
   /// Draws what will be written.
   void plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence);
@@ -274,6 +276,20 @@ Common::Error writeAll(std::vector<Target>& targets) {
   return first;
 }
 
+/// Brings what the disks have to those that a cut kept from it.
+Common::Error finishInterruptedStore(LdmDiskGroup& group, const DM::SectorDisks& disks) {
+  LdmDiskGroup onDisk = group;
+  scanDiskGroup(onDisk, disks);
+  if (Common::Error error = storeDatabase(onDisk, disks); error.failed()) return error;
+  for (LdmDisk& disk : group.disks) {
+    const LdmDisk* stored = onDisk.findDiskById(disk.id);
+    if (stored && disk.dbState != LdmDbState::NotWritten) disk.heads = stored->heads;
+  }
+  group.vmdb = onDisk.vmdb;
+  group.dbTimestamp = onDisk.dbTimestamp;
+  return {};
+}
+
 }  // namespace
 
 Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
@@ -286,12 +302,19 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     return group.disks.empty() ? Common::Error() : ldmError(ErrorCode::ldmDiskMissing);
   }
 
+  if (isInUse(group, targets)) {
+    if (std::ranges::none_of(targets, &Target::missedTheEnd)) {
+      return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
+    }
+    Common::Error error = finishInterruptedStore(group, disks);
+    return error.ok() ? storeDatabase(group, disks) : error;
+  }
+
   ldmTrace("PackAndStoreDB: Pack database");
   Records packed = group.records;
   std::uint32_t slots = targets.front().slotCount();
   for (const Target& target : targets) slots = std::min(slots, target.slotCount());
   if (Common::Error error = packRecords(packed, slots); error.failed()) return error;
-  if (isInUse(group, targets)) return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
   if (Common::Error error = fillNewRoom(group, disks); error.failed()) return error;
 
   Vmdb vmdb = group.vmdb;
