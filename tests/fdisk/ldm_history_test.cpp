@@ -112,6 +112,31 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
   EXPECT_TRUE(isThere(mirror));
 }
 
+TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const auto missAChange = [&] {
+    disks.take(1);
+    make(LdmVolType::Simple, 100, {2});
+    disks.putBack(1);
+  };
+  missAChange();
+  const Volume added = make(LdmVolType::Simple, 300, {1});
+  disks.take(2);
+  EXPECT_TRUE(isThere(added));
+  disks.putBack(2);
+
+  missAChange();
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, added.rid, {{group.findDiskById(2)->diskRid, added.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t lost : {1, 2}) {
+    disks.take(lost);
+    EXPECT_TRUE(isThere(added)) << "without disk " << lost;
+    disks.putBack(lost);
+  }
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();
@@ -122,8 +147,11 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   make(LdmVolType::Simple, 300, {2});
   make(LdmVolType::Simple, 300, {2});
   disks.putBack(1);
-  ASSERT_EQ(disks.read().findDiskById(1)->diskType, LdmDiskType::Stalled);
-  for (const bool reactivates : {false, true}) make(LdmVolType::Simple, 5000, {1}, reactivates);
+  LdmDiskGroup group = disks.read();
+  std::uint64_t rid = 0;
+  const VolumeRequest request{.size = 5000, .space = {{group.findDiskById(1)->diskRid}}};
+  EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  make(LdmVolType::Simple, 5000, {1}, true);
   const LdmDisk disk = *disks.read().findDiskById(1);
   std::vector<std::byte> found;
   for (std::uint64_t i = 0; i < unknown.size; ++i) {

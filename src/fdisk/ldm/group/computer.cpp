@@ -150,9 +150,12 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     LdmDisk& disk = group.disks[copy.disk];
     const Vblk* own = copy.database.ownDisk();
     if (disk.diskType != LdmDiskType::Stalled || !own) continue;
-    for (const Vblk* record : copy.database.records.childrenOf(*own)) {
+    const Records& records = copy.database.records;
+    for (const Vblk* record : records.childrenOf(*own)) {
       const auto& subdisk = *record->as<SubdiskFields>();
-      disk.mayHoldMore = true;
+      const auto* plex = records.fieldsOf<PlexFields>(subdisk.PlexRID);
+      const auto* volume = plex ? records.fieldsOf<VolumeFields>(plex->Parent) : nullptr;
+      if (!volume || !group.findVolumeByGuid(volume->GUID)) disk.mayHoldMore = true;
       if (subdisk.Start < disk.pubLen()) CutRegion(disk.partitionalArea, disk.pubStart() + subdisk.Start, subdisk.Size);
     }
   }

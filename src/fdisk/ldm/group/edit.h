@@ -2,10 +2,16 @@
 #pragma once
 
 #include <algorithm>
+#include <set>
 
 #include "fdisk/ldm/group/changes.h"
 
 namespace Fdisk::Ldm {
+
+/// Makes stalled ones of these disks dynamic, but fails for one that may hold more than the group knows.
+[[nodiscard]] Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
+/// Those where the change has taken new room, or else their own databases wouldn't know of it.
+[[nodiscard]] Common::Error reactivateFilledDisks(const LdmDiskGroup& old, LdmDiskGroup& changed);
 
 /// Lets the work change a copy, which takes the group's place if nothing fails.
 template <class Work>
@@ -13,6 +19,7 @@ Common::Error edit(LdmDiskGroup& group, Work&& work) {
   if (!group.isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
   LdmDiskGroup changed = group;
   Common::Error error = work(changed);
+  if (error.ok()) error = reactivateFilledDisks(group, changed);
   if (error.ok()) group = std::move(changed);
   return error;
 }

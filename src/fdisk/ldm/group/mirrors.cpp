@@ -48,6 +48,15 @@ Common::Error fillStripedMirror(LdmDiskGroup& group, std::uint64_t plexRid, cons
   return {};
 }
 
+/// It is up to date on a stalled disk, too, but beside another plex it wouldn't count there.
+Common::Error keepOnlyPlex(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  std::set<std::uint64_t> diskRids;
+  for (const std::uint64_t rid : subdisksOf(group, plexesOf(group, volumeRid).front())) {
+    diskRids.insert(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+  }
+  return reactivateUnasked(group, diskRids);
+}
+
 }  // namespace
 
 Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& asked,
@@ -74,6 +83,9 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
     const std::uint64_t length = columnSizeFor(first, changed.records.fieldsOf<VolumeFields>(volumeRid)->VolSize);
     if (isStriped && asked.size() < first.NumCol) {
       return ldmError(ErrorCode::ldmBadParameter, "AddMirror: Too few disks to create mirror");
+    }
+    if (!hasMirrors(typeOf(changed, volumeRid))) {
+      if (Common::Error error = keepOnlyPlex(changed, volumeRid); error.failed()) return error;
     }
     SpaceRequests space = asked;
     if (isStriped) space.resize(first.NumCol);

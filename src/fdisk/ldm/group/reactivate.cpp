@@ -80,6 +80,26 @@ void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk) {
   disk.diskType = LdmDiskType::Dynamic;
 }
 
+Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
+  for (const std::uint64_t rid : diskRids) {
+    LdmDisk* disk = group.findDiskByRid(rid);
+    if (!disk || disk->diskType != LdmDiskType::Stalled) continue;
+    if (disk->mayHoldMore) return ldmError(ErrorCode::ldmDiskStalled, "The disk may hold volumes of its own");
+    reactivateStalledDisk(group, *disk);
+  }
+  return {};
+}
+
+Common::Error reactivateFilledDisks(const LdmDiskGroup& old, LdmDiskGroup& changed) {
+  std::set<std::uint64_t> filled;
+  for (const Vblk& record : changed.records) {
+    const auto* subdisk = record.as<SubdiskFields>();
+    const auto* before = subdisk ? old.records.fieldsOf<SubdiskFields>(record.rid) : nullptr;
+    if (subdisk && (!before || before->Size < subdisk->Size)) filled.insert(subdisk->DiskRID);
+  }
+  return reactivateUnasked(changed, filled);
+}
+
 void reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
