@@ -196,9 +196,12 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
   Common::Event shown;
   whenShown([&] { shown.set(); });
   Common::WString text;
-  bool isFollowed = false;
+  bool isFollowed = false, isFollowedEarly = false;
   app.runEngineJob(u"Reading", [&] {
     shown.wait();
+    const WaitUpdate quiet({std::uint32_t{WaitUpdate::hasText} | WaitUpdate::showsNothing, 0, {}, u"Reading sda"});
+    app.updateModalWait(quiet);
+    app.executeChore([&] { isFollowedEarly = follower.isShown(); });
     EXPECT_TRUE(app.getProgress()->report({Processor::Progress::Report::hasText, 0, {}, u"Reading sdb"}));
     app.executeChore([&] {
       text = waitWindow()->getWaitText();
@@ -207,6 +210,7 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
   });
   EXPECT_EQ(text, u"Reading sdb");
   EXPECT_TRUE(isFollowed);
+  EXPECT_FALSE(isFollowedEarly);
   EXPECT_FALSE(follower.isShown());
   app.removeProgressWindow(&follower);
 }

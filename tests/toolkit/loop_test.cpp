@@ -136,6 +136,9 @@ TEST_F(OwnAppTest, SeesEventsFirstAndBringsItsPictures) {
   ASSERT_TRUE(app.loadImage("own"));
   EXPECT_EQ(app.loadImage("own")->getWidth(), 7);
   EXPECT_EQ(app.timesLoaded, 1);
+  app.freeImage(app.loadImage("own"));
+  EXPECT_TRUE(app.loadImage("own"));
+  EXPECT_EQ(app.timesLoaded, 2);
 }
 
 }  // namespace

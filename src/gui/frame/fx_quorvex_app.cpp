@@ -20,7 +20,7 @@ namespace {
 
 constexpr FXMapEntry appMap[] = {
     fxMap<&FXQuorvexApp::onSwallow>(SEL_TIMEOUT, 4),
-    fxMap<&FXQuorvexApp::onRunCall>(SEL_CHORE, 8),
+    fxMap<&FXQuorvexApp::runCall>(SEL_CHORE, 8),
     fxMap<&FXQuorvexApp::onShowWait>(SEL_TIMEOUT, 9),
     fxMap<&FXQuorvexApp::onLeaveWait>(SEL_COMMAND, 10),
 };
@@ -87,7 +87,7 @@ FXQuorvexApp::FXQuorvexApp(Common::WStringView name, Common::WStringView vendor,
 }
 
 FXQuorvexApp::~FXQuorvexApp() {
-  detachGlobal();
+  FXQuorvexApp::detachGlobal();
   endWorker();
 }
 

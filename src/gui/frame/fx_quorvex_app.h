@@ -25,9 +25,13 @@ struct EngineJob;
 /// A change of the wait window. Only the fields that the flags name count.
 struct WaitUpdate : Processor::Progress::Report {
   enum WaitFlag : std::uint32_t {
-    keepsBar = 0x40,  // else a change without a percentage takes the bar away
+    keepsBar = 0x40,      // else a change without a percentage takes the bar away
+    showsNothing = 0x80,  // further windows that are not in view stay so
+    waitWindowOnly = 0x1000,
     hasIcon = 0x10000,
-    hasAnimation = 0x20000
+    hasAnimation = 0x20000,
+    hasFrameCount = 0x40000,
+    hasInterval = 0x80000
   };
 
   WaitUpdate() = default;
@@ -60,8 +64,8 @@ class FXQuorvexApp : public FXApp {
   int run() override;
   void exit(int code) override;
   /// Whether the program has come so far that it shows windows of its own. Until then a wait has the start picture.
-  bool isRunning() const { return running_; }
-  void setRunning() { running_ = true; }
+  virtual bool isRunning() const { return running_; }
+  virtual void setRunning() { running_ = true; }
 
   /// The folder that an installation has set for the program's files; empty when it hasn't.
   virtual Common::WString getWorkingDir() const;
@@ -77,14 +81,14 @@ class FXQuorvexApp : public FXApp {
   virtual bool handleError(const Common::Error& error);
   /// Waits until something can be read from a file descriptor, such as that of a process that has ended, or the time is
   /// over. The windows stay live.
-  int waitForHandle(int handle, unsigned milliseconds);
+  virtual int waitForHandle(int handle, unsigned milliseconds);
 
   // Other threads reach windows only through these
   /// Sends the target SEL_CHORE with this number, later. The data is what the handler gets; a handler that answers 0
   /// gets it again after all others. With replace, earlier ones of the same target and number are dropped, for number 0
-  /// all of the target.
-  void postChore(FXObject* target, unsigned message, std::unique_ptr<choreParam> data, bool replace = false);
-  void postChore(FXObject* target, unsigned message, std::intptr_t word = 0, bool replace = false);
+  /// all of the target. False when the program is ending and nobody runs it any more.
+  bool postChore(FXObject* target, unsigned message, std::unique_ptr<choreParam> data, bool replace = false);
+  bool postChore(FXObject* target, unsigned message, std::intptr_t word = 0, bool replace = false);
   void removeChores(FXObject* target, unsigned message,
                     const std::function<bool(const choreParam*)>& predicate = nullptr);
   /// Runs a function on the GUI thread and waits for its result. An error that it throws is shown there, and the result
@@ -153,6 +157,9 @@ class FXQuorvexApp : public FXApp {
   int showHelp(const HelpRequest& request) override;
 
   // Network folders that refuse access
+  /// From create() to destroy() they ask through this application.
+  virtual void attachGlobal();
+  virtual void detachGlobal();
   /// Hears what the user has entered for a share.
   class CredentialsListener {
    public:
@@ -171,7 +178,7 @@ class FXQuorvexApp : public FXApp {
   bool getSystemDefaultColor(int id, std::uint32_t& color) const override;
   bool getSystemDefaultFont(int id, FXFontDesc& font) const override;
 
-  long onRunCall(FXObject*, FXSelector, void*);
+  long runCall(FXObject*, FXSelector, void*);
   long onShowWait(FXObject*, FXSelector, void*);
   long onLeaveWait(FXObject*, FXSelector, void*);
 
@@ -184,6 +191,8 @@ class FXQuorvexApp : public FXApp {
   void destroyWindow(FXWindow* window) override;
   void removeTarget(FXObject* target) override;
   std::unique_ptr<FXRegistry> createRegistry() override;
+  /// Another window may show the same picture: all of them stay as long as the application.
+  void freeImageStub(FXImage*) override {}
 
   // The window over a wait; the second for as long as the program has no other
   virtual std::unique_ptr<FXQProgressDialog> createWaitDialog();
@@ -209,13 +218,10 @@ class FXQuorvexApp : public FXApp {
   struct Wait;
 
   void execute(const std::function<void()>& function, bool forEngine = false);
-  void queue(ChoreEntry entry, bool replace);
+  bool queue(ChoreEntry entry, bool replace);
   void dropChores(const std::function<bool(const ChoreEntry&)>& which);
   void showWait();
   void hideProgressWindows();
-  /// Between the two, network folders ask through this application.
-  void attachGlobal();
-  void detachGlobal();
 
   const std::thread::id guiThread_ = std::this_thread::get_id();
   const std::string instanceName_;

@@ -25,7 +25,7 @@ struct FXQuorvexApp::Call : choreParam {
   }
 };
 
-void FXQuorvexApp::queue(ChoreEntry entry, bool replace) {
+bool FXQuorvexApp::queue(ChoreEntry entry, bool replace) {
   if (replace) {
     dropChores([&](const ChoreEntry& old) {
       return old.target == entry.target && (entry.message == 0 || old.message == entry.message);
@@ -33,17 +33,18 @@ void FXQuorvexApp::queue(ChoreEntry entry, bool replace) {
   }
   expect(entry.target);
   const std::lock_guard lock(choreLock_);  // to the end: once the chore is there the program may go
-  if (closed_) return;
+  if (closed_) return false;
   chores_.push_back(std::move(entry));
   wakeEventLoop();
+  return true;
 }
 
-void FXQuorvexApp::postChore(FXObject* target, unsigned message, std::unique_ptr<choreParam> data, bool replace) {
-  queue({target, message, std::move(data), 0}, replace);
+bool FXQuorvexApp::postChore(FXObject* target, unsigned message, std::unique_ptr<choreParam> data, bool replace) {
+  return queue({target, message, std::move(data), 0}, replace);
 }
 
-void FXQuorvexApp::postChore(FXObject* target, unsigned message, std::intptr_t word, bool replace) {
-  queue({target, message, nullptr, word}, replace);
+bool FXQuorvexApp::postChore(FXObject* target, unsigned message, std::intptr_t word, bool replace) {
+  return queue({target, message, nullptr, word}, replace);
 }
 
 void FXQuorvexApp::dropChores(const std::function<bool(const ChoreEntry&)>& which) {
@@ -85,7 +86,7 @@ void FXQuorvexApp::postCall(std::function<void()> function) {
   queue({this, ID_RUN_CALL, std::move(call), 0}, false);
 }
 
-long FXQuorvexApp::onRunCall(FXObject*, FXSelector, void* data) {
+long FXQuorvexApp::runCall(FXObject*, FXSelector, void* data) {
   auto& call = *static_cast<Call*>(static_cast<choreParam*>(data));
   if (call.outcome) call.outcome->ran = true;
   const struct Turn {
@@ -165,11 +166,7 @@ int FXQuorvexApp::runWhileEventsStub(FXWindow* window) {
 }
 
 int FXQuorvexApp::waitForHandle(int handle, unsigned milliseconds) {
-  struct Cursor {
-    FXQuorvexApp& app;
-    explicit Cursor(FXQuorvexApp& owner) : app(owner) { app.beginWaitCursor(); }
-    ~Cursor() { app.endWaitCursor(); }
-  } cursor{*this};
+  const FXWaitCursor cursor(this);
   std::atomic<bool> done = false;
   std::jthread waiter([&, handle, milliseconds] {
     pollfd what{handle, POLLIN, 0};

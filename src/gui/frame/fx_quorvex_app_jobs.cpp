@@ -125,7 +125,8 @@ static void show(FXQProgressBase& window, const WaitUpdate& update) {
   }
   if (update.flags & WaitUpdate::hasIcon) window.setIcon(update.icon);
   if (update.flags & WaitUpdate::hasAnimation) {
-    window.setAnimation(update.animation, update.frameCount, update.interval);
+    window.setAnimation(update.animation, update.flags & WaitUpdate::hasFrameCount ? update.frameCount : 0,
+                        update.flags & WaitUpdate::hasInterval ? update.interval : 0);
   }
 }
 
@@ -133,9 +134,10 @@ bool FXQuorvexApp::updateModalWait(const WaitUpdate& update) {
   executeChore([&] {
     if (!waitWindow_) return;
     show(*waitWindow_, update);
+    if (update.flags & WaitUpdate::waitWindowOnly) return;
     for (FXQProgressBase* window : progressWindows_) {
       show(*window, update);
-      if (!window->isEnabled() || window->isShown()) continue;
+      if (!window->isEnabled() || window->isShown() || update.flags & WaitUpdate::showsNothing) continue;
       window->create();
       window->show();
     }

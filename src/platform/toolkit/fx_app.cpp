@@ -299,6 +299,12 @@ std::unique_ptr<FXIcon> FXApp::loadIconStub(std::string_view name, std::uint32_t
   return FXIcon::load(name, options);
 }
 
+void FXApp::freeImageStub(FXImage* image) {
+  const auto isIt = [image](const auto& kept) { return kept.second.get() == image; };
+  std::erase_if(state_->images, isIt);
+  std::erase_if(state_->icons, isIt);
+}
+
 FXStockColor FXApp::getStockColor(int index) const { return FXStockColor::follow(index); }
 FXFont* FXApp::getStockFont(int index) const { return state_->stock->getFont(index); }
 void FXApp::registerSystemAtom(int kind, int id, std::string_view name) {

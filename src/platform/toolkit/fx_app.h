@@ -113,6 +113,8 @@ class FXApp : public FXObject {
   FXImage* loadImage(std::string_view name, std::uint32_t options = 0);
   FXIcon* loadIcon(std::string_view name, std::uint32_t options = 0);
   FXIcon* loadIconByName(std::string_view name, std::uint32_t options = 0) { return loadIcon(name, options); }
+  /// For one that nobody shows any more.
+  void freeImage(FXImage* image) { freeImageStub(image); }
 
   /// The settings.
   FXRegistry& reg();
@@ -130,6 +132,7 @@ class FXApp : public FXObject {
   // Each picture is loaded once; null when there is none. A program may bring its own
   virtual std::unique_ptr<FXImage> loadImageStub(std::string_view name, std::uint32_t options);
   virtual std::unique_ptr<FXIcon> loadIconStub(std::string_view name, std::uint32_t options);
+  virtual void freeImageStub(FXImage* image);
   /// One chore at a time; whether there was one.
   virtual bool dispatchChores();
   virtual int runWhileEventsStub(FXWindow* window);
@@ -173,4 +176,16 @@ class FXApp : public FXObject {
   void scheduleLayout();
   void layoutShells();
   std::unique_ptr<State> state_;
+};
+
+/// The wait cursor, for as long as this lives.
+class FXWaitCursor {
+ public:
+  explicit FXWaitCursor(FXApp* app) : app_(app) { app_->beginWaitCursor(); }
+  ~FXWaitCursor() { app_->endWaitCursor(); }
+  FXWaitCursor(const FXWaitCursor&) = delete;
+  FXWaitCursor& operator=(const FXWaitCursor&) = delete;
+
+ private:
+  FXApp* const app_;
 };

@@ -102,6 +102,7 @@ enum FXWindowFlag : std::uint32_t {
   FLAG_FOCUSED = 0x1000,
   FLAG_PRESSED = 0x2000,
   FLAG_TRANSPARENT = 0x800000,
+  FLAG_TOOLBAR = 0x20000000,  // a toolbar, or what belongs to one
   FLAG_CREATED = 0x40000000
 };
 
