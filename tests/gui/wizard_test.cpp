@@ -179,10 +179,11 @@ TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
   bar->setLabel(u"Copied");
   bar->setHelpText(u"What is on the new disk");
   auto* second = first->setNext(std::make_unique<FXQWizardVerticalItem>());
-  second->addSubitem(std::make_unique<FXQWizardRadio>(7, u"Seven", u""));
+  second->addSubitem(std::make_unique<FXQWizardRadio>(7, u"Seven", u"All of them"))->setHelpText(u"Seven");
   FXQWizardBaseItem* group = first.get();
   FXQWizardDialog::HistoryEntry page(6, 0, std::move(first));
   page.helpId = 99;
+  page.helpTexts[10000 + 7 * 256 + 1] = u"Seven of the second group";
   wizard.addPage(std::move(page));
   wizard.setCurrentPage(6);
   pump();
@@ -195,6 +196,8 @@ TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
   EXPECT_EQ(wizard.getHelpText(bar->getControl()), u"What is on the new disk");
   FXQWizardBaseSubitem* radio = second->findSubitem(7);
   ASSERT_NE(radio, nullptr);
+  EXPECT_EQ(radio->getText(), u"All of them");
+  EXPECT_EQ(wizard.getHelpText(radio->getControl()), u"Seven of the second group");
   EXPECT_GT(radio->getControl()->getParent()->getY(), bar->getControl()->getParent()->getY())
       << "below the other group";
   second->disable();

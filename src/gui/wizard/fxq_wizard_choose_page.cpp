@@ -1,5 +1,7 @@
 #include "gui/wizard/fxq_wizard_choose_page.h"
 
+#include <algorithm>
+
 #include "gui/wizard/fxq_wizard_dialog.h"
 
 constexpr FXMapEntry choosePageMap[] = {
@@ -20,30 +22,40 @@ bool FXQWizardChoosePage::init(const Creation& creation) {
   FXComposite* parent = top;
   for (FXQWizardBaseItem* item = first_; item; item = item->getNext()) {
     if (item->getPlace() == FXQWizardBaseItem::outside) parent = top;
-    build(*item, item, parent, *creation.parent);
+    build(*item, item, groups_, parent, *creation.parent);
     if (item->getPlace() == FXQWizardBaseItem::holdsNext) parent = item->getFrame();
   }
   return true;
 }
 
-void FXQWizardChoosePage::build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, FXComposite* parent,
-                                FXPagePacker& page) {
-  const auto selector = firstSelector + static_cast<unsigned>(parts_.size());
+unsigned FXQWizardChoosePage::chooseSelector(std::uint32_t id, unsigned place) const {
+  const std::uint64_t own = firstSelector + std::uint64_t{id} * 256 + place;
+  if (own <= lastSelector && !findPart(static_cast<unsigned>(own))) return static_cast<unsigned>(own);
+  unsigned free = lastSelector;
+  while (findPart(free)) --free;
+  return free;
+}
+
+void FXQWizardChoosePage::build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, unsigned place,
+                                FXComposite* parent, FXPagePacker& page) {
+  const unsigned selector = chooseSelector(item.getId(), place);
   item.createControl(item.createLabel(parent), this, selector);
-  parts_.push_back({group, &item});
+  parts_.push_back({group, &item, selector});
   if (FXWindow* control = item.getControl()) {
     if (item.isInitial()) page.setInitialWindow(control);
     if (!item.getHelpText().empty()) appendHelpAssoc(selector, control, item.getHelpText());
   }
   auto* const inner = dynamic_cast<FXQWizardBaseItem*>(&item);
   if (!inner) return;
-  for (FXQWizardBaseSubitem* part : inner->parts()) build(*part, inner, inner->getFrame(), page);
+  const unsigned own = groups_++;
+  for (FXQWizardBaseSubitem* part : inner->parts()) build(*part, inner, own, inner->getFrame(), page);
   inner->adjustFrame(inner->getFrame());
 }
 
 void FXQWizardChoosePage::onDestroyContents() {
   for (const Part& part : parts_) part.item->release();
   parts_.clear();
+  groups_ = 0;
 }
 
 bool FXQWizardChoosePage::onNext() {
@@ -65,9 +77,9 @@ void FXQWizardChoosePage::onDeactivate() {
   for (const Part& part : parts_) part.item->onDeactivate();
 }
 
-const FXQWizardChoosePage::Part* FXQWizardChoosePage::findPart(FXSelector selector) const {
-  const std::size_t index = fxSelectorId(selector) - firstSelector;
-  return index < parts_.size() ? &parts_[index] : nullptr;
+const FXQWizardChoosePage::Part* FXQWizardChoosePage::findPart(unsigned selector) const {
+  const auto found = std::ranges::find(parts_, selector, &Part::selector);
+  return found == parts_.end() ? nullptr : &*found;
 }
 
 long FXQWizardChoosePage::onRefresh(FXObject*, FXSelector, void*) {
@@ -78,7 +90,7 @@ long FXQWizardChoosePage::onRefresh(FXObject*, FXSelector, void*) {
 // The wizard hears first that something was touched, then what follows from it: another value, or a command of a
 // control that has none.
 long FXQWizardChoosePage::onControl(FXObject* sender, FXSelector selector, void* data) {
-  const Part* found = findPart(selector);
+  const Part* found = findPart(fxSelectorId(selector));
   if (!found) return 0;
   const Part part = *found;  // whoever hears of it may leave the page
   notify(SEL_CHANGED, sender, part.group);
@@ -90,19 +102,20 @@ long FXQWizardChoosePage::onControl(FXObject* sender, FXSelector selector, void*
 }
 
 long FXQWizardChoosePage::onControlSelected(FXObject* sender, FXSelector selector, void* data) {
-  const Part* found = findPart(selector);
+  const Part* found = findPart(fxSelectorId(selector));
   if (!found) return 1;
   const Part part = *found;
-  const bool isSelected = fxSelectorType(selector) == SEL_SELECTED;
+  const unsigned type = fxSelectorType(selector);
   notify(SEL_CHANGED, sender, part.group);
   const bool changes =
-      isSelected ? part.group->onControlSelected(*part.item) : part.group->onControlDeselected(*part.item);
-  if (changes || !part.item->getData()) notify(SEL_COMMAND, sender, data);
+      type == SEL_SELECTED ? part.group->onControlSelected(*part.item) : part.group->onControlDeselected(*part.item);
+  if (changes) notify(type, sender, data);
+  if (!part.item->getData()) notify(SEL_COMMAND, sender, data);
   if (changes) updateControls();
   return 1;
 }
 
 long FXQWizardChoosePage::onControlUpdate(FXObject* sender, FXSelector selector, void*) {
-  const Part* part = findPart(selector);
+  const Part* part = findPart(fxSelectorId(selector));
   return part ? notify(SEL_UPDATE, sender, part->item) : 1;
 }

@@ -21,17 +21,23 @@ class FXQWizardChoosePage : public FXQWizardPage {
   long onControlUpdate(FXObject*, FXSelector, void*);
 
  private:
-  static constexpr unsigned firstSelector = 10000;
+  static constexpr unsigned firstSelector = 10000, lastSelector = 40000;
 
   /// A control, with the group that it belongs to.
   struct Part {
     FXQWizardBaseItem* group;
     FXQWizardBaseSubitem* item;
+    unsigned selector;
   };
-  void build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, FXComposite* parent, FXPagePacker& page);
-  const Part* findPart(FXSelector selector) const;
+  void build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, unsigned place, FXComposite* parent,
+             FXPagePacker& page);
+  /// Follows from the control's identifier and the place of its group on the page, so that whoever describes a page can
+  /// name its controls. Those without an identifier take what is free.
+  unsigned chooseSelector(std::uint32_t id, unsigned place) const;
+  const Part* findPart(unsigned selector) const;
   void updateControls();
 
   FXQWizardBaseItem* first_ = nullptr;
-  std::vector<Part> parts_;  // all, by selector
+  std::vector<Part> parts_;
+  unsigned groups_ = 0;
 };

@@ -16,6 +16,7 @@ namespace {
 
 constexpr std::uint32_t wizardOptions = WIZARD_HELP | WIZARD_BACK | WIZARD_NEXT | WIZARD_CANCEL | WIZARD_NO_SEPARATOR;
 constexpr int smallestWidth = 500, smallestHeight = 400, usualWidth = 780, usualHeight = 540;
+constexpr int smallestColumns = 36, smallestLines = 32;  // in letters: large ones need a larger window
 
 /// It takes the room that the header and the buttons leave, however long its page is.
 class PageView : public FXScrollWindow {
@@ -97,7 +98,9 @@ FXQWizardDialog::FXQWizardDialog(FXWindow* owner, Common::WStringView title, FXI
 }
 
 void FXQWizardDialog::build(FXIcon* logo, std::uint32_t options, const FXRectangle& place) {
-  if (place.w == 0) resize(usualWidth, usualHeight);
+  const int letter = getApp()->getStockFont(FXFONT_NORMAL)->getTextWidth(u"M");
+  resize(std::max(place.w ? place.w : usualWidth, smallestColumns * letter),
+         std::max(place.h ? place.h : usualHeight, smallestLines * letter));
   auto* all = new FXVerticalFrame(this, LAYOUT_FILL, 0, 0);
   makeHeader(all, logo);
   if (!(options & WIZARD_NO_SEPARATOR)) new FXHorizontalSeparator(all, LAYOUT_FILL_X, {}, 0);
@@ -241,6 +244,7 @@ void FXQWizardDialog::buildPage(HistoryEntry& page) {
   page.view = view;
   page.packer = new FXPagePacker(view, LAYOUT_FILL, 4, 4);
   page.page = createPage(page);
+  page.packer->setTarget(page.page.get());
 }
 
 std::unique_ptr<FXQWizardPage> FXQWizardDialog::createPage(HistoryEntry& page) {
@@ -437,16 +441,17 @@ long FXQWizardDialog::onCmdNext(FXObject*, FXSelector, void*) {
     wizard = wizard->parent_;
     target = wizard->goNext();
   }
-  if (target != END) return 1;
+  if (target != END) return target == STAY ? -1 : 1;
   wizard->setCurrentPage(END);
   wizard->onFinished();
   wizard->close(outermost().getOwner() == outermost().getRoot() ? 0 : 1);
-  return 1;
+  return END;
 }
 
 long FXQWizardDialog::onCmdBack(FXObject*, FXSelector, void*) {
   FXQWizardDialog* wizard = &innermost();
-  if (!wizard->hasHistory() || !agrees(FXQWizardPage::ID_PAGE_BACK)) return 1;
+  if (!wizard->hasHistory()) return 0;
+  if (!agrees(FXQWizardPage::ID_PAGE_BACK)) return 1;
   while (wizard && !wizard->goBack()) wizard = wizard->parent_;
   return 1;
 }

@@ -92,7 +92,7 @@ class FXQWizardDialog : public FXDialogBox {
   int addPage(HistoryEntry page);
   void setCurrentPage(int id);
   int getCurrentPage() const { return current_; }
-  bool isNested() const { return parent_; }
+  virtual bool isNested() const { return parent_; }
 
   FXQWizardButton* getNextButton() const { return next_; }
   FXQWizardButton* getBackButton() const { return back_; }
@@ -129,7 +129,9 @@ class FXQWizardDialog : public FXDialogBox {
   int getMinimalWidth() override;
   int getMinimalHeight(int width = 0) override;
 
+  /// Answers END when the wizard has ended, and -1 when it stays where it is.
   long onCmdNext(FXObject*, FXSelector, void*);
+  /// Answers 0 when there is nothing to go back to.
   long onCmdBack(FXObject*, FXSelector, void*);
   long onCmdCancel(FXObject*, FXSelector, void*);
   long onCmdHelp(FXObject*, FXSelector, void*);

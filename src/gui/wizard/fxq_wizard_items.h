@@ -42,6 +42,8 @@ class FXQWizardBaseSubitem {
   virtual void disable();
   /// Whether the page may be left.
   virtual bool validate() { return true; }
+  /// What is said of it beside its name, such as the description of a choice.
+  virtual Common::WString getText() const { return {}; }
   /// Gets the focus when the page opens.
   virtual bool isInitial() const { return isInitial_; }
   void setInitial(bool initial = true) { isInitial_ = initial; }
@@ -206,6 +208,7 @@ class FXQWizardRadio : public FXQWizardChoose {
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
   bool updateData() override;
   void updateControl() override;
+  Common::WString getText() const override { return description_; }
   bool isInitial() const override { return FXQWizardChoose::isInitial() || (data_ && *data_ == getId()); }
 
  private:

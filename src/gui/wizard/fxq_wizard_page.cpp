@@ -1,6 +1,7 @@
 #include "gui/wizard/fxq_wizard_page.h"
 
 #include "platform/toolkit/fx_shell.h"
+#include "platform/toolkit/fx_wstring.h"
 
 using Page = FXQWizardPage;
 
@@ -18,6 +19,11 @@ constexpr FXMapEntry pageMap[] = {
 };
 FXIMPLEMENT(FXPagePacker, FXPacker, {})
 FXIMPLEMENT(FXQWizardPage, FXId, pageMap)
+
+Common::WString FXPagePacker::getText() const {
+  const auto* page = dynamic_cast<const FXQWizardPage*>(getTarget());
+  return page ? FXWString::format(u"%d", page->getId()) : FXWString();
+}
 
 bool FXQWizardPage::init(const Creation& creation) {
   creation_ = creation;

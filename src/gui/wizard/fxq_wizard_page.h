@@ -10,13 +10,16 @@
 class FXQWizardBaseItem;
 class FXQWizardDialog;
 
-/// The window of one page.
+/// The window of one page, which is its target. Its text is the page's number; users don't hear it.
 class FXPagePacker : public FXPacker {
   FXDECLARE(FXPagePacker)
 
  public:
   using FXPacker::FXPacker;
   FXPagePacker() = default;
+
+  Common::WString getText() const override;
+  Common::WString accessibleName() const override { return {}; }
 
   /// What gets the focus when the page opens.
   void setInitialWindow(FXWindow* window) { initial_ = window; }
