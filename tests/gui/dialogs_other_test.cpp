@@ -81,14 +81,16 @@ TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {
   folder.put("applications/viewer.desktop",
              "[Desktop Entry]\nName=Photo Viewer\nExec=/usr/bin/gui_tests %U\nIcon=none\n[Desktop Action x]\nName=x\n");
   qputenv("XDG_DATA_DIRS", folder.path().c_str());
-  std::vector<ProcessEntry> programs(2);
+  std::vector<ProcessEntry> programs(3);
   programs[0].processId = static_cast<std::uint32_t>(getpid());
-  programs[1].processId = 0xFFFFFFFF;
+  programs[1].processId = 0xFFFFFFFE;
   programs[1].userData = 7;
+  programs[2].processId = 0xFFFFFFFF;
   describeProcesses(programs);
   qunsetenv("XDG_DATA_DIRS");
   EXPECT_EQ(programs[0].name, u"Photo Viewer");
-  EXPECT_EQ(programs[1].name, u"4294967295");
+  EXPECT_EQ(programs[1].name, u"4294967294");
+  EXPECT_EQ(programs[2].name, u"A program that isn't known");
   EXPECT_EQ(programs[1].userData, 7u);
   EXPECT_TRUE(programs[0].icon && programs[1].icon);
   EXPECT_EQ(enableDebugPrivilege(), geteuid() == 0);

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int wrapWidth = 470, detailsHeight = 180;
+constexpr int wrapWidth = 420, detailsHeight = 180;
 
 constexpr FXMapEntry errorMap[] = {
     fxMap<&FXQErrorDialog::onCmdDetails>(SEL_COMMAND, FXQErrorDialog::ID_DETAILS),
@@ -31,8 +31,8 @@ Common::WString detailsCaption(bool isOpen) {
 
 FXIMPLEMENT(FXQErrorDialog, FXDialogBox, errorMap)
 
-FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error)
-    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::errorDialogTitle], dialogDecorations, {},
+FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error, std::uint32_t options)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::errorDialogTitle], options, {},
                   {16, 16, 16, 12}, 8) {
   Processor::String report;
   Processor::ErrorFormat::create()->format(report, error);

@@ -13,7 +13,7 @@ class FXQErrorDialog : public FXDialogBox {
   enum { ID_DETAILS = 72, ID_COPY = 73, ID_QUIT = 74 };
 
   FXQErrorDialog() = default;
-  FXQErrorDialog(FXWindow* owner, const Common::Error& error);
+  FXQErrorDialog(FXWindow* owner, const Common::Error& error, std::uint32_t options = dialogDecorations);
 
   const Common::WString& getReport() const { return report_; }
 

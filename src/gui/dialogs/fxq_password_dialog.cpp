@@ -19,8 +19,8 @@ Common::WString textOf(const FXTextField* field) { return field ? field->getText
 FXIMPLEMENT(FXQPasswordDialog, FXDialogBox, passwordMap)
 
 FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title, Common::WStringView prompt,
-                                     std::uint32_t fields)
-    : FXDialogBox(dialogOwner(owner->getApp(), owner), title, dialogDecorations, {}, {16, 16, 16, 12}, 8) {
+                                     std::uint32_t options)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), title, dialogDecorations | options, {}, {16, 16, 16, 12}, 8) {
   buttons_ = new FXQButtonRow(this);
   FXButton* ok = buttons_->addButton(catalogueTexts[Text::ok], this, ID_ACCEPT);
   ok->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);
@@ -33,16 +33,15 @@ FXQPasswordDialog::FXQPasswordDialog(FXWindow* owner, Common::WStringView title,
   auto* column = new FXVerticalFrame(row, LAYOUT_FILL, 0, 8);
   new FXLabel(column, prompt, nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
   auto* rows = new FXMatrix(column, 2, MATRIX_BY_COLUMNS | LAYOUT_FILL_X, 0, 8);
-  const auto add = [&](TextId text, TextId help, std::uint32_t options) {
+  const auto add = [&](TextId text, TextId help, std::uint32_t kind) {
     new FXLabel(rows, catalogueTexts[text], nullptr, LAYOUT_CENTER_Y | JUSTIFY_LEFT, flushLabel);
-    auto* field =
-        new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | options);
+    auto* field = new FXTextField(rows, columns, nullptr, 0, FRAME_NORMAL | LAYOUT_FILL_X | LAYOUT_FILL_COLUMN | kind);
     appendHelpAssoc(static_cast<std::uint32_t>(rows->children().size()), field, catalogueTexts[help]);
     return field;
   };
-  const bool changes = fields & asksNewPassword;
-  if (fields & asksUserName) userName_ = add(Text::userName, Text::userNameHelp, 0);
-  if (!changes || !(fields & hasNoOldPassword))
+  const bool changes = options & asksNewPassword;
+  if (options & asksUserName) userName_ = add(Text::userName, Text::userNameHelp, 0);
+  if (!changes || !(options & hasNoOldPassword))
     password_ = changes ? add(Text::oldPassword, Text::oldPasswordHelp, TEXTFIELD_PASSWD)
                         : add(Text::password, Text::passwordHelp, TEXTFIELD_PASSWD);
   if (changes) {
@@ -59,8 +58,13 @@ Common::WString FXQPasswordDialog::getNewPassword() const { return textOf(newPas
 void FXQPasswordDialog::setUserName(Common::WStringView name) {
   if (!userName_) return;
   userName_->setText(name);
-  // What is known needn't be typed.
-  if (!name.empty() && password_) setInitialWindow(password_);
+  if (name.empty()) return;
+  if (created()) {
+    userName_->setFocus();
+  } else if (password_) {
+    // What is known needn't be typed, and nobody shall type the password where it can be read.
+    setInitialWindow(password_);
+  }
 }
 
 int FXQPasswordDialog::getDefaultWidth() {

@@ -16,7 +16,8 @@ class FXQPasswordDialog : public FXDialogBox {
   };
 
   FXQPasswordDialog() = default;
-  FXQPasswordDialog(FXWindow* owner, Common::WStringView title, Common::WStringView prompt, std::uint32_t fields);
+  /// The options are the fields, and decorations beside the usual ones.
+  FXQPasswordDialog(FXWindow* owner, Common::WStringView title, Common::WStringView prompt, std::uint32_t options);
 
   Common::WString getUserName() const;
   void setUserName(Common::WStringView name);

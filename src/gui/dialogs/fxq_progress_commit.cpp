@@ -38,16 +38,18 @@ void FXQProgressCommit::takeOver() {
 }
 
 void FXQProgressCommit::showDialog() {
-  app_->executeChore([this] {
-    if (dialog_) return;
-    dialog_ = makeDialog_ ? makeDialog_() : std::make_unique<FXQProgressCommitDialog>(app_, commit_);
-    dialog_->setText(catalogueTexts[Text::preparingChanges]);
-    dialog_->open();
-  });
+  app_->executeChore([this] { openDialog(); });
 }
 
 void FXQProgressCommit::closeDialog() {
-  app_->executeChore([this] { dialog_.reset(); });
+  app_->executeChore([this] { destroyDialog(); });
+}
+
+void FXQProgressCommit::openDialog() {
+  if (dialog_) return;
+  dialog_ = makeDialog_ ? makeDialog_() : std::make_unique<FXQProgressCommitDialog>(app_, commit_);
+  dialog_->setText(catalogueTexts[Text::preparingChanges]);
+  dialog_->open();
 }
 
 void FXQProgressCommit::run(std::function<void()> work) {

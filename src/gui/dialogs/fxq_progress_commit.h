@@ -33,10 +33,13 @@ class FXQProgressCommit final : public Processor::Implement<Processor::ProgressH
   // Any thread
   void showDialog();
   void closeDialog();
-  /// GUI thread. Runs the commit's work as a job of the engine, with the dialog over it, and throws its error here.
-  void run(std::function<void()> work);
 
-  /// GUI thread; null while there is none.
+  // GUI thread
+  void openDialog();
+  void destroyDialog() { dialog_.reset(); }
+  /// Runs the commit's work as a job of the engine, with the dialog over it, and throws its error here.
+  void run(std::function<void()> work);
+  /// Null while there is none.
   FXQPendingDialog* getDialog() const { return dialog_.get(); }
 
  private:

@@ -11,6 +11,7 @@
 #include "common/escape_markup.h"
 #include "platform/toolkit/fx_desktop_windows.h"
 #include "platform/windows/layer.h"
+#include "texts/disk_questions.h"
 
 namespace {
 
@@ -65,21 +66,24 @@ QIcon findMenuIcon(const std::string& name) {
 
 bool enableDebugPrivilege() { return Windows::LayerNT::instance().enablePrivilege("SeDebugPrivilege"); }
 
-void describeProcesses(std::vector<ProcessEntry>& entries) {
+void describeProcesses(std::vector<ProcessEntry>& entries, bool withIcons) {
+  constexpr std::uint32_t unknownProcess = 0xFFFFFFFF;
   const Menu menu = readMenu();
   const std::vector<FXDesktopWindow> windows = fxDesktopWindows();
   for (ProcessEntry& entry : entries) {
     entry.name = withoutControls(Windows::LayerNT::instance().processName(entry.processId));
     if (const auto found = menu.find(Common::toUtf8(entry.name)); found != menu.end()) {
       entry.name = Common::fromUtf8(found->second.name);
-      entry.icon = makeSmallIcon(findMenuIcon(found->second.icon));
+      if (withIcons) entry.icon = makeSmallIcon(findMenuIcon(found->second.icon));
     }
     const auto window = std::ranges::find(windows, entry.processId, &FXDesktopWindow::processId);
     if (window != windows.end()) {
       entry.name = withoutControls(window->title.substr(0, longestTitle));
-      if (auto icon = makeSmallIcon(QPixmap::fromImage(window->icon))) entry.icon = std::move(icon);
+      auto icon = withIcons ? makeSmallIcon(QPixmap::fromImage(window->icon)) : nullptr;
+      if (icon) entry.icon = std::move(icon);
     }
+    if (entry.processId == unknownProcess) entry.name = catalogueTexts[Text::someProgram];
     if (entry.name.empty()) entry.name = FXWString::format(u"%u", entry.processId);
-    if (!entry.icon) entry.icon = FXIcon::load("program");
+    if (withIcons && !entry.icon) entry.icon = FXIcon::load("program");
   }
 }

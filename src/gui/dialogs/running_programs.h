@@ -18,5 +18,5 @@ struct ProcessEntry {
 bool enableDebugPrivilege();
 
 /// After the program's main window, the topmost one where it has several. Without one, from the desktop's menu if the
-/// program is in it, else from the system.
-void describeProcesses(std::vector<ProcessEntry>& entries);
+/// program is in it, else from the system. 0xFFFFFFFF stands for one that nobody knows.
+void describeProcesses(std::vector<ProcessEntry>& entries, bool withIcons = true);
