@@ -59,6 +59,8 @@ TEST_F(BrowserTest, SelectsAsItsModeSays) {
   EXPECT_THAT(in(FXQBrowser::selection), ElementsAre("/b", "/a"));
   browser.selectItem(b.get(), FXQBrowser::byClick, 0, true);
   EXPECT_THAT(in(FXQBrowser::selection), ElementsAre("/a"));
+  EXPECT_TRUE(browser.ensureSelected(b.get(), false));
+  EXPECT_THAT(in(FXQBrowser::selection), ElementsAre("/a", "/b"));
 
   browser.setMode(FXQBrowser::extends);
   EXPECT_THAT(in(FXQBrowser::selection), ElementsAre("/b"));  // the current one

@@ -57,10 +57,12 @@ class PathBrowser : public FXQBrowser {
 
  private:
   struct Children : FXQBrowserIterator {
-    bool begin() override { return place = 0, valid(); }
-    void next() override { ++place; }
-    bool valid() const override { return place < items.size(); }
-    FXQBrowserItemPtr current() const override { return items[place]; }
+    void next() override {
+      ++place;
+      FXQBrowserIterator::next();
+    }
+    bool ownValid() const override { return place < items.size(); }
+    FXQBrowserItemPtr loadCurrent() const override { return items[place]; }
 
     std::vector<FXQBrowserItemPtr> items;
     std::size_t place = 0;

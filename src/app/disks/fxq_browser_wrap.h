@@ -11,10 +11,18 @@ class FXQBrowserWrapIterator final : public FXQBrowserIterator {
   FXQBrowserWrapIterator(Processor::CountedPtr<Model> model, const FXQBrowserItem* parent)
       : model_(std::move(model)), at_(model_->createIterator(&static_cast<const Item*>(parent)->model())) {}
 
-  bool begin() override { return at_->reset(), valid(); }
-  void next() override { at_->next(); }
-  bool valid() const override { return at_->isValid(); }
-  FXQBrowserItemPtr current() const override { return Processor::makeCounted<Item>(model_, at_->current()); }
+  bool begin() override {
+    at_->reset();
+    return FXQBrowserIterator::begin();
+  }
+  void next() override {
+    at_->next();
+    FXQBrowserIterator::next();
+  }
+
+ protected:
+  bool ownValid() const override { return at_->isValid(); }
+  FXQBrowserItemPtr loadCurrent() const override { return Processor::makeCounted<Item>(model_, at_->current()); }
 
  private:
   const Processor::CountedPtr<Model> model_;

@@ -60,6 +60,10 @@ FXQBrowserItemPtr FXQBrowser::findDeepest(FXQBrowserItem* from, const FXQBrowser
   return deepest;
 }
 
+FXIcon* FXQBrowser::loadIconByName(std::string_view name, std::uint32_t options) const {
+  return FXApp::instance()->loadIconByName(name, options);
+}
+
 FXQBrowser::PreviewFactory FXQBrowser::getPreviewFactory(const FXQBrowserItem*) const {
   return FXQSimplePreview::createSimplePreview;
 }
@@ -71,7 +75,7 @@ int FXQBrowser::compareItems(const FXQBrowserItem*, Common::WStringView textOfA,
 
 bool FXQBrowser::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) {
   if (!menuTarget_ || !menuTarget_->handle(this, fxSelector(SEL_UPDATE, ID_CHECK_ITEM), item)) return false;
-  auto* command = new FXMenuCommand(menu, catalogueTexts[Text::checkItem], FXApp::instance()->loadIcon("menu_check"),
+  auto* command = new FXMenuCommand(menu, catalogueTexts[Text::checkItem], loadIconByName("menu_check"),
                                     menuTarget_.get(), ID_CHECK_ITEM);
   menuItem_ = FXQBrowserItemPtr::share(item);
   command->setData(item);
@@ -84,15 +88,17 @@ bool FXQBrowser::runMenuCommand(MenuCommand command, FXQBrowserItem* item) {
   return true;
 }
 
-void FXQBrowser::setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates) {
+FXQBrowserItem* FXQBrowser::setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates) {
   current_ = FXQBrowserItemPtr::share(item);
-  if (!notify) return;
-  tell({current_, setCount, newCurrent});
-  scheduleUpdate(updates);
+  if (notify) {
+    tell({current_, setCount, newCurrent});
+    scheduleUpdate(updates);
+  }
+  return current_.get();
 }
 
-void FXQBrowser::setCurrentIfDifferent(FXQBrowserItem* item, bool notify) {
-  if (!fxSameItem(current_.get(), item)) setCurrentItem(item, notify);
+FXQBrowserItem* FXQBrowser::setCurrentIfDifferent(FXQBrowserItem* item, bool notify) {
+  return fxSameItem(current_.get(), item) ? current_.get() : setCurrentItem(item, notify);
 }
 
 void FXQBrowser::setOpenedItem(FXQBrowserItem* item, bool notify) {
@@ -124,8 +130,9 @@ bool FXQBrowser::ensureSelected(FXQBrowserItem* item, bool notify) {
   if (!isEnabled(item)) return false;
   const auto keep = FXQBrowserItemPtr::share(item);
   setCurrentIfDifferent(item, notify);
-  if (isSelected(item)) return true;
-  clearSet(selection, notify);
+  if (!(mode_ & (toggles | extends))) {
+    removeFrom(selection, notify, [&](const FXQBrowserItem& other) { return !other.equals(item); });
+  }
   setInSet(selection, item, true, notify);
   return true;
 }
@@ -193,6 +200,8 @@ bool FXQBrowser::isInSet(Set set, const FXQBrowserItem* item) const {
 }
 
 void FXQBrowser::setInSet(Set set, FXQBrowserItem* item, bool on, bool notify) {
+  // What is known to have no children shows nowhere.
+  if (set != childless) scheduleUpdate(setsChanged);
   if (!on) return removeFrom(set, notify, [&](const FXQBrowserItem& other) { return other.equals(item); });
   const auto kept = FXQBrowserItemPtr::share(item);
   {
@@ -252,9 +261,9 @@ void FXQBrowser::tell(Change change) {
   scheduleUpdate(setsChanged);
 }
 
-void FXQBrowser::scheduleUpdate(std::uint32_t updates) {
+bool FXQBrowser::scheduleUpdate(std::uint32_t updates) {
   pendingUpdates_ |= updates;
-  FXQuorvexApp::instance()->postChore(this, ID_UPDATE_CHORE, 0, true);
+  return FXQuorvexApp::instance()->postChore(this, ID_UPDATE_CHORE, 0, true);
 }
 
 void FXQBrowser::scheduleUpdateAll(std::uint32_t updates) {

@@ -19,8 +19,8 @@ class FXMenuPane;
 class FXQPreview;
 class FXWindow;
 
-/// Knows nothing about the things behind its items: a derived browser sets the root and answers for them. It belongs to
-/// the GUI thread and lives as long as anybody refers to it.
+/// Knows nothing about the things behind its items: a derived browser sets the root and answers for them, and may
+/// change how items are chosen. It belongs to the GUI thread and lives as long as anybody refers to it.
 ///
 /// Each change goes to the target, as SEL_CHANGED with the item and the details in getLastChange(), and then to the
 /// views. Updates gather, and reach the views once after the events that are there.
@@ -101,6 +101,8 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   /// Small pictures over the icon.
   virtual unsigned getItemOverlayCount(const FXQBrowserItem*) const { return 0; }
   virtual FXIcon* getItemOverlayIcon(const FXQBrowserItem*, unsigned, unsigned) const { return nullptr; }
+  /// For those icons: one of the program's, null when there is none.
+  virtual FXIcon* loadIconByName(std::string_view name, std::uint32_t options = 0) const;
   /// Items with the same one share a pane.
   virtual PreviewFactory getPreviewFactory(const FXQBrowserItem* item) const;
   /// The order of two items whose texts are known: below 0, 0 or above.
@@ -116,40 +118,44 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   // The tree
   FXQBrowserItem* getRoot() const { return root_.get(); }
   /// Null stands for the root. The iterator stands on the first child; null when there is none.
-  std::unique_ptr<FXQBrowserIterator> getChildren(FXQBrowserItem* parent);
+  virtual std::unique_ptr<FXQBrowserIterator> getChildren(FXQBrowserItem* parent);
   /// Whose children the views show when an item without children is to be opened.
   virtual FXQBrowserItem* getParentItem(const FXQBrowserItem*) const { return getRoot(); }
   /// The last one above the item on the way down from another.
-  FXQBrowserItemPtr findDeepest(FXQBrowserItem* from, const FXQBrowserItem* item);
+  virtual FXQBrowserItemPtr findDeepest(FXQBrowserItem* from, const FXQBrowserItem* item);
+  /// What somebody keeps of an item that was only shown to him. It never changes, so it is the item itself.
+  virtual FXQBrowserItemPtr copyItem(FXQBrowserItem* item) const { return FXQBrowserItemPtr::share(item); }
 
   // The item with the focus, and the one whose children the views show. Null is none, and for the second the root.
   FXQBrowserItem* getCurrentItem() const { return current_.get(); }
   /// Stays as it is when another becomes current.
-  FXQBrowserItemPtr cloneCurrent() const { return current_; }
+  FXQBrowserItemPtr cloneCurrent() const { return copyItem(current_.get()); }
   FXQBrowserItem* getOpenedItem() const { return opened_.get(); }
-  void setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates = currentChanged);
-  void setCurrentIfDifferent(FXQBrowserItem* item, bool notify);
-  void setOpenedItem(FXQBrowserItem* item, bool notify);
+  /// These two answer the item that is current then.
+  virtual FXQBrowserItem* setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates = currentChanged);
+  FXQBrowserItem* setCurrentIfDifferent(FXQBrowserItem* item, bool notify);
+  virtual void setOpenedItem(FXQBrowserItem* item, bool notify);
   void setOpenedIfDifferent(FXQBrowserItem* item, bool notify);
 
   // What the user does. False when the item can't be chosen; nothing changes then.
   /// The state has the modifier keys of the event.
-  bool selectItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
-  bool checkItem(FXQBrowserItem* item, bool notify, CheckAction action);
+  virtual bool selectItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
+  virtual bool checkItem(FXQBrowserItem* item, bool notify, CheckAction action);
   /// The one or the other, by the set that clicks change.
-  bool clickItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
+  virtual bool clickItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify);
   Set getClickSet() const { return clickSet_; }
   void setClickSet(Set set) { clickSet_ = set; }
-  /// For the menu of an item: a selection that has it stays.
-  bool ensureSelected(FXQBrowserItem* item, bool notify);
+  /// For the menu of an item. The others stay where several can be selected.
+  virtual bool ensureSelected(FXQBrowserItem* item, bool notify);
 
   // The sets. Any thread may ask for a state, or change it without telling anybody.
-  bool isSelected(const FXQBrowserItem* item) const { return isInSet(selection, item); }
-  CheckState getCheckState(const FXQBrowserItem* item) const;
-  bool isInSet(Set set, const FXQBrowserItem* item) const;
+  virtual bool isSelected(const FXQBrowserItem* item) const { return isInSet(selection, item); }
+  virtual CheckState getCheckState(const FXQBrowserItem* item) const;
+  virtual bool isInSet(Set set, const FXQBrowserItem* item) const;
   const std::vector<FXQBrowserItemPtr>& getSet(Set set) const { return sets_[set]; }
-  void setInSet(Set set, FXQBrowserItem* item, bool on, bool notify);
-  void setItemState(Set set, FXQBrowserItem* item, bool on, bool notify) { setInSet(set, item, on, notify); }
+  /// The views are updated also when nobody is told.
+  virtual void setInSet(Set set, FXQBrowserItem* item, bool on, bool notify);
+  virtual void setItemState(Set set, FXQBrowserItem* item, bool on, bool notify) { setInSet(set, item, on, notify); }
   void clearSet(Set set, bool notify);
   void setItemEnabled(FXQBrowserItem* item, bool enabled, bool notify);
 
@@ -158,6 +164,8 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   void setMode(std::uint32_t mode);
 
   void setTarget(FXObject* target, unsigned message);
+  FXObject* getTarget() const { return target_; }
+  unsigned getMessage() const { return message_; }
   /// What the message says that is being handled.
   const Change& getLastChange() const { return lastChange_; }
   /// Takes the commands of the items' menus; see MenuCommand.
@@ -166,12 +174,12 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   bool runMenuCommand(MenuCommand command, FXQBrowserItem* item);
 
   // Updates of the views
-  /// Any thread.
-  void scheduleUpdate(std::uint32_t updates);
+  /// Any thread. False when the program is ending.
+  virtual bool scheduleUpdate(std::uint32_t updates);
   /// All browsers of the program.
   static void scheduleUpdateAll(std::uint32_t updates);
   /// At once, with all that they show.
-  void refreshViews();
+  virtual void refreshViews();
 
   long onCurrentSelected(FXObject*, FXSelector, void*);
   long onCurrentDeselected(FXObject*, FXSelector, void*);

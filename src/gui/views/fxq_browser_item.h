@@ -48,11 +48,29 @@ struct FXQIterator {
   };
 };
 
-/// Walks the children of an item.
+/// Walks the children of an item. A derived iterator knows the place: its begin() and next() move it, and then call
+/// these.
 class FXQBrowserIterator : public FXQIterator::iterator {
  public:
   /// Moves to the first child. Whether there is one.
-  virtual bool begin() = 0;
+  virtual bool begin() {
+    current_ = nullptr;
+    return valid();
+  }
+  void next() override { current_ = nullptr; }
+  bool valid() const override { return ownValid(); }
   /// The child at this place; only while valid().
-  virtual FXQBrowserItemPtr current() const = 0;
+  const FXQBrowserItemPtr& current() {
+    if (!current_) current_ = loadCurrent();
+    return current_;
+  }
+
+ protected:
+  /// Whether there is a child at the place.
+  virtual bool ownValid() const = 0;
+  /// Makes it. Each is asked for once.
+  virtual FXQBrowserItemPtr loadCurrent() const = 0;
+
+ private:
+  FXQBrowserItemPtr current_;
 };

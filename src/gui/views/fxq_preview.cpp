@@ -112,6 +112,7 @@ void FXQPreviewPanel::refresh(std::uint32_t updates) {
   constexpr std::uint32_t shows = FXQBrowser::currentRefreshed | FXQBrowser::currentChanged | FXQBrowser::itemsListed;
   if (!pane_ || (!isNew && !(updates & shows))) return;
   if (delay_ == 0 || updates & FXQBrowser::itemsListed) {
+    if (updates & FXQBrowser::currentRefreshed) pane_->setItem(nullptr);  // it may keep what it knows of the item
     pane_->setItem(item.get());
   } else {
     timer_ = getApp()->addTimeout(this, ID_DELAYED, delay_);
@@ -122,9 +123,8 @@ long FXQPreviewPanel::onDelayed(FXObject*, FXSelector, void*) {
   timer_ = 0;
   const FXQBrowserItemPtr item = browser_->cloneCurrent();
   if (!pane_ || !item) return 0;
-  getApp()->beginWaitCursor();
+  const FXWaitCursor cursor(getApp());
   pane_->setItem(item.get());
-  getApp()->endWaitCursor();
   return 0;
 }
 
