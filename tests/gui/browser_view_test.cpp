@@ -182,12 +182,25 @@ TEST_F(BrowserViewTest, FindsNeighboursInEveryDirection) {
   view->setCursor(view->findItemPosition(item("/c/3").get()));
   EXPECT_EQ(view->nextEnabledPosition(), nullptr);
   EXPECT_EQ(pathOf(view->previousEnabledPosition()->getItem()), "/c/1");
+  browser->setItemEnabled(item("/a/1").get(), false, false);
+  view->setCursor(view->findItemPosition(item("/a/2").get()));
+  EXPECT_EQ(pathOf(view->previousEnabledPosition()->getItem()), "/a/1") << "the way back ends there";
+
+  const FXQBrowserViewGroup* row = view->findGroup('c');
+  const FXQBrowserViewItem* first = row->nextEnabledChild(row);
+  EXPECT_EQ(pathOf(first->getItem()), "/c/1");
+  EXPECT_EQ(pathOf(row->nextEnabledChild(first)->getItem()), "/c/3");
+  EXPECT_EQ(pathOf(row->previousEnabledChild(nullptr)->getItem()), "/c/3");
+  EXPECT_EQ(row->previousEnabledChild(first), nullptr);
 }
 
-TEST_F(BrowserViewTest, TerminalsHaveAnOrder) {
-  const FXQTerminal one, other;
+TEST_F(BrowserViewTest, TerminalsHaveAPlaceAndAnOrder) {
+  FXQTerminal one, other;
   EXPECT_NE(one.lessThan(other), one.greaterThan(other));
   EXPECT_FALSE(one.lessThan(one) || one.greaterThan(one));
+  one.position({10, 10, 5, 5});
+  EXPECT_TRUE(one.contains(14, 14));
+  EXPECT_FALSE(one.contains(15, 14));
 }
 
 TEST_F(BrowserViewTest, ScrollsToTheCursor) {
@@ -214,5 +227,5 @@ TEST_F(BrowserViewTest, OneThatOnlyShowsCantBeChanged) {
   click(0, 0);
   click(0, 1, Qt::RightButton);
   EXPECT_THAT(selected(), IsEmpty());
-  EXPECT_TRUE(view->isItemEnabled(*view->getItems().front()));
+  EXPECT_TRUE(view->isEnabled(*view->getItems().front()));
 }

@@ -241,6 +241,22 @@ TEST_F(IconListTest, TheHelpOfAnItemUnderThePointerGoesWithIt) {
   shelf().scheduleUpdate(FXQBrowser::itemsListed | FXQBrowser::itemsGone);
   pump();
   EXPECT_EQ(help(), "");
+
+  const FXRectangle last = list->findItemPosition(shelf().item(2).get())->getPlaceInWindow();
+  TestMouse::move(*list, last.x + last.w / 2, last.y + last.h / 2);
+  pump();
+  EXPECT_EQ(help(), "leek");
+  shelf().notifyViews(SEL_DELETED, shelf().item(2).get());
+  EXPECT_EQ(list->getHotItem(), nullptr);
+}
+
+TEST_F(IconListTest, ItsMenuMayListTheStylesItself) {
+  makeList();
+  FXMenuPane menu(list);
+  list->fillItemMenu(&menu, nullptr, 0);
+  const auto* first = dynamic_cast<const FXMenuCommand*>(menu.getFirst());
+  ASSERT_NE(first, nullptr);
+  EXPECT_EQ(first->getText(), catalogueTexts[Text::viewDetails]);
 }
 
 TEST_F(IconListTest, EverythingInItHasAName) {

@@ -48,10 +48,12 @@ class Shelf : public FXQBrowser {
   };
   struct Things : FXQBrowserIterator {
     explicit Things(const Shelf& shelf) : shelf(shelf) {}
-    bool begin() override { return place = 0, valid(); }
-    void next() override { ++place; }
-    bool valid() const override { return place < shelf.things.size(); }
-    FXQBrowserItemPtr current() const override { return shelf.item(place); }
+    void next() override {
+      ++place;
+      FXQBrowserIterator::next();
+    }
+    bool ownValid() const override { return place < shelf.things.size(); }
+    FXQBrowserItemPtr loadCurrent() const override { return shelf.item(place); }
     const Shelf& shelf;
     std::size_t place = 0;
   };
@@ -76,6 +78,8 @@ class ShelfList : public FXQIconList {
     setListOptions(listOptions);
     for (const int style : {DETAILS, LIST, ICONS, THUMBNAILS, TILES, CATEGORY}) addViewStyle(style);
   }
+
+  using FXQIconList::fillItemMenu;
 
   bool getColumnInfo(FXQColumnInfo& info) const override {
     using enum FXQColumnInfo::Flag;

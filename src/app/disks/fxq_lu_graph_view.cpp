@@ -111,7 +111,7 @@ bool FXQLuGraphView::canFocus() const {
 long FXQLuGraphView::onMotion(FXObject* sender, FXSelector selector, void* data) {
   const auto& event = *static_cast<const FXEvent*>(data);
   const FXQBrowserViewItem* item = findItemAt(event.x, event.y);
-  setDefaultCursor(item && !isDisplayOnly() && isItemEnabled(*item) ? CURSOR_HAND : CURSOR_ARROW);
+  setDefaultCursor(item && !isDisplayOnly() && isEnabled(*item) ? CURSOR_HAND : CURSOR_ARROW);
   return FXQBrowserView::onMotion(sender, selector, data);
 }
 

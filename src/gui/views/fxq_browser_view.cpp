@@ -4,6 +4,22 @@
 
 #include "platform/toolkit/fx_menu.h"
 
+namespace {
+
+/// The first one behind a child; behind null, of all.
+template <class Iterator>
+FXQBrowserViewItem* findEnabledChild(Iterator child, Iterator end, const FXQTerminal* behind) {
+  for (bool isBehind = !behind; child != end; ++child) {
+    auto& item = static_cast<FXQBrowserViewItem&>(**child);
+    const auto* view = static_cast<const FXQBrowserView*>(item.getView());
+    if (isBehind && view && view->isEnabled(item)) return &item;
+    isBehind = isBehind || &item == behind;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
 constexpr FXMapEntry browserViewMap[] = {
     fxMap<&FXQBrowserView::onFocusIn>(SEL_FOCUSIN, 0),
     fxMap<&FXQBrowserView::onFocusOut>(SEL_FOCUSOUT, 0),
@@ -30,6 +46,18 @@ constexpr FXMapEntry browserViewMap[] = {
 FXIMPLEMENT(FXQBrowserViewItem, FXQTerminal, {})
 FXIMPLEMENT(FXQBrowserViewGroup, FXQContainer, {})
 FXIMPLEMENT(FXQBrowserView, FXQContainerWindow, browserViewMap)
+
+// Groups
+
+FXQBrowserViewItem* FXQBrowserViewGroup::nextEnabledChild(const FXQTerminal* after) const {
+  return findEnabledChild(children().begin(), children().end(), after == this ? nullptr : after);
+}
+
+FXQBrowserViewItem* FXQBrowserViewGroup::previousEnabledChild(const FXQTerminal* before) const {
+  return before == this ? nullptr : findEnabledChild(children().rbegin(), children().rend(), before);
+}
+
+// The view
 
 FXQBrowserView::FXQBrowserView(FXComposite* parent, Processor::CountedPtr<FXQBrowser> browser, std::uint32_t options)
     : FXQContainerWindow(parent, options), browser_(std::move(browser)) {}
@@ -89,20 +117,21 @@ void FXQBrowserView::clearItems() {
 }
 
 void FXQBrowserView::rebuild() {
+  const FXWaitCursor cursor(getApp());
   const FXQBrowserItemPtr before = FXQBrowserItemPtr::share(currentItem());
   clearItems();
-  populate(displayedParent_.get());
+  populate(displayedParent_.get(), isRecursive());
   itemsInserted();
   if (isSortingEnabled()) sortAll();
   current_ = findItemPosition(before ? before.get() : browser_->getCurrentItem());
-  if (!current_) current_ = nextEnabledPosition();
+  if (!current_) current_ = firstChoice();
   showCurrent_ = current_ && !before;
   if (created()) root().create();
   recalc();
   update();
 }
 
-void FXQBrowserView::populate(FXQBrowserItem* parent) {
+void FXQBrowserView::populate(FXQBrowserItem* parent, bool recursive) {
   bool isEmpty = true;
   for (const auto child = browser_->getChildren(parent); child && child->valid(); child->next()) {
     const FXQBrowserItemPtr item = child->current();
@@ -110,7 +139,7 @@ void FXQBrowserView::populate(FXQBrowserItem* parent) {
       insertItem(item);
       isEmpty = false;
     }
-    if (isRecursive() && item->hasChildren() && browser_->isVisible(item.get())) populate(item.get());
+    if (recursive && item->hasChildren() && browser_->isVisible(item.get())) populate(item.get(), true);
   }
   if (isEmpty) populateEmpty(parent);
 }
@@ -134,7 +163,7 @@ FXQBrowserViewItem* FXQBrowserView::insertItem(FXQBrowserItemPtr item) {
     group = dynamic_cast<FXQBrowserViewGroup*>(findTerminal(parent.get()));
   }
   if (!group) {
-    const std::uint32_t key = getGroupKey(*item);
+    const std::uint32_t key = usesSingleGroup() && !groupsByParent() ? onlyGroup : getGroupKey(*item);
     group = findGroup(key);
     if (!group || (groupsByParent() && group->getItem())) {
       group = root().addChild(createGroup(key, *item));
@@ -307,13 +336,24 @@ FXQBrowserView::ItemPosition FXQBrowserView::findEnabled(int step) const {
   const bool isHeading = current_ && found == items.end();
   const int from = found != items.end() ? static_cast<int>(found - items.begin()) : step > 0 && !isHeading ? -1 : count;
   for (int i = from + step; i >= 0 && i < count; i += step) {
-    if (isItemEnabled(*items[i])) return items[i];
+    if (isEnabled(*items[i])) return items[i];
   }
   return nullptr;
 }
 
+FXQBrowserView::ItemPosition FXQBrowserView::firstChoice() const {
+  const ItemPosition enabled = findEnabled(1);
+  return enabled ? enabled : beginPosition();
+}
+
+FXQBrowserView::ItemPosition FXQBrowserView::previousEnabledPosition() const {
+  if (!current_) return previousPosition(nullptr);
+  const ItemPosition enabled = findEnabled(-1);
+  return enabled ? enabled : beginPosition();
+}
+
 FXQBrowserView::ItemPosition FXQBrowserView::navigateFromCurrent(Direction direction) const {
-  return current_ ? navigateFrom(current_, direction) : nextEnabledPosition();
+  return current_ ? navigateFrom(current_, direction) : beginPosition();
 }
 
 FXQBrowserView::ItemPosition FXQBrowserView::navigateFrom(const FXQTerminal* start, Direction direction) const {
@@ -322,7 +362,7 @@ FXQBrowserView::ItemPosition FXQBrowserView::navigateFrom(const FXQTerminal* sta
   FXQTerminal::NavigationState state{start->getNavigationRect({0, 0, place.w, place.h}, direction)};
   ItemPosition nearest = nullptr;
   for (const ItemPosition item : getItems()) {
-    const bool isCandidate = item != start && item->shown() && isItemEnabled(*item);
+    const bool isCandidate = item != start && item->shown() && isEnabled(*item);
     if (isCandidate && item->evaluateNavigationCandidate(state, direction)) nearest = item;
   }
   return nearest;
@@ -437,23 +477,28 @@ long FXQBrowserView::onRightBtnRelease(FXObject*, FXSelector, void* data) {
   if (!self || !isEnabled() || isDisplayOnly()) return 0;
   const auto& event = *static_cast<const FXEvent*>(data);
   if (const auto item = FXQBrowserItemPtr::share(getItemOf(findTerminalAt(event.x, event.y)))) {
-    const bool isChosen = browser_->ensureSelected(item.get(), true);
-    if (!self) return 1;
-    if (isChosen && getOptions() & BROWSERVIEW_OPENS_ITEMS && item->hasChildren()) {
-      browser_->setOpenedIfDifferent(item.get(), true);
+    const auto browser = browser_;
+    if (isItemEnabled(item.get())) {
+      if (!browser->isSelected(item.get())) browser->clearSet(FXQBrowser::selection, true);
+      browser->ensureSelected(item.get(), true);
+      if (!self) return 1;
+      if (getOptions() & BROWSERVIEW_OPENS_ITEMS && item->hasChildren()) {
+        browser->setOpenedIfDifferent(item.get(), true);
+      }
     }
+    if (!self) return 1;
     setCursorItem(item.get());
   }
   return handle(this, fxSelector(SEL_COMMAND, ID_QUERY_MENU), data);
 }
 
-bool FXQBrowserView::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) {
+bool FXQBrowserView::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item, std::uint32_t) {
   return item && browser_->fillItemMenu(menu, item);
 }
 
 FXMenuPane* FXQBrowserView::createItemMenu(FXQBrowserItem* item) {
   menu_ = std::make_unique<FXMenuPane>(this);
-  if (!fillItemMenu(menu_.get(), item)) menu_ = nullptr;
+  if (!fillItemMenu(menu_.get(), item, MENU_USUAL)) menu_ = nullptr;
   return menu_.get();
 }
 
@@ -496,7 +541,7 @@ long FXQBrowserView::onQueryHelp(FXObject* sender, FXSelector, void* data) {
 }
 
 long FXQBrowserView::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
-  if (!current_) current_ = nextEnabledPosition();
+  if (!current_) current_ = firstChoice();
   if (current_) current_->update();
   const long answer = FXQContainerWindow::onFocusIn(sender, selector, data);
   if (current_) accessibleFocus(indexOf(current_));

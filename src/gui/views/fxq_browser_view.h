@@ -38,6 +38,11 @@ class FXQBrowserViewGroup : public FXQContainer {
   FXQBrowserItem* getItem() const { return item_.get(); }
   virtual void itemChanged() {}
 
+  // The nearest of its items that can be chosen, behind or before a child; null when there is none. Without a child
+  // they begin at the ends, and behind the group itself comes its first item.
+  FXQBrowserViewItem* nextEnabledChild(const FXQTerminal* after) const;
+  FXQBrowserViewItem* previousEnabledChild(const FXQTerminal* before) const;
+
  private:
   const std::uint32_t key_ = 0;
   const FXQBrowserItemPtr item_ = nullptr;
@@ -72,12 +77,19 @@ class FXQBrowserView : public FXQContainerWindow {
   bool isDisplayOnly() const { return getOptions() & BROWSERVIEW_DISPLAY_ONLY; }
   // How an item is shown: as the browser says, unless a derived view knows better
   virtual bool isItemEnabled(const FXQBrowserItem* item) const { return isDisplayOnly() || browser_->isEnabled(item); }
-  bool isItemEnabled(const FXQBrowserViewItem& item) const { return isItemEnabled(item.getItem()); }
   virtual bool isItemSelected(const FXQBrowserItem* item) const { return browser_->isSelected(item); }
   virtual FXQBrowser::CheckState getItemCheckState(const FXQBrowserItem* item) const {
     return browser_->getCheckState(item);
   }
   virtual bool isItemCheckable(const FXQBrowserItem* item) const { return browser_->isCheckable(item); }
+  // The same of an item as it is shown
+  using FXQContainerWindow::isEnabled;
+  bool isEnabled(const FXQBrowserViewItem& shown) const { return isItemEnabled(shown.getItem()); }
+  bool isSelected(const FXQBrowserViewItem& shown) const { return isItemSelected(shown.getItem()); }
+  FXQBrowser::CheckState getCheckState(const FXQBrowserViewItem& shown) const {
+    return getItemCheckState(shown.getItem());
+  }
+  bool isCheckable(const FXQBrowserViewItem& shown) const { return isItemCheckable(shown.getItem()); }
   /// The keys go here, and are at this one.
   virtual bool isFocused(const FXQTerminal& terminal) const;
   bool isItemFocused(const FXQBrowserItem* item) const;
@@ -94,6 +106,11 @@ class FXQBrowserView : public FXQContainerWindow {
   FXQBrowserViewGroup* findGroup(std::uint32_t key) const;
   static FXQBrowserItem* getItemOf(const FXQTerminal* terminal);
   bool isEmpty() const { return getItems().empty(); }
+  /// Null is the root.
+  virtual FXQBrowserItem* getDisplayedParent() const;
+  /// To the group that it belongs to, which is made when it isn't there.
+  FXQBrowserViewItem* insertItem(FXQBrowserItemPtr item);
+  FXQBrowserViewItem* addItemToGroup(FXQBrowserViewGroup& group, FXQBrowserItemPtr item);
 
   // The current terminal
   FXQTerminal* getCurrent() const { return current_; }
@@ -104,17 +121,18 @@ class FXQBrowserView : public FXQContainerWindow {
   virtual void setCursor(FXQTerminal* terminal);
   void setCursorItem(const FXQBrowserItem* item) { setCursor(findTerminal(item)); }
   /// What a click or a key does to an item, or to the one that heads a group.
-  void chooseTerminal(FXQTerminal& terminal, unsigned reason, std::uint32_t state);
-  void chooseItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state);
+  virtual void chooseTerminal(FXQTerminal& terminal, unsigned reason, std::uint32_t state);
+  virtual void chooseItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state);
 
   // The way from item to item
   ItemPosition beginPosition() const { return isEmpty() ? nullptr : getItems().front(); }
   ItemPosition nextPosition(ItemPosition from) const;
   /// The first one stays where it is; from the end it goes to the last.
   ItemPosition previousPosition(ItemPosition from) const;
-  /// After or before the current one, that can be chosen. Null when there is none.
-  ItemPosition nextEnabledPosition() const { return findEnabled(1); }
-  ItemPosition previousEnabledPosition() const { return findEnabled(-1); }
+  // After or before the current one, that can be chosen. Without a current one they begin at the ends. The way back
+  // ends at the first one, also when it can't be chosen.
+  ItemPosition nextEnabledPosition() const { return current_ ? findEnabled(1) : beginPosition(); }
+  ItemPosition previousEnabledPosition() const;
   /// The nearest one in a direction that can be chosen. It lies wholly beyond the start, but not beside its way.
   ItemPosition navigateFrom(const FXQTerminal* from, Direction direction) const;
   ItemPosition navigateFromCurrent(Direction direction) const;
@@ -178,6 +196,8 @@ class FXQBrowserView : public FXQContainerWindow {
   virtual bool isRecursive() const { return false; }
   /// Whether items with children become the headings of groups.
   virtual bool groupsByParent() const { return false; }
+  /// Whether all items go to one group, whatever their keys are.
+  virtual bool usesSingleGroup() const { return false; }
   virtual bool acceptsItem(const FXQBrowserItem& item) const;
   virtual std::uint32_t getGroupKey(const FXQBrowserItem&) const { return onlyGroup; }
   /// Made when its first item comes.
@@ -199,21 +219,24 @@ class FXQBrowserView : public FXQContainerWindow {
   /// Items were added, and aren't sorted yet.
   virtual void itemsInserted() {}
 
-  FXQBrowserViewItem* insertItem(FXQBrowserItemPtr item);
-  FXQBrowserViewItem* addItemToGroup(FXQBrowserViewGroup& group, FXQBrowserItemPtr item);
   virtual void clearItems();
+  /// Lists the children of an item, and with recursive all that lies below them.
+  virtual void populate(FXQBrowserItem* parent, bool recursive);
   /// Whether the children of another item are to be shown now.
   virtual bool setDisplayedParent(FXQBrowserItem* item);
   /// What the view shows already, or will be told to list anyway.
   void setDisplayedParentQuiet(FXQBrowserItem* item) { displayedParent_ = FXQBrowserItemPtr::share(item); }
-  FXQBrowserItem* getDisplayedParent() const;
 
   /// What the cursor can stand on and screen readers find: the items, and the headings that a derived view shows.
   const std::vector<FXQTerminal*>& getStops() const;
   virtual bool isHeadingShown(const FXQBrowserViewGroup&) const { return false; }
 
+  enum MenuFlag : std::uint32_t {
+    MENU_NESTED = 0x2,  // what there are several of lies in menus of its own
+    MENU_USUAL = 0x3
+  };
   /// Also for no item. Whether there is anything in the menu.
-  virtual bool fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item);
+  virtual bool fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item, std::uint32_t flags);
   /// It stays the view's, until it makes the next. Null when there is nothing in it.
   virtual FXMenuPane* createItemMenu(FXQBrowserItem* item);
   virtual Common::WString getItemTip(const FXQBrowserViewItem& item) const {
@@ -231,10 +254,11 @@ class FXQBrowserView : public FXQContainerWindow {
  private:
   void listStops() const;
   void rebuild();
-  void populate(FXQBrowserItem* parent);
   void sortAll();
   void followCurrentItem();
   ItemPosition findEnabled(int step) const;
+  /// Where the cursor begins.
+  ItemPosition firstChoice() const;
   int indexOf(const FXQTerminal* stop) const;
 
   Processor::CountedPtr<FXQBrowser> browser_;

@@ -38,7 +38,7 @@ FXQChooseDetailsDialog::FXQChooseDetailsDialog(FXWindow* owner, FXQHeader* heade
   FXButton* ok = buttons->addButton(catalogueTexts[Text::ok], this, ID_ACCEPT);
   ok->setOptions(FRAME_RAISED | FRAME_THICK | BUTTON_DEFAULT);  // the list has the keys at first
   FXButton* cancel = buttons->addButton(catalogueTexts[Text::cancel], this, ID_CANCEL);
-  if (getApp()->hasHelp()) buttons->addButton(catalogueTexts[Text::help], this, ID_HELP);
+  FXButton* more = getApp()->hasHelp() ? buttons->addButton(catalogueTexts[Text::help], this, ID_HELP) : nullptr;
 
   new FXLabel(this, catalogueTexts[Text::columnsToShow], nullptr, JUSTIFY_LEFT | LAYOUT_FILL_X, flushLabel);
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, 8);
@@ -69,6 +69,7 @@ FXQChooseDetailsDialog::FXQChooseDetailsDialog(FXWindow* owner, FXQHeader* heade
   setInitialWindow(columns_);
   std::uint32_t help = 0;
   for (FXWindow* button : {ok, cancel}) appendHelpAssoc(help++, button, catalogueTexts[Text::columnsButtonHelp]);
+  if (more) appendHelpAssoc(help, more, catalogueTexts[Text::columnsMoreHelp]);
   appendHelpAssoc(5, columns_, catalogueTexts[Text::columnsListHelp]);
   appendHelpAssoc(6, up, catalogueTexts[Text::columnsButtonHelp]);
   appendHelpAssoc(7, down, catalogueTexts[Text::columnsButtonHelp]);

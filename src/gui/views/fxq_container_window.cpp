@@ -40,6 +40,15 @@ int FXQContainerWindow::getContentHeight() { return root_.getHeightForWidth(getC
 
 void FXQContainerWindow::layout() {
   FXScrollArea::layout();
+  layoutRoot();
+}
+
+void FXQContainerWindow::layoutRoot() {
+  const struct Pass {
+    bool& runs;
+    explicit Pass(bool& flag) : runs(flag) { runs = true; }
+    ~Pass() { runs = false; }
+  } pass(isLayingOut_);
   root_.position({0, 0, getContentWidth(), std::max(getContentHeight(), getViewportHeight()) - getTopMargin()});
   update();
 }

@@ -32,6 +32,10 @@ class FXQContainerWindow : public FXScrollArea {
   int getDefaultHeight(int width = 0) override { return root_.getHeightForWidth(width); }
   void layout() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
+  /// The terminals are being placed, and the whole window will be painted again.
+  bool isLayingOut() const { return isLayingOut_; }
+  /// Whether there is more behind the terminals than the window's colour.
+  virtual bool hasCustomBackground() const { return false; }
   /// What lies behind the terminals. It doesn't scroll.
   virtual void drawBackground(FXDC& dc, const FXRectangle& area);
 
@@ -40,6 +44,8 @@ class FXQContainerWindow : public FXScrollArea {
  protected:
   FXQContainer& root() { return root_; }
   const FXQContainer& root() const { return root_; }
+  /// Places the terminals, and leaves the scroll bars as they are.
+  void layoutRoot();
 
  private:
   struct Root : FXQContainer {
@@ -53,4 +59,5 @@ class FXQContainerWindow : public FXScrollArea {
   };
 
   Root root_{this};
+  bool isLayingOut_ = false;
 };

@@ -323,6 +323,7 @@ FXQExplorerToolbarPanel* FXQExplorerButton::panel() const {
 }
 
 void FXQExplorerButton::setOptionsEx(std::uint32_t options) {
+  setFlag(FLAG_TOOLBAR, !(options & NO_TOOLBAR));
   if (options & ALWAYS_TEXT) {
     options &= ~std::uint32_t{WRAPS_TEXT};
     setOptions(getOptions() | JUSTIFY_LEFT | ICON_BEFORE_TEXT);

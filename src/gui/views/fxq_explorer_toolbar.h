@@ -77,7 +77,9 @@ class FXQExplorerToolbar : public FXToolbar {
   FXQExplorerToolbar() = default;
   explicit FXQExplorerToolbar(FXQExplorerToolbarPanel* panel, std::uint32_t options = 0, FXPadding padding = 2,
                               FXSpacing spacing = 2)
-      : FXToolbar(panel, options, padding, spacing) {}
+      : FXToolbar(panel, options, padding, spacing) {
+    setFlag(FLAG_TOOLBAR);
+  }
 
   /// Its entry in the panel's menu.
   void setName(Common::WStringView name) { name_ = name; }
@@ -111,7 +113,8 @@ class FXQExplorerButton : public FXButton {
  public:
   /// Extended options.
   enum : std::uint32_t {
-    WRAPS_TEXT = 0x2,  // rather than growing wide
+    WRAPS_TEXT = 0x2,   // rather than growing wide
+    NO_TOOLBAR = 0x20,  // without FLAG_TOOLBAR
     ALWAYS_TEXT = 0x40,
     OWN_PADDING = 0x80
   };

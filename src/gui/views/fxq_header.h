@@ -20,8 +20,9 @@ struct FXQColumnInfo {
     ALWAYS_SHOWN = 0x800,
     NOT_IN_MENU = 0x1000,
     NOT_IN_SORT_MENU = 0x2000,
-    NUMBERS = 0x4000,     // sorted as numbers, not as texts
-    BY_DATA = 0x8000,     // sorted by the data of the items
+    NUMBERS = 0x4000,  // sorted as numbers, not as texts
+    BY_DATA = 0x8000,  // sorted by the data of the items
+    NAMES_ITEM = 0x10000,
     MARKED_UP = 0x20000,  // the cells hold mark-up
     LINK = 0x40000,       // a click on the text of a cell is a command of its own
     GROUPABLE = 0x80000,  // with SORTABLE: the list can be grouped by it
@@ -111,6 +112,12 @@ class FXQHeader : public FXHeader {
   long onCmdColumn(FXObject*, FXSelector, void*);
   long onUpdColumn(FXObject*, FXSelector, void*);
   long onCmdChoose(FXObject*, FXSelector, void*);
+
+ protected:
+  /// The data describes the column; the rest doesn't count.
+  std::unique_ptr<FXHeaderItem> createItem(const FXWString&, FXIcon*, int, void* info) override {
+    return createItemFromInfo(info ? *static_cast<const FXQColumnInfo*>(info) : FXQColumnInfo());
+  }
 
  private:
   FXQHeaderItem& column(int index) const { return static_cast<FXQHeaderItem&>(*getItem(index)); }

@@ -85,9 +85,11 @@ const FXFont& FXQIconGroup::captionFont() const {
   return own != styleFonts_.end() ? *own->second : font_ ? *font_ : list()->getGroupFont();
 }
 
+int FXQIconGroup::captionHeight() const { return caption_.empty() ? 0 : captionFont().getFontHeight(); }
+
 int FXQIconGroup::headerHeight() const {
   if (!hasHeading()) return 0;
-  int height = caption_.empty() ? 0 : captionFont().getFontHeight();
+  int height = captionHeight();
   if (!subText_.empty()) height += list()->getCurrentLook().fonts[0]->getFontHeight() + textGap();
   return std::max({height, icon_ ? icon_->getIconHeight() : 0, expanderSize}) + 2 * headerSide;
 }
@@ -205,12 +207,10 @@ void FXQIconGroup::layoutHeader() {
   }
   if (icon_) iconRect_ = take(icon_->getWidth(), icon_->getIconHeight());
   const FXFont& below = *list()->getCurrentLook().fonts[0];
-  const int captionHeight = caption_.empty() ? 0 : captionFont().getFontHeight();
-  const int gap = subText_.empty() ? 0 : textGap();
-  const int textHeight = captionHeight + gap + (subText_.empty() ? 0 : below.getFontHeight());
-  captionRect_ = {x, (height - textHeight) / 2, captionFont().getTextWidth(caption_), captionHeight};
-  subTextRect_ = {x, captionRect_.y + captionHeight + gap, below.getTextWidth(subText_),
-                  textHeight - captionHeight - gap};
+  const int gap = subText_.empty() ? 0 : textGap(), belowHeight = subText_.empty() ? 0 : below.getFontHeight();
+  captionRect_ = {x, (height - captionHeight() - gap - belowHeight) / 2, captionFont().getTextWidth(caption_),
+                  captionHeight()};
+  subTextRect_ = {x, captionRect_.y + captionRect_.h + gap, below.getTextWidth(subText_), belowHeight};
 }
 
 FXRectangle FXQIconGroup::expanderPlace() const {
@@ -278,10 +278,9 @@ void FXQIconGroup::setCollapsed(Collapse collapse, bool animate) {
   collapse_ = collapse;
   animation_.reset();
   const int after = isMoving ? getHeightForWidth(getPlace().w) : before;
-  if (after != before) {
-    animation_ = {milliseconds(), before, after, before};
-    list()->handle(this, fxSelector(SEL_COLLAPSED, 0), nullptr);
-  }
+  if (after != before) animation_ = {milliseconds(), before, after, before};
+  setFlag80(animation_.has_value());
+  if (isAnimating()) list()->handle(this, fxSelector(SEL_COLLAPSED, 0), nullptr);
   recalc();
   if (FXQIconList* view = list()) view->recalc();
 }
@@ -295,6 +294,7 @@ bool FXQIconGroup::animate() {
     animation_->height = animation_->from + static_cast<int>(way * elapsed / animationTime());
   } else {
     animation_.reset();
+    setFlag80(false);
     list()->handle(this, fxSelector(SEL_EXPANDED, 0), nullptr);
   }
   recalc();

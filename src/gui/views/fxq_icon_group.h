@@ -53,6 +53,7 @@ class FXQIconGroup : public FXQBrowserViewGroup {
   unsigned hitTest(FXPoint point) const;
   void setHovered(unsigned hits);
   bool hasHeading() const { return !caption_.empty() || !subText_.empty(); }
+  int captionHeight() const;
   int headerHeight() const;
   int itemWidth(int width) const;
   int maxChildWidth() const;

@@ -19,7 +19,7 @@ FXQIconList& FXQIconItem::list() const { return static_cast<FXQIconList&>(*getVi
 FXQIconGroup& FXQIconItem::group() const { return static_cast<FXQIconGroup&>(*getParent()); }
 bool FXQIconItem::usesLargeLayout() const { return list().getViewStyle() >= FXQIconList::ICONS; }
 bool FXQIconItem::showsAllLines() const {
-  return usesLargeLayout() && list().isFocused(*this) && list().isItemSelected(getItem());
+  return usesLargeLayout() && list().isFocused(*this) && list().isSelected(*this);
 }
 
 // The cells
@@ -220,10 +220,10 @@ FXRectangle FXQIconItem::getTextRect(std::uint32_t column) {
 
 void FXQIconItem::paintCell(FXDC& dc, const Cell& cell, FXColor color) {
   const FXQIconList& view = list();
-  const bool isEnabled = view.isItemEnabled(*this), isHot = view.getHotItem() == this;
+  const bool isEnabled = view.isEnabled(*this), isHot = view.getHotItem() == this;
   if (cell.column == FXQIconList::checkColumn) {
-    const bool canCheck = isEnabled && view.isItemCheckable(getItem());
-    view.drawCheckBox(dc, cell.iconRect, view.getItemCheckState(getItem()), canCheck, false);
+    const bool canCheck = isEnabled && view.isCheckable(*this);
+    view.drawCheckBox(dc, cell.iconRect, view.getCheckState(*this), canCheck, false);
     return;
   }
   const FXImageLook look = !isEnabled ? FXImageLook::disabled : isHot ? FXImageLook::hovered : FXImageLook::normal;
@@ -242,8 +242,8 @@ void FXQIconItem::paintCell(FXDC& dc, const Cell& cell, FXColor color) {
 void FXQIconItem::paint(FXDC& dc, const FXRectangle& area) {
   layoutCells();
   const FXQIconList& view = list();
-  const bool isSelected = view.isItemSelected(getItem()), isFocused = view.isFocused(*this);
-  const bool hasInput = view.hasInput(), isEnabled = view.isItemEnabled(*this);
+  const bool isSelected = view.isSelected(*this), isFocused = view.isFocused(*this);
+  const bool hasInput = view.hasInput(), isEnabled = view.isEnabled(*this);
   const auto color = [&](int index) { return view.getColor(index, getItem()); };
   const FXColor text = isSelected  ? color(hasInput ? FXQIconList::focusedSelectionText : FXQIconList::selectionText)
                        : isEnabled ? color(FXQIconList::textColor)

@@ -58,6 +58,8 @@ class FXQIconItem : public FXQBrowserViewItem {
     std::vector<std::array<FXIcon*, 3>> icons;
     FXRectangle iconRect, textRect;
   };
+  /// Makes it, or makes it anew when the column holds another kind of text now.
+  Cell& getCell(std::uint32_t column);
   virtual void layoutCell(Cell& cell, const FXRectangle& place);
   virtual void paintCell(FXDC& dc, const Cell& cell, FXColor textColor);
 
@@ -68,8 +70,6 @@ class FXQIconItem : public FXQBrowserViewItem {
  private:
   const Cell* findCell(std::uint32_t column) const;
   Cell* findCell(std::uint32_t column) { return const_cast<Cell*>(std::as_const(*this).findCell(column)); }
-  /// Makes it, or makes it anew when the column holds another kind of text now.
-  Cell& getCell(std::uint32_t column);
   FXIcon* styleIcon(const Cell& cell) const;
   /// What a cell needs beside its text.
   int roomAround(const Cell& cell) const;

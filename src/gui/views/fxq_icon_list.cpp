@@ -157,7 +157,7 @@ bool FXQIconList::getColumnInfo(FXQColumnInfo& info) const {
     case nameColumn:
       info.label = catalogueTexts[Text::nameColumn];
       info.name = u"NAME";
-      info.flags |= SORTABLE | STRETCHED | ALWAYS_SHOWN;
+      info.flags |= NAMES_ITEM | SORTABLE | STRETCHED | ALWAYS_SHOWN;
       break;
     case detailsColumn:
       info.label = catalogueTexts[Text::detailsColumn];
@@ -167,7 +167,8 @@ bool FXQIconList::getColumnInfo(FXQColumnInfo& info) const {
     case checkColumn:
       info.label.clear();
       info.name = u"CHECK";
-      info.flags |= SORTABLE | ALWAYS_SHOWN | NOT_IN_MENU | NOT_IN_SORT_MENU;
+      info.flags |= ICON_CENTERED | SORTABLE | ALWAYS_SHOWN | NOT_IN_MENU | NOT_IN_SORT_MENU;
+      if (!info.has(HIDDEN_BY_GROUPS)) info.flags |= HIDDEN;  // until showCheckColumn()
       break;
     default:
       break;
@@ -334,6 +335,7 @@ void FXQIconList::arrange() {
       break;
     case ICONS:
     case THUMBNAILS:
+      // In narrower ones, words such as "Unallocated" would be cut.
       cellWidth_ = std::max(smallestIconCell, 9 * font.getTextWidth(u"M"));
       cellHeight_ = std::max(smallestIconCell, (viewStyle_ == ICONS ? 32 : 48) + 2 * line + 10);
       break;
@@ -358,6 +360,11 @@ int FXQIconList::getDefaultWidth() { return isTable() ? std::max(getHeaderWidth(
 
 void FXQIconList::layout() {
   if (!header_) return;
+  if (root().isAnimating()) {
+    // The scroll bars and the header wait for the end.
+    FXWindow::layout();
+    return layoutRoot();
+  }
   if (header_->shown() != isTable()) isTable() ? header_->show() : header_->hide();
   if (isTable()) {
     autoSizeColumns();
@@ -391,7 +398,10 @@ void FXQIconList::layoutEditField() {
   const FXPoint corner = item->toWindow({place.x, place.y});
   const int line = currentLook_.fonts[0]->getFontHeight();
   const int height = std::max(place.h, line) + 2 * frame;
-  const int width = std::min(std::max(place.w, smallestIconCell) + 2 * frame, getViewportWidth() - corner.x + frame);
+  // In a row it grows with what is written.
+  const int written = isGrid() ? 0 : currentLook_.fonts[0]->getTextWidth(editField_->getText() + u"M");
+  const int width =
+      std::min(std::max({place.w, written, smallestIconCell}) + 2 * frame, getViewportWidth() - corner.x + frame);
   editField_->position(corner.x - frame, corner.y - frame, width, height);
   if (!editField_->shown()) editField_->show();
   editField_->raise();
@@ -433,7 +443,12 @@ bool FXQIconList::isFocused(const FXQTerminal& terminal) const {
   return hasInput() && !isDisplayOnly() && &terminal == getCurrent();
 }
 
-// The current item of the large styles shows its whole name, over those below it.
+// In the large styles, over the items below it.
+void FXQIconList::relayoutCurrent(FXQTerminal* before, FXQTerminal* now) {
+  relayout(before);
+  relayout(now);
+}
+
 void FXQIconList::relayout(FXQTerminal* terminal) {
   auto* item = dynamic_cast<FXQIconItem*>(terminal);
   if (!item || !isGrid() || hasFlag(FLAG_DIRTY)) return;
@@ -446,8 +461,7 @@ void FXQIconList::relayout(FXQTerminal* terminal) {
 void FXQIconList::setCursor(FXQTerminal* terminal) {
   FXQTerminal* before = getCurrent();
   FXQBrowserView::setCursor(terminal);
-  relayout(before);
-  relayout(terminal);
+  relayoutCurrent(before, terminal);
   if (terminal && isGrid() && !hasFlag(FLAG_DIRTY)) makeVisible(*terminal);
 }
 
@@ -470,7 +484,7 @@ void FXQIconList::drawCheckBox(FXDC& dc, const FXRectangle& place, FXQBrowser::C
 
 void FXQIconList::drawBackground(FXDC& dc, const FXRectangle& area) {
   FXQBrowserView::drawBackground(dc, area);
-  if (!backImage_) return;
+  if (!hasCustomBackground()) return;
   dc.drawImage(*backImage_, getViewportWidth() - backImage_->getWidth(), getViewportHeight() - backImage_->getHeight());
 }
 

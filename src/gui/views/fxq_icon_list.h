@@ -125,7 +125,8 @@ class FXQIconList : public FXQBrowserView {
   virtual void sortByColumnId(std::uint32_t id);
   /// noColumn ends the grouping.
   virtual void changeGroupColumn(std::uint32_t id);
-  bool usesSingleGroup() const;
+  /// While it is grouped by a column.
+  bool usesSingleGroup() const override { return listOptions_ & offersGrouping && getGroupColumn() != noColumn; }
   /// Shares the items of the only group out to the groups of the group column.
   void regroup();
   virtual std::unique_ptr<FXQIconGroup> createSubgroup(std::uint32_t key, FXQIconGroup* parentGroup,
@@ -150,9 +151,16 @@ class FXQIconList : public FXQBrowserView {
   int getCellWidth();
   int getCellHeight();
   virtual void arrange();
-  /// A group animates; the list goes on with it.
-  void startAnimation();
+  /// Where an item begins or ends to be the current one: only then it shows its whole name. Both may be null.
+  void relayoutCurrent(FXQTerminal* before, FXQTerminal* now);
   const FXQIconItem* getHotItem() const { return hotItem_; }
+  // Before they go
+  void clearHotItem(const FXQIconItem* item) {
+    if (hotItem_ == item) hotItem_ = nullptr;
+  }
+  void clearHotGroup(const FXQIconGroup* group) {
+    if (hotGroup_ == group) hotGroup_ = nullptr;
+  }
   /// Rows of all styles are marked as they are here.
   void drawCheckBox(FXDC& dc, const FXRectangle& place, FXQBrowser::CheckState state, bool isEnabled,
                     bool isFocused) const;
@@ -164,6 +172,7 @@ class FXQIconList : public FXQBrowserView {
   void refresh(std::uint32_t updates) override;
   void layout() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
+  bool hasCustomBackground() const override { return backImage_; }
   void drawBackground(FXDC& dc, const FXRectangle& area) override;
   int getTopMargin() const override;
   int getContentWidth() override;
@@ -246,6 +255,7 @@ class FXQIconList : public FXQBrowserView {
  protected:
   bool isRecursive() const override { return listOptions_ & showsAllLevels; }
   bool groupsByParent() const override { return listOptions_ & groupsByParents; }
+  std::uint32_t getGroupKey(const FXQBrowserItem& item) const override;
   std::unique_ptr<FXQBrowserViewGroup> createGroup(std::uint32_t key, const FXQBrowserItem& first) override;
   std::unique_ptr<FXQBrowserViewItem> createItem(FXQBrowserItemPtr item) override;
   void updateItem(FXQBrowserViewItem& item) override;
@@ -259,7 +269,7 @@ class FXQIconList : public FXQBrowserView {
   FXAccessibleItem accessibleTerminal(const FXQTerminal& terminal) const override;
   Common::WString getItemText(const FXQBrowserViewItem& item) const override;
   /// Without an item, what the user can do with the list.
-  bool fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) override;
+  bool fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item, std::uint32_t flags) override;
   virtual bool fillSortMenu(FXMenuPane* menu);
   virtual bool fillGroupMenu(FXMenuPane* menu);
   std::vector<FXQIconGroup*> iconGroups() const;
@@ -276,6 +286,9 @@ class FXQIconList : public FXQBrowserView {
   bool scrollByKey(std::uint32_t key);
   bool pressSpace(std::uint32_t state);
   void relayout(FXQTerminal* terminal);
+  /// The one with the same in the group column; null when there is none yet.
+  FXQIconGroup* findGroupLike(const FXQIconItem& item) const;
+  void startAnimation();
   void layoutHeader();
   void layoutEditField();
   void settingsChanged();

@@ -291,7 +291,7 @@ long FXQIconList::onMotion(FXObject* sender, FXSelector selector, void* data) {
 
   // A page of categories follows the pointer, and one click opens what lies below it.
   auto* item = dynamic_cast<FXQIconItem*>(terminal);
-  if (item && !isItemEnabled(*item)) item = nullptr;
+  if (item && !isEnabled(*item)) item = nullptr;
   if (item == hotItem_) return answer;
   hotItem_ = item;
   setDefaultCursor(item && !item->isOpen() ? CURSOR_HAND : CURSOR_ARROW);
@@ -360,7 +360,7 @@ long FXQIconList::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
   const bool isOther = current && !fxSameItem(getBrowser()->getCurrentItem(), current);
   if (isOther && getOptions() & ICONLIST_FOCUS_IS_CURRENT) chooseItem(current, FXQBrowser::byClick, 0);
   if (!self) return answer;
-  relayout(getCurrent());
+  relayoutCurrent(nullptr, getCurrent());
   update();
   if (isEmpty()) accessibleFocus(0);
   return answer;
@@ -368,7 +368,7 @@ long FXQIconList::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
 
 long FXQIconList::onFocusOut(FXObject* sender, FXSelector selector, void* data) {
   const long answer = FXQBrowserView::onFocusOut(sender, selector, data);
-  relayout(getCurrent());
+  relayoutCurrent(getCurrent(), nullptr);
   update();
   return answer;
 }
@@ -380,7 +380,7 @@ long FXQIconList::onFocusSelf(FXObject* sender, FXSelector selector, void* data)
 
 long FXQIconList::onItemStateChanged(FXObject* sender, FXSelector selector, void* data) {
   const long answer = FXQBrowserView::onItemStateChanged(sender, selector, data);
-  if (fxSameItem(currentItem(), static_cast<FXQBrowserItem*>(data))) relayout(getCurrent());
+  if (fxSameItem(currentItem(), static_cast<FXQBrowserItem*>(data))) relayoutCurrent(nullptr, getCurrent());
   return answer;
 }
 
@@ -410,8 +410,10 @@ long FXQIconList::onCmdToggleCollapse(FXObject*, FXSelector, void* data) {
   return FXQBrowserView::onCheckChanged(this, 0, static_cast<FXQTerminal*>(group));
 }
 
-long FXQIconList::onGroupAnimates(FXObject*, FXSelector, void*) {
-  startAnimation();
+long FXQIconList::onGroupAnimates(FXObject*, FXSelector selector, void*) {
+  const bool begins = fxSelectorType(selector) == SEL_COLLAPSED;
+  root().setFlag80(begins);
+  if (begins) startAnimation();
   return 0;
 }
 
@@ -424,7 +426,9 @@ long FXQIconList::onAnimate(FXObject*, FXSelector, void*) {
   animation_ = 0;
   bool goesOn = false;
   for (FXQIconGroup* group : iconGroups()) goesOn = group->animate() || goesOn;
+  root().setFlag80(goesOn);  // another group may go on
   if (goesOn) startAnimation();
+  recalc();
   return 1;
 }
 
@@ -438,7 +442,13 @@ FXQBrowser::CheckState FXQIconList::computeGroupCheck(const FXQIconGroup& group)
                                                                          : FXQBrowser::partlyChecked;
 }
 
-void FXQIconList::updateGroupCheck(FXQIconGroup& group) { group.setCheckState(computeGroupCheck(group)); }
+void FXQIconList::updateGroupCheck(FXQIconGroup& group) {
+  const FXQBrowser::CheckState state = computeGroupCheck(group);
+  if (state == group.getCheckState()) return;
+  if (state == FXQBrowser::partlyChecked) return group.setCheckState(state);
+  const unsigned id = state == FXQBrowser::checked ? ID_GROUP_CHECKED : ID_GROUP_UNCHECKED;
+  handle(this, fxSelector(SEL_COMMAND, id), static_cast<FXQTerminal*>(&group));
+}
 
 void FXQIconList::updateGroupItems(const FXQIconGroup& group, bool checked) {
   std::vector<FXQBrowserItemPtr> items;
@@ -469,7 +479,8 @@ long FXQIconList::onCmdCheckGroup(FXObject*, FXSelector selector, void* data) {
   if (getOptions() & ICONLIST_GROUP_CHECKS_ITEMS) {
     const FXWatch self(this);
     updateGroupItems(*group, isChecked);
-    if (self && std::ranges::count(iconGroups(), group)) updateGroupCheck(*group);
+    // Some of its items may not be the user's to check.
+    if (self && std::ranges::count(iconGroups(), group)) group->setCheckState(computeGroupCheck(*group));
   } else {
     group->setCheckState(isChecked ? FXQBrowser::checked : FXQBrowser::unchecked);
   }
@@ -502,14 +513,14 @@ bool FXQIconList::fillGroupMenu(FXMenuPane* menu) {
   return true;
 }
 
-bool FXQIconList::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) {
-  if (item) return FXQBrowserView::fillItemMenu(menu, item);
+bool FXQIconList::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item, std::uint32_t flags) {
+  if (item) return FXQBrowserView::fillItemMenu(menu, item, flags);
   if (viewStyles_.size() > 1) {
-    auto* styles = new FXMenuPane(menu);
+    auto* styles = flags & MENU_NESTED ? new FXMenuPane(menu) : menu;
     for (const int style : viewStyles_) {
       new FXMenuCommand(styles, styleLabel(style), nullptr, this, ID_FIRST_STYLE + static_cast<unsigned>(style - LIST));
     }
-    new FXMenuCascade(menu, catalogueTexts[Text::menuView], nullptr, styles);
+    if (styles != menu) new FXMenuCascade(menu, catalogueTexts[Text::menuView], nullptr, styles);
     new FXMenuSeparator(menu);
   }
   const auto addPane = [&](TextId label, const char* icon, bool (FXQIconList::*fill)(FXMenuPane*)) {
@@ -606,7 +617,7 @@ long FXQIconList::onCmdMarkAll(FXObject*, FXSelector selector, void*) {
   const bool isMarked = fxSelectorId(selector) == ID_MARK_ALL;
   std::vector<FXQBrowserItemPtr> items;
   for (const FXQBrowserViewItem* item : getItems()) {
-    if (!isMarked || isItemEnabled(*item)) items.push_back(FXQBrowserItemPtr::share(item->getItem()));
+    if (!isMarked || isEnabled(*item)) items.push_back(FXQBrowserItemPtr::share(item->getItem()));
   }
   for (const auto& item : items) browser->setItemState(browser->getClickSet(), item.get(), isMarked, true);
   return 1;
@@ -661,8 +672,8 @@ long FXQIconList::onCmdEditDone(FXObject*, FXSelector, void* data) {
   return 0;
 }
 
-long FXQIconList::onEditChanged(FXObject*, FXSelector, void*) {
-  update();
+long FXQIconList::onEditChanged(FXObject*, FXSelector selector, void*) {
+  fxSelectorType(selector) == SEL_CHANGED ? recalc() : update();
   return 1;
 }
 
@@ -684,7 +695,11 @@ long FXQIconList::onEditKey(FXObject*, FXSelector, void* data) {
 }
 
 long FXQIconList::onItemDeleted(FXObject* sender, FXSelector selector, void* data) {
-  if (editItem_ && editItem_->equals(static_cast<FXQBrowserItem*>(data))) cancelEdit();
+  auto* item = static_cast<FXQBrowserItem*>(data);
+  if (editItem_ && editItem_->equals(item)) cancelEdit();
+  const FXQTerminal* gone = findTerminal(item);
+  if (hotItem_ && (gone == hotItem_ || gone == hotItem_->getParent())) clearHotItem(hotItem_);
+  clearHotGroup(dynamic_cast<const FXQIconGroup*>(gone));
   return FXQBrowserView::onItemDeleted(sender, selector, data);
 }
 

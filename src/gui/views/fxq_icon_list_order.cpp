@@ -69,7 +69,22 @@ int FXQIconList::compareGroups(const FXQBrowserViewGroup& a, const FXQBrowserVie
 
 // Grouping
 
-bool FXQIconList::usesSingleGroup() const { return listOptions_ & offersGrouping && getGroupColumn() != noColumn; }
+FXQIconGroup* FXQIconList::findGroupLike(const FXQIconItem& item) const {
+  const auto all = iconGroups();
+  const auto found = std::ranges::find_if(all, [&](const FXQIconGroup* group) {
+    return group->getKey() != onlyGroup && !group->children().empty() &&
+           compareViewItems(item, static_cast<const FXQIconItem&>(*group->children().front()), getGroupColumn()) == 0;
+  });
+  return found == all.end() ? nullptr : *found;
+}
+
+// Without a group like it, the key of the next one.
+std::uint32_t FXQIconList::getGroupKey(const FXQBrowserItem& item) const {
+  const FXQBrowserViewItem* shown = usesSingleGroup() ? findItemPosition(&item) : nullptr;
+  if (!shown) return FXQBrowserView::getGroupKey(item);
+  const FXQIconGroup* group = findGroupLike(static_cast<const FXQIconItem&>(*shown));
+  return group ? group->getKey() : static_cast<std::uint32_t>(groups().size());
+}
 
 std::unique_ptr<FXQBrowserViewGroup> FXQIconList::createGroup(std::uint32_t key, const FXQBrowserItem& first) {
   return createSubgroup(key, nullptr, first);
@@ -143,14 +158,7 @@ void FXQIconList::regroup() {
   std::uint32_t key = 0;
   for (const auto& each : groups()) key = std::max(key, static_cast<FXQBrowserViewGroup&>(*each).getKey() % onlyGroup);
   for (auto& item : items) {
-    const auto belongsTo = [&](const auto& each) {
-      return !each->children().empty() && compare(item, each->children().front()) == 0;
-    };
-    if (!group || !belongsTo(group)) {
-      const auto all = iconGroups();
-      const auto found = std::ranges::find_if(all, belongsTo);
-      group = found == all.end() ? nullptr : *found;
-    }
+    if (!group || compare(item, group->children().front()) != 0) group = findGroupLike(itemOf(item));
     if (!group) {
       FXQIconItem& first = itemOf(item);
       auto* made = static_cast<FXQIconGroup*>(root().addChild(createGroup(++key, *first.getItem())));

@@ -277,13 +277,17 @@ void FXQListView::measure(const FXQListViewItem& item) {
   }
 }
 
-void FXQListView::updateItems() {
+void FXQListView::autoSizeColumns() {
   natural_.clear();
   for (int i = 0; i < header_->getNumItems(); ++i) {
     const FXQColumnInfo& column = header_->getColumnInfo(i);
     natural_.push_back(std::max({column.minWidth, column.width, header_->getNaturalColumnWidth(i)}));
   }
   for (int row = 0; row < list_->getNumItems(); ++row) measure(*getItem(row));
+}
+
+void FXQListView::updateItems() {
+  autoSizeColumns();
   list_->recalc();
   recalc();
   list_->update();
@@ -291,6 +295,7 @@ void FXQListView::updateItems() {
 
 // What the user has sized stays; the others take what they need, and those that stretch the rest, be it too little.
 void FXQListView::fitColumns() {
+  if (static_cast<int>(natural_.size()) != header_->getNumItems()) autoSizeColumns();
   bool isFree = false;
   std::vector<int> wanted, least;
   for (int i = 0; i < header_->getNumItems(); ++i) {

@@ -139,8 +139,12 @@ class FXQListView : public FXScrollArea {
   int findItem(const FXQListViewItemId& id) const;
   /// The first time in the order that compare() says, then from the other end.
   virtual void sortByColumn(int column);
-  /// Measures the columns anew; rows that changed are painted again.
+  /// Measures what the columns need.
+  void autoSizeColumns();
+  /// The same, and rows that changed are painted again.
   void updateItems();
+  /// Shares the width of the view out.
+  void fitColumns();
   /// For right clicks on the rows, in place of the menu of the columns. It belongs to the caller.
   void setPopup(FXMenuPane* popup) { popup_ = popup; }
 
@@ -181,7 +185,6 @@ class FXQListView : public FXScrollArea {
   int headerHeight() const;
   void measure(const FXQListViewItem& item);
   void sortItems();
-  void fitColumns();
   void place();
   void showRow(int row);
 

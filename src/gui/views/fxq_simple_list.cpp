@@ -8,9 +8,9 @@ FXQSimpleList::FXQSimpleList(FXComposite* parent, std::uint32_t options, FXObjec
   getBrowser()->setTarget(target, message);
 }
 
-void FXQSimpleList::appendColumn(const FXWString& label, std::uint32_t flags, std::optional<std::uint32_t> id) {
+void FXQSimpleList::appendColumn(const FXWString& label, std::uint32_t flags, std::uint32_t id) {
   FXQColumnInfo info;
-  info.id = id ? *id : nextColumnId_++;
+  info.id = id ? id : nextColumnId_++;
   info.label = label;
   info.flags = flags;
   appendColumnInfo(info);

@@ -23,8 +23,8 @@ class FXQSimpleList : public FXQIconList {
   FXQSimpleList() = default;
   FXQSimpleList(FXComposite* parent, std::uint32_t options, FXObject* target, unsigned message);
 
-  /// Without an identifier it gets the next one, from 0 on.
-  void appendColumn(const FXWString& label, std::uint32_t flags, std::optional<std::uint32_t> id = {});
+  /// Without an identifier, or with 0, it gets the next one, from 0 on.
+  void appendColumn(const FXWString& label, std::uint32_t flags, std::uint32_t id = 0);
   /// To the group that has no caption. The first row becomes the current one.
   FXQIconItem* addItem(const FXWString& text) { return addItem(onlyGroup, text); }
   /// Null when there is no such group.

@@ -26,10 +26,13 @@ void FXQTerminal::hide() {
   update();
 }
 
-// Nothing is painted again here: a window does that after its layout.
 void FXQTerminal::position(const FXRectangle& place) {
   const bool isResized = place.w != place_.w || place.h != place_.h;
-  place_ = place;
+  if (place != place_) {
+    update();
+    place_ = place;
+    update();
+  }
   if (std::exchange(dirty_, false) || isResized) layout();
 }
 
@@ -84,14 +87,22 @@ bool FXQTerminal::evaluateNavigationCandidate(NavigationState& state, Direction 
 }
 
 void FXQTerminal::update(const FXRectangle& area) const {
-  if (area.isEmpty()) return;
+  FXQContainerWindow* view = getView();
+  if (area.isEmpty() || !view || view->isLayingOut()) return;
   const FXPoint corner = toWindow({area.x, area.y});
-  if (FXQContainerWindow* view = getView()) view->update(corner.x, corner.y, area.w, area.h);
+  view->update(corner.x, corner.y, area.w, area.h);
+}
+
+void FXQTerminal::paint(FXDC& dc, const FXRectangle& area) {
+  dc.setForeground(fxColor(255, 0, 0));
+  dc.fillRectangle(area);
+  dc.setForeground(fxColor(0, 255, 0));
+  dc.drawRectangle(0, 0, place_.w - 1, place_.h - 1);
 }
 
 void FXQTerminal::drawBackground(FXDC& dc, const FXRectangle& area) const {
   FXQContainerWindow* view = getView();
-  if (!view) return;
+  if (!view || !view->hasCustomBackground()) return;
   const FXPoint corner = toWindow({0, 0});
   dc.moveOrigin(-corner.x, -corner.y);
   view->drawBackground(dc, area.offset(corner.x, corner.y));
@@ -208,9 +219,8 @@ void FXQContainer::paint(FXDC& dc, const FXRectangle& area) {
 
 FXQTerminal* FXQContainer::findTerminalAt(int x, int y) {
   for (const auto& child : children_) {
-    const FXRectangle& place = child->place_;
-    if (!child->shown_ || !place.contains(x, y)) continue;
-    FXQTerminal* inside = child->findTerminalAt(x - place.x, y - place.y);
+    if (!child->shown_ || !child->contains(x, y)) continue;
+    FXQTerminal* inside = child->findTerminalAt(x - child->place_.x, y - child->place_.y);
     return inside ? inside : child.get();
   }
   return nullptr;

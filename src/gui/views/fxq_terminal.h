@@ -48,6 +48,8 @@ class FXQTerminal : public FXObject {
   virtual void recalc();
   virtual void layout() {}
   const FXRectangle& getPlace() const { return place_; }
+  /// A point of its container.
+  bool contains(int x, int y) const { return place_.contains(x, y); }
   /// A point that counts from its corner, in the window, scrolled as it is; and back.
   FXPoint toWindow(FXPoint point) const;
   FXPoint fromWindow(FXPoint point) const;
@@ -55,10 +57,11 @@ class FXQTerminal : public FXObject {
 
   void update() const { update({0, 0, place_.w, place_.h}); }
   void update(const FXRectangle& area) const;
-  /// The origin is its corner, and what lies outside of the area is clipped. The background is there already.
-  virtual void paint(FXDC&, const FXRectangle& /*area*/) {}
-  /// Brings back the window's background where something was painted over it.
-  void drawBackground(FXDC& dc, const FXRectangle& area) const;
+  /// The origin is its corner, and what lies outside of the area is clipped. The background is there already. One that
+  /// no derived class paints is red in a green frame: nobody overlooks it.
+  virtual void paint(FXDC& dc, const FXRectangle& area);
+  /// Brings the window's own background back where something was painted over it.
+  virtual void drawBackground(FXDC& dc, const FXRectangle& area) const;
 
   /// The innermost one at a point that counts from its own corner; null when there is nothing in it.
   virtual FXQTerminal* findTerminalAt(int, int) { return nullptr; }
@@ -126,7 +129,10 @@ class FXQContainer : public FXQTerminal {
   void layout() override;
   /// The same for all that lies in it.
   void recalcAll();
-  void translateChildren(int dx, int dy);
+  virtual void translateChildren(int dx, int dy);
+  /// Flag 0x80: a group opens or closes step by step, this one or one in it.
+  void setFlag80(bool isAnimating) { isAnimating_ = isAnimating; }
+  bool isAnimating() const { return isAnimating_; }
   void paint(FXDC& dc, const FXRectangle& area) override;
   FXQTerminal* findTerminalAt(int x, int y) override;
 
@@ -141,4 +147,5 @@ class FXQContainer : public FXQTerminal {
   void childrenChanged();
 
   std::vector<std::unique_ptr<FXQTerminal>> children_;
+  bool isAnimating_ = false;
 };
