@@ -246,14 +246,15 @@ TEST(GptTables, ACopyInFrontOfThePartitionsIsFoundAndMadeAnew) {
     std::function<void(DiskImage&)> damage;
     std::uint64_t copyAfter = copy;
   };
-  const Case cases[] = {{"its header", [](DiskImage& disk) { wipe(disk, copy); }},
-                        {"its header is something else now", [&](DiskImage& disk) { fill(disk, copy, copy + 1); }},
-                        {"its entries", [](DiskImage& disk) { wipe(disk, copy - 32); }},
-                        {"a loader lies over it", [&](DiskImage& disk) { fill(disk, 1000, copy + 1); }, 999},
-                        {"the first header", [](DiskImage& disk) { wipe(disk, 1); }},
-                        {"all in front of it", [](DiskImage& disk) {
-                           for (std::uint64_t sector = 0; sector < 34; ++sector) wipe(disk, sector);
-                         }}};
+  const Case cases[] = {
+      {"its header", [](DiskImage& disk) { wipe(disk, copy); }},
+      {"its header is something else now", [&](DiskImage& disk) { fill(disk, copy, copy + 1); }, 2014},
+      {"its entries", [](DiskImage& disk) { wipe(disk, copy - 32); }},
+      {"a loader lies over it", [&](DiskImage& disk) { fill(disk, 1000, copy + 1); }, 999},
+      {"the first header", [](DiskImage& disk) { wipe(disk, 1); }},
+      {"all in front of it", [](DiskImage& disk) {
+         for (std::uint64_t sector = 0; sector < 34; ++sector) wipe(disk, sector);
+       }}};
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);
     DiskImage disk(size);

@@ -37,7 +37,8 @@ struct LayoutState {
   bool mayBeGpt = true;  // not without a table, when somebody's bytes lie where a GPT would
   TableOrigin origin = TableOrigin::disk;
   bool isHeld = false;      // the system uses the disk as a whole, so none of it is free
-  bool isStrayGpt = false;  // planned for what is left of one that sector 0 doesn't name
+  bool isStrayGpt = false;  // planned for a copy that may be older than what the disk holds
+  bool namesGpt = false;    // it had none, but sector 0 says that it was a GPT
 };
 
 struct DiskLayout {

@@ -153,7 +153,8 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
 }
 
 std::uint32_t getStyleToBe(const stddisk& disk, unsigned layout) {
-  return isGptRefuted(disk, layout) && !isTooLargeForMbr(disk) ? std::uint32_t{layoutMbr} : disk.getLayoutStyle(layout);
+  const bool staysGpt = isTooLargeForMbr(disk) || disk.getLayout(layout).state.namesGpt;
+  return isGptRefuted(disk, layout) && !staysGpt ? std::uint32_t{layoutMbr} : disk.getLayoutStyle(layout);
 }
 
 // What is written over.

@@ -205,7 +205,8 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   }
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
-  layout.state.isStrayGpt = layout.gpt() && !wasGpt;
+  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && gpt->mayBeOld()));
+  layout.state.namesGpt = wasGpt;
   return layout;
 }
 
@@ -240,7 +241,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (namesGpt) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
-    if (gpt && isDynamic(*gpt)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
+    if (gpt && !gpt->mayBeOld() && isDynamic(*gpt)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);

@@ -220,7 +220,7 @@ Error GptTableHolder::takeOverTable(const holder& source, const TableIdentity& i
     Common::Guid::createRandom(entry.unique);
     gpt->setEntry(slot, entry);
   }
-  gpt->moveBackupToEnd(to);
+  gpt->moveTo(to);
   const Error error = gpt->writeOver(to);
   return error.ok() ? disk->getMbrTableHolder(0)->takeOverTable(source, identity) : error;
 }

@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 #include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/format/remains.h"
 #include "fdisk/kept_write.h"
 #include "fdisk/table_errors.h"
 
@@ -118,6 +120,9 @@ bool Gpt::isClear(std::uint64_t first, std::uint64_t count) const {
   return true;
 }
 
+/// Some programs copy the first header to the disk's end with the place of its entries.
+bool Gpt::sharesEntries() const { return current_ == backup && copies_[backup].array == primaryPlace + 1; }
+
 bool Gpt::isSound(const SimpleDisk& disk) const {
   const std::uint64_t entrySize = header_.entrySize.value();
   if (slots() == 0 || slots() > maxEntries || entrySize < sizeof(GptEntry) || !std::has_single_bit(entrySize) ||
@@ -133,7 +138,7 @@ bool Gpt::isSound(const SimpleDisk& disk) const {
     return first >= begin && first <= disk.lastSector() && count <= disk.lastSector() + 1 - first;
   };
   const bool overItself = own.header >= own.array && own.header - own.array < sectors;
-  return isInside(own.header, 1) && isInside(own.array, sectors) && !overItself &&
+  return isInside(own.header, 1) && (sharesEntries() || isInside(own.array, sectors)) && !overItself &&
          (current_ == backup || firstUsable() > primaryPlace);
 }
 
@@ -172,6 +177,20 @@ std::vector<std::uint64_t> Gpt::findHeadersInFront(SimpleDisk& disk) {
   return places;
 }
 
+/// Right in front of the partitions that the first copy's entries name.
+std::vector<std::uint64_t> Gpt::findPlacesBetween(SimpleDisk& disk) {
+  const std::uint64_t sectors = sectorsFor(smallestArrayBytes, disk);
+  std::vector<std::uint64_t> places;
+  AlignedBuffer buffer(sectors * disk.sectorSize());
+  if (disk.io(IoOp::Read, primaryPlace + 1, buffer.data(), sectors).failed()) return places;
+  for (std::size_t offset = 0; offset < smallestArrayBytes; offset += sizeof(GptEntry)) {
+    GptEntry entry;
+    std::memcpy(&entry, buffer.data() + offset, sizeof entry);
+    if (!entry.isFree() && entry.first.value() != 0) places.push_back(entry.first.value() - 1);
+  }
+  return places;
+}
+
 std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   const std::optional<Gpt> damaged = readHeader(disk, primaryPlace);
   MbrSector mbr;
@@ -185,17 +204,42 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
     places.push_back(std::uint64_t{entry.start.value()} + entry.count.value() - 1);
     mayBeGpt = true;
   }
-  const auto findFirst = [&](const std::vector<std::uint64_t>& among) {
-    std::optional<Gpt> gpt;
-    for (auto place = among.begin(); !gpt && place != among.end(); ++place) gpt = readCopy(disk, *place);
-    return gpt;
-  };
-  std::optional<Gpt> found = findFirst(places);
-  if (found || !mayBeGpt) return found;
-  // Other programs' tables leave one in front as it is: it may be older than what is left of the primary copy.
-  found = findFirst(findHeadersInFront(disk));
-  const bool isOld = found && damaged && found->header_.arrayCrc.value() != damaged->header_.arrayCrc.value();
-  return isOld ? std::nullopt : found;
+  for (const std::uint64_t place : places) {
+    if (std::optional<Gpt> gpt = readCopy(disk, place)) return gpt;
+  }
+  return mayBeGpt ? readBackupElsewhere(disk, damaged) : std::nullopt;
+}
+
+/// Where cutToDisk() may have put it. Other programs' tables leave one there as it is.
+std::optional<Gpt> Gpt::readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged) {
+  std::vector<std::uint64_t> places = findHeadersInFront(disk);
+  if (!damaged) std::ranges::copy(findPlacesBetween(disk), std::back_inserter(places));
+  std::optional<Gpt> undated;
+  for (const std::uint64_t place : places) {
+    std::optional<Gpt> gpt = readCopy(disk, place);
+    if (!gpt) continue;
+    gpt->placeOtherCopy(disk);
+    const Age age = gpt->compareWithPrimary(disk, damaged);
+    if (age == Age::current) return gpt;
+    if (age == Age::unknown && !undated) undated = std::move(gpt);
+  }
+  if (undated) undated->mayBeOld_ = true;
+  return undated;
+}
+
+/// How old this copy is, by what is left of the first one.
+Gpt::Age Gpt::compareWithPrimary(SimpleDisk& disk, const std::optional<Gpt>& damaged) const {
+  if (damaged) return damaged->header_.arrayCrc.value() == header_.arrayCrc.value() ? Age::current : Age::older;
+  AlignedBuffer buffer(disk.sectorSize());
+  if (holds(disk, copies_[primary].array, array_, buffer)) return Age::current;
+  for (std::size_t done = 0, size = 0; done < array_.size(); done += size) {
+    size = std::min<std::size_t>(disk.sectorSize(), array_.size() - done);
+    const std::span<const std::byte> found(buffer.data() + done, size);
+    const bool isSame = std::ranges::equal(found, std::span(array_).subspan(done, size));
+    // A sector that was wiped or written over says nothing. Entries that the copy doesn't have are newer.
+    if (!isSame && !isZero(found) && areRemainsOfGpt(found)) return Age::older;
+  }
+  return Age::unknown;
 }
 
 std::optional<Gpt> Gpt::read(SimpleDisk& disk) {
@@ -205,16 +249,34 @@ std::optional<Gpt> Gpt::read(SimpleDisk& disk) {
   return gpt;
 }
 
+/// Whether a copy may be written where others may put something, too: only a copy has been there, or nothing. What
+/// can't be read may be anything.
+bool Gpt::mayTake(SimpleDisk& disk, const Copy& place) const {
+  const std::optional<Gpt> there = readCopy(disk, place.header);
+  if (there && there->copies_[backup].array == place.array) return true;
+  AlignedBuffer buffer(disk.sectorSize());
+  if (disk.io(IoOp::Read, place.header, buffer.data(), 1).failed()) return false;
+  GptHeader old;
+  std::memcpy(&old, buffer.data(), sizeof old);
+  const bool wasHeader = old.revision.value() == header_.revision.value() && old.headerSize.value() == sizeof old;
+  if (!wasHeader && !isZero(buffer.bytes())) return false;
+  const std::uint64_t sectors = arraySectors(disk);
+  buffer.allocate(sectors * disk.sectorSize());
+  return disk.io(IoOp::Read, place.array, buffer.data(), sectors).ok() &&
+         areRemainsOfGpt({buffer.data(), sectors * disk.sectorSize()});
+}
+
 /// The place of a backup that cutToDisk() or keepBackup() had put where partitions may lie, and whose header is lost.
-/// It is where its entries still are. In front of the partitions others will do: a loader may have been put over it.
+/// It is where its entries still are. Others will do, for a loader may have been put over it.
 Gpt::Copy Gpt::findLostBackup(SimpleDisk& disk) const {
   const std::uint64_t sectors = arraySectors(disk), begin = copies_[primary].array + sectors;
   const std::uint64_t place = header_.otherSector.value();
   if (place > disk.lastSector() || place < begin + sectors) return {};
   AlignedBuffer buffer(disk.sectorSize());
   const Copy old = {place, place - sectors};
-  if (isClear(old.array, sectors + 1) && holds(disk, old.array, array_, buffer)) return old;
-  return place < firstUsable() ? findRoomInFront(disk, firstUsable()) : Copy{};
+  const bool isThere = isClear(old.array, sectors + 1) && holds(disk, old.array, array_, buffer);
+  if (isThere && mayTake(disk, old)) return old;
+  return place <= lastUsable() ? findRoom(disk, firstUsable()) : Copy{};
 }
 
 /// Where the other copy stands, or belongs when it is lost. Its place stays 0 when there is no room for it.
@@ -226,7 +288,14 @@ void Gpt::placeOtherCopy(SimpleDisk& disk) {
                          other->firstUsable() == firstUsable() && other->lastUsable() == lastUsable();
     return matches ? other->header_.arraySector.value() : 0;
   };
+  const auto hasRoomBehind = [&](std::uint64_t place) {
+    return place > lastUsable() && place - lastUsable() > sectors;
+  };
   if (current_ == backup) {
+    if (sharesEntries()) {
+      const std::uint64_t place = copies_[backup].header;
+      copies_[backup] = hasRoomBehind(place) ? Copy{place, place - sectors} : Copy{};
+    }
     const std::uint64_t array = arrayOf(primaryPlace);
     copies_[primary] = {primaryPlace, array != 0 && array < firstUsable() ? array : primaryPlace + 1};
     // Some small computers have their boot loader behind the header, and the entries after it.
@@ -241,9 +310,11 @@ void Gpt::placeOtherCopy(SimpleDisk& disk) {
   for (const std::uint64_t place : {header_.otherSector.value(), disk.lastSector()}) {
     if (place <= primaryPlace || place > disk.lastSector()) continue;
     const std::uint64_t array = arrayOf(place);
-    const bool isThere = array > primaryPlace && isClear(place, 1) && isClear(array, sectors);
-    if (!isThere && (place <= lastUsable() || place - lastUsable() <= sectors)) continue;
-    copies_[backup] = {place, isThere ? array : place - sectors};
+    const bool isThere = array > primaryPlace + 1 && isClear(place, 1) && isClear(array, sectors);
+    if (!isThere && !hasRoomBehind(place)) continue;
+    const Copy copy = {place, isThere ? array : place - sectors};
+    if (copy.array <= lastUsable() && !mayTake(disk, copy)) continue;
+    copies_[backup] = copy;
     break;
   }
   if (copies_[backup].header == 0) copies_[backup] = findLostBackup(disk);
@@ -283,20 +354,34 @@ bool Gpt::useWholeDisk(SimpleDisk& disk) {
   return true;
 }
 
-/// The last empty sectors behind the first copy that hold another one; none without any. Some small computers have
-/// their loader there.
-Gpt::Copy Gpt::findRoomInFront(SimpleDisk& disk, std::uint64_t end) const {
+/// Empty sectors for the backup copy of a disk whose end is taken: the last ones between the first copy and the given
+/// sector, for some small computers have their loader there, or those right in front of a partition.
+Gpt::Copy Gpt::findRoom(SimpleDisk& disk, std::uint64_t end) const {
   const std::uint64_t wanted = arraySectors(disk) + 1, begin = copies_[primary].array + wanted - 1;
   AlignedBuffer buffer(disk.sectorSize());
-  const auto isEmpty = [&](std::uint64_t sector) {
-    return disk.io(IoOp::Read, sector, buffer.data(), 1).ok() &&
-           std::ranges::all_of(buffer.bytes(), [](std::byte byte) { return byte == std::byte{0}; });
+  const auto countEmpty = [&](std::uint64_t first) {
+    std::uint64_t count = 0;
+    while (count < wanted && disk.io(IoOp::Read, first + count, buffer.data(), 1).ok() && isZero(buffer.bytes())) {
+      ++count;
+    }
+    return count;
   };
   for (end = std::min(end, firstMebibyte(disk)); end >= begin + wanted;) {
-    std::uint64_t sector = end - wanted;
-    while (sector < end && isEmpty(sector)) ++sector;
-    if (sector == end) return {end - 1, end - wanted};
-    end = sector;  // no room reaches past it
+    const std::uint64_t first = end - wanted, empty = countEmpty(first);
+    if (empty == wanted) return {end - 1, first};
+    end = first + empty;  // no room reaches past it
+  }
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> taken;
+  for (std::uint32_t slot = 0; slot < slots(); ++slot) {
+    if (const GptEntry used = entry(slot); !used.isFree()) taken.emplace_back(used.first.value(), used.last.value());
+  }
+  std::ranges::sort(taken);
+  std::uint64_t free = begin;
+  for (const auto& [first, last] : taken) {
+    // In a larger gap there may be lost partitions.
+    const bool isGap = first <= disk.lastSector() && first >= free + wanted && first - free < firstMebibyte(disk);
+    if (isGap && countEmpty(first - wanted) == wanted) return {first - 1, first - wanted};
+    free = std::max(free, std::min(last, disk.lastSector()) + 1);
   }
   return {};
 }
@@ -314,7 +399,7 @@ void Gpt::cutToDisk(SimpleDisk& disk, const Copy& oldBackup) {
   const std::uint64_t first = std::min(firstTaken, firstMebibyte(disk));
   // An old backup stays where it is, unless it only marks where the disk used to end.
   const bool stays = oldBackup.header != 0 && oldBackup.header < (isEndTaken ? lastUsable() : first);
-  const Copy room = stays ? oldBackup : isEndTaken ? findRoomInFront(disk, first) : Copy{};
+  const Copy room = stays ? oldBackup : isEndTaken ? findRoom(disk, first) : Copy{};
   if (room.header != 0) {
     copies_[backup] = room;
     header_.firstUsable = first;
@@ -333,15 +418,22 @@ std::uint64_t Gpt::lastPossible(SimpleDisk& disk) const {
   if (copies_[backup].header == disk.lastSector() || last <= lastUsable()) return lastUsable();
   AlignedBuffer buffer(sectors * disk.sectorSize());
   if (disk.io(IoOp::Read, last + 1, buffer.data(), sectors).failed()) return lastUsable();
-  const auto end = buffer.bytes().first(sectors * disk.sectorSize());
-  const bool isFree = std::ranges::all_of(end, [](std::byte byte) { return byte == std::byte{0}; });
-  if (isFree || readHeader(disk, disk.lastSector())) return last;
+  if (isZero(buffer.bytes().first(sectors * disk.sectorSize())) || readHeader(disk, disk.lastSector())) return last;
   return copies_[backup].header ? disk.lastSector() : lastUsable();
 }
 
 void Gpt::moveBackupToEnd(const SimpleDisk& disk) {
   copies_[backup] = {disk.lastSector(), disk.lastSector() - arraySectors(disk)};
   header_.lastUsable = copies_[backup].array - 1;
+}
+
+void Gpt::moveTo(const SimpleDisk& disk) {
+  bool isEndTaken = false;
+  for (std::uint32_t slot = 0; slot < slots(); ++slot) {
+    const GptEntry used = entry(slot);
+    isEndTaken |= !used.isFree() && used.last.value() >= disk.lastSector() - arraySectors(disk);
+  }
+  isEndTaken ? keepBackup(disk) : moveBackupToEnd(disk);
 }
 
 bool Gpt::hasHeader(SimpleDisk& disk) {
@@ -383,18 +475,19 @@ void Gpt::setEntry(std::uint32_t slot, const GptEntry& entry) {
   std::memcpy(array_.data() + std::size_t{slot} * header_.entrySize.value(), &entry, sizeof entry);
 }
 
-Common::Error Gpt::writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector) const {
+Common::Error Gpt::writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector,
+                               std::uint32_t arrayCrc) const {
   GptHeader header = header_;
   header.ownSector = copies_[number].header;
   header.otherSector = copies_[number == primary ? backup : primary].header;
   header.arraySector = arraySector;
-  header.arrayCrc = crc(array_);
+  header.arrayCrc = arrayCrc;
   return putBytes(disk, copies_[number].header, sealHeader(header, headerRest_));
 }
 
 Common::Error Gpt::writeCopy(SimpleDisk& disk, CopyNumber number) const {
   Common::Error error = putBytes(disk, copies_[number].array, array_);
-  return error.ok() ? writeHeader(disk, number, copies_[number].array) : error;
+  return error.ok() ? writeHeader(disk, number, copies_[number].array, crc(array_)) : error;
 }
 
 Common::Error Gpt::write(SimpleDisk& disk) {
@@ -406,21 +499,25 @@ Common::Error Gpt::write(SimpleDisk& disk) {
   if (!isClear(copies_[backup].header, 1) || !isClear(copies_[backup].array, arraySectors(disk))) {
     return tableError(ErrorCode::gptNoRoomForBackup);
   }
-  // Systems read only the primary copy. While its own entries change, its header leads to those of the backup.
-  const bool usesOwnEntries = current_ == primary && header_.arraySector.value() == copies_[primary].array;
+  // Systems read only the primary copy. While its entries change, its header leads to those of the backup.
+  const std::uint64_t usedArray = header_.arraySector.value();
   AlignedBuffer buffer(disk.sectorSize());
-  if (usesOwnEntries && !holds(disk, copies_[primary].array, array_, buffer)) {
-    Common::Error error = writeCopy(disk, backup);
-    if (error.ok()) error = writeHeader(disk, primary, copies_[backup].array);
-    if (error.failed()) return error;
+  Common::Error error;
+  if (usedArray == copies_[primary].array && !holds(disk, usedArray, array_, buffer)) {
+    error = writeCopy(disk, backup);
+    if (error.ok()) error = writeHeader(disk, primary, copies_[backup].array, crc(array_));
+  } else if (current_ == backup) {
+    error = writeHeader(disk, primary, usedArray, header_.arrayCrc.value());
   }
-  if (Common::Error error = writeCopy(disk, primary); error.failed()) return error;
+  if (error.ok()) error = writeCopy(disk, primary);
+  if (error.failed()) return error;
   current_ = primary;
+  mayBeOld_ = false;
   header_.arraySector = copies_[primary].array;
-  Common::Error error = writeCopy(disk, backup);
-  // What an older table left at the disk's end would be found before a copy in front of the partitions.
-  const bool isInFront = copies_[backup].header < firstUsable();
-  if (error.ok() && isInFront && readHeader(disk, disk.lastSector())) error = eraseHeader(disk, disk.lastSector());
+  error = writeCopy(disk, backup);
+  // What an older table left at the disk's end would be found before a copy that lies elsewhere.
+  const bool isElsewhere = copies_[backup].header <= lastUsable();
+  if (error.ok() && isElsewhere && readHeader(disk, disk.lastSector())) error = eraseHeader(disk, disk.lastSector());
   return error;
 }
 

@@ -58,12 +58,16 @@ inline constexpr std::uint64_t noLetter = 1ull << 63;  // of basic data partitio
 class Gpt {
  public:
   /// The primary copy if it is good, else the backup: where the primary header says, at the disk's end, at the end that
-  /// the protective MBR states, or in front of the partitions. Nothing when no copy is good.
+  /// the protective MBR states, or in front of a partition. Nothing when no copy is good, or only one that is older
+  /// than what is left of the primary one.
   static std::optional<Gpt> read(SimpleDisk& disk);
   /// An empty table that uses the whole disk. Nothing when the disk is too small for one.
   static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
   /// Whether the primary copy is good. Systems look at no other and show no partitions without it.
   bool isPrimaryGood() const { return current_ == primary && !isCutOff_; }
+  /// It is a backup in front of a partition, and nothing is left of the primary copy that tells its age. Other programs
+  /// leave it as it is when they change the table.
+  bool mayBeOld() const { return mayBeOld_; }
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
   enum class CopyState { missing, badHeader, badEntries, good };
@@ -88,7 +92,7 @@ class Gpt {
 
   /// Makes everything between the tables usable, with the backup copy at the disk's end. False when it doesn't fit.
   /// Partitions of a larger disk are cut to this one. Where one of them reaches to the disk's end, the backup copy goes
-  /// in front of all partitions if there is empty room: the cut one still holds files.
+  /// in front of all partitions or of one, if there is empty room: the cut one still holds files.
   bool useWholeDisk(SimpleDisk& disk);
 
   /// The last sector for partitions. Tables that came with an image or from a smaller disk have the backup copy farther
@@ -98,6 +102,10 @@ class Gpt {
   /// Makes the disk's end usable for a partition that lies there already. The backup copy stays between the partitions,
   /// where other programs find it, too.
   void keepBackup(const SimpleDisk& disk) { header_.lastUsable = disk.lastSector(); }
+
+  /// Makes it the table of another disk, which gets the same partitions. The backup copy goes to the disk's end unless
+  /// one of them reaches there.
+  void moveTo(const SimpleDisk& disk);
 
   /// Writes both copies. A table whose primary copy was good shows the old partitions or the new ones at any moment.
   [[nodiscard]] Common::Error write(SimpleDisk& disk);
@@ -116,15 +124,22 @@ class Gpt {
   static std::optional<Gpt> readHeader(SimpleDisk& disk, std::uint64_t place);
   static std::optional<Gpt> readCopy(SimpleDisk& disk, std::uint64_t place);
   static std::vector<std::uint64_t> findHeadersInFront(SimpleDisk& disk);
+  static std::vector<std::uint64_t> findPlacesBetween(SimpleDisk& disk);
   static std::optional<Gpt> readBackup(SimpleDisk& disk);
+  static std::optional<Gpt> readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged);
+  enum class Age { current, older, unknown };
+  Age compareWithPrimary(SimpleDisk& disk, const std::optional<Gpt>& damaged) const;
+  bool sharesEntries() const;
   bool isSound(const SimpleDisk& disk) const;
   bool spread(const SimpleDisk& disk);
-  Copy findRoomInFront(SimpleDisk& disk, std::uint64_t end) const;
+  Copy findRoom(SimpleDisk& disk, std::uint64_t end) const;
+  bool mayTake(SimpleDisk& disk, const Copy& place) const;
   Copy findLostBackup(SimpleDisk& disk) const;
   void cutToDisk(SimpleDisk& disk, const Copy& oldBackup);
   bool isClear(std::uint64_t first, std::uint64_t count) const;
   void placeOtherCopy(SimpleDisk& disk);
-  [[nodiscard]] Common::Error writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector) const;
+  [[nodiscard]] Common::Error writeHeader(SimpleDisk& disk, CopyNumber number, std::uint64_t arraySector,
+                                          std::uint32_t arrayCrc) const;
   [[nodiscard]] Common::Error writeCopy(SimpleDisk& disk, CopyNumber number) const;
 
   GptHeader header_{};
@@ -133,6 +148,7 @@ class Gpt {
   std::array<Copy, 2> copies_;
   CopyNumber current_ = primary;  // the copy that counts
   bool isCutOff_ = false;         // it comes from a larger disk
+  bool mayBeOld_ = false;
 };
 
 }  // namespace Fdisk::Format

@@ -17,21 +17,29 @@ bool contains(const Bytes& bytes, std::string_view text) {
   return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()).find(text) != text.npos;
 }
 
-bool isZero(std::span<const std::byte> bytes) {
-  return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0}; });
+/// Code and text of others hardly pass for one.
+bool isEntry(const GptEntry& entry) {
+  constexpr std::uint64_t largestDisk = std::uint64_t{1} << 48, reservedAttributes = 0x0000FFFFFFFFFFF8;
+  const auto isEnd = [](const auto& unit) { return unit.value() == 0; };
+  return entry.first.value() != 0 && entry.first.value() <= entry.last.value() && entry.last.value() < largestDisk &&
+         (entry.attributes.value() & reservedAttributes) == 0 &&
+         std::all_of(std::ranges::find_if(entry.name, isEnd), entry.name.end(), isEnd);
 }
 
 bool isPartOfGpt(Common::ByteView piece) {
-  constexpr std::uint64_t largestDisk = std::uint64_t{1} << 48;
   const auto header = piece.at<GptHeader>(0);
   const auto entry = piece.at<GptEntry>(0);
   if (isZero(piece.bytes())) return true;
   if (!header || !entry) return false;
   if (header->revision.value() == 0x10000 && header->headerSize.value() == sizeof(GptHeader)) return true;
-  return entry->first.value() != 0 && entry->first.value() <= entry->last.value() && entry->last.value() < largestDisk;
+  return isEntry(*entry);
 }
 
 }  // namespace
+
+bool isZero(std::span<const std::byte> bytes) {
+  return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0}; });
+}
 
 bool looksLikeTable(const MbrSector& sector) { return sector.isSigned() && hasOnlyEntries(sector); }
 

@@ -8,6 +8,8 @@
 
 namespace Fdisk::Format {
 
+bool isZero(std::span<const std::byte> bytes);
+
 /// Boot records of file systems are signed like a table, but have code or text where it has the entries.
 bool looksLikeTable(const MbrSector& sector);
 bool isBootRecord(const MbrSector& sector);

@@ -63,7 +63,9 @@ void GptPartitions::traceCopies() const {
 }
 
 Common::Error GptPartitions::load() {
-  onDisk_ = table_ = areaStart_ == headerSector ? Format::Gpt::read(*disk_) : std::nullopt;
+  table_ = areaStart_ == headerSector ? Format::Gpt::read(*disk_) : std::nullopt;
+  if (table_ && table_->mayBeOld()) table_.reset();  // a change could hit partitions that it doesn't know
+  onDisk_ = table_;
   changed_ = isNew_ = false;
   if (tracesLevel(1)) traceCopies();
   return table_ ? Common::Error() : coreError(ErrorCode::gptMissing);
