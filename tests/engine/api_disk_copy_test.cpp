@@ -6,6 +6,8 @@
 #include "engine/hooks.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/notify.h"
+#include "fdisk/format/gpt.h"
+#include "fdisk/format/mbr.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -228,6 +230,31 @@ TEST_P(ApiDiskCopy, HasNoPartitionThatIsNotWholeWhereverItEnds) {
     }
   }
   EXPECT_EQ(sha(source), before);
+}
+
+TEST(ApiDiskCopyOfACutGpt, FitsADiskOfTheSameSize) {
+  constexpr std::uint64_t sectors = 50 * mebibyte;
+  DiskImage larger(60 * mebibyte), source(sectors);
+  larger.sfdisk("label: gpt\n2048,20480\n22528,90000\n");
+  for (std::uint64_t sector = 0; sector < 34; ++sector) source.setSector(sector, larger.sector(sector));
+  for (const std::uint64_t file : {sectors - 33, sectors - 1})
+    source.setSector(file, std::vector(512, std::byte{0x5A}));
+  std::optional<Fdisk::Format::Gpt> gpt = Fdisk::Format::Gpt::read(source);
+  ASSERT_TRUE(gpt && gpt->useWholeDisk(source) && gpt->write(source).ok());
+  ASSERT_TRUE(Fdisk::Format::changeMbr(source, [&](Fdisk::Format::MbrSector& sector) {
+                sector.entries[0].place(1, source.lastSector(), 0, source.geometry());
+                return Common::Error();
+              }).ok());
+  for (const std::uint64_t more : {0, 32, 33}) {
+    SCOPED_TRACE(more);
+    DiskImage target(sectors + more);
+    const Recovery engine(source.path() + ":" + target.path());
+    EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(tableOf(target), tableOf(source));
+    EXPECT_EQ(complaintsAbout(target), "");
+    for (const std::uint64_t file : {sectors - 33, sectors - 1}) EXPECT_EQ(target.sector(file), source.sector(file));
+  }
 }
 
 TEST(ApiDiskCopyOfMounted, IsRefusedAndChangesNothing) {

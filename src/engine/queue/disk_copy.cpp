@@ -55,6 +55,7 @@ class DiskCopy {
   Error run();
 
  private:
+  bool hasRoomForBackup() const;
   TableIdentity chooseIdentity() const;
   const DetachedPartitionRecord* keptOf(const holder& copy) const;
   void keepPartitions();
@@ -109,15 +110,20 @@ std::uint64_t endOfPartitions(const stddisk& disk) {
   return extended ? std::max(end, extended->table->first + extended->raw.count.value()) : end;
 }
 
-/// Sectors of the second copy.
-std::uint64_t sizeOfBackup(const stddisk& disk) {
-  const GptTableHolder* gpt = disk.getLayout(0).gpt();
-  return gpt ? gpt->count : 0;
+/// Whether the target holds the partitions and, behind them, the second copy of a GPT.
+bool DiskCopy::hasRoomForBackup() const {
+  const GptTableHolder* gpt = view_.getLayout(0).gpt();
+  return endOfPartitions(view_) + (gpt ? gpt->count : 0) <= target_.lastSector() + 1;
 }
 
 Error DiskCopy::checkRoom() const {
-  const std::uint64_t needed = endOfPartitions(view_) + sizeOfBackup(view_);
-  return needed > target_.lastSector() + 1 ? engineFailure(EngineError::diskTooSmall, {}, &target_) : Error();
+  // Where the source's last partition reaches its end, the second copy lies in front of it, and has room there here,
+  // too.
+  const std::uint64_t end = endOfPartitions(view_);
+  const GptTableHolder* gpt = view_.getLayout(0).gpt();
+  const bool isInFront = gpt && gpt->table->backupHeader != 0 && gpt->table->backupHeader < end;
+  const bool hasRoom = hasRoomForBackup() || (isInFront && end <= target_.lastSector() + 1);
+  return hasRoom ? Error() : engineFailure(EngineError::diskTooSmall, {}, &target_);
 }
 
 /// Without an observer nobody mends the systems on the copy, which know their disk by what the source's table says. A
@@ -173,10 +179,13 @@ Error DiskCopy::prepareTarget() {
   if (Error error = takeApart(target_, state_.directMode, false, 0, saved); error.failed()) return error;
   copyDiskLayout(target_, 0, view_, 0);
   if (GptTableHolder* gpt = target_.getLayout(0).gpt()) {
-    gpt->table->backupHeader = target_.lastSector();
-    gpt->table->lastUsable = target_.lastSector() - gpt->count;
-    gpt->backup->first = gpt->table->lastUsable + 1;
-    gpt->backup->count = gpt->count;
+    gpt->table->lastUsable = target_.lastSector();
+    if (hasRoomForBackup()) {
+      gpt->table->backupHeader = target_.lastSector();
+      gpt->table->lastUsable -= gpt->count;
+      gpt->backup->first = gpt->table->lastUsable + 1;
+      gpt->backup->count = gpt->count;
+    }
   }
   target_.getAdvancedBootRecord() = view_.getAdvancedBootRecord();
   target_.setHasAdvancedBootRecord(view_.hasAdvancedBootRecord());
