@@ -127,7 +127,8 @@ TEST(Recognition, TellsHalvesOfMirrorsFromVolumesThatWereMadeOverThem) {
 
 TEST(Recognition, TellsRaidsFromWhatWasMadeInTheirPlace) {
   constexpr std::uint32_t birth = 1'600'000'000, day = 24 * 60 * 60, mirror = 1, stripes = 0;
-  Volume volume = makeVolume("E2FSPROGS_FAKE_TIME=" + std::to_string(birth) + " mkfs.ext4 -q {} 15M", 20 * MiB);
+  Volume volume =
+      makeVolume("E2FSPROGS_FAKE_TIME=" + std::to_string(birth) + " mkfs.ext4 -q -O ^metadata_csum {} 15M", 20 * MiB);
   auto partition = partitionOn(volume);
   ASSERT_EQ(resizer::ProbePartition(partition).code(), 0u);
   MemoryDisk disk(8192);
@@ -135,6 +136,7 @@ TEST(Recognition, TellsRaidsFromWhatWasMadeInTheirPlace) {
     const char* name;
     std::uint32_t level, creation, lastUse, data;
     bool isMember;
+    std::uint32_t made = birth, lastWritten = birth;  // the volume
   } cases[] = {
       {"used before", mirror, birth - 9 * day, birth - 2 * day, 0, false},
       {"used on the same day", mirror, birth - 9 * day, birth - day / 2, 0, true},
@@ -142,9 +144,16 @@ TEST(Recognition, TellsRaidsFromWhatWasMadeInTheirPlace) {
       {"the clock fell back", mirror, birth, birth - 2 * day, 0, true},
       {"the clock was never set", mirror, day, birth - 2 * day, 0, true},
       {"what it held is gone", mirror, birth - 9 * day, birth, 1024, false},
+      {"the clock has fallen back since", mirror, birth - 9 * day, birth - 2 * day, 0, true, birth, birth - 2 * day},
+      {"the clock was ahead", mirror, birth - 9 * day, birth - 2 * day, 0, true, 0xFFFF'0000, 0xFFFF'0000},
   };
   for (const auto& given : cases) {
     SCOPED_TRACE(given.name);
+    constexpr std::uint64_t superblock = 1024;
+    const auto bytesOf = [](const std::uint32_t& time) {
+      return std::string(reinterpret_cast<const char*>(&time), sizeof time);
+    };
+    edit(volume, {{superblock + 48, bytesOf(given.lastWritten)}, {superblock + 264, bytesOf(given.made)}});
     std::array<std::uint32_t, 128> words{0xA92B4EFC, 1};
     words[16] = given.creation;
     words[18] = given.level;

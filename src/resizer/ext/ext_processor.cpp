@@ -125,8 +125,11 @@ void ExtProcessor::takeKnownCounts(const GenericPartitionInfo& known) {
 }
 
 std::optional<std::uint64_t> ExtProcessor::ReadBirth() const {
-  const std::uint32_t birth = readStructure<Superblock>(Superblock::place).creationTime.value();
-  return birth ? std::optional<std::uint64_t>(birth) : std::nullopt;
+  const auto super = readStructure<Superblock>(Superblock::place);
+  const std::uint32_t birth = super.creationTime.value();
+  // Boxes with disks often have no clock of their own: what they wrote before a volume was made, they wrote later.
+  const bool isKnown = birth != 0 && birth <= super.writeTime.value();
+  return isKnown ? std::optional<std::uint64_t>(birth) : std::nullopt;
 }
 
 bool ExtProcessor::HasRootFolder() const {

@@ -155,6 +155,7 @@ constexpr Kind kinds[] = {
     {"BitLocker", 3, "-FVE-FS-", measureBitLocker<176>, true, true},
     {"BitLocker", 424, "\x3B\xD6\x67\x49", measureBitLocker<440>, true, true},
     {linuxRaid, 0, "\xFC\x4E\x2B\xA9", measureRaid},
+    {linuxRaid, 0, "\xA9\x2B\x4E\xFC", measureRaid},
     {"xfs", 0, "XFSB", measureXfs},
     {"btrfs", 64, "_BHRfS_M", measureBtrfs, false, false, true},
     {"f2fs", 0, "\x10\x20\xF5\xF2", measureF2fs},

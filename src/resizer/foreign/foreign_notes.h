@@ -15,9 +15,9 @@
 namespace resizer {
 
 /// The sieve hands over each piece of 512 bytes that begins with one of these pairs (LUKS, Linux RAID, XFS, F2FS, HFS+,
-/// HFSX, ZFS), that has one of the marks below, or that ends like a boot record.
+/// HFSX, ZFS, Linux RAID of big-endian computers), that has one of the marks below, or that ends like a boot record.
 inline constexpr std::array<std::uint16_t, 8> foreignFirstPairs = {0x554C, 0x4EFC, 0x4658, 0x2010,
-                                                                   0x2B48, 0x5848, 0x0101, 0x0101};
+                                                                   0x2B48, 0x5848, 0x0101, 0x2BA9};
 /// They are chosen to stand where the sieve looks anyway.
 struct ForeignMark {
   std::uint64_t place;

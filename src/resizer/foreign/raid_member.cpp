@@ -67,8 +67,9 @@ bool isRaidMember(Fdisk::SimpleDisk& disk, std::span<const GenericPartitionInfo>
     return std::ranges::none_of(volumes, [&](const auto& volume) { return one.endedWith(volume); });
   };
   const auto isOfRaid = [&](const std::string& signature) {
-    return signature == "linux_raid_member" ? std::ranges::any_of(findMemberships(whole, 0), isMember)
-                                            : signature.ends_with("_raid_member");
+    if (signature != "linux_raid_member") return signature.ends_with("_raid_member");
+    const std::vector<Membership> found = findMemberships(whole, 0);
+    return found.empty() || std::ranges::any_of(found, isMember);  // none: its superblock can't be read any more
   };
   return std::ranges::any_of(findSignatures(disk, 0, whole.size, LookAt::startAndEnd), isOfRaid);
 }

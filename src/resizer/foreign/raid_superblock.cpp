@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/endian/buffers.hpp>
+#include <ctime>
 
 #include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
@@ -11,6 +12,7 @@ namespace resizer {
 
 namespace {
 
+using be32 = boost::endian::big_uint32_buf_t;
 using le32 = boost::endian::little_uint32_buf_t;
 using le64 = boost::endian::little_uint64_buf_t;
 
@@ -32,11 +34,20 @@ RaidUse describeUse(std::uint32_t level, std::uint64_t creation, std::uint64_t l
 
 }  // namespace
 
+bool RaidUse::isOlderThan(std::uint64_t birth) const {
+  return last != 0 && birth > last + day && birth < static_cast<std::uint64_t>(std::time(nullptr)) + day;
+}
+
 std::optional<RaidSuperblock> RaidSuperblock::read(Common::ByteView bytes, std::uint64_t place) {
   constexpr std::uint32_t validMagic = 0xA92B4EFC;
-  const auto small = [&](std::size_t offset) { return bytes.at<le32>(offset)->value(); };
+  if (bytes.size() < piece) return std::nullopt;
+  // The old version has the byte order of the computer, which in many boxes with disks was the other one.
+  const bool isBigEndian = bytes.at<be32>(0)->value() == validMagic;
+  const auto small = [&](std::size_t offset) {
+    return isBigEndian ? bytes.at<be32>(offset)->value() : bytes.at<le32>(offset)->value();
+  };
   const auto large = [&](std::size_t offset) { return bytes.at<le64>(offset)->value(); };
-  if (bytes.size() < piece || small(0) != validMagic) return std::nullopt;
+  if (small(0) != validMagic) return std::nullopt;
 
   const std::uint32_t major = small(4), minor = small(8);
   if (major == 0 && minor == 90) {  // behind the data
@@ -49,7 +60,7 @@ std::optional<RaidSuperblock> RaidSuperblock::read(Common::ByteView bytes, std::
   constexpr std::size_t creation = 64, level = 72, dataStart = 128, dataSize = 136, ownPlace = 144, lastUse = 192;
   constexpr std::uint64_t seconds = 0xFF'FFFF'FFFF;  // beside the microseconds
   const std::uint64_t own = large(ownPlace);
-  if (major != 1 || own > place / piece) return std::nullopt;
+  if (major != 1 || isBigEndian || own > place / piece) return std::nullopt;
   const std::uint64_t end = std::max(large(dataStart) + large(dataSize), own + 16);
   return RaidSuperblock{own * piece, toBytes(end), toBytes(large(dataStart)), true,
                         describeUse(small(level), large(creation) & seconds, large(lastUse) & seconds)};
@@ -61,7 +72,7 @@ std::uint64_t findLostData(Fdisk::SimpleDisk& disk, std::uint64_t start, const R
   // Whatever can't be read may be there.
   const std::uint64_t count = std::min<std::uint64_t>((1 << 20) / disk.sectorSize(), room - data);
   Fdisk::AlignedBuffer bytes(count * disk.sectorSize());
-  if (disk.io(IoOp::Read, start + data, bytes.data(), count).failed()) return 0;
+  if (disk.readExactly(start + data, bytes.data(), count).failed()) return 0;
   const auto first = *Common::ByteView(bytes.data(), disk.sectorSize()).at<Fdisk::Format::MbrSector>(0);
   const bool isThere = first.isSigned() || !findSignatures(disk, start + data, room - data, LookAt::start).empty();
   return isThere ? 0 : start + data;

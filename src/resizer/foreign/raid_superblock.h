@@ -12,8 +12,8 @@ namespace resizer {
 struct RaidUse {
   static constexpr std::uint64_t day = 24 * 60 * 60;  // clocks differ by hours
 
-  /// Whether something was made a day or more after the last use.
-  bool isOlderThan(std::uint64_t birth) const { return last != 0 && birth > last + day; }
+  /// Whether something was made a day or more after the last use. A birth that is still to come proves nothing.
+  bool isOlderThan(std::uint64_t birth) const;
   /// Whether a volume that was made then, and lies where the RAID's data does, proves that the RAID is gone.
   bool hadEndedBy(std::uint64_t birth) const { return notesWrites && isOlderThan(birth); }
 

@@ -2,6 +2,8 @@
 
 #include <zlib.h>
 
+#include <algorithm>
+#include <boost/endian/conversion.hpp>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
@@ -46,7 +48,7 @@ Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& ver
   constexpr std::uint32_t hour = 60 * 60, year = 365 * 24 * hour;
   const std::uint32_t lastUse = number(std::time(nullptr)) + hour - daysUnused * 24 * hour;
   std::uint64_t place = version == "1.2" ? 8 : (count - 16) / 8 * 8;
-  if (version == "0.90") {
+  if (version.starts_with("0.90")) {
     place = count / 128 * 128 - 128;
     words[2] = 90;
     words[5] = number(first + 1);  // of the array's id
@@ -64,6 +66,8 @@ Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& ver
     words[36] = number(place);
     words[48] = lastUse;
   }
+  if (version.ends_with("big-endian"))
+    std::ranges::for_each(words, boost::endian::endian_reverse_inplace<std::uint32_t>);
   return [=](DiskImage& disk) {
     if (version == "1.2") zeroed(first, 8)(disk);
     disk.setSector(first + place, std::as_bytes(std::span(words)));

@@ -34,7 +34,8 @@ Step table(const std::string& script);
 Step deleted(const std::string& numbers);
 Step zeroed(std::uint64_t first, std::uint64_t count);
 Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count);
-/// The superblock of a member of a Linux mirror, of version "0.90", "1.0" or "1.2". mdadm needs a kernel's help for it.
+/// The superblock of a member of a Linux mirror, of version "0.90", "0.90 big-endian", "1.0" or "1.2". mdadm needs a
+/// kernel's help for it.
 Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, unsigned daysUnused = 0);
 /// The label of an LVM's physical volume.
 Step lvmLabel(std::uint64_t first, std::uint64_t count);

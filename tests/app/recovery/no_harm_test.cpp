@@ -246,9 +246,10 @@ const Case cases[] = {
     {"MembersOfRaids",
      {emptyTable, raidMember(MiB, 20 * MiB, "1.2"), at(2, 19, ext4), volume(30 * MiB, 20 * MiB - 128, ext4),
       raidMember(30 * MiB, 20 * MiB, "1.0"), volume(60 * MiB, 20 * MiB - 128, ext4),
-      raidMember(60 * MiB, 20 * MiB, "0.90"), at(90, 10, ext4)},
-     "2+19(in Linux RAID) 30+20(in Linux RAID) 60+20(in Linux RAID) 90+10 Linux RAID:1+20 Linux RAID:30+20 "
-     "Linux RAID:60+20",
+      raidMember(60 * MiB, 20 * MiB, "0.90"), at(90, 10, ext4), volume(110 * MiB, 20 * MiB - 128, ext4),
+      raidMember(110 * MiB, 20 * MiB, "0.90 big-endian")},
+     "2+19(in Linux RAID) 30+20(in Linux RAID) 60+20(in Linux RAID) 90+10 110+20(in Linux RAID) Linux RAID:1+20 "
+     "Linux RAID:30+20 Linux RAID:60+20 Linux RAID:110+20",
      "dos 1:90+10"},
     {"ADiskWhoseOnlySignatureIsAtItsEnd",
      {at(10, 10, ext4), raidMember(0, diskSectors, "1.0")},
