@@ -92,8 +92,8 @@ class FXQLuApp : public FXQuorvexApp {
   /// How far it is.
   virtual void showBytesProgress(std::uint32_t done, std::uint32_t total, std::uint64_t bytes, std::int64_t savedBytes);
   // In the wait window, outside a commit
-  virtual void showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);
-  virtual void showEngineProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total);
+  virtual void showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total, std::uint32_t kind);
+  virtual void showEngineProgress(std::uint32_t holderId, bool running, std::uint32_t current, std::uint32_t total);
 
   long onShowCommit(FXObject*, FXSelector, void*);
   long onHideCommit(FXObject*, FXSelector, void*);

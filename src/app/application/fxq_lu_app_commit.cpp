@@ -50,11 +50,13 @@ DiskLockAnswer FXQLuAppCommit::onDiskLockFailed(std::uint32_t disk, Common::WStr
 
 Common::WString FXQLuAppCommit::getLockOwnerName() { return app_.lockOwnerName(); }
 
-void FXQLuAppCommit::onLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total, std::uint32_t) {
-  app_.isCommitting() ? lockProgress(holderId, current, total) : app_.showLockProgress(holderId, current, total);
+void FXQLuAppCommit::onLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total,
+                                    std::uint32_t kind) {
+  app_.isCommitting() ? lockProgress(holderId, current, total) : app_.showLockProgress(holderId, current, total, kind);
 }
-void FXQLuAppCommit::onProgress(std::uint32_t holderId, bool, std::uint32_t current, std::uint32_t total) {
-  app_.isCommitting() ? engineProgress(holderId, current, total) : app_.showEngineProgress(holderId, current, total);
+void FXQLuAppCommit::onProgress(std::uint32_t holderId, bool running, std::uint32_t current, std::uint32_t total) {
+  app_.isCommitting() ? engineProgress(holderId, current, total)
+                      : app_.showEngineProgress(holderId, running, current, total);
 }
 
 void FXQLuAppCommit::onError(std::uint32_t disk, std::uint32_t holderId, std::uint32_t kind, const Common::Error& error,

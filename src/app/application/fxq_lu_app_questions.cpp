@@ -113,14 +113,14 @@ void FXQLuApp::showStep(TextId pattern, const Common::WString& name, std::uint32
   updateModalWait(update);
 }
 
-void FXQLuApp::showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total) {
+void FXQLuApp::showLockProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total, std::uint32_t) {
   if (isCommitCancelled()) return;
   const bool isRunning = current < total;
   showStep(Text::lockingPartition,
            isRunning ? LuProcessor::getPartitionShortName(holderId).toWString() : Common::WString(), current, total);
 }
 
-void FXQLuApp::showEngineProgress(std::uint32_t holderId, std::uint32_t current, std::uint32_t total) {
+void FXQLuApp::showEngineProgress(std::uint32_t holderId, bool, std::uint32_t current, std::uint32_t total) {
   if (isCommitCancelled()) return;
   const bool isNamed = current < total && holderId;
   showStep(Text::workingOnPartition,
