@@ -189,7 +189,9 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
 
     CoreBench core({&disk});
     EXPECT_EQ(core.partitions(), placesOf(before));
+    const Partitions freeBefore = core.partitions(true);
     ASSERT_EQ(c.change(core), 0u);
+    const Partitions freeAfter = core.partitions(true);
     EXPECT_EQ(listDataPartitions(disk), c.after);
     EXPECT_EQ(core.partitions(), placesOf(c.after));
     EXPECT_EQ(complaintsAbout(disk), "");
@@ -210,6 +212,7 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
       next.put(disk, 0);
       CoreBench again({&next});
       EXPECT_TRUE(again.computer.psManager().faults().empty()) << "cut after " << writes;
+      EXPECT_THAT(again.partitions(true), testing::AnyOf(freeBefore, freeAfter)) << "cut after " << writes;
       if (found != before || before == c.after) continue;
       EXPECT_EQ(c.change(again), 0u) << "cut after " << writes;
       EXPECT_EQ(listDataPartitions(next), c.after) << "cut after " << writes;
