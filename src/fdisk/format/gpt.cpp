@@ -262,8 +262,16 @@ bool Gpt::mayTake(SimpleDisk& disk, const Copy& place) const {
   if (!wasHeader && !isZero(buffer.bytes())) return false;
   const std::uint64_t sectors = arraySectors(disk);
   buffer.allocate(sectors * disk.sectorSize());
-  return disk.io(IoOp::Read, place.array, buffer.data(), sectors).ok() &&
-         areRemainsOfGpt({buffer.data(), sectors * disk.sectorSize()});
+  if (disk.io(IoOp::Read, place.array, buffer.data(), sectors).failed()) return false;
+  const std::span<const std::byte> bytes(buffer.data(), sectors * disk.sectorSize());
+  // The last bytes of a loader may look like an entry, but not like one of this disk.
+  for (std::size_t offset = 0; offset < bytes.size(); offset += sizeof(GptEntry)) {
+    GptEntry used;
+    std::memcpy(&used, &bytes[offset], sizeof used);
+    const bool isInside = used.first.value() >= firstUsable() && used.last.value() <= lastUsable();
+    if (used.first.value() != 0 && !isInside) return false;
+  }
+  return areRemainsOfGpt(bytes);
 }
 
 /// The place of a backup that cutToDisk() or keepBackup() had put where partitions may lie, and whose header is lost.
