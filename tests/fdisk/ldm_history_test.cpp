@@ -78,6 +78,14 @@ TEST_F(GroupWithAPast, LosesNothingWithOneDamagedSector) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsALoneDiskWithADamagedVmdb) {
+  disks.add();
+  const std::uint64_t place = disks.makeGroup().disks.front().heads.vblkAreaStart;
+  const Volume volume = make(LdmVolType::Simple, 500, {1});
+  disks.image(1).setSector(place, damage(disks.image(1).sector(place), offsetof(Vmdb, dgGuid)));
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, ReadsADiskThatWasCopiedToASmallerOne) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -189,11 +189,10 @@ Common::Error ValidateDatabase(SimpleDisk& disk, DatabaseHeads& heads) {
     return ldmError(ErrorCode::ldmStructureDamaged, isRead ? "VMDB Signature failed" : "Error read VMDB")
         .setCause(error);
   }
-  if (vmdb.dgGuid.text() != heads.privHead.dgGuid.text()) {
-    return ldmError(ErrorCode::ldmStructureDamaged, "VMDB of another group");
-  }
   if (vmdb.versionMajor.value() != 4 || vmdb.versionMinor.value() != 10) {
-    return ldmError(ErrorCode::ldmVersionUnknown, "VMDB database version mismatch");
+    const bool isOfGroup = vmdb.dgGuid.text() == heads.privHead.dgGuid.text();
+    return ldmError(isOfGroup ? ErrorCode::ldmVersionUnknown : ErrorCode::ldmStructureDamaged,
+                    "VMDB database version mismatch");
   }
   ldmTrace(vmdb.state.value() == Vmdb::consistent ? "Database is valid" : "VMDB is inconsistent");
   return {};

@@ -46,6 +46,27 @@ std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) 
   return copies;
 }
 
+bool contradictsItself(const Copy& copy) {
+  const Vmdb& vmdb = copy.database.vmdb;
+  if (vmdb.dgGuid.text() != copy.database.privHead.dgGuid.text()) return true;
+  const auto countsOf = [](const Vmdb::Counts& counts) {
+    return std::tuple(counts.volumes.value(), counts.plexes.value(), counts.subdisks.value());
+  };
+  return vmdb.state.value() == Vmdb::consistent && (vmdb.committedLogId.value() != vmdb.pendingLogId.value() ||
+                                                    countsOf(vmdb.committed) != countsOf(vmdb.pending));
+}
+
+/// A VMDB has no checksum, and damage can make it look newer than the others. Then it counts only if all are damaged.
+void dropDamagedCopies(LdmDiskGroup& group, std::vector<Copy>& copies) {
+  if (std::ranges::all_of(copies, contradictsItself)) return;
+  for (const Copy& copy : copies) {
+    if (!contradictsItself(copy)) continue;
+    group.disks[copy.disk].diskType = LdmDiskType::Corrupted;
+    group.disks[copy.disk].dbState = LdmDbState::Invalid;
+  }
+  std::erase_if(copies, contradictsItself);
+}
+
 std::uint64_t stampOf(const Copy& copy) { return copy.database.vmdb.timestamp.value(); }
 
 /// The newest; of several one that is whole, and that no store was interrupted on.
@@ -200,7 +221,8 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   group.records = {};
   group.newRoom.clear();
 
-  const std::vector<Copy> copies = readCopies(group, disks);
+  std::vector<Copy> copies = readCopies(group, disks);
+  dropDamagedCopies(group, copies);
   const Copy* primary = choosePrimary(group, copies);
   if (!primary) {
     ldmTrace("No primary disk selected");
