@@ -165,8 +165,12 @@ TEST(Recognition, TellsRaidsFromWhatWasMadeInTheirPlace) {
     };
     writeAt(disk, 8);
     EXPECT_EQ(resizer::isRaidMember(disk, {&partition, 1}), given.isMember);
-    writeAt(volume, 40944);  // behind a file system that was made smaller
-    EXPECT_EQ(resizer::isRaidMember(partition), given.isMember);
+    // Over an older file system, and behind one that was made smaller.
+    for (const std::uint32_t place : {8u, 40944u}) {
+      writeAt(volume, place);
+      EXPECT_EQ(resizer::isRaidMember(partition), given.isMember) << place;
+      edit(volume, {{std::uint64_t{place} * 512, std::string(512, '\0')}});
+    }
   }
 }
 

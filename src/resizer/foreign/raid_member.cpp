@@ -29,7 +29,7 @@ struct Membership {
   }
 };
 
-/// The sectors in front of first don't count.
+/// A superblock behind the data counts only from the sector first on.
 std::vector<Membership> findMemberships(const GenericPartitionInfo& member, std::uint64_t first) {
   constexpr std::uint64_t piece = 512, smallest = 256;  // all places count in such pieces
   const std::uint64_t unit = member.drive->sectorSize(), size = member.size * (unit / piece);
@@ -38,7 +38,9 @@ std::vector<Membership> findMemberships(const GenericPartitionInfo& member, std:
   Fdisk::AlignedBuffer buffer(unit);
   for (const std::uint64_t place : {std::uint64_t{0}, std::uint64_t{8}, size / 128 * 128 - 128, (size - 16) / 8 * 8}) {
     const std::uint64_t sector = place * piece / unit;
-    if (sector < first || member.drive->io(IoOp::Read, member.start + sector, buffer.data(), 1).failed()) continue;
+    // Making any volume but a swap area writes over a superblock in front of the data.
+    const bool isLeft = place > 8 ? sector < first : member.type == FSType::linuxSwap;
+    if (isLeft || member.drive->io(IoOp::Read, member.start + sector, buffer.data(), 1).failed()) continue;
     const Common::ByteView bytes = Common::ByteView(buffer.data(), unit).part(place * piece % unit);
     const auto superblock = RaidSuperblock::read(bytes, place * piece);
     if (!superblock || (superblock->isExact && superblock->before != place * piece)) continue;
