@@ -1,5 +1,6 @@
 #include "engine/lu_api.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cassert>
 
@@ -47,13 +48,23 @@ static bool selectsNothing(const CommandCall& call) {
   return call.argument == 0 && (code == selectPartitionNumber || code == selectHolderId || code == selectDisk);
 }
 
+/// Callers only lend what these point to, and a command that was refused may not have kept it.
+static bool isLent(const CommandCall& call) {
+  using namespace EngineCommand;
+  constexpr std::uint32_t pointers[] = {setCoreText,        restoreSelectedDisks, selectArchivePitById,
+                                        chooseReplacedFile, chooseNewFile,        setGptType,
+                                        setLabel,           setOperationText};
+  return !call.owned && std::ranges::count(pointers, call.code) != 0;
+}
+
 /// Answers the serial number in the queue.
 static std::uint64_t record(EngineState& state, CommandCall& call) {
   Journal& journal = state.journal;
   discardRedo(state);
   // A queue that only says "nothing" would still count as the user's choice.
   if (journal.empty() && selectsNothing(call)) return 0;
-  const std::uint32_t serial = journal.appendJournalRecord(call.code, call.argument, std::move(call.owned));
+  const std::uint64_t argument = isLent(call) ? 0 : call.argument;
+  const std::uint32_t serial = journal.appendJournalRecord(call.code, argument, std::move(call.owned));
   JournalRecord& queued = *std::prev(journal.cursor());
   queued.answer = state.lastError;
   queued.nextId = holderIds().rewindableNext;

@@ -1,9 +1,11 @@
 // Operations in the queue besides partitions that are put back.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include "engine/api_support.h"
 #include "engine/hooks.h"
+#include "engine/marked_partitions.h"
 #include "engine/user_operation.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
@@ -65,6 +67,59 @@ TEST(ApiOperations, CallersCanQueueTheirOwn) {
   EXPECT_EQ(std::exchange(log, ""), "ux-a") << "a new step ends what was taken back";
   EXPECT_TRUE(Recovery::commit().ok());
   EXPECT_EQ(log, "dcx-");
+
+  queue(Do::runUserOperation, 0);
+  EXPECT_TRUE(Recovery::takeBack().ok()) << "there is none to ask";
+}
+
+TEST(ApiOperations, RefusedCommandsLeaveTheirArgumentsToTheCaller) {
+  DiskImage image(160 * 2048);
+  image.sfdisk("label: gpt\n2048,20480\n");
+  const Recovery recovery(image.path());
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectHolderId, 220);  // as the replay will find it
+  for (const std::uint32_t code : {Do::setCoreText, Do::restoreSelectedDisks, Do::selectArchivePitById, Do::setGptType,
+                                   Do::setLabel, Do::setOperationText}) {
+    constexpr std::size_t size = 4096;
+    void* page = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(page, MAP_FAILED);
+    lu_api_set(Do::setTrialMode, 1);
+    lu_api_set(Do::selectHolderId, 0);
+    lu_api_set(Do::selectComputer, 0);
+    lu_api_set(Do::setTrialMode, 0);
+    lu_api_set(code, reinterpret_cast<std::uint64_t>(page));
+    EXPECT_TRUE(lastError().failed()) << code;
+    munmap(page, size);
+  }
+  EXPECT_THAT(Recovery::summary(), testing::IsEmpty());
+}
+
+TEST(ApiOperations, AChangeGoesOnWhenMoreIsSaidOfIt) {
+  DiskImage image(160 * 2048);
+  image.sfdisk("label: gpt\n2048,20480\n");
+  const Recovery recovery(image.path());
+  const Commands commands = {
+      {Do::selectHolderId, 220}, {Do::changePartition, 0}, {Do::setFlag111, 1}, {Do::changePartitionFlagged, 0}};
+  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
+  EXPECT_EQ(lu_api_get(Ask::flag111), 1u);
+  EXPECT_EQ(lu_api_get(Ask::flag117), 1u);
+}
+
+TEST(ApiOperations, ValuesOfAPartitionGoWithIt) {
+  DiskImage image(160 * 2048);
+  image.sfdisk("label: gpt\n");
+  const Recovery recovery(image.path());
+  const Commands create = {{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setLength, 4096}};
+  std::uint64_t first = 0;
+  for (const std::uint64_t value : {5, 0}) {
+    EXPECT_EQ(queueStep(create).describe(), u"");
+    if (value) first = lu_api_get(Ask::holderId);
+    EXPECT_EQ(lu_api_get(Ask::holderId), first);
+    lu_api_set(Do::setTrialMode, 0);
+    if (value) lu_api_set(Do::setPartitionValue, value);
+    EXPECT_EQ(lu_api_get(Ask::partitionValue), value);
+    EXPECT_TRUE(Recovery::takeBack().ok());
+  }
 }
 
 TEST(ApiOperations, ACallersValueIsSetIfItAgrees) {

@@ -154,7 +154,9 @@ std::span<const Command> backupCommands() {
       {Code::commitBackup, nothing, [](EngineState& s, CommandCall& c) { s.backup.commit(s, builderOf(c)); }},
       {Code::showBackup, nothing, [](EngineState& s, CommandCall& c) { s.backup.createOperations(s, c.flag()); }},
       {Code::setBackupSettings, nothing,
-       [](EngineState& s, CommandCall& c) { s.backup.settings.reset(settingsOf(c)); }},
+       [](EngineState& s, CommandCall& c) {
+         if (s.backup.settings.get() != settingsOf(c)) s.backup.settings.reset(settingsOf(c));
+       }},
       {Code::attachBuilder, nothing, [](EngineState& s, CommandCall& c) { s.backup.attach(s, builderOf(c)); }},
       {Code::setSnapshotSettings, nothing,
        [](EngineState& s, CommandCall& c) { s.backup.forSnapshots.reset(settingsOf(c)); }},

@@ -8,9 +8,14 @@
 
 using Records = std::list<JournalRecord>;
 
+/// Null for other commands, and where the caller gave none.
+static UserOperation* userOperationOf(const JournalRecord& record) {
+  return record.code == EngineCommand::runUserOperation ? userOperationOf(record.argument) : nullptr;
+}
+
 static void release(const JournalRecord& record) {
   if (record.code == EngineCommand::setUserValue) Engine::callReleaseHook(record.serial, record.argument);
-  if (record.code == EngineCommand::runUserOperation) userOperationOf(record.argument)->discard();
+  if (UserOperation* operation = userOperationOf(record)) operation->discard();
 }
 
 std::uint32_t Journal::appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned) {
@@ -68,7 +73,7 @@ static bool beginsStep(const JournalRecord& record) { return record.code == Engi
 void Journal::moveBack(Iterator target) {
   while (cursor_ != target) {
     --cursor_;
-    if (cursor_->code == EngineCommand::runUserOperation) userOperationOf(cursor_->argument)->undo();
+    if (UserOperation* operation = userOperationOf(*cursor_)) operation->undo();
   }
 }
 

@@ -78,6 +78,15 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
   state.trialMode = wasTrial;
 }
 
+/// New partitions may get the ids of those that the queue made before.
+static void forgetValuesOfGone(EngineState& state) {
+  std::erase_if(state.callerValues, [](const auto& kept) {
+    const auto [code, object] = kept.first;
+    const bool isOfPartition = code == EngineCommand::setPartitionValue || code == EngineCommand::markChanged;
+    return isOfPartition && !findHolderById(object);
+  });
+}
+
 void applyJournal(EngineState& state, ReplayMode mode) {
   if (state.journalApplied) return;
   ChangeNotifyBatch batch;
@@ -85,6 +94,7 @@ void applyJournal(EngineState& state, ReplayMode mode) {
       state.keepVolumesLocked ? std::vector<VolHandlerPtr>() : lockAllVolumesForCommit();
   discardDescription(state);
   revertModel();
+  forgetValuesOfGone(state);
   replayJournal(state, mode);
   giveBack(locked);
   const auto refused = std::find_if(state.journal.begin(), state.journal.cursor(),

@@ -8,7 +8,7 @@
 
 using EngineCommand::settingsGroup;
 
-/// A text that a query points to may be gone before it is given back.
+/// What a query points to may be gone before it is given back.
 static bool isText(std::uint32_t code) {
   return code == EngineCommand::setLabel || code == EngineCommand::setOperationText;
 }
@@ -19,6 +19,10 @@ void pushSetting(EngineState& state, std::uint32_t code) {
     const auto text = std::make_shared<Common::WString>(reinterpret_cast<const char16_t*>(setting.value));
     setting.value = reinterpret_cast<std::uint64_t>(text->c_str());
     setting.owned = text;
+  } else if (code == EngineCommand::setGptType && setting.value) {
+    const auto type = std::make_shared<Common::Guid>(*reinterpret_cast<const Common::Guid*>(setting.value));
+    setting.value = reinterpret_cast<std::uint64_t>(type.get());
+    setting.owned = type;
   }
   state.savedSettings.push_back(std::move(setting));
 }
