@@ -5,7 +5,10 @@
 #include "common/guid.h"
 #include "engine/api_support.h"
 #include "engine/model/computer.h"
+#include "engine/model/holders.h"
 #include "engine/model/model.h"
+#include "engine/model/notify.h"
+#include "engine/model/vol_handler.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
 
@@ -178,11 +181,51 @@ TEST(ApiAttributeLabels, ChangeWhileMounted) {
   EXPECT_EQ(label(), "Music\n");
 
   selectAt(2048);
+  const std::uint64_t free = lu_api_get(Ask::mountedFreeSectors), freeBefore = lu_api_get(Ask::freeSectors);
+  runTool("dd if=/dev/urandom of=" + folder.path() + "/new bs=1M count=4 conv=fsync status=none");
+  EXPECT_LE(lu_api_get(Ask::mountedFreeSectors) + 8192, free);
+  EXPECT_EQ(lu_api_get(Ask::freeSectors), freeBefore) << "as it was read";
+
   lu_api_set(Do::refreshVolumes, 0);
   EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(lu_api_get(Ask::label))), u"Music");
   lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"Films"));
   EXPECT_TRUE(lastError().ok());
   EXPECT_EQ(label(), "Films\n");
+}
+
+/// As of a driver that can't change the label of what it has mounted.
+struct MountedVolume : vol_handler {
+  void* getNativeHandle() const override { return const_cast<MountedVolume*>(this); }
+  Common::Error getPathName(Common::WString& path) override {
+    path = isMounted ? u"/proc/" : u"";
+    return {};
+  }
+  Common::Error lockVolumeMode1() override {
+    return isMounted ? Common::ErrorRecord::createSystemStatus(5) : Common::Error();
+  }
+  Common::Error dismountVolume() override {
+    isMounted = false;
+    return {};
+  }
+  bool isMounted = true;
+};
+
+TEST(ApiAttributeLabels, ChangeAfterTheSystemHasLetGo) {
+  DiskImage image(160 * 2048);
+  image.sfdisk("label: dos\n2048,40960,7\n");
+  image.put(makeVolume("mkntfs -qQF", 40960 * 512), 2048);
+  const Recovery recovery(image.path());
+  const VolHandlerPtr volume(new MountedVolume);
+  findHolderById(220)->setVolumeHandler(volume.get());
+  setVolumeLockFailedHook([](std::uint32_t, std::uint32_t, const std::vector<OpenFiles>&, const Common::Error&) {
+    return std::uint32_t{volumeIsDismounted};
+  });
+  lu_api_set(Do::setTrialMode, 0);
+  selectAt(2048);
+  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"Films"));
+  setVolumeLockFailedHook(nullptr);
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(outputOf("blkid -p -s LABEL -o value -O 1048576 " + image.path()), "Films\n");
 }
 
 TEST(ApiAttributeLabels, ChangeWithoutMounting) {

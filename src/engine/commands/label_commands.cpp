@@ -11,7 +11,6 @@
 #include "platform/windows/layer.h"
 
 namespace Code = EngineCommand;
-namespace FSType = resizer::FSType;
 using Common::Error;
 using Common::ErrorRecord;
 
@@ -51,7 +50,8 @@ static void changeVolume(EngineState& state, resizer::DestinationOptions options
     return;
   }
   const Common::WString path = findMountPoint(*partition);
-  const bool systemCan = options.labelPresent && known->type != FSType::fat16 && known->type != FSType::fat32;
+  // The drivers of all others can't, and have to let go of the volume first.
+  const bool systemCan = options.labelPresent && resizer::IsExtFamily(known->type);
   const bool isMounted = systemCan && !path.empty();
 
   PartitionChange change(state, Code::setLabel);

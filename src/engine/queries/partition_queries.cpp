@@ -12,6 +12,7 @@
 #include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "platform/windows/layer.h"
 
 namespace Code = EngineQuery;
 namespace FSType = resizer::FSType;
@@ -82,6 +83,24 @@ static std::uint64_t volumeStateOf(const holder& item) {
 }
 
 static bool isVolumeHandlerReady(const holder& item) { return volumeStateOf(item) && !isHolderVolumeLockedNow(item); }
+
+/// Of a mounted file system, which programs go on filling after it was read.
+static std::optional<std::uint64_t> askFreeBytes(const holder& item) {
+  if (!isVolumeHandlerReady(item) || !liesAtItsOrigin(item)) return std::nullopt;
+  const Common::WString path = getVolumeMountPath(*item.volume);
+  std::uint64_t available = 0, total = 0, free = 0;
+  const bool isKnown =
+      !path.empty() && Windows::LayerNT::instance().GetDiskFreeSpaceExW(path.c_str(), available, total, free) == 0;
+  return isKnown ? std::optional(free) : std::nullopt;
+}
+
+static Answer answerFromSystem(std::uint32_t code, const holder& item, const PartitionParameters& volume) {
+  if (code != Code::mountedFreeBlocks && code != Code::mountedFreeSectors) return std::nullopt;
+  const std::uint64_t sectorsPerUnit = code == Code::mountedFreeBlocks ? volume.sectorsPerBlock : 1;
+  const std::uint64_t unit = sectorsPerUnit * volume.sectorSize;
+  const std::optional<std::uint64_t> free = unit ? askFreeBytes(item) : std::nullopt;
+  return free ? Answer(*free / unit) : std::nullopt;
+}
 
 static std::uint64_t coveringTypeBelow(const holder& item) {
   constexpr std::uint64_t ofNoDisk = 0xBB;
@@ -218,7 +237,9 @@ Answer lu_api_get_item(EngineState& state, std::uint32_t code) {
       return answerFromVolumeRecord(state, code, *item);
     if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
     const PartitionParameters* known = state.volumeRecords.of(*item);
-    return answerFromParameters(known ? *known : nothingKnown, code);
+    const PartitionParameters& volume = known ? *known : nothingKnown;
+    const Answer answer = answerFromSystem(code, *item, volume);
+    return answer ? answer : answerFromParameters(volume, code);
   }
   if (state.operation) {
     if (const Answer answer = answerFromNewPartition(state, code)) return answer;
