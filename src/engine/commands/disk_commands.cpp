@@ -185,6 +185,7 @@ static void copyDiskStart(EngineState& state, CommandCall& call) {
   stddisk* source = findDiskByNumber(call.number());
   stddisk* from = getSourceView(source);
   if (!mayChange(state, to)) return;
+  if (state.operation) endOperation(state);  // the area may end where it has put a partition
   const auto hasMbr = [](const stddisk& disk) {
     const LayoutState& layout = disk.getLayout(0).state;
     return disk.getMbrTableHolder(0) && layout.origin != TableOrigin::planned;

@@ -15,26 +15,28 @@ static void beginNew(EngineState& state, CommandCall&) {
   beginOperation(state);
 }
 
-static void begin(EngineState& state, std::uint32_t kind, bool isFlagged, bool keepsSectors) {
-  state.lastError = beginOperation(state, kind);
+static void evaluate(EngineState& state, bool isFlagged, bool keepsSectors) {
   if (state.lastError.failed()) return;
   state.operation->flag117 |= isFlagged;
   if (keepsSectors) state.operation->options.type = resizer::FSType::none;
   state.lastError = updateOperation(state);
 }
 
-/// One that is changed already stays so.
+/// One that is changed already goes on, and takes what the command says beside. What is to be formatted holds
+/// something else after that, so it is changed anew.
 static void beginChange(EngineState& state, CommandCall& call) {
   const holder* current = state.currentHolder.get();
   const bool isInHand = current && state.operation && state.operation->partition == current->getId();
   if (isInHand && call.code == Code::changePartition) return;
-  begin(state, Code::changePartition, call.code == Code::changePartitionFlagged,
-        call.code == Code::changePartitionKeepType);
+  const bool goesOn = isInHand && !state.operation->replacesContents();
+  if (!goesOn) state.lastError = beginOperation(state, Code::changePartition);
+  evaluate(state, call.code == Code::changePartitionFlagged, call.code == Code::changePartitionKeepType);
 }
 
 static void beginCopy(EngineState& state, CommandCall& call) {
   const bool isFlagged = call.code == Code::copyPartitionFlagged;
-  begin(state, isFlagged ? Code::copyPartition : call.code, isFlagged, false);
+  state.lastError = beginOperation(state, isFlagged ? Code::copyPartition : call.code);
+  evaluate(state, isFlagged, false);
 }
 
 static void wipePartition(EngineState& state, CommandCall& call) {
