@@ -47,7 +47,8 @@ TEST_P(LostDisks, ComeBackAsTheyWere) {
   const std::vector<ListedPartition> before = listDataPartitions(disk);
   ASSERT_EQ(before.size(), lost.volumes.size());
   runTool("disk=" + disk.path() + "; " + lost.damage);
-  const std::size_t left = listDataPartitions(disk).size();
+  const std::string typeless = outputOf("sfdisk --dump " + disk.path() + " | grep -cE 'type=0(,|$)'");
+  const std::size_t left = listDataPartitions(disk).size() - std::stoul(typeless);
 
   setenv("SALVADEX_DISKS", (disk.path() + "," + std::to_string(lost.sectorSize)).c_str(), 1);
   lu_api_startup();
@@ -90,6 +91,18 @@ const LostDisk lostDisks[] = {
       {369558, 80262, "mke2fs -q -t ext3"},
       {449883, 128457, "mkreiserfs -q -f -f"}},
      "dd if=/dev/zero of=$disk count=1 conv=notrunc"},
+    {"PartitionsThatLostTheirTypes",
+     512,
+     110 * MiB,
+     {},
+     "mklabel msdos mkpart primary 2048 43007 mkpart primary 43008 83967 mkpart extended 83968 225279 "
+     "mkpart logical 86016 126975 mkpart logical 129024 169983 mkpart logical 172032 212991",
+     {{MiB, 20 * MiB, "mke2fs -q -t ext4"},
+      {21 * MiB, 20 * MiB, "mkfs.fat -F 16"},
+      {42 * MiB, 20 * MiB, "mke2fs -q -t ext4"},
+      {63 * MiB, 20 * MiB, "mkfs.fat -F 16"},
+      {84 * MiB, 20 * MiB, "mke2fs -q -t ext4"}},
+     "for lost in 1 5 6; do sfdisk -q --part-type $disk $lost 0; done"},
     {"LargeSectorsWithPartitionsRemoved",
      4096,
      400 * 256,

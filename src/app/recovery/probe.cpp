@@ -48,11 +48,14 @@ static std::shared_ptr<FXQPartitionItem> describe(const stddisk& disk, Partition
   return details;
 }
 
-static Common::WString nameOfWhatLiesIn(const stddisk& disk, std::uint64_t first, std::uint64_t end) {
+static Common::WString nameWhatLiesIn(const stddisk& disk, std::uint64_t first, std::uint64_t end) {
+  Common::WString names;
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
-    if (item->isPartition() && item->first >= first && item->first < end) return item->getDeviceName();
+    if (!item->isPartition() || item->first < first || item->first >= end) continue;
+    if (!names.empty()) names += u", ";
+    names += item->getDeviceName();
   }
-  return catalogueTexts[Text::thePartitionTable];
+  return names.empty() ? Common::WString(catalogueTexts[Text::thePartitionTable]) : names;
 }
 
 /// Of a file system that was recognised.
@@ -70,7 +73,7 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
     if (found.volumeEnd() > regionEnd && disk.getLayout(0).state.origin != TableOrigin::planned) {
       found.state = FoundPartition::conflicting;
       found.doubt = FoundPartition::Doubt::overlapsPartition;
-      found.liesIn = nameOfWhatLiesIn(disk, regionEnd, found.volumeEnd());
+      found.liesIn = nameWhatLiesIn(disk, regionEnd, found.volumeEnd());
     }
   }
   found.length = found.details->length;
@@ -109,6 +112,6 @@ FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const Pa
   found.primary = true;
   found.state = FoundPartition::conflicting;
   found.doubt = FoundPartition::Doubt::overlapsPartition;
-  found.liesIn = partition.getDeviceName();
+  found.liesIn = nameWhatLiesIn(disk, found.start, found.volumeEnd());
   return found;
 }

@@ -93,7 +93,9 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
     return added.table ? fill(*added.table, added.slot, place, type, std::move(partition)) : nullptr;
   }
   const FormerEntry former = root.disk->former.entryAt(place.start);
-  const auto slot = chooseSlot(*root.disk, entries.size(), former.slot.value_or(request.value102), isFree);
+  const std::optional<unsigned> typeless = root.findTypelessEntry(place.start);
+  const std::size_t slot =
+      typeless ? *typeless : chooseSlot(*root.disk, entries.size(), former.slot.value_or(request.value102), isFree);
   reason = Fdisk::tableError(ErrorCode::mbrTableFull);
   if (slot == entries.size()) return nullptr;
   holder* created = fill(root, slot, place, former.mbrType.value_or(type), std::move(partition));

@@ -54,6 +54,11 @@ static bool isDataPartition(const holder& item) {
 }
 
 void HolderEnumerator::assignNumbers() {
+  if (const auto* table = dynamic_cast<const MbrTableHolder*>(current_); table && !table->isRootTable()) {
+    // Linux counts them. The last two entries may hold garbage.
+    const auto& entries = table->getEntries();
+    for (const unsigned slot : {0, 1}) counters_[0] += entries[slot].lostItsType();
+  }
   if (!current_ || !current_->isPartition()) return;
   auto& partition = static_cast<BasePartitionHolder&>(*current_);
   partition.resetLettersAndNumbers();

@@ -20,7 +20,9 @@ unsigned findSlot(const MbrTableHolder& table, std::array<unsigned, 4> order) {
   const auto found = std::ranges::find_if(order, [&](unsigned slot) { return table.getEntries()[slot].isFree(); });
   return found == order.end() ? noSlot : *found;
 }
-unsigned findDataSlot(const MbrTableHolder& table) { return findSlot(table, {0, 1, 2, 3}); }
+unsigned findDataSlot(const MbrTableHolder& table, std::uint64_t start) {
+  return table.findTypelessEntry(start).value_or(findSlot(table, {0, 1, 2, 3}));
+}
 
 /// The slot that leads on, also if it leads nowhere any more, or one that can.
 unsigned findLinkSlot(const MbrTableHolder& table) {
@@ -94,7 +96,7 @@ class Chain {
   MbrTableHolder* findHost(std::uint64_t start, std::uint64_t tableStart) const;
   MbrTableHolder& findPredecessor(std::uint64_t start) const;
   MbrTableHolder* insertAfter(MbrTableHolder& table, std::uint64_t place, std::uint64_t end);
-  bool makeRoomIn(MbrTableHolder& host, std::uint64_t end);
+  bool makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t end);
 
   Entry& entry_;
   std::vector<MbrTableHolder*> tables_;
@@ -110,10 +112,12 @@ std::uint64_t Chain::findPlace(std::uint64_t start, std::uint64_t from, std::uin
   return findTablePlace(*entry_.table->disk, start, from, wanted);
 }
 
-/// The table that is to take over a partition instead of a new one: the one at its table's place, or the extended
-/// partition's first table if the partition comes before all others.
+/// The table that is to take over a partition instead of a new one: the one at its table's place or with its old entry,
+/// or the extended partition's first table if the partition comes before all others.
 MbrTableHolder* Chain::findHost(std::uint64_t start, std::uint64_t tableStart) const {
-  const auto same = std::ranges::find(tables_, tableStart, &holder::first);
+  const auto same = std::ranges::find_if(tables_, [&](const MbrTableHolder* table) {
+    return table->first == tableStart || table->findTypelessEntry(start);
+  });
   if (same != tables_.end()) return *same;
   const bool comesFirst = std::ranges::none_of(tables_, [&](const MbrTableHolder* table) {
     const holder* partition = partitionOf(*table);
@@ -157,10 +161,10 @@ MbrTableHolder* Chain::insertAfter(MbrTableHolder& table, std::uint64_t place, s
 
 /// A table that describes a later partition gives it a table of its own. Partitioning programs leave such tables when
 /// they delete the extended partition's first partition.
-bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t end) {
+bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t end) {
   const auto used =
       std::ranges::find_if(host.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
-  if (used == host.getEntries().end()) return findDataSlot(host) != noSlot;
+  if (used == host.getEntries().end()) return findDataSlot(host, start) != noSlot;
   holder& later = *used->partition;
   if (later.first < end) return false;
   const std::uint64_t place = findPlace(later.first, end, 0);
@@ -183,7 +187,7 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t end) {
 LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
   const std::uint64_t end = start + length;
   MbrTableHolder* table = findHost(start, tableStart);
-  if (!table || !makeRoomIn(*table, end)) {
+  if (!table || !makeRoomIn(*table, start, end)) {
     const std::uint64_t place = findPlace(start, tables_.front()->first + 1, tableStart);
     table = place != 0 ? insertAfter(findPredecessor(start), place, end) : nullptr;
   }
@@ -192,7 +196,7 @@ LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint6
   for (MbrTableHolder* covered : tables_) {
     if (covered->first >= start && covered->first < end) moveTable(*covered, partitionOf(*covered)->first - 1);
   }
-  return {table, findDataSlot(*table)};
+  return {table, findDataSlot(*table, start)};
 }
 
 /// Whether an entry of the MBR leads into the range.

@@ -11,6 +11,13 @@ MbrTableHolder::MbrTableHolder(stddisk* onDisk, std::uint64_t tableSector, std::
 
 MbrTableHolder::~MbrTableHolder() = default;
 
+std::optional<unsigned> MbrTableHolder::findTypelessEntry(std::uint64_t start) const {
+  const auto found = std::ranges::find_if(
+      entries_, [&](const Entry& entry) { return entry.lostItsType() && first + entry.raw.start.value() == start; });
+  if (found == entries_.end()) return std::nullopt;
+  return static_cast<unsigned>(found - entries_.begin());
+}
+
 MbrTableHolder::Entry* MbrTableHolder::extendedEntry() {
   const auto found = std::ranges::find_if(entries_, [](const Entry& entry) { return entry.table != nullptr; });
   return found == entries_.end() ? nullptr : &*found;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "engine/model/holder.h"
@@ -18,6 +19,10 @@ class MbrTableHolder : public holder {
 
     /// Sticks that start an installation may name it by an entry of type 0 from sector 0 on, which Linux sees as well.
     bool isFree() const { return !partition && !table && raw.isFree() && raw.count.value() == 0; }
+    /// Some programs delete a partition by its type alone. Linux still counts it.
+    bool lostItsType() const {
+      return !partition && !table && raw.type == 0 && raw.start.value() != 0 && raw.count.value() != 0;
+    }
   };
 
   MbrTableHolder(stddisk* disk, std::uint64_t tableSector, std::uint32_t entryIndex, MbrTableHolder* parent);
@@ -28,6 +33,9 @@ class MbrTableHolder : public holder {
   /// The first entry that leads to a further table; null at the end of the chain.
   Entry* extendedEntry();
   const Entry* extendedEntry() const { return const_cast<MbrTableHolder*>(this)->extendedEntry(); }
+
+  /// The entry that lost its type and describes what begins at this sector of the disk.
+  std::optional<unsigned> findTypelessEntry(std::uint64_t start) const;
 
   /// The type of the entry that leads here; 0 for the MBR.
   std::uint8_t getTypeByte() const override;
