@@ -78,6 +78,23 @@ TEST_F(GroupWithAPast, LosesNothingWithOneDamagedSector) {
   }
 }
 
+TEST_F(GroupWithAPast, FollowsMostDisksWhereAByteOfARecordDiffers) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volumes[] = {make(LdmVolType::Simple, 300, {1}), make(LdmVolType::Spanned, 300, {1, 2, 3})};
+  const std::uint64_t area = disks.read().findDiskById(1)->heads.vblkAreaStart;
+  for (std::uint64_t place = area + 1; place < area + 5; ++place) {
+    const std::vector<std::byte> sound = disks.image(1).sector(place);
+    for (std::size_t byte = 0; byte < sectorSize; byte += 5) {
+      std::vector<std::byte> sector = sound;
+      sector[byte] ^= std::byte{0x55};
+      disks.image(1).setSector(place, sector);
+      for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << place << ", byte " << byte;
+    }
+    disks.image(1).setSector(place, sound);
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsALoneDiskWithADamagedVmdb) {
   disks.add();
   const std::uint64_t place = disks.makeGroup().disks.front().heads.vblkAreaStart;

@@ -69,11 +69,19 @@ void dropDamagedCopies(LdmDiskGroup& group, std::vector<Copy>& copies) {
 
 std::uint64_t stampOf(const Copy& copy) { return copy.database.vmdb.timestamp.value(); }
 
-/// The newest; of several one that is whole, and that no store was interrupted on.
+/// A changed byte in a record can't be seen in one copy alone.
+std::ptrdiff_t countEqual(const Copy& copy, const std::vector<Copy>& copies) {
+  return std::ranges::count_if(copies, [&](const Copy& other) {
+    return std::ranges::equal(copy.database.records, other.database.records, {}, &Vblk::blocks, &Vblk::blocks);
+  });
+}
+
+/// The newest; of several one that is whole, that most others are equal to, and that no store was interrupted on.
 const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& copies) {
   ldmTrace("Default Dg DB Timestamp = %x", static_cast<unsigned>(group.dbTimestamp));
-  const auto rank = [](const Copy& copy) {
-    return std::tuple(stampOf(copy), copy.database.isWhollyUnderstood, !copy.database.isInterrupted);
+  const auto rank = [&](const Copy& copy) {
+    return std::tuple(stampOf(copy), copy.database.isWhollyUnderstood, countEqual(copy, copies),
+                      !copy.database.isInterrupted);
   };
   const Copy* best = nullptr;
   for (const Copy& copy : copies) {
