@@ -29,9 +29,13 @@ bool overlap(const FoundPartition& a, const FoundPartition& b) {
 /// Whether only the user can tell that the find is the right one. One that holds the other wholly mostly is: that may
 /// be a file in it. Not so the old head of a partition that was moved.
 bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  // Of a logical partition, where the sector in front of it may be part of one that is newer.
+  const std::uint64_t table = find.oldTable ? find.oldTable : find.start - 1;
+  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
+  const bool mayNeedTable = disk && hasKinds(*disk);
   return std::ranges::any_of(finds, [&](const FoundPartition& other) {
     const bool isOlder = other.birth != 0 && other.birth < find.birth;
-    if (other.isNoFile && !isOlder && other.crosses(find)) return true;
+    if (mayNeedTable && other.isNoFile && !isOlder && other.start <= table && other.crosses(find)) return true;
     if (&other == &find || !other.isCertain() || !overlap(find, other)) return false;
     return other.start < find.start || other.volumeEnd() > find.volumeEnd() || other.isSameVolume(find);
   });
