@@ -327,6 +327,10 @@ void undelete_class::weigh(std::uint64_t number) {
     foreignVolumes.push_back(volume);
     if (volume.tellsLength) closeLook_.from.insert(volume.start + volume.length);
   }
+  // What the search hasn't come to may reach the disk's end, where a GPT would put its second copy.
+  const bool isSearched = std::none_of(regions.begin() + static_cast<std::ptrdiff_t>(region_), regions.end(),
+                                       [&](const SearchRegion& region) { return region.disk == number; });
+  if (!isSearched) disk->lostVolumes.push_back({disk->lastSector() + 1, 0, LostVolume::overwritten});
 }
 
 bool undelete_class::searchStep() {
@@ -347,7 +351,10 @@ bool undelete_class::searchStep() {
     if (finds.size() != findsBefore || state_.notes->size() != notesBefore) weigh(regions[region_].disk);
     for (std::size_t i = findsBefore; i < finds.size(); ++i) onFound(finds[i]);
     done_ += next_ - before;
-    if (next_ >= regions[region_].first + regions[region_].count) setupRegion(region_ + 1);
+    if (next_ < regions[region_].first + regions[region_].count) continue;
+    const std::uint64_t disk = regions[region_].disk;
+    setupRegion(region_ + 1);
+    weigh(disk);
   }
   return stopRequested_ == 0;
 }

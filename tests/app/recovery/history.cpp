@@ -149,7 +149,7 @@ std::vector<std::uint64_t> changedSectors(DiskImage& before, DiskImage& after) {
   return changed;
 }
 
-SearchedDisk::SearchedDisk(const std::string& path, Method how) {
+SearchedDisk::SearchedDisk(const std::string& path, Method how, std::size_t enoughFinds) {
   setenv("SALVADEX_DISKS", path.c_str(), 1);
   lu_api_startup();
   startEngineModel(engineStartsWithoutDisks);
@@ -160,7 +160,7 @@ SearchedDisk::SearchedDisk(const std::string& path, Method how) {
   method = how;
   regions = collectSearchRegions();
   startSearch();
-  while (searchStep()) {
+  while (finds.size() < enoughFinds && searchStep()) {
   }
 }
 

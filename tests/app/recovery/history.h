@@ -49,10 +49,10 @@ Step guestDisk(std::uint64_t first, std::uint64_t count, std::vector<Step> steps
 /// Ascending.
 std::vector<std::uint64_t> changedSectors(DiskImage& before, DiskImage& after);
 
-/// The engine with one disk, searched.
+/// The engine with one disk, searched until the user has seen enough.
 class SearchedDisk : public undelete_class {
  public:
-  SearchedDisk(const std::string& path, Method how);
+  SearchedDisk(const std::string& path, Method how, std::size_t enoughFinds = 1000);
   ~SearchedDisk() override;
 
   std::uint64_t disk() const { return disk_; }

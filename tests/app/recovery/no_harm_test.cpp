@@ -792,6 +792,20 @@ TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
   }
 }
 
+TEST(StoppedSearches, LeaveWhatTheyHaveNotComeToAsItIs) {
+  DiskImage disk(diskSectors), before(diskSectors);
+  build(disk, {at(100, 100, f2fs), guestDisk(0, 24 * MiB, {table("label: gpt\\n1M,8M")})});
+  // More than a step of the search looks at.
+  for (std::uint64_t first = 41; first < 89; first += 4) at(first, 4, swap)(disk);
+  before.put(disk, 0);
+  SearchedDisk search(disk.path(), undelete_class::complete, 1);
+  ASSERT_TRUE(search.foreignVolumes.empty());
+  queueChosenPartitions(search.finds);
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_THAT(describeTable(disk), testing::StartsWith("gpt 1:1+8 2:41+4"));
+  EXPECT_THAT(changedSectors(before, disk), testing::Each(testing::Lt(100 * MiB)));
+}
+
 TEST(DamagedPlaces, DontProveThatAMirrorIsGone) {
   for (const char* fault : {"", "read at 2048 fails", "read at 2176 fails"}) {
     DiskImage disk(diskSectors);
