@@ -102,6 +102,7 @@ TEST_F(NtfsRecords, AnEntryLeavesItsIndexAndComesBack) {
   place.Insert(entry);
   ASSERT_TRUE(place.MoveNext());
   EXPECT_EQ(Common::toUtf8(nameOf(place.entry().key())), "b");
+  EXPECT_EQ(codeOf([&] { root().record().MarkIndex(u"$I30", AttributeType::Data); }), fileCorrupt);
 }
 
 TEST_F(NtfsRecords, AFolderWithoutItsStandardInformationStillTakesFiles) {
@@ -123,6 +124,25 @@ TEST_F(NtfsRecords, TheLogKeepsItsFirstFailure) {
   log.readAll(&word, sizeof word);
   EXPECT_EQ(log.seek(0), beyond);
   EXPECT_EQ(log.error().code(), fileEnd);
+}
+
+TEST_F(NtfsRecords, TheLogTakesNoPageThatWindowsCouldNotRead) {
+  LogFile log(driver());
+  const auto write = [&](std::string bytes, std::uint64_t position) {
+    bytes.resize(512);
+    const auto page = std::as_bytes(std::span(bytes));
+    return log.writeRestartPage({position, {page.begin(), page.end()}});
+  };
+  const std::string claimsToBeWhole = "CHKD" + std::string(13, '\0') + '\2';
+  EXPECT_FALSE(write("RSTR", 512) || write("CHKD", 100) || write(claimsToBeWhole, 512));
+  EXPECT_TRUE(write("CHKD", 512));  // all that a check by Windows leaves of a page that it didn't understand
+  std::string start(512, '\0');
+  log.seek(512);
+  log.readAll(start.data(), start.size());
+  EXPECT_TRUE(start.starts_with("CHKD"));
+  log.seek(512);
+  start.assign(512, '\xFF');
+  log.writeAll(start.data(), start.size());
 }
 
 TEST(NtfsRunList, NumbersTakeAsManyBytesAsTheyNeed) {

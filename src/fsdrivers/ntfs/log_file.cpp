@@ -30,6 +30,18 @@ bool clearRestartPoint(disk::RestartPage& page) {
   return hasChanged;
 }
 
+bool isFullSize(const disk::RestartPage& page) { return page.bytes.size() == page.header().systemPageSize.value(); }
+
+bool mayBeWritten(const disk::RestartPage& page) {
+  constexpr std::size_t sector = 512;
+  const Common::ByteView view(page.bytes);
+  if (view.size() < sector) return false;
+  if (!isFullSize(page)) return page.hasMagic("CHKD") && view.size() == sector && page.position % sector == 0;
+  return disk::checkRestartHeader(view, page.position) &&
+         (page.hasMagic("CHKD") ||
+          (page.isRestart() && disk::checkClientArray(view, false) && !disk::PlacesOfClientsInUse(view).empty()));
+}
+
 }  // namespace
 
 LogFile::LogFile(NTFSDriver& driver) {
@@ -71,16 +83,18 @@ disk::LogSource LogFile::source() {
 
 bool LogFile::IsClean() { return disk::IsLogClean(source()); }
 
-void LogFile::writeRestartPage(disk::RestartPage page) {
-  ApplyUpdateSequence(page.bytes);
+bool LogFile::writeRestartPage(disk::RestartPage page) {
+  if (!mayBeWritten(page) || (isFullSize(page) && !TryApplyUpdateSequence(page.bytes))) return false;
   seek(page.position);
   writeAll(page.bytes.data(), page.bytes.size());
-  throwIfFailed();
+  return !hasError();
 }
 
 void LogFile::Reset() {
   for (disk::RestartPage& page : disk::FindRestartPages(source())) {
-    if (page.isRestart() && clearRestartPoint(page)) writeRestartPage(std::move(page));
+    if (!page.isRestart() || !clearRestartPoint(page) || writeRestartPage(std::move(page))) continue;
+    throwIfFailed();
+    throw FileCorrupt();
   }
 }
 

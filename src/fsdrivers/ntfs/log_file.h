@@ -16,6 +16,9 @@ class LogFile final : public rio_file {
   bool IsClean();
   /// Takes the restart point of the file system out of both restart pages.
   void Reset();
+  /// Answers whether the page is at its position now. One that fails a check, or that has no client in use, isn't
+  /// written.
+  bool writeRestartPage(disk::RestartPage page);
 
   void read(void* buffer, std::size_t size, std::size_t& done) override;
   /// A full volume makes it short, without an error.
@@ -29,7 +32,6 @@ class LogFile final : public rio_file {
  private:
   void throwIfFailed() const;
   disk::LogSource source();
-  void writeRestartPage(disk::RestartPage page);
 
   AttributeRef data_;
   std::uint64_t position_ = 0;

@@ -40,15 +40,6 @@ std::optional<std::vector<std::size_t>> walkClients(Common::ByteView page, std::
   return places;
 }
 
-bool isValidStart(Common::ByteView start, std::uint64_t position) {
-  const auto header = *start.at<RestartHeader>(0);
-  const std::uint32_t size = header.systemPageSize.value(), area = header.areaPlace.value();
-  const auto isPageSize = [](std::uint32_t value) { return value >= sector && std::has_single_bit(value); };
-  return isPageSize(size) && size <= largestPage && isPageSize(header.logPageSize.value()) &&
-         (position == 0 || position == size) && header.majorVersion.value() <= newestVersion && area % 8 == 0 &&
-         area >= header.fixupPlace.value() + 2 * FixupCount(size) && checkRestartArea(start);
-}
-
 std::optional<RestartPage> readPage(const LogSource& log, std::uint64_t position, std::uint32_t size) {
   if (log.size - position < size) return std::nullopt;
   RestartPage page{position, std::vector<std::byte>(size)};
@@ -62,6 +53,17 @@ std::optional<RestartPage> readPage(const LogSource& log, std::uint64_t position
 }
 
 }  // namespace
+
+bool checkRestartHeader(Common::ByteView page, std::uint64_t position) {
+  const auto found = page.at<RestartHeader>(0);
+  if (!found) return false;
+  const RestartHeader& header = *found;
+  const std::uint32_t size = header.systemPageSize.value(), area = header.areaPlace.value();
+  const auto isPageSize = [](std::uint32_t value) { return value >= sector && std::has_single_bit(value); };
+  return isPageSize(size) && size <= largestPage && isPageSize(header.logPageSize.value()) &&
+         (position == 0 || position == size) && header.majorVersion.value() <= newestVersion && area % 8 == 0 &&
+         area >= header.fixupPlace.value() + 2 * FixupCount(size) && checkRestartArea(page);
+}
 
 bool checkRestartArea(Common::ByteView page) {
   const auto header = page.at<RestartHeader>(0);
@@ -103,7 +105,7 @@ std::optional<RestartPage> findRestartPage(const LogSource& log, std::uint64_t p
     const std::string_view magic = magicOf(header);
     if (magic == "RCRD") break;
     if (magic != "RSTR" && magic != "CHKD") continue;
-    if (isValidStart(Common::ByteView(start), position)) {
+    if (checkRestartHeader(Common::ByteView(start), position)) {
       if (auto page = readPage(log, position, header.systemPageSize.value())) return page;
     }
     if (magic == "CHKD") return RestartPage{position, start};

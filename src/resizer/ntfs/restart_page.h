@@ -56,10 +56,13 @@ struct RestartPage {
   bool isWhole = false;          // valid, and not torn
 
   RestartHeader header() const { return *Common::ByteView(bytes).at<RestartHeader>(0); }
-  bool isRestart() const { return std::string_view(header().magic.data(), 4) == "RSTR"; }
+  bool isRestart() const { return hasMagic("RSTR"); }
+  bool hasMagic(std::string_view magic) const { return std::string_view(header().magic.data(), 4) == magic; }
 };
 
-/// Takes a page's first 512 bytes, or more.
+/// Takes a page's first 512 bytes, or more. The position is where it lies in the log.
+bool checkRestartHeader(Common::ByteView page, std::uint64_t position);
+/// The same for the area alone.
 bool checkRestartArea(Common::ByteView page);
 /// For a page whose area is right. Of a torn page only the first 512 bytes can be trusted.
 bool checkClientArray(Common::ByteView page, bool firstSectorOnly);
