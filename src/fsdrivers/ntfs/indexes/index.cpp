@@ -49,7 +49,7 @@ void Index::ResetRoot(BaseFileRecord& record, const IndexKind& kind) {
       static_cast<std::uint8_t>(disk::ClustersPerIndexBlock(geometry.clusterSize(), root.blockSize.value()));
   record.Change([&] {
     record.CreateAttribute(AttributeType::IndexRoot, kind.name)->Assign(IndexNode().PackRoot(root));
-    record.MarkIndex(kind.indexedType);
+    record.MarkIndex(kind.name, kind.indexedType);
   });
 }
 

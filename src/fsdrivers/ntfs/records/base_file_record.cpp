@@ -209,8 +209,10 @@ void BaseFileRecord::countLinks() {
   base().header.linkCount = static_cast<std::uint16_t>(names);
 }
 
-void BaseFileRecord::MarkIndex(AttributeType indexedType) {
+void BaseFileRecord::MarkIndex(Common::WStringView name, AttributeType indexedType) {
   using Header = disk::RecordHeader;
+  const auto root = GetAttribute(AttributeType::IndexRoot, name)->ReadFirst<disk::IndexRoot>();
+  if (!root || AttributeType{root->attributeType.value()} != indexedType) throw FileCorrupt();
   Change([&] {
     const std::uint16_t flag = indexedType == AttributeType::FileName ? Header::Directory : Header::ViewIndex;
     base().header.flags = base().header.flags.value() | flag;

@@ -52,8 +52,8 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
   // The same two, which also count a $FILE_NAME as a link
   AttributeRef CreateAttribute(AttributeType type, Common::WStringView name = {}, bool keepResident = true);
   AttributeRef DeleteAttribute(AttributeRef attribute, bool onlyIfLast = false);
-  /// Notes in the header that the file has an index over attributes of this type.
-  void MarkIndex(AttributeType indexedType);
+  /// Notes in the header that the file has this index. One over other attributes is FileCorrupt.
+  void MarkIndex(Common::WStringView name, AttributeType indexedType);
 
   // ---- Their pieces, until the next change. Null where there is none.
 
