@@ -179,6 +179,7 @@ TEST(NtfsReading, AnImageOfSomeFilesShowsOnlyThoseAndTakesNoChange) {
   MountedVolume files(VolumeSource{volume, 0, volume.sectors(), 0, {}, records.data(), 8 * records.size()});
   EXPECT_EQ(files.tree(), (FileTree{{"/in", "f1"}}));
   EXPECT_EQ(errorOfReading(files, "/out"), fileNotFound);
+  EXPECT_EQ(files.put("/out", ""), fileExists);
   EXPECT_EQ(files.rm("/in"), fileWriteProtected);
 }
 

@@ -79,8 +79,13 @@ std::uint64_t NTFSDirectory::GetSubdirectoryId(Name name) {
   return entry.file().value();
 }
 
+bool NTFSDirectory::isOpenableFile(const IndexEntry& entry) const {
+  return !entry.isDirectory() && !driver().IsMftRecordFree(entry.file().record) &&
+         !(driver().areSystemFilesProtected() && IsSystemEntry(entry));
+}
+
 NTFSDirectory::FilePtr NTFSDirectory::OpenEntryFile(const IndexEntry& entry) const {
-  if (entry.isDirectory() || (driver().areSystemFilesProtected() && IsSystemEntry(entry))) throw FileNotFound();
+  if (!isOpenableFile(entry)) throw FileNotFound();
   return NTFSFile::Open(fileOf(entry));
 }
 
@@ -95,7 +100,7 @@ NTFSDirectory::FilePtr NTFSDirectory::OpenFileAt(IteratorObject& entry) {
 NTFSDirectory::FilePtr NTFSDirectory::CreateFile(Name name) {
   const std::optional<IndexEntry> entry = find(name);
   if (!entry) return NTFSFile::Open(NTFSFileObject(*this, name, false));
-  if (entry->isDirectory() || (driver().areSystemFilesProtected() && IsSystemEntry(*entry))) throw FileExists();
+  if (!isOpenableFile(*entry)) throw FileExists();
   return OpenEntryFile(*entry);
 }
 
