@@ -15,6 +15,10 @@ Common::Error SnapshotVolume::getGroupMembers(std::map<std::uint32_t, SnapshotVo
   return Common::ErrorRecord::create(0x102010);
 }
 
+Common::Error SnapshotVolume::adoptSnapshot(std::shared_ptr<VxSnapshot>) {
+  return Common::ErrorRecord::create(0x102002);
+}
+
 Common::Error SnapshotVolume::setVssParameters(const BackupSettings&) { return Common::ErrorRecord::create(0x10200B); }
 
 Common::Error SnapshotVolume::getDeviceName(Common::WString& name) const {

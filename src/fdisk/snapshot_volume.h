@@ -17,6 +17,9 @@ class BackupSettings {
   virtual ~BackupSettings() = default;
 };
 
+/// A snapshot as the disk library has it.
+class VxSnapshot;
+
 namespace Fdisk {
 
 /// A read without a buffer transfers nothing: it says that these sectors aren't needed any more.
@@ -62,6 +65,11 @@ class SnapshotVolume : public SimpleDisk {
   virtual bool joinGroup(SnapshotVolume* other);
   /// By their holders' numbers.
   [[nodiscard]] virtual Common::Error getGroupMembers(std::map<std::uint32_t, SnapshotVolume*>& members) const;
+
+  /// In place of freezing the volume. The snapshot stays whose it is, and must not end before this does.
+  [[nodiscard]] virtual Common::Error adoptSnapshot(std::shared_ptr<VxSnapshot> snapshot);
+  /// Null where the disk library has none.
+  virtual std::shared_ptr<VxSnapshot> getSnapshotHandle() const { return nullptr; }
 
   [[nodiscard]] virtual Common::Error setVssParameters(const BackupSettings& parameters);
   /// Of a device that shows the frozen volume.

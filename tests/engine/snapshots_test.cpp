@@ -13,6 +13,7 @@
 #include "engine/model_support.h"
 #include "fdisk/snapshot_volume.h"
 #include "platform/linux/disks/private_mount.h"
+#include "platform/linux/voltrax_snapshots.h"
 #include "platform/voltrax_test_support.h"
 #include "resizer/fs_type.h"
 #include "resizer/recognition.h"
@@ -190,6 +191,23 @@ TEST_P(Snapshots, WritesDontWaitForASnapshotThatIsGone) {
   other.join();
   EXPECT_EQ(isUnchanged(1, 0, 10), true);
   EXPECT_EQ(isUnchanged(2, 0, 10), true);
+}
+
+TEST_P(Snapshots, OfSomebodyElseCanBeAdopted) {
+  for (std::size_t volume = 0; volume < 2; ++volume) {
+    VxSnapshotHandle made;
+    ASSERT_EQ(textOf(vxCreateSnapshotEx(volumes_[volume], made)), "");
+    Fdisk::SnapshotVolume& adopting = *snapshots_[volume];
+    ASSERT_EQ(textOf(adopting.adoptSnapshot(made)), "");
+    EXPECT_TRUE(adopting.adoptSnapshot(made).failed());
+    EXPECT_EQ(adopting.getSnapshotHandle(), made);
+    EXPECT_EQ(textOf(adopting.setBitmap(0, 1, largeSectors, nullptr)), "");
+    overwrite(volume, 0, 50);
+    EXPECT_EQ(isUnchanged(volume, 0, 100), true) << volume;
+    snapshots_[volume].reset();
+    overwrite(volume, 50, 50);
+    vxClose(made);
+  }
 }
 
 TEST_P(Snapshots, OutliveTheLocksOfTheEngine) {

@@ -20,7 +20,7 @@ SnapshotGroup::~SnapshotGroup() {
     vxEventOf(*snapshot).set();
     saver_.reset();
   }
-  vxClose(snapshot);
+  if (ownsSnapshot_) vxClose(snapshot);
   if (isAnnounced) notifySnapshotEvent(0, nullptr, 0);
 }
 
@@ -50,13 +50,7 @@ Error SnapshotGroup::createSnapshot() {
   if (!snapshot) return {};  // all are locked
 
   for (const auto& [volume, member] : members) {
-    if (!member->has(win_snapshot_volume::isMember)) continue;
-    member->isFrozen_ = true;
-    if (vxIsCopiedOut(*snapshot, *volume)) {
-      if (!store) store = SnapshotStore::acquireStore();
-    } else {
-      member->state_ &= ~std::uint32_t{win_snapshot_volume::isMember};
-    }
+    if (member->has(win_snapshot_volume::isMember)) noteFrozen(*member);
   }
   constexpr std::uint32_t freezes = 3, waits = 1;
   const std::uint32_t kind = store ? waits : freezes;
@@ -69,15 +63,22 @@ Error SnapshotGroup::createSnapshot() {
 Error SnapshotGroup::adoptSnapshot(VxSnapshotHandle adopted) {
   if (snapshot || members.size() != 1 || isCreated || !adopted) return fail({0x102006});
   snapshot = std::move(adopted);
+  ownsSnapshot_ = false;
   vxLock(*snapshot);
   win_snapshot_volume& member = *members.begin()->second;
-  member.isFrozen_ = true;
-  if (vxIsCopiedOut(*snapshot, *member.native_)) {
-    store = SnapshotStore::acquireStore();
-    member.state_ |= win_snapshot_volume::isMember;
-  }
+  member.state_ |= win_snapshot_volume::isMember;
+  noteFrozen(member);
   isCreated = true;
   return {};
+}
+
+void SnapshotGroup::noteFrozen(win_snapshot_volume& member) {
+  member.isFrozen_ = true;
+  if (vxIsCopiedOut(*snapshot, *member.native_)) {
+    if (!store) store = SnapshotStore::acquireStore();
+  } else {
+    member.state_ &= ~std::uint32_t{win_snapshot_volume::isMember};
+  }
 }
 
 void SnapshotGroup::startWhenReady() {
@@ -110,7 +111,7 @@ void SnapshotGroup::saveWaiting() {
 }
 
 Error SnapshotGroup::saveNext(const VxReadInfo& region) {
-  const auto found = members.find(region.volume);
+  const auto found = members.find(vxNumberOf(*region.volume));
   if (found == members.end()) return fail({0x10C44B});
   win_snapshot_volume& member = *found->second;
   VxReadParams read;
@@ -142,7 +143,7 @@ void SnapshotGroup::nextPendingRead(win_snapshot_volume*& volume, std::uint64_t&
   sector = ~std::uint64_t{0};
   VxReadInfo region;
   if (!saver_ || !vxGetReadInfo(*snapshot, region)) return;
-  const auto found = members.find(region.volume);
+  const auto found = members.find(vxNumberOf(*region.volume));
   if (found == members.end()) return;
   volume = found->second;
   sector = region.first;
@@ -150,7 +151,7 @@ void SnapshotGroup::nextPendingRead(win_snapshot_volume*& volume, std::uint64_t&
 
 void SnapshotGroup::remove(win_snapshot_volume& member) {
   const ScopedLock guard(lock);
-  members.erase(member.native_.get());
+  members.erase(vxNumberOf(*member.native_));
   if (!member.isFrozen_ || !snapshot) return;
   VxReadParams everything;
   everything.count = ~std::uint64_t{0};

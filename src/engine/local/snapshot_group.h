@@ -16,7 +16,7 @@ class SnapshotGroup {
   ~SnapshotGroup();
 
   [[nodiscard]] Common::Error createSnapshot();
-  /// Takes over a snapshot of the only member's volume that somebody else made.
+  /// Reads the only member from a snapshot that somebody else made. It stays his, and must not end before this.
   [[nodiscard]] Common::Error adoptSnapshot(VxSnapshotHandle snapshot);
   /// Does nothing until all members are ready.
   void startWhenReady();
@@ -28,8 +28,8 @@ class SnapshotGroup {
   /// Of the only member; 0 when there are several.
   std::uint32_t holderId() const;
 
-  Common::CriticalSection lock;  // held by each read, and while regions are saved
-  std::map<const VxVolume*, win_snapshot_volume*> members;
+  Common::CriticalSection lock;                           // held by each read, and while regions are saved
+  std::map<std::uint32_t, win_snapshot_volume*> members;  // by the numbers of their volumes
   VxSnapshotHandle snapshot;
   std::shared_ptr<SnapshotStore> store;  // once a member needs it
   Common::Error failure;                 // to save something
@@ -37,10 +37,11 @@ class SnapshotGroup {
   bool isAnnounced = false;
 
  private:
+  void noteFrozen(win_snapshot_volume& member);
   void saveWaiting();
   [[nodiscard]] Common::Error saveNext(const VxReadInfo& region);
 
   std::vector<std::byte> buffer_;
   std::unique_ptr<Common::Thread> saver_;
-  bool stops_ = false;
+  bool ownsSnapshot_ = true, stops_ = false;
 };

@@ -31,7 +31,7 @@ Common::WString win_snapshot_volume::displayName() const {
 SnapshotGroup& win_snapshot_volume::getOrCreateGroup() {
   if (!group_) {
     group_ = std::make_shared<SnapshotGroup>();
-    group_->members[native_.get()] = this;
+    group_->members[vxNumberOf(*native_)] = this;
   }
   return *group_;
 }
@@ -48,9 +48,9 @@ bool win_snapshot_volume::joinGroup(SnapshotVolume* volume) {
   if (group_ && other->group_) return false;
   win_snapshot_volume& first = other->group_ ? *other : *this;
   win_snapshot_volume& second = other->group_ ? *this : *other;
-  if (first.getOrCreateGroup().isCreated || first.group_->members.contains(second.native_.get())) return false;
+  if (first.getOrCreateGroup().isCreated || first.group_->members.contains(vxNumberOf(*second.native_))) return false;
   second.group_ = first.group_;
-  second.group_->members[second.native_.get()] = &second;
+  second.group_->members[vxNumberOf(*second.native_)] = &second;
   return true;
 }
 

@@ -34,8 +34,8 @@ class win_snapshot_volume final : public real_snapshot_volume {
 
   const void* getGroupToken() const override;
   bool joinGroup(Fdisk::SnapshotVolume* other) override;
-  [[nodiscard]] Common::Error adoptSnapshot(VxSnapshotHandle snapshot);
-  VxSnapshotHandle getSnapshotHandle() const { return group_ ? group_->snapshot : nullptr; }
+  [[nodiscard]] Common::Error adoptSnapshot(VxSnapshotHandle snapshot) override;
+  VxSnapshotHandle getSnapshotHandle() const override { return group_ ? group_->snapshot : nullptr; }
   [[nodiscard]] Common::Error getGroupMembers(std::map<std::uint32_t, SnapshotVolume*>& members) const override;
   /// No device shows the frozen volume here.
   [[nodiscard]] Common::Error getDeviceName(Common::WString& name) const override;

@@ -97,7 +97,8 @@ Error VxSnapshot::add(VxVolumeHandle volume) {
 }
 
 Member* VxSnapshot::find(const VxVolume& volume) {
-  const auto found = std::ranges::find(members, &volume, [](const Member& member) { return member.volume.get(); });
+  const auto found =
+      std::ranges::find(members, volume.number, [](const Member& member) { return member.volume->number; });
   return found == members.end() ? nullptr : &*found;
 }
 
