@@ -227,19 +227,25 @@ TEST_F(NtfsBackup, DigestsTellWhichFilesAreAsTheyWere) {
   EXPECT_GT(unchanged.CountSet(), 2000 + 17 * MiB / 4096);
 }
 
-TEST_F(NtfsBackup, TheBitmapLeavesOutTheLogAndPageFilesWithOrWithoutAnEarlierCheck) {
+TEST_F(NtfsBackup, TheBitmapLeavesOutTheLogPageFilesAndOneMoreWithOrWithoutAnEarlierCheck) {
   Ntfs3g(volume, "rw").run("seq 9999 > pagefile.sys");
   auto known = wholeNtfs(volume);
   ASSERT_DONE(resizer::CheckPartition(known));
+  std::uint64_t oneMore = 0;
+  Chooser finder([&](BackupFileInfo& file, const std::string& path) {
+    if (path == "/spare 7") oneMore = file.fileId();
+    return FilterDecision::keep;
+  });
+  Opened(volume).BuildFileFilter(finder, 0, false);
   for (const resizer::GenericPartitionInfo* earlier : {&known, decltype(&known){}}) {
     Opened source(volume);
     source.SetByteOption(1);
+    source.SetWordOption(oneMore);
     source.ReadControlStructures(resizer::CheckLevel::Full, earlier);
     Bitmap used;
     source.GetBitmap(used);
-    EXPECT_EQ(std::tuple(used.test(clusterOf("spare 3")), used.test(clusterOf("pagefile.sys")),
-                         used.test(clusterOf("$LogFile"))),
-              std::tuple(true, false, false));
+    EXPECT_TRUE(used.test(clusterOf("spare 3")));
+    for (const char* left : {"spare 7", "pagefile.sys", "$LogFile"}) EXPECT_FALSE(used.test(clusterOf(left))) << left;
     resizer::GenericPartitionInfo info;
     source.GetPartitionInfo(info);
     EXPECT_EQ(std::pair(info.processorValues, info.typeArea), std::pair(known.processorValues, known.typeArea));
