@@ -516,6 +516,15 @@ TEST(HfsPlus, TheCatalogKnowsWhatItsEntriesAre) {
   EXPECT_EQ(driver.OpenPrivateDataFolder()->GetId(), catalog.GetPrivateDataFolderId());
   EXPECT_FALSE(catalog.FindRecordById(99));
   EXPECT_THROW(catalog.GetParentId(99), FileNotFound);
+
+  const hfsplus::CatalogFileKey other{2, hfsplus::HFSPlusString(u"other")};
+  const hfsplus::CatalogEntry behindLinks = catalog.GetRecordById(file);
+  EXPECT_THROW(catalog.Rename(behindLinks, other), FileBadName);
+  EXPECT_THROW(catalog.DeleteFile(behindLinks), FileIsDirectory);
+  EXPECT_THROW(catalog.DeleteFile(find(u"folder")), FileIsDirectory);
+  EXPECT_THROW(catalog.DeleteEmptyFolder(find(u"folder")), FileIsDirectory);
+  EXPECT_THROW(catalog.NewHardLink(other, behindLinks), FileCannotCreate);
+  EXPECT_THROW(catalog.NewHardLink(other, find(u"folder")), FileCannotCreate);
 }
 
 TEST(HfsPlus, TheFolderBehindHardLinksIsMadeWhenItIsAskedFor) {

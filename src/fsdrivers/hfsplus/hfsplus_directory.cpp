@@ -151,9 +151,7 @@ void Directory::CreateSymbolicLink(Name name, const Common::WString& target) {
 void Directory::CreateHardLink(Name name, DirectoryObject& source, Name sourceName) {
   const CatalogFileKey key = keyForNew<FileCannotCreate>(name);
   if (content().Find(name)) throw FileIsDirectory();
-  const CatalogEntry target = static_cast<Directory&>(source).findToChange<FileCannotCreate>(sourceName);
-  if (isLinkToFolder(target.record) || !catalog().GetLinkInfo(target).isFileOrSymbolicLink) throw FileCannotCreate();
-  catalog().NewHardLink(key, target);
+  catalog().NewHardLink(key, static_cast<Directory&>(source).findToChange<FileCannotCreate>(sourceName));
 }
 
 // Moving and removing.

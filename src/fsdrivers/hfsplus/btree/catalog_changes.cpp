@@ -226,6 +226,7 @@ void CatalogFile::MoveFolderEntry(const CatalogEntry& folder, const CatalogFileK
 }
 
 void CatalogFile::Rename(const CatalogEntry& entry, const CatalogFileKey& key) {
+  if (isBehindLinks(entry.key) || isBehindLinks(key)) throw FileBadName();
   if (key.parentId == entry.key.parentId && key.name == entry.key.name) return;
   if (const auto other = FindRecord(key)) {
     if (other->id() == entry.id()) throw FileBadName();  // in another case
@@ -278,6 +279,10 @@ CatalogEntry CatalogFile::putBehindLink(CatalogEntry file) {
 
 CatalogEntry CatalogFile::NewHardLink(const CatalogFileKey& key, const CatalogEntry& target) {
   if (FindRecord(key)) throw FileExists();
+  if (isBehindLinks(key) || isBehindLinks(target.key) || isLinkToFolder(target.record) ||
+      !GetLinkInfo(target).isFileOrSymbolicLink) {
+    throw FileCannotCreate();
+  }
   const CatalogEntry other = IsHardLinkRecord(target.record) ? target : putBehindLink(target);
   CatalogEntry file = ResolveHardLink(other);
   editAdding([&] {
@@ -326,6 +331,7 @@ void CatalogFile::removeWithContents(const CatalogEntry& entry, ExtentsDescripto
 }
 
 void CatalogFile::DeleteFile(const CatalogEntry& entry) {
+  if (entry.record.isFolder() || isBehindLinks(entry.key)) throw FileIsDirectory();
   const bool isLink = IsHardLinkRecord(entry.record), isChained = entry.record.has(CatalogRecord::hasLinkChain);
   if (isLinkToFolder(entry.record)) throw FileNotSupported();
   CatalogEntry file = ResolveHardLink(entry);
@@ -379,7 +385,10 @@ void CatalogFile::ReplaceData(CatalogEntry file, CatalogEntry source) {
 }
 
 void CatalogFile::DeleteEmptyFolder(const CatalogEntry& entry) {
-  if (!entry.record.isFolder() || HasItems(entry.record) || FindFirstChild(entry.id())) throw FileIsDirectory();
+  if (!entry.record.isFolder() || HasItems(entry.record) || FindFirstChild(entry.id()) || isBehindLinks(entry.key) ||
+      entry.id() == GetPrivateDataFolderId()) {
+    throw FileIsDirectory();
+  }
   editRemoving(entry.id(), [&](ExtentsDescriptorArray& freed) { removeWithContents(entry, freed); });
 }
 

@@ -98,7 +98,7 @@ class CatalogFile : public SpecialFileWithBTree {
   CatalogEntry NewFile(const CatalogFileKey& key);
   CatalogEntry NewFolder(const CatalogFileKey& key);
   CatalogEntry NewSymlink(const CatalogFileKey& key);
-  /// Answers the file behind it, which may have moved.
+  /// Answers the file behind it, which may have moved. FileCannotCreate unless the target is a file or symbolic link.
   CatalogEntry NewHardLink(const CatalogFileKey& key, const CatalogEntry& target);
   std::uint32_t CreatePrivateDataFolder();
   /// FileBadName for the same name in another case.
@@ -114,6 +114,7 @@ class CatalogFile : public SpecialFileWithBTree {
                        const CatalogEntry* removed = nullptr);
   /// The same with the data of the other. Neither is a hard link.
   void ReplaceData(CatalogEntry file, CatalogEntry source);
+  /// FileIsDirectory for a folder with items, and for what lies behind hard links, as in DeleteFile.
   void DeleteEmptyFolder(const CatalogEntry& entry);
 
  private:
@@ -122,6 +123,8 @@ class CatalogFile : public SpecialFileWithBTree {
 
   using CreateRecord = CatalogEntry (CatalogFile::*)(std::uint32_t id, const CatalogFileKey& key);
 
+  /// Whether it is a name in the private folder. Only the links to what lies there are changed.
+  bool isBehindLinks(const CatalogFileKey& key) { return key.parentId == GetPrivateDataFolderId(); }
   /// Makes room first, or throws FileDiskFull.
   void editAdding(const std::function<void()>& change);
   void editRemoving(std::uint32_t id, const std::function<void(ExtentsDescriptorArray& freed)>& change);
