@@ -7,7 +7,11 @@ namespace {
 bool isLeftOut(std::uint32_t flags) { return flags & FileSystemDriver::BackupFlags::NoFileData; }
 
 Fork openFork(HFSPlusDriver& driver, const CatalogRecord& file, ForkType type) {
-  return driver.openFork(file.id.value(), type, file.fork(type));
+  try {
+    return driver.openFork(file.id.value(), type, file.fork(type));
+  } catch (const FileCorrupt& error) {
+    throw FileInvalidRecord().setCause(error);
+  }
 }
 
 }  // namespace
@@ -34,8 +38,10 @@ std::uint64_t HFSPlusBackupExtentsArray::ReadRecord(std::span<std::byte> buffer)
 
 HFSPlusBackupDataForkExtentsArray::HFSPlusBackupDataForkExtentsArray(HFSPlusDriver& driver, const CatalogRecord& file,
                                                                      std::uint32_t flags)
-    : HFSPlusBackupExtentsArray(Kind::RawData, openFork(driver, file, ForkType::data),
-                                isLeftOut(flags) ? 0 : file.dataFork.logicalSize.value()) {}
+    : HFSPlusBackupExtentsArray(
+          Kind::RawData,
+          isLeftOut(flags) ? Fork(driver, driver.blockSize(), {}) : openFork(driver, file, ForkType::data),
+          isLeftOut(flags) ? 0 : file.dataFork.logicalSize.value()) {}
 
 HFSPlusBackupResourceForkExtentsArray::HFSPlusBackupResourceForkExtentsArray(HFSPlusDriver& driver,
                                                                              const CatalogRecord& file)
