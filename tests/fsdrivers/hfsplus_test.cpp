@@ -527,6 +527,19 @@ TEST(HfsPlus, TheCatalogKnowsWhatItsEntriesAre) {
   EXPECT_THROW(catalog.NewHardLink(other, find(u"folder")), FileCannotCreate);
 }
 
+TEST(HfsPlus, TheVolumesOwnFilesSayWhereTheyLie) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  hfsplus::HFSPlusDriver driver({volume, 0, volume.sectors()});
+  const hfsplus::SpecialFile& catalog = driver.GetCatalogFile();
+  EXPECT_TRUE(catalog.IsValid());
+  const SectorRun area = catalog.GetBlockArea(1024);
+  EXPECT_EQ(area.first * 512, startOfFile(volume, catalogFork) + 1024);
+  EXPECT_EQ(area.count * 512, catalog.GetSize() - 1024);
+  for (const std::uint64_t position : {std::uint64_t{100}, catalog.GetSize()})
+    EXPECT_THROW(catalog.GetBlockArea(position), FileCorrupt);
+  EXPECT_EQ(driver.GetAlternateVolumeHeader().GetBlockArea().first, volume.sectors() - 2);
+}
+
 TEST(HfsPlus, TheFolderBehindHardLinksIsMadeWhenItIsAskedFor) {
   Volume volume = makeVolume(make + " 4096", 4 * MiB);
   hfsplus::HFSPlusDriver driver({volume, 0, volume.sectors()});

@@ -66,8 +66,7 @@ std::uint64_t FileContent::GetSize() const {
 
 SectorRun FileContent::MapOffset(std::uint64_t offset) const {
   if (offset >= size_ || offset % driver_.GetBlockSize() != 0) throw FileEnd();
-  const AreaLimits<std::uint64_t> run = fork_.MapRun(offset);
-  return {driver_.BytesToBlocks(run.first), driver_.BytesToBlocks(run.count)};
+  return fork_.GetBlockArea(offset);
 }
 
 void FileContent::Read(std::span<std::byte> buffer, std::uint64_t offset, std::size_t& done) const {

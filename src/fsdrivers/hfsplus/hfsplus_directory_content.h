@@ -16,6 +16,9 @@ class HFSPlusDirectoryItemsIterator {
 
   /// False at the end. Throws FileCorrupt there when a whole listing lacks something: it must not pass for a whole one.
   bool Next();
+  /// Whether no further item follows.
+  bool IsLast() const { return !catalog_.findAfter(current_.key); }
+  const HFSPlusString& GetName() const { return current_.key.name; }
   const CatalogFileKey& GetCurrentKey() const { return current_.key; }
   const CatalogRecord& GetCurrentRecord() const { return current_.record; }
   const CatalogEntry& current() const { return current_; }

@@ -19,7 +19,7 @@ HFSPlusDriver::HFSPlusDriver(const VolumeSource& source) : FileSystemDriverPosix
 
   VolumeHeader& header = GetVolumeHeader();
   overflow_.emplace(*this, header.extentsFile);
-  allocation_.emplace(*this, openFork(NodeId::allocationFile, ForkType::data, header.allocationFile));
+  allocation_.emplace(*this, header.allocationFile);
   catalog_.emplace(*this, header.catalogFile);
   if (header.attributesFile.logicalSize.value() != 0) attributes_.emplace(*this, header.attributesFile);
 }

@@ -17,7 +17,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   bool Next() override;
 
   the_identifier GetIdentifier() override;
-  Common::WString GetName() override { return key().name.ToWideString(); }
+  Common::WString GetName() override { return items_.GetName().ToWideString(); }
   std::uint64_t GetFileId() override { return items_.current().id(); }
   std::uint32_t GetType() override { return entryKindOf(items_.GetCurrentRecord()); }
   bool IsHidden() override;

@@ -26,6 +26,11 @@ HFSPlusVolumeHeader::HFSPlusVolumeHeader(FileSystemDriver& driver, std::uint64_t
   driver.ReadBytes(position, std::as_writable_bytes(std::span(static_cast<VolumeHeader*>(this), 1)));
 }
 
+SectorRun HFSPlusVolumeHeader::GetBlockArea(std::uint64_t position) const {
+  if (position >= sizeof(VolumeHeader) || position % driver_.GetBlockSize() != 0) throw FileCorrupt();
+  return {position_ / driver_.GetBlockSize(), 1};
+}
+
 bool HFSPlusVolumeHeader::IsBadSignature() const {
   return !(signature.value() == plusSignature && version.value() == 4) &&
          !(signature.value() == extendedSignature && version.value() == 5);
@@ -93,7 +98,7 @@ void HFSPlusVolumeHeader::CopyFrom(const VolumeHeader& other) {
 
 void HFSPlusVolumeHeader::Flush(WritePhase phase) {
   const VolumeHeader& image = *this;
-  const BlockRef sector = driver_.GetBlocks(position_ / driver_.GetBlockSize(), 1);
+  const BlockRef sector = driver_.GetBlocks(GetBlockArea().first, 1);
   const std::uint64_t offset = position_ % driver_.GetBlockSize();
   if (!std::ranges::equal(bytesOf(sector.load<VolumeHeader>(offset)), bytesOf(image)))
     sector.store(offset, image, phase);

@@ -17,6 +17,8 @@ class HFSPlusVolumeHeader : public VolumeHeader {
   HFSPlusVolumeHeader(FileSystemDriver& driver, std::uint64_t position);
 
   std::uint64_t position() const { return position_; }
+  /// The sector with that byte of it. FileCorrupt past its end and inside a sector.
+  SectorRun GetBlockArea(std::uint64_t position = 0) const;
   bool IsBadSignature() const;
   bool IsBadBlockSize() const;
   bool ExceedsVolume() const;

@@ -14,7 +14,7 @@ void AllocationFile::Load() {
   for (std::uint64_t first = 0; first < total; first += 8 * pieceBytes) {
     const std::uint64_t count = std::min(8 * pieceBytes, total - first);
     piece.resize((count + 7) / 8);
-    file_.Read(first / 8, piece);
+    fork_.Read(first / 8, piece);
     const Bitset bits{std::span(piece), count};
     for (auto run = bits.GetFirstFreeRun(0); !run.isEmpty(); run = bits.GetFirstFreeRun(run.end()))
       bitmap.MarkFree(Area::between(first + run.first, first + run.end()));
@@ -98,7 +98,7 @@ void AllocationFile::storeBits(Area area, bool areUsed) {
   const std::uint64_t sectorSize = driver_.GetBlockSize(), sectorBits = 8 * sectorSize;
   while (!area.isEmpty()) {
     const std::uint64_t place = area.first % sectorBits;
-    const BlockRef sector = driver_.GetBlocks(file_.MapRun(area.first / 8).first / sectorSize, 1);
+    const BlockRef sector = driver_.GetBlocks(fork_.MapRun(area.first / 8).first / sectorSize, 1);
     const Area inSector = area.TakeFront(sectorBits - place);
     Bitset(sector.change(WritePhase::allocation)).SetArea({place, inSector.count}, areUsed);
   }

@@ -2,18 +2,16 @@
 #pragma once
 
 #include "fsdrivers/hfsplus/allocation/bitmap.h"
-#include "fsdrivers/hfsplus/specialfile/fork.h"
+#include "fsdrivers/hfsplus/specialfile/special_file.h"
 
 namespace hfsplus {
 
-class HFSPlusDriver;
 class SpecialFileWithBTree;
 
-class AllocationFile {
+class AllocationFile : public SpecialFile {
  public:
-  AllocationFile(HFSPlusDriver& driver, Fork file) : driver_(driver), file_(std::move(file)) {}
+  AllocationFile(HFSPlusDriver& driver, ForkData& forkData) : SpecialFile(driver, NodeId::allocationFile, forkData) {}
 
-  const Fork& fork() const { return file_; }
   /// Before the first change. Throws FileCorrupt where the volume's own blocks count as free.
   void Load();
   /// With those that wait to be freed.
@@ -48,8 +46,6 @@ class AllocationFile {
   ExtentsDescriptorArray search(std::uint32_t count, std::uint32_t place, std::uint32_t unit);
   void storeBits(Area area, bool areUsed);
 
-  HFSPlusDriver& driver_;
-  const Fork file_;
   std::optional<Bitmap> bitmap_;
 };
 

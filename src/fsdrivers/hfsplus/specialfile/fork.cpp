@@ -9,6 +9,11 @@ AreaLimits<std::uint64_t> Fork::MapRun(std::uint64_t offset) const {
   return run;
 }
 
+SectorRun Fork::GetBlockArea(std::uint64_t offset) const {
+  const AreaLimits<std::uint64_t> run = MapRun(offset);
+  return {driver_->BytesToBlocks(run.first), driver_->BytesToBlocks(run.count)};
+}
+
 void Fork::Read(std::uint64_t offset, std::span<std::byte> buffer) const {
   while (!buffer.empty()) {
     const AreaLimits<std::uint64_t> run = MapRun(offset);

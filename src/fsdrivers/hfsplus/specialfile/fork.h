@@ -14,6 +14,8 @@ class Fork {
 
   /// The bytes of the volume from there to the end of the extent.
   AreaLimits<std::uint64_t> MapRun(std::uint64_t offset) const;
+  /// The same in sectors.
+  SectorRun GetBlockArea(std::uint64_t offset) const;
   std::uint32_t blockSize() const { return blockSize_; }
   std::uint64_t allocatedSize() const { return std::uint64_t{extents.totalBlocks()} * blockSize_; }
 
