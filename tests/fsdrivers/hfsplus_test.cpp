@@ -3,6 +3,7 @@
 
 #include "fsdrivers/backup_in_memory.h"
 #include "fsdrivers/framework/backup_object.h"
+#include "fsdrivers/hfsplus/hfsplus_directory_content.h"
 #include "fsdrivers/hfsplus/hfsplus_driver.h"
 #include "fsdrivers/hfsplus_judges.h"
 #include "fsdrivers/ntfs_judges.h"
@@ -516,6 +517,10 @@ TEST(HfsPlus, TheCatalogKnowsWhatItsEntriesAre) {
   EXPECT_EQ(driver.OpenPrivateDataFolder()->GetId(), catalog.GetPrivateDataFolderId());
   EXPECT_FALSE(catalog.FindRecordById(99));
   EXPECT_THROW(catalog.GetParentId(99), FileNotFound);
+  hfsplus::HFSPlusDirectoryItemsIterator item(catalog, find(u"folder").id());
+  EXPECT_FALSE(item.IsLast());
+  EXPECT_TRUE(item.Next() && item.IsLast());
+  EXPECT_EQ(item.GetName(), hfsplus::HFSPlusString(u"inner"));
 
   const hfsplus::CatalogFileKey other{2, hfsplus::HFSPlusString(u"other")};
   const hfsplus::CatalogEntry behindLinks = catalog.GetRecordById(file);
@@ -730,6 +735,8 @@ TEST(HfsPlus, AListOfAJournalIsTakenOnlyIfItMustHaveArrived) {
     journal.add({later.writes(), sequence, JournalWriter::List::begins | std::uint32_t{hasChecksums}});
     if (!isBehindEnd) journal.writeHeader();
     EXPECT_EQ(MountedVolume(copy).tree().count("/new"), isTaken ? 1u : 0u);
+    hfsplus::HFSPlusDriver driver({copy, 0, copy.sectors()});
+    EXPECT_EQ(driver.GetReplayItemsMap().entries().size() > 1, isTaken);
   }
 }
 

@@ -39,6 +39,8 @@ class HFSPlusMetadata {
     return false;
   }
 
+  /// What waits in the journal.
+  const HFSPlusReplayItemsMap& GetReplayItemsMap() { return CheckNotNull(journal_).replayItems(); }
   HFSPlusVolumeHeader& GetVolumeHeader() { return CheckNotNull(primary_); }
   HFSPlusVolumeHeader& GetAlternateVolumeHeader() { return CheckNotNull(alternate_); }
   AllocationFile& GetAllocationFile() { return CheckNotNull(allocation_); }

@@ -13,10 +13,12 @@ class Bitmap {
   std::uint32_t freeCount() const { return freeCount_; }
   /// The first free block from there on, with those that follow it; empty for none.
   Area GetFirstFreeRun(std::uint32_t from = 0) const;
+  /// The first free blocks within the area; empty for none.
+  Area GetFirstFreeRunInArea(Area area) const { return Area::Intersect(GetFirstFreeRun(area.first), area); }
   /// The run that begins at the place, else the first behind it if that has enough, else the smallest that has, else
   /// the largest. Runs below the least length are passed over.
   Area SearchFree(std::uint32_t wanted, std::uint32_t place, std::uint32_t least) const;
-  bool holdsFree(Area area) const { return GetFirstFreeRun(area.first).meets(area); }
+  bool holdsFree(Area area) const { return !GetFirstFreeRunInArea(area).isEmpty(); }
 
   // Both throw FileCorrupt where any block is so already.
   void MarkUsed(Area area);

@@ -32,6 +32,7 @@ class HFSPlusJournal {
 
   /// False while something waits, or while it isn't set up.
   bool IsClean() const { return !needsInitialization() && header_.start.value() == header_.end.value(); }
+  const HFSPlusReplayItemsMap& replayItems() const { return replayItems_; }
   /// The volume as it is after the replay.
   std::unique_ptr<resizer::BlockRemapDisk> createView() const;
   /// Leaves it clean. The blocks are on the disk before it is emptied.
