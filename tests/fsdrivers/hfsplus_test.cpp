@@ -285,20 +285,25 @@ TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
   {
     MountedVolume files(volume);
     ASSERT_EQ(files.put("/x", "old") | files.mkdir("/m") | files.mkdir("/d") | files.put("/a", "a") |
-                  files.ln("/a", "/b") | files.put("/t", ""),
+                  files.ln("/a", "/b") | files.put("/t", "") | files.put("/l", ""),
               0u);
   }
   put(volume, placeOfName(volume, "\0\1\0x\0\2"s) + 3, "\xE9");  // an é that nobody decomposed
   put(volume, placeOfName(volume, "\0\1\0m\0\1"s) + 7, "\x40");  // holds a hard link to a folder
   put(volume, placeOfName(volume, "\0\1\0t\0\2"s) + 7, "\x22");  // is one
+  put(volume, placeOfName(volume, "\0\1\0l\0\2"s) + 7, "\x03");  // is locked
+  for (int place = 0; place < 2; ++place) put(volume, placeOfName(volume, "\0\0\0\1\0\5\0E"s) + 7, "/");
+  EXPECT_EQ(hfsplus::HFSPlusDriver({volume, 0, volume.sectors()}).GetLabel(), u"/mpty");
   {
     MountedVolume files(volume);
     EXPECT_EQ(files.mv("/a", "/é"), fileExists);
     EXPECT_EQ(files.symlink("a", "/é"), fileExists);
     EXPECT_EQ(files.mv("/m", "/d/m"), fileBadName);
+    EXPECT_EQ(files.write("/l", 0, "new"), fileSharing);
     EXPECT_EQ(files.mv("/a", "/b"), 0u);
     EXPECT_EQ(
-        differences({{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}, {"/m", "d"}, {"/t", "o"}, {"/é", "fold"}}, files.tree()),
+        differences({{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}, {"/l", "f"}, {"/m", "d"}, {"/t", "o"}, {"/é", "fold"}},
+                    files.tree()),
         "");
   }
 

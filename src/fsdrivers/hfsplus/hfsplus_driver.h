@@ -17,7 +17,8 @@ class HFSPlusDriver final : public FileSystemDriverPosix, public HFSPlusMetadata
 
   const char* GetFileSystemName() const override { return "HFS+"; }
   VolumeSizes GetSizes() override;
-  Common::WString GetLabel() override { return GetCatalogFile().GetRootFolderName().ToWideString(); }
+  /// In no path, so a slash is one.
+  Common::WString GetLabel() override { return GetCatalogFile().GetRootFolderName().units(); }
   DirectoryPtr OpenDirectoryById(std::uint64_t id) override;
   bool SupportsBackup() const override { return true; }
 
