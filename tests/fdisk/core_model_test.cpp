@@ -175,6 +175,7 @@ TEST(CoreModel, ADynamicVolumeLocksItsWholeGroupOrNothing) {
     for (const TestDisk* disk : core.disks) text += disk->isLocked ? 'L' : '-';
     return text;
   };
+  EXPECT_THAT(Utility::DiskLocker(stageId, computerId, volume).diskIds(), ElementsAre(1u, 2u, 3u));
   EXPECT_TRUE(Utility::lockPortionDisks(stageId, computerId, volume).ok());
   EXPECT_EQ(locks(), "LLL-");
   EXPECT_TRUE(Utility::unlockPortionDisks(stageId, computerId, volume).ok());

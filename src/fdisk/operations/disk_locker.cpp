@@ -15,6 +15,7 @@ void LdmDiskGroupSeeker::visitLdmDriver(DiskGroupDriver& driver) {
     // Of a volume that lost a disk, the others tell the group.
     if (std::ranges::find_first_of(volumeDisks, members) != volumeDisks.end()) groupDisks = members;
   }
+  groupDisks.sort();  // whoever locks the same disks begins with the same one
 }
 
 DiskLocker::DiskLocker(std::uint32_t stageId, std::uint32_t computerId, std::uint32_t portionId)

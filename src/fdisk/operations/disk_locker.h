@@ -15,7 +15,7 @@ class LdmDiskGroupSeeker : public PSDriverVisitor, public LocationVisitor {
   void visitLdmDriver(DiskGroupDriver& driver) override;
 
   std::list<std::uint32_t> volumeDisks;
-  std::list<std::uint32_t> groupDisks;  // sorted; empty when no group has all of the volume's
+  std::list<std::uint32_t> groupDisks;  // sorted; empty when no group has any of the volume's
 };
 
 /// Its end unlocks nothing.
