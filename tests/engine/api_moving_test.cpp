@@ -233,6 +233,17 @@ TEST(ApiMovesInAGpt, AreFollowedByAHybridMbr) {
             "1,size=2047,type=ee\n30720,size=4096,type=c,bootable\n");
 }
 
+TEST(ApiMovesInTurn, AreNotMadeOfAPartitionThatGoesAnyway) {
+  const Disks disks(Move{"", primaries, {}, ""});
+  const Recovery recovery(disks.paths());
+  Commands commands = moved(idOfA, {{Do::setOperationDisk, otherDisk}});
+  commands.push_back({Do::deletePartition, 0});
+  EXPECT_EQ(queueStep(commands).describe(), u"");
+  EXPECT_THAT(Recovery::summary(), testing::ElementsAre(testing::StartsWith("18 ")));
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disks.marks(), "2:20480,4096=B | 1:2048,8192=Z");
+}
+
 TEST(ApiMovesInTurn, AreTakenBackOneByOneAndCommittedTogether) {
   const Disks disks(Move{"", primaries, {}, ""});
   const Recovery recovery(disks.paths());

@@ -26,6 +26,16 @@ static Error eraseWholeDiskVolume(EngineState& state, stddisk& disk) {
   return wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
 }
 
+/// What was to become of it needs no doing any more. Those that gave way to it are gone all the same.
+static holder* forgetItsChange(EngineState& state, holder* partition) {
+  const std::uint32_t id = partition->getId();
+  const std::optional<PartitionOperation>& operation = state.operation;
+  if (!operation || operation->partition != id || operation->area || operation->absorbsSecond) return partition;
+  dropOperation(state);
+  state.selectHolder(findHolderById(id));
+  return state.currentHolder.get();
+}
+
 static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   if (state.operation && !state.currentHolder.get()) {
     state.operation.reset();  // the partition that isn't there yet
@@ -33,11 +43,12 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   }
   holder* partition = currentPartition(state);
   if (!partition) return;
-  stddisk& disk = *partition->getDisk();
   if (state.trialMode) {
     state.lastError = engineFailure(EngineError::notInTrial);
     return;
   }
+  partition = forgetItsChange(state, partition);
+  stddisk& disk = *partition->getDisk();
   const bool hasEntry = disk.hasPartitionTable() || disk.isDynamicVolumeDisk();
   if (!hasEntry && disk.getLayoutStyle(0) != layoutRaw) {
     state.lastError = engineFailure(EngineError::notSupported);
