@@ -67,6 +67,14 @@ TEST(ApiEmulatedComputers, GetTheirLostPartitionsBack) {
     EXPECT_EQ(
         queueStep({{Do::selectDisk, finds[0].disk}, {Do::selectHolderAtSector, 2048}, {Do::setLetter, 'X'}}).code(),
         0u);
+    const Commands::value_type onDisk{Do::selectDisk, finds[0].disk}, onFirst{Do::selectHolderAtSector, 2048};
+    const Commands::value_type onLinux{Do::selectHolderAtSector, 22528};
+    queueStep({onDisk, onFirst, {Do::setHidden, 1}, onLinux, {Do::setPartitionType, 7}});
+    EXPECT_EQ(lettersOf(computer), "2048=- 22528=C 43008=E 2048=D") << "hidden ones get none";
+    Recovery::takeBack();
+    queueStep({onDisk, onFirst, {Do::setLetter, 0}, {Do::setHidden, 1}, {Do::setHidden, 0}});
+    EXPECT_EQ(lettersOf(computer), "2048=- 22528=- 43008=E 2048=D") << "that was wanted";
+    Recovery::takeBack();
     EXPECT_EQ(Recovery::commit().describe(), u"");
     EXPECT_EQ(lettersOf(computer), "2048=X 22528=- 43008=E 2048=D");
     EXPECT_EQ(listPartitions(first), whole);

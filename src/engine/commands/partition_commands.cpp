@@ -84,7 +84,7 @@ static void changeEntry(EngineState& state, std::uint32_t kind, ChangeNeeds need
     state.lastError = engineFailure(EngineError::tableNotChanged, reason, &disk);
     return;
   }
-  if (givesLetterAnew) assignPendingDriveLetter(state);
+  if (givesLetterAnew) assignPendingDriveLetter(state, true);
   change.end(state.currentHolder.get());
 }
 

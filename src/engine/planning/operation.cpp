@@ -52,13 +52,15 @@ Error takeForOperation(const EngineState& state, holder& partition) {
 }
 
 /// What was said of the partition before still holds, but for what was done once.
-static void takeWishes(PartitionOperation& operation, const holder& partition, const PartitionParameters* known) {
-  if (const auto future = getHolderVirtFs(partition)) static_cast<PartitionWishes&>(operation) = future->wishes;
+static void takeWishes(PartitionOperation& operation, std::uint32_t kind, const holder& partition,
+                       const PartitionParameters* known) {
+  const auto future = getHolderVirtFs(partition);
+  static_cast<PartitionWishes&>(operation) = future ? future->wishes : virt_fs(partition, known).wishes;
   static_cast<EntryType&>(operation) = {};  // the partition has it by now
   operation.alignment.sectors = operation.alignmentSectors;
   operation.alignment.mode = operation.alignmentMode.value_or(alignAutomatically);
   operation.copyLetter = 0;
-  operation.letter = {partition.getLiveLetter(), !isDriveLetter(partition.getLiveLetter())};
+  if (isCopy(kind)) operation.letter = {partition.getLiveLetter(), !isDriveLetter(partition.getLiveLetter())};
   constexpr std::uint32_t largeCluster = 128;
   resizer::DestinationOptions& options = operation.options;
   options.labelPresent = options.checkAtNextStart = false;
@@ -82,7 +84,7 @@ Error beginOperation(EngineState& state, std::uint32_t kind) {
   }
 
   PartitionOperation operation;
-  takeWishes(operation, *selected, state.volumeRecords.of(*selected));
+  takeWishes(operation, kind, *selected, state.volumeRecords.of(*selected));
   operation.kind = kind;
   operation.disk = disk.getNumber();
   operation.isPrimary = selected->isPrimary();

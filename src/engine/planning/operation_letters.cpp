@@ -14,7 +14,7 @@ std::uint8_t chooseLetter(const lu_computer& computer, const LetterWish& wish, s
   return getsOne ? findFreeLetter(computer, wish.letter, !wish.isGiven) : noLetter;
 }
 
-void assignPendingDriveLetter(EngineState& state) {
+void assignPendingDriveLetter(EngineState& state, bool hasNewEntry) {
   holder* partition = state.currentHolder.get();
   lu_computer* computer = getHolderComputer(partition);
   if (!computer || !(computer->capability & managesLetters)) return;
@@ -23,7 +23,8 @@ void assignPendingDriveLetter(EngineState& state) {
     letter = state.runningRecord->letter;
     returnHolderLetter(*partition);
   } else {
-    const LetterWish wish = planFor(state, *partition).wishes.letter;
+    LetterWish& wish = planFor(state, *partition).wishes.letter;
+    if (hasNewEntry && isDriveLetter(wish.letter)) wish.isGiven = false;
     returnHolderLetter(*partition);
     letter = chooseLetter(*computer, wish, chooseHolderPartitionType(partition, state.volumeRecords.of(*partition)),
                           partition->getEntryValue());

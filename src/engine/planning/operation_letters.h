@@ -12,5 +12,5 @@ std::uint8_t chooseLetter(const lu_computer& computer, const LetterWish& wish, s
                           std::uint32_t hiddenValue);
 
 /// Gives the current partition the letter that its type, its hiding and the caller's wish demand now. A commit gives it
-/// the one that the replay came to.
-void assignPendingDriveLetter(EngineState& state);
+/// the one that the replay came to. With a new entry, type and hiding decide again whether it gets any.
+void assignPendingDriveLetter(EngineState& state, bool hasNewEntry = false);

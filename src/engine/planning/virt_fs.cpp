@@ -2,13 +2,22 @@
 
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
+#include "engine/model/letters.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
 #include "engine/state/engine_state.h"
 
+/// What the system wouldn't do by itself, somebody wanted.
+static LetterWish letterWishOf(const holder& partition, const PartitionParameters* known) {
+  const std::uint8_t letter = partition.getLiveLetter();
+  const bool getsOne =
+      partition.getEntryValue() == 0 && partitionTypeGetsDriveLetter(chooseHolderPartitionType(&partition, known));
+  return {letter, isDriveLetter(letter) != getsOne};
+}
+
 virt_fs::virt_fs(const holder& partition, const PartitionParameters* known)
     : PartitionParameters(known ? *known : PartitionParameters()), origin(originOf(partition)), isAsOnDisk(true) {
-  wishes.letter.letter = partition.getLiveLetter();
+  wishes.letter = letterWishOf(partition, known);
 }
 
 void virt_fs::applyRequestedLabel() {
