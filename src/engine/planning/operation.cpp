@@ -213,7 +213,7 @@ Error updateOperation(EngineState& state) {
   operation.freeStart = freeArea->first;
   operation.freeCount = freeArea->count;
   operation.isKindForced = allowsOneKindOnly(*disk, operation.start);
-  if (operation.mode == placeRange) return tryPlace(state, *disk, *freeArea, room);
+  if (operation.mode == placeRange && state.trialMode) return tryPlace(state, *disk, *freeArea, room);
 
   if (operation.length > room) return engineFailure(EngineError::doesNotFit);
   if (operation.length) room = operation.length;

@@ -22,7 +22,7 @@ struct JournalRecord;
 enum PlacementMode : std::uint32_t {
   placeNewFileSystem = 0,
   placeWhatIsThere = 1,  // the partition of the file system that begins at the start
-  placeRange = 2         // only tells whether start and length fit beside all other partitions
+  placeRange = 2         // the same; a trial only tells whether start and length fit beside all other partitions
 };
 
 struct WantedPlace {
