@@ -5,6 +5,7 @@
 #include "engine/api_support.h"
 #include "engine/hooks.h"
 #include "engine/model/model.h"
+#include "resizer/fs_type.h"
 #include "support/volume.h"
 
 namespace {
@@ -69,6 +70,17 @@ TEST_F(ApiCodes, ThePartitionInHandIsFoundAgain) {
   lu_api_set(Do::selectHolderId, 0);
   lu_api_set(Do::selectHolderId, Do::holderOfOperation);
   EXPECT_EQ(lu_api_get(Ask::holderId), id);
+}
+
+TEST_F(ApiCodes, ATrialTellsWhatWouldBecomeOfThePartition) {
+  const auto answers = [] { return std::pair(lu_api_get(Ask::fileSystem), lu_api_get(Ask::isPrimary)); };
+  const auto before = answers();
+  lu_api_set(Do::convertToCopy, resizer::FSType::linuxSwap);
+  lu_api_set(Do::setPrimary, 0);
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(answers(), std::pair(std::uint64_t{resizer::FSType::linuxSwap}, std::uint64_t{0}));
+  lu_api_set(Do::endOperation, 0);
+  EXPECT_EQ(answers(), before);
 }
 
 TEST_F(ApiCodes, ACallerBringsAComputerOfItsOwn) {

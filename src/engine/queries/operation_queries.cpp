@@ -21,6 +21,10 @@ static const Common::Guid& getNewPartitionTypeName(O operation) {
   return mbrTypeToGptTypeGuid(getNewPartitionMbrType(operation));
 }
 
+static bool isToBePrimary(O operation) {
+  return operation.placement ? operation.placement->isPrimary : operation.isPrimary.value_or(true);
+}
+
 /// That of the partition whose attributes it copies, or else the one that is reserved for it.
 static std::uint64_t letterOf(O operation) {
   if (operation.copyLetter) return operation.copyLetter;
@@ -31,7 +35,7 @@ Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
   static constexpr QueryRow<O> rows[] = {
       {Code::isPartition, [](O) { return 1; }},
       {Code::isFreeSpace, [](O) { return 0; }},
-      {Code::isPrimary, [](O o) { return o.placement ? o.placement->isPrimary : o.isPrimary.value_or(true); }},
+      {Code::isPrimary, [](O o) { return isToBePrimary(o); }},
       {Code::isActive, [](O o) { return o.isActive; }},
       {Code::partitionType, [](O o) { return getNewPartitionMbrType(o); }},
       {Code::gptType, [](O o) { return addressOf(&getNewPartitionTypeName(o)); }},
@@ -133,8 +137,7 @@ static Answer answerFromEvaluation(EngineState& state, std::uint32_t code) {
   return needsPlacement ? answerFromTable(ofPlacement, code, *operation) : answerFromTable(ofKind, code, *operation);
 }
 
-/// Whether the current partition is the one in the operation's hands.
-static bool isInWork(const EngineState& state) {
+bool isInWork(const EngineState& state) {
   const holder* current = state.currentHolder.get();
   if (!state.operation || !current) return state.operation.has_value();
   const std::uint32_t id = current->getId();
@@ -193,6 +196,10 @@ Answer answerFromOperation(EngineState& state, std::uint32_t code) {
       return state.operation && current && state.operation->second && current->getId() == state.operation->second;
     case Code::refusesOperations:
       return future && future->refusesOperations;
+    case Code::isPrimary:
+      // A trial leaves the model as it is.
+      if (current && state.trialMode && isInWork(state)) return isToBePrimary(*state.operation);
+      return std::nullopt;
     case Code::becomesCopy:
       return state.operation && state.operation->replacesContents() && isInWork(state);
     case Code::alignmentUnit:

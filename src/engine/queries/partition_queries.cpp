@@ -236,7 +236,9 @@ Answer lu_api_get_item(EngineState& state, std::uint32_t code) {
     if (state.useVolumeRecord && answerFromParameters(nothingKnown, code))
       return answerFromVolumeRecord(state, code, *item);
     if (const Answer answer = answerFromPlace(state, code, *item)) return answer;
-    const PartitionParameters* known = state.volumeRecords.of(*item);
+    // What a trial comes to isn't in the model.
+    const bool isTried = state.trialMode && isInWork(state) && state.operation->placement;
+    const PartitionParameters* known = isTried ? &state.operation->found : state.volumeRecords.of(*item);
     const PartitionParameters& volume = known ? *known : nothingKnown;
     const Answer answer = answerFromSystem(code, *item, volume);
     return answer ? answer : answerFromParameters(volume, code);

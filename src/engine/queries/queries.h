@@ -23,6 +23,8 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code);
 Answer lu_api_get_item(EngineState& state, std::uint32_t code);
 /// What the caller gave for the operation in hand, and what came of it.
 Answer answerFromOperation(EngineState& state, std::uint32_t code);
+/// Whether the current partition is the one in its hands.
+bool isInWork(const EngineState& state);
 /// What is different for a partition that isn't there yet.
 Answer answerFromNewPartition(const EngineState& state, std::uint32_t code);
 /// How the holder lies to the borders of the alignment.
