@@ -4,6 +4,7 @@
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/commands/partition_change.h"
+#include "engine/hooks.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/volume_change.h"
 #include "engine/state/engine_failure.h"
@@ -22,8 +23,10 @@ static Common::WString findMountPoint(const holder& partition) {
 }
 
 static Error labelMounted(const Common::WString& path, const resizer::DestinationOptions& options, bool direct) {
-  const std::uint32_t status =
-      direct ? Windows::LayerNT::instance().SetVolumeLabelW(path.c_str(), options.label.data()) : 0;
+  if (!direct) return {};
+  Engine::callNotifyHook(0, 1);
+  const std::uint32_t status = Windows::LayerNT::instance().SetVolumeLabelW(path.c_str(), options.label.data());
+  Engine::callNotifyHook(1, 1);
   return status ? ErrorRecord::createSystemStatus(status) : Error();
 }
 
