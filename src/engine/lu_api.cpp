@@ -14,6 +14,7 @@
 #include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/error.h"
 
 using Common::Error;
 
@@ -119,7 +120,7 @@ void lu_api_undoRedo(bool redo, bool all, std::uint32_t count) {
 
 void getComputerLastError(Error& out) {
   const lu_computer* computer = findComputerByNumber(engineState().currentComputerNumber);
-  out = computer ? computer->getError() : engineFailure(EngineError::noComputer);
+  out = computer ? computer->getError() : Fdisk::coreError(Common::ErrorCode::noComputer);
 }
 
 void getCurrentHolderFsError(Error& out) {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "common/error_codes.h"
 #include "engine/api_support.h"
 #include "engine/hooks.h"
 #include "engine/model/model.h"
@@ -92,5 +93,8 @@ TEST_F(ApiCodes, ACallerBringsAComputerOfItsOwn) {
   EXPECT_THAT(lu_api_get(Ask::computer), testing::Not(testing::AnyOf(0u, local)));
   lu_api_set(Do::openComputerByHook, 0);
   EXPECT_EQ(lastError().code(), EngineError::noComputer);
+  Common::Error error;
+  getComputerLastError(error);
+  EXPECT_EQ(error.code(), Common::ErrorCode::noComputer);
   Engine::setComputerHook(nullptr);
 }

@@ -55,6 +55,10 @@ TEST(ApiQueries, TellOfThePartitionAndLeaveDisksAlone) {
                  {Ask::diskGroupName, 0},
                  {storedSystems, 0, EngineError::noComputer},
                  {ofBackup, 0, EngineError::notSupported}});
+  constexpr std::uint32_t unknown = 5000;
+  lu_api_set(Do::selectHolder, 0);
+  expectAnswers({{Ask::fileSystem, 0, EngineError::noPartition}, {unknown, 0, EngineError::unknownCommand}});
+  lu_api_set(Do::selectHolderAtSector, 2048);
   EXPECT_STREQ(reinterpret_cast<const char*>(lu_api_get(Ask::partitionName)), "Fotos");
 
   lu_api_set(Do::markChanged, 0);

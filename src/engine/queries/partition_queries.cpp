@@ -243,13 +243,16 @@ Answer lu_api_get_item(EngineState& state, std::uint32_t code) {
     const Answer answer = answerFromSystem(code, *item, volume);
     return answer ? answer : answerFromParameters(volume, code);
   }
+  static const holder nobody(nullptr);
   if (state.operation) {
     if (const Answer answer = answerFromNewPartition(state, code)) return answer;
     // Number, letter and the like come with the partition.
-    static const holder notThereYet(nullptr);
-    if (const Answer answer = answerFromPlace(state, code, notThereYet)) return answer;
+    if (const Answer answer = answerFromPlace(state, code, nobody)) return answer;
     return answerFromParameters(state.operation->found, code);
   }
+  const bool isKnown = code == Code::firmwareBootEntries || code == Code::lvmId ||
+                       answerFromPlace(state, code, nobody) || answerFromParameters({}, code);
+  if (!isKnown) return std::nullopt;
   if (code != Code::partitionNumber && code != Code::holderId)
     state.lastError = engineFailure(EngineError::noPartition);
   return 0;
