@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <sstream>
 #include <thread>
 
 #include "platform/linux/disks/sysfs.h"
@@ -143,6 +144,27 @@ TEST(VoltraxImage, PartitionsAreVolumes) {
   ASSERT_TRUE(vxGetVolumes(count).ok());
   EXPECT_EQ(vxStatus(vxOpenVolume(2, volume)), VxStatus::noSuchVolume);
   EXPECT_EQ(infoOf(3).first, 40960u);
+}
+
+TEST(VoltraxImage, TablesAreReadAsTheKernelReadsThem) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"sfdisk -q --part-type {} 5 0", "1: 2048 8192\n6: 40960 8192\n"},  // it still counts
+      {"truncate -s 22M {}", "1: 2048 8192\n5: 22528 8192\n6: 40960 4096\n"},
+      {"printf code | dd conv=notrunc bs=1 seek=446 of={} 2>&1", ""}};
+  for (const auto& [change, expected] : cases) {
+    const Volume disk(64 << 20);
+    disk.run("printf 'label:dos\\n2048,8192,7\\n20480,100000,5\\n22528,8192,83\\n40960,8192,83\\n' | sfdisk -q");
+    disk.run(change);
+    const GivenDisks disks(disk.path());
+    std::uint32_t count = 0;
+    ASSERT_TRUE(vxGetVolumes(count).ok());
+    std::ostringstream volumes;
+    for (std::uint32_t number = 1; number <= count; ++number) {
+      const VxVolumeInfo info = infoOf(number);
+      volumes << info.path.substr(disk.path().size()) << ": " << info.first << " " << info.count << "\n";
+    }
+    EXPECT_EQ(volumes.str(), expected) << change;
+  }
 }
 
 TEST(VoltraxImage, FirmwareKnowsDisksBySignatureAndSize) {

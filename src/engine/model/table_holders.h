@@ -19,10 +19,7 @@ class MbrTableHolder : public holder {
 
     /// Sticks that start an installation may name it by an entry of type 0 from sector 0 on, which Linux sees as well.
     bool isFree() const { return !partition && !table && raw.isFree() && raw.count.value() == 0; }
-    /// Some programs delete a partition by its type alone. Linux still counts it.
-    bool lostItsType() const {
-      return !partition && !table && raw.type == 0 && raw.start.value() != 0 && raw.count.value() != 0;
-    }
+    bool lostItsType() const { return !partition && !table && raw.lostItsType(); }
   };
 
   MbrTableHolder(stddisk* disk, std::uint64_t tableSector, std::uint32_t entryIndex, MbrTableHolder* parent);

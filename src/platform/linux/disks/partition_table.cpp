@@ -4,6 +4,7 @@
 
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/format/remains.h"
 
 namespace vx {
 namespace {
@@ -19,7 +20,11 @@ class List {
   explicit List(const Fdisk::SimpleDisk& disk) : sectors_(disk.lastSector() + 1) {}
 
   void add(TablePartition partition) {
-    if (partition.count == 0 || partition.first >= sectors_ || partition.count > sectors_ - partition.first) return;
+    if (partition.count == 0 || partition.first >= sectors_) return;
+    // The kernel shows what is left of a partition on a smaller disk, but none of a GPT's.
+    const std::uint64_t room = sectors_ - partition.first;
+    if (partition.isGpt && partition.count > room) return;
+    partition.count = std::min(partition.count, room);
     partitions.push_back(partition);
   }
 
@@ -45,7 +50,10 @@ void addLogical(Fdisk::SimpleDisk& disk, const MbrEntry& extended, List& list) {
   std::uint32_t number = 5;
   for (const ExtendedTable& table :
        Fdisk::Format::readExtendedTables(disk, extended.start.value(), extended.count.value())) {
-    for (const MbrEntry& entry : table.table.entries) {
+    const auto& entries = table.table.entries;
+    for (const MbrEntry& entry : entries) {
+      // The last two entries may hold garbage.
+      number += entry.lostItsType() && &entry < &entries[2];
       if (entry.count.value() == 0 || entry.type == 0 || Fdisk::Format::isExtendedType(entry.type)) continue;
       list.add({{number++, table.sector + entry.start.value(), entry.count.value()}});
     }
@@ -71,7 +79,7 @@ Common::Error readPartitionTable(Fdisk::SimpleDisk& disk, std::vector<TableParti
   List list(disk);
   if (std::any_of(entries.begin(), entries.end(), [](const MbrEntry& e) { return e.type == protectiveType; })) {
     if (const auto gpt = Fdisk::Format::Gpt::read(disk)) addGpt(*gpt, list);
-  } else {
+  } else if (Fdisk::Format::looksLikeTable(table)) {
     for (std::uint32_t slot = 0; slot < entries.size(); ++slot) addPrimary(disk, entries[slot], slot, list);
   }
   partitions = std::move(list.partitions);
