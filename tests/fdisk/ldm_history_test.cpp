@@ -78,6 +78,30 @@ TEST_F(GroupWithAPast, LosesNothingWithOneDamagedSector) {
   }
 }
 
+TEST_F(GroupWithAPast, LosesNothingWithADamagedRecordAfterACut) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volumes[] = {make(LdmVolType::Simple, 300, {1}), make(LdmVolType::Simple, 300, {2})};
+  const Volume deleted = make(LdmVolType::Simple, 100, {2});
+  for (const auto& image : disks.images()) image->forgetWrites();
+  for (int writes = 0, failures = 1; failures != 0; ++writes) {
+    int left = writes;
+    FailingDisk first(disks.image(1), left), second(disks.image(2), left);
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
+    failures = storeDatabase(group, {{1, &first}, {2, &second}}).failed();
+    for (const LdmDisk& disk : group.disks) {
+      const std::uint64_t place = disk.heads.vblkAreaStart + 1;
+      const std::vector<std::byte> sound = disks.image(disk.id).sector(place);
+      disks.image(disk.id).setSector(place, std::vector<std::byte>(sectorSize));
+      for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << writes << " writes, disk " << disk.id;
+      disks.image(disk.id).setSector(place, sound);
+    }
+    for (const auto& image : disks.images()) image->cutAfter(0);
+    for (const auto& image : disks.images()) image->forgetWrites();
+  }
+}
+
 TEST_F(GroupWithAPast, FollowsMostDisksWhereAByteOfARecordDiffers) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

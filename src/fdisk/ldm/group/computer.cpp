@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <tuple>
 
 #include "fdisk/ldm/group/record_trace.h"
@@ -76,18 +77,22 @@ std::ptrdiff_t countEqual(const Copy& copy, const std::vector<Copy>& copies) {
   });
 }
 
-/// The newest; of several one that is whole, that most others are equal to, and that no store was interrupted on.
+/// One that took part in the last finished store, even if it was interrupted there: of those one that is whole, the
+/// newest, and one that most others are equal to.
 const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& copies) {
   ldmTrace("Default Dg DB Timestamp = %x", static_cast<unsigned>(group.dbTimestamp));
+  const auto isValid = [&](const Copy& copy) { return group.disks[copy.disk].dbState == LdmDbState::Valid; };
+  std::uint64_t lastStore = 0;
+  for (const Copy& copy : copies | std::views::filter(isValid)) lastStore = std::max(lastStore, stampOf(copy));
   const auto rank = [&](const Copy& copy) {
-    return std::tuple(stampOf(copy), copy.database.isWhollyUnderstood, countEqual(copy, copies),
-                      !copy.database.isInterrupted);
+    return std::tuple(copy.database.stampOnDisk >= lastStore, copy.database.isWhollyUnderstood, stampOf(copy),
+                      countEqual(copy, copies), !copy.database.isInterrupted);
   };
   const Copy* best = nullptr;
   for (const Copy& copy : copies) {
     const std::uint64_t stamp = stampOf(copy);
     ldmTrace("Disk VMDB timestamp = %x%x", static_cast<unsigned>(stamp >> 32), static_cast<unsigned>(stamp));
-    if (group.disks[copy.disk].dbState != LdmDbState::Valid) continue;
+    if (!isValid(copy)) continue;
     if (best && stamp == stampOf(*best)) ldmTrace("Disk Timestamp is equal to DB");
     if (best && stamp > stampOf(*best)) ldmTrace("Disk Timestamp is late that DB");
     if (best && rank(copy) <= rank(*best)) continue;
