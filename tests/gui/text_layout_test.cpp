@@ -155,6 +155,13 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
        "0,0 a; 100,0 b"},
       {u"<table width=100% cellspacing=0><tr><td>a</td><td>b</td><td>c</td></tr><tr><td>d</td><td align=right>e", 300,
        "0,0 a; 100,0 b; 200,0 c; 0,20 d; 290,20 e"},
+      // What a column needs beyond its share comes from the others.
+      {u"<table width=100% cellspacing=0><tr><td>a</td><td>longer</td></tr></table>", 200, "0,0 a; 100,0 longer"},
+      {u"<table width=100% cellspacing=0><tr><td>a</td><td width=30px>b</td><td>longest</td></tr></table>", 150,
+       "0,0 a; 50,0 b; 80,0 longest"},
+      {u"<table width=100% cellspacing=0><tr><td width=50%>a</td><td width=50%>longest</td></tr></table>", 100,
+       "0,0 a; 30,0 longest"},
+      {u"<table cellspacing=0><tr><td width=100%>a</td><td>b</td></tr></table>", 100, "0,0 a; 90,0 b"},
       // Blocks of a div
       {u"<div vertical=true><div>a</div><div>b</div><div>c</div></div>", 100, "0,0 a; 0,20 b; 0,40 c"},
       {u"<div vertical=true height=40px><div>a</div><div>bb</div><div>c</div></div>d", 100,
@@ -377,9 +384,10 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   EXPECT_EQ(text.pointOfPosition(10), (FXPoint{90, 0}));
   EXPECT_EQ(text.pointOfPosition(10, FXQTextLayout::behindWord | FXQTextLayout::belowLine), (FXPoint{130, 20}));
 
-  text.readMarkup(u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20>x</td></tr></table>");
+  text.readMarkup(
+      u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20><a tooltip=#none>x</a></td></tr></table>");
   text.layout(1000);
-  EXPECT_EQ(Common::toUtf8(text.tooltipAt(100, 10)), "of the cell") << "beside its text";
+  for (const int x : {5, 100}) EXPECT_EQ(Common::toUtf8(text.tooltipAt(x, 10)), "of the cell") << "at " << x;
 }
 
 TEST_F(TextLayout, TakesChangesOfWhatWasRead) {
@@ -436,6 +444,12 @@ TEST_F(TextLayout, KnowsItsPartsByTheirNames) {
   EXPECT_EQ(Common::toUtf8(text.rangeText(cell.start, cell.end)), "b") << "the last one has the name";
   EXPECT_TRUE(text.frameById(text.findFrame(u"cell"), text.findFrame(u"list")));
   EXPECT_EQ(text.findFrame(u"none"), -1);
+}
+
+TEST_F(TextLayout, BlocksReachBehindATableThatIsWiderThanTheWindow) {
+  text.readMarkup(u"<div id=around><div>x<table cellspacing=0><tr><td width=200px>y</td></tr></table></div></div>");
+  text.layout(100);
+  EXPECT_EQ(text.placement().frames[text.findFrame(u"around")].w, 200);
 }
 
 TEST_F(TextLayout, ShowsABlockAsIfThePointerWereOnIt) {

@@ -56,7 +56,7 @@ class Reader {
   int position() const { return static_cast<int>(out_.text.size()); }
   Frame& current() { return out_.frames[open_.back()]; }
   FXWString source(const Tag& tag) const;
-  int tooltip(const FXWString& text);
+  void setTooltip(const FXWString& text);
   bool isTag(Common::WStringView source) const;
   void applySize(const Tag& tag, Frame& frame);
 
@@ -335,13 +335,15 @@ FXWString Reader::source(const Tag& tag) const {
   return file.empty() && !field.empty() ? FXWString(u"*" + field) : file;
 }
 
-int Reader::tooltip(const FXWString& text) {
+/// A name that no tooltip has changes nothing.
+void Reader::setTooltip(const FXWString& text) {
   if (text.starts_with(u"#")) {
     const auto found = out_.tooltipsByName.find(FXWString(text.substr(1)));
-    return found == out_.tooltipsByName.end() ? -1 : found->second;
+    if (found != out_.tooltipsByName.end()) style_.tooltip = found->second;
+    return;
   }
   out_.tooltips.push_back(text);
-  return static_cast<int>(out_.tooltips.size()) - 1;
+  style_.tooltip = static_cast<int>(out_.tooltips.size()) - 1;
 }
 
 void Reader::applySize(const Tag& tag, Frame& frame) {
@@ -374,7 +376,7 @@ void Reader::applySize(const Tag& tag, Frame& frame) {
     out_.lastVisible = static_cast<int>(open_.back());
     if (out_.firstVisible < 0) out_.firstVisible = out_.lastVisible;
   }
-  if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) style_.tooltip = tooltip(tip);
+  if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) setTooltip(tip);
   frame.tooltip = style_.tooltip;
 }
 
@@ -522,7 +524,7 @@ void Reader::openLink(const Tag& tag) {
   }
   attributes_.applyClass(tag, tag.get({u"class"}), style_, nullptr);
   attributes_.apply(tag.attributes, style_, nullptr);
-  if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) style_.tooltip = tooltip(tip);
+  if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) setTooltip(tip);
   style_.link = static_cast<int>(out_.links.size());
   out_.links.push_back(std::move(link));
 }

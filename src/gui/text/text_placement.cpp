@@ -66,6 +66,7 @@ class TextBase {
   };
   struct Column {
     int minimum = 0, preferred = 0, percent = 0;
+    bool hasWidth = false;  // one of its own, without percents
   };
   struct Table {
     std::vector<Row> rows;
@@ -149,10 +150,11 @@ TextBase::Table TextBase::readTable(int index, const std::vector<FXQTextWidths>&
       if ((cell.colspan > 1) != spanning) continue;
       FXQTextWidths size = widths[cell.frame];
       const FXQTextLength& width = frame(cell.frame).width;
+      const auto first = table.columns.begin() + cell.column, last = first + cell.colspan;
       if (width.value != 0 && width.unit != FXQTextLength::percent) {
         size.preferred = size.minimum = std::max(size.minimum, std::abs(words_.pixels(width, true)));
+        if (!spanning) first->hasWidth = true;
       }
-      const auto first = table.columns.begin() + cell.column, last = first + cell.colspan;
       if (width.unit == FXQTextLength::percent && !spanning) first->percent = std::max(first->percent, width.value);
       // What a wide cell needs beyond its columns is shared by them.
       const int inside = (cell.colspan - 1) * (table.spacingX + 2 * table.paddingX);
@@ -279,6 +281,7 @@ class Placer : TextBase {
     }
     out_.height = placeBlock(0, 0, 0, width, room);
     out_.frames[0] = {0, 0, std::max(width, out_.width), std::max(out_.height, height_)};
+    coverInnerFrames();
     for (const Line& line : out_.lines) {
       for (int i = line.firstWord; i < line.endWord; ++i) {
         const int object = words_.words[i].object;
@@ -299,6 +302,16 @@ class Placer : TextBase {
  private:
   /// For finding out what is needed where the height will be known: columns are as short as they can be.
   static constexpr Room anyRoom{1, 0, 0, 0};
+
+  /// In a narrow window a table may stick out of the blocks around it. They grow, so that their colour lies behind it.
+  void coverInnerFrames() {
+    for (int i = static_cast<int>(out_.frames.size()) - 1; i > 0; --i) {
+      const Frame& own = frame(i);
+      FXRectangle& around = out_.frames[own.parent];
+      if (own.kind == Frame::layer || own.rowspan > 1 || out_.frames[i].isEmpty() || around.isEmpty()) continue;
+      around = around.unite(out_.frames[i]);
+    }
+  }
 
   int lineCount() const { return static_cast<int>(out_.lines.size()); }
 
@@ -446,33 +459,29 @@ class Placer : TextBase {
     return y;
   }
 
-  std::vector<int> columnWidths(const Table& table, int available, bool fills) const {
-    std::vector<int> out;
-    std::int64_t room = std::max(available - table.overhead(), 0), whole = room;
+  std::vector<int> columnWidths(const Table& table, int available, bool fills, bool hasShare) const {
+    // In a table that has a share itself, but none for its columns, those without a width are as wide as each other.
+    const bool areEqual =
+        hasShare && std::ranges::all_of(table.columns, [](const Column& column) { return column.percent == 0; });
+    std::vector<int> out, shares;
     std::int64_t minimum = 0, preferred = 0;
-    int percents = 0, others = 0;
-    for (const Column& column : table.columns) percents += column.percent;
-    const bool onlyPercents =
-        std::ranges::all_of(table.columns, [](const Column& column) { return column.percent > 0; });
+    int others = 0;  // without a share
     for (const Column& column : table.columns) {
-      if (column.percent > 0) {
-        const std::int64_t share =
-            whole * column.percent / (fills && onlyPercents ? percents : std::max(percents, 100));
-        out.push_back(std::max(column.minimum, static_cast<int>(share)));
-        room -= out.back();
-      } else {
-        out.push_back(column.minimum);
-        ++others;
-        minimum += column.minimum;
-        preferred += column.preferred;
-      }
+      out.push_back(column.minimum);
+      shares.push_back(areEqual ? !column.hasWidth : column.percent);
+      if (shares.back() > 0) continue;
+      ++others;
+      minimum += column.minimum;
+      preferred += column.preferred;
     }
-    if (onlyPercents && fills && room > 0 && !out.empty()) out.back() += static_cast<int>(room);  // lost to rounding
-    // The other columns share what those with percents leave.
+    const std::int64_t whole = std::max(available - table.overhead(), 0);
+    const std::int64_t room =
+        whole - giveShares(table, shares, whole, minimum, fills && (areEqual || others == 0), out);
+    // The other columns share what those leave.
     const std::int64_t extra = room - minimum;
     for (std::size_t i = 0; i < out.size() && extra > 0; ++i) {
       const Column& column = table.columns[i];
-      if (column.percent > 0) continue;
+      if (shares[i] > 0) continue;
       if (preferred > room) {
         out[i] += static_cast<int>((column.preferred - column.minimum) * extra / (preferred - minimum));
       } else {
@@ -483,6 +492,34 @@ class Placer : TextBase {
       }
     }
     return out;
+  }
+
+  /// Gives columns their shares, and answers what they take together. The others keep their minimum, and so does a
+  /// column whose share is less than that.
+  static std::int64_t giveShares(const Table& table, std::vector<int> shares, std::int64_t whole, std::int64_t minimum,
+                                 bool takesAll, std::vector<int>& out) {
+    const int percents = std::max(std::accumulate(shares.begin(), shares.end(), 0), 100);
+    std::int64_t taken = 0;
+    int last = -1;
+    for (bool again = true; again;) {
+      again = false;
+      const std::int64_t room = std::max<std::int64_t>(whole - minimum - taken, 0);
+      const int sum = std::accumulate(shares.begin(), shares.end(), 0);
+      for (std::size_t i = 0; i < out.size(); ++i) {
+        if (shares[i] == 0) continue;
+        const std::int64_t most = takesAll ? whole : whole * shares[i] / percents;
+        out[i] = static_cast<int>(std::min(room * shares[i] / sum, most));
+        last = static_cast<int>(i);
+        if (out[i] >= table.columns[i].minimum) continue;
+        taken += out[i] = table.columns[i].minimum;
+        shares[i] = 0;
+        again = true;
+      }
+    }
+    for (std::size_t i = 0; i < out.size(); ++i) taken += shares[i] > 0 ? out[i] : 0;
+    if (!takesAll || last < 0 || taken + minimum >= whole) return taken;
+    out[last] += static_cast<int>(whole - minimum - taken);  // lost to rounding
+    return whole - minimum;
   }
 
   /// A row takes the share of its highest cell when it asks for none itself.
@@ -526,7 +563,8 @@ class Placer : TextBase {
     const Table table = readTable(index, widths_);
     const int wanted =
         std::min(std::abs(words_.pixels(own.width, true, width)), std::max(width, widths_[index].minimum));
-    const std::vector<int> columns = columnWidths(table, wanted > 0 ? wanted : width, wanted > 0);
+    const std::vector<int> columns = columnWidths(table, wanted > 0 ? wanted : width, wanted > 0,
+                                                  own.width.unit == FXQTextLength::percent && wanted > 0);
     std::vector<int> left(columns.size() + 1);
     for (std::size_t i = 0; i < columns.size(); ++i) {
       left[i + 1] = left[i] + columns[i] + 2 * table.paddingX + table.spacingX;
