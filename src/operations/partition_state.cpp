@@ -1,7 +1,11 @@
 #include "operations/partition_state.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "engine/model/volume_extent.h"
 #include "operations/engine_text.h"
+#include "operations/number_text.h"
 #include "operations/partition_name.h"
 #include "operations/type_names.h"
 
@@ -16,18 +20,25 @@ constexpr std::uint64_t namesByDevice = 3;
 
 std::uint32_t ask(std::uint32_t query) { return static_cast<std::uint32_t>(lu_api_get(query)); }
 
+/// A volume may have several disks. One that is gone is known by the number that it had.
 String namesOfDisks(std::uint32_t disk) {
   const std::uint64_t count = lu_api_get(Ask::spannedDiskCount);
   const auto* extents = reinterpret_cast<const VolumeExtent*>(lu_api_get(Ask::spannedDisks));
-  if (!extents || count < 2) return getDiskName();
-  String names;
+  if (!extents || !count) return lu_api_get(Ask::isVolumeDisk) ? String(u"*") : getDiskName();
+  std::vector<String> names;
   for (std::uint64_t i = 0; i < count; ++i) {
-    if (i) names += u", ";
     lu_api_set(EngineCommand::selectDisk, extents[i].diskId);
-    names += getDiskName();
+    const String name =
+        extents[i].diskId || !extents[i].systemNumber ? getDiskName() : formatNumberText(extents[i].systemNumber);
+    if (std::ranges::find(names, name) == names.end()) names.push_back(name);
   }
   lu_api_set(EngineCommand::selectDisk, disk);
-  return names;
+  String text;
+  for (const String& name : names) {
+    if (!text.isEmpty()) text += u", ";
+    text += name;
+  }
+  return text;
 }
 
 }  // namespace

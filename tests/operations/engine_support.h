@@ -12,10 +12,10 @@
 /// The engine with its computer open, on the disks that are given as SALVADEX_DISKS takes them.
 class OpenEngine {
  public:
-  explicit OpenEngine(const std::string& disks) {
+  explicit OpenEngine(const std::string& disks, std::uint32_t flags = engineStartsWithoutDisks) {
     setenv("SALVADEX_DISKS", disks.c_str(), 1);
     lu_api_startup();
-    startEngineModel(engineStartsWithoutDisks);
+    startEngineModel(flags);
     lu_api_set(EngineCommand::openLocalComputer, 0);
   }
   ~OpenEngine() {

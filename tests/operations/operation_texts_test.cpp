@@ -2,16 +2,20 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "fdisk/ldm/group/store.h"
 #include "operations/display_texts.h"
 #include "operations/engine_support.h"
 #include "operations/operation_texts.h"
 #include "operations/operation_titles.h"
+#include "support/disk_group.h"
 
 using namespace LuProcessor;
 
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 
 std::vector<std::string> lines() {
   std::vector<std::string> all;
@@ -78,6 +82,42 @@ TEST(OperationTexts, SayWhatIsMadeAndResized) {
                                    "3 of 5: <b>Format partition</b> " + name + "2: No file system, 20 MB",
                                    "4 of 5: <b>Delete partition</b> " + name + "3: No file system, 20 MB",
                                    "5 of 5: <b>Create partition</b> " + name + "3: No file system, 20 MB"));
+}
+
+TEST(OperationTexts, NameTheDisksOfAVolume) {
+  namespace Do = EngineCommand;
+  namespace Ask = EngineQuery;
+  using Fdisk::LdmVolType;
+  DynamicDisks disks;
+  for (int i = 0; i < 2; ++i) disks.add(false, 131072);
+  Fdisk::Ldm::LdmDiskGroup group = disks.makeGroup();
+  Fdisk::Ldm::VolumeRequest request{.type = LdmVolType::Simple, .size = 20480};
+  for (const LdmVolType type : {LdmVolType::Simple, LdmVolType::Mirrored}) {
+    request.type = type;
+    request.space.push_back({.diskRid = group.disks[request.space.size()].diskRid, .size = request.size});
+    std::uint64_t rid = 0;
+    ASSERT_TRUE(CreateVolume(group, request, rid).ok());
+  }
+  ASSERT_TRUE(storeDatabase(group, disks.sectors()).ok());
+
+  const DiskImage &one = disks.image(1), &two = disks.image(2);
+  const OpenEngine engine(one.path() + ":" + two.path(), engineStartsWithoutDisks | engineStartsWithCore);
+  lu_api_set(Do::selectDisk, 0);
+  while (!lu_api_get(Ask::isVolumeDisk)) lu_api_set(Do::nextDisk, 1);
+  std::vector<std::uint64_t> volumes;
+  lu_api_set(Do::selectHolder, 0);
+  for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
+    if (lu_api_get(Ask::isPartition)) volumes.push_back(lu_api_get(Ask::holderId));
+  }
+  lu_api_set(Do::setTrialMode, 0);
+  for (const std::uint64_t volume : volumes) {
+    lu_api_set(Do::selectHolderId, volume);
+    lu_api_set(Do::deletePartition, 0);
+  }
+  lu_api_set(Do::setTrialMode, 1);
+  buildOperationTexts();
+  EXPECT_THAT(lines(), UnorderedElementsAre(HasSubstr(" on disk " + nameOf(one) + ": "),
+                                            HasSubstr(" on disk " + nameOf(one) + ", " + nameOf(two) + ": ")));
 }
 
 TEST(OperationTexts, ShareTheProgressByTheirTime) {
