@@ -7,8 +7,11 @@
 
 namespace LuProcessor {
 
-/// Makes a computer the current one, and reads its disks unless it is open already. The key is that of the computer
-/// hook; 0 stands for this computer. Answers the engine's number of it, 0 when there is none.
+// The key is that of the computer hook; 0 stands for this computer. They answer the engine's number of it, 0 when there
+// is none.
+/// Makes a computer the current one if it is open.
+std::uint32_t findComputer(std::uint64_t key);
+/// Reads its disks as well, if it isn't.
 std::uint32_t openComputer(std::uint64_t key, Common::Error& error);
 /// By that number, or this computer for 0. False when it isn't open.
 bool closeComputer(std::uint32_t number = 0);

@@ -68,6 +68,7 @@ std::uint32_t FXQLuApp::openComputer(std::uint64_t key) {
   const auto number = runEngineJob<std::uint32_t>(
       catalogueTexts[Text::readingDisks],
       [commit = commit_, key] {
+        if (const std::uint32_t known = LuProcessor::findComputer(key)) return known;
         Common::Error error;
         const std::uint32_t opened = LuProcessor::openComputer(key, error);
         return commit->reportResult(error, true) ? opened : 0;

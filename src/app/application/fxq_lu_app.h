@@ -29,7 +29,7 @@ class FXQLuApp : public FXQuorvexApp {
   bool updateModalWait(const WaitUpdate& update) override;
 
   // Computers. Each waits for a job of the engine.
-  /// As LuProcessor::openComputer; says why when it can't be used, and answers 0 then.
+  /// As LuProcessor::openComputer; says why when one that is opened can't be used, and answers 0 then.
   virtual std::uint32_t openComputer(std::uint64_t key = 0);
   bool openLocalComputer() { return openComputer() != 0; }
   virtual bool closeComputer(std::uint32_t number = 0);
