@@ -118,7 +118,9 @@ TEST_F(ChangedBlocks, EverySectorThatChangedIsNamed) {
     plex.chunkSize = chunk;
     for (std::uint32_t i = 0; i < 3; ++i) {
       const std::uint32_t column = type == PlexType::simple ? 0 : i;
-      plex.members.push_back({column, model.disk(i + 1).getNumber(), 0, 100 * (i + 1), pieceSize, true});
+      for (const std::uint64_t first : {100 * (i + 1), 2000 - i}) {  // it has grown
+        plex.members.push_back({column, model.disk(i + 1).getNumber(), 0, first, pieceSize / 2, true});
+      }
     }
     const auto volume = CompositeVolumeFactory::DMStdDisk::create(CompositeVolumeFactory::createSpec(record),
                                                                   dataPieces * pieceSize, 512);

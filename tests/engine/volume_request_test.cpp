@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/bridge/volume_holders.h"
+#include "engine/model_support.h"
 #include "fdisk/ldm/records.h"
 
 using namespace Fdisk::Old;
@@ -43,6 +45,7 @@ TEST(VolumeRequest, TakesTheWantedDisksOrThoseWithRoom) {
        partial,
        {{3, 2048}, {1, 4096}},
        6144},
+      {"of nothing", LdmVolType::Spanned, 0, {}, {{1, 5000}}, !exact, partial, {}, 0},
       {"in too few", LdmVolType::Spanned, 50000, {}, {{1, 5000}}, !exact, !partial, {}, 0},
       {"in as many as there are", LdmVolType::Spanned, 50000, {}, {{1, 5000}}, !exact, partial, {{1, 4096}}, 4096},
       {"striped",
@@ -96,4 +99,28 @@ TEST(VolumeRequest, TakesTheWantedDisksOrThoseWithRoom) {
     EXPECT_EQ(request->requests(), c.requests);
     EXPECT_EQ(request->volumeSize(), c.volumeSize);
   }
+}
+
+TEST(SingleMemberMirror, HasEachHalfInOnePiece) {
+  const TestModel model;
+  disk_easy_vol group(nullptr, "group", "", layoutDynamic);
+  const struct {
+    LdmVolType type;
+    std::vector<std::size_t> pieces;  // of the plexes
+    bool isOne;
+  } cases[] = {{LdmVolType::Mirrored, {1, 1}, true},
+               {LdmVolType::Mirrored, {1, 2}, false},
+               {LdmVolType::MirroredStripes, {1, 1}, false},
+               {LdmVolType::Simple, {1}, false}};
+  for (const auto& c : cases) {
+    resizer::PartitionDescriptor descriptor;
+    descriptor.volumeType = c.type;
+    for (const std::size_t count : c.pieces) descriptor.plexes.emplace_back().pieces.resize(count);
+    const LdmHolder volume(&group, {}, 1, descriptor, nullptr, {});
+    bool answer = !c.isOne;
+    EXPECT_TRUE(isSingleMemberMirror(&volume, answer).ok());
+    EXPECT_EQ(answer, c.isOne);
+  }
+  bool answer = true;
+  EXPECT_EQ(isSingleMemberMirror(nullptr, answer).code(), 0x100159u);
 }

@@ -5,6 +5,7 @@
 #include "boot/views/disk_slice_iterator.h"
 #include "boot/views/trace.h"
 #include "engine/bridge/volume_holders.h"
+#include "engine/bridge/volume_request.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
 #include "fdisk/ldm/group/group.h"
@@ -33,9 +34,10 @@ struct Volume {
 
 /// Any extent of such a volume holds all of it, as it is now.
 bool isCompleteMirrorDescriptor(const holder& item) {
-  const auto* volume = dynamic_cast<const Fdisk::Old::LdmHolder*>(&item);
-  return volume && volume->descriptor().volumeType == Fdisk::LdmVolType::Mirrored &&
-         volume->descriptor().volumeState == static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy);
+  bool isMirror = false;
+  return Fdisk::Old::isSingleMemberMirror(&item, isMirror).ok() && isMirror &&
+         dynamic_cast<const Fdisk::Old::LdmHolder&>(item).descriptor().volumeState ==
+             static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy);
 }
 
 /// Of an object that lies on no partition which it knows by its id.

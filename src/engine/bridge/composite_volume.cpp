@@ -1,5 +1,8 @@
 #include "engine/bridge/composite_volume.h"
 
+#include <map>
+#include <set>
+
 #include "engine/model/model.h"
 
 namespace CompositeVolumeFactory {
@@ -43,12 +46,12 @@ std::unique_ptr<CompositeVolumeSpec> createSpec(VolumeRecord record) {
   return builder.release();
 }
 
-std::uint32_t dataColumnCount(Fdisk::DM::PlexType type, std::size_t pieces) {
+std::uint32_t dataColumnCount(Fdisk::DM::PlexType type, std::size_t columns) {
   using Fdisk::DM::PlexType;
   constexpr PlexType doubleParity{6};
   const std::size_t others = type == PlexType::raid4 || type == PlexType::raid5 ? 1 : type == doubleParity ? 2 : 0;
   if (type == PlexType::simple) return 1;
-  return static_cast<std::uint32_t>(pieces - std::min(others, pieces));
+  return static_cast<std::uint32_t>(columns - std::min(others, columns));
 }
 
 std::unique_ptr<DMStdDisk> DMStdDisk::create(std::unique_ptr<CompositeVolumeSpec> spec, std::uint64_t sectors,
@@ -77,26 +80,19 @@ const CompositeLayout* DMStdDisk::getCompositeLayout() {
   if (layout_) return layout_.get();
   const Fdisk::DM::Plexes& plexes = spec_->plextor.plexes();
   if (plexes.empty() || !plexes.begin()->second->plexIo()) return nullptr;
-  const auto lengthOf = [](const Fdisk::DM::Plex& plex) {
-    std::uint64_t length = 0;
-    for (const Fdisk::DM::ExtentRecord& extent : plex.extents()) length += extent.length;
-    return length;
-  };
   const Fdisk::DM::Plex& first = *plexes.begin()->second;
-  const Fdisk::DM::PlexType type = first.plexIo()->plexType();
-  const std::uint32_t columns = dataColumnCount(type, first.extents().size());
-  // Columns of parity are as long as those of data.
-  const std::size_t allColumns = type == Fdisk::DM::PlexType::simple ? 1 : first.extents().size();
-  const std::uint64_t columnLength = columns ? lengthOf(first) / allColumns : 0;
-  if (columnLength == 0) return nullptr;
+  std::set<std::uint32_t> numbers;
+  for (const Fdisk::DM::ExtentRecord& extent : first.extents()) numbers.insert(extent.column);
+  const std::uint32_t columns = dataColumnCount(first.plexIo()->plexType(), numbers.size());
+  if (columns == 0) return nullptr;
 
   layout_ = std::make_unique<CompositeLayout>(CompositeLayout{columns, first.plexIo()->stripeUnit(), {}});
   for (const auto& [id, plex] : plexes) {
-    std::uint64_t before = 0;
+    std::map<std::uint32_t, std::uint64_t> lengths;  // of the columns so far
     for (const Fdisk::DM::ExtentRecord& extent : plex->extents()) {
       const stddisk* disk = findDiskByNumber(extent.diskId);
-      layout_->entries.push_back(
-          {extent.diskOffset, extent.length, before % columnLength, disk ? disk->getSystemNumber() : 0});
+      std::uint64_t& before = lengths[extent.column];
+      layout_->entries.push_back({extent.diskOffset, extent.length, before, disk ? disk->getSystemNumber() : 0});
       before += extent.length;
     }
   }

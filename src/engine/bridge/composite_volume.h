@@ -25,8 +25,8 @@ namespace CompositeVolumeFactory {
 /// The disks that the record's members lie on now, by their numbers, which it takes over.
 std::map<std::uint32_t, stddisk*> mapMemberDisks(Fdisk::Old::VolumeRecord& record);
 std::unique_ptr<Fdisk::CompositeVolumeSpec> createSpec(Fdisk::Old::VolumeRecord record);
-/// Columns of data among so many pieces of a plex.
-std::uint32_t dataColumnCount(Fdisk::DM::PlexType type, std::size_t pieces);
+/// Among so many columns of a plex.
+std::uint32_t dataColumnCount(Fdisk::DM::PlexType type, std::size_t columns);
 
 /// The member disks must outlive it.
 class DMStdDisk final : public stddisk {

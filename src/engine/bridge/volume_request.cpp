@@ -50,7 +50,7 @@ Common::Error SpanedRequest::build() {
     if (piece != 0) requests_.push_back({disk->first, piece});
     remaining -= std::min(piece, remaining);
   }
-  return remaining == 0 || (acceptPartial_ && !requests_.empty()) ? Common::Error() : noRoom();
+  return (remaining == 0 || acceptPartial_) && !requests_.empty() ? Common::Error() : noRoom();
 }
 
 // In columns.
