@@ -118,18 +118,24 @@ const EspLoss espLosses[] = {
 INSTANTIATE_TEST_SUITE_P(, RecoveredEspInGuest, testing::ValuesIn(espLosses),
                          [](const auto& loss) { return loss.param.name; });
 
-/// Copies the first disk's Windows behind the second disk's only partition.
-RecoveryOutcome copyWindows(const InstalledDisk& from, const InstalledDisk& to) {
+/// Copies the first disk's Windows behind the second disk's partitions, or in the place of its Windows.
+RecoveryOutcome copyWindows(const InstalledDisk& from, const InstalledDisk& to, bool takesPlace = false) {
   namespace Do = EngineCommand;
   constexpr std::uint64_t firstDisk = 3, secondDisk = 5;
   const Recovery engine(from.path() + ":" + to.path());
+  std::pair<std::uint32_t, std::uint64_t> place = {Do::setOperationDisk, secondDisk};
+  if (takesPlace) {
+    lu_api_set(Do::selectDisk, secondDisk);
+    lu_api_set(Do::selectHolderAtSector, to.was(2).start);
+    place = {Do::setOperationArea, lu_api_get(EngineQuery::holderId)};
+  }
   const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::setTrialMode, 0},
                                                               {Do::beginStep, 0},
                                                               {Do::selectDisk, firstDisk},
                                                               {Do::selectHolderAtSector, from.was(2).start},
                                                               {Do::copyPartition, 0},
                                                               {Do::setFileSystem, 0},
-                                                              {Do::setOperationDisk, secondDisk},
+                                                              place,
                                                               {Do::setLength, from.was(2).count}};
   for (const auto& [code, argument] : commands) lu_api_set(code, argument);
   EXPECT_EQ(lastError().describe(), u"");
@@ -141,11 +147,12 @@ RecoveryOutcome copyWindows(const InstalledDisk& from, const InstalledDisk& to) 
   return outcome;
 }
 
-TEST(CopiedWindowsInGuest, StartsByTheOtherKindOfFirmware) {
-  for (const std::string holder : {"ESP", "NTFS", "FAT"}) {
+TEST(CopiedWindowsInGuest, StartsByTheFirmwareOfItsNewDisk) {
+  const std::pair<bool, std::string> cases[] = {{false, "ESP"}, {true, "ESP"}, {true, "NTFS"}, {true, "FAT"}};
+  for (const auto& [fromUefi, holder] : cases) {
     SCOPED_TRACE(holder);
     const bool toUefi = holder == "ESP";
-    const Installed from(!toUefi);
+    const Installed from(fromUefi);
     InstalledDisk to(toUefi ? "label: gpt\n,4M,U" : "label: dos\n,4M,7,*");
     holder == "NTFS" ? to.fillNtfs(1, {}) : to.fillFat(1, {});
     const std::string before = from.digest();
@@ -181,6 +188,16 @@ TEST(CopiedWindows, OnAFullPartitionSaysWhatItChangedAndLeavesNoBootManagerWitho
     EXPECT_EQ(outputOf("mdir -b -i " + to.path() + "@@1M ::" + esp + " 2>/dev/null"),
               hasRoomForOne ? "::/" + esp + "boot.stl\n" : "");
   }
+}
+
+TEST(CopiedWindows, StartsByTheEntryOfTheOneWhosePlaceItTakes) {
+  const Installed from(true);
+  Installed to(true);
+  EXPECT_THAT(copyWindows(from, to, true).troubles, IsEmpty());
+  MadeWorkspace views;
+  const auto now = views.add()->add(to);
+  ASSERT_EQ(now->partitions.size(), 2u);
+  expectStoreStarts(to.read(1, esp + "BCD"), to.was(1), *now->partitions[1], true);
 }
 
 TEST(CopiedWindows, JoinsTheMenuOfAnotherThatIsThere) {

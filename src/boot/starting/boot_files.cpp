@@ -32,16 +32,16 @@ Repair copyBootFiles(i_dir& from, rio_dir& to, const char16_t* loader, LoaderChe
   return {asCopyFailure(copy.error), copy.changed};
 }
 
-/// former: the kind of store that started the system's origin. It comes after the boot files, for a store that an
-/// unfinished run has left would pass for the partition's own.
-Repair copyStoreIfMissing(const RestoreContext& context, const PartitionPtr& system, BcdStoreKind former,
-                          rio_dir& boot) {
+/// The one that started the system's origin. It comes after the boot files, for a store that an unfinished run has left
+/// would pass for the partition's own.
+Repair copyStoreIfMissing(const RestoreContext& context, const PartitionPtr& system, BcdStoreKind kind, rio_dir& boot) {
   if (ESPFixerBase::fileExists(boot, u"BCD")) return {};
   const PartitionPtr origin = findOriginInLive(context, system);
   if (!origin) return {bootError(BootError::bootPartitionUnusable)};
   const auto windows = findWindowsSystemOn(origin);
-  if (!windows) return {bootError(former == StoreEfi ? BootError::noSingleSystem : BootError::bootPartitionUnusable)};
-  const auto store = openBootDirectory(*windows->getBootPartition(), former);
+  if (!windows) return {bootError(kind == StoreBios ? BootError::noSingleSystem : BootError::bootPartitionUnusable)};
+  const PartitionPtr holder = windows->getBootPartition();
+  const auto store = openBootDirectory(*holder, isEfiSystemPartition(*holder) ? StoreEfi : StoreBios);
   if (!store) return {bootError(BootError::storeNotOpened)};
   return changedUnless(asCopyFailure(copyFileInto(*store, u"BCD", boot, u"BCD")));
 }
@@ -93,7 +93,7 @@ Repair restoreBcdOnBootPartition(const RestoreContext& context, rio_dir& root, c
                                         : Repair();
     });
   }
-  return files.then([&] { return copyStoreIfMissing(context, system, StoreEfi, *boot); });
+  return files.then([&] { return copyStoreIfMissing(context, system, StoreBios, *boot); });
 }
 
 Repair restoreBcdOnEsp(const RestoreContext& context, const PartitionPtr& esp, rio_dir& efi,
@@ -104,7 +104,7 @@ Repair restoreBcdOnEsp(const RestoreContext& context, const PartitionPtr& esp, r
   const auto microsoft = openSubdirectory(efi, u"Microsoft");
   const auto boot = microsoft ? openOrMakeSubdirectory(*microsoft, u"Boot") : nullptr;
   if (!boot) return {bootError(BootError::notOpened)};
-  const auto copyStore = [&] { return copyStoreIfMissing(context, system, StoreBios, *boot); };
+  const auto copyStore = [&] { return copyStoreIfMissing(context, system, StoreEfi, *boot); };
   if (needsNoCopy(*boot, *files, loader, checkEfiLoader)) return copyStore();
 
   return copyBootFiles(*files, *boot, loader, checkEfiLoader).then(copyStore).then([&] {

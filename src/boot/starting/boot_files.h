@@ -1,6 +1,6 @@
-// Gives a Windows that was copied between an MBR and a GPT disk the boot manager of the other kind of firmware, which
-// it carries in its own folder, and the store that it was started by. A store that is there already is kept: it may
-// list other systems.
+// Gives a Windows that was copied to another disk the boot manager of the firmware that starts from there, which it
+// carries in its own folder, and the store that it was started by. A store that is there already is kept: it may list
+// other systems.
 #pragma once
 
 #include "boot/boot_errors.h"

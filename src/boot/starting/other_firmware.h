@@ -1,5 +1,5 @@
-// Makes a Windows start that was copied from a GPT disk to an MBR disk, or the other way. Only its own disk is changed:
-// the menu of another may be that of a computer which it merely visits.
+// Makes a Windows start that was copied to a disk without its boot manager, be it for the other kind of firmware. Only
+// its own disk is changed: the menu of another may be that of a computer which it merely visits.
 #pragma once
 
 #include "boot/boot_errors.h"

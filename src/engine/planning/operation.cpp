@@ -111,8 +111,8 @@ static void describe(EngineState& state) {
   const holder* made = findHolderById(operation.made);
   if (!made) return;
   if (operation.areaBefore) {
-    addOperationRecord(state.operationRecords, EngineCommand::deletePartition, std::move(operation.areaBefore),
-                       nullptr);
+    addOperationRecord(state.operationRecords, EngineCommand::deletePartition, std::move(operation.areaBefore), nullptr,
+                       0, operation.source);
   }
   auto after = std::make_unique<HolderSnapshot>(*made, state.volumeRecords.of(*made));
   // By this the summary and its estimate know that all sectors go, used or not.

@@ -42,7 +42,8 @@ struct OperationRecord {
   std::unique_ptr<HolderSnapshot> before, after;
   std::unique_ptr<HolderSnapshot> second;  // of a merge
   std::uint64_t duration = 1;              // estimated, in milliseconds; never 0
-  std::uint64_t value = 0;                 // what it says depends on the kind
+  /// What it says depends on the kind. Of a deletion: the partition whose copy takes the place.
+  std::uint64_t value = 0;
   std::uint64_t oldUserValue = 0, newUserValue = 0;
   std::set<std::uint32_t> disks;  // the numbers of those that it changes beside those of its partitions
   std::uint32_t writeLocks = 0;   // volumes locked for writing when the record was made
