@@ -80,6 +80,8 @@ std::unique_ptr<rio_dir> searchTarget(const kel::ComputerPtr& computer, Location
 void ActivationTarget::bind(const kel::ComputerPtr& ofComputer, i_dir* loaderFolder) {
   computer = ofComputer;
   folder = loaderFolder ? loaderFolder->openSelf() : nullptr;
+  // Any other place would be none of this loader's.
+  if (loaderFolder && !folder) throw activationError(ActivationError::noTarget, {}, loaderFolder->takeError());
   resolveTarget();
   readHostFileSystem();
 }
