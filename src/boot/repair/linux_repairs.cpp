@@ -62,8 +62,6 @@ RestoreAnywhere::PartitionPairs pairPartitionsOf(const RestoreContext& context,
   }
   // Last, because the number that they have now may have been another's.
   pairs.insert(pairs.end(), unknown.begin(), unknown.end());
-  for (const auto& [current, old] : pairs)
-    trace("Mapping from %s to %s", describePartition(old).c_str(), describePartition(current).c_str());
   return pairs;
 }
 
@@ -127,6 +125,8 @@ void retargetLinuxSystems(RepairRun& run) {
     if (!isWritten(run, disk)) continue;
     DiskPtr old = findRelatedSnapshotDisk(run.context, disk);
     if (!old) old = findSnapshotDisk(run.context, disk);
+    if (old)
+      trace("Mapping from %s to %s", narrowBytes(old->getStrId()).c_str(), narrowBytes(disk->getStrId()).c_str());
     disks.emplace_back(disk, old ? old : disk);
   }
   if (!disks.empty()) traceFailure(RestoreAnywhere::retargetComputer(disks, pairPartitionsOf(run.context, disks), run));
