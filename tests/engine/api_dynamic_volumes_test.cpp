@@ -5,6 +5,7 @@
 
 #include "engine/backup_support.h"
 #include "engine/bridge/create_dynamic_volume.h"
+#include "engine/bridge/local_computer.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/computer.h"
 #include "engine/model/model.h"
@@ -87,6 +88,18 @@ class QueueOfGroup : public testing::Test {
 };
 
 }  // namespace
+
+TEST_F(QueueOfGroup, TellsItsDisksFromOthers) {
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  constexpr std::uint8_t protective = 0xEE, dynamic = 0x42;
+  std::vector<int> found;
+  for (const stddisk* disk = nextDisk(nullptr); disk; disk = disk->next) {
+    if (disk->isDynamicVolumeDisk()) continue;
+    Fdisk::Computer* core = dynamic_cast<plain_computer&>(*disk->getComputer()).coreComputer();
+    found.push_back(Fdisk::detectDynamicDisk(core, protective, disk->getNumber()));
+  }
+  EXPECT_THAT(found, ElementsAre(dynamic, dynamic, protective));
+}
 
 TEST_F(QueueOfGroup, MakesAndCopiesVolumes) {
   const Recovery recovery(paths(), {}, engineStartsWithCore);
