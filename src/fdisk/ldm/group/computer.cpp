@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <ranges>
 #include <tuple>
 
 #include "fdisk/ldm/group/record_trace.h"
@@ -83,7 +82,9 @@ const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& co
   ldmTrace("Default Dg DB Timestamp = %x", static_cast<unsigned>(group.dbTimestamp));
   const auto isValid = [&](const Copy& copy) { return group.disks[copy.disk].dbState == LdmDbState::Valid; };
   std::uint64_t lastStore = 0;
-  for (const Copy& copy : copies | std::views::filter(isValid)) lastStore = std::max(lastStore, stampOf(copy));
+  for (const Copy& copy : copies) {
+    if (isValid(copy)) lastStore = std::max(lastStore, stampOf(copy));
+  }
   const auto rank = [&](const Copy& copy) {
     return std::tuple(copy.database.stampOnDisk >= lastStore, copy.database.isWhollyUnderstood, stampOf(copy),
                       countEqual(copy, copies), !copy.database.isInterrupted);
