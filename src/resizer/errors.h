@@ -103,6 +103,8 @@ class ErrorInSuperblock : public Common::Error {
  public:
   explicit ErrorInSuperblock(std::uint32_t code, Common::Site site = {})
       : Common::Error(Common::ErrorRecord::create(code, site)) {}
+
+  std::uint32_t type = FSType::none;  // recognition fills it in
 };
 
 /// A fault of this program, not of the disk. The text is for the log.

@@ -1,5 +1,6 @@
 #include "resizer/recognition.h"
 
+#include <exception>
 #include <optional>
 #include <tuple>
 #include <vector>
@@ -31,7 +32,8 @@ std::unique_ptr<FSProcessor> CreateAndReadSuperblock(const GenericPartitionInfo&
   if (unreadable == Unreadable::isZeros) processor->skipUnreadable();
   try {
     processor->ReadSuperblock();
-  } catch (const ErrorInSuperblock&) {
+  } catch (ErrorInSuperblock& error) {
+    error.type = type;
     processor->GetPartitionInfo(found);
     throw;
   }
@@ -115,7 +117,7 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
 
   // A superblock that is damaged, claims too much room or can't be read may be a remnant, or hide nothing but itself:
   // a sound file system of another type comes first.
-  Common::Error firstError;
+  std::exception_ptr firstError;
   GenericPartitionInfo damaged;
   std::vector<Reading> sound;
   const auto attempt = [&](std::uint32_t type) {
@@ -128,9 +130,9 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
       throw;
     } catch (const Canceled&) {
       throw;
-    } catch (const Common::Error& error) {
-      if (firstError.ok()) {
-        firstError = error;
+    } catch (const Common::Error&) {
+      if (!firstError) {
+        firstError = std::current_exception();
         damaged = attempted;
       }
     }
@@ -145,9 +147,9 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
     found = newest.found;
     return std::move(newest.processor);
   }
-  if (firstError.failed()) {
+  if (firstError) {
     found = damaged;
-    throw firstError;
+    std::rethrow_exception(firstError);
   }
   if (source.type != FSType::none) throw InvalidFileSystem();
   return CreateAndReadSuperblock(source, FSType::none, found, unreadable);

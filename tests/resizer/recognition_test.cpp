@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <regex>
@@ -200,6 +201,11 @@ TEST_P(RecognitionOfDamage, NamesTheFileSystemAndWhatIsWrong) {
   if (c.error == resizer::ErrorCode::corruptStructure) {
     EXPECT_GT(partition.bootSectorSize + 8, volume.sectors()) << "a damaged volume still has its size";
   }
+  if (c.error == 0) return;
+  auto untried = partitionOn(volume);
+  untried.size -= c.missingSectors;
+  EXPECT_THAT([&] { resizer::RecogniseFileSystem(untried, partition); },
+              testing::Throws<resizer::ErrorInSuperblock>(testing::Field(&resizer::ErrorInSuperblock::type, c.type)));
 }
 
 constexpr std::uint64_t extSuper = 1024, reiserSuper = 65536;
