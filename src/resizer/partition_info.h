@@ -51,7 +51,7 @@ struct GenericPartitionInfo {
   std::array<std::uint64_t, 13> processorValues{};
   std::array<std::uint8_t, 128> typeArea{};
 
-  void Clear() { *this = {}; }
+  GenericPartitionInfo& Clear() { return *this = {}; }
 };
 
 }  // namespace resizer
@@ -86,7 +86,7 @@ struct DestinationOptions {
   bool bindingRoot = false;
   std::uint32_t ntfsRecordCount = 0;
 
-  void Clear() { *this = {}; }
+  DestinationOptions& Clear() { return *this = {}; }
 };
 
 }  // namespace resizer
