@@ -104,7 +104,8 @@ TEST(Hpfs, IsRecognisedByItsThreeBlocks) {
   EXPECT_EQ(found.error.code(), 0u);
   EXPECT_EQ(found.type, resizer::FSType::hpfs);
   EXPECT_EQ(found.bootSectorSize, 2000u);
-  EXPECT_EQ(found.processorValues[1], 3u);
+  EXPECT_EQ(std::pair(found.processorValues[1], found.processorValues[4]), std::pair(3ul, 1ul))
+      << "bad sectors, folders";
   EXPECT_EQ(idOf(found), "1234-5678");
   EXPECT_EQ(labelOf(found), "DATA");
 

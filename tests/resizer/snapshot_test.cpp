@@ -61,6 +61,7 @@ TEST(Snapshot, IsCheckedInThePartitionsSteadAndToldWhatWillBeRead) {
   EXPECT_EQ(std::tuple(partition.type, partition.verified, partition.start, partition.snapshotState),
             std::tuple(resizer::FSType::linuxSwap, true, 2048u, 7u));
   EXPECT_EQ(std::tuple(partition.drive, live.reads, snapshot.announced), std::tuple(&live, 0u, 0u));
+  EXPECT_EQ(partition.processorValues[4], 0u) << "it has no folders";
 
   snapshot.locked = false;
   snapshot.refusal = resizer::BadBlocks();

@@ -48,7 +48,9 @@ struct NodeStart {
 }  // namespace
 
 ExtProcessor::ExtProcessor(std::uint32_t type)
-    : type_(type), reader_([this](std::uint64_t block, std::byte* buffer) { ReadBlocks(block, 1, buffer); }) {}
+    : type_(type), reader_([this](std::uint64_t block, std::byte* buffer) { ReadBlocks(block, 1, buffer); }) {
+  files_.folders = directoryCount_;
+}
 
 ExtProcessor::~ExtProcessor() = default;
 

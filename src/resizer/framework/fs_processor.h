@@ -253,7 +253,8 @@ class FSProcessor {
   std::uint32_t processorFlags_ = 0;
   std::array<char16_t, 256> label_{};
   std::array<std::uint8_t, 16> volumeId_{};
-  std::uint64_t fileCount_ = 0, directoryCount_ = 0, dataBytes_ = 0;
+  /// Before a check has counted them there is only the root.
+  std::uint64_t fileCount_ = 0, directoryCount_ = 1, dataBytes_ = 0;
   std::uint64_t minimumSize_ = 0;                    // in sectors; 0: unknown
   std::array<std::uint64_t, 4> bootRecordCopies_{};  // sectors on the drive; 0: none
 

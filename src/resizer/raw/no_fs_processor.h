@@ -8,6 +8,8 @@ namespace resizer {
 /// Accepts any content. Its stored record says which file system the sectors belong to.
 class NoFSProcessor : public FSProcessor {
  public:
+  NoFSProcessor() { directoryCount_ = 0; }
+
   std::uint32_t GetType() const override { return FSType::none; }
   void ReadSuperblock() override { blockCount_ = fileSystemSize_; }
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override {}

@@ -17,6 +17,8 @@ class ReiserFSProcessor : public FSProcessor {
   /// In a record's processorFlags.
   static constexpr std::uint32_t hasOldFormat = 512;
 
+  ReiserFSProcessor() { files_.folders = directoryCount_; }
+
   std::uint32_t GetType() const override { return FSType::reiserFs; }
   void ReadSuperblock() override;
   bool HasRootFolder() const override;

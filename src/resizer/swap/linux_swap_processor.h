@@ -7,6 +7,8 @@ namespace resizer {
 
 class LinuxSwapProcessor : public FSProcessor {
  public:
+  LinuxSwapProcessor() { directoryCount_ = 0; }
+
   std::uint32_t GetType() const override { return FSType::linuxSwap; }
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override {}  // there are none

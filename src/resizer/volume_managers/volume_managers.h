@@ -8,6 +8,8 @@ namespace resizer {
 /// A physical volume of LVM2.
 class LvmPvProcessor : public FSProcessor {
  public:
+  LvmPvProcessor() { directoryCount_ = 0; }
+
   std::uint32_t GetType() const override { return FSType::lvm; }
   void ReadSuperblock() override;
 };
@@ -22,6 +24,8 @@ class OracleASMProcessor : public FSProcessor {
 /// A drive of FreeBSD's Vinum, in its three forms. It takes all the room as well.
 class VinumVmProcessor : public FSProcessor {
  public:
+  VinumVmProcessor() { directoryCount_ = 0; }
+
   std::uint32_t GetType() const override { return FSType::vinum; }
   void ReadSuperblock() override;
 

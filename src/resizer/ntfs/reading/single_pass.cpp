@@ -64,7 +64,9 @@ NTFSProcessor::SinglePass::SinglePass(NTFSProcessor& volume)
       inUse_(marked_),
       userFiles_(marked_),
       named_(marked_),
-      covered_(geometry_.clusterCount) {}
+      covered_(geometry_.clusterCount) {
+  volume.directoryCount_ = 0;
+}
 
 auto NTFSProcessor::SinglePass::bitmapValue(SystemFile file, AttributeType type, std::uint64_t bits, Fail fail) const
     -> Value {
