@@ -181,6 +181,19 @@ TEST(NewFat, NeverHasANumberOfClustersThatSystemsDisagreeAbout) {
   }
 }
 
+TEST(FatBitmap, HasTheClustersThatAreInUse) {
+  for (const char* command : {"mkfs.fat -F 12 -s 64", "mkfs.fat -F 16 -s 2", "mkfs.fat -F 32 -s 1"}) {
+    SCOPED_TRACE(command);
+    Volume volume = makeVolume(command, 40 * MiB);
+    withVolume(volume, "head -c 99999 /dev/zero > one; mcopy -i $v one ::; mcopy -i $v one ::two; mdel -i $v ::one");
+    resizer::GenericPartitionInfo found;
+    resizer::Bitmap used;
+    resizer::RecogniseFileSystem(partitionOn(volume), found)->GetBitmap(used);
+    EXPECT_THAT(volume.run("fsck.fat -n"),
+                HasSubstr(std::to_string(used.CountSet()) + "/" + std::to_string(used.size()) + " clusters"));
+  }
+}
+
 TEST(FatMerge, PutsTheSecondVolumeIntoANewFolderOfTheFirst) {
   const struct {
     std::uint32_t sectorSize;

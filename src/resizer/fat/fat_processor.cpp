@@ -64,6 +64,14 @@ void FATProcessor::ReadAll() {
   Check(*this, Check::Mode::announcing).run(false);
 }
 
+void FATProcessor::GetBitmap(Bitmap& used) {
+  if (chains_.used().size() == 0) {
+    Table active(*this, geometry_, geometry_.activeTable);
+    chains_.LoadFAT(active);
+  }
+  used.Assign(chains_.used());
+}
+
 void FATProcessor::UpdateMinimumSize() {
   minimumSize_ = geometry_.dataStart() + sectorsPerBlock_ * chains_.used().MinimalSizeEstimate();
 }

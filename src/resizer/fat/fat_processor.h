@@ -16,6 +16,8 @@ class FATProcessor : public FATSourceProcessor {
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   void ReadAll() override;
+  /// A bit for each cluster. What lies in front of them is in use, too.
+  void GetBitmap(Bitmap& used) override;
   bool HasRootFolder() const override;
   std::optional<FileBirths> ReadFileBirths() const override;
   /// The type values: reserved sectors, 1 for FAT12, sectors of a table, sectors of the fixed root directory, root
