@@ -106,6 +106,7 @@ TEST(NewPartition, KeepsNothingThatCouldBeRecognised) {
   EXPECT_TRUE(disk.bytes() == expected);
   options.type = resizer::FSType::hpfs;
   EXPECT_EQ(resizer::FormatDestination(place, options).code(), resizer::ErrorCode::formatImpossible);
+  EXPECT_EQ(resizer::CalculateCopy(place, place, options).code(), resizer::ErrorCode::formatImpossible);
   options.type = 7;  // nobody knows it
   EXPECT_EQ(resizer::CalculateDestination(place, options).code(), resizer::ErrorCode::unsupportedFS);
   EXPECT_TRUE(disk.bytes() == expected);

@@ -41,10 +41,7 @@ void Utf16LabelToUtf8(std::span<char> field, std::u16string_view label) {
 // What a processor refuses unless it knows better.
 
 void FSProcessor::ReadControlStructures(CheckLevel, const GenericPartitionInfo*) { throw UnsupportedFS(); }
-void FSProcessor::CalculateParameters(const DestinationOptions&, const FSProcessor* source) {
-  if (source) throw ResizeImpossible();
-  throw FormatImpossible();
-}
+void FSProcessor::CalculateParameters(const DestinationOptions&, const FSProcessor*) { throw FormatImpossible(); }
 void FSProcessor::Resize(FSProcessor&) { throw ResizeImpossible(); }
 void FSProcessor::Format() { throw FormatImpossible(); }
 void FSProcessor::SetVolumeLabel(const DestinationOptions&) { throw UnableToSetVolumeLabel(); }
