@@ -13,6 +13,7 @@ namespace {
 struct ErrorText {
   std::uint32_t code;
   TextId text;
+  bool yieldsToRecord = false;  // to what the error itself has to say
 };
 constexpr ErrorText errorTexts[] = {
     {0x70002, Text::fileSystemNoMemory},
@@ -28,6 +29,7 @@ constexpr ErrorText errorTexts[] = {
     {0x7000E, Text::folderDamaged},
     {0x7000F, Text::fileSizeInvalid},
     {0x70010, Text::notPossibleWithFileSystem},
+    {0x70011, Text::groupDescriptionDamaged, true},
     {0x70012, Text::inodeDamaged},
     {0x70013, Text::foldersContradict},
     {0x70014, Text::dataPlaceInvalid},
@@ -46,12 +48,16 @@ constexpr ErrorText errorTexts[] = {
     {0x70021, Text::snapshotFailed},
     {0x70022, Text::operationCanceled},
     {0x70023, Text::badSectorsInTheWay},
+    {0x70024, Text::volumesNotMergeable, true},
     {0x70025, Text::folderIndexDamaged},
+    {0x70026, Text::fileSystemTooLarge, true},
+    {0x7002D, Text::sectorSizesDiffer, true},
 };
 
 Processor::String knownText(const Common::Error& error) {
   const auto known = std::ranges::find(errorTexts, error.code(), &ErrorText::code);
-  return known == std::end(errorTexts) ? u"" : catalogueTexts[known->text];
+  if (known == std::end(errorTexts) || (known->yieldsToRecord && !error.describe().empty())) return u"";
+  return catalogueTexts[known->text];
 }
 
 }  // namespace

@@ -59,7 +59,9 @@ TEST(ResizeErrorText, SaysWhatWasWrong) {
   EXPECT_EQ(describeResizeError({}).toUtf8(), "");
   EXPECT_EQ(describeResizeError(resizer::CorruptFAT()).toUtf8(), "The file allocation table is damaged.");
   EXPECT_EQ(describeResizeError(ErrorRecord::createNarrow(0x70001, "Internal error: x")).toUtf8(), "Internal error: x");
-  EXPECT_NE(describeResizeError(ErrorRecord::create(0x70024)).toUtf8(), "") << "never without a word";
+  EXPECT_EQ(describeResizeError(resizer::MergeImpossible()).toUtf8(), "These two volumes can't become one.");
+  EXPECT_EQ(describeResizeError(ErrorRecord::createNarrow(0x70024, "Not these.")).toUtf8(), "Not these.");
+  EXPECT_NE(describeResizeError(ErrorRecord::create(0x7002F)).toUtf8(), "") << "never without a word";
 
   provideResizeErrorTexts();
   const auto outer =
