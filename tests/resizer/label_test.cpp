@@ -64,8 +64,12 @@ TEST_P(Labels, AreThoseThatTheToolsRead) {
   SKIP_WITHOUT(c.command.substr(0, c.command.find(' ')));
   Volume volume = makeVolume(c.command, c.bytes, c.sectorSize);
   const std::string id = blkid(volume, "UUID");
-  for (const char16_t* label : {u"Photos 25", u"", u"\u00DCBER"}) {
+  // In the code page, the last begins with the mark that FAT gives deleted entries.
+  for (const char16_t* label : {u"Photos 25", u"", u"\u00DCBER", u"\u03C3-1"}) {
     EXPECT_EQ(setLabel(volume, label).code(), 0u);
+    auto now = partitionOn(volume);
+    EXPECT_EQ(resizer::QuickCheckPartition(now).code(), 0u);
+    EXPECT_EQ(labelOf(now), Common::toUtf8(label));
     // The FAT tools don't read letters beyond ASCII.
     if (*label > 127 && c.command.find("mkfs.fat") != std::string::npos) continue;
     EXPECT_NO_THROW(volume.run(c.check)) << Common::toUtf8(label);
