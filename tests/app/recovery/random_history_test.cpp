@@ -323,6 +323,8 @@ bool differsOnlyIn(std::vector<std::byte> old, const std::vector<std::byte>& now
 
 void expectNoByteHarmed(History& history, DiskImage& before) {
   const std::set<std::uint64_t> tables = livingTables(before);
+  const std::vector<std::byte> lastSector = before.sector(diskSectors - 1), nothing(lastSector.size());
+  const bool hadGptCopy = lastSector != nothing && Fdisk::Format::areRemainsOfGpt(lastSector);
   for (const std::uint64_t sector : changedSectors(before, history.disk)) {
     const std::vector<std::byte> old = before.sector(sector), now = history.disk.sector(sector);
     EXPECT_FALSE(history.isWhole) << "sector " << sector;
@@ -334,7 +336,7 @@ void expectNoByteHarmed(History& history, DiskImage& before) {
       const std::uint64_t end = partition.first + partition.count / 63 * 63;
       if (partition.kind->name.starts_with("fat") && sector >= end) continue;
       // The last copy of an old GPT is no byte of a volume that has never written there.
-      const bool isGptCopy = sector > diskSectors - 34 && old != std::vector<std::byte>(old.size());
+      const bool isGptCopy = sector > diskSectors - 34 && (hadGptCopy || old != nothing);
       if (isGptCopy && Fdisk::Format::areRemainsOfGpt(old)) continue;
       // Nor is an old table in the clear one of an encrypted volume.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
