@@ -3,7 +3,7 @@
 
 #include "boot/installed_disk.h"
 #include "boot/windows_files.h"
-#include "engine/api_support.h"
+#include "engine/marked_partitions.h"
 #include "support/firmware_folder.h"
 #include "support/machine.h"
 #include "support/volume.h"
@@ -118,28 +118,20 @@ const EspLoss espLosses[] = {
 INSTANTIATE_TEST_SUITE_P(, RecoveredEspInGuest, testing::ValuesIn(espLosses),
                          [](const auto& loss) { return loss.param.name; });
 
-/// Copies the first disk's Windows behind the second disk's partitions, or in the place of its Windows.
-RecoveryOutcome copyWindows(const InstalledDisk& from, const InstalledDisk& to, bool takesPlace = false) {
+/// Brings the first disk's Windows behind the second disk's partitions, or in the place of its Windows.
+RecoveryOutcome copyWindows(const InstalledDisk& from, const InstalledDisk& to, bool takesPlace = false,
+                            std::uint32_t command = EngineCommand::copyPartition) {
   namespace Do = EngineCommand;
-  constexpr std::uint64_t firstDisk = 3, secondDisk = 5;
+  constexpr std::uint64_t secondDisk = 5;
   const Recovery engine(from.path() + ":" + to.path());
-  std::pair<std::uint32_t, std::uint64_t> place = {Do::setOperationDisk, secondDisk};
-  if (takesPlace) {
-    lu_api_set(Do::selectDisk, secondDisk);
-    lu_api_set(Do::selectHolderAtSector, to.was(2).start);
-    place = {Do::setOperationArea, lu_api_get(EngineQuery::holderId)};
-  }
-  const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::setTrialMode, 0},
-                                                              {Do::beginStep, 0},
-                                                              {Do::selectDisk, firstDisk},
-                                                              {Do::selectHolderAtSector, from.was(2).start},
-                                                              {Do::copyPartition, 0},
-                                                              {Do::setFileSystem, 0},
-                                                              place,
-                                                              {Do::setLength, from.was(2).count}};
-  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
-  EXPECT_EQ(lastError().describe(), u"");
-  lu_api_set(Do::endOperation, 0);
+  const std::pair<std::uint32_t, std::uint64_t> behind = {Do::setOperationDisk, secondDisk};
+  EXPECT_EQ(queueStep({{Do::selectHolderAtSector, from.was(2).start},
+                       {command, 0},
+                       {Do::setFileSystem, 0},
+                       takesPlace ? std::pair(Do::setOperationArea, partitionAt(to.was(2).start, secondDisk)) : behind,
+                       {Do::setLength, from.was(2).count}})
+                .describe(),
+            u"");
   lu_api_set(Do::prepareCommit, 1);
   RecoveryOutcome outcome;
   static_cast<kel::BootReport&>(outcome) = lu_api_bootRestore();
@@ -198,6 +190,19 @@ TEST(CopiedWindows, StartsByTheEntryOfTheOneWhosePlaceItTakes) {
   const auto now = views.add()->add(to);
   ASSERT_EQ(now->partitions.size(), 2u);
   expectStoreStarts(to.read(1, esp + "BCD"), to.was(1), *now->partitions[1], true);
+}
+
+TEST(MovedWindows, KeepsItsMenuAndItsLetterOnAnotherDisk) {
+  const Installed from(false);
+  InstalledDisk to("label: dos\n,4M,7");
+  EXPECT_THAT(copyWindows(from, to, false, EngineCommand::changePartition).troubles, IsEmpty());
+  MadeWorkspace views;
+  const auto now = views.add()->add(to);
+  ASSERT_EQ(now->partitions.size(), 2u);
+  const MadePartition& windows = *now->partitions[1];
+  expectStoreStarts(from.read(1, "Boot/BCD"), from.was(1), windows, false);
+  EXPECT_EQ(hiveValue(to.read(windows, "Windows/System32/config/SYSTEM"), "\\MountedDevices", "\\DosDevices\\C:"),
+            mountedDeviceOf(windows));
 }
 
 TEST(CopiedWindows, JoinsTheMenuOfAnotherThatIsThere) {

@@ -106,7 +106,8 @@ std::optional<GrubReference> readStageReference(std::string_view stage1, const D
 }  // namespace
 
 bool GrubReference::names(const PartitionPtr& partition) const {
-  return partition && partition->getNumber(0) == number && (scheme == 0 || scheme == disk->getEngineValue266());
+  return partition && samePartitionLocation(partition->getDisk(), disk) && partition->getNumber(0) == number &&
+         (scheme == 0 || scheme == disk->getEngineValue266());
 }
 
 Partitions GrubReference::findHolders() const {

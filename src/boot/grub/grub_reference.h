@@ -20,7 +20,7 @@ struct GrubReference {
   std::function<Origin(const PartitionPtr&)> originOf;
   bool standsInFile = false;  // a repair changes a file, and not only sectors outside the partitions
 
-  /// Whether number and kind of table are that partition's.
+  /// Whether disk, number and kind of table are that partition's.
   bool names(const PartitionPtr& partition) const;
   /// Those of the disk that have the file. Beside another Linux there are several.
   std::vector<PartitionPtr> findHolders() const;

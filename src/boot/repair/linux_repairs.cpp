@@ -28,7 +28,17 @@ namespace {
 
 using Common::Error;
 
+/// To another disk. What starts the system may still be here.
+bool hasGivenPartitionAway(const RepairRun& run, const DiskPtr& disk) {
+  const DiskPtr old = findSnapshotDisk(run.context, disk);
+  return findFirst(old ? old->getPartitions() : nullptr, [&](const PartitionPtr& former) {
+           const PartitionPtr now = findResultingPartition(run.context, former);
+           return now && !samePartitionLocation(now->getDisk(), disk);
+         }) != nullptr;
+}
+
 bool isWritten(const RepairRun& run, const DiskPtr& disk) {
+  if (hasGivenPartitionAway(run, disk)) return true;
   return std::ranges::any_of(all(disk->getPartitions()), [&](const PartitionPtr& partition) {
     const PartitionPtr former = findFormerPartition(run.context, partition);
     return run.isTouched(partition) || (former && former->getNumber(0) != partition->getNumber(0));

@@ -91,7 +91,8 @@ bool RepairRun::isRecreated(const PartitionPtr& partition) const {
 bool RepairRun::isTouched(const PartitionPtr& partition) const {
   if (isRecreated(partition) || isChangedPartition(context, partition)) return true;
   const PartitionPtr former = findFormerPartition(context, partition);
-  return former && former->getStartSector() != partition->getStartSector();
+  return former && (former->getStartSector() != partition->getStartSector() ||
+                    !samePartitionLocation(former->getDisk(), partition->getDisk()));
 }
 
 void RepairRun::note(const WString& system, const WString& text) { addOnce(report_.notes, {system, text}); }

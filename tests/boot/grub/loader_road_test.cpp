@@ -1,6 +1,7 @@
 // What a recovery does to GRUB, what it leaves alone, and what it tells. tests/app/linux has the machines that start.
 #include "boot/grub/grub2/core_image.h"
 #include "boot/grub/linux_disk.h"
+#include "engine/marked_partitions.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
 
@@ -16,13 +17,14 @@ Files systemFiles(unsigned number, const std::string& name = "Debian") {
          Files{{"boot/grub/grub.cfg", ""}, {"boot/grub/i386-pc/core.img", makeGrub2Image("i386-pc", prefixOf(number))}};
 }
 
-std::string installedPrefix(LinuxDisk& disk) {
+std::string installedPrefix(LinuxDisk& disk, LinuxDisk& holdsImage) {
   const std::vector<std::byte> first = disk.sector(0);
   MadeWorkspace views;
   const auto image = kel::EmbeddedCoreImage::readFromDisk({reinterpret_cast<const char*>(first.data()), first.size()},
-                                                          views.add()->add(disk));
+                                                          views.add()->add(holdsImage));
   return kel::readBootInformation(image)->prefix();
 }
+std::string installedPrefix(LinuxDisk& disk) { return installedPrefix(disk, disk); }
 
 /// GRUB knows the second of three logical partitions as 5, for the first was lost before it was installed.
 struct ShiftingDisk : LinuxDisk {
@@ -58,6 +60,30 @@ TEST(LoaderRoad, APrimaryPartitionGetsTheSlotThatGrubKnowsAndIsActive) {
   EXPECT_EQ(disk.is(3).number, 3u);
   EXPECT_TRUE(disk.is(3).isActive);
   EXPECT_EQ(disk.digest() + disk.digestOfGap(), before);
+}
+
+TEST(LoaderRoad, GrubFollowsItsSystemToAnotherDisk) {
+  for (const unsigned number : {2, 3}) {
+    LinuxDisk disk("label: dos\n,4M,L\n,8M,L\n"),
+        other(number == 2 ? "label: dos\n,4M,L\n" : "label: dos\n,4M,L\n,4M,L\n");
+    disk.fillExt(2, "/", systemFiles(2));
+    putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(2)));
+    {
+      const Recovery engine(disk.path() + ":" + other.path());
+      EXPECT_EQ(queueStep({{EngineCommand::selectHolderAtSector, disk.was(2).start},
+                           {EngineCommand::changePartition, 0},
+                           {EngineCommand::setFileSystem, 0},
+                           {EngineCommand::setOperationDisk, 5},
+                           {EngineCommand::setLength, disk.was(2).count}})
+                    .describe(),
+                u"");
+      lu_api_set(EngineCommand::prepareCommit, 1);
+      EXPECT_THAT(lu_api_bootRestore().troubles, IsEmpty());
+    }
+    constexpr std::size_t driveOfImageAt = 0x64;
+    EXPECT_EQ(disk.sector(0)[driveOfImageAt], std::byte{0x81});
+    EXPECT_EQ(installedPrefix(disk, other), prefixOf(number));
+  }
 }
 
 TEST(LoaderRoad, OnlyGrubKnowsThatAWipedDiskHadAGpt) {
