@@ -81,6 +81,13 @@ class TextBase {
     }
   };
   Table readTable(int index, const std::vector<FXQTextWidths>& widths) const;
+  /// In a table that has a share of the width, but none for its columns, those without a width are as wide as each
+  /// other.
+  bool hasEqualColumns(int index, const Table& table) const {
+    const FXQTextLength& width = frame(index).width;
+    return width.unit == FXQTextLength::percent && width.value != 0 &&
+           std::ranges::all_of(table.columns, [](const Column& column) { return column.percent == 0; });
+  }
 
   const FXQTextDocument& document_;
   const FXQTextWords& words_;
@@ -214,9 +221,13 @@ class Measurer : TextBase {
     if (isTable) {
       const Table table = readTable(index, widths);
       FXQTextWidths size{table.overhead(), table.overhead()};
+      int widest = 0;
+      if (hasEqualColumns(index, table)) {
+        for (const Column& column : table.columns) widest = std::max(widest, column.hasWidth ? 0 : column.preferred);
+      }
       for (const Column& column : table.columns) {
         size.minimum += column.minimum;
-        size.preferred += column.preferred;
+        size.preferred += column.hasWidth ? column.preferred : std::max(column.preferred, widest);
       }
       atLeast(size);
     }
@@ -459,10 +470,7 @@ class Placer : TextBase {
     return y;
   }
 
-  std::vector<int> columnWidths(const Table& table, int available, bool fills, bool hasShare) const {
-    // In a table that has a share itself, but none for its columns, those without a width are as wide as each other.
-    const bool areEqual =
-        hasShare && std::ranges::all_of(table.columns, [](const Column& column) { return column.percent == 0; });
+  std::vector<int> columnWidths(const Table& table, int available, bool fills, bool areEqual) const {
     std::vector<int> out, shares;
     std::int64_t minimum = 0, preferred = 0;
     int others = 0;  // without a share
@@ -563,8 +571,8 @@ class Placer : TextBase {
     const Table table = readTable(index, widths_);
     const int wanted =
         std::min(std::abs(words_.pixels(own.width, true, width)), std::max(width, widths_[index].minimum));
-    const std::vector<int> columns = columnWidths(table, wanted > 0 ? wanted : width, wanted > 0,
-                                                  own.width.unit == FXQTextLength::percent && wanted > 0);
+    const std::vector<int> columns =
+        columnWidths(table, wanted > 0 ? wanted : width, wanted > 0, hasEqualColumns(index, table));
     std::vector<int> left(columns.size() + 1);
     for (std::size_t i = 0; i < columns.size(); ++i) {
       left[i + 1] = left[i] + columns[i] + 2 * table.paddingX + table.spacingX;
