@@ -96,6 +96,7 @@ TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
   search(quick);
   EXPECT_THAT(starts(), ElementsAre(2048, 62 * 2048));
   EXPECT_EQ(finds[0].details->label, u"photos");
+  EXPECT_EQ(finds[0].details->firstFree, finds[0].details->usedSectors());
   EXPECT_EQ(finished, 1);
   EXPECT_EQ(searchedSectors(), totalSectors());
   EXPECT_TRUE(queueChosenPartitions(finds));

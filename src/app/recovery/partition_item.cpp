@@ -23,14 +23,17 @@ bool FXQPartitionItem::isSameVolume(const FXQPartitionItem& other) const {
   return isSameKind && serialNumber == other.serialNumber && serialNumber != decltype(serialNumber){};
 }
 
-void FXQPartitionItem::fill() {
+void FXQPartitionItem::fill(bool asPlaced) {
   *this = {};
   id = lu_api_get(Ask::holder);
   disk = lu_api_get(Ask::disk);
   diskName = textOf(Ask::diskDeviceName);
   sectorSize = static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize));
-  start = lu_api_get(Ask::firstSector);
-  length = lu_api_get(Ask::sectorCount);
+  start = lu_api_get(asPlaced ? Ask::placedStart : Ask::firstSector);
+  length = lu_api_get(asPlaced ? Ask::placedLength : Ask::sectorCount);
+  maximumSize = lu_api_get(Ask::maximumSize);
+  minimumSize = lu_api_get(Ask::minimumSize);
+  hasState = lu_api_get(Ask::holderChanged) || lu_api_get(Ask::partitionValue);
 
   const auto flag = [this](std::uint32_t query, Flag bit) {
     if (lu_api_get(query)) flags |= bit;
@@ -56,6 +59,8 @@ void FXQPartitionItem::fill() {
   const std::uint64_t asked = lu_api_get(Ask::letter);
   if (asked >= 'A' && asked <= 'Z') letter = static_cast<char16_t>(asked);
   free = std::min(lu_api_get(Ask::freeSectors), length);
+  const std::uint64_t size = lu_api_get(Ask::fileSystemSize);
+  firstFree = size - std::min(lu_api_get(Ask::freeBlocks) * lu_api_get(Ask::sectorsPerBlock), size);
   type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
   fileSystem = static_cast<std::uint32_t>(lu_api_get(Ask::fileSystem));
   fatWidth = static_cast<std::uint32_t>(lu_api_get(Ask::fatWidth));
