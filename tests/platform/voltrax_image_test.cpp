@@ -149,8 +149,12 @@ TEST(VoltraxImage, PartitionsAreVolumes) {
 TEST(VoltraxImage, TablesAreReadAsTheKernelReadsThem) {
   const std::pair<const char*, const char*> cases[] = {
       {"sfdisk -q --part-type {} 5 0", "1: 2048 8192\n6: 40960 8192\n"},  // it still counts
+      {"d={}; dd if=$d of=$d conv=notrunc skip=20480 seek=2048 count=1 2>&1; "
+       "printf '\\5' | dd of=$d conv=notrunc bs=1 seek=450 2>&1",
+       "5: 4096 8192\n6: 22528 8192\n7: 40960 8192\n"},  // two extended ones
       {"truncate -s 22M {}", "1: 2048 8192\n5: 22528 8192\n6: 40960 4096\n"},
-      {"printf code | dd conv=notrunc bs=1 seek=446 of={} 2>&1", ""}};
+      {"printf code | dd conv=notrunc bs=1 seek=446 of={} 2>&1", ""},
+      {"d={}; sgdisk -Z -n 1:2048:10239 $d >&2; printf x | dd conv=notrunc bs=512 seek=1 of=$d 2>&1", ""}};
   for (const auto& [change, expected] : cases) {
     const Volume disk(64 << 20);
     disk.run("printf 'label:dos\\n2048,8192,7\\n20480,100000,5\\n22528,8192,83\\n40960,8192,83\\n' | sfdisk -q");

@@ -29,6 +29,7 @@ class List {
   }
 
   std::vector<TablePartition> partitions;
+  std::uint32_t nextLogical = 5;  // there may be two extended partitions
 
  private:
   const std::uint64_t sectors_;
@@ -47,15 +48,16 @@ void addGpt(const Fdisk::Format::Gpt& table, List& list) {
 }
 
 void addLogical(Fdisk::SimpleDisk& disk, const MbrEntry& extended, List& list) {
-  std::uint32_t number = 5;
-  for (const ExtendedTable& table :
-       Fdisk::Format::readExtendedTables(disk, extended.start.value(), extended.count.value())) {
-    const auto& entries = table.table.entries;
-    for (const MbrEntry& entry : entries) {
+  const std::uint64_t first = extended.start.value(), end = first + extended.count.value();
+  for (const ExtendedTable& table : Fdisk::Format::readExtendedTables(disk, first, extended.count.value())) {
+    for (unsigned slot = 0; slot < table.table.entries.size(); ++slot) {
+      const MbrEntry& entry = table.table.entries[slot];
+      const std::uint64_t start = table.sector + entry.start.value(), count = entry.count.value();
       // The last two entries may hold garbage.
-      number += entry.lostItsType() && &entry < &entries[2];
-      if (entry.count.value() == 0 || entry.type == 0 || Fdisk::Format::isExtendedType(entry.type)) continue;
-      list.add({{number++, table.sector + entry.start.value(), entry.count.value()}});
+      const bool isUsed = entry.type != 0 && start != table.sector && count != 0 && (slot < 2 || start + count <= end);
+      const bool isData = isUsed && !Fdisk::Format::isExtendedType(entry.type);
+      if (isData) list.add({{list.nextLogical, start, count}});
+      list.nextLogical += isData || (slot < 2 && entry.lostItsType());
     }
   }
 }
@@ -78,7 +80,7 @@ Common::Error readPartitionTable(Fdisk::SimpleDisk& disk, std::vector<TableParti
   const auto& entries = table.entries;
   List list(disk);
   if (std::any_of(entries.begin(), entries.end(), [](const MbrEntry& e) { return e.type == protectiveType; })) {
-    if (const auto gpt = Fdisk::Format::Gpt::read(disk)) addGpt(*gpt, list);
+    if (const auto gpt = Fdisk::Format::Gpt::read(disk); gpt && gpt->isPrimaryGood()) addGpt(*gpt, list);
   } else if (Fdisk::Format::looksLikeTable(table)) {
     for (std::uint32_t slot = 0; slot < entries.size(); ++slot) addPrimary(disk, entries[slot], slot, list);
   }
