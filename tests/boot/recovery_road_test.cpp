@@ -741,25 +741,28 @@ TEST(Road, AfterAFailedCommitNoFileChangesAndTheUserIsToldWhatWasDue) {
 
 // The firmware.
 
-TEST(Road, AFirmwareEntryGivesALinuxLoadersPartitionItsGuidAndSlot) {
-  InstalledDisk disk("label: gpt\n,4M\n,4M\n,4M,U\n");
-  disk.fillFat(3, {{"EFI/debian/shimx64.efi", "shim"}, {"EFI/debian/grubx64.efi", "grub"}});
-  const MadePartition& esp = disk.was(3);
-  const FirmwareFolder firmware;
-  // Most of them lie at the same place: this one was on another disk.
-  firmware.put("Boot0000", makeBootEntry(u"fedora", makeGptNode(disk.was(1).guid, 1, esp.start, esp.count) +
-                                                        makeFileNode(u"\\EFI\\fedora\\shimx64.efi")));
-  firmware.put("Boot0001", makeBootEntry(u"debian", makeGptNode(esp.guid, 3, esp.start, esp.count) +
-                                                        makeFileNode(u"\\EFI\\debian\\shimx64.efi")));
-  firmware.setOrder({0, 1});
-  const auto variables = firmware.variables();
-  disk.wipeTables();
+TEST(Road, AFirmwareEntryGivesALoadersPartitionItsGuidSlotAndType) {
+  for (const std::string loader : {"shimx64.efi", "unheardof.efi"}) {
+    SCOPED_TRACE(loader);
+    InstalledDisk disk("label: gpt\n,4M\n,4M\n,4M,U\n");
+    disk.fillFat(3, {{"EFI/debian/" + loader, "loader"}});
+    const MadePartition& esp = disk.was(3);
+    const FirmwareFolder firmware;
+    // Most of them lie at the same place: this one was on another disk.
+    firmware.put("Boot0000", makeBootEntry(u"fedora", makeGptNode(disk.was(1).guid, 1, esp.start, esp.count) +
+                                                          makeFileNode(u"\\EFI\\fedora\\shimx64.efi")));
+    firmware.put("Boot0001", makeBootEntry(u"debian", makeGptNode(esp.guid, 3, esp.start, esp.count) +
+                                                          makeFileNode(Common::fromUtf8("\\EFI\\debian\\" + loader))));
+    firmware.setOrder({0, 1});
+    const auto variables = firmware.variables();
+    disk.wipeTables();
 
-  expectSilence(recover({&disk}));
-  EXPECT_EQ(disk.is(3).guid, esp.guid);
-  EXPECT_EQ(disk.is(3).number, 3u);
-  EXPECT_EQ(disk.is(3).typeGuid, Fdisk::GptType::efiSystem);
-  EXPECT_EQ(firmware.variables(), variables);
+    expectSilence(recover({&disk}));
+    EXPECT_EQ(disk.is(3).guid, esp.guid);
+    EXPECT_EQ(disk.is(3).number, 3u);
+    EXPECT_EQ(disk.is(3).typeGuid, Fdisk::GptType::efiSystem);
+    EXPECT_EQ(firmware.variables(), variables);
+  }
 }
 
 TEST(Road, BesideLinuxAnEfiSystemPartitionStaysAsItIsAndItsNewEntryIsLinuxs) {

@@ -4,6 +4,7 @@
 #include "boot/firmware/firmware_entries.h"
 #include "boot/survey/evidence_sources.h"
 #include "fdisk/gpt_types.h"
+#include "resizer/fs_type.h"
 
 namespace kel {
 namespace {
@@ -23,23 +24,31 @@ bool fits(const Evidence& evidence, const PartitionPtr& find, const FirmwareEntr
   return find->getSectorCount() == entry.size && holdsFile(*find, entry.loaderPath);
 }
 
+void setEfiSystemType(FormerEntry& entry) {
+  if (entry.gptType != Fdisk::GptType::efiSystem) entry.gptAttributes = 0;
+  entry.gptType = Fdisk::GptType::efiSystem;
+  entry.mbrType = efiSystemType;
+}
+
 void takeEntry(Evidence& evidence, const FirmwareEntry& entry) {
   const auto isNamed = [&](const PartitionPtr& each) { return !evidence.isFind(each) && entry.names(*each); };
   if (findFirst(iterate(partitionsOf(*evidence.computer())), isNamed)) return;
   std::vector<PartitionPtr> finds = evidence.finds();
   std::erase_if(finds, [&](const PartitionPtr& find) { return !fits(evidence, find, entry); });
-  if (finds.size() == 1) evidence.claim(finds.front(), {.guid = entry.partitionGuid, .number = entry.partitionNumber});
+  if (finds.size() != 1) return;
+  const PartitionPtr& find = finds.front();
+  evidence.claim(find, {.guid = entry.partitionGuid, .number = entry.partitionNumber});
+  // What the firmware starts there makes it one, also where nobody here knows that loader.
+  if (find->getFileSystemType() != resizer::FSType::ntfs && holdsFile(*find, entry.loaderPath)) {
+    setEfiSystemType(evidence.entryOf(find));
+  }
 }
 
 }  // namespace
 
 void surveyEfiSystemPartitions(Evidence& evidence) {
   for (const PartitionPtr& find : evidence.finds()) {
-    if (findEfiLoaders(*find).empty()) continue;
-    FormerEntry& entry = evidence.entryOf(find);
-    if (entry.gptType != Fdisk::GptType::efiSystem) entry.gptAttributes = 0;
-    entry.gptType = Fdisk::GptType::efiSystem;
-    entry.mbrType = efiSystemType;
+    if (!findEfiLoaders(*find).empty()) setEfiSystemType(evidence.entryOf(find));
   }
   for (const FirmwareEntry& entry : listFirmwareEntries()) takeEntry(evidence, entry);
 }
