@@ -99,4 +99,20 @@ TEST(LocalRecoveries, WhatTheSystemUsesIsNotGivenToOthers) {
   }
 }
 
+TEST(LocalRecoveries, APartitionInUseComesBackWithTheBootRecordThatItHas) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(64 << 20, "label: gpt\n2048,40960\n43008,40960\n");
+  runTool("mkfs.fat -h 7 " + device.partition(1) + " && mkfs.ext4 -q " + device.partition(2));
+  const UniqueFd used(open(device.partition(1).c_str(), O_RDONLY | O_EXCL | O_CLOEXEC));
+  const std::string list = "sfdisk -qlo Device,Start,Sectors " + device.path(), table = runTool(list);
+  runTool("sfdisk -q --force --no-reread --no-tell-kernel --delete " + device.path() + " 1");
+
+  const Recovery recovery(device.path());
+  const std::vector<Find> finds = Recovery::search();
+  ASSERT_EQ(finds.size(), 1u);
+  EXPECT_TRUE(Recovery::queue(finds[0]).ok());
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(runTool(list), table);
+}
+
 }  // namespace

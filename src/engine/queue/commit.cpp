@@ -47,6 +47,8 @@ Error carryOutPlacement(EngineState& state) {
   state.operation.reset();
   stddisk* disk = findDiskByNumber(placement.disk);
   if (!disk) return engineFailure(EngineError::noSourceDisk);
+  const bool isUsed =
+      std::ranges::any_of(disk->usedAndLost, [&](const VolumeExtent& used) { return used.first == placement.start; });
   const PartitionParameters found = *state.runningRecord->found;
   const Error gone = state.volumeRecords.confirm(found);
   if (gone.failed()) return engineFailure(EngineError::fileSystemFailed, gone, disk);
@@ -59,7 +61,8 @@ Error carryOutPlacement(EngineState& state) {
     disk->getComputer()->restartRequired = true;  // the partition is there, but the system doesn't see it yet
   }
   state.selectHolder(created);
-  if (isDoubted(*disk, placement.start)) return {};
+  // What the running system still uses can't be written to, and starts as it did before.
+  if (isUsed || isDoubted(*disk, placement.start)) return {};
   reason = correctBootRecord(found, *created);
   return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, disk) : Error();
 }
