@@ -9,6 +9,7 @@
 #include "engine/api_support.h"
 #include "fdisk/buffer.h"
 #include "resizer/fs_type.h"
+#include "support/disk_group.h"
 #include "support/volume.h"
 
 using namespace kel;
@@ -143,6 +144,29 @@ TEST_F(EngineViews, ALabelIsWrittenWhenItsViewGoes) {
   EXPECT_EQ(label(), "DATA\n");
   fat.reset();
   EXPECT_EQ(label(), "OTHER\n");
+}
+
+TEST(EngineViewsOfAGroup, ShowAVolumeWhereItsFirstExtentLies) {
+  Volume volume("mkfs.fat -F 16 -s 4 -n MIRROR", 10 << 20, 512);
+  volume.run("echo text | MTOOLS_SKIP_CHECK=1 mcopy -i {} - ::FILE.TXT");
+  DynamicDisks images;
+  images.addMirror(volume);
+  const Recovery engine(images.image(1).path() + ':' + images.image(2).path(), {}, engineStartsWithCore);
+
+  const std::vector<PartitionPtr> partitions = partitionsOf(*makeEngineWorkspace()->getCurrentComputer());
+  ASSERT_EQ(partitions.size(), 1u);
+  const PartitionPtr& mirror = partitions[0];
+  const auto locations = mirror->getLocations();
+  ASSERT_EQ(locations.size(), 2u);
+  EXPECT_TRUE(samePartitionLocation(mirror->getDisk(), locations[0]->getDisk()));
+  EXPECT_EQ(mirror->getStartSector(), 63u);
+  EXPECT_EQ(locations[1]->getStartSector(), 2082u);
+
+  Fdisk::AlignedBuffer sector(512);
+  EXPECT_TRUE(mirror->transferSectors(IoOp::Read, 0, sector.data(), 1).ok());
+  EXPECT_TRUE(std::ranges::equal(sector.bytes(), volume.sector(0)));
+  const auto root = mirror->openRootDirectory();
+  EXPECT_TRUE(root && root->openRead(u"FILE.TXT", true));
 }
 
 TEST(FileSector, IsTheSectorOfTheDiskThatHoldsTheByte) {

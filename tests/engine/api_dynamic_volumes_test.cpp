@@ -6,6 +6,7 @@
 #include "engine/backup_support.h"
 #include "engine/bridge/create_dynamic_volume.h"
 #include "engine/bridge/local_computer.h"
+#include "engine/files/open_partition.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/computer.h"
 #include "engine/model/model.h"
@@ -31,16 +32,7 @@ class QueueOfGroup : public testing::Test {
  protected:
   QueueOfGroup() {
     original.run("echo text | MTOOLS_SKIP_CHECK=1 mcopy -i {} - ::FILE.TXT");
-    for (int i = 0; i < 2; ++i) disks.add(i == 1, 131072);
-    LdmDiskGroup group = disks.makeGroup();
-    Fdisk::Ldm::VolumeRequest request{.type = LdmVolType::Mirrored, .size = size};
-    for (const LdmDisk& disk : group.disks) request.space.push_back({.diskRid = disk.diskRid, .size = size});
-    std::uint64_t rid = 0;
-    EXPECT_TRUE(CreateVolume(group, request, rid).ok());
-    EXPECT_TRUE(storeDatabase(group, disks.sectors()).ok());
-    std::vector<std::byte> bytes(size * 512);
-    EXPECT_TRUE(original.readExactly(0, bytes.data(), size).ok());
-    VolumeOfGroup(group, *group.records.findRecordByRid(rid), disks.sectors()).write(0, bytes);
+    disks.addMirror(original);
     plain.sfdisk("2048,40960,7");
   }
 
@@ -135,6 +127,24 @@ TEST_F(QueueOfGroup, MakesAndCopiesVolumes) {
     EXPECT_TRUE(planned.contains(id)) << "a volume keeps the id that it was planned with";
     EXPECT_EQ(volume, ofFat);
   }
+}
+
+TEST_F(QueueOfGroup, LeavesOtherVolumesOpen) {
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const std::uint64_t mirror = shown().begin()->first;
+  const auto open = [](std::uint64_t id) {
+    Common::Error why;
+    return FileSystemMountHandler::OpenPartition(FileSystemDriverFactory::Probe, static_cast<std::uint32_t>(id),
+                                                 FileSystemMountHandler::Mode::any, why);
+  };
+  EXPECT_EQ(queueStep({{Do::selectDisk, groupDisk()}, {Do::createPartition, 0}, {Do::setLength, size}}).describe(),
+            u"");
+  for (const auto& [id, volume] : shown()) EXPECT_EQ(open(id) != nullptr, id == mirror);
+
+  const auto root = open(mirror);
+  ASSERT_TRUE(root && root->openRead(u"FILE.TXT", true));
+  getLocalComputer()->removeDisk(*findDiskBySystemNumber(getLocalComputer(), 2));
+  EXPECT_FALSE(root->openRead(u"FILE.TXT", true));
 }
 
 TEST_F(QueueOfGroup, FormatsVolumesInTheirPlace) {

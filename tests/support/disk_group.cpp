@@ -53,6 +53,22 @@ LdmDiskGroup DynamicDisks::makeGroup() {
   return read();
 }
 
+void DynamicDisks::addMirror(DiskImage& contents) {
+  constexpr std::uint64_t diskSectors = 131072;
+  for (const bool isGpt : {false, true}) add(isGpt, diskSectors);
+  LdmDiskGroup group = makeGroup();
+  const std::uint64_t size = contents.lastSector() + 1;
+  VolumeRequest request{.type = Fdisk::LdmVolType::Mirrored, .size = size};
+  for (const LdmDisk& disk : group.disks) request.space.push_back({.diskRid = disk.diskRid, .size = size});
+  std::uint64_t rid = 0;
+  std::vector<std::byte> bytes(size * contents.sectorSize());
+  Common::Error error = CreateVolume(group, request, rid);
+  if (error.ok()) error = storeDatabase(group, disks_);
+  if (error.ok()) error = contents.readExactly(0, bytes.data(), size);
+  if (error.failed()) throw std::runtime_error("can't make a mirror: " + std::to_string(error.code()));
+  VolumeOfGroup(group, *group.records.findRecordByRid(rid), disks_).write(0, bytes);
+}
+
 LdmDiskGroup DynamicDisks::read() const {
   LdmComputer computer = startLdm(disks_);
   if (computer.groups.size() != 1) throw std::runtime_error("there isn't one disk group");

@@ -27,6 +27,8 @@ class DynamicDisks {
 
   /// A new group with all disks that were added by add().
   Fdisk::Ldm::LdmDiskGroup makeGroup();
+  /// Adds a disk with an MBR and one with a GPT, and makes a group with a mirrored volume of these contents on them.
+  void addMirror(DiskImage& contents);
   /// The only group that there is.
   Fdisk::Ldm::LdmDiskGroup read() const;
 

@@ -5,6 +5,7 @@
 #include "boot/views/simple_disk.h"
 #include "boot/views/trace.h"
 #include "engine/files/open_partition.h"
+#include "engine/files/partition_device.h"
 #include "engine/model/table_io.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
@@ -158,6 +159,7 @@ std::shared_ptr<Fdisk::SimpleDisk> lu1_partition_info::getSectorAccess() {
   if (!item) return nullptr;
   if (auto image = item->makePartitionImage()) return image;
   if (!item->getDisk() || item->count == 0) return nullptr;
+  if (item->getDisk()->isDynamicVolumeDisk()) return std::make_shared<PartitionDevice>(*item);
   return std::make_shared<simple_disk<std::unique_ptr<Medium>>>(std::make_unique<Medium>(*item->getDisk()), item->first,
                                                                 item->count - 1);
 }

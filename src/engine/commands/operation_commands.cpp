@@ -61,7 +61,7 @@ static void wipePartition(EngineState& state, CommandCall& call) {
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
     state.volumeRecords.removeVolumeRecordsOverlapping(disk, place.first, place.count);
   } else {
-    state.noteOverwritten(*place.getDisk(), place.first, place.count);
+    state.noteOverwritten(place);
     if (place.isPartition()) {
       virt_fs& plan = planFor(state, place);
       plan.Clear();

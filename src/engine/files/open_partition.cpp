@@ -35,7 +35,10 @@ struct PrivatelyMounted {
 /// A second mount, or a driver beside one, would work on the volume without knowing of the first.
 std::map<Place, std::weak_ptr<PrivatelyMounted>> privateMounts;
 
-Place placeOf(const holder& partition) { return {partition.getDisk()->getNumber(), partition.first}; }
+Place placeOf(const holder& partition) {
+  const VolumeExtent origin = originOf(partition);
+  return {origin.diskId, origin.first};
+}
 
 void throwIfFailed(const Error& error) {
   if (error.failed()) throw error;
@@ -48,8 +51,7 @@ bool isStillToBeFilled(const holder& partition) {
   const boost::shared_ptr<virt_fs> plan = getHolderVirtFs(partition);
   const bool isBeingMade =
       state.operation && state.operation->made == partition.getId() && state.operation->replacesContents();
-  return (plan && plan->isEmpty) || isBeingMade ||
-         state.isOverwritten(*partition.getDisk(), partition.first, partition.count);
+  return (plan && plan->isEmpty) || isBeingMade || state.isOverwritten(partition);
 }
 
 /// Null unless the system has mounted the volume and serves it.
@@ -69,7 +71,7 @@ std::unique_ptr<rio_dir> openSystemMount(const holder& partition, Mode mode) {
 /// Its files belong to the RAID.
 bool isHalfOfMirror(const holder& partition) {
   PartitionParameters volume;
-  initDiskExtent(volume, partition.getDisk(), partition.first, partition.count);
+  if (!findOrigin(originOf(partition), volume)) return false;
   volume.candidates = resizer::allTypes;
   return resizer::ProbePartition(volume).ok() && resizer::isRaidMember(volume);
 }
@@ -158,7 +160,11 @@ Error closeAllPartitions() {
 }
 
 void closePartitionsOf(const stddisk& disk) {
-  std::ignore = FileSystemMountHandler::RetireDrivers([&](Place place) { return place.disk == disk.getNumber(); });
+  // The volumes of a group may lie on any disk.
+  std::ignore = FileSystemMountHandler::RetireDrivers([&](Place place) {
+    const stddisk* other = findDiskByNumber(place.disk);
+    return place.disk == disk.getNumber() || !other || other->isDynamicVolumeDisk();
+  });
 }
 
 WString getVolumeMountPath(vol_handler& volume) {

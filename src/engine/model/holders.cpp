@@ -34,7 +34,9 @@ holder* findHolderById(std::uint32_t id) {
   return id ? findHolder([id](const holder* item) { return item->getId() == id; }) : nullptr;
 }
 
-holder* findEnumeratedHolderById(std::uint32_t id) {
+holder* findPartitionHolderById(std::uint32_t id) {
+  holder* listed = findHolderById(id);
+  if (listed && listed->isPartition() && listed->getDisk()->isDynamicVolumeDisk()) return listed;
   return id ? findEnumerated([id](const holder* item) { return item->getId() == id; }) : nullptr;
 }
 

@@ -16,9 +16,8 @@ struct FirmwareBootEntryRecord;
 
 /// Over the flat lists of all disks. Null for 0 or no match.
 holder* findHolderById(std::uint32_t id);
-/// The same over the tables, without free areas.
-holder* findEnumeratedHolderById(std::uint32_t id);
-inline holder* findPartitionHolderById(std::uint32_t id) { return findEnumeratedHolderById(id); }
+/// The same over the tables and the volumes of groups, without free areas.
+holder* findPartitionHolderById(std::uint32_t id);
 /// The holder with that serial number if it is still part of the model, else null.
 holder* findLiveHolder(std::uint64_t serial);
 holder* findEnumeratedHolder(std::uint64_t serial);

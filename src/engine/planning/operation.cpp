@@ -134,7 +134,7 @@ void endOperation(EngineState& state) {
   if (state.operation && state.pinsPlaces) pinToPlace(state);
   if (state.operation && state.operation->settledBy) describe(state);
   const holder* made = state.operation ? findHolderById(state.operation->made) : nullptr;
-  if (made && state.operation->writesContents) state.noteOverwritten(*made->getDisk(), made->first, made->count);
+  if (made && state.operation->writesContents) state.noteOverwritten(*made);
   if (!made) state.releaseOperationLetters();
   state.operation.reset();
 }

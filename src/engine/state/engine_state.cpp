@@ -47,6 +47,22 @@ bool EngineState::isOverwritten(const stddisk& disk, std::uint64_t first, std::u
   });
 }
 
+/// The volumes of a pseudo-disk lie in no place there. Their ids tell them apart.
+static std::pair<std::uint64_t, std::uint64_t> sectorsOf(const holder& place) {
+  const bool isVolume = place.getDisk()->isDynamicVolumeDisk();
+  return isVolume ? std::pair<std::uint64_t, std::uint64_t>(place.getId(), 1) : std::pair(place.first, place.count);
+}
+
+void EngineState::noteOverwritten(const holder& place) {
+  const auto [first, count] = sectorsOf(place);
+  noteOverwritten(*place.getDisk(), first, count);
+}
+
+bool EngineState::isOverwritten(const holder& place) const {
+  const auto [first, count] = sectorsOf(place);
+  return isOverwritten(*place.getDisk(), first, count);
+}
+
 Common::Error EngineState::fixLbaPartitionTypes(stddisk& disk) const {
   return updateLbaPartitionTypes(*disk.getComputer(), &disk, directMode);
 }

@@ -72,7 +72,9 @@ struct EngineState {
   /// Where the queue writes. What lies there now can't be put back after that.
   std::vector<VolumeExtent> overwritten;
   void noteOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count);
+  void noteOverwritten(const holder& place);
   bool isOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count) const;
+  bool isOverwritten(const holder& place) const;
   /// Gives FAT partitions that the queue makes on the disk the types that their places demand.
   [[nodiscard]] Common::Error fixLbaPartitionTypes(stddisk& disk) const;
 
