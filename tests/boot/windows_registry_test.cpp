@@ -142,9 +142,11 @@ TEST_F(WindowsRegistry, OnNtfsIsChangedWhereOtherToolsFindIt) {
 }
 
 TEST_F(WindowsRegistry, TellsWhereItHadThePartitionsMounted) {
-  const auto mbr = now->add(), gpt = now->add(Scheme::gpt);
+  constexpr std::uint32_t noScheme = 0x8000;  // of disks that belong to a group
+  const auto mbr = now->add(), gpt = now->add(Scheme::gpt), dynamic = now->add(noScheme);
   const auto windows = mbr->add(63, 100), unknown = mbr->add(200, 100), named = mbr->add(400, 100),
-             bare = gpt->add(34, 100);
+             bare = gpt->add(34, 100), volumeOfGroup = dynamic->add(63, 100);
+  volumeOfGroup->guid = guidOf("33323130-3534-3736-3839-616263646566");
   bare->guid = guidOf("03020100-0504-0706-0809-0a0b0c0d0e0f");
   const WString volume = u"Volume{11111111-2222-3333-4444-555555555555}";
   os_info_impl system = install(windows, "no hive");
@@ -152,13 +154,15 @@ TEST_F(WindowsRegistry, TellsWhereItHadThePartitionsMounted) {
   install(windows, makeSystemHive({{u"#{11111111-2222-3333-4444-555555555555}", mountedDeviceOf(*windows)},
                                    {u"\\dosdevices\\c:", mountedDeviceOf(*windows)},
                                    {u"\\DosDevices\\D:\\", mountedDeviceOf(*unknown)},
+                                   {u"\\DosDevices\\E:", "DMIO:ID:0123456789abcdef"},
                                    {u"\\??\\" + volume, mountedDeviceOf(*named)}}));
   std::vector<std::pair<PartitionPtr, WString>> found;
   for (const MountedPartition& each : system.getMountedPartitions())
     found.emplace_back(each.getPartition(), each.getMountPoint());
   EXPECT_EQ(found, (decltype(found){{windows, u"C:\\"},
                                     {named, u"\\\\?\\" + volume + u"\\"},
-                                    {bare, u"\\\\?\\Volume{03020100-0504-0706-0809-0A0B0C0D0E0F}\\"}}));
+                                    {bare, u"\\\\?\\Volume{03020100-0504-0706-0809-0A0B0C0D0E0F}\\"},
+                                    {volumeOfGroup, u"E:\\"}}));
 }
 
 TEST_F(WindowsRegistry, OfAWindowsThatWasNotClosedIsReadAndRepairedThroughItsLogs) {

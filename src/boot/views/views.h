@@ -39,7 +39,6 @@ using computer_iterator = basic_iterator<computer_info>;
 namespace Scheme {
 inline constexpr std::uint32_t mbr = 2;
 inline constexpr std::uint32_t gpt = 8;
-inline constexpr std::uint32_t ldm = 16;
 inline constexpr std::uint32_t lvm = 64;
 }  // namespace Scheme
 

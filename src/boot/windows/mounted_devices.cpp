@@ -96,10 +96,11 @@ WString mountPointOfPartition(const MountedDevicesTable& table, const partition_
     if (!entry) trace("Not found mounted device by nt signature and offset");
     return entry ? mountPointText(*entry, mode) : WString();
   }
-  if (scheme == Scheme::gpt || scheme == Scheme::ldm) {
-    const MountedDevice* entry = findMountedDeviceByGuid(table, partition.getPartitionGuid(), mode);
+  // The volumes of a disk group are also on disks whose own scheme is none that is known.
+  if (const Guid guid = partition.getPartitionGuid(); !guid.isZero()) {
+    const MountedDevice* entry = findMountedDeviceByGuid(table, guid, mode);
     if (!entry) trace("Not found mounted device by LDM(GPT) volume guid");
-    return entry ? mountPointText(*entry, mode) : volumeGuidPath(partition.getPartitionGuid());
+    return entry ? mountPointText(*entry, mode) : volumeGuidPath(guid);
   }
   trace("Not supported partition scheme type detected");
   return {};
