@@ -47,6 +47,18 @@ class ApiQueue : public testing::Test {
   std::optional<Recovery> engine;
 };
 
+TEST_F(ApiQueue, TakesNotesOfAPartitionThatIsStillBeingPlanned) {
+  queueStep({{Do::selectHolderId, idOfA},
+             {Do::copyPartition, 0},
+             {Do::setFileSystem, 0},
+             {Do::setPartitionValue, 9},
+             {Do::setStart, 20480}});
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B 3:20480,4096=A");
+  partitionAt(20480);
+  EXPECT_EQ(lu_api_get(Ask::partitionValue), 9u);
+}
+
 TEST_F(ApiQueue, ThatIsPinnedIsCarriedOutAsItWas) {
   queueCopy();
   queueStep({{Do::selectHolderId, idOfB}, {Do::deletePartition, 0}});

@@ -198,6 +198,11 @@ static std::set<std::uint32_t> reportGone(const std::set<stddisk*>& disks, Error
   return numbers;
 }
 
+/// What a command came to that notes something of a partition before a later one of the same operation makes it.
+static bool isTooEarly(const JournalRecord& record, const Error& error) {
+  return isPreparation(record.code) && error.code() == EngineError::noPartition;
+}
+
 /// Ends with a fatal failure, or when the user cancels. Lost partitions are still put back on the other disks.
 static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   Journal& journal = state.journal;
@@ -214,6 +219,7 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
     const Error error = !record.wasRefused() ? state.lastError : isLost(record) ? record.refusal : Error();
+    if (isTooEarly(record, error)) continue;
     if (error.find(resizer::ErrorCode::canceled).failed()) return cancel();
     if (error.failed()) reportFailure(state, record, error);
     keepFirst(outcome.failure, error);
