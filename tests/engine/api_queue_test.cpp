@@ -47,6 +47,17 @@ class ApiQueue : public testing::Test {
   std::optional<Recovery> engine;
 };
 
+TEST_F(ApiQueue, LeavesTheSettingsAloneThatItsCallerPutAside) {
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::restoreSetting, Do::settingsGroup);
+  EXPECT_EQ(lastError().code(), EngineError::nothingToRestore);
+  lu_api_set(Do::saveSetting, Do::selectDisk);
+  for (int i = 0; i < 2; ++i) {
+    Recovery::summary();
+    EXPECT_EQ(lu_api_get(Ask::savedSettingCount), 1u);
+  }
+}
+
 TEST_F(ApiQueue, TakesNotesOfAPartitionThatIsStillBeingPlanned) {
   queueStep({{Do::selectHolderId, idOfA},
              {Do::copyPartition, 0},

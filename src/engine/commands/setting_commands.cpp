@@ -38,7 +38,7 @@ static void saveSetting(EngineState& state, CommandCall& call) {
 
 static void restoreSetting(EngineState& state, CommandCall& call) {
   const std::uint32_t code = popSetting(state, call.number());
-  call.isQueued = isQueuedCode(code);
+  call.isQueued = code != 0 && isQueuedCode(code);
   if (code == 0) state.lastError = engineFailure(EngineError::nothingToRestore);
 }
 

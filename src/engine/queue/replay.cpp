@@ -59,6 +59,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
   state.isReplaying = true;
   state.pinsPlaces = mode == ReplayMode::pinning;
   if (state.pinsPlaces) state.volumeRecords.clearVolumeRecordRefreshFlags();
+  const SavedSettings settings = state.savedSettings;  // the caller's stay as they are
   Common::Error deviation;
   for (auto record = journal.begin(); record != journal.cursor(); ++record) {
     state.runningRecord = &*record;
@@ -74,6 +75,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
   journal.setInsertionPoint(std::nullopt);
   deviation.ok() ? endOperation(state) : dropOperation(state);
   if (journal.cursor() != journal.begin()) keepIdsOfSteps(*std::prev(journal.cursor()));
+  state.savedSettings = settings;
   state.isReplaying = state.pinsPlaces = state.locked = false;
   state.trialMode = wasTrial;
 }
