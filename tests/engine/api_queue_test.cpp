@@ -208,6 +208,18 @@ TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWithoutAFileThatIsMissing) {
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A");
 }
 
+TEST_F(ApiQueueOfTwoDisks, EmptiesTheDiskThatACopyLedToThoughItIsRefusedThen) {
+  lu_api_set(Do::setTrialMode, 0);
+  for (const auto& [code, argument] : copyTo(3, 16384)) lu_api_set(code, argument);
+  while (lu_api_get(Ask::disk) != otherDisk) lu_api_set(Do::nextHolder, 0);
+  lu_api_set(Do::linkSource, idOfA);
+  EXPECT_EQ(lastError().code(), EngineError::noPartition);
+  lu_api_set(Do::cleanDisk, 0);
+  lu_api_set(Do::setTrialMode, 1);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B");
+}
+
 TEST_F(ApiQueueOfTwoDisks, LeavesOutWhatWasRefusedAtOnce) {
   protectOther(true);
   EXPECT_EQ(queueStep(copyTo(otherDisk, 2048)).code(), EngineError::notWritable);

@@ -216,6 +216,8 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     if (state.cancelRequested && record.code != EngineCommand::endOperation) return cancel();
     if (record.placement && failedDisks.contains(record.placement->disk)) record.placement.reset();
     state.runningRecord = &record;
+    // A partition may be made later than in the replay. What is about the next one, or its disk, must not go elsewhere.
+    state.returnTo(record.place);
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
     const Error error = !record.wasRefused() ? state.lastError : isLost(record) ? record.refusal : Error();

@@ -11,15 +11,24 @@
 
 struct PartitionPlan;
 
+/// Where the engine's caller stands, by numbers that outlive the objects.
+struct CallersPlace {
+  std::uint32_t computer = 0, disk = 0;
+  std::optional<std::uint32_t> partition;  // its id; 0: none is selected; nothing for a free area or a table
+};
+
 struct JournalRecord {
   std::uint32_t code = 0;
   std::uint64_t argument = 0;
   std::uint32_t serial = 0;
-  std::shared_ptr<void> owned;  // what the argument points to
-  Common::Error answer;         // that its caller got when it was queued
-  std::uint32_t nextId = 0;     // after which new partitions got theirs from then on
+  std::shared_ptr<void> owned;     // what the argument points to
+  Common::Error answer;            // that its caller got when it was queued
+  bool hasEndedOperation = false;  // no operation was in hand after it
+  std::uint32_t nextId = 0;        // after which new partitions got theirs from then on
 
-  // How the last replay ended.
+  CallersPlace place;  // when the last replay came to it
+
+  // How that ended.
   Common::Error refusal;
   bool wasRefused() const { return refusal.failed(); }
   bool isOverruled = false;                   // a later command of the same operation says whether that can be done

@@ -64,6 +64,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
   for (auto record = journal.begin(); record != journal.cursor(); ++record) {
     state.runningRecord = &*record;
     journal.setInsertionPoint(record);
+    record->place = state.getPlace();
     record->placement.reset();
     record->plan.reset();
     record->wasForOperation = record->isOverruled = false;

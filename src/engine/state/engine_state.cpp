@@ -32,6 +32,20 @@ void EngineState::selectHolder(const holder* item) {
   if (item && item->getDisk()) selectDisk(item->getDisk());
 }
 
+CallersPlace EngineState::getPlace() const {
+  CallersPlace place{currentComputerNumber, currentDiskNumber, 0};
+  if (const holder* current = currentHolder.get()) {
+    place.partition = current->getId() ? std::optional(current->getId()) : std::nullopt;
+  }
+  return place;
+}
+
+void EngineState::returnTo(const CallersPlace& place) {
+  currentComputerNumber = place.computer;
+  currentDiskNumber = place.disk;
+  if (place.partition) currentHolder = findHolderById(*place.partition);
+}
+
 std::uint64_t EngineState::callerValue(std::uint32_t command, std::uint32_t object) const {
   const auto found = callerValues.find({command, object});
   return found == callerValues.end() ? 0 : found->second;

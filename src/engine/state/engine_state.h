@@ -49,6 +49,8 @@ struct EngineState {
   void selectComputer(const lu_computer* computer);
   void selectDisk(const stddisk* disk);
   void selectHolder(const holder* item);
+  CallersPlace getPlace() const;
+  void returnTo(const CallersPlace& place);
   /// Leaves the local computer selected, and nothing in hand.
   void resetSelection();
 
