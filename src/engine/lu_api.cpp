@@ -68,6 +68,7 @@ static std::uint64_t record(EngineState& state, CommandCall& call) {
   const std::uint32_t serial = journal.appendJournalRecord(call.code, argument, std::move(call.owned));
   JournalRecord& queued = *std::prev(journal.cursor());
   queued.answer = state.lastError;
+  queued.hasEndedOperation = !state.operation;
   queued.nextId = holderIds().rewindableNext;
   return serial;
 }
