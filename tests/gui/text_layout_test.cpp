@@ -212,6 +212,7 @@ TEST_F(TextLayout, KnowsItsWidths) {
       {u"a\tb", 10, 90},
       {u"<table cellspacing=0 cellpadding=1px><tr><td>a b</td><td width=50px>c</td></tr></table>", 64, 84},
       {u"<table width=100% cellspacing=0><tr><td>a b</td><td>c</td></tr></table>", 20, 60},
+      {u"<div uniform_width=true><div>a b</div><div>c</div></div>", 10, 60},
       {u"<center>one</center>", 30, 30},
       {u"<indent value=2>one two</indent>", 50, 90},
   };

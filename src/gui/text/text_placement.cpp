@@ -81,6 +81,12 @@ class TextBase {
     }
   };
   Table readTable(int index, const std::vector<FXQTextWidths>& widths) const;
+  /// What the widest of the blocks in one would like to have.
+  int widestOf(int index, const std::vector<FXQTextWidths>& widths) const {
+    int widest = 0;
+    for (const int child : frame(index).children) widest = std::max(widest, widths[child].preferred);
+    return widest;
+  }
   /// In a table that has a share of the width, but none for its columns, those without a width are as wide as each
   /// other.
   bool hasEqualColumns(int index, const Table& table) const {
@@ -206,6 +212,7 @@ class Measurer : TextBase {
     const bool isTable = frame(index).isTable();
     const bool flows = kind == Frame::div && !frame(index).stacked;
     int beside = 0;  // the blocks that a div puts beside each other
+    const int widest = flows && frame(index).uniform ? widestOf(index, widths) : 0;
     walk(
         index,
         [&](int first, int end) {
@@ -215,19 +222,20 @@ class Measurer : TextBase {
         [&](int child) {
           if (isTable || frame(child).hidden) return;
           const int indentation = indent(frame(child).indent);
-          beside = (flows ? beside : 0) + widths[child].preferred + indentation;
+          beside = (flows ? beside : 0) + std::max(widths[child].preferred, widest) + indentation;
           atLeast({widths[child].minimum + indentation, beside});
         });
     if (isTable) {
       const Table table = readTable(index, widths);
       FXQTextWidths size{table.overhead(), table.overhead()};
-      int widest = 0;
+      int equalWidth = 0;
       if (hasEqualColumns(index, table)) {
-        for (const Column& column : table.columns) widest = std::max(widest, column.hasWidth ? 0 : column.preferred);
+        for (const Column& column : table.columns)
+          equalWidth = std::max(equalWidth, column.hasWidth ? 0 : column.preferred);
       }
       for (const Column& column : table.columns) {
         size.minimum += column.minimum;
-        size.preferred += column.hasWidth ? column.preferred : std::max(column.preferred, widest);
+        size.preferred += column.hasWidth ? column.preferred : std::max(column.preferred, equalWidth);
       }
       atLeast(size);
     }
@@ -409,8 +417,7 @@ class Placer : TextBase {
   int placeDiv(int index, int x, int y, int width, Room& room) {
     const Frame& div = frame(index);
     if (div.width.value != 0) width = std::min(std::abs(words_.pixels(div.width, true, width)), width);
-    int widest = 0;
-    for (const int child : div.children) widest = std::max(widest, widths_[child].preferred);
+    const int widest = widestOf(index, widths_);
     const int top = y;
     // A vertical one goes on in another column where the block around it ends.
     int end = room.height > 0 ? std::max(room.bottom, top) : std::numeric_limits<int>::max();
