@@ -205,6 +205,18 @@ TEST(MovedWindows, KeepsItsMenuAndItsLetterOnAnotherDisk) {
             mountedDeviceOf(windows));
 }
 
+TEST(MovedWindows, IsNamedOnItsNewDiskByBootIni) {
+  const auto pathTo = [](const std::string& place) { return "multi(0)disk(0)" + place + "\\windows"; };
+  const auto menuFor = [&](const std::string& place) {
+    return "[boot loader]\r\ndefault=" + pathTo(place) + "\r\n[operating systems]\r\n" + pathTo(place) + "=\"XP\"\r\n";
+  };
+  InstalledDisk from("label: dos\n,4M,7,*\n,8M,7"), to("label: dos\n,4M,7\n,4M,7");
+  from.fillNtfs(1, {{"boot.ini", menuFor("rdisk(0)partition(2)")}, {"ntldr", biosLoader}}, "NTLDR");
+  from.fillNtfs(2, windowsFiles(from.was(2)));
+  EXPECT_THAT(copyWindows(from, to, false, EngineCommand::changePartition).troubles, IsEmpty());
+  EXPECT_EQ(from.read(1, "boot.ini"), menuFor("rdisk(1)partition(3)"));
+}
+
 TEST(CopiedWindows, JoinsTheMenuOfAnotherThatIsThere) {
   const Installed from(false), to(true);
   const RecoveryOutcome outcome = copyWindows(from, to);

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "boot/files/texts.h"
+#include "boot/grub/grub_layout.h"
 #include "boot/views/finders.h"
 #include "boot/views/walkers.h"
 #include "boot/windows/volume_rewriting.h"
@@ -19,8 +20,19 @@ bool isRealFailure(const Error& error) {
   return error.failed() && !has(error, BootError::nothingToChange) && !has(error, BootError::partitionNotFound);
 }
 
+/// Of most disks we don't know the BIOS's number, so one that may be right stays.
+std::uint32_t driveNumberInMenu(const DiskPtr& disk, const DiskPtr& menuDisk, std::uint32_t present) {
+  const bool mayBeRight =
+      disk->getBiosNumber() == present || samePartitionLocation(disk, menuDisk) == (present == firstBiosDisk);
+  return mayBeRight ? present : driveNumberOf(disk, menuDisk);
+}
+
 /// The fields that are present get the target's values, where it has them.
-Location pointAt(Location location, const partition_info& target, const disk_info& disk, std::uint32_t numbering) {
+Location pointAt(Location location, const partition_info& target, const DiskPtr& menuDisk, std::uint32_t numbering) {
+  const DiskPtr targetDisk = target.getDisk();
+  const disk_info& disk = *targetDisk;
+  if (location.biosNumber && !location.diskSignature)  // which counts in its place
+    location.biosNumber = driveNumberInMenu(targetDisk, menuDisk, *location.biosNumber);
   const std::uint32_t number = target.getNumber(numbering);
   if (location.partitionNumber && number != 0 && number != noPartitionNumber) location.partitionNumber = number;
   if (location.diskSignature && disk.getEngineValue261() != 0) location.diskSignature = disk.getEngineValue261();
@@ -222,9 +234,10 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
   const std::uint32_t scheme = disk ? disk->getEngineValue266() : 0;
   if (scheme != Scheme::mbr && scheme != Scheme::gpt) return bootError(BootError::deviceNotUpdated);
 
+  const DiskPtr menuDisk = storePartition_->getDisk();
   const bool isMbr = scheme == Scheme::mbr;
   const bool changesStyle = isMbr == (location.diskGuid || location.partitionGuid);
-  if (!changesStyle && pointAt(location, target, *disk, numbering) == location) {
+  if (!changesStyle && pointAt(location, target, menuDisk, numbering) == location) {
     return bootError(BootError::nothingToChange);
   }
   if (isTrial_) {
@@ -235,7 +248,7 @@ Error BcdEntryRetargeter::updateDevice(nt_boot_entry& entry, const partition_inf
     if (!entry.resetDevice(which, isMbr)) return bootError(BootError::deviceNotUpdated);
     location = entry.deviceLocation(which);
   }
-  if (Error error = entry.setDeviceLocation(which, pointAt(location, target, *disk, numbering)); error.failed()) {
+  if (Error error = entry.setDeviceLocation(which, pointAt(location, target, menuDisk, numbering)); error.failed()) {
     return bootError(BootError::deviceNotUpdated, error);
   }
   hasChanged_ = true;
