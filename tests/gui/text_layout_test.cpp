@@ -155,6 +155,8 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
        "0,0 a; 100,0 b"},
       {u"<table width=100% cellspacing=0><tr><td>a</td><td>b</td><td>c</td></tr><tr><td>d</td><td align=right>e", 300,
        "0,0 a; 100,0 b; 200,0 c; 0,20 d; 290,20 e"},
+      {u"<table width=100% cellspacing=0><tr><td>a</td><td rowspan=2 align=right>b</td></tr><tr><td>c</td><td>d", 300,
+       "0,0 a; 190,0 b; 0,20 c; 200,20 d"},
       // What a column needs beyond its share comes from the others.
       {u"<table width=100% cellspacing=0><tr><td>a</td><td>longer</td></tr></table>", 200, "0,0 a; 100,0 longer"},
       {u"<table width=100% cellspacing=0><tr><td>a</td><td width=30px>b</td><td>longest</td></tr></table>", 150,
@@ -390,6 +392,10 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
       u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20><a tooltip=#none>x</a></td></tr></table>");
   text.layout(1000);
   for (const int x : {5, 100}) EXPECT_EQ(Common::toUtf8(text.tooltipAt(x, 10)), "of the cell") << "at " << x;
+
+  text.readMarkup(u"<table cellspacing=0><tr><td rowspan=2>a\n<a href=x>b</a></td><td>c</td></tr><tr><td>d</td></tr>");
+  text.layout(1000);
+  EXPECT_EQ(text.linkAt(5, 30), 0) << "in a cell that reaches down into the next row";
 }
 
 TEST_F(TextLayout, TakesChangesOfWhatWasRead) {

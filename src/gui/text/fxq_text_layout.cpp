@@ -306,12 +306,21 @@ void FXQTextLayout::repaintFrame(int index) {
 
 int FXQTextLayout::frameAt(int x, int y) const {
   int found = 0;
+  // A cell of several rows lies over those below its own.
+  const auto isCovered = [&](const frame& block) {
+    for (int i = found; i > 0; i = document_.frames[i].parent) {
+      const frame& cell = document_.frames[i];
+      if (cell.rowspan > 1 && document_.frames[cell.parent].parent == block.parent) return block.kind != frame::layer;
+    }
+    return false;
+  };
   // Blocks stand behind those that they are in, so the last one that holds the point is the innermost. What doesn't
   // scroll lies over what does.
   for (int i = 1; i < static_cast<int>(placement_.frames.size()); ++i) {
-    if (isFixed(document_.frames[found]) && !isFixed(document_.frames[i])) continue;
+    const frame& block = document_.frames[i];
+    if (isFixed(document_.frames[found]) && !isFixed(block)) continue;
     const FXPoint shift = shiftOf(i);
-    if (placement_.frames[i].contains(x - shift.x, y - shift.y)) found = i;
+    if (placement_.frames[i].contains(x - shift.x, y - shift.y) && !isCovered(block)) found = i;
   }
   return found;
 }

@@ -122,6 +122,7 @@ TextBase::Table TextBase::readTable(int index, const std::vector<FXQTextWidths>&
 
   std::vector<int> takenUntil;  // by column: the row below the cells that reach down into it
   const int rowCount = static_cast<int>(table.rows.size());
+  std::vector<int> ends(table.rows.size());  // by row: the column behind its last cell
   for (int row = 0; row < rowCount; ++row) {
     int column = 0;
     const auto add = [&](int cell, int colspan, int rowspan) {
@@ -149,8 +150,12 @@ TextBase::Table TextBase::readTable(int index, const std::vector<FXQTextWidths>&
     const bool reachesEdge = std::all_of(takenUntil.begin() + std::min<std::ptrdiff_t>(column, std::ssize(takenUntil)),
                                          takenUntil.end(), [row](int until) { return until <= row; });
     if (column > 0 && reachesEdge) table.cells.back().last = true;
+    ends[row] = column;
   }
   for (Cell& cell : table.cells) {
+    for (int row = cell.row + 1; row < cell.row + cell.rowspan; ++row) {
+      if (ends[row] > cell.column + cell.colspan) cell.last = false;
+    }
     if (!table.rows[cell.row].hasCells) {
       cell.column = 0;
       cell.colspan = static_cast<int>(takenUntil.size());
