@@ -1,5 +1,7 @@
 // What people read when something goes wrong. scripts/trouble makes it happen, for them and for whoever wants to look.
 #include "app/walk.h"
+#include "app/wizard/recovery_texts.h"
+#include "engine/engine_errors.h"
 
 namespace {
 
@@ -100,6 +102,19 @@ TEST_F(Commit, StopsAfterThePartitionThatIsBeingWritten) {
   press("Yes");
   see("You stopped the recovery");
   EXPECT_TRUE(sees("Not restored, and as it was before: “Backup”, NTFS, 64 MB (on"));
+}
+
+TEST(Outcome, SpeaksOfLostPartitionsOnlyWhereSomeAre) {
+  FoundPartition find;
+  find.details = std::make_shared<FXQPartitionItem>();
+  CommitResult result;
+  result.error = Common::ErrorRecord::createWide(EngineError::bootRecordFailed, u"");
+  result.restored = {find};
+  const std::string whole = Common::toUtf8(describeOutcome(result, {}));
+  EXPECT_EQ(whole.find("Not restored"), std::string::npos) << whole;
+  result.notRestored = {find};
+  const std::string part = Common::toUtf8(describeOutcome(result, {}));
+  EXPECT_NE(part.find("Not restored"), std::string::npos) << part;
 }
 
 /// It answers after ten minutes. A walk that had to wait for it would run out of patience.

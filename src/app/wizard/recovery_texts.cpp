@@ -185,6 +185,7 @@ WString describeFate(const CommitResult& result) {
   if (!result.isWhole()) {
     const WString reason =
         result.error.ok() ? catalogueTexts[Text::notInTableAfterwards] : describeFailure(result.error);
+    if (result.notRestored.empty()) return fillText(Text::partitionsAreBackBut, reason, restored);
     return fillText(Text::notEverythingRestored, reason, restored, others);
   }
   if (!result.boot.troubles.empty()) return paragraphs({describeBootTroubles(result.boot, true), restored});
