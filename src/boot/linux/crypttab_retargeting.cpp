@@ -111,8 +111,8 @@ class CrypttabRetargeting {
              repair_.systems.commit().hasChanged(each) && !contains(plausibleFor(line), each);
     };
     const bool isLost = name.number && !verdict.partition;
-    if (line.isMadeAnew &&
-        (verdict.isGuess || (isLost && std::ranges::any_of(repair_.systems.commit().all, wouldBeErased)))) {
+    if (line.isMadeAnew && (verdict.isGuess || verdict.isInherited ||
+                            (isLost && std::ranges::any_of(repair_.systems.commit().all, wouldBeErased)))) {
       repair_.reportDanger(system_.root, Text::swapWouldErase, line.device);
     } else if (verdict.isDead) {
       repair_.reportDeadName(system_.root, crypttabPath, line.device);

@@ -22,7 +22,15 @@ static CommitView viewOf(kel::RepairRun& run) {
     const PartitionPtr origin = kel::findOriginInSnapshot(run.context, partition);
     return origin ? origin : kel::findPartitionsInWorkspace(run.context.snapshotWorkspace, partition->getIdentifier());
   };
-  return {kel::partitionsOf(*run.computer), [&run](const PartitionPtr& each) { return run.isTouched(each); }, formerOf};
+  Partitions removed;
+  for (const kel::DiskPtr& disk : kel::all(run.computer->getDisks())) {
+    const kel::DiskPtr former = kel::findSnapshotDisk(run.context, disk);
+    for (const PartitionPtr& each : kel::all(former ? former->getPartitions() : nullptr)) {
+      if (!kel::findResultingPartition(run.context, each)) removed.push_back(each);
+    }
+  }
+  return {kel::partitionsOf(*run.computer), [&run](const PartitionPtr& each) { return run.isTouched(each); }, formerOf,
+          removed};
 }
 
 static std::string makeChangeId() {

@@ -39,7 +39,9 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
   if (FSSpecHelper(entry.spec).kind == FSSpecHelper::unknown) {
     kel::traceFailure(makeError(RetargetError::specUnknown, Text::fstabSpecUnknown, {entry.spec}));
   }
-  if (verdict.isDead) {
+  if (verdict.isInherited && entry.vfstype != "swap") {  // no other volume is taken for a swap area
+    repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesHeir], {entry.spec, entry.file}));
+  } else if (verdict.isDead) {
     const TextId text = entry.passno ? Text::checkedEntryNotFound : Text::noPartitionForName;
     kel::traceFailure(makeError(RetargetError::noPartitionForName, text, {entry.spec}));
     if (stopsTheStart(entry)) repair.reportDeadName(root, fstabPath, entry.spec);

@@ -42,6 +42,14 @@ bool isLoaderPartitionLocation(const Location& location, const kel::PartitionPtr
          location == Location{.disk = 0, .partition = loaderPartition->getNumber(0) - 1, .kind = Location::bios};
 }
 
+bool hasLostPlace(const Location& old, const Verdict& verdict, const LocationContext& context) {
+  if (!verdict.mayChange || !verdict.hasLeftDisk) return false;
+  const Location location = elsewhere(old, *context.mapping.infoOf(verdict.partition), context);
+  // A menu that names disks by their nodes tells the loader itself which number is whose.
+  const bool isGuess = location.flag && location.disk != Location::loadersDisk && old.kind != Location::uefiNode;
+  return location == Location() || isGuess;
+}
+
 Location remapLocation(const Location& old, const Verdict& verdict, const LocationContext& context) {
   if (old == Location()) return {};
   const PartitionInfoPtr volume = old.isOnPlainDisk() ? nullptr : context.mapping.findByLocation(old);
@@ -49,7 +57,7 @@ Location remapLocation(const Location& old, const Verdict& verdict, const Locati
     kel::traceFailure(
         makeError(RetargetError::noPartitionForName, Text::noPartitionForName, {locationGrubDeviceText(old)}));
   }
-  if (!volume && !verdict.mayChange) return {};
+  if (!volume && (!verdict.mayChange || hasLostPlace(old, verdict, context))) return {};
 
   const Location location = volume                ? elsewhere(old, *volume, context)
                             : verdict.hasLeftDisk ? elsewhere(old, *context.mapping.infoOf(verdict.partition), context)

@@ -16,6 +16,8 @@ struct LocationContext {
 
 /// Whether it is the loader's partition, on the first disk of the BIOS.
 bool isLoaderPartitionLocation(const Location& location, const kel::PartitionPtr& loaderPartition);
+/// Whether the partition is on another disk now, and what the loader calls that one isn't known.
+bool hasLostPlace(const Location& old, const Verdict& verdict, const LocationContext& context);
 /// Empty when it stays. The verdict is that on `old`.
 Location remapLocation(const Location& old, const Verdict& verdict, const LocationContext& context);
 

@@ -51,7 +51,7 @@ class MenuRetargeting {
     }
     if (!references_.entries.empty()) followInDefaults(references_.entries.front());
     if (isResumeChanged_) traceStep(Text::resumeDeviceChanged);
-    reportDeadEntries();
+    reportDeadEntries(context);
     if (const Error cause = menu_->readError(); cause.failed())
       repair_.reportUnreadable(file_.partition,
                                makeError(RetargetError::menuNotRead, Text::linuxMenuNotChanged).setCause(cause));
@@ -167,12 +167,16 @@ class MenuRetargeting {
   }
 
   /// Menus keep entries of systems that are long gone. The first is the one that starts.
-  void reportDeadEntries() const {
+  void reportDeadEntries(const LocationContext& context) const {
     if (references_.entries.empty()) return;
     const Entry& first = references_.entries.front();
+    if (hasLostPlace(first.location, first.locationVerdict, context))
+      repair_.reportDanger(file_.partition, Text::menuDiskIsUnknown, locationGrubDiskText(first.location));
     if (first.rootVerdict.isDead) repair_.reportDeadName(file_.partition, file_.path, first.root);
     for (const Entry& each : references_.entries) {
-      if (!each.entry->isChainloader() || !each.locationVerdict.isDead) continue;
+      const Verdict& verdict = each.locationVerdict;
+      const bool isDead = verdict.isDead || hasLostPlace(each.location, verdict, context);
+      if (!each.entry->isChainloader() || !isDead) continue;
       const std::string title = Common::toUtf8(each.entry->title());
       repair_.note(file_.partition, formatMessage(catalogueTexts[Text::otherSystemLeadsNowhere], {title}));
     }

@@ -27,6 +27,12 @@ static Partitions onDisk(const Partitions& partitions, const DiskPtr& disk) {
 
 static PartitionPtr firstOf(const Partitions& partitions) { return partitions.empty() ? nullptr : partitions.front(); }
 
+DiskPtr CommitView::knownDiskOf(const PartitionPtr& partition) const {
+  const PartitionPtr former = formerOf(partition);
+  const bool wasMoved = samePartition(former, partition) && !isOnDisk(former, partition->getDisk());
+  return wasMoved ? former->getDisk() : partition->getDisk();
+}
+
 bool CommitView::hasChanged(const PartitionPtr& partition) const {
   if (isTouched(partition)) return true;
   const PartitionPtr former = formerOf(partition);
@@ -40,7 +46,7 @@ bool CommitView::isWritten(const DiskPtr& disk) const {
 References::References(const CommitView& commit, PartitionPtr home, std::vector<Reference> references)
     : commit_(commit), home_(std::move(home)), references_(std::move(references)) {
   chooseOwn();
-  if (own_ && own_->number) disks_[own_->disk] = {homeDisk(), true};
+  if (own_ && own_->number) disks_[own_->disk] = {commit_.knownDiskOf(home_), true};
   for (const Reference& reference : references_) {
     if (reference.name.number && !disks_[reference.name.disk].disk)
       disks_[reference.name.disk] = findNamedDisk(reference);
@@ -48,7 +54,8 @@ References::References(const CommitView& commit, PartitionPtr home, std::vector<
   // A name that nothing tells about may be that of the system's own disk, unless that has one of this form already.
   for (const Reference& reference : references_) {
     const bool mayBeHome = reference.name.suggestsFirstDisk() && !(own_ && own_->form == reference.name.form);
-    if (reference.name.number && mayBeHome && !diskOf(reference).disk) disks_[reference.name.disk].disk = homeDisk();
+    if (reference.name.number && mayBeHome && !diskOf(reference).disk)
+      disks_[reference.name.disk].disk = commit_.knownDiskOf(home_);
   }
   for (const PartitionPtr& partition : commit_.all) {
     const DiskPtr disk = partition->getDisk();
@@ -88,6 +95,11 @@ PartitionPtr References::ledTo(const PartitionName& name, const DiskPtr& disk) c
   return stillThere ? stillThere : firstOf(carriers);
 }
 
+bool References::ledToRemoved(const PartitionName& name, const DiskPtr& disk) const {
+  const auto wasIt = [&](const PartitionPtr& each) { return carries(*each, name) && isOnDisk(each, disk); };
+  return std::ranges::any_of(commit_.removed, wasIt) && !ledTo(name, disk);
+}
+
 /// Of a name that holds for all disks. A clone has the names that the system's own disk has lost, and isn't meant.
 PartitionPtr References::findCarrier(const Reference& reference) const {
   const Partitions carriers = filter(commit_.all, [&](const PartitionPtr& each) {
@@ -111,9 +123,9 @@ PartitionPtr References::onlyOne(const Partitions& partitions) const {
 
 PartitionPtr References::identifyOn(const Reference& reference, const DiskPtr& disk) const {
   if (isOwn(reference)) return home_;
-  const Partitions candidates = filter(onDisk(reference.candidates, disk), [&](const PartitionPtr& each) {
+  const Partitions candidates = filter(reference.candidates, [&](const PartitionPtr& each) {
     const bool hasOtherName = own_ && own_->form == reference.name.form && samePartition(each, home_);
-    return !hasOtherName;
+    return samePartitionLocation(commit_.knownDiskOf(each), disk) && !hasOtherName;
   });
   for (const PartitionPtr& named : {leadsTo(reference.name, disk), ledTo(reference.name, disk)}) {
     if (contains(candidates, named)) return named;
@@ -161,18 +173,20 @@ References::NamedDisk References::findNamedDisk(const Reference& reference) cons
   }
   if (reference.areCandidatesGuessed && !name.signature) return {};
   const bool isHomeNamed = own_ && own_->form == name.form;
-  const Partitions candidates = filter(
-      reference.candidates, [&](const PartitionPtr& each) { return !isHomeNamed || !isOnDisk(each, homeDisk()); });
+  const DiskPtr knownHomeDisk = commit_.knownDiskOf(home_);
+  const Partitions candidates = filter(reference.candidates, [&](const PartitionPtr& each) {
+    return !isHomeNamed || !samePartitionLocation(commit_.knownDiskOf(each), knownHomeDisk);
+  });
   const Partitions named = filter(candidates, [&](const PartitionPtr& each) { return carries(*each, name); });
   const Partitions atHome = onDisk(candidates, homeDisk());
   const PartitionPtr sample = !name.signature && !named.empty() ? named.front()
                               : !atHome.empty()                 ? atHome.front()
                                                                 : onlyOne(candidates);
-  return {sample ? sample->getDisk() : nullptr};
+  return {sample ? commit_.knownDiskOf(sample) : nullptr};
 }
 
 References::Numbering References::findNumbering(const DiskPtr& disk) const {
-  if (own_ && own_->number && isOnDisk(home_, disk)) {
+  if (own_ && own_->number && samePartitionLocation(commit_.knownDiskOf(home_), disk)) {
     const bool isNow = samePartition(leadsTo(*own_, disk), home_), wasBefore = samePartition(ledTo(*own_, disk), home_);
     if (!isNow || !wasBefore) return isNow ? Numbering::present : wasBefore ? Numbering::former : Numbering::neither;
   }
@@ -186,7 +200,7 @@ References::Numbering References::vote(const DiskPtr& disk, Partitions Reference
   bool isPresent = false, isFormer = false;
   for (const Reference& reference : references_) {
     if (!reference.name.number || isOwn(reference) || !samePartitionLocation(diskOf(reference).disk, disk)) continue;
-    if (fitting == &Reference::plausible && hasRival(reference)) continue;
+    if (fitting == &Reference::plausible && (hasRival(reference) || ledToRemoved(reference.name, disk))) continue;
     const bool isNow = contains(reference.*fitting, leadsTo(reference.name, disk));
     const bool wasBefore = contains(reference.*fitting, ledTo(reference.name, disk));
     isPresent |= isNow && !wasBefore;
@@ -202,6 +216,15 @@ bool References::hasRival(const Reference& reference) const {
     return !isOnDisk(each, named.disk) && carries(*each, reference.name);
   };
   return !named.isCertain && !reference.name.signature && std::ranges::any_of(reference.plausible, isRival);
+}
+
+/// Logical partitions close ranks when one is deleted. One that was made in its place is meant to have its name.
+bool References::isInherited(const Reference& reference) const {
+  const NamedDisk& named = diskOf(reference);
+  const PartitionPtr heir = leadsTo(reference.name, named.disk), former = heir ? commit_.formerOf(heir) : nullptr;
+  const bool hadIt = former && carries(*former, reference.name) && isOnDisk(former, named.disk);
+  return named.numbering != Numbering::present && samePartition(former, heir) && !hadIt &&
+         ledToRemoved(reference.name, named.disk);
 }
 
 /// Whether another name of the file leads to that partition and means it.
@@ -251,6 +274,8 @@ Verdict References::judgeNumber(const Reference& reference) const {
   Verdict verdict;
   if (named.disk) verdict.partition = chooseByNumber(reference, verdict.isGuess);
   const PartitionPtr& partition = verdict.partition;
+  const bool isIdentified = partition && !reference.areCandidatesGuessed && contains(reference.candidates, partition);
+  if (named.disk && !isOwn(reference) && !isIdentified && isInherited(reference)) return {.isInherited = true};
   if (!partition) return {};
   verdict.hasLeftDisk = !isOnDisk(partition, named.disk);
   if (named.isCertain) {

@@ -27,7 +27,11 @@ struct CommitView {
   std::function<kel::PartitionPtr(const kel::PartitionPtr&)> formerOf = [](const kel::PartitionPtr&) {
     return nullptr;
   };
+  /// Those that were there before and are nowhere now, as they were.
+  Partitions removed = {};
 
+  /// The disk by which the systems know it: one that was moved is still known on the disk that it came from.
+  kel::DiskPtr knownDiskOf(const kel::PartitionPtr& partition) const;
   bool hasChanged(const kel::PartitionPtr& partition) const;
   bool isWritten(const kel::DiskPtr& disk) const;
 };
@@ -49,6 +53,7 @@ struct Verdict {
   bool hasLeftDisk = false;     // it lies on another disk now than the name says
   bool isDead = false;          // it leads nowhere, and this commit may be why
   bool isGuess = false;         // another partition has had that name, and may be meant just as well
+  bool isInherited = false;     // what it meant was removed, and another partition has got its number
 };
 
 class References {
@@ -74,6 +79,8 @@ class References {
   bool isOwn(const Reference& reference) const { return own_ && reference.name == *own_; }
   kel::PartitionPtr leadsTo(const PartitionName& name, const kel::DiskPtr& disk) const;
   kel::PartitionPtr ledTo(const PartitionName& name, const kel::DiskPtr& disk) const;
+  /// To a partition that is nowhere now.
+  bool ledToRemoved(const PartitionName& name, const kel::DiskPtr& disk) const;
   kel::PartitionPtr findCarrier(const Reference& reference) const;
   kel::PartitionPtr identifyOn(const Reference& reference, const kel::DiskPtr& disk) const;
   kel::PartitionPtr onlyOne(const Partitions& partitions) const;
@@ -83,6 +90,7 @@ class References {
   Numbering findNumbering(const kel::DiskPtr& disk) const;
   Numbering vote(const kel::DiskPtr& disk, Partitions Reference::*fitting) const;
   bool hasRival(const Reference& reference) const;
+  bool isInherited(const Reference& reference) const;
   bool hasOtherName(const kel::PartitionPtr& partition, const Reference& reference) const;
   const NamedDisk& diskOf(const Reference& reference) const { return disks_.at(reference.name.disk); }
 

@@ -66,8 +66,11 @@ TEST(LoaderRoad, GrubFollowsItsSystemToAnotherDisk) {
   for (const unsigned number : {2, 3}) {
     LinuxDisk disk("label: dos\n,4M,L\n,8M,L\n"),
         other(number == 2 ? "label: dos\n,4M,L\n" : "label: dos\n,4M,L\n,4M,L\n");
-    disk.fillExt(2, "/", systemFiles(2));
+    disk.fillExt(1, "/data");
+    disk.fillExt(2, "/", systemFiles(2) + Files{{"etc/fstab", "/dev/sda2 / ext4 rw\n/dev/sda1 /data ext4 rw\n"}},
+                 "ext4 -O ^metadata_csum,^64bit");
     putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(2)));
+    const std::string uuid = disk.uuid(2);
     {
       const Recovery engine(disk.path() + ":" + other.path());
       EXPECT_EQ(queueStep({{EngineCommand::selectHolderAtSector, disk.was(2).start},
@@ -83,6 +86,11 @@ TEST(LoaderRoad, GrubFollowsItsSystemToAnotherDisk) {
     constexpr std::size_t driveOfImageAt = 0x64;
     EXPECT_EQ(disk.sector(0)[driveOfImageAt], std::byte{0x81});
     EXPECT_EQ(installedPrefix(disk, other), prefixOf(number));
+    MadeWorkspace views;
+    const auto moved = views.add()->add(other)->findPartitionByNumber(0, number);
+    EXPECT_EQ(outputOf("{ debugfs -R 'cat etc/fstab' '" + other.path() +
+                       "?offset=" + std::to_string(moved->getStartSector() * 512) + "' 2>/dev/null; }"),
+              "UUID=" + uuid + " / ext4 rw\n/dev/sda1 /data ext4 rw\n");
   }
 }
 

@@ -74,6 +74,80 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
   }
 }
 
+TEST(FstabFollows, NotFromADeletedPartitionToTheOneThatHasItsNumberNow) {
+  const struct {
+    const char *what, *layout, *fstab, *now = fstab, *noted = "";
+  } cases[] = {
+      {"its heir is known", "55root 60/data 76/home", "sda5 / ext4, sda6 /data ext4, sda7 /home ext4",
+       "sda5 / ext4, sda6 /data ext4, sda6 /home ext4", "/dev/sda6 for /data"},
+      {"its heir could be meant", "55root 60ext 76ext", "UUID=1 / ext4, sda6 /data ext4",
+       "UUID=1 / ext4, sda6 /data ext4", "/dev/sda6 for /data"},
+      {"the root is its heir", "50ext 65root", "sda6 / ext4, sda5 /data ext4", "sda5 / ext4, sda5 /data ext4",
+       "/dev/sda5 for /data"},
+      {"right again", "50ext 65root 76/home", "sda5 / ext4, sda6 /home ext4"},
+      {"nobody has its number", "55root 66/home 70ext", "sda5 / ext4, sda6 /home ext4, sda7 /data ext4"},
+      {"another was made in its place", "55root 60ext 06ext", "sda5 / ext4, sda6 /data ext4"},
+      {"a swap area", "55root 60swap 76ext", "sda5 / ext4, sda6 none swap"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MadeLinux system(each.layout);
+    system.root->files->put("etc/fstab", fstabOf(each.fstab));
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(each.now));
+    EXPECT_EQ(report.notes.size(), *each.noted != '\0');
+    for (const auto& note : report.notes) EXPECT_THAT(Common::toUtf8(note.text), testing::HasSubstr(each.noted));
+    EXPECT_THAT(report.troubles, IsEmpty());
+  }
+}
+
+TEST(FstabFollows, ToAnotherDiskTogetherWithTheMenu) {
+  const std::string root = "UUID=11111111-1111-1111-1111-111111111111",
+                    home = "UUID=12121212-1212-1212-1212-121212121212";
+  const struct {
+    const char* what;
+    std::vector<unsigned> moved;
+    std::string fstab, now;
+  } cases[] = {
+      {"the root",
+       {1},
+       "sda1 / ext4, sda2 /home ext4, sda3 /x ext4, sdb1 /y ext4",
+       root + " / ext4, sda2 /home ext4, sda3 /x ext4, sdb1 /y ext4"},
+      {"another",
+       {2},
+       "sda1 / ext4, sda2 /home ext4, sda3 /x ext4, sdb1 /y ext4",
+       "sda1 / ext4, " + home + " /home ext4, sda3 /x ext4, sdb1 /y ext4"},
+      {"both",
+       {1, 2},
+       "sda1 / ext4, sda2 /home ext4, sda3 /x ext4",
+       root + " / ext4, " + home + " /home ext4, sda3 /x ext4"},
+      {"both, and the root has no such name",
+       {1, 2},
+       "UUID=1 / ext4, sda2 /home ext4, sda3 /x ext4",
+       "UUID=1 / ext4, " + home + " /home ext4, sda3 /x ext4"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MadeLinux system("11root 22/home 33ext");
+    const auto other = system.addDisk("11/y");
+    unsigned next = 2;
+    for (const unsigned number : each.moved)
+      system.move(std::static_pointer_cast<MadePartition>(system.disk->findPartitionByNumber(0, number)), *other,
+                  next++);
+    const auto menuFor = [](const std::string& place, const std::string& name) {
+      return "title L\nroot " + place + "\nkernel /k root=" + name + "\ninitrd /i\n";
+    };
+    system.root->files->put("k", std::string(2048, ' '));
+    system.root->files->put("etc/fstab", fstabOf(each.fstab));
+    system.root->files->put("boot/grub/menu.lst", menuFor("(hd0,0)", "/dev/sda1"));
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(each.now));
+    EXPECT_EQ(system.root->files->contents("boot/grub/menu.lst"),
+              each.moved[0] == 1 ? menuFor("(,1)", root) : menuFor("(hd0,0)", "/dev/sda1"));
+    EXPECT_EQ(troublesOf(report), "");
+  }
+}
+
 TEST(FstabFollows, NotWhereItIsACopysOrAClonesOrMeansAnotherDisk) {
   MadeLinux system("55root 06root 07/home");
   const auto clone = system.addDisk("11root 22ext"), other = system.addDisk("33ext");
@@ -251,6 +325,25 @@ TEST(MenuFollows, WhereItsOwnEntriesGoByUuids) {
     system.root->files->put("boot/grub/grub.cfg", menuFor("6"));
     EXPECT_THAT(system.repair().troubles, IsEmpty());
     EXPECT_EQ(system.root->files->contents("boot/grub/grub.cfg"), menuFor("7"));
+  }
+}
+
+TEST(MenuFollows, ToAnotherDiskOnlyWhereItsNumberIsKnown) {
+  for (const bool isKnown : {true, false}) {
+    MadeLinux system("11root 22ext");
+    const auto other = system.addDisk("");
+    system.disk->biosNumber = 0x80;
+    other->biosNumber = isKnown ? 0x82 : 0;
+    system.move(system.root, *other, 3);
+    const auto menuFor = [](const std::string& place) {
+      return "menuentry 'L' {\n\tset root='" + place + "'\n\tlinux /k root=UUID=1\n}\n";
+    };
+    system.root->files->put("k", "");
+    system.root->files->put("boot/grub/grub.cfg", menuFor("hd0,msdos1"));
+    const std::string troubles = troublesOf(system.repair());
+    EXPECT_EQ(system.root->files->contents("boot/grub/grub.cfg"), menuFor(isKnown ? "(hd2,3)" : "hd0,msdos1"));
+    EXPECT_THAT(troubles, testing::HasSubstr(isKnown ? "" : "still names (hd0)"));
+    EXPECT_EQ(troubles.empty(), isKnown);
   }
 }
 
@@ -477,6 +570,8 @@ TEST(CrypttabFollows, ItsPartitionsAndWarnsOfASwapAreaThatWouldEraseAnother) {
       {"by its UUID, and a file", "05ext 56root 67btrfs", "sda6", "data UUID=1 none luks\nmore /image none luks\n"},
       {"the area stays lost", "05ext 56root 67/home", "sda6", "swap /dev/sda7 /dev/urandom swap\n",
        "swap /dev/sda7 /dev/urandom swap\n", "erase that partition"},
+      {"it was deleted, and another has its number", "55root 60btrfs 76btrfs", "sda5",
+       "swap /dev/sda6 /dev/urandom swap\n", "swap /dev/sda6 /dev/urandom swap\n", "erase that partition"},
       {"it may be either of two", "05ext 56root 67btrfs 78btrfs", "UUID=1", "swap /dev/sda7 /dev/urandom swap\n",
        "swap /dev/sda7 /dev/urandom swap\n", "erase that partition"},
       {"it does, and a volume of another kind has its number", "05ext 56root 67f2fs", "sda6",

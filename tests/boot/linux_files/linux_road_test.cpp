@@ -3,6 +3,7 @@
 
 #include "boot/grub/linux_disk.h"
 #include "boot/linux_files/partition_name.h"
+#include "engine/marked_partitions.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -182,6 +183,28 @@ TEST(LinuxRoad, TheFilesOfARunningSystemAreChangedThroughItsMount) {
     EXPECT_EQ(runTool("cat " + root.path() + "/etc/fstab"), fstabFor(6));
     EXPECT_EQ(runTool("cat " + root.path() + '/' + menuPath), menuFor(6));
   }
+}
+
+TEST(LinuxRoad, TheUserLearnsWhichNameOfADeletedPartitionIsAnothersNow) {
+  RootDisk disk("label: dos\n,,E\n,8M\n,4M\n,4M\n");
+  const auto fstabWith = [](const std::string& home) {
+    return "/dev/sda5 / ext4 rw\n/dev/sda6 /data ext4 rw\n/dev/sda" + home + " /home ext4 rw\n";
+  };
+  disk.fillRoot(5, {{"etc/fstab", fstabWith("7")}}, bothWriters[1]);
+  disk.fillExt(6, "/data");
+  disk.fillExt(7, "/home");
+  kel::BootReport report;
+  {
+    const Recovery engine(disk.path());
+    const Commands deletion = {{EngineCommand::selectHolderAtSector, disk.was(6).start},
+                               {EngineCommand::deletePartition, 0}};
+    EXPECT_EQ(queueStep(deletion).describe(), u"");
+    lu_api_set(EngineCommand::prepareCommit, 1);
+    report = lu_api_bootRestore();
+  }
+  EXPECT_THAT(RecoveryOutcome::lines(report.notes), ElementsAre(HasSubstr("names /dev/sda6 for /data")));
+  EXPECT_THAT(RecoveryOutcome::lines(report.troubles), IsEmpty());
+  EXPECT_EQ(disk.readExt(5, "etc/fstab"), fstabWith("6"));
 }
 
 TEST(LinuxRoad, ANameThatFstabKnowsComesBackWithItsPartition) {

@@ -18,7 +18,8 @@ struct MadeLinux : MadeCommit {
     disk = addDisk(layout, scheme);
   }
 
-  /// A word for each partition: its number before the commit (0: it is put back) and after it, then what it holds:
+  /// A word for each partition: its number before the commit (0: it is put back) and after it (0: it is deleted), then
+  /// what it holds:
   /// "root", "swap", "ntfs", "fat", "btrfs", "f2fs", "ext", or the point where an ext was last mounted. "56root 05ntfs
   /// 67/home".
   std::shared_ptr<MadeDisk> addDisk(const std::string& layout, std::uint32_t scheme = kel::Scheme::mbr) {
@@ -40,6 +41,8 @@ struct MadeLinux : MadeCommit {
       partition->number = number;
       partition->serial = std::string(holds == "fat" ? 4 : 16, static_cast<char>(16 * made->number + number));
       if (word[0] != '0') wasThere(partition)->number = word[0] - '0';
+      if (number == 0) made->partitions.pop_back();
+      if (number == 0) continue;
       if (holds[0] == '/') write(*partition, lastMountedAt, holds);
       if (holds == "fat") write(*partition, 510, "\x55\xAA");
       if (holds == "f2fs") write(*partition, 1024, "\x10\x20\xF5\xF2");
@@ -48,6 +51,13 @@ struct MadeLinux : MadeCommit {
       if (!root) root = partition;
     }
     return made;
+  }
+
+  static void move(const Partition& partition, MadeDisk& to, unsigned number) {
+    std::erase(partition->disk->partitions, partition);
+    to.partitions.push_back(partition);
+    partition->disk = &to;
+    partition->number = number;
   }
 
   static void write(MadePartition& partition, std::size_t offset, const std::string& bytes) {
