@@ -252,7 +252,11 @@ PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGues
   // A name that missed before, and whose partition hasn't changed, is none of this commit's. Nor do two names mean one.
   const bool mayBeFound = (isNews || named.numbering == Numbering::neither) && !hasOtherName(identified, reference);
   const PartitionPtr found = mayBeFound ? identified : nullptr;
-  isGuess = named.numbering == Numbering::either && !sure && now && before && !samePartition(now, before);
+  // One that was moved away was there until now, so the name was its own.
+  const bool wasMovedAway =
+      before && !isOnDisk(before, named.disk) && samePartitionLocation(commit_.knownDiskOf(before), named.disk);
+  isGuess =
+      named.numbering == Numbering::either && !wasMovedAway && !sure && now && before && !samePartition(now, before);
 
   const auto firstKnown = [](const Partitions& choices) {
     return firstOf(filter(choices, [](const PartitionPtr& each) { return each != nullptr; }));
@@ -265,7 +269,7 @@ PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGues
     case Numbering::neither:
       return firstKnown({found, now});
     default:
-      return firstKnown({sure, now, before, found});
+      return wasMovedAway ? firstKnown({sure, before}) : firstKnown({sure, now, before, found});
   }
 }
 

@@ -148,6 +148,16 @@ TEST(FstabFollows, ToAnotherDiskTogetherWithTheMenu) {
   }
 }
 
+TEST(FstabFollows, ToAnotherDiskAndNotToTheOneThatHasItsNumberNow) {
+  MadeLinux system("11root 55ext 65ext");
+  const auto moved = system.disk->partitions[1];
+  system.move(moved, *system.addDisk(""), 1);
+  system.root->files->put("etc/fstab", fstabOf("UUID=1 / ext4, sda5 /x ext4"));
+  system.repair();
+  EXPECT_EQ(system.root->files->contents("etc/fstab"),
+            fstabOf("UUID=1 / ext4, UUID=15151515-1515-1515-1515-151515151515 /x ext4"));
+}
+
 TEST(FstabFollows, NotWhereItIsACopysOrAClonesOrMeansAnotherDisk) {
   MadeLinux system("55root 06root 07/home");
   const auto clone = system.addDisk("11root 22ext"), other = system.addDisk("33ext");
