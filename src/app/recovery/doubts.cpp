@@ -365,11 +365,13 @@ class Weighing {
   }
 
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
-  /// overwrote it.
+  /// overwrote it, if it begins where partitions do.
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
     return findAround(find.start, [&](const FoundPartition& host) {
       const bool holdsFiles = host.details->fileSystem != resizer::FSType::linuxSwap;
-      if (!holdsFiles || liesInOldPlaceOf(find, host) || wasOverwrittenWithItsHost(host)) return false;
+      const bool beginsLikePartition = find.oldTable != 0 || isUsualStart(find.start, disk_.sectorSize());
+      const bool isMostlyNewer = beginsLikePartition && wasOverwrittenWithItsHost(host);
+      if (!holdsFiles || liesInOldPlaceOf(find, host) || isMostlyNewer) return false;
       const holder* partition = partitionAt(host.start);
       const bool isOlder = partition && !mayBeTooShort(*partition);
       return isGuest(find) || isLogicalVolume(find, host) ||

@@ -715,11 +715,20 @@ const Case cases[] = {
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
 
 TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
-  DiskImage disk(diskSectors);
-  build(disk, {at(1, 20, ext4), volume(90 * MiB + 40, 10 * MiB, ext4)});
-  SearchedDisk search(disk.path(), undelete_class::complete);
-  EXPECT_EQ(describe(search), "1+20 90+10(unusual)");
-  EXPECT_TRUE(queueChosenPartitions(search.finds));
+  const std::pair<std::vector<Step>, std::string> cases[] = {
+      {{at(1, 20, ext4), volume(90 * MiB + 40, 10 * MiB, ext4)}, "1+20 90+10(unusual)"},
+      // In an older volume that began in a Btrfs, of which nothing is left there.
+      {{at(1, 60, btrfs), at(38, 60, exFat), volume(65 * MiB + 40, 4 * MiB, swap),
+        at(1, 40, ntfs + " -p 2048 -H 255 -S 63")},
+       "1+40 38+60(in Btrfs) 65+4(in find) Btrfs:41+20"},
+  };
+  for (const auto& [history, found] : cases) {
+    DiskImage disk(diskSectors);
+    build(disk, history);
+    SearchedDisk search(disk.path(), undelete_class::complete);
+    EXPECT_EQ(describe(search), found);
+    EXPECT_TRUE(queueChosenPartitions(search.finds));
+  }
 }
 
 TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
