@@ -389,9 +389,12 @@ class Weighing {
     return std::ranges::none_of(finds_, speaksAgainst) && std::ranges::count(notes_.volumes, first, &Note::start) == 0;
   }
 
-  bool isAtStartOfRegion(const FoundPartition& find) const {
+  /// A partition, a find or a volume of another kind.
+  bool hasNeighbourInFront(const FoundPartition& find) const {
     const SearchRegion* region = regionAt(find.start);
-    return region && find.follows(region->first);
+    return (region && find.follows(region->first)) ||
+           std::ranges::any_of(finds_, [&](const FoundPartition* f) { return find.follows(f->volumeEnd()); }) ||
+           std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return find.follows(v.start + v.length); });
   }
 
   /// Many systems swap to a file, which outlives all other traces of its volume. A partition has neighbours, or ends
@@ -421,13 +424,10 @@ class Weighing {
   /// volume, is for the user to judge.
   bool liesLikePartition(const FoundPartition& find) const {
     constexpr std::uint64_t sectorsBehindMebibyte = 7;  // on some old disks
-    const auto isAround = [&](const FoundPartition* other) {
-      return find.follows(other->volumeEnd()) || (other != &find && find.isSameVolume(*other));
-    };
+    const auto isSame = [&](const FoundPartition* other) { return other != &find && find.isSameVolume(*other); };
     return (isUsualStart(find.start, disk_.sectorSize()) && !isLoneSwapArea(find)) || findAround(find.start, isSound) ||
            isUsualStart(find.start - sectorsBehindMebibyte, disk_.sectorSize()) || find.oldTable != 0 ||
-           isAtStartOfRegion(find) || std::ranges::any_of(finds_, isAround) ||
-           std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return find.follows(v.start + v.length); }) ||
+           hasNeighbourInFront(find) || std::ranges::any_of(finds_, isSame) ||
            std::ranges::any_of(oldEntries(), [&](const GptSlot& e) { return e.inUse && e.first == find.start; });
   }
 
@@ -522,8 +522,10 @@ class Weighing {
     const auto noteReach = [&](std::uint64_t first, std::uint64_t end) {
       const bool reachesOut = find.start < first || find.volumeEnd() > end;
       find.isNoFile = reachesOut && isSound(find) && !isGuest(find);
+      const bool isSwapArea = find.details->fileSystem == resizer::FSType::linuxSwap;
+      find.mayBeOverOthers = find.isNoFile && isSwapArea && hasNeighbourInFront(find);
     };
-    find.isNoFile = false;
+    find.isNoFile = find.mayBeOverOthers = false;
     if (const ForeignVolume* volume = foreignVolumeOver(find)) {
       noteReach(volume->start, volume->start + volume->length);
       return set(Doubt::inForeignVolume, volume->kind);

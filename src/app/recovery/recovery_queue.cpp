@@ -35,7 +35,8 @@ bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& f
   const bool mayNeedTable = disk && hasKinds(*disk);
   return std::ranges::any_of(finds, [&](const FoundPartition& other) {
     const bool isOlder = other.birth != 0 && other.birth < find.birth;
-    if (mayNeedTable && other.isNoFile && !isOlder && other.start <= table && other.crosses(find)) return true;
+    const bool sharesPlace = other.crosses(find) || (other.mayBeOverOthers && overlap(find, other));
+    if (mayNeedTable && other.isNoFile && !isOlder && other.start <= table && sharesPlace) return true;
     if (&other == &find || !other.isCertain() || !overlap(find, other)) return false;
     return other.start < find.start || other.volumeEnd() > find.volumeEnd() || other.isSameVolume(find);
   });
