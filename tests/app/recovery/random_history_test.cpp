@@ -383,10 +383,11 @@ void check(unsigned seed) {
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
   for (const ListedPartition& old : kept) EXPECT_TRUE(isListed(old.first)) << old << " is gone";
   for (const ListedPartition& entry : listed) {
-    // A swap file that outlived its volume, a little behind a partition, looks like the next one.
+    // A swap file that outlived its volume, a little behind a partition, looks like the next one. The copy of an
+    // image's GPT may lie between them.
     const auto isInFront = [&](const ListedPartition& other) {
-      const std::uint64_t end = other.first + other.count;
-      return end <= entry.first && (entry.first - end) * 512 <= bytesPassedInSilence(0);
+      const std::uint64_t end = other.first + other.count + 2 * MiB;
+      return other.first < entry.first && entry.first <= end + bytesPassedInSilence(0) / 512;
     };
     if (history.swapFiles.contains(entry.first) && std::ranges::any_of(listed, isInFront)) continue;
     EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
