@@ -385,11 +385,12 @@ void check(unsigned seed) {
   for (const ListedPartition& entry : listed) {
     // A swap file that outlived its volume, a little behind a partition, looks like the next one. The copy of an
     // image's GPT may lie between them.
-    const auto isInFront = [&](const ListedPartition& other) {
+    const auto isInFront = [&](const auto& other) {
       const std::uint64_t end = other.first + other.count + 2 * MiB;
       return other.first < entry.first && entry.first <= end + bytesPassedInSilence(0) / 512;
     };
-    if (history.swapFiles.contains(entry.first) && std::ranges::any_of(listed, isInFront)) continue;
+    const bool hasNeighbour = std::ranges::any_of(listed, isInFront) || std::ranges::any_of(history.living, isInFront);
+    if (history.swapFiles.contains(entry.first) && hasNeighbour) continue;
     EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
         << entry << " was never a partition";
   }
