@@ -11,12 +11,14 @@ namespace resizer {
 using Common::Error;
 using ProcessorPtr = std::unique_ptr<FSProcessor>;
 
+static ProcessorPtr createFor(std::uint32_t type) {
+  if (type != FSType::none && (type >= FSType::count || !(allTypes >> type & 1))) throw UnsupportedFS();
+  return CreateProcessor(type);
+}
+
 static ProcessorPtr createDestination(const GenericPartitionInfo& place, const DestinationOptions& options,
                                       const FSProcessor* source) {
-  if (options.type != FSType::none && (options.type >= FSType::count || !(allTypes >> options.type & 1))) {
-    throw UnsupportedFS();
-  }
-  ProcessorPtr processor = CreateProcessor(options.type);
+  ProcessorPtr processor = createFor(options.type);
   processor->SetPlacement(place, options.callback, options.progressBase);
   if (options.type != FSType::none) processor->drawVolumeId();
   processor->CalculateParameters(options, source);
@@ -69,6 +71,19 @@ Error CalculateMerge(GenericPartitionInfo& destination, const GenericPartitionIn
     const ProcessorPtr one = plannedSource(first, options), other = plannedSource(second, options);
     calculate(destination, options, one->Merge(*other, nullptr).get());
     destination.verified = isVerified;
+  });
+}
+
+Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
+                  const DestinationOptions& options) {
+  if (!destination.drive || !source.drive || !source.drive->isSameDisk(*destination.drive)) return {};
+  return runEntry([&] {
+    const ProcessorPtr from = recallSource(source, options), to = createFor(options.type);
+    to->SetPlacement(destination);
+    const std::uint64_t lost = to->StartFor(*from, options) - destination.start;
+    if (lost >= destination.size) throw ResizeImpossible();
+    destination.start += lost;
+    destination.size -= lost;
   });
 }
 

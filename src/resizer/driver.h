@@ -17,6 +17,11 @@ Common::Error CalculateCopy(GenericPartitionInfo& destination, const GenericPart
 Common::Error CalculateMerge(GenericPartitionInfo& destination, const GenericPartitionInfo& first,
                              const GenericPartitionInfo& second, const DestinationOptions& options);
 
+/// Where on its drive the source's file system would begin in the destination: sets its start, which may be less than a
+/// cluster further on, and its size. Refuses a place over the source that CopyPartition can't write to.
+Common::Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
+                          const DestinationOptions& options);
+
 // Those that write recognise and check each source anew, and refuse before their first write. When they succeed, or
 // their error says isAllWritten, all is on the medium and the destination's record describes it; its start may be less
 // than a cluster further on.

@@ -116,9 +116,39 @@ TEST(ExtVolume, IsPlannedFromWhatAQueuedResizeWillMakeOfIt) {
                            {Do::selectHolderAtSector, 100 * sectors},
                            {Do::copyPartition, 0},
                            {Do::setLength, 1},
-                           {Do::setStart, 200 * sectors}}));
+                           {Do::setStart, 200 * sectors},
+                           {Do::endOperation, 0},
+                           {Do::selectHolderAtSector, 100 * sectors},
+                           {Do::changePartition, 0},
+                           {Do::setFileSystem, FSType::none},
+                           {Do::setAlignmentSectors, 1},
+                           {Do::setLength, 1}}));
   disk.expectSound(100 * MiB);
   disk.expectSound(200 * MiB);
+}
+
+TEST(ExtVolume, BeginsWhereItWasPlannedTo) {
+  constexpr std::uint64_t at = first / 512, refused = 0;
+  const struct {
+    std::uint64_t start;
+    bool keepsStart;
+    std::uint64_t planned;
+  } cases[] = {{at + 3, false, at + 8},
+               {at + 3, true, refused},
+               {at - 13, false, at - 8},
+               {at - 8, true, at - 8},
+               {at + 99'999, true, at + 99'999}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.start << (c.keepsStart ? " kept" : ""));
+    ExtDisk disk("-t ext4 -b 4096", 16 * MiB);
+    const Commands commands = {{Do::selectHolderAtSector, at},  {Do::changePartition, 0},
+                               {Do::setAlignmentSectors, 1},    {Do::setKeepStart, c.keepsStart},
+                               {Do::setLength, 20 * MiB / 512}, {Do::setStart, c.start}};
+    ASSERT_EQ(disk.ask(commands, EngineQuery::placedStart), c.planned);
+    if (c.planned == refused) continue;
+    ASSERT_DONE(disk.commit(commands));
+    disk.expectSound(c.planned * 512);
+  }
 }
 
 TEST(ExtVolume, IsFormatted) {
@@ -237,7 +267,10 @@ TEST(ExtVolume, WithBadBlocksIsOnlyCopiedAwayFromThem) {
   folder.put("bad", runTool("seq 3000 3020"));
   ExtDisk disk("-t ext2 -b 1024 -l " + folder / "bad");
   const std::string before = disk.digest({first, 14 * MiB});
-  EXPECT_ENDS_WITH(disk.resize(first, 14 * MiB), ErrorCode::badBlocks);
+  const Commands longer = {
+      {Do::selectHolderAtSector, first / 512}, {Do::changePartition, 0}, {Do::setLength, 14 * MiB / 512}};
+  EXPECT_FALSE(disk.ask(longer, EngineQuery::isPlaced));
+  EXPECT_ENDS_WITH(disk.commit(longer), ErrorCode::badBlocks);
   EXPECT_EQ(disk.digest({first, 14 * MiB}), before);
   EXPECT_THAT(disk.partitions(), ElementsAre(Place{first, 12 * MiB}));
   ASSERT_DONE(disk.copy(first, {100 * MiB, 12 * MiB}));

@@ -91,6 +91,23 @@ resizer::DestinationOptions chooseOptions(const PartitionOperation& operation, c
   return options;
 }
 
+static Error refusedSizes(const Error& refusal, const stddisk& disk) {
+  return refusal.failed() ? engineFailure(EngineError::sizesUnknown, refusal, &disk) : Error();
+}
+
+Error settleStart(const Involved& involved, const resizer::DestinationOptions& options, stddisk& disk,
+                  Placement& place) {
+  // All volumes of a disk group seem to lie at its start.
+  const bool isOtherVolume = disk.isDynamicVolumeDisk() && (involved.area || involved.source != involved.partition);
+  if (!involved.source || involved.isAsSectors || involved.second || isOtherVolume) return {};
+  PartitionParameters there;
+  initDiskExtent(there, &disk, place.start, place.length);
+  const Error refusal = resizer::SettleStart(there, involved.contents, options);
+  place.start = there.start;
+  place.length = there.size;
+  return refusedSizes(refusal, disk);
+}
+
 Error calculateOperation(const Involved& involved, const resizer::DestinationOptions& options, stddisk& disk,
                          const Extent& place, PartitionParameters& result) {
   initDiskExtent(result, &disk, place.first, place.count);
@@ -106,7 +123,7 @@ Error calculateOperation(const Involved& involved, const resizer::DestinationOpt
                               : resizer::CalculateCopy(result, involved.contents, options);
   }
   initDiskExtent(result, &disk, place.first, place.count);
-  return refusal.failed() ? engineFailure(EngineError::sizesUnknown, refusal, &disk) : Error();
+  return refusedSizes(refusal, disk);
 }
 
 /// Old systems take a FAT16 partition for damaged if it is much longer than its file system.

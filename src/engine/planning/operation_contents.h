@@ -34,7 +34,12 @@ PartitionParameters sectorsOf(const holder& partition, const PartitionParameters
 /// What the resizer is told for a partition that begins there.
 resizer::DestinationOptions chooseOptions(const PartitionOperation& operation, const Involved& involved,
                                           const stddisk& disk, std::uint64_t start);
-/// What would lie there afterwards.
+/// Over its own old place a file system may have to begin a little later, or can't be written at all. The place becomes
+/// what the commit will make of it.
+[[nodiscard]] Common::Error settleStart(const Involved& involved, const resizer::DestinationOptions& options,
+                                        stddisk& disk, Placement& place);
+/// What would lie there afterwards. With options.keepStart the file system begins right at the place's start, else it
+/// also fits if it has to begin a little later.
 [[nodiscard]] Common::Error calculateOperation(const Involved& involved, const resizer::DestinationOptions& options,
                                                stddisk& disk, const Extent& place, PartitionParameters& result);
 /// Of the partition that changes or is copied, in sectors of the disk that it comes to.

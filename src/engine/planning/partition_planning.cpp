@@ -206,6 +206,7 @@ class Evaluation {
   Placement knownPlace() const;
   Error measure(const AlignedRoom& room, const Extent& area, SizeLimits& limits);
   void measureAsItIs(bool canChange);
+  Error calculateAtStart(const Placement& place);
   holder* tryPlace(Placement place, Error& reason);
   std::optional<Placement> fitOffBorders(const Extent& area, bool isPrimary) const;
   holder* tryArea(const Extent& area, bool isPrimary, Error& reason);
@@ -266,16 +267,25 @@ void Evaluation::measureAsItIs(bool canChange) {
   operation_.maximumSize = std::max(operation_.maximumSize, known.count);
 }
 
+Error Evaluation::calculateAtStart(const Placement& place) {
+  resizer::DestinationOptions options = plan_.options;
+  options.keepStart = true;
+  return calculateOperation(involved_, options, disk_, {place.start, place.length}, operation_.found);
+}
+
 /// Puts the partition into the model.
 holder* Evaluation::tryPlace(Placement place, Error& reason) {
+  // What is asked for may have been rounded to what is there.
+  const auto staysAsItIs = [&] { return keepsItsForm(operation_, involved_) && keepsItsSectors(involved_, place); };
+  if (!staysAsItIs()) reason = settleStart(involved_, operation_.options, disk_, place);
+  if (reason.failed()) return nullptr;
   if (!place.isPrimary && place.tableStart >= place.start) place.tableStart = place.start - 1;
   if (!keepTableOffSource(involved_, place)) return nullptr;
-  // What is asked for may have been rounded to what is there.
   const bool wasAsSectors = involved_.isAsSectors;
-  involved_.isAsSectors |= keepsItsForm(operation_, involved_) && keepsItsSectors(involved_, place);
+  involved_.isAsSectors |= staysAsItIs();
   plan_.placement = place;
   plan_.options = chooseOptions(operation_, involved_, disk_, place.start);
-  reason = calculateOperation(involved_, plan_.options, disk_, {place.start, place.length}, operation_.found);
+  reason = calculateAtStart(place);
   holder* made = nullptr;
   if (reason.ok()) {
     describeEntry(state_, disk_, involved_, operation_.found, plan_);
@@ -346,9 +356,7 @@ holder* Evaluation::tryGroup(Error& reason) {
   holder* made = tryPlace({operation_.disk, 0, length, true, 0}, reason);
   if (!made || made->count == length) return made;
   plan_.placement.length = operation_.placement->length = made->count;
-  reason = made->count < limits.minimum
-               ? engineFailure(EngineError::doesNotFit)
-               : calculateOperation(involved_, plan_.options, disk_, {0, made->count}, operation_.found);
+  reason = made->count < limits.minimum ? engineFailure(EngineError::doesNotFit) : calculateAtStart(plan_.placement);
   if (reason.ok()) return made;
   restoreLayouts(operation_.before);
   return nullptr;

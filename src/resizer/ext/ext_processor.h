@@ -41,6 +41,7 @@ class ExtProcessor : public FSProcessor {
   void SetVolumeLabel(const DestinationOptions& options) override;
 
   void CalculateParameters(const DestinationOptions& options, const FSProcessor* source) override;
+  std::uint64_t StartFor(const FSProcessor& source, const DestinationOptions& options) const override;
   void Format() override;
   /// The source has had its full check, and is used up.
   void Resize(FSProcessor& source) override;
@@ -98,7 +99,6 @@ class ExtProcessor : public FSProcessor {
   const Ext::MetadataAreas& metadata() const { return *metadata_; }
   const Ext::JournalState& journal() const { return journal_; }
   const Ext::Census& census() const { return census_; }
-  std::uint64_t badBlocks() const { return badBlocks_; }
   const Ext::Usage& usage() const { return usage_; }
   Ext::Usage& usage() { return usage_; }
   const Ext::ReadBlock& reader() const { return reader_; }
@@ -149,6 +149,7 @@ class ExtProcessor : public FSProcessor {
   // writing/operations.cpp
   std::uint32_t chooseFeatures(const DestinationOptions& options, const ExtProcessor* source) const;
   std::uint32_t chooseBlockSize(const DestinationOptions& options, const ExtProcessor* source) const;
+  std::uint64_t latestStart(const DestinationOptions& options, const ExtProcessor* source) const;
   std::uint64_t roomFor(const DestinationOptions& options, const ExtProcessor* source);
   void takeContents(const ExtProcessor* source);
   void InitSuperblockAndLayout(const Ext::Superblock& inherited);

@@ -80,6 +80,9 @@ class FSProcessor {
   /// Computes the layout of what is to be written here; source is null for a new, empty file system. In planning
   /// neither has a drive, this one starts at 0, and the source knows only what SetPartitionInfo gave it.
   virtual void CalculateParameters(const DestinationOptions& options, const FSProcessor* source);
+  /// The sector where this one begins when the source, known at least by its record, is written here: that of its
+  /// place, or one less than a block further on. Throws when the source can't be written over from here.
+  virtual std::uint64_t StartFor(const FSProcessor& /*source*/, const DestinationOptions&) const { return start_; }
   /// Writes the source's content here, and refuses only before its first write. The two may overlap.
   virtual void Resize(FSProcessor& source);
   /// Writes the new, empty file system.
@@ -133,6 +136,7 @@ class FSProcessor {
   bool isOn(const Fdisk::SimpleDisk* drive) const { return drive_ && drive && drive_->isSameDisk(*drive); }
   Fdisk::SimpleDisk* drive() const { return drive_; }
   std::uint32_t sectorsPerBlock() const { return sectorsPerBlock_; }
+  std::uint64_t badBlocks() const { return badBlocks_; }
   std::size_t blockSize() const { return std::size_t{sectorsPerBlock_} * sectorSize_; }
   /// Sectors per track in the low half and heads in the high one, as boot records have them.
   std::uint32_t GetGeometry() const;
@@ -202,7 +206,8 @@ class FSProcessor {
   }
   /// How much later this one would have to begin for its blocks to coincide with the source's.
   std::uint64_t sectorsToBlocksOf(const FSProcessor& source) const {
-    return (source.start_ % sectorsPerBlock_ + sectorsPerBlock_ - start_ % sectorsPerBlock_) % sectorsPerBlock_;
+    const std::uint32_t block = source.sectorsPerBlock_;
+    return (source.start_ % block + block - start_ % block) % block;
   }
   /// Takes what a full check has counted from its record. The label stays the one that was read.
   void takeCountsOf(GenericPartitionInfo known) {

@@ -79,6 +79,7 @@ class NTFSProcessor : public FSProcessor {
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
 
   void CalculateParameters(const DestinationOptions& options, const FSProcessor* source) override;
+  std::uint64_t StartFor(const FSProcessor& source, const DestinationOptions& options) const override;
   void Resize(FSProcessor& source) override;
   void Format() override;
   void SetVolumeLabel(const DestinationOptions& options) override;

@@ -75,14 +75,26 @@ std::uint32_t ExtProcessor::chooseBlockSize(const DestinationOptions& options, c
   return static_cast<std::uint32_t>(size);
 }
 
-/// In blocks. Over its source, a volume begins where the blocks of both coincide; planning allows for the worst.
+/// Over its source, a volume begins where the blocks of both coincide.
+std::uint64_t ExtProcessor::StartFor(const FSProcessor& source, const DestinationOptions& options) const {
+  if (!IsExtFamily(source.GetType())) throw ResizeImpossible();
+  if (!overlaps(source)) return start_;
+  if (source.badBlocks() != 0) throw BadBlocks();
+  const std::uint64_t lost = sectorsToBlocksOf(source);
+  if (lost != 0 && (options.keepStart || start_ == 0)) throw ResizeImpossible();
+  return start_ + lost;
+}
+
+/// Planning allows for the worst until the start is settled.
+std::uint64_t ExtProcessor::latestStart(const DestinationOptions& options, const ExtProcessor* source) const {
+  if (!source) return start_;
+  if (drive_) return StartFor(*source, options);
+  return options.keepStart ? start_ : start_ + sectorsPerBlock_ - 1;
+}
+
+/// In blocks.
 std::uint64_t ExtProcessor::roomFor(const DestinationOptions& options, const ExtProcessor* source) {
-  std::uint64_t lost = source && !drive_ ? sectorsPerBlock_ - 1 : 0;
-  if (source && overlaps(*source)) {
-    if (source->badBlocks_ != 0) throw BadBlocks();
-    lost = sectorsToBlocksOf(*source);
-    if (lost != 0 && (options.keepStart || start_ == 0)) throw ResizeImpossible();
-  }
+  const std::uint64_t lost = latestStart(options, source) - start_;
   if (partitionSize_ < lost + 2 * sectorsPerBlock_) throw FormatImpossible();
   if (!drive_) return (partitionSize_ - lost) / sectorsPerBlock_;
   start_ += lost;
@@ -161,7 +173,8 @@ void ExtProcessor::CalculateParameters(const DestinationOptions& options, const 
     if (length == shortestJournal || census_.blocksInUse + ample.blocks - least.blocks <= forFiles) break;
   }
   freeBlocks_ = forFiles - census_.blocksInUse;
-  fileSystemSize_ = blockCount_ * sectorsPerBlock_ + (source && !drive_ ? sectorsPerBlock_ - 1 : 0);
+  fileSystemSize_ = blockCount_ * sectorsPerBlock_;
+  if (!drive_) fileSystemSize_ += latestStart(options, source) - start_;
   census_.features = features;
   census_.freeInodes = super_.inodeCount.value() - census_.inodeCount;
   census_.inodeCount = super_.inodeCount.value();

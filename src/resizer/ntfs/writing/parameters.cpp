@@ -24,6 +24,15 @@ void NTFSProcessor::CalculateParameters(const DestinationOptions& options, const
   markDirty_ = options.checkAtNextStart;
 }
 
+/// Whether it begins further on is found out when the clusters are moved.
+std::uint64_t NTFSProcessor::StartFor(const FSProcessor& source, const DestinationOptions&) const {
+  GenericPartitionInfo from;
+  source.GetPlacement(from);
+  const bool overlaps = isOn(from.drive) && start_ < from.start + from.size && from.start < start_ + partitionSize_;
+  if (source.badBlocks() && overlaps) throw BadBlocks();
+  return start_;
+}
+
 /// For clusters of another size, in which nothing stays compressed.
 static void rescale(Census& census, std::uint32_t from, std::uint32_t to) {
   const int shift = std::countr_zero(to) - std::countr_zero(from);
@@ -43,9 +52,7 @@ void NTFSProcessor::takeParameters(const DestinationOptions& options, const NTFS
   if (!IsPowerOfTwoUpTo128(source.sectorsPerBlock_)) throw UnsupportedFSVersion();
   // The copy has an empty log, and a sleeping system would wake to a volume that it doesn't know.
   if (source.census_.isUnfinished) throw UnfinishedTransactions();
-  const bool overlaps =
-      isOn(source.drive_) && start_ < source.start_ + source.partitionSize_ && source.start_ < start_ + partitionSize_;
-  if (source.badBlocks_ && overlaps) throw BadBlocks();
+  std::ignore = StartFor(source, options);
 
   processorFlags_ = source.processorFlags_ & UnsupportedCompression;
   sectorsPerBlock_ = options.sectorsPerBlock ? options.sectorsPerBlock : source.sectorsPerBlock_;
