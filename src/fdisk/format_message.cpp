@@ -26,24 +26,29 @@ WString trimmed(const WString& text) {
 }
 
 class SubformatSimple final : public SubformatBase {
-  void format(const WString& argument, WString& result, const WString&) const override { result = argument; }
+  std::int32_t format(const WString& argument, WString& result, WString&) const override {
+    result = argument;
+    return 0;
+  }
 };
 
 class SubformatNumber final : public SubformatBase {
-  void format(const WString& argument, WString& result, const WString& style) const override {
-    if (trimmed(style) != u"hex") {
+  std::int32_t format(const WString& argument, WString& result, WString& style) const override {
+    style = trimmed(style);
+    if (style != u"hex") {
       result = argument;
-      return;
+      return 0;
     }
     std::uint64_t value = numberOf(argument);
     do {
       result.insert(result.begin(), u"0123456789ABCDEF"[value % 16]);
     } while (value /= 16);
+    return 0;
   }
 };
 
 class SubformatBytesize final : public SubformatBase {
-  void format(const WString& argument, WString& result, const WString& style) const override {
+  std::int32_t format(const WString& argument, WString& result, WString& style) const override {
     constexpr std::array<TextId, 5> unitNames = {Text::unitBytes, Text::unitKilobytes, Text::unitMegabytes,
                                                  Text::unitGigabytes, Text::unitTerabytes};
     const std::uint64_t value = numberOf(argument);
@@ -51,15 +56,17 @@ class SubformatBytesize final : public SubformatBase {
     while (value >> 10 * unit >= 1024) ++unit;
     result = formatScaledDecimal(value, std::uint64_t{1} << 10 * unit, numberOf(style)) + u' ';
     if (unit < unitNames.size()) result += catalogueTexts[unitNames[unit]];
+    return 0;
   }
 };
 
 class SubformatCurrency final : public SubformatBase {
-  void format(const WString& argument, WString& result, const WString& style) const override {
+  std::int32_t format(const WString& argument, WString& result, WString& style) const override {
     const std::uint64_t decimals = numberOf(style);
     const std::size_t point = argument.find(u'.');
     const bool isCut = decimals != 0 && point != WString::npos && decimals < argument.size() - point - 1;
     result = isCut ? argument.substr(0, point + 1 + decimals) : argument;
+    return 0;
   }
 };
 
@@ -90,7 +97,7 @@ class SubformatChoice final : public SubformatBase {
     (part == Part::limit ? item.limit : part == Part::operators ? item.operators : item.text) += c;
   }
 
-  void format(const WString& argument, WString& result, const WString& style) const override {
+  std::int32_t format(const WString& argument, WString& result, WString& style) const override {
     Item item;
     Part part = Part::limit;
     bool isQuoted = false;
@@ -104,12 +111,13 @@ class SubformatChoice final : public SubformatBase {
         read(item, part, c);
       } else {
         if (matchItem(argument, item)) result += item.text;
-        if (!result.empty()) return;
+        if (!result.empty()) return static_cast<std::int32_t>(result.size());
         item = {};
         part = Part::limit;
       }
     }
     if (matchItem(argument, item)) result += item.text;
+    return static_cast<std::int32_t>(result.size());
   }
 };
 
@@ -164,7 +172,7 @@ FormatMessage& FormatMessage::arg(const WString& argument) {
       continue;
     }
     const std::optional<WString> type = nextField(text_, end);
-    const std::optional<WString> style = type ? nextField(text_, end) : std::nullopt;
+    std::optional<WString> style = type ? nextField(text_, end) : std::nullopt;
     if (!style) break;
     const WString name = trimmed(*type);
     const auto subformat = subformats_.find(name.empty() ? WString(u"simple") : name);

@@ -10,11 +10,13 @@
 
 namespace Fdisk {
 
-/// How a type of placeholder writes its argument. The result arrives empty.
+/// How a type of placeholder writes its argument. The result arrives empty. Answers the length of a text that was
+/// chosen from several, else 0; a style may be tidied on the way.
 class SubformatBase {
  public:
   virtual ~SubformatBase() = default;
-  virtual void format(const Common::WString& argument, Common::WString& result, const Common::WString& style) const = 0;
+  virtual std::int32_t format(const Common::WString& argument, Common::WString& result,
+                              Common::WString& style) const = 0;
 };
 
 /// Placeholders are "{0}", "{0,type}" and "{0,type,style}". The types are "simple", "number" (style "hex"), "bytesize"
