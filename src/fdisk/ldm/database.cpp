@@ -27,6 +27,7 @@ bool isSound(const PrivHead& head, const SimpleDisk& disk) {
 /// The newest; one with a wrong checksum only where all have that.
 Common::Error chooseToc(SimpleDisk& disk, DatabaseHeads& heads) {
   std::pair best(false, std::uint64_t{0});
+  ldmTrace("Private Start = %x", static_cast<unsigned>(heads.privHead.privStart.value()));
   for (std::size_t i = 0; i < tocBlockSectors.size(); ++i) {
     TocBlock toc;
     const Common::Error error =
@@ -68,6 +69,7 @@ Common::Error readVblkArea(SimpleDisk& disk, Database& database) {
   for (std::uint64_t i = 0; i < database.vblkAreaSize; ++i) {
     const std::span<std::byte> sector = std::span(database.vblkArea).subspan(i * sectorSize, sectorSize);
     if (readSectors(disk, database.vblkAreaStart + i, sector).ok()) continue;
+    ldmTrace("  Error read record %x", static_cast<unsigned>(i * sectorSize / vblkSize));
     std::ranges::fill(sector, std::byte{});
     ++failures;
   }

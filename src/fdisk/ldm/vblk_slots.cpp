@@ -35,16 +35,28 @@ Common::Error readVblk(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32
 
 Common::Error WriteVBLK(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, const VblkSlot& slot) {
   Sector sector;
-  if (Common::Error error = readSectorOf(disk, heads, index, sector); error.failed()) return error;
+  Common::Error error = readSectorOf(disk, heads, index, sector);
+  if (error.code() == ErrorCode::ldmNoSuchSlot) {
+    const bool isOfVmdb = index < firstVblkIndex;
+    ldmTrace("WriteVBLK: Invalid VBLK index (%s)", isOfVmdb ? "less 4" : "out of range");
+  } else if (error.failed()) {
+    ldmTrace("WriteVBLK: Error read VBLK");
+  }
+  if (error.failed()) return error;
   std::memcpy(&sector[index % slotsPerSector * vblkSize], slot.data(), vblkSize);
-  return writeSectors(disk, heads.vblkAreaStart + index / slotsPerSector, sector);
+  error = writeSectors(disk, heads.vblkAreaStart + index / slotsPerSector, sector);
+  if (error.failed()) ldmTrace("WriteVBLK: Error write VBLK");
+  return error;
 }
 
 std::optional<std::uint32_t> findVblkIndex(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t groupNumber,
                                            std::uint16_t recordNumber) {
   for (std::uint32_t index = firstVblkIndex; index < slotsOf(heads); ++index) {
     VblkSlot slot{};
-    if (readVblk(disk, heads, index, slot).failed()) continue;
+    if (readVblk(disk, heads, index, slot).failed()) {
+      ldmTrace("I/O error read VBLK");
+      continue;
+    }
     const VblkHeader header = *Common::ByteView(slot).at<VblkHeader>(0);
     const bool isUsed = header.blockCount.value() != 0;
     if (isUsed && header.groupNumber.value() == groupNumber && header.recordNumber.value() == recordNumber)

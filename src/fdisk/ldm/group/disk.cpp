@@ -209,6 +209,7 @@ LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors) {
     return disk;
   }
   ldmTrace(tables.isGpt ? "Look like GPT Dynamic disk" : "Look like MBR Dynamic disk");
+  ldmTrace("Look like dynamic disk");
   disk.diskType = readPrivHeads(sectors, tables, disk.heads);
   if (disk.diskType != LdmDiskType::Dynamic) return disk;
 
@@ -231,20 +232,28 @@ LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors) {
 
 namespace {
 
-/// Changes a sector if it has the signature.
+/// Changes a sector if it has the signature. The name is for the trace log.
 template <class Sector, class Change>
-Common::Error changeSigned(SimpleDisk& sectors, std::uint64_t place, std::string_view signature, Change&& change) {
+Common::Error changeSigned(SimpleDisk& sectors, std::uint64_t place, std::string_view signature, const char* name,
+                           Change&& change) {
   Sector sector;
-  const Common::Error error = readSigned(sectors, place, signature, sector);
-  if (error.failed()) return error.code() == ErrorCode::ldmStructureDamaged ? Common::Error() : error;
+  Common::Error error = readSigned(sectors, place, signature, sector);
+  if (error.code() == ErrorCode::ldmStructureDamaged) return {};
+  if (error.failed()) {
+    ldmTrace("Error read %s", name);
+    return error;
+  }
   change(sector);
-  return writeSectors(sectors, place, bytesOf(sector));
+  error = writeSectors(sectors, place, bytesOf(sector));
+  if (error.failed()) ldmTrace("Error write %s", name);
+  return error;
 }
 
 /// Changes a copy of the sound sector. With a right checksum, damage in it would count as much as the others.
 template <class Sector, class Change>
-Common::Error changeCopy(SimpleDisk& sectors, std::uint64_t place, const Sector& sound, Change&& change) {
-  return changeSigned<Sector>(sectors, place, sound.signature.text(), [&](Sector& copy) {
+Common::Error changeCopy(SimpleDisk& sectors, std::uint64_t place, const Sector& sound, const char* name,
+                         Change&& change) {
+  return changeSigned<Sector>(sectors, place, sound.signature.text(), name, [&](Sector& copy) {
     if (!hasRightChecksum(copy)) copy = sound;
     change(copy);
     copy.checksum = checksumOf(copy);
@@ -255,7 +264,7 @@ Common::Error changeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint8_t 
                          std::uint64_t id) {
   Common::Error error;
   for (std::uint64_t i = 0; error.ok() && i < 2; ++i) {
-    error = changeSigned<Klog>(sectors, disk.heads.klogStart + i, "KLOG", [&](Klog& log) {
+    error = changeSigned<Klog>(sectors, disk.heads.klogStart + i, "KLOG", "KLOG", [&](Klog& log) {
       log.state = state;
       log.previousLogCommitId = previousId;
       log.logCommitId = id;
@@ -272,7 +281,7 @@ Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, 
   Common::Error error;
   for (const std::uint64_t place : disk.privHeadSectors()) {
     if (error.failed()) break;
-    error = changeCopy(sectors, place, disk.heads.privHead, [&](PrivHead& head) {
+    error = changeCopy(sectors, place, disk.heads.privHead, "PRIVHEAD for update timestamp", [&](PrivHead& head) {
       head.timestamp = timestamp;
       head.updateSequence = updateSequence;
     });
@@ -282,9 +291,9 @@ Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, 
 
 Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t updateSequence) {
   Common::Error error;
-  for (const std::uint64_t place : tocBlockSectors) {
-    if (error.failed()) break;
-    error = changeCopy(sectors, disk.privStart() + place, disk.heads.toc,
+  for (std::size_t i = 0; error.ok() && i < tocBlockSectors.size(); ++i) {
+    const std::string name = "TOC " + std::to_string(i);
+    error = changeCopy(sectors, disk.privStart() + tocBlockSectors[i], disk.heads.toc, name.c_str(),
                        [&](TocBlock& toc) { toc.updateSequence = updateSequence; });
   }
   return error;
@@ -302,7 +311,7 @@ Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors) {
   Common::Error error;
   for (const std::uint64_t place : disk.privHeadSectors()) {
     if (error.failed()) break;
-    error = changeSigned<PrivHead>(sectors, place, "PRIVHEAD", [](PrivHead& head) { head = {}; });
+    error = changeSigned<PrivHead>(sectors, place, "PRIVHEAD", "PRIVHEAD", [](PrivHead& head) { head = {}; });
   }
   return error.ok() ? sectors.sync() : error;
 }

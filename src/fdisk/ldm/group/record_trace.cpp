@@ -89,7 +89,7 @@ class Lines {
 
 void traceRecord(const LdmDiskGroup& group, const Vblk& record) {
   ldmTrace("- - - - - - - - - - - - - - - - - - - - - - - - - - - - - -");
-  static constexpr const char* kinds[] = {"Volume", "Plex", "Sdisk", "Disk", "Dg"};
+  static constexpr const char* kinds[] = {"Volume", "Plex", "Sdisk", "Disk", "Dg        "};
   const int width = record.kind() == VblkKind::Volume || record.kind() == VblkKind::Plex ? 9 : 8;
   ldmTrace("  %-*s= '%s'", width, kinds[record.fields.index()], record.name.c_str());
   Lines lines(width);
