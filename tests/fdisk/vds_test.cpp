@@ -57,7 +57,10 @@ TEST_F(DiskService, ChangesVolumes) {
     SCOPED_TRACE(expected.judged);
     std::uint64_t rid = 0;
     ASSERT_EQ(client_.VdsCreateVolume(group(), request(expected.type, expected.each), rid).code(), 0u);
-    const std::string name = group().records.findRecordByRid(rid)->name;
+    const std::uint32_t luid = group().records.findRecordByRid(rid)->luid;
+    Fdisk::Ldm::scanDiskGroup(group(), disks_.sectors());
+    ASSERT_TRUE(group().findVolumeByLuid(luid)) << "callers know it by that";
+    const std::string name = group().findVolumeByLuid(luid)->name;
     EXPECT_THAT(disks_.ldmtool("show volume " + group().dgGuid + " " + name), HasSubstr(expected.judged));
 
     const LdmWayRequest change{.windowsWayAllowed = true, .group = &group(), .volumeRid = rid};
@@ -86,7 +89,7 @@ TEST_F(DiskService, TellsGroupsApartWhoseNamesBeginAlike) {
   const Id pack = client_.bindingOf(group());
   const std::string packsName = group().dgName.substr(0, 5);  // Windows cuts it
   LdmDiskGroup longer = group();
-  longer.dgGuid = "another";
+  longer.groupNumber = 2;  // the GUID can be the same
   group().dgName = packsName;
   computer_.groups.insert(computer_.groups.begin(), longer);
   EXPECT_EQ(client_.bindVds().code(), 0u);

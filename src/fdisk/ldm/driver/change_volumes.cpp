@@ -74,8 +74,8 @@ Created PSLdmDriver::createByService(Group& group, Ldm::VolumeRequest request, c
   std::uint64_t rid = 0;
   const Common::Error error = service_.VdsCreateVolume(group, request, rid);
   if (error.failed()) Ldm::ldmTrace("CREATE VOLUME: VdsCreateVolume() failed");
+  buildLdmLayer();  // the service may have made it all the same
   throwIfFailed(error);
-  buildLdmLayer();
   if (!driveHint.empty() && driveHint.front() != ' ') {
     throwIfFailed(service_.addVdsAccessPath(group, rid, driveHint));
   }

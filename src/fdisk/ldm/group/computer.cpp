@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <tuple>
+#include <utility>
 
 #include "fdisk/ldm/group/record_trace.h"
 
@@ -113,6 +114,17 @@ void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   }
 }
 
+/// Callers know a volume by its number, also when its group was read anew.
+void numberVolumes(Records& records, const Records& before) {
+  for (Vblk& record : records) {
+    const auto* volume = record.as<VolumeFields>();
+    if (!volume) continue;
+    const Vblk* known = before.findRecordByRid(record.rid);
+    const auto* old = known ? known->as<VolumeFields>() : nullptr;
+    record.luid = old && old->GUID == volume->GUID ? known->luid : IdObject::nextId();
+  }
+}
+
 void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
   const Database& database = copy.database;
   group.primaryDisk = group.disks[copy.disk].id;
@@ -125,9 +137,6 @@ void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
   // New numbers must stay above the old ones.
   constexpr std::uint64_t largestNumber = ~std::uint64_t{0} >> 8;
   if (std::max(group.nextLogCommitId, group.nextRid) > largestNumber) group.isWhollyUnderstood = false;
-  for (Vblk& record : group.records) {
-    if (record.kind() == VblkKind::Volume) record.luid = IdObject::nextId();
-  }
   ldmTrace("Next Log Commit Id = %x", static_cast<unsigned>(group.nextLogCommitId));
   ldmTrace("Next Database RID = %x", static_cast<unsigned>(group.nextRid));
 }
@@ -232,7 +241,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     disk.diskRid = 0;
     disk.mayHoldMore = false;
   }
-  group.records = {};
+  const Records before = std::exchange(group.records, {});
   group.newRoom.clear();
 
   std::vector<Copy> copies = readCopies(group, disks);
@@ -246,6 +255,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   ldmTrace("Primary disk selected");
   ldmTrace("Read Database from primary disk");
   takeDatabase(group, *primary);
+  numberVolumes(group.records, before);
   stallOldDisks(group, copies);
   matchDisks(group);
   useDisksWithDamagedCopies(group);

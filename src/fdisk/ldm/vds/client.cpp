@@ -93,9 +93,9 @@ Id find(const std::map<Key, Id>& bindings, const Key& key) {
 }  // namespace
 
 Id VdsClient::bindingOf(const LdmDisk& disk) const { return find(boundDisks_, disk.id); }
-Id VdsClient::bindingOf(const LdmDiskGroup& group) const { return find(boundGroups_, group.dgGuid); }
+Id VdsClient::bindingOf(const LdmDiskGroup& group) const { return find(boundGroups_, group.groupNumber); }
 Id VdsClient::bindingOf(const LdmDiskGroup& group, std::uint64_t rid) const {
-  return find(boundRecords_, RecordKey(group.dgGuid, rid));
+  return find(boundRecords_, RecordKey(group.groupNumber, rid));
 }
 
 LdmWay VdsClient::initVds() {
@@ -173,11 +173,11 @@ void VdsClient::bindGroups(SoftwareProvider& provider) {
   for (const bool isWhole : {true, false}) {
     for (const Properties& pack : packs) {
       const auto group = std::ranges::find_if(computer_.groups, [&](const LdmDiskGroup& each) {
-        return !boundGroups_.contains(each.dgGuid) &&
+        return !boundGroups_.contains(each.groupNumber) &&
                (isWhole ? each.dgName == pack.name : each.dgName.starts_with(pack.name));
       });
       if (group == computer_.groups.end() || isTaken(pack.id)) continue;
-      boundGroups_[group->dgGuid] = pack.id;
+      boundGroups_[group->groupNumber] = pack.id;
       ldmTrace("Bind Group = '%s'", pack.name.c_str());
       Ldm::ldmTraceGuid("Group GUID = ", pack.id);
     }
@@ -207,9 +207,9 @@ void VdsClient::bindPlex(const LdmDiskGroup& group, const Ldm::Vblk& plex, Softw
     if (ofPlex.failed() || ofVolume.failed()) continue;
     const std::uint64_t volumeRid = plex.as<Ldm::PlexFields>()->Parent;
     const Ldm::Vblk* owner = group.records.findRecordByRid(volumeRid);
-    const bool isNew = boundRecords_.try_emplace({group.dgGuid, volumeRid}, ofVolume.value.id).second;
+    const bool isNew = boundRecords_.try_emplace({group.groupNumber, volumeRid}, ofVolume.value.id).second;
     if (isNew && owner) ldmTrace("BindVdsVolumes: Volume Binded, name = '%s'", owner->name.c_str());
-    boundRecords_.try_emplace({group.dgGuid, plex.rid}, ofPlex.value.id);
+    boundRecords_.try_emplace({group.groupNumber, plex.rid}, ofPlex.value.id);
   }
 }
 

@@ -61,7 +61,8 @@ class VdsClient {
   Id bindingOf(const Ldm::LdmDiskGroup& group, std::uint64_t rid) const;
 
  private:
-  using RecordKey = std::pair<std::string, std::uint64_t>;  // the group's GUID and the RID
+  // Groups go by their numbers: two can have one GUID, and then also the same RIDs.
+  using RecordKey = std::pair<std::uint32_t, std::uint64_t>;
 
   void bindDisks(Service& service);
   void bindPack(Pack& pack);
@@ -78,7 +79,7 @@ class VdsClient {
   const std::map<std::uint32_t, std::uint32_t>& diskNumbers_;
   bool vdsReady_ = false;  // the service was asked for, whether it started or not
   std::map<std::uint32_t, Id> boundDisks_;
-  std::map<std::string, Id> boundGroups_;
+  std::map<std::uint32_t, Id> boundGroups_;
   std::map<RecordKey, Id> boundRecords_;
 };
 
