@@ -102,6 +102,9 @@ TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
       ASSERT_EQ(convert(core), 0u);
       EXPECT_TRUE(isDynamic(core));
       for (const Partition& partition : c.becomeVolumes) EXPECT_TRUE(isRead(core, partition, true)) << partition.first;
+      PSDriver& driver = *core.computer.driverFactory().findDriver(Scheme::ldm);
+      EXPECT_TRUE(driver.ReprocessLayer(core.head()).ok());
+      EXPECT_EQ(driver.GetLayer().size(), core.head().size()) << "what it has put there itself comes once";
       EXPECT_NE(convert(core), 0u);
     }
     EXPECT_EQ(complaintsAbout(disk), "");

@@ -156,10 +156,11 @@ static bool isVolumeToo(const GptLocation& partition, const PortionMap& layer) {
   });
 }
 
-/// All that lies on a dynamic disk is ours, but for the partitions of other kinds in its GPT.
+/// All that lies on a dynamic disk is ours, but for the partitions of other kinds in its GPT. So is what this driver
+/// has put into the layer before.
 bool PSLdmDriver::isClaimed(const PSPortion& portion) const {
-  const LdmDisk* disk =
-      portion.locationAs<LdmLocation>() ? nullptr : computer_.findDiskById(portion.location().place().diskId);
+  if (portion.locationAs<LdmLocation>()) return portion.ownerId == id();
+  const LdmDisk* disk = computer_.findDiskById(portion.location().place().diskId);
   if (!disk || disk->diskType <= LdmDiskType::Basic) return false;
   const auto* gpt = portion.locationAs<GptLocation>();
   return !gpt || gpt->getTypeGuid() == GptType::ldmData || gpt->getTypeGuid() == GptType::ldmMetadata ||
