@@ -12,6 +12,7 @@
 #include "support/disk_service.h"
 
 using namespace Fdisk;
+using Ldm::LdmDiskGroup;
 using testing::HasSubstr;
 using Partition = CoreBench::Partition;
 
@@ -428,7 +429,15 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   const std::string volumes("\x14\0\0\0\x2\0\0\0\0\0\0\0\x4\x4\0\0\0\0\0\0", 20);
   EXPECT_THAT(service.messages, testing::ElementsAre("537 " + volumes)) << "a device has arrived";
 
+  const LdmDiskGroup group = disks.read();
+  const SysInfo::WindowsAnswers older{.major = 5,
+                                      .minor = 2,
+                                      .productType = SysInfo::WindowsAnswers::server,
+                                      .primaryGroup = {group.dgName, group.dgGuid}};
+  SysInfo::runningWindows = &older;
   EXPECT_EQ(create(1000, false), 0u) << "which Windows doesn't make";
   EXPECT_EQ(service.paths.size(), 1u);
+  service.resultOfChanges = -1;
+  EXPECT_EQ(remove(), ErrorCode::vdsDeleteFailed) << "the group is that Windows' own";
   SysInfo::runningWindows = nullptr;
 }

@@ -59,34 +59,34 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
     if (wanted.empty()) return;
     const auto isEmulated = [](const auto& disk) { return disk.second->properties.getOr(Keys::emulated, false); };
     if (!hasChanged_ && std::ranges::none_of(disks, isEmulated) && service_.initVds() == Vds::LdmWay::Vds) {
-      std::set<std::uint32_t> diskIds;
-      for (const auto& [diskId, tables] : wanted) diskIds.insert(diskId);
-      return convertByService(diskIds);
+      for (const auto& [diskId, tables] : wanted) convertByService(diskId);
+      return;
     }
 
     const bool isNew = computer_.groups.empty();
     Group changed = isNew ? Ldm::LdmComputer::makeDefaultGroup() : computer_.groups.front();
+    std::vector<ConvertedDisk> converted;
     for (const auto& [diskId, tables] : wanted) {
       const std::uint64_t rid = Ldm::ConvertDiskToDynamic(changed, *disks.at(diskId), *tables);
-      converted_.push_back({changed.groupNumber, rid, diskId, tables});
-      tables_.insert(tables);
+      converted.push_back({changed.groupNumber, rid, diskId, tables});
     }
-    for (const auto& [diskId, tables] : wanted)
-      std::erase_if(computer_.others, [&, id = diskId](const LdmDisk& disk) { return disk.id == id; });
+    for (const ConvertedDisk& done : converted) {
+      std::erase_if(computer_.others, [&](const LdmDisk& disk) { return disk.id == done.diskId; });
+      tables_.insert(done.tables);
+      converted_.push_back(done);
+    }
     if (isNew) computer_.groups.push_back(changed);
     takeOver(computer_.groups.front(), std::move(changed), true);
   });
 }
 
-void PSLdmDriver::convertByService(const std::set<std::uint32_t>& diskIds) {
-  for (const std::uint32_t diskId : diskIds) {
-    const LdmDisk disk = *computer_.findDiskById(diskId);
-    throwIfFailed(computer_.groups.empty() ? service_.moveDiskToNewPack(disk)
-                                           : service_.moveDiskToGroupPack(computer_.groups.front(), disk));
-    computer_.addDisk(diskId, sectorDisks_, getLdmPlatformFlags());
-    throwIfFailed(service_.bindVds());
-    Vds::announceVolumes();
-  }
+void PSLdmDriver::convertByService(std::uint32_t diskId) {
+  const LdmDisk disk = *computer_.findDiskById(diskId);
+  throwIfFailed(computer_.groups.empty() ? service_.moveDiskToNewPack(disk)
+                                         : service_.moveDiskToGroupPack(computer_.groups.front(), disk));
+  computer_.addDisk(diskId, sectorDisks_, getLdmPlatformFlags(), getPrimaryGroup());
+  throwIfFailed(service_.bindVds());
+  Vds::announceVolumes();
 }
 
 /// A disk whose table has stayed as it was is still a basic one. Any other needs what its group says of it.
@@ -180,6 +180,7 @@ Common::Error PSLdmDriver::Commit() {
   if (error.ok()) error = commitTables();
   const std::vector<ConvertedDisk> converted = std::exchange(converted_, {});
   if (error.failed()) {
+    tables_.clear();  // the database doesn't say what they do
     leaving_.clear();
     for (const ConvertedDisk& disk : converted) takeBack(disk);
     if (!converted.empty()) std::ignore = storeGroups();  // the first failure is the one to tell

@@ -103,7 +103,7 @@ Common::Error PSLdmDriver::ProcessRawDisks(const DiskMap& disks, const PortionMa
     diskNumbers_[diskId] = disk->properties.getOr(Keys::diskNumber, 0);
   }
 
-  computer_ = Ldm::startLdm(sectorDisks_, getLdmPlatformFlags());
+  computer_ = Ldm::startLdm(sectorDisks_, getLdmPlatformFlags(), getPrimaryGroup());
   noteDamage(disks);
   for (const Group& group : computer_.groups) {
     for (const LdmDisk& disk : group.disks) {

@@ -85,7 +85,7 @@ class PSLdmDriver final : public DiskGroupDriver {
   void takeOver(Group& group, Group changed, bool isReal);
   bool createsByService(const Group& group, Ldm::VolumeRequest& request, const Parameters& parameters);
   Created createByService(Group& group, Ldm::VolumeRequest request, const std::string& driveHint);
-  void convertByService(const std::set<std::uint32_t>& diskIds);
+  void convertByService(std::uint32_t diskId);
   Common::Error storeGroups();
   Common::Error commitTables();
   void takeBack(const ConvertedDisk& converted);

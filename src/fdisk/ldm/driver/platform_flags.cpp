@@ -182,4 +182,8 @@ std::uint32_t getLdmPlatformFlags() {
   return platform.flags;
 }
 
+Ldm::LdmComputer::PrimaryGroup getPrimaryGroup() {
+  return SysInfo::runningWindows ? SysInfo::runningWindows->primaryGroup : Ldm::LdmComputer::PrimaryGroup();
+}
+
 }  // namespace Fdisk

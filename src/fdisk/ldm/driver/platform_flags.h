@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "fdisk/error.h"
+#include "fdisk/ldm/group/computer.h"
 
 namespace Fdisk {
 
@@ -42,6 +42,8 @@ struct WindowsAnswers {
   bool hasSecurityPack6a = false;
   /// Whether a 32-bit process runs on a 64-bit Windows.
   bool isWow64 = false;
+  /// From the registry: the group that this Windows calls its own. Newer ones have none.
+  Ldm::LdmComputer::PrimaryGroup primaryGroup;
 };
 
 /// Null where no Windows runs.
@@ -141,5 +143,7 @@ std::unique_ptr<PlatformAmd64OS> makeWindowsOSAmd64();
 
 /// Computed anew with each call. 0 under a Windows that has no dynamic disks.
 std::uint32_t getLdmPlatformFlags();
+/// Nameless where the system has none.
+Ldm::LdmComputer::PrimaryGroup getPrimaryGroup();
 
 }  // namespace Fdisk
