@@ -130,6 +130,13 @@ TEST(BootEntries, AreAddedAndDeletedWithoutTouchingOthers) {
   EXPECT_THAT(firmware.listing(), HasSubstr("Boot0003* Ours\tHD(3,GPT,11223344-5566-7788-0102-030405060708,0x800,"
                                             "0x123456789)/File(\\EFI\\a.efi)\n"));
 
+  BootEntry late(4);
+  ASSERT_TRUE(late.setLoadOptions(options).ok());
+  firmware.put("Boot0004", makeBootEntry(u"Somebody else's", loader));
+  EXPECT_EQ(late.save().code(), ErrorCode::noNumber);
+  EXPECT_THAT(firmware.listing(), HasSubstr("Boot0004* Somebody else's"));
+  ASSERT_TRUE(BootEntry(4).remove().ok());
+
   EXPECT_TRUE(findBootEntry(options, found).ok() && found->number() == 3);
   EXPECT_TRUE(findBootEntryByOptionalData(std::as_bytes(std::span("mark", 4)), found).ok() && found->number() == 0);
   EXPECT_TRUE(deleteBootEntry(*entry).ok());

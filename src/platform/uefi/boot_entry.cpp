@@ -32,9 +32,10 @@ Error BootEntry::findVariable() {
 
 Error BootEntry::load() {
   if (isLoaded_) return {};
-  std::span<const std::byte> data;
   Error error = findVariable();
-  if (error.ok()) error = variable_->getData(data);
+  if (error.failed() || !options_->isEmpty()) return error;  // a new entry keeps what it was given
+  std::span<const std::byte> data;
+  error = variable_->getData(data);
   Common::ByteView bytes(data);
   if (error.ok()) error = options_->parse(bytes);
   if (error.failed()) return error;
@@ -83,6 +84,8 @@ Error BootEntry::copyTo(BootEntry& target) {
 
 Error BootEntry::save() {
   if (Error error = loadIfExists(); error.failed()) return error;
+  const bool isTakenMeanwhile = variable_ && !isLoaded_;
+  if (isTakenMeanwhile) return ErrorRecord::create(ErrorCode::noNumber);
   if (Error error = options_->validate(); error.failed()) {
     return ErrorRecord::create(ErrorCode::invalidLoadOptions).setCause(error);
   }

@@ -31,6 +31,7 @@ class BootEntry {
   /// The target keeps its number.
   [[nodiscard]] Common::Error copyTo(BootEntry& target);
 
+  /// ErrorCode::noNumber when somebody else has made an entry of a new one's number since.
   [[nodiscard]] Common::Error save();
   /// Writes the variable again with the very bytes that it has.
   [[nodiscard]] Common::Error rewrite();

@@ -21,7 +21,7 @@ inline constexpr std::uint32_t accessRefused = 0x12F000B;
 inline constexpr std::uint32_t invalidLoadOptions = 0x12F000D;
 inline constexpr std::uint32_t noRoom = 0x12F000E;
 inline constexpr std::uint32_t copyFailed = 0x12F000F;
-inline constexpr std::uint32_t noNumber = 0x12F0010;  // for a new entry; with the cause
+inline constexpr std::uint32_t noNumber = 0x12F0010;  // for a new entry
 }  // namespace ErrorCode
 
 /// The error for a Windows::NtStatus that isn't success, with that status as its cause.

@@ -29,7 +29,7 @@ class LoadOptions {
   void serialize(std::vector<std::byte>& out) const;
   /// Whether the firmware may be given this.
   [[nodiscard]] Common::Error validate() const;
-  bool isEmpty() const { return nodes_.empty(); }
+  bool isEmpty() const { return nodes_.empty() && description_.empty(); }
 
   const Common::WString& getDescription() const { return description_; }
   [[nodiscard]] Common::Error getFilePath(Common::WString& path) const;
