@@ -34,6 +34,16 @@ static ProcessorPtr recallSource(const GenericPartitionInfo& source, const Desti
   return processor;
 }
 
+/// Without what an earlier check had counted: a number that is no longer true would show only after data has moved.
+static ProcessorPtr readSource(const GenericPartitionInfo& source, const DestinationOptions& options) {
+  if (!source.drive) throw internalError("source drive not specified");
+  if (options.type == FSType::none) return recallSource(source, options);
+  GenericPartitionInfo found;
+  ProcessorPtr processor = RecogniseFileSystem(source, found);
+  processor->ReadControlStructures(CheckLevel::Full, nullptr);
+  return processor;
+}
+
 // Planning.
 
 static ProcessorPtr plannedSource(GenericPartitionInfo source, const DestinationOptions& options) {
@@ -74,6 +84,13 @@ Error CalculateMerge(GenericPartitionInfo& destination, const GenericPartitionIn
   });
 }
 
+static bool overlaps(const GenericPartitionInfo& place, const FSProcessor& source) {
+  GenericPartitionInfo from;
+  source.GetPartitionInfo(from);
+  const std::uint64_t end = from.start + std::max(from.fileSystemSize, from.bootSectorSize);
+  return source.isOn(place.drive) && from.start < place.start + place.size && place.start < end;
+}
+
 Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
                   const DestinationOptions& options) {
   if (!destination.drive || !source.drive || !source.drive->isSameDisk(*destination.drive)) return {};
@@ -84,6 +101,15 @@ Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo&
     if (lost >= destination.size) throw ResizeImpossible();
     destination.start += lost;
     destination.size -= lost;
+  });
+}
+
+Error CheckBadBlocks(const GenericPartitionInfo& destination, const GenericPartitionInfo& source,
+                     const DestinationOptions& options) {
+  return runEntry([&] {
+    const ProcessorPtr known = recallSource(source, options);
+    if (known->badBlocks() == 0 || !overlaps(destination, *known)) return;
+    createDestination(destination, options, readSource(source, options).get());
   });
 }
 
@@ -99,23 +125,6 @@ static void clearEnds(GenericPartitionInfo place) {
   place.cancelFlag = nullptr;
   createDestination(place, {}, nullptr)->Format();
   flush(*place.drive);
-}
-
-/// Without what an earlier check had counted: a number that is no longer true would show only after data has moved.
-static ProcessorPtr readSource(const GenericPartitionInfo& source, const DestinationOptions& options) {
-  if (!source.drive) throw internalError("source drive not specified");
-  if (options.type == FSType::none) return recallSource(source, options);
-  GenericPartitionInfo found;
-  ProcessorPtr processor = RecogniseFileSystem(source, found);
-  processor->ReadControlStructures(CheckLevel::Full, nullptr);
-  return processor;
-}
-
-static bool overlaps(const GenericPartitionInfo& place, const FSProcessor& source) {
-  GenericPartitionInfo from;
-  source.GetPartitionInfo(from);
-  const std::uint64_t end = from.start + std::max(from.fileSystemSize, from.bootSectorSize);
-  return source.isOn(place.drive) && from.start < place.start + place.size && place.start < end;
 }
 
 /// The last of the sources is the one that is copied; without any, the destination is formatted.

@@ -339,6 +339,19 @@ TEST(FatTrouble, DamageIsRefusedUnchangedAndMovesAsSectors) {
   }
 }
 
+TEST(FatTrouble, IsKnownAtOnceWhenLongerTablesWouldMeetABadCluster) {
+  const Volume volume = makeVolume("echo 100 | mkfs.fat -l /dev/stdin -F 16 -s 1", 8 * MiB);
+  WorkDisk disk(64 * MiB);
+  disk.add(volume, MiB, "e");
+  const std::string before = disk.digest();
+  const Commands longer = {
+      {Do::selectHolderAtSector, MiB / 512}, {Do::changePartition, 0}, {Do::setLength, 24 * MiB / 512}};
+  EXPECT_FALSE(disk.ask(longer, EngineQuery::isPlaced));
+  EXPECT_ENDS_WITH(disk.commit(longer), ErrorCode::badBlocks);
+  EXPECT_EQ(disk.digest(), before);
+  EXPECT_DONE(disk.resize(MiB, 9 * MiB));
+}
+
 // The resizer by itself, at places that no partition table would give.
 
 resizer::GenericPartitionInfo placeOn(DiskImage& disk, std::uint64_t start, std::uint64_t size) {

@@ -102,7 +102,10 @@ Error settleStart(const Involved& involved, const resizer::DestinationOptions& o
   if (!involved.source || involved.isAsSectors || involved.second || isOtherVolume) return {};
   PartitionParameters there;
   initDiskExtent(there, &disk, place.start, place.length);
-  const Error refusal = resizer::SettleStart(there, involved.contents, options);
+  Error refusal = resizer::SettleStart(there, involved.contents, options);
+  if (refusal.ok() && liesAtItsOrigin(*involved.source)) {
+    refusal = resizer::CheckBadBlocks(there, involved.contents, options);
+  }
   place.start = there.start;
   place.length = there.size;
   return refusedSizes(refusal, disk);

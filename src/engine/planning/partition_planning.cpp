@@ -277,7 +277,8 @@ Error Evaluation::calculateAtStart(const Placement& place) {
 holder* Evaluation::tryPlace(Placement place, Error& reason) {
   // What is asked for may have been rounded to what is there.
   const auto staysAsItIs = [&] { return keepsItsForm(operation_, involved_) && keepsItsSectors(involved_, place); };
-  if (!staysAsItIs()) reason = settleStart(involved_, operation_.options, disk_, place);
+  if (!staysAsItIs())
+    reason = settleStart(involved_, chooseOptions(operation_, involved_, disk_, place.start), disk_, place);
   if (reason.failed()) return nullptr;
   if (!place.isPrimary && place.tableStart >= place.start) place.tableStart = place.start - 1;
   if (!keepTableOffSource(involved_, place)) return nullptr;
