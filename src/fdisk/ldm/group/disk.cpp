@@ -166,12 +166,13 @@ std::uint64_t totalFreeSpace(const Extents& extents) {
 }
 
 std::vector<std::uint64_t> LdmDisk::privHeadSectors() const {
-  if (isGpt) return {privStart() + privLen() - spareHeadBeforeEnd, privStart() + privLen() - 1};
+  std::array<std::uint64_t, 2> offsets = {privLen() - spareHeadBeforeEnd, privLen() - 1};
+  if (!isGpt) std::ranges::transform(heads.privHead.copyOffsets, offsets.begin(), &Big64::value);
   std::vector<std::uint64_t> places;
-  for (const Big64& offset : heads.privHead.copyOffsets) {
-    if (offset.value() < privLen()) places.push_back(privStart() + offset.value());
+  for (const std::uint64_t offset : offsets) {
+    if (offset < privLen()) places.push_back(privStart() + offset);
   }
-  places.push_back(mbrPrivHeadSector);
+  if (!isGpt) places.push_back(mbrPrivHeadSector);
   return places;
 }
 
@@ -278,6 +279,7 @@ Common::Error changeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint8_t 
 
 Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t timestamp,
                                       std::uint64_t updateSequence) {
+  if (timestamp == 0) timestamp = ldmNow();
   Common::Error error;
   for (const std::uint64_t place : disk.privHeadSectors()) {
     if (error.failed()) break;
@@ -292,6 +294,7 @@ Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, 
 Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t updateSequence) {
   Common::Error error;
   for (std::size_t i = 0; error.ok() && i < tocBlockSectors.size(); ++i) {
+    if (tocBlockSectors[i] >= disk.privLen()) continue;
     const std::string name = "TOC " + std::to_string(i);
     error = changeCopy(sectors, disk.privStart() + tocBlockSectors[i], disk.heads.toc, name.c_str(),
                        [&](TocBlock& toc) { toc.updateSequence = updateSequence; });

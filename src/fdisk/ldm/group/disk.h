@@ -73,7 +73,8 @@ struct LdmDisk {
 /// By its tables and its header. A disk that can't be read stays unknown.
 LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors);
 
-// After a change of the database, each copy is written where it stands. What has another signature stays.
+// After a change of the database, each copy is written where it stands. What has another signature stays. A timestamp
+// of 0 stands for now.
 [[nodiscard]] Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t timestamp,
                                                     std::uint64_t updateSequence);
 [[nodiscard]] Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t updateSequence);
