@@ -71,6 +71,8 @@ TEST_F(ListView, SortsByMouseAndKeyboard) {
   EXPECT_EQ(shown(), (std::vector{10, 100, 50, 9})) << "as texts";
   key(Qt::Key_Right);
   key(Qt::Key_Space);
+  EXPECT_EQ(shown(), (std::vector{100, 50, 10, 9})) << "as it was sorted last";
+  key(Qt::Key_Space);
   EXPECT_EQ(shown(), (std::vector{9, 10, 50, 100}));
 }
 
@@ -113,6 +115,11 @@ TEST_F(ListView, ShowsCutTextsWhole) {
   TestMouse::release(*header, 40, 5);
   pointAt(20);
   EXPECT_EQ(tip.getText(), u"1234567");
+
+  view->setColumns({{name, u"Name", 0, FXQColumnInfo::unknown, edge}, {remark, u"Remark"}});
+  add({12345678});
+  pump();
+  EXPECT_EQ(header->getItemSize(0), edge) << "its own width, be it too little";
 }
 
 TEST_F(ListView, ShowsWhereTheKeyboardIsOnATickedRow) {

@@ -75,11 +75,11 @@ FXQListViewItem::Cell FXQListViewItem::layoutCell(const FXQColumnInfo& column, c
 void FXQListViewItem::drawCell(const FXList* list, FXDC& dc, const FXQColumnInfo& column,
                                const FXRectangle& place) const {
   const Cell cell = layoutCell(column, *list->getFont(), place);
+  const FXRegion clip = dc.getClipRegion();
+  dc.setClipRegion(FXRegion(clip).intersect(place));  // the user may make a column narrower than its icon
   if (cell.icon) {
     dc.drawIcon(*cell.icon, cell.iconAt.x, cell.iconAt.y, isEnabled() ? FXImageLook::normal : FXImageLook::disabled);
   }
-  const FXRegion clip = dc.getClipRegion();
-  if (column.has(FXQColumnInfo::NEVER_CUT)) dc.setClipRegion(FXRegion(clip).intersect(place));
   dc.drawText(cell.textAt.x, cell.textAt.y + list->getFont()->getFontAscent(), cell.text);
   dc.setClipRegion(clip);
 }
@@ -224,7 +224,7 @@ int FXQListView::checkRoom() const { return hasChecks() ? checkBoxSize() + side 
 void FXQListView::setColumns(const std::vector<FXQColumnInfo>& columns) {
   header_->clearItems();
   for (const FXQColumnInfo& column : columns) appendColumn(column);
-  sortColumn_ = -1;
+  sortColumn_.reset();
   updateItems();
 }
 
@@ -242,7 +242,7 @@ void FXQListView::appendItem(std::unique_ptr<FXQListViewItem> item) {
   item->view_ = this;
   measure(*item);
   list_->appendItem(std::move(item));
-  if (sortColumn_ >= 0) sortItems();
+  if (sortColumn_) sortItems();
 }
 
 std::unique_ptr<FXQListViewItemId> FXQListView::makeItemId(int row) const {
@@ -271,8 +271,9 @@ void FXQListView::selectItem(int row, bool notify) {
 
 void FXQListView::measure(const FXQListViewItem& item) {
   for (int i = 0; i < header_->getNumItems() && i < static_cast<int>(natural_.size()); ++i) {
-    const int needed =
-        item.layoutCell(header_->getColumnInfo(i), *list_->getFont(), {}).width + (i == 0 ? checkRoom() : 0);
+    const FXQColumnInfo& column = header_->getColumnInfo(i);
+    if (column.width != FXQColumnInfo::unknown) continue;
+    const int needed = item.layoutCell(column, *list_->getFont(), {}).width + (i == 0 ? checkRoom() : 0);
     natural_[i] = std::max(natural_[i], needed);
   }
 }
@@ -281,7 +282,9 @@ void FXQListView::autoSizeColumns() {
   natural_.clear();
   for (int i = 0; i < header_->getNumItems(); ++i) {
     const FXQColumnInfo& column = header_->getColumnInfo(i);
-    natural_.push_back(std::max({column.minWidth, column.width, header_->getNaturalColumnWidth(i)}));
+    natural_.push_back(column.width != FXQColumnInfo::unknown
+                           ? column.width
+                           : std::max(column.minWidth, header_->getNaturalColumnWidth(i)));
   }
   for (int row = 0; row < list_->getNumItems(); ++row) measure(*getItem(row));
 }
@@ -344,17 +347,21 @@ void FXQListView::showRow(int row) {
 }
 
 void FXQListView::sortByColumn(int column) {
-  descending_ = column == sortColumn_ && !descending_;
-  sortColumn_ = column;
-  header_->getColumnInfo(column).sortOrder = descending_ ? -1 : 1;
+  FXQColumnInfo& info = header_->getColumnInfo(column);
+  const bool wasDescending = info.sortOrder < 0, turns = info.id == sortColumn_;
+  info.sortOrder = wasDescending != turns ? -1 : 1;
+  sortColumn_ = info.id;
   sortItems();
 }
 
 void FXQListView::sortItems() {
-  const std::uint32_t id = header_->getColumnInfo(sortColumn_).id;
+  const int column = header_->findColumn(*sortColumn_);
+  if (column < 0) return;
+  const bool isDescending = header_->getColumnInfo(column).sortOrder < 0;
   list_->sortItems([&](const FXListItem& a, const FXListItem& b) {
-    const int order = static_cast<const FXQListViewItem&>(a).compare(static_cast<const FXQListViewItem&>(b), id);
-    return descending_ ? order > 0 : order < 0;
+    const int order =
+        static_cast<const FXQListViewItem&>(a).compare(static_cast<const FXQListViewItem&>(b), *sortColumn_);
+    return isDescending ? order > 0 : order < 0;
   });
 }
 
@@ -373,7 +380,8 @@ long FXQListView::onHeaderChanged(FXObject*, FXSelector, void*) {
 long FXQListView::onHeaderUpdate(FXObject*, FXSelector, void*) {
   using Arrow = FXHeaderItem::Arrow;
   for (int i = 0; i < header_->getNumItems(); ++i) {
-    header_->setArrowDir(i, i != sortColumn_ ? Arrow::none : descending_ ? Arrow::up : Arrow::down);
+    const FXQColumnInfo& column = header_->getColumnInfo(i);
+    header_->setArrowDir(i, column.id != sortColumn_ ? Arrow::none : column.sortOrder < 0 ? Arrow::up : Arrow::down);
   }
   return 1;
 }

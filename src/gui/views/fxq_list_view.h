@@ -137,9 +137,10 @@ class FXQListView : public FXScrollArea {
   virtual std::unique_ptr<FXQListViewItemId> makeItemId(int row) const;
   /// -1 when there is none.
   int findItem(const FXQListViewItemId& id) const;
-  /// The first time in the order that compare() says, then from the other end.
+  /// In the column's last order, at first the one that compare() says; from the other end when it is sorted by this
+  /// column already.
   virtual void sortByColumn(int column);
-  /// Measures what the columns need.
+  /// Measures what the columns need that have no width of their own.
   void autoSizeColumns();
   /// The same, and rows that changed are painted again.
   void updateItems();
@@ -193,6 +194,5 @@ class FXQListView : public FXScrollArea {
   FXQList* list_ = nullptr;
   std::unique_ptr<FXQListTooltip> tooltip_;
   FXMenuPane* popup_ = nullptr;
-  int sortColumn_ = -1;
-  bool descending_ = false;
+  std::optional<std::uint32_t> sortColumn_;
 };
