@@ -80,6 +80,12 @@ TEST_F(SmallViews, ARangeStaysWithinItsLimits) {
   EXPECT_EQ(range(), std::pair(700U, 1000U)) << "the block stops at the end";
   drag(60, 100);
   EXPECT_EQ(range(), std::pair(700U, 1000U)) << "there is nothing to take hold of";
+  TestMouse::press(*box, box->getWidth() - 40, 20);
+  FXTopWindow question(&app, u"Question", DECOR_TITLE, {0, 0, 100, 100});
+  app.makeModal(&question);
+  app.doneModal(&question);
+  TestMouse::move(*box, 40, 20);
+  EXPECT_EQ(range(), std::pair(700U, 1000U)) << "a question has taken it from the user's hand";
   box->setFocus();
   pump();
   key(Qt::Key_Left);

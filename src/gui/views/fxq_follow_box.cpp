@@ -9,6 +9,7 @@ constexpr FXMapEntry followBoxMap[] = {
     fxMap<&FXQFollowBox::onMotion>(SEL_MOTION, 0),
     fxMap<&FXQFollowBox::onLeftBtnPress>(SEL_LEFTBUTTONPRESS, 0),
     fxMap<&FXQFollowBox::onLeftBtnRelease>(SEL_LEFTBUTTONRELEASE, 0),
+    fxMap<&FXQFollowBox::onUngrabbed>(SEL_UNGRABBED, 0),
     fxMap<&FXQFollowBox::onKeyPress>(SEL_KEYPRESS, 0),
     fxMap<&FXQFollowBox::onCmdSetValue>(SEL_COMMAND, ID_SETINTVALUE),
     fxMap<&FXQFollowBox::onCmdGetValue>(SEL_COMMAND, ID_GETINTVALUE),
@@ -159,6 +160,11 @@ long FXQFollowBox::onLeftBtnRelease(FXObject* sender, FXSelector selector, void*
   dragged_ = nothing;
   showCursor(event.x, event.y);
   return 1;
+}
+
+long FXQFollowBox::onUngrabbed(FXObject* sender, FXSelector selector, void* data) {
+  dragged_ = nothing;
+  return FXFrame::onUngrabbed(sender, selector, data);
 }
 
 long FXQFollowBox::onKeyPress(FXObject* sender, FXSelector selector, void* data) {

@@ -46,6 +46,7 @@ class FXQFollowBox : public FXFrame {
   long onMotion(FXObject*, FXSelector, void*);
   long onLeftBtnPress(FXObject*, FXSelector, void*);
   long onLeftBtnRelease(FXObject*, FXSelector, void*);
+  long onUngrabbed(FXObject*, FXSelector, void*);
   long onKeyPress(FXObject*, FXSelector, void*);
   long onCmdSetValue(FXObject*, FXSelector, void*);
   long onCmdGetValue(FXObject*, FXSelector, void*);
