@@ -146,7 +146,8 @@ void FXQExplorerToolbarPanel::makeVisible(const FXWindow& button) {
 
 bool FXQExplorerToolbarPanel::dressButton(FXLabel& button, const std::array<FXIcon*, 3>& icons, const FXWString& text,
                                           bool alwaysText) const {
-  button.setIcon(icons[std::clamp<std::uint32_t>(viewMode_ & iconsMask, 1, 3) - 1]);
+  // 0, from damaged settings, stands for the last one too.
+  button.setIcon(icons[std::min((viewMode_ & iconsMask) - 1, 2U)]);
   button.setTipText({});
   button.setText(text);
   button.setAccessibleName(button.getText());
@@ -174,7 +175,8 @@ bool FXQExplorerToolbarPanel::fillMenu(FXMenuPane& menu) {
   if (getOptions() & TOOLBARPANEL_NO_MENU) return false;
   for (FXWindow* child : children()) {
     Common::WString name;
-    if (!child->handle(this, fxSelector(SEL_COMMAND, ID_GETSTRINGVALUE), &name) || name.empty()) continue;
+    if (!child->isEnabled() || !child->handle(this, fxSelector(SEL_COMMAND, ID_GETSTRINGVALUE), &name)) continue;
+    if (name.empty()) continue;
     new FXMenuCommand(&menu, name, nullptr, child, ID_TOGGLESHOWN);
   }
   if (!menu.children().empty()) new FXMenuSeparator(&menu);
