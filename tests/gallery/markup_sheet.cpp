@@ -40,7 +40,7 @@ constexpr Common::WStringView blocks =
     u"<style name=\"one\" bgcolor=\"#8090A0\" font-color=\"#101820\"/>"
     u"<style name=\"other\" bgcolor=\"#A0B0C0\" font-color=\"#101820\"/>"
     u"<div uniform_width=\"true\"><td class=\"one\">Beside</td><td class=\"other\">each other,</td>"
-    u"<td class=\"one\">of one width,</td><td class=\"other\">as many as fit</td>"
+    u"<td class=\"one\">of one width,</td><td class=\"other\">as many as fit\u00A0</td>"
     u"<td class=\"one\">into one line</td></div>"
     u"<p>A paragraph</p><p class=\"one\">Another one</p>"
     u"<layer align=\"right\"><b>Over the rest</b></layer>The rest<vpad/>"

@@ -230,8 +230,10 @@ class FXQTextLayout::Painter {
     const int textX = word.isRightToLeft() && !last ? x + word.width - word.trimmedWidth : x;
     dc_.setFont(layout_.words_.fonts[word.style]);
     dc_.painter().setLayoutDirection(word.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
-    if (style.flags & style::shadow) {
-      dc_.setForeground(FXStockColor::follow(FXCOLOR_SHADOW));
+    if (style.flags & style::shadow && !FXTheme::usesSystemColors()) {
+      // A little darker than what is behind: against a stronger one the letters look blurred.
+      constexpr FXColor black = 0xFF000000;
+      dc_.setForeground(fxMix(colorBehind(line.frame), black, 64));
       dc_.drawText(textX + 1, baseline + 1, text);
     }
     dc_.setForeground(foreground);

@@ -36,6 +36,7 @@ constexpr FXMapEntry radioMap[] = {fxMap<&FXRadioButton::onKeyPress>(SEL_KEYPRES
 /// Fusion's buttons need this much around their text to look like buttons.
 constexpr int bevelWidth = 12, bevelHeight = 6;
 constexpr int indicatorGap = 6;
+constexpr int focusGap = 2;  // between the end of the text and the frame of the focus
 
 }  // namespace
 
@@ -175,11 +176,12 @@ int FXCheckButton::indicatorRoom() const {
   return QApplication::style()->pixelMetric(metric) + indicatorGap;
 }
 
-int FXCheckButton::getDefaultWidth() { return FXLabel::getDefaultWidth() + indicatorRoom(); }
-int FXCheckButton::getMinimalWidth() { return FXLabel::getMinimalWidth() + indicatorRoom(); }
+int FXCheckButton::getDefaultWidth() { return FXLabel::getDefaultWidth() + indicatorRoom() + focusGap; }
+int FXCheckButton::getMinimalWidth() { return FXLabel::getMinimalWidth() + indicatorRoom() + focusGap; }
 
 int FXCheckButton::getDefaultHeight(int width) {
-  return std::max(FXLabel::getDefaultHeight(width > indicatorRoom() ? width - indicatorRoom() : 0), indicatorRoom());
+  const int beside = indicatorRoom() + focusGap;
+  return std::max(FXLabel::getDefaultHeight(width > beside ? width - beside : 0), indicatorRoom());
 }
 
 void FXCheckButton::paint(FXDC& dc, const FXRectangle& area) {
@@ -197,7 +199,7 @@ void FXCheckButton::paint(FXDC& dc, const FXRectangle& area) {
   QApplication::style()->drawPrimitive(isRadio() ? QStyle::PE_IndicatorRadioButton : QStyle::PE_IndicatorCheckBox,
                                        &option, &dc.painter());
   place.x += indicatorRoom();
-  place.w -= indicatorRoom();
+  place.w -= indicatorRoom() + focusGap;
   paintContents(dc, place);
   fxPaintFocus(dc, *this);
 }
