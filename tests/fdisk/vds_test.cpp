@@ -67,6 +67,7 @@ TEST_F(DiskService, ChangesVolumes) {
     EXPECT_EQ(client_.chooseLdmWay(change, windowsServer), LdmWay::Vds);
     EXPECT_EQ(client_.addVdsAccessPath(group(), rid, "K").code(), 0u);
     EXPECT_EQ(client_.addVdsAccessPath(group(), rid, "C:\\mounted").code(), 0u);
+    group().isWhollyUnderstood = expected.type != LdmVolType::Simple;  // Windows knows more of it then
     EXPECT_EQ(client_.deleteVdsVolume(group(), rid).code(), 0u);
     EXPECT_EQ(group().records.findRecordByRid(rid), nullptr);
     EXPECT_EQ(disks_.read().records.findRecordByRid(rid), nullptr);

@@ -283,7 +283,10 @@ Common::Error VdsClient::deleteVdsVolume(LdmDiskGroup& group, std::uint64_t volu
   const std::shared_ptr<Volume> volume = findVdsVolume(group, volumeRid);
   if (!volume) return ldmError(ErrorCode::vdsNoVolumeToDelete);
   const Result result = volume->remove(true);
-  return result < 0 ? withResult(ErrorCode::vdsDeleteFailed, result) : Ldm::DeleteVolume(group, volumeRid);
+  if (result < 0) return withResult(ErrorCode::vdsDeleteFailed, result);
+  // It's gone, also from a group that only Windows may change.
+  if (Ldm::DeleteVolume(group, volumeRid).failed()) scanDiskGroup(group, disks_);
+  return {};
 }
 
 Common::Error VdsClient::migrateVdsDisk(const Id& disk, const Id& targetPack) {
