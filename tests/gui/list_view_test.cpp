@@ -21,6 +21,26 @@ class Row : public FXQListViewItem {
   const int value;
 };
 
+/// Rows that are known by their value.
+class FilledList : public FXQListView {
+ public:
+  using FXQListView::FXQListView;
+  std::unique_ptr<FXQListViewItemId> makeItemId(int row) const override {
+    return std::make_unique<FXQListViewItemId>(static_cast<Row*>(getItem(row))->value);
+  }
+  std::vector<int> values;
+
+ protected:
+  bool getColumnInfo(FXQColumnInfo& info) const override { return info.id == name; }
+  void setupColumns() override {
+    for (const std::uint32_t column : {name, number}) addColumn(column);
+  }
+  bool fillsItself() const override { return true; }
+  void fillItems() override {
+    for (const int value : values) appendItem(std::make_unique<Row>(value));
+  }
+};
+
 }  // namespace
 
 class ListView : public WindowTest {
@@ -120,6 +140,21 @@ TEST_F(ListView, ShowsCutTextsWhole) {
   add({12345678});
   pump();
   EXPECT_EQ(header->getItemSize(0), edge) << "its own width, be it too little";
+}
+
+TEST_F(ListView, FillsItselfAndKeepsWhatWasSelected) {
+  auto* filled = new FilledList(&window, nullptr, 0, LAYOUT_FILL);
+  filled->values = {1, 2, 3, 4};
+  filled->setChecks(true);
+  open(window);
+  const FXList& list = *filled->getList();
+  ASSERT_EQ(list.getNumItems(), 4);
+  EXPECT_EQ(filled->getHeader()->getNumItems(), 1);
+  for (const int row : {1, 2, 3}) filled->selectItem(row, false);
+  filled->values = {4, 3, 5};
+  filled->refresh(0);
+  EXPECT_TRUE(list.isItemSelected(0) && list.isItemSelected(1) && !list.isItemSelected(2));
+  EXPECT_EQ(list.getCurrentItem(), 0);
 }
 
 TEST_F(ListView, ShowsWhereTheKeyboardIsOnATickedRow) {

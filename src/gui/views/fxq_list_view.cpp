@@ -200,14 +200,23 @@ void FXQListView::refresh(std::uint32_t updates) {
 void FXQListView::refill() {
   RefreshRecord record;
   if (tellTarget(SEL_COMMAND, &record) && !record.fills) return;
-  const int current = list_->getCurrentItem();
-  const auto id = current < 0 ? nullptr : makeItemId(current);
-  const bool wasSelected = current >= 0 && getItem(current)->isSelected();
+  const int before = list_->getCurrentItem();
+  const auto current = before < 0 ? nullptr : makeItemId(before);
+  std::vector<std::unique_ptr<FXQListViewItemId>> selected;
+  for (int row = 0; row < list_->getNumItems(); ++row) {
+    if (list_->isItemSelected(row)) selected.push_back(makeItemId(row));
+  }
   list_->clearItems();
   fillItems();
   updateItems();
-  const int row = id ? findItem(*id) : -1;
-  if (row >= 0) wasSelected ? selectItem(row, false) : list_->setCurrentItem(row);
+  for (const auto& id : selected) {
+    const int row = findItem(*id);
+    if (row >= 0 && getItem(row)->isEnabled()) list_->selectItem(row);
+  }
+  const int row = current ? findItem(*current) : -1;
+  if (row < 0) return;
+  list_->setCurrentItem(row);
+  showRow(row);
 }
 
 void FXQListView::setChecks(bool checks) {

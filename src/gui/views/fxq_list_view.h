@@ -179,7 +179,7 @@ class FXQListView : public FXScrollArea {
   /// Whether the rows come from fillItems(), anew with each refresh.
   virtual bool fillsItself() const { return false; }
   virtual void fillItems() {}
-  /// Lets the target or fillItems() do it. The row that was chosen stays so.
+  /// Lets the target or fillItems() do it. What was selected stays so.
   void refill();
 
  private:
