@@ -29,17 +29,21 @@ class Wizard : public FXQWizardDialog {
     }
   }
 
+  int getPageRecordId(int id) const override { return id == 30 ? 1 : id; }
   int getNextPage(int id) override {
     ++asked;
     return id == stayAt ? STAY : FXQWizardDialog::getNextPage(id);
   }
   bool canClose() override { return mayClose; }
   long onPageChanged(FXObject*, int, void*) override { return heard += "changed ", 1; }
-  long onPageCommand(FXObject*, int, void*) override { return heard += "command to " + std::to_string(chosen), 1; }
+  long onPageCommand(FXObject*, int id, void*) override {
+    commandFrom = id;
+    return heard += "command to " + std::to_string(chosen), 1;
+  }
 
   std::uint32_t chosen = 14;
   std::string heard;
-  int asked = 0, stayAt = 100;
+  int asked = 0, stayAt = 100, commandFrom = FXQWizardDialog::noPage;
   bool mayClose = true;
 };
 
@@ -79,10 +83,16 @@ TEST_F(WizardTest, ChoicesFollowTheKeysAndStay) {
   key(Qt::Key_Down);
   EXPECT_EQ(wizard.chosen, 15u);
   EXPECT_EQ(wizard.heard, "changed command to 15");
+  EXPECT_EQ(wizard.commandFrom, 1);
   key(Qt::Key_Return);
   EXPECT_EQ(wizard.getCurrentPage(), 2) << "Enter presses Next from everywhere";
   click(*wizard.getBackButton());
   EXPECT_EQ(wizard.chosen, 15u);
+  wizard.setCurrentPage(30);
+  pump();
+  key(Qt::Key_Up);
+  EXPECT_EQ(wizard.chosen, 14u);
+  EXPECT_EQ(wizard.commandFrom, 30) << "one page may serve for several numbers";
 }
 
 TEST_F(WizardTest, ClosesOnlyWhenItMay) {
@@ -209,7 +219,10 @@ TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
 
 TEST_F(WizardTest, OneOverAnotherWindowSaysWhetherItWasGoneThrough) {
   for (const auto& [code, answer] : {std::pair(Qt::Key_Return, 1), std::pair(Qt::Key_Escape, 0)}) {
-    FXQWizardDialog small(&wizard, u"Small", nullptr, WIZARD_NEXT | WIZARD_CANCEL | DECOR_TITLE | DECOR_CLOSE);
+    struct Small : FXQWizardDialog {
+      using FXQWizardDialog::FXQWizardDialog;
+      bool canClose() override { return false; }
+    } small(&wizard, u"Small", nullptr, WIZARD_NEXT | WIZARD_CANCEL | DECOR_TITLE | DECOR_CLOSE);
     small.addPage({0, 0, std::make_unique<FXQWizardVerticalItem>()});
     Listener user;
     user.answer = [&, pressed = code](unsigned, unsigned, void*) { return key(pressed), 1; };

@@ -15,7 +15,7 @@ constexpr FXMapEntry choosePageMap[] = {
 FXIMPLEMENT(FXQWizardChoosePage, FXQWizardPage, choosePageMap)
 
 bool FXQWizardChoosePage::init(const Creation& creation) {
-  if (!FXQWizardPage::init(creation) || !first_) return false;
+  if (!FXQWizardPage::init(creation)) return false;
   FXComposite* const top = creation.flags & WIZARDPAGE_FRAME
                                ? static_cast<FXComposite*>(new FXVerticalFrame(creation.parent, LAYOUT_FILL, 0, 4))
                                : new FXMatrix(creation.parent, 1, MATRIX_BY_COLUMNS | LAYOUT_FILL, 0, 4);

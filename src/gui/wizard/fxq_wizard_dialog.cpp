@@ -66,11 +66,8 @@ class FXQWizardDialog::Transition {
   ~Transition() {
     FXApp::instance()->endWaitCursor();
     for (FXQWizardButton* button : wizard_.buttons()) button->setBlocked(false);
-    const HistoryEntry* page = wizard_.shownPage();
-    FXWindow* initial = page && page->packer ? page->packer->getInitialWindow() : nullptr;
-    if (initial) {
-      initial->setFocus();
-    } else if (focus_ && focus_->isEnabled() && focus_->isVisible()) {
+    if (wizard_.focusInitial()) return;
+    if (focus_ && focus_->isEnabled() && focus_->isVisible()) {
       focus_->setFocus();
     } else if (wizard_.next_ && wizard_.next_->isEnabled()) {
       wizard_.next_->setFocus();
@@ -210,6 +207,13 @@ FXQWizardDialog::HistoryEntry* FXQWizardDialog::shownPage() {
   return wizard.findPage(wizard.current_);
 }
 
+bool FXQWizardDialog::focusInitial() {
+  const HistoryEntry* page = shownPage();
+  FXWindow* initial = page && page->packer ? page->packer->getInitialWindow() : nullptr;
+  if (initial) initial->setFocus();
+  return initial;
+}
+
 void FXQWizardDialog::create() {
   if (isNested()) return;
   const bool isNew = !created();
@@ -254,7 +258,7 @@ std::unique_ptr<FXQWizardPage> FXQWizardDialog::createPage(HistoryEntry& page) {
   filled->setItems(page.flags & WIZARDPAGE_SHARED_ITEMS ? page.sharedItems : page.items.get());
   filled->setUserObject(page.userObject);
   filled->setUserValue(page.userWord);
-  FXQWizardPage::Creation creation{this,       page.id,      page.packer, this, firstNotification + page.id,
+  FXQWizardPage::Creation creation{this,       current_,     page.packer, this, firstNotification + current_,
                                    page.flags, page.userWord};
   if (!filled->handle(this, fxSelector(SEL_COMMAND, FXQWizardPage::ID_CREATE), &creation)) return nullptr;
   for (const auto& [id, text] : page.helpTexts) filled->setHelpPopupText(id, text);
@@ -291,6 +295,7 @@ void FXQWizardDialog::setCurrentPage(int id) {
   }
   current_ = id;
   HistoryEntry* const page = findPage(id);
+  if (page && page == old && !(page->flags & WIZARDPAGE_KEEP)) destroyPage(*page);
   if (page && page->nested) {
     if (const int opening = page->nested->findOpening(); opening != STAY) page->nested->setCurrentPage(opening);
   } else if (page) {
@@ -309,6 +314,7 @@ void FXQWizardDialog::setCurrentPage(int id) {
       destroyPage(*old);
     }
   }
+  outermost().focusInitial();
   recalc();
 }
 
@@ -444,7 +450,11 @@ long FXQWizardDialog::onCmdNext(FXObject*, FXSelector, void*) {
   if (target != END) return target == STAY ? -1 : 1;
   wizard->setCurrentPage(END);
   wizard->onFinished();
-  wizard->close(outermost().getOwner() == outermost().getRoot() ? 0 : 1);
+  if (wizard->isOwned()) {
+    wizard->onCmdAccept(this, fxSelector(SEL_COMMAND, ID_ACCEPT), nullptr);
+  } else {
+    wizard->close();
+  }
   return END;
 }
 
@@ -456,8 +466,10 @@ long FXQWizardDialog::onCmdBack(FXObject*, FXSelector, void*) {
   return 1;
 }
 
-long FXQWizardDialog::onCmdCancel(FXObject*, FXSelector, void*) {
-  if (agrees(FXQWizardPage::ID_PAGE_CANCEL)) close();
+long FXQWizardDialog::onCmdCancel(FXObject* sender, FXSelector selector, void* data) {
+  if (!agrees(FXQWizardPage::ID_PAGE_CANCEL)) return 1;
+  if (outermost().isOwned()) return outermost().FXDialogBox::onCmdCancel(sender, selector, data);
+  close();
   return 1;
 }
 
@@ -478,12 +490,11 @@ long FXQWizardDialog::onKeyPress(FXObject* sender, FXSelector selector, void* da
   return 1;
 }
 
-bool FXQWizardDialog::close(int result) {
-  if (isNested()) return parent_->close(result);
-  if (tellTarget(SEL_CLOSE) || !canClose()) return false;
-  FXApp::instance()->stopModal(this, result);
+void FXQWizardDialog::close() {
+  if (isNested()) return parent_->close();
+  if (tellTarget(SEL_CLOSE) || !canClose()) return;
+  FXApp::instance()->stopModal(this, 0);
   hide();
-  return true;
 }
 
 long FXQWizardDialog::onCmdHelp(FXObject* sender, FXSelector selector, void* data) {
@@ -491,7 +502,9 @@ long FXQWizardDialog::onCmdHelp(FXObject* sender, FXSelector selector, void* dat
 }
 
 long FXQWizardDialog::onPageNotice(FXObject* sender, FXSelector selector, void* data) {
-  const int id = static_cast<int>(fxSelectorId(selector) - firstNotification);
+  int id = static_cast<int>(fxSelectorId(selector) - firstNotification);
+  // A page that stays may be in view for another number than the one that it was made for.
+  if (const HistoryEntry* page = findPage(id); page && page == findPage(current_)) id = current_;
   switch (fxSelectorType(selector)) {
     case SEL_UPDATE:
       return onPageUpdate(sender, id, data);

@@ -82,7 +82,8 @@ class FXQWizardDialog : public FXDialogBox {
   FXQWizardDialog() = default;
   FXQWizardDialog(FXApp* app, Common::WStringView title, FXIcon* logo, std::uint32_t options,
                   const FXRectangle& place = {});
-  /// One over another window: it answers 1 when it was gone through to its end.
+  /// One over another window: it answers 1 when it was gone through to its end. Finish and Cancel end it without asking
+  /// canClose().
   FXQWizardDialog(FXWindow* owner, Common::WStringView title, FXIcon* logo, std::uint32_t options,
                   const FXRectangle& place = {});
   /// One to be nested in a page of the other.
@@ -172,12 +173,15 @@ class FXQWizardDialog : public FXDialogBox {
   /// The one whose page is in view.
   FXQWizardDialog& innermost();
   HistoryEntry* shownPage();
+  /// Whether the page in view says what gets the focus.
+  bool focusInitial();
   bool hasHistory() const { return !history_.empty() || (parent_ && parent_->hasHistory()); }
   /// The page that a nested wizard opens with, END, or STAY.
   int findOpening();
   /// Forgets which way the user went.
   void restart();
-  bool close(int result = 0);
+  bool isOwned() const { return getOwner() && getOwner() != getRoot(); }
+  void close();
   std::vector<FXQWizardButton*> buttons() const;
 
   std::vector<std::unique_ptr<HistoryEntry>> pages_;

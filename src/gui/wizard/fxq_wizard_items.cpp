@@ -120,7 +120,7 @@ void FXQWizardChooseItem::adjustFrame(FXComposite* frame) {
   constexpr int roomOfAll = 45;
   const std::size_t answers = parts().size();
   auto* packer = dynamic_cast<FXPacker*>(frame);
-  if (packer && frame->children().size() == answers) {
+  if (packer && spacing_.vertical != 0 && frame->children().size() == answers) {
     packer->setSpacing({packer->getSpacing().horizontal, roomOfAll / static_cast<int>(answers + 1)});
   }
 }
