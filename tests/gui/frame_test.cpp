@@ -114,8 +114,10 @@ TEST_F(FrameTest, OtherThreadsGetTheResultOfACall) {
 TEST(FrameEnd, ACallThatCannotRunAnyMoreReleasesItsThread) {
   std::atomic<std::uint32_t> code = 0;
   std::thread thread;
+  Processor::CountedPtr<Processor::Messenger> messenger;
   {
     App app(u"Salvadex", u"Quorvex");
+    messenger = app.getMessenger();
     char name[] = "test";
     char* arguments[] = {name, nullptr};
     app.init(1, arguments);
@@ -131,6 +133,7 @@ TEST(FrameEnd, ACallThatCannotRunAnyMoreReleasesItsThread) {
   }
   thread.join();
   EXPECT_EQ(code, Common::ErrorCode::fileCancelled);
+  EXPECT_EQ(messenger->askUser({}), 0u);
 }
 
 TEST_F(FrameTest, EngineJobsRunOneByOneOnTheirOwnThread) {
@@ -258,14 +261,19 @@ TEST_F(FrameTest, AQuestionMakesTheWaitWindowGoAndComeBack) {
     return 1;
   };
   Common::Event shown, shownAgain;
-  whenShown([&] { shown.set(); });
   int answer = 0;
-  app.runEngineJob(u"Working", [&] {
-    shown.wait();
+  const auto ask = [&](unsigned time) {
     answer = app.executeChore([&] {
-      app.addTimeout(&user, 1, 20);
+      app.addTimeout(&user, 1, time);
       return question.execute();
     });
+  };
+  app.runEngineJob(u"Working", [&] {
+    ask(300);
+    EXPECT_FALSE(app.executeChore([&] { return waitWindow()->shown(); })) << "the rest may be short";
+    app.executeChore([&] { whenShown([&] { shown.set(); }); });
+    shown.wait();
+    ask(20);
     app.executeChore([&] { whenShown([&] { shownAgain.set(); }); });
     shownAgain.wait();
   });

@@ -62,6 +62,7 @@ FXQMessenger::~FXQMessenger() = default;
 
 std::uint32_t FXQMessenger::askUser(const Message& message) {
   if (message.flags & writeToLog) logMessage(message);
+  if (!hasApp()) return 0;
   return app_->executeChore([&] { return showBox(message); });
 }
 
@@ -88,8 +89,15 @@ std::uint32_t FXQMessenger::showBox(const Message& message) {
   return 0;
 }
 
-void FXQMessenger::cancel(std::uint32_t identifier) { app_->postChore(core_.get(), Core::ID_CLOSE, identifier); }
-void FXQMessenger::cancelAll() { app_->postChore(core_.get(), Core::ID_CLOSE_ALL); }
+void FXQMessenger::cancel(std::uint32_t identifier) {
+  if (hasApp()) app_->postChore(core_.get(), Core::ID_CLOSE, identifier);
+}
+
+void FXQMessenger::cancelAll() {
+  if (hasApp()) app_->postChore(core_.get(), Core::ID_CLOSE_ALL);
+}
+
+bool FXQMessenger::hasApp() const { return FXApp::instance() == app_; }
 
 constexpr FXMapEntry coreMap[] = {
     fxMap<&FXQMessenger::Core::onClose>(SEL_CHORE, FXQMessenger::Core::ID_CLOSE),

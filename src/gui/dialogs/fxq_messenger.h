@@ -25,6 +25,8 @@ class FXQMessenger final : public Processor::Implement<Processor::Messenger> {
 
  private:
   std::uint32_t showBox(const Message& message);
+  /// Whoever was given the messenger may keep it longer than the application lives.
+  bool hasApp() const;
 
   FXQuorvexApp* const app_;
   FXWindow* const owner_;

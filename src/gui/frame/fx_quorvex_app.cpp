@@ -121,6 +121,7 @@ void FXQuorvexApp::init(int argc, char** argv) {
 
 void FXQuorvexApp::create() {
   if (!instanceSocket_ && !instanceName_.empty()) {
+    if (passToRunningInstance()) std::_Exit(1);
     instanceSocket_ =
         InstanceSocket::open(instanceName_, arguments_, [this](const std::vector<std::string>& arguments) {
           executeChore([&] {
@@ -150,6 +151,10 @@ void FXQuorvexApp::exit(int code) {
   exitRequested_ = true;
   exitCode_ = code;
   FXApp::exit(code);
+}
+
+bool FXQuorvexApp::passToRunningInstance() {
+  return !instanceName_.empty() && InstanceSocket::tellRunning(instanceName_, arguments_);
 }
 
 FXWindow* FXQuorvexApp::getActivationWindow() const {

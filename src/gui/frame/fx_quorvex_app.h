@@ -143,6 +143,9 @@ class FXQuorvexApp : public FXApp {
     messenger_ = std::move(messenger);
   }
 
+  /// Hands this start's arguments to an instance that runs already, and brings its window to the front. False when
+  /// there is none.
+  virtual bool passToRunningInstance();
   /// What a second start brings to the front.
   virtual FXWindow* getActivationWindow() const;
   /// The arguments of a second start, without empty ones.
@@ -220,6 +223,7 @@ class FXQuorvexApp : public FXApp {
   void execute(const std::function<void()>& function, bool forEngine = false);
   bool queue(ChoreEntry entry, bool replace);
   void dropChores(const std::function<bool(const ChoreEntry&)>& which);
+  void delayWaitWindow();
   void showWait();
   void hideProgressWindows();
 

@@ -15,11 +15,12 @@ struct FXQuorvexApp::Wait {
       : app(owner), text(why), mayLeave(leave), job(std::move(what)) {
     app.waits_.push_back(this);
     app.beginWaitCursor();
-    if (app.waits_.size() > 1) return;
-    app.waitWindow_ = app.isRunning() ? app.createWaitDialog() : app.createSplashDialog();
-    app.waitWindow_->setCancel(&app, ID_LEAVE_WAIT);
-    app.makeModal(app.waitWindow_.get());
-    app.waitTimer_ = app.addTimeout(&app, ID_SHOW_WAIT, app.waitDelay_);
+    if (app.waits_.size() == 1) {
+      app.waitWindow_ = app.isRunning() ? app.createWaitDialog() : app.createSplashDialog();
+      app.waitWindow_->setCancel(&app, ID_LEAVE_WAIT);
+      app.makeModal(app.waitWindow_.get());
+    }
+    if (app.waitTimer_ == 0 && !app.waitWindow_->shown()) app.delayWaitWindow();
   }
   ~Wait() {
     app.waits_.pop_back();
@@ -93,6 +94,8 @@ void FXQuorvexApp::showWait() {
   if (waitTimer_ == 0 && !waitWindow_->shown()) waitWindow_->FXTopWindow::show(PLACEMENT_SCREEN);
 }
 
+void FXQuorvexApp::delayWaitWindow() { waitTimer_ = addTimeout(this, ID_SHOW_WAIT, waitDelay_); }
+
 long FXQuorvexApp::onShowWait(FXObject*, FXSelector, void*) {
   waitTimer_ = 0;
   showWait();
@@ -123,8 +126,9 @@ static void show(FXQProgressBase& window, const WaitUpdate& update) {
   } else if (!(update.flags & WaitUpdate::keepsBar)) {
     window.hideProgress();
   }
-  if (update.flags & WaitUpdate::hasIcon) window.setIcon(update.icon);
-  if (update.flags & WaitUpdate::hasAnimation) {
+  if (update.flags & WaitUpdate::hasIcon) {
+    window.setIcon(update.icon);
+  } else if (update.flags & WaitUpdate::hasAnimation) {
     window.setAnimation(update.animation, update.flags & WaitUpdate::hasFrameCount ? update.frameCount : 0,
                         update.flags & WaitUpdate::hasInterval ? update.interval : 0);
   }
@@ -155,14 +159,17 @@ int FXQuorvexApp::runModalForStub(FXWindow* window) {
   struct Dialog {
     FXQuorvexApp& app;
     const int cursors = app.endWaitCursor(2);
+    const bool isEarly = app.waitTimer_ != 0;  // the job may still be a short one
     explicit Dialog(FXQuorvexApp& owner) : app(owner) {
       ++app.dialogs_;
+      app.waitTimer_ = app.removeTimeout(app.waitTimer_);
       if (app.waitWindow_) app.waitWindow_->hide();
       app.hideProgressWindows();
     }
     ~Dialog() {
       --app.dialogs_;
       app.beginWaitCursor(cursors);
+      if (isEarly && !app.waits_.empty() && app.waitTimer_ == 0) app.delayWaitWindow();
       app.showWait();
     }
   } dialog{*this};
