@@ -1,7 +1,9 @@
 // Disks that become dynamic, and basic again. sfdisk makes them, and ldmtool judges what they become.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <random>
+#include <set>
 
 #include "core_support.h"
 #include "engine/seeds.h"
@@ -62,6 +64,15 @@ void prepare(DiskImage& disk, const Case& c) {
   disk.forgetWrites();
 }
 
+/// The sectors that lead to the database.
+std::set<std::uint64_t> headersOf(const DiskImage& disk) {
+  std::set<std::uint64_t> headers;
+  for (const DiskImage::Write& write : disk.writes()) {
+    if (std::memcmp(write.after.data(), "PRIVHEAD", 8) == 0) headers.insert(write.sector);
+  }
+  return headers;
+}
+
 /// Whether what lies there is shown, in one piece, and holds what it did.
 bool isRead(const CoreBench& core, const Partition& wanted, bool asVolume) {
   for (const auto& [id, portion] : core.head()) {
@@ -119,6 +130,13 @@ TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
       EXPECT_EQ(lines, c.becomeVolumes.empty() ? 1 : static_cast<long>(c.becomeVolumes.size()) + 2) << shown;
     }
 
+    for (const std::uint64_t damaged : headersOf(disk)) {
+      const std::vector<std::byte> header = disk.sector(damaged);
+      disk.setSector(damaged, markOf(damaged));
+      const CoreBench core({&disk});
+      for (const Partition& partition : c.becomeVolumes) EXPECT_TRUE(isRead(core, partition, true)) << damaged;
+      disk.setSector(damaged, header);
+    }
     for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
       const DiskImage::Write undone = disk.writes()[writes];
       disk.setSector(undone.sector, undone.before);

@@ -4,6 +4,7 @@
 #include <numeric>
 #include <optional>
 
+#include "fdisk/core/chs.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/gpt_types.h"
@@ -26,8 +27,13 @@ struct Tables {
 };
 
 void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
-  // A disk whose sector 6 was lost still has its database at the end.
-  tables.privHeadSectors = {mbrPrivHeadSector, disk.lastSector(), disk.lastSector() + 1 - spareHeadBeforeEnd};
+  // A disk whose sector 6 was lost still has its database at the end, or at that of the last whole track.
+  const std::uint64_t last = disk.lastSector();
+  tables.privHeadSectors = {mbrPrivHeadSector};
+  for (const std::uint64_t end : {last, Chs::aligned(Chs::Mode::trackEndAtOrBefore, last, disk.geometry())}) {
+    tables.privHeadSectors.push_back(end);
+    tables.privHeadSectors.push_back(end + 1 - spareHeadBeforeEnd);
+  }
   const auto take = [&](const Format::MbrEntry& entry, std::uint64_t base, Extents& list) {
     if (entry.count.value() != 0) list.push_back({base + entry.start.value(), entry.count.value()});
   };
