@@ -248,6 +248,7 @@ TEST(LdmDriver, RandomTablesAreConvertedWholeOrNotAtAll) {
 TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   constexpr std::uint32_t noRoom = ErrorCode::ldmNoRoomForDatabase;
   const Case cases[] = {{"a partition up to the end", "2048,197952", {}},
+                        {"a partition where the header belongs", "1,62\n2048,8000", {}},
                         {"a maker's partition between others", "2048,8000\n20000,100,12", {}},
                         {"a reserved partition that is too small", "label: gpt\n2048,100," + msr + "\n4096,1000", {}},
                         {"an old database alone", "label: gpt\n70000,2048," + metadata + "\n80000,9000", {}},

@@ -48,8 +48,9 @@ void AdoptMbrPartitions(LdmDiskGroup& group, std::uint64_t diskRid, PSDriver& ta
   const Extent region = publicRegionOf(disk);
   for (const PSPortion& partition : portionsOf<MbrLocation>(tables, disk.id, false)) {
     const auto& location = *partition.locationAs<MbrLocation>();
-    if (location.start + location.count == region.start) continue;  // its maker's, in front of the volumes
-    requireRoom(!isOemType(location.type) && holds(region, location.start, location.count));
+    const bool isMakers = isOemType(location.type);
+    if (isMakers && location.start + location.count == region.start) continue;  // in front of the volumes
+    requireRoom(!isMakers && holds(region, location.start, location.count));
     adopt(group, diskRid, {location.start, location.count}, location.type, location.active);
     throwIfFailed(makePartitionDynamic(tables, partition));
   }

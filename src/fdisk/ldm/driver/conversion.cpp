@@ -35,6 +35,7 @@ NewDiskPlace placeOnMbrDisk(const Disk& disk, const PSDriver& tables) {
   const auto lowest = std::ranges::min_element(partitions, {}, startOf);
   if (lowest != partitions.end()) {
     const auto& location = *lowest->locationAs<MbrLocation>();
+    requireRoom(location.start > mbrPrivHeadSector);
     if (isOemType(location.type) && !location.inExtendedTable) pubStart = location.start + location.count;
   }
   requireRoom(pubStart < privStart);
