@@ -45,6 +45,7 @@ std::u16string folded(std::u16string name) {
 
 using Order = std::tuple<Number, std::u16string, Number>;
 Order catalogOrder(View key) { return {number(key, 2, 4), folded(nameAt(key, 6)), 0}; }
+Order exactCatalogOrder(View key) { return {number(key, 2, 4), nameAt(key, 6), 0}; }
 Order extentsOrder(View key) { return {number(key, 4, 4) << 8 | number(key, 2, 1), u"", number(key, 8, 4)}; }
 Order attributesOrder(View key) { return {number(key, 4, 4), nameAt(key, 12), number(key, 8, 4)}; }
 
@@ -130,12 +131,16 @@ class Checker {
       : image_(volume.path(), std::ios::binary),
         size_(volume.sectors() * volume.sectorSize()),
         header_(read(1024, 512)),
+        isExtended_(header_.starts_with("HX")),
         blockSize_(number(header_, 40, 4)) {
-    REQUIRE(header_.starts_with("H+") && blockSize_ >= 512 && number(header_, 44, 4) <= size_ / blockSize_);
+    REQUIRE((header_.starts_with("H+") || isExtended_) && blockSize_ >= 512 &&
+            number(header_, 44, 4) <= size_ / blockSize_);
     REQUIRE(number(header_, 52, 4) < number(header_, 44, 4));
     used_.resize(number(header_, 44, 4));
     extents_.emplace(contents(claim(3, 0, fork(192))), extentsOrder);
-    catalog_.emplace(contents(claim(4, 0, fork(272))), catalogOrder);
+    const Bytes catalog = contents(claim(4, 0, fork(272)));
+    areNamesExact_ = isExtended_ && number(catalog, 14 + 37, 1) == 0xBC;
+    catalog_.emplace(catalog, areNamesExact_ ? exactCatalogOrder : catalogOrder);
     if (number(fork(352), 0, 8) != 0) attributes_.emplace(contents(claim(8, 0, fork(352))), attributesOrder);
     for (const auto& [order, record] : catalog_->leaves) {
       if (number(record.second, 0, 2) <= 2) addItem(record.first, record.second);
@@ -279,7 +284,7 @@ class Checker {
 
   void checkCatalog() const {
     const bool areIdsReused = number(header_, 4, 4) & 0x1000;
-    std::map<Number, Number> children;
+    std::map<Number, Number> children, foldersIn;
     Number folders = 0;
     for (const auto& [id, item] : items_) {
       REQUIRE(catalog_->leaves.contains({id, u"", 0}) && (id < number(header_, 64, 4) || areIdsReused));
@@ -289,16 +294,23 @@ class Checker {
       pathOf(id);
       REQUIRE(id == 2 || items_.at(item.parent).isFolder());
       ++children[item.parent];
+      foldersIn[item.parent] += item.isFolder();
       folders += item.isFolder();
     }
-    for (const auto& [id, item] : items_) REQUIRE(!item.isFolder() || number(item.record, 4, 4) == children[id]);
+    for (const auto& [id, item] : items_) {
+      if (!item.isFolder()) continue;
+      const bool countsFolders = number(item.record, 2, 2) & 0x10;
+      REQUIRE(number(item.record, 4, 4) == children[id] && (countsFolders || !isExtended_));
+      REQUIRE(!countsFolders || number(item.record, 84, 4) == foldersIn[id]);
+    }
     REQUIRE(catalog_->leaves.size() == 2 * items_.size());
     REQUIRE(number(header_, 32, 4) == items_.size() - folders && number(header_, 36, 4) == folders - 1);
   }
 
   Number idOf(Number parent, const std::u16string& name) const {
-    REQUIRE(catalog_->leaves.contains({parent, folded(name), 0}));
-    return number(catalog_->leaves.at({parent, folded(name), 0}).second, 8, 4);
+    const Order place{parent, areNamesExact_ ? name : folded(name), 0};
+    REQUIRE(catalog_->leaves.contains(place));
+    return number(catalog_->leaves.at(place).second, 8, 4);
   }
 
   Number fileBehind(const Item& link) const {
@@ -340,7 +352,9 @@ class Checker {
   std::ifstream image_;
   const Number size_;
   const Bytes header_;
+  const bool isExtended_;
   const Number blockSize_;
+  bool areNamesExact_ = false;
   std::vector<bool> used_;
   std::optional<Tree> extents_, catalog_, attributes_;
   Number usedOverflow_ = 0;

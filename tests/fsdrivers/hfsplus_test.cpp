@@ -21,11 +21,11 @@ using testing::HasSubstr;
 constexpr std::uint64_t MiB = 1 << 20;
 const std::string make = MAKE_HFSPLUS;
 
-INSTANTIATE_TEST_SUITE_P(HfsPlus, WritingDriver,
-                         testing::Values(DriverCase{"SmallBlocks", make + " 512", 6 * MiB, 512, hfsPlusJudges},
-                                         DriverCase{"JournalAndLargeSectors", make + " -j 4096", 12 * MiB, 4096,
-                                                    hfsPlusJudges}),
-                         nameOfCase);
+INSTANTIATE_TEST_SUITE_P(
+    HfsPlus, WritingDriver,
+    testing::Values(DriverCase{"SmallBlocksAndExactNames", make + " -x 512", 6 * MiB, 512, hfsPlusJudges},
+                    DriverCase{"JournalAndLargeSectors", make + " -j 4096", 12 * MiB, 4096, hfsPlusJudges}),
+    nameOfCase);
 
 std::string bytesAt(const Volume& volume, std::uint64_t place, std::size_t count) {
   const std::vector<std::byte> sector = volume.sector(place / 512);
@@ -77,7 +77,7 @@ std::map<std::string, std::string> forksOf(MountedVolume& files, const std::stri
 }
 
 TEST(HfsPlusChecker, NoticesPlantedFaults) {
-  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  Volume volume = makeVolume(make + " -x 4096", 4 * MiB);
   {
     MountedVolume files(volume);
     ASSERT_EQ(files.put("/a", "one") | files.put("/b", "two") | files.ln("/b", "/c"), 0u);
@@ -93,10 +93,11 @@ TEST(HfsPlusChecker, NoticesPlantedFaults) {
                                                           {"node map", catalog + 248},
                                                           {"forward link", leaf + 3},
                                                           {"valence", record(0) + 18 + 7},
+                                                          {"folder count", record(0) + 18 + 87},
                                                           {"thread", record(1) + 8 + 7},
                                                           {"order of keys", record(2) + 8},
-                                                          {"extent", record(2) + 10 + 107},
-                                                          {"number of a link", record(3) + 10 + 47}};
+                                                          {"extent", record(3) + 10 + 107},
+                                                          {"number of a link", record(4) + 10 + 47}};
   for (const auto& [name, place] : faults) {
     const std::string old = bytesAt(volume, place, 1);
     put(volume, place, {static_cast<char>(old[0] ^ 0x41)});
@@ -203,7 +204,7 @@ TEST(HfsPlus, RefusesWhatWouldHarmIt) {
     std::uint64_t place;
     std::string bytes;
   } marks[] = {
-      {1028, "\0\0\x81\0"s}, {1028, "\0\0\x41\0"s}, {1028, "\0\0\0\0"s}, {1024, "HX\0\5"s}, {4 * MiB - 1024, "??"}};
+      {1028, "\0\0\x81\0"s}, {1028, "\0\0\x41\0"s}, {1028, "\0\0\0\0"s}, {1028, "\x40\0\1\0"s}, {4 * MiB - 1024, "??"}};
   for (const auto& mark : marks) {
     Volume volume = makeVolume(make + " 4096", 4 * MiB);
     put(volume, mark.place, mark.bytes);
@@ -267,17 +268,15 @@ std::uint64_t placeOfName(const Volume& volume, const std::string& units) {
 }
 
 TEST(HfsPlus, CaseCountsWhereTheVolumeSaysSo) {
-  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  Volume volume = makeVolume(make + " -x 4096", 4 * MiB);
   {
     MountedVolume files(volume);
-    ASSERT_EQ(files.put("/A", "upper") | files.put("/b", "lower"), 0u);
+    ASSERT_EQ(files.put("/A", "upper") | files.put("/a", "lower") | files.mkdir("/d") | files.mkdir("/D") |
+                  files.mkdir("/d/e") | files.mv("/d/e", "/D/e") | files.mv("/D/e", "/D/E"),
+              0u);
+    EXPECT_EQ(files.get("/A"), "upper");
   }
-  // "b" becomes "a" where it is a key, and in its thread.
-  put(volume, placeOfName(volume, "\0\1\0b\0\2"s) + 3, "a");
-  put(volume, placeOfName(volume, "\0\2\0\1\0b"s) + 5, "a");
-  put(volume, startOfFile(volume, catalogFork) + 51, "\xBC");
-  put(volume, 1024, "HX\0\5"s);
-  EXPECT_EQ(differences({{"/A", "fupper"}, {"/a", "flower"}}, MountedVolume(volume).tree()), "");
+  expectSound(volume, {{"/A", "fupper"}, {"/a", "flower"}, {"/d", "d"}, {"/D", "d"}, {"/D/E", "d"}});
 }
 
 TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
@@ -832,6 +831,18 @@ TEST(HfsPlusInGuest, WhatLinuxWroteIsReadBackedUpAndRemoved) {
   ASSERT_EQ(files.rm("/tagged") | files.rm("/Ärger") | files.ln("/hard", "/Über") | files.sync(), 0u);
   EXPECT_EQ(hfsPlusComplaints(volume), "");
   EXPECT_EQ(runInLinuxOnHfsPlus(volume, "stat -c '%h %s' über"), "2 " + std::to_string(numbers.size()) + "\n");
+}
+
+TEST(HfsPlusInGuest, LinuxAndWeKeepOneCountOfFolders) {
+  Volume volume = makeVolume(make + " -x 4096", 32 * MiB);
+  ASSERT_EQ(runInLinuxOnHfsPlus(volume, "mkdir -p a/b a/B A && mv a/B A && rmdir a/b"), "");
+  volume.run("dd status=none conv=notrunc bs=512 count=1 skip=2 seek=65534 if={} of=" + volume.path());
+  EXPECT_EQ(hfsPlusComplaints(volume), "");
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.mkdir("/b") | files.mv("/A/B", "/a/B") | files.rmdir("/A"), 0u);
+  }
+  EXPECT_EQ(hfsPlusComplaints(volume), "");
 }
 
 }  // namespace

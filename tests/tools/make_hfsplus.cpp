@@ -1,6 +1,7 @@
-// make_hfsplus [-j|-a] BLOCKSIZE IMAGE: lays out an empty HFS+ volume named "Empty". Debian has no tool for it. Its
-// trees are as small as can be, so that they soon have to grow. For -j it has a journal, and for -a the file "tagged":
-// its attribute "short" says "value", and "long" lies in a fork of ten extents, the bytes of each its own letter.
+// make_hfsplus [-j|-a|-x] BLOCKSIZE IMAGE: lays out an empty HFS+ volume named "Empty". Debian has no tool for it. Its
+// trees are as small as can be, so that they soon have to grow. For -j it has a journal, for -x it is an HFSX in which
+// case counts, and for -a it has the file "tagged": its attribute "short" says "value", and "long" lies in a fork of
+// ten extents, the bytes of each its own letter.
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -42,11 +43,11 @@ Bytes node(int kind, unsigned height, const std::vector<Bytes>& records) {
 }
 
 /// With records, they make its only leaf.
-Bytes tree(unsigned longestKey, unsigned attributes, const std::vector<Bytes>& records) {
+Bytes tree(unsigned longestKey, unsigned attributes, const std::vector<Bytes>& records, unsigned compareType = 0) {
   const unsigned leaf = !records.empty();
   const Bytes header = big(leaf, 2) + big(leaf, 4) + big(records.size(), 4) + big(leaf, 4) + big(leaf, 4) +
                        big(nodeSize, 2) + big(longestKey, 2) + big(firstNodes, 4) + big(firstNodes - 1 - leaf, 4) +
-                       big(0, 2) + big(firstNodes * nodeSize, 4) + big(0, 2) + big(attributes, 4);
+                       big(0, 2) + big(firstNodes * nodeSize, 4) + big(compareType, 2) + big(attributes, 4);
   const Bytes map = padded(big(leaf ? 0xC0 : 0x80, 1), nodeSize - 256);
   return padded(node(1, 0, {padded(header, 106), Bytes(128, '\0'), map}) + (leaf ? node(-1, 1, records) : ""),
                 firstNodes * nodeSize);
@@ -75,16 +76,19 @@ class Maker {
         blockSize_(blockSize),
         next_(blocksFor(1536)) {}
 
-  bool make(bool isJournaled, bool hasAttributes) {
+  bool make(char option) {
+    const bool isJournaled = option == 'j', hasAttributes = option == 'a', isExtended = option == 'x';
+    constexpr unsigned countsFolders = 0x10, exactNames = 0xBC;
     const std::uint64_t total = bytes_ / blockSize_, firstOfEnd = std::min(total, (bytes_ - 1024) / blockSize_);
     const std::uint64_t bitmapBlock = next_;
     const unsigned fileCount = isJournaled ? 2 : hasAttributes;
     const Bytes bitmapFork = addFork(Bytes(blocksFor((total + 7) / 8) * blockSize_, '\0'));
-    std::vector<Bytes> records{catalogRecord(1, "Empty", item(1, 0, fileCount, 2, 040755)),
+    std::vector<Bytes> records{catalogRecord(1, "Empty", item(1, isExtended ? countsFolders : 0, fileCount, 2, 040755)),
                                catalogRecord(2, "", big(3, 2) + big(1, 6) + name("Empty"))};
     const std::uint64_t infoBlock = isJournaled ? addJournal(records) : 0;
     const Bytes attributesFork = hasAttributes ? addAttributes(records) : "";
-    const Bytes extentsFork = addFork(tree(10, 2, {})), catalogFork = addFork(tree(516, 6, records));
+    const Bytes extentsFork = addFork(tree(10, 2, {})),
+                catalogFork = addFork(tree(516, 6, records, isExtended ? exactNames : 0));
 
     Bytes bitmap((total + 7) / 8, '\0');
     for (std::uint64_t block = 0; block < total; ++block) {
@@ -92,11 +96,12 @@ class Maker {
         bitmap[block / 8] = static_cast<char>(bitmap[block / 8] | 0x80 >> block % 8);
     }
     write(bitmapBlock * blockSize_, bitmap);
-    const Bytes header = "H+" + big(4, 2) + big(isJournaled ? 0x2100 : 0x100, 4) + (isJournaled ? "HFSJ" : "10.0") +
-                         big(infoBlock, 4) + big(date, 4) + big(date, 4) + big(0, 8) + big(fileCount, 4) + big(0, 4) +
-                         big(blockSize_, 4) + big(total, 4) + big(firstOfEnd - next_, 4) + big(next_, 4) +
-                         big(65536, 4) + big(65536, 4) + big(18, 4) + big(0, 4) + big(1, 8) + Bytes(32, '\0') +
-                         bitmapFork + extentsFork + catalogFork + attributesFork;
+    const Bytes header = (isExtended ? "HX" + big(5, 2) : "H+" + big(4, 2)) + big(isJournaled ? 0x2100 : 0x100, 4) +
+                         (isJournaled ? "HFSJ" : "10.0") + big(infoBlock, 4) + big(date, 4) + big(date, 4) + big(0, 8) +
+                         big(fileCount, 4) + big(0, 4) + big(blockSize_, 4) + big(total, 4) +
+                         big(firstOfEnd - next_, 4) + big(next_, 4) + big(65536, 4) + big(65536, 4) + big(18, 4) +
+                         big(0, 4) + big(1, 8) + Bytes(32, '\0') + bitmapFork + extentsFork + catalogFork +
+                         attributesFork;
     for (const std::uint64_t place : {std::uint64_t{1024}, bytes_ - 1024}) write(place, padded(header, 512));
     return static_cast<bool>(image_.flush());
   }
@@ -155,7 +160,7 @@ class Maker {
 
 int main(int count, char** arguments) {
   const std::string option = count == 4 ? arguments[1] : "";
-  if (count != 3 && option != "-j" && option != "-a")
-    return std::fputs("usage: make_hfsplus [-j|-a] BLOCKSIZE IMAGE\n", stderr), 2;
-  return Maker(arguments[count - 1], std::stoull(arguments[count - 2])).make(option == "-j", option == "-a") ? 0 : 1;
+  if (count != 3 && option != "-j" && option != "-a" && option != "-x")
+    return std::fputs("usage: make_hfsplus [-j|-a|-x] BLOCKSIZE IMAGE\n", stderr), 2;
+  return Maker(arguments[count - 1], std::stoull(arguments[count - 2])).make(option.empty() ? ' ' : option[1]) ? 0 : 1;
 }

@@ -62,8 +62,7 @@ void HFSPlusDriver::decideOnChanges(const VolumeSource& source) {
       (!primary.has(VolumeHeader::unmounted) && !journal_)) {
     RefuseChanges(ReadOnlyReason::notShutDown);
   }
-  // Its folders count the folders in them.
-  if (primary.signature.value() == VolumeHeader::extendedSignature) RefuseChanges(ReadOnlyReason::newerFeatures);
+  if (primary.has(VolumeHeader::encryptsFiles)) RefuseChanges(ReadOnlyReason::newerFeatures);
 }
 
 // Looking.

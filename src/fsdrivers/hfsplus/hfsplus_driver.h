@@ -1,4 +1,4 @@
-// The driver of HFS+, and of HFSX, which it only reads.
+// The driver of HFS+, and of HFSX, where case may count.
 #pragma once
 
 #include "fsdrivers/framework/driver_objects.h"

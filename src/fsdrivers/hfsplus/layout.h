@@ -80,7 +80,8 @@ struct VolumeHeader {
     idsReused = 0x1000,
     journaled = 0x2000,
     damageFound = 0x4000,
-    softwareLock = 0x8000
+    softwareLock = 0x8000,
+    encryptsFiles = 0x40000000
   };
 
   u16 signature, version;
@@ -168,7 +169,13 @@ struct FinderInfo {
 /// A folder's ends in front of the forks.
 struct CatalogRecord {
   enum Type : std::uint16_t { folder = 1, file, folderThread, fileThread };
-  enum Flag : std::uint16_t { locked = 1, hasThread = 2, hasLinkChain = 0x20, holdsLinkToFolder = 0x40 };
+  enum Flag : std::uint16_t {
+    locked = 1,
+    hasThread = 2,
+    countsFolders = 0x10,  // all folders of an HFSX volume
+    hasLinkChain = 0x20,
+    holdsLinkToFolder = 0x40
+  };
 
   u16 type, flags;
   union {
@@ -179,7 +186,8 @@ struct CatalogRecord {
   u32 createDate, contentModDate, attributeModDate, accessDate, backupDate;
   Permissions permissions;
   FinderInfo finder;
-  u32 textEncoding, reserved;
+  u32 textEncoding;
+  u32 folderCount;  // of a folder that countsFolders: how many of its items are folders
   ForkData dataFork, resourceFork;
 
   bool isFolder() const { return type.value() == folder; }

@@ -67,13 +67,20 @@ void CatalogFile::ReplaceFolderRecord(const CatalogEntry& folder) {
   ReplaceRecord(folder.key.bytes(), storedPartOf(folder.record));
 }
 
-void CatalogFile::TouchFolder(std::uint32_t id, int moreItems) {
+void CatalogFile::TouchFolder(std::uint32_t id) {
   CatalogEntry folder = GetFolderRecord(id);
+  folder.record.accessDate = CurrentHFSDate();
+  ReplaceFolderRecord(folder);
+}
+
+void CatalogFile::countItem(std::uint32_t folderId, const CatalogRecord& item, int more) {
+  CatalogEntry folder = GetFolderRecord(folderId);
   CatalogRecord& record = folder.record;
-  if (moreItems < 0 && !HasItems(record)) throw FileCorrupt();
-  record.accessDate = CurrentHFSDate();
-  if (moreItems != 0) record.contentModDate = record.attributeModDate = record.accessDate;
-  add(record.valence, moreItems);
+  const bool countsAsFolder = item.isFolder() && record.has(CatalogRecord::countsFolders);
+  if (more < 0 && (!HasItems(record) || (countsAsFolder && record.folderCount.value() == 0))) throw FileCorrupt();
+  record.accessDate = record.contentModDate = record.attributeModDate = CurrentHFSDate();
+  add(record.valence, more);
+  if (countsAsFolder) add(record.folderCount, more);
   ReplaceFolderRecord(folder);
 }
 
@@ -105,7 +112,7 @@ void CatalogFile::storeThread(const CatalogEntry& entry, bool isNew) {
 }
 
 void CatalogFile::insertEntry(const CatalogEntry& entry) {
-  TouchFolder(entry.key.parentId, 1);
+  countItem(entry.key.parentId, entry.record, 1);
   InsertRecord(entry.key.bytes(), storedPartOf(entry.record));
   storeThread(entry, true);
   add(entry.record.isFolder() ? driver_.GetVolumeHeader().folderCount : driver_.GetVolumeHeader().fileCount, 1);
@@ -124,7 +131,7 @@ void CatalogFile::InsertFolderRecord(const CatalogEntry& folder) {
 void CatalogFile::RemoveEntry(const CatalogEntry& entry) {
   DeleteRecord(CatalogFileKey{entry.id()}.bytes());
   DeleteRecord(entry.key.bytes());
-  TouchFolder(entry.key.parentId, -1);
+  countItem(entry.key.parentId, entry.record, -1);
 }
 
 void CatalogFile::DeleteFileEntry(const CatalogEntry& file) {
@@ -141,7 +148,9 @@ void CatalogFile::DeleteFolderEntry(const CatalogEntry& folder) {
 
 CatalogEntry CatalogFile::insertNew(std::uint32_t id, const CatalogFileKey& key, CatalogRecord record) {
   record.id = id;
-  record.textEncoding = GetFolderRecord(key.parentId).record.textEncoding;
+  const CatalogRecord folder = GetFolderRecord(key.parentId).record;
+  record.textEncoding = folder.textEncoding;
+  if (record.isFolder() && folder.has(CatalogRecord::countsFolders)) record.flags = CatalogRecord::countsFolders;
   const CatalogEntry entry{key, record};
   insertEntry(entry);
   return entry;
@@ -193,8 +202,8 @@ void CatalogFile::moveEntry(const CatalogEntry& entry, const CatalogFileKey& key
   const auto leaveOldPlace = [&] {
     DeleteRecord(entry.key.bytes());
     storeThread({key, entry.record}, false);
-    TouchFolder(entry.key.parentId, -1);
-    TouchFolder(key.parentId, 1);
+    countItem(entry.key.parentId, entry.record, -1);
+    countItem(key.parentId, entry.record, 1);
     inOldPlace();
   };
   if (editAtOnce([&] {

@@ -74,7 +74,7 @@ class CatalogFile : public SpecialFileWithBTree {
   // These store the record under its key. FileCorrupt where there is none of its kind.
   void ReplaceFileRecord(const CatalogEntry& file);
   void ReplaceFolderRecord(const CatalogEntry& folder);
-  void TouchFolder(std::uint32_t id, int moreItems = 0);
+  void TouchFolder(std::uint32_t id);
 
   std::uint32_t AllocateCatalogNodeId();
   // With its thread, its folder's items and the volume's count. FileExists for a name that is taken.
@@ -128,6 +128,8 @@ class CatalogFile : public SpecialFileWithBTree {
   /// Makes room first, or throws FileDiskFull.
   void editAdding(const std::function<void()>& change);
   void editRemoving(std::uint32_t id, const std::function<void(ExtentsDescriptorArray& freed)>& change);
+  /// An item like this one comes into the folder, or with -1 leaves it.
+  void countItem(std::uint32_t folderId, const CatalogRecord& item, int more);
   void insertEntry(const CatalogEntry& entry);
   /// With its folder's text encoding.
   CatalogEntry insertNew(std::uint32_t id, const CatalogFileKey& key, CatalogRecord record);
