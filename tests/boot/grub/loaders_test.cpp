@@ -5,6 +5,7 @@
 #include "boot/detection/partition_set.h"
 #include "boot/grub/device_names.h"
 #include "boot/grub/grub2/embedded_grub_activator.h"
+#include "boot/grub/grub2/lzma.h"
 #include "boot/grub/grub2/volume_names.h"
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/legacy/legacy_activators.h"
@@ -54,6 +55,17 @@ struct Loaders : testing::Test, MadeCommit {
   std::shared_ptr<MadeDisk> disk = now->add();
   Partition first = disk->add(2048, 2048, FSType::fat16), second = disk->add(4096, 4096, FSType::ext4);
 };
+
+TEST(GrubImages, HaveAPackedPartThatTellsItsOwnEnd) {
+  const std::string part = "prefix" + std::string(100'000, ' ');
+  std::string packed(part.size(), '\0'), unpacked = packed;
+  ASSERT_TRUE(lzmaCompress(packed, part).ok());
+  const std::string image = packed + "more";
+  std::string_view source = image;
+  ASSERT_TRUE(lzmaDecompress(unpacked, source).ok());
+  EXPECT_TRUE(unpacked == part);
+  EXPECT_EQ(source, packed);
+}
 
 // Names
 

@@ -22,13 +22,14 @@ const Byte* bytesOf(std::string_view text) { return reinterpret_cast<const Byte*
 
 }  // namespace
 
-Common::Error lzmaDecompress(std::string& destination, std::string_view source) {
+Common::Error lzmaDecompress(std::string& destination, std::string_view& source) {
   SizeT made = destination.size(), consumed = source.size();
   ELzmaStatus status{};
   const SRes result = LzmaDecode(bytesOf(destination), &made, bytesOf(source), &consumed, properties, sizeof properties,
                                  LZMA_FINISH_ANY, &status, &allocator);
   if (result != SZ_OK) return makeNumberedError(GrubError::unusable, Text::corePartNotUnpacked, result);
   destination.resize(made);
+  source = source.substr(0, consumed);
   return {};
 }
 

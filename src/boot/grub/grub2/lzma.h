@@ -8,8 +8,9 @@
 
 namespace kel {
 
-/// The destination arrives as long as it may get, and is cut to what was made.
-[[nodiscard]] Common::Error lzmaDecompress(std::string& destination, std::string_view source);
+/// The destination arrives as long as it may get, and is cut to what was made. What was unpacked is all that stays of
+/// the source.
+[[nodiscard]] Common::Error lzmaDecompress(std::string& destination, std::string_view& source);
 [[nodiscard]] Common::Error lzmaCompress(std::string& destination, std::string_view source);
 
 }  // namespace kel
