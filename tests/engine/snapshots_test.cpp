@@ -245,22 +245,28 @@ TEST(SnapshotsOfDevices, AreNotMadeOfWhatTheKernelWritesTo) {
     auto snapshot = handler.createSnapshotVolume();
     return snapshot->control(Fdisk::SnapshotVolume::creates).ok() ? std::move(snapshot) : nullptr;
   };
-  const VolHandlerPtr used = handlerOf(1), idle = handlerOf(2);
-  const MountedFolder mounted(disk.partition(1));
+  const VolHandlerPtr idle = handlerOf(1), used = handlerOf(2);
+  const MountedFolder mounted(disk.partition(2));
   EXPECT_FALSE(used->canSnapshot());
   EXPECT_FALSE(freeze(*used));
+  {
+    const auto leading = idle->createSnapshotVolume(), joining = used->createSnapshotVolume();
+    ASSERT_TRUE(leading->joinGroup(joining.get()));
+    constexpr std::uint32_t notAdded = 0x10C448;
+    EXPECT_EQ(leading->control(Fdisk::SnapshotVolume::creates).code(), notAdded);
+  }
 
   // A mount of this program's own.
   const VxDriveHandle drive = disks.open();
   std::unique_ptr<vx::PrivateMount> own;
-  ASSERT_EQ(textOf(vx::PrivateMount::create(*drive, 22528, 20480, "ext4", own)), "");
+  ASSERT_EQ(textOf(vx::PrivateMount::create(*drive, 2048, 20480, "ext4", own)), "");
   EXPECT_FALSE(idle->canSnapshot());
   EXPECT_FALSE(freeze(*idle));
   own.reset();
   EXPECT_TRUE(idle->canSnapshot());
   const auto snapshot = freeze(*idle);
   EXPECT_TRUE(snapshot);
-  EXPECT_TRUE(vx::PrivateMount::create(*drive, 22528, 20480, "ext4", own).failed());
+  EXPECT_TRUE(vx::PrivateMount::create(*drive, 2048, 20480, "ext4", own).failed());
 }
 
 }  // namespace

@@ -26,9 +26,9 @@ SnapshotGroup::~SnapshotGroup() {
 
 std::uint32_t SnapshotGroup::holderId() const { return members.size() == 1 ? members.begin()->second->holderId : 0; }
 
-static Error snapshotCreationError(const Common::WString& volume, const Error& reason) {
+static Error snapshotCreationError(std::uint32_t code, const Common::WString& volume, const Error& reason) {
   const Common::WString text = Fdisk::FormatMessage(catalogueTexts[Text::snapshotNotCreated]).arg(volume).text();
-  return Common::ErrorRecord::createWide(0x10C447, text.c_str()).setCause(reason);
+  return Common::ErrorRecord::createWide(code, text.c_str()).setCause(reason);
 }
 
 Error SnapshotGroup::createSnapshot() {
@@ -39,11 +39,12 @@ Error SnapshotGroup::createSnapshot() {
   }
   for (const auto& [volume, member] : members) {
     if (!member->has(win_snapshot_volume::isMember)) continue;
+    const bool joins = snapshot != nullptr;
     const Error reason =
-        snapshot ? vxAddSnapshotVolume(*snapshot, member->native_) : vxCreateSnapshotEx(member->native_, snapshot);
+        joins ? vxAddSnapshotVolume(*snapshot, member->native_) : vxCreateSnapshotEx(member->native_, snapshot);
     if (reason.failed()) {
       vxClose(snapshot);
-      return snapshotCreationError(member->displayName(), reason);
+      return snapshotCreationError(joins ? 0x10C448 : 0x10C447, member->displayName(), reason);
     }
   }
   isCreated = true;
