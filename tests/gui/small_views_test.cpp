@@ -44,6 +44,8 @@ TEST_F(SmallViews, APreviewFollowsTheCurrentItem) {
     pump();
   }
   EXPECT_NE(textsIn(*panel), u"three") << "the user may be on the way to another";
+  shelf->scheduleUpdate(FXQBrowser::checksChanged);
+  pump();
   while (textsIn(*panel) != u"three") app.runOneEvent();
   EXPECT_EQ(panel->getPane(), pane);
   shelf->setCurrentItem(nullptr, true);

@@ -103,14 +103,14 @@ void FXQPreviewPanel::setPane(FXQBrowser::PreviewFactory factory) {
 void FXQPreviewPanel::refresh(std::uint32_t updates) {
   FXComposite::refresh(updates);
   if (!browser_) return;
-  timer_ = getApp()->removeTimeout(timer_);
   const FXQBrowserItemPtr item = browser_->cloneCurrent();
   showParent(item != nullptr);
   const auto factory = item ? getPreviewFactory(item.get()) : nullptr;
   const bool isNew = factory != factory_;
   if (isNew) setPane(factory);
   constexpr std::uint32_t shows = FXQBrowser::currentRefreshed | FXQBrowser::currentChanged | FXQBrowser::itemsListed;
-  if (!pane_ || (!isNew && !(updates & shows))) return;
+  if (!pane_ || (!isNew && !(updates & shows))) return;  // an item that waits to be shown still comes
+  timer_ = getApp()->removeTimeout(timer_);
   if (delay_ == 0 || updates & FXQBrowser::itemsListed) {
     if (updates & FXQBrowser::currentRefreshed) pane_->setItem(nullptr);  // it may keep what it knows of the item
     pane_->setItem(item.get());
