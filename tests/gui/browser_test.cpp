@@ -16,12 +16,12 @@ class BrowserTest : public AppTestOf<FXQuorvexApp> {
   BrowserTest() {
     browser.setTarget(&target_, 5);
     browser.handle(&view_, fxSelector(SEL_ATTACH, 0), nullptr);
-    target_.answer = [this](unsigned type, unsigned id, void*) {
+    target_.answer = [this](unsigned type, unsigned id, void* data) {
       EXPECT_EQ(std::pair(type, id), (std::pair<unsigned, unsigned>(SEL_CHANGED, 5)));
       const FXQBrowser::Change& change = browser.getLastChange();
       const std::string names[] = {"", "+", "-", "current ", "opened "};
       const std::string set = change.set == FXQBrowser::setCount ? "" : std::to_string(change.set) + ":";
-      told.push_back(set + names[change.kind] + pathOf(change.item.get()));
+      told.push_back(set + names[change.kind] + pathOf(static_cast<FXQBrowserItem*>(data)));
       return 1;
     };
     view_.answer = [this](unsigned type, unsigned, void* data) {
@@ -50,6 +50,9 @@ TEST_F(BrowserTest, SelectsAsItsModeSays) {
   EXPECT_THAT(take(), ElementsAre("current /a", "0:+/a"));
   browser.selectItem(b.get(), FXQBrowser::byClick, 0, true);
   EXPECT_THAT(take(), ElementsAre("current /b", "0:-/a", "0:+/b"));
+  browser.setOpenedItem(a.get(), true);
+  EXPECT_THAT(take(), ElementsAre("opened /a"));
+  EXPECT_EQ(pathOf(browser.getLastChange().item.get()), "/b");
 
   browser.setMode(FXQBrowser::selectsItem | FXQBrowser::toggles);
   EXPECT_THAT(in(FXQBrowser::selection), ElementsAre("/b"));
@@ -75,7 +78,9 @@ TEST_F(BrowserTest, RefusesADisabledItem) {
   const FXQBrowserItemPtr a = item("/a"), b = item("/b");
   browser.selectItem(a.get(), FXQBrowser::byClick, 0, true);
   browser.selectItem(b.get(), FXQBrowser::byClick, 0, true);
+  take();
   browser.setItemEnabled(b.get(), false, true);
+  EXPECT_THAT(take(), ElementsAre("0:-/b"));
   EXPECT_THAT(in(FXQBrowser::selection), IsEmpty());
   browser.setCurrentItem(a.get(), false);
   EXPECT_FALSE(browser.selectItem(b.get(), FXQBrowser::byClick, 0, true));
@@ -155,6 +160,7 @@ TEST_F(BrowserTest, AsksOnceForChildrenThatAreNotThere) {
   browser.scheduleUpdate(FXQBrowser::itemsListed);
   pump();
   EXPECT_EQ(pathOf(browser.getChildren(b.get())->current().get()), "/b/1");
+  EXPECT_NE(browser.getChildren(item("/a/1").get()), nullptr) << "the browser knows more than the item";
 }
 
 TEST_F(BrowserTest, TakesMessagesOfWhichTheTargetHearsNothing) {

@@ -39,10 +39,10 @@ FXQBrowser::~FXQBrowser() { allBrowsers().erase(this); }
 
 std::unique_ptr<FXQBrowserIterator> FXQBrowser::getChildren(FXQBrowserItem* parent) {
   FXQBrowserItem* item = parent ? parent : root_.get();
-  if (!item || !item->hasChildren() || !isExpandable(item) || !mayHaveChildren(item)) return nullptr;
+  if (!item || !isExpandable(item) || !mayHaveChildren(item)) return nullptr;
   auto iterator = createIterator(item);
   if (iterator && iterator->begin()) return iterator;
-  setInSet(childless, item, true, false);
+  setItemState(childless, item, true, false);
   return nullptr;
 }
 
@@ -91,7 +91,7 @@ bool FXQBrowser::runMenuCommand(MenuCommand command, FXQBrowserItem* item) {
 FXQBrowserItem* FXQBrowser::setCurrentItem(FXQBrowserItem* item, bool notify, std::uint32_t updates) {
   current_ = FXQBrowserItemPtr::share(item);
   if (notify) {
-    tell({current_, setCount, newCurrent});
+    tell({current_, setCount, newCurrent}, current_);
     scheduleUpdate(updates);
   }
   return current_.get();
@@ -104,7 +104,7 @@ FXQBrowserItem* FXQBrowser::setCurrentIfDifferent(FXQBrowserItem* item, bool not
 void FXQBrowser::setOpenedItem(FXQBrowserItem* item, bool notify) {
   opened_ = FXQBrowserItemPtr::share(item);
   if (!notify) return;
-  tell({opened_, setCount, newOpened});
+  tell({current_, setCount, newOpened}, opened_);
   scheduleUpdate(currentChanged);
 }
 
@@ -115,7 +115,7 @@ void FXQBrowser::setOpenedIfDifferent(FXQBrowserItem* item, bool notify) {
 bool FXQBrowser::selectItem(FXQBrowserItem* item, unsigned reason, std::uint32_t state, bool notify) {
   if (!isEnabled(item)) return false;
   const auto keep = FXQBrowserItemPtr::share(item);
-  setCurrentIfDifferent(item, notify);
+  if (!setCurrentIfDifferent(item, notify)) return false;
   if (mode_ & toggles) {
     if (reason == byClick || reason == bySpaceBar) setInSet(selection, item, !isSelected(item), notify);
     return true;
@@ -129,7 +129,7 @@ bool FXQBrowser::selectItem(FXQBrowserItem* item, unsigned reason, std::uint32_t
 bool FXQBrowser::ensureSelected(FXQBrowserItem* item, bool notify) {
   if (!isEnabled(item)) return false;
   const auto keep = FXQBrowserItemPtr::share(item);
-  setCurrentIfDifferent(item, notify);
+  if (!setCurrentIfDifferent(item, notify)) return false;
   if (!(mode_ & (toggles | extends))) {
     removeFrom(selection, notify, [&](const FXQBrowserItem& other) { return !other.equals(item); });
   }
@@ -151,9 +151,9 @@ bool FXQBrowser::checkItem(FXQBrowserItem* item, bool notify, CheckAction action
     removeFrom(checkExclusions, true, isBelow);
     const bool covered = isCheckedFromAbove(item);
     setInSet(checkExclusions, item, !on && covered, notify);
-    setInSet(checks, item, on && !covered, notify);
+    setItemState(checks, item, on && !covered, notify);
   } else {
-    setInSet(checks, item, on, notify);
+    setItemState(checks, item, on, notify);
   }
   if (notify) scheduleUpdate(checksChanged);
   return true;
@@ -209,7 +209,7 @@ void FXQBrowser::setInSet(Set set, FXQBrowserItem* item, bool on, bool notify) {
     if (contains(set, item)) return;
     sets_[set].push_back(kept);
   }
-  if (notify) tell({kept, set, added});
+  if (notify) tell({kept, set, added}, kept);
 }
 
 void FXQBrowser::clearSet(Set set, bool notify) {
@@ -228,13 +228,15 @@ void FXQBrowser::removeFrom(Set set, bool notify, const std::function<bool(const
     items.erase(gone, items.end());
   }
   if (!notify) return;
-  for (const FXQBrowserItemPtr& item : taken) tell({item, set, removed});
+  for (const FXQBrowserItemPtr& item : taken) tell({item, set, removed}, item);
 }
 
 void FXQBrowser::setItemEnabled(FXQBrowserItem* item, bool enabled, bool notify) {
   if (enabled != contains(disabled, item)) return;
+  // One message says both that it can't be chosen and that it isn't any more.
+  const bool isTold = notify && (enabled || !isSelected(item));
   if (!enabled) setInSet(selection, item, false, notify);
-  setInSet(disabled, item, !enabled, notify);
+  setInSet(disabled, item, !enabled, isTold);
   if (notify) scheduleUpdate(itemsChanged);
 }
 
@@ -251,10 +253,10 @@ void FXQBrowser::setTarget(FXObject* target, unsigned message) {
 }
 
 // A handler may cause further changes, and so replace the record.
-void FXQBrowser::tell(Change change) {
+void FXQBrowser::tell(Change change, FXQBrowserItemPtr data) {
   const auto keep = Processor::CountedPtr<FXQBrowser>::share(this);
   lastChange_ = change;
-  if (target_) target_->handle(this, fxSelector(SEL_CHANGED, message_), change.item.get());
+  if (target_) target_->handle(this, fxSelector(SEL_CHANGED, message_), data.get());
   if (change.set == setCount) return;
   lastChange_ = change;
   notifyViews(change.kind == added ? SEL_SELECTED : SEL_DESELECTED, change.item.get());
@@ -326,8 +328,8 @@ long FXQBrowser::onItemsChanged(FXObject*, FXSelector selector, void* data) {
   return 1;
 }
 
-long FXQBrowser::onUpdateChore(FXObject*, FXSelector, void*) {
-  update(pendingUpdates_.exchange(0));
+long FXQBrowser::onUpdateChore(FXObject*, FXSelector, void* data) {
+  update(pendingUpdates_.exchange(0) | static_cast<std::uint32_t>(fxValue(data)));
   return 1;
 }
 
@@ -342,6 +344,7 @@ void FXQBrowser::dropGoneItems() {
   Items there{root_};
   for (std::size_t i = 0; i < there.size(); ++i) {
     const FXQBrowserItemPtr parent = there[i];
+    if (i > 0 && !parent->hasChildren()) continue;
     for (const auto child = getChildren(parent.get()); child && child->valid(); child->next()) {
       there.push_back(child->current());
     }
@@ -357,9 +360,12 @@ void FXQBrowser::dropGoneItems() {
   if (current_ && !renew(current_)) setCurrentItem(nullptr, true);
   for (unsigned set = 0; set < setCount; ++set) {
     Items gone;
-    for (FXQBrowserItemPtr& item : sets_[set]) {
-      if (!renew(item)) gone.push_back(item);
+    {
+      const std::scoped_lock lock(locks_[set]);
+      for (FXQBrowserItemPtr& item : sets_[set]) {
+        if (!renew(item)) gone.push_back(item);
+      }
     }
-    for (const FXQBrowserItemPtr& item : gone) setInSet(static_cast<Set>(set), item.get(), false, true);
+    for (const FXQBrowserItemPtr& item : gone) setItemState(static_cast<Set>(set), item.get(), false, true);
   }
 }

@@ -69,8 +69,8 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
   enum MenuCommand : unsigned { ID_CHECK_ITEM = 63, ID_DELETE = 67, ID_INSERT = 68 };
 
   struct Change {
-    FXQBrowserItemPtr item;
-    Set set = setCount;  // setCount: no set has changed
+    FXQBrowserItemPtr item;  // the current one when another was opened
+    Set set = setCount;      // setCount: no set has changed
     ChangeKind kind = noChange;
   };
 
@@ -206,7 +206,8 @@ class FXQBrowser : public FXQDocument, public Processor::RefObject {
  private:
   using Items = std::vector<FXQBrowserItemPtr>;
 
-  void tell(Change change);
+  /// The target gets the data, which is what has changed.
+  void tell(Change change, FXQBrowserItemPtr data);
   /// Takes the items out for which the function answers true.
   void removeFrom(Set set, bool notify, const std::function<bool(const FXQBrowserItem&)>& which);
   /// The nearest item of the set that has this one below it.

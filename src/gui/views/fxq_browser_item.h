@@ -23,7 +23,7 @@ class FXQBrowserItem : public FXObject, public Processor::RefObject {
   bool equals(const FXQBrowserItem* other) const { return other && compare(*other) == same; }
 
   virtual std::uint32_t getKind() const { return 0; }
-  /// False when there can't be any; the browser doesn't ask then.
+  /// False when there can't be any.
   virtual bool hasChildren() const { return false; }
   /// Null above everything.
   virtual FXQBrowserItemPtr getParent() const { return nullptr; }

@@ -563,7 +563,8 @@ long FXQBrowserView::onItemStateChanged(FXObject*, FXSelector selector, void* da
     const unsigned id = (isGroup ? ID_GROUP_CHECKED : ID_ITEM_CHECKED) + (fxSelectorType(selector) == SEL_DESELECTED);
     return handle(this, fxSelector(SEL_COMMAND, id), terminal);
   }
-  return FXQBrowserView::onCheckChanged(this, 0, terminal);
+  FXQBrowserView::onCheckChanged(this, 0, terminal);
+  return 0;
 }
 
 long FXQBrowserView::onCheckChanged(FXObject*, FXSelector, void* data) {
