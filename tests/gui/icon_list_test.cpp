@@ -221,6 +221,20 @@ TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {
     const FXRectangle place = list->getCurrent()->getPlaceInWindow();
     EXPECT_TRUE(place.y >= 0 && place.y + place.h <= list->getViewportHeight()) << there;
   }
+  for (const std::size_t last : {8, 9}) shelf().setItemEnabled(shelf().item(last).get(), false, true);
+  pump();
+  key(Qt::Key_End);
+  key(Qt::Key_Down);
+  EXPECT_EQ(Common::toUtf8(Shelf::thingOf(list->currentItem()).name), "hhh");
+  EXPECT_EQ(list->getYPosition(), list->getViewportHeight() - list->getContentHeight()) << "the others can be seen";
+}
+
+TEST_F(IconListTest, ATableHasRoomForItsHeaderAndItsTexts) {
+  list = new ShelfList(window.get(), {{FXWString(100, u'm'), u"letters"}}, LAYOUT_FILL);
+  show();
+  auto* item = static_cast<FXQIconItem*>(list->getItems().front());
+  EXPECT_EQ(list->getColumnWidth(FXQIconList::nameColumn), item->getCellNaturalWidth(FXQIconList::nameColumn));
+  EXPECT_EQ(list->getDefaultHeight(480), list->getHeader()->getDefaultHeight() + list->getCellHeight());
 }
 
 TEST_F(IconListTest, TheHelpOfAnItemUnderThePointerGoesWithIt) {

@@ -29,7 +29,7 @@ class FXQContainerWindow : public FXScrollArea {
   int getContentWidth() override;
   int getContentHeight() override;
   int getDefaultWidth() override { return root_.getDefaultWidth(); }
-  int getDefaultHeight(int width = 0) override { return root_.getHeightForWidth(width); }
+  int getDefaultHeight(int width = 0) override { return root_.getHeightForWidth(width) + getTopMargin(); }
   void layout() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
   /// The terminals are being placed, and the whole window will be painted again.

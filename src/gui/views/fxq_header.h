@@ -43,6 +43,7 @@ struct FXQColumnInfo {
   std::int32_t sortOrder = 0;  // the last one: 1 from the smallest on, -1 from the largest
   FXWString name;              // its key in the settings
   std::uint64_t data = 0;
+  bool isMeasured = false;  // the least width is that of the contents
 };
 
 class FXQHeaderItem : public FXHeaderItem {

@@ -177,13 +177,13 @@ int FXQIconItem::getCellNaturalWidth(std::uint32_t column) {
 
 int FXQIconItem::roomAround(const Cell& cell) const {
   const FXIcon* icon = styleIcon(cell);
-  return 2 * side + 1 + cell.text->getExtraWidth() + (icon ? icon->getWidth() + iconGap : 0);
+  return 2 * side + 1 + (icon ? icon->getWidth() + iconGap : 0);
 }
 
 bool FXQIconItem::canExceed(std::uint32_t column, int width, const FXQLetterWidths& letters) const {
   const Cell* cell = findCell(column);
   if (!cell || cell->text->isFormatted()) return cell != nullptr;
-  return letters.mostOf(cell->text->getText()) + roomAround(*cell) > width;
+  return letters.mostOf(cell->text->getText()) + cell->text->getExtraWidth() + roomAround(*cell) > width;
 }
 
 int FXQIconItem::getHeightForWidth(int width) {

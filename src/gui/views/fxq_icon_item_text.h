@@ -41,7 +41,7 @@ class FXQIconItemText {
   virtual bool isFormatted() const { return false; }
   virtual void create() {}
 
-  /// In one line, without the room that it wants beside itself.
+  /// In one line, with the room that it wants beside itself.
   virtual int getWidth(const FXFont& font) = 0;
   virtual int getExtraWidth() const { return 0; }
   /// Cuts it into lines, and the last of so many with "..." when there is more. Answers the width that they take.
@@ -75,6 +75,7 @@ class FXQIconItemTextSimple : public FXQIconItemText {
 /// A number of 0 to 100.
 class FXQIconItemProgress : public FXQIconItemTextSimple {
  public:
+  int getWidth(const FXFont& font) override { return FXQIconItemTextSimple::getWidth(font) + barRoom; }
   int getExtraWidth() const override { return barRoom; }
   int layout(const FXFont& font, int width, int maxLines) override;
   void draw(FXDC& dc, const FXFont& font, const FXRectangle& place, const DrawOptions& options) override;

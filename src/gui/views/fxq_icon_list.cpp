@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int lowestRow = 20, smallestIconCell = 72, usualTile = 196, lowestTile = 52;
-constexpr int narrowestStretched = 100, emptyTextGap = 8;
+constexpr int emptyTextGap = 8;
 
 }  // namespace
 
@@ -153,6 +153,7 @@ void FXQIconList::setUniformRows(bool isUniform) {
 
 bool FXQIconList::getColumnInfo(FXQColumnInfo& info) const {
   using enum FXQColumnInfo::Flag;
+  info.icon = nullptr;
   switch (info.id) {
     case nameColumn:
       info.label = catalogueTexts[Text::nameColumn];
@@ -198,23 +199,29 @@ int FXQIconList::getColumnWidth(std::uint32_t id) const {
   return index < 0 ? 0 : header_->getColumnWidth(index);
 }
 
+int FXQIconList::measureColumn(int index, const FXQLetterWidths& letters) {
+  const std::uint32_t column = header_->getColumnInfo(index).id;
+  int width = header_->getNaturalColumnWidth(index);
+  for (FXQBrowserViewItem* shown : getItems()) {
+    auto* item = static_cast<FXQIconItem*>(shown);
+    if (item->canExceed(column, width, letters)) width = std::max(width, item->getCellNaturalWidth(column));
+  }
+  return width;
+}
+
 // What the user has sized stays.
 void FXQIconList::autoSizeColumns() {
   const bool isMeasured = std::exchange(areColumnsMeasured_, true) || header_->isSizedByUser();
   std::optional<FXQLetterWidths> letters;
   for (int i = 0; i < header_->getNumItems(); ++i) {
-    const FXQColumnInfo& column = header_->getColumnInfo(i);
+    FXQColumnInfo& column = header_->getColumnInfo(i);
     if (!header_->isColumnVisible(i) || (isMeasured && header_->getItemSize(i) > 0)) continue;
-    int width = column.width;
-    if (width < 0) {
-      width = std::max(column.minWidth, header_->getNaturalColumnWidth(i));
+    if (column.minWidth < 0 || column.isMeasured) {
       if (!letters) letters.emplace(*currentLook_.fonts[0]);
-      for (FXQBrowserViewItem* shown : getItems()) {
-        auto* item = static_cast<FXQIconItem*>(shown);
-        if (item->canExceed(column.id, width, *letters)) width = std::max(width, item->getCellNaturalWidth(column.id));
-      }
+      column.minWidth = measureColumn(i, *letters);
+      column.isMeasured = true;
     }
-    header_->setItemSize(i, width);
+    header_->setItemSize(i, column.width < 0 ? column.minWidth : column.width);
     fittedWidth_ = -1;
   }
 }
@@ -224,7 +231,7 @@ void FXQIconList::fitColumns(int width) {
   std::vector<int> widths, least;
   for (int i = 0; i < header_->getNumItems(); ++i) {
     widths.push_back(header_->getColumnWidth(i));
-    least.push_back(std::max(header_->getColumnInfo(i).minWidth, narrowestStretched));
+    least.push_back(std::max(header_->getColumnInfo(i).minWidth, 1));
   }
   header_->fitColumns(widths, width, least, std::max(width, 1));
 }
@@ -256,7 +263,7 @@ void FXQIconList::updateItem(FXQBrowserViewItem& shown) {
   item.setText(nameColumn, browser.getItemName(asked));
   item.setOpen(browser.getItemFlag(asked));
   for (unsigned kind = 0; kind < 3; ++kind) {
-    item.setMainIcon(nameColumn, browser.getItemIcon(asked, kind), kind);
+    if (FXIcon* icon = browser.getItemIcon(asked, kind)) item.setMainIcon(nameColumn, icon, kind);
     for (unsigned i = 0; i < browser.getItemOverlayCount(asked); ++i) {
       item.setIcon(nameColumn, i + 1, browser.getItemOverlayIcon(asked, i, kind), kind);
     }
@@ -349,10 +356,10 @@ void FXQIconList::arrange() {
   }
 }
 
-int FXQIconList::getTopMargin() const { return isTable() && header_->shown() ? header_->getDefaultHeight() : 0; }
+int FXQIconList::getTopMargin() const { return header_ && isTable() ? header_->getDefaultHeight() : 0; }
 
 int FXQIconList::getContentWidth() {
-  if (isTable()) return std::max(getHeaderWidth(), 1);
+  if (isTable()) return std::max({getHeaderWidth(), getViewportWidth(), 1});
   return viewStyle_ == LIST ? FXQBrowserView::getContentWidth() : std::max(getViewportWidth(), 1);
 }
 

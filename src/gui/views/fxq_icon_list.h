@@ -289,6 +289,8 @@ class FXQIconList : public FXQBrowserView {
   /// The one with the same in the group column; null when there is none yet.
   FXQIconGroup* findGroupLike(const FXQIconItem& item) const;
   void startAnimation();
+  /// What the caption and the cells need.
+  int measureColumn(int index, const FXQLetterWidths& letters);
   void layoutHeader();
   void layoutEditField();
   void settingsChanged();

@@ -252,8 +252,24 @@ long FXQIconList::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
   if (event.code < KEY_Home || event.code > KEY_KP_End) return 0;
   if (FXQTerminal* stop = stopForKey(event.code)) {
     chooseTerminal(*stop, event.code, event.state);
-  } else if (event.code == KEY_Up || event.code == KEY_Page_Up || isHome) {
-    setPosition(getXPosition(), 0);
+    return 1;
+  }
+  // What can't be chosen at the ends can still be seen.
+  switch (event.code) {
+    case KEY_Up:
+    case KEY_KP_Up:
+    case KEY_Page_Up:
+    case KEY_KP_Page_Up:
+      setPosition(getXPosition(), 0);
+      break;
+    case KEY_Down:
+    case KEY_KP_Down:
+    case KEY_Page_Down:
+    case KEY_KP_Page_Down:
+      setPosition(getXPosition(), -getContentHeight());
+      break;
+    default:
+      break;
   }
   return 1;
 }
