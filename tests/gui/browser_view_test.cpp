@@ -110,6 +110,10 @@ TEST_F(BrowserViewTest, ShowsWhatTheBrowserListsAndKeepsTheCursor) {
   pump();
   EXPECT_THAT(view->cells(), ElementsAre("/a/2", "/a/3"));
   EXPECT_EQ(view->cursor(), "/a/2");
+  for (const char* gone : {"/a", "/a/2", "/a/3"}) browser->paths.erase(gone);
+  browser->notifyViews(SEL_DELETED, item("/a").get());
+  pump();
+  EXPECT_THAT(view->cells(), ElementsAre("/c/1", "/c/2", "/c/3"));
 }
 
 TEST_F(BrowserViewTest, AClickSelectsAndTellsTheTarget) {

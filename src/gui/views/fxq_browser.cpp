@@ -299,13 +299,16 @@ long FXQBrowser::onCmdSelect(FXObject*, FXSelector, void* data) {
   auto* item = static_cast<FXQBrowserItem*>(data);
   if (!isEnabled(item)) return 1;
   setInSet(selection, item, true, false);
+  lastChange_ = {FXQBrowserItemPtr::share(item), selection, added};
   notifyViews(SEL_SELECTED, item);
   return 1;
 }
 
 long FXQBrowser::onCmdDeselect(FXObject*, FXSelector, void* data) {
-  setInSet(selection, static_cast<FXQBrowserItem*>(data), false, false);
-  notifyViews(SEL_DESELECTED, data);
+  const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserItem*>(data));
+  setInSet(selection, item.get(), false, false);
+  lastChange_ = {item, selection, removed};
+  notifyViews(SEL_DESELECTED, item.get());
   return 1;
 }
 

@@ -587,10 +587,14 @@ long FXQBrowserView::onItemInserted(FXObject*, FXSelector, void* data) {
 
 long FXQBrowserView::onItemDeleted(FXObject*, FXSelector, void* data) {
   const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserItem*>(data));
-  if (fxSameItem(getDisplayedParent(), item.get())) {
+  const auto goesWithIt = [&](const FXQBrowserItem* other) {
+    return other && item->compare(*other) != FXQBrowserItem::unrelated;
+  };
+  if (goesWithIt(getDisplayedParent())) {
     setDisplayedParentQuiet(nullptr);
     current_ = nullptr;
     browser_->setCurrentIfDifferent(nullptr, true);
+    if (goesWithIt(browser_->getOpenedItem())) browser_->setOpenedItem(nullptr, true);
     addRefreshFlags(FXQBrowser::itemsListed | FXQBrowser::itemsChanged);
     return 0;
   }
