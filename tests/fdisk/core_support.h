@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "fdisk/core/locations.h"
@@ -30,6 +31,10 @@ class TestDisk : public Fdisk::Disk {
     isLocked = false;
     return {};
   }
+  Common::Error checkUnused(std::uint64_t first, std::uint64_t count) override {
+    const bool isUsed = usedSector && *usedSector >= first && *usedSector < first + count;
+    return Fdisk::coreError(isUsed ? Fdisk::ErrorCode::volumeInUse : 0);
+  }
   Common::Error invalidate(const Fdisk::DiskMap&) override {
     invalidations += isLocked;
     return {};
@@ -37,6 +42,7 @@ class TestDisk : public Fdisk::Disk {
 
   bool refusesLock = false, isLocked = false;
   unsigned invalidations = 0;
+  std::optional<std::uint64_t> usedSector;  // by the running system
 
  private:
   Fdisk::SimpleDisk& sectors_;

@@ -270,6 +270,9 @@ TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   disk.forgetWrites();
   CoreBench core({&disk});
   EXPECT_EQ(convert(core), noRoom);
+  disk.setSector(6, std::vector<std::byte>(512));
+  core.disks[0]->usedSector = sectors - 1000;  // in a partition that is mounted and was deleted
+  EXPECT_EQ(convert(core), ErrorCode::volumeInUse);
   EXPECT_TRUE(disk.writes().empty());
 }
 

@@ -125,6 +125,9 @@ std::uint64_t ConvertDiskToDynamic(LdmDiskGroup& group, Disk& disk, PSDriver& ta
   } else {
     rid = convertMbrDisk(group, disk, tables);
   }
+  // A partition that was deleted while it was mounted may still lie where the database goes.
+  const LdmDisk& made = *group.findDiskByRid(rid);
+  throwIfFailed(disk.checkUnused(made.privStart(), made.privLen()));
   throwIfFailed(tables.CheckCommit());
   return rid;
 }
