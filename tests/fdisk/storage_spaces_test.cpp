@@ -329,7 +329,7 @@ TEST_F(StoragePools, TellWhyTheyRefuse) {
   EXPECT_EQ(StorageSubsystem::create().error.code(), Fdisk::ErrorCode::storagePropertyUnreadable);
   EXPECT_EQ(connectWmi({.space = u"Elsewhere"}).error.code(), Fdisk::ErrorCode::wmiNotConnected);
   setBroker(nullptr);
-  EXPECT_EQ(StorageSubsystem::create().error.code(), Fdisk::ErrorCode::wmiNotConnected);
+  EXPECT_EQ(StorageSubsystem::create().error.code(), Fdisk::ErrorCode::wmiNoLocator);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 namespace Fdisk::ErrorCode {
 
 inline constexpr std::uint32_t wmiNotInitialized = 0x1403E8;
+inline constexpr std::uint32_t wmiNoLocator = 0x1403EA;  // nobody provides storage pools
 inline constexpr std::uint32_t wmiNotConnected = 0x1403EC;
 inline constexpr std::uint32_t wmiIterationFailed = 0x1403EE;
 inline constexpr std::uint32_t wmiNoMethodInput = 0x1403EF;

@@ -38,6 +38,9 @@ ErrorAnd<std::shared_ptr<Services>> connectWmi(const WmiConnection& connection) 
   const Login login{connection.user, connection.password};
   ServiceAnswer<std::shared_ptr<Services>> answer = broker().connectServer(path, login);
   if (answer.result == Broker::localCredentials) answer = broker().connectServer(path, {});
+  if (answer.result == ServiceResults::classNotRegistered) {
+    return {failure(ErrorCode::wmiNoLocator, Text::wmiNoLocator, {}, answer.result)};
+  }
   if (answer.failed()) return {failure(ErrorCode::wmiNotConnected, Text::wmiNotConnected, {}, answer.result)};
   return {{}, answer.value};
 }
@@ -80,7 +83,7 @@ ErrorAnd<InstancePtr> WmiClassBinding::execMethod(const Instance& instance, cons
                                                   const WmiMethodParameters& parameters) const {
   const ErrorAnd<WString> path = getWmiStringProperty(instance, u"__RELPATH");
   if (path.error.failed()) return {path.error};
-  const auto input = services_->spawnInput(className_, method);
+  const auto input = spawnMethodParameters(method);
   if (input.failed()) {
     return {traceWmiFailure(
         failure(ErrorCode::wmiNoMethodInput, Text::wmiNoMethodInput, {className_, method}, input.result))};

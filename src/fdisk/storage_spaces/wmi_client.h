@@ -46,6 +46,10 @@ class WmiClassBinding {
   WmiInstanceEnumerator enumerateInstances() const;
   WmiInstanceEnumerator queryAssociators(const WString& path, const WString& extraClause = {}) const;
 
+  /// Null for a method that takes nothing.
+  ServiceAnswer<std::shared_ptr<MethodInput>> spawnMethodParameters(const WString& method) const {
+    return services_->spawnInput(className_, method);
+  }
   /// Waits until the method has ended, and answers what it gave back.
   ErrorAnd<InstancePtr> execMethod(const Instance& instance, const WString& method,
                                    const WmiMethodParameters& parameters) const;
