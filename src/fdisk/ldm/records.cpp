@@ -18,7 +18,7 @@ void Records::add(Vblk record) {
   }
 }
 
-void Records::remove(std::uint64_t rid) {
+void Records::deleteRecordByRid(std::uint64_t rid) {
   std::erase_if(records_, [rid](const Vblk& record) { return record.rid == rid; });
 }
 

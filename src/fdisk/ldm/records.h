@@ -39,7 +39,7 @@ class Records {
 
   /// Replaces the one with its RID, if there is one.
   void add(Vblk record);
-  void remove(std::uint64_t rid);
+  void deleteRecordByRid(std::uint64_t rid);
 
   const Vblk* findRecordByRid(std::uint64_t rid) const;
   Vblk* findRecordByRid(std::uint64_t rid);

@@ -79,7 +79,7 @@ Created PSLdmDriver::createByService(Group& group, Ldm::VolumeRequest request, c
   if (!driveHint.empty() && driveHint.front() != ' ') {
     throwIfFailed(service_.addVdsAccessPath(group, rid, driveHint));
   }
-  return {{}, group.volumeOf(*group.records.findRecordByRid(rid)).luid};
+  return {{}, group.findLdmVolumeByRid(rid)->luid};
 }
 
 Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {

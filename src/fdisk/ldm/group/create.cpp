@@ -256,7 +256,7 @@ Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool re
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) {
     if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
     for (const std::uint64_t plex : plexesOf(changed, volumeRid)) removePlex(changed, plex);
-    changed.records.remove(volumeRid);
+    changed.records.deleteRecordByRid(volumeRid);
     return Common::Error();
   });
 }

@@ -115,8 +115,8 @@ Common::Error fillColumn(LdmDiskGroup& group, std::uint64_t plexRid, std::uint64
 }
 
 void removePlex(LdmDiskGroup& group, std::uint64_t plexRid) {
-  for (const std::uint64_t rid : subdisksOf(group, plexRid)) group.records.remove(rid);
-  group.records.remove(plexRid);
+  for (const std::uint64_t rid : subdisksOf(group, plexRid)) group.records.deleteRecordByRid(rid);
+  group.records.deleteRecordByRid(plexRid);
   std::erase_if(group.newRoom, [&](const NewRoom& room) { return room.plexRid == plexRid; });
 }
 

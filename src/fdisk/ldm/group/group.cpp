@@ -64,7 +64,6 @@ std::vector<LdmVolume> LdmDiskGroup::volumes() const {
 
 LdmVolume LdmDiskGroup::volumeOf(const Vblk& record) const {
   const auto& fields = *record.as<VolumeFields>();
-  const std::vector<const Vblk*> plexes = records.childrenOf(record);
   return {.rid = record.rid,
           .luid = record.luid,
           .guid = fields.GUID,
@@ -72,9 +71,19 @@ LdmVolume LdmDiskGroup::volumeOf(const Vblk& record) const {
           .volType = volumeTypeOf(record),
           .state = GetVolumeState(record),
           .size = fields.VolSize,
-          .stripeSize = plexes.empty() ? 0 : plexes.front()->as<PlexFields>()->StripeSiz,
+          .stripeSize = firstPlexStripeSize(record),
           .flags = fields.VolFlags,
           .driveHint = fields.NtMntName};
+}
+
+std::optional<LdmVolume> LdmDiskGroup::findLdmVolumeByRid(std::uint64_t rid) const {
+  const Vblk* record = records.findRecordByRid(rid);
+  return record && record->kind() == VblkKind::Volume ? std::optional(volumeOf(*record)) : std::nullopt;
+}
+
+std::uint64_t LdmDiskGroup::firstPlexStripeSize(const Vblk& volume) const {
+  const std::vector<const Vblk*> plexes = records.childrenOf(volume);
+  return plexes.empty() ? 0 : plexes.front()->as<PlexFields>()->StripeSiz;
 }
 
 bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
@@ -119,7 +128,9 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
   const std::vector<const Vblk*> plexes = records.childrenOf(volume);
   for (const Vblk* plex : plexes) {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
-      if (!findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID)) return LdmVolumeState::Unknown;
+      if (findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID)) continue;
+      ldmTrace("GetVolumeState: Disk not found");
+      return LdmVolumeState::Unknown;
     }
     const std::size_t lost = lostColumns(*plex).size();
     if (lost == 1 && hasParity(volumeTypeOf(volume))) return LdmVolumeState::FailedRedundancy;
@@ -137,6 +148,10 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
     for (const auto& [column, subdisks] : columnsOf(records, *plex)) {
       for (const SubdiskFields* subdisk : subdisks) {
         const LdmDisk* disk = findDiskByRid(subdisk->DiskRID);
+        if (!disk) {
+          ldmTrace("GetVolumeLayout: Can't get disk access object for rid = %u",
+                   static_cast<unsigned>(subdisk->DiskRID));
+        }
         const bool isThere = disk && disk->isUsable();
         LdmExtentEntry extent;
         extent.diskId = disk ? disk->id : 0;

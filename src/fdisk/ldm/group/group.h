@@ -2,6 +2,7 @@
 // only then takes the place of the old one.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -55,6 +56,9 @@ class LdmDiskGroup {
   /// In the order of their records. One whose records contradict each other has the state Unknown.
   std::vector<LdmVolume> volumes() const;
   LdmVolume volumeOf(const Vblk& record) const;
+  /// Nothing for another record, or none.
+  std::optional<LdmVolume> findLdmVolumeByRid(std::uint64_t rid) const;
+  std::uint64_t firstPlexStripeSize(const Vblk& volume) const;
   LdmVolType volumeTypeOf(const Vblk& volume) const { return records.volumeTypeOf(volume); }
   LdmVolumeState GetVolumeState(const Vblk& volume) const;
   /// Whether the sizes and places of all pieces fit together. A change needs that.

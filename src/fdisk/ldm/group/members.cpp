@@ -96,7 +96,7 @@ void removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uin
   if (keepsOthers) {
     stampRecord(group, volumeRid);
   } else {
-    group.records.remove(volumeRid);
+    group.records.deleteRecordByRid(volumeRid);
   }
 }
 
@@ -168,7 +168,7 @@ Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid) {
   return edit(group, [&](LdmDiskGroup& changed) {
     const LdmDisk* leaving = changed.findDiskByRid(diskRid);
     if (leaving && changed.primaryDisk == leaving->id) std::ignore = changed.chooseNewPrimaryDisk();
-    changed.records.remove(diskRid);
+    changed.records.deleteRecordByRid(diskRid);
     std::erase_if(changed.disks, [&](const LdmDisk& disk) { return disk.diskRid == diskRid; });
     return Common::Error();
   });

@@ -183,7 +183,7 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
     std::uint64_t offset = 0;
     Common::Error error = fillColumn(changed, plexRid, column, {.diskRid = diskRid}, length, offset);
     if (error.failed()) return error;
-    for (const std::uint64_t rid : old) changed.records.remove(rid);
+    for (const std::uint64_t rid : old) changed.records.deleteRecordByRid(rid);
     changed.newRoom.push_back({volumeRid, plexRid, column});
     stampRecord(changed, plexRid);
     stampRecord(changed, volumeRid);

@@ -10,7 +10,7 @@ void trimPlex(LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t length) 
   for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
     auto* subdisk = group.records.fieldsOf<SubdiskFields>(rid);
     if (subdisk->VolOff >= length) {
-      group.records.remove(rid);
+      group.records.deleteRecordByRid(rid);
     } else if (subdisk->VolOff + subdisk->Size > length) {
       subdisk->Size = length - subdisk->VolOff;
       stampRecord(group, rid);

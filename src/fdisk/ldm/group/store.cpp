@@ -186,6 +186,7 @@ Common::Error Target::writeFresh() {
   heads.toc.checksum = checksumOf(heads.toc);
 
   Common::Error error = write(heads.vblkAreaStart + 1, std::span(newArea_).subspan(sectorSize));
+  if (error.failed()) ldmTrace("Failed to init VBLK");
   for (std::uint32_t i = 0; error.ok() && i < 2; ++i) {
     Klog log{};
     std::memcpy(log.signature.data(), "KLOG", 4);
