@@ -170,13 +170,13 @@ class MenuRetargeting {
   void reportDeadEntries(const LocationContext& context) const {
     if (references_.entries.empty()) return;
     const Entry& first = references_.entries.front();
-    if (hasLostPlace(first.location, first.locationVerdict, context))
-      repair_.reportDanger(file_.partition, Text::menuDiskIsUnknown, locationGrubDiskText(first.location));
     if (first.rootVerdict.isDead) repair_.reportDeadName(file_.partition, file_.path, first.root);
     for (const Entry& each : references_.entries) {
       const Verdict& verdict = each.locationVerdict;
-      const bool isDead = verdict.isDead || hasLostPlace(each.location, verdict, context);
-      if (!each.entry->isChainloader() || !isDead) continue;
+      const bool isOfLinux = !each.entry->isChainloader(), isLost = hasLostPlace(each.location, verdict, context);
+      if (isLost && (isOfLinux || &each == &first))
+        repair_.reportDanger(file_.partition, Text::menuDiskIsUnknown, locationGrubDiskText(each.location));
+      if (isOfLinux || !(verdict.isDead || isLost)) continue;
       const std::string title = Common::toUtf8(each.entry->title());
       repair_.note(file_.partition, formatMessage(catalogueTexts[Text::otherSystemLeadsNowhere], {title}));
     }

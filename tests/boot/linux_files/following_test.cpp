@@ -29,6 +29,14 @@ std::string troublesOf(const kel::BootReport& report) {
   return text;
 }
 
+kel::BootReport expectFollowed(const char* layout, const char* fstab, const char* now) {
+  MadeLinux system(layout);
+  system.root->files->put("etc/fstab", fstabOf(fstab));
+  kel::BootReport report = system.repair();
+  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(now));
+  return report;
+}
+
 TEST(FstabFollows, ByTheNumberingThatItKnows) {
   const struct {
     const char *what, *layout, *fstab, *now = fstab, *dead = nullptr;
@@ -64,10 +72,7 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
-    MadeLinux system(each.layout);
-    system.root->files->put("etc/fstab", fstabOf(each.fstab));
-    const kel::BootReport report = system.repair();
-    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(each.now));
+    const kel::BootReport report = expectFollowed(each.layout, each.fstab, each.now);
     EXPECT_EQ(report.changes.size(), std::string(each.now) != each.fstab);
     EXPECT_EQ(report.troubles.size(), each.dead != nullptr);
     EXPECT_THAT(troublesOf(report), testing::HasSubstr(each.dead ? each.dead : ""));
@@ -85,16 +90,17 @@ TEST(FstabFollows, NotFromADeletedPartitionToTheOneThatHasItsNumberNow) {
       {"the root is its heir", "50ext 65root", "sda6 / ext4, sda5 /data ext4", "sda5 / ext4, sda5 /data ext4",
        "/dev/sda5 for /data"},
       {"right again", "50ext 65root 76/home", "sda5 / ext4, sda6 /home ext4"},
-      {"nobody has its number", "55root 66/home 70ext", "sda5 / ext4, sda6 /home ext4, sda7 /data ext4"},
+      {"nobody has its number", "55root 66/home 70ext", "sda5 / ext4, sda6 /home ext4, sda7 /data ext4",
+       "sda5 / ext4, sda6 /home ext4, sda7 /data ext4", "/dev/sda7 for /data"},
+      {"nobody has its UUID", "55root 60ext", "sda5 / ext4, UUID=10101010-1010-1010-1010-101010101010 /data ext4",
+       "sda5 / ext4, UUID=10101010-1010-1010-1010-101010101010 /data ext4", "for /data"},
+      {"it starts without a swap area", "55root 60swap", "sda5 / ext4, sda6 none swap"},
       {"another was made in its place", "55root 60ext 06ext", "sda5 / ext4, sda6 /data ext4"},
       {"a swap area", "55root 60swap 76ext", "sda5 / ext4, sda6 none swap"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
-    MadeLinux system(each.layout);
-    system.root->files->put("etc/fstab", fstabOf(each.fstab));
-    const kel::BootReport report = system.repair();
-    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(each.now));
+    const kel::BootReport report = expectFollowed(each.layout, each.fstab, each.now);
     EXPECT_EQ(report.notes.size(), *each.noted != '\0');
     for (const auto& note : report.notes) EXPECT_THAT(Common::toUtf8(note.text), testing::HasSubstr(each.noted));
     EXPECT_THAT(report.troubles, IsEmpty());
@@ -346,8 +352,11 @@ TEST(MenuFollows, ToAnotherDiskOnlyWhereItsNumberIsKnown) {
     other->biosNumber = isKnown ? 0x82 : 0;
     system.move(system.root, *other, 3);
     const auto menuFor = [](const std::string& place) {
-      return "menuentry 'L' {\n\tset root='" + place + "'\n\tlinux /k root=UUID=1\n}\n";
+      return "menuentry 'First' {\n\tset root='hd0,msdos2'\n\tlinux /k2 root=UUID=2\n}\n"
+             "menuentry 'L' {\n\tset root='" +
+             place + "'\n\tlinux /k root=UUID=1\n}\n";
     };
+    system.at(2).files->put("k2", "");
     system.root->files->put("k", "");
     system.root->files->put("boot/grub/grub.cfg", menuFor("hd0,msdos1"));
     const std::string troubles = troublesOf(system.repair());
