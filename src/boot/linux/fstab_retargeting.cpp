@@ -41,6 +41,8 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
   }
   if (verdict.isInherited && entry.vfstype != "swap") {  // no other volume is taken for a swap area
     repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesHeir], {entry.spec, entry.file}));
+  } else if (stopsTheStart(entry) && (verdict.wasRemoved || repair.systems.namesRemoved(entry.spec))) {
+    repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesRemoved], {entry.spec, entry.file}));
   } else if (verdict.isDead) {
     const TextId text = entry.passno ? Text::checkedEntryNotFound : Text::noPartitionForName;
     kel::traceFailure(makeError(RetargetError::noPartitionForName, text, {entry.spec}));

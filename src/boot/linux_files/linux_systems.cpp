@@ -160,6 +160,17 @@ PartitionPtr LinuxSystems::findByContents(const std::string& spec, const kel::Di
   return onDisk != carriers.end() ? *onDisk : carriers.empty() ? nullptr : carriers.front();
 }
 
+bool LinuxSystems::namesRemoved(const std::string& spec) const {
+  const FSSpecHelper helper(spec);
+  const auto isNamed = [&](const PartitionPtr& each) {
+    const std::string serial = each->getSerialNumber();
+    const std::string uuid = serial.size() == 4 ? kel::formatFatSerial(serial) : kel::PartitionHelper(each).getUuid();
+    return kel::equalsIgnoreCase(uuid, helper.uuid());
+  };
+  return helper.isUuid() && !helper.value.empty() && !findByContents(spec, nullptr) &&
+         std::ranges::any_of(commit_.removed, isNamed);
+}
+
 /// Of the volumes of the system's disk that don't say where they were mounted.
 Partitions LinuxSystems::findByRole(const LinuxSystem& system, const std::string& point) const {
   const std::map<std::string, LinuxRole> roles = {

@@ -52,6 +52,8 @@ class LinuxSystems {
 
   /// By "UUID=…", "LABEL=…" or their paths, and on the given disk first. Empty for any other spec.
   kel::PartitionPtr findByContents(const std::string& spec, const kel::DiskPtr& disk) const;
+  /// Whether the only volume with that UUID was removed by the commit.
+  bool namesRemoved(const std::string& spec) const;
   /// Those that can be mounted as that type of fstab. For a type that we don't know, those that we can't read.
   Partitions ofType(const std::string& vfstype) const;
 

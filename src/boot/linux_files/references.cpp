@@ -227,6 +227,14 @@ bool References::isInherited(const Reference& reference) const {
          ledToRemoved(reference.name, named.disk);
 }
 
+bool References::wasRemoved(const Reference& reference) const {
+  const PartitionName& name = reference.name;
+  if (!name.number) return std::ranges::any_of(commit_.removed, [&](const auto& each) { return carries(*each, name); });
+  const NamedDisk& named = diskOf(reference);
+  return named.disk && named.numbering != Numbering::present && !leadsTo(name, named.disk) &&
+         ledToRemoved(name, named.disk);
+}
+
 /// Whether another name of the file leads to that partition and means it.
 bool References::hasOtherName(const PartitionPtr& partition, const Reference& reference) const {
   return std::ranges::any_of(references_, [&](const Reference& each) {
@@ -330,7 +338,9 @@ std::vector<Verdict> References::judge() const {
     std::erase_if(unnamed, [&](const PartitionPtr& each) { return samePartition(each, verdicts.back().partition); });
   }
   for (std::size_t i = 0; i < verdicts.size(); ++i) {
-    verdicts[i].isDead = !verdicts[i].partition && isDead(references_[i], unnamed);
+    if (verdicts[i].partition) continue;
+    verdicts[i].isDead = isDead(references_[i], unnamed);
+    verdicts[i].wasRemoved = wasRemoved(references_[i]);
   }
   return verdicts;
 }

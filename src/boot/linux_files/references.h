@@ -54,6 +54,7 @@ struct Verdict {
   bool isDead = false;          // it leads nowhere, and this commit may be why
   bool isGuess = false;         // another partition has had that name, and may be meant just as well
   bool isInherited = false;     // what it meant was removed, and another partition has got its number
+  bool wasRemoved = false;      // what it meant was removed, and the name leads nowhere
 };
 
 class References {
@@ -91,6 +92,7 @@ class References {
   Numbering vote(const kel::DiskPtr& disk, Partitions Reference::*fitting) const;
   bool hasRival(const Reference& reference) const;
   bool isInherited(const Reference& reference) const;
+  bool wasRemoved(const Reference& reference) const;
   bool hasOtherName(const kel::PartitionPtr& partition, const Reference& reference) const;
   const NamedDisk& diskOf(const Reference& reference) const { return disks_.at(reference.name.disk); }
 
