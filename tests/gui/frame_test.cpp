@@ -331,6 +331,7 @@ TEST_F(FrameTest, WaitsForAFileDescriptorWithLiveWindows) {
   char read = 0;
   EXPECT_EQ(::read(ends[0], &read, 1), 1);
   app.waitForHandle(ends[0], 1);  // nothing comes any more
+  EXPECT_THROW(app.runInWorkerThread([]() -> int { throw Common::ErrorRecord::create(8); }), Common::Error);
   close(ends[0]);
   close(ends[1]);
 }

@@ -1,8 +1,5 @@
 #include "app/wizard/recover_wizard.h"
 
-#include <atomic>
-#include <thread>
-
 #include "app/application/fxq_lu_app.h"
 #include "app/application/fxq_lu_app_commit.h"
 #include "app/wizard/help_file.h"
@@ -109,16 +106,7 @@ int recover_wizard::getNextPage(int id) {
 
 int recover_wizard::askForRights() {
   hide();
-  std::optional<int> code;
-  std::atomic<bool> answered = false;
-  std::thread question([&] {
-    code = runWithRights();
-    answered = true;
-    app_->wakeEventLoop();
-  });
-  while (!answered) app_->runOneEvent();
-  question.join();
-  if (code) {
+  if (const std::optional<int> code = app_->runInWorkerThread(runWithRights)) {
     app_->exit(*code);
     return END;
   }

@@ -79,6 +79,14 @@ class FXQuorvexApp : public FXApp {
   bool runOneEvent(bool wait = true) override;
   /// Whether the program goes on after an error that nobody has handled.
   virtual bool handleError(const Common::Error& error);
+  /// Runs a job on a thread of its own and answers its result. The windows stay live meanwhile. An error is thrown
+  /// here. It is not for the engine, which has runEngineJob().
+  template <class F>
+  auto runInWorkerThread(const F& job) {
+    std::optional<std::invoke_result_t<const F&>> result;
+    runWorker([&] { result = job(); });
+    return std::move(*result);
+  }
   /// Waits until something can be read from a file descriptor, such as that of a process that has ended, or the time is
   /// over. The windows stay live.
   virtual int waitForHandle(int handle, unsigned milliseconds);
@@ -221,6 +229,7 @@ class FXQuorvexApp : public FXApp {
   struct Wait;
 
   void execute(const std::function<void()>& function, bool forEngine = false);
+  void runWorker(const std::function<void()>& job);
   bool queue(ChoreEntry entry, bool replace);
   void dropChores(const std::function<bool(const ChoreEntry&)>& which);
   void delayWaitWindow();

@@ -165,15 +165,29 @@ int FXQuorvexApp::runWhileEventsStub(FXWindow* window) {
   return 0;
 }
 
+void FXQuorvexApp::runWorker(const std::function<void()>& job) {
+  std::exception_ptr error;
+  std::atomic<bool> done = false;
+  {
+    const std::jthread worker([&] {
+      try {
+        job();
+      } catch (...) {
+        error = std::current_exception();
+      }
+      done = true;
+      wakeEventLoop();
+    });
+    while (!done) runOneEvent();
+  }
+  if (error) std::rethrow_exception(error);
+}
+
 int FXQuorvexApp::waitForHandle(int handle, unsigned milliseconds) {
   const FXWaitCursor cursor(this);
-  std::atomic<bool> done = false;
-  std::jthread waiter([&, handle, milliseconds] {
+  runInWorkerThread([=] {
     pollfd what{handle, POLLIN, 0};
-    poll(&what, 1, static_cast<int>(std::min<unsigned>(milliseconds, INT_MAX)));
-    done = true;
-    wakeEventLoop();
+    return poll(&what, 1, static_cast<int>(std::min<unsigned>(milliseconds, INT_MAX)));
   });
-  while (!done) runOneEvent();
   return 0;
 }
