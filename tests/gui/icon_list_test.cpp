@@ -229,6 +229,18 @@ TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {
   EXPECT_EQ(list->getYPosition(), list->getViewportHeight() - list->getContentHeight()) << "the others can be seen";
 }
 
+TEST_F(IconListTest, TilesThatShareTheWidthAreHighEnough) {
+  makeList()->setViewStyle(FXQIconList::CATEGORY, false);
+  FXQIconList::Look look = list->getLook(FXQIconList::CATEGORY);
+  look.tileColumns = 4;
+  list->applyLook(look);
+  shelf().things[0].name = u"a pear that is as sweet as honey and lies on the shelf";
+  show();
+  FXQBrowserViewItem* pear = list->findItemPosition(shelf().item(0).get());
+  EXPECT_LT(pear->getPlace().w, 480 / 4);
+  EXPECT_GE(pear->getPlace().h, pear->getHeightForWidth(pear->getPlace().w));
+}
+
 TEST_F(IconListTest, ATableHasRoomForItsHeaderAndItsTexts) {
   list = new ShelfList(window.get(), {{FXWString(100, u'm'), u"letters"}}, LAYOUT_FILL);
   show();

@@ -349,6 +349,7 @@ void FXQIconList::arrange() {
     case TILES:
     case CATEGORY:
       cellWidth_ = units ? units * font.getTextWidth(u"x") : usualTile;
+      if (sharesWidth()) cellWidth_ = static_cast<FXQIconGroup&>(*groups().front()).itemWidth(getViewportWidth());
       cellHeight_ = viewStyle_ == TILES ? std::max(lowestTile, 2 * line + 8) : tallest(cellWidth_);
       break;
     default:
@@ -377,10 +378,11 @@ void FXQIconList::layout() {
     autoSizeColumns();
     fitColumns(getViewportWidth());
   }
+  if (sharesWidth()) arrange();
   const int width = getViewportWidth();
   FXQBrowserView::layout();
-  if (isTable() && getViewportWidth() != width) {  // the scroll bar has come or gone
-    fitColumns(getViewportWidth());
+  if ((isTable() || sharesWidth()) && getViewportWidth() != width) {  // the scroll bar has come or gone
+    isTable() ? fitColumns(getViewportWidth()) : arrange();
     FXQBrowserView::layout();
   }
   verticalScrollBar()->setLine(std::max(getCellHeight(), 1));

@@ -280,6 +280,8 @@ class FXQIconList : public FXQBrowserView {
   bool isTable() const { return viewStyle_ == DETAILS; }
   /// Whether items lie beside each other.
   bool isGrid() const { return viewStyle_ >= ICONS; }
+  /// Whether the tiles of a category are as wide as their number in a row allows.
+  bool sharesWidth() const { return viewStyle_ == CATEGORY && currentLook_.tileColumns > 0 && !groups().empty(); }
   /// The stop of the cursor that many steps away, -1 or 1, that can be chosen.
   FXQTerminal* nextStop(FXQTerminal* from, int step) const;
   FXQTerminal* stopForKey(std::uint32_t key) const;
