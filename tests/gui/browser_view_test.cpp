@@ -110,6 +110,8 @@ TEST_F(BrowserViewTest, ShowsWhatTheBrowserListsAndKeepsTheCursor) {
   pump();
   EXPECT_THAT(view->cells(), ElementsAre("/a/2", "/a/3"));
   EXPECT_EQ(view->cursor(), "/a/2");
+  for (const char* come : {"/a/5", "/b/5"}) browser->notifyViews(SEL_INSERTED, item(come).get());
+  EXPECT_THAT(view->cells(), ElementsAre("/a/2", "/a/3", "/a/5"));
   for (const char* gone : {"/a", "/a/2", "/a/3"}) browser->paths.erase(gone);
   browser->notifyViews(SEL_DELETED, item("/a").get());
   pump();

@@ -575,9 +575,16 @@ long FXQBrowserView::onCheckChanged(FXObject*, FXSelector, void* data) {
   return 1;
 }
 
+// An item that doesn't know what it lies in is taken at its word.
+bool FXQBrowserView::liesInDisplayed(const FXQBrowserItem& item) const {
+  const FXQBrowserItem* shown = displayedParent_ ? displayedParent_.get() : browser_->getRoot();
+  const FXQBrowserItemPtr parent = shown ? item.getParent() : nullptr;
+  return !parent || shown->equals(parent.get()) || (isRecursive() && shown->compare(*parent) == FXQBrowserItem::inside);
+}
+
 long FXQBrowserView::onItemInserted(FXObject*, FXSelector, void* data) {
   const auto item = FXQBrowserItemPtr::share(static_cast<FXQBrowserItem*>(data));
-  if (!acceptsItem(*item) || findTerminal(item.get())) return 0;
+  if (!liesInDisplayed(*item) || !acceptsItem(*item) || findTerminal(item.get())) return 0;
   FXQBrowserViewItem* shown = insertItem(item);
   if (created()) shown->create();
   itemsInserted();

@@ -253,6 +253,7 @@ class FXQBrowserView : public FXQContainerWindow {
 
  private:
   void listStops() const;
+  bool liesInDisplayed(const FXQBrowserItem& item) const;
   void rebuild();
   void sortAll();
   void followCurrentItem();
