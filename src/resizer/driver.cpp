@@ -105,11 +105,16 @@ Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo&
 }
 
 Error CheckBadBlocks(const GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                     const DestinationOptions& options) {
+                     const GenericPartitionInfo* second, const DestinationOptions& options) {
   return runEntry([&] {
-    const ProcessorPtr known = recallSource(source, options);
-    if (known->badBlocks() == 0 || !overlaps(destination, *known)) return;
-    createDestination(destination, options, readSource(source, options).get());
+    const auto areInTheWay = [&](const GenericPartitionInfo& volume) {
+      const ProcessorPtr known = recallSource(volume, options);
+      return known->badBlocks() != 0 && overlaps(destination, *known);
+    };
+    if (!areInTheWay(source) && !(second && areInTheWay(*second))) return;
+    const ProcessorPtr from = readSource(source, options), other = second ? readSource(*second, options) : nullptr;
+    const ProcessorPtr merged = other ? from->Merge(*other, options.mergeDirectoryName) : nullptr;
+    createDestination(destination, options, merged ? merged.get() : from.get());
   });
 }
 

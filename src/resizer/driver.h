@@ -21,10 +21,10 @@ Common::Error CalculateMerge(GenericPartitionInfo& destination, const GenericPar
 /// cluster further on, and its size. Refuses a place over the source that CopyPartition can't write to.
 Common::Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
                           const DestinationOptions& options);
-/// Refuses a place over the source where CopyPartition would come upon bad blocks that it can't keep off. Only the
-/// source's own tables tell where those are, so it has to lie on its drive already.
+/// Refuses a place over the source, or over the second one of a merge, where bad blocks lie that a copy can't keep off.
+/// Only a volume's own tables tell where they are, so both have to lie on their drives already.
 Common::Error CheckBadBlocks(const GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                             const DestinationOptions& options);
+                             const GenericPartitionInfo* second, const DestinationOptions& options);
 
 // Those that write recognise and check each source anew, and refuse before their first write. When they succeed, or
 // their error says isAllWritten, all is on the medium and the destination's record describes it; its start may be less

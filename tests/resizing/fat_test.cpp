@@ -343,12 +343,18 @@ TEST(FatTrouble, IsKnownAtOnceWhenLongerTablesWouldMeetABadCluster) {
   const Volume volume = makeVolume("echo 100 | mkfs.fat -l /dev/stdin -F 16 -s 1", 8 * MiB);
   WorkDisk disk(64 * MiB);
   disk.add(volume, MiB, "e");
+  disk.add(makeVolume("mkfs.fat -F 16 -s 1", 8 * MiB), 40 * MiB, "e");
+  const std::uint64_t second = disk.ask({{Do::selectHolderAtSector, 40 * MiB / 512}}, EngineQuery::holderId);
   const std::string before = disk.digest();
-  const Commands longer = {
-      {Do::selectHolderAtSector, MiB / 512}, {Do::changePartition, 0}, {Do::setLength, 24 * MiB / 512}};
-  EXPECT_FALSE(disk.ask(longer, EngineQuery::isPlaced));
-  EXPECT_ENDS_WITH(disk.commit(longer), ErrorCode::badBlocks);
-  EXPECT_EQ(disk.digest(), before);
+  const Commands steps[] = {{}, {{Do::linkSource, second}, {Do::setOperationText, textArgument(u"X")}}};
+  for (const Commands& merge : steps) {
+    Commands longer = {{Do::selectHolderAtSector, MiB / 512}, {Do::changePartition, 0}};
+    longer.insert(longer.end(), merge.begin(), merge.end());
+    longer.emplace_back(Do::setLength, 24 * MiB / 512);
+    EXPECT_FALSE(disk.ask(longer, EngineQuery::isPlaced));
+    EXPECT_ENDS_WITH(disk.commit(longer), ErrorCode::badBlocks);
+    EXPECT_EQ(disk.digest(), before);
+  }
   EXPECT_DONE(disk.resize(MiB, 9 * MiB));
 }
 

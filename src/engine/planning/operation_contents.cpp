@@ -99,12 +99,14 @@ Error settleStart(const Involved& involved, const resizer::DestinationOptions& o
                   Placement& place) {
   // All volumes of a disk group seem to lie at its start.
   const bool isOtherVolume = disk.isDynamicVolumeDisk() && (involved.area || involved.source != involved.partition);
-  if (!involved.source || involved.isAsSectors || involved.second || isOtherVolume) return {};
+  if (!involved.source || involved.isAsSectors || isOtherVolume) return {};
   PartitionParameters there;
   initDiskExtent(there, &disk, place.start, place.length);
-  Error refusal = resizer::SettleStart(there, involved.contents, options);
-  if (refusal.ok() && liesAtItsOrigin(*involved.source)) {
-    refusal = resizer::CheckBadBlocks(there, involved.contents, options);
+  const holder* second = involved.second;
+  Error refusal = second ? Error() : resizer::SettleStart(there, involved.contents, options);
+  if (refusal.ok() && liesAtItsOrigin(*involved.source) && (!second || liesAtItsOrigin(*second))) {
+    const PartitionParameters* other = second ? &involved.secondContents : nullptr;
+    refusal = resizer::CheckBadBlocks(there, involved.contents, other, options);
   }
   place.start = there.start;
   place.length = there.size;
