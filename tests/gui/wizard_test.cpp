@@ -34,6 +34,7 @@ class Wizard : public FXQWizardDialog {
     ++asked;
     return id == stayAt ? STAY : FXQWizardDialog::getNextPage(id);
   }
+  int canEnterPage(int id) override { return id == redirected ? -50 : 1; }
   bool canClose() override { return mayClose; }
   long onPageChanged(FXObject*, int, void*) override { return heard += "changed ", 1; }
   long onPageCommand(FXObject*, int id, void*) override {
@@ -43,7 +44,7 @@ class Wizard : public FXQWizardDialog {
 
   std::uint32_t chosen = 14;
   std::string heard;
-  int asked = 0, stayAt = 100, commandFrom = FXQWizardDialog::noPage;
+  int asked = 0, stayAt = 100, redirected = 100, commandFrom = FXQWizardDialog::noPage;
   bool mayClose = true;
 };
 
@@ -76,6 +77,10 @@ TEST_F(WizardTest, GoesForthAndBack) {
   click(*wizard.getNextButton());
   EXPECT_EQ(wizard.getCurrentPage(), 2);
   EXPECT_TRUE(wizard.getNextButton()->isEnabled()) << "the buttons work again";
+  wizard.stayAt = 50;
+  wizard.redirected = 5;
+  click(*wizard.getNextButton());
+  EXPECT_EQ(wizard.getCurrentPage(), 2) << "nobody is led to a page that doesn't exist";
 }
 
 TEST_F(WizardTest, ChoicesFollowTheKeysAndStay) {

@@ -382,8 +382,7 @@ int FXQWizardDialog::findNext() {
     const int answer = canEnterPage(target);
     if (answer == 0 || answer == STAY) return STAY;
     if (answer < 0) {
-      const int redirected = resolve(-answer);
-      target = redirected == STAY ? -answer : redirected;
+      target = resolve(-answer);
       continue;
     }
     const HistoryEntry* page = findPage(target);
