@@ -61,6 +61,16 @@ TEST_F(OtherDialogsTest, TheMessengerBringsBackTheButton) {
                      app.getMessenger()->cancel(7);
                    }}),
             0u);
+
+  Messenger::Message known;
+  known.flags = Messenger::warningKind | Messenger::okButton | Messenger::offerDontShowAgain;
+  const auto tell = [&] { return app.getMessenger()->askUser(known); };
+  const Steps tickAndAnswer = {pressing(Qt::Key_D, Qt::AltModifier), pressing(Qt::Key_Return)};
+  EXPECT_EQ(answer(tell, tickAndAnswer), Messenger::okButton);
+  EXPECT_EQ(answer(tell, {pressing(Qt::Key_Escape)}), Messenger::cancelButton) << "no code to know it by";
+  known.code = 0x70022;
+  EXPECT_EQ(answer(tell, tickAndAnswer), Messenger::okButton);
+  EXPECT_EQ(tell(), Messenger::okButton) << "without a box";
 }
 
 TEST_F(OtherDialogsTest, APartitionInUseIsAskedAbout) {

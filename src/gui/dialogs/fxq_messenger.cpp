@@ -38,7 +38,8 @@ Box::Description describe(const Messenger::Message& message) {
   box.caption = message.caption.toWString();
   box.customButtons = message.customButtons.toWString();
   box.registryKey = FXWString::format(u"%X", message.code);
-  if (message.flags & Messenger::offerDontShowAgain) box.flags |= Box::offerDontShow;
+  // It is remembered for the code. Without one, it would be for all messages that have none.
+  if (message.flags & Messenger::offerDontShowAgain && message.code != 0) box.flags |= Box::offerDontShow;
   for (const ButtonFlag& button : buttons) {
     if (message.flags & button.message) box.buttons |= button.box;
   }
