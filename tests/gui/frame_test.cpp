@@ -200,9 +200,11 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
   whenShown([&] { shown.set(); });
   Common::WString text;
   bool isFollowed = false, isFollowedEarly = false;
+  const WaitUpdate quiet({std::uint32_t{WaitUpdate::hasText} | WaitUpdate::showsNothing, 0, {}, u"Reading sda"});
+  app.updateModalWait(quiet);
+  EXPECT_EQ(follower.getWaitText(), u"Reading sda") << "also while nobody waits";
   app.runEngineJob(u"Reading", [&] {
     shown.wait();
-    const WaitUpdate quiet({std::uint32_t{WaitUpdate::hasText} | WaitUpdate::showsNothing, 0, {}, u"Reading sda"});
     app.updateModalWait(quiet);
     app.executeChore([&] { isFollowedEarly = follower.isShown(); });
     EXPECT_TRUE(app.getProgress()->report({Processor::Progress::Report::hasText, 0, {}, u"Reading sdb"}));

@@ -137,10 +137,10 @@ class FXQuorvexApp : public FXApp {
   bool mayCallEngine() const;
   /// What the next wait says while a job that was left still hangs: which disk doesn't answer.
   virtual Common::WString describeLeftJob() const;
-  /// Changes the wait window, if there is one. Any thread.
+  /// Changes the wait window, if there is one, and the windows that follow it. Any thread.
   virtual bool updateModalWait(const WaitUpdate& update);
-  /// Another window that follows the waits: it comes into view with the first update and goes with the wait, or while a
-  /// dialog is open. It belongs to the caller, who takes it away before its end.
+  /// Another window that shows the updates, also while nobody waits: it comes into view with the first one, and goes
+  /// with a wait or when a dialog opens. It belongs to the caller, who takes it away before its end.
   void addProgressWindow(FXQProgressBase* window) { progressWindows_.push_back(window); }
   void removeProgressWindow(FXQProgressBase* window) { std::erase(progressWindows_, window); }
   /// Reports to the wait window.

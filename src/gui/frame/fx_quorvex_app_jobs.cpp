@@ -136,8 +136,7 @@ static void show(FXQProgressBase& window, const WaitUpdate& update) {
 
 bool FXQuorvexApp::updateModalWait(const WaitUpdate& update) {
   executeChore([&] {
-    if (!waitWindow_) return;
-    show(*waitWindow_, update);
+    if (waitWindow_) show(*waitWindow_, update);
     if (update.flags & WaitUpdate::waitWindowOnly) return;
     for (FXQProgressBase* window : progressWindows_) {
       show(*window, update);
