@@ -93,9 +93,9 @@ std::unique_ptr<Platform> makePlatform() {
   return std::make_unique<PlatformX86>();
 }
 
-std::unique_ptr<PlatformX86OS> makeWindowsOS() { return std::make_unique<WindowsOS>(answersOfWindows()); }
+std::unique_ptr<WindowsOS> makeWindowsOS() { return std::make_unique<WindowsOS>(answersOfWindows()); }
 
-std::unique_ptr<PlatformAmd64OS> makeWindowsOSAmd64() { return std::make_unique<WindowsOSAmd64>(answersOfWindows()); }
+std::unique_ptr<WindowsOSAmd64> makeWindowsOSAmd64() { return std::make_unique<WindowsOSAmd64>(answersOfWindows()); }
 
 }  // namespace SysInfo
 

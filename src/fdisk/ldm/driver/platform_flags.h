@@ -136,8 +136,8 @@ class WindowsOSAmd64 final : public PlatformAmd64OS {
 
 // Of the running Windows. Without one they throw.
 std::unique_ptr<Platform> makePlatform();
-std::unique_ptr<PlatformX86OS> makeWindowsOS();
-std::unique_ptr<PlatformAmd64OS> makeWindowsOSAmd64();
+std::unique_ptr<WindowsOS> makeWindowsOS();
+std::unique_ptr<WindowsOSAmd64> makeWindowsOSAmd64();
 
 }  // namespace SysInfo
 
