@@ -89,9 +89,9 @@ std::uint32_t lookupMethodReturnCode(std::int32_t returnValue, Common::WString* 
   const Common::WString number = Common::fromUtf8(std::to_string(static_cast<std::uint32_t>(returnValue)));
   const auto found = std::ranges::lower_bound(MethodReturnCodeTable, returnValue, {}, &ReturnCode::value);
   if (found != std::end(MethodReturnCodeTable) && found->value == returnValue) {
-    constexpr std::int32_t firstOfGroups = 41000;  // from here on several answers share a text
     if (text) *text = catalogueTexts[found->text];
-    if (text && returnValue >= firstOfGroups) *text += u" (" + number + u")";
+    const bool isShared = std::ranges::count(MethodReturnCodeTable, found->text, &ReturnCode::text) > 1;
+    if (text && isShared) *text += u" (" + number + u")";
     return found->code;
   }
   if (text) *text = catalogueTexts[Text::storageAnswer] + number;
