@@ -91,6 +91,23 @@ Made makeGroupsInGroups() {
   return window;
 }
 
+Made makeMarkup() {
+  struct Described : ShelfList {
+    using ShelfList::ShelfList;
+    bool getColumnInfo(FXQColumnInfo& info) const override {
+      if (!ShelfList::getColumnInfo(info)) return false;
+      if (info.id == kind) info.flags |= FXQColumnInfo::MARKED_UP;
+      if (info.id == count) info.flags = FXQColumnInfo::PROGRESS;
+      return true;
+    }
+  };
+  Made window = makeWindow(u"Marked-up texts and shares", 460, 160);
+  auto* frame = new FXVerticalFrame(window.get(), LAYOUT_FILL | FRAME_LINE, 0);
+  std::vector<Thing> shown = {{u"sda1", u"<b>Primary</b>, active", 12}, {u"sda2", u"<i>Logical</i>", 70}};
+  (new Described(frame, std::move(shown), LAYOUT_FILL))->setAccessibleName(window->getTitle());
+  return window;
+}
+
 Made makeEmpty() {
   Made window = makeWindow(u"Empty", 300, 120);
   auto* frame = new FXVerticalFrame(window.get(), LAYOUT_FILL | FRAME_LINE, 0);
@@ -157,6 +174,7 @@ std::vector<SampleDialog> sampleLists() {
           styleSample(u"Categories", FXQIconList::CATEGORY),
           {"lists", makeGroups},
           {"lists", makeGroupsInGroups},
+          {"lists", makeMarkup},
           {"lists", [] { return std::make_unique<Chooser>(); }},
           {"views", makeControls},
           {"views", makePreview},

@@ -229,6 +229,14 @@ TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {
   EXPECT_EQ(list->getYPosition(), list->getViewportHeight() - list->getContentHeight()) << "the others can be seen";
 }
 
+TEST_F(IconListTest, MarkUpInTheCellsIsNeitherSortedNorRead) {
+  list = new ShelfList(window.get(), {{u"<b>pear</b>", u"fruit"}, {u"apple", u"<i>fruit</i>"}}, LAYOUT_FILL,
+                       FXQIconList::holdsMarkup);
+  show();
+  EXPECT_EQ(Common::toUtf8(list->accessibleItem(0).text), "apple, fruit, 1");
+  EXPECT_EQ(Common::toUtf8(list->accessibleItem(1).text), "pear, fruit, 1");
+}
+
 TEST_F(IconListTest, TilesThatShareTheWidthAreHighEnough) {
   makeList()->setViewStyle(FXQIconList::CATEGORY, false);
   FXQIconList::Look look = list->getLook(FXQIconList::CATEGORY);

@@ -61,6 +61,11 @@ const FXWString& FXQIconItem::getText(std::uint32_t column) const {
   return cell ? cell->text->getText() : noText;
 }
 
+const FXWString& FXQIconItem::getPlainText(std::uint32_t column) const {
+  const Cell* cell = findCell(column);
+  return cell ? cell->text->getPlainText() : noText;
+}
+
 void FXQIconItem::setText(std::uint32_t column, const FXWString& text) {
   Cell& cell = getCell(column);
   if (cell.text->getText() == text) return;

@@ -21,6 +21,7 @@ class FXQIconItem : public FXQBrowserViewItem {
 
   /// Empty where the column has none.
   const FXWString& getText(std::uint32_t column) const;
+  const FXWString& getPlainText(std::uint32_t column) const;
   virtual void setText(std::uint32_t column, const FXWString& text);
   /// Icon 0 is the item's, the others lie over it. The kind is 0, 1 or 2: small, middle, large.
   virtual void setIcon(std::uint32_t column, std::size_t index, FXIcon* icon, unsigned kind);

@@ -101,6 +101,7 @@ FXQIconItemFormatted::~FXQIconItemFormatted() = default;
 void FXQIconItemFormatted::setText(const FXWString& markup) {
   markup_ = markup;
   layout_->readMarkup(markup);
+  plainText_ = layout_->getText();
 }
 
 void FXQIconItemFormatted::create() { layout_->create(); }

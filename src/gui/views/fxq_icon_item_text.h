@@ -37,6 +37,8 @@ class FXQIconItemText {
 
   virtual void setText(const FXWString& text) = 0;
   virtual const FXWString& getText() const = 0;
+  /// As it is read, without mark-up.
+  virtual const FXWString& getPlainText() const { return getText(); }
   virtual bool isEmpty() const { return getText().empty(); }
   virtual bool isFormatted() const { return false; }
   virtual void create() {}
@@ -91,6 +93,7 @@ class FXQIconItemFormatted : public FXQIconItemText {
 
   void setText(const FXWString& markup) override;
   const FXWString& getText() const override { return markup_; }
+  const FXWString& getPlainText() const override { return plainText_; }
   bool isFormatted() const override { return true; }
   void create() override;
   int getWidth(const FXFont& font) override;
@@ -101,6 +104,6 @@ class FXQIconItemFormatted : public FXQIconItemText {
   void draw(FXDC& dc, const FXFont& font, const FXRectangle& place, const DrawOptions& options) override;
 
  private:
-  FXWString markup_;
+  FXWString markup_, plainText_;
   std::unique_ptr<FXQTextLayout> layout_;
 };

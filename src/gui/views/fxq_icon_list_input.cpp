@@ -734,10 +734,10 @@ long FXQIconList::onQueryHelp(FXObject* sender, FXSelector selector, void* data)
 
 Common::WString FXQIconList::getItemText(const FXQBrowserViewItem& shown) const {
   const auto& item = static_cast<const FXQIconItem&>(shown);
-  if (!isTable()) return item.getText(nameColumn);
+  if (!isTable()) return item.getPlainText(nameColumn);
   Common::WString all;
   for (int i = 0; i < header_->getNumItems(); ++i) {
-    const FXWString& text = item.getText(header_->getColumnInfo(i).id);
+    const FXWString& text = item.getPlainText(header_->getColumnInfo(i).id);
     if (text.empty() || !header_->isColumnVisible(i)) continue;
     if (!all.empty()) all += u", ";
     all += text;

@@ -55,8 +55,8 @@ int FXQIconList::compareViewItems(const FXQBrowserViewItem& a, const FXQBrowserV
   if (info.has(FXQColumnInfo::BY_DATA)) {
     return order(static_cast<std::int32_t>(a.getItem()->data), static_cast<std::int32_t>(b.getItem()->data));
   }
-  const FXWString& textOfA = static_cast<const FXQIconItem&>(a).getText(column);
-  const FXWString& textOfB = static_cast<const FXQIconItem&>(b).getText(column);
+  const FXWString& textOfA = static_cast<const FXQIconItem&>(a).getPlainText(column);
+  const FXWString& textOfB = static_cast<const FXQIconItem&>(b).getPlainText(column);
   if (info.has(FXQColumnInfo::NUMBERS)) return order(FXDoubleVal(textOfA), FXDoubleVal(textOfB));
   return browser.compareItems(a.getItem(), textOfA, b.getItem(), textOfB);
 }
@@ -162,7 +162,7 @@ void FXQIconList::regroup() {
     if (!group) {
       FXQIconItem& first = itemOf(item);
       auto* made = static_cast<FXQIconGroup*>(root().addChild(createGroup(++key, *first.getItem())));
-      made->setCaption(first.getText(getGroupColumn()));
+      made->setCaption(first.getPlainText(getGroupColumn()));
       made->setIcon(first.getFirstIcon(getGroupColumn()));
       group = made;
     }
