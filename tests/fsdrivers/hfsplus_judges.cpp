@@ -300,7 +300,7 @@ class Checker {
     for (const auto& [id, item] : items_) {
       if (!item.isFolder()) continue;
       const bool countsFolders = number(item.record, 2, 2) & 0x10;
-      REQUIRE(number(item.record, 4, 4) == children[id] && (countsFolders || !isExtended_));
+      REQUIRE(number(item.record, 4, 4) == children[id] && (countsFolders || !isExtended_ || id == 2));
       REQUIRE(!countsFolders || number(item.record, 84, 4) == foldersIn[id]);
     }
     REQUIRE(catalog_->leaves.size() == 2 * items_.size());

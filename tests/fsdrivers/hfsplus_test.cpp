@@ -93,7 +93,7 @@ TEST(HfsPlusChecker, NoticesPlantedFaults) {
                                                           {"node map", catalog + 248},
                                                           {"forward link", leaf + 3},
                                                           {"valence", record(0) + 18 + 7},
-                                                          {"folder count", record(0) + 18 + 87},
+                                                          {"folder count", record(2) + 50 + 87},
                                                           {"thread", record(1) + 8 + 7},
                                                           {"order of keys", record(2) + 8},
                                                           {"extent", record(3) + 10 + 107},

@@ -1,7 +1,8 @@
 // make_hfsplus [-j|-a|-x] BLOCKSIZE IMAGE: lays out an empty HFS+ volume named "Empty". Debian has no tool for it. Its
 // trees are as small as can be, so that they soon have to grow. For -j it has a journal, for -x it is an HFSX in which
-// case counts, and for -a it has the file "tagged": its attribute "short" says "value", and "long" lies in a fork of
-// ten extents, the bytes of each its own letter.
+// case counts, its root folder without the flag for a count of folders, as mkfs.hfsplus makes it, and for -a it has the
+// file "tagged": its attribute "short" says "value", and "long" lies in a fork of ten extents, the bytes of each its
+// own letter.
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -78,12 +79,12 @@ class Maker {
 
   bool make(char option) {
     const bool isJournaled = option == 'j', hasAttributes = option == 'a', isExtended = option == 'x';
-    constexpr unsigned countsFolders = 0x10, exactNames = 0xBC;
+    constexpr unsigned exactNames = 0xBC;
     const std::uint64_t total = bytes_ / blockSize_, firstOfEnd = std::min(total, (bytes_ - 1024) / blockSize_);
     const std::uint64_t bitmapBlock = next_;
     const unsigned fileCount = isJournaled ? 2 : hasAttributes;
     const Bytes bitmapFork = addFork(Bytes(blocksFor((total + 7) / 8) * blockSize_, '\0'));
-    std::vector<Bytes> records{catalogRecord(1, "Empty", item(1, isExtended ? countsFolders : 0, fileCount, 2, 040755)),
+    std::vector<Bytes> records{catalogRecord(1, "Empty", item(1, 0, fileCount, 2, 040755)),
                                catalogRecord(2, "", big(3, 2) + big(1, 6) + name("Empty"))};
     const std::uint64_t infoBlock = isJournaled ? addJournal(records) : 0;
     const Bytes attributesFork = hasAttributes ? addAttributes(records) : "";

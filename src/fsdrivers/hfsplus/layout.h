@@ -96,6 +96,7 @@ struct VolumeHeader {
   ForkData allocationFile, extentsFile, catalogFile, attributesFile, startupFile;
 
   bool has(std::uint32_t attribute) const { return attributes.value() & attribute; }
+  bool isExtended() const { return signature.value() == extendedSignature; }
 };
 static_assert(sizeof(VolumeHeader) == 512 && offsetof(VolumeHeader, allocationFile) == 112);
 

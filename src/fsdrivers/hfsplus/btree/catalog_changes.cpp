@@ -76,11 +76,12 @@ void CatalogFile::TouchFolder(std::uint32_t id) {
 void CatalogFile::countItem(std::uint32_t folderId, const CatalogRecord& item, int more) {
   CatalogEntry folder = GetFolderRecord(folderId);
   CatalogRecord& record = folder.record;
-  const bool countsAsFolder = item.isFolder() && record.has(CatalogRecord::countsFolders);
-  if (more < 0 && (!HasItems(record) || (countsAsFolder && record.folderCount.value() == 0))) throw FileCorrupt();
+  if (more < 0 && !HasItems(record)) throw FileCorrupt();
   record.accessDate = record.contentModDate = record.attributeModDate = CurrentHFSDate();
   add(record.valence, more);
-  if (countsAsFolder) add(record.folderCount, more);
+  // Older Linux made folders without counting them.
+  const bool canFollow = more > 0 || record.folderCount.value() != 0;
+  if (item.isFolder() && record.has(CatalogRecord::countsFolders) && canFollow) add(record.folderCount, more);
   ReplaceFolderRecord(folder);
 }
 
@@ -148,9 +149,9 @@ void CatalogFile::DeleteFolderEntry(const CatalogEntry& folder) {
 
 CatalogEntry CatalogFile::insertNew(std::uint32_t id, const CatalogFileKey& key, CatalogRecord record) {
   record.id = id;
-  const CatalogRecord folder = GetFolderRecord(key.parentId).record;
-  record.textEncoding = folder.textEncoding;
-  if (record.isFolder() && folder.has(CatalogRecord::countsFolders)) record.flags = CatalogRecord::countsFolders;
+  record.textEncoding = GetFolderRecord(key.parentId).record.textEncoding;
+  // Also below a root folder without it, as mkfs makes them.
+  if (record.isFolder() && driver_.GetVolumeHeader().isExtended()) record.flags = CatalogRecord::countsFolders;
   const CatalogEntry entry{key, record};
   insertEntry(entry);
   return entry;

@@ -83,8 +83,7 @@ bool CatalogFile::IsDeviceRecord(const CatalogRecord& record) {
 
 CatalogFile::CatalogFile(HFSPlusDriver& driver, ForkData& forkData)
     : SpecialFileWithBTree(driver, NodeId::catalogFile, forkData),
-      isCaseSensitive_(driver.GetVolumeHeader().signature.value() == VolumeHeader::extendedSignature &&
-                       header().compareType == TreeHeader::binaryCompare) {}
+      isCaseSensitive_(driver.GetVolumeHeader().isExtended() && header().compareType == TreeHeader::binaryCompare) {}
 
 bool CatalogFile::isValidKey(ByteView key) const {
   const auto start = key.at<CatalogKeyStart>(0);
