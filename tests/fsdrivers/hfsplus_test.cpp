@@ -277,6 +277,10 @@ TEST(HfsPlus, CaseCountsWhereTheVolumeSaysSo) {
     EXPECT_EQ(files.get("/A"), "upper");
   }
   expectSound(volume, {{"/A", "fupper"}, {"/a", "flower"}, {"/d", "d"}, {"/D", "d"}, {"/D/E", "d"}});
+
+  put(volume, placeOfName(volume, "\0\1\0D\0\1"s) + 4 + 87, "\0"s);  // a system that doesn't count made its folder
+  EXPECT_EQ(MountedVolume(volume).rmdir("/D/E"), 0u);
+  expectSound(volume, {{"/A", "fupper"}, {"/a", "flower"}, {"/d", "d"}, {"/D", "d"}});
 }
 
 TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
