@@ -3,6 +3,7 @@
 
 #include <QAction>
 #include <QMenu>
+#include <QScrollBar>
 
 #include "gui/dialogs_test.h"
 #include "gui/shelf.h"
@@ -162,6 +163,13 @@ TEST_F(IconListTest, EditsAText) {
   EXPECT_TRUE(list->hasFocus());
   accepts = 0;
   EXPECT_EQ(edit(Qt::Key_Return), "fi") << "the target has refused it";
+
+  list->startEdit(shelf().item(1).get(), FXQIconList::nameColumn);
+  list->getEditField()->setText(FXWString(500, u'x'));
+  pump();
+  for (const QScrollBar* bar : list->getEditField()->widget()->findChildren<QScrollBar*>()) {
+    EXPECT_FALSE(bar->isVisible()) << "there is no room for it";
+  }
 }
 
 TEST_F(IconListTest, KeepsWhatTheUserChoseInTheSettings) {

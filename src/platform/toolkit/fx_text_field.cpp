@@ -138,6 +138,9 @@ QPlainTextEdit* FXText::edit() const { return static_cast<FXWidget<QPlainTextEdi
 std::unique_ptr<QWidget> FXText::makeWidget() {
   auto widget = std::make_unique<FXWidget<QPlainTextEdit>>(this);
   widget->setPlainText(FXWString(text_).toQString());
+  // In a field that is hardly larger than a bar, Qt would show and hide them for ever.
+  if (getOptions() & HSCROLLER_NEVER) widget->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  if (getOptions() & VSCROLLER_NEVER) widget->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   QObject::connect(widget.get(), &QPlainTextEdit::textChanged, [this, edit = widget.get()] {
     text_ = FXWString(edit->toPlainText());
     callFromQt([this] { tellTarget(SEL_CHANGED, &text_); });
