@@ -70,6 +70,21 @@ TEST_F(ApiQueue, TakesNotesOfAPartitionThatIsStillBeingPlanned) {
   EXPECT_EQ(lu_api_get(Ask::partitionValue), 9u);
 }
 
+TEST_F(ApiQueue, KnowsAPartitionByItsIdThoughALaterStepSettlesItsPlace) {
+  lu_api_set(Do::setTrialMode, 0);
+  for (const auto& [code, argument] : Commands{{Do::beginStep, 0},
+                                               {Do::selectHolderId, idOfA},
+                                               {Do::copyPartition, 0},
+                                               {Do::setFileSystem, 0},
+                                               {Do::beginStep, 0},
+                                               {Do::setStart, 20480}}) {
+    lu_api_set(code, argument);
+  }
+  EXPECT_EQ(queueStep({{Do::selectHolderAtSector, 20480}, {Do::setPartitionType, 7}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B 3:20480,4096=A");
+}
+
 TEST_F(ApiQueue, ThatIsPinnedIsCarriedOutAsItWas) {
   queueCopy();
   queueStep({{Do::selectHolderId, idOfB}, {Do::deletePartition, 0}});

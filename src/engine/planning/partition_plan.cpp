@@ -120,7 +120,8 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
     if (!direct && created.isPrimary() != place.isPrimary) return Common::ErrorRecord::create(EngineError::notCreated);
     return setAttributes(created, plan, own);
   };
-  // Only a new partition uses up an id: a commit may come this way more often than the replay did.
+  // Only a new partition uses up an id, and a commit gives it that of the replay, by which later commands know it. They
+  // may come this way at another time.
   const std::uint32_t nextId = holderIds().rewindableNext;
   const std::uint64_t tableStart = place.isPrimary ? place.start : place.tableStart;
   holder* created = createPartitionFromRequest(place.start, tableStart, place.length, disk, request, direct, &reason);
@@ -128,9 +129,9 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
   noteUnseen(disk, std::exchange(reason, {}));
   created->setSecondId(own.secondId);
   created->setFlagA(plan.copyLetter);
-  if (plan.partition == 0) return created;
-  created->setId(plan.partition);
-  holderIds().rewindableNext = nextId;
+  if (plan.partition == 0 && plan.made == 0) return created;
+  created->setId(plan.partition ? plan.partition : plan.made);
+  holderIds().rewindableNext = plan.partition ? nextId : std::max(nextId, plan.made);
   return created;
 }
 
@@ -147,7 +148,10 @@ static holder* addVolume(stddisk& group, const PartitionPlan& plan, bool direct,
     return nullptr;
   }
   Fdisk::Old::DynamicVolumeRequest request;
-  if (direct) request.holderId = drawHolderId();  // the one that the replay has come to
+  if (direct) {
+    request.holderId = plan.made;
+    holderIds().rewindableNext = std::max(holderIds().rewindableNext, plan.made);
+  }
   request.letter = plan.letter;
   holder* created = Fdisk::Old::createDynamicVolume(direct, *model, request, plan.placement.length, group, reason);
   if (created) created->setFlagA(plan.copyLetter);

@@ -12,6 +12,7 @@ struct PartitionPlan {
 
   // Partitions, by their ids; 0: none.
   std::uint32_t partition = 0;  // changes; without one a new one is made
+  std::uint32_t made = 0;       // comes of it; 0: not known yet
   std::uint32_t replaced = 0;   // gives its place
   std::uint32_t source = 0;     // gives the contents; without one they are formatted
   std::uint32_t second = 0;     // is merged into the source's

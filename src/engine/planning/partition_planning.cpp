@@ -472,7 +472,7 @@ Error Evaluation::run() {
     restoreLayouts(operation_.before);
     return reason;
   }
-  operation_.made = made->getId();
+  operation_.made = plan_.made = made->getId();
   operation_.writesContents = !staysInPlace;
   return {};
 }
