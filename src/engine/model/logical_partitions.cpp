@@ -325,6 +325,24 @@ bool parkTableOf(holder& partition, std::uint64_t end) {
   return false;
 }
 
+bool moveIntoFirstTable(holder& partition) {
+  auto& table = static_cast<MbrTableHolder&>(*partition.parent);
+  auto& first = static_cast<MbrTableHolder&>(*table.parent);
+  if (first.isRootTable() || !first.parent->isRootTable()) return false;
+  const unsigned slot = findDataSlot(first, partition.first);
+  if (countPartitions(table) != 1 || countPartitions(first) != 0 || slot == noSlot) return false;
+  const MbrEntry raw = table.getEntries()[partition.entryIndex].raw;
+  const std::uint32_t state = table.getEntries()[partition.entryIndex].state;
+  std::unique_ptr<holder> moved = removeLogicalSlot(table, partition.entryIndex);
+  Entry& entry = first.getEntries()[slot];
+  entry = {.raw = raw, .state = state, .partition = std::move(moved)};
+  entry.raw.start = static_cast<std::uint32_t>(partition.first - first.first);
+  partition.parent = &first;
+  partition.entryIndex = slot;
+  rescanDisk(*partition.disk);
+  return true;
+}
+
 std::uint64_t getLastSectorIfMoved(const holder& item) {
   const auto* table = dynamic_cast<const MbrTableHolder*>(&item);
   // The extended partition begins with its first table.

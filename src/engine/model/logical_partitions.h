@@ -27,6 +27,9 @@ bool moveTableOf(holder& partition, std::uint64_t sector);
 /// The same into any sector before `end` that nothing else has, however far from the partition. No partitioning program
 /// would leave it there, but systems find it, and the partition keeps its number.
 bool parkTableOf(holder& partition, std::uint64_t end);
+/// Without a table of its own: the extended partition's first table describes it, if that is the one before and has no
+/// other partition.
+bool moveIntoFirstTable(holder& partition);
 
 /// Some programs that delete a logical partition put the next one's table over its end. For such a table, the last
 /// sector that a partition may take in front of it if the table moves up to its own partition. 0 for every other

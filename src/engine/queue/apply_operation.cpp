@@ -225,7 +225,9 @@ bool OperationRun::moveTableAside(holder& partition) {
   };
   const bool staysThere =
       partition.getId() == plan_.partition && (moveTo(place_.tableStart) || moveTo(place_.start - 1));
-  if (!staysThere && !moveTo(partition.first - 1) && !parkTableOf(partition, place_.start)) return false;
+  if (!staysThere && !moveTo(partition.first - 1) && !parkTableOf(partition, place_.start)) {
+    return moveIntoFirstTable(partition);
+  }
   tablesBefore_.emplace_back(partition.getId(), before);
   return true;
 }
