@@ -25,7 +25,8 @@ ProgressCount& getProgressCount();
 /// Begins a series. With 0 it ends the one that is running, and reports that.
 void resetProgress(std::uint32_t total);
 
-/// An operation of a commit begins: the kind is that of its record. commitFinished ends the commit.
+/// An operation of a commit begins: the kind is that of its record, but cleanDisk for all that empty a disk.
+/// commitFinished ends the commit.
 using EventHook = std::uint64_t (*)(std::uint32_t kind);
 void setEventHook(EventHook hook);
 EventHook getEventHook();

@@ -4,6 +4,7 @@
 
 #include "common/guid.h"
 #include "engine/api_support.h"
+#include "engine/hooks.h"
 #include "engine/model/computer.h"
 #include "engine/model/holders.h"
 #include "engine/model/model.h"
@@ -258,6 +259,15 @@ TEST(ApiAttributeLabels, ChangeWithoutMounting) {
   EXPECT_EQ(label(0), "Music and f\n");
   EXPECT_EQ(label(1), "Photos\n");
   EXPECT_EQ(label(2), "");
+
+  static std::uint32_t reported;
+  Engine::setErrorHook([](std::uint32_t, std::uint32_t partition, std::uint32_t kind, Common::Error, std::uint8_t) {
+    if (kind == Do::setLabel) reported = partition;
+  });
+  selectAt(partitions[0].first);
+  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"A/B"));
+  Engine::setErrorHook(nullptr);
+  EXPECT_EQ(reported, lu_api_get(Ask::holderId));
 
   selectAt(partitions[1].first);
   lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"At once"));

@@ -78,7 +78,8 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
     const Recovery recovery(disk.path());
     EXPECT_TRUE(queue(example.command, example.argument).ok());
     EXPECT_EQ(Recovery::freeAreas().size(), 1u);
-    EXPECT_THAT(Recovery::summary(), testing::ElementsAre(testing::StartsWith(std::to_string(example.command) + " ")));
+    const bool isWiped = example.command == Do::cleanDisk && example.argument;
+    EXPECT_THAT(Recovery::summary(), testing::ElementsAre(testing::StartsWith(isWiped ? "48 " : "66 ")));
     Recovery::takeBack();
     EXPECT_THAT(Recovery::summary(), testing::IsEmpty());
     lu_api_undoRedo(true, true, 0);
@@ -89,7 +90,6 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
     EXPECT_THAT(listPartitions(disk), testing::IsEmpty());
     EXPECT_EQ(complaintsAbout(disk), "");
     EXPECT_EQ(bootCodeOf(disk), isVolume ? std::vector<std::byte>(bootCodeSize) : bootCode);
-    const bool isWiped = example.command == Do::cleanDisk && example.argument;
     if (isWiped) {
       EXPECT_EQ(outputOf("cmp -n $((81919 * 512)) -i 512:0 " + disk.path() + " /dev/zero"), "");
     }

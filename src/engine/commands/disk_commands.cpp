@@ -63,7 +63,7 @@ static std::uint32_t styleFor(const stddisk& disk) {
   return disk.lastSector() > mbrLimit ? layoutGpt : layoutMbr;
 }
 
-static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t style, std::uint32_t passes) {
+static void emptyDisk(EngineState& state, std::uint32_t style, std::uint32_t passes) {
   stddisk& disk = currentDisk(state);
   std::uint32_t flags = state.directMode ? std::uint32_t{newLayoutMarksChanged} : 0;
   if (state.callerValue(Code::setFlag74)) flags |= newLayoutWithoutReserved;
@@ -78,7 +78,7 @@ static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t styl
     return;
   }
   std::unique_ptr<HolderSnapshot> before = state.isReplaying ? snapshotOf(disk.getRootHolder(0)) : nullptr;
-  if (state.directMode) Engine::callEventHook(kind);
+  if (state.directMode) Engine::callEventHook(Code::cleanDisk);
   state.selectHolder(nullptr);
   const bool clearsStart = style == layoutRaw || disk.getLayoutStyle(0) == layoutRaw;
   const std::uint64_t cleared = passes ? disk.lastSector() + 1 : clearsStart ? reachOfBootRecords(disk) : 0;
@@ -87,18 +87,18 @@ static void emptyDisk(EngineState& state, std::uint32_t kind, std::uint32_t styl
   state.noteOverwritten(disk, 0, cleared);
   reportUnwritten(state, disk, error);
   if (state.isReplaying && error.ok()) {
-    addOperationRecord(state.operationRecords, kind, std::move(before), snapshotOf(disk.getRootHolder(0)),
-                       disk.lastSector(), kind == Code::cleanDisk ? passes : style);
+    addOperationRecord(state.operationRecords, passes ? Code::cleanDisk : Code::initialiseDisk, std::move(before),
+                       snapshotOf(disk.getRootHolder(0)), disk.lastSector(), passes ? passes : style);
   }
 }
 
 static void cleanDisk(EngineState& state, CommandCall& call) {
-  emptyDisk(state, call.code, styleFor(currentDisk(state)), call.number());
+  emptyDisk(state, styleFor(currentDisk(state)), call.number());
 }
 
 static void initialiseDisk(EngineState& state, CommandCall& call) {
   const std::uint32_t style = call.number() ? call.number() : styleFor(currentDisk(state));
-  if (style == layoutRaw || style == layoutMbr || style == layoutGpt) return emptyDisk(state, call.code, style, 0);
+  if (style == layoutRaw || style == layoutMbr || style == layoutGpt) return emptyDisk(state, style, 0);
   state.lastError = engineFailure(EngineError::notSupported);
 }
 

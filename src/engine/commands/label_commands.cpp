@@ -10,6 +10,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "platform/windows/layer.h"
+#include "resizer/errors.h"
 
 namespace Code = EngineCommand;
 using Common::Error;
@@ -61,6 +62,11 @@ static void changeVolume(EngineState& state, resizer::DestinationOptions options
   if (!change.begin(*partition, isMounted ? ChangeNeeds::writableDisk : ChangeNeeds::lockedVolume)) return;
   const Error reason = isMounted ? labelMounted(path, options, direct) : changeUnmounted(state, *partition, options);
   if (reason.failed()) {
+    const bool isCanceled = reason.find(resizer::ErrorCode::canceled).failed();
+    const bool isOfCommit = state.runningRecord;  // which reports its failures itself
+    if (direct && !isMounted && !isCanceled && !isOfCommit) {
+      Engine::callErrorHook(0, partition->getId(), Code::setLabel, reason);
+    }
     state.lastError = engineFailure(EngineError::labelNotSet, reason);
     return;
   }
