@@ -75,8 +75,9 @@ TEST(ApiEmulatedComputers, GetTheirLostPartitionsBack) {
     queueStep({onDisk, onFirst, {Do::setLetter, 0}, {Do::setHidden, 1}, {Do::setHidden, 0}});
     EXPECT_EQ(lettersOf(computer), "2048=- 22528=- 43008=E 2048=D") << "that was wanted";
     Recovery::takeBack();
+    queueStep({{Do::selectDisk, finds[0].disk + 2}, onFirst, {Do::changePartition, 0}, {Do::setLetter, 'Y'}});
     EXPECT_EQ(Recovery::commit().describe(), u"");
-    EXPECT_EQ(lettersOf(computer), "2048=X 22528=- 43008=E 2048=D");
+    EXPECT_EQ(lettersOf(computer), "2048=X 22528=- 43008=E 2048=Y");
     EXPECT_EQ(listPartitions(first), whole);
     EXPECT_EQ(complaintsAbout(first), "");
     EXPECT_EQ(machine.descriptions, 2);

@@ -42,7 +42,6 @@ class RandomQueue {
     const bool isTakenBack = pick(1, 6) == 1;
     if (isTakenBack) Recovery::takeBack();
     log += isTakenBack ? " undone" : "";
-    if (isRefused || isTakenBack) return;
     for (const Planned& p : listModel()) {
       if (std::ranges::count(before, p.id, &Planned::id) == 0) marks_[p.id] = marks_[chosen.id];
       if (p.id == chosen.id && p.disk == chosen.disk && p.first != chosen.first && meets(p, chosen)) {
@@ -54,8 +53,10 @@ class RandomQueue {
   /// Answers the partitions as they were planned.
   std::vector<Planned> commitAndCheck() {
     const std::vector<Planned> planned = listModel();
+    const std::vector<std::string> entries = listEntries();
     EXPECT_EQ(Common::toUtf8(Recovery::commit().describe()), "");
     checkThat(planned);
+    EXPECT_EQ(listEntries(), entries);
     return planned;
   }
 
@@ -121,6 +122,16 @@ class RandomQueue {
     if (pick(1, 3) == 1) commands.push_back({Do::setLength, pick(1, 9000)});
     if (pick(1, 6) == 1) commands.push_back({Do::setPrimary, pick(0, 1)});
     if (pick(1, 6) == 1) commands.push_back({Do::setAlignmentUnit, pick(0, 3)});
+    for (std::uint64_t left = pick(1, 3); left > 1; --left) {
+      const std::uint8_t types[] = {0, 7, 0x0C, 0x82, 0x83};
+      const Commands others = {{Do::makeActive, 0},
+                               {Do::setHidden, pick(0, 1)},
+                               {Do::moveEntry, pick(0, 5)},
+                               {Do::setPartitionType, types[pick(0, 4)]},
+                               {Do::beginStep, 0}};
+      const auto place = static_cast<std::ptrdiff_t>(pick(2, commands.size()));
+      commands.insert(commands.begin() + place, others[pick(0, 4)]);
+    }
     return commands;
   }
 

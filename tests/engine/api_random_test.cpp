@@ -235,10 +235,11 @@ std::string queueAnything(RandomDisk& disk, std::set<std::uint64_t>& changed) {
     } else if (disk.chance(50)) {
       commands.push_back({Do::setStart, disk.pick(1, last)});
     }
-    if (disk.chance(20)) commands.push_back({Do::makeActive, 0});
-    if (disk.chance(20)) commands.push_back({Do::moveEntry, disk.pick(0, 3)});
   }
   if (commands.back().first != Do::deletePartition) {
+    if (disk.chance(20)) commands.push_back({Do::makeActive, 0});
+    if (disk.chance(20)) commands.push_back({Do::moveEntry, disk.pick(0, 3)});
+    if (disk.chance(20)) commands.push_back({Do::setPartitionType, 0x82});
     if (disk.chance(70)) commands.push_back({Do::setLength, disk.chance(20) ? 0 : disk.pick(1, last)});
     if (disk.chance(20)) commands.push_back({Do::setPrimary, disk.chance(50)});
     if (disk.chance(20)) commands.push_back({Do::setAlignmentUnit, disk.pick(0, 3)});

@@ -29,6 +29,19 @@ inline std::vector<Planned> listModel() {
   return listed;
 }
 
+/// What their entries say beside the place: "3:2048 type 131 active hidden".
+inline std::vector<std::string> listEntries() {
+  namespace Ask = EngineQuery;
+  std::vector<std::string> entries;
+  for (const Planned& p : listModel()) {
+    lu_api_set(EngineCommand::selectHolderId, p.id);
+    entries.push_back(std::to_string(p.disk) + ":" + std::to_string(p.first) + " type " +
+                      std::to_string(lu_api_get(Ask::partitionType)) + (lu_api_get(Ask::isActive) ? " active" : "") +
+                      (lu_api_get(Ask::hiddenValue) ? " hidden" : ""));
+  }
+  return entries;
+}
+
 /// A line for the log of a random test.
 inline std::string describeStep(const Commands& commands) {
   std::string line = "\n";

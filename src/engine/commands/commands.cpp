@@ -64,7 +64,7 @@ const Common::Guid& CommandCall::keepGuid() {
 stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber(state.currentDiskNumber); }
 
 void runCommand(EngineState& state, CommandCall& call) {
-  if (changeNewPartition(state, call)) return;
+  if (changeInHand(state, call)) return;
   const Command* command = findCommand(call.code);
   std::uint32_t error = 0;
   if (!command) {

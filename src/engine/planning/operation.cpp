@@ -88,6 +88,7 @@ Error beginOperation(EngineState& state, std::uint32_t kind) {
   operation.kind = kind;
   operation.disk = disk.getNumber();
   operation.isPrimary = selected->isPrimary();
+  operation.hiddenValue = static_cast<std::uint8_t>(selected->getEntryValue());
   operation.alignment.sourceDisk = operation.disk;
   operation.alignment.sourceUnit = unitToKeep(selected);
   std::uint64_t first = 0;
@@ -95,7 +96,6 @@ Error beginOperation(EngineState& state, std::uint32_t kind) {
   operation.sourceSectorSize = disk.sectorSize();
   if (isCopy(kind)) {
     operation.source = selected->getId();
-    operation.hiddenValue = static_cast<std::uint8_t>(selected->getEntryValue());
     operation.isPrimary.reset();
     state.selectHolder(nullptr);
   } else {

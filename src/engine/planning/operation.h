@@ -51,6 +51,8 @@ struct PartitionOperation : WantedPlace, PartitionWishes {
   std::optional<WantedPlace> placeBeforeArea;
   bool flag118 = false;  // kept for the caller
   std::uint8_t hiddenValue = 0;
+  bool isTypeGiven = false;   // if only as the one that fits the file system
+  bool changesEntry = false;  // beside the place
   bool copiesAttributes = false;
 
   // On a computer that has letters, taken until the next evaluation.
@@ -92,6 +94,6 @@ void dropOperation(EngineState& state);
 
 /// A command that sets one.
 void setOperationParameter(EngineState& state, CommandCall& call);
-/// Takes commands about the current partition that change a new one before it is there, and the label and the request
-/// for a check of any that an operation has in hand. Answers false for all others.
-bool changeNewPartition(EngineState& state, CommandCall& call);
+/// Takes commands about a partition that the operation in hand makes or changes, so that all is done in one go. Answers
+/// false for all others.
+bool changeInHand(EngineState& state, CommandCall& call);

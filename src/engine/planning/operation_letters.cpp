@@ -14,6 +14,17 @@ std::uint8_t chooseLetter(const lu_computer& computer, const LetterWish& wish, s
   return getsOne ? findFreeLetter(computer, wish.letter, !wish.isGiven) : noLetter;
 }
 
+Common::Error giveLetter(holder& partition, std::uint8_t letter, bool direct) {
+  lu_computer* computer = getHolderComputer(&partition);
+  if (!computer || !(computer->capability & managesLetters)) return {};
+  partition.setPendingLetter(letter, direct);
+  if (!direct || !partition.volume) return {};
+  bool needsRestart = false;
+  Common::Error error = partition.volume->setDriveLetter(letter == noLetter ? 0 : letter, needsRestart);
+  computer->restartRequired |= needsRestart;
+  return error;
+}
+
 void assignPendingDriveLetter(EngineState& state, bool hasNewEntry) {
   holder* partition = state.currentHolder.get();
   lu_computer* computer = getHolderComputer(partition);
@@ -30,13 +41,9 @@ void assignPendingDriveLetter(EngineState& state, bool hasNewEntry) {
                           partition->getEntryValue());
     if (state.isReplaying) state.runningRecord->letter = letter;
   }
-  partition->setPendingLetter(letter, state.directMode);
+  const Common::Error error = giveLetter(*partition, letter, state.directMode);
   returnHolderLetter(*partition);  // takes it
-  if (!state.directMode || !partition->volume) return;
-  bool needsRestart = false;
-  const Common::Error error = partition->volume->setDriveLetter(letter == noLetter ? 0 : letter, needsRestart);
   if (state.lastError.ok()) state.lastError = error;
-  computer->restartRequired |= needsRestart;
 }
 
 // The operation in hand.
@@ -45,8 +52,9 @@ std::uint8_t EngineState::reserveOperationLetters(const stddisk& disk, std::uint
   releaseOperationLetters();
   lu_computer* computer = disk.getComputer();
   if (!operation || !computer || !(computer->capability & managesLetters)) return noLetter;
-  // Those that give way need theirs no longer.
-  for (const std::uint32_t id : {operation->area, operation->absorbsSecond ? operation->second : 0}) {
+  // Those that give way need theirs no longer, and the partition itself may get another one.
+  for (const std::uint32_t id :
+       {operation->partition, operation->area, operation->absorbsSecond ? operation->second : 0}) {
     const holder* leaving = id ? findHolderById(id) : nullptr;
     if (!leaving || getHolderComputer(leaving) != computer) continue;
     returnHolderLetter(*leaving);

@@ -35,6 +35,12 @@ static void chooseLength(EngineState& state, CommandCall& call) {
   state.operation->sourceSectorSize = 0;
 }
 
+/// Whether it changes a primary partition of the disk, which keeps its slot there.
+static bool hasEntryOn(const stddisk& disk, const PartitionOperation& operation) {
+  const holder* partition = operation.partition ? findHolderById(operation.partition) : nullptr;
+  return partition && partition->getDisk() == &disk && partition->isPrimary();
+}
+
 /// With a partition the operation takes its place, without one it goes back to where it was wanted before. What can't
 /// be taken is refused by the evaluation, and the whole operation with it.
 static void selectOperationArea(EngineState& state, CommandCall& call) {
@@ -53,7 +59,10 @@ static void selectOperationArea(EngineState& state, CommandCall& call) {
   getHolderExtent(*area, operation.start, operation.length);
   operation.sourceSectorSize = 0;
   operation.isPrimary = area->isPrimary();
-  operation.slot = area->isPrimary() ? std::optional(static_cast<std::uint8_t>(area->entryIndex)) : std::nullopt;
+  operation.slot.reset();
+  if (area->isPrimary() && !hasEntryOn(*area->getDisk(), operation)) {
+    operation.slot = static_cast<std::uint8_t>(area->entryIndex);
+  }
   // The firmware goes on starting what lies in the place of the partition that it started before.
   operation.isActive = operation.placeBeforeArea->isActive || area->isActive();
   operation.letter = {area->getLiveLetter(), !isDriveLetter(area->getLiveLetter())};
@@ -196,7 +205,7 @@ void setOperationParameter(EngineState& state, CommandCall& call) {
   state.lastError = updateOperation(state);
 }
 
-// A partition before the operation has made it.
+// What else is said of the partition that the operation makes or changes.
 
 /// The file system that the partition is going to have.
 static std::uint32_t typeToBe(const EngineState& state) {
@@ -222,6 +231,27 @@ static void chooseLabel(EngineState& state, CommandCall& call) {
   options.labelPresent = true;
 }
 
+/// Whether a partition that is there can have it changed together with its place.
+static bool goesWithPlace(const PartitionOperation& operation, std::uint32_t code) {
+  const stddisk* disk = findDiskByNumber(operation.disk);
+  switch (code) {
+    case Code::setLabel:
+    case Code::requestCheck:
+      return true;
+    case Code::makeActive:
+    case Code::setHidden:
+    case Code::setPartitionType:
+    case Code::setGptType:
+      return disk && disk->hasPartitionTable();
+    case Code::moveEntry:
+      return disk && disk->hasPartitionTable() && operation.isPrimary.value_or(true);
+    case Code::setLetter:
+      return disk && disk->getComputer()->capability & managesLetters;
+    default:
+      return false;
+  }
+}
+
 static bool isForOperation(const EngineState& state, std::uint32_t code) {
   const std::optional<PartitionOperation>& operation = state.operation;
   if (!operation || operation->mode != placeNewFileSystem) return false;
@@ -230,8 +260,12 @@ static bool isForOperation(const EngineState& state, std::uint32_t code) {
   const holder* current = state.currentHolder.get();
   const std::uint32_t id = current ? current->getId() : 0;
   if (operation->partition == 0) return !current || (id != 0 && id == operation->made);
-  return (code == Code::setLabel || code == Code::requestCheck) && id != 0 &&
-         (id == operation->partition || id == operation->made);
+  return id != 0 && (id == operation->partition || id == operation->made) && goesWithPlace(*operation, code);
+}
+
+/// Type and hiding decide again whether it gets a letter.
+static void chooseLetterAnew(PartitionOperation& operation) {
+  if (isDriveLetter(operation.letter.letter)) operation.letter.isGiven = false;
 }
 
 /// False for a command that says nothing of a partition.
@@ -246,13 +280,18 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
       operation.isActive = true;
       return true;
     case Code::setHidden:
-      store<&PartitionOperation::hiddenValue>(state, call);
+      operation.hiddenValue = static_cast<std::uint8_t>(call.argument);
+      chooseLetterAnew(operation);
       return true;
     case Code::setPartitionType:
       operation.mbrType = static_cast<std::uint8_t>(call.argument);
+      operation.isTypeGiven = true;
+      chooseLetterAnew(operation);
       return true;
     case Code::setGptType:
       operation.gptType = call.keepGuid();
+      operation.isTypeGiven = true;
+      chooseLetterAnew(operation);
       return true;
     case Code::moveEntry:
       operation.slot = static_cast<std::uint8_t>(call.argument);
@@ -272,9 +311,11 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
   }
 }
 
-bool changeNewPartition(EngineState& state, CommandCall& call) {
+bool changeInHand(EngineState& state, CommandCall& call) {
   if (!isForOperation(state, call.code) || !takeAttribute(state, call)) return false;
   if (state.isReplaying) state.runningRecord->wasForOperation = true;
-  if (state.operation && state.lastError.ok()) state.lastError = updateOperation(state);
+  if (!state.operation) return true;
+  state.operation->changesEntry |= call.code != Code::setLabel && call.code != Code::requestCheck;
+  if (state.lastError.ok()) state.lastError = updateOperation(state);
   return true;
 }

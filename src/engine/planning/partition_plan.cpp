@@ -13,6 +13,7 @@
 #include "engine/model/partition_types.h"
 #include "engine/model/table_io.h"
 #include "engine/model/vol_handler.h"
+#include "engine/planning/operation_letters.h"
 #include "engine/planning/virt_fs.h"
 
 using Common::Error;
@@ -28,6 +29,7 @@ PartitionPlan planOfEntry(const holder& partition) {
   plan.gptType = type.gptType;
   plan.isActive = partition.isActive();
   plan.hiddenValue = static_cast<std::uint8_t>(partition.getEntryValue());
+  plan.letter = partition.getLiveLetter();
   return plan;
 }
 
@@ -47,9 +49,20 @@ static bool staysInEntry(const holder& partition, const Placement& place) {
   return place.isPrimary || canKeepTable(partition, place.start, place.tableStart, place.length);
 }
 
-static bool hasType(const holder& partition, const PartitionPlan& plan, const Common::Guid& gptType) {
+/// Whether the entry says what is planned, but for the place.
+static bool isAsPlanned(const holder& partition, const PartitionPlan& plan, const Common::Guid& gptType) {
   const Common::Guid* own = partition.getGptTypeGuid();
-  return own ? *own == gptType : partition.getTypeByte() == plan.placement.mbrType;
+  const bool hasType = own ? *own == gptType : partition.getTypeByte() == plan.placement.mbrType;
+  return hasType && partition.getEntryValue() == plan.hiddenValue && (partition.isActive() || !plan.isActive) &&
+         (!plan.slot || *plan.slot == partition.entryIndex);
+}
+
+static Error setAttributes(holder& partition, const PartitionPlan& plan) {
+  Error error;
+  if (!partition.isActive() && plan.isActive) error = partition.makeActive(false);
+  if (error.ok()) error = partition.setHiddenValue(plan.hiddenValue, false);
+  stddisk& disk = *partition.getDisk();
+  return error.ok() ? updateLbaPartitionTypes(*disk.getComputer(), &disk, false) : error;
 }
 
 /// Writes the table only if something in it has changed.
@@ -58,17 +71,18 @@ static Error changeEntry(TablePartitionHolder& partition, const PartitionPlan& p
   stddisk& disk = *partition.getDisk();
   const Common::Guid gptType = plan.gptType.isZero() ? mbrTypeToGptTypeGuid(place.mbrType) : plan.gptType;
   const bool moves = partition.first != place.start;
-  if (!hasChanged && !moves && partition.count == place.length && hasType(partition, plan, gptType)) return {};
+  if (!hasChanged && !moves && partition.count == place.length && isAsPlanned(partition, plan, gptType)) return {};
 
   // The system lets go of the old place when the table is written, unless we hold it.
   if (direct && moves && partition.volume) traceText(3, partition.volume->deleteVolume());
   Error error = partition.relocate(place.start, place.length, false);
   if (error.ok()) error = partition.setPartitionType(gptType, place.mbrType, false);
-  if (error.ok()) error = updateLbaPartitionTypes(*disk.getComputer(), &disk, false);
+  if (error.ok() && plan.slot) error = partition.moveEntry(*plan.slot, false);
+  if (error.ok()) error = setAttributes(partition, plan);
   if (error.ok() && direct) error = finishTableChange(disk, true);
   if (error.failed()) return error;
   if (moves) {
-    noteUnseen(disk, partition.attachVolume(direct, nullptr, partition.getLiveLetter()));
+    noteUnseen(disk, partition.attachVolume(direct, nullptr, plan.letter));
   } else if (direct && partition.volume) {
     traceText(3, partition.volume->extendVolume(place.length));
   }
@@ -79,36 +93,31 @@ static Error changeEntry(TablePartitionHolder& partition, const PartitionPlan& p
 
 /// What a partition that leaves its table takes along besides the plan.
 struct Belongings {
-  std::uint8_t letter = 0;  // 0: it gets the plan's
   std::uint32_t secondId = 0;
   std::optional<GptIdentity> gpt;
 };
 
-static Belongings belongingsOf(const holder* partition, const stddisk& to) {
+static Belongings belongingsOf(const holder* partition) {
   if (!partition) return {};
-  const bool keepsLetter = getHolderComputer(partition) == to.getComputer();
-  Belongings own{keepsLetter ? partition->getLiveLetter() : std::uint8_t{0}, partition->getSecondId(), {}};
+  Belongings own{partition->getSecondId(), {}};
   const Common::Guid* unique = partition->getGuid();
   if (unique) own.gpt = GptIdentity{*unique, partition->getName(), partition->getGptAttributes()};
   return own;
 }
 
-static Error setAttributes(holder& partition, const PartitionPlan& plan, const Belongings& own) {
-  stddisk& disk = *partition.getDisk();
-  if (!disk.hasPartitionTable()) return {};
+static Error completeEntry(holder& partition, const PartitionPlan& plan, const Belongings& own) {
+  if (!partition.getDisk()->hasPartitionTable()) return {};
   Error error;
   if (own.gpt) static_cast<TablePartitionHolder&>(partition).takeIdentity(*own.gpt);
   if (plan.slot && plan.needsItsSlot && partition.isPrimary()) error = partition.moveEntry(*plan.slot, false);
-  if (error.ok() && plan.isActive && !partition.isActive()) error = partition.makeActive(false);
-  if (error.ok() && plan.hiddenValue) error = partition.setHiddenValue(plan.hiddenValue, false);
-  return error.ok() ? updateLbaPartitionTypes(*disk.getComputer(), &disk, false) : error;
+  return error.ok() ? setAttributes(partition, plan) : error;
 }
 
 static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongings& own, bool direct, Error& reason) {
   constexpr std::uint8_t anySlot = 4;
   const Placement& place = plan.placement;
   CreateRequest request;
-  request.letter = own.letter ? own.letter : plan.letter;
+  request.letter = plan.letter;
   request.primary = place.isPrimary;
   request.value102 = plan.slot.value_or(anySlot);
   request.gptSlot = plan.slot;
@@ -118,7 +127,7 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
   request.complete = [&](holder& created) {
     // On the disk it was settled by the replay, which may have come to another kind of table since.
     if (!direct && created.isPrimary() != place.isPrimary) return Common::ErrorRecord::create(EngineError::notCreated);
-    return setAttributes(created, plan, own);
+    return completeEntry(created, plan, own);
   };
   // Only a new partition uses up an id, and a commit gives it that of the replay, by which later commands know it. They
   // may come this way at another time.
@@ -176,7 +185,7 @@ static holder* placeInTable(stddisk& disk, const PartitionPlan& plan, const std:
     reason = changeEntry(static_cast<TablePartitionHolder&>(*partition), plan, !gone.empty(), direct);
     return reason.ok() ? partition : nullptr;
   }
-  const Belongings own = belongingsOf(partition, disk);
+  const Belongings own = belongingsOf(partition);
   if (partition && partition->getDisk() == &disk) takeOut(*partition, direct);
   return addEntry(disk, plan, own, direct, reason);
 }
@@ -197,6 +206,9 @@ holder* placeOperation(const PartitionPlan& plan, bool direct, Error& reason) {
     if (!placed || reason.failed()) return nullptr;
     if (direct && partition->volume) traceText(3, partition->volume->deleteVolume());
     reason = partition->removeSelf(flags);
+  }
+  if (placed && reason.ok() && placed->getLiveLetter() != plan.letter) {
+    reason = giveLetter(*placed, plan.letter, direct);
   }
   return reason.ok() ? placed : nullptr;
 }

@@ -18,7 +18,7 @@ struct PartitionPlan {
   std::uint32_t second = 0;     // is merged into the source's
   bool absorbsSecond = false;   // and is gone afterwards
 
-  // The entry. One that stays in its table keeps all but place and type.
+  // The entry. One that stays in its table keeps all that isn't said here.
   Placement placement;
   Common::Guid gptType;  // zero: the one that goes with the type byte
   std::optional<std::uint8_t> slot;
@@ -26,7 +26,7 @@ struct PartitionPlan {
   bool isActive = false;
   std::uint8_t hiddenValue = 0;
   std::uint8_t copyLetter = 0;
-  std::uint8_t letter = noLetter;  // of one that is new on its computer
+  std::uint8_t letter = noLetter;
 
   // The contents.
   resizer::DestinationOptions options;  // of type none: the source's sectors as they are

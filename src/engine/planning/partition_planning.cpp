@@ -109,7 +109,7 @@ static EntryType chooseType(const EngineState& state, const Involved& involved, 
   EntryType type = *state.operation;
   if (!isUsableGptTypeGuid(type.gptType)) type.gptType = {};
   const holder* model = involved.partition ? involved.partition : involved.source;
-  if (model && (involved.partition || (type.mbrType == 0 && type.gptType.isZero()))) {
+  if (model && !state.operation->isTypeGiven) {
     const auto future = getHolderVirtFs(*model);
     const bool wasGiven = future && (future->wishes.mbrType != 0 || !future->wishes.gptType.isZero());
     const PartitionParameters* known = state.volumeRecords.of(*model);
@@ -130,20 +130,14 @@ static void describeEntry(EngineState& state, const stddisk& disk, const Involve
   const EntryType type = chooseType(state, involved, contents);
   plan.placement.mbrType = type.mbrType;
   plan.gptType = type.gptType;
-  plan.slot = operation.slot;
+  plan.slot = plan.placement.isPrimary ? operation.slot : std::nullopt;
   plan.needsItsSlot = operation.needsItsSlot;
-  plan.isActive = operation.isActive && plan.placement.isPrimary;
+  const holder* partition = involved.partition;
+  const bool isActive = operation.isActive || (partition && partition->isActive());
+  plan.isActive = isActive && (plan.placement.isPrimary || (partition && !partition->isPrimary()));
   plan.hiddenValue = operation.hiddenValue;
   plan.copyLetter = operation.copyLetter;
-  plan.letter = noLetter;
-  const holder* partition = involved.partition;
-  if (!partition || getHolderComputer(partition) != disk.getComputer()) {
-    plan.letter = state.reserveOperationLetters(disk, type.mbrType);
-  }
-  if (partition) {
-    plan.isActive = partition->isActive() && (plan.placement.isPrimary || !partition->isPrimary());
-    plan.hiddenValue = static_cast<std::uint8_t>(partition->getEntryValue());
-  }
+  plan.letter = state.reserveOperationLetters(disk, type.mbrType);
 }
 
 // The place.
@@ -413,7 +407,8 @@ Error Evaluation::describeFuture(holder& made) {
   future->wishes = operation_;
   future->wishes.alignmentSectors = operation_.alignment.sectors;
   if (operation_.alignment.mode != alignAsArea) future->wishes.alignmentMode = operation_.alignment.mode;
-  if (const auto own = involved_.partition ? getHolderVirtFs(*involved_.partition) : nullptr) {
+  const auto own = involved_.partition ? getHolderVirtFs(*involved_.partition) : nullptr;
+  if (own && !operation_.isTypeGiven) {
     static_cast<EntryType&>(future->wishes) = own->wishes;
   }
 
@@ -462,8 +457,8 @@ Error Evaluation::run() {
   const bool staysInPlace = involved_.isAsSectors && involved_.partition && involved_.known.count &&
                             involved_.partition->getDisk() == &disk_ && involved_.partition->first == made->first;
   const bool isUnchanged = staysInPlace && keepsItsSectors(involved_, plan_.placement) && !involved_.area &&
-                           involved_.partition->isPrimary() == made->isPrimary() && !operation_.options.labelPresent &&
-                           !operation_.options.checkAtNextStart;
+                           involved_.partition->isPrimary() == made->isPrimary() && !operation_.changesEntry &&
+                           !operation_.options.labelPresent && !operation_.options.checkAtNextStart;
   const bool lacksFolder = involved_.second && operation_.text.empty();
   reason =
       lacksFolder ? engineFailure(EngineError::parametersRefused, resizer::MergeImpossible()) : describeFuture(*made);

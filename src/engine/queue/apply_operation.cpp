@@ -278,10 +278,11 @@ Error OperationRun::growEntry() {
   const bool grows = partition && partition->getDisk() == &disk_ && partition->first == place_.start &&
                      partition->count < place_.length && leaving().size() == 1;
   if (!grows) return {};
-  PartitionPlan longer = plan_;
-  const PartitionPlan& before = entriesBefore_.emplace_back(planOfEntry(*partition));
-  longer.placement.mbrType = before.placement.mbrType;
-  longer.gptType = before.gptType;
+  PartitionPlan longer = entriesBefore_.emplace_back(planOfEntry(*partition));
+  const std::uint8_t mbrType = longer.placement.mbrType;
+  longer.placement = place_;
+  longer.placement.mbrType = mbrType;
+  longer.isActive &= plan_.isActive;  // it may become a logical one
   Error reason;
   placeOperation(longer, true, reason);
   return reason;
