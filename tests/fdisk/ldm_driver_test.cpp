@@ -7,6 +7,7 @@
 
 #include "core_support.h"
 #include "engine/seeds.h"
+#include "fdisk/format/gpt.h"
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/errors.h"
@@ -99,6 +100,13 @@ std::uint32_t convert(CoreBench& core, std::uint32_t diskId = 1) {
 }
 std::uint32_t revert(CoreBench& core, std::uint32_t diskId = 1) {
   return CoreBench::reasonOf([&] { Operation::makeDiskBasic(core.computer, diskId); });
+}
+/// Where new volumes may go.
+LdmLocation::SubDisks roomForVolumes(const CoreBench& core) {
+  for (const auto& [id, portion] : core.head()) {
+    if (portion.freeSpace && portion.locationAs<LdmLocation>()) return portion.locationAs<LdmLocation>()->subDisks;
+  }
+  return {};
 }
 bool isDynamic(const CoreBench& core) { return core.computer.driverFactory().findDriver(Scheme::ldm); }
 
@@ -274,6 +282,32 @@ TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   core.disks[0]->usedSector = sectors - 1000;  // in a partition that is mounted and was deleted
   EXPECT_EQ(convert(core), ErrorCode::volumeInUse);
   EXPECT_TRUE(disk.writes().empty());
+}
+
+TEST(LdmDriver, NoVolumeLiesOverTheHeaderOfADiskWithShortTracks) {
+  DiskImage disk(sectors);
+  disk.sfdisk("label: dos");
+  CoreBench core({&disk});
+  core.disks[0]->properties.set(Keys::advancedLocus, AdvancedLocus(4, 15, sectors - 1));
+  ASSERT_EQ(convert(core), 0u);
+  EXPECT_EQ(roomForVolumes(core).at(0).start, 7u);
+}
+
+TEST(LdmDriver, NoVolumeLiesOverATableBetweenPartitions) {
+  DiskImage smaller(sectors / 2), disk(sectors);
+  smaller.sfdisk("label: gpt\n2048,32768," + msr);
+  disk.put(smaller, 0);
+  std::optional<Format::Gpt> gpt = Format::Gpt::read(disk);
+  gpt->keepBackup(disk);
+  ASSERT_EQ(gpt->write(disk).code(), 0u);
+  CoreBench core({&disk});
+  ASSERT_EQ(convert(core), 0u);
+  gpt = Format::Gpt::read(disk);
+  EXPECT_LT(gpt->backupHeader(), disk.lastSector());
+  EXPECT_FALSE(roomForVolumes(core).empty());
+  for (const auto& [key, free] : roomForVolumes(core)) {
+    EXPECT_TRUE(free.start + free.size <= gpt->backupArray() || free.start > gpt->backupHeader()) << free.start;
+  }
 }
 
 TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {

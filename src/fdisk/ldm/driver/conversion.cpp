@@ -28,7 +28,9 @@ void requireFreeHeaderSector(SimpleDisk& disk) {
 
 NewDiskPlace placeOnMbrDisk(const Disk& disk, const PSDriver& tables) {
   const std::uint64_t privStart = databaseStartForConversion(disk);
-  std::uint64_t pubStart = disk.properties.get(Keys::advancedLocus).sectorsPerTrack;
+  // Some cards have tracks that end before the header.
+  std::uint64_t pubStart =
+      std::max<std::uint64_t>(disk.properties.get(Keys::advancedLocus).sectorsPerTrack, mbrPrivHeadSector + 1);
   // A maker's partition in front stays what it is.
   const std::vector<PSPortion> partitions = portionsOf<MbrLocation>(tables, disk.id(), false);
   const auto startOf = [](const PSPortion& partition) { return partition.location().place().start; };

@@ -29,6 +29,7 @@ struct Tables {
 void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
   // A disk whose sector 6 was lost still has its database at the end, or at that of the last whole track.
   const std::uint64_t last = disk.lastSector();
+  tables.others = {{0, mbrPrivHeadSector + 1}};
   tables.privHeadSectors = {mbrPrivHeadSector};
   for (const std::uint64_t end : {last, Chs::aligned(Chs::Mode::trackEndAtOrBefore, last, disk.geometry())}) {
     tables.privHeadSectors.push_back(end);
@@ -59,6 +60,8 @@ void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
 void takeGpt(SimpleDisk& disk, Tables& tables) {
   const std::optional<Format::Gpt> gpt = Format::Gpt::read(disk);
   if (!gpt) return;
+  // The second copy of the table may lie between the partitions.
+  tables.others = {{0, gpt->firstUsable()}, {gpt->backupArray(), gpt->arraySectors(disk) + 1}};
   bool hasData = false;
   for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) {
     const Format::GptEntry entry = gpt->entry(slot);
