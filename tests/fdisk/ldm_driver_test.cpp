@@ -33,6 +33,7 @@ struct Case {
   std::string table;
   std::vector<Partition> becomeVolumes;
   bool isJudged = true;  // ldmtool knows a disk only by its first entry
+  std::uint64_t size = sectors;
 };
 const Case convertible[] = {
     {"primary and logical partitions",
@@ -42,6 +43,11 @@ const Case convertible[] = {
      "63,1000\n2048,8000\n20000,8000\n30000,8000",
      {{63, 1000}, {2048, 8000}, {20000, 8000}, {30000, 8000}}},
     {"a maker's partition in front", "63,1985,12\n2048,8000", {{2048, 8000}}, false},
+    {"a logical partition right before the database",
+     "1: start=2048, size=8000\n2: start=100000, size=92800, type=5\n5: start=102048, size=88747",
+     {{2048, 8000}, {102048, 88747}},
+     true,
+     12 * 255 * 63 + 100},
     {"an empty MBR", "label: dos", {}},
     {"a GPT with a reserved partition",
      "label: gpt\n1: start=2048, size=32768, type=" + msr + "\nstart=34816, size=5000\nstart=50000, size=9000",
@@ -108,6 +114,17 @@ LdmLocation::SubDisks roomForVolumes(const CoreBench& core) {
   }
   return {};
 }
+bool hasTableInDatabase(const CoreBench& core) {
+  std::set<std::uint64_t> taken;
+  for (const auto& [id, driver] : core.computer.driverFactory().drivers()) {
+    for (const auto& [portionId, sectors] : driver->GetLocation()->getStoreSectors()) {
+      for (const std::uint64_t sector : sectors) {
+        if (!taken.insert(sector).second) return true;
+      }
+    }
+  }
+  return false;
+}
 bool isDynamic(const CoreBench& core) { return core.computer.driverFactory().findDriver(Scheme::ldm); }
 
 }  // namespace
@@ -115,7 +132,7 @@ bool isDynamic(const CoreBench& core) { return core.computer.driverFactory().fin
 TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
   for (const Case& c : convertible) {
     SCOPED_TRACE(c.what);
-    DiskImage disk(sectors);
+    DiskImage disk(c.size);
     prepare(disk, c);
     {
       CoreBench core({&disk});
@@ -126,6 +143,7 @@ TEST(LdmDriver, EveryPartitionBecomesAVolumeAndNoPowerCutLosesOne) {
       EXPECT_TRUE(driver.ReprocessLayer(core.head()).ok());
       EXPECT_EQ(driver.GetLayer().size(), core.head().size()) << "what it has put there itself comes once";
       EXPECT_NE(convert(core), 0u);
+      EXPECT_FALSE(hasTableInDatabase(core));
     }
     EXPECT_EQ(complaintsAbout(disk), "");
     const std::string tool = "ldmtool -d " + disk.path() + ' ', groups = outputOf(tool + "scan");
@@ -222,7 +240,7 @@ TEST(LdmDriver, RandomTablesAreConvertedWholeOrNotAtAll) {
     };
     for (unsigned count = below(isGpt ? 8 : 5); count-- > 0;) add(isGpt ? 15000 : 30000);
     if (!isGpt && c.becomeVolumes.size() < 4 && below(2)) {
-      const std::uint64_t size = 193000 - std::min<std::uint64_t>(next, 190000);
+      const std::uint64_t size = 193000 + below(2) * 6900 - std::min<std::uint64_t>(next, 190000);
       c.table += "4: start=" + std::to_string(next) + ", size=" + std::to_string(size) + ", type=5\n";
       number = 4;
       for (const std::uint64_t end = next + size - 5000; next < end && below(4) != 0;) {
@@ -238,6 +256,7 @@ TEST(LdmDriver, RandomTablesAreConvertedWholeOrNotAtAll) {
       EXPECT_EQ(reason, ErrorCode::ldmNoRoomForDatabase) << c.table;
       EXPECT_TRUE(disk.writes().empty()) << c.table;
     }
+    EXPECT_FALSE(hasTableInDatabase(core)) << c.table;
     for (const Partition& partition : c.becomeVolumes) {
       EXPECT_TRUE(isRead(core, partition, reason == 0)) << partition.first << " of " << c.table;
     }
@@ -257,6 +276,7 @@ TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   constexpr std::uint32_t noRoom = ErrorCode::ldmNoRoomForDatabase;
   const Case cases[] = {{"a partition up to the end", "2048,197952", {}},
                         {"a partition where the header belongs", "1,62\n2048,8000", {}},
+                        {"an extended partition where the database goes", "2048,8000\n198000,1900,5", {}},
                         {"a maker's partition between others", "2048,8000\n20000,100,12", {}},
                         {"a reserved partition that is too small", "label: gpt\n2048,100," + msr + "\n4096,1000", {}},
                         {"an old database alone", "label: gpt\n70000,2048," + metadata + "\n80000,9000", {}},

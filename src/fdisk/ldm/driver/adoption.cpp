@@ -54,7 +54,7 @@ void AdoptMbrPartitions(LdmDiskGroup& group, std::uint64_t diskRid, PSDriver& ta
     adopt(group, diskRid, {location.start, location.count}, location.type, location.active);
     throwIfFailed(makePartitionDynamic(tables, partition));
   }
-  coverFreeSpace(tables, disk.id);
+  coverFreeSpace(tables, disk);
   const auto isDynamic = [](const PSPortion& partition) {
     return partition.locationAs<MbrLocation>()->type == dynamicType;
   };

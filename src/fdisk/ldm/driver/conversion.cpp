@@ -26,6 +26,17 @@ void requireFreeHeaderSector(SimpleDisk& disk) {
   requireRoom(text.starts_with("PRIVHEAD") || std::ranges::all_of(sector.bytes().first(sectorSize), isZero));
 }
 
+/// An extended partition has a table also when it holds nothing else.
+void requireNoTableIn(const Extent& region, std::uint32_t diskId, PSDriver& tables) {
+  const PSDriver::Location& stores = *tables.GetLocation();
+  const PortionMap disks = stores.getStoreDisks();
+  for (const auto& [portionId, sectors] : stores.getStoreSectors()) {
+    if (disks.at(portionId).location().place().diskId != diskId) continue;
+    requireRoom(std::ranges::none_of(
+        sectors, [&](std::uint64_t table) { return table >= region.start && table < region.end(); }));
+  }
+}
+
 NewDiskPlace placeOnMbrDisk(const Disk& disk, const PSDriver& tables) {
   const std::uint64_t privStart = databaseStartForConversion(disk);
   // Some cards have tracks that end before the header.
@@ -47,6 +58,7 @@ NewDiskPlace placeOnMbrDisk(const Disk& disk, const PSDriver& tables) {
 std::uint64_t convertMbrDisk(LdmDiskGroup& group, Disk& disk, PSDriver& tables) {
   const NewDiskPlace place = placeOnMbrDisk(disk, tables);
   throwIfFailed(checkMbrToLdmConversion(disk.id(), place.privStart, tables.GetLayer()));
+  requireNoTableIn({place.privStart, databaseSectors}, disk.id(), tables);
   requireFreeHeaderSector(disk.simpleDisk());
   const std::uint64_t rid = addNewDisk(group, place);
   AdoptMbrPartitions(group, rid, tables);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 
 #include "fdisk/core/driver_factory.h"
 #include "fdisk/ldm/driver/partition_matching.h"
@@ -41,19 +42,30 @@ Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion) {
   return driver.ChangePortion(request);
 }
 
-void coverFreeSpace(PSDriver& driver, std::uint32_t diskId) {
-  struct Gap {
-    std::uint64_t start, size;
-  };
-  std::vector<Gap> gaps;
+static std::uint64_t tableOf(const MbrLocation& logical) { return logical.start - logical.relativeStart; }
+
+void coverFreeSpace(PSDriver& driver, const LdmDisk& disk) {
+  Extents gaps;
+  std::set<std::uint64_t> ends = {disk.privStart() + disk.privLen()};
   for (const auto& [id, portion] : driver.GetLayer()) {
-    const auto* location = portion.freeSpace ? portion.locationAs<MbrLocation>() : nullptr;
-    if (location && location->diskId == diskId) gaps.push_back({location->start, location->count});
+    const auto* location = portion.locationAs<MbrLocation>();
+    if (!location || location->diskId != disk.id) continue;
+    if (!portion.freeSpace) {
+      ends.insert(location->inExtendedTable ? tableOf(*location) : location->start);
+    } else if (location->start < disk.privStart()) {  // behind it, a table would lie in the database
+      gaps.push_back({location->start, location->count});
+    }
   }
-  std::ranges::sort(gaps, std::greater(), &Gap::size);
-  for (const Gap& gap : gaps) {
+  std::ranges::sort(gaps, std::greater(), &Extent::size);
+  for (const Extent& gap : gaps) {
+    // The driver lists whole cylinders, but volumes also take what is left behind them.
+    const std::uint64_t whole = std::max(*ends.upper_bound(gap.start) - gap.start, gap.size);
     const auto create = [&](bool isPrimary) {
-      return createPartitionThroughDriver(driver, diskId, gap.start, gap.size, isPrimary, false, dynamicType);
+      const auto ofSize = [&](std::uint64_t size) {
+        return createPartitionThroughDriver(driver, disk.id, gap.start, size, isPrimary, false, dynamicType);
+      };
+      const Created created = ofSize(whole);
+      return created.error.ok() ? created : ofSize(gap.size);
     };
     if (create(true).error.ok()) continue;
     const Created logical = create(false);
@@ -69,7 +81,7 @@ static void requireTablesOutsideVolumes(const LdmDiskGroup& group, std::uint32_t
   for (const auto& [id, portion] : mbr.GetLayer()) {
     const auto* logical = portion.freeSpace ? nullptr : portion.locationAs<MbrLocation>();
     if (!logical || logical->diskId != diskId || !logical->inExtendedTable) continue;
-    const std::uint64_t table = logical->start - logical->relativeStart;
+    const std::uint64_t table = tableOf(*logical);
     for (const Vblk& record : group.records) {
       const auto* piece = record.as<SubdiskFields>();
       if (!piece || piece->DiskRID != disk.diskRid) continue;
@@ -124,7 +136,7 @@ void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactor
         createPartitionThroughDriver(*mbr, piece.diskId, piece.start, piece.size, isPrimary, isActive, dynamicType);
     throwIfFailed(entry.error);
     followEntry(group, volume, piece, *mbr->GetLayer().at(entry.id).locationAs<MbrLocation>());
-    coverFreeSpace(*mbr, piece.diskId);
+    coverFreeSpace(*mbr, *group.findDiskById(piece.diskId));
     requireTablesOutsideVolumes(group, piece.diskId, *mbr);
   }
 }
