@@ -313,6 +313,17 @@ TEST(LdmDriver, NoVolumeLiesOverTheHeaderOfADiskWithShortTracks) {
   EXPECT_EQ(roomForVolumes(core).at(0).start, 7u);
 }
 
+TEST(LdmDriver, TheReservedPartitionIsLargerFrom16GiBOn) {
+  constexpr std::uint64_t limit = 16 << 21;
+  for (const auto& [size, reserved] : {std::pair(limit - 1, 65536), {limit, 262144}}) {
+    DiskImage disk(size);
+    disk.sfdisk("label: gpt");
+    CoreBench core({&disk});
+    ASSERT_EQ(convert(core), 0u);
+    EXPECT_EQ(core.partitions().at(0).count, reserved - 2048u) << "the database has the rest";
+  }
+}
+
 TEST(LdmDriver, NoVolumeLiesOverATableBetweenPartitions) {
   DiskImage smaller(sectors / 2), disk(sectors);
   smaller.sfdisk("label: gpt\n2048,32768," + msr);

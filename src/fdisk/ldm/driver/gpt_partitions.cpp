@@ -33,7 +33,8 @@ std::uint64_t GetLdmMetadataStart(std::uint32_t diskId, const PortionMap& portio
 
 static Extent placeOfMsrPartition(const Disk& disk, const PortionMap& portions) {
   constexpr std::uint64_t mebibyte = (1 << 20) / sectorSize, largeDisk = 16384 * mebibyte;
-  const std::uint64_t size = (disk.properties.get(Keys::advancedLocus).lastSector < largeDisk ? 32 : 128) * mebibyte;
+  const std::uint64_t sectors = disk.properties.get(Keys::advancedLocus).lastSector + 1;
+  const std::uint64_t size = (sectors < largeDisk ? 32 : 128) * mebibyte;
   std::vector<const PSPortion*> all;
   for (const auto& [id, portion] : portions) {
     const auto* location = portion.locationAs<GptLocation>();
