@@ -325,6 +325,11 @@ TEST_F(StoragePools, TellWhyTheyRefuse) {
   EXPECT_EQ(missing.error.code(), Fdisk::ErrorCode::storagePropertyUnreadable);
   EXPECT_EQ(std::get<WString>(*missing.error.field("wmiPropertyName")), u"Colour");
 
+  for (const auto& read : {object.getUInt16Property(u"FriendlyName").error, object.getBoolProperty(u"UniqueId").error,
+                           object.getUInt16ArrayProperty(u"Usage").error}) {
+    EXPECT_EQ(read.code(), Fdisk::ErrorCode::storagePropertyUnreadable) << "it has a value of another kind";
+  }
+
   provider_.remove(TableObject(*provider_.subsystem));
   EXPECT_EQ(StorageSubsystem::create().error.code(), Fdisk::ErrorCode::storagePropertyUnreadable);
   EXPECT_EQ(connectWmi({.space = u"Elsewhere"}).error.code(), Fdisk::ErrorCode::wmiNotConnected);

@@ -10,6 +10,8 @@ namespace Fdisk::StorageSpaces::Wmi {
 
 namespace {
 
+constexpr ServiceResult typeMismatch = static_cast<ServiceResult>(0x80020005);
+
 WString decimal(std::uint64_t value) { return Common::fromUtf8(std::to_string(value)); }
 
 std::uint64_t numberIn(const Value& value) {
@@ -18,6 +20,13 @@ std::uint64_t numberIn(const Value& value) {
   std::uint64_t number = 0;
   if (const auto* text = std::get_if<WString>(&value)) Common::parseNumberW(number, text->c_str());
   return number;
+}
+
+bool isNumber(const Value& value) {
+  std::uint64_t number = 0;
+  if (const auto* text = std::get_if<WString>(&value)) return Common::parseNumberW(number, text->c_str());
+  return std::holds_alternative<std::monostate>(value) || std::holds_alternative<bool>(value) ||
+         std::holds_alternative<std::int32_t>(value);
 }
 
 WString textIn(const Value& value) {
@@ -37,13 +46,22 @@ WString escaped(const WString& text) {
 
 }  // namespace
 
-ErrorAnd<Value> StorageObjectImpl::readProperty(const WString& name) const {
-  ServiceAnswer<Value> answer = instance_->get(name);
-  if (!answer.failed()) return {{}, std::move(answer.value)};
+Common::Error StorageObjectImpl::unreadable(const WString& property, ServiceResult reason) const {
   Common::Error error = Common::ErrorRecord::createWide(ErrorCode::storagePropertyUnreadable,
                                                         catalogueTexts[Text::storagePropertyUnreadable]);
-  error.setField("wmiClassName", className_).setField("wmiPropertyName", name).addHResult(answer.result);
-  return {error};
+  return error.setField("wmiClassName", className_).setField("wmiPropertyName", property).addHResult(reason);
+}
+
+ErrorAnd<Value> StorageObjectImpl::readProperty(const WString& name) const {
+  ServiceAnswer<Value> answer = instance_->get(name);
+  if (answer.failed()) return {unreadable(name, answer.result)};
+  return {{}, std::move(answer.value)};
+}
+
+ErrorAnd<Value> StorageObjectImpl::readNumber(const WString& name) const {
+  ErrorAnd<Value> read = readProperty(name);
+  if (!isNumber(read.value)) return {unreadable(name, typeMismatch)};
+  return read;
 }
 
 ResultWithText StorageObjectImpl::getStringProperty(const WString& name) const {
@@ -52,12 +70,12 @@ ResultWithText StorageObjectImpl::getStringProperty(const WString& name) const {
 }
 
 ResultWithBool StorageObjectImpl::getBoolProperty(const WString& name) const {
-  const ErrorAnd<Value> read = readProperty(name);
+  const ErrorAnd<Value> read = readNumber(name);
   return {read.error, numberIn(read.value) != 0};
 }
 
 ResultWithUInt32 StorageObjectImpl::getUInt16Property(const WString& name) const {
-  const ErrorAnd<Value> read = readProperty(name);
+  const ErrorAnd<Value> read = readNumber(name);
   return {read.error, static_cast<std::uint16_t>(numberIn(read.value))};
 }
 
@@ -70,6 +88,7 @@ ResultWithValueSet StorageObjectImpl::getUInt16ArrayProperty(const WString& name
   const ErrorAnd<Value> read = readProperty(name);
   ResultWithValueSet result{read.error};
   const auto* numbers = std::get_if<Numbers>(&read.value);
+  if (!numbers && !std::holds_alternative<std::monostate>(read.value)) return {unreadable(name, typeMismatch)};
   for (const std::int32_t number : numbers ? *numbers : Numbers()) {
     result.value.insert(static_cast<std::uint16_t>(number));
   }

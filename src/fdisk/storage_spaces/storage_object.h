@@ -79,6 +79,9 @@ class StorageObjectImpl : public virtual StorageObject {
 
  private:
   WmiInstanceEnumerator associators(const WString& resultClass) const;
+  Common::Error unreadable(const WString& property, ServiceResult reason) const;
+  /// Fails also for a value that is none.
+  ErrorAnd<Value> readNumber(const WString& name) const;
 
   std::shared_ptr<Services> services_;
   InstancePtr instance_;
