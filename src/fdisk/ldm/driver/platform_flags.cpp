@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstdio>
 
 namespace Fdisk {
 
@@ -69,7 +70,12 @@ WindowsOS::WindowsOS(const WindowsAnswers& answers) {
   }
   info_.editionClass = editionOfNt(answers);
   if (answers.tellsProduct) info_.servicePack = servicePackOf(answers);
-  if (answers.major == 4 && answers.servicePackMajor == 6 && answers.hasSecurityPack6a) info_.servicePack = 6;
+  if (answers.major != 4 || answers.servicePackMajor != 6) return;
+  if (answers.hasSecurityPack6a) {
+    info_.servicePack = 6;
+  } else {
+    std::printf("Service Pack 6 (Build %u)\n", answers.build & 0xFFFF);
+  }
 }
 
 WindowsOSAmd64::WindowsOSAmd64(const WindowsAnswers& answers) {
