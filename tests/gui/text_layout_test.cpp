@@ -164,6 +164,22 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<table width=100% cellspacing=0><tr><td width=50%>a</td><td width=50%>longest</td></tr></table>", 100,
        "0,0 a; 30,0 longest"},
       {u"<table cellspacing=0><tr><td width=100%>a</td><td>b</td></tr></table>", 100, "0,0 a; 90,0 b"},
+      // Columns with a width of their own keep it. What is left goes to the others, or else to the shares.
+      {u"<table width=100% cellspacing=0><tr><td width=100px>a</td><td width=30%>b</td></tr></table>", 400,
+       "0,0 a; 100,0 b"},
+      {u"<table width=100% cellspacing=0><tr><td width=100px>a</td><td width=100px align=right>b</td></tr></table>",
+       400, "0,0 a; 390,0 b"},
+      {u"<table width=100% cellspacing=0><tr><td width=100px>a</td><td width=30%>b</td><td>c</td></tr></table>", 400,
+       "0,0 a; 100,0 b; 220,0 c"},
+      // Cells over several columns or rows
+      {u"<table width=100% cellspacing=0><tr><td colspan=2 width=50%>a</td><td>b</td></tr></table>", 200,
+       "0,0 a; 100,0 b"},
+      {u"<table cellspacing=0><tr><td width=20%>a</td><td width=80%>b</td></tr><tr><td colspan=2><nobr>0123456789", 50,
+       "0,0 a; 26,0 b; 0,20 0123456789"},
+      {u"<table cellspacing=0><tr><td rowspan=2>1\n2\n3\n4</td><td>a</td></tr><tr><td>b</td></tr></table>", 100,
+       "0,0 1; 0,20 2; 0,40 3; 0,60 4; 10,0 a; 10,40 b"},
+      {u"<table cellspacing=0><tr><td rowspan=2 height=100px>1</td><td>a</td></tr><tr><td>b</td></tr></table>", 100,
+       "0,0 1; 10,0 a; 10,100 b"},
       // Blocks of a div
       {u"<div vertical=true><div>a</div><div>b</div><div>c</div></div>", 100, "0,0 a; 0,20 b; 0,40 c"},
       {u"<div vertical=true height=40px><div>a</div><div>bb</div><div>c</div></div>d", 100,
@@ -188,6 +204,10 @@ TEST_F(TextLayout, FillsTheHeightOfItsWindow) {
        "0,0 a; 0,160 b; 0,180 c"},
       {u"<tr><td height=25%>a</td></tr><tr><td>b</td></tr>", "0,0 a; 0,50 b"},
       {u"<tr height=90%><td>a</td></tr><tr height=30%><td>b</td></tr>", "0,0 a; 0,150 b"},
+      // What is there is shared, though each would like more.
+      {u"<tr height=50%><td>a</td></tr><tr height=50%><td>b</td></tr><tr><td>1\n2\n3\n4\n5</td></tr>",
+       "0,0 a; 0,50 b; 0,100 1; 0,120 2; 0,140 3; 0,160 4; 0,180 5"},
+      {u"<tr><td>a\na\na</td></tr><tr><td>b</td></tr>", "0,0 a; 0,20 a; 0,40 a; 0,150 b"},
       // Shares refer to the cell around them.
       {u"<tr height=50%><td>a<table height=100% cellspacing=0><tr><td valign=bottom>b</td></tr></table></td></tr>"
        u"<tr><td><table height=50% cellspacing=0><tr><td valign=bottom>c</td></tr></table>d</td></tr>",

@@ -20,6 +20,19 @@ using Line = FXQTextLine;
 constexpr int mostColumns = 1000;
 constexpr int justifiedGap = 3;  // wider gaps between words look torn apart
 
+/// Hands out an amount by weights, down to the last pixel. What has no weight gets nothing.
+template <class Give>
+void handOut(std::int64_t amount, const std::vector<int>& weights, const Give& give) {
+  std::int64_t left = std::accumulate(weights.begin(), weights.end(), std::int64_t{0});
+  for (std::size_t i = 0; i < weights.size() && amount > 0; ++i) {
+    if (weights[i] <= 0) continue;
+    const std::int64_t share = amount * weights[i] / left;
+    give(i, static_cast<int>(share));
+    amount -= share;
+    left -= weights[i];
+  }
+}
+
 /// What both measuring and placing need to know.
 class TextBase {
  public:
@@ -173,20 +186,26 @@ TextBase::Table TextBase::readTable(int index, const std::vector<FXQTextWidths>&
         size.preferred = size.minimum = std::max(size.minimum, std::abs(words_.pixels(width, true)));
         if (!spanning) first->hasWidth = true;
       }
-      if (width.unit == FXQTextLength::percent && !spanning) first->percent = std::max(first->percent, width.value);
       // What a wide cell needs beyond its columns is shared by them.
-      const int inside = (cell.colspan - 1) * (table.spacingX + 2 * table.paddingX);
-      const auto widen = [&](int Column::*member, int needed) {
-        int missing = needed - inside;
-        for (auto column = first; column != last; ++column) missing -= (*column).*member;
-        for (int left = cell.colspan; missing > 0 && left > 0; --left) {
-          const int share = missing / left;
-          (*(last - left)).*member += share;
-          missing -= share;
+      const auto widen = [&](int Column::*member, int needed, const auto& weightOf) {
+        std::vector<int> weights;
+        for (auto column = first; column != last; ++column) {
+          needed -= (*column).*member;
+          weights.push_back(weightOf(*column));
         }
+        handOut(needed, weights, [&](std::size_t i, int share) { first[static_cast<int>(i)].*member += share; });
       };
-      widen(&Column::minimum, size.minimum);
-      widen(&Column::preferred, size.preferred);
+      const auto hasShare = [](const Column& column) { return column.percent > 0; };
+      if (width.unit == FXQTextLength::percent) {
+        const bool all = std::all_of(first, last, hasShare);
+        widen(&Column::percent, width.value, [&](const Column& column) { return all || !hasShare(column) ? 1 : 0; });
+      }
+      const auto weightOf = [all = std::all_of(first, last, hasShare)](const Column& column) {
+        return all ? column.percent : 1;
+      };
+      const int inside = (cell.colspan - 1) * (table.spacingX + 2 * table.paddingX);
+      widen(&Column::minimum, size.minimum - inside, weightOf);
+      widen(&Column::preferred, size.preferred - inside, weightOf);
     }
   }
   for (Column& column : table.columns) column.preferred = std::max(column.preferred, column.minimum);
@@ -363,12 +382,11 @@ class Placer : TextBase {
   }
 
   /// What a block gets that needs a height.
-  int heightOf(int index, int needed, Room& room) const {
+  int heightOf(int index, int needed, const Room& room) const {
     const FXQTextLength& height = frame(index).height;
     if (height.unit != FXQTextLength::percent) return std::max(needed, std::abs(words_.pixels(height, false)));
-    const int more = std::clamp(share(height.value, room.height, room.shares) - needed, 0, room.spare);
-    room.spare -= more;
-    return needed + more;
+    const int wanted = share(height.value, room.height, room.shares) - needed;
+    return needed + std::clamp(wanted, 0, share(height.value, room.spare, room.shares));
   }
 
   /// Percents of over 100 together are scaled down.
@@ -390,7 +408,7 @@ class Placer : TextBase {
   }
 
   /// Each of these answers the place below.
-  int placeFrame(int index, int x, int y, int width, Room& room) {
+  int placeFrame(int index, int x, int y, int width, const Room& room) {
     const int below = frame(index).isTable()            ? placeTable(index, x, y, width, room)
                       : frame(index).kind == Frame::div ? placeDiv(index, x, y, width, room)
                                                         : placeBlock(index, x, y, width, {});
@@ -398,7 +416,7 @@ class Placer : TextBase {
     return below + words_.pixels(frame(index).gap, false);
   }
 
-  int placeBlock(int index, int x, int y, int width, Room room) {
+  int placeBlock(int index, int x, int y, int width, const Room& room) {
     const int top = y;
     walk(
         index, [&](int first, int end) { y = placeWords(index, first, end, x, y, width); },
@@ -419,7 +437,7 @@ class Placer : TextBase {
     return y;
   }
 
-  int placeDiv(int index, int x, int y, int width, Room& room) {
+  int placeDiv(int index, int x, int y, int width, const Room& room) {
     const Frame& div = frame(index);
     if (div.width.value != 0) width = std::min(std::abs(words_.pixels(div.width, true, width)), width);
     const int widest = widestOf(index, widths_);
@@ -453,9 +471,8 @@ class Placer : TextBase {
           if (frame(child).hidden) return;
           const int own = std::min(div.uniform || div.stacked ? widest : widths_[child].preferred, width);
           const int firstLine = lineCount();
-          Room none;
           if (div.stacked) {
-            int below = placeFrame(child, right, rowTop, own, none);
+            int below = placeFrame(child, right, rowTop, own, {});
             if (below > end) {
               right += own;
               move(child, firstLine, lineCount(), own, top - rowTop);
@@ -471,7 +488,7 @@ class Placer : TextBase {
             right = x;
             rowTop = y;
           }
-          y = std::max(y, placeFrame(child, right, rowTop, own, none));
+          y = std::max(y, placeFrame(child, right, rowTop, own, {}));
           beside.push_back({child, firstLine, lineCount()});
           right += own;
         });
@@ -482,103 +499,90 @@ class Placer : TextBase {
     return y;
   }
 
+  /// In a table that fills a width, what is left goes to the columns that have neither a width nor a share.
   std::vector<int> columnWidths(const Table& table, int available, bool fills, bool areEqual) const {
-    std::vector<int> out, shares;
-    std::int64_t minimum = 0, preferred = 0;
-    int others = 0;  // without a share
+    std::vector<int> out, shares, flexible;
+    std::int64_t minimum = 0, preferred = 0;  // without the shares
     for (const Column& column : table.columns) {
       out.push_back(column.minimum);
       shares.push_back(areEqual ? !column.hasWidth : column.percent);
+      flexible.push_back(shares.back() > 0 || column.hasWidth ? 0 : std::max(column.preferred, 1));
       if (shares.back() > 0) continue;
-      ++others;
       minimum += column.minimum;
       preferred += column.preferred;
     }
     const std::int64_t whole = std::max(available - table.overhead(), 0);
-    const std::int64_t room =
-        whole - giveShares(table, shares, whole, minimum, fills && (areEqual || others == 0), out);
-    // The other columns share what those leave.
-    const std::int64_t extra = room - minimum;
-    for (std::size_t i = 0; i < out.size() && extra > 0; ++i) {
+    const bool takeAll = fills && std::ranges::count(flexible, 0) == std::ssize(flexible);
+    const std::int64_t room = whole - giveShares(shares, whole, minimum, takeAll, out);
+    for (std::size_t i = 0; i < out.size() && room > minimum; ++i) {
       const Column& column = table.columns[i];
       if (shares[i] > 0) continue;
-      if (preferred > room) {
-        out[i] += static_cast<int>((column.preferred - column.minimum) * extra / (preferred - minimum));
-      } else {
-        out[i] = column.preferred;
-        if (fills) {  // empty columns are of one width
-          out[i] += static_cast<int>(preferred > 0 ? column.preferred * (room - preferred) / preferred : room / others);
-        }
-      }
+      out[i] = preferred <= room ? column.preferred
+                                 : column.minimum + static_cast<int>((column.preferred - column.minimum) *
+                                                                     (room - minimum) / (preferred - minimum));
     }
+    if (fills) handOut(room - preferred, flexible, [&](std::size_t i, int share) { out[i] += share; });
     return out;
   }
 
-  /// Gives columns their shares, and answers what they take together. The others keep their minimum, and so does a
-  /// column whose share is less than that.
-  static std::int64_t giveShares(const Table& table, std::vector<int> shares, std::int64_t whole, std::int64_t minimum,
-                                 bool takesAll, std::vector<int>& out) {
+  /// Gives columns or rows their shares of the whole, and answers what they take together. What they need at least is
+  /// in the result already: one whose share is less keeps that. The others need the rest.
+  static std::int64_t giveShares(std::vector<int> shares, std::int64_t whole, std::int64_t rest, bool takeAll,
+                                 std::vector<int>& out) {
+    const std::vector<int> needed = out;
     const int percents = std::max(std::accumulate(shares.begin(), shares.end(), 0), 100);
     std::int64_t taken = 0;
     int last = -1;
     for (bool again = true; again;) {
       again = false;
-      const std::int64_t room = std::max<std::int64_t>(whole - minimum - taken, 0);
+      const std::int64_t room = std::max<std::int64_t>(whole - rest - taken, 0);
       const int sum = std::accumulate(shares.begin(), shares.end(), 0);
       for (std::size_t i = 0; i < out.size(); ++i) {
         if (shares[i] == 0) continue;
-        const std::int64_t most = takesAll ? whole : whole * shares[i] / percents;
+        const std::int64_t most = takeAll ? whole : whole * shares[i] / percents;
         out[i] = static_cast<int>(std::min(room * shares[i] / sum, most));
         last = static_cast<int>(i);
-        if (out[i] >= table.columns[i].minimum) continue;
-        taken += out[i] = table.columns[i].minimum;
+        if (out[i] >= needed[i]) continue;
+        taken += out[i] = needed[i];
         shares[i] = 0;
         again = true;
       }
     }
     for (std::size_t i = 0; i < out.size(); ++i) taken += shares[i] > 0 ? out[i] : 0;
-    if (!takesAll || last < 0 || taken + minimum >= whole) return taken;
-    out[last] += static_cast<int>(whole - minimum - taken);  // lost to rounding
-    return whole - minimum;
+    if (!takeAll || last < 0 || taken + rest >= whole) return taken;
+    out[last] += static_cast<int>(whole - rest - taken);  // lost to rounding
+    return whole - rest;
   }
 
-  /// A row takes the share of its highest cell when it asks for none itself.
-  int rowPercent(const Table& table, int row) const {
+  /// The heights that the rows ask for in per cent. A row takes the share of its highest cell when it asks for none.
+  std::vector<int> rowShares(const Table& table) const {
     const auto percentOf = [this](int index) {
       const FXQTextLength& height = frame(index).height;
       return height.unit == FXQTextLength::percent ? height.value : 0;
     };
-    int percent = table.rows[row].hasCells ? percentOf(table.rows[row].frame) : 0;
-    if (percent > 0) return percent;
+    std::vector<int> own, out;
+    for (const Row& row : table.rows) own.push_back(row.hasCells ? percentOf(row.frame) : 0);
+    out = own;
     for (const Cell& cell : table.cells) {
-      if (cell.row == row && cell.rowspan == 1) percent = std::max(percent, percentOf(cell.frame));
+      if (cell.rowspan == 1 && own[cell.row] == 0) out[cell.row] = std::max(out[cell.row], percentOf(cell.frame));
     }
-    return percent;
+    return out;
   }
 
-  /// Hands a table's spare height to its rows: first to those with a share, then to the others.
-  void stretchRows(const Table& table, std::vector<int>& heights, int whole) const {
-    const int count = static_cast<int>(heights.size());
-    std::vector<int> percents(heights.size());
-    for (int row = 0; row < count; ++row) percents[row] = rowPercent(table, row);
-    const int sum = std::accumulate(percents.begin(), percents.end(), 0);
-    int missing = std::accumulate(heights.begin(), heights.end(), whole, std::minus());
-    for (int row = 0; row < count && missing > 0; ++row) {
-      const int more = std::clamp(share(percents[row], whole, sum) - heights[row], 0, missing);
-      heights[row] += more;
-      missing -= more;
+  /// Gives a table's rows its height: first those with a share, then the others what is left.
+  static void stretchRows(const std::vector<int>& shares, int whole, std::vector<int>& heights) {
+    std::vector<int> others;
+    int rest = 0;
+    for (std::size_t row = 0; row < heights.size(); ++row) {
+      others.push_back(shares[row] > 0 ? 0 : std::max(heights[row], 1));
+      if (shares[row] == 0) rest += heights[row];
     }
-    const bool all = std::ranges::count(percents, 0) == 0;
-    int others = all ? count : static_cast<int>(std::ranges::count(percents, 0));
-    for (int row = 0; row < count && missing > 0; ++row) {
-      if (!all && percents[row] > 0) continue;
-      const int more = missing / others--;
-      heights[row] += more;
-      missing -= more;
-    }
+    const bool takeAll = std::ranges::count(shares, 0) == 0;
+    const std::int64_t taken = giveShares(shares, whole, rest, takeAll, heights);
+    handOut(whole - rest - taken, others, [&](std::size_t row, int share) { heights[row] += share; });
   }
 
-  int placeTable(int index, int x, int y, int width, Room& room) {
+  int placeTable(int index, int x, int y, int width, const Room& room) {
     const Frame& own = frame(index);
     const Table table = readTable(index, widths_);
     const int wanted =
@@ -589,7 +593,7 @@ class Placer : TextBase {
     for (std::size_t i = 0; i < columns.size(); ++i) {
       left[i + 1] = left[i] + columns[i] + 2 * table.paddingX + table.spacingX;
     }
-    const int tableWidth = columns.empty() ? std::max(wanted, 0) : left.back() - table.spacingX;
+    const int tableWidth = std::max(columns.empty() ? 0 : left.back() - table.spacingX, wanted);
     const auto endOf = [&](const Cell& cell) { return left[cell.column + cell.colspan] - table.spacingX; };
     const auto fixedHeight = [this](int frameIndex) {
       const FXQTextLength& height = frame(frameIndex).height;
@@ -601,7 +605,7 @@ class Placer : TextBase {
       int firstLine, endLine, height;
     };
     std::vector<Placed> placed(table.cells.size());
-    const auto placeCell = [&](std::size_t i, Room inside) {
+    const auto placeCell = [&](std::size_t i, const Room& inside) {
       const Cell& cell = table.cells[i];
       // In a table with a share of the width the last cell of a short row goes on to the edge.
       const bool stretches = cell.last && cell.column > 0 && own.width.unit == FXQTextLength::percent;
@@ -612,8 +616,7 @@ class Placer : TextBase {
         below = placeBlock(cell.frame, cellX, 0, cellWidth, inside);
         out_.width = std::max(out_.width, cellX + cellWidth);
       } else {
-        Room none;
-        below = placeFrame(cell.frame, cellX, 0, cellWidth, none);
+        below = placeFrame(cell.frame, cellX, 0, cellWidth, {});
       }
       placed[i] = {firstLine, lineCount(), below};
     };
@@ -646,21 +649,27 @@ class Placer : TextBase {
       placeCells(false, heights);
     }
     for (std::size_t row = 0; row < heights.size(); ++row) heights[row] = fixedHeight(table.rows[row].frame);
+    const auto heightOfCell = [&](std::size_t i) { return placed[i].height + 2 * table.paddingY; };
     for (std::size_t i = 0; i < placed.size(); ++i) {
       const Cell& cell = table.cells[i];
-      if (cell.rowspan > 1) continue;
-      heights[cell.row] = std::max({heights[cell.row], placed[i].height + 2 * table.paddingY, fixedHeight(cell.frame)});
+      const int needed = cell.rowspan > 1 ? 0 : heightOfCell(i);
+      heights[cell.row] = std::max({heights[cell.row], needed, fixedHeight(cell.frame)});
     }
-    for (std::size_t i = 0; i < placed.size(); ++i) {  // a cell that is higher than its rows makes the last one higher
+    const std::vector<int> shares = rowShares(table);
+    for (std::size_t i = placed.size(); i-- > 0;) {
+      // A cell that is higher than its rows makes them higher: by their shares if they have them, else evenly.
       const Cell& cell = table.cells[i];
       if (cell.rowspan == 1) continue;
-      int missing = placed[i].height + 2 * table.paddingY - (cell.rowspan - 1) * table.spacingY;
-      for (int row = cell.row; row < cell.row + cell.rowspan; ++row) missing -= heights[row];
-      heights[cell.row + cell.rowspan - 1] += std::max(missing, 0);
+      const auto row = heights.begin() + cell.row;
+      std::vector<int> weights(shares.begin() + cell.row, shares.begin() + cell.row + cell.rowspan);
+      if (std::ranges::count(weights, 0) > 0) std::ranges::fill(weights, 1);
+      const int missing = heightOfCell(i) - (cell.rowspan - 1) * table.spacingY;
+      handOut(std::accumulate(row, row + cell.rowspan, missing, std::minus()), weights,
+              [&](std::size_t below, int share) { row[static_cast<int>(below)] += share; });
     }
     const int between = std::max(static_cast<int>(heights.size()) - 1, 0) * table.spacingY;
     const int needed = std::accumulate(heights.begin(), heights.end(), between);
-    stretchRows(table, heights, heightOf(index, needed, room) - between);
+    stretchRows(shares, heightOf(index, needed, room) - between, heights);
     if (knowsLater) placeCells(true, heights);
 
     std::vector<int> tops(heights.size() + 1, y);
@@ -680,8 +689,7 @@ class Placer : TextBase {
     }
     int below = heights.empty() ? y : tops.back() - table.spacingY;
     for (const Layer& layer : table.layers) {
-      Room none;
-      placeFrame(layer.frame, x, std::min(tops[layer.row], below), std::max(tableWidth, width), none);
+      placeFrame(layer.frame, x, std::min(tops[layer.row], below), std::max(tableWidth, width), {});
     }
 
     // Text that stands between the cells isn't lost.
