@@ -474,10 +474,13 @@ TEST_F(TextLayout, KnowsItsPartsByTheirNames) {
   EXPECT_EQ(text.findFrame(u"none"), -1);
 }
 
-TEST_F(TextLayout, BlocksReachBehindATableThatIsWiderThanTheWindow) {
+TEST_F(TextLayout, BlocksReachAroundWhatIsInThem) {
   text.readMarkup(u"<div id=around><div>x<table cellspacing=0><tr><td width=200px>y</td></tr></table></div></div>");
   text.layout(100);
   EXPECT_EQ(text.placement().frames[text.findFrame(u"around")].w, 200);
+  text.readMarkup(u"<div id=around><div>one</div><div>two</div></div>");
+  text.layout(100);
+  EXPECT_EQ(text.placement().frames[text.findFrame(u"around")].w, 60) << "only as wide as what is in it";
 }
 
 TEST_F(TextLayout, ShowsABlockAsIfThePointerWereOnIt) {

@@ -446,7 +446,9 @@ class Placer : TextBase {
     int end = room.height > 0 ? std::max(room.bottom, top) : std::numeric_limits<int>::max();
     if (div.height.value != 0 && div.height.unit != FXQTextLength::percent) end = top + heightOf(index, 0, room);
     int right = x, rowTop = y;  // where the next block may go
-    int outermost = x + width;
+    // As wide as its blocks, if it has any and no width of its own.
+    const bool fits = !div.stacked && div.width.value == 0 && !div.children.empty();
+    int outermost = fits ? x : x + width;
     struct Placed {
       int frame, firstLine, endLine;
     };
@@ -464,8 +466,11 @@ class Placer : TextBase {
         [&](int first, int last) {
           if (!div.children.empty() && !holdsLetters(first, last)) return;
           finishRow();
+          const int firstLine = lineCount();
           y = rowTop = placeWords(index, first, last, x, y, width);
           right = x;
+          for (int i = firstLine; i < lineCount(); ++i)
+            outermost = std::max(outermost, out_.lines[i].x + out_.lines[i].width);
         },
         [&](int child) {
           if (frame(child).hidden) return;
@@ -491,6 +496,7 @@ class Placer : TextBase {
           y = std::max(y, placeFrame(child, right, rowTop, own, {}));
           beside.push_back({child, firstLine, lineCount()});
           right += own;
+          outermost = std::max(outermost, right);
         });
     finishRow();
     out_.width = std::max(out_.width, outermost);
