@@ -1,6 +1,7 @@
 // Texts laid out with letters that are all 10 wide and 20 high: what stands where.
 #include <QBuffer>
 #include <QDir>
+#include <QPdfWriter>
 #include <QTemporaryDir>
 
 #include "common/escape_markup.h"
@@ -547,13 +548,17 @@ struct Stamp : FXQTextPrimitive {
   int computeMaxWidth() override { return 50; }
   int computeHeight(int width) override { return ++timesMeasured, 1000 / width; }
   void setBounds(const FXRectangle& at) override { FXQTextPrimitive::setBounds(isInLine ? at : corner); }
-  void paint(FXDC&, const FXRectangle& at, FXImageLook) override { painted = at; }
+  void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override {
+    painted = at.offset(dc.getOrigin().x, dc.getOrigin().y);
+    behind = dc.getBackground();
+  }
   void release() override { ++timesReleased; }
 
   static constexpr FXRectangle corner = {90, 0, 10, 10};
   bool isInLine = true, isAlone = false, isSeen = true;
   int timesMeasured = 0;
   FXRectangle painted;
+  FXColor behind = 0;
   static inline int timesReleased = 0;
 };
 
@@ -643,6 +648,22 @@ TEST_F(TextLayout, PrintsWholeLinesOnItsPages) {
   EvenLayout& layout = text;
   layout.readMarkup(u"1\n2\n3\n4\n5\n6\n7");
   EXPECT_EQ(layout.pages(100, 50), (std::vector<int>{0, 40, 80, 120, 140}));
+
+  // The page is white and begins at the top, however the text is shown.
+  layout.setBackColor(fxColor(0, 0, 0));
+  layout.readMarkup(u"<table cellspacing=0><tr constant_y=true><td><hr/></td></tr><tr><td>\n\n");
+  auto own = std::make_unique<Stamp>();
+  const Stamp& stamp = *own;
+  layout.insertPrimitive(0, std::move(own));
+  layout.layout(100);
+  layout.setOrigin(0, -30);
+  QBuffer file;
+  file.open(QIODevice::WriteOnly);
+  QPdfWriter writer(&file);
+  FXDC dc(writer);
+  layout.print(dc);
+  EXPECT_EQ(stamp.painted, (FXRectangle{0, 0, 50, 20}));
+  EXPECT_EQ(stamp.behind, fxColor(255, 255, 255));
 }
 
 TEST_F(TextLayout, TakesLongTexts) {

@@ -297,8 +297,11 @@ void FXQTextLayout::print(FXDC& dc) {
   const FXRectangle page = dc.getPage();
   const std::vector<int> tops = page.isEmpty() ? std::vector<int>() : pages(page.w, page.h);
   if (tops.size() < 2) return;
-  const FXStockColor shownColor = std::exchange(textColor_, fxColor(0, 0, 0));  // the paper is white
+  const FXStockColor shownColor = std::exchange(textColor_, fxColor(0, 0, 0));
+  const FXStockColor shownBack = std::exchange(backColor_, fxColor(255, 255, 255));  // the paper is white
   FXQTextPlacement shown = std::exchange(placement_, placeText(document_, words_, widths_, page.w, 0));
+  const FXPoint shownOrigin = scrolled_;
+  setOrigin(0, 0);
   for (std::size_t i = 0; i + 1 < tops.size(); ++i) {
     if (i > 0 && !dc.nextPage()) break;
     const FXRectangle part{0, tops[i], page.w, tops[i + 1] - tops[i]};
@@ -309,5 +312,7 @@ void FXQTextLayout::print(FXDC& dc) {
     dc.moveOrigin(-page.x, part.y - page.y);
   }
   placement_ = std::move(shown);
+  setOrigin(shownOrigin.x, shownOrigin.y);
   textColor_ = shownColor;
+  backColor_ = shownBack;
 }
