@@ -455,6 +455,12 @@ TEST_F(TextLayout, TakesWholeBlocksIntoFlatLinks) {
   EXPECT_EQ(text.getFocusFrame(), table0);
   text.setFocusedLink(1);
   EXPECT_EQ(text.getFocusLink()->href, u"word");
+
+  for (const auto& [words, canFollow] : {std::pair(u"", false), {u"or this", true}}) {
+    text.readMarkup(u"<table><tr><a href=erase format=flat><td state=disabled>Erase</td>" + Common::WString(words) +
+                    u"</a></tr></table>");
+    EXPECT_EQ(text.hasLinks(), canFollow) << "by keyboard, as by mouse";
+  }
 }
 
 TEST_F(TextLayout, KnowsItsPartsByTheirNames) {

@@ -73,6 +73,9 @@ class Reader {
   void openLink(const Tag& tag);
   void closeLink(const Tag&);
   void leaveLink(int link);
+  void markReachable(const Frame& frame, int link) {
+    if (link >= 0 && !frame.disabled) isReachable_[link] = true;
+  }
   void restoreStyle(const Style& before);
   void openAnchor(const Tag& tag);
   void closeAnchor(const Tag&);
@@ -115,6 +118,7 @@ class Reader {
   };
   std::vector<OpenLink> links_;
   std::vector<Style> beforeLinks_;  // the style in front of each link
+  std::vector<bool> isReachable_;   // of each link: whether a part of it isn't disabled
   std::vector<bool> controlLinks_;  // of the controls whose tags are open: whether they opened a link
   std::vector<std::size_t> anchors_;
   std::size_t hotKeyStart_ = FXWString::npos;
@@ -265,10 +269,15 @@ FXQTextDocument Reader::read(Common::WStringView markup) {
   while (!links_.empty()) closeLink({});
   for (const std::size_t anchor : anchors_) out_.anchors[anchor].end = position();
   while (openContext_ >= 0) endContext();
+  // What holds nothing but blocks that are disabled can't be followed.
+  for (std::size_t link = 0; link < out_.links.size(); ++link) {
+    if (out_.links[link].hasFrames() && !isReachable_[link]) out_.links[link].enabled = false;
+  }
   return std::move(out_);
 }
 
 void Reader::addText(Common::WStringView text) {
+  markReachable(current(), style_.link);
   for (const char16_t unit : text) {
     if (unit == u'\r') continue;
     const bool foreign = (unit < 0x20 && unit != u'\t' && unit != u'\n') || unit == 0x2028 || unit == 0x2029 ||
@@ -287,6 +296,7 @@ void Reader::insertLineBreak() {
 
 void Reader::addPrimitive(std::unique_ptr<FXQTextPrimitive> primitive) {
   if (!primitive) return;
+  markReachable(current(), style_.link);
   out_.objects.push_back({position(), std::move(primitive)});
   out_.text += FXQTextDocument::placeholder;
 }
@@ -435,6 +445,7 @@ void Reader::closeFrame(const Tag&) {
   Frame& frame = current();
   frame.end = position();
   frame.endFrame = static_cast<int>(out_.frames.size());
+  if (frame.children.empty()) markReachable(frame, frame.link);
   while (!links_.empty() && links_.back().depth == open_.size()) closeLink({});
   restoreStyle(frame.outer);
   open_.pop_back();
@@ -516,6 +527,7 @@ void Reader::openLink(const Tag& tag) {
   if (context_.layout) link.linkAction = context_.layout->verbTarget();
   links_.push_back({out_.links.size(), open_.size()});
   beforeLinks_.push_back(style_);
+  isReachable_.push_back(false);
 
   if (isUnderlined) style_.flags |= Style::underline;
   if (!link.flat) {
