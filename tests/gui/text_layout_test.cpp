@@ -125,6 +125,7 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<p>one</p>\n<p>two</p>\nthree", 100, "0,0 one; 0,32 two; 0,64 three"},
       {u"one<vpad height=7px/>two", 100, "0,0 one; 0,27 two"},
       {u"one<vpad height=7px></vpad>two", 100, "0,0 one; 0,26 two"},
+      {u"<table cellspacing=0><tr><td>\na</td><td>\nb</td></tr></table>", 100, "0,0; 0,20 a; 10,0; 10,20 b"},
       {u"<table><tr><td>a</td><td>bb</td></tr>\n<tr><td>ccc</td><td>d</td></tr></table>end", 1000,
        "0,0 a; 40,0 bb; 0,26 ccc; 40,26 d; 0,46 end"},
       {u"<table cellspacing=0><tr><td colspan=2>wide cell</td></tr><tr><td>a</td><td>b</td></tr></table>", 1000,

@@ -238,6 +238,7 @@ FXQTextDocument Reader::read(Common::WStringView markup) {
       }
       const Common::WStringView source = markup.substr(i + 1, end - i - 1);
       i = end + 1;
+      afterBlock = false;
       if (end == markup.size()) break;
       if (source.starts_with(u"tooltip") && !openTooltip) {
         const std::size_t bodyEnd = markup.find(u"</tooltip", i);
@@ -249,7 +250,7 @@ FXQTextDocument Reader::read(Common::WStringView markup) {
         }
         continue;
       }
-      if (apply(source)) afterBlock = true;
+      afterBlock = apply(source);
     } else if (const auto reference = readReference(markup.substr(i, 8))) {
       addText({&reference->second, 1});
       afterBlock = false;
