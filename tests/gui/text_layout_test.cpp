@@ -434,6 +434,12 @@ TEST_F(TextLayout, TakesChangesOfWhatWasRead) {
   EXPECT_EQ(text.tooltipAt(5, 10), u"new");
   EXPECT_FALSE(isBold(0));
   EXPECT_TRUE(isBold(4) && isBold(8));
+
+  text.readMarkup(u"a<context>b</context><table cellspacing=0><tr><td>cd</td></tr></table><a href=x>e</a>");
+  for (const int position : {-1, 5, 2}) text.insertLineBreak(position);
+  text.layout(1000);
+  EXPECT_EQ(text.dump(), "0,0 a; 0,20 b; 0,40 c; 0,60 d; 0,80 e");
+  EXPECT_EQ(text.linkAt(5, 90), 0);
 }
 
 TEST_F(TextLayout, TakesWholeBlocksIntoFlatLinks) {

@@ -98,10 +98,21 @@ const FXQTextFormat* FXQTextLayout::findTag(const char* name) {
   if (!name) return nullptr;
   const Common::WString wide = Common::fromUtf8(name);
   if (const FXQTextFormat* tag = findMarkupTag(wide)) return tag;
-  document_.text += u"<" + wide + u">";
-  document_.frames[0].end = static_cast<int>(document_.text.size());
+  document_.insertText(static_cast<int>(document_.text.size()), u"<" + wide + u">");
   textChanged();
   return nullptr;
+}
+
+int FXQTextLayout::insertLineBreak(int position) {
+  const int size = static_cast<int>(document_.text.size());
+  position = position < 0 ? size : std::min(position, size);
+  if (position > 0 && document_.text[position - 1] == FXQTextDocument::softBreak) {
+    document_.text[position - 1] = u'\n';
+  } else {
+    document_.insertText(position, u"\n");
+  }
+  textChanged();
+  return position;
 }
 
 void FXQTextLayout::setStyleAt(int position, const style& style) {

@@ -45,6 +45,8 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// What a tag does. The name of one that doesn't exist is added to the text, for whoever wrote it to see.
   virtual const FXQTextFormat* findTag(const char* name);
   // Changes of the text that was read
+  /// In front of a position; -1: at the end. A place where the line may break becomes the break. Answers the position.
+  int insertLineBreak(int position);
   /// Of the letters from a position on, up to where the text has the next one. -1: of what is added at the end.
   void setStyleAt(int position, const style& style);
   /// Of all that has the tooltip of this name.

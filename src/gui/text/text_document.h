@@ -164,6 +164,26 @@ struct FXQTextDocument {
   const FXImage* watermark = nullptr;       // in the view's lower right corner
   int firstVisible = -1, lastVisible = -1;  // blocks to scroll to at first
 
+  /// In front of what begins at the position, in the style that holds there.
+  void insertText(int position, Common::WStringView added) {
+    const int length = static_cast<int>(added.size());
+    text.insert(position, added);
+    const auto makeRoom = [&](auto& parts) {
+      for (auto& part : parts) {
+        if (part.start >= position) part.start += length;
+        if (part.end > position || part.start > position) part.end += length;
+      }
+    };
+    makeRoom(frames);
+    makeRoom(contexts);
+    makeRoom(links);
+    makeRoom(anchors);
+    frames[0].start = contexts[0].start = 0;
+    frames[0].end = contexts[0].end = static_cast<int>(text.size());
+    for (StyleStart& start : styles) start.position += start.position > position ? length : 0;
+    for (Object& object : objects) object.position += object.position >= position ? length : 0;
+  }
+
   /// What has the tooltip of this name shows the new one.
   void setTooltip(const FXWString& name, FXWString markup) {
     const auto [known, isNew] = tooltipsByName.try_emplace(name, static_cast<int>(tooltips.size()));
