@@ -503,7 +503,7 @@ TEST_F(TextLayout, ShowsABlockAsIfThePointerWereOnIt) {
     FXDC dc(image, FXRectangle{0, 0, 60, 20});
     text.paint(dc, {0, 0, 60, 20});
     std::string out;
-    for (const int x : {1, 21, 41}) out += image.pixelColor(x, 1) == QColor(Qt::red) ? 'r' : '-';
+    for (const int x : {5, 25, 45}) out += image.pixelColor(x, 5) == QColor(Qt::red) ? 'r' : '-';
     return out;
   };
   const Common::WString look = u" width=20px bgcolor=#FFFFFF bgcolor-hover=#FF0000> </td>";
@@ -518,6 +518,16 @@ TEST_F(TextLayout, ShowsABlockAsIfThePointerWereOnIt) {
   EXPECT_EQ(colorsOfCells(), "rr-") << "both belong to the link";
   text.clearHover();
   EXPECT_EQ(colorsOfCells(), "---");
+  text.setFocusedLink(0);
+  EXPECT_EQ(colorsOfCells(), "rr-") << "with the focus too";
+
+  text.readMarkup(
+      u"<table cellspacing=0 bgcolor-hover=#FF0000><tr><a href=x format=flat><td width=20px> </td></a><td "
+      u"width=40px> ");
+  text.layout(60);
+  EXPECT_EQ(colorsOfCells(), "---");
+  text.hoverAt(5, 5);
+  EXPECT_EQ(colorsOfCells(), "r--") << "in the colour that the table has for it";
 }
 
 TEST_F(TextLayout, GoesFromBlockToBlock) {
@@ -543,6 +553,19 @@ TEST_F(TextLayout, GoesFromBlockToBlock) {
   }
   text.setHoverFrame(text.findFrame(u"a"));
   EXPECT_EQ(text.moveFocus(FXQTextLayout::down, 2), text.frameById(text.findFrame(u"d")));
+  const struct {
+    std::function<const FXQTextFrame*()> move;
+    Common::WStringView to;
+  } moves[] = {
+      {[this] { return text.moveLinkFocus(FXQTextLayout::nextInText); }, u"d"},
+      {[this] { return text.moveLinkFocus(FXQTextLayout::previousInText); }, u"b"},
+      {[this] { return text.moveFocus(FXQTextLayout::down, 0); }, u"c"},
+      {[this] { return text.clearHover(), text.moveLinkFocus(FXQTextLayout::lastFocused); }, u"c"},
+  };
+  for (const auto& [move, to] : moves) {
+    text.setHoverFrame(text.findFrame(u"c"));
+    EXPECT_EQ(move(), text.frameById(text.findFrame(to))) << Common::toUtf8(to);
+  }
 
   text.readMarkup(
       u"<a href=x format=flat><table hidden=1><tr><td>a</td></tr></table></a>b\n"

@@ -79,7 +79,7 @@ void FXQTextLayout::readMarkup(Common::WStringView markup) {
   words_.build(document_);
   placement_ = {};
   selectionStart_ = selectionEnd_ = selectionAnchor_ = 0;
-  hoverLink_ = hoverFrame_ = focusedLink_ = lastFocusedLink_ = -1;
+  hoverLink_ = hoverFrame_ = focusedLink_ = lastFocusedLink_ = lastHoverFrame_ = -1;
   dropSizeCaches();
   if (created_) create();
 }
@@ -638,7 +638,10 @@ bool FXQTextLayout::hoverAt(int x, int y) {
 }
 
 void FXQTextLayout::setHoverFrame(int frame) {
-  if (frame >= 0) setFocusedLink(-1);
+  if (frame >= 0) {
+    setFocusedLink(-1);
+    lastHoverFrame_ = frame;
+  }
   const int before = std::exchange(hoverFrame_, frame), link = frame < 0 ? -1 : document_.frames[frame].link;
   setHoverLink(isFollowable(link) && document_.links[link].flat ? link : -1);
   if (frame == before) return;
@@ -649,9 +652,9 @@ void FXQTextLayout::setHoverFrame(int frame) {
 
 bool FXQTextLayout::isHovered(int frame) const {
   if (hoverFrame_ >= 0 && frameById(frame, hoverFrame_)) return true;
-  // Only a flat link makes its blocks look different under the pointer.
+  // Only a flat link makes its blocks look different, under the pointer or with the focus.
   const int link = document_.frames[frame].link;
-  return link >= 0 && link == hoverLink_ && document_.links[link].flat;
+  return link >= 0 && (link == hoverLink_ || link == focusedLink_) && document_.links[link].flat;
 }
 
 bool FXQTextLayout::setHoverLink(int link) {
@@ -669,6 +672,7 @@ void FXQTextLayout::setFocusedLink(int link) {
   focusedLink_ = link;
   if (link >= 0) {
     lastFocusedLink_ = link;
+    lastHoverFrame_ = -1;
     if (hoverFrame_ >= 0) clearHover();
   }
   updateLink(link);
@@ -685,10 +689,15 @@ const FXQTextFrame* FXQTextLayout::getFocusFrame() const {
   return link.hasFrames() ? &document_.frames[link.firstFrame] : nullptr;
 }
 
-const FXQTextLink* FXQTextLayout::linkOfFrame(int frame) const {
+int FXQTextLayout::linkBeginningWith(int frame) const {
   const auto found = std::ranges::find_if(
       document_.links, [frame](const linkrecord& link) { return link.firstFrame == frame && link.hasFrames(); });
-  return found == document_.links.end() ? nullptr : &*found;
+  return found == document_.links.end() ? -1 : static_cast<int>(found - document_.links.begin());
+}
+
+const FXQTextLink* FXQTextLayout::linkOfFrame(int frame) const {
+  const int link = linkBeginningWith(frame);
+  return link < 0 ? nullptr : &document_.links[link];
 }
 
 int FXQTextLayout::nextLink(int link, int direction) const {
@@ -706,7 +715,7 @@ int FXQTextLayout::linkInDirection(int link, Direction direction) const {
   const auto hasFrames = [this](int other) { return other < 0 || document_.links[other].hasFrames(); };
   if (hasFrames(link) && hasFrames(nextLink(link, direction == right || direction == down ? 1 : -1))) {
     const int frame = nextFrameInDirection(document_.links[link].firstFrame, direction);
-    return frame < 0 ? -1 : static_cast<int>(linkOfFrame(frame) - document_.links.data());
+    return linkBeginningWith(frame);
   }
   const bool across = direction == left || direction == right;
   const bool backwards = direction == left || direction == up;
@@ -762,14 +771,23 @@ int FXQTextLayout::nextFrameInDirection(int frame, Direction direction, int over
 }
 
 const FXQTextFrame* FXQTextLayout::moveLinkFocus(FocusStep step) {
-  setFocusedLink(step == lastFocused ? lastFocusedLink_ : nextLink(focusedLink_, step == nextInText ? 1 : -1));
+  if (step != lastFocused) {
+    const int from = focusedLink_ >= 0 ? focusedLink_ : linkBeginningWith(hoverFrame_);
+    setFocusedLink(nextLink(from, step == nextInText ? 1 : -1));
+  } else if (lastHoverFrame_ >= 0) {
+    setHoverFrame(lastHoverFrame_);
+  } else {
+    setFocusedLink(lastFocusedLink_);
+  }
   return getFocusFrame();
 }
 
 const FXQTextFrame* FXQTextLayout::moveFocus(Direction direction, int count) {
-  if (const int frame = focusedLink_ < 0 ? nextFrameInDirection(hoverFrame_, direction) : -1; frame >= 0) {
-    setFocusedLink(static_cast<int>(linkOfFrame(frame) - document_.links.data()));
-    --count;
+  if (count > 0 && focusedLink_ < 0) {
+    if (const int frame = nextFrameInDirection(hoverFrame_, direction); frame >= 0) {
+      setFocusedLink(linkBeginningWith(frame));
+      --count;
+    }
   }
   for (int link = focusedLink_; link >= 0 && count > 0; --count) {
     link = linkInDirection(link, direction);

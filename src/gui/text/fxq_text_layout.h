@@ -215,6 +215,8 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// Of a block, with the others of the link that begins with it.
   FXRectangle blockBounds(int frame) const;
   void updateLink(int link);
+  /// Its number, or -1.
+  int linkBeginningWith(int frame) const;
   /// In a block: the nearest line above a height.
   const line* lineAt(int frame, int y) const;
   int wordAt(const line& line, int x) const;
@@ -245,5 +247,6 @@ class FXQTextLayout : public FXQVerbProcessor {
   int viewWidth_ = 0, viewHeight_ = 0;
 
   int selectionStart_ = 0, selectionEnd_ = 0, selectionAnchor_ = 0;
-  int hoverLink_ = -1, hoverFrame_ = -1, focusedLink_ = -1, lastFocusedLink_ = -1;
+  int hoverLink_ = -1, hoverFrame_ = -1, focusedLink_ = -1;
+  int lastFocusedLink_ = -1, lastHoverFrame_ = -1;  // the block comes first: a link takes its place
 };

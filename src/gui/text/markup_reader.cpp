@@ -414,6 +414,9 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
   frame.level = kind == Frame::layer ? Frame::above : outer.level;
   frame.fixedX = outer.fixedX;
   frame.fixedY = outer.fixedY;
+  // When the pointer is on the inner block alone. Over a gradient or a picture it would hide that.
+  const bool isPlain = !outer.gradientColor && !outer.backImage.image;
+  if (isPlain && outer.hoverBackColor != outer.backColor) frame.hoverBackColor = outer.hoverBackColor;
   if (kind == Frame::row || kind == Frame::column || kind == Frame::div) {
     frame.alignment = outer.alignment;
     frame.spacing = outer.spacing;

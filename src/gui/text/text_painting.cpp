@@ -165,7 +165,7 @@ class FXQTextLayout::Painter {
       const FXRectangle own{line.x + at_.wordX[i], line.top, word.trimmedWidth, line.height};
       part = part ? part->unite(own) : own;
     }
-    if (!part) return;
+    if (!part || part->w == 0) return;
     dc_.setForeground(FXStockColor::follow(FXCOLOR_ACCENT_LINE));
     dc_.drawRectangle(part->x - 2, part->y, part->w + 3, part->h);
   }
