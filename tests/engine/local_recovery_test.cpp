@@ -115,4 +115,27 @@ TEST(LocalRecoveries, APartitionInUseComesBackWithTheBootRecordThatItHas) {
   EXPECT_EQ(runTool(list), table);
 }
 
+TEST(LocalRecoveries, APartitionThatTheSystemShowsOnlyAfterARestartCanBeMovedAllTheSame) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  const LoopDevice device(32 << 20, "label: dos\n2048,61440,5\n4096,2048,83\n8192,8192,83\n");
+  markPartitions(device.path());
+  runTool("mkfs.ext4 -q " + device.partition(6));
+  const MountedFolder mounted(device.partition(6));
+  const Recovery recovery(device.path());
+  const Commands steps[] = {{{Do::selectHolderAtSector, 4096},
+                             {Do::copyPartition, 0},
+                             {Do::setFileSystem, 0},
+                             {Do::setStart, 20480},
+                             {Do::setLength, 2176}},
+                            {{Do::selectHolderAtSector, 4096}, {Do::deletePartition, 0}},
+                            {{Do::selectHolderAtSector, 20608},
+                             {Do::changePartitionKeepType, 0},
+                             {Do::setStart, 40960},
+                             {Do::setLength, 2176}}};
+  for (const Commands& step : steps) EXPECT_EQ(queueStep(step).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_TRUE(lu_api_get(Ask::restartRequired)) << "the mounted one keeps the number that it needs";
+  EXPECT_EQ(describeMarks(device.path()), "5:8192,8192=? 6:41088,2048=A");
+}
+
 }  // namespace

@@ -147,7 +147,9 @@ Error win_vol_handler::getVolumeStat(std::uint64_t& stamp) {
 
 Error win_vol_handler::lockVolumeMode1() {
   const Error reason = volume_ ? vxLockVolume(*volume_) : Error();
-  if (reason.ok()) return {};
+  // What the system doesn't show until its next start is in nobody's hands.
+  const bool isUnseen = isNoSuchVolumeStatus(reason) && vxIsUnused(*volume_);
+  if (reason.ok() || isUnseen) return {};
   // Nobody ever gets such a lock, so that it needn't be asked for first.
   return vxIsNeededBySystem(*volume_) ? fail({0x10003F, Text::volumeNeededBySystem})
                                       : addVoltraxStatus({0x100031, Text::volumeLockFailed}, reason);

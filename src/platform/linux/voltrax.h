@@ -171,6 +171,8 @@ enum VxLockMode : std::uint32_t {
 /// Until it is unlocked. One lock doesn't stand in for the other.
 [[nodiscard]] Common::Error vxLockVolume(VxVolume& volume, VxLockMode mode = vxLockAlone);
 [[nodiscard]] Common::Error vxUnlockVolume(VxVolume& volume);
+/// Whether no program has any of its sectors in use, also if the system doesn't show the volume itself.
+bool vxIsUnused(const VxVolume& volume);
 /// Whether the running system lives on it. Such a volume can be neither locked nor unmounted.
 bool vxIsNeededBySystem(VxVolume& volume);
 /// Whether it is mounted, or swapped to, and the running system can do without it.

@@ -166,6 +166,8 @@ Error vxUnlockVolume(VxVolume& volume) {
   return error ? volume.drive->failure(error) : Error();
 }
 
+bool vxIsUnused(const VxVolume& volume) { return volume.drive->checkUnused(volume.first, volume.count) == 0; }
+
 bool vxIsNeededBySystem(VxVolume& volume) {
   std::vector<std::string> points;
   return vxGetMountPoints(volume, points).ok() && std::any_of(points.begin(), points.end(), isSystemMount);
