@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "engine/model/stddisk.h"
 
@@ -307,7 +308,9 @@ bool moveTableOf(holder& partition, std::uint64_t sector) {
   return true;
 }
 
-bool parkTableOf(holder& partition, std::uint64_t end) {
+/// Into any sector before `end` that nothing else has, however far from the partition. No partitioning program would
+/// leave it there, but systems find it.
+static bool parkTableOf(holder& partition, std::uint64_t end) {
   auto& table = static_cast<MbrTableHolder&>(*partition.parent);
   const std::uint64_t first = firstTableOf(table).first;
   if (table.first == first || countPartitions(table) != 1) return false;
@@ -325,7 +328,8 @@ bool parkTableOf(holder& partition, std::uint64_t end) {
   return false;
 }
 
-bool moveIntoFirstTable(holder& partition) {
+/// The partition does without a table of its own if the one before is the extended partition's first, and has no other.
+static bool moveIntoFirstTable(holder& partition) {
   auto& table = static_cast<MbrTableHolder&>(*partition.parent);
   auto& first = static_cast<MbrTableHolder&>(*table.parent);
   if (first.isRootTable() || !first.parent->isRootTable()) return false;
@@ -341,6 +345,14 @@ bool moveIntoFirstTable(holder& partition) {
   partition.entryIndex = slot;
   rescanDisk(*partition.disk);
   return true;
+}
+
+bool moveTableOutOf(holder& partition, std::uint64_t first, std::uint64_t count, std::uint64_t wanted) {
+  const auto moveTo = [&](std::uint64_t sector) {
+    return !rangesOverlap(sector, 1, first, count) && moveTableOf(partition, sector);
+  };
+  const bool staysThere = wanted != 0 && (moveTo(wanted) || moveTo(first - 1));
+  return staysThere || moveTo(partition.first - 1) || parkTableOf(partition, first) || moveIntoFirstTable(partition);
 }
 
 std::uint64_t getLastSectorIfMoved(const holder& item) {

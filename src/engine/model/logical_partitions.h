@@ -24,12 +24,9 @@ bool canKeepTable(const holder& partition, std::uint64_t start, std::uint64_t ta
 /// Puts the table of a logical partition into another sector of the gap in front of it. False when the sector isn't one
 /// of these, or when the table isn't the partition's alone; nothing has changed then.
 bool moveTableOf(holder& partition, std::uint64_t sector);
-/// The same into any sector before `end` that nothing else has, however far from the partition. No partitioning program
-/// would leave it there, but systems find it, and the partition keeps its number.
-bool parkTableOf(holder& partition, std::uint64_t end);
-/// Without a table of its own: the extended partition's first table describes it, if that is the one before and has no
-/// other partition.
-bool moveIntoFirstTable(holder& partition);
+/// Brings the table of a logical partition out of a range where something else is to lie: to the wanted sector (0: none
+/// in particular) or right in front of the range, else to wherever it can be. The partition keeps its number.
+bool moveTableOutOf(holder& partition, std::uint64_t first, std::uint64_t count, std::uint64_t wanted);
 
 /// Some programs that delete a logical partition put the next one's table over its end. For such a table, the last
 /// sector that a partition may take in front of it if the table moves up to its own partition. 0 for every other

@@ -6,6 +6,7 @@
 #include "engine/bridge/volume_request.h"
 #include "engine/file_system_types.h"
 #include "engine/model/layout.h"
+#include "engine/model/logical_partitions.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
 #include "engine/model/vol_handler.h"
@@ -186,6 +187,20 @@ static bool keepTableOffSource(const Involved& involved, Placement& place) {
   return true;
 }
 
+/// Before the contents move, the partition's own table must leave the place that they come to.
+static bool canClearTableAway(stddisk& disk, const Involved& involved, const Placement& place) {
+  const holder* partition = involved.partition;
+  const bool isLogical =
+      partition && partition->getDisk() == &disk && disk.hasPartitionTable() && !partition->isPrimary();
+  if (!isLogical || !rangesOverlap(partition->parent->first, 1, place.start, place.length)) return true;
+  if (involved.leaving().size() > 1) return true;  // those that go leave room for it
+  std::vector<KeptLayout> kept;
+  keepLayouts(kept, disk, {});
+  const bool canMove = moveTableOutOf(*findHolderById(partition->getId()), place.start, place.length, place.tableStart);
+  restoreLayouts(kept);
+  return canMove;
+}
+
 namespace {
 
 /// One evaluation of the operation in hand.
@@ -275,7 +290,7 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
     reason = settleStart(involved_, chooseOptions(operation_, involved_, disk_, place.start), disk_, place);
   if (reason.failed()) return nullptr;
   if (!place.isPrimary && place.tableStart >= place.start) place.tableStart = place.start - 1;
-  if (!keepTableOffSource(involved_, place)) return nullptr;
+  if (!keepTableOffSource(involved_, place) || !canClearTableAway(disk_, involved_, place)) return nullptr;
   const bool wasAsSectors = involved_.isAsSectors;
   involved_.isAsSectors |= staysAsItIs();
   plan_.placement = place;

@@ -217,17 +217,11 @@ bool OperationRun::isTableInTheWay(std::uint32_t id) const {
          rangesOverlap(partition->parent->first, 1, place_.start, place_.length);
 }
 
-/// The partition keeps its entry. Its table goes where it is to stay, or where such tables usually lie, if it can.
+/// The partition keeps its entry. Its table goes where it is to stay, if it can.
 bool OperationRun::moveTableAside(holder& partition) {
   const std::uint64_t before = partition.parent->first;
-  const auto moveTo = [&](std::uint64_t sector) {
-    return !rangesOverlap(sector, 1, place_.start, place_.length) && moveTableOf(partition, sector);
-  };
-  const bool staysThere =
-      partition.getId() == plan_.partition && (moveTo(place_.tableStart) || moveTo(place_.start - 1));
-  if (!staysThere && !moveTo(partition.first - 1) && !parkTableOf(partition, place_.start)) {
-    return moveIntoFirstTable(partition);
-  }
+  const std::uint64_t wanted = partition.getId() == plan_.partition ? place_.tableStart : 0;
+  if (!moveTableOutOf(partition, place_.start, place_.length, wanted)) return false;
   tablesBefore_.emplace_back(partition.getId(), before);
   return true;
 }
