@@ -150,7 +150,10 @@ bool commitWith(const Queue& queue, const Disks disks, const std::string& faults
     for (const MarkedPartition& p : listed) {
       found.insert(describe(diskNumbers[i], p.first, p.count, p.mark));
       marks.insert(p.mark);
-      const auto overlaps = [&](const auto& q) { return q.first < p.first + p.count && p.first < q.first + q.count; };
+      const auto overlaps = [&](const auto& q) {
+        const bool isInBothTables = q.first == p.first && q.number != p.number;  // on its way from one to the other
+        return q.first < p.first + p.count && p.first < q.first + q.count && !isInBothTables;
+      };
       EXPECT_EQ(std::ranges::count_if(listed, overlaps), 1) << describeMarks(disks.images[i].path());
     }
   }
