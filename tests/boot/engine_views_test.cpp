@@ -7,6 +7,7 @@
 #include "boot/made_views.h"
 #include "boot/views/finders.h"
 #include "engine/api_support.h"
+#include "engine/backup_support.h"
 #include "fdisk/buffer.h"
 #include "resizer/fs_type.h"
 #include "support/disk_group.h"
@@ -72,6 +73,18 @@ TEST_F(EngineViews, ShowWhatTheTablesAndFileSystemsSay) {
   ASSERT_TRUE(computer->findByStrId(disks[1]->getStrId(), partition, disk).ok());
   EXPECT_TRUE(!partition && samePartitionLocation(disk, disks[1]));
   EXPECT_EQ(computer->findByStrId(u"nothing", partition, disk).describe(), u"Unable to resolve strid: nothing");
+}
+
+TEST(ArchivedDisk, TellsItsSignatureAndSectorsWithoutADescription) {
+  DiskImage disk(8192);
+  disk.sfdisk("label: dos\nlabel-id: 0x1234abcd\nstart=2048,size=4096,type=83");
+  Backup backup;
+  backUp(disk.path(), backup);
+  backup.isUndescribed = true;
+  const Recovery engine("");
+  const DiskPtr archived = engineViews().createDiskInfo(openArchive(backup));
+  EXPECT_EQ(archived->getEngineValue261(), 0x1234ABCDu);
+  EXPECT_EQ(archived->getSectorAccess()->lastSector(), 8191u);
 }
 
 TEST_F(EngineViews, LeaveSelectionAndQueueAsTheyAre) {

@@ -115,7 +115,9 @@ ImageArchive::ImageArchive(Backup& backup) : backup_(backup) {
 }
 
 std::uint32_t ImageArchive::getItemKind(std::uint32_t item) {
-  return !items_[item].disk ? itemIsPit : items_[item].partition ? itemIsPartition : itemIsDisk;
+  if (!items_[item].disk) return itemIsPit;
+  if (items_[item].partition) return itemIsPartition;
+  return backup_.isUndescribed ? itemIsDiskWithoutDescription : itemIsDisk;
 }
 
 Error ImageArchive::describeDisk(std::uint32_t item, BackupDiskDescription& disk) {

@@ -27,11 +27,12 @@ struct SavedDisk {
 struct Backup {
   std::vector<SavedDisk> disks;
   Common::Guid id = Common::Guid{0x00112233, 0x4455, 0x6677, {0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}};
-  std::string home;           // the disk that restoreAll() writes the first disk to
-  bool isUnreadable = false;  // partitions, from now on
-  bool hasNoDisks = false;    // only what their partitions hold
-  int commits = 0;            // that the engine told the archive of
-  int snapshots = 0;          // that partitions were read from
+  std::string home;            // the disk that restoreAll() writes the first disk to
+  bool isUnreadable = false;   // partitions, from now on
+  bool hasNoDisks = false;     // only what their partitions hold
+  bool isUndescribed = false;  // it holds the sectors of its disks and says nothing of them
+  int commits = 0;             // that the engine told the archive of
+  int snapshots = 0;           // that partitions were read from
 
   /// What the tracker of a target called the moment when it was the same as the backup.
   std::string baseline;

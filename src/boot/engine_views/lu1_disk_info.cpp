@@ -6,6 +6,7 @@
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/views/finders.h"
 #include "boot/views/simple_disk.h"
+#include "engine/archive/archive_computer.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/table_io.h"
@@ -83,7 +84,14 @@ LocationPtr lu1_disk_info::findLocationContaining(std::uint64_t sector) const {
 
 std::uint32_t lu1_disk_info::getNumber() const { return look().get(Ask::systemNumber); }
 Common::Guid lu1_disk_info::getDiskGuid() const { return look().guid(Ask::diskGuid); }
-std::uint32_t lu1_disk_info::getEngineValue261() const { return look().get(Ask::diskSignature); }
+
+std::uint32_t lu1_disk_info::getEngineValue261() const {
+  const EngineLook engine = look();
+  // A disk in an archive may learn its signature only when its sectors are opened.
+  engine.get<std::uintptr_t>(Ask::diskObject);
+  return engine.get(Ask::diskSignature);
+}
+
 Common::WString lu1_disk_info::getStrId() const { return look().wideText(Ask::diskIdentifier); }
 DiskId lu1_disk_info::getIdentifier() const { return engineViews().createDiskIdentifier(number_); }
 std::string lu1_dynamic_disk_info::getEngineText240() const { return look().text(Ask::diskGroup); }
@@ -121,7 +129,7 @@ std::uint8_t lu1_disk_info::getEngineValue248() const { return look().get<std::u
 // Its sectors.
 
 std::shared_ptr<Fdisk::SimpleDisk> lu1_disk_info::getSectorAccess() {
-  stddisk* disk = findDiskByNumber(number_);
+  stddisk* disk = getSourceView(findDiskByNumber(number_));
   if (!disk) return nullptr;
   return std::make_shared<simple_disk<std::unique_ptr<Medium>>>(std::make_unique<Medium>(*disk), 0, disk->lastSector());
 }
