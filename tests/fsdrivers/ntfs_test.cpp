@@ -365,6 +365,24 @@ TEST(Ntfs, TheNamesOfAFileSpreadOverRecordsAndComeBack) {
   expectSound(files, volume);
 }
 
+TEST(Ntfs, AFileChangesThoughOneOfItsNamesLiesInADamagedFolder) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  std::uint64_t folder = 0;
+  {
+    MountedVolume files(volume);
+    for (const char* name : {"/first", "/damaged", "/last"}) ASSERT_EQ(files.mkdir(name), 0u);
+    ASSERT_EQ(files.put("/first/file", "old"), 0u);
+    for (const char* name : {"/damaged/file", "/last/file"}) ASSERT_EQ(files.ln("/first/file", name), 0u);
+    folder = static_cast<std::uint32_t>(files.root().findByName(u"damaged")->fileId());
+  }
+  constexpr std::uint64_t startOfMft = 32, recordSectors = 2;
+  volume.setSector(startOfMft + folder * recordSectors, std::vector<std::byte>(512));
+
+  MountedVolume files(volume);
+  EXPECT_EQ(files.write("/first/file", 0, "longer"), 0u);
+  EXPECT_EQ(files.root().openDir(u"last")->findByName(u"file")->size(), 6u);
+}
+
 TEST(Ntfs, OnAFullVolumeAFailedRenameLosesNoName) {
   Volume volume(mkntfs, 4 << 20, 512);
   MountedVolume files(volume);

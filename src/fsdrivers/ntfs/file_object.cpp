@@ -141,7 +141,11 @@ void NTFSFileObject::UpdateFileName(Attribute& name, const MetadataUpdate& updat
 }
 
 void NTFSFileObject::UpdateAllFileNames(const MetadataUpdate& update) {
-  for (const AttributeRef& name : record_->FindAttributes(AttributeType::FileName)) UpdateFileName(*name, update);
+  for (const AttributeRef& name : record_->FindAttributes(AttributeType::FileName)) {
+    const Common::Error error = NewHandlerGuard::run([&] { UpdateFileName(*name, update); });
+    // The file itself has changed. Its name in a damaged folder must not keep the others from following.
+    if (error.failed() && error.code() != Common::ErrorCode::fileCorrupt) throw error;
+  }
 }
 
 void NTFSFileObject::Update(const MetadataUpdate& update) {
