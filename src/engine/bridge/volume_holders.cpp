@@ -123,6 +123,18 @@ static void takeFrom(std::vector<VolumeExtent>& free, std::uint32_t disk, std::u
   std::erase_if(free, [](const VolumeExtent& piece) { return piece.count == 0; });
 }
 
+/// Back to the piece that it came from. A volume that was only planned doesn't know its place, but was to lie in front.
+static void returnTo(std::vector<VolumeExtent>& free, const VolumeExtent& given) {
+  const bool wasPlanned = given.first == 0;
+  const auto next = std::ranges::find_if(free, [&](const VolumeExtent& piece) {
+    return piece.diskId == given.diskId && piece.first >= given.count &&
+           (wasPlanned || piece.first == given.first + given.count);
+  });
+  if (next == free.end()) return free.push_back(given);
+  next->first -= given.count;
+  next->count += given.count;
+}
+
 void LdmFreeSpace::adjust(HolderList& list, const holder& volume, Mode mode) {
   const auto findFree = [&] {
     holder* item = list.head;
@@ -136,7 +148,7 @@ void LdmFreeSpace::adjust(HolderList& list, const holder& volume, Mode mode) {
     if (mode == take) {
       takeFrom(free, piece.diskId, piece.count);
     } else {
-      free.push_back(piece);
+      returnTo(free, piece);
     }
   }
   if (old) holderListRemove(list, findFree());
