@@ -126,6 +126,17 @@ TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
   EXPECT_EQ(lu_api_get(EngineQuery::journalLength), 0u);
 }
 
+TEST_F(Search, GoesOnWithTheNextDiskWhenOneIsGone) {
+  disk.put(makeVolume("mkfs.ext2 -q", 10 << 20), 2048);
+  open();
+  constexpr std::uint64_t unplugged = 99;
+  regions.insert(regions.begin(), {unplugged, 0, 5000, nullptr});
+  search(quick);
+  EXPECT_THAT(lostDisks(), ElementsAre(unplugged));
+  EXPECT_THAT(starts(), ElementsAre(2048));
+  EXPECT_EQ(searchedSectors(), totalSectors());
+}
+
 TEST_F(Search, LosesNothingWhenItIsStoppedAndContinued) {
   constexpr std::size_t count = 90;
   const auto volume = makeVolume("mkfs.ext2 -q", 1 << 20);

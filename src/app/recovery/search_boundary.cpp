@@ -35,6 +35,7 @@ SearchBoundaries quickSearchBoundaries(std::uint64_t regionStart, std::uint32_t 
   if (!isUsual && sectorsPerTrack != 0 && heads != 0) {
     boundaries.push_back(std::make_unique<ChsSearchBoundary>(regionStart, sectorsPerTrack, heads));
   }
+  if (sectorSize == 0) return boundaries;  // the disk is gone
   boundaries.push_back(std::make_unique<VistaSearchBoundary>(regionStart, sectorSize, 0));
   boundaries.push_back(std::make_unique<VistaSearchBoundary>(regionStart, sectorSize, 7));
   return boundaries;

@@ -38,6 +38,9 @@ void WizardSearch::start(Method how, std::optional<std::vector<SearchRegion>> wh
     if (where) self->regions = std::move(*where);
     self->wasStopped_ = false;
     self->namesBefore_ = readPartitionNames();
+    for (const SearchRegion& region : self->regions) {
+      self->diskNames_[region.disk] = LuProcessor::getDiskName(static_cast<std::uint32_t>(region.disk)).toWString();
+    }
     self->startSearch();
     self->sendNews();
     self->post();
@@ -96,9 +99,7 @@ SearchNews WizardSearch::getNews() {
                   .foreignVolumes = foreignVolumes,
                   .unreadableBytes = unreadableBytes()};
   for (const SearchRegion& region : regions) news.regions.push_back({region.disk, region.first, region.count, nullptr});
-  for (const std::uint64_t disk : lostDisks()) {
-    news.lostDisks.push_back(LuProcessor::getDiskName(static_cast<std::uint32_t>(disk)).toWString());
-  }
+  for (const std::uint64_t disk : lostDisks()) news.lostDisks.push_back(diskNames_.at(disk));
   return news;
 }
 

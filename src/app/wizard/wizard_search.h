@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -67,6 +68,7 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   std::uint64_t lastNews_ = 0, serial_ = 0;
   bool wasStopped_ = false;
   PartitionNames namesBefore_;
+  std::map<std::uint64_t, Common::WString> diskNames_;  // a disk that is gone has none
   std::atomic<double> share_{0};
   std::atomic<std::uint64_t> lastStep_{0};  // when it ended
 };
