@@ -70,6 +70,13 @@ TEST_F(DiskMapTest, NamesEverythingAndLetsFreeAreasBeChosen) {
                                    a + "2, No file system, 20 MB", a + ", Unallocated, 50 MB", b + ", 100 MB",
                                    b + "1, No file system, 99 MB", c + ", 100 MB", c + ", Unallocated, 99.97 MB"));
 
+  browser->setOpenedItem(browser->findSpace(browser->getComputer()->disks[0]->number, 2048)->getParent().get(), true);
+  pump();
+  EXPECT_THAT(texts(), ElementsAre(a + ", 100 MB", a + "1 (photos), Ext4, 20 MB", a + ", Unallocated, 9 MB",
+                                   a + "2, No file system, 20 MB", a + ", Unallocated, 50 MB"));
+  browser->setOpenedItem(nullptr, true);
+  pump();
+
   // The keys pass by what can't be chosen, and reach the rest.
   key(Qt::Key_Space);
   key(Qt::Key_Right);

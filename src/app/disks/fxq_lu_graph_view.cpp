@@ -43,8 +43,12 @@ std::uint32_t FXQLuGraphView::getGroupKey(const FXQBrowserItem& item) const {
   return space ? space->disk : shown.as<LuProcessor::Disk>()->number;
 }
 
-std::unique_ptr<FXQBrowserViewGroup> FXQLuGraphView::createGroup(std::uint32_t key, const FXQBrowserItem&) {
-  return std::make_unique<FXQLuGraphViewLine>(key);
+std::unique_ptr<FXQBrowserViewGroup> FXQLuGraphView::createGroup(std::uint32_t key, const FXQBrowserItem& first) {
+  auto line = std::make_unique<FXQLuGraphViewLine>(key);
+  // Each line begins with its disk, also where only what lies on the disk is listed.
+  const bool isDisk = static_cast<const FXQLuBrowserItem&>(first).as<LuProcessor::Disk>();
+  if (!isDisk) addItemToGroup(*line, first.getParent());
+  return line;
 }
 
 std::unique_ptr<FXQBrowserViewItem> FXQLuGraphView::createItem(FXQBrowserItemPtr item) {
