@@ -127,7 +127,7 @@ void FXQLuPartitionListItem::itemChanged() {
 
 bool FXQLuPartitionList::usesNamingStyle3() const {
   const auto& computer = browser().getComputer();
-  return computer && std::ranges::any_of(computer->disks, [](const auto& disk) { return disk->hasLinuxNames; });
+  return !computer || std::ranges::any_of(computer->disks, [](const auto& disk) { return disk->hasLinuxNames; });
 }
 
 bool FXQLuPartitionList::getColumnInfo(FXQColumnInfo& info) const {

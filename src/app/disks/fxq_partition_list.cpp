@@ -60,7 +60,10 @@ FXWString FXQPartitionListItem::getTypeText() const {
   const Item& item = *partition_;
   if (!item.foreignKind.empty()) return item.foreignKind;
   if (!item.id) return LuProcessor::getFileSystemTypeName(item.fileSystem, item.fatWidth).toWString();
-  if (item.has(Item::isRootTable) || item.has(Item::isContainer)) return catalogueTexts[Text::tableSpace];
+  if (item.has(Item::isRootTable)) return catalogueTexts[Text::tableSpace];
+  if (item.has(Item::isContainer)) {
+    return item.type ? LuProcessor::formatMbrTypeText(item.type).toWString() : catalogueTexts[Text::tableSpace];
+  }
   const FXWString managed = LuProcessor::getManagedSpaceName(item.scheme).toWString();
   if (!managed.empty()) return managed;
   if (item.has(Item::isFreeSpace)) return catalogueTexts[Text::unallocatedSpace];
@@ -97,7 +100,7 @@ FXWString FXQPartitionListItem::getCellText(std::uint32_t column) const {
     case List::usedShare:
       return shareText(item.usedSectors());
     case List::typeNumber:
-      return isPartition ? FXWString(LuProcessor::formatTypeNumber(item.type)) : FXWString();
+      return isPartition || item.type ? FXWString(LuProcessor::formatTypeNumber(item.type)) : FXWString();
     case List::number:
       return item.number ? numberText(item.number) : FXWString();
     case List::firstSector:

@@ -45,6 +45,7 @@ void FXQPartitionItem::fill(bool asPlaced) {
     flag(Ask::isRootTable, isRootTable);
     flag(Ask::isContainer, isContainer);
   }
+  type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
   if (id && !has(isPartition)) {
     scheme = static_cast<std::uint8_t>(lu_api_get(Ask::coveringType));
     return;
@@ -61,7 +62,6 @@ void FXQPartitionItem::fill(bool asPlaced) {
   free = std::min(lu_api_get(Ask::freeSectors), length);
   const std::uint64_t size = lu_api_get(Ask::fileSystemSize);
   firstFree = size - std::min(lu_api_get(Ask::freeBlocks) * lu_api_get(Ask::sectorsPerBlock), size);
-  type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
   fileSystem = static_cast<std::uint32_t>(lu_api_get(Ask::fileSystem));
   fatWidth = static_cast<std::uint32_t>(lu_api_get(Ask::fatWidth));
   label = textOf(Ask::label);

@@ -195,6 +195,7 @@ std::vector<SearchRegion> RecoveryPages::chosenRegions() const {
   std::vector<SearchRegion> regions;
   for (const FXQBrowserItemPtr& item : regionDisks_->getSet(FXQBrowser::selection)) {
     const auto& space = *static_cast<FXQLuBrowserItem&>(*item).as<LuProcessor::DiskSpace>();
+    if (space.isOnVolumeDisk) continue;  // its sectors lie on other disks
     regions.push_back({space.disk, space.first, space.count, nullptr});
   }
   std::ranges::sort(regions, {}, [](const SearchRegion& region) { return DiskPlace(region.disk, region.first); });
