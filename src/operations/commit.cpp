@@ -1,6 +1,7 @@
 #include "operations/commit.h"
 
 #include "common/error_codes.h"
+#include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "operations/callback_controller.h"
 #include "operations/computer_check.h"
@@ -56,7 +57,7 @@ void CommitImpl::resetCommit() {
   const Common::ScopedLock guard(lock);
   clearCancelled();
   firstError_ = {};
-  startTime_ = lastSampleTime_ = Common::currentTimeMillis();
+  startTime_ = lastSampleTime_ = Common::steadyTimeMillis();
   lastBytesProcessed_ = 0;
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/escape_markup.h"
+#include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "fdisk/simple_disk.h"
 #include "operations/commit.h"
@@ -117,10 +118,10 @@ void CommitImpl::bytesProgress(std::uint32_t done, std::uint32_t total, std::uin
   addNumber(state, "xml_data_bytes_processed", bytes);
   addNumber(state, "xml_data_bytes_saved", static_cast<std::uint64_t>(savedBytes));
 
-  const std::uint64_t now = Common::currentTimeMillis();
+  const std::uint64_t now = Common::steadyTimeMillis();
   {
     const Common::ScopedLock guard(lock);
-    const std::uint64_t elapsed = elapsedTime(std::min(startTime_, now), now);
+    const std::uint64_t elapsed = elapsedTime(startTime_, now);
     addElapsedTime(state, elapsed);
     if (part) addEstimatedTime(state, estimateTimeLeft(texts.totalShare(), overall, elapsed));
     addSpeed(state, transferSpeed(lastSampleTime_, now, lastBytesProcessed_, bytes));

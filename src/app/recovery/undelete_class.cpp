@@ -6,6 +6,7 @@
 
 #include "app/recovery/doubts.h"
 #include "app/recovery/probe.h"
+#include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/model/stddisk.h"
@@ -23,11 +24,6 @@ constexpr unsigned layoutAsRead = 2;
 constexpr unsigned probesPerStep = 10;
 constexpr std::uint64_t millisPerStep = 10;
 constexpr std::uint64_t bytesPerRead = 16 << 20;  // what a complete search reads before it lets others in
-
-std::uint64_t now() {
-  using namespace std::chrono;
-  return static_cast<std::uint64_t>(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
-}
 
 /// Lets a read of damaged places end when the search is to stop.
 class StoppableReads {
@@ -172,7 +168,7 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
   const auto unreadableSectors = [&] { return state_.unreadableSectors + closeLook_.state.unreadableSectors; };
   const std::uint64_t unreadableBefore = unreadableSectors(), damagedBefore = damagedSectors(disk);
   if (!hasSeenEnds_) lookAtEnds(*disk);
-  while (!candidate && next_ < end && !state_.isCanceled() && now() < untilMillis) {
+  while (!candidate && next_ < end && !state_.isCanceled() && Common::steadyTimeMillis() < untilMillis) {
     if (method == quick && isCloseLookDue(*disk)) {
       if (const std::optional<std::uint64_t> place = lookClosely(*disk)) candidate = Candidate{*place, true};
       continue;
@@ -200,9 +196,9 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
 // A cable or a port that is being reset takes a disk away for a moment, which must not end the search of a whole night.
 bool undelete_class::comesBack(std::uint64_t disk) const {
   constexpr std::uint64_t longestReset = 3000;
-  const std::uint64_t until = now() + longestReset;
+  const std::uint64_t until = Common::steadyTimeMillis() + longestReset;
   while (!state_.isCanceled() && !isAnswering(disk)) {
-    if (now() > until) return false;
+    if (Common::steadyTimeMillis() > until) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
   }
   return true;
@@ -336,8 +332,8 @@ void undelete_class::weigh(std::uint64_t number) {
 bool undelete_class::searchStep() {
   if (!active_) return false;
   const Probing probing;
-  const std::uint64_t until = now() + millisPerStep;
-  for (unsigned probes = 0; probes < probesPerStep && now() < until && stopRequested_ == 0;) {
+  const std::uint64_t until = Common::steadyTimeMillis() + millisPerStep;
+  for (unsigned probes = 0; probes < probesPerStep && Common::steadyTimeMillis() < until && stopRequested_ == 0;) {
     if (region_ >= regions.size()) {
       finish();
       return false;

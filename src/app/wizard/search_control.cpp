@@ -2,7 +2,7 @@
 
 #include "app/recovery/recovery_queue.h"
 #include "app/wizard/recovery_texts.h"
-#include "common/threads.h"
+#include "common/steady_time.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "texts/dialogs.h"
 #include "texts/recovery.h"
@@ -20,13 +20,14 @@ void SearchControl::takeNews(const SearchNews& news) {
 }
 
 Common::WString SearchControl::describeProgress() const {
-  const std::uint64_t now = Common::currentTimeMillis();
-  return ::describeProgress(news_.share, now - began_, now - search_->getLastStep());
+  const std::uint64_t lastStep = search_->getLastStep();  // before now: the search goes on
+  const std::uint64_t now = Common::steadyTimeMillis();
+  return ::describeProgress(news_.share, now - began_, now - lastStep);
 }
 
 void SearchControl::start(undelete_class::Method method, std::optional<std::vector<SearchRegion>> regions) {
   news_ = {.serial = news_.serial, .method = method, .progress = SearchNews::running};
-  began_ = Common::currentTimeMillis();
+  began_ = Common::steadyTimeMillis();
   search_->start(method, std::move(regions));
 }
 
@@ -44,14 +45,14 @@ bool SearchControl::stop() {
     return false;
   }
   news_ = *news;
-  stopped_ = Common::currentTimeMillis();
+  stopped_ = Common::steadyTimeMillis();
   return true;
 }
 
 void SearchControl::goOn() {
   if (news_.progress != SearchNews::stopped) return;
   news_.progress = SearchNews::running;
-  began_ += Common::currentTimeMillis() - stopped_;
+  began_ += Common::steadyTimeMillis() - stopped_;
   search_->goOn();
 }
 

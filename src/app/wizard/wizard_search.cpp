@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/recovery/recovery_queue.h"
-#include "common/threads.h"
+#include "common/steady_time.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "operations/partition_name.h"
 
@@ -32,7 +32,7 @@ std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::funct
 
 void WizardSearch::start(Method how, std::optional<std::vector<SearchRegion>> where) {
   share_ = 0;
-  lastStep_ = Common::currentTimeMillis();
+  lastStep_ = Common::steadyTimeMillis();
   app_.runEngineJob({}, [self = shared_from_this(), how, where = std::move(where)]() mutable {
     self->method = how;
     if (where) self->regions = std::move(*where);
@@ -48,7 +48,7 @@ void WizardSearch::start(Method how, std::optional<std::vector<SearchRegion>> wh
 }
 
 void WizardSearch::goOn() {
-  lastStep_ = Common::currentTimeMillis();
+  lastStep_ = Common::steadyTimeMillis();
   app_.runEngineJob({}, [self = shared_from_this()] {
     self->wasStopped_ = false;
     self->continueSearch();
@@ -82,9 +82,9 @@ void WizardSearch::step() {
   const bool more = searchStep();
   const std::uint64_t total = totalSectors();
   share_ = total ? static_cast<double>(searchedSectors()) / static_cast<double>(total) : 1;
-  lastStep_ = Common::currentTimeMillis();
+  lastStep_ = Common::steadyTimeMillis();
   if (finds.size() != before) markConflicts(finds);
-  if (finds.size() != before || !more || Common::currentTimeMillis() - lastNews_ >= newsInterval) sendNews();
+  if (finds.size() != before || !more || Common::steadyTimeMillis() - lastNews_ >= newsInterval) sendNews();
   if (more) post();
 }
 
@@ -104,7 +104,7 @@ SearchNews WizardSearch::getNews() {
 }
 
 void WizardSearch::sendNews() {
-  lastNews_ = Common::currentTimeMillis();
+  lastNews_ = Common::steadyTimeMillis();
   app_.postCall([self = shared_from_this(), news = getNews()] {
     if (self->tell_) self->tell_(news);
   });

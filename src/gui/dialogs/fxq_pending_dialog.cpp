@@ -1,6 +1,6 @@
 #include "gui/dialogs/fxq_pending_dialog.h"
 
-#include "common/threads.h"
+#include "common/steady_time.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/text/fxq_text_view.h"
@@ -212,7 +212,7 @@ void FXQPendingDialog::enableCancel(bool enable) {
 void FXQPendingDialog::setOverallProgress(std::uint32_t value) {
   needContents();
   overallBar_->setProgress(value);
-  const std::uint64_t now = Common::currentTimeMillis();
+  const std::uint64_t now = Common::steadyTimeMillis();
   if (start_ == 0) start_ = now;
   if (getOptions() & PENDING_NO_ESTIMATE) return;
   if (value != 0 && value < overallBar_->getTotal()) updateEstimate((now - start_) / 1000);
@@ -221,12 +221,14 @@ void FXQPendingDialog::setOverallProgress(std::uint32_t value) {
 void FXQPendingDialog::updateEstimate(std::uint64_t elapsed) {
   needContents();
   const std::uint64_t done = overallBar_->getProgress(), left = overallBar_->getTotal() - done;
-  elapsed = std::min<std::uint64_t>(elapsed, 0xFFFFFFFF);
-  if (elapsed > estimateSeconds && done != 0) showEstimate(left * elapsed / done + (left * elapsed % done != 0));
+  constexpr std::uint64_t most = 0xFFFFFFFF;
+  elapsed = std::min(elapsed, most);
+  if (elapsed <= estimateSeconds || done == 0) return;
+  showEstimate(std::min(left * elapsed / done + (left * elapsed % done != 0), most));
 }
 
 void FXQPendingDialog::showEstimate(std::uint64_t secondsLeft) {
-  const std::uint64_t now = Common::currentTimeMillis();
+  const std::uint64_t now = Common::steadyTimeMillis();
   if (estimateTime_ != 0 && secondsLeft >= secondsLeft_ && now - estimateTime_ <= estimateSeconds * 1000) return;
   estimateTime_ = now;
   secondsLeft_ = secondsLeft;

@@ -1,8 +1,8 @@
 #include "gui/views/fxq_icon_group.h"
 
 #include <algorithm>
-#include <chrono>
 
+#include "common/steady_time.h"
 #include "gui/views/fxq_icon_list.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_theme.h"
@@ -14,11 +14,6 @@ namespace {
 constexpr int side = 6, partGap = 6, headerSide = 4, belowItems = 6, subIndent = 5;
 constexpr int gridSide = 5, gridGap = 16;
 constexpr int expanderSize = 12, roundExpanderSize = 15;
-
-std::int64_t milliseconds() {
-  using namespace std::chrono;
-  return duration_cast<std::chrono::milliseconds>(steady_clock::now().time_since_epoch()).count();
-}
 
 }  // namespace
 
@@ -278,7 +273,7 @@ void FXQIconGroup::setCollapsed(Collapse collapse, bool animate) {
   collapse_ = collapse;
   animation_.reset();
   const int after = isMoving ? getHeightForWidth(getPlace().w) : before;
-  if (after != before) animation_ = {milliseconds(), before, after, before};
+  if (after != before) animation_ = {Common::steadyTimeMillis(), before, after, before};
   setFlag80(animation_.has_value());
   if (isAnimating()) list()->handle(this, fxSelector(SEL_COLLAPSED, 0), nullptr);
   recalc();
@@ -287,7 +282,7 @@ void FXQIconGroup::setCollapsed(Collapse collapse, bool animate) {
 
 bool FXQIconGroup::animate() {
   if (!animation_) return false;
-  const std::int64_t elapsed = milliseconds() - animation_->start;
+  const auto elapsed = static_cast<std::int64_t>(Common::steadyTimeMillis() - animation_->start);
   const bool goesOn = elapsed < animationTime();
   if (goesOn) {
     const int way = animation_->to - animation_->from;

@@ -113,7 +113,7 @@ class FXQIconGroup : public FXQBrowserViewGroup {
   std::map<std::uint32_t, int> columnShift_;
 
   struct Animation {
-    std::int64_t start;
+    std::uint64_t start;
     int from, to, height;
   };
   std::optional<Animation> animation_;
