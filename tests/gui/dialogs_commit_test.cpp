@@ -140,4 +140,17 @@ TEST_F(CommitDialogTest, OtherThreadsDriveItByCommands) {
   handler->closeDialog();
 }
 
+TEST_F(CommitDialogTest, ADialogMayHaveNoCancelButton) {
+  struct Plain : FXQPendingDialog {
+    using FXQPendingDialog::FXQPendingDialog;
+    void createButtons(FXQButtonRow&) override {}
+  } plain(app.getRootWindow());
+  plain.open();
+  waitFor([&] { return plain.shown(); });
+  FXQPendingDialog::postEnableCancel(&plain, true);
+  pump();
+  key(Qt::Key_Escape);
+  EXPECT_NE(plain.getQuestion(), nullptr);
+}
+
 }  // namespace

@@ -202,6 +202,7 @@ void FXQPendingDialog::setSubText(Common::WStringView text) {
 
 void FXQPendingDialog::enableCancel(bool enable) {
   needContents();
+  if (!cancelButton_) return;
   if (enable && !stopping_) {
     cancelButton_->enable();
   } else {
@@ -256,7 +257,7 @@ long FXQPendingDialog::onAppear(FXObject*, FXSelector, void*) {
 }
 
 long FXQPendingDialog::onCmdCancel(FXObject*, FXSelector, void*) {
-  if (question_ || !cancelButton_->isEnabled()) return 1;
+  if (question_ || (cancelButton_ && !cancelButton_->isEnabled())) return 1;
   question_ = FXQMessageBox::makeDialog(
       {.owner = this,
        .flags = FXQMessageBox::kindQuestion,
