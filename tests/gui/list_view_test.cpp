@@ -142,6 +142,25 @@ TEST_F(ListView, ShowsCutTextsWhole) {
   EXPECT_EQ(header->getItemSize(0), edge) << "its own width, be it too little";
 }
 
+TEST_F(ListView, RowsFollowAColumnThatGrows) {
+  struct Drawn : Row {
+    using Row::Row;
+    void draw(const FXList* list, FXDC& dc, int x, int y, int w, int h) const override {
+      ++times;
+      Row::draw(list, dc, x, y, w, h);
+    }
+    mutable int times = 0;
+  };
+  auto row = std::make_unique<Drawn>(1);
+  const Drawn& first = *row;
+  view->appendItem(std::move(row));
+  open(window);
+  first.times = 0;
+  add({1234567890});
+  pump();
+  EXPECT_GT(first.times, 0);
+}
+
 TEST_F(ListView, FillsItselfAndKeepsWhatWasSelected) {
   auto* filled = new FilledList(&window, nullptr, 0, LAYOUT_FILL);
   filled->values = {1, 2, 3, 4};

@@ -213,6 +213,7 @@ void FXQPartitionList::setShownColumns(std::uint32_t columns) {
   for (int i = 0; i < header.getNumItems(); ++i) {
     columns& header.getColumnInfo(i).id ? header.showColumn(i) : header.hideColumn(i);
   }
+  updateItems();
 }
 
 std::unique_ptr<FXQListViewItemId> FXQPartitionList::makeItemId(int row) const {
@@ -294,7 +295,6 @@ long FXQPartitionList::onCmdColumn(FXObject*, FXSelector selector, void*) {
   const int index = getHeader()->findColumn(column);
   if (index < 0 || getHeader()->getColumnInfo(index).has(FXQColumnInfo::ALWAYS_SHOWN)) return 0;
   setShownColumns(getShownColumns() ^ column);
-  updateItems();
   return 1;
 }
 

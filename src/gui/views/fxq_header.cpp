@@ -41,6 +41,12 @@ int FXQHeader::findColumnByName(const FXWString& name) const {
   return -1;
 }
 
+std::vector<int> FXQHeader::getColumnWidths() const {
+  std::vector<int> widths;
+  for (int i = 0; i < getNumItems(); ++i) widths.push_back(getColumnWidth(i));
+  return widths;
+}
+
 void FXQHeader::showColumn(int index, bool notify) { setHidden(index, false, notify); }
 void FXQHeader::hideColumn(int index, bool notify) { setHidden(index, true, notify); }
 

@@ -89,6 +89,7 @@ class FXQHeader : public FXHeader {
   int findColumnByName(const FXWString& name) const;
   virtual bool isColumnVisible(int index) const { return !column(index).isHidden(); }
   int getColumnWidth(int index) const { return column(index).getShownSize(); }
+  std::vector<int> getColumnWidths() const;
   void showColumn(int index, bool notify = false);
   void hideColumn(int index, bool notify = false);
   /// What the caption needs, with room for the arrow of a column that can be sorted.

@@ -228,12 +228,17 @@ void FXQIconList::autoSizeColumns() {
 
 void FXQIconList::fitColumns(int width) {
   if (std::exchange(fittedWidth_, width) == width) return;
-  std::vector<int> widths, least;
-  for (int i = 0; i < header_->getNumItems(); ++i) {
-    widths.push_back(header_->getColumnWidth(i));
-    least.push_back(std::max(header_->getColumnInfo(i).minWidth, 1));
-  }
-  header_->fitColumns(widths, width, least, std::max(width, 1));
+  std::vector<int> least;
+  for (int i = 0; i < header_->getNumItems(); ++i) least.push_back(std::max(header_->getColumnInfo(i).minWidth, 1));
+  header_->fitColumns(header_->getColumnWidths(), width, least, std::max(width, 1));
+}
+
+// Rows keep their cells below the captions only when they are placed anew.
+void FXQIconList::sizeColumns() {
+  const std::vector<int> before = header_->getColumnWidths();
+  autoSizeColumns();
+  fitColumns(getViewportWidth());
+  if (header_->getColumnWidths() != before) root().recalcAll();
 }
 
 void FXQIconList::showCheckColumn() {
@@ -374,15 +379,12 @@ void FXQIconList::layout() {
     return layoutRoot();
   }
   if (header_->shown() != isTable()) isTable() ? header_->show() : header_->hide();
-  if (isTable()) {
-    autoSizeColumns();
-    fitColumns(getViewportWidth());
-  }
+  if (isTable()) sizeColumns();
   if (sharesWidth()) arrange();
   const int width = getViewportWidth();
   FXQBrowserView::layout();
   if ((isTable() || sharesWidth()) && getViewportWidth() != width) {  // the scroll bar has come or gone
-    isTable() ? fitColumns(getViewportWidth()) : arrange();
+    isTable() ? sizeColumns() : arrange();
     FXQBrowserView::layout();
   }
   verticalScrollBar()->setLine(std::max(getCellHeight(), 1));

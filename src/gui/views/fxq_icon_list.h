@@ -293,6 +293,7 @@ class FXQIconList : public FXQBrowserView {
   void startAnimation();
   /// What the caption and the cells need.
   int measureColumn(int index, const FXQLetterWidths& letters);
+  void sizeColumns();
   void layoutHeader();
   void layoutEditField();
   void settingsChanged();

@@ -316,7 +316,10 @@ void FXQListView::fitColumns() {
     least.push_back(std::max(header_->getColumnInfo(i).minWidth, std::min(natural_[i], narrowestStretched)));
     isFree = isFree || !isSized;
   }
-  if (isFree) header_->fitColumns(wanted, getViewportWidth(), least, std::max(getViewportWidth(), 1));
+  if (!isFree) return;
+  const std::vector<int> before = header_->getColumnWidths();
+  header_->fitColumns(wanted, getViewportWidth(), least, std::max(getViewportWidth(), 1));
+  if (header_->getColumnWidths() != before) list_->update();
 }
 
 int FXQListView::headerHeight() const { return header_->shown() ? header_->getDefaultHeight() : 0; }
