@@ -221,8 +221,10 @@ TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {
   const struct {
     Qt::Key key;
     const char* there;
-  } way[] = {{Qt::Key_Home, "aaa"}, {Qt::Key_Down, "ccc"}, {Qt::Key_Right, "ddd"}, {Qt::Key_Up, "bbb"},
-             {Qt::Key_Left, "aaa"}, {Qt::Key_End, "jjj"},  {Qt::Key_Down, "jjj"},  {Qt::Key_PageUp, "ddd"}};
+  } way[] = {{Qt::Key_Home, "aaa"}, {Qt::Key_Down, "ccc"},  {Qt::Key_Right, "ddd"}, {Qt::Key_Up, "bbb"},
+             {Qt::Key_Up, "bbb"},   {Qt::Key_Right, "bbb"}, {Qt::Key_Left, "aaa"},  {Qt::Key_Left, "aaa"},
+             {Qt::Key_End, "jjj"},  {Qt::Key_Left, "iii"},  {Qt::Key_Down, "iii"},  {Qt::Key_Right, "jjj"},
+             {Qt::Key_Down, "jjj"}, {Qt::Key_PageUp, "ddd"}};
   for (const auto& [code, there] : way) {
     key(code);
     EXPECT_EQ(Common::toUtf8(Shelf::thingOf(list->currentItem()).name), there) << code;

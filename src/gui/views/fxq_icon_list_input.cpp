@@ -125,11 +125,13 @@ FXQTerminal* FXQIconList::stopForKey(std::uint32_t key) const {
     return last;
   };
   const auto move = [&](Direction direction, int step) {
-    FXQTerminal* next =
-        isGrid() && dynamic_cast<FXQBrowserViewItem*>(current) ? navigateFromCurrent(direction) : nullptr;
-    // From the edge of a group to its neighbour, and to the headings between them.
-    const bool isVertical = direction == Direction::up || direction == Direction::down;
-    return next || (isGrid() && !isVertical && !current) ? next : nextStop(current, step);
+    if (!isGrid() || dynamic_cast<FXQBrowserViewGroup*>(current)) return nextStop(current, step);
+    FXQTerminal* next = current ? navigateFromCurrent(direction) : nullptr;
+    if (next || direction == Direction::left || direction == Direction::right) return next;
+    // Above and below a group are the headings, and not what lies beside the item.
+    next = nextStop(current, step);
+    while (next && current && next->getParent() == current->getParent()) next = nextStop(next, step);
+    return next;
   };
   switch (key) {
     case KEY_Home:
