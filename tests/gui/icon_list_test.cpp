@@ -358,4 +358,48 @@ TEST_F(IconListTest, RowsMayComeFromCode) {
   EXPECT_EQ(rows->getItems().size(), 2U);
 }
 
+TEST_F(IconListTest, RowsFromCodeAreCheckedGroupedAndStandBelowTheirCaptions) {
+  enum : std::uint32_t { name, kind };
+  auto* rows = new FXQSimpleList(window.get(), std::uint32_t{LAYOUT_FILL} | ICONLIST_GROUP_CHECKS, &target, 5);
+  rows->setListOptions(FXQIconList::offersGrouping);
+  rows->getBrowser()->setMode(FXQBrowser::selectsItem | FXQBrowser::clickChecks);
+  for (const auto* label : {u"Name", u"Kind"}) {
+    rows->appendColumn(label, FXQColumnInfo::SORTABLE | FXQColumnInfo::GROUPABLE);
+  }
+  const auto add = [&](const char16_t* text, const char16_t* what) {
+    FXQIconItem* row = rows->addItem(text);
+    row->setText(kind, what);
+    row->setMainIcon(kind, app.loadIcon("partition"), 0);
+    return row;
+  };
+  FXQIconItem* pear = add(u"pear", u"fruit");
+  add(u"leek", u"vegetable");
+  open(*window);
+  EXPECT_GT(pear->getTextRect(FXQIconList::checkColumn).w, 0) << "it was there before the column";
+
+  const int column = rows->getColumnOffset(kind), inColumn = pear->getTextRect(kind).x - column;
+  add(u"an apple a day", u"fruit");
+  pump();
+  EXPECT_GT(rows->getColumnOffset(kind), column);
+  EXPECT_EQ(pear->getTextRect(kind).x, rows->getColumnOffset(kind) + inColumn);
+
+  const auto grouped = [&](std::uint32_t by) {
+    rows->changeGroupColumn(by);
+    pump();
+    std::vector<std::string> shown;
+    for (FXQBrowserViewItem* row : rows->getItems()) {
+      const auto& caption = static_cast<FXQIconGroup*>(row->getParent())->getCaption();
+      shown.push_back(Common::toUtf8(caption + u"/" + static_cast<FXQIconItem*>(row)->getText(name)));
+    }
+    return shown;
+  };
+  rows->setChecked(pear, true, true);
+  EXPECT_THAT(grouped(kind), ElementsAre("fruit/pear", "fruit/an apple a day", "vegetable/leek"));
+  EXPECT_EQ(static_cast<FXQIconGroup*>(pear->getParent())->getCheckState(), FXQBrowser::partlyChecked);
+  rows->setCursor(static_cast<FXQIconGroup*>(pear->getParent()));
+  EXPECT_THAT(grouped(name), ElementsAre("an apple a day/an apple a day", "leek/leek", "pear/pear"));
+  EXPECT_EQ(rows->getCurrentItem(), pear) << "the heading has gone";
+  EXPECT_THAT(grouped(FXQIconList::noColumn), ElementsAre("/pear", "/leek", "/an apple a day"));
+}
+
 }  // namespace

@@ -249,6 +249,7 @@ void FXQIconList::showCheckColumn() {
     info.id = checkColumn;
     if (!getColumnInfo(info)) return;
     index = header_->insertColumn(0, info, true);
+    for (FXQBrowserViewItem* shown : getItems()) static_cast<FXQIconItem*>(shown)->ensureCell(checkColumn);
   }
   header_->showColumn(index, true);
 }
@@ -291,9 +292,7 @@ void FXQIconList::refresh(std::uint32_t updates) {
   FXQBrowserView::refresh(updates);
   if (!isListed) return;
   if (editItem_ && !findItemPosition(editItem_.get())) cancelEdit();
-  if (getOptions() & ICONLIST_GROUP_CHECKS_ITEMS) {
-    for (FXQIconGroup* group : iconGroups()) updateGroupCheck(*group);
-  }
+  updateGroupChecks();
 }
 
 std::vector<FXQIconGroup*> FXQIconList::iconGroups() const {

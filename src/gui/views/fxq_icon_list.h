@@ -275,6 +275,7 @@ class FXQIconList : public FXQBrowserView {
   std::vector<FXQIconGroup*> iconGroups() const;
   /// Where a click checks an item.
   void showCheckColumn();
+  void updateGroupChecks();
 
  private:
   bool isTable() const { return viewStyle_ == DETAILS; }
@@ -291,6 +292,8 @@ class FXQIconList : public FXQBrowserView {
   /// The one with the same in the group column; null when there is none yet.
   FXQIconGroup* findGroupLike(const FXQIconItem& item) const;
   void startAnimation();
+  /// Whether its check box says how many of its items are checked, and not whether the item that heads it is.
+  bool countsChecks(const FXQIconGroup& group) const;
   /// What the caption and the cells need.
   int measureColumn(int index, const FXQLetterWidths& letters);
   void sizeColumns();

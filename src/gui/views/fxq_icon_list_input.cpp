@@ -468,6 +468,16 @@ void FXQIconList::updateGroupCheck(FXQIconGroup& group) {
   handle(this, fxSelector(SEL_COMMAND, id), static_cast<FXQTerminal*>(&group));
 }
 
+bool FXQIconList::countsChecks(const FXQIconGroup& group) const {
+  return getOptions() & ICONLIST_GROUP_CHECKS_ITEMS || (getOptions() & ICONLIST_GROUP_CHECKS && !group.getItem());
+}
+
+void FXQIconList::updateGroupChecks() {
+  for (FXQIconGroup* group : iconGroups()) {
+    if (countsChecks(*group)) updateGroupCheck(*group);
+  }
+}
+
 void FXQIconList::updateGroupItems(const FXQIconGroup& group, bool checked) {
   std::vector<FXQBrowserItemPtr> items;
   for (const auto& child : group.children()) {
@@ -508,7 +518,7 @@ long FXQIconList::onCmdCheckGroup(FXObject*, FXSelector selector, void* data) {
 long FXQIconList::onItemChecked(FXObject* sender, FXSelector selector, void* data) {
   const long answer = FXQBrowserView::onCheckChanged(sender, selector, data);
   auto* group = static_cast<FXQIconGroup*>(static_cast<FXQTerminal*>(data)->getParent());
-  if (getOptions() & ICONLIST_GROUP_CHECKS_ITEMS) updateGroupCheck(*group);
+  if (countsChecks(*group)) updateGroupCheck(*group);
   return answer;
 }
 

@@ -1,5 +1,7 @@
 #include "gui/views/fxq_simple_list.h"
 
+#include <algorithm>
+
 FXIMPLEMENT(FXQSimpleList, FXQIconList, {})
 
 FXQSimpleList::FXQSimpleList(FXComposite* parent, std::uint32_t options, FXObject* target, unsigned message)
@@ -20,6 +22,7 @@ FXQIconGroup* FXQSimpleList::addGroup(std::uint32_t key, const FXWString& captio
   const FXQSimpleBrowserItem none(0);
   auto* group = static_cast<FXQIconGroup*>(root().addChild(createGroup(key, none)));
   group->setCaption(caption);
+  if (key != onlyGroup) ownGroups_.insert(key);
   return group;
 }
 
@@ -57,12 +60,37 @@ void FXQSimpleList::setCurrent(const FXQIconItem* item, bool notify) {
   getBrowser()->setCurrentIfDifferent(item->getItem(), notify);
 }
 
+void FXQSimpleList::changeGroupColumn(std::uint32_t id) {
+  if (id == getGroupColumn()) return;
+  if (usesSingleGroup()) ungroup();
+  FXQIconList::changeGroupColumn(id);
+  const int sorted = getHeader()->findColumn(getSortColumn());
+  if (sorted >= 0 && getHeader()->getColumnInfo(sorted).sortOrder) sortItems();
+}
+
+// Into one group again, in the order in which they were added.
+void FXQSimpleList::ungroup() {
+  std::vector<std::unique_ptr<FXQTerminal>> rows;
+  for (FXQIconGroup* group : iconGroups()) {
+    if (ownGroups_.contains(group->getKey())) continue;
+    if (getCurrent() == group) setCursor(nullptr);
+    std::ranges::move(group->takeChildren(), std::back_inserter(rows));
+    root().removeChild(group);
+  }
+  std::ranges::sort(rows, {},
+                    [](const auto& row) { return static_cast<const FXQSimpleBrowserItem*>(getItemOf(row.get()))->id; });
+  FXQIconGroup* group = addGroup(onlyGroup, {});
+  for (auto& row : rows) group->addChild(std::move(row));
+  if (!getCurrent()) setCursorItem(getBrowser()->getCurrentItem());
+}
+
 // Nobody could list the rows again.
 void FXQSimpleList::refresh(std::uint32_t updates) {
   constexpr std::uint32_t listed = FXQBrowser::itemsListed | FXQBrowser::itemsChanged;
   if (updates & listed) {
     showCheckColumn();
     itemsInserted();
+    updateGroupChecks();
     update();
   }
   FXQIconList::refresh(updates & ~(listed | FXQBrowser::currentRefreshed));

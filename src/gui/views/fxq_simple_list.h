@@ -1,6 +1,8 @@
 // An icon list whose rows come from code, and not from a tree of things.
 #pragma once
 
+#include <set>
+
 #include "gui/views/fxq_icon_list.h"
 
 /// A row. Its data is the user's.
@@ -38,8 +40,12 @@ class FXQSimpleList : public FXQIconList {
   void setCurrent(const FXQIconItem* item, bool notify);
   FXQIconItem* getCurrentItem() const { return dynamic_cast<FXQIconItem*>(getCurrent()); }
 
+  void changeGroupColumn(std::uint32_t id) override;
   void refresh(std::uint32_t updates) override;
 
  private:
+  void ungroup();
+
+  std::set<std::uint32_t> ownGroups_;  // not made for a column
   std::uint32_t nextColumnId_ = 0, nextItemId_ = 0;
 };
