@@ -48,6 +48,12 @@ TEST_F(SmallViews, APreviewFollowsTheCurrentItem) {
   pump();
   while (textsIn(*panel) != u"three") app.runOneEvent();
   EXPECT_EQ(panel->getPane(), pane);
+
+  auto* hidden = new FXVerticalFrame(&window, LAYOUT_FILL_X);
+  hidden->hide();
+  (new FXQPreviewPanel(hidden, shelf, PREVIEW_HIDES_PARENT))->create();
+  EXPECT_TRUE(hidden->shown()) << "there is something to show already";
+
   shelf->setCurrentItem(nullptr, true);
   pump();
   EXPECT_EQ(panel->getPane(), nullptr);

@@ -65,6 +65,7 @@ void FXQPreviewPanel::create() {
   FXComposite::create();
   browser_->handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
   addRefreshFlags(FXQBrowser::itemsListed);
+  if (browser_->getCurrentItem()) showParent(true);
 }
 
 void FXQPreviewPanel::destroy() {
@@ -82,6 +83,7 @@ FXQBrowser::PreviewFactory FXQPreviewPanel::getPreviewFactory(const FXQBrowserIt
   return browser_->getPreviewFactory(item);
 }
 
+// What is hidden isn't refreshed: its parent is shown as soon as there is an item.
 void FXQPreviewPanel::showParent(bool isShown) {
   if (!hidesParent() || getParent()->shown() == isShown) return;
   isShown ? getParent()->show() : getParent()->hide();
@@ -128,7 +130,6 @@ long FXQPreviewPanel::onDelayed(FXObject*, FXSelector, void*) {
   return 0;
 }
 
-// What is hidden isn't refreshed.
 long FXQPreviewPanel::onDocumentChanged(FXObject* sender, FXSelector selector, void* data) {
   if (browser_->getCurrentItem()) showParent(true);
   return FXComposite::onDocumentChanged(sender, selector, data);
