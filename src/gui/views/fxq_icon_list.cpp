@@ -50,7 +50,8 @@ FXQIconList::FXQIconList(FXComposite* parent, Processor::CountedPtr<FXQBrowser> 
   for (const int text : {textColor, focusedSelectionText, selectionText}) {
     category.colors[text] = follow(FXCOLOR_ACCENT_TITLE);
   }
-  category.colors[captionColor] = category.colors[disabledColor] = follow(FXCOLOR_ACCENT_TEXT);
+  category.colors[captionColor] = follow(FXCOLOR_ACCENT_TEXT);
+  category.colors[disabledColor] = {};  // mixed in getColor()
   looks_[CATEGORY] = category;
   applyLook(baseLook_);
 
@@ -117,7 +118,8 @@ void FXQIconList::applyLook(const Look& look) {
 }
 
 FXColor FXQIconList::getColor(int index, const FXQBrowserItem*) const {
-  if (viewStyle_ != CATEGORY || index != disabledColor) return currentLook_.colors[index];
+  const FXColor color = currentLook_.colors[index];
+  if (color || index != disabledColor) return color;
   // On the accent, grey would be as strong as white.
   return fxMix(currentLook_.colors[backColor], currentLook_.colors[textColor], 150);
 }
@@ -274,7 +276,6 @@ void FXQIconList::updateItem(FXQBrowserViewItem& shown) {
       item.setIcon(nameColumn, i + 1, browser.getItemOverlayIcon(asked, i, kind), kind);
     }
   }
-  if (header_->findColumn(detailsColumn) >= 0) item.setText(detailsColumn, browser.getItemDescription(asked));
   if (header_->findColumn(checkColumn) >= 0) item.ensureCell(checkColumn);
 }
 

@@ -20,7 +20,7 @@ enum FXQIconListOption : std::uint32_t {
   ICONLIST_GROUP_CHECKS = 0x4000000,
   ICONLIST_GROUP_EXPANDERS = 0x10000000,
   ICONLIST_FOCUS_IS_CURRENT = 0x20000000,  // with the focus, the view's current item becomes the browser's
-  ICONLIST_OWN_COLUMNS = 0x40000000        // the name and the details, where a derived list adds none
+  ICONLIST_OWN_COLUMNS = 0x40000000        // the name, and the details that the items fill in
 };
 
 /// The field in which the text of an item is edited.
