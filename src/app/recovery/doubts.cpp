@@ -309,12 +309,20 @@ class Weighing {
     add({start, length, start, Common::toUtf8(catalogueTexts[Text::kindDamagedExt])});
   }
 
+  /// A signature in a certain find, where partitions hardly begin, is a file's, or was moved along with the find.
+  bool endedBefore(const ForeignVolume& volume, const FoundPartition& find) const {
+    if (volume.tellsLength || isUsualStart(volume.start, disk_.sectorSize())) return false;
+    return findAround(volume.start,
+                      [&](const FoundPartition& host) { return host.isCertain() && host.volumeEnd() <= find.start; });
+  }
+
   /// One that lies wholly in the find may be a file there. One that reaches out of it is older or newer.
   const ForeignVolume* foreignVolumeOver(const FoundPartition& find) const {
     const auto found = std::ranges::find_if(volumes_, [&](const ForeignVolume& volume) {
       const bool beginsInFind = volume.start > find.start && volume.start < find.volumeEnd();
-      return holds(volume, find.start) || (volume.tellsLength && beginsInFind && holds(volume, find.volumeEnd()) &&
-                                           volume.start + volume.length > find.start + find.length);
+      return (holds(volume, find.start) && !endedBefore(volume, find)) ||
+             (volume.tellsLength && beginsInFind && holds(volume, find.volumeEnd()) &&
+              volume.start + volume.length > find.start + find.length);
     });
     return found == volumes_.end() ? nullptr : &*found;
   }

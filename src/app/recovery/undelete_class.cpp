@@ -128,6 +128,7 @@ void undelete_class::setupRegion(std::size_t region) {
   closeLook_.from = {next_};
   closeLook_.met = std::move(met);
   closeLook_.state.cancelFlag = &stopRequested_;
+  closeLook_.state.notes = state_.notes;
 }
 
 bool undelete_class::isCloseLookDue(const Fdisk::SimpleDisk& disk) {

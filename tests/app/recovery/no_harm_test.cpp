@@ -303,6 +303,14 @@ const Case cases[] = {
      "21+10 minix:1+20",
      "gpt 1:1+20 2:21+10",
      std::nullopt},
+    {"OneAtAnUnusualPlaceInAFindThatEndsBeforeTheNext",
+     {emptyTable, at(1, 60, exFat), volume(20 * MiB + 40, 20 * MiB, bcache), at(70, 20, ext4)},
+     "1+60 70+20 bcache:20+180",
+     "dos 1:1+60 2:70+20"},
+    {"ABtrfsThatWasMovedToAnUnusualPlace",
+     {emptyTable, at(1, 40, btrfs), copied(MiB, 30 * MiB + 40, 40 * MiB), at(50, 10, ext4), at(80, 20, ext4)},
+     "50+10(in Btrfs) 80+20 Btrfs:1+40 Btrfs:30+40",
+     "dos 1:80+20"},
 
     // Inside volumes of our own kinds that no search finds.
     {"FilesOfAWholeDiskExt4WithASignedFirstSector",
