@@ -42,6 +42,7 @@ struct FoundPartition {
   std::uint64_t disk = 0, start = 0, length = 0;
   bool primary = false;
   State state = found;
+  bool lacksEntry = false;      // it conflicts, though nothing that will be restored lies in its place
   bool hasLostFolders = false;  // something newer was written over them
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;

@@ -42,6 +42,13 @@ bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& f
   });
 }
 
+/// Tells the engine which finds are to come back.
+void markChosen(stddisk& disk, const Finds& finds) {
+  for (LostVolume& volume : disk.lostVolumes) {
+    volume.isChosen = !volume.isForeign() && std::ranges::count(finds, volume.first, &FoundPartition::start) != 0;
+  }
+}
+
 /// Whether it fits beside those that are queued when the kinds of all are chosen anew.
 bool fitsWithOtherKinds(FoundPartition& find, std::vector<FoundPartition>& finds) {
   Finds together = {&find};
@@ -50,10 +57,14 @@ bool fitsWithOtherKinds(FoundPartition& find, std::vector<FoundPartition>& finds
     if (overlap(find, other)) return false;
     together.push_back(&other);
   }
-  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
+  stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
   if (!disk || !hasKinds(*disk)) return false;
   std::ranges::sort(together, {}, &FoundPartition::start);
-  return std::ranges::count(chooseKinds(*disk, together), PartitionKind::noRoom) == 0;
+  const std::vector<LostVolume> before = disk->lostVolumes;
+  markChosen(*disk, together);
+  const std::vector<PartitionKind> kinds = chooseKinds(*disk, together);
+  disk->lostVolumes = before;
+  return std::ranges::count(kinds, PartitionKind::noRoom) == 0;
 }
 
 /// The row of a queued partition says where it will be.
@@ -72,9 +83,7 @@ void queueTogether(std::uint64_t number, Finds& finds) {
   for (FoundPartition* find : finds) find->state = FoundPartition::conflicting;
   stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
   if (!disk) return;
-  for (LostVolume& volume : disk->lostVolumes) {
-    volume.isChosen = !volume.isForeign() && std::ranges::count(finds, volume.first, &FoundPartition::start) != 0;
-  }
+  markChosen(*disk, finds);
   const std::vector<PartitionKind> kinds = chooseKinds(*disk, finds);
   for (std::size_t i = 0; i < finds.size(); ++i) {
     if (kinds[i] == PartitionKind::noRoom) continue;
@@ -85,8 +94,7 @@ void queueTogether(std::uint64_t number, Finds& finds) {
 
 }  // namespace
 
-void markConflicts(std::vector<FoundPartition>& finds) {
-  if (std::ranges::none_of(finds, isQueued)) return;
+static void markThoseThatDontFit(std::vector<FoundPartition>& finds) {
   lu_api_set(Do::createPartition, 0);
   lu_api_set(Do::setPlacementMode, 2);
   for (FoundPartition& find : finds) {
@@ -98,6 +106,15 @@ void markConflicts(std::vector<FoundPartition>& finds) {
     lu_api_set(Do::setLength, 0);
   }
   lu_api_set(Do::endOperation, 0);
+}
+
+void markConflicts(std::vector<FoundPartition>& finds) {
+  if (std::ranges::any_of(finds, isQueued)) markThoseThatDontFit(finds);
+  for (FoundPartition& find : finds) {
+    const auto isInTheWay = [&](const FoundPartition& other) { return isQueued(other) && overlap(find, other); };
+    find.lacksEntry = find.state == FoundPartition::conflicting &&
+                      find.doubt != FoundPartition::Doubt::overlapsPartition && std::ranges::none_of(finds, isInTheWay);
+  }
 }
 
 bool queueFoundPartition(FoundPartition& find) {
@@ -158,6 +175,7 @@ void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
     if (isQueued(find)) lu_api_undoRedo(false, false, 0);
     const bool canBeChosen = find.doubt != FoundPartition::Doubt::overlapsPartition;
     find.state = canBeChosen ? FoundPartition::found : FoundPartition::conflicting;
+    find.lacksEntry = false;
   }
   if (finds.empty()) return;
   // A recorded command makes the engine forget what could be done again, and release its locks.

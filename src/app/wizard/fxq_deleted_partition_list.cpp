@@ -15,6 +15,7 @@ TextId stateTextOf(const FoundPartition& find) {
   using Doubt = FoundPartition::Doubt;
   if (find.state == FoundPartition::queued) return Text::findWillBeRestored;
   if (find.doubt == Doubt::overlapsPartition) return Text::findOverlaps;
+  if (find.lacksEntry) return Text::findWithoutEntry;
   if (find.doubt == Doubt::lostFolders) return Text::findLostFolders;
   if (find.doubt == Doubt::inForeignVolume) return Text::findInForeignVolume;
   if (find.doubt == Doubt::inOtherFind) return Text::findInOtherFind;

@@ -11,12 +11,15 @@
 
 bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start) {
   const std::vector<LostVolume>& volumes = disk.lostVolumes;
-  const bool isOldTable = std::ranges::any_of(
-      volumes, [&](const LostVolume& volume) { return volume.first == start && volume.oldTable == sector; });
+  const auto partition = std::ranges::find(volumes, start, &LostVolume::first);
+  const bool isOldTable = partition != volumes.end() && partition->oldTable == sector;
+  // Whoever wants it back says that it was a partition.
+  const bool isWanted = isOldTable && partition->isChosen && partition->standing != LostVolume::certain;
   const bool isWhereLoadersLie = sector < (1u << 20) / disk.sectorSize();
   if (isWhereLoadersLie && !isOldTable && !volumes.empty()) return false;
   return std::ranges::none_of(volumes, [&](const LostVolume& volume) {
-    if (!volume.holds(sector) || volume.isForeign()) return volume.holds(sector);
+    if (!volume.holds(sector) || (isWanted && volume.standing != LostVolume::certain)) return false;
+    if (volume.isForeign()) return true;
     return !volume.holds(start) && !(isOldTable && volume.standing == LostVolume::overwritten);
   });
 }
@@ -176,6 +179,11 @@ static bool holdsRemainsOfTable(Medium& medium, std::uint64_t sector) {
          std::ranges::all_of(std::as_bytes(std::span(&table, 1)), isZero);
 }
 
+static bool liesInForeignVolume(const stddisk& disk, std::uint64_t sector) {
+  return std::ranges::any_of(disk.lostVolumes,
+                             [&](const LostVolume& volume) { return volume.isForeign() && volume.holds(sector); });
+}
+
 bool replacesForeignBytes(stddisk& disk) {
   const DiskLayout& layout = disk.getLayout(0);
   Medium medium(disk);
@@ -183,7 +191,7 @@ bool replacesForeignBytes(stddisk& disk) {
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
     const auto* table = dynamic_cast<const MbrTableHolder*>(walk.current());
     const bool isNew = table && table->unwritten == MbrTableHolder::Unwritten::newTable;
-    if (isNew && !holdsRemainsOfTable(medium, table->first)) return true;
+    if (isNew && (liesInForeignVolume(disk, table->first) || !holdsRemainsOfTable(medium, table->first))) return true;
     hasPartitions |= walk.current()->isPartition();
   }
   if (!hasPartitions || layout.state.origin != TableOrigin::planned) return false;

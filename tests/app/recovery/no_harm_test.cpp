@@ -311,6 +311,14 @@ const Case cases[] = {
      {emptyTable, at(1, 40, btrfs), copied(MiB, 30 * MiB + 40, 40 * MiB), at(50, 10, ext4), at(80, 20, ext4)},
      "50+10(in Btrfs) 80+20 Btrfs:1+40 Btrfs:30+40",
      "dos 1:80+20"},
+    {"LogicalOnesWhoseTablesLieInAnOldXfs",
+     {sixPartitions, sixVolumes, at(35, 40, xfs), bootLoader(100), deleted("7 6 5 4 3 2 1")},
+     "1+9 10+10 20+10 31+9(in XFS) 41+9(in XFS) 51+9(in XFS) XFS:35+40",
+     sixBack,
+     Sectors{0, 30 * MiB, 40 * MiB, 50 * MiB},
+     true,
+     {1, 10, 20, 31, 41, 51},
+     true},
 
     // Inside volumes of our own kinds that no search finds.
     {"FilesOfAWholeDiskExt4WithASignedFirstSector",

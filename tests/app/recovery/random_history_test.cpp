@@ -9,6 +9,7 @@
 
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
+#include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/format/remains.h"
 
@@ -89,9 +90,10 @@ class History {
   std::vector<Partition> living;  // in the table or not
   std::uint64_t loaderSectors = 0;
   std::set<std::uint64_t> everStarts, swapFiles;
-  bool isWhole = false;
+  bool isWhole = false, isGpt = false;
   bool keepsOldSignature = false;  // of a volume that had the disk to itself
-  bool isPlain = true;             // nothing stands in the way of any partition
+  bool hasHalfATable = false;
+  bool isPlain = true;  // nothing stands in the way of any partition
 
  private:
   std::uint64_t between(std::uint64_t low, std::uint64_t high) { return low + random_() % (high - low + 1); }
@@ -176,9 +178,9 @@ class History {
   void plan() {
     living.clear();
     const std::uint64_t count = between(2, 7);
-    const std::uint64_t primaries = isGpt_ || (count <= 4 && chance(50)) ? count : between(0, 3);
+    const std::uint64_t primaries = isGpt || (count <= 4 && chance(50)) ? count : between(0, 3);
     const unsigned foreignShare = chance(50) ? 0 : 35;
-    countsInCylinders_ = !isGpt_ && chance(25);
+    countsInCylinders_ = !isGpt && chance(25);
     const std::uint64_t unit = alignment();
     std::uint64_t next = countsInCylinders_ && primaries != 0 ? 0 : unit;
     while (living.size() < count) {
@@ -190,7 +192,7 @@ class History {
       const std::uint64_t end = first + (kind.smallest + between(0, 30)) * MiB;
       std::uint64_t length = (end + unit - 1) / unit * unit - first;
       if (first + length > diskSectors - MiB) break;
-      if (living.size() + 1 == count && chance(50)) length = diskSectors - (isGpt_ ? MiB : 0) - first;
+      if (living.size() + 1 == count && chance(50)) length = diskSectors - (isGpt ? MiB : 0) - first;
       living.push_back({{first, length}, &kind, isLogical});
       next = first + length;
     }
@@ -219,7 +221,7 @@ class History {
   }
 
   void partition() {
-    isGpt_ = chance(40);
+    isGpt = chance(40);
     // Whoever partitions such a disk is asked to wipe it, and most tools do.
     if (std::exchange(isWhole, false)) {
       keepsOldSignature = chance(30);
@@ -236,21 +238,21 @@ class History {
       move(made, (i + 1 < living.size() ? living[i + 1].first : diskSectors) - MiB);
       if (made.kind->holdsFiles && made.count >= 32 * MiB && chance(30)) nest(made);
     }
-    std::string script = isGpt_ ? "label: gpt" : "label: dos";
+    std::string script = isGpt ? "label: gpt" : "label: dos";
     bool hasExtended = false;
     for (const Partition& made : living) {
       if (made.isLogical && !std::exchange(hasExtended, true))
         script += "\\n" + std::to_string(made.first - roomForTable()) + ",,5";
       script += "\\n" + place(made);
     }
-    if (isGpt_ || chance(50)) zeroed(0, 34)(disk);
+    if (isGpt || chance(50)) zeroed(0, 34)(disk);
     const std::uint64_t end = living.back().first + living.back().count + MiB;
-    if (isGpt_ && end < diskSectors && chance(20)) {
+    if (isGpt && end < diskSectors && chance(20)) {
       tell(script + " on a disk of " + std::to_string(end), guestDisk(0, end, {table(script)}));
     } else {
       tell(script, table(script));
     }
-    loaderSectors = !isGpt_ && chance(50) ? between(30, countsInCylinders_ ? 62 : 120) : 0;
+    loaderSectors = !isGpt && chance(50) ? between(30, countsInCylinders_ ? 62 : 120) : 0;
     if (loaderSectors) tell("loader", bootLoader(loaderSectors));
   }
 
@@ -274,6 +276,7 @@ class History {
       if (chance(40) && std::ranges::count(script, ',') < 4) script += "\\n" + place(partition);
     }
     tell(script, table(script));
+    hasHalfATable = true;
     isPlain = false;
   }
 
@@ -297,7 +300,7 @@ class History {
   }
 
   std::mt19937 random_;
-  bool isGpt_ = false, countsInCylinders_ = false;
+  bool countsInCylinders_ = false;
   unsigned daysUnused_ = 0;  // of RAIDs
   std::vector<Nested> nested_;
 };
@@ -394,6 +397,9 @@ void check(unsigned seed) {
     EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
         << entry << " was never a partition";
   }
+  // An MBR may have none for all partitions of a GPT, nor for what half a table leaves out.
+  const bool isGptBack = !history.isGpt || Fdisk::Format::Gpt::read(history.disk);
+  const bool hasEntries = isGptBack && !history.hasHalfATable;
   for (const Partition& partition : history.living) {
     const auto entry = std::ranges::find(listed, partition.first, &ListedPartition::first);
     if (partition.kind->isForeign && entry != listed.end()) {
@@ -409,6 +415,7 @@ void check(unsigned seed) {
     if (isPassed && find == search.finds.end()) continue;
     ASSERT_NE(find, search.finds.end()) << partition.first << " wasn't found";
     EXPECT_TRUE(!isSettled || !find->isCertain()) << partition.first << " was left out without a word";
+    EXPECT_TRUE(isSettled || !hasEntries) << partition.first << " was ticked in vain";
   }
 }
 
