@@ -138,6 +138,8 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
     return witness.standing != LostVolume::foreignWithoutEnd || witness.first != firstMebibyte;
   });
   if (!isGptBorneOut && !layout.state.mayBeGpt) return true;
+  const GptTableHolder* asRead = disk.getLayout(2).gpt();
+  const bool lostItsEntries = asRead && std::ranges::none_of(asRead->table->slots, &GptSlot::inUse);
   return std::ranges::any_of(others, [&](const LostVolume& volume) {
     const auto contradicts = [&](const GptSlot& entry) {
       return entry.inUse && entry.first < volume.end() && entry.last >= volume.first &&
@@ -149,7 +151,8 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
       return entry.inUse && entry.first == volume.first && entry.last + 1 < volume.end();
     };
     if (isWhole(volume) && std::ranges::any_of(entries, cutsOff)) return true;
-    const bool counts = volume.standing != LostVolume::doubted || volume.isChosen;
+    // Entries that are lost were written over, by what lies there now.
+    const bool counts = volume.standing != LostVolume::doubted || volume.isChosen || lostItsEntries;
     if (counts && liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
     return !isGptBorneOut && isWhole(volume) && std::ranges::any_of(entries, contradicts);
   });
