@@ -9,6 +9,20 @@
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
 
+static bool overlap(const LostVolume& a, const LostVolume& b) {
+  return rangesOverlap(a.first, a.count, b.first, b.count);
+}
+
+/// Whether the user wants something back that lies in its place. The automatic way takes nothing doubtful, and leaves
+/// the choice between two certain ones.
+static bool isTurnedDown(const stddisk& disk, const LostVolume& volume) {
+  return !volume.isChosen && std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
+    const bool isUsersChoice =
+        other.isChosen && (other.standing != LostVolume::certain || volume.standing == LostVolume::certain);
+    return isUsersChoice && overlap(volume, other);
+  });
+}
+
 bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start) {
   const std::vector<LostVolume>& volumes = disk.lostVolumes;
   const auto partition = std::ranges::find(volumes, start, &LostVolume::first);
@@ -18,9 +32,11 @@ bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start
   const bool isWhereLoadersLie = sector < (1u << 20) / disk.sectorSize();
   if (isWhereLoadersLie && !isOldTable && !volumes.empty()) return false;
   return std::ranges::none_of(volumes, [&](const LostVolume& volume) {
-    if (!volume.holds(sector) || (isWanted && volume.standing != LostVolume::certain)) return false;
-    if (volume.isForeign()) return true;
-    return !volume.holds(start) && !(isOldTable && volume.standing == LostVolume::overwritten);
+    if (!volume.holds(sector)) return false;
+    const bool hasLost = volume.standing == LostVolume::overwritten || isTurnedDown(disk, volume) ||
+                         (isWanted && volume.standing != LostVolume::certain);
+    if (isOldTable && hasLost) return false;
+    return volume.isForeign() || !volume.holds(start);
   });
 }
 
