@@ -143,11 +143,12 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   }
   const auto meetsChosen = [](const LostVolume& volume, const std::vector<LostVolume>& rivals) {
     return std::ranges::any_of(rivals, [&](const LostVolume& rival) {
-      return rival.isChosen && rangesOverlap(volume.first, volume.count, rival.first, rival.count);
+      // What lies wholly in a foreign volume may be a file there, also when the user wants it back.
+      const bool mayBeFile = volume.isForeign() && rival.first >= volume.first && rival.end() <= volume.end();
+      return rival.isChosen && !mayBeFile && overlap(volume, rival);
     });
   };
-  std::erase_if(witnesses,
-                [&](const LostVolume& witness) { return !witness.isForeign() && meetsChosen(witness, others); });
+  std::erase_if(witnesses, [&](const LostVolume& witness) { return meetsChosen(witness, others); });
   // Under any table the first partition begins there: without an end, it speaks for its own entry alone.
   const std::uint64_t firstMebibyte = (1 << 20) / disk.sectorSize();
   const bool isGptBorneOut = std::ranges::any_of(witnesses, [&](const LostVolume& witness) {
@@ -170,7 +171,7 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
     // Entries that are lost were written over, by what lies there now.
     const bool counts = volume.standing != LostVolume::doubted || volume.isChosen || lostItsEntries;
     if (counts && liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
-    return !isGptBorneOut && isWhole(volume) && std::ranges::any_of(entries, contradicts);
+    return !isGptBorneOut && (isWhole(volume) || volume.isChosen) && std::ranges::any_of(entries, contradicts);
   });
 }
 
