@@ -358,6 +358,15 @@ TEST(FatTrouble, IsKnownAtOnceWhenLongerTablesWouldMeetABadCluster) {
   EXPECT_DONE(disk.resize(MiB, 9 * MiB));
 }
 
+TEST(FatTrouble, OfBadClustersLeavesTheSmallestVolumeRoomToKeepOffThem) {
+  const Volume volume = makeVolume("seq 300 100 600 | mkfs.fat -l /dev/stdin -F 12 -s 4", 4 * MiB);
+  withVolume(volume, "head -c 3350000 /dev/urandom > file; mcopy -i $v file ::");
+  WorkDisk disk(8 * MiB);
+  disk.add(volume, MiB, "1");
+  ASSERT_DONE(disk.resize(MiB, WorkDisk::minimum));
+  EXPECT_EQ(filesOf(*disk.cutOut(MiB)), filesOf(volume));
+}
+
 // The resizer by itself, at places that no partition table would give.
 
 resizer::GenericPartitionInfo placeOn(DiskImage& disk, std::uint64_t start, std::uint64_t size) {

@@ -97,8 +97,15 @@ bool GeometryChoice::CalculateClusterCount(std::uint32_t clusterSectors) {
   return count <= most && (!task_.isFat32 || isQuick);
 }
 
-/// The smallest good one, or else the largest that holds the contents. For the smallest volume: the one that gives it.
+/// Where bad clusters are in the way, tables for many small ones may leave no room to keep off them.
 std::uint32_t GeometryChoice::chooseClusterSize() {
+  const std::uint32_t size = chooseClusterSize(true);
+  return size != 0 ? size : std::max(chooseClusterSize(false), 1u);
+}
+
+/// The smallest good one, or else the largest that holds the contents. For the smallest volume: the one that gives it.
+/// 0 when none has the room.
+std::uint32_t GeometryChoice::chooseClusterSize(bool keepsOffBadClusters) {
   const std::uint32_t physical = options_.physicalSectorRatio;
   const std::uint32_t smallest = Geometry::isClusterSize(physical) ? physical : 1;
   std::uint32_t best = 0;
@@ -106,12 +113,13 @@ std::uint32_t GeometryChoice::chooseClusterSize() {
   for (auto size = options_.allowLargeClusters ? Geometry::largestCluster : largestUsualCluster; size != 0; size /= 2) {
     const bool isGood = CalculateClusterCount(size) && size >= smallest;
     if (geometry_.clusterCount < fewestClusters()) continue;
+    if (keepsOffBadClusters && geometry_.clusterCount < GetUsedClusters() + mostBadClusters()) continue;
     const std::uint64_t end = withClusters(fewestClusters()).endSector();
     if (best != 0 && !(options_.minimumSize ? end <= bestEnd : isGood)) continue;
     best = size;
     bestEnd = end;
   }
-  return std::max(best, 1u);
+  return best;
 }
 
 // Where the clusters begin.

@@ -35,6 +35,7 @@ class GeometryChoice {
  private:
   std::uint32_t CalculateRootDirectory() const;
   std::uint32_t chooseClusterSize();
+  std::uint32_t chooseClusterSize(bool keepsOffBadClusters);
   /// As many as fit, of that size. Answers whether that is a good size for the partition.
   bool CalculateClusterCount(std::uint32_t clusterSectors);
   std::uint64_t fewestClusters() const;
