@@ -141,14 +141,17 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
     const auto isBorneOut = [&](const GptSlot& entry) { return isWitness && bearsOut(disk, volume, entry); };
     (std::ranges::any_of(entries, isBorneOut) ? witnesses : others).push_back(volume);
   }
-  const auto meetsChosen = [](const LostVolume& volume, const std::vector<LostVolume>& rivals) {
-    return std::ranges::any_of(rivals, [&](const LostVolume& rival) {
-      // What lies wholly in a foreign volume may be a file there, also when the user wants it back.
-      const bool mayBeFile = volume.isForeign() && rival.first >= volume.first && rival.end() <= volume.end();
-      return rival.isChosen && !mayBeFile && overlap(volume, rival);
+  // What lies wholly in a foreign volume may be a file there, also when the user wants it back.
+  const auto isOverruled = [&](const LostVolume& witness) {
+    return std::ranges::any_of(others, [&](const LostVolume& rival) {
+      const bool mayBeFile = witness.isForeign() && rival.first >= witness.first && rival.end() <= witness.end();
+      return rival.isChosen && !mayBeFile && overlap(witness, rival);
     });
   };
-  std::erase_if(witnesses, [&](const LostVolume& witness) { return meetsChosen(witness, others); });
+  std::erase_if(witnesses, isOverruled);
+  const auto meetsChosenWitness = [&](const LostVolume& volume) {
+    return std::ranges::any_of(witnesses, [&](const LostVolume& one) { return one.isChosen && overlap(volume, one); });
+  };
   // Under any table the first partition begins there: without an end, it speaks for its own entry alone.
   const std::uint64_t firstMebibyte = (1 << 20) / disk.sectorSize();
   const bool isGptBorneOut = std::ranges::any_of(witnesses, [&](const LostVolume& witness) {
@@ -170,7 +173,7 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
     if (isWhole(volume) && std::ranges::any_of(entries, cutsOff)) return true;
     // Entries that are lost were written over, by what lies there now.
     const bool counts = volume.standing != LostVolume::doubted || volume.isChosen || lostItsEntries;
-    if (counts && liesWhereGptDoes(disk, volume) && !meetsChosen(volume, witnesses)) return true;
+    if (counts && liesWhereGptDoes(disk, volume) && !meetsChosenWitness(volume)) return true;
     return !isGptBorneOut && (isWhole(volume) || volume.isChosen) && std::ranges::any_of(entries, contradicts);
   });
 }
