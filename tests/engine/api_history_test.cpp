@@ -25,11 +25,13 @@ class Dice {
   std::mt19937_64 engine;
 };
 
+/// A table of the extended partition, with its partition if it has any.
+struct Link {
+  std::uint64_t table, first, count;
+};
+
 /// Tables lie anywhere in front of their partitions, some have lost theirs, and the links may be in any order.
-void writeOldChain(DiskImage& disk, Dice& pick) {
-  struct Link {
-    std::uint64_t table, first, count;
-  };
+std::vector<Link> chooseOldChain(Dice& pick) {
   std::vector<Link> chain;
   for (std::uint64_t at = extendedFirst; at + 6000 < extendedEnd;) {
     const std::uint64_t distances[] = {1, 63, 2048, pick(2, 4500)}, first = at + distances[pick(0, 3)];
@@ -37,6 +39,10 @@ void writeOldChain(DiskImage& disk, Dice& pick) {
     at = first + chain.back().count + (pick(0, 2) ? pick(0, 8000) : 0);
   }
   if (pick(0, 2) == 0) std::shuffle(chain.begin() + 1, chain.end(), pick.engine);
+  return chain;
+}
+
+void writeChain(DiskImage& disk, const std::vector<Link>& chain) {
   for (std::size_t i = 0; i < chain.size(); ++i) {
     Fdisk::Format::MbrSector table{};
     table.bootSignature = 0xAA55;
@@ -56,7 +62,7 @@ struct Disks {
     const char* const tables[] = {"label: dos\n63,1000,83\n12288,36864,5\n53248,1024,83\n",
                                   "label: dos\n12288,36864,f\n60000,700,83\n11000,1288,83\n49152,512,83\n"};
     images[0].sfdisk(tables[pick(0, 1)]);
-    writeOldChain(images[0], pick);
+    writeChain(images[0], chooseOldChain(pick));
     images[1].sfdisk(pick(0, 1) ? "label: gpt\nx7 : start=20480,size=500\nx2 : start=4096,size=1024\n"
                                 : "label: dos\n2048,1024,83\n");
     markPartitions(images[1].path(), markPartitions(images[0].path()));
@@ -165,6 +171,20 @@ bool commitWith(const Queue& queue, const Disks disks, const std::string& faults
     EXPECT_EQ(found, planned);
   }
   return result.failed();
+}
+
+TEST(MovesOnOldDisks, AreRefusedAtOnceIfTheirTableHasNowhereToGo) {
+  DiskImage disk(sectors);
+  disk.sfdisk("label: dos\n12288,36864,5\n");
+  writeChain(disk, {{extendedFirst, 0, 0}, {30000, 39000, 1000}, {14000, 40000, 3000}});
+  const Recovery recovery(disk.path());
+  const Commands overItsTable = {{Do::selectHolderAtSector, 40000},
+                                 {Do::changePartitionKeepType, 0},
+                                 {Do::setAlignmentSectors, 1},
+                                 {Do::setStart, extendedFirst},
+                                 {Do::setLength, 3001}};
+  EXPECT_EQ(queueStep(overItsTable).code(), EngineError::doesNotFit);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
 }
 
 TEST(RandomMovesOnOldDisks, CostNoOtherPartitionAtAnyWrite) {
