@@ -220,6 +220,23 @@ TEST(ApiMovesToTheFront, StopAtTheNeighbourThoughTheyKeepTheirEnd) {
   EXPECT_EQ(disks.marks(), "1:8192,4096=A 2:12288,12288=B | 1:2048,8192=Z");
 }
 
+TEST(ApiMovesOfHiddenPartitions, ShowThoseWhoseNewTypeCantBeHidden) {
+  for (const char* table :
+       {"label: dos\n2048,10240,17\n",
+        "label: gpt\nstart=2048,size=10240,type=EBD0A0A2-B9E5-4433-87C0-68B6B72699C7,attrs=GUID:62\n"}) {
+    SCOPED_TRACE(table);
+    DiskImage disk(65536);
+    disk.sfdisk(table);
+    // Boot code lies where an MBR would note the type.
+    runTool("yes | dd of=" + disk.path() + " bs=440 count=1 iflag=fullblock conv=notrunc status=none");
+    markPartitions(disk.path());
+    const Recovery recovery(disk.path());
+    EXPECT_EQ(queueStep(moved(idOfA, {{Do::setPartitionType, 0x82}, {Do::setStart, 4096}})).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(describeMarks(disk.path()), "1:4096,10240=A");
+  }
+}
+
 TEST(ApiMovesInAGpt, AreFollowedByAHybridMbr) {
   const Disks disks(Move{"", named, {}, ""});
   const std::string mbr = "sfdisk -q --label-nested dos " + disks.first.path();

@@ -96,15 +96,19 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
   return finishTableChange(*disk, direct);
 }
 
+/// Types that have no hidden form would have to be noted where most disks have boot code.
+static bool canHide(const MbrTableHolder& table, std::uint8_t type, std::uint32_t mode) {
+  using namespace Fdisk::Mbr;
+  return mode == Visible || (mode == Hidden && isWindowsDataType(type)) || table.notesHiddenTypes;
+}
+
 Error TablePartitionHolder::setHiddenValue(std::uint8_t value, bool direct) {
   if (getEntryValue() == value) return {};
   if (MbrTableHolder* table = mbrOf(*this)) {
     using namespace Fdisk::Mbr;
     MbrTableHolder::Entry& entry = table->getEntries()[entryIndex];
     const std::uint32_t mode = value == Visible || value == Blank ? value : std::uint32_t{Hidden};
-    // Other types would have to be noted where most disks have boot code.
-    const bool isNoted = mode == Blank || (mode == Hidden && !isWindowsDataType(entry.raw.type));
-    if (isNoted && !table->notesHiddenTypes) return Fdisk::tableError(ErrorCode::mbrHiddenTypeRefused);
+    if (!canHide(*table, entry.raw.type, mode)) return Fdisk::tableError(ErrorCode::mbrHiddenTypeRefused);
     entry.state = mode;
     table->markChanged();
   } else if (GptTableHolder* gpt = gptOf(*this)) {
@@ -119,7 +123,9 @@ Error TablePartitionHolder::setHiddenValue(std::uint8_t value, bool direct) {
 Error TablePartitionHolder::setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) {
   if (MbrTableHolder* table = mbrOf(*this)) {
     if (mbrType == 0 || isExtendedType(mbrType)) return notSupported();
-    table->getEntries()[entryIndex].raw.type = mbrType;
+    MbrTableHolder::Entry& entry = table->getEntries()[entryIndex];
+    if (!canHide(*table, mbrType, entry.state)) return Fdisk::tableError(ErrorCode::mbrHiddenTypeRefused);
+    entry.raw.type = mbrType;
     table->markChanged();
   } else if (GptTableHolder* gpt = gptOf(*this)) {
     if (gptType.isZero()) return notSupported();

@@ -51,8 +51,9 @@ struct PartitionOperation : WantedPlace, PartitionWishes {
   std::optional<WantedPlace> placeBeforeArea;
   bool flag118 = false;  // kept for the caller
   std::uint8_t hiddenValue = 0;
-  bool isTypeGiven = false;   // if only as the one that fits the file system
-  bool changesEntry = false;  // beside the place
+  bool isHidingGiven = false;  // and not only taken over
+  bool isTypeGiven = false;    // if only as the one that fits the file system
+  bool changesEntry = false;   // beside the place
   bool copiesAttributes = false;
 
   // On a computer that has letters, taken until the next evaluation.

@@ -281,6 +281,7 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
       return true;
     case Code::setHidden:
       operation.hiddenValue = static_cast<std::uint8_t>(call.argument);
+      operation.isHidingGiven = true;
       chooseLetterAnew(operation);
       return true;
     case Code::setPartitionType:

@@ -58,11 +58,13 @@ static bool isAsPlanned(const holder& partition, const PartitionPlan& plan, cons
 }
 
 static Error setAttributes(holder& partition, const PartitionPlan& plan) {
-  Error error;
-  if (!partition.isActive() && plan.isActive) error = partition.makeActive(false);
-  if (error.ok()) error = partition.setHiddenValue(plan.hiddenValue, false);
+  if (!partition.isActive() && plan.isActive) {
+    if (Error error = partition.makeActive(false); error.failed()) return error;
+  }
+  const Error refusal = partition.setHiddenValue(plan.hiddenValue, false);
+  if (refusal.failed() && plan.needsHiding) return refusal;
   stddisk& disk = *partition.getDisk();
-  return error.ok() ? updateLbaPartitionTypes(*disk.getComputer(), &disk, false) : error;
+  return updateLbaPartitionTypes(*disk.getComputer(), &disk, false);
 }
 
 /// Writes the table only if something in it has changed.
@@ -76,6 +78,7 @@ static Error changeEntry(TablePartitionHolder& partition, const PartitionPlan& p
   // The system lets go of the old place when the table is written, unless we hold it.
   if (direct && moves && partition.volume) traceText(3, partition.volume->deleteVolume());
   Error error = partition.relocate(place.start, place.length, false);
+  if (error.ok()) error = partition.setHiddenValue(0, false);  // not every type can be hidden
   if (error.ok()) error = partition.setPartitionType(gptType, place.mbrType, false);
   if (error.ok() && plan.slot) error = partition.moveEntry(*plan.slot, false);
   if (error.ok()) error = setAttributes(partition, plan);

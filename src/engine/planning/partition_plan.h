@@ -25,6 +25,7 @@ struct PartitionPlan {
   bool needsItsSlot = true;  // else any other serves when it is taken
   bool isActive = false;
   std::uint8_t hiddenValue = 0;
+  bool needsHiding = false;  // else it is visible where its new type or table can't have it hidden
   std::uint8_t copyLetter = 0;
   std::uint8_t letter = noLetter;
 

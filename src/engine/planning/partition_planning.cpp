@@ -137,6 +137,7 @@ static void describeEntry(EngineState& state, const stddisk& disk, const Involve
   const bool isActive = operation.isActive || (partition && partition->isActive());
   plan.isActive = isActive && (plan.placement.isPrimary || (partition && !partition->isPrimary()));
   plan.hiddenValue = operation.hiddenValue;
+  plan.needsHiding = operation.isHidingGiven;
   plan.copyLetter = operation.copyLetter;
   plan.letter = state.reserveOperationLetters(disk, type.mbrType);
 }
