@@ -75,6 +75,13 @@ TEST(ApiEmulatedComputers, GetTheirLostPartitionsBack) {
     queueStep({onDisk, onFirst, {Do::setLetter, 0}, {Do::setHidden, 1}, {Do::setHidden, 0}});
     EXPECT_EQ(lettersOf(computer), "2048=- 22528=- 43008=E 2048=D") << "that was wanted";
     Recovery::takeBack();
+    queueStep({onDisk,
+               onFirst,
+               {Do::setOperationArea, partitionAt(43008, finds[0].disk)},
+               {Do::setOperationArea, 0},
+               {Do::moveEntry, 3}});
+    EXPECT_EQ(lettersOf(computer), "2048=X 22528=- 43008=E 2048=D") << "the other's letter goes with its place";
+    Recovery::takeBack();
     queueStep({{Do::selectDisk, finds[0].disk + 2}, onFirst, {Do::changePartition, 0}, {Do::setLetter, 'Y'}});
     EXPECT_EQ(Recovery::commit().describe(), u"");
     EXPECT_EQ(lettersOf(computer), "2048=X 22528=- 43008=E 2048=Y");

@@ -49,6 +49,7 @@ struct PartitionOperation : WantedPlace, PartitionWishes {
   bool absorbsSecond = false;   // which is gone afterwards
   Common::WString text;         // the name of the folder for its files
   std::optional<WantedPlace> placeBeforeArea;
+  LetterWish letterBeforeArea;
   bool flag118 = false;  // kept for the caller
   std::uint8_t hiddenValue = 0;
   bool isHidingGiven = false;  // and not only taken over

@@ -47,13 +47,18 @@ static void selectOperationArea(EngineState& state, CommandCall& call) {
   PartitionOperation& operation = *state.operation;
   operation.area = call.number();
   if (operation.area == 0) {
-    if (operation.placeBeforeArea) static_cast<WantedPlace&>(operation) = *operation.placeBeforeArea;
+    if (!operation.placeBeforeArea) return;
+    static_cast<WantedPlace&>(operation) = *operation.placeBeforeArea;
+    operation.letter = operation.letterBeforeArea;
     operation.placeBeforeArea.reset();
     return;
   }
   const holder* area = findHolderById(operation.area);
   if (!area || !area->isPartition() || !area->getDisk()) return;
-  if (!operation.placeBeforeArea) operation.placeBeforeArea = operation;
+  if (!operation.placeBeforeArea) {
+    operation.placeBeforeArea = operation;
+    operation.letterBeforeArea = operation.letter;
+  }
   state.selectDisk(area->getDisk());
   operation.disk = area->getDisk()->getNumber();
   getHolderExtent(*area, operation.start, operation.length);
