@@ -46,6 +46,25 @@ TEST(ApiShiftedStart, IsWhereTheEntryAndTheNextOperationFindTheVolume) {
   }
 }
 
+TEST(ApiGrowth, EndsWithAPrimaryPartitionIfItCantBecomeALogicalOne) {
+  const Volume volume = makeVolume("mkfs.fat", 8192 * 512);
+  bool hasFailed = true;
+  for (int write = 1; hasFailed; ++write) {
+    SCOPED_TRACE(write);
+    DiskImage disk(81920);
+    disk.sfdisk("label: dos\nx4 : start=8192, size=8192, type=6\n");
+    disk.put(volume, first);
+    const Recovery engine(disk.path(), "write " + std::to_string(write) + "- fails");
+    const Commands growth = {{Do::selectHolderAtSector, first}, {Do::changePartition, 0},  {Do::setPrimary, 0},
+                             {Do::setAlignmentSectors, 1},      {Do::setStart, first - 1}, {Do::setLength, 40001}};
+    EXPECT_EQ(queueStep(growth).describe(), u"");
+    hasFailed = Recovery::commit().failed();
+    const std::vector<MarkedPartition> entries = listMarked(disk.path());
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].number, hasFailed ? 4u : 5u);
+  }
+}
+
 /// In use, so that it can't be locked.
 struct BusyVolume : vol_handler {
   void* getNativeHandle() const override { return const_cast<BusyVolume*>(this); }

@@ -266,17 +266,14 @@ Error OperationRun::openVolume() {
   return destination_.drive ? Error() : engineFailure(EngineError::volumeNotLocked, {}, &disk_);
 }
 
-/// No file system is ever longer than its entry says.
+/// No file system is ever longer than its entry says. All else in the entry changes once the contents are there.
 Error OperationRun::growEntry() {
   const holder* partition = findPartition(plan_.partition);
   const bool grows = partition && partition->getDisk() == &disk_ && partition->first == place_.start &&
                      partition->count < place_.length && leaving().size() == 1;
   if (!grows) return {};
   PartitionPlan longer = entriesBefore_.emplace_back(planOfEntry(*partition));
-  const std::uint8_t mbrType = longer.placement.mbrType;
-  longer.placement = place_;
-  longer.placement.mbrType = mbrType;
-  longer.isActive &= plan_.isActive;  // it may become a logical one
+  longer.placement.length = place_.length;
   Error reason;
   placeOperation(longer, true, reason);
   return reason;
