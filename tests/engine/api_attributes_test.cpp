@@ -260,20 +260,31 @@ TEST(ApiAttributeLabels, ChangeWithoutMounting) {
   EXPECT_EQ(label(1), "Photos\n");
   EXPECT_EQ(label(2), "");
 
-  static std::uint32_t reported;
-  Engine::setErrorHook([](std::uint32_t, std::uint32_t partition, std::uint32_t kind, Common::Error, std::uint8_t) {
-    if (kind == Do::setLabel) reported = partition;
-  });
-  selectAt(partitions[0].first);
-  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"A/B"));
-  Engine::setErrorHook(nullptr);
-  EXPECT_EQ(reported, lu_api_get(Ask::holderId));
-
   selectAt(partitions[1].first);
   lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"At once"));
   EXPECT_TRUE(lastError().ok());
   EXPECT_EQ(label(1), "At once\n");
   EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(lu_api_get(Ask::label))), u"At once");
+}
+
+TEST(ApiAttributeLabels, NameTheirPartitionWhenTheyCantBeChanged) {
+  DiskImage image(50 * 2048);
+  image.sfdisk("label: dos\n2048,20480,6\n");
+  image.put(makeVolume("mkfs.fat", 20480 * 512), 2048);
+  static std::vector<std::uint32_t> reported;
+  Engine::setErrorHook([](std::uint32_t, std::uint32_t partition, std::uint32_t kind, Common::Error, std::uint8_t) {
+    if (kind == Do::setLabel) reported.push_back(partition);
+  });
+  const Recovery recovery(image.path(), "write 1- fails");
+  selectAt(2048);
+  const auto id = static_cast<std::uint32_t>(lu_api_get(Ask::holderId));
+  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"At once"));
+  lu_api_set(Do::setTrialMode, 0);
+  selectAt(2048);
+  lu_api_set(Do::requestCheck, 0);
+  EXPECT_TRUE(Recovery::commit().failed());
+  Engine::setErrorHook(nullptr);
+  EXPECT_EQ(reported, std::vector({id, id}));
 }
 
 // The note is 14 bytes at 426: the loader's sector, four types, its drive, two modes, a checksum, the length.

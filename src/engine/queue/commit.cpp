@@ -141,6 +141,7 @@ static void reportFailure(const EngineState& state, const JournalRecord& record,
   const bool isLostPartition =
       record.wasRefused() && record.code >= Code::setAlignmentSectors && record.code <= Code::setPlacementMode;
   const bool copiesDisk = record.code >= Code::copyDisk && record.code <= Code::copyDiskWithNewSignature;
+  const bool changesVolume = record.code == Code::setLabel || record.code == Code::requestCheck;
   if (copiesDisk) {
     Engine::callErrorHook(static_cast<std::uint32_t>(record.argument), record.failedPartition, Code::copyDisk, error);
   } else if (record.code == Code::restoreDisks || record.code == Code::restoreSelectedDisks) {
@@ -150,6 +151,8 @@ static void reportFailure(const EngineState& state, const JournalRecord& record,
   } else if (record.placement || isLostPartition) {
     const std::uint32_t disk = record.placement ? record.placement->disk : state.currentDiskNumber;
     Engine::callErrorHook(disk, 0, Code::setPlacementMode, error);
+  } else if (const holder* partition = state.currentHolder.get(); partition && changesVolume) {
+    Engine::callErrorHook(0, partition->getId(), Code::setLabel, error);
   } else {
     Engine::callErrorHook(state.currentDiskNumber, 0, record.code, error);
   }
