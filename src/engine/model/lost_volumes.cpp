@@ -114,7 +114,7 @@ static bool wasLogical(const LostVolume& volume) {
 static bool bearsOut(const stddisk& disk, const LostVolume& volume, const GptSlot& entry) {
   if (!entry.inUse || volume.first != entry.first) return false;
   if (volume.standing == LostVolume::foreignWithoutEnd) return true;
-  const std::uint64_t rest = isWhole(volume) ? volume.end() : volume.first + 1;
+  const std::uint64_t rest = isWhole(volume) || volume.isChosen ? volume.end() : volume.first + 1;
   return volume.end() <= entry.last + 1 && std::ranges::none_of(disk.lostVolumes, [&](const LostVolume& other) {
            return (isWhole(other) || wasLogical(other)) && other.first >= rest && other.first <= entry.last;
          });
