@@ -156,6 +156,8 @@ TEST(RandomMoves, BringEachPartitionWhereTheModelShowsIt) {
   forEachSeed([](unsigned seed) {
     DiskImage disk(sectors);
     disk.sfdisk(mbrTable);
+    // Boot code lies where types of hidden partitions would be noted.
+    if (seed % 2) runTool("yes | dd of=" + disk.path() + " bs=440 count=1 iflag=fullblock conv=notrunc status=none");
     markPartitions(disk.path());
     moveAtRandom(seed, disk.path());
   });
