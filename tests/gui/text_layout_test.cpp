@@ -350,6 +350,58 @@ TEST_F(TextLayout, PaintsEmptyCellsInTheColourOfTheirTable) {
   EXPECT_GT(image.pixelColor(38, 10).green(), 200);
 }
 
+TEST_F(TextLayout, PaintsBlocksOverWhatTheyCover) {
+  const QColor white = Qt::white, red = Qt::red, blue = Qt::blue;
+  const Common::WString picture =
+      u"<table width=100% cellspacing=0 bgimage=*logo bgimage-align=left bgimage-valign=top>";
+  const struct {
+    Common::WString markup;
+    int x, y;
+    QColor color;
+  } cases[] = {
+      {u"<background value=#FF0000/>the window's colour too", 5, 50, red},
+      {u"<table width=100% cellspacing=0 bgcolor=#FF0000><tr constant_y=true><td> </td></tr></table>", 5, 5, red},
+      {u"<table cellspacing=0><tr><td rowspan=2 width=20px> </td><td width=20px> </td></tr><tr bgcolor=#FF0000><td> ",
+       5, 30, white},
+      {picture + u"<tr><td bgcolor=#0000FF> </td></tr></table>", 3, 3, red},
+      {picture + u"<tr><td bgcolor=#0000FF opaque=true> </td></tr></table>", 3, 3, blue},
+      {u"<style name=k bgimage=*logo bgimage-align=left/><table width=100% cellspacing=0><tr>"
+       u"<td class=k bgimage=*logo bgimage-align=center> </td></tr></table>",
+       30, 10, red},
+  };
+  LayoutWithField layout;
+  layout.setBackColor(fxColor(255, 255, 255));
+  QImage image(60, 60, QImage::Format_ARGB32_Premultiplied);
+  const auto paint = [&](unsigned flags) {
+    layout.layout(60);
+    FXDC dc(image, FXRectangle{0, 0, 60, 60});
+    layout.paint(dc, {0, 0, 60, 60}, flags);
+  };
+  for (const auto& expected : cases) {
+    layout.readMarkup(expected.markup);
+    paint(0);
+    EXPECT_EQ(image.pixelColor(expected.x, expected.y), expected.color) << Common::toUtf8(expected.markup);
+  }
+
+  const QPalette usual = QApplication::palette();
+  QPalette contrast = usual;
+  contrast.setColor(QPalette::Window, Qt::black);
+  contrast.setColor(QPalette::WindowText, Qt::white);
+  QApplication::setPalette(contrast);
+  image.fill(Qt::blue);
+  layout.readMarkup(u"<table width=100% cellspacing=0><tr constant_y=true bgcolor=#FF0000><td> </td></tr></table>");
+  paint(FXQTextLayout::transparent);
+  EXPECT_EQ(image.pixelColor(5, 5), white) << "also without colours of its own";
+  QApplication::setPalette(usual);
+
+  // Each of the columns says that it goes on.
+  layout.readMarkup(u"<table cellspacing=0><tr><td width=30px>1\n2\n3</td><td width=30px>\nb\nc</td></tr></table>");
+  layout.setViewport(60, 45);
+  paint(FXQTextLayout::ellipsis);
+  const QImage second = image.copy(30, 20, 30, 20);
+  EXPECT_NE(second, QImage(second).scaled(1, 1).scaled(second.size())) << "there is something";
+}
+
 TEST_F(TextLayout, FollowsTheDirectionOfScripts) {
   // alef, bet, gimel between Latin words: the second Hebrew word stands left of the first.
   text.readMarkup(u"ab \u05D0\u05D0 \u05D1\u05D1 cd");

@@ -368,10 +368,6 @@ void Reader::applySize(const Tag& tag, Frame& frame) {
   const auto span = [&tag](Common::WStringView key) { return std::clamp(number(tag.get({key})), 1, 255); };
   frame.colspan = span(u"colspan");
   frame.rowspan = span(u"rowspan");
-  if (frame.rowspan > 1) {
-    frame.backColor = out_.frames[frame.parent].backColor;
-    frame.hoverBackColor = out_.frames[frame.parent].hoverBackColor;
-  }
   if (frame.kind == Frame::table) {
     const FXWString spacing = tag.get({u"column_pad", u"cellspacing"}), padding = tag.get({u"cellpadding"});
     if (!spacing.empty()) frame.spacing = MarkupAttributes::length(spacing, frame);

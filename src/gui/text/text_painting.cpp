@@ -19,21 +19,21 @@ class FXQTextLayout::Painter {
 
   void paintLevel(frame::Level level) {
     paintBackgrounds(level, 0, static_cast<int>(at_.frames.size()));
-    const line* cut = nullptr;
     for (const line& line : at_.lines) {
       const frame& frame = document_.frames[line.frame];
       if (frame.level != level) continue;
       const FXPoint shift = layout_.shiftOf(line.frame);
       if (line.top + shift.y >= area_.y + area_.h || line.bottom() + shift.y <= area_.y) continue;
+      bool cut = false;
       if (flags_ & ellipsis) {
         // The last line that has room says that others follow.
         const int end = layout_.viewHeight_ - layout_.margins_.y - layout_.scrolled_.y;
         const auto next = &line + 1;
-        if (cut || line.bottom() > end) continue;
-        if (next != at_.lines.data() + at_.lines.size() && next->bottom() > end) cut = &line;
+        if (line.bottom() > end) continue;
+        cut = next != at_.lines.data() + at_.lines.size() && next->bottom() > end;
       }
       dc_.moveOrigin(shift.x, shift.y);
-      paintLine(line, cut == &line);
+      paintLine(line, cut);
       dc_.moveOrigin(-shift.x, -shift.y);
     }
   }
@@ -49,30 +49,56 @@ class FXQTextLayout::Painter {
         continue;
       }
       if (frame.level != level) continue;
-      const FXPoint shift = layout_.shiftOf(i);
-      const FXRectangle bounds = at_.frames[i].offset(shift.x, shift.y);
-      if (!bounds.intersect(area_).isEmpty()) paintBackground(i, bounds);
+      if (i == 0 || !placeOf(i).intersect(area_).isEmpty()) paintBackground(i);
     }
     for (const int i : reaching) paintBackgrounds(level, i, document_.frames[i].endFrame);
   }
 
-  void paintBackground(int index, const FXRectangle& bounds) {
+  FXRectangle placeOf(int index) const {
+    const FXPoint shift = layout_.shiftOf(index);
+    return at_.frames[index].offset(shift.x, shift.y);
+  }
+
+  void paintBackground(int index) {
     const frame& frame = document_.frames[index];
-    const bool hovered = layout_.isHovered(index);
-    const FXStockColor color = hovered && frame.hoverBackColor ? frame.hoverBackColor : frame.backColor;
-    if (!FXTheme::usesSystemColors()) {
-      if (frame.gradientColor) {
-        dc_.setForeground(frame.gradientColor);
-        dc_.setBackground(color ? color : layout_.backColor_);
-        FXTheme::GradientFill(dc_, bounds, frame.verticalGradient);
-      } else if (color || frame.opaque || coversOthers(frame)) {
-        dc_.setForeground(color ? color : layout_.backColor_);
-        // At the top it hides what passes through the margin as well.
-        const int above =
-            coversOthers(frame) && frame.fixedY && bounds.y == -layout_.scrolled_.y ? layout_.margins_.y : 0;
-        dc_.fillRectangle({bounds.x, bounds.y - above, bounds.w, bounds.h + above});
-      }
+    const FXRectangle bounds = placeOf(index);
+    const bool isPlain = FXTheme::usesSystemColors();
+    const FXStockColor hoverColor = layout_.isHovered(index) && !isPlain ? frame.hoverBackColor : FXStockColor();
+    const FXStockColor color = hoverColor ? hoverColor : colorBehind(index);
+    if (frame.gradientColor && !isPlain) {
+      dc_.setForeground(frame.gradientColor);
+      dc_.setBackground(color);
+      FXTheme::GradientFill(dc_, bounds, frame.verticalGradient);
+    } else if (hoverColor || (frame.backColor && !isPlain) || frame.opaque || coversOthers(frame) ||
+               coversRows(frame)) {
+      dc_.setForeground(color);
+      // At the top it hides what passes through the margin as well.
+      const int above =
+          coversOthers(frame) && frame.fixedY && bounds.y == -layout_.scrolled_.y ? layout_.margins_.y : 0;
+      // The colour of the whole text is that of the window.
+      dc_.fillRectangle(index == 0 ? area_ : FXRectangle{bounds.x, bounds.y - above, bounds.w, bounds.h + above});
+      paintPicturesAround(index);
     }
+    paintPicture(index);
+  }
+
+  /// The colour of a block doesn't hide the picture in the window's corner and those of the blocks around it, unless it
+  /// is opaque.
+  void paintPicturesAround(int index) {
+    if (!hasPictures_) return;
+    const FXRegion clip = dc_.getClipRegion();
+    if (index > 0) dc_.setClipRegion(FXRegion(clip).intersect(placeOf(index)));
+    std::vector<int> around;
+    while (index > 0 && !document_.frames[index].opaque) around.push_back(index = document_.frames[index].parent);
+    if (!document_.frames[index].opaque) layout_.paintWatermark(dc_, area_, flags_ | transparent);
+    for (auto block = around.rbegin(); block != around.rend(); ++block) paintPicture(*block);
+    dc_.setClipRegion(clip);
+  }
+
+  void paintPicture(int index) {
+    const frame& frame = document_.frames[index];
+    const FXRectangle bounds = placeOf(index);
+    const bool hovered = layout_.isHovered(index);
     const FXQBackImage& back = frame.backImage;
     const FXIcon* image = hovered && back.hoverImage ? back.hoverImage : back.image;
     if (!image || image->getWidth() <= 0 || image->getHeight() <= 0 || FXTheme::usesSystemColors()) return;
@@ -95,6 +121,17 @@ class FXQTextLayout::Painter {
   bool coversOthers(const frame& frame) const {
     if (frame.level != frame::fixed) return false;
     return document_.frames[frame.parent].level != frame::fixed;
+  }
+
+  /// The same for a cell of several rows, when one of them has a colour.
+  bool coversRows(const frame& cell) const {
+    if (cell.rowspan == 1 || cell.parent <= 0) return false;
+    const int end = document_.frames[document_.frames[cell.parent].parent].endFrame;
+    int row = cell.parent;
+    for (int i = 0; i < cell.rowspan && row < end; ++i, row = document_.frames[row].endFrame) {
+      if (document_.frames[row].backColor || document_.frames[row].gradientColor) return true;
+    }
+    return false;
   }
 
   /// The tiles begin where one of them ends at the edge, or in the middle, that the picture keeps to.
@@ -171,6 +208,7 @@ class FXQTextLayout::Painter {
   }
 
   FXStockColor colorBehind(int frame) const {
+    if (FXTheme::usesSystemColors()) return layout_.backColor_;
     while (frame > 0 && !document_.frames[frame].backColor) frame = document_.frames[frame].parent;
     return document_.frames[frame].backColor ? document_.frames[frame].backColor : layout_.backColor_;
   }
@@ -253,6 +291,9 @@ class FXQTextLayout::Painter {
   FXDC& dc_;
   const FXRectangle area_;
   const unsigned flags_;
+  const bool hasPictures_ = document_.watermark || std::ranges::any_of(document_.frames, [](const frame& block) {
+                              return block.backImage.image || block.backImage.hoverImage;
+                            });
 };
 
 void FXQTextLayout::paintWatermark(FXDC& dc, const FXRectangle& area, unsigned flags) {
