@@ -60,9 +60,15 @@ Length MarkupAttributes::length(const FXWString& text, Frame& frame) {
 // Attributes
 
 void MarkupAttributes::apply(const std::vector<Attribute>& attributes, Style& style, Frame* frame) const {
+  applyLook(attributes, style, frame);
+  const FXQBackImage picture = readPicture(attributes);
+  if (frame && (picture.image || picture.hoverImage)) frame->backImage = picture;
+}
+
+void MarkupAttributes::applyLook(const std::vector<Attribute>& attributes, Style& style, Frame* frame) const {
   for (const Attribute& attribute : attributes) {
     if (applyColor(attribute, style, frame) || !frame) continue;
-    if (!applyAlignment(attribute, style, *frame)) applyBackground(attribute, *frame);
+    if (!applyAlignment(attribute, style, *frame)) applyCover(attribute, *frame);
   }
 }
 
@@ -108,7 +114,7 @@ bool MarkupAttributes::applyAlignment(const Attribute& attribute, Style& style, 
   return true;
 }
 
-void MarkupAttributes::applyBackground(const Attribute& attribute, Frame& frame) const {
+void MarkupAttributes::applyCover(const Attribute& attribute, Frame& frame) {
   const auto& [name, value] = attribute;
   if (name == u"gradient") {
     if (value == u"vertical") frame.verticalGradient = true;
@@ -116,22 +122,30 @@ void MarkupAttributes::applyBackground(const Attribute& attribute, Frame& frame)
     frame.opaque = !Markup::isOn(value);
   } else if (name == u"opaque") {
     frame.opaque = Markup::isOn(value);
-  } else if (isOneOf(name, {u"bgimage", u"backimage", u"bgicon", u"src", u"href", u"file"})) {
-    frame.backImage.image = image(value, name == u"bgicon");
-  } else if (name == u"bgimage-hover") {
-    frame.backImage.hoverImage = image(value);
-  } else if (isOneOf(name, {u"bgimage-align", u"bgimage-style"})) {
-    frame.backImage.style |= value == u"left"     ? FXQBackImage::left
-                             : value == u"center" ? FXQBackImage::center
-                             : value == u"tile"   ? FXQBackImage::tile
-                             : value == u"border" ? FXQBackImage::border
-                                                  : 0u;
-  } else if (name == u"bgimage-valign") {
-    frame.backImage.style |= value == u"top"                              ? FXQBackImage::top
-                             : value == u"bottom"                         ? FXQBackImage::bottom
-                             : value == u"center" || value == u"center_y" ? FXQBackImage::middle
-                                                                          : 0u;
   }
+}
+
+FXQBackImage MarkupAttributes::readPicture(const std::vector<Attribute>& attributes) const {
+  FXQBackImage out;
+  for (const auto& [name, value] : attributes) {
+    if (isOneOf(name, {u"bgimage", u"backimage", u"bgicon", u"src", u"href", u"file"})) {
+      out.image = image(value, name == u"bgicon");
+    } else if (name == u"bgimage-hover") {
+      out.hoverImage = image(value);
+    } else if (isOneOf(name, {u"bgimage-align", u"bgimage-style"})) {
+      out.style |= value == u"left"     ? FXQBackImage::left
+                   : value == u"center" ? FXQBackImage::center
+                   : value == u"tile"   ? FXQBackImage::tile
+                   : value == u"border" ? FXQBackImage::border
+                                        : 0u;
+    } else if (name == u"bgimage-valign") {
+      out.style |= value == u"top"                              ? FXQBackImage::top
+                   : value == u"bottom"                         ? FXQBackImage::bottom
+                   : value == u"center" || value == u"center_y" ? FXQBackImage::middle
+                                                                : 0u;
+    }
+  }
+  return out;
 }
 
 // Styles of the text's own
@@ -165,5 +179,13 @@ void MarkupAttributes::applyNamedStyle(const FXWString& key, const FXWString& ta
     if (isBold) style.flags |= Style::bold;
     if (decoration == u"underline") style.flags |= Style::underline;
   }
-  apply(look.attributes, style, frame);
+  applyLook(look.attributes, style, frame);
+  const FXWString hover = look.get({u"font-color-hover"});
+  if (!hover.empty()) applyColor({u"font-color-hover", hover}, style, frame);  // "font-color" may stand behind it
+  if (!frame) return;
+  const FXQBackImage picture = readPicture(look.attributes);
+  if (picture.image) frame->backImage.image = picture.image;
+  if (picture.hoverImage) frame->backImage.hoverImage = picture.hoverImage;
+  if (!look.get({u"bgimage-align", u"bgimage-style", u"bgimage-valign"}).empty())
+    frame->backImage.style = picture.style;
 }

@@ -20,7 +20,7 @@ class MarkupAttributes {
   /// In the unit of the block. One that the text names holds for all lengths of the block.
   static FXQTextLength length(const FXWString& text, FXQTextFrame& frame);
 
-  /// Without a block, as for a link, only the colours count.
+  /// Without a block, as for a link, only the colours count. A picture replaces the one that the block has.
   void apply(const std::vector<Markup::Attribute>& attributes, FXQTextStyle& style, FXQTextFrame* frame) const;
 
   void defineStyle(const Markup::Tag& tag);
@@ -29,10 +29,13 @@ class MarkupAttributes {
   void applyClass(const Markup::Tag& tag, const FXWString& className, FXQTextStyle& style, FXQTextFrame* frame) const;
 
  private:
+  /// Everything but pictures.
+  void applyLook(const std::vector<Markup::Attribute>& attributes, FXQTextStyle& style, FXQTextFrame* frame) const;
+  FXQBackImage readPicture(const std::vector<Markup::Attribute>& attributes) const;
   // Whether the attribute is one of these
   bool applyColor(const Markup::Attribute& attribute, FXQTextStyle& style, FXQTextFrame* frame) const;
   static bool applyAlignment(const Markup::Attribute& attribute, FXQTextStyle& style, FXQTextFrame& frame);
-  void applyBackground(const Markup::Attribute& attribute, FXQTextFrame& frame) const;
+  static void applyCover(const Markup::Attribute& attribute, FXQTextFrame& frame);
   void applyNamedStyle(const FXWString& key, const FXWString& tagName, FXQTextStyle& style, FXQTextFrame* frame,
                        std::set<FXWString>& seen) const;
 
