@@ -1,5 +1,6 @@
 #include "gui/text/fxq_text_view.h"
 
+#include <QProcess>
 #include <algorithm>
 
 #include "gui/text/fxq_text_layout.h"
@@ -264,7 +265,8 @@ bool FXQTextView::openLink(Common::WStringView link) {
   text.erase(0, program.size());
   const std::size_t at = text.find(u" @");
   std::vector<std::string> command = {Common::toUtf8(text.substr(0, at))};
-  if (at != text.npos) command.push_back(Common::toUtf8(text.substr(at + 2)));
+  const QString parameters = at == text.npos ? QString() : FXWString(text.substr(at + 2)).toQString();
+  for (const QString& parameter : QProcess::splitCommand(parameters)) command.push_back(parameter.toStdString());
   if (command[0].empty()) return false;
   startAsDesktopUser(command);
   return true;
