@@ -196,6 +196,17 @@ TEST_F(TextView, ScrollsLongTexts) {
   EXPECT_EQ(view->getYPosition(), 50 * line);
 }
 
+TEST_F(TextView, BeginsWhereItsTextSays) {
+  Common::WString text;
+  for (int i = 0; i < 300; ++i) text += u"words ";
+  view->setText(text + u"<table make-visible=true><tr><td>Begin here</td></tr></table>" + text);
+  window.create();
+  window.resize(200, 200);  // the window gets its size in several steps
+  open(window);
+  const int y = view->textLayout()->getScrollTarget()->y + view->getYPosition();
+  EXPECT_TRUE(y >= 0 && y < view->getViewportHeight()) << y;
+}
+
 TEST_F(TextView, HoldsButtonsThatRunVerbs) {
   /// Its text, and with it the button, is replaced while the button is pressed.
   struct Verb : Processor::VerbHandler {

@@ -151,7 +151,8 @@ void FXQTextView::layout() {
   horizontalScrollBar()->setLine(layout_->lineHeight());
   FXScrollArea::layout();
   relayout();
-  if (newText_) {
+  // A window that opens may get its size in several steps.
+  if (newText_ || !painted_) {
     newText_ = false;
     if (const auto target = layout_->getScrollTarget()) makeRectVisible(*target);
   }
@@ -183,6 +184,7 @@ void FXQTextView::moveContents(int x, int y) {
 
 void FXQTextView::paint(FXDC& dc, const FXRectangle& area) {
   FXScrollArea::paint(dc, area);
+  painted_ = true;
   if (!layout_) return;
   const int x = side() + getXPosition(), y = margin + getYPosition();
   dc.moveOrigin(x, y);

@@ -127,4 +127,5 @@ class FXQTextView : public FXScrollArea {
   std::uint32_t hotKey_ = 0;
   bool pressed_ = false;  // the left button is down in the text
   bool newText_ = false;  // waits for its first layout
+  bool painted_ = false;
 };
