@@ -729,6 +729,12 @@ TEST_F(TextLayout, SelectsWords) {
   EXPECT_EQ(Common::toUtf8(text.selectedText()), "his link or not that\nth");
   text.selectAll();
   EXPECT_EQ(text.selectedText(), text.documentText());
+
+  text.readMarkup(u"<table cellspacing=0><tr><td>ab\ncd</td><td>1\n2\n3\n4</td></tr></table>");
+  text.layout(1000);
+  text.selectAt(0, 10);
+  text.extendSelectionTo(2, 70);
+  EXPECT_EQ(Common::toUtf8(text.selectedText()), "ab\ncd") << "down to below a short cell";
 }
 
 TEST_F(TextLayout, PrintsWholeLinesOnItsPages) {

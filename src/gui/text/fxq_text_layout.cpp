@@ -402,10 +402,12 @@ int FXQTextLayout::positionInWord(int index, int x) const {
 }
 
 int FXQTextLayout::positionAt(int x, int y) const {
-  const line* line = lineAt(frameAt(x, y), y);
+  const int block = frameAt(x, y);
+  const line* line = lineAt(block, y);
   if (!line || line->firstWord == line->endWord) return 0;
   const FXPoint shift = shiftOf(line->frame);
-  if (line == &placement_.lines.back() && y - shift.y >= line->bottom()) return words_.words[line->endWord - 1].end;
+  const bool isLast = line == &placement_.lines.back() || !frameById(line[1].frame, block);
+  if (isLast && y - shift.y >= line->bottom()) return words_.words[line->endWord - 1].end;
   return positionInWord(wordAt(*line, x), x - shift.x - line->x);
 }
 
