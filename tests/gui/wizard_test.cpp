@@ -68,6 +68,7 @@ TEST_F(WizardTest, GoesForthAndBack) {
   click(*wizard.getNextButton());
   EXPECT_EQ(wizard.getCurrentPage(), 5) << "numbers without a page are passed over";
   EXPECT_EQ(wizard.getNextButton()->getText(), u"Finish");
+  EXPECT_EQ(wizard.getNextButton()->getTipText(), u"Close Salvadex");
   key(Qt::Key_N, Qt::AltModifier);
   EXPECT_EQ(wizard.getCurrentPage(), 5) << "nobody who only wants to go on ends the wizard";
   key(Qt::Key_B, Qt::AltModifier);

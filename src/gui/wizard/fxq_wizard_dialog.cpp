@@ -349,6 +349,7 @@ void FXQWizardDialog::updateHeader(const HistoryEntry& page) {
 
 void FXQWizardDialog::setNextCaption(TextId text) {
   if (!next_) return;
+  next_->setTipText({});  // a text without a tip of its own leaves the one that is there
   next_->setText(catalogueTexts[text]);
   setHelpPopupText(helpOfNext, next_->getTipText());
 }
