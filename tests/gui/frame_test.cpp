@@ -197,15 +197,18 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
   FXQProgressDialog follower(app.getRootWindow(), u"Follows the wait");
   app.addProgressWindow(&follower);
   Common::Event shown;
-  whenShown([&] { shown.set(); });
-  Common::WString text;
+  Common::WString early, text;
+  whenShown([&] {
+    early = waitWindow()->getWaitText();
+    shown.set();
+  });
   bool isFollowed = false, isFollowedEarly = false;
   const WaitUpdate quiet({std::uint32_t{WaitUpdate::hasText} | WaitUpdate::showsNothing, 0, {}, u"Reading sda"});
   app.updateModalWait(quiet);
   EXPECT_EQ(follower.getWaitText(), u"Reading sda") << "also while nobody waits";
   app.runEngineJob(u"Reading", [&] {
-    shown.wait();
     app.updateModalWait(quiet);
+    shown.wait();
     app.executeChore([&] { isFollowedEarly = follower.isShown(); });
     EXPECT_TRUE(app.getProgress()->report({Processor::Progress::Report::hasText, 0, {}, u"Reading sdb"}));
     app.executeChore([&] {
@@ -213,6 +216,7 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
       isFollowed = follower.isShown() && follower.getWaitText() == text;
     });
   });
+  EXPECT_EQ(early, u"Reading sda") << "reported before the window was in view";
   EXPECT_EQ(text, u"Reading sdb");
   EXPECT_TRUE(isFollowed);
   EXPECT_FALSE(isFollowedEarly);

@@ -37,7 +37,7 @@ struct FXQuorvexApp::Wait {
   bool canLeave() const { return mayLeave || !hasBegun(); }
 
   FXQuorvexApp& app;
-  const Common::WString text;
+  Common::WString text;  // what it began with, or what the job has reported since
   const bool mayLeave;
   const std::shared_ptr<EngineJob> job;
   const int dialogs = app.dialogs_;  // those that were open when it began
@@ -137,6 +137,8 @@ static void show(FXQProgressBase& window, const WaitUpdate& update) {
 bool FXQuorvexApp::updateModalWait(const WaitUpdate& update) {
   executeChore([&] {
     if (waitWindow_) show(*waitWindow_, update);
+    if (update.flags & WaitUpdate::hasText && !waits_.empty() && waits_.back()->hasBegun())
+      waits_.back()->text = FXWString(update.text);
     if (update.flags & WaitUpdate::waitWindowOnly) return;
     for (FXQProgressBase* window : progressWindows_) {
       show(*window, update);
