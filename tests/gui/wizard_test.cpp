@@ -121,10 +121,11 @@ class CountingPage : public FXQWizardPage {
   FXDECLARE(CountingPage)
 
  public:
+  CountingPage() { ++made; }
   void onQueryTitle(Common::WString& title) override {
     title = u"Shown " + Common::wideDup(std::to_string(++shown).c_str());
   }
-  static inline int shown = 0;
+  static inline int made = 0, shown = 0;
 };
 FXIMPLEMENT(CountingPage, FXQWizardPage, {})
 
@@ -136,10 +137,15 @@ bool shows(const FXWindow& window, Common::WStringView text) {
 }
 
 TEST_F(WizardTest, AWizardStandsInThePlaceOfAPage) {
-  auto made = std::make_unique<FXQWizardDialog>(&wizard);
-  FXQWizardDialog& inner = *made;
+  struct Inner : FXQWizardDialog {
+    using FXQWizardDialog::FXQWizardDialog;
+    int canEnterPage(int id) override { return id != END || mayBeLeft; }
+    bool mayBeLeft = true;
+  };
+  auto made = std::make_unique<Inner>(&wizard);
+  Inner& inner = *made;
   for (const int id : {0, 1}) {
-    FXQWizardDialog::HistoryEntry page(id, 0, nullptr);
+    FXQWizardDialog::HistoryEntry page(id, id == 1 ? WIZARDPAGE_KEEP : 0u, nullptr);
     page.pageClass = &CountingPage::metaClass;
     page.title = FXQWizardDialog::askPage;
     inner.addPage(std::move(page));
@@ -150,7 +156,7 @@ TEST_F(WizardTest, AWizardStandsInThePlaceOfAPage) {
   constexpr int none = FXQWizardDialog::noPage;
 
   wizard.setCurrentPage(2);
-  CountingPage::shown = 0;
+  CountingPage::made = CountingPage::shown = 0;
   key(Qt::Key_Return);
   EXPECT_EQ(where(), std::pair(4, 0));
   EXPECT_TRUE(shows(wizard, u"Shown 1"));
@@ -160,6 +166,10 @@ TEST_F(WizardTest, AWizardStandsInThePlaceOfAPage) {
   key(Qt::Key_Return);
   EXPECT_EQ(where(), std::pair(4, 1)) << "it stays in view when the other wizard refuses to go on";
   wizard.stayAt = 100;
+  inner.mayBeLeft = false;
+  key(Qt::Key_Return);
+  EXPECT_EQ(where(), std::pair(4, 1)) << "or when it refuses itself";
+  inner.mayBeLeft = true;
   key(Qt::Key_Return);
   EXPECT_EQ(where(), std::pair(5, none));
   wizard.getBackButton()->setFocus();
@@ -168,12 +178,28 @@ TEST_F(WizardTest, AWizardStandsInThePlaceOfAPage) {
     return where();
   };
   EXPECT_EQ(back(), std::pair(4, 1));
+  EXPECT_EQ(CountingPage::made, 2) << "the page was kept";
   EXPECT_EQ(back(), std::pair(4, 0));
   EXPECT_TRUE(shows(wizard, u"Shown 4"));
   EXPECT_EQ(back(), std::pair(2, none));
   EXPECT_FALSE(wizard.getBackButton()->isEnabled());
   inner.hide();
   EXPECT_FALSE(wizard.shown()) << "they are one window";
+}
+
+TEST_F(WizardTest, PagesMayShareTheirItems) {
+  FXQWizardChooseItem choice(u"Which?", &wizard.chosen);
+  for (const std::uint32_t id : {14, 15}) choice.addSubitem(std::make_unique<FXQWizardRadio>(id, u"One", u""));
+  for (const int id : {6, 7}) {
+    FXQWizardDialog::HistoryEntry page(id, WIZARDPAGE_SHARED_ITEMS, nullptr);
+    page.sharedItems = &choice;
+    wizard.addPage(std::move(page));
+    wizard.setCurrentPage(id);
+    pump();
+  }
+  key(Qt::Key_Down);
+  EXPECT_EQ(wizard.chosen, 15u);
+  wizard.setCurrentPage(0);
 }
 
 TEST_F(WizardTest, BackPassesOverThePagesOfAGroup) {

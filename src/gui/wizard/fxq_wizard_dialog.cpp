@@ -293,9 +293,10 @@ void FXQWizardDialog::setCurrentPage(int id) {
     onPageLeaving(current_);
     tell(*old->page, FXQWizardPage::ID_DEACTIVATE);
   }
+  // Before the next one is built: they may share their items. A nested wizard sees to its pages itself.
+  if (old && !old->nested && !(old->flags & WIZARDPAGE_KEEP)) destroyPage(*old);
   current_ = id;
   HistoryEntry* const page = findPage(id);
-  if (page && page == old && !(page->flags & WIZARDPAGE_KEEP)) destroyPage(*page);
   if (page && page->nested) {
     if (const int opening = page->nested->findOpening(); opening != STAY) page->nested->setCurrentPage(opening);
   } else if (page) {
@@ -307,13 +308,7 @@ void FXQWizardDialog::setCurrentPage(int id) {
     onPageEntered(id);
     if (page->page) tell(*page->page, FXQWizardPage::ID_ACTIVATE);
   }
-  if (old && old != page) {
-    if (old->view && old->flags & WIZARDPAGE_KEEP) {
-      old->view->hide();
-    } else {
-      destroyPage(*old);
-    }
-  }
+  if (old && old != page && old->view) old->view->hide();
   outermost().focusInitial();
   recalc();
 }
@@ -378,7 +373,9 @@ int FXQWizardDialog::resolve(int id) {
 
 int FXQWizardDialog::findNext() {
   int target = resolve(getNextPage(current_));
-  while (target != END) {
+  // A nested wizard is asked before it is left as well, but not when it looks for the page that it opens with.
+  const bool isLeft = isNested() && current_ != noPage;
+  while (target != END || isLeft) {
     if (target < 0) return STAY;
     const int answer = canEnterPage(target);
     if (answer == 0 || answer == STAY) return STAY;
@@ -386,6 +383,7 @@ int FXQWizardDialog::findNext() {
       target = resolve(-answer);
       continue;
     }
+    if (target == END) break;
     const HistoryEntry* page = findPage(target);
     const int opening = page && page->nested ? page->nested->findOpening() : target;
     if (opening == STAY) return STAY;
