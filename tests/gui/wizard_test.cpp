@@ -226,6 +226,7 @@ TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
   FXQWizardDialog::HistoryEntry page(6, 0, std::move(first));
   page.helpId = 99;
   page.helpTexts[10000 + 7 * 256 + 1] = u"Seven of the second group";
+  page.helpTexts[10001] = u"The second group";
   wizard.addPage(std::move(page));
   wizard.setCurrentPage(6);
   pump();

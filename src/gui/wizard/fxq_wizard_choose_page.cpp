@@ -39,13 +39,14 @@ unsigned FXQWizardChoosePage::chooseSelector(std::uint32_t id, unsigned place) c
 void FXQWizardChoosePage::build(FXQWizardBaseSubitem& item, FXQWizardBaseItem* group, unsigned place,
                                 FXComposite* parent, FXPagePacker& page) {
   const unsigned selector = chooseSelector(item.getId(), place);
+  auto* const inner = dynamic_cast<FXQWizardBaseItem*>(&item);
   item.createControl(item.createLabel(parent), this, selector);
   parts_.push_back({group, &item, selector});
   if (FXWindow* control = item.getControl()) {
     if (item.isInitial()) page.setInitialWindow(control);
-    if (!item.getHelpText().empty()) appendHelpAssoc(selector, control, item.getHelpText());
+    const unsigned help = inner ? firstSelector + groups_ : selector;  // groups are counted
+    if (!item.getHelpText().empty()) appendHelpAssoc(help, control, item.getHelpText());
   }
-  auto* const inner = dynamic_cast<FXQWizardBaseItem*>(&item);
   if (!inner) return;
   const unsigned own = groups_++;
   for (FXQWizardBaseSubitem* part : inner->parts()) build(*part, inner, own, inner->getFrame(), page);

@@ -46,7 +46,7 @@ class FXShell : public FXPacker {
 
  private:
   struct Help {
-    FXWindow* window = nullptr;
+    FXWatch window{nullptr};
     Common::WString text;
   };
   std::map<std::uint32_t, Help> help_;
