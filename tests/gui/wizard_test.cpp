@@ -3,6 +3,7 @@
 #include "gui/wizard/fxq_wizard_dialog.h"
 #include "gui/wizard/fxq_wizard_items.h"
 #include "gui/wizard/my_gradient_frame.h"
+#include "platform/toolkit/fx_button.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_label.h"
 #include "platform/toolkit/fx_progress_bar.h"
@@ -214,14 +215,23 @@ TEST_F(WizardTest, BackPassesOverThePagesOfAGroup) {
   EXPECT_EQ(wizard.getCurrentPage(), 6);
 }
 
+struct CheckItem : FXQWizardChoose {
+  using FXQWizardChoose::FXQWizardChoose;
+  void createControl(FXComposite* parent, FXObject* target, unsigned selector) override {
+    control_ = new FXCheckButton(parent, u"Check", target, selector);
+  }
+};
+
 TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
-  std::uint32_t done = 40;
+  std::uint32_t done = 40, checked = 1;
   auto first = std::make_unique<FXQWizardHorizontalItem>(u"How far?");
   auto* bar = first->addSubitem(std::make_unique<FXQWizardProgressBar>(LAYOUT_FILL_X, &done));
   bar->setLabel(u"Copied");
   bar->setHelpText(u"What is on the new disk");
   auto* second = first->setNext(std::make_unique<FXQWizardVerticalItem>());
   second->addSubitem(std::make_unique<FXQWizardRadio>(7, u"Seven", u"All of them"))->setHelpText(u"Seven");
+  const auto* check = second->addSubitem(std::make_unique<CheckItem>(0, &checked));
+  second->setHelpText(u"A group");
   FXQWizardBaseItem* group = first.get();
   FXQWizardDialog::HistoryEntry page(6, 0, std::move(first));
   page.helpId = 99;
@@ -241,6 +251,8 @@ TEST_F(WizardTest, GroupsFollowEachOtherAndTheirControlsShowTheValues) {
   ASSERT_NE(radio, nullptr);
   EXPECT_EQ(radio->getText(), u"All of them");
   EXPECT_EQ(wizard.getHelpText(radio->getControl()), u"Seven of the second group");
+  EXPECT_EQ(wizard.getHelpText(second->getControl()), u"The second group");
+  EXPECT_EQ(static_cast<FXCheckButton*>(check->getControl())->getCheck(), FXCheckButton::on);
   EXPECT_GT(radio->getControl()->getParent()->getY(), bar->getControl()->getParent()->getY())
       << "below the other group";
   second->disable();

@@ -133,7 +133,7 @@ bool FXQWizardChoose::updateData() {
 }
 
 void FXQWizardChoose::updateControl() {
-  if (data_ && control_) control_->handle(nullptr, fxSelector(SEL_COMMAND, ID_SETINTVALUE), fxData(*data_));
+  if (data_ && control_) control_->handle(nullptr, fxSelector(SEL_COMMAND, ID_SETINTVALUE), data_);
 }
 
 void FXQWizardRadio::createControl(FXComposite* parent, FXObject* target, unsigned selector) {

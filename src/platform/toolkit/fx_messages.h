@@ -68,7 +68,7 @@ enum FXWindowId : unsigned {
   ID_THIRDSTATE_OFF = 11,
   ID_THIRDSTATE_ON = 12,
   ID_AUTOSCROLL = 15,
-  ID_SETINTVALUE = 21,     // data: the number itself
+  ID_SETINTVALUE = 21,     // data: const std::int32_t*
   ID_SETSTRINGVALUE = 23,  // data: const Common::WString*
   ID_SETINTRANGE = 24,     // data: const std::int32_t[2]
   ID_GETINTVALUE = 26,     // data: std::int32_t*

@@ -73,7 +73,7 @@ void FXProgressBar::paint(FXDC& dc, const FXRectangle& area) {
 Common::WString FXProgressBar::accessibleValue() const { return FXWString::format(u"%d%%", getPercent()); }
 
 long FXProgressBar::onCmdSetValue(FXObject*, FXSelector, void* data) {
-  setProgress(static_cast<std::uint32_t>(fxValue(data)));
+  setProgress(*static_cast<const std::uint32_t*>(data));
   return 1;
 }
 
