@@ -156,6 +156,8 @@ TEST_F(OtherDialogsTest, AnExplanationGoesAway) {
   request.topic = 5;
   EXPECT_EQ(app.showHelp(request), 7);
   EXPECT_EQ(asked, std::pair(Common::WString(u"guide"), 5U));
+  app.setHelp({}, [](const HelpRequest&) { return 8; });
+  EXPECT_EQ(app.showHelp(request), 8) << "it may know what to show without a file";
 }
 
 TEST_F(OtherDialogsTest, ANewPasswordIsTypedTwice) {

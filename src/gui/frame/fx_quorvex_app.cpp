@@ -79,7 +79,7 @@ FXQuorvexApp::FXQuorvexApp(Common::WStringView name, Common::WStringView vendor,
       instanceName_(std::move(instanceName)),
       engine_(std::make_unique<EngineThread>()),
       progress_(Processor::CountedPtr<Processor::Progress>::adopt(new FXQuorvexAppProgress)) {
-  messenger_ = Processor::makeCounted<FXQMessenger>(this);
+  FXQuorvexApp::setMessenger({});
   for (const DerivedFont& font : derivedFonts) {
     if (font.name) registerSystemAtom(0, font.id, font.name);
   }
@@ -125,7 +125,11 @@ void FXQuorvexApp::create() {
     instanceSocket_ =
         InstanceSocket::open(instanceName_, arguments_, [this](const std::vector<std::string>& arguments) {
           executeChore([&] {
-            onOtherInstanceArgs(arguments);
+            try {
+              onOtherInstanceArgs(arguments);
+            } catch (const Common::Error&) {
+              // The user has started the program to see it, whatever else was asked for.
+            }
             FXWindow* window = getActivationWindow();
             auto* top = window ? dynamic_cast<FXTopWindow*>(window->getShell()) : nullptr;
             if (top) top->restore();
@@ -177,6 +181,10 @@ bool FXQuorvexApp::runOneEvent(bool wait) {
   }
 }
 
+void FXQuorvexApp::setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) {
+  messenger_ = messenger ? std::move(messenger) : Processor::makeCounted<FXQMessenger>(this);
+}
+
 bool FXQuorvexApp::handleError(const Common::Error& error) { return showErrorDialog(error, this); }
 
 Common::WString FXQuorvexApp::getWorkingDir() const {
@@ -190,7 +198,7 @@ FXColor FXQuorvexApp::getBannerColor() const { return getStockColor(FXCOLOR_ACCE
 
 void FXQuorvexApp::setHelp(Common::WStringView file, HelpHandler handler) {
   helpFile_ = file.empty() ? reg().readStringEntry("SETTINGS", "HelpFile") : FXWString(file);
-  helpHandler_ = handler ? std::move(handler) : openHelpFile;
+  helpHandler_ = std::move(handler);
 }
 
 int FXQuorvexApp::showHelp(const HelpRequest& request) {
@@ -203,7 +211,8 @@ int FXQuorvexApp::showHelp(const HelpRequest& request) {
   }
   HelpRequest whole = request;
   if (whole.file.empty()) whole.file = helpFile_;
-  return whole.file.empty() ? 0 : helpHandler_(whole);
+  if (helpHandler_) return helpHandler_(whole);
+  return whole.file.empty() ? 0 : openHelpFile(whole);
 }
 
 bool FXQuorvexApp::getSystemDefaultColor(int id, std::uint32_t& color) const {

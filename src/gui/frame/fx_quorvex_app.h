@@ -147,9 +147,8 @@ class FXQuorvexApp : public FXApp {
   Processor::CountedPtr<Processor::Progress> getProgress();
 
   Processor::CountedPtr<Processor::Messenger> getMessenger() const { return messenger_; }
-  virtual void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger) {
-    messenger_ = std::move(messenger);
-  }
+  /// Null stands for the one that asks in message boxes.
+  virtual void setMessenger(Processor::CountedPtr<Processor::Messenger> messenger);
 
   /// Hands this start's arguments to an instance that runs already, and brings its window to the front. False when
   /// there is none.
