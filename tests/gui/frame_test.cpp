@@ -224,6 +224,25 @@ TEST_F(FrameTest, AJobReportsToTheWaitWindow) {
   app.removeProgressWindow(&follower);
 }
 
+TEST_F(FrameTest, AProgressWindowFitsItsText) {
+  FXQProgressDialog window(app.getRootWindow(), u"Reading");
+  const auto heightWith = [&](Common::WStringView text) {
+    window.setText(text);
+    window.create();
+    window.show();
+    pump();
+    return window.getHeight();
+  };
+  const int small = heightWith(u"Reading"), large = heightWith(u"1\n2\n3");
+  EXPECT_GT(large, small);
+  EXPECT_EQ(heightWith(u"Reading"), large) << "it doesn't shrink under the user's eyes";
+  window.hide();
+  EXPECT_EQ(heightWith(u"Reading"), small);
+  window.hide();
+  EXPECT_EQ(heightWith(u"1\n2\n3"), large);
+  EXPECT_GT(heightWith(Common::WString(1000, u'\n')), large) << "as far as the screen has room";
+}
+
 TEST_F(FrameTest, TheProgramStartsWithAPictureOverItsProgress) {
   QImage pixels(300, 200, QImage::Format_RGB32);
   pixels.fill(Qt::red);

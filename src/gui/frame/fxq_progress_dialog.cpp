@@ -55,14 +55,18 @@ void FXQProgressDialog::recalc() { FXDialogBox::recalc(); }
 void FXQProgressDialog::create() {
   if (!animation_->getImage()) setAnimation(nullptr);
   FXDialogBox::create();
+  if (shown()) return;
+  // Its text may be another one than when it was last in view.
+  const int width = getWidth() > 1 ? getWidth() : getDefaultWidth();
+  resize(width, getDefaultHeight(width));
 }
 
 void FXQProgressDialog::layout() {
-  // The text has become longer, or a bar has come.
-  if (const int needed = getDefaultHeight(getWidth()); shown() && needed > getHeight()) {
-    return position(getX(), getY(), getWidth(), needed);
-  }
   FXDialogBox::layout();
+  // The text has become longer, or a bar has come. It may need more than the screen has.
+  if (const int needed = getDefaultHeight(getWidth()); shown() && needed > getHeight()) {
+    position(getX(), getY(), getWidth(), needed);
+  }
 }
 
 long FXQProgressDialog::onCmdCancel(FXObject*, FXSelector, void* data) {
