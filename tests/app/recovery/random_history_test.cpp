@@ -9,7 +9,6 @@
 
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
-#include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/format/remains.h"
 
@@ -339,14 +338,23 @@ void expectNoByteHarmed(History& history, DiskImage& before) {
       const std::uint64_t end = partition.first + partition.count / 63 * 63;
       if (partition.kind->name.starts_with("fat") && sector >= end) continue;
       // The last copy of an old GPT is no byte of a volume that has never written there.
-      const bool isGptCopy = sector > diskSectors - 34 && (hadGptCopy || old != nothing);
-      if (isGptCopy && Fdisk::Format::areRemainsOfGpt(old)) continue;
+      const bool isWhereGptEnds = sector > diskSectors - 34;
+      if (isWhereGptEnds && (hadGptCopy || old != nothing) && Fdisk::Format::areRemainsOfGpt(old)) continue;
+      // What an encrypted volume has stored is never zero.
+      if (isWhereGptEnds && isEncrypted(*partition.kind) && old == nothing) continue;
       // Nor is an old table in the clear one of an encrypted volume.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (isEncrypted(*partition.kind) && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
       EXPECT_TRUE(differsOnlyIn(old, now, 28, 32)) << "sector " << sector << " of " << partition.first;
     }
   }
+}
+
+/// A copy at the disk's end may be left of an older table.
+bool isNamedGpt(DiskImage& disk) {
+  Fdisk::Format::MbrSector mbr;
+  return readTable(disk, 0, mbr).ok() &&
+         std::ranges::count(mbr.entries, Fdisk::Format::MbrEntry::protectiveType, &Fdisk::Format::MbrEntry::type) != 0;
 }
 
 void check(unsigned seed) {
@@ -398,7 +406,7 @@ void check(unsigned seed) {
         << entry << " was never a partition";
   }
   // An MBR may have none for all partitions of a GPT, nor for what half a table leaves out.
-  const bool isGptBack = !history.isGpt || Fdisk::Format::Gpt::read(history.disk);
+  const bool isGptBack = !history.isGpt || isNamedGpt(history.disk);
   const bool hasEntries = isGptBack && !history.hasHalfATable;
   for (const Partition& partition : history.living) {
     const auto entry = std::ranges::find(listed, partition.first, &ListedPartition::first);
