@@ -174,17 +174,19 @@ bool commitWith(const Queue& queue, const Disks disks, const std::string& faults
 }
 
 TEST(MovesOnOldDisks, AreRefusedAtOnceIfTheirTableHasNowhereToGo) {
-  DiskImage disk(sectors);
-  disk.sfdisk("label: dos\n12288,36864,5\n");
-  writeChain(disk, {{extendedFirst, 0, 0}, {30000, 39000, 1000}, {14000, 40000, 3000}});
-  const Recovery recovery(disk.path());
-  const Commands overItsTable = {{Do::selectHolderAtSector, 40000},
-                                 {Do::changePartitionKeepType, 0},
-                                 {Do::setAlignmentSectors, 1},
-                                 {Do::setStart, extendedFirst},
-                                 {Do::setLength, 3001}};
-  EXPECT_EQ(queueStep(overItsTable).code(), EngineError::doesNotFit);
-  EXPECT_EQ(Recovery::commit().describe(), u"");
+  for (const std::uint64_t replaced : {0, 12289}) {
+    SCOPED_TRACE(replaced);
+    DiskImage disk(sectors);
+    disk.sfdisk("label: dos\n12288,36864,5\n");
+    writeChain(disk, {{extendedFirst, replaced, replaced ? 1000u : 0u}, {30000, 39000, 1000}, {14000, 40000, 3000}});
+    const Recovery recovery(disk.path());
+    Commands overItsTable = {{Do::selectHolderAtSector, 40000}, {Do::changePartitionKeepType, 0}};
+    if (replaced) overItsTable.push_back({Do::setOperationArea, partitionAt(replaced)});
+    overItsTable.insert(overItsTable.end(),
+                        {{Do::setAlignmentSectors, 1}, {Do::setStart, extendedFirst}, {Do::setLength, 3001}});
+    EXPECT_EQ(queueStep(overItsTable).code(), EngineError::doesNotFit);
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+  }
 }
 
 TEST(RandomMovesOnOldDisks, CostNoOtherPartitionAtAnyWrite) {

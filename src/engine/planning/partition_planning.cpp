@@ -191,15 +191,30 @@ static bool keepTableOffSource(const Involved& involved, Placement& place) {
 /// Before the contents move, the partition's own table must leave the place that they come to.
 static bool canClearTableAway(stddisk& disk, const Involved& involved, const Placement& place) {
   const holder* partition = involved.partition;
+  const auto isInTheWay = [&](const holder& own) {
+    return rangesOverlap(own.parent->first, 1, place.start, place.length);
+  };
   const bool isLogical =
       partition && partition->getDisk() == &disk && disk.hasPartitionTable() && !partition->isPrimary();
-  if (!isLogical || !rangesOverlap(partition->parent->first, 1, place.start, place.length)) return true;
-  if (involved.leaving().size() > 1) return true;  // those that go leave room for it
+  if (!isLogical || !isInTheWay(*partition)) return true;
+  std::vector<std::uint32_t> others;
+  for (const holder* item : involved.leaving()) {
+    if (item != partition && item->getDisk() == &disk && !item->isPrimary()) others.push_back(item->getId());
+  }
+  const auto clearAway = [&] {
+    holder& own = *findHolderById(partition->getId());
+    return !isInTheWay(own) || moveTableOutOf(own, place.start, place.length, place.tableStart);
+  };
   std::vector<KeptLayout> kept;
   keepLayouts(kept, disk, {});
-  const bool canMove = moveTableOutOf(*findHolderById(partition->getId()), place.start, place.length, place.tableStart);
+  bool isClear = clearAway();
+  for (const std::uint32_t id : others) {
+    if (isClear) break;
+    traceText(3, findHolderById(id)->removeSelf(0));  // it goes anyway, and may leave room
+    isClear = clearAway();
+  }
   restoreLayouts(kept);
-  return canMove;
+  return isClear;
 }
 
 namespace {
