@@ -157,7 +157,8 @@ bool commitWith(const Queue& queue, const Disks disks, const std::string& faults
       found.insert(describe(diskNumbers[i], p.first, p.count, p.mark));
       marks.insert(p.mark);
       const auto overlaps = [&](const auto& q) {
-        const bool isInBothTables = q.first == p.first && q.number != p.number;  // on its way from one to the other
+        // On its way from one table to the other a partition is in both, maybe still at the place that it has left.
+        const bool isInBothTables = q.number != p.number && (q.first == p.first || q.mark == '?' || p.mark == '?');
         return q.first < p.first + p.count && p.first < q.first + q.count && !isInBothTables;
       };
       EXPECT_EQ(std::ranges::count_if(listed, overlaps), 1) << describeMarks(disks.images[i].path());
