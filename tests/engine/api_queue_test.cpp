@@ -194,6 +194,19 @@ class ApiQueueOfTwoDisks : public testing::Test {
   std::optional<Recovery> engine;
 };
 
+TEST_F(ApiQueueOfTwoDisks, StandsWhereItsCallerStoodBeforeAGroupOfSettings) {
+  EXPECT_EQ(queueStep({{Do::saveSetting, Do::settingsGroup},
+                       {Do::saveSetting, Do::selectDisk},
+                       {Do::saveSetting, Do::assertUnchanged},
+                       {Do::selectDisk, otherDisk},
+                       {Do::restoreSetting, Do::settingsGroup},
+                       {Do::cleanDisk, 0}})
+                .describe(),
+            u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "");
+}
+
 TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWholeOrNotAtAll) {
   const std::string before = describeMarks(image.path());
   const Commands copy = copyTo(otherDisk, 2048);

@@ -38,11 +38,22 @@ static void giveBack(EngineState& state, std::uint32_t code) {
   if (isQueuedCode(code)) state.trialMode = wasTrial;
 }
 
+/// Each is a command of its own, for the queue has to give back the same ones. What keeps commands from changing
+/// anything comes back last.
+static void giveBackGroup(EngineState& state) {
+  SavedSettings& settings = state.savedSettings;
+  bool wasLocked = false;
+  while (!settings.empty() && settings.back().code != settingsGroup) {
+    const bool isLock = settings.back().code == EngineCommand::assertUnchanged;
+    lu_api_set(EngineCommand::restoreSetting, 0);
+    if (isLock) wasLocked = std::exchange(state.locked, false);
+  }
+  state.locked = wasLocked;
+}
+
 std::uint32_t popSetting(EngineState& state, std::uint32_t code) {
   SavedSettings& settings = state.savedSettings;
-  if (code == settingsGroup) {
-    while (!settings.empty() && settings.back().code != settingsGroup) giveBack(state, settings.back().code);
-  }
+  if (code == settingsGroup) giveBackGroup(state);
   if (settings.empty()) return 0;
   if (code == 0) code = settings.back().code;
   giveBack(state, code);
