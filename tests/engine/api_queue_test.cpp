@@ -12,6 +12,7 @@
 #include "engine/odd_computer.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_state.h"
+#include "resizer/fs_type.h"
 #include "support/volume.h"
 
 namespace {
@@ -68,6 +69,16 @@ TEST_F(ApiQueue, TakesNotesOfAPartitionThatIsStillBeingPlanned) {
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B 3:20480,4096=A");
   partitionAt(20480);
   EXPECT_EQ(lu_api_get(Ask::partitionValue), 9u);
+}
+
+TEST_F(ApiQueue, DropsNoChangeThatNobodySelected) {
+  EXPECT_EQ(queueStep({{Do::selectHolderId, idOfA},
+                       {Do::convertToCopy, resizer::FSType::linuxSwap},
+                       {Do::selectHolderId, 0},
+                       {Do::deletePartition, 0}})
+                .code(),
+            EngineError::noPartition);
+  EXPECT_EQ(Recovery::summary().size(), 1u) << "the user sees what the commit will do";
 }
 
 TEST_F(ApiQueue, KnowsAPartitionByItsIdThoughALaterStepSettlesItsPlace) {

@@ -37,10 +37,8 @@ static holder* forgetItsChange(EngineState& state, holder* partition) {
 }
 
 static void deleteCurrentPartition(EngineState& state, CommandCall&) {
-  if (state.operation && !state.currentHolder.get()) {
-    state.operation.reset();  // the partition that isn't there yet
-    return;
-  }
+  const bool isNewOne = state.operation && state.operation->partition == 0;  // which isn't there yet
+  if (isNewOne && !state.currentHolder.get()) return dropOperation(state);
   holder* partition = currentPartition(state);
   if (!partition) return;
   if (state.trialMode) {
