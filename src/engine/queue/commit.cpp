@@ -4,6 +4,7 @@
 #include <set>
 
 #include "common/trace.h"
+#include "engine/backup/kept_levels.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/files/open_partition.h"
@@ -306,6 +307,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   applyJournal(state);  // the observer may have looked at the disks without what is queued
 
   ChangeNotifyBatch batch;
+  const KeptLevels levels;
   const AskAboutFailedSectors asking;
   const std::set<stddisk*> written = findDisksToWrite(state);
   for (const stddisk* disk : written) state.backup.loseDisk(*disk);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/trace.h"
+#include "engine/backup/kept_levels.h"
 #include "engine/lu_api.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/ids.h"
@@ -98,8 +99,9 @@ void applyJournal(EngineState& state, ReplayMode mode) {
   const std::vector<VolHandlerPtr> locked =
       state.keepVolumesLocked ? std::vector<VolHandlerPtr>() : lockAllVolumesForCommit();
   discardDescription(state);
+  const KeptLevels levels;
   revertModel();
-  forgetValuesOfGone(state);
+  forgetMarksOfGone(state);
   replayJournal(state, mode);
   giveBack(locked);
   const auto refused = std::find_if(state.journal.begin(), state.journal.cursor(),

@@ -1,6 +1,7 @@
 #include "engine/state/engine_model.h"
 
 #include "common/trace.h"
+#include "engine/backup/kept_levels.h"
 #include "engine/emulated/emulated_computer.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
@@ -43,6 +44,7 @@ void forgetQueue(EngineState& state) {
 
 void resetEngineModel(EngineState& state) {
   ChangeNotifyBatch batch;
+  const KeptLevels levels;
   forgetQueue(state);
   revertModel();
   traceText(3, unlockAllVolumes(allLocks));
@@ -51,6 +53,7 @@ void resetEngineModel(EngineState& state) {
 }
 
 static void rescanComputers(std::uint32_t rescanFlags) {
+  const KeptLevels levels;
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
     std::uint32_t flags = rescanFlags;
     traceText(3, rescanComputer(*computer, flags));
