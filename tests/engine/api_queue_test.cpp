@@ -67,6 +67,10 @@ TEST_F(ApiQueue, TakesNotesOfAPartitionThatIsStillBeingPlanned) {
              {Do::setStart, 20480}});
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B 3:20480,4096=A");
+  const std::uint64_t copy = partitionAt(20480);
+  EXPECT_EQ(lu_api_get(Ask::partitionValue), 9u);
+  queueStep({{Do::selectHolderId, copy}, {Do::setPartitionValue, 10}});
+  Recovery::takeBack();
   partitionAt(20480);
   EXPECT_EQ(lu_api_get(Ask::partitionValue), 9u);
 }

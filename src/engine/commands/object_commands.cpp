@@ -67,7 +67,7 @@ static void markChanged(EngineState& state, CommandCall& call) {
 static void setPartitionValue(EngineState& state, CommandCall& call) {
   const holder& item = *state.currentHolder.get();
   if (item.isPartition()) {
-    state.callerValues[{call.code, item.getId()}] = call.argument;
+    state.partitionValues[item.getId()] = call.argument;
   } else {
     state.lastError = engineFailure(EngineError::noPartition);
   }

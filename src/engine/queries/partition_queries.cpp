@@ -196,7 +196,11 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
       {Code::volumeLockState, [](S, H h) { return h.getVolumeLockState(); }},
       {Code::partitionLevel, [](S, H h) { return h.level; }},
       {Code::holderChanged, [](S s, H h) { return s.callerValue(Code::holderChanged, h.getId()); }},
-      {Code::partitionValue, [](S s, H h) { return s.callerValue(Code::partitionValue, h.getId()); }},
+      {Code::partitionValue,
+       [](S s, H h) {
+         const auto noted = s.partitionValues.find(h.getId());
+         return noted == s.partitionValues.end() ? 0 : noted->second;
+       }},
   };
   const Answer answer = answerFromTable(rows, code, state, item);
   return answer ? answer : answerFromAlignment(state, code, item);

@@ -249,7 +249,9 @@ void prepareCommit(EngineState& state) {
 
 /// Carries out the queue from the saved state on.
 static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& gone) {
+  const auto values = state.partitionValues;  // some are noted before the commit has made their partition
   revertModel();
+  state.partitionValues = values;
   // Only copies that this commit makes say whose they are.
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setSecondId(0);
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) disk->setDiskWord(0);

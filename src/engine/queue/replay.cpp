@@ -85,11 +85,10 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
 }
 
 /// New partitions may get the ids of those that the queue made before.
-static void forgetValuesOfGone(EngineState& state) {
+static void forgetMarksOfGone(EngineState& state) {
   std::erase_if(state.callerValues, [](const auto& kept) {
     const auto [code, object] = kept.first;
-    const bool isOfPartition = code == EngineCommand::setPartitionValue || code == EngineCommand::markChanged;
-    return isOfPartition && !findHolderById(object);
+    return code == EngineCommand::markChanged && !findHolderById(object);
   });
 }
 

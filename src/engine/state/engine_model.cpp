@@ -22,12 +22,14 @@ void saveModel() {
   saveAllDiskLayouts();
   commitLetterMasks();
   saveIdCounters();
+  engineState().savedPartitionValues = engineState().partitionValues;
 }
 
 void revertModel() {
   revertAllDiskLayouts();
   resetLetterMasks();
   restoreIdCounters();
+  engineState().partitionValues = engineState().savedPartitionValues;
 }
 
 void forgetFormerTables() {
@@ -187,6 +189,8 @@ void shutdownEngineModel() {
   resetEngineModel(state);
   state.volumeRecords.clear();
   state.callerValues.clear();
+  state.partitionValues.clear();
+  state.savedPartitionValues.clear();
   state.generatedGuid = {};
   state.keepVolumesLocked = false;
   state.selectComputer(nullptr);

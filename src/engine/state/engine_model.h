@@ -19,7 +19,7 @@ lu_computer* openEmulatedComputer(EngineState& state, std::unique_ptr<EmulationS
 /// Takes its disks out of the model, and with them what was queued from the first step on that is about them.
 void closeComputer(EngineState& state, lu_computer& computer);
 
-/// Makes layouts, drive letters and the numbers of partitions those that revertModel() brings back.
+/// Makes layouts, drive letters, and the numbers and values of partitions those that revertModel() brings back.
 void saveModel();
 void revertModel();
 /// Brings back the saved state and forgets what was queued.

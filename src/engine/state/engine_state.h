@@ -107,6 +107,8 @@ struct EngineState {
   /// What callers keep here, by the command and the number of the disk or partition that it is about; 0: the engine.
   std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t> callerValues;
   std::uint64_t callerValue(std::uint32_t command, std::uint32_t object = 0) const;
+  /// What the queue notes of partitions, by their ids, and what was noted when the model was saved.
+  std::map<std::uint32_t, std::uint64_t> partitionValues, savedPartitionValues;
 
   std::atomic<std::uint8_t> cancelRequested{0};  // set by any thread
   VolumeRecords volumeRecords{cancelRequested, startupFlags};
