@@ -10,6 +10,7 @@
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "engine/model/vol_handler.h"
+#include "resizer/fs_type.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
 
@@ -265,6 +266,28 @@ TEST(ApiAttributeLabels, ChangeWithoutMounting) {
   EXPECT_TRUE(lastError().ok());
   EXPECT_EQ(label(1), "At once\n");
   EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(lu_api_get(Ask::label))), u"At once");
+
+  // What is queued doesn't lie there yet.
+  const auto queue = [&](unsigned number, std::uint32_t command, std::uint64_t argument) {
+    lu_api_set(Do::setTrialMode, 0);
+    lu_api_set(Do::beginStep, 0);
+    selectAt(partitions[number].first);
+    lu_api_set(command, argument);
+    EXPECT_EQ(lastError().describe(), u"");
+    lu_api_set(Do::endOperation, 0);
+    lu_api_set(Do::setTrialMode, 1);
+  };
+  constexpr std::uint64_t newPlace = 204800;
+  queue(1, Do::convertToCopy, resizer::FSType::ext4);
+  queue(0, Do::setStart, newPlace);
+  selectAt(partitions[1].first);
+  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"Wrong"));
+  EXPECT_EQ(lastError().code(), EngineError::labelNotSet);
+  EXPECT_EQ(label(1), "At once\n");
+  selectAt(newPlace);
+  lu_api_set(Do::setLabelNow, reinterpret_cast<std::uint64_t>(u"On its way"));
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(label(0), "On its way\n");
 }
 
 TEST(ApiAttributeLabels, NameTheirPartitionWhenTheyCantBeChanged) {

@@ -5,8 +5,11 @@
 #include "engine/commands/commands.h"
 #include "engine/commands/partition_change.h"
 #include "engine/hooks.h"
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/model.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/volume_change.h"
+#include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "platform/windows/layer.h"
@@ -42,13 +45,11 @@ static Error changeUnmounted(EngineState& state, const holder& partition, resize
   return tryVolumeChange(future ? *future : virt_fs(partition, known), options);
 }
 
-/// Does what the options ask for, a label or a check.
-static void changeVolume(EngineState& state, resizer::DestinationOptions options) {
+/// Does what the options ask for, a label or a check. Null: the partition has no contents yet.
+static void changeVolume(EngineState& state, holder* partition, resizer::DestinationOptions options) {
   const bool direct = state.directMode;
-  holder* partition = currentPartition(state);
-  if (!partition) return;
-  state.volumeRecords.refreshVolumeInformation(*partition);
-  const PartitionParameters* known = state.volumeRecords.of(*partition);
+  if (partition) state.volumeRecords.refreshVolumeInformation(*partition);
+  const PartitionParameters* known = partition ? state.volumeRecords.of(*partition) : nullptr;
   if (!known || resizer::MaxLabelLength(known->type) == 0) {
     state.lastError = engineFailure(EngineError::labelNotSet);
     return;
@@ -82,29 +83,51 @@ static void changeVolume(EngineState& state, resizer::DestinationOptions options
   change.end(partition);
 }
 
-static void changeLabel(EngineState& state, std::uint64_t argument) {
+static resizer::DestinationOptions labelOptions(std::uint64_t argument) {
   constexpr std::size_t longest = 32;
   resizer::DestinationOptions options;
   options.labelPresent = true;
   const auto* text = reinterpret_cast<const char16_t*>(argument);
   if (text) Common::WStringView(text).copy(options.label.data(), longest);
-  changeVolume(state, options);
+  return options;
 }
 
 static void setVolumeLabel(EngineState& state, CommandCall& call) {
   if (call.argument) call.keepText();
-  changeLabel(state, call.argument);
+  if (holder* partition = currentPartition(state)) changeVolume(state, partition, labelOptions(call.argument));
+}
+
+/// The partition as it is on the disk until the queue is carried out. Null when the queue makes it, or fills it with
+/// other contents.
+static holder* findPresent(holder& partition) {
+  if (liesAtItsOrigin(partition)) return &partition;
+  const std::optional<VolumeExtent> origin = getHolderVirtFs(partition)->origin;
+  stddisk* disk = origin ? findDiskByNumber(origin->diskId) : nullptr;
+  if (!disk) return nullptr;
+  const auto isPresent = [&](const holder& item) {
+    return item.getId() == partition.getId() && originOf(item).first == origin->first;
+  };
+  for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(1)); saved.next();) {
+    if (isPresent(*saved.current())) return saved.current();
+  }
+  holder* volume = disk->savedHolders.head;  // of a disk group
+  while (volume && !isPresent(*volume)) volume = volume->link.next;
+  return volume;
 }
 
 /// Past the queue, whatever waits in it.
 static void setVolumeLabelNow(EngineState& state, CommandCall& call) {
-  const VolHandlerPtr volume = state.currentHolder.get()->volume;
+  holder* const partition = currentPartition(state);
+  if (!partition) return;
+  holder* const present = findPresent(*partition);
+  const VolHandlerPtr volume = present ? present->volume : nullptr;
   const bool wasLocked = volume && volume->lockState & volumeLockWrite;
   const bool wasTrial = std::exchange(state.trialMode, false), wasDirect = std::exchange(state.directMode, true);
   const AskAboutFailedSectors asking;  // a volume may be built anew for its label
-  changeLabel(state, call.argument);
+  changeVolume(state, present, labelOptions(call.argument));
   state.trialMode = wasTrial;
   state.directMode = wasDirect;
+  if (present && present != partition) discardDescription(state);  // the next replay shows the label
   if (!volume || wasLocked) return;
   const Error lost = volume->releaseLocks(volumeLockWrite);
   if (state.lastError.ok()) state.lastError = lost;
@@ -113,7 +136,7 @@ static void setVolumeLabelNow(EngineState& state, CommandCall& call) {
 static void requestFileSystemCheck(EngineState& state, CommandCall&) {
   resizer::DestinationOptions options;
   options.checkAtNextStart = true;
-  changeVolume(state, options);
+  if (holder* partition = currentPartition(state)) changeVolume(state, partition, options);
 }
 
 std::span<const Command> labelCommands() {
