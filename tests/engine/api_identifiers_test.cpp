@@ -143,12 +143,15 @@ TEST_F(ApiIdentifiers, AreReadAsTheyWereWrittenElsewhere) {
       {Do::selectPartitionByIdentifier, disk + "\\part_type(06)num(2)", EngineError::noPartition},
       {Do::selectPartitionByIdentifier, disk + "\\part_sn()start(2048)", EngineError::noPartition},
       {Do::selectPartitionByIdentifier, disk, EngineError::noPartition},
-      {Do::selectByIdentifier, "\\local\\hd_sign(5)\\part_type(06)num(1)", EngineError::noPartition},
+      {Do::selectByIdentifier, "\\local\\hd_sign(5)\\part_type(06)num(1)", EngineError::noDisk},
+      {Do::selectByIdentifier, "\\comp_emu(none)\\hd_num(1)", EngineError::noComputer},
+      {Do::selectByIdentifier, disk + "\\part_type(06)num(2)", EngineError::noPartition},
   };
   for (const auto& example : cases) {
     lu_api_set(Do::selectLocalComputer, 0);
     EXPECT_EQ(select(example.command, example.text), example.error) << example.command << " " << example.text;
   }
+  EXPECT_EQ(ask(Ask::diskDeviceName), fileName(mbr)) << "where the last one would be";
 }
 
 TEST_F(ApiIdentifiers, TheQueueKeepsWhatTheyLedTo) {

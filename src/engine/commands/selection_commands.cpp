@@ -4,6 +4,7 @@
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/emulated/emulation_source.h"
+#include "engine/lu_api.h"
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/model.h"
@@ -156,6 +157,13 @@ static void selectNextUsedOnDisk(EngineState& state, CommandCall&) {
     state.lastError = engineFailure(EngineError::noDisk);
     return;
   }
+  // Free areas, the volumes of disk groups and the partitions of archives lie in no layout.
+  if (!disk->getRootHolder(0) || (current && current->isFreeSpace())) {
+    const holder* next = current ? current->link.next : disk->holders.head;
+    while (next && next->isFreeSpace()) next = next->link.next;
+    state.currentHolder = next;
+    return;
+  }
   HolderEnumerator walk(*disk, walkOnly);
   bool isPast = !current;
   while (walk.next()) {
@@ -254,15 +262,29 @@ static void selectPartitionById(EngineState& state, CommandCall& call) {
   reportDoubts(state, found, EngineError::noPartition);
 }
 
-/// Whatever it names, with the disk and the computer that it is on.
+/// Whatever it names, with the disk and the computer that it is on. Each is found by itself, so that those in front
+/// stay selected where one is missing.
 static void selectById(EngineState& state, CommandCall& call) {
-  const Common::WString text = call.argument ? textOf(call) : u"";
-  const auto components = std::ranges::count(text, u'\\');
+  const std::uint64_t argument = call.argument;
+  const Common::WString text = argument ? textOf(call) : u"";
+  const auto parts = std::ranges::count(text, u'\\');
   state.selectDisk(nullptr);
-  state.selectHolder(nullptr);
-  if (components <= 1) return selectComputerById(state, call);
-  if (components == 2) return selectDiskById(state, call);
-  selectPartitionById(state, call);
+  lu_api_set(Code::selectHolderId, 0);  // in the queue, too, which gets no more than one selection of this call itself
+  selectComputerById(state, call);
+  if (parts <= 1 || state.lastError.code() == EngineError::noComputer) return;
+  state.lastError = {};
+  call.argument = argument;
+  selectDiskById(state, call);
+  if (parts == 2) return;
+  // Some partitions are named without their disk.
+  const Common::Error ofDisk = std::exchange(state.lastError, {});
+  CommandCall ofPartition{call.code, argument};
+  selectPartitionById(state, ofPartition);
+  if (state.currentHolder.get()) {
+    call = ofPartition;
+  } else if (ofDisk.code() == EngineError::noDisk) {
+    state.lastError = ofDisk;
+  }
 }
 
 std::span<const Command> selectionCommands() {
