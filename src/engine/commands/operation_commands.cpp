@@ -40,10 +40,10 @@ static void beginCopy(EngineState& state, CommandCall& call) {
 }
 
 static void wipePartition(EngineState& state, CommandCall& call) {
-  endOperation(state);
-  holder& place = *state.currentHolder.get();
   const std::uint32_t passes = call.number();
   if (passes == 0) return;
+  endOperation(state);
+  holder& place = *state.currentHolder.get();
   if (!place.isPartition() && !place.isFreeSpace()) {
     state.lastError = engineFailure(EngineError::noPartition);
     return;
