@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/hooks.h"
 #include "engine/model/computer.h"
 #include "engine/model/letters.h"
 #include "engine/model/locks.h"
@@ -70,7 +71,8 @@ static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passe
   Error error = Fdisk::Format::Gpt::eraseHeaders(medium);
   if (error.ok() && clearsStart) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
   if (error.ok() && passes) {
-    error = wipeSectors(disk, 1, disk.lastSector(), passes);
+    error = wipeSectors(disk, 1, disk.lastSector(), passes,
+                        [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
     if (error.failed()) error = engineFailure(EngineError::wipeFailed, error, &disk);
   }
   return error;
