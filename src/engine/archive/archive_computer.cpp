@@ -3,6 +3,7 @@
 #include "common/error_codes.h"
 #include "common/trace.h"
 #include "engine/local/local_failure.h"
+#include "engine/model/holders.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
 #include "texts/system_errors.h"
@@ -112,6 +113,13 @@ static void addPartition(archive_disk& disk, std::unique_ptr<archive_partition_h
   holderListInsertAfter(disk.holders, position, std::move(partition));
 }
 
+static bool hasRoomFor(const archive_disk& disk, const PartitionParameters& partition) {
+  if (disk.sectorSize() != partition.sectorSize) return false;
+  const holder* item = disk.holders.head;
+  while (item && !rangesOverlap(item->first, item->count, partition.start, partition.size)) item = item->link.next;
+  return !item;
+}
+
 void archive_computer::load(const ArchiveIndex::CancelFlag& cancelFlag) {
   const StableHolderIds ids;
   std::vector<std::unique_ptr<archive_disk>> disks;
@@ -156,7 +164,8 @@ void archive_computer::load(const ArchiveIndex::CancelFlag& cancelFlag) {
           traceText(3, error);
           break;
         }
-        if (!current || (current == pending.get() && current->sectorSize() != parameters.sectorSize)) {
+        // Those of several disks may have been saved one after the other.
+        if (!current || (current == pending.get() && !hasRoomFor(*current, parameters))) {
           finishPending();
           pending = makeDisk(item, nullptr);
           std::ignore = setDiskSectorSize(*current, parameters.sectorSize);
