@@ -50,9 +50,22 @@ static void unlockPartitions() {
 void lu_backup::drop() {
   if (ownsBuilder) delete builder_;
   builder_ = nullptr;
+  formerSettings_.reset();
   disks_.clear();
   volumes_.clear();
   hasLostDisk_ = false;
+}
+
+void lu_backup::setSettings(BackupSettings* settings) {
+  if (settings_.get() == settings) return;
+  std::unique_ptr<BackupSettings> former(settings_.release());
+  settings_.reset(settings);
+  if (builder_ && settings) {
+    builder_->setSettings(*settings);
+    formerSettings_.reset();
+  } else if (builder_ && former) {
+    formerSettings_ = std::move(former);
+  }
 }
 
 void lu_backup::loseDisk(const stddisk& disk) {
@@ -79,7 +92,7 @@ void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
   }
   if (builder_ != builder) drop();
   builder_ = builder;
-  if (settings) builder->setSettings(*settings);
+  if (settings_) builder->setSettings(*settings_);
   LuBackupPrepareLoop loop(state, *builder, forSnapshots.get());
   loop.run();
   for (stddisk* disk : loop.disks) disks_.try_emplace(disk, duplicateLayout(disk->getLayout(0), *disk));
@@ -123,7 +136,7 @@ void lu_backup::createOperations(EngineState& state, bool isShown) {
 
 void lu_backup::reset() {
   drop();
-  settings.reset();
+  settings_.reset();
   unlockPartitions();
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) disk->level = 0;
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setLevel(0);

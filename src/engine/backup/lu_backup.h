@@ -17,9 +17,11 @@ class lu_backup {
   bool hasOperations = false;
   /// Else whoever gave them does away with builders.
   bool ownsBuilder = true;
-  std::unique_ptr<BackupSettings> settings;      // for builders
   std::unique_ptr<BackupSettings> forSnapshots;  // that partitions are read through
 
+  /// For builders. The attached one is told of others.
+  const BackupSettings* getSettings() const { return settings_.get(); }
+  void setSettings(BackupSettings* settings);
   /// Describes what is selected to the builder. Failures of these are left as the last error.
   void attach(EngineState& state, BackupImageBuilder* builder);
   /// Has a builder write its archive, the attached one or another. Whatever comes of it, nothing is selected
@@ -41,6 +43,8 @@ class lu_backup {
   /// it.
   void findChangedTables();
 
+  std::unique_ptr<BackupSettings> settings_;
+  std::unique_ptr<BackupSettings> formerSettings_;  // which the attached builder still has
   BackupImageBuilder* builder_ = nullptr;
   std::map<stddisk*, DiskLayout> disks_;  // that it was told of, as they were then
   std::vector<VolHandlerPtr> volumes_;    // that it reads; the model gets others whenever it looks for dynamic volumes

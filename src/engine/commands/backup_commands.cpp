@@ -153,13 +153,12 @@ std::span<const Command> backupCommands() {
       {Code::setOwnsBuilder, nothing, [](EngineState& s, CommandCall& c) { s.backup.ownsBuilder = c.flag(); }},
       {Code::commitBackup, nothing, [](EngineState& s, CommandCall& c) { s.backup.commit(s, builderOf(c)); }},
       {Code::showBackup, nothing, [](EngineState& s, CommandCall& c) { s.backup.createOperations(s, c.flag()); }},
-      {Code::setBackupSettings, nothing,
-       [](EngineState& s, CommandCall& c) {
-         if (s.backup.settings.get() != settingsOf(c)) s.backup.settings.reset(settingsOf(c));
-       }},
+      {Code::setBackupSettings, nothing, [](EngineState& s, CommandCall& c) { s.backup.setSettings(settingsOf(c)); }},
       {Code::attachBuilder, nothing, [](EngineState& s, CommandCall& c) { s.backup.attach(s, builderOf(c)); }},
       {Code::setSnapshotSettings, nothing,
-       [](EngineState& s, CommandCall& c) { s.backup.forSnapshots.reset(settingsOf(c)); }},
+       [](EngineState& s, CommandCall& c) {
+         if (s.backup.forSnapshots.get() != settingsOf(c)) s.backup.forSnapshots.reset(settingsOf(c));
+       }},
       {Code::restoreDisks, computer, restoreFromArchive},
       {Code::restoreDisksNow, computer, restoreFromArchive},
       {Code::restoreSelectedDisks, computer, restoreFromArchive},

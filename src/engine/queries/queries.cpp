@@ -76,7 +76,7 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
          return loop.isFound;
        }},
       {EngineCommand::showBackup, [](EngineState& s) { return s.backup.hasOperations; }},
-      {EngineCommand::setBackupSettings, [](EngineState& s) { return addressOf(s.backup.settings.get()); }},
+      {EngineCommand::setBackupSettings, [](EngineState& s) { return addressOf(s.backup.getSettings()); }},
 
       {EngineCommand::reviewOperations, [](EngineState& s) { return s.operationListMode; }},
       {EngineCommand::showResultState, [](EngineState& s) { return s.operationListShowNew; }},
