@@ -8,6 +8,7 @@
 #include "engine/emulated_machine.h"
 #include "engine/marked_partitions.h"
 #include "fdisk/format/mbr.h"
+#include "resizer/errors.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
 
@@ -16,7 +17,7 @@ namespace {
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
 
-constexpr std::uint64_t firstDisk = 3, secondDisk = 5;
+constexpr std::uint64_t firstDisk = 3, secondDisk = 5, thirdDisk = 7;
 constexpr std::uint64_t local = 3;
 
 std::string sha(const DiskImage& disk) { return outputOf("sha256sum < " + disk.path()); }
@@ -256,6 +257,79 @@ TEST_P(ApiBackup, IsPreparedAnewAfterItsDiskHasChanged) {
   }
 }
 
+TEST_P(ApiBackup, KeepsWhatIsSelectedForItWhileTheQueueIsAppliedAndCarriedOut) {
+  const Recovery engine(disk.path());
+  partitionAt(2048);
+  lu_api_set(Do::setPartitionLevel, 2);
+  queueStep({{Do::selectHolderId, partitionAt(24576)}, {Do::deletePartition, 0}});
+  Recovery::summary();
+  partitionAt(2048);
+  EXPECT_EQ(lu_api_get(Ask::partitionLevel), 2u);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  partitionAt(2048);
+  EXPECT_EQ(lu_api_get(Ask::partitionLevel), 2u);
+  lu_api_set(Do::openLocalComputer, 0);
+  partitionAt(2048);
+  EXPECT_EQ(lu_api_get(Ask::partitionLevel), 2u);
+}
+
+/// The user cancels it as soon as it begins.
+struct CancelledBuilder : ImageBuilder {
+  using ImageBuilder::ImageBuilder;
+  Common::Error commit(const std::atomic<std::uint8_t>& cancelFlag, CommitCallback& callback,
+                       ResizerCallback* progress) override {
+    if (isCancelled) lu_api_set(Do::requestCancel, 1);
+    return cancelFlag ? resizer::Canceled() : ImageBuilder::commit(cancelFlag, callback, progress);
+  }
+  void setSettings(const BackupSettings& given) override { settings = &given; }
+  bool isCancelled = false;
+  const BackupSettings* settings = nullptr;
+};
+
+TEST_P(ApiBackup, IsNotCancelledWithAnEarlierOne) {
+  const Recovery engine(disk.path());
+  for (const bool isCancelled : {true, false}) {
+    backup = {};
+    lu_api_set(Do::selectDisk, firstDisk);
+    lu_api_set(Do::setDiskLevel, 2);
+    auto* builder = new CancelledBuilder(backup);
+    builder->isCancelled = isCancelled;
+    lu_api_set(Do::commitBackup, reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(builder)));
+    EXPECT_EQ(lastError().describe(), u"");
+    EXPECT_EQ(lu_api_get(Ask::cancelRequested), isCancelled);
+    ASSERT_EQ(backup.disks.size(), 1u);
+    EXPECT_NE(backup.disks[0].sectors != nullptr, isCancelled);
+  }
+  lu_api_set(Do::requestCancel, 1);
+  EXPECT_NE(openArchive(backup), 0u);
+}
+
+struct CountedSettings : BackupSettings {
+  CountedSettings() { ++count; }
+  ~CountedSettings() override { --count; }
+  static inline int count = 0;
+};
+
+TEST_P(ApiBackup, HasItsSettingsForAsLongAsItIsPrepared) {
+  const Recovery engine(disk.path());
+  CancelledBuilder builder(backup);
+  lu_api_set(Do::setOwnsBuilder, 0);
+  const auto give = [](BackupSettings* settings) {
+    lu_api_set(Do::setBackupSettings, reinterpret_cast<std::uint64_t>(settings));
+  };
+  give(new CountedSettings);
+  lu_api_set(Do::attachBuilder, reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(&builder)));
+  auto* const newer = new CountedSettings;
+  give(newer);
+  EXPECT_EQ(builder.settings, newer);
+  EXPECT_EQ(CountedSettings::count, 1);
+  give(nullptr);
+  EXPECT_EQ(CountedSettings::count, 1) << "the builder still has them";
+  lu_api_set(Do::resetBackup, 0);
+  EXPECT_EQ(CountedSettings::count, 0);
+  lu_api_set(Do::setOwnsBuilder, 1);
+}
+
 TEST_P(ApiBackup, IsRefusedOnceOthersHaveChangedItsDisk) {
   const Recovery engine(disk.path());
   lu_api_set(Do::selectDisk, firstDisk);
@@ -284,16 +358,17 @@ TEST_P(ApiBackup, IsNotRestoredOnceOthersHaveChangedItsDisk) {
 TEST(Backups, GivePartitionsBackThatWereSavedWithoutTheirDisks) {
   constexpr std::uint64_t start = 1024, count = 8192;
   const char* const make = "mkfs.ext4 -q -b 4096";
-  DiskImage disks[] = {DiskImage(10240), DiskImage(10240, 4096)};
-  const Volume contents[] = {makeVolume(make, count * 512), makeVolume(make, count * 4096, 4096)};
-  for (const int i : {0, 1}) {
+  DiskImage disks[] = {DiskImage(10240), DiskImage(10240), DiskImage(10240, 4096)};
+  const Volume contents[] = {makeVolume(make, count * 512), makeVolume(make, count * 512),
+                             makeVolume(make, count * 4096, 4096)};
+  for (const int i : {0, 1, 2}) {
     disks[i].parted("mklabel gpt mkpart one 1024 9215");
     disks[i].put(contents[i], start);
   }
   Backup backup;
   backup.hasNoDisks = true;
-  const Recovery engine(disks[0].path() + ":" + disks[1].path() + ",4096");
-  for (const std::uint64_t disk : {firstDisk, secondDisk}) {
+  const Recovery engine(disks[0].path() + ":" + disks[1].path() + ":" + disks[2].path() + ",4096");
+  for (const std::uint64_t disk : {firstDisk, secondDisk, thirdDisk}) {
     lu_api_set(Do::selectHolderId, partitionAt(start, disk));
     lu_api_set(Do::setPartitionLevel, 2);
   }
@@ -301,12 +376,15 @@ TEST(Backups, GivePartitionsBackThatWereSavedWithoutTheirDisks) {
   EXPECT_EQ(lastError().describe(), u"");
 
   openArchive(backup);
-  for (const int i : {0, 1}) {
+  lu_api_set(Do::selectHolder, 0);
+  lu_api_set(Do::nextPartition, 0);
+  EXPECT_EQ(lu_api_get(Ask::firstSector), start);
+  for (const int i : {0, 1, 2}) {
     const std::uint32_t sectorSize = disks[i].sectorSize();
     SCOPED_TRACE(sectorSize);
     const std::uint64_t saved = partitionAt(start, lu_api_get(Ask::disk));
     disks[i].setSector(start + 500, std::vector(sectorSize, std::byte{0x77}));
-    const std::uint64_t damaged = partitionAt(start, i == 0 ? firstDisk : secondDisk);
+    const std::uint64_t damaged = partitionAt(start, firstDisk + 2 * static_cast<std::uint64_t>(i));
     const Commands restore = {
         {Do::selectHolderId, saved}, {Do::copyPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, damaged}};
     EXPECT_EQ(queueStep(restore).describe(), u"");

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/hooks.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
@@ -230,11 +231,12 @@ TEST(ApiDiskCommands, TheCheckReadsWhatIsNotKnown) {
   disk.sfdisk(withLogical);
   const Recovery recovery(disk.path());
   lu_api_set(Do::selectDisk, firstDisk);
-  EXPECT_EQ(lu_api_set(Do::checkDisk, 0), 1u);
-  EXPECT_EQ(lu_api_get(Ask::volumesAreKnown), 1u);
-  lu_api_set(Do::requestCancel, 1);
+  Engine::setProgressHook(
+      [](std::uint32_t, std::uint8_t, std::uint32_t, std::uint32_t) { lu_api_set(Do::requestCancel, 1); });
   EXPECT_EQ(lu_api_set(Do::checkDisk, 0), 0u);
-  lu_api_set(Do::requestCancel, 0);
+  Engine::setProgressHook(nullptr);
+  EXPECT_EQ(lu_api_set(Do::checkDisk, 0), 1u) << "it wasn't meant for this one";
+  EXPECT_EQ(lu_api_get(Ask::volumesAreKnown), 1u);
 }
 
 TEST(ApiDiskCommands, MountedPartitionsAreNotDeleted) {

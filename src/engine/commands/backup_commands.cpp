@@ -116,6 +116,7 @@ static void restoreNow(EngineState& state, ArchiveIndex& archive, std::span<cons
     });
   }
   if (!state.directMode) unlockPartitionsOf(targets);
+  const EarlierCancelAside aside(state);
   // A commit of what is queued already finds out that the tables are others.
   state.journal.empty() ? readChangedTables(state) : state.volumeRecords.refreshVolumeInformation();
   if (reason.ok()) return;
@@ -135,6 +136,7 @@ static void restoreFromArchive(EngineState& state, CommandCall& call) {
   if (!archive) {
     state.lastError = engineFailure(EngineError::noComputer);
   } else if (call.code == Code::restoreDisksNow || call.code == Code::restoreSelectedDisksNow) {
+    state.cancelRequested = 0;  // like that of a queue, its cancel comes after it has begun
     restoreNow(state, *archive, selectionOf(call));
   } else if (state.staysRefused()) {
     return;
@@ -146,15 +148,27 @@ static void restoreFromArchive(EngineState& state, CommandCall& call) {
   }
 }
 
+// A cancel is for the backup that runs. An earlier one was meant for something else.
+
+static void commitBackup(EngineState& state, CommandCall& call) {
+  state.cancelRequested = 0;
+  state.backup.commit(state, builderOf(call));
+}
+
+static void attachBuilder(EngineState& state, CommandCall& call) {
+  state.cancelRequested = 0;
+  state.backup.attach(state, builderOf(call));
+}
+
 std::span<const Command> backupCommands() {
   using enum Selected;
   static constexpr Command commands[] = {
       {Code::resetBackup, nothing, [](EngineState& s, CommandCall&) { s.backup.reset(); }},
       {Code::setOwnsBuilder, nothing, [](EngineState& s, CommandCall& c) { s.backup.ownsBuilder = c.flag(); }},
-      {Code::commitBackup, nothing, [](EngineState& s, CommandCall& c) { s.backup.commit(s, builderOf(c)); }},
+      {Code::commitBackup, nothing, commitBackup},
       {Code::showBackup, nothing, [](EngineState& s, CommandCall& c) { s.backup.createOperations(s, c.flag()); }},
       {Code::setBackupSettings, nothing, [](EngineState& s, CommandCall& c) { s.backup.setSettings(settingsOf(c)); }},
-      {Code::attachBuilder, nothing, [](EngineState& s, CommandCall& c) { s.backup.attach(s, builderOf(c)); }},
+      {Code::attachBuilder, nothing, attachBuilder},
       {Code::setSnapshotSettings, nothing,
        [](EngineState& s, CommandCall& c) {
          if (s.backup.forSnapshots.get() != settingsOf(c)) s.backup.forSnapshots.reset(settingsOf(c));

@@ -237,6 +237,7 @@ static void refuseDisk(EngineState& state, CommandCall& call) {
 // What is known of its partitions.
 
 static void refreshDiskVolumeInformation(EngineState& state, CommandCall& call) {
+  const EarlierCancelAside aside(state);
   const stddisk& disk = currentDisk(state);
   Engine::resetProgress(state.volumeRecords.countStaleVolumeRecords(disk));
   for (const holder* item = disk.holders.head; item && !state.cancelRequested; item = item->link.next) {

@@ -123,6 +123,7 @@ static void setVolumeLabelNow(EngineState& state, CommandCall& call) {
   const VolHandlerPtr volume = present ? present->volume : nullptr;
   const bool wasLocked = volume && volume->lockState & volumeLockWrite;
   const bool wasTrial = std::exchange(state.trialMode, false), wasDirect = std::exchange(state.directMode, true);
+  const EarlierCancelAside aside(state);
   const AskAboutFailedSectors asking;  // a volume may be built anew for its label
   changeVolume(state, present, labelOptions(call.argument));
   state.trialMode = wasTrial;

@@ -76,6 +76,7 @@ static void setPartitionValue(EngineState& state, CommandCall& call) {
 static void handOverParameters(EngineState& state, CommandCall& call) {
   const holder* partition = currentPartition(state);
   if (!partition) return;
+  const EarlierCancelAside aside(state);
   const std::uint32_t flags = call.code == Code::handOverParametersOption8 ? std::uint32_t{refreshChecksInFull} : 0;
   const Common::Error reason = refreshVirtFs(state.volumeRecords, *partition, flags);
   if (reason.failed()) state.lastError = engineFailure(EngineError::parametersRefused, reason);

@@ -118,9 +118,13 @@ std::span<const Command> settingCommands() {
       {Code::endNotifyBatch, nothing, [](EngineState&, CommandCall&) { endChangeNotifyBatch(); }},
 
       {Code::refreshVolumes, nothing,
-       [](EngineState& s, CommandCall&) { s.volumeRecords.refreshVolumeInformation({.byLevel = true}); }},
+       [](EngineState& s, CommandCall&) {
+         const EarlierCancelAside aside(s);
+         s.volumeRecords.refreshVolumeInformation({.byLevel = true});
+       }},
       {Code::refreshVolume, holder,
        [](EngineState& s, CommandCall&) {
+         const EarlierCancelAside aside(s);
          s.volumeRecords.refreshVolumeInformation({.holderId = s.currentHolder.get()->getId()});
        }},
 

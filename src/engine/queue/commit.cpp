@@ -269,10 +269,7 @@ static void beginAnew(EngineState& state) {
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setUserData({});
   forgetQueue(state);
   saveModel();
-  // A cancel was meant for the queue. The caller still wants to know of it.
-  const std::uint8_t wasCanceled = state.cancelRequested.exchange(0);
   readChangedTables(state);
-  if (wasCanceled) state.cancelRequested = wasCanceled;
   state.resetSelection();
   state.trialMode = !(state.startupFlags & engineStartsNormal);
 }

@@ -63,6 +63,7 @@ static void rescanComputers(std::uint32_t rescanFlags) {
 }
 
 void readChangedTables(EngineState& state) {
+  const EarlierCancelAside aside(state);
   rescanComputers(rescanReadsTables);
   saveModel();
   state.volumeRecords.refreshVolumeInformation();
@@ -73,9 +74,11 @@ static std::unique_ptr<StableHolderIds> keepIdsApart(const EngineState& state) {
   return state.journal.empty() ? nullptr : std::make_unique<StableHolderIds>();
 }
 
+// Whoever gave up an earlier reading wants that of the computer which he opens now.
+
 static lu_computer* openLocalComputer(EngineState& state, std::uint32_t flags) {
   ChangeNotifyBatch batch;
-  state.cancelRequested = 0;  // whoever gave up an earlier reading wants this one
+  state.cancelRequested = 0;
   const bool isOpen = getLocalComputer();
   const auto ids = keepIdsApart(state);
   lu_computer* computer = getOrCreateLocalComputer(flags);
@@ -91,6 +94,7 @@ lu_computer* openLocalComputer(EngineState& state) { return openLocalComputer(st
 
 /// The disks that are there count, also when another one isn't.
 static void readNewComputer(EngineState& state, lu_computer& computer) {
+  state.cancelRequested = 0;
   if (computer.getError().failed() && !computer.firstDisk) return;
   // While something is queued the model shows it, and must not become the saved state.
   std::uint32_t flags = state.journal.empty() ? rescanReadsTables : 0;
@@ -109,6 +113,7 @@ lu_computer* openComputerByHook(EngineState& state, std::uint64_t argument) {
 
 lu_computer* openArchive(EngineState& state, std::unique_ptr<ArchiveIndex> archive) {
   ChangeNotifyBatch batch;
+  state.cancelRequested = 0;
   lu_computer* computer = createArchiveComputer(std::move(archive), state.cancelRequested);
   rebuildFilteredHolderList();
   state.volumeRecords.refreshVolumeInformation();
@@ -272,6 +277,7 @@ std::uint32_t handleDeviceChange() {
     readChangedTables(state);
   } else {
     // New disks are there at once. A table that changed stays as it was until the queue is carried out or given up.
+    const EarlierCancelAside aside(state);
     rescanComputers(0);
     state.volumeRecords.refreshVolumeInformation();
   }

@@ -117,5 +117,22 @@ struct EngineState {
   void setLastError(const Common::Error& error) { lastError = error; }
 };
 
+/// While it lives, an earlier cancel holds for nothing: it was meant for what ran then. Callers may still ask for it
+/// afterwards.
+class EarlierCancelAside {
+ public:
+  explicit EarlierCancelAside(EngineState& state)
+      : flag_(state.cancelRequested), earlier_(state.cancelRequested.exchange(0)) {}
+  ~EarlierCancelAside() {
+    if (earlier_) flag_ = earlier_;
+  }
+  EarlierCancelAside(const EarlierCancelAside&) = delete;
+  EarlierCancelAside& operator=(const EarlierCancelAside&) = delete;
+
+ private:
+  std::atomic<std::uint8_t>& flag_;
+  const std::uint8_t earlier_;
+};
+
 /// Made before anything else uses it, and there until the program ends.
 EngineState& engineState();
