@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "engine/local/win_vol_handler.h"
+#include "engine/model/notify.h"
 #include "engine/model_support.h"
 #include "fdisk/snapshot_volume.h"
 #include "platform/linux/disks/private_mount.h"
@@ -38,13 +39,13 @@ class Snapshots : public testing::TestWithParam<bool> {
     if (GetParam()) {
       SKIP_WITHOUT_LOOP_DEVICES();
       for (const char* table : {first, second}) devices_.push_back(std::make_unique<LoopDevice>(32 << 20, table));
-      disks_.emplace(devices_[0]->path() + ":" + devices_[1]->path());
+      disks_.emplace(devices_[0]->path() + ":" + devices_[1]->path(), faults_);
     } else {
       for (const char* table : {first, second}) {
         images_.push_back(std::make_unique<Volume>(32 << 20));
         images_.back()->run("printf '" + std::string(table) + "' | sfdisk -q");
       }
-      disks_.emplace(images_[0]->path() + ":" + images_[1]->path());
+      disks_.emplace(images_[0]->path() + ":" + images_[1]->path(), faults_);
     }
     std::uint32_t count = 0;
     EXPECT_TRUE(vxGetVolumes(count).ok());
@@ -84,6 +85,7 @@ class Snapshots : public testing::TestWithParam<bool> {
     return std::ranges::equal(data, std::span(contents_[volume]).subspan(sector * 512, count * 512));
   }
 
+  std::string faults_;
   std::minstd_rand random_;
   std::vector<std::unique_ptr<Volume>> images_;
   std::vector<std::unique_ptr<LoopDevice>> devices_;
@@ -178,6 +180,37 @@ TEST_P(Snapshots, AFullStoreMakesReadsFailAndLetsWritesGoOn) {
   setrlimit(RLIMIT_FSIZE, &before);
   std::signal(SIGXFSZ, handler);
   for (std::size_t volume = 0; volume < 3; ++volume) EXPECT_EQ(isUnchanged(volume, 0, smallSectors), std::nullopt);
+}
+
+/// A sector of the first partition can't be read.
+class SnapshotsOfADamagedDisk : public Snapshots {
+ protected:
+  SnapshotsOfADamagedDisk() { faults_ = "disk 1 read at 3048-3055 fails"; }
+};
+INSTANTIATE_TEST_SUITE_P(Of, SnapshotsOfADamagedDisk, testing::Values(false));
+
+TEST_P(SnapshotsOfADamagedDisk, GiveNoZerosForWhatWasNotSaved) {
+  setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                          const Common::Error&) -> std::uint32_t { return errorIgnoreAll; });
+  freeze();
+  start();
+  overwrite(0, 1000, 8);
+  for (const std::size_t volume : {0, 2}) EXPECT_EQ(isUnchanged(volume, 20000, 8), std::nullopt) << volume;
+  setErrorCallBackHook(nullptr);
+}
+
+TEST_P(Snapshots, MakeTheFolderThatTheirStoreIsToLieIn) {
+  const TemporaryFolder folder;
+  const std::string made = folder.path() + "/new";
+  const char* const before = std::getenv("TMPDIR");
+  const std::string old = before ? before : "";
+  setenv("TMPDIR", made.c_str(), 1);
+  freeze();
+  start();
+  overwrite(0, 0, 100);
+  EXPECT_EQ(isUnchanged(0, 0, 100), true);
+  setenv("TMPDIR", old.c_str(), 1);
+  EXPECT_EQ(std::filesystem::status(made).permissions(), std::filesystem::perms::owner_all);
 }
 
 TEST_P(Snapshots, WritesDontWaitForASnapshotThatIsGone) {

@@ -135,11 +135,13 @@ Error win_snapshot_volume::readSaved(std::uint64_t first, void* buffer, std::uin
   return {};
 }
 
-Error win_snapshot_volume::readSome(std::uint64_t first, void* buffer, std::uint64_t count, std::uint64_t& done) {
+Error win_snapshot_volume::readSome(std::uint64_t first, void* buffer, std::uint64_t count, std::uint64_t& done,
+                                    bool& isUnreadable) {
   done = count;
   if (!isFrozen_) {
     if (!isLocked()) return fail({0x102007, Text::snapshotVolumeInUse});
     const Error reason = buffer ? vxReadVolume(*native_, first, count, buffer) : Error();
+    isUnreadable = vxStatus(reason) == VxStatus::mediumError;
     return reason.failed() ? addVoltraxStatus({0x10C45A, Text::snapshotReadFailed}, reason) : Error();
   }
   if (group_->failure.failed()) return fail({0x10C45A, Text::snapshotReadFailed}).setCause(group_->failure);
@@ -154,6 +156,7 @@ Error win_snapshot_volume::readSome(std::uint64_t first, void* buffer, std::uint
   read.buffer = buffer;
   if (savesItself && has(hasBitmap)) read.release = has(readOnce) ? VxReadParams::always : VxReadParams::ifAwaited;
   const Error reason = vxRead(*group_->snapshot, *native_, read);
+  isUnreadable = vxStatus(reason) == VxStatus::mediumError;
   if (reason.failed()) return addVoltraxStatus({0x10C45A, Text::snapshotReadFailed}, reason);
   done = read.done;
   return read.isReleased && !has(readOnce) ? group_->saveRegion(*this, first, buffer, done) : Error();
@@ -166,9 +169,10 @@ Error win_snapshot_volume::io(IoOp operation, std::uint64_t first, void* buffer,
   auto* bytes = static_cast<std::byte*>(buffer);
   for (std::uint64_t piece = count; count != 0; piece = std::min(piece, count)) {
     std::uint64_t done = 0;
-    if (Error error = readSome(first, bytes, piece, done); error.failed()) {
+    bool isUnreadable = false;
+    if (Error error = readSome(first, bytes, piece, done, isUnreadable); error.failed()) {
       // Only what the disk can't read may be narrowed down or left out, never what was overwritten.
-      if (vxStatus(error) != VxStatus::mediumError) return error;
+      if (!isUnreadable) return error;
       if (piece > clusterSize_) {
         piece = clusterSize_;
         continue;

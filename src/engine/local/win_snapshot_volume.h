@@ -55,8 +55,9 @@ class win_snapshot_volume final : public real_snapshot_volume {
   bool has(State bit) const { return (state_ & bit) != 0; }
   SnapshotGroup& getOrCreateGroup();
   Common::WString displayName() const;
-  /// At least one sector, unless it fails.
-  Common::Error readSome(std::uint64_t first, void* buffer, std::uint64_t count, std::uint64_t& done);
+  /// At least one sector, unless it fails. Unreadable: by the disk, in this very place.
+  Common::Error readSome(std::uint64_t first, void* buffer, std::uint64_t count, std::uint64_t& done,
+                         bool& isUnreadable);
   Common::Error readSaved(std::uint64_t first, void* buffer, std::uint64_t& count, bool& isSaved);
 
   const VxVolumeHandle native_;
