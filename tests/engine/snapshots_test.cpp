@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
+#include <filesystem>
 #include <random>
 #include <thread>
 
@@ -19,6 +20,7 @@
 #include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 #include "support/loop_device.h"
+#include "support/temporary_folder.h"
 #include "support/volume.h"
 
 namespace {

@@ -1,9 +1,11 @@
 #include "engine/local/snapshot_store.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 
 #include "engine/local/local_failure.h"
 #include "engine/model/model.h"
@@ -22,7 +24,11 @@ std::shared_ptr<SnapshotStore> SnapshotStore::acquireStore() {
 
 static std::string storeFolder() {
   const local_computer* computer = getLocalComputer();
-  if (computer && !computer->snapshotStorePath.empty()) return Common::toUtf8(computer->snapshotStorePath);
+  if (computer && !computer->snapshotStorePath.empty()) {
+    const std::filesystem::path folder =
+        std::filesystem::path(Common::toUtf8(computer->snapshotStorePath)).parent_path();
+    return folder.empty() ? "." : folder.string();
+  }
   const char* folder = std::getenv("TMPDIR");
   return folder && *folder ? folder : "/var/tmp";  // /tmp often lies in memory
 }
@@ -31,6 +37,7 @@ Error SnapshotStore::openStoreFile() {
   if (file_.isOpen()) return {};
   // The file holds old contents of disks: nobody else may read it.
   const std::string folder = storeFolder();
+  mkdir(folder.c_str(), 0700);  // unless it is there
   file_.reset(open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
   if (!file_.isOpen() && (errno == EOPNOTSUPP || errno == EISDIR)) {
     std::string name = folder + "/snapshot-XXXXXX";

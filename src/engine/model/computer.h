@@ -156,7 +156,7 @@ class local_computer : public plain_computer {
  public:
   static constexpr std::uint32_t noSnapshots = 0x4000;  // volumes are locked where they could be frozen
   std::uint32_t options = 0;
-  Common::WString snapshotStorePath;
+  Common::WString snapshotStorePath;  // of the file; empty: in the folder for temporary files
   std::uint64_t snapshotStoreSize = 0;
 
   Common::Error getFirmwareBootEntries(holder& partition, std::vector<FirmwareBootEntryRecord>& entries) override;
