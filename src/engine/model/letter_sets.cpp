@@ -108,11 +108,21 @@ class LetterSet {
     disk.getRootHolder(0)->assignSetLetters(rule_.set, cursor_);
   }
 
+  /// The way to the next table of the chain, past those that the system doesn't know.
+  const MbrTableHolder::Entry* findExtended(MbrTableHolder& table) const {
+    const auto& entries = table.getEntries();
+    const auto found = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
+      const bool isKnown = entry.raw.type == 0x05 || (entry.raw.type == 0x0F && rule_.followsLbaExtended);
+      return entry.table && entry.state == 0 && isKnown;
+    });
+    return found == entries.end() ? nullptr : &*found;
+  }
+
   void assignLogical(stddisk& disk, bool& isBeyondReach) {
     bool hasReach = false;
     for (MbrTableHolder* table = disk.getMbrTableHolder(0); table;) {
-      const MbrTableHolder::Entry* extended = table->extendedEntry();
-      if (!extended || extended->state != 0 || (extended->raw.type == 0x0F && !rule_.followsLbaExtended)) return;
+      const MbrTableHolder::Entry* extended = findExtended(*table);
+      if (!extended) return;
       if (extended->raw.type == 0x0F) {
         if (table->isRootTable()) {
           hasReach = true;
