@@ -32,7 +32,7 @@ Records askForEntries() {
 TEST(ApiFirmware, EntriesOfOnePartitionAreRestoredForAnother) {
   SKIP_WITHOUT("efibootmgr");
   DiskImage image(8192);
-  image.sfdisk("label: dos\nlabel-id: 0x1234abcd\n2048,2048,ef\n4096,1024,ef");
+  image.sfdisk("label: dos\nlabel-id: 0x1234abcd\n2048,2048,ef\n4096,4096,5\n6144,1024,ef");
   const FirmwareFolder firmware;
   firmware.put("Boot0001",
                makeBootEntry(u"First", makeMbrNode(0x1234ABCD, 1, 2048, 2048) + makeFileNode(u"\\a.efi"), "x"));
@@ -44,14 +44,14 @@ TEST(ApiFirmware, EntriesOfOnePartitionAreRestoredForAnother) {
   const Records records = askForEntries();
   EXPECT_EQ(records, (Records{{u"First", u"\\a.efi", {std::byte{'x'}}}}));
 
-  holder& second = selectAt(4096);
+  holder& second = selectAt(6144);
   lu_computer& computer = *second.getDisk()->getComputer();
   EXPECT_THAT(askForEntries(), testing::IsEmpty());
   for (int round = 0; round < 2; ++round) EXPECT_TRUE(computer.restoreFirmwareBootEntries(second, records).ok());
   EXPECT_EQ(askForEntries(), records);
   EXPECT_THAT(
       firmware.listing(),
-      testing::HasSubstr("BootOrder: 0001\nBoot0000* First\tHD(2,MBR,0x1234abcd,0x1000,0x400)/File(\\a.efi)x\n"));
+      testing::HasSubstr("BootOrder: 0001\nBoot0000* First\tHD(5,MBR,0x1234abcd,0x1800,0x400)/File(\\a.efi)x\n"));
   EXPECT_EQ(computer.restoreFirmwareBootEntries(second, {{u"", u"\\b.efi"}}).code(), firmwareEntriesFailed);
 }
 

@@ -27,7 +27,9 @@ Error makePartitionDevicePath(const holder& partition, Options& options) {
   } else {
     return failure();
   }
-  options->setPartitionNumber(partition.entryIndex + 1);
+  // The index of a logical partition counts in a table of its own.
+  const std::uint32_t number = partition.getNumber(0);
+  options->setPartitionNumber(number == noPartitionNumber ? partition.entryIndex + 1 : number);
   options->setPartitionStart(partition.first);
   options->setPartitionSize(partition.count);
   return {};
