@@ -138,3 +138,52 @@ TEST(ApiEmulatedComputers, LoseTheDisksThatTheirSourceNoLongerHas) {
   lu_api_set(Do::commitBackup, builder);
   EXPECT_EQ(lastError().code(), EngineError::backupFailed);
 }
+
+TEST(ApiEmulatedComputers, ShowWhatBecameOfTheirDisks) {
+  DiskImage disk(50 * 2048);
+  disk.sfdisk("label: dos\n2048,20480,7\n");
+  Machine machine{{&disk}};
+  const Recovery engine("");
+  const std::uint64_t computer = open(machine);
+  EXPECT_EQ(lettersOf(computer), "2048=C");
+  disk.sfdisk("label: dos\n2048,20480,7\n22528,20480,7\n");
+  machine.handler->refresh();
+  handleDeviceChange();
+  EXPECT_EQ(lettersOf(computer), "2048=C 22528=D");
+}
+
+TEST(ApiEmulatedComputers, KeepALetterWhileAnotherPlaceIsOnlyConsidered) {
+  DiskImage disk(50 * 2048), other(50 * 2048);
+  disk.sfdisk("label: dos\n2048,20480,7\n22528,20480,7\n");
+  other.sfdisk("label: dos\n2048,20480,83\n");
+  Machine machine{{&disk, &other}};
+  const Recovery engine("");
+  const std::uint64_t computer = open(machine);
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  const std::uint64_t first = lu_api_get(Ask::disk), second = first + 2;
+  const std::uint64_t changed = partitionAt(22528, first), place = partitionAt(2048, second);
+  EXPECT_EQ(queueStep({{Do::selectHolderId, changed},
+                       {Do::changePartition, 0},
+                       {Do::setFileSystem, 0},
+                       {Do::setOperationArea, place},
+                       {Do::setOperationArea, 0},
+                       {Do::setLength, 40960}})
+                .describe(),
+            u"");
+  EXPECT_EQ(lu_api_get(Ask::disk), first);
+  EXPECT_EQ(lettersOf(computer), "2048=C 22528=D 2048=-");
+}
+
+TEST(ApiEmulatedComputers, HaveDisksThatCanBecomeDynamic) {
+  DiskImage disk(50 * 2048);
+  disk.sfdisk("label: dos\n2048,20480,7\n");
+  Machine machine{{&disk}};
+  const Recovery engine("", "", engineStartsWithCore);
+  open(machine);
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  EXPECT_EQ(queueStep({{Do::selectDisk, lu_api_get(Ask::disk)}, {Do::makeDynamic, 0}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(outputOf("sfdisk --part-type " + disk.path() + " 1"), "42\n");
+}

@@ -2,11 +2,13 @@
 
 #include "common/error_codes.h"
 #include "common/trace.h"
+#include "engine/bridge/core_computer.h"
 #include "engine/emulated/cbt_snapshot_volume.h"
 #include "engine/local/local_failure.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
+#include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "texts/system_errors.h"
@@ -40,6 +42,10 @@ bool emulated_disk::isSameDisk(const Fdisk::SimpleDisk& other) const {
 
 Error emulated_disk::transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
   return operation == IoOp::Invalidate ? Error() : description_.sectors->io(operation, first, buffer, count);
+}
+
+Error emulated_disk::assignToDiskGroup(std::uint32_t, const Common::Guid& group) {
+  return Fdisk::convertToDynamic(*this, group);
 }
 
 // Volumes.
@@ -87,6 +93,12 @@ class RefreshHandlerImpl : public RefreshHandler {
  public:
   explicit RefreshHandlerImpl(lu_computer& computer) : computer_(computer) {}
   void refresh() override {
+    {
+      DiskModelGuard guard;
+      for (const stddisk* disk = computer_.firstDisk; disk; disk = disk->next) {
+        if (!disk->isDynamicVolumeDisk()) computer_.onDiskChanged(disk->getSystemNumber());
+      }
+    }
     computer_.onDiskSetChanged();
     notifyModelChanged();
   }

@@ -20,6 +20,7 @@ class emulated_disk final : public plain_disk {
   [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   [[nodiscard]] Common::Error sync() override { return description_.sectors->sync(); }
   std::uint64_t nextWritten(std::uint64_t sector) override { return description_.sectors->nextWritten(sector); }
+  [[nodiscard]] Common::Error assignToDiskGroup(std::uint32_t value, const Common::Guid& group) override;
 
   bool isGone = false;  // says the source
 
