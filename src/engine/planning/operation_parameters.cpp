@@ -51,6 +51,7 @@ static void selectOperationArea(EngineState& state, CommandCall& call) {
     static_cast<WantedPlace&>(operation) = *operation.placeBeforeArea;
     operation.letter = operation.letterBeforeArea;
     operation.placeBeforeArea.reset();
+    state.selectDisk(findDiskByNumber(operation.disk));
     return;
   }
   const holder* area = findHolderById(operation.area);
