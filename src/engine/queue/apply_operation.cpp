@@ -82,6 +82,7 @@ class OperationRun {
 
   Error findAndLock();
   PartitionParameters describeSource(const holder& partition);
+  std::uint64_t findArchivedLoader() const;
   Error checkPlace() const;
   bool growsWhileMounted() const;
   Error growWhileMounted();
@@ -167,6 +168,15 @@ PartitionParameters OperationRun::describeSource(const holder& partition) {
     source.bootRecordCopies[source.trackedSector] = tracked;
   }
   return source;
+}
+
+/// Where the loader gets to that an archived partition brings along: a note that leads there stays. 0: it has none.
+std::uint64_t OperationRun::findArchivedLoader() const {
+  const holder* archived = findPartition(plan_.source);
+  if (!archived || !getArchivePartitionArchive(*archived)) return 0;
+  const PartitionParameters* known = state_.volumeRecords.of(*archived);
+  const std::uint64_t loader = known ? known->bootRecordCopies[known->trackedSector] : 0;
+  return loader < archived->first ? 0 : loader - archived->first + place_.start;
 }
 
 /// The table must take the change as it did in the replay: once the contents have moved, it is too late to find out.
@@ -404,7 +414,13 @@ Error OperationRun::run() {
   initDiskExtent(destination_, &disk_, place_.start, place_.length);
   destination_.cancelFlag = &state_.cancelRequested;
 
-  const auto move = [&] { return overwrite(disk_, place_.start, place_.length, [&] { return moveContents(); }); };
+  const auto moveAll = [&] { return moveContents(); };
+  const auto move = [&] {
+    const std::uint64_t end = place_.start + place_.length, loader = findArchivedLoader();
+    if (loader < place_.start || loader >= end) return overwrite(disk_, place_.start, place_.length, moveAll);
+    return overwrite(disk_, place_.start, loader - place_.start,
+                     [&] { return overwrite(disk_, loader + 1, end - loader - 1, moveAll); });
+  };
   if (isAsSectors() && isAtSourcesStart()) {
     error = changeEntryAlone();
   } else if (growsWhileMounted()) {
