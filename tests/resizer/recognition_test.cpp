@@ -187,6 +187,13 @@ struct Damage {
 
 void PrintTo(const Damage& c, std::ostream* out) { *out << c.command; }
 
+/// As a swap area lists its bad pages.
+std::string numbersTo(unsigned last) {
+  std::string bytes;
+  for (unsigned i = 1; i <= last; ++i) bytes += {static_cast<char>(i), static_cast<char>(i >> 8), '\0', '\0'};
+  return bytes;
+}
+
 class RecognitionOfDamage : public testing::TestWithParam<Damage> {};
 
 TEST_P(RecognitionOfDamage, NamesTheFileSystemAndWhatIsWrong) {
@@ -250,6 +257,7 @@ INSTANTIATE_TEST_SUITE_P(
         Damage{"SwapVersion", "mkswap", {{1024, "\2"}}, resizer::ErrorCode::unsupportedFSVersion, linuxSwap},
         Damage{"SwapLongerThanItsRoom", "mkswap", {}, resizer::ErrorCode::invalidPartitionSize, linuxSwap, 8},
         Damage{"SwapBadPageTwice", "mkswap", {{1032, "\2"}, {1536, "\5\0\0\0\5"s}}, 0, none},
+        Damage{"SwapWithAsManyBadPagesAsItCanList", "mkswap", {{1032, "\x7D\2"}, {1536, numbersTo(637)}}, 0, linuxSwap},
         Damage{"SwapOfOneUsablePage", "mkswap", {{1028, "\1\0\0\0"s}}, 0, linuxSwap},
         Damage{"SwapOfNoUsablePage", "mkswap", {{1028, "\0\0\0\0"s}}, 0, none},
         Damage{"OldSwap", "", {{0, "\xFE\x7F"}, {4086, "SWAP-SPACE"}}, 0, linuxSwap},
@@ -258,6 +266,15 @@ INSTANTIATE_TEST_SUITE_P(
         Damage{"VinumOld", "", {{4096, "IN VINO\0"s}}, 0, vinum},
         Damage{"VinumMicroseconds", "", {{4096, "VINUM-1\0"s}, {4096 + 88 + 4, "\0\x0F\x42\x40"s}}, 0, none}),
     [](const auto& test) { return test.param.name; });
+
+TEST(Recognition, AnExFatIsNeverFullyChecked) {
+  Volume volume = makeVolume("mkfs.exfat -L photos", 40 * MiB);
+  auto partition = partitionOn(volume);
+  EXPECT_EQ(resizer::CheckPartition(partition).code(), resizer::ErrorCode::unsupportedFS);
+  EXPECT_FALSE(partition.verified);
+  EXPECT_EQ(partition.type, exFat);
+  EXPECT_NE(partition.freeBlocks, 0u);
+}
 
 TEST(Recognition, AnUnreadableSectorHidesOnlyWhatLiesInIt) {
   MemoryDisk disk(64 * MiB / 512);

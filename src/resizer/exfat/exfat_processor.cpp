@@ -118,7 +118,12 @@ void ExFATProcessor::ReadSuperblock() {
   if (boot.revision.value() != 0x0100) throw ErrorInSuperblock(ErrorCode::unsupportedFSVersion);
 }
 
-void ExFATProcessor::ReadControlStructures(CheckLevel, const GenericPartitionInfo*) {
+void ExFATProcessor::ReadControlStructures(CheckLevel level, const GenericPartitionInfo*) {
+  ReadRootFolder();
+  if (level == CheckLevel::Full) throw UnsupportedFS();  // nobody has looked at the tables and the other folders
+}
+
+void ExFATProcessor::ReadRootFolder() {
   const std::uint64_t clusterSize = std::uint64_t{sectorsPerBlock_} * sectorSize_;
   Fdisk::AlignedBuffer sector(sectorSize_);
   std::uint64_t read = 0;

@@ -18,6 +18,7 @@ class ExFATProcessor : public FSProcessor {
  private:
   class Chain;
 
+  void ReadRootFolder();
   void countFreeClusters(std::uint32_t firstCluster, std::uint64_t bytes);
 
   std::uint64_t volumeLength_ = 0;  // the partition's length as the boot sector states it

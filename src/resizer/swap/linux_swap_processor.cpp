@@ -20,12 +20,15 @@ struct SwapHeader {
   std::array<std::uint8_t, 16> volumeId;
   std::array<char, 16> label;  // UTF-8
   std::array<little_uint32_buf_t, 117> unused;
-  std::array<little_uint32_buf_t, 635> badPages;
-  std::array<char, 10> magicBeforeSleep;  // while it holds the memory of a hibernated system
+  std::array<little_uint32_buf_t, 637> badPages;
+  std::array<char, 2> beforeMagic;
   std::array<char, 10> magic;
 
   std::string_view magicWhenAwake() const {
-    const std::string_view now(magic.data(), magic.size()), before(magicBeforeSleep.data(), magicBeforeSleep.size());
+    const std::string_view now(magic.data(), magic.size());
+    // While it holds the memory of a hibernated system, the usual one stands in front, over the end of the list.
+    const std::string_view before(reinterpret_cast<const char*>(this) + offsetof(SwapHeader, magic) - now.size(),
+                                  now.size());
     return now.substr(2, 7) == "SUSPEND" || before == "SWAPSPACE2" ? "SWAPSPACE2" : now;
   }
 };
@@ -85,6 +88,7 @@ void LinuxSwapProcessor::CalculateParameters(const DestinationOptions& options, 
   if (source && static_cast<const LinuxSwapProcessor*>(source)->processorFlags_ & holdsSleepingSystem) {
     throw UnfinishedTransactions();  // no page is copied, and unsaved work would be gone
   }
+  if (source && source->badBlocks() != 0 && overlaps(*source)) throw BadBlocks();  // the new list would be empty
   if (SwapHeader::pageSize % sectorSize_) throw FormatImpossible();
   sectorsPerBlock_ = SwapHeader::pageSize / sectorSize_;
   if (options.sectorsPerBlock != 0 && options.sectorsPerBlock != sectorsPerBlock_) throw FormatImpossible();
