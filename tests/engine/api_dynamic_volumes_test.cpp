@@ -162,6 +162,19 @@ TEST_F(QueueOfGroup, FormatsVolumesInTheirPlace) {
   EXPECT_EQ(shown().begin()->first, mirror);
 }
 
+TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADisk) {
+  const Recovery recovery(disks.image(1).path(), {}, engineStartsWithCore);
+  const std::string before = runTool("cksum <" + disks.image(1).path());
+  const std::uint64_t mirror = shown().begin()->first;
+  const auto label = reinterpret_cast<std::uint64_t>(u"NEWNAME");
+  for (const auto& change :
+       {std::pair{Do::setLabel, label}, std::pair{Do::convertToCopy, std::uint64_t{FSType::fat16}}}) {
+    const bool isRefused = queueStep({{Do::selectHolderId, mirror}, {change.first, change.second}}).failed();
+    EXPECT_TRUE(isRefused || Recovery::commit().failed()) << change.first;
+  }
+  EXPECT_EQ(runTool("cksum <" + disks.image(1).path()), before);
+}
+
 TEST_F(QueueOfGroup, GivesVolumesToPartitions) {
   const Recovery recovery(paths(), {}, engineStartsWithCore);
   const std::uint64_t mirror = shown().begin()->first;

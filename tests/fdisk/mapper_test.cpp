@@ -158,7 +158,7 @@ TEST(Mapper, RedundantLayoutsSurviveAnyOneMemberFailing) {
         Bytes model(layout.sectors() * 512, 0);
         churn(members, model, {0});
         fault(members, member);
-        churn(members, model, {0, layout.hasParity() ? 0 : ErrorCode::somePlexesFailed});
+        churn(members, model, {0, ErrorCode::somePlexesFailed});
       }
     }
   }
@@ -200,6 +200,16 @@ TEST(Mapper, AHalfWrittenMirrorIsAnErrorAndIsToldOnce) {
   EXPECT_THAT(counter->reasons, testing::ElementsAre(ErrorCode::simulatedFailure));
   members.fail(2, IoOp::Write);
   EXPECT_EQ(members.write(0, Bytes(512, 3)), ErrorCode::allPlexesFailed);
+}
+
+TEST(Mapper, APlexIsLeftOutUntilAllThatItMissedWasCopied) {
+  std::deque<MemoryDisk> sectors;
+  Members members(mirrored, sectors);
+  constexpr std::uint64_t missed = 20;
+  members.fail(0, IoOp::Write, offset + memberSectors - firstPiece + missed, 1);
+  EXPECT_EQ(members.write(missed, Bytes(512, 1)), ErrorCode::somePlexesFailed);
+  EXPECT_TRUE(members.volume.plextorIo().copyPlexes(members.plexIds[1], {members.plexIds[0]}, missed).ok());
+  EXPECT_EQ(members.read(missed, 1), Bytes(512, 1));
 }
 
 TEST(Mapper, TwoFailedColumnsAreAnErrorNeverWrongData) {

@@ -20,6 +20,7 @@ Error HookedVolHandler::transfer(IoOp operation, std::uint64_t firstSector, void
   if (firstSector > lastSector_ || count > lastSector_ + 1 - firstSector) {
     return Fdisk::coreError(Fdisk::ErrorCode::outsideWindow);
   }
+  if (operation == IoOp::Write && lacksDisk_) return Common::ErrorRecord::create(Common::ErrorCode::portionRefused);
   writes_ += operation == IoOp::Write;
   return disk_->transfer(operation, first + firstSector, buffer, count);
 }
@@ -87,8 +88,10 @@ Error HookedVolHandler::createVolume(lu_computer&, const Common::Guid&, const Fd
   using Fdisk::Old::VolumeRecord;
   if (!record) return Common::ErrorRecord::create(noDiskAttached);
   std::vector<VolumeExtent> extents;
+  bool lacksDisk = false;
   for (const VolumeRecord::Plex& plex : record->plexes) {
     for (const VolumeRecord::Member& member : plex.members) {
+      lacksDisk |= !member.isUsable;
       if (member.disk != VolumeRecord::missingDisk) extents.push_back({member.disk, 0, member.first, member.count});
     }
   }
@@ -97,6 +100,7 @@ Error HookedVolHandler::createVolume(lu_computer&, const Common::Guid&, const Fd
     composite_ = CompositeVolumeFactory::DMStdDisk::create(CompositeVolumeFactory::createSpec(*record),
                                                            record->volumeSize, Fdisk::DM::sectorSize);
     extents_ = std::move(extents);
+    lacksDisk_ = lacksDisk;
     guid_ = record->volumeGuid;
   }
   return createVolumeOnRange(*composite_, 0, record->volumeSize, noLetter);

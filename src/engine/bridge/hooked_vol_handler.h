@@ -25,6 +25,7 @@ class HookedVolHandler final : public vol_handler {
   [[nodiscard]] Common::Error setVolumeGuid(const Common::Guid& id) override;
   /// Counts the writes that have passed through it.
   [[nodiscard]] Common::Error getVolumeStat(std::uint64_t& stamp) override;
+  bool isWritable() const override { return !lacksDisk_; }
   [[nodiscard]] Common::Error getExtents(std::vector<VolumeExtent>& extents, std::uint32_t& kind) override;
 
   /// Refused while the running system uses any of the volume's pieces.
@@ -45,4 +46,5 @@ class HookedVolHandler final : public vol_handler {
   std::vector<VolumeExtent> extents_;
   Common::Guid guid_;
   std::uint64_t writes_ = 0;
+  bool lacksDisk_ = false;
 };

@@ -173,6 +173,7 @@ Common::WString getHolderVolumeName(const holder& item) {
 }
 
 bool areHolderMemberDisksReady(const holder& item) {
+  if (item.volume && !item.volume->isWritable()) return false;
   return std::ranges::all_of(item.getExtents(), [](const VolumeExtent& extent) {
     const stddisk* disk = findDiskByNumber(extent.diskId);
     return disk && disk->isWritable();

@@ -80,6 +80,8 @@ class vol_handler : public smart_op_disk {
   [[nodiscard]] virtual Common::Error setDriveLetter(std::uint8_t letter, bool& restart);
   [[nodiscard]] virtual Common::Error getExtents(std::vector<VolumeExtent>& extents, std::uint32_t& kind);
   [[nodiscard]] virtual Common::Error getOpenedFiles(std::vector<OpenFiles>& files);
+  /// Not without one of the disks that a redundant volume lies on: nothing would note that it is out of date.
+  virtual bool isWritable() const { return true; }
   /// A number that changes when the volume is written to.
   [[nodiscard]] virtual Common::Error getVolumeStat(std::uint64_t& stamp);
 

@@ -13,6 +13,11 @@ bool FastPlextorIO::isOutOfDate(std::uint32_t plexId) const {
   return outOfDate_.contains(plexId);
 }
 
+void FastPlextorIO::noteMissed(std::uint32_t plexId, std::uint64_t end) {
+  std::uint64_t& known = outOfDate_[plexId];
+  known = std::max(known, end);
+}
+
 bool FastPlextorIO::isWhole(std::uint32_t plexId) const {
   const std::scoped_lock guard(outOfDateMutex_);
   return !outOfDate_.contains(plexId) && !beingCopied_.contains(plexId);
@@ -40,12 +45,21 @@ Common::Error FastPlextorIO::resultOfWrite(std::size_t failed, std::size_t tried
 
 Common::Error FastPlextorIO::write(std::uint64_t first, void* buffer, std::uint64_t count) {
   std::set<std::uint32_t> missed;
+  bool lacksColumn = false;
   for (const auto& [id, plex] : plexes_) {
-    if (isOutOfDate(id) || transfer(id, IoOp::Write, first, buffer, count).failed()) missed.insert(id);
+    const Common::Error error =
+        isOutOfDate(id) ? coreError(ErrorCode::plexFailed) : transfer(id, IoOp::Write, first, buffer, count);
+    const bool canBeRead = error.ok() || error.code() == ErrorCode::somePlexesFailed;
+    if (!canBeRead) missed.insert(id);
+    lacksColumn |= canBeRead && error.failed();
   }
   if (missed.size() < plexes_.size()) {
     const std::scoped_lock guard(outOfDateMutex_);
-    outOfDate_.insert(missed.begin(), missed.end());
+    for (const std::uint32_t id : missed) noteMissed(id, first + count);
+  }
+  if (missed.empty() && lacksColumn) {
+    status_.raise(VolumeStatus::degraded);
+    return coreError(ErrorCode::somePlexesFailed);
   }
   return resultOfWrite(missed.size(), plexes_.size());
 }
@@ -67,7 +81,7 @@ Common::Error FastPlextorIO::copyPlexes(std::uint32_t source, const std::set<std
   {
     // Writes that come meanwhile must reach them, and reads must not.
     const std::scoped_lock guard(outOfDateMutex_);
-    for (const std::uint32_t id : targets) outOfDate_.erase(id);
+    std::erase_if(outOfDate_, [&](const auto& old) { return targets.contains(old.first) && old.second <= count; });
     beingCopied_.insert(targets.begin(), targets.end());
   }
 
@@ -87,7 +101,9 @@ Common::Error FastPlextorIO::copyPlexes(std::uint32_t source, const std::set<std
   }
   const std::scoped_lock guard(outOfDateMutex_);
   for (const std::uint32_t id : targets) beingCopied_.erase(id);
-  if (error.failed()) outOfDate_.insert(targets.begin(), targets.end());
+  if (error.failed()) {
+    for (const std::uint32_t id : targets) noteMissed(id, count);
+  }
   return error;
 }
 

@@ -1,6 +1,7 @@
 // A volume as the set of its plexes, which mirror each other.
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -24,7 +25,7 @@ class FastPlextorIO final : public PlextorIO {
   FastPlextorIO(const Plexes& plexes, VolumeStatus status) : plexes_(plexes), status_(status) {}
 
   /// A write that reaches only some plexes is an error, for nothing on the disks notes that the others are out of date.
-  /// They are left out from then on, until a plex was copied onto them.
+  /// They are left out from then on, until what they missed was copied onto them.
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   Common::Error copyPlexes(std::uint32_t source, const std::set<std::uint32_t>& targets, std::uint64_t count) override;
   Common::Error recalculateParity(std::uint32_t plexId, std::uint64_t count) override;
@@ -33,6 +34,7 @@ class FastPlextorIO final : public PlextorIO {
  private:
   bool isOutOfDate(std::uint32_t plexId) const;
   bool isWhole(std::uint32_t plexId) const;
+  void noteMissed(std::uint32_t plexId, std::uint64_t end);
   Common::Error transfer(std::uint32_t plexId, IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count);
   Common::Error read(std::uint64_t first, void* buffer, std::uint64_t count);
   Common::Error write(std::uint64_t first, void* buffer, std::uint64_t count);
@@ -42,7 +44,8 @@ class FastPlextorIO final : public PlextorIO {
   RisingStatus<VolumeStatus> status_;
   SectorRangeLock ranges_;
   mutable std::mutex outOfDateMutex_;
-  std::set<std::uint32_t> outOfDate_, beingCopied_;
+  std::map<std::uint32_t, std::uint64_t> outOfDate_;  // with the end of what they missed
+  std::set<std::uint32_t> beingCopied_;
 };
 
 class Plextor : public IdObject {

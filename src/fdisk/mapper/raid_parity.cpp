@@ -5,6 +5,8 @@
 #include <new>
 #include <system_error>
 
+#include "fdisk/core_errors.h"
+
 namespace Fdisk::DM {
 
 ChunkResult ChunkIndex4::locate(LayoutType, std::uint64_t chunk, std::uint32_t dataColumns, std::uint32_t) const {
@@ -168,6 +170,20 @@ bool RaidParityBase::loadNeeded(const std::vector<Piece>& pieces, std::optional<
   return true;
 }
 
+namespace {
+
+/// Of a request that is carried out in pieces. A piece that lacks a column can still be read, but is no success:
+/// nothing on the disks notes that the column is out of date.
+struct WriteResult {
+  bool mayGoOn() const { return error.ok() || error.code() == ErrorCode::somePlexesFailed; }
+  void take(Common::Error next) {
+    if (next.failed()) error = std::move(next);
+  }
+  Common::Error error;
+};
+
+}  // namespace
+
 Common::Error RaidParityBase::write(const std::vector<Piece>& pieces) {
   std::uint64_t first = pieces.front().firstSector, end = first, count = 0;
   for (const Piece& piece : pieces) {
@@ -186,10 +202,11 @@ Common::Error RaidParityBase::write(const std::vector<Piece>& pieces) {
     cache.rebuildColumn(pieces[i].place.parityColumn, row, std::min(chunk_, cache.rows() - row));
   }
 
-  bool isLost = false;
+  bool isLost = false, isIncomplete = false;
   const auto writeColumn = [&](std::uint32_t column, std::uint64_t sector, std::byte* bytes, std::uint64_t sectors) {
     if (transfer(IoOp::Write, column, sector, bytes, sectors)) return;
     status_.raise(PlexStatus::degraded);
+    isIncomplete = true;
     isLost |= failedColumn.value_or(column) != column;
     failedColumn = column;
   };
@@ -202,22 +219,22 @@ Common::Error RaidParityBase::write(const std::vector<Piece>& pieces) {
     }
     writeRows(pieces.front().place.parityColumn);
   }
-  if (!isLost) return {};
+  if (!isLost) return isIncomplete ? coreError(ErrorCode::somePlexesFailed) : Common::Error();
   if (pieces.size() <= dataColumns) return fail(PlexStatus::failed);
   // Each stripe may have lost a column of its own only.
-  Common::Error error;
-  for (auto next = pieces.begin(); error.ok() && next != pieces.end(); next += dataColumns) {
-    error = write({next, next + dataColumns});
+  WriteResult result;
+  for (auto next = pieces.begin(); result.mayGoOn() && next != pieces.end(); next += dataColumns) {
+    result.take(write({next, next + dataColumns}));
   }
-  return error;
+  return result.error;
 }
 
 Common::Error RaidParityBase::io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
   if (count == 0 || (operation != IoOp::Read && operation != IoOp::Write)) return {};
   const std::scoped_lock turn(mutex_);
   if (!holds(first, count)) return fail(PlexStatus::healthy);
-  Common::Error error;
-  for (auto* bytes = static_cast<std::byte*>(buffer); error.ok() && count != 0;) {
+  WriteResult result;
+  for (auto* bytes = static_cast<std::byte*>(buffer); result.mayGoOn() && count != 0;) {
     std::vector<Piece> pieces;
     for (std::uint64_t part = partAt(first, count); part != 0; part -= pieces.back().count) {
       const Piece& piece = pieces.emplace_back(pieceAt(first, bytes, part));
@@ -225,9 +242,9 @@ Common::Error RaidParityBase::io(IoOp operation, std::uint64_t first, void* buff
       bytes += piece.count * sectorSize;
       count -= piece.count;
     }
-    error = operation == IoOp::Read ? read(pieces) : write(pieces);
+    result.take(operation == IoOp::Read ? read(pieces) : write(pieces));
   }
-  return error;
+  return result.error;
 }
 
 Common::Error RaidParityBase::rebuildStripeParity(std::uint64_t sector) {
