@@ -131,6 +131,17 @@ TEST_F(FirmwareEntries, OfADeletedPartitionGoThoughAnotherHasItsNumber) {
   EXPECT_EQ(firmware.variables(), wanted);
 }
 
+TEST_F(FirmwareEntries, OfADeletedPartitionGoThoughAnotherLiesInItsPlace) {
+  const auto disk = now->add(Scheme::gpt);
+  const auto deleted = formerOf(*disk)->add(2048, 100), made = addWithLoader(*disk, 2048);
+  deleted->guid = guidOf("36BE3955-63BF-4068-A6AB-00195CCA3A22");
+  made->guid = guidOf("0B2394A9-095E-487D-8D48-719ECD4D78CA");
+  firmware.put("Boot0000", entryFor(*deleted));
+  firmware.setOrder({0});
+  EXPECT_TRUE(fixVariables());
+  EXPECT_FALSE(firmware.variables().contains("Boot0000"));
+}
+
 TEST(BiosVendor, IsTheNamedStringOfTheFirstStructureOfType0) {
   const std::pair<std::string, Common::WString> cases[] = {
       {"\0\5..\2one\0two\0\0"s, u"two"}, {"\1\4..a\0b\0\0\2\4..\0\0\0\5..\1one\0\0"s, u"one"},

@@ -176,7 +176,10 @@ std::shared_ptr<rio_dir> openWindowsRootDirectory(const PartitionPtr& partition)
 Error openSystemRootDirectory(const os_info& system, std::unique_ptr<rio_dir>& out) {
   const PartitionPtr partition = system.getSystemPartition();
   const auto root = partition ? partition->openRootDirectory() : nullptr;
-  out = root ? openSubdirectory(*root, system.getSystemRoot().c_str()) : nullptr;
+  const Common::WString path = system.getSystemRoot();
+  const char16_t* name = path.c_str() + path.starts_with(u'\\');
+  const auto parent = root ? root->openParentDir(name) : nullptr;
+  out = parent ? openSubdirectory(*parent, name) : nullptr;
   if (root) traceFailure(writeBack(*root));
   return out ? Error() : bootError(BootError::notOpened);
 }

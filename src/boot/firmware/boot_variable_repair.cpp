@@ -100,12 +100,20 @@ Error BootVariableRepair::deleteEntry(Uefi::BootEntry& entry) {
   return error;
 }
 
+/// On a GPT another one may lie in its place by now.
+static bool isStillThere(const partition_info& former, const DiskPtr& disk) {
+  const Common::Guid guid = former.getPartitionGuid();
+  if (guid.isZero()) return disk->findPartitionAt(former.getStartSector()) != nullptr;
+  const auto isSame = [&](const PartitionPtr& partition) { return partition->getPartitionGuid() == guid; };
+  return std::ranges::any_of(partitionsOf(*disk->getComputer()), isSame);
+}
+
 Error BootVariableRepair::removeBootEntriesOfPartition(const PartitionPtr& former) {
   // A disk that can't be read any more has lost no partition.
   const DiskPtr disk = findDiskInWorkspace(context_.liveWorkspace, former->getDisk()->getIdentifier());
   if (!belongsToFirmware(disk)) return {};
   const std::uint32_t scheme = disk->getEngineValue266();
-  if ((scheme != Scheme::mbr && scheme != Scheme::gpt) || disk->findPartitionAt(former->getStartSector())) return {};
+  if ((scheme != Scheme::mbr && scheme != Scheme::gpt) || isStillThere(*former, disk)) return {};
 
   std::vector<Uefi::BootEntryPtr> entries;
   Error error = findDeadEntries(*former, disk, entries);
