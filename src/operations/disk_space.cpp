@@ -34,7 +34,7 @@ DiskSpace::DiskSpace()
 
 bool DiskSpace::select() {
   namespace Do = EngineCommand;
-  lu_api_set(Do::selectComputer, computer);
+  if (lu_api_get(EngineQuery::computer) != computer) lu_api_set(Do::selectComputer, computer);
   lu_api_set(Do::selectDisk, disk);
   lu_api_set(Do::filterDisk, disk);
   lu_api_set(Do::selectHolder, 0);

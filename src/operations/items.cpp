@@ -25,16 +25,21 @@ HolderPtr makeCurrentItem() {
   return lu_api_get(Ask::computer) ? makeComputerItem() : nullptr;
 }
 
+/// To select an archive anew would lead from the backup that is current to its newest one.
+static void selectOtherComputer(std::uint32_t computer) {
+  if (computer != currentNumber && computer != lu_api_get(Ask::computer)) lu_api_set(Do::selectComputer, computer);
+}
+
 CountedPtr<Computer> makeComputerItem(std::uint32_t computer) {
   const SelectionGuard guard;
-  if (computer != currentNumber) lu_api_set(Do::selectComputer, computer);
+  selectOtherComputer(computer);
   if (lu_api_get(Ask::isArchiveComputer)) return makeCounted<Archive>();
   return makeCounted<Computer>();
 }
 
 CountedPtr<Archive> makeArchiveItem(std::uint32_t computer, std::uint32_t archiveIndex) {
   const SelectionGuard guard;
-  if (computer != currentNumber) lu_api_set(Do::selectComputer, computer);
+  selectOtherComputer(computer);
   if (archiveIndex != currentNumber) lu_api_set(Do::selectArchivePit, archiveIndex);
   return makeCounted<Archive>();
 }
@@ -49,7 +54,7 @@ CountedPtr<Disk> makeDiskItemIn(std::uint32_t computer, std::uint32_t disk) {
 
 CountedPtr<Disk> makeDiskItemByNumbers(std::uint32_t computer, std::uint32_t disk, std::uint32_t archiveIndex) {
   const SelectionGuard guard;
-  lu_api_set(Do::selectComputer, computer);
+  selectOtherComputer(computer);
   if (archiveIndex != currentNumber && lu_api_get(Ask::isArchiveComputer)) {
     lu_api_set(Do::selectArchivePit, archiveIndex);
   }

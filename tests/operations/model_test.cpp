@@ -205,6 +205,11 @@ TEST(ArchiveModel, ShowsOneBackup) {
   EXPECT_EQ(first->compareTree(newest.get()), Processor::CompareTree::unrelated);
   EXPECT_EQ(first->compareTree(makeArchiveItem(currentNumber, 0).get()), Processor::CompareTree::same);
   EXPECT_EQ(first->compareTree(local.get()), Processor::CompareTree::unrelated);
+
+  lu_api_set(EngineCommand::selectArchivePit, 0);
+  const auto disk = makeDiskItem(first->disks.at(0)->number);
+  lu_api_set(EngineCommand::selectDisk, disk->number);
+  EXPECT_TRUE(disk->isSelected());
 }
 
 }  // namespace
