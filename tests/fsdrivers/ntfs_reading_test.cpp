@@ -298,6 +298,8 @@ TEST(NtfsReading, EncryptedFilesAreReadWithTheirKeyAndOnlyWithIt) {
     EXPECT_TRUE(readInPieces(files, Common::fromUtf8(each.name).c_str()) == expected) << each.name;
   }
   EXPECT_EQ(files.write("/aes", 0, "x"), fileNotSupported);
+  EXPECT_EQ(files.put("/aes", "x"), fileNotSupported);
+  EXPECT_EQ(files.get("/aes").size(), 400u * 512 - 100);
   Windows::EfsKeyStore::instance().close();
 
   setenv("SALVADEX_EFS_KEYS", std::string(keys.path()).c_str(), 1);

@@ -69,7 +69,10 @@ void NTFSFile::Write(std::span<const std::byte> data, std::uint64_t offset, std:
 
 void NTFSFile::SetSize(std::uint64_t size) {
   if (size == GetSize()) return;
-  writableData().SetSizeExactly(size);
+  Attribute& data = writableData();
+  // Nobody could write the new contents, so the old ones stay.
+  if (data.GetHeader().flags & AttributeFlag::Encrypted) throw FileNotSupported();
+  data.SetSizeExactly(size);
   UpdateSizes();
 }
 
