@@ -75,6 +75,13 @@ std::string_view takeString(std::string_view& strings) {
   return text;
 }
 
+/// The slot of a logical partition counts in a table of its own.
+std::uint32_t numberForFirmware(const partition_info& partition) {
+  const std::uint32_t number = partition.getNumber(0);
+  const bool isKnown = number != 0 && number != noPartitionNumber;
+  return isKnown ? number : static_cast<std::uint32_t>(partition.getEngineValue102() + 1);
+}
+
 }  // namespace
 
 Error makeLoadOptions(const partition_info& partition, std::shared_ptr<Uefi::LoadOptions>& options) {
@@ -89,7 +96,7 @@ Error makeLoadOptions(const partition_info& partition, std::shared_ptr<Uefi::Loa
   } else {
     return bootError(BootError::noLoadOptions, bootError(BootError::unknownScheme));
   }
-  options->setPartitionNumber(static_cast<std::uint32_t>(partition.getEngineValue102() + 1));
+  options->setPartitionNumber(numberForFirmware(partition));
   options->setPartitionStart(partition.getStartSector());
   options->setPartitionSize(partition.getSectorCount());
   return {};
@@ -99,7 +106,7 @@ bool FirmwareEntry::names(const partition_info& partition) const {
   if (partitionGuid) return !partitionGuid->isZero() && partitionGuid == partition.getPartitionGuid();
   const DiskPtr disk = partition.getDisk();
   return disk && disk->getEngineValue266() == Scheme::mbr && diskSignature == disk->getEngineValue261() &&
-         partitionNumber == partition.getEngineValue102() + 1;
+         partitionNumber == numberForFirmware(partition);
 }
 
 std::vector<FirmwareEntry> listFirmwareEntries() {
