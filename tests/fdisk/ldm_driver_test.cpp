@@ -406,6 +406,38 @@ TEST(LdmDriver, AVolumeToStartFromHasAnEntryOfItsOwn) {
   for (const Partition& partition : c.becomeVolumes) EXPECT_TRUE(isRead(core, partition, true)) << partition.first;
 }
 
+TEST(LdmDriver, AVolumeToStartFromLeavesTheOthersTheirEntries) {
+  DiskImage first(sectors), second(sectors);
+  for (DiskImage* each : {&first, &second}) each->sfdisk("label: dos");
+  CoreBench core({&first, &second});
+  for (const std::uint32_t id : {1u, 2u}) ASSERT_EQ(convert(core, id), 0u);
+  const auto create = [&](LdmVolType type, bool isRetained) {
+    return core.create(0, 0, true, [&](Parameters& parameters) {
+      std::deque<LdmOpRequest> space = {{2, 20480}};
+      if (type == LdmVolType::Mirrored) space.push_front({1, 20480});
+      parameters.set(Keys::volumeType, type);
+      parameters.set(Keys::volumeSize, 20480);
+      parameters.set(Keys::opRequest, std::move(space));
+      parameters.set(Keys::retainingVolume, isRetained);
+      parameters.set(Keys::activeBootStatus, isRetained);
+      parameters.set(Keys::realOperation, true);
+      parameters.set(Keys::driverFactory, &core.computer.driverFactory());
+    });
+  };
+  ASSERT_EQ(create(LdmVolType::Mirrored, true), 0u);
+  ASSERT_EQ(create(LdmVolType::Simple, false), 0u);
+  ASSERT_EQ(create(LdmVolType::Simple, true), 0u);
+  EXPECT_THAT(outputOf("sfdisk -d " + second.path()),
+              HasSubstr("start=          63, size=       20480, type=42, bootable"))
+      << "systems start from either half of a mirror";
+
+  ASSERT_EQ(create(LdmVolType::Simple, false), 0u);
+  const std::vector<ListedPartition> before = listPartitions(second);
+  EXPECT_EQ(create(LdmVolType::Simple, true), ErrorCode::ldmNoFreeExtent) << "no entry would cover the last one";
+  EXPECT_EQ(create(LdmVolType::Simple, false), 0u);
+  EXPECT_EQ(listPartitions(second), before);
+}
+
 TEST(LdmDriver, NoTableOfALogicalPartitionLandsInAVolume) {
   constexpr std::uint64_t size = 20480;
   DiskImage disk(sectors);

@@ -46,26 +46,31 @@ static std::uint64_t tableOf(const MbrLocation& logical) { return logical.start 
 
 void coverFreeSpace(PSDriver& driver, const LdmDisk& disk) {
   Extents gaps;
-  std::set<std::uint64_t> ends = {disk.privStart() + disk.privLen()};
+  std::set<std::uint64_t> starts = {disk.privStart() + disk.privLen()}, ends;  // of what is taken
   for (const auto& [id, portion] : driver.GetLayer()) {
     const auto* location = portion.locationAs<MbrLocation>();
     if (!location || location->diskId != disk.id) continue;
     if (!portion.freeSpace) {
-      ends.insert(location->inExtendedTable ? tableOf(*location) : location->start);
+      const std::uint64_t first = location->inExtendedTable ? tableOf(*location) : location->start;
+      starts.insert(first);
+      // Behind a table there may be a gap, too.
+      ends.insert({first + 1, location->start + location->count});
     } else if (location->start < disk.privStart()) {  // behind it, a table would lie in the database
       gaps.push_back({location->start, location->count});
     }
   }
   std::ranges::sort(gaps, std::greater(), &Extent::size);
   for (const Extent& gap : gaps) {
-    // The driver lists whole cylinders, but volumes also take what is left behind them.
-    const std::uint64_t whole = std::max(*ends.upper_bound(gap.start) - gap.start, gap.size);
+    // The driver lists whole tracks and cylinders, but volumes also take what is left around them.
+    const auto behind = ends.upper_bound(gap.start);
+    const std::uint64_t start = behind == ends.begin() ? gap.start : *std::prev(behind);
+    const Extent whole{start, std::max(*starts.upper_bound(gap.start), gap.end()) - start};
     const auto create = [&](bool isPrimary) {
-      const auto ofSize = [&](std::uint64_t size) {
-        return createPartitionThroughDriver(driver, disk.id, gap.start, size, isPrimary, false, dynamicType);
+      const auto over = [&](const Extent& place) {
+        return createPartitionThroughDriver(driver, disk.id, place.start, place.size, isPrimary, false, dynamicType);
       };
-      const Created created = ofSize(whole);
-      return created.error.ok() ? created : ofSize(gap.size);
+      const Created created = over(whole);
+      return created.error.ok() ? created : over(gap);
     };
     if (create(true).error.ok()) continue;
     const Created logical = create(false);
@@ -75,20 +80,24 @@ void coverFreeSpace(PSDriver& driver, const LdmDisk& disk) {
   }
 }
 
-/// Where no partition is, the driver of the tables takes room for the table of a logical one. A volume may lie there.
-static void requireTablesOutsideVolumes(const LdmDiskGroup& group, std::uint32_t diskId, const PSDriver& mbr) {
-  const LdmDisk& disk = *group.findDiskById(diskId);
-  for (const auto& [id, portion] : mbr.GetLayer()) {
-    const auto* logical = portion.freeSpace ? nullptr : portion.locationAs<MbrLocation>();
-    if (!logical || logical->diskId != diskId || !logical->inExtendedTable) continue;
-    const std::uint64_t table = tableOf(*logical);
-    for (const Vblk& record : group.records) {
-      const auto* piece = record.as<SubdiskFields>();
-      if (!piece || piece->DiskRID != disk.diskRid) continue;
-      const std::uint64_t start = disk.pubStart() + piece->Start;
-      if (table >= start && table - start < piece->Size) throw Error(ErrorCode::ldmNoFreeExtent);
-    }
+/// What all volumes have of a disk.
+static Extents piecesOn(const LdmDiskGroup& group, const LdmDisk& disk) {
+  Extents pieces;
+  for (const Vblk& record : group.records) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (piece && piece->DiskRID == disk.diskRid) pieces.push_back({disk.pubStart() + piece->Start, piece->Size});
   }
+  return pieces;
+}
+
+/// Where no entry is, other programs would put partitions, and the driver of the tables those of logical ones.
+static void requireVolumesCovered(const LdmDiskGroup& group, const LdmDisk& disk, const PSDriver& mbr) {
+  Extents bare = piecesOn(group, disk);
+  for (const auto& [id, portion] : mbr.GetLayer()) {
+    const auto* entry = portion.freeSpace ? nullptr : portion.locationAs<MbrLocation>();
+    if (entry && entry->diskId == disk.id) CutRegion(bare, entry->start, entry->count);
+  }
+  if (!bare.empty()) throw Error(ErrorCode::ldmNoFreeExtent);
 }
 
 /// In front of a logical partition is its table, so that it may begin later than asked for.
@@ -118,26 +127,30 @@ void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactor
   PSDriver* mbr = factory.findDriver(Scheme::mbr);
   for (const LdmExtentEntry& piece : pieces) {
     if (!mbr) continue;
+    const LdmDisk& disk = *group.findDiskById(piece.diskId);
+    const Extents volumes = piecesOn(group, disk);
     const PortionMap layer = mbr->GetLayer();
     bool hasTable = false;
     for (const auto& [id, portion] : layer) {
       const auto* location = portion.locationAs<MbrLocation>();
-      if (!location || location->diskId != piece.diskId) continue;
+      if (!location || location->diskId != disk.id) continue;
       hasTable = true;
-      const Vblk* owner = findVolumeOfPartition(group, portion, layer);
-      if (owner && owner->rid != volume.rid) {
+      if (portion.freeSpace || location->type != dynamicType) continue;
+      const Extent place{location->start, location->count};
+      const bool isAnothers = place != Extent{piece.start, piece.size} && std::ranges::count(volumes, place) != 0;
+      if (isAnothers) {
         isActive &= !location->active;
-      } else if (!portion.freeSpace && location->type == dynamicType) {
+      } else {
         throwIfFailed(DeletePortionByDriver(*mbr, id));
       }
     }
     if (!hasTable) continue;
     const Created entry =
-        createPartitionThroughDriver(*mbr, piece.diskId, piece.start, piece.size, isPrimary, isActive, dynamicType);
+        createPartitionThroughDriver(*mbr, disk.id, piece.start, piece.size, isPrimary, isActive, dynamicType);
     throwIfFailed(entry.error);
     followEntry(group, volume, piece, *mbr->GetLayer().at(entry.id).locationAs<MbrLocation>());
-    coverFreeSpace(*mbr, *group.findDiskById(piece.diskId));
-    requireTablesOutsideVolumes(group, piece.diskId, *mbr);
+    coverFreeSpace(*mbr, disk);
+    requireVolumesCovered(group, disk, *mbr);
   }
 }
 

@@ -21,7 +21,8 @@ void coverFreeSpace(PSDriver& driver, const LdmDisk& disk);
 [[nodiscard]] Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion);
 
 /// Gives the volume an MBR entry of its own, so that a computer can start from it, and covers the rest of its disks
-/// with others. Each copy of its data must lie in one piece. A volume may shrink by the room for a table. Throws.
+/// with others. Each copy of its data must lie in one piece. A volume may shrink by the room for a table. Throws, also
+/// when no entry would be left to cover another volume.
 void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
                          bool isActive);
 
