@@ -289,9 +289,9 @@ void undelete_class::probe(Candidate candidate) {
   const auto isSame = [&](const FoundPartition& other) {
     return other.disk == found->disk && other.isSameVolume(*found);
   };
-  // A file in one of them would only raise a question.
+  // A file in one that is certain would only raise a question. What lies in any other may be newer than that.
   const auto isAround = [&](const FoundPartition& other) {
-    return other.disk == found->disk && !other.hasLostFolders && place > other.start && place < other.volumeEnd();
+    return other.disk == found->disk && other.isCertain() && place > other.start && place < other.volumeEnd();
   };
   if (candidate.isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {
     closeLook_.met.push_back(*found);
