@@ -38,7 +38,8 @@ TEST(HfsPlusBackup, GivesTheRecordsOfEachKindOfItem) {
     ASSERT_EQ(files.put("/large", noise(70'000)) | files.put("/pieces", noise(3 * 4096)) | files.put("/between", "") |
                   files.write("/between", 0, noise(4096)) | files.write("/pieces", 3 * 4096, noise(7712)) |
                   files.put("/empty", "") | files.put("/pipe", "") | files.mkdir("/folder") |
-                  files.symlink("12345678", "/link") | files.ln("/large", "/hard"),
+                  files.symlink("12345678", "/link") | files.ln("/large", "/hard") |
+                  files.symlink("12345678", "/soft") | files.ln("/soft", "/hard soft"),
               0u);
   }
   // Its mode, and the numbers of a device.
@@ -61,7 +62,9 @@ TEST(HfsPlusBackup, GivesTheRecordsOfEachKindOfItem) {
                {"folder", 0, 0, "1:4 6:20 " + times + finderInfo},
                {"pipe", 0, 0, "1:4 6:28 " + times + finderInfo},
                {"link", 0, 0, "1:4 6:40 " + times + finderInfo},
-               {"link", Flags::NoFileData, fileInvalidRecord, ""}};
+               {"link", Flags::NoFileData, fileInvalidRecord, ""},
+               {"hard soft", 0, 0, "1:4 4:8 6:20 " + times + finderInfo},
+               {"hard soft", Flags::NoFileData, 0, "1:4 6:20 " + times + finderInfo}};
   MountedVolume files(volume);
   for (const auto& item : items) {
     RecordLog writer;

@@ -59,10 +59,10 @@ std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusBackupObjectFactory::Crea
   CatalogFile& catalog = driver_.GetCatalogFile();
   const CatalogEntry entry = catalog.GetRecordById(id);
   const CatalogRecord& item = entry.record;
-  // What is behind a hard link is a file to everybody, whatever it holds.
-  if (CatalogFile::IsHardLinkRecord(item))
-    return std::make_unique<HFSPlusFileBackupObject>(driver_, catalog.ResolveHardLink(entry).record, flags);
   if (item.isFolder()) return std::make_unique<HFSPlusDirectoryBackupObject>(driver_, item);
+  // What is behind a hard link is a file to everybody, whatever it holds.
+  if (CatalogFile::IsHardLinkRecord(item) || catalog.isBehindLinks(entry.key))
+    return std::make_unique<HFSPlusFileBackupObject>(driver_, catalog.ResolveHardLink(entry).record, flags);
   if (entryKindOf(item) == EntryKind::linkToFile)
     return std::make_unique<HFSPlusBackupSymlinkObject>(driver_, item, flags);
   if (CatalogFile::IsDeviceRecord(item)) return std::make_unique<HFSPlusBackupDeviceObject>(driver_, item);

@@ -63,6 +63,8 @@ class CatalogFile : public SpecialFileWithBTree {
 
   /// The folder of the files that have hard links. A volume gets it with its first one.
   std::optional<std::uint32_t> GetPrivateDataFolderId();
+  /// Whether it is a name in the private folder. Only the links to what lies there are changed.
+  bool isBehindLinks(const CatalogFileKey& key) { return key.parentId == GetPrivateDataFolderId(); }
   /// The file behind a hard link. Any other entry stays as it is.
   CatalogEntry ResolveHardLink(CatalogEntry entry);
   LinkInfo GetLinkInfo(const CatalogEntry& entry);
@@ -123,8 +125,6 @@ class CatalogFile : public SpecialFileWithBTree {
 
   using CreateRecord = CatalogEntry (CatalogFile::*)(std::uint32_t id, const CatalogFileKey& key);
 
-  /// Whether it is a name in the private folder. Only the links to what lies there are changed.
-  bool isBehindLinks(const CatalogFileKey& key) { return key.parentId == GetPrivateDataFolderId(); }
   /// Makes room first, or throws FileDiskFull.
   void editAdding(const std::function<void()>& change);
   void editRemoving(std::uint32_t id, const std::function<void(ExtentsDescriptorArray& freed)>& change);
