@@ -39,8 +39,11 @@ class HFSPlusMetadata {
     return false;
   }
 
-  /// What waits in the journal.
-  const HFSPlusReplayItemsMap& GetReplayItemsMap() { return CheckNotNull(journal_).replayItems(); }
+  /// What waits in the journal. Empty without one.
+  const HFSPlusReplayItemsMap& GetReplayItemsMap() const {
+    static const HFSPlusReplayItemsMap none;
+    return journal_ ? journal_->replayItems() : none;
+  }
   HFSPlusVolumeHeader& GetVolumeHeader() { return CheckNotNull(primary_); }
   HFSPlusVolumeHeader& GetAlternateVolumeHeader() { return CheckNotNull(alternate_); }
   AllocationFile& GetAllocationFile() { return CheckNotNull(allocation_); }
