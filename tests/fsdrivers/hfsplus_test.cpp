@@ -288,15 +288,20 @@ TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
   {
     MountedVolume files(volume);
     ASSERT_EQ(files.put("/x", "old") | files.mkdir("/m") | files.mkdir("/d") | files.put("/a", "a") |
-                  files.ln("/a", "/b") | files.put("/t", "") | files.put("/l", ""),
+                  files.ln("/a", "/b") | files.put("/t", "") | files.put("/l", "") | files.put("/y:z", "colon"),
               0u);
   }
   put(volume, placeOfName(volume, "\0\1\0x\0\2"s) + 3, "\xE9");  // an é that nobody decomposed
+  put(volume, placeOfName(volume, "\0\3\0y\0/\0z\0\2"s) + 3, "\xE9");
   put(volume, placeOfName(volume, "\0\1\0m\0\1"s) + 7, "\x40");  // holds a hard link to a folder
   put(volume, placeOfName(volume, "\0\1\0t\0\2"s) + 7, "\x22");  // is one
   put(volume, placeOfName(volume, "\0\1\0l\0\2"s) + 7, "\x03");  // is locked
   for (int place = 0; place < 2; ++place) put(volume, placeOfName(volume, "\0\0\0\1\0\5\0E"s) + 7, "/");
-  EXPECT_EQ(hfsplus::HFSPlusDriver({volume, 0, volume.sectors()}).GetLabel(), u"/mpty");
+  {
+    hfsplus::HFSPlusDriver driver({volume, 0, volume.sectors()});
+    EXPECT_EQ(driver.GetLabel(), u"/mpty");
+    EXPECT_TRUE(driver.GetReplayItemsMap().entries().empty());  // it has no journal
+  }
   {
     MountedVolume files(volume);
     EXPECT_EQ(files.mv("/a", "/é"), fileExists);
@@ -304,10 +309,16 @@ TEST(HfsPlus, WhatOtherSystemsLeftIsRespected) {
     EXPECT_EQ(files.mv("/m", "/d/m"), fileBadName);
     EXPECT_EQ(files.write("/l", 0, "new"), fileSharing);
     EXPECT_EQ(files.mv("/a", "/b"), 0u);
-    EXPECT_EQ(
-        differences({{"/a", "fa"}, {"/b", "fa"}, {"/d", "d"}, {"/l", "f"}, {"/m", "d"}, {"/t", "o"}, {"/é", "fold"}},
-                    files.tree()),
-        "");
+    EXPECT_EQ(differences({{"/a", "fa"},
+                           {"/b", "fa"},
+                           {"/d", "d"},
+                           {"/l", "f"},
+                           {"/m", "d"},
+                           {"/t", "o"},
+                           {"/é", "fold"},
+                           {"/é:z", "fcolon"}},
+                          files.tree()),
+              "");
   }
 
   // The startup file gets the block of that file.

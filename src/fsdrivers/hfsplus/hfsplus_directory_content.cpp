@@ -17,7 +17,8 @@ std::optional<CatalogEntry> HFSPlusDirectoryContent::Find(const Common::WString&
   const HFSPlusString decomposed(name);
   std::optional<CatalogEntry> entry = catalog_.FindRecord({folderId_, decomposed});
   // Not every system that wrote here has decomposed its names.
-  if (!entry && decomposed.units() != name) entry = catalog_.FindRecord({folderId_, HFSPlusString::asStored(name)});
+  if (const auto other = HFSPlusString::notDecomposed(name); !entry && other != decomposed)
+    entry = catalog_.FindRecord({folderId_, other});
   return entry;
 }
 

@@ -88,6 +88,10 @@ HFSPlusString::HFSPlusString(WStringView text)
   if (units_.size() > longest) throw FileNotSupported();
 }
 
+HFSPlusString HFSPlusString::notDecomposed(WStringView text) {
+  return asStored(exchangeColonsAndSlashes(WString(text)));
+}
+
 HFSPlusString HFSPlusString::asStored(WString units) {
   if (units.size() > longest) throw FileNotSupported();
   HFSPlusString name;

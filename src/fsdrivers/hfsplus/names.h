@@ -16,6 +16,8 @@ class HFSPlusString {
   HFSPlusString() = default;
   /// Throws FileNotSupported for one that is too long.
   explicit HFSPlusString(Common::WStringView text);
+  /// The same text as a system that doesn't decompose stores it.
+  static HFSPlusString notDecomposed(Common::WStringView text);
   static HFSPlusString asStored(Common::WString units);
   /// So many units of a record.
   static HFSPlusString read(Common::ByteView bytes, std::size_t offset, std::size_t length);
