@@ -4,7 +4,7 @@
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/views/disk_slice_iterator.h"
 #include "boot/views/trace.h"
-#include "engine/bridge/volume_holders.h"
+#include "engine/backup/backup_descriptions.h"
 #include "engine/bridge/volume_request.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
@@ -35,9 +35,10 @@ struct Volume {
 /// Any extent of such a volume holds all of it, as it is now.
 bool isCompleteMirrorDescriptor(const holder& item) {
   bool isMirror = false;
-  return Fdisk::Old::isSingleMemberMirror(&item, isMirror).ok() && isMirror &&
-         dynamic_cast<const Fdisk::Old::LdmHolder&>(item).descriptor().volumeState ==
-             static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy);
+  if (Fdisk::Old::isSingleMemberMirror(&item, isMirror).failed() || !isMirror) return false;
+  BackupPartitionDescription description;
+  item.describe(description);
+  return description.volume.volumeState == static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy);
 }
 
 /// Of an object that lies on no partition which it knows by its id.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "engine/bridge/volume_holders.h"
+#include "engine/backup/backup_descriptions.h"
 #include "engine/model/stddisk.h"
 #include "fdisk/ldm/database.h"
 
@@ -184,9 +184,11 @@ Common::Error isSingleMemberMirror(const holder* item, bool& answer) {
   constexpr std::uint32_t noHolder = 0x100159;
   answer = false;
   if (!item) return Common::ErrorRecord::create(noHolder);
-  const auto* volume = dynamic_cast<const LdmHolder*>(item);
-  answer = volume && volume->descriptor().volumeType == LdmVolType::Mirrored &&
-           std::ranges::all_of(volume->descriptor().plexes, [](const auto& plex) { return plex.pieces.size() == 1; });
+  BackupPartitionDescription description;
+  item->describe(description);
+  const resizer::PartitionDescriptor& volume = description.volume;
+  answer = volume.volumeType == LdmVolType::Mirrored &&
+           std::ranges::all_of(volume.plexes, [](const auto& plex) { return plex.pieces.size() == 1; });
   return {};
 }
 
