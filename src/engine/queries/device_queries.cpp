@@ -13,7 +13,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
-namespace Code = EngineQuery;
+namespace Ask = EngineQuery;
 
 static std::uint64_t countDisks(const lu_computer& computer) {
   std::uint64_t count = 0;
@@ -32,17 +32,17 @@ static Answer answerFromStored(EngineState& state, std::uint32_t code) {
   ArchiveIndex* archive = getArchiveIndexOfComputer(computer);
   const bool hasPit = archive && state.archivePit != noArchivePit;
   switch (code) {
-    case Code::archivePit:
+    case Ask::archivePit:
       return archive ? state.archivePit : without(state, noArchivePit);
-    case Code::archivePitId:
+    case Ask::archivePitId:
       return hasPit ? addressOf(archive->getPitId(state.archivePit)) : without(state);
-    case Code::storedSystems:
+    case Ask::storedSystems:
       return archive ? addressOf(archive->getStoredSystems()) : without(state);
-    case Code::archivePitValue0:
-    case Code::archivePitValue0 + 1:
-    case Code::archivePitValue2:
+    case Ask::archivePitValue0:
+    case Ask::archivePitValue0 + 1:
+    case Ask::archivePitValue2:
       return hasPit ? archive->getPitValue(state.archivePit, code) : without(state);
-    case Code::emulationSource: {
+    case Ask::emulationSource: {
       const EmulationSource* source = computer ? getEmulationSource(*computer) : nullptr;
       return source ? addressOf(source) : without(state);
     }
@@ -60,19 +60,19 @@ static std::uint64_t guidOfGroup(const lu_computer& computer) {
 Answer answerFromComputer(EngineState& state, std::uint32_t code) {
   using C = const lu_computer&;
   static constexpr QueryRow<C> rows[] = {
-      {Code::isArchiveComputer, [](C c) { return isArchiveComputer(&c); }},
-      {Code::isEmulatedComputer, [](C c) { return c.isEmulated(); }},
-      {Code::isLocalComputer, [](C c) { return isLocalComputer(&c); }},
-      {Code::isHookComputer, [](C c) { return c.isHookComputer(); }},
-      {Code::namingStyle, [](C c) { return c.kind; }},
-      {Code::computerFlag13, [](C c) { return c.capability >> 13 & 1; }},
-      {Code::firmwareOrderReadable, [](C c) { return (c.capability & bootsFromFirmware) != 0; }},
-      {Code::diskCount, [](C c) { return countDisks(c); }},
-      {Code::freeLetters, [](C c) { return c.workingFreeLetters; }},
-      {Code::restartRequired, [](C c) { return c.restartRequired; }},
-      {Code::disksUsable, [](C c) { return c.disksUsable; }},
-      {Code::diskGroupGuid, [](C c) { return guidOfGroup(c); }},
-      {Code::diskGroupName, [](C c) { return keepText(getDiskGroup(c).name); }},
+      {Ask::isArchiveComputer, [](C c) { return isArchiveComputer(&c); }},
+      {Ask::isEmulatedComputer, [](C c) { return c.isEmulated(); }},
+      {Ask::isLocalComputer, [](C c) { return isLocalComputer(&c); }},
+      {Ask::isHookComputer, [](C c) { return c.isHookComputer(); }},
+      {Ask::namingStyle, [](C c) { return c.kind; }},
+      {Ask::computerFlag13, [](C c) { return c.capability >> 13 & 1; }},
+      {Ask::firmwareOrderReadable, [](C c) { return (c.capability & bootsFromFirmware) != 0; }},
+      {Ask::diskCount, [](C c) { return countDisks(c); }},
+      {Ask::freeLetters, [](C c) { return c.workingFreeLetters; }},
+      {Ask::restartRequired, [](C c) { return c.restartRequired; }},
+      {Ask::disksUsable, [](C c) { return c.disksUsable; }},
+      {Ask::diskGroupGuid, [](C c) { return guidOfGroup(c); }},
+      {Ask::diskGroupName, [](C c) { return keepText(getDiskGroup(c).name); }},
   };
   if (const Answer answer = answerFromStored(state, code)) return answer;
   const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
@@ -119,76 +119,76 @@ static std::uint64_t foreignKindOfWhole(const stddisk& disk) {
 Answer answerFromDisk(EngineState& state, std::uint32_t code) {
   using D = stddisk&;
   static constexpr QueryRow<D> rows[] = {
-      {Code::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(getSourceView(&d)); }},
-      {Code::sectorSize, [](D d) { return d.sectorSize(); }},
-      {Code::lastSector, [](D d) { return d.lastSector(); }},
-      {Code::cylinders, [](D d) { return d.geometry().cylinders + 1; }},
-      {Code::lastHead, [](D d) { return d.geometry().lastHead; }},
-      {Code::sectorsPerTrack, [](D d) { return d.geometry().sectorsPerTrack; }},
-      {Code::physicalSectorSize, [](D d) { return d.physical().size; }},
-      {Code::alignmentOffset, [](D d) { return d.physical().offset; }},
-      {Code::headCount, [](D d) { return d.geometry().lastHead + 1u; }},
-      {Code::reportedPhysicalSectorSize, [](D d) { return d.reportedPhysical.size; }},
-      {Code::reportedAlignmentOffset, [](D d) { return d.reportedPhysical.offset; }},
-      {Code::diskSpeed, [](D d) { return d.speed; }},
-      {Code::unreadableSectors, [](D d) { return d.unreadableSectors(); }},
+      {Ask::diskObject, [](D d) { return addressOf<Fdisk::SimpleDisk>(getSourceView(&d)); }},
+      {Ask::sectorSize, [](D d) { return d.sectorSize(); }},
+      {Ask::lastSector, [](D d) { return d.lastSector(); }},
+      {Ask::cylinders, [](D d) { return d.geometry().cylinders + 1; }},
+      {Ask::lastHead, [](D d) { return d.geometry().lastHead; }},
+      {Ask::sectorsPerTrack, [](D d) { return d.geometry().sectorsPerTrack; }},
+      {Ask::physicalSectorSize, [](D d) { return d.physical().size; }},
+      {Ask::alignmentOffset, [](D d) { return d.physical().offset; }},
+      {Ask::headCount, [](D d) { return d.geometry().lastHead + 1u; }},
+      {Ask::reportedPhysicalSectorSize, [](D d) { return d.reportedPhysical.size; }},
+      {Ask::reportedAlignmentOffset, [](D d) { return d.reportedPhysical.offset; }},
+      {Ask::diskSpeed, [](D d) { return d.speed; }},
+      {Ask::unreadableSectors, [](D d) { return d.unreadableSectors(); }},
 
-      {Code::systemNumber, [](D d) { return d.getSystemNumber(); }},
-      {Code::driveNumber, [](D d) { return d.getDriveNumber(); }},
-      {Code::biosNumber, [](D d) { return d.bios().number; }},
-      {Code::isBootDisk, [](D d) { return d.bios().isBiosDisk; }},
-      {Code::detectedBiosNumber, [](D d) { return d.detectedBios.number; }},
-      {Code::biosLimit, [](D d) { return d.biosLimit; }},
-      {Code::diskIdentity, [](D d) { return d.getIdentity(); }},
+      {Ask::systemNumber, [](D d) { return d.getSystemNumber(); }},
+      {Ask::driveNumber, [](D d) { return d.getDriveNumber(); }},
+      {Ask::biosNumber, [](D d) { return d.bios().number; }},
+      {Ask::isBootDisk, [](D d) { return d.bios().isBiosDisk; }},
+      {Ask::detectedBiosNumber, [](D d) { return d.detectedBios.number; }},
+      {Ask::biosLimit, [](D d) { return d.biosLimit; }},
+      {Ask::diskIdentity, [](D d) { return d.getIdentity(); }},
       {EngineCommand::setBiosNumber, [](D d) { return d.overrideBios.number; }},
       {EngineCommand::useBiosNumber, [](D d) { return d.usesOverrideBios; }},
       {EngineCommand::markBiosNumber, [](D d) { return d.overrideBios.isBiosDisk; }},
 
-      {Code::diskDeviceName, [](D d) { return deviceNameOf(d); }},
-      {Code::diskName, [](D d) { return spaceNameOf(d); }},
-      {Code::diskModel, [](D d) { return d.modelText.empty() ? 0 : addressOf(d.modelText.c_str()); }},
-      {Code::interfaceType, [](D d) { return d.interface.type; }},
-      {Code::interfaceHost, [](D d) { return d.interface.host; }},
-      {Code::interfaceBus, [](D d) { return d.interface.bus; }},
-      {Code::interfaceTarget, [](D d) { return d.interface.target; }},
-      {Code::diskOpen, [](D d) { return d.open; }},
-      {Code::diskStateWord, [](D d) { return d.getStateWord(); }},
-      {Code::isDiskWritable, [](D d) { return d.isWritable(); }},
-      {Code::isReadOnlyMedium, [](D d) { return d.readOnly; }},
-      {Code::isBuiltInDisk, [](D d) { return d.builtIn; }},
-      {Code::isCompositeDisk, [](D d) { return isComposite(d); }},
+      {Ask::diskDeviceName, [](D d) { return deviceNameOf(d); }},
+      {Ask::diskName, [](D d) { return spaceNameOf(d); }},
+      {Ask::diskModel, [](D d) { return d.modelText.empty() ? 0 : addressOf(d.modelText.c_str()); }},
+      {Ask::interfaceType, [](D d) { return d.interface.type; }},
+      {Ask::interfaceHost, [](D d) { return d.interface.host; }},
+      {Ask::interfaceBus, [](D d) { return d.interface.bus; }},
+      {Ask::interfaceTarget, [](D d) { return d.interface.target; }},
+      {Ask::diskOpen, [](D d) { return d.open; }},
+      {Ask::diskStateWord, [](D d) { return d.getStateWord(); }},
+      {Ask::isDiskWritable, [](D d) { return d.isWritable(); }},
+      {Ask::isReadOnlyMedium, [](D d) { return d.readOnly; }},
+      {Ask::isBuiltInDisk, [](D d) { return d.builtIn; }},
+      {Ask::isCompositeDisk, [](D d) { return isComposite(d); }},
 
-      {Code::layoutStyle, [](D d) { return d.getLayoutStyle(0); }},
-      {Code::coveringType, [](D d) { return d.getCoveringType(); }},
-      {Code::baseType, [](D d) { return d.getBaseType(); }},
-      {Code::savedLayoutStyle, [](D d) { return d.getLayoutStyle(1); }},
-      {Code::hasPartitionTable, [](D d) { return d.hasPartitionTable(); }},
-      {Code::wholeDiskKind, [](D d) { return getWholeDiskKind(d); }},
-      {Code::isLayoutChanged, [](D d) { return !areDiskLayoutsEqual(d); }},
-      {Code::isTableUnnoticed, [](D d) { return d.pendingOperation; }},
-      {Code::takesOnlyLogical, [](D d) { return d.getFurtherFlag(); }},
-      {Code::hasBootNote, [](D d) { return d.hasAdvancedBootRecord(); }},
-      {Code::diskGroupSecondName, [](D d) { return secondNameOf(d); }},
-      {Code::lacksTable, [](D d) { return d.getLayout(0).state.origin == TableOrigin::planned; }},
-      {Code::replacesForeignBytes, [](D d) { return replacesForeignBytes(d); }},
-      {Code::diskForeignKind, [](D d) { return foreignKindOfWhole(d); }},
-      {Code::diskInUse, [](D d) { return d.getLayout(0).state.isHeld; }},
-      {Code::isVolumeDisk, [](D d) { return d.isDynamicVolumeDisk(); }},
-      {Code::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
-      {Code::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},
-      {Code::diskGroup, [](D d) { return keepText(d.getGroupId()); }},
-      {Code::archivePitOfDisk, [](D d) { return isArchiveDisk(&d) ? getArchPitIndex(d) : noArchivePit; }},
-      {Code::archiveValue, [](D d) { return getArchiveValue(d); }},
-      {Code::diskGuid, [](D d) { return addressOf(d.getDiskGuid()); }},
+      {Ask::layoutStyle, [](D d) { return d.getLayoutStyle(0); }},
+      {Ask::coveringType, [](D d) { return d.getCoveringType(); }},
+      {Ask::baseType, [](D d) { return d.getBaseType(); }},
+      {Ask::savedLayoutStyle, [](D d) { return d.getLayoutStyle(1); }},
+      {Ask::hasPartitionTable, [](D d) { return d.hasPartitionTable(); }},
+      {Ask::wholeDiskKind, [](D d) { return getWholeDiskKind(d); }},
+      {Ask::isLayoutChanged, [](D d) { return !areDiskLayoutsEqual(d); }},
+      {Ask::isTableUnnoticed, [](D d) { return d.pendingOperation; }},
+      {Ask::takesOnlyLogical, [](D d) { return d.getFurtherFlag(); }},
+      {Ask::hasBootNote, [](D d) { return d.hasAdvancedBootRecord(); }},
+      {Ask::diskGroupSecondName, [](D d) { return secondNameOf(d); }},
+      {Ask::lacksTable, [](D d) { return d.getLayout(0).state.origin == TableOrigin::planned; }},
+      {Ask::replacesForeignBytes, [](D d) { return replacesForeignBytes(d); }},
+      {Ask::diskForeignKind, [](D d) { return foreignKindOfWhole(d); }},
+      {Ask::diskInUse, [](D d) { return d.getLayout(0).state.isHeld; }},
+      {Ask::isVolumeDisk, [](D d) { return d.isDynamicVolumeDisk(); }},
+      {Ask::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
+      {Ask::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},
+      {Ask::diskGroup, [](D d) { return keepText(d.getGroupId()); }},
+      {Ask::archivePitOfDisk, [](D d) { return isArchiveDisk(&d) ? getArchPitIndex(d) : noArchivePit; }},
+      {Ask::archiveValue, [](D d) { return getArchiveValue(d); }},
+      {Ask::diskGuid, [](D d) { return addressOf(d.getDiskGuid()); }},
 
-      {Code::diskLevel, [](D d) { return d.level; }},
-      {Code::diskWord, [](D d) { return d.getDiskWord(); }},
-      {Code::diskLockState, [](D d) { return getDiskLockState(d); }},
+      {Ask::diskLevel, [](D d) { return d.level; }},
+      {Ask::diskWord, [](D d) { return d.getDiskWord(); }},
+      {Ask::diskLockState, [](D d) { return getDiskLockState(d); }},
       {EngineCommand::lockDiskAsVolume, [](D d) { return getDiskLockState(d); }},
-      {Code::volumesAreKnown, [](D d) { return engineState().volumeRecords.countStaleVolumeRecords(d) == 0; }},
-      {Code::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
+      {Ask::volumesAreKnown, [](D d) { return engineState().volumeRecords.countStaleVolumeRecords(d) == 0; }},
+      {Ask::allVolumesLocked, [](D d) { return areAllVolumesLocked(d); }},
   };
-  const bool isKept = code == Code::diskValue || code == Code::diskChanged;
+  const bool isKept = code == Ask::diskValue || code == Ask::diskChanged;
   if (stddisk* disk = findDiskByNumber(state.currentDiskNumber)) {
     return isKept ? state.callerValue(code, disk->getNumber()) : answerFromTable(rows, code, *disk);
   }

@@ -6,7 +6,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
-namespace Code = EngineQuery;
+namespace Ask = EngineQuery;
 
 static std::uint64_t answer(EngineState& state, const Common::WString& text, std::uint32_t missing) {
   if (text.empty()) state.lastError = engineFailure(missing);
@@ -25,13 +25,13 @@ Answer answerFromNames(EngineState& state, std::uint32_t code) {
   const stddisk* disk = findDiskByNumber(state.currentDiskNumber);
   const holder* item = state.currentHolder.get();
   switch (code) {
-    case Code::computerIdentifier:
+    case Ask::computerIdentifier:
       return answer(state, computer ? formatComputerId(*computer, state.archivePit) : u"", EngineError::noComputer);
-    case Code::diskIdentifier:
+    case Ask::diskIdentifier:
       return answer(state, disk ? formatDiskId(state.volumeRecords, *disk) : u"", EngineError::noDisk);
-    case Code::partitionIdentifier:
+    case Ask::partitionIdentifier:
       return answer(state, item ? formatVolumeId(state.volumeRecords, *item) : u"", EngineError::noPartition);
-    case Code::displayName:
+    case Ask::displayName:
       if (state.isInReview()) return std::nullopt;  // the operation's partition is meant
       return answer(state, displayNameOf(item, disk), EngineError::noDisk);
     default:

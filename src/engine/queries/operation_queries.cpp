@@ -9,7 +9,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
-namespace Code = EngineQuery;
+namespace Ask = EngineQuery;
 using O = const PartitionOperation&;
 
 static std::uint8_t getNewPartitionMbrType(O operation) {
@@ -33,17 +33,17 @@ static std::uint64_t letterOf(O operation) {
 
 Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
   static constexpr QueryRow<O> rows[] = {
-      {Code::isPartition, [](O) { return 1; }},
-      {Code::isFreeSpace, [](O) { return 0; }},
-      {Code::isPrimary, [](O o) { return isToBePrimary(o); }},
-      {Code::isActive, [](O o) { return o.isActive; }},
-      {Code::partitionType, [](O o) { return getNewPartitionMbrType(o); }},
-      {Code::gptType, [](O o) { return addressOf(&getNewPartitionTypeName(o)); }},
-      {Code::hiddenValue, [](O o) { return o.hiddenValue; }},
-      {Code::letter, [](O o) { return letterOf(o); }},
-      {Code::holderDisk, [](O o) { return o.disk; }},
-      {Code::firstSector, [](O o) { return o.placement ? o.placement->start : o.start; }},
-      {Code::sectorCount, [](O o) { return o.placement ? o.placement->length : o.length; }},
+      {Ask::isPartition, [](O) { return 1; }},
+      {Ask::isFreeSpace, [](O) { return 0; }},
+      {Ask::isPrimary, [](O o) { return isToBePrimary(o); }},
+      {Ask::isActive, [](O o) { return o.isActive; }},
+      {Ask::partitionType, [](O o) { return getNewPartitionMbrType(o); }},
+      {Ask::gptType, [](O o) { return addressOf(&getNewPartitionTypeName(o)); }},
+      {Ask::hiddenValue, [](O o) { return o.hiddenValue; }},
+      {Ask::letter, [](O o) { return letterOf(o); }},
+      {Ask::holderDisk, [](O o) { return o.disk; }},
+      {Ask::firstSector, [](O o) { return o.placement ? o.placement->start : o.start; }},
+      {Ask::sectorCount, [](O o) { return o.placement ? o.placement->length : o.length; }},
   };
   return answerFromTable(rows, code, *state.operation);
 }
@@ -56,29 +56,29 @@ static AlignmentSetting alignmentOf(O operation) {
 }
 
 static Answer answerFromWishes(O operation, std::uint32_t code) {
-  if (code >= Code::chosenExtFeature0 && code <= Code::chosenExtFeature6) {
+  if (code >= Ask::chosenExtFeature0 && code <= Ask::chosenExtFeature6) {
     const std::uint32_t feature = optionBitOfCommand(code);
     if (!(operation.options.extFeatureMask & feature)) return 0;
     return operation.options.extFeatures & feature ? 2 : 1;
   }
   static constexpr QueryRow<O> rows[] = {
-      {Code::requestedStart, [](O o) { return o.start; }},
-      {Code::requestedLength, [](O o) { return o.length; }},
-      {Code::chosenSectorsPerBlock, [](O o) { return o.options.sectorsPerBlock; }},
-      {Code::chosenFatCount, [](O o) { return o.options.fatCount; }},
-      {Code::chosenFileSystem, [](O o) { return o.options.type; }},
-      {Code::chosenBytesPerInode, [](O o) { return o.options.bytesPerInode; }},
-      {Code::chosenRootEntries, [](O o) { return o.options.rootDirectorySectors * 16u; }},
-      {Code::wantedAlignmentSectors, [](O o) { return o.alignment.sectors; }},
-      {Code::wantedAlignmentUnit, [](O o) { return o.alignment.mode; }},
-      {Code::allowsLargeClusters, [](O o) { return o.options.allowLargeClusters; }},
-      {Code::keepsStart, [](O o) { return o.options.keepStart; }},
-      {Code::operationText, [](O o) { return keepText(o.text); }},
-      {Code::copiesAttributes, [](O o) { return o.copiesAttributes; }},
-      {Code::flag111, [](O o) { return o.flag111; }},
-      {Code::flag117, [](O o) { return o.flag117; }},
-      {Code::flag118, [](O o) { return o.flag118; }},
-      {Code::flag133, [](O o) { return o.flag133; }},
+      {Ask::requestedStart, [](O o) { return o.start; }},
+      {Ask::requestedLength, [](O o) { return o.length; }},
+      {Ask::chosenSectorsPerBlock, [](O o) { return o.options.sectorsPerBlock; }},
+      {Ask::chosenFatCount, [](O o) { return o.options.fatCount; }},
+      {Ask::chosenFileSystem, [](O o) { return o.options.type; }},
+      {Ask::chosenBytesPerInode, [](O o) { return o.options.bytesPerInode; }},
+      {Ask::chosenRootEntries, [](O o) { return o.options.rootDirectorySectors * 16u; }},
+      {Ask::wantedAlignmentSectors, [](O o) { return o.alignment.sectors; }},
+      {Ask::wantedAlignmentUnit, [](O o) { return o.alignment.mode; }},
+      {Ask::allowsLargeClusters, [](O o) { return o.options.allowLargeClusters; }},
+      {Ask::keepsStart, [](O o) { return o.options.keepStart; }},
+      {Ask::operationText, [](O o) { return keepText(o.text); }},
+      {Ask::copiesAttributes, [](O o) { return o.copiesAttributes; }},
+      {Ask::flag111, [](O o) { return o.flag111; }},
+      {Ask::flag117, [](O o) { return o.flag117; }},
+      {Ask::flag118, [](O o) { return o.flag118; }},
+      {Ask::flag133, [](O o) { return o.flag133; }},
   };
   return answerFromTable(rows, code, operation);
 }
@@ -87,13 +87,13 @@ static Answer answerFromWishes(O operation, std::uint32_t code) {
 static Answer answerFromKeptWishes(const virt_fs* future, std::uint32_t code) {
   using W = const PartitionWishes&;
   static constexpr QueryRow<W> rows[] = {
-      {Code::wantedAlignmentSectors, [](W w) { return w.alignmentSectors; }},
-      {Code::wantedAlignmentUnit, [](W w) { return w.alignmentMode.value_or(alignAutomatically); }},
-      {Code::allowsLargeClusters, [](W w) { return w.options.allowLargeClusters; }},
-      {Code::keepsStart, [](W w) { return w.options.keepStart; }},
-      {Code::flag111, [](W w) { return w.flag111; }},
-      {Code::flag117, [](W w) { return w.flag117; }},
-      {Code::flag133, [](W w) { return w.flag133; }},
+      {Ask::wantedAlignmentSectors, [](W w) { return w.alignmentSectors; }},
+      {Ask::wantedAlignmentUnit, [](W w) { return w.alignmentMode.value_or(alignAutomatically); }},
+      {Ask::allowsLargeClusters, [](W w) { return w.options.allowLargeClusters; }},
+      {Ask::keepsStart, [](W w) { return w.options.keepStart; }},
+      {Ask::flag111, [](W w) { return w.flag111; }},
+      {Ask::flag117, [](W w) { return w.flag117; }},
+      {Ask::flag133, [](W w) { return w.flag133; }},
   };
   static const PartitionWishes none;
   return answerFromTable(rows, code, future ? future->wishes : none);
@@ -111,20 +111,20 @@ static std::uint64_t maximumSizeOf(O operation) {
 
 static Answer answerFromEvaluation(EngineState& state, std::uint32_t code) {
   static constexpr QueryRow<O> ofKind[] = {
-      {Code::operationKind, [](O o) { return o.kind; }},
-      {Code::isPlaced, [](O o) { return o.placement.has_value(); }},
+      {Ask::operationKind, [](O o) { return o.kind; }},
+      {Ask::isPlaced, [](O o) { return o.placement.has_value(); }},
   };
   static constexpr QueryRow<O> ofFreeArea[] = {
-      {Code::freeAreaStart, [](O o) { return o.freeStart; }},
-      {Code::freeAreaSize, [](O o) { return o.freeCount; }},
-      {Code::maximumSize, [](O o) { return maximumSizeOf(o); }},
+      {Ask::freeAreaStart, [](O o) { return o.freeStart; }},
+      {Ask::freeAreaSize, [](O o) { return o.freeCount; }},
+      {Ask::maximumSize, [](O o) { return maximumSizeOf(o); }},
   };
   static constexpr QueryRow<O> ofPlacement[] = {
-      {Code::minimumSize, [](O o) { return o.minimumSize ? o.minimumSize : o.found.fileSystemSize; }},
-      {Code::placementFits, [](O o) { return o.isKindForced; }},
+      {Ask::minimumSize, [](O o) { return o.minimumSize ? o.minimumSize : o.found.fileSystemSize; }},
+      {Ask::placementFits, [](O o) { return o.isKindForced; }},
       // With the table of a logical partition.
-      {Code::placedStart, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
-      {Code::placedLength, [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
+      {Ask::placedStart, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
+      {Ask::placedLength, [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
   };
   const bool needsArea = findRow(ofFreeArea, code), needsPlacement = findRow(ofPlacement, code);
   if (!needsArea && !needsPlacement && !findRow(ofKind, code)) return std::nullopt;
@@ -171,13 +171,13 @@ Answer answerFromAlignment(const EngineState& state, std::uint32_t code, const h
   };
   const std::uint64_t last = item.first + item.count - 1;
   switch (code) {
-    case Code::liesAsSaved:
+    case Ask::liesAsSaved:
       return item.isPartition() && isOn(isCylinderEnd, last) && isInSavedLayout(item);
-    case Code::isStartAligned:
+    case Ask::isStartAligned:
       return item.first == 0 || isOn(isPartitionStart, item.first);
-    case Code::isEndAligned:
+    case Ask::isEndAligned:
       return isOn(isCylinderEnd, last);
-    case Code::isOnPhysicalSector:
+    case Ask::isOnPhysicalSector:
       return item.getDisk() && beginsPhysicalSector(*item.getDisk(), item.first);
     default:
       return std::nullopt;
@@ -188,30 +188,30 @@ Answer answerFromOperation(EngineState& state, std::uint32_t code) {
   const holder* current = state.currentHolder.get();
   const auto future = current ? getHolderVirtFs(*current) : nullptr;
   switch (code) {
-    case Code::isPartitionInWork:
+    case Ask::isPartitionInWork:
       return isInWork(state);
-    case Code::isSource:
+    case Ask::isSource:
       return state.operation && current && state.operation->source && current->getId() == state.operation->source;
-    case Code::isLinked:
+    case Ask::isLinked:
       return state.operation && current && state.operation->second && current->getId() == state.operation->second;
-    case Code::refusesOperations:
+    case Ask::refusesOperations:
       return future && future->refusesOperations;
-    case Code::isPrimary:
+    case Ask::isPrimary:
       // A trial leaves the model as it is.
       if (current && state.trialMode && isInWork(state)) return isToBePrimary(*state.operation);
       return std::nullopt;
-    case Code::becomesCopy:
+    case Ask::becomesCopy:
       return state.operation && state.operation->replacesContents() && isInWork(state);
-    case Code::alignmentUnit:
-    case Code::alignmentUnitToo:
-    case Code::alignmentSectors: {
+    case Ask::alignmentUnit:
+    case Ask::alignmentUnitToo:
+    case Ask::alignmentSectors: {
       if (isInWork(state)) {
         const AlignmentSetting setting = alignmentOf(*state.operation);
-        return code == Code::alignmentSectors ? setting.alignment : setting.unitMode;
+        return code == Ask::alignmentSectors ? setting.alignment : setting.unitMode;
       }
-      if (code == Code::alignmentSectors) return future ? future->wishes.alignmentSectors : 0;
+      if (code == Ask::alignmentSectors) return future ? future->wishes.alignmentSectors : 0;
       if (!current) return 0;
-      return code == Code::alignmentUnit ? detectHolderAlignmentMode(current) : detectHolderUnitMode(current);
+      return code == Ask::alignmentUnit ? detectHolderAlignmentMode(current) : detectHolderUnitMode(current);
     }
     default:
       break;

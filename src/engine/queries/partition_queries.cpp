@@ -14,7 +14,7 @@
 #include "engine/state/engine_state.h"
 #include "platform/windows/layer.h"
 
-namespace Code = EngineQuery;
+namespace Ask = EngineQuery;
 namespace FSType = resizer::FSType;
 
 static std::uint64_t fatWidthOf(const PartitionParameters& volume) {
@@ -24,12 +24,12 @@ static std::uint64_t fatWidthOf(const PartitionParameters& volume) {
 }
 
 static bool asksForFeature(std::uint32_t code) {
-  return (code >= Code::extFeature0 && code <= Code::extFeature6) ||
-         (code >= Code::furtherExtFeature0 && code <= Code::furtherExtFeature3);
+  return (code >= Ask::extFeature0 && code <= Ask::extFeature6) ||
+         (code >= Ask::furtherExtFeature0 && code <= Ask::furtherExtFeature3);
 }
 
 Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t code) {
-  const auto& counted = Code::processorValues;
+  const auto& counted = Ask::processorValues;
   if (const auto value = std::ranges::find(counted, code); value != counted.end()) {
     return parameters.processorValues[value - counted.begin()];
   }
@@ -37,34 +37,34 @@ Answer answerFromParameters(const PartitionParameters& parameters, std::uint32_t
 
   using P = const PartitionParameters&;
   static constexpr QueryRow<P> rows[] = {
-      {Code::holderDisk, [](P p) { return getDiskNumber(dynamic_cast<const stddisk*>(p.drive)); }},
-      {Code::firstSector, [](P p) { return p.start; }},
-      {Code::sectorCount, [](P p) { return p.size; }},
-      {Code::fileSystemSectorSize, [](P p) { return p.sectorSize; }},
-      {Code::fileSystem, [](P p) { return p.type; }},
-      {Code::fileSystemFlags, [](P p) { return p.processorFlags; }},
-      {Code::fileSystemSize, [](P p) { return p.fileSystemSize; }},
-      {Code::sectorsPerBlock, [](P p) { return p.sectorsPerBlock; }},
-      {Code::blockCount, [](P p) { return p.blockCount; }},
-      {Code::freeBlocks, [](P p) { return p.freeBlocks; }},
-      {Code::mountedFreeBlocks, [](P p) { return p.freeBlocks; }},
-      {Code::freeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
-      {Code::mountedFreeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
-      {Code::hasFreeSpace, [](P p) { return resizer::IsDetailedType(p.type) && p.blockCount != 0; }},
-      {Code::label, [](P p) { return addressOf(p.label.data()); }},
-      {Code::serialNumber, [](P p) { return addressOf(p.volumeId.data()); }},
-      {Code::verified, [](P p) { return p.verified; }},
-      {Code::dataBytesHigh, [](P p) { return p.processorValues[0] >> 32; }},
-      {Code::reservedSectors, [](P p) { return p.typeValue1; }},
-      {Code::sectorsPerFat, [](P p) { return p.typeValue3; }},
-      {Code::fatCount, [](P p) { return p.typeByte; }},
-      {Code::rootEntries, [](P p) { return std::uint64_t{p.typeValue4} * 16; }},
-      {Code::typeValue5, [](P p) { return p.typeValue5; }},
-      {Code::typeValue6, [](P p) { return p.typeValue6; }},
-      {Code::typeWide, [](P p) { return p.typeWide; }},
-      {Code::bytesPerInode, [](P p) { return p.typeValue7; }},
-      {Code::fatWidth, [](P p) { return fatWidthOf(p); }},
-      {Code::typeGetsLetter,
+      {Ask::holderDisk, [](P p) { return getDiskNumber(dynamic_cast<const stddisk*>(p.drive)); }},
+      {Ask::firstSector, [](P p) { return p.start; }},
+      {Ask::sectorCount, [](P p) { return p.size; }},
+      {Ask::fileSystemSectorSize, [](P p) { return p.sectorSize; }},
+      {Ask::fileSystem, [](P p) { return p.type; }},
+      {Ask::fileSystemFlags, [](P p) { return p.processorFlags; }},
+      {Ask::fileSystemSize, [](P p) { return p.fileSystemSize; }},
+      {Ask::sectorsPerBlock, [](P p) { return p.sectorsPerBlock; }},
+      {Ask::blockCount, [](P p) { return p.blockCount; }},
+      {Ask::freeBlocks, [](P p) { return p.freeBlocks; }},
+      {Ask::mountedFreeBlocks, [](P p) { return p.freeBlocks; }},
+      {Ask::freeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
+      {Ask::mountedFreeSectors, [](P p) { return p.freeBlocks * p.sectorsPerBlock; }},
+      {Ask::hasFreeSpace, [](P p) { return resizer::IsDetailedType(p.type) && p.blockCount != 0; }},
+      {Ask::label, [](P p) { return addressOf(p.label.data()); }},
+      {Ask::serialNumber, [](P p) { return addressOf(p.volumeId.data()); }},
+      {Ask::verified, [](P p) { return p.verified; }},
+      {Ask::dataBytesHigh, [](P p) { return p.processorValues[0] >> 32; }},
+      {Ask::reservedSectors, [](P p) { return p.typeValue1; }},
+      {Ask::sectorsPerFat, [](P p) { return p.typeValue3; }},
+      {Ask::fatCount, [](P p) { return p.typeByte; }},
+      {Ask::rootEntries, [](P p) { return std::uint64_t{p.typeValue4} * 16; }},
+      {Ask::typeValue5, [](P p) { return p.typeValue5; }},
+      {Ask::typeValue6, [](P p) { return p.typeValue6; }},
+      {Ask::typeWide, [](P p) { return p.typeWide; }},
+      {Ask::bytesPerInode, [](P p) { return p.typeValue7; }},
+      {Ask::fatWidth, [](P p) { return fatWidthOf(p); }},
+      {Ask::typeGetsLetter,
        [](P p) { return p.type == FSType::ntfs || p.type == FSType::fat16 || p.type == FSType::fat32; }},
   };
   return answerFromTable(rows, code, parameters);
@@ -95,8 +95,8 @@ static std::optional<std::uint64_t> askFreeBytes(const holder& item) {
 }
 
 static Answer answerFromSystem(std::uint32_t code, const holder& item, const PartitionParameters& volume) {
-  if (code != Code::mountedFreeBlocks && code != Code::mountedFreeSectors) return std::nullopt;
-  const std::uint64_t sectorsPerUnit = code == Code::mountedFreeBlocks ? volume.sectorsPerBlock : 1;
+  if (code != Ask::mountedFreeBlocks && code != Ask::mountedFreeSectors) return std::nullopt;
+  const std::uint64_t sectorsPerUnit = code == Ask::mountedFreeBlocks ? volume.sectorsPerBlock : 1;
   const std::uint64_t unit = sectorsPerUnit * volume.sectorSize;
   const std::optional<std::uint64_t> free = unit ? askFreeBytes(item) : std::nullopt;
   return free ? Answer(*free / unit) : std::nullopt;
@@ -139,64 +139,64 @@ static Answer answerFromPlace(const EngineState& state, std::uint32_t code, cons
   using S = const EngineState&;
   using H = const holder&;
   static constexpr QueryRow<S, H> rows[] = {
-      {Code::isPartition, [](S, H h) { return h.isPartition(); }},
-      {Code::isFreeSpace, [](S, H h) { return h.isFreeSpace(); }},
-      {Code::isContainer, [](S, H h) { return h.isContainer(); }},
-      {Code::isRootTable, [](S, H h) { return h.isRootTable(); }},
-      {Code::isPrimary, [](S, H h) { return h.isPrimary(); }},
-      {Code::isActive, [](S, H h) { return h.isActive(); }},
+      {Ask::isPartition, [](S, H h) { return h.isPartition(); }},
+      {Ask::isFreeSpace, [](S, H h) { return h.isFreeSpace(); }},
+      {Ask::isContainer, [](S, H h) { return h.isContainer(); }},
+      {Ask::isRootTable, [](S, H h) { return h.isRootTable(); }},
+      {Ask::isPrimary, [](S, H h) { return h.isPrimary(); }},
+      {Ask::isActive, [](S, H h) { return h.isActive(); }},
 
-      {Code::holderDisk, [](S, H h) { return getHolderDiskNumber(&h); }},
-      {Code::firstSector, [](S, H h) { return h.first; }},
-      {Code::sectorCount, [](S, H h) { return h.count; }},
-      {Code::extentStart, [](S, H h) { return extentStartOf(h); }},
-      {Code::holdsLoader, [](S, H h) { return holderHoldsLoader(h); }},
-      {Code::spannedDiskCount, [](S, H h) { return h.getExtents().size(); }},
+      {Ask::holderDisk, [](S, H h) { return getHolderDiskNumber(&h); }},
+      {Ask::firstSector, [](S, H h) { return h.first; }},
+      {Ask::sectorCount, [](S, H h) { return h.count; }},
+      {Ask::extentStart, [](S, H h) { return extentStartOf(h); }},
+      {Ask::holdsLoader, [](S, H h) { return holderHoldsLoader(h); }},
+      {Ask::spannedDiskCount, [](S, H h) { return h.getExtents().size(); }},
       // An extent begins with the number of its disk, which is all that callers look for.
-      {Code::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
+      {Ask::spannedDisks, [](S, H h) { return addressOf(h.getExtents().data()); }},
 
-      {Code::archiveItem, [](S, H h) { return getArchivePartitionIndex(h); }},
-      {Code::coveringTypeBelow, [](S, H h) { return coveringTypeBelow(h); }},
+      {Ask::archiveItem, [](S, H h) { return getArchivePartitionIndex(h); }},
+      {Ask::coveringTypeBelow, [](S, H h) { return coveringTypeBelow(h); }},
 
-      {Code::holderId, [](S, H h) { return h.getId(); }},
-      {Code::secondId, [](S, H h) { return h.getSecondId(); }},
-      {Code::partitionNumber, [](S, H h) { return numberIn(h, 0); }},
-      {Code::shownNumber, [](S s, H h) { return numberIn(h, s.holderFilter.numberingScheme); }},
-      {Code::entrySlot, [](S, H h) { return h.entryIndex; }},
-      {Code::letter, [](S s, H h) { return h.getLetter(s.holderFilter.letterSet); }},
-      {Code::letterValue, [](S s, H h) { return h.getLetterValue(s.holderFilter.letterSet); }},
-      {Code::partitionName, [](S, H h) { return keepText(Common::toUtf8(h.getName())); }},
-      {Code::deviceName, [](S, H h) { return keepText(h.getDeviceName()); }},
-      {Code::devicePath,
+      {Ask::holderId, [](S, H h) { return h.getId(); }},
+      {Ask::secondId, [](S, H h) { return h.getSecondId(); }},
+      {Ask::partitionNumber, [](S, H h) { return numberIn(h, 0); }},
+      {Ask::shownNumber, [](S s, H h) { return numberIn(h, s.holderFilter.numberingScheme); }},
+      {Ask::entrySlot, [](S, H h) { return h.entryIndex; }},
+      {Ask::letter, [](S s, H h) { return h.getLetter(s.holderFilter.letterSet); }},
+      {Ask::letterValue, [](S s, H h) { return h.getLetterValue(s.holderFilter.letterSet); }},
+      {Ask::partitionName, [](S, H h) { return keepText(Common::toUtf8(h.getName())); }},
+      {Ask::deviceName, [](S, H h) { return keepText(h.getDeviceName()); }},
+      {Ask::devicePath,
        [](S, H h) {
          const Common::WString name = h.getDeviceName();
          return name.empty() ? 0 : keepText(u"/dev/" + name);
        }},
 
-      {Code::partitionType, [](S s, H h) { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
-      {Code::foreignKind, [](S s, H h) { return keepText(s.volumeRecords.foreignKindOf(h)); }},
-      {Code::gptType, [](S, H h) { return addressOf(h.getGptTypeGuid()); }},
-      {Code::holderGuid, [](S, H h) { return addressOf(h.getGuid()); }},
-      {Code::holderGuidToo, [](S, H h) { return addressOf(h.getGuid()); }},
-      {Code::underlyingGuid, [](S, H h) { return addressOf(h.getUnderlyingGuid()); }},
-      {Code::hiddenValue, [](S, H h) { return h.getEntryValue(); }},
-      {Code::entryType, [](S, H h) { return h.getTypeByte(); }},
-      {Code::gptAttributes, [](S, H h) { return h.getGptAttributes(); }},
-      {Code::holderByte, [](S, H h) { return h.getFlagB(); }},
+      {Ask::partitionType, [](S s, H h) { return chooseHolderPartitionType(&h, s.volumeRecords.of(h)); }},
+      {Ask::foreignKind, [](S s, H h) { return keepText(s.volumeRecords.foreignKindOf(h)); }},
+      {Ask::gptType, [](S, H h) { return addressOf(h.getGptTypeGuid()); }},
+      {Ask::holderGuid, [](S, H h) { return addressOf(h.getGuid()); }},
+      {Ask::holderGuidToo, [](S, H h) { return addressOf(h.getGuid()); }},
+      {Ask::underlyingGuid, [](S, H h) { return addressOf(h.getUnderlyingGuid()); }},
+      {Ask::hiddenValue, [](S, H h) { return h.getEntryValue(); }},
+      {Ask::entryType, [](S, H h) { return h.getTypeByte(); }},
+      {Ask::gptAttributes, [](S, H h) { return h.getGptAttributes(); }},
+      {Ask::holderByte, [](S, H h) { return h.getFlagB(); }},
 
-      {Code::volumeName, [](S, H h) { return keepText(getHolderVolumeName(h)); }},
-      {Code::volumeNumber, [](S, H h) { return h.volume ? h.volume->getVolumeNumber() : 0; }},
-      {Code::mountPoint, [](S, H h) { return h.volume ? keepText(getVolumeMountPath(*h.volume)) : 0; }},
-      {Code::labelOfVolume, [](S, H h) { return keepText(h.getVolumeLabel()); }},
-      {Code::volumeStamp, [](S, H h) { return stampOf(h); }},
-      {Code::isVolumeChecked, [](S s, H h) { return isVolumeChecked(s, h); }},
-      {Code::volumeUsable, [](S, H h) { return h.volume != nullptr; }},
-      {Code::volumeState, [](S, H h) { return volumeStateOf(h); }},
-      {Code::volumeReady, [](S, H h) { return isVolumeHandlerReady(h); }},
-      {Code::volumeLockState, [](S, H h) { return h.getVolumeLockState(); }},
-      {Code::partitionLevel, [](S, H h) { return h.level; }},
-      {Code::holderChanged, [](S s, H h) { return s.callerValue(Code::holderChanged, h.getId()); }},
-      {Code::partitionValue,
+      {Ask::volumeName, [](S, H h) { return keepText(getHolderVolumeName(h)); }},
+      {Ask::volumeNumber, [](S, H h) { return h.volume ? h.volume->getVolumeNumber() : 0; }},
+      {Ask::mountPoint, [](S, H h) { return h.volume ? keepText(getVolumeMountPath(*h.volume)) : 0; }},
+      {Ask::labelOfVolume, [](S, H h) { return keepText(h.getVolumeLabel()); }},
+      {Ask::volumeStamp, [](S, H h) { return stampOf(h); }},
+      {Ask::isVolumeChecked, [](S s, H h) { return isVolumeChecked(s, h); }},
+      {Ask::volumeUsable, [](S, H h) { return h.volume != nullptr; }},
+      {Ask::volumeState, [](S, H h) { return volumeStateOf(h); }},
+      {Ask::volumeReady, [](S, H h) { return isVolumeHandlerReady(h); }},
+      {Ask::volumeLockState, [](S, H h) { return h.getVolumeLockState(); }},
+      {Ask::partitionLevel, [](S, H h) { return h.level; }},
+      {Ask::holderChanged, [](S s, H h) { return s.callerValue(Ask::holderChanged, h.getId()); }},
+      {Ask::partitionValue,
        [](S s, H h) {
          const auto noted = s.partitionValues.find(h.getId());
          return noted == s.partitionValues.end() ? 0 : noted->second;
@@ -227,14 +227,14 @@ static Answer answerFromVolumeRecord(EngineState& state, std::uint32_t code, con
 }
 
 Answer lu_api_get_item(EngineState& state, std::uint32_t code) {
-  if (code == Code::userValue) return state.customOperationValue;
-  if (code == Code::volumesLeftUnlocked) return putOffLockCount ? state.commitNeeds | commitNeedsLocks : 0;
+  if (code == Ask::userValue) return state.customOperationValue;
+  if (code == Ask::volumesLeftUnlocked) return putOffLockCount ? state.commitNeeds | commitNeedsLocks : 0;
   if (const Answer answer = answerFromOperation(state, code)) return answer;
 
   holder* item = state.currentHolder.get();
   if (item) {
-    if (code == Code::firmwareBootEntries) return newFirmwareEntryList(state, *item);
-    if (code == Code::lvmId) return lvmIdOf(state, *item);
+    if (code == Ask::firmwareBootEntries) return newFirmwareEntryList(state, *item);
+    if (code == Ask::lvmId) return lvmIdOf(state, *item);
     // Some answers point into the record, so it must outlive this call.
     static const PartitionParameters nothingKnown;
     if (state.useVolumeRecord && answerFromParameters(nothingKnown, code))
@@ -254,10 +254,9 @@ Answer lu_api_get_item(EngineState& state, std::uint32_t code) {
     if (const Answer answer = answerFromPlace(state, code, nobody)) return answer;
     return answerFromParameters(state.operation->found, code);
   }
-  const bool isKnown = code == Code::firmwareBootEntries || code == Code::lvmId ||
-                       answerFromPlace(state, code, nobody) || answerFromParameters({}, code);
+  const bool isKnown = code == Ask::firmwareBootEntries || code == Ask::lvmId || answerFromPlace(state, code, nobody) ||
+                       answerFromParameters({}, code);
   if (!isKnown) return std::nullopt;
-  if (code != Code::partitionNumber && code != Code::holderId)
-    state.lastError = engineFailure(EngineError::noPartition);
+  if (code != Ask::partitionNumber && code != Ask::holderId) state.lastError = engineFailure(EngineError::noPartition);
   return 0;
 }

@@ -10,7 +10,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
-namespace Code = EngineQuery;
+namespace Ask = EngineQuery;
 
 template <class Text>
 static std::uint64_t keep(const Text& text) {
@@ -28,14 +28,14 @@ static const OperationRecord* recordInReview(const EngineState& s) {
 
 Answer answerFromState(EngineState& state, std::uint32_t code) {
   static constexpr QueryRow<EngineState&> rows[] = {
-      {Code::computer, [](EngineState& s) { return s.currentComputerNumber; }},
-      {Code::disk, [](EngineState& s) { return s.currentDiskNumber; }},
-      {Code::holder,
+      {Ask::computer, [](EngineState& s) { return s.currentComputerNumber; }},
+      {Ask::disk, [](EngineState& s) { return s.currentDiskNumber; }},
+      {Ask::holder,
        [](EngineState& s) {
          const holder* item = s.currentHolder.get();
          return item ? item->serial : 0;
        }},
-      {Code::generatedGuid, [](EngineState& s) { return addressOf(&s.generatedGuid); }},
+      {Ask::generatedGuid, [](EngineState& s) { return addressOf(&s.generatedGuid); }},
 
       {EngineCommand::setTrialMode, [](EngineState& s) { return s.trialMode; }},
       {EngineCommand::assertUnchanged, [](EngineState& s) { return s.locked; }},
@@ -63,13 +63,13 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
       {EngineCommand::setValue189, [](EngineState& s) { return s.callerValue(EngineCommand::setValue189); }},
       {EngineCommand::setFlag368, [](EngineState& s) { return s.callerValue(EngineCommand::setFlag368); }},
 
-      {Code::volumeRecordCount, [](EngineState& s) { return s.volumeRecords.size(); }},
-      {Code::journalLength, [](EngineState& s) { return s.journal.countJournalRecords(); }},
-      {Code::filteredHolderCount, [](EngineState&) { return getFilteredHolderList().size(); }},
-      {Code::savedSettingCount, [](EngineState& s) { return s.savedSettings.size(); }},
+      {Ask::volumeRecordCount, [](EngineState& s) { return s.volumeRecords.size(); }},
+      {Ask::journalLength, [](EngineState& s) { return s.journal.countJournalRecords(); }},
+      {Ask::filteredHolderCount, [](EngineState&) { return getFilteredHolderList().size(); }},
+      {Ask::savedSettingCount, [](EngineState& s) { return s.savedSettings.size(); }},
 
       {EngineCommand::setOwnsBuilder, [](EngineState& s) { return s.backup.ownsBuilder; }},
-      {Code::isBackupSelected,
+      {Ask::isBackupSelected,
        [](EngineState&) {
          LuBackupIsLoop loop;
          loop.run();
@@ -81,14 +81,14 @@ Answer answerFromState(EngineState& state, std::uint32_t code) {
       {EngineCommand::reviewOperations, [](EngineState& s) { return s.operationListMode; }},
       {EngineCommand::showResultState, [](EngineState& s) { return s.operationListShowNew; }},
       {EngineCommand::showThirdState, [](EngineState& s) { return s.operationListShowThird; }},
-      {Code::hasRecord, [](EngineState& s) { return recordInReview(s) != nullptr; }},
-      {Code::recordCount, [](EngineState& s) { return s.operationRecords.size(); }},
-      {Code::recordKind,
+      {Ask::hasRecord, [](EngineState& s) { return recordInReview(s) != nullptr; }},
+      {Ask::recordCount, [](EngineState& s) { return s.operationRecords.size(); }},
+      {Ask::recordKind,
        [](EngineState& s) {
          const OperationRecord* record = recordInReview(s);
          return record ? record->kind : 0;
        }},
-      {Code::recordDuration,
+      {Ask::recordDuration,
        [](EngineState& s) {
          const OperationRecord* record = recordInReview(s);
          return record ? record->duration : 0;
@@ -101,10 +101,10 @@ std::uint64_t answerQuery(EngineState& state, std::uint32_t code) {
   for (const auto& answerFrom : {answerFromState, answerFromNames, answerFromComputer, answerFromDisk}) {
     if (const Answer answer = answerFrom(state, code)) return *answer;
   }
-  if (std::ranges::count(Code::unusedValues, code)) return 0;
+  if (std::ranges::count(Ask::unusedValues, code)) return 0;
   const Answer answer = state.isInReview() ? answerFromReview(state, code) : lu_api_get_item(state, code);
   if (answer) return *answer;
-  const bool isKnown = std::ranges::count(Code::unsupported, code);
+  const bool isKnown = std::ranges::count(Ask::unsupported, code);
   state.lastError = engineFailure(isKnown ? EngineError::notSupported : EngineError::unknownCommand);
   return 0;
 }

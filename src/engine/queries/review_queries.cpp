@@ -4,7 +4,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
-namespace Code = EngineQuery;
+namespace Ask = EngineQuery;
 
 static std::uint64_t numberIn(const HolderSnapshot& partition, unsigned scheme) {
   const std::uint32_t number = scheme < partition.numbers.size() ? partition.numbers[scheme] : noPartitionNumber;
@@ -19,29 +19,29 @@ static Answer answerFromSnapshot(const EngineState& state, std::uint32_t code, c
   using S = const EngineState&;
   using P = const HolderSnapshot&;
   static constexpr QueryRow<S, P> rows[] = {
-      {Code::isPartition, [](S, P) { return 1; }},
-      {Code::isFreeSpace, [](S, P) { return 0; }},
-      {Code::isContainer, [](S, P) { return 0; }},
-      {Code::isRootTable, [](S, P) { return 0; }},
-      {Code::isActive, [](S, P p) { return p.isActive; }},
-      {Code::isPrimary, [](S, P p) { return p.isPrimary; }},
-      {Code::holderDisk, [](S, P p) { return p.disk; }},
-      {Code::firstSector, [](S, P p) { return p.first; }},
-      {Code::sectorCount, [](S, P p) { return p.count; }},
-      {Code::spannedDiskCount, [](S, P p) { return p.extents.size(); }},
-      {Code::spannedDisks, [](S, P p) { return addressOf(p.extents.data()); }},
-      {Code::holderId, [](S, P p) { return p.id; }},
-      {Code::secondId, [](S, P p) { return p.secondId; }},
-      {Code::partitionNumber, [](S, P p) { return numberIn(p, 0); }},
-      {Code::shownNumber, [](S s, P p) { return numberIn(p, s.holderFilter.numberingScheme); }},
-      {Code::entrySlot, [](S, P p) { return p.entrySlot; }},
-      {Code::letter, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).letter; }},
-      {Code::letterValue, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).value; }},
-      {Code::deviceName, [](S, P p) { return keepText(p.deviceName); }},
-      {Code::displayName, [](S, P p) { return keepText(p.deviceName); }},
-      {Code::partitionType, [](S, P p) { return p.partitionType; }},
-      {Code::gptType, [](S, P p) { return p.gptType ? addressOf(&*p.gptType) : 0; }},
-      {Code::hiddenValue, [](S, P p) { return p.hiddenValue; }},
+      {Ask::isPartition, [](S, P) { return 1; }},
+      {Ask::isFreeSpace, [](S, P) { return 0; }},
+      {Ask::isContainer, [](S, P) { return 0; }},
+      {Ask::isRootTable, [](S, P) { return 0; }},
+      {Ask::isActive, [](S, P p) { return p.isActive; }},
+      {Ask::isPrimary, [](S, P p) { return p.isPrimary; }},
+      {Ask::holderDisk, [](S, P p) { return p.disk; }},
+      {Ask::firstSector, [](S, P p) { return p.first; }},
+      {Ask::sectorCount, [](S, P p) { return p.count; }},
+      {Ask::spannedDiskCount, [](S, P p) { return p.extents.size(); }},
+      {Ask::spannedDisks, [](S, P p) { return addressOf(p.extents.data()); }},
+      {Ask::holderId, [](S, P p) { return p.id; }},
+      {Ask::secondId, [](S, P p) { return p.secondId; }},
+      {Ask::partitionNumber, [](S, P p) { return numberIn(p, 0); }},
+      {Ask::shownNumber, [](S s, P p) { return numberIn(p, s.holderFilter.numberingScheme); }},
+      {Ask::entrySlot, [](S, P p) { return p.entrySlot; }},
+      {Ask::letter, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).letter; }},
+      {Ask::letterValue, [](S s, P p) { return letterOf(p, s.holderFilter.letterSet).value; }},
+      {Ask::deviceName, [](S, P p) { return keepText(p.deviceName); }},
+      {Ask::displayName, [](S, P p) { return keepText(p.deviceName); }},
+      {Ask::partitionType, [](S, P p) { return p.partitionType; }},
+      {Ask::gptType, [](S, P p) { return p.gptType ? addressOf(&*p.gptType) : 0; }},
+      {Ask::hiddenValue, [](S, P p) { return p.hiddenValue; }},
   };
   const Answer answer = answerFromTable(rows, code, state, partition);
   return answer ? answer : answerFromParameters(partition.parameters, code);
@@ -60,9 +60,9 @@ Answer answerFromReview(EngineState& state, std::uint32_t code) {
     return 0;
   }
   const OperationRecord& record = *cursor;
-  if (code == Code::userValue) return state.operationListShowNew ? record.newUserValue : record.oldUserValue;
-  if (code == Code::volumesLeftUnlocked) return countLocks(state, cursor);
-  if (code == Code::recordValue) return record.value;
+  if (code == Ask::userValue) return state.operationListShowNew ? record.newUserValue : record.oldUserValue;
+  if (code == Ask::volumesLeftUnlocked) return countLocks(state, cursor);
+  if (code == Ask::recordValue) return record.value;
 
   if (state.operationListShowThird) return record.second ? answerFromSnapshot(state, code, *record.second) : 0;
   const HolderSnapshot* wanted = state.operationListShowNew ? record.after.get() : record.before.get();

@@ -10,7 +10,7 @@ namespace Fdisk::StorageSpaces::Wmi {
 
 namespace {
 
-constexpr ServiceResult typeMismatch = static_cast<ServiceResult>(0x80020005);
+constexpr ServiceResult otherKindOfValue = static_cast<ServiceResult>(0x80020005);
 
 WString decimal(std::uint64_t value) { return Common::fromUtf8(std::to_string(value)); }
 
@@ -60,7 +60,7 @@ ErrorAnd<Value> StorageObjectImpl::readProperty(const WString& name) const {
 
 ErrorAnd<Value> StorageObjectImpl::readNumber(const WString& name) const {
   ErrorAnd<Value> read = readProperty(name);
-  if (!isNumber(read.value)) return {unreadable(name, typeMismatch)};
+  if (!isNumber(read.value)) return {unreadable(name, otherKindOfValue)};
   return read;
 }
 
@@ -88,7 +88,7 @@ ResultWithValueSet StorageObjectImpl::getUInt16ArrayProperty(const WString& name
   const ErrorAnd<Value> read = readProperty(name);
   ResultWithValueSet result{read.error};
   const auto* numbers = std::get_if<Numbers>(&read.value);
-  if (!numbers && !std::holds_alternative<std::monostate>(read.value)) return {unreadable(name, typeMismatch)};
+  if (!numbers && !std::holds_alternative<std::monostate>(read.value)) return {unreadable(name, otherKindOfValue)};
   for (const std::int32_t number : numbers ? *numbers : Numbers()) {
     result.value.insert(static_cast<std::uint16_t>(number));
   }
