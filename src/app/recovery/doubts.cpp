@@ -309,11 +309,15 @@ class Weighing {
     add({start, length, start, Common::toUtf8(catalogueTexts[Text::kindDamagedExt])});
   }
 
-  /// A signature in a certain find, where partitions hardly begin, is a file's, or was moved along with the find.
+  /// A signature in a certain find, where partitions hardly begin, is a file's, or was moved along with the find. What
+  /// it stands for ends there, too.
+  const FoundPartition* certainHostOf(const ForeignVolume& volume) const {
+    if (volume.tellsLength || isUsualStart(volume.start, disk_.sectorSize())) return nullptr;
+    return findAround(volume.start, [](const FoundPartition& host) { return host.isCertain(); });
+  }
   bool endedBefore(const ForeignVolume& volume, const FoundPartition& find) const {
-    if (volume.tellsLength || isUsualStart(volume.start, disk_.sectorSize())) return false;
-    return findAround(volume.start,
-                      [&](const FoundPartition& host) { return host.isCertain() && host.volumeEnd() <= find.start; });
+    const FoundPartition* host = certainHostOf(volume);
+    return host && host->volumeEnd() <= find.start;
   }
 
   /// One that lies wholly in the find may be a file there. One that reaches out of it is older or newer.
@@ -567,8 +571,10 @@ class Weighing {
           {find->start, find->volumeLength, standing, find->oldTable, find->state == FoundPartition::queued});
     }
     for (const ForeignVolume& volume : volumes_) {
-      const auto standing = volume.tellsLength ? LostVolume::foreign : LostVolume::foreignWithoutEnd;
-      disk_.lostVolumes.push_back({volume.start, volume.length, standing});
+      const FoundPartition* host = certainHostOf(volume);
+      const std::uint64_t length = host ? std::min(volume.length, host->volumeEnd() - volume.start) : volume.length;
+      const auto standing = volume.tellsLength || host ? LostVolume::foreign : LostVolume::foreignWithoutEnd;
+      disk_.lostVolumes.push_back({volume.start, length, standing});
     }
   }
 

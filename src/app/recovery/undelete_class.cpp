@@ -289,9 +289,12 @@ void undelete_class::probe(Candidate candidate) {
   const auto isSame = [&](const FoundPartition& other) {
     return other.disk == found->disk && other.isSameVolume(*found);
   };
-  // A file in one that is certain would only raise a question. What lies in any other may be newer than that.
+  // A file in one that is certain, or what swapping has left, would only raise a question. What lies in any other may
+  // be newer than that.
   const auto isAround = [&](const FoundPartition& other) {
-    return other.disk == found->disk && other.isCertain() && place > other.start && place < other.volumeEnd();
+    const bool isSwapArea = !other.hasLostFolders && other.details->fileSystem == resizer::FSType::linuxSwap;
+    return other.disk == found->disk && (other.isCertain() || isSwapArea) && place > other.start &&
+           place < other.volumeEnd();
   };
   if (candidate.isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {
     closeLook_.met.push_back(*found);

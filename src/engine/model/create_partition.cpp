@@ -147,7 +147,8 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   if (slot == table.slots.size()) return nullptr;
   for (GptSlot& other : table.slots) {
     if (!isOverlapped(other)) continue;
-    if (other.first != place.start && gpt.disk->getLayout(0).state.isStrayGpt) dropEntryInFront(gpt, other);
+    const bool isProvedWrong = other.first != place.start && !isDoubted(*gpt.disk, place.start);
+    if (isProvedWrong && gpt.disk->getLayout(0).state.isStrayGpt) dropEntryInFront(gpt, other);
     other = {};
   }
   const auto index = static_cast<std::uint32_t>(slot);
