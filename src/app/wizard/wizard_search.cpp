@@ -4,6 +4,7 @@
 
 #include "app/recovery/recovery_queue.h"
 #include "common/steady_time.h"
+#include "engine/model/model.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "operations/partition_name.h"
 
@@ -39,7 +40,9 @@ void WizardSearch::start(Method how, std::optional<std::vector<SearchRegion>> wh
     self->wasStopped_ = false;
     self->namesBefore_ = readPartitionNames();
     for (const SearchRegion& region : self->regions) {
-      self->diskNames_[region.disk] = LuProcessor::getDiskName(static_cast<std::uint32_t>(region.disk)).toWString();
+      const auto number = static_cast<std::uint32_t>(region.disk);
+      if (findDiskByNumber(number)) self->diskNames_.erase(region.disk);
+      self->diskNames_.emplace(region.disk, LuProcessor::getDiskName(number).toWString());
     }
     self->startSearch();
     self->sendNews();
