@@ -14,7 +14,7 @@ namespace {
 namespace Do = EngineCommand;
 using testing::HasSubstr;
 
-constexpr std::uint64_t otherDisk = 5;
+constexpr std::uint64_t ownDisk = 3, otherDisk = 5;
 constexpr std::uint64_t idOfA = 220, idOfB = 222, idOfC = 224, idOfD = 226;
 
 // Their borders lie on multiples of 64 KiB, as new ones do on disks this small.
@@ -177,6 +177,9 @@ INSTANTIATE_TEST_SUITE_P(
                          "1:8192,4096=B 2:20480,4096=B | 1:2048,8192=Z", false, 'A'},
                     Move{"moved over another", primaries, moved(idOfA, {{Do::setOperationArea, idOfB}}),
                          "1:20480,4096=A | 1:2048,8192=Z", false, 'B'},
+                    Move{"not over another after all", primaries,
+                         moved(idOfB, {{Do::setOperationArea, idOfA}, {Do::setOperationDisk, ownDisk}}),
+                         "1:8192,4096=A 2:12288,4096=B | 1:2048,8192=Z"},
                     Move{"in a GPT", named, moved(idOfA, {{Do::setStart, 30720}}),
                          "1:30720,4096=A 2:20480,4096=B | 1:2048,8192=Z"},
                     Move{"to another disk", named, moved(idOfA, {{Do::setOperationDisk, otherDisk}}),

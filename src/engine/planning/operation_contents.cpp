@@ -104,7 +104,9 @@ Error settleStart(const Involved& involved, const resizer::DestinationOptions& o
   initDiskExtent(there, &disk, place.start, place.length);
   const holder* second = involved.second;
   Error refusal = second ? Error() : resizer::SettleStart(there, involved.contents, options);
-  if (refusal.ok() && liesAtItsOrigin(*involved.source) && (!second || liesAtItsOrigin(*second))) {
+  // The volumes of disk groups can't be read by the group's disk. The commit finds out before its first write.
+  const bool canBeRead = !involved.source->getDisk()->isDynamicVolumeDisk();
+  if (refusal.ok() && canBeRead && liesAtItsOrigin(*involved.source) && (!second || liesAtItsOrigin(*second))) {
     const PartitionParameters* other = second ? &involved.secondContents : nullptr;
     refusal = resizer::CheckBadBlocks(there, involved.contents, other, options);
   }

@@ -22,7 +22,11 @@ static void chooseDisk(EngineState& state, CommandCall& call) {
   operation.disk = call.number();
   operation.start = 0;
   operation.area = 0;
-  operation.placeBeforeArea.reset();
+  if (operation.placeBeforeArea) {  // what the area's partition had stays with that
+    operation.isActive = operation.placeBeforeArea->isActive;
+    operation.letter = operation.letterBeforeArea;
+    operation.placeBeforeArea.reset();
+  }
   operation.isPrimary.reset();
   operation.slot.reset();
   if (!disk || operation.sourceSectorSize == 0) return;
