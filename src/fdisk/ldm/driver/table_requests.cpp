@@ -44,7 +44,7 @@ Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion) {
 
 static std::uint64_t tableOf(const MbrLocation& logical) { return logical.start - logical.relativeStart; }
 
-void coverFreeSpace(PSDriver& driver, const LdmDisk& disk) {
+void coverFreeSpace(PSDriver& driver, const LdmDisk& disk, const Extents& volumes) {
   Extents gaps;
   std::set<std::uint64_t> starts = {disk.privStart() + disk.privLen()}, ends;  // of what is taken
   for (const auto& [id, portion] : driver.GetLayer()) {
@@ -59,7 +59,11 @@ void coverFreeSpace(PSDriver& driver, const LdmDisk& disk) {
       gaps.push_back({location->start, location->count});
     }
   }
-  std::ranges::sort(gaps, std::greater(), &Extent::size);
+  const auto holdsVolume = [&](const Extent& gap) {
+    return std::ranges::any_of(volumes,
+                               [&](const Extent& piece) { return piece.start < gap.end() && gap.start < piece.end(); });
+  };
+  std::ranges::sort(gaps, std::greater(), [&](const Extent& gap) { return std::pair(holdsVolume(gap), gap.size); });
   for (const Extent& gap : gaps) {
     // The driver lists whole tracks and cylinders, but volumes also take what is left around them.
     const auto behind = ends.upper_bound(gap.start);
@@ -149,7 +153,7 @@ void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactor
         createPartitionThroughDriver(*mbr, disk.id, piece.start, piece.size, isPrimary, isActive, dynamicType);
     throwIfFailed(entry.error);
     followEntry(group, volume, piece, *mbr->GetLayer().at(entry.id).locationAs<MbrLocation>());
-    coverFreeSpace(*mbr, disk);
+    coverFreeSpace(*mbr, disk, piecesOn(group, disk));
     requireVolumesCovered(group, disk, *mbr);
   }
 }

@@ -16,7 +16,7 @@ namespace Fdisk::Ldm {
                                                    std::uint32_t type);
 [[nodiscard]] Common::Error DeletePortionByDriver(PSDriver& driver, std::uint32_t portionId);
 /// Covers the free space of an MBR disk with entries of the dynamic type, the largest first, as far as there are any.
-void coverFreeSpace(PSDriver& driver, const LdmDisk& disk);
+void coverFreeSpace(PSDriver& driver, const LdmDisk& disk, const Extents& volumes = {});
 /// The dynamic type, for a partition that has become a volume.
 [[nodiscard]] Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion);
 
