@@ -31,11 +31,12 @@ std::string formatUuid(std::string_view serial, std::uint32_t type) {
   }
   if (serial.size() == 4 && (type == FSType::fat16 || type == FSType::fat32 || type == FSType::exFat))
     return formatFatSerial(serial);
-  return type == FSType::ntfs ? hexOfNumber(serial) : hexOf(serial);
+  return type == FSType::ntfs ? formatNtfsSerial(serial) : hexOf(serial);
 }
 
 }  // namespace
 
+std::string formatNtfsSerial(std::string_view serial) { return hexOfNumber(serial); }
 std::string formatFatSerial(std::string_view serial) { return hexOfNumber(serial).insert(serial.size(), 1, '-'); }
 
 ComputerPtr PartitionHelper::getComputer() const {

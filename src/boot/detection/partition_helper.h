@@ -40,5 +40,6 @@ class PartitionHelper {
 
 /// Its four bytes, as "CDAB-3412".
 std::string formatFatSerial(std::string_view serial);
+std::string formatNtfsSerial(std::string_view serial);
 
 }  // namespace kel

@@ -164,6 +164,8 @@ bool LinuxSystems::namesRemoved(const std::string& spec) const {
   const FSSpecHelper helper(spec);
   const auto isNamed = [&](const PartitionPtr& each) {
     const std::string serial = each->getSerialNumber();
+    // Nobody knows any more what file system it had.
+    if (serial.size() == 8 && kel::equalsIgnoreCase(kel::formatNtfsSerial(serial), helper.uuid())) return true;
     const std::string uuid = serial.size() == 4 ? kel::formatFatSerial(serial) : kel::PartitionHelper(each).getUuid();
     return kel::equalsIgnoreCase(uuid, helper.uuid());
   };
