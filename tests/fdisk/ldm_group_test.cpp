@@ -529,11 +529,7 @@ TEST(DiskGroup, DoesntTrustADiskThatWasAway) {
   const std::vector<std::byte> data = patternOf(1000, 3);
   for (const std::uint64_t rid : {mirror, raid}) {
     VolumeOfGroup volume(group, *group.records.findRecordByRid(rid), disks.sectors());
-    if (rid == raid) {
-      volume.write(0, data);
-    } else {
-      EXPECT_THROW(volume.write(0, data), std::runtime_error) << "only half of the mirror is there";
-    }
+    EXPECT_THROW(volume.write(0, data), std::runtime_error) << "a part of it doesn't get the data";
   }
 
   disks.putBack(1);

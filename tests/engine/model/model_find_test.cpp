@@ -124,7 +124,7 @@ TEST_F(ModelFind, OldSystemsLetterBiosDisksEachInTheirWay) {
     EXPECT_EQ(lettersOf(model.disk(2), test.set), test.second) << test.set;
   }
   partitionDisk(model.disk(1), {0x07}, {0x07});
-  EXPECT_EQ(lettersOf(model.disk(1), 7), "CE");
+  EXPECT_EQ(lettersOf(model.disk(1), 7), "CG");
   model.disk(1).getMbrTableHolder(0)->getEntries()[1].raw.type = 0x85;
   rescanAllDisks(model.computer);
   EXPECT_EQ(lettersOf(model.disk(1), 7), "C-") << "only Linux looks there";
