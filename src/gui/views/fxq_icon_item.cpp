@@ -228,7 +228,8 @@ void FXQIconItem::paintCell(FXDC& dc, const Cell& cell, FXColor color) {
   const bool isEnabled = view.isEnabled(*this), isHot = view.getHotItem() == this;
   if (cell.column == FXQIconList::checkColumn) {
     const bool canCheck = isEnabled && view.isCheckable(*this);
-    view.drawCheckBox(dc, cell.iconRect, view.getCheckState(*this), canCheck, false);
+    view.drawCheckBox(dc, cell.iconRect, view.getCheckState(*this), canCheck,
+                      view.isSelected(*this) && view.hasInput());
     return;
   }
   const FXImageLook look = !isEnabled ? FXImageLook::disabled : isHot ? FXImageLook::hovered : FXImageLook::normal;

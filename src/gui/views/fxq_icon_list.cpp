@@ -481,7 +481,7 @@ void FXQIconList::setCursor(FXQTerminal* terminal) {
 int FXQIconList::checkBoxSize() { return QApplication::style()->pixelMetric(QStyle::PM_IndicatorWidth); }
 
 void FXQIconList::drawCheckBox(FXDC& dc, const FXRectangle& place, FXQBrowser::CheckState state, bool isEnabled,
-                               bool isFocused) const {
+                               bool isOnSelection) const {
   QStyleOptionButton box;
   box.rect = place.toQRect();
   box.palette = QApplication::palette();
@@ -489,7 +489,7 @@ void FXQIconList::drawCheckBox(FXDC& dc, const FXRectangle& place, FXQBrowser::C
               : state == FXQBrowser::unchecked ? QStyle::State_Off
                                                : QStyle::State_NoChange;
   if (isEnabled) box.state |= QStyle::State_Enabled;
-  if (isFocused) box.state |= QStyle::State_HasFocus;
+  if (isOnSelection) box.state |= QStyle::State_Selected;
   QApplication::style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, &dc.painter());
 }
 

@@ -163,7 +163,7 @@ class FXQIconList : public FXQBrowserView {
   }
   /// Rows of all styles are marked as they are here.
   void drawCheckBox(FXDC& dc, const FXRectangle& place, FXQBrowser::CheckState state, bool isEnabled,
-                    bool isFocused) const;
+                    bool isOnSelection) const;
   static int checkBoxSize();
   bool hasInput() const { return hasFocus() || (editField_ && editField_->hasFocus()); }
 

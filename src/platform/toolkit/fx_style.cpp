@@ -73,6 +73,8 @@ void drawIndicator(QPainter& painter, const QStyleOption& option, bool round) {
     fill = colors.color(QPalette::Midlight);
   }
   if (state.enabled && (state.hovered || state.focused)) line = colors.color(QPalette::Highlight);
+  // On a selected row, which has the colour of the box itself, only its edge shows that there is one.
+  if (on && state.enabled && option.state & QStyle::State_Selected) line = colors.color(QPalette::HighlightedText);
   drawBox(painter, box, fill, line, radius);
   if (!on) return;
 
