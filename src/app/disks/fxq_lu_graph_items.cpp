@@ -82,7 +82,7 @@ void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
   drawLine(dc, boldFont(), left, y, width, nameOf(item()));
   y += boldFont().getFontHeight();
-  dc.setForeground(FXStockColor::follow(FXCOLOR_DISABLED_TEXT));
+  dc.setForeground(fxMix(FXStockColor::follow(FXCOLOR_TEXT), FXStockColor::follow(FXCOLOR_DISABLED_TEXT), 150));
   drawLine(dc, view_.getFont(), left, y, width, item().getText(LuProcessor::capacityColumn));
   y += view_.getFont().getFontHeight();
   drawLine(dc, view_.getFont(), left, y, width, item().getText(LuProcessor::modelColumn));
