@@ -46,7 +46,12 @@ constexpr Common::WStringView blocks =
     u"<layer align=\"right\"><b>Over the rest</b></layer>The rest<vpad/>"
     u"<table width=\"100%\" cellpadding=\"1\"><tr><a href=\"#\" style=\"flat\"><td id=\"pointed\" "
     u"bgcolor-hover=\"bannergradient1\" font-color-hover=\"bannertext\"><icon src=\"disk_32\"/> A link under the "
-    u"pointer takes in whole blocks</td></a><td>Not this one</td></tr></table>";
+    u"pointer takes in whole blocks</td></a><td>Not this one</td></tr></table><vpad/>"
+    u"<table width=\"100%\" cellpadding=\"1\" bgimage=\"disk_32\" bgimage-valign=\"center\"><tr>"
+    u"<td bgimage=\"message_warning\" bgimage-align=\"center\">A picture behind a cell</td>"
+    u"<td bgcolor=\"#8090A0\" font-color=\"#101820\">One behind the whole table, to be seen through the colour of its "
+    u"cells</td></tr></table><vpad/>"
+    u"<table width=\"100%\" cellpadding=\"1\" bgimage=\"partition\" bgimage-align=\"tile\"><tr><td> </td></tr></table>";
 
 std::unique_ptr<FXTopWindow> makeText(FXApp& app, Common::WStringView text) {
   auto dialog = std::make_unique<FXDialogBox>(&app, u"Text", DECOR_TITLE | DECOR_CLOSE);

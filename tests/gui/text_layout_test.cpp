@@ -368,6 +368,8 @@ TEST_F(TextLayout, PaintsBlocksOverWhatTheyCover) {
       {u"<style name=k bgimage=*logo bgimage-align=left/><table width=100% cellspacing=0><tr>"
        u"<td class=k bgimage=*logo bgimage-align=center> </td></tr></table>",
        30, 10, red},
+      {u"<table width=100% cellspacing=0 bgimage=*logo bgimage-align=left><tr><td height=6px></td></tr></table>", 3, 7,
+       white},
   };
   LayoutWithField layout;
   layout.setBackColor(fxColor(255, 255, 255));

@@ -104,6 +104,9 @@ class FXQTextLayout::Painter {
     if (!image || image->getWidth() <= 0 || image->getHeight() <= 0 || FXTheme::usesSystemColors()) return;
     FXImageLook look = frame.disabled ? FXImageLook::disabled : hovered ? FXImageLook::hovered : FXImageLook::normal;
     const FXRectangle state = image->getState(look);
+    // It may be larger than the block.
+    const FXRegion clip = dc_.getClipRegion();
+    dc_.setClipRegion(FXRegion(clip).intersect(bounds));
     if (back.style & FXQBackImage::tile) {
       paintTiles(*image, back.style, bounds);
     } else if (back.style & FXQBackImage::border) {
@@ -115,6 +118,7 @@ class FXQTextLayout::Painter {
       const int y = back.style & FXQBackImage::top ? 0 : back.style & FXQBackImage::middle ? below / 2 : below;
       dc_.drawArea(*image, state, bounds.x + x, bounds.y + y);
     }
+    dc_.setClipRegion(clip);
   }
 
   /// A block that doesn't scroll hides what passes below it.
@@ -141,10 +145,7 @@ class FXQTextLayout::Painter {
     };
     const int x = before(image.getWidth(), bounds.w, style & FXQBackImage::left, style & FXQBackImage::center);
     const int y = before(image.getHeight(), bounds.h, style & FXQBackImage::bottom, style & FXQBackImage::middle);
-    const FXRegion clip = dc_.getClipRegion();
-    dc_.setClipRegion(FXRegion(clip).intersect(bounds));
     FXTheme::Tile(dc_, {bounds.x - x, bounds.y - y, bounds.w + x, bounds.h + y}, image);
-    dc_.setClipRegion(clip);
   }
 
   const FXFont* dotsFont(const line& line) const {
