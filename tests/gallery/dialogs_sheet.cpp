@@ -50,7 +50,7 @@ const Sheet ends("dialogs_ends", 1040, 680, dialogsOf("ends"));
 const Sheet waits("dialogs_waits", 800, 220, dialogsOf("waits"));
 const Sheet locks("dialogs_locks", 1040, 460, dialogsOf("locks"));
 const Sheet commit("dialogs_commit", 620, 360, dialogsOf("commit"));
-const Sheet lists("lists", 1000, 1880, dialogsOf("lists"));
+const Sheet lists("lists", 1000, 2000, dialogsOf("lists"));
 const Sheet views("views", 1000, 400, dialogsOf("views"));
 const Sheet messages("dialogs_messages", 1100, 620, dialogsOf("messages"));
 

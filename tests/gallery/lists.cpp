@@ -48,6 +48,13 @@ SampleDialog styleSample(const char16_t* title, int style) {
           }};
 }
 
+Made makeUnfocused() {
+  Made window = makeWindow(u"Categories, with the focus elsewhere", 460, 280);
+  window->setInitialWindow(new FXButton(window.get(), u"Elsewhere"));
+  addList(*window, FXQIconList::CATEGORY);
+  return window;
+}
+
 Made makeGroups() {
   Made window = makeWindow(u"Groups", 460, 300);
   ShelfList* list = addList(*window, FXQIconList::DETAILS,
@@ -172,6 +179,7 @@ std::vector<SampleDialog> sampleLists() {
           styleSample(u"Large icons", FXQIconList::THUMBNAILS),
           styleSample(u"Tiles", FXQIconList::TILES),
           styleSample(u"Categories", FXQIconList::CATEGORY),
+          {"lists", makeUnfocused},
           {"lists", makeGroups},
           {"lists", makeGroupsInGroups},
           {"lists", makeMarkup},

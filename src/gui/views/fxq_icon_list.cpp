@@ -45,11 +45,8 @@ FXQIconList::FXQIconList(FXComposite* parent, Processor::CountedPtr<FXQBrowser> 
   // A page of categories lies on the accent, like a banner.
   Look category = baseLook_;
   category.fonts[0] = category.fonts[1];
-  for (const int back : {backColor, focusedSelectionBack, selectionBack})
-    category.colors[back] = follow(FXCOLOR_ACCENT);
-  for (const int text : {textColor, focusedSelectionText, selectionText}) {
-    category.colors[text] = follow(FXCOLOR_ACCENT_TITLE);
-  }
+  for (const int back : {backColor, focusedSelectionBack}) category.colors[back] = follow(FXCOLOR_ACCENT);
+  for (const int text : {textColor, focusedSelectionText}) category.colors[text] = follow(FXCOLOR_ACCENT_TITLE);
   category.colors[captionColor] = follow(FXCOLOR_ACCENT_TEXT);
   category.colors[disabledColor] = {};  // mixed in getColor()
   looks_[CATEGORY] = category;
