@@ -229,6 +229,25 @@ TEST_F(IconListTest, MarksTheSelectedItemWithoutTheFocusToo) {
   }
 }
 
+TEST_F(IconListTest, TheColumnsDialogMovesRowsOnlyWhereTheyCanGo) {
+  makeList();
+  show();
+  FXQChooseDetailsDialog dialog(window.get(), list->getHeader());
+  open(dialog);
+  const auto usable = [&] {
+    pump();
+    std::string out;
+    for (const auto text : {u"Move up", u"Move down"}) out += findButton(dialog, text)->isEnabled() ? '+' : '-';
+    return out;
+  };
+  EXPECT_EQ(usable(), "-+");
+  key(Qt::Key_Down);
+  EXPECT_EQ(usable(), "++");
+  key(Qt::Key_D, Qt::AltModifier);
+  EXPECT_EQ(usable(), "+-");
+  EXPECT_TRUE(findButton(dialog, u"Move up")->hasFocus()) << "Enter would close the dialog";
+}
+
 TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {
   std::vector<Thing> many;
   for (char letter = 'a'; letter <= 'j'; ++letter)

@@ -8,6 +8,8 @@
 constexpr FXMapEntry chooseDetailsMap[] = {
     fxMap<&FXQChooseDetailsDialog::onCmdMove>(SEL_COMMAND, FXQChooseDetailsDialog::ID_UP,
                                               FXQChooseDetailsDialog::ID_DOWN),
+    fxMap<&FXQChooseDetailsDialog::onUpdMove>(SEL_UPDATE, FXQChooseDetailsDialog::ID_UP,
+                                              FXQChooseDetailsDialog::ID_DOWN),
     fxMap<&FXQChooseDetailsDialog::onCmdAccept>(SEL_COMMAND, ID_ACCEPT),
     fxMap<&FXQChooseDetailsDialog::onHelpTopic>(SEL_COMMAND, ID_HELP_ID),
 };
@@ -50,8 +52,8 @@ FXQChooseDetailsDialog::FXQChooseDetailsDialog(FXWindow* owner, FXQHeader* heade
     return new FXButton(moves, catalogueTexts[text], nullptr, this, command, FRAME_RAISED | FRAME_THICK | LAYOUT_FILL_X,
                         {10, 10, 2, 2});
   };
-  FXButton* up = addMove(Text::moveUp, ID_UP);
-  FXButton* down = addMove(Text::moveDown, ID_DOWN);
+  up_ = addMove(Text::moveUp, ID_UP);
+  down_ = addMove(Text::moveDown, ID_DOWN);
 
   using enum FXQColumnInfo::Flag;
   columns_->appendColumn({}, ALWAYS_SHOWN | NOT_IN_MENU, FXQIconList::checkColumn);
@@ -71,17 +73,33 @@ FXQChooseDetailsDialog::FXQChooseDetailsDialog(FXWindow* owner, FXQHeader* heade
   for (FXWindow* button : {ok, cancel}) appendHelpAssoc(help++, button, catalogueTexts[Text::columnsButtonHelp]);
   if (more) appendHelpAssoc(help, more, catalogueTexts[Text::columnsMoreHelp]);
   appendHelpAssoc(5, columns_, catalogueTexts[Text::columnsListHelp]);
-  appendHelpAssoc(6, up, catalogueTexts[Text::columnsButtonHelp]);
-  appendHelpAssoc(7, down, catalogueTexts[Text::columnsButtonHelp]);
+  appendHelpAssoc(6, up_, catalogueTexts[Text::columnsButtonHelp]);
+  appendHelpAssoc(7, down_, catalogueTexts[Text::columnsButtonHelp]);
+}
+
+FXQIconItem* FXQChooseDetailsDialog::findOther(unsigned command) const {
+  FXQIconItem* row = columns_->getCurrentItem();
+  if (!row) return nullptr;
+  auto* other =
+      static_cast<FXQIconItem*>(command == ID_UP ? columns_->previousPosition(row) : columns_->nextPosition(row));
+  return other == row ? nullptr : other;
+}
+
+long FXQChooseDetailsDialog::onUpdMove(FXObject* sender, FXSelector selector, void*) {
+  const bool canMove = findOther(fxSelectorId(selector));
+  sender->handle(this, fxSelector(SEL_COMMAND, canMove ? ID_ENABLE : ID_DISABLE), nullptr);
+  // Else the next Enter would close the dialog.
+  FXButton *own = up_, *opposite = down_;
+  if (fxSelectorId(selector) == ID_DOWN) std::swap(own, opposite);
+  if (!canMove && own->hasFocus()) opposite->setFocus();
+  return 1;
 }
 
 // The rows stay where they are, and change what they stand for.
 long FXQChooseDetailsDialog::onCmdMove(FXObject*, FXSelector selector, void*) {
   FXQIconItem* row = columns_->getCurrentItem();
-  if (!row) return 1;
-  auto* other = static_cast<FXQIconItem*>(fxSelectorId(selector) == ID_UP ? columns_->previousPosition(row)
-                                                                          : columns_->nextPosition(row));
-  if (!other || other == row) return 1;
+  FXQIconItem* other = findOther(fxSelectorId(selector));
+  if (!other) return 1;
   FXQBrowser& browser = *columns_->getBrowser();
   FXQBrowserItem *a = row->getItem(), *b = other->getItem();
   std::swap(a->data, b->data);

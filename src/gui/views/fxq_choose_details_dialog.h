@@ -4,6 +4,8 @@
 #include "gui/views/fxq_header.h"
 #include "platform/toolkit/fx_dialog_box.h"
 
+class FXButton;
+class FXQIconItem;
 class FXQSimpleList;
 
 /// The header changes when the user accepts.
@@ -22,10 +24,15 @@ class FXQChooseDetailsDialog : public FXDialogBox {
   int getMinimalHeight(int = 0) override { return 350; }
 
   long onCmdMove(FXObject*, FXSelector, void*);
+  long onUpdMove(FXObject*, FXSelector, void*);
   long onCmdAccept(FXObject*, FXSelector, void*);
   long onHelpTopic(FXObject*, FXSelector, void*);
 
  private:
+  /// The row that the current one changes places with; null when there is none in that direction.
+  FXQIconItem* findOther(unsigned command) const;
+
   FXQHeader* header_ = nullptr;
   FXQSimpleList* columns_ = nullptr;
+  FXButton *up_ = nullptr, *down_ = nullptr;
 };
