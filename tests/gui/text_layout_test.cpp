@@ -551,6 +551,20 @@ TEST_F(TextLayout, BlocksReachAroundWhatIsInThem) {
   EXPECT_EQ(text.placement().frames[text.findFrame(u"around")].w, 60) << "only as wide as what is in it";
 }
 
+TEST_F(TextLayout, UnderlinesLinksFromTheFirstLetterToTheLast) {
+  LayoutWithField layout;
+  layout.readMarkup(u"<a href=x>a b <img src=*logo/> c d</a>");
+  layout.setTextColor(fxColor(255, 0, 0));
+  layout.layout(100);
+  QImage image(100, 20, QImage::Format_ARGB32_Premultiplied);
+  FXDC dc(image, FXRectangle{0, 0, 100, 20});
+  layout.paint(dc, {0, 0, 100, 20});
+  const int below = layout.placement().lines[0].ascent + 2;
+  std::string line;
+  for (int x = 5; x < 100; x += 10) line += image.pixel(x, below) == image.pixel(0, below) ? '_' : ' ';
+  EXPECT_EQ(line, "___   ___ ");
+}
+
 TEST_F(TextLayout, ShowsABlockAsIfThePointerWereOnIt) {
   QImage image(60, 20, QImage::Format_ARGB32_Premultiplied);
   const auto colorsOfCells = [&] {

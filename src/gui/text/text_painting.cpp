@@ -279,11 +279,17 @@ class FXQTextLayout::Painter {
     dc_.drawText(textX, baseline, text);
     dc_.painter().setLayoutDirection(Qt::LeftToRight);
 
-    if (isUnderlined(style, hovered)) {
-      const bool onwards = !last && document_.styles[layout_.words_.words[index + 1].style].style.link == style.link &&
-                           (document_.styles[layout_.words_.words[index + 1].style].style.flags & style::underline);
-      dc_.fillRectangle(onwards ? x : textX, baseline + 2, onwards ? word.width : word.trimmedWidth, 1);
-    }
+    if (!isUnderlined(style, hovered)) return;
+    // The line goes on below the blanks between words, but not below those beside an icon.
+    const auto goesOn = [&](int neighbour) {
+      if (neighbour < line.firstWord || neighbour >= line.endWord) return false;
+      const auto& other = layout_.words_.words[neighbour];
+      const auto& look = document_.styles[other.style].style;
+      return other.object < 0 && look.link == style.link && look.flags & style::underline;
+    };
+    if (text.empty() && !goesOn(index - 1)) return;
+    const bool onwards = goesOn(index + 1);
+    dc_.fillRectangle(onwards ? x : textX, baseline + 2, onwards ? word.width : word.trimmedWidth, 1);
   }
 
   FXQTextLayout& layout_;
