@@ -2,297 +2,18 @@
 
 #include <unicode/ubidi.h>
 
-#include <algorithm>
 #include <functional>
 #include <limits>
-#include <numeric>
 #include <utility>
 
+#include "gui/text/text_blocks.h"
 #include "platform/toolkit/fx_font.h"
 
 namespace {
 
-using Frame = FXQTextFrame;
-using Style = FXQTextStyle;
-using Word = FXQTextWord;
 using Line = FXQTextLine;
 
-constexpr int mostColumns = 1000;
 constexpr int justifiedGap = 3;  // wider gaps between words look torn apart
-
-/// Hands out an amount by weights, down to the last pixel. What has no weight gets nothing.
-template <class Give>
-void handOut(std::int64_t amount, const std::vector<int>& weights, const Give& give) {
-  std::int64_t left = std::accumulate(weights.begin(), weights.end(), std::int64_t{0});
-  for (std::size_t i = 0; i < weights.size() && amount > 0; ++i) {
-    if (weights[i] <= 0) continue;
-    const std::int64_t share = amount * weights[i] / left;
-    give(i, static_cast<int>(share));
-    amount -= share;
-    left -= weights[i];
-  }
-}
-
-/// What both measuring and placing need to know.
-class TextBase {
- public:
-  TextBase(const FXQTextDocument& document, const FXQTextWords& words) : document_(document), words_(words) {}
-
- protected:
-  const Frame& frame(int index) const { return document_.frames[index]; }
-  const Style& styleOf(const Word& word) const { return document_.styles[word.style].style; }
-
-  int indentOf(const Style& style) const { return indent(style.indent); }
-  int indent(int value) const { return value < 0 ? -value : value * words_.xWidthUnit; }
-  int tabStop(int x, const Word& word) const {
-    const int step = words_.pixels({styleOf(word).tabSize, frame(word.frame).usualUnit()}, true);
-    return step > 0 ? (x / step + 1) * step : x;
-  }
-
-  bool holdsLetters(int first, int end) const {
-    return std::any_of(words_.words.begin() + first, words_.words.begin() + end,
-                       [](const Word& word) { return word.trimmedEnd > word.start; });
-  }
-
-  /// Calls for the text and the blocks of a frame, in their order.
-  template <class Text, class Block>
-  void walk(int index, const Text& text, const Block& block) const {
-    int word = frame(index).firstWord;
-    for (const int child : frame(index).children) {
-      if (word < frame(child).firstWord) text(word, frame(child).firstWord);
-      block(child);
-      word = frame(child).endWord;
-    }
-    if (word < frame(index).endWord) text(word, frame(index).endWord);
-  }
-
-  struct Cell {
-    int frame, row, column, colspan, rowspan;
-    bool last = false;  // nothing stands between it and the table's right edge
-  };
-  struct Row {
-    int frame;
-    bool hasCells;  // else it is a block across the whole table
-  };
-  struct Layer {
-    int frame, row;  // it lies over this row, or over what follows the last one
-  };
-  struct Column {
-    int minimum = 0, preferred = 0, percent = 0;
-    bool hasWidth = false;  // one of its own, without percents
-  };
-  struct Table {
-    std::vector<Row> rows;
-    std::vector<Cell> cells;
-    std::vector<Layer> layers;
-    std::vector<Column> columns;
-    int spacingX = 0, spacingY = 0, paddingX = 0, paddingY = 0;
-
-    int overhead() const {
-      const int count = static_cast<int>(columns.size());
-      return count == 0 ? 0 : (count - 1) * spacingX + count * 2 * paddingX;
-    }
-  };
-  Table readTable(int index, const std::vector<FXQTextWidths>& widths) const;
-  /// What the widest of the blocks in one would like to have.
-  int widestOf(int index, const std::vector<FXQTextWidths>& widths) const {
-    int widest = 0;
-    for (const int child : frame(index).children) widest = std::max(widest, widths[child].preferred);
-    return widest;
-  }
-  /// In a table that has a share of the width, but none for its columns, those without a width are as wide as each
-  /// other.
-  bool hasEqualColumns(int index, const Table& table) const {
-    const FXQTextLength& width = frame(index).width;
-    return width.unit == FXQTextLength::percent && width.value != 0 &&
-           std::ranges::all_of(table.columns, [](const Column& column) { return column.percent == 0; });
-  }
-
-  const FXQTextDocument& document_;
-  const FXQTextWords& words_;
-};
-
-TextBase::Table TextBase::readTable(int index, const std::vector<FXQTextWidths>& widths) const {
-  Table table;
-  const Frame& own = frame(index);
-  table.spacingX = words_.pixels(own.spacing, true);
-  table.spacingY = words_.pixels(own.spacing, false);
-  table.paddingX = words_.pixels(own.padding, true);
-  table.paddingY = words_.pixels(own.padding, false);
-  const auto hasBlocks = [this](int child) { return !frame(child).children.empty(); };
-  if (own.kind == Frame::row || (own.kind == Frame::div && std::ranges::none_of(own.children, hasBlocks))) {
-    table.rows = {{index, true}};
-  } else {
-    for (const int child : own.children) {
-      if (frame(child).hidden) continue;
-      if (frame(child).kind == Frame::layer) {
-        table.layers.push_back({child, static_cast<int>(table.rows.size())});
-      } else {
-        table.rows.push_back({child, frame(child).kind == Frame::row || (own.kind == Frame::div && hasBlocks(child))});
-      }
-    }
-  }
-
-  std::vector<int> takenUntil;  // by column: the row below the cells that reach down into it
-  const int rowCount = static_cast<int>(table.rows.size());
-  std::vector<int> ends(table.rows.size());  // by row: the column behind its last cell
-  for (int row = 0; row < rowCount; ++row) {
-    int column = 0;
-    const auto add = [&](int cell, int colspan, int rowspan) {
-      while (column < static_cast<int>(takenUntil.size()) && takenUntil[column] > row) ++column;
-      column = std::min(column, mostColumns - 1);
-      colspan = std::min(colspan, mostColumns - column);
-      rowspan = std::min(rowspan, rowCount - row);
-      table.cells.push_back({cell, row, column, colspan, rowspan});
-      if (static_cast<int>(takenUntil.size()) < column + colspan) takenUntil.resize(column + colspan);
-      std::fill_n(takenUntil.begin() + column, colspan, row + rowspan);
-      column += colspan;
-    };
-    if (!table.rows[row].hasCells) {
-      add(table.rows[row].frame, 1, 1);
-      continue;
-    }
-    for (const int cell : frame(table.rows[row].frame).children) {
-      if (frame(cell).hidden) continue;
-      if (frame(cell).kind == Frame::layer) {
-        table.layers.push_back({cell, row});
-      } else {
-        add(cell, frame(cell).colspan, frame(cell).rowspan);
-      }
-    }
-    const bool reachesEdge = std::all_of(takenUntil.begin() + std::min<std::ptrdiff_t>(column, std::ssize(takenUntil)),
-                                         takenUntil.end(), [row](int until) { return until <= row; });
-    if (column > 0 && reachesEdge) table.cells.back().last = true;
-    ends[row] = column;
-  }
-  for (Cell& cell : table.cells) {
-    for (int row = cell.row + 1; row < cell.row + cell.rowspan; ++row) {
-      if (ends[row] > cell.column + cell.colspan) cell.last = false;
-    }
-    if (!table.rows[cell.row].hasCells) {
-      cell.column = 0;
-      cell.colspan = static_cast<int>(takenUntil.size());
-    }
-  }
-
-  table.columns.resize(takenUntil.size());
-  for (const bool spanning : {false, true}) {
-    for (const Cell& cell : table.cells) {
-      if ((cell.colspan > 1) != spanning) continue;
-      FXQTextWidths size = widths[cell.frame];
-      const FXQTextLength& width = frame(cell.frame).width;
-      const auto first = table.columns.begin() + cell.column, last = first + cell.colspan;
-      if (width.value != 0 && width.unit != FXQTextLength::percent) {
-        size.preferred = size.minimum = std::max(size.minimum, std::abs(words_.pixels(width, true)));
-        if (!spanning) first->hasWidth = true;
-      }
-      // What a wide cell needs beyond its columns is shared by them.
-      const auto widen = [&](int Column::*member, int needed, const auto& weightOf) {
-        std::vector<int> weights;
-        for (auto column = first; column != last; ++column) {
-          needed -= (*column).*member;
-          weights.push_back(weightOf(*column));
-        }
-        handOut(needed, weights, [&](std::size_t i, int share) { first[static_cast<int>(i)].*member += share; });
-      };
-      const auto hasShare = [](const Column& column) { return column.percent > 0; };
-      if (width.unit == FXQTextLength::percent) {
-        const bool all = std::all_of(first, last, hasShare);
-        widen(&Column::percent, width.value, [&](const Column& column) { return all || !hasShare(column) ? 1 : 0; });
-      }
-      const auto weightOf = [all = std::all_of(first, last, hasShare)](const Column& column) {
-        return all ? column.percent : 1;
-      };
-      const int inside = (cell.colspan - 1) * (table.spacingX + 2 * table.paddingX);
-      widen(&Column::minimum, size.minimum - inside, weightOf);
-      widen(&Column::preferred, size.preferred - inside, weightOf);
-    }
-  }
-  for (Column& column : table.columns) column.preferred = std::max(column.preferred, column.minimum);
-  return table;
-}
-
-class Measurer : TextBase {
- public:
-  using TextBase::TextBase;
-
-  std::vector<FXQTextWidths> measure() {
-    std::vector<FXQTextWidths> widths(document_.frames.size());
-    // Blocks stand behind those that they are in.
-    for (int i = static_cast<int>(widths.size()) - 1; i >= 0; --i) {
-      if (!frame(i).hidden) widths[i] = measureFrame(i, widths);
-    }
-    return widths;
-  }
-
- private:
-  FXQTextWidths measureFrame(int index, const std::vector<FXQTextWidths>& widths) const {
-    FXQTextWidths out;
-    const auto atLeast = [&out](FXQTextWidths size) {
-      out.minimum = std::max(out.minimum, size.minimum);
-      out.preferred = std::max(out.preferred, size.preferred);
-    };
-    const Frame::Kind kind = frame(index).kind;
-    const bool isTable = frame(index).isTable();
-    const bool flows = kind == Frame::div && !frame(index).stacked;
-    int beside = 0;  // the blocks that a div puts beside each other
-    const int widest = flows && frame(index).uniform ? widestOf(index, widths) : 0;
-    walk(
-        index,
-        [&](int first, int end) {
-          atLeast(measureWords(first, end));
-          beside = 0;
-        },
-        [&](int child) {
-          if (isTable || frame(child).hidden) return;
-          const int indentation = indent(frame(child).indent);
-          beside = (flows ? beside : 0) + std::max(widths[child].preferred, widest) + indentation;
-          atLeast({widths[child].minimum + indentation, beside});
-        });
-    if (isTable) {
-      const Table table = readTable(index, widths);
-      FXQTextWidths size{table.overhead(), table.overhead()};
-      int equalWidth = 0;
-      if (hasEqualColumns(index, table)) {
-        for (const Column& column : table.columns)
-          equalWidth = std::max(equalWidth, column.hasWidth ? 0 : column.preferred);
-      }
-      for (const Column& column : table.columns) {
-        size.minimum += column.minimum;
-        size.preferred += column.hasWidth ? column.preferred : std::max(column.preferred, equalWidth);
-      }
-      atLeast(size);
-    }
-    const FXQTextLength& width = frame(index).width;
-    if (kind != Frame::column && width.unit != FXQTextLength::percent) {
-      const int fixed = std::abs(words_.pixels(width, true));
-      atLeast({fixed, fixed});
-    }
-    out.preferred = std::max(out.preferred, out.minimum);
-    return out;
-  }
-
-  FXQTextWidths measureWords(int first, int end) const {
-    FXQTextWidths out;
-    int run = 0;  // what can't be broken
-    int x = -1;
-    for (int i = first; i < end; ++i) {
-      const Word& word = words_.words[i];
-      if (x < 0) x = indentOf(styleOf(word));
-      if (run == 0) run = indentOf(styleOf(word));  // every line may begin here
-      if (word.has(Word::afterTab)) x = tabStop(x, word);
-      out.minimum = std::max(out.minimum, run + word.trimmedWidth);
-      out.preferred = std::max(out.preferred, x + (word.object < 0 ? word.trimmedWidth : word.width));
-      run = word.has(Word::glued) ? run + word.width : 0;
-      x += word.width;
-      if (word.has(Word::hardBreak)) {
-        x = -1;
-        run = 0;
-      }
-    }
-    return out;
-  }
-};
 
 /// The height that the blocks inside another one can share. Without one it follows from what they need.
 struct Room {
@@ -301,11 +22,11 @@ struct Room {
   int shares = 0;  // percents that are asked for together
 };
 
-class Placer : TextBase {
+class Placer : FXQTextBlocks {
  public:
   Placer(const FXQTextDocument& document, const FXQTextWords& words, const std::vector<FXQTextWidths>& widths,
          int height)
-      : TextBase(document, words), widths_(widths), height_(height), fillsRoom_(document.frames.size()) {
+      : FXQTextBlocks(document, words), widths_(widths), height_(height), fillsRoom_(document.frames.size()) {
     for (int i = static_cast<int>(fillsRoom_.size()) - 1; i > 0; --i) {
       const Frame& own = frame(i);
       const bool asks = own.height.unit == FXQTextLength::percent || (own.kind == Frame::div && own.stacked);
@@ -815,10 +536,6 @@ class Placer : TextBase {
 };
 
 }  // namespace
-
-std::vector<FXQTextWidths> measureFrames(const FXQTextDocument& document, const FXQTextWords& words) {
-  return Measurer(document, words).measure();
-}
 
 FXQTextPlacement placeText(const FXQTextDocument& document, const FXQTextWords& words,
                            const std::vector<FXQTextWidths>& widths, int width, int height) {

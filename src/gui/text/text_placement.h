@@ -1,7 +1,7 @@
 // Where the words and blocks of a marked-up text stand at a certain width.
 #pragma once
 
-#include "gui/text/text_words.h"
+#include "gui/text/text_measuring.h"
 #include "platform/toolkit/fx_rectangle.h"
 
 struct FXQTextLine {
@@ -21,14 +21,6 @@ struct FXQTextPlacement {
   std::vector<FXRectangle> objects;
   int width = 0, height = 0;
 };
-
-struct FXQTextWidths {
-  int minimum = 0;    // nothing is cut
-  int preferred = 0;  // no line is wrapped
-};
-
-/// The widths of all blocks; the first is the whole text.
-std::vector<FXQTextWidths> measureFrames(const FXQTextDocument& document, const FXQTextWords& words);
 
 /// A height above 0 is what the window has; blocks with a share of it need it.
 FXQTextPlacement placeText(const FXQTextDocument& document, const FXQTextWords& words,
