@@ -26,10 +26,10 @@ bool isSound(const PrivHead& head, const SimpleDisk& disk) {
 
 /// The newest; one with a wrong checksum only where all have that.
 Common::Error chooseToc(SimpleDisk& disk, DatabaseHeads& heads) {
-  std::pair best(false, std::uint64_t{0});
-  ldmTrace("Private Start = %x", static_cast<unsigned>(heads.privHead.privStart.value()));
+  std::map<std::size_t, TocBlock> copies;
   for (std::size_t i = 0; i < tocBlockSectors.size(); ++i) {
     TocBlock toc;
+    ldmTrace("Private Start = %x", static_cast<unsigned>(heads.privHead.privStart.value()));
     const Common::Error error =
         readSigned(disk, heads.privHead.privStart.value() + tocBlockSectors[i], "TOCBLOCK", toc);
     if (error.failed()) {
@@ -37,17 +37,26 @@ Common::Error chooseToc(SimpleDisk& disk, DatabaseHeads& heads) {
       ldmTrace(isRead ? "TOCBLOCK signature %zu failed" : "Read TOCBLOCK %zu failed", i);
       continue;
     }
-    ldmTrace("TOC %zu preloaded", i);
     ldmTraceDump("TOC", bytesOf(toc));
+    ldmTrace("TOC %zu preloaded", i);
+    copies[i] = toc;
+  }
+
+  ldmTrace("Scanning database area");
+  std::pair best(false, std::uint64_t{0});
+  std::size_t primary = 0;
+  for (const auto& [i, toc] : copies) {
     const std::uint64_t sequence = toc.updateSequence.value();
     ldmTrace("Sequence 2 = %x", static_cast<unsigned>(sequence));
     const std::pair rank(hasRightChecksum(toc), sequence);
     if (sequence == 0 || rank <= best) continue;
-    ldmTrace("TOC %zu selected as primary", i);
-    heads.toc = toc;
+    primary = i;
     best = rank;
   }
-  return best.second != 0 ? Common::Error() : ldmError(ErrorCode::ldmStructureDamaged, "No primary TOC selected");
+  if (best.second == 0) return ldmError(ErrorCode::ldmStructureDamaged, "No primary TOC selected");
+  ldmTrace("TOC %zu selected as primary", primary);
+  heads.toc = copies.at(primary);
+  return {};
 }
 
 bool findRegion(const DatabaseHeads& heads, std::string_view name, std::uint64_t& start, std::uint64_t& size) {
