@@ -11,6 +11,7 @@
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/errors.h"
+#include "fdisk/table_errors.h"
 #include "support/disk_image.h"
 #include "support/disk_service.h"
 
@@ -124,6 +125,40 @@ bool hasTableInDatabase(const CoreBench& core) {
     }
   }
   return false;
+}
+Parameters changeOf(const CoreBench& core, std::uint32_t volumeId) {
+  Parameters parameters = core.request();
+  parameters.set(Keys::volumeId, volumeId);
+  parameters.set(Keys::realOperation, true);
+  parameters.set(Keys::driverFactory, &core.computer.driverFactory());
+  return parameters;
+}
+/// With a copy on each disk. One to start from gets an entry of its own, which is to be active.
+std::uint32_t createVolume(CoreBench& core, std::uint64_t size, bool isToStartFrom,
+                           std::vector<std::uint32_t> disks = {1}, bool isPrimary = true) {
+  return core.create(0, 0, isPrimary, [&](Parameters& parameters) {
+    std::deque<LdmOpRequest> space;
+    for (const std::uint32_t diskId : disks) space.push_back({diskId, size});
+    parameters.set(Keys::volumeType, disks.size() == 1 ? LdmVolType::Simple : LdmVolType::Mirrored);
+    parameters.set(Keys::volumeSize, size);
+    parameters.set(Keys::opRequest, std::move(space));
+    parameters.set(Keys::retainingVolume, isToStartFrom);
+    parameters.set(Keys::activeBootStatus, isToStartFrom);
+    parameters.set(Keys::realOperation, true);
+    parameters.set(Keys::driverFactory, &core.computer.driverFactory());
+  });
+}
+std::uint32_t deleteVolume(CoreBench& core, std::uint32_t volumeId) {
+  return CoreBench::reasonOf([&] { throwIfFailed(core.stage.Delete(changeOf(core, volumeId))); });
+}
+std::uint32_t resizeVolume(CoreBench& core, std::uint32_t volumeId, std::uint64_t size) {
+  return CoreBench::reasonOf([&] {
+    Parameters parameters = changeOf(core, volumeId);
+    parameters.set(Keys::volumeSize, size);
+    parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}});
+    parameters.set(Keys::modifyVolumeType, true);
+    throwIfFailed(core.stage.Change(parameters));
+  });
 }
 bool isDynamic(const CoreBench& core) { return core.computer.driverFactory().findDriver(Scheme::ldm); }
 
@@ -411,59 +446,57 @@ TEST(LdmDriver, AVolumeToStartFromLeavesTheOthersTheirEntries) {
   for (DiskImage* each : {&first, &second}) each->sfdisk("label: dos");
   CoreBench core({&first, &second});
   for (const std::uint32_t id : {1u, 2u}) ASSERT_EQ(convert(core, id), 0u);
-  const auto create = [&](LdmVolType type, bool isRetained) {
-    return core.create(0, 0, true, [&](Parameters& parameters) {
-      std::deque<LdmOpRequest> space = {{2, 20480}};
-      if (type == LdmVolType::Mirrored) space.push_front({1, 20480});
-      parameters.set(Keys::volumeType, type);
-      parameters.set(Keys::volumeSize, 20480);
-      parameters.set(Keys::opRequest, std::move(space));
-      parameters.set(Keys::retainingVolume, isRetained);
-      parameters.set(Keys::activeBootStatus, isRetained);
-      parameters.set(Keys::realOperation, true);
-      parameters.set(Keys::driverFactory, &core.computer.driverFactory());
-    });
-  };
-  ASSERT_EQ(create(LdmVolType::Mirrored, true), 0u);
-  ASSERT_EQ(create(LdmVolType::Simple, false), 0u);
-  ASSERT_EQ(create(LdmVolType::Simple, true), 0u);
+  const auto create = [&](bool isToStartFrom) { return createVolume(core, 20480, isToStartFrom, {2}); };
+  ASSERT_EQ(createVolume(core, 20480, true, {1, 2}), 0u);
+  ASSERT_EQ(create(false), 0u);
+  ASSERT_EQ(create(true), 0u);
   EXPECT_THAT(outputOf("sfdisk -d " + second.path()),
               HasSubstr("start=          63, size=       20480, type=42, bootable"))
       << "systems start from either half of a mirror";
 
-  ASSERT_EQ(create(LdmVolType::Simple, false), 0u);
+  ASSERT_EQ(create(false), 0u);
   const std::vector<ListedPartition> before = listPartitions(second);
-  EXPECT_EQ(create(LdmVolType::Simple, true), ErrorCode::ldmNoFreeExtent) << "no entry would cover the last one";
-  EXPECT_EQ(create(LdmVolType::Simple, false), 0u);
+  EXPECT_EQ(create(true), ErrorCode::mbrTableFull) << "no entry would cover the last one";
+  EXPECT_EQ(create(false), 0u);
   EXPECT_EQ(listPartitions(second), before);
 }
 
+TEST(LdmDriver, AVolumeOfAnotherSizeThanItsEntryKeepsIt) {
+  constexpr struct {
+    std::uint64_t changedSize, nextSize;
+  } cases[] = {
+      {10240, 8000},   // the next one lies in what the first has left of its entry
+      {10240, 30000},  // behind it
+      {30000, 8000},   // behind the first, which has outgrown its entry
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.changedSize << ", then " << c.nextSize);
+    DiskImage disk(sectors);
+    disk.sfdisk("label: dos");
+    CoreBench core({&disk});
+    ASSERT_EQ(convert(core), 0u);
+    ASSERT_EQ(createVolume(core, 20480, true), 0u);
+    ASSERT_EQ(resizeVolume(core, core.lastVolume, c.changedSize), 0u);
+    EXPECT_EQ(createVolume(core, c.nextSize, true), 0u);
+    const std::string table = outputOf("sfdisk -d " + disk.path());
+    EXPECT_THAT(table, testing::ContainsRegex("start= +63, size= +[0-9]+, type=42, bootable"));
+    EXPECT_THAT(table, HasSubstr("size= " + std::string(11 - std::to_string(c.nextSize).size(), ' ') +
+                                 std::to_string(c.nextSize) + ", type=42\n"));
+    EXPECT_EQ(complaintsAbout(disk), "");
+  }
+}
+
 TEST(LdmDriver, NoTableOfALogicalPartitionLandsInAVolume) {
-  constexpr std::uint64_t size = 20480;
   DiskImage disk(sectors);
   disk.sfdisk("1: start=2048, size=8000\n2: start=20000, size=170000, type=5\n5: start=22048, size=5000");
   CoreBench core({&disk});
   ASSERT_EQ(convert(core), 0u);
-  const auto create = [&](bool isRetained) {
-    return core.create(0, 0, false, [&](Parameters& parameters) {
-      parameters.set(Keys::volumeType, LdmVolType::Simple);
-      parameters.set(Keys::volumeSize, size);
-      parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}});
-      parameters.set(Keys::retainingVolume, isRetained);
-      parameters.set(Keys::primaryFlag, false);
-      parameters.set(Keys::realOperation, true);
-      parameters.set(Keys::driverFactory, &core.computer.driverFactory());
-    });
-  };
+  const auto create = [&](bool isToStartFrom) { return createVolume(core, 20480, isToStartFrom, {1}, false); };
   ASSERT_EQ(create(false), 0u);
   const std::uint32_t first = core.lastVolume;
   ASSERT_EQ(create(false), 0u);
   ASSERT_EQ(create(true), 0u);  // right behind the others
-  Parameters parameters = core.request();
-  parameters.set(Keys::volumeId, first);
-  parameters.set(Keys::realOperation, true);
-  parameters.set(Keys::driverFactory, &core.computer.driverFactory());
-  ASSERT_EQ(CoreBench::reasonOf([&] { throwIfFailed(core.stage.Delete(parameters)); }), 0u);
+  ASSERT_EQ(deleteVolume(core, first), 0u);
   EXPECT_EQ(create(true), ErrorCode::ldmNoFreeExtent);  // a table would lie in the second one
   for (const auto& [id, portion] : core.head()) {
     if (portion.freeSpace || !portion.locationAs<LdmLocation>()) continue;

@@ -119,6 +119,22 @@ static void followEntry(LdmDiskGroup& group, Vblk& volume, const LdmExtentEntry&
   volume.as<VolumeFields>()->VolSize = entry.count;
 }
 
+/// Systems start from the first sector of an entry, whether or not its volume has shrunk or grown since. Answers
+/// whether it stays for another volume, if need be up to where the new one begins.
+static bool keepsEntry(PSDriver& mbr, const PSPortion& entry, const Extents& volumes, const Extent& newPiece) {
+  const auto& location = *entry.locationAs<MbrLocation>();
+  const bool isAnothers = location.start != newPiece.start && std::ranges::any_of(volumes, [&](const Extent& piece) {
+                            return piece.start == location.start;
+                          });
+  if (isAnothers && location.start < newPiece.start && newPiece.start < location.start + location.count) {
+    Parameters request;
+    request.set(Keys::portionId, entry.id());
+    request.set(Keys::size, newPiece.start - location.start);
+    throwIfFailed(mbr.ChangePortion(request));
+  }
+  return isAnothers;
+}
+
 void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactory& factory, bool isPrimary,
                          bool isActive) {
   const std::vector<LdmExtentEntry> pieces = group.GetVolumeLayout(volume);
@@ -140,9 +156,7 @@ void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactor
       if (!location || location->diskId != disk.id) continue;
       hasTable = true;
       if (portion.freeSpace || location->type != dynamicType) continue;
-      const Extent place{location->start, location->count};
-      const bool isAnothers = place != Extent{piece.start, piece.size} && std::ranges::count(volumes, place) != 0;
-      if (isAnothers) {
+      if (keepsEntry(*mbr, portion, volumes, {piece.start, piece.size})) {
         isActive &= !location->active;
       } else {
         throwIfFailed(DeletePortionByDriver(*mbr, id));
