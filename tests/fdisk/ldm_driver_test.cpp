@@ -486,6 +486,39 @@ TEST(LdmDriver, AVolumeOfAnotherSizeThanItsEntryKeepsIt) {
   }
 }
 
+TEST(LdmDriver, AVolumeToStartFromLeavesNoOtherWithoutAnEntry) {
+  const struct {
+    const char* what;
+    std::string table;
+    std::uint64_t size;
+  } cases[] = {
+      {"in front of a larger free space", "2048,8000\n10048,8000", 20480},
+      {"in a gap within a cylinder", "63,20000\n24063,3000", 1500},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    disk.sfdisk(c.table);
+    CoreBench core({&disk});
+    ASSERT_EQ(convert(core), 0u);
+    ASSERT_EQ(createVolume(core, c.size, false), 0u);
+    const std::uint32_t first = core.lastVolume;
+    ASSERT_EQ(createVolume(core, c.size, false), 0u);
+    ASSERT_EQ(deleteVolume(core, first), 0u);
+    EXPECT_EQ(createVolume(core, 30000, true), 0u);
+
+    const std::vector<ListedPartition> entries = listDataPartitions(disk);
+    for (const auto& [id, portion] : core.head()) {
+      const auto* volume = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
+      if (!volume) continue;
+      const LdmExtentEntry& piece = volume->subDisks.begin()->second;
+      EXPECT_TRUE(std::ranges::any_of(entries, [&](const ListedPartition& entry) {
+        return entry.first <= piece.start && piece.start + piece.size <= entry.first + entry.count;
+      })) << piece.start;
+    }
+  }
+}
+
 TEST(LdmDriver, NoTableOfALogicalPartitionLandsInAVolume) {
   DiskImage disk(sectors);
   disk.sfdisk("1: start=2048, size=8000\n2: start=20000, size=170000, type=5\n5: start=22048, size=5000");

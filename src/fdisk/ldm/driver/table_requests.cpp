@@ -44,37 +44,59 @@ Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion) {
 
 static std::uint64_t tableOf(const MbrLocation& logical) { return logical.start - logical.relativeStart; }
 
+/// What no entry covers of them.
+static Extents findBare(Extents pieces, const LdmDisk& disk, const PSDriver& mbr) {
+  for (const auto& [id, portion] : mbr.GetLayer()) {
+    const auto* entry = portion.freeSpace ? nullptr : portion.locationAs<MbrLocation>();
+    if (entry && entry->diskId == disk.id) CutRegion(pieces, entry->start, entry->count);
+  }
+  return pieces;
+}
+
 void coverFreeSpace(PSDriver& driver, const LdmDisk& disk, const Extents& volumes) {
-  Extents gaps;
+  struct Gap {
+    Extent listed, whole;
+  };
+  std::vector<Gap> gaps;
+  Extents free;
   std::set<std::uint64_t> starts = {disk.privStart() + disk.privLen()}, ends;  // of what is taken
   for (const auto& [id, portion] : driver.GetLayer()) {
     const auto* location = portion.locationAs<MbrLocation>();
     if (!location || location->diskId != disk.id) continue;
-    if (!portion.freeSpace) {
-      const std::uint64_t first = location->inExtendedTable ? tableOf(*location) : location->start;
-      starts.insert(first);
-      // Behind a table there may be a gap, too.
-      ends.insert({first + 1, location->start + location->count});
-    } else if (location->start < disk.privStart()) {  // behind it, a table would lie in the database
-      gaps.push_back({location->start, location->count});
+    if (portion.freeSpace) {
+      free.push_back({location->start, location->count});
+      continue;
     }
+    const std::uint64_t first = location->inExtendedTable ? tableOf(*location) : location->start;
+    starts.insert(first);
+    // Behind a table there may be a gap, too.
+    ends.insert({first + 1, location->start + location->count});
   }
-  const auto holdsVolume = [&](const Extent& gap) {
-    return std::ranges::any_of(volumes,
-                               [&](const Extent& piece) { return piece.start < gap.end() && gap.start < piece.end(); });
-  };
-  std::ranges::sort(gaps, std::greater(), [&](const Extent& gap) { return std::pair(holdsVolume(gap), gap.size); });
-  for (const Extent& gap : gaps) {
+  // Gaps without the end of a cylinder aren't listed, but may hold volumes.
+  std::ranges::copy(findBare(volumes, disk, driver), std::back_inserter(free));
+  for (const Extent& part : free) {
+    const auto isKnown = [&](const Gap& gap) { return part.start >= gap.whole.start && part.start < gap.whole.end(); };
+    // Behind the start of the database, a table would lie in it.
+    if (part.start >= disk.privStart() || std::ranges::any_of(gaps, isKnown)) continue;
     // The driver lists whole tracks and cylinders, but volumes also take what is left around them.
-    const auto behind = ends.upper_bound(gap.start);
-    const std::uint64_t start = behind == ends.begin() ? gap.start : *std::prev(behind);
-    const Extent whole{start, std::max(*starts.upper_bound(gap.start), gap.end()) - start};
+    const auto behind = ends.upper_bound(part.start);
+    const std::uint64_t start = behind == ends.begin() ? part.start : *std::prev(behind);
+    gaps.push_back({part, {start, std::max(*starts.upper_bound(part.start), part.end()) - start}});
+  }
+  const auto rankOf = [&](const Gap& gap) {
+    const auto isInside = [&](const Extent& piece) {
+      return piece.start < gap.whole.end() && gap.whole.start < piece.end();
+    };
+    return std::pair(std::ranges::any_of(volumes, isInside), gap.whole.size);
+  };
+  std::ranges::sort(gaps, std::greater(), rankOf);
+  for (const Gap& gap : gaps) {
     const auto create = [&](bool isPrimary) {
       const auto over = [&](const Extent& place) {
         return createPartitionThroughDriver(driver, disk.id, place.start, place.size, isPrimary, false, dynamicType);
       };
-      const Created created = over(whole);
-      return created.error.ok() ? created : over(gap);
+      const Created created = over(gap.whole);
+      return created.error.ok() ? created : over(gap.listed);
     };
     if (create(true).error.ok()) continue;
     const Created logical = create(false);
@@ -92,16 +114,6 @@ static Extents piecesOn(const LdmDiskGroup& group, const LdmDisk& disk) {
     if (piece && piece->DiskRID == disk.diskRid) pieces.push_back({disk.pubStart() + piece->Start, piece->Size});
   }
   return pieces;
-}
-
-/// Where no entry is, other programs would put partitions, and the driver of the tables those of logical ones.
-static void requireVolumesCovered(const LdmDiskGroup& group, const LdmDisk& disk, const PSDriver& mbr) {
-  Extents bare = piecesOn(group, disk);
-  for (const auto& [id, portion] : mbr.GetLayer()) {
-    const auto* entry = portion.freeSpace ? nullptr : portion.locationAs<MbrLocation>();
-    if (entry && entry->diskId == disk.id) CutRegion(bare, entry->start, entry->count);
-  }
-  if (!bare.empty()) throw Error(ErrorCode::ldmNoFreeExtent);
 }
 
 /// In front of a logical partition is its table, so that it may begin later than asked for.
@@ -168,7 +180,8 @@ void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactor
     throwIfFailed(entry.error);
     followEntry(group, volume, piece, *mbr->GetLayer().at(entry.id).locationAs<MbrLocation>());
     coverFreeSpace(*mbr, disk, piecesOn(group, disk));
-    requireVolumesCovered(group, disk, *mbr);
+    // Where no entry is, other programs would put partitions, and the driver of the tables those of logical ones.
+    if (!findBare(piecesOn(group, disk), disk, *mbr).empty()) throw Error(ErrorCode::ldmNoFreeExtent);
   }
 }
 

@@ -15,7 +15,8 @@ namespace Fdisk::Ldm {
                                                    std::uint64_t size, bool isPrimary, bool isActive,
                                                    std::uint32_t type);
 [[nodiscard]] Common::Error DeletePortionByDriver(PSDriver& driver, std::uint32_t portionId);
-/// Covers the free space of an MBR disk with entries of the dynamic type, the largest first, as far as there are any.
+/// Covers the free space of an MBR disk with entries of the dynamic type, as far as there are any: first what holds
+/// volumes, then the largest.
 void coverFreeSpace(PSDriver& driver, const LdmDisk& disk, const Extents& volumes = {});
 /// The dynamic type, for a partition that has become a volume.
 [[nodiscard]] Common::Error makePartitionDynamic(PSDriver& driver, const PSPortion& portion);
