@@ -519,6 +519,16 @@ TEST(LdmDriver, AVolumeToStartFromLeavesNoOtherWithoutAnEntry) {
   }
 }
 
+TEST(LdmDriver, TheProtectiveEntryOfAGptStaysAsItIs) {
+  DiskImage disk(sectors);
+  prepare(disk, convertible[5]);
+  CoreBench core({&disk});
+  ASSERT_EQ(convert(core), 0u);
+  const std::vector<std::byte> protective = disk.sector(0);
+  EXPECT_EQ(createVolume(core, 20480, true), 0u);
+  EXPECT_EQ(disk.sector(0), protective);
+}
+
 TEST(LdmDriver, NoTableOfALogicalPartitionLandsInAVolume) {
   DiskImage disk(sectors);
   disk.sfdisk("1: start=2048, size=8000\n2: start=20000, size=170000, type=5\n5: start=22048, size=5000");

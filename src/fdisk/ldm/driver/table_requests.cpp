@@ -160,6 +160,7 @@ void makeRetainedEntries(LdmDiskGroup& group, Vblk& volume, const PSDriverFactor
   for (const LdmExtentEntry& piece : pieces) {
     if (!mbr) continue;
     const LdmDisk& disk = *group.findDiskById(piece.diskId);
+    if (disk.isGpt) continue;
     const Extents volumes = piecesOn(group, disk);
     const PortionMap layer = mbr->GetLayer();
     bool hasTable = false;
