@@ -104,17 +104,19 @@ Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo&
   });
 }
 
-Error CheckBadBlocks(const GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                     const GenericPartitionInfo* second, const DestinationOptions& options) {
+Error CheckBadBlocks(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
+                     const GenericPartitionInfo* second, const DestinationOptions& options, bool areWritten) {
   return runEntry([&] {
     const auto areInTheWay = [&](const GenericPartitionInfo& volume) {
       const ProcessorPtr known = recallSource(volume, options);
       return known->badBlocks() != 0 && overlaps(destination, *known);
     };
     if (!areInTheWay(source) && !(second && areInTheWay(*second))) return;
+    if (!areWritten) throw BadBlocks();
     const ProcessorPtr from = readSource(source, options), other = second ? readSource(*second, options) : nullptr;
     const ProcessorPtr merged = other ? from->Merge(*other, options.mergeDirectoryName) : nullptr;
-    createDestination(destination, options, merged ? merged.get() : from.get());
+    const ProcessorPtr to = createDestination(destination, options, merged ? merged.get() : from.get());
+    destination.processorValues[1] = to->badBlocks();
   });
 }
 

@@ -22,9 +22,10 @@ Common::Error CalculateMerge(GenericPartitionInfo& destination, const GenericPar
 Common::Error SettleStart(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
                           const DestinationOptions& options);
 /// Refuses a place over the source, or over the second one of a merge, where bad blocks lie that a copy can't keep off.
-/// Only a volume's own tables tell where they are, so both have to lie on their drives already.
-Common::Error CheckBadBlocks(const GenericPartitionInfo& destination, const GenericPartitionInfo& source,
-                             const GenericPartitionInfo* second, const DestinationOptions& options);
+/// Only a volume's own tables tell where they are: while those are still to be written, any are in the way. The
+/// destination's record gets the number of those that it will have.
+Common::Error CheckBadBlocks(GenericPartitionInfo& destination, const GenericPartitionInfo& source,
+                             const GenericPartitionInfo* second, const DestinationOptions& options, bool areWritten);
 
 // Those that write recognise and check each source anew, and refuse before their first write. When they succeed, or
 // their error says isAllWritten, all is on the medium and the destination's record describes it; its start may be less

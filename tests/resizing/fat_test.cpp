@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "engine/api_support.h"
 #include "resizer/analysis.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
@@ -356,6 +357,31 @@ TEST(FatTrouble, IsKnownAtOnceWhenLongerTablesWouldMeetABadCluster) {
     EXPECT_EQ(disk.digest(), before);
   }
   EXPECT_DONE(disk.resize(MiB, 9 * MiB));
+}
+
+TEST(FatTrouble, OfBadClustersLetsAVolumeChangeInItsPlaceOnceACommit) {
+  WorkDisk disk(64 * MiB);
+  disk.add(makeVolume("echo 4000 | mkfs.fat -l /dev/stdin -F 16 -s 1", 8 * MiB), MiB, "e");
+  constexpr std::uint64_t sectors = MiB / 512;
+  const struct {
+    std::uint32_t kind;
+    std::uint64_t start, length;
+  } firstSteps[] = {{Do::changePartition, sectors, 9 * sectors},
+                    {Do::changePartition, 2 * sectors, 8 * sectors},
+                    {Do::changePartitionKeepType, 3 * sectors, 8 * sectors}};
+  for (const auto& first : firstSteps) {
+    SCOPED_TRACE(first.start);
+    const Recovery engine(disk.path());
+    ASSERT_DONE(queueStep({{Do::selectHolderAtSector, sectors},
+                           {first.kind, 0},
+                           {Do::setLength, first.length},
+                           {Do::setStart, first.start}}));
+    const Commands select = {{Do::selectHolderAtSector, first.start}, {Do::changePartition, 0}};
+    EXPECT_ENDS_WITH(queueStep({select[0], select[1], {Do::setLength, 10 * sectors}}), ErrorCode::badBlocks);
+    EXPECT_DONE(queueStep({select[0], select[1], {Do::setStart, 40 * sectors}}));
+  }
+  EXPECT_DONE(disk.moveSectors(MiB, 3 * MiB));
+  EXPECT_DONE(disk.resize(3 * MiB, 10 * MiB));
 }
 
 TEST(FatTrouble, OfBadClustersLeavesTheSmallestVolumeRoomToKeepOffThem) {

@@ -95,21 +95,32 @@ static Error refusedSizes(const Error& refusal, const stddisk& disk) {
   return refusal.failed() ? engineFailure(EngineError::sizesUnknown, refusal, &disk) : Error();
 }
 
-Error settleStart(const Involved& involved, const resizer::DestinationOptions& options, stddisk& disk,
-                  Placement& place) {
+/// Disk groups have no sectors of their own, only their volumes do.
+static PartitionParameters onItsMedium(const holder& partition, PartitionParameters contents) {
+  contents.drive = mediumOf(partition);
+  return contents;
+}
+
+static Error checkBadBlocks(const Involved& involved, const resizer::DestinationOptions& options,
+                            PartitionParameters& there) {
+  const holder &source = *involved.source, *second = involved.second;
+  const PartitionParameters contents = onItsMedium(source, involved.contents);
+  const PartitionParameters other = second ? onItsMedium(*second, involved.secondContents) : PartitionParameters();
+  const bool areWritten = liesAtItsOrigin(source) && (!second || liesAtItsOrigin(*second));
+  return resizer::CheckBadBlocks(there, contents, second ? &other : nullptr, options, areWritten);
+}
+
+Error settleStart(const Involved& involved, const resizer::DestinationOptions& options, stddisk& disk, Placement& place,
+                  std::uint64_t& badBlocks) {
   // All volumes of a disk group seem to lie at its start.
   const bool isOtherVolume = disk.isDynamicVolumeDisk() && (involved.area || involved.source != involved.partition);
   if (!involved.source || involved.isAsSectors || isOtherVolume) return {};
   PartitionParameters there;
   initDiskExtent(there, &disk, place.start, place.length);
-  const holder* second = involved.second;
-  Error refusal = second ? Error() : resizer::SettleStart(there, involved.contents, options);
-  // The volumes of disk groups can't be read by the group's disk. The commit finds out before its first write.
-  const bool canBeRead = !involved.source->getDisk()->isDynamicVolumeDisk();
-  if (refusal.ok() && canBeRead && liesAtItsOrigin(*involved.source) && (!second || liesAtItsOrigin(*second))) {
-    const PartitionParameters* other = second ? &involved.secondContents : nullptr;
-    refusal = resizer::CheckBadBlocks(there, involved.contents, other, options);
-  }
+  Error refusal = involved.second ? Error() : resizer::SettleStart(there, involved.contents, options);
+  if (disk.isDynamicVolumeDisk()) there.drive = mediumOf(*involved.source);
+  if (refusal.ok()) refusal = checkBadBlocks(involved, options, there);
+  badBlocks = there.processorValues[1];
   place.start = there.start;
   place.length = there.size;
   return refusedSizes(refusal, disk);

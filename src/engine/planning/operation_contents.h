@@ -35,9 +35,9 @@ PartitionParameters sectorsOf(const holder& partition, const PartitionParameters
 resizer::DestinationOptions chooseOptions(const PartitionOperation& operation, const Involved& involved,
                                           const stddisk& disk, std::uint64_t start);
 /// Over its own old place a file system may have to begin a little later, or can't be written at all. The place becomes
-/// what the commit will make of it.
+/// what the commit will make of it. Bad blocks are those that the file system will have there.
 [[nodiscard]] Common::Error settleStart(const Involved& involved, const resizer::DestinationOptions& options,
-                                        stddisk& disk, Placement& place);
+                                        stddisk& disk, Placement& place, std::uint64_t& badBlocks);
 /// What would lie there afterwards. With options.keepStart the file system begins right at the place's start, else it
 /// also fits if it has to begin a little later.
 [[nodiscard]] Common::Error calculateOperation(const Involved& involved, const resizer::DestinationOptions& options,

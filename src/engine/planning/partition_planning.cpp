@@ -298,12 +298,19 @@ Error Evaluation::calculateAtStart(const Placement& place) {
   return calculateOperation(involved_, options, disk_, {place.start, place.length}, operation_.found);
 }
 
+/// A calculation doesn't know of them. The next step on the partition has to.
+static void addBadBlocks(PartitionParameters& contents, std::uint64_t count) {
+  contents.processorValues[1] += count;
+  contents.freeBlocks -= std::min(contents.freeBlocks, count);
+}
+
 /// Puts the partition into the model.
 holder* Evaluation::tryPlace(Placement place, Error& reason) {
   // What is asked for may have been rounded to what is there.
   const auto staysAsItIs = [&] { return keepsItsForm(operation_, involved_) && keepsItsSectors(involved_, place); };
+  std::uint64_t badBlocks = 0;
   if (!staysAsItIs())
-    reason = settleStart(involved_, chooseOptions(operation_, involved_, disk_, place.start), disk_, place);
+    reason = settleStart(involved_, chooseOptions(operation_, involved_, disk_, place.start), disk_, place, badBlocks);
   if (reason.failed()) return nullptr;
   if (!place.isPrimary && place.tableStart >= place.start) place.tableStart = place.start - 1;
   if (!keepTableOffSource(involved_, place) || !canClearTableAway(disk_, involved_, place)) return nullptr;
@@ -312,6 +319,7 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
   plan_.placement = place;
   plan_.options = chooseOptions(operation_, involved_, disk_, place.start);
   reason = calculateAtStart(place);
+  if (!involved_.isAsSectors) addBadBlocks(operation_.found, badBlocks);
   holder* made = nullptr;
   if (reason.ok()) {
     describeEntry(state_, disk_, involved_, operation_.found, plan_);

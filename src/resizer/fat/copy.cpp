@@ -40,7 +40,7 @@ FATProcessor::Copy::Copy(FATProcessor& destination, FATSourceProcessor& source)
 void FATProcessor::Copy::run() {
   const FATProcessor& first = source_.GetFATProcessor();
   to_.PrepareBootArea(&first);
-  const std::uint64_t used = to_.blockCount_ - to_.freeBlocks_, staying = findFixedClusters();
+  const std::uint64_t used = to_.blockCount_ - to_.freeBlocks_ - to_.badBlocks_, staying = findFixedClusters();
   try {
     runPass(Pass::placing);
   } catch (const GetBlocksError&) {
@@ -74,13 +74,7 @@ std::uint64_t FATProcessor::Copy::findFixedClusters() {
     const unsigned state = source_.GetSectorState(sectorOnDrive(position), to_.sectorsPerBlock_);
     if (!(state & (SectorState::bad | SectorState::staysInPlace))) continue;
     taken_.SetRange(position, position + 1, true);
-    if (state & SectorState::bad) {
-      if (to_.freeBlocks_ == 0) throw BadBlocks();
-      --to_.freeBlocks_;
-      ++to_.badBlocks_;
-    } else {
-      staying_.SetRange(position, position + 1, true);
-    }
+    if (!(state & SectorState::bad)) staying_.SetRange(position, position + 1, true);
   }
   return staying_.CountSet();
 }

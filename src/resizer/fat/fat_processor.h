@@ -131,6 +131,7 @@ class FATProcessor : public FATSourceProcessor {
   // new_volume.cpp
   /// Answers the source's record.
   GenericPartitionInfo takeOver(FATSourceProcessor& source);
+  void keepOffBadClusters(const FATSourceProcessor& source);
   void writeRoot(std::uint64_t sector, std::uint32_t count);
   void PrepareBootArea(const FATProcessor* source);
   template <class Sector>

@@ -72,6 +72,16 @@ void FATProcessor::CalculateParameters(const DestinationOptions& options, const 
   takeGeometry(choice.geometry());
   freeBlocks_ = blockCount_ - choice.GetUsedClusters();
   minimumSize_ = sectorOfPosition(choice.GetUsedClusters());
+  if (theirRecord.processorValues[1] != 0 && source->isOn(drive_)) keepOffBadClusters(*source);
+}
+
+void FATProcessor::keepOffBadClusters(const FATSourceProcessor& source) {
+  for (std::uint64_t position = 0; position < blockCount_; ++position) {
+    if (!(source.GetSectorState(start_ + sectorOfPosition(position), sectorsPerBlock_) & SectorState::bad)) continue;
+    if (freeBlocks_ == 0) throw BadBlocks();
+    --freeBlocks_;
+    ++badBlocks_;
+  }
 }
 
 GenericPartitionInfo FATProcessor::takeOver(FATSourceProcessor& source) {
