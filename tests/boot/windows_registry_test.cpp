@@ -74,6 +74,27 @@ TEST_F(WindowsRegistry, FollowsANewSignatureOnlyOnTheDiskThatGotIt) {
   repair(other, hive, false);
 }
 
+/// Of a Windows that knows the partition, of two sectors behind the first one, as its drive C.
+std::string makeHiveWithVolume(const partition_info& partition) {
+  return makeHive([&](Fdisk::RegKey& root) {
+    const WString set = u"ControlSet001\\";
+    std::ignore = root.createKey(u"Select")->value(u"Current")->set({"DW", Fdisk::ULong(1)});
+    setBinary(root, u"MountedDevices", driveC, mountedDeviceOf(partition));
+    setBinary(root, set + volumeInstancesPath + u"\\1&0&Signature1AOffset200Length400", u"Class", "volume");
+    setBinary(root, set + volumeClassPath + u"\\0000", u"Inf", "volume.inf");
+    for (const char16_t* name : {u"\\0003", u"\\Properties"}) root.createKey((set + volumeClassPath + name).c_str());
+  });
+}
+
+TEST_F(WindowsRegistry, KnowsAVolumeThatOnlyGrewByItsNewLength) {
+  const auto disk = now->add();
+  disk->signature = 0x1A;
+  const auto windows = disk->add(1, 4);
+  wasThere(windows)->count = 2;
+  EXPECT_THAT(repair(windows, makeHiveWithVolume(*windows), true), HasSubstr("Signature1AOffset200Length800/Driver"));
+  repair(windows, windows->files->contents(systemHive), false);
+}
+
 TEST_F(WindowsRegistry, GivesACopyItsOwnLetterAndVolumeKey) {
   const auto disk = now->add(), target = now->add();
   disk->signature = 0x1A;
@@ -81,14 +102,7 @@ TEST_F(WindowsRegistry, GivesACopyItsOwnLetterAndVolumeKey) {
   const auto source = disk->add(1, 2), rival = now->add(Scheme::gpt)->add(34, 2), copy = target->add(2048, 2);
   std::swap(now->disks[1], now->disks[2]);
   copy->origin = rival->origin = wasThere(source)->identifier;
-  const std::string hive = makeHive([&](Fdisk::RegKey& root) {
-    const WString set = u"ControlSet001\\";
-    std::ignore = root.createKey(u"Select")->value(u"Current")->set({"DW", Fdisk::ULong(1)});
-    setBinary(root, u"MountedDevices", driveC, mountedDeviceOf(*source));
-    setBinary(root, set + volumeInstancesPath + u"\\1&0&Signature1AOffset200Length400", u"Class", "volume");
-    setBinary(root, set + volumeClassPath + u"\\0000", u"Inf", "volume.inf");
-    for (const char16_t* name : {u"\\0003", u"\\Properties"}) root.createKey((set + volumeClassPath + name).c_str());
-  });
+  const std::string hive = makeHiveWithVolume(*source);
   const std::string read = repair(copy, hive, true);
   for (const char* line :
        {"SignatureB2Offset100000Length400/Class,BINARY,volume\n", "2092F}/0004/Inf,BINARY,volume.inf\n",

@@ -27,7 +27,7 @@ std::uint64_t readField(string_view name, Field field) {
 
 void writeField(std::string& name, Field field, std::uint64_t number) {
   const string_view old = textBetween(name, field.before, field.behind);
-  if (old.empty()) return;
+  if (old.empty() || readField(name, field) == number) return;  // however it is written
   char digits[17];
   std::snprintf(digits, sizeof digits, "%" PRIX64, number);
   name.replace(static_cast<std::size_t>(old.data() - name.data()), old.size(), digits);

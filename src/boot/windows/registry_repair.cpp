@@ -73,12 +73,21 @@ Error changeHive(i_dir& config, const char16_t* name, const std::function<void(R
   return error.ok() ? error : bootError(BootError::hiveNotChanged, error);
 }
 
+/// Up to Windows 2003, volumes are known by their length too, which no drive letter tells.
+bool hasStaleVolumeKeys(const PartitionMapping& mapping, RegKey& system) {
+  KeyPtr controlSet;
+  if (openCurrentControlSet(system, controlSet).failed()) return false;
+  const KeyPtr volumeClass = controlSet->openKey(volumeClassPath), instances = controlSet->openKey(volumeInstancesPath);
+  return volumeClass && instances && hasMovedVolumeInstances(mapping, *instances);
+}
+
 /// Only reads: a hive that couldn't be changed is no trouble as long as it needn't be.
 Error findOutIfStale(const PartitionMapping& mapping, i_dir& config, bool& isStale) {
   Error error;
   const KeyPtr system = openHive(config, u"system", true, &error);
   const KeyPtr mountedDevices = system ? system->openKey(u"MountedDevices") : nullptr;
-  isStale = !mapping.byIdentifier || (mountedDevices && hasStaleMountedDevices(mapping, *mountedDevices));
+  isStale = !mapping.byIdentifier || (mountedDevices && hasStaleMountedDevices(mapping, *mountedDevices)) ||
+            (system && hasStaleVolumeKeys(mapping, *system));
   return error;
 }
 

@@ -45,6 +45,13 @@ std::string followPartition(const PartitionMapping& mapping, std::string name) {
   return name;
 }
 
+/// What the key's volume is called now; empty unless Windows still lacks a key of that name.
+std::string findMissedName(const PartitionMapping& mapping, Fdisk::RegKey& instances, const std::string& name) {
+  const auto guid = parseLdmInstanceName(name);
+  const std::string newName = guid ? followDynamicVolume(mapping, name, *guid) : followPartition(mapping, name);
+  return newName == name || hasSubkey(instances, newName) ? std::string() : newName;
+}
+
 }  // namespace
 
 PartitionPtr mapPartition(const PartitionMapping& mapping, const PartitionPtr& former) {
@@ -87,13 +94,18 @@ bool restoreMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mount
   return changed;
 }
 
+bool hasMovedVolumeInstances(const PartitionMapping& mapping, Fdisk::RegKey& instances) {
+  return std::ranges::any_of(all(instances.keyIterator()), [&](const KeyPtr& instance) {
+    return !findMissedName(mapping, instances, narrowBytes(instance->name())).empty();
+  });
+}
+
 bool cloneMovedVolumeInstanceKeys(const PartitionMapping& mapping, VolumeKeys keys) {
   bool changed = false;
   for (const KeyPtr& instance : all(keys.instances.keyIterator())) {
     const std::string name = narrowBytes(instance->name());
-    const auto guid = parseLdmInstanceName(name);
-    const std::string newName = guid ? followDynamicVolume(mapping, name, *guid) : followPartition(mapping, name);
-    if (newName == name || hasSubkey(keys.instances, newName)) continue;
+    const std::string newName = findMissedName(mapping, keys.instances, name);
+    if (newName.empty()) continue;
     cloneVolumeInstanceKey(keys, name, newName);
     changed = true;
   }

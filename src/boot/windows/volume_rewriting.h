@@ -26,11 +26,13 @@ std::vector<PartitionPtr> collectLivePartitionsByOrigin(const RestoreContext& co
 
 /// Whether restoreMountedDevices would change a value of the key.
 bool hasStaleMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mountedDevices);
+/// Whether cloneMovedVolumeInstanceKeys would add a key to these.
+bool hasMovedVolumeInstances(const PartitionMapping& mapping, Fdisk::RegKey& instances);
 
 // Both answer whether they changed something, and throw when the hive doesn't take it.
 /// Values that are right stay, and so do those whose partition isn't known.
 bool restoreMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mountedDevices);
-/// Copies the instance key of every volume that moved to the name of its new place.
+/// Copies the instance key of every volume that moved or changed its size to the name of its new place.
 bool cloneMovedVolumeInstanceKeys(const PartitionMapping& mapping, VolumeKeys keys);
 
 }  // namespace kel
