@@ -25,6 +25,8 @@ static const char16_t* textOf(std::uint32_t code) {
       return catalogueTexts[Text::windowsStartedByNoMenu];
     case BootError::loaderNotActivated:
       return catalogueTexts[Text::makerLoaderNotActivated];
+    case BootError::disksNotListed:
+      return catalogueTexts[Text::makerLoaderWithoutDisks];
     case BootError::otherIsActive:
       return catalogueTexts[Text::windowsIsNotActive];
     case BootError::needsMbr:

@@ -28,6 +28,7 @@ inline constexpr std::uint32_t unknownScheme = 0x39000B;
 inline constexpr std::uint32_t notOpened = 0x39000E;  // a file system, or a folder or loader in it
 inline constexpr std::uint32_t bootSectorFailed = 0x390011;
 inline constexpr std::uint32_t loaderNotActivated = 0x390022;  // the maker's
+inline constexpr std::uint32_t disksNotListed = 0x390023;
 inline constexpr std::uint32_t fileMissing = 0x390015;
 inline constexpr std::uint32_t hibernated = 0x390050;
 inline constexpr std::uint32_t leftUnclean = 0x390053;

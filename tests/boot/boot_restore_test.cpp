@@ -65,6 +65,26 @@ TEST(BootRestore, AWindowsThatMovedIsFollowedUnlessItIsInAnArchiveOrNotAskedFor)
   }
 }
 
+TEST(BootRestore, TellsThatTheStartManagerStaysOutWhereNoDisksAreListed) {
+  struct : MadeComputer {
+    IteratorPtr<disk_info> getDisksFiltered(const PitId&) const override { return nullptr; }
+  } blind;
+  MadeWorkspace workspace;
+  blind.identifier = workspace.add()->identifier;
+  const ComputerPtr computer(&blind, [](auto*) {});
+  RestoreContext context;
+  BootReport report;
+  RepairRun run(context, computer, true, report);
+  EXPECT_NO_THROW(recoverMakerLoader(run)) << "it never had one";
+  context.loaderActivations = {{.computer = blind.identifier}};
+  try {
+    recoverMakerLoader(run);
+    FAIL();
+  } catch (const Common::Error& error) {
+    EXPECT_EQ(error.code(), BootError::disksNotListed);
+  }
+}
+
 TEST(BootRestore, ABootSectorLearnsWhereItLiesOnce) {
   MemoryDisk sectors(400);
   MadeWorkspace workspace;

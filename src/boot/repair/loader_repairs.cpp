@@ -50,6 +50,7 @@ std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& worksp
 void recoverMakerLoader(RepairRun& run) {
   for (const LoaderActivation& loader : run.context.loaderActivations) {
     if (!computerHasIdentifier(run.computer, loader.computer) || isLoaderActive(run.computer)) continue;
+    if (!run.computer->getDisks()) throw bootError(BootError::disksNotListed);
     const PartitionPtr partition = findLoaderPartition(run, loader);
     const LoaderFileLocation location = findLoaderFileOn(partition);
     if (!location.partition) continue;
