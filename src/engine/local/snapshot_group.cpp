@@ -26,9 +26,9 @@ SnapshotGroup::~SnapshotGroup() {
 
 std::uint32_t SnapshotGroup::holderId() const { return members.size() == 1 ? members.begin()->second->holderId : 0; }
 
-static Error snapshotCreationError(std::uint32_t code, const Common::WString& volume, const Error& reason) {
-  const Common::WString text = Fdisk::FormatMessage(catalogueTexts[Text::snapshotNotCreated]).arg(volume).text();
-  return Common::ErrorRecord::createWide(code, text.c_str()).setCause(reason);
+static Error snapshotCreationError(LocalFailure failure, const Common::WString& volume, const Error& reason) {
+  const Common::WString text = Fdisk::FormatMessage(catalogueTexts[failure.text]).arg(volume).text();
+  return Common::ErrorRecord::createWide(failure.code, text.c_str()).setCause(reason);
 }
 
 Error SnapshotGroup::createSnapshot() {
@@ -44,7 +44,9 @@ Error SnapshotGroup::createSnapshot() {
         joins ? vxAddSnapshotVolume(*snapshot, member->native_) : vxCreateSnapshotEx(member->native_, snapshot);
     if (reason.failed()) {
       vxClose(snapshot);
-      return snapshotCreationError(joins ? 0x10C448 : 0x10C447, member->displayName(), reason);
+      const LocalFailure failed =
+          joins ? LocalFailure{0x10C448, Text::snapshotNotShared} : LocalFailure{0x10C447, Text::snapshotNotCreated};
+      return snapshotCreationError(failed, member->displayName(), reason);
     }
   }
   isCreated = true;

@@ -64,7 +64,7 @@ Error SnapshotStore::appendData(const void* data, std::size_t size, std::uint64_
     const ssize_t count = pwrite(file_.get(), bytes + done, size - done, static_cast<off_t>(written_ + done));
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) return fail({0x10C456, Text::snapshotStoreNotWritten}).addErrno(errno);
-    if (count == 0) return fail({0x10C457, Text::snapshotStoreNotWritten});
+    if (count == 0) return fail({0x10C457, Text::snapshotStoreFull});
     done += static_cast<std::size_t>(count);
   }
   offset = written_;
@@ -79,7 +79,7 @@ Error SnapshotStore::readData(void* data, std::size_t size, std::uint64_t offset
     const ssize_t count = pread(file_.get(), bytes + done, size - done, static_cast<off_t>(offset + done));
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) return fail({0x10C458, Text::snapshotStoreNotRead}).addErrno(errno);
-    if (count == 0) return fail({0x10C459, Text::snapshotStoreNotRead});
+    if (count == 0) return fail({0x10C459, Text::snapshotStoreCutOff});
     done += static_cast<std::size_t>(count);
   }
   return {};

@@ -9,7 +9,6 @@
 #include "engine/local/local_failure.h"
 #include "engine/model/notify.h"
 #include "texts/snapshots.h"
-#include "texts/system_errors.h"
 
 using Common::Error;
 
@@ -142,7 +141,7 @@ Error win_snapshot_volume::readSome(std::uint64_t first, void* buffer, std::uint
     if (!isLocked()) return fail({0x102007, Text::snapshotVolumeInUse});
     const Error reason = buffer ? vxReadVolume(*native_, first, count, buffer) : Error();
     isUnreadable = vxStatus(reason) == VxStatus::mediumError;
-    return reason.failed() ? addVoltraxStatus({0x10C45A, Text::snapshotReadFailed}, reason) : Error();
+    return reason.failed() ? addVoltraxStatus({0x10C45A, Text::lockedVolumeUnreadable}, reason) : Error();
   }
   if (group_->failure.failed()) return fail({0x10C45A, Text::snapshotReadFailed}).setCause(group_->failure);
   const bool savesItself = has(isMember);
@@ -195,12 +194,12 @@ Error win_snapshot_volume::io(IoOp operation, std::uint64_t first, void* buffer,
 
 Error win_snapshot_volume::getOpenedFileIds(std::vector<std::uint64_t>& ids) {
   const Error reason = vxGetVolumeOpenedFileIDs(*native_, ids);
-  return reason.failed() ? addVoltraxStatus({0x10C451, Text::volumeUsersUnknown}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x10C451, Text::snapshotFilesUnknown}, reason) : Error();
 }
 
 Error win_snapshot_volume::getVolumeStat(std::uint64_t& stamp) {
   const Error reason = vxGetVolumeStat(*native_, stamp);
-  return reason.failed() ? addVoltraxStatus({0x10C44F, Text::volumeWritesUnknown}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x10C44F, Text::snapshotWritesUnknown}, reason) : Error();
 }
 
 Error win_snapshot_volume::getChangedExtents(const char*, Fdisk::SectorExtent, std::vector<Fdisk::SectorExtent>&) {

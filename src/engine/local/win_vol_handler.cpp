@@ -86,14 +86,14 @@ Error win_vol_handler::getLabel(Common::WString& label) {
 Error win_vol_handler::getDriveLetter(std::uint8_t& letter) {
   letter = 0;
   VxVolumeInfo info;
-  return getInfo(info, {0x10008C}, {0x10008D, Text::volumeNotKnownAnyMore});
+  return getInfo(info, {0x10008C}, {0x10008D, Text::volumeLetterUnknown});
 }
 
 Error win_vol_handler::setDriveLetter(std::uint8_t letter, bool& restart) {
   if (!volume_) return {};
   const Error reason = vxSetVolumeLetter(*volume_, letter);
   restart = reason.failed();
-  return reason.failed() ? addVoltraxStatus({0x100041, Text::diskLetterNotSet}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100041, Text::volumeLetterNotSet}, reason) : Error();
 }
 
 Error win_vol_handler::getVolumeFlags(std::uint32_t& flags) {
@@ -157,7 +157,7 @@ Error win_vol_handler::lockVolumeMode1() {
 
 Error win_vol_handler::lockVolumeMode2() {
   const Error reason = volume_ ? vxLockVolume(*volume_, vxLockByAgreement) : Error();
-  return reason.failed() ? addVoltraxStatus({0x100030, Text::volumeLockFailed}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100030, Text::volumeNotShared}, reason) : Error();
 }
 
 Error win_vol_handler::unlockVolume() {
@@ -172,7 +172,7 @@ Error win_vol_handler::dismountVolume() {
 
 Error win_vol_handler::unhideVolume() {
   const Error reason = volume_ ? vxUnhideVolume(*volume_) : Error();
-  return reason.failed() ? addVoltraxStatus({0x100034, Text::volumeNotKnownAnyMore}, reason) : Error();
+  return reason.failed() ? addVoltraxStatus({0x100034, Text::volumeStillHidden}, reason) : Error();
 }
 
 Error win_vol_handler::deleteVolume() {
