@@ -11,6 +11,17 @@ Value makeInstanceArray(const PhysicalDiskList& disks) {
   return instances;
 }
 
+Common::Error addPhysicalDisks(const StorageObjectImpl& object, const PhysicalDiskList& disks, std::uint16_t usage) {
+  return object
+      .callMethod(u"AddPhysicalDisk",
+                  {{u"PhysicalDisks", makeInstanceArray(disks)}, {u"Usage", makeInt32Variant(usage)}})
+      .error;
+}
+
+Common::Error removePhysicalDisks(const StorageObjectImpl& object, const PhysicalDiskList& disks) {
+  return object.callMethod(u"RemovePhysicalDisk", {{u"PhysicalDisks", makeInstanceArray(disks)}}).error;
+}
+
 ResultWithBool contains(const ResultWithValueSet& set, std::int32_t value) {
   return {set.error, set.error.ok() && set.value.contains(value)};
 }

@@ -42,6 +42,10 @@ using PhysicalDiskList = std::vector<std::shared_ptr<PhysicalDisk>>;
 
 /// For a parameter, in the order of the list.
 Value makeInstanceArray(const PhysicalDiskList& disks);
+/// To a pool, or from there to a virtual disk.
+Common::Error addPhysicalDisks(const StorageObjectImpl& object, const PhysicalDiskList& disks, std::uint16_t usage);
+Common::Error removePhysicalDisks(const StorageObjectImpl& object, const PhysicalDiskList& disks);
+
 /// Whether the set has the value. An error stays one.
 ResultWithBool contains(const ResultWithValueSet& set, std::int32_t value);
 

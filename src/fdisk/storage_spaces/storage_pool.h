@@ -82,13 +82,9 @@ class StoragePoolImpl final : public StoragePool, public StorageSpaceObjectImpl 
     return contains(SupportedProvisioningTypes(), type);
   }
   Common::Error AddPhysicalDisk(const PhysicalDiskList& disks, std::uint16_t usage) override {
-    return callMethod(u"AddPhysicalDisk",
-                      {{u"PhysicalDisks", makeInstanceArray(disks)}, {u"Usage", makeInt32Variant(usage)}})
-        .error;
+    return addPhysicalDisks(*this, disks, usage);
   }
-  Common::Error RemovePhysicalDisk(const PhysicalDiskList& disks) override {
-    return callMethod(u"RemovePhysicalDisk", {{u"PhysicalDisks", makeInstanceArray(disks)}}).error;
-  }
+  Common::Error RemovePhysicalDisk(const PhysicalDiskList& disks) override { return removePhysicalDisks(*this, disks); }
   ErrorAndSharedRef<VirtualDisk> CreateVirtualDisk(const NewVirtualDisk& disk) override;
   Common::Error DeleteObject(const std::shared_ptr<StorageObject>& object) override {
     return deleteStorageObject(object);

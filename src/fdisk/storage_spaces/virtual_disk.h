@@ -79,13 +79,9 @@ class VirtualDiskImpl final : public VirtualDisk, public StorageSpaceObjectImpl 
     return listAssociated<PhysicalDiskImpl>(PhysicalDiskImpl::className, disks);
   }
   Common::Error AddPhysicalDisk(const PhysicalDiskList& disks, std::uint16_t usage) override {
-    return callMethod(u"AddPhysicalDisk",
-                      {{u"PhysicalDisks", makeInstanceArray(disks)}, {u"Usage", makeInt32Variant(usage)}})
-        .error;
+    return addPhysicalDisks(*this, disks, usage);
   }
-  Common::Error RemovePhysicalDisk(const PhysicalDiskList& disks) override {
-    return callMethod(u"RemovePhysicalDisk", {{u"PhysicalDisks", makeInstanceArray(disks)}}).error;
-  }
+  Common::Error RemovePhysicalDisk(const PhysicalDiskList& disks) override { return removePhysicalDisks(*this, disks); }
   Common::Error Attach() override { return callMethod(u"Attach").error; }
   Common::Error Detach() override { return callMethod(u"Detach").error; }
   Common::Error Repair() override { return callMethod(u"Repair").error; }

@@ -20,28 +20,25 @@ Common::Error hostFileError(int number, std::uint32_t fallback, Common::Site sit
   return Common::ErrorRecord::create(code, site).addErrno(number);
 }
 
-void win32_file::read(void* buffer, std::size_t size, std::size_t& done) {
+template <class Call>
+void win32_file::transfer(std::size_t& done, std::uint32_t failure, Call call) {
   done = 0;
   if (hasError()) return;
   ssize_t count;
   do {
-    count = pread(descriptor_.get(), buffer, size, static_cast<off_t>(position_));
+    count = call(static_cast<off_t>(position_));
   } while (count < 0 && errno == EINTR);
-  if (count < 0) return setError(hostFileError(errno, ErrorCode::fileReadFailed));
+  if (count < 0) return setError(hostFileError(errno, failure));
   done = static_cast<std::size_t>(count);
   position_ += done;
 }
 
+void win32_file::read(void* buffer, std::size_t size, std::size_t& done) {
+  transfer(done, ErrorCode::fileReadFailed, [&](off_t from) { return pread(descriptor_.get(), buffer, size, from); });
+}
+
 void win32_file::write(const void* buffer, std::size_t size, std::size_t& done) {
-  done = 0;
-  if (hasError()) return;
-  ssize_t count;
-  do {
-    count = pwrite(descriptor_.get(), buffer, size, static_cast<off_t>(position_));
-  } while (count < 0 && errno == EINTR);
-  if (count < 0) return setError(hostFileError(errno, ErrorCode::fileWriteFailed));
-  done = static_cast<std::size_t>(count);
-  position_ += done;
+  transfer(done, ErrorCode::fileWriteFailed, [&](off_t to) { return pwrite(descriptor_.get(), buffer, size, to); });
 }
 
 void win32_file::flush() {

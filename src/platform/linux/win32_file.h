@@ -30,6 +30,9 @@ class win32_file final : public rio_file {
   void control(ControlRequest& request) override;
 
  private:
+  /// At the position, which moves on by what the system call answers.
+  template <class Call>
+  void transfer(std::size_t& done, std::uint32_t failure, Call call);
   Common::Error mapPosition(FileSectorsRequest& request) const;
   std::uint64_t seekFrom(std::uint64_t origin, std::int64_t distance);
 
