@@ -210,22 +210,24 @@ TEST_F(IconListTest, KeepsWhatTheUserChoseInTheSettings) {
   EXPECT_EQ(list->getViewStyle(), FXQIconList::TILES);
 }
 
-TEST_F(IconListTest, MarksTheSelectedItemWithoutTheFocusToo) {
+TEST_F(IconListTest, MarksTheSelectedItemWithTheFocusAndWithout) {
   makeList();
   auto* other = new FXButton(window.get(), u"Other");
   show();
   shelf().selectItem(shelf().item(1).get(), FXQBrowser::byClick, 0, false);
-  other->setFocus();
   for (const int style : {FXQIconList::DETAILS, FXQIconList::LIST, FXQIconList::ICONS, FXQIconList::THUMBNAILS,
                           FXQIconList::TILES, FXQIconList::CATEGORY}) {
     list->setViewStyle(style, false);
-    pump();
-    const QImage seen = list->widget()->grab().toImage();
-    const auto cornerOf = [&](std::size_t thing) {
-      const FXRectangle place = list->findItemPosition(shelf().item(thing).get())->getPlaceInWindow();
-      return seen.pixel(place.x + 2, place.y + 2);
-    };
-    EXPECT_NE(cornerOf(1), cornerOf(0)) << style;
+    for (FXWindow* focused : std::initializer_list<FXWindow*>{list, other}) {
+      focused->setFocus();
+      pump();
+      const QImage seen = list->widget()->grab().toImage();
+      const auto cornerOf = [&](std::size_t thing) {
+        const FXRectangle place = list->findItemPosition(shelf().item(thing).get())->getPlaceInWindow();
+        return seen.pixel(place.x + 2, place.y + 2);
+      };
+      EXPECT_NE(cornerOf(1), cornerOf(0)) << style << " " << list->hasFocus();
+    }
   }
 }
 

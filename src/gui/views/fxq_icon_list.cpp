@@ -45,10 +45,10 @@ FXQIconList::FXQIconList(FXComposite* parent, Processor::CountedPtr<FXQBrowser> 
   // A page of categories lies on the accent, like a banner.
   Look category = baseLook_;
   category.fonts[0] = category.fonts[1];
-  for (const int back : {backColor, focusedSelectionBack}) category.colors[back] = follow(FXCOLOR_ACCENT);
+  category.colors[backColor] = follow(FXCOLOR_ACCENT);
   for (const int text : {textColor, focusedSelectionText}) category.colors[text] = follow(FXCOLOR_ACCENT_TITLE);
   category.colors[captionColor] = follow(FXCOLOR_ACCENT_TEXT);
-  category.colors[disabledColor] = {};  // mixed in getColor()
+  category.colors[focusedSelectionBack] = category.colors[disabledColor] = {};  // mixed in getColor()
   looks_[CATEGORY] = category;
   applyLook(baseLook_);
 
@@ -116,9 +116,11 @@ void FXQIconList::applyLook(const Look& look) {
 
 FXColor FXQIconList::getColor(int index, const FXQBrowserItem*) const {
   const FXColor color = currentLook_.colors[index];
-  if (color || index != disabledColor) return color;
-  // On the accent, grey would be as strong as white.
-  return fxMix(currentLook_.colors[backColor], currentLook_.colors[textColor], 150);
+  if (color || (index != focusedSelectionBack && index != disabledColor)) return color;
+  // The accent is the usual colour of a selection, and on it grey would be as strong as white.
+  constexpr FXColor black = 0xFF000000;
+  const FXColor back = currentLook_.colors[backColor];
+  return index == disabledColor ? fxMix(back, currentLook_.colors[textColor], 150) : fxMix(back, black, 80);
 }
 
 void FXQIconList::setColor(int index, const FXStockColor& color) {
