@@ -40,6 +40,8 @@ std::unique_ptr<QWidget> FXTreeList::makeWidget() {
   auto widget = std::make_unique<FXWidget<QTreeWidget>>(this);
   widget->setHeaderHidden(true);
   widget->setColumnCount(1);
+  constexpr int iconAndGap = 22;  // rows without an icon stand below the text of the one that they belong to
+  widget->setIndentation(iconAndGap);
   QObject::connect(widget.get(), &QTreeWidget::itemSelectionChanged,
                    [this] { callFromQt([this] { tellTarget(SEL_CHANGED); }); });
   return widget;
