@@ -76,7 +76,7 @@ void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
   const int left = icon() ? icon()->getWidth() + inner : 0, width = getPlace().w - left - inner;
   if (icon()) dc.drawIcon(*icon(), 0, inner);
   if (const FXIcon* check = loadMark("map_check", hasChosenArea(), left)) {
-    dc.drawIcon(*check, 0, getPlace().h - inner - check->getIconHeight());
+    dc.drawIcon(*check, (left - inner - check->getWidth()) / 2, getPlace().h - inner - check->getIconHeight());
   }
   int y = inner;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
