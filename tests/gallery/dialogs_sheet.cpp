@@ -45,7 +45,7 @@ Sheet::Paint dialogsOf(std::string_view sheet) {
   };
 }
 
-const Sheet wizard("wizard", 1240, 600, dialogsOf("wizard"));
+const Sheet wizard("wizard", 1240, 720, dialogsOf("wizard"));
 const Sheet ends("dialogs_ends", 1040, 680, dialogsOf("ends"));
 const Sheet waits("dialogs_waits", 800, 220, dialogsOf("waits"));
 const Sheet locks("dialogs_locks", 1040, 460, dialogsOf("locks"));
