@@ -97,9 +97,11 @@ bool FXQBrowserView::setDisplayedParent(FXQBrowserItem* item) {
 void FXQBrowserView::refresh(std::uint32_t updates) {
   FXQContainerWindow::refresh(updates);
   const bool isListed = updates & (FXQBrowser::itemsListed | FXQBrowser::itemsChanged);
-  if (setDisplayedParent(getDisplayedParent()) || isListed) {
-    rebuild();
-  } else if (updates & FXQBrowser::currentRefreshed && current_) {
+  const bool isRebuilt = setDisplayedParent(getDisplayedParent()) || isListed;
+  if (isRebuilt) rebuild();
+  // First, for what is refreshed then is the item that is current now.
+  if (updates & FXQBrowser::currentChanged) followCurrentItem();
+  if (updates & FXQBrowser::currentRefreshed && !isRebuilt && current_) {
     if (FXQBrowserViewItem* item = getCursor()) {
       updateItem(*item);
     } else {
@@ -108,7 +110,6 @@ void FXQBrowserView::refresh(std::uint32_t updates) {
     update();
   }
   if (updates & FXQBrowser::allRefreshed) update();
-  if (updates & FXQBrowser::currentChanged) followCurrentItem();
 }
 
 void FXQBrowserView::clearItems() {
