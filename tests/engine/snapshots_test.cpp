@@ -211,7 +211,7 @@ TEST_P(Snapshots, MakeTheFolderThatTheirStoreIsToLieIn) {
   start();
   overwrite(0, 0, 100);
   EXPECT_EQ(isUnchanged(0, 0, 100), true);
-  setenv("TMPDIR", old.c_str(), 1);
+  before ? setenv("TMPDIR", old.c_str(), 1) : unsetenv("TMPDIR");
   EXPECT_EQ(std::filesystem::status(made).permissions(), std::filesystem::perms::owner_all);
 }
 
