@@ -161,6 +161,54 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
   EXPECT_TRUE(isThere(mirror));
 }
 
+/// Of three disks, with a mirror on the first two. The second was away while the group and the mirror changed.
+class HalfOutdatedMirror : public GroupWithAPast, public testing::WithParamInterface<bool> {
+ protected:
+  void SetUp() override {
+    for (int i = 0; i < 3; ++i) disks.add();
+    disks.makeGroup();
+    mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+    disks.take(2);
+    make(LdmVolType::Simple, 100, {1});
+    disks.putBack(2);
+    // With a new volume the disk is up to date, and its half of the mirror waits for a copy.
+    if (GetParam()) make(LdmVolType::Simple, 100, {2});
+  }
+
+  Volume mirror;
+};
+
+TEST_P(HalfOutdatedMirror, KeepsTheDiskWithItsData) {
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(removeDisk(group, group.findDiskById(1)->diskRid).code(), Fdisk::ErrorCode::ldmVolumeFailed);
+  EXPECT_NE(group.findDiskById(1), nullptr);
+  ASSERT_EQ(removeDisk(group, group.findDiskById(2)->diskRid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(2);
+  EXPECT_TRUE(isThere(mirror));
+}
+
+TEST_P(HalfOutdatedMirror, StillHasItsOldDataWhenTheNewIsLost) {
+  disks.take(1);
+  LdmDiskGroup group = disks.read();
+  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+  EXPECT_EQ(group.GetVolumeState(record), LdmVolumeState::Failed);
+  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
+  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  EXPECT_TRUE(isThere(mirror));
+
+  group = disks.read();
+  EXPECT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
+  EXPECT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(2);
+  EXPECT_TRUE(isThere(mirror));
+}
+
+INSTANTIATE_TEST_SUITE_P(Halves, HalfOutdatedMirror, testing::Bool());
+
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

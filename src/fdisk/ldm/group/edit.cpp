@@ -120,6 +120,16 @@ void removePlex(LdmDiskGroup& group, std::uint64_t plexRid) {
   std::erase_if(group.newRoom, [&](const NewRoom& room) { return room.plexRid == plexRid; });
 }
 
+bool keepsDataWithout(const LdmDiskGroup& group, std::uint64_t volumeRid, const std::vector<std::uint64_t>& plexes) {
+  if (group.GetVolumeState(*group.records.findRecordByRid(volumeRid)) == LdmVolumeState::Unknown) return false;
+  bool goes = false, stays = false;
+  for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
+    if (!group.lostColumns(*group.records.findRecordByRid(plexRid)).empty()) continue;
+    (std::ranges::find(plexes, plexRid) != plexes.end() ? goes : stays) = true;
+  }
+  return stays || !goes;
+}
+
 void stampRecord(LdmDiskGroup& group, std::uint64_t rid) {
   const std::uint64_t commitId = group.takeCommitId();
   Vblk* record = group.records.findRecordByRid(rid);

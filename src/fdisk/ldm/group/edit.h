@@ -56,6 +56,8 @@ std::uint64_t addSubdisk(LdmDiskGroup& group, std::uint64_t plexRid, const LdmDi
                                        const SpaceRequest& where, std::uint64_t size, std::uint64_t& offset);
 
 void removePlex(LdmDiskGroup& group, std::uint64_t plexRid);
+/// Whether a mirror without these plexes still has all data that it has now.
+bool keepsDataWithout(const LdmDiskGroup& group, std::uint64_t volumeRid, const std::vector<std::uint64_t>& plexes);
 
 /// Marks the record as changed.
 void stampRecord(LdmDiskGroup& group, std::uint64_t rid);

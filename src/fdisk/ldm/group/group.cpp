@@ -142,8 +142,9 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
 
 std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) const {
   std::vector<LdmExtentEntry> layout;
+  const bool hasOthers = hasMirrors(volumeTypeOf(volume));  // to wait for
   for (const Vblk* plex : records.childrenOf(volume)) {
-    const bool waits = plex->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
+    const bool waits = hasOthers && plex->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
     const std::uint32_t number = plexNumber(*plex);
     for (const auto& [column, subdisks] : columnsOf(records, *plex)) {
       for (const SubdiskFields* subdisk : subdisks) {

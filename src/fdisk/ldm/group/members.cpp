@@ -81,23 +81,27 @@ bool canDoWithout(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_
   return lost.size() <= 1;
 }
 
-void removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
+Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
   const std::vector<std::uint64_t> plexes = plexesOf(group, volumeRid);
-  const auto isOnDisk = [&](std::uint64_t plexRid) { return usesDisk(group, plexRid, diskRid); };
-  if (std::ranges::none_of(plexes, isOnDisk)) return;
+  std::vector<std::uint64_t> leaving;
+  std::ranges::copy_if(plexes, std::back_inserter(leaving),
+                       [&](std::uint64_t plexRid) { return usesDisk(group, plexRid, diskRid); });
+  if (leaving.empty()) return {};
   const bool isSound = group.isLayoutSound(*group.records.findRecordByRid(volumeRid));
   const LdmVolType type = typeOf(group, volumeRid);
-  if (isSound && hasParity(type) && canDoWithout(group, plexes.front(), diskRid)) return;
+  if (isSound && hasParity(type) && canDoWithout(group, plexes.front(), diskRid)) return {};
 
-  const bool keepsOthers = hasMirrors(type) && !std::ranges::all_of(plexes, isOnDisk);
-  for (const std::uint64_t plexRid : plexes) {
-    if (!keepsOthers || isOnDisk(plexRid)) removePlex(group, plexRid);
+  const bool keepsOthers = hasMirrors(type) && leaving.size() < plexes.size();
+  if (keepsOthers && !keepsDataWithout(group, volumeRid, leaving)) {
+    return ldmError(ErrorCode::ldmVolumeFailed, "No other disk holds all data of a mirror");
   }
+  for (const std::uint64_t plexRid : keepsOthers ? leaving : plexes) removePlex(group, plexRid);
   if (keepsOthers) {
     stampRecord(group, volumeRid);
   } else {
     group.records.deleteRecordByRid(volumeRid);
   }
+  return {};
 }
 
 bool hasSubdisks(const LdmDiskGroup& group, std::uint64_t diskRid) {
@@ -144,13 +148,18 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place) {
   return rid;
 }
 
-void removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid) {
-  for (const LdmVolume& volume : group.volumes()) removeDiskFromVolume(group, volume.rid, diskRid);
+Common::Error removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid) {
+  return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
+    for (const LdmVolume& volume : group.volumes()) {
+      if (Common::Error error = removeDiskFromVolume(changed, volume.rid, diskRid); error.failed()) return error;
+    }
+    return {};
+  });
 }
 
 Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
-    removeDiskFromVolumes(changed, diskRid);
+    if (Common::Error error = removeDiskFromVolumes(changed, diskRid); error.failed()) return error;
     LdmDisk* disk = changed.findDiskByRid(diskRid);
     if (!disk || !hasSubdisks(changed, diskRid)) return removeDiskFromGroup(changed, diskRid);
     // Its record stays for the columns. The disk itself is given up.

@@ -48,10 +48,13 @@ Common::Error fillStripedMirror(LdmDiskGroup& group, std::uint64_t plexRid, cons
   return {};
 }
 
-/// It is up to date on a stalled disk, too, but beside another plex it wouldn't count there.
+/// Nothing is newer, but beside another plex it wouldn't count on a stalled disk, or while it waits for a copy.
 Common::Error keepOnlyPlex(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  const std::uint64_t plexRid = plexesOf(group, volumeRid).front();
+  group.records.fieldsOf<PlexFields>(plexRid)->PlxFlags &= ~PlexFields::waitsForCopy;
+  stampRecord(group, plexRid);
   std::set<std::uint64_t> diskRids;
-  for (const std::uint64_t rid : subdisksOf(group, plexesOf(group, volumeRid).front())) {
+  for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
     diskRids.insert(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
   }
   return reactivateUnasked(group, diskRids);
@@ -112,14 +115,7 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
       return ldmError(ErrorCode::ldmBadParameter, "RemoveMirror: Plex is not child of volume");
     }
     if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
-    const LdmVolumeState before = changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid));
-    const bool isWhole = changed.lostColumns(*changed.records.findRecordByRid(plexRid)).empty();
-    std::vector<std::uint64_t> others = plexesOf(changed, volumeRid);
-    std::erase(others, plexRid);
-    const auto holdsAll = [&](std::uint64_t other) {
-      return changed.lostColumns(*changed.records.findRecordByRid(other)).empty();
-    };
-    if (before == LdmVolumeState::Unknown || (isWhole && std::ranges::none_of(others, holdsAll))) {
+    if (!keepsDataWithout(changed, volumeRid, {plexRid})) {
       return ldmError(ErrorCode::ldmVolumeFailed, "RemoveMirror: no other plex holds all data");
     }
     removePlex(changed, plexRid);

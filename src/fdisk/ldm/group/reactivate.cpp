@@ -27,12 +27,11 @@ std::set<std::uint64_t> detachedColumnsOf(const LdmDiskGroup& group, std::uint64
 
 /// One plex that holds all data, or all but one column of a RAID-5 plex.
 bool hasSource(const LdmDiskGroup& group, std::uint64_t volumeRid) {
-  const LdmVolType type = typeOf(group, volumeRid);
-  if (!hasMirrors(type) && !hasParity(type)) return true;
+  const std::size_t spare = hasParity(typeOf(group, volumeRid)) ? 1 : 0;
   return std::ranges::any_of(plexesOf(group, volumeRid), [&](std::uint64_t plexRid) {
     std::set<std::uint64_t> unusable = group.lostColumns(*group.records.findRecordByRid(plexRid));
     unusable.merge(detachedColumnsOf(group, plexRid));
-    return unusable.size() <= (hasParity(type) ? 1 : 0);
+    return unusable.size() <= spare;
   });
 }
 
@@ -134,6 +133,8 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
         return Common::ErrorRecord::createWide(ErrorCode::ldmDiskMissing, catalogueTexts[reason]);
       }
     }
+    const LdmVolType type = typeOf(changed, volumeRid);
+    if (!hasMirrors(type) && !hasParity(type)) return {};
     reactivateStalledDisksOfVolume(changed, volumeRid);
     if (!hasSource(changed, volumeRid)) return ldmError(ErrorCode::ldmVolumeFailed);
     makeVolumeActive(changed, volumeRid);
