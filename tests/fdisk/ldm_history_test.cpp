@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core_support.h"
+#include "fdisk/ldm/group/allocation.h"
 #include "fdisk/ldm/group/store.h"
 #include "support/disk_group.h"
 
@@ -248,6 +249,9 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   std::uint64_t rid = 0;
   const VolumeRequest request{.size = 5000, .space = {{group.findDiskById(1)->diskRid}}};
   EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  const SpaceRequests chosen = autoAllocateSpace(group, {.size = 5000}, 0);
+  ASSERT_EQ(chosen.size(), 1u);
+  EXPECT_EQ(chosen.front().diskRid, group.findDiskById(2)->diskRid);
   make(LdmVolType::Simple, 5000, {1}, true);
   const LdmDisk disk = *disks.read().findDiskById(1);
   std::vector<std::byte> found;
