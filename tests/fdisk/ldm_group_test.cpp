@@ -635,6 +635,13 @@ TEST(DiskGroup, RefusesWhatWouldLoseData) {
   EXPECT_EQ(GrowVolume(group, raid, 2000, on(group, {1, missing, 3})).code(), ldmDiskMissing);
   EXPECT_EQ(ShrinkVolume(group, raid, 1024).code(), ldmBadParameter);
   EXPECT_EQ(group.records.size(), records);
+
+  const std::uint64_t empty = create(group, LdmVolType::Simple, 500, {4});
+  const Vblk& plex = *group.records.childrenOf(*group.records.findRecordByRid(empty)).front();
+  group.records.deleteRecordByRid(group.records.childrenOf(plex).front()->rid);
+  EXPECT_EQ(ShrinkVolume(group, empty, 100).code(), ldmWrongVolumeType);
+  EXPECT_EQ(GrowVolume(group, empty, 1000, on(group, {4})).code(), ldmWrongVolumeType);
+  EXPECT_EQ(AddMirror(group, empty, on(group, {5}, 500)).code(), ldmWrongVolumeType);
   EXPECT_EQ(RemoveMirror(group, mirror, plexOn(missing)).code(), 0u);
 }
 

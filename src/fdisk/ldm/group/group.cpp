@@ -88,6 +88,7 @@ std::uint64_t LdmDiskGroup::firstPlexStripeSize(const Vblk& volume) const {
 
 bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
   const std::vector<const Vblk*> plexes = records.childrenOf(volume);
+  if (plexes.size() == 1 && records.childrenOf(*plexes.front()).empty()) return false;
   return volumeTypeOf(volume) != LdmVolType::Invalid && volume.as<VolumeFields>()->VolSize != 0 &&
          std::ranges::all_of(plexes, [&](const Vblk* plex) {
            return plex->as<PlexFields>()->Layout == plexes.front()->as<PlexFields>()->Layout && isSound(records, *plex);
