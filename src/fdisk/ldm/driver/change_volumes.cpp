@@ -76,6 +76,7 @@ Created PSLdmDriver::createByService(Group& group, Ldm::VolumeRequest request, c
   if (error.failed()) Ldm::ldmTrace("CREATE VOLUME: VdsCreateVolume() failed");
   buildLdmLayer();  // the service may have made it all the same
   throwIfFailed(error);
+  if (!driveHint.empty()) Ldm::ldmTrace("SET DRIVE HINT");
   if (!driveHint.empty() && driveHint.front() != ' ') {
     throwIfFailed(service_.addVdsAccessPath(group, rid, driveHint));
   }

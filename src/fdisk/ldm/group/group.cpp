@@ -262,7 +262,9 @@ bool LdmDiskGroup::groupHasGptDisk() const { return std::ranges::any_of(disks, &
 RecordGuid LdmDiskGroup::groupGuidBinary() const { return guidOfText(dgGuid); }
 
 Extents LdmDiskGroup::GetLdmFreeSpaces(const LdmDisk& disk) const {
+  ldmTrace("LdmDisk::GetLdmFreeSpaces() checkpoint 1");
   Extents free = disk.partitionalArea;
+  ldmTrace("LdmDisk::GetLdmFreeSpaces() checkpoint 2");
   for (const Vblk& record : records) {
     const auto* subdisk = record.as<SubdiskFields>();
     if (!subdisk || disk.diskRid == 0 || subdisk->DiskRID != disk.diskRid || subdisk->Start >= disk.pubLen()) continue;
