@@ -262,6 +262,20 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   EXPECT_EQ(found, unknown.data());
 }
 
+TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  make(LdmVolType::Simple, 300, {1});
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  for (const auto& [first, last] : {std::pair(1, 3), std::pair(3, 1)}) {
+    CoreBench core({&disks.image(first), &disks.image(2), &disks.image(last)});
+    for (const std::uint32_t id : {1, 3}) {
+      EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, id); }),
+                Fdisk::ErrorCode::ldmDiskNotEmpty);
+    }
+  }
+}
+
 /// The disk was in another computer when its group moved to this one.
 void changeHost(DiskImage& image, const LdmDisk& disk) {
   for (const std::uint64_t place : disk.privHeadSectors()) {

@@ -195,6 +195,8 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     const Vblk* own = copy.database.ownDisk();
     if (disk.diskType != LdmDiskType::Stalled || !own) continue;
     const Records& records = copy.database.records;
+    // A copy of a member has data of its own, even in volumes that the group knows.
+    if (disk.diskRid == 0 && !records.childrenOf(*own).empty()) disk.mayHoldMore = true;
     for (const Vblk* record : records.childrenOf(*own)) {
       const auto& subdisk = *record->as<SubdiskFields>();
       const auto* plex = records.fieldsOf<PlexFields>(subdisk.PlexRID);
