@@ -561,8 +561,20 @@ class Weighing {
     set(Doubt::none, {});
   }
 
+  /// Programs that delete a logical partition may leave its table to the next one. That needs its own again when the
+  /// lost one comes back.
+  void tellOldTablesOfPartitions() const {
+    for (const holder* item = disk_.holders.head; item; item = item->link.next) {
+      if (!item->isPartition() || item->isPrimary() || std::ranges::count(finds_, item->first, &FoundPartition::start))
+        continue;
+      const std::optional<OldTable> table = findOldTable(disk_, item->first);
+      if (table) disk_.lostVolumes.push_back({item->first, 0, LostVolume::certain, table->sector});
+    }
+  }
+
   void tellEngine() const {
     disk_.lostVolumes.clear();
+    tellOldTablesOfPartitions();
     for (const FoundPartition* find : finds_) {
       const auto standing = find->hasLostFolders ? LostVolume::overwritten
                             : find->isCertain()  ? LostVolume::certain

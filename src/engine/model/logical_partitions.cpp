@@ -42,6 +42,13 @@ std::uint64_t findTablePlace(const stddisk& disk, std::uint64_t start, std::uint
   return 0;
 }
 
+/// The wanted place for the table of a partition that has none of its own; 0: any.
+std::uint64_t findOldTableOf(const holder& partition) {
+  const std::vector<LostVolume>& known = partition.disk->lostVolumes;
+  const auto found = std::ranges::find(known, partition.first, &LostVolume::first);
+  return found == known.end() ? 0 : found->oldTable;
+}
+
 unsigned countPartitions(const MbrTableHolder& table) {
   return static_cast<unsigned>(
       std::ranges::count_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; }));
@@ -168,7 +175,7 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t 
   if (used == host.getEntries().end()) return findDataSlot(host, start) != noSlot;
   holder& later = *used->partition;
   if (later.first < end) return false;
-  const std::uint64_t place = findPlace(later.first, end, 0);
+  const std::uint64_t place = findPlace(later.first, end, findOldTableOf(later));
   if (place == 0) return false;
   MbrTableHolder* own = insertAfter(host, place, endOf(later));
   if (!own) return false;

@@ -15,7 +15,7 @@ struct LostVolume {
     foreignWithoutEnd  // it tells no length: the count is as far as it can reach
   };
 
-  std::uint64_t first = 0, count = 0;
+  std::uint64_t first = 0, count = 0;  // no count: a partition in the table, of which only the old table is told
   Standing standing = certain;
   std::uint64_t oldTable = 0;  // the sector of the one in front of it; 0: none
   bool isChosen = false;       // to come back
