@@ -401,12 +401,15 @@ class Weighing {
     return std::ranges::none_of(finds_, speaksAgainst) && std::ranges::count(notes_.volumes, first, &Note::start) == 0;
   }
 
-  /// A partition, a find or a volume of another kind.
+  /// A partition, a find or a volume of another kind. One that tells no length may end anywhere.
   bool hasNeighbourInFront(const FoundPartition& find) const {
     const SearchRegion* region = regionAt(find.start);
+    const auto mayEndThere = [&](const ForeignVolume& volume) {
+      return find.follows(volume.start + volume.length) || (!volume.tellsLength && holds(volume, find.start));
+    };
     return (region && find.follows(region->first)) ||
            std::ranges::any_of(finds_, [&](const FoundPartition* f) { return find.follows(f->volumeEnd()); }) ||
-           std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return find.follows(v.start + v.length); });
+           std::ranges::any_of(volumes_, mayEndThere);
   }
 
   /// Many systems swap to a file, which outlives all other traces of its volume. A partition has neighbours, or ends
