@@ -126,6 +126,7 @@ void undelete_class::setupRegion(std::size_t region) {
   std::vector<FoundPartition> met = isSameDisk ? std::move(closeLook_.met) : std::vector<FoundPartition>();
   closeLook_ = {};
   closeLook_.from = {next_};
+  closeLook_.next = next_;  // other regions have had theirs, and partitions lie between them
   closeLook_.met = std::move(met);
   closeLook_.state.cancelFlag = &stopRequested_;
   closeLook_.state.notes = state_.notes;
