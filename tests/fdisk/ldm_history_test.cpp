@@ -265,14 +265,22 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
 TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();
-  make(LdmVolType::Simple, 300, {1});
+  const Volume volume = make(LdmVolType::Spanned, 300, {1, 2});
   disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
   for (const auto& [first, last] : {std::pair(1, 3), std::pair(3, 1)}) {
+    SCOPED_TRACE(first);
+    for (const auto& image : disks.images()) image->forgetWrites();
     CoreBench core({&disks.image(first), &disks.image(2), &disks.image(last)});
     for (const std::uint32_t id : {1, 3}) {
       EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, id); }),
                 Fdisk::ErrorCode::ldmDiskNotEmpty);
     }
+    // The first disk is cleared, and the other is there for it.
+    ASSERT_EQ(core.clear(), 0u);
+    disks.take(first);
+    EXPECT_TRUE(isThere(volume));
+    disks.putBack(first);
+    for (const auto& image : disks.images()) image->cutAfter(0);
   }
 }
 

@@ -140,7 +140,10 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   Group changed = *group;
   const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   const bool isReal = !cleansUp || parameters.getOr(Keys::realOperation, false);
-  if (cleansUp) {
+  const bool staysAsCopy = cleansUp && Ldm::leaveToCopy(changed, diskId);
+  if (staysAsCopy) {
+    Ldm::ldmTrace("A copy of the disk stays in its group");
+  } else if (cleansUp) {
     throwIfFailed(Ldm::removeDisk(changed, disk.diskRid));
   } else {
     Ldm::ConvertDiskToBasic(changed, disk, factory);
@@ -149,7 +152,7 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
     }
   }
   if (isReal) leaving_.push_back(disk);
-  takeOver(*group, std::move(changed), isReal);
+  takeOver(*group, std::move(changed), isReal && !staysAsCopy);
   disk.diskType = LdmDiskType::Basic;
   computer_.others.push_back(std::move(disk));
 }

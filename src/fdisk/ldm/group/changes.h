@@ -85,6 +85,8 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place);
 [[nodiscard]] Common::Error removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid);
 /// And the disk out of the group. For columns that stay, a missing one takes its place.
 [[nodiscard]] Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid);
+/// Another disk that is a copy of this one takes its place, and the volumes stay as they are. False without one.
+bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId);
 /// Takes out a disk without volumes.
 [[nodiscard]] Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid);
 

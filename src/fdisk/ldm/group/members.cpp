@@ -172,6 +172,17 @@ Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   });
 }
 
+bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
+  const LdmDisk leaving = *group.findDiskById(diskId);
+  const auto copy = std::ranges::find_if(
+      group.disks, [&](const LdmDisk& disk) { return disk.id != diskId && disk.diskGuid == leaving.diskGuid; });
+  if (copy == group.disks.end()) return false;
+  if (leaving.diskRid != 0) copy->diskRid = leaving.diskRid;
+  if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
+  std::erase_if(group.disks, [&](const LdmDisk& disk) { return disk.id == diskId; });
+  return true;
+}
+
 Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid) {
   if (hasSubdisks(group, diskRid)) return ldmError(ErrorCode::ldmDiskNotEmpty, "ConvertDiskToBasic: Disk is not empty");
   return edit(group, [&](LdmDiskGroup& changed) {
