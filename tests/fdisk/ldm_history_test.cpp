@@ -284,6 +284,38 @@ TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
   }
 }
 
+TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  disks.take(2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(GrowVolume(group, volume.rid, 5000, {{group.findDiskById(1)->diskRid}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(2);
+  disks.take(1);
+  make(LdmVolType::Simple, 300, {2});
+  disks.putBack(1);
+  group = disks.read();
+  std::uint64_t rid = 0;
+  const VolumeRequest request{.size = 500, .space = {{group.findDiskById(1)->diskRid}}};
+  EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+}
+
+TEST_F(GroupWithAPast, KnowsThatDisksWereUsedApartWhereTheClockIsBehind) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  LdmDiskGroup group = disks.makeGroup();
+  group.dbTimestamp = ldmNow() * 2;
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t id : {1, 2}) {
+    disks.take(3 - id);
+    make(LdmVolType::Simple, 300, {id});
+    disks.putBack(3 - id);
+  }
+  group = disks.read();
+  EXPECT_EQ(std::ranges::count(group.disks, LdmDiskType::Stalled, &LdmDisk::diskType), 1);
+}
+
 /// The disk was in another computer when its group moved to this one.
 void changeHost(DiskImage& image, const LdmDisk& disk) {
   for (const std::uint64_t place : disk.privHeadSectors()) {

@@ -188,6 +188,12 @@ void useDisksWithDamagedCopies(LdmDiskGroup& group) {
   }
 }
 
+/// Whether the volume has changed since the group and the disk went apart, other than in the group.
+bool hasOwnChanges(const Vblk& own, const Vblk& known) {
+  const auto &ownFields = *own.as<VolumeFields>(), &knownFields = *known.as<VolumeFields>();
+  return ownFields.LogComId > knownFields.LogComId || ownFields.VolSize > knownFields.VolSize;
+}
+
 /// Nothing new goes where a stalled disk's own copy has a volume.
 void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
@@ -200,8 +206,10 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     for (const Vblk* record : records.childrenOf(*own)) {
       const auto& subdisk = *record->as<SubdiskFields>();
       const auto* plex = records.fieldsOf<PlexFields>(subdisk.PlexRID);
-      const auto* volume = plex ? records.fieldsOf<VolumeFields>(plex->Parent) : nullptr;
-      if (!volume || !group.findVolumeByGuid(volume->GUID)) disk.mayHoldMore = true;
+      const Vblk* volume = plex ? records.findRecordByRid(plex->Parent) : nullptr;
+      const auto* fields = volume ? volume->as<VolumeFields>() : nullptr;
+      const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
+      if (!known || hasOwnChanges(*volume, *known)) disk.mayHoldMore = true;
       if (subdisk.Start < disk.pubLen()) CutRegion(disk.partitionalArea, disk.pubStart() + subdisk.Start, subdisk.Size);
     }
   }

@@ -52,8 +52,8 @@ struct LdmDisk {
   std::string diskGuid, hostGuid, dgGuid, dgName;
   DatabaseHeads heads;      // empty for a missing disk
   Extents partitionalArea;  // what volumes may lie in: the public region without the partitions of others
-  /// Of a stalled disk: its own database has volumes that the group doesn't, or can't be read. The group may have given
-  /// them up, or never have known them, where disks of one group were used apart.
+  /// Of a stalled disk: its own database has volumes that the group doesn't, or not as they are there, or can't be
+  /// read. The group may have given them up, or never have known them, where disks of one group were used apart.
   bool mayHoldMore = false;
 
   std::uint64_t pubStart() const { return heads.privHead.pubStart.value(); }

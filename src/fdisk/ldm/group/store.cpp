@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "common/byte_view.h"
+#include "common/guid.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/group/computer.h"
 #include "fdisk/ldm/group/new_room.h"
@@ -247,12 +248,18 @@ Common::Error collectTargets(LdmDiskGroup& group, const DM::SectorDisks& disks, 
   return {};
 }
 
-/// Newer than all that may ever come back, whatever the clock says; 0 when nothing can be.
+/// Newer than all that may ever come back, whatever the clock says; 0 when nothing can be. Where the clock is behind,
+/// chance sees to it that disks which are used apart don't get the same one.
 std::uint64_t makeStamp(const LdmDiskGroup& group, const std::vector<Target>& targets) {
-  std::uint64_t newest = std::max(group.dbTimestamp, ldmNow() - 1);
+  constexpr std::uint32_t mostSteps = 1 << 24;  // under two seconds
+  std::uint64_t newest = group.dbTimestamp;
   for (const Target& target : targets) newest = std::max(newest, target.newestStamp());
   for (const LdmDisk& disk : group.disks) newest = std::max(newest, disk.heads.vmdb.timestamp.value());
-  return newest + 1;
+  if (const std::uint64_t now = ldmNow(); now > newest) return now;
+  std::uint32_t steps = 0;
+  Common::randomBytes(&steps, sizeof steps);
+  steps = steps % mostSteps + 1;
+  return newest > ~std::uint64_t{0} - steps ? 0 : newest + steps;
 }
 
 Common::Error writeAll(std::vector<Target>& targets) {
