@@ -328,6 +328,36 @@ void changeHost(DiskImage& image, const LdmDisk& disk) {
   }
 }
 
+std::vector<const Fdisk::PSPortion*> portionsOf(const CoreBench& core, const RecordGuid& volume) {
+  std::vector<const Fdisk::PSPortion*> found;
+  for (const auto& [id, portion] : core.head()) {
+    const auto* location = portion.freeSpace ? nullptr : portion.locationAs<Fdisk::LdmLocation>();
+    if (location && location->volumeGuid == volume) found.push_back(&portion);
+  }
+  return found;
+}
+
+TEST_F(GroupWithAPast, ShowsTheHalfThatWasChangedLastAlsoWhenTheOtherComputerStoredLater) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  LdmDiskGroup group = disks.read();
+  const Vblk record = *group.records.findRecordByRid(mirror.rid);
+  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
+  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(1);
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {1});
+  changeHost(disks.image(1), *group.findDiskById(2));
+
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  const std::vector<const Fdisk::PSPortion*> shown = portionsOf(core, record.as<VolumeFields>()->GUID);
+  ASSERT_EQ(shown.size(), 1u);
+  EXPECT_EQ(shown[0]->locationAs<Fdisk::LdmLocation>()->subDisks.begin()->second.diskId, 2u);
+}
+
 TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();
@@ -343,14 +373,7 @@ TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
 
   CoreBench core({&disks.image(1), &disks.image(2)});
   const auto findVolumes = [&](const Volume& volume) {
-    std::vector<const Fdisk::PSPortion*> found;
-    for (const auto& [id, portion] : core.head()) {
-      const auto* location = portion.freeSpace ? nullptr : portion.locationAs<Fdisk::LdmLocation>();
-      if (location && location->volumeGuid == group.records.fieldsOf<VolumeFields>(volume.rid)->GUID) {
-        found.push_back(&portion);
-      }
-    }
-    return found;
+    return portionsOf(core, group.records.fieldsOf<VolumeFields>(volume.rid)->GUID);
   };
   ASSERT_EQ(findVolumes(mirror).size(), 1u);
   std::vector<std::byte> first(sectorSize);

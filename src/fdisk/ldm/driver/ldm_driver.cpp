@@ -167,12 +167,17 @@ bool PSLdmDriver::isClaimed(const PSPortion& portion) const {
          isVolumeToo(*gpt, ldmLayer_);
 }
 
-/// Whether a newer group has the same volume: the disk was away while its group moved to another computer.
+/// Whether another group has a newer state of the volume: the disk was away while its group moved to another computer.
+/// Later changes of the old group say nothing of this volume.
 bool PSLdmDriver::isOutdated(const Group& group, const LdmVolume& volume) const {
+  const auto ageOf = [](const Group& owner, const Ldm::Vblk& record) {
+    return std::pair(record.as<Ldm::VolumeFields>()->LogComId, owner.dbTimestamp);
+  };
+  const auto own = ageOf(group, *group.records.findRecordByRid(volume.rid));
   return std::ranges::any_of(computer_.groups, [&](const Group& other) {
-    if (other.dgGuid != group.dgGuid || other.dbTimestamp <= group.dbTimestamp) return false;
-    const Ldm::Vblk* newer = other.findVolumeByGuid(volume.guid);
-    const LdmVolumeState state = newer ? other.GetVolumeState(*newer) : LdmVolumeState::Failed;
+    const Ldm::Vblk* newer = other.dgGuid == group.dgGuid ? other.findVolumeByGuid(volume.guid) : nullptr;
+    if (!newer || ageOf(other, *newer) <= own) return false;
+    const LdmVolumeState state = other.GetVolumeState(*newer);
     return state == LdmVolumeState::Healthy || state == LdmVolumeState::FailedRedundancy;
   });
 }
