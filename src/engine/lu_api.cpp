@@ -89,7 +89,8 @@ std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
   }
   CommandCall call{code, argument};
   runGuarded(state, [&] { runCommand(state, call); });
-  const bool isQueueing = !state.trialMode && !state.isReplaying && !state.directMode && !state.isInReview();
+  const bool isQueueing =
+      !state.trialMode && !state.suppressJournal && !state.isReplaying && !state.directMode && !state.isInReview();
   return isQueueing && call.isQueued && isQueuedCode(call.code) ? record(state, call) : call.answer;
 }
 

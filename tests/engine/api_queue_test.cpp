@@ -222,6 +222,52 @@ TEST_F(ApiQueueOfTwoDisks, StandsWhereItsCallerStoodBeforeAGroupOfSettings) {
   EXPECT_EQ(describeMarks(image.path()), "");
 }
 
+TEST_F(ApiQueueOfTwoDisks, ShowsAndDoesWhatSurroundsASettingThatIsGivenBack) {
+  const struct {
+    Commands step;
+    std::vector<std::uint64_t> summary;  // the kinds
+    std::string result;
+  } cases[] = {
+      {{{Do::selectHolderId, idOfB},
+        {Do::changePartition, 0},
+        {Do::setFileSystem, 0},
+        {Do::setLength, 8192},
+        {Do::saveSetting, Do::setLength},
+        {Do::setLength, 10240},
+        {Do::restoreSetting, 0}},
+       {Do::changePartition},
+       "1:2048,4096=A 2:8192,8192=B"},
+      // A partition is the same after another one was planned.
+      {{{Do::selectHolderId, idOfB},
+        {Do::saveSetting, Do::selectHolder},
+        {Do::selectHolderId, idOfA},
+        {Do::copyPartition, 0},
+        {Do::setFileSystem, 0},
+        {Do::setStart, 20480},
+        {Do::restoreSetting, Do::selectHolder},
+        {Do::moveEntry, 3}},
+       {Do::copyPartition, Do::moveEntry},
+       "1:2048,4096=A 3:20480,4096=A 4:8192,8192=B"},
+      {{{Do::selectHolderId, idOfA},
+        {Do::deletePartition, 0},
+        {Do::selectHolderId, idOfB},
+        {Do::saveSetting, Do::moveEntry},
+        {Do::moveEntry, 0},
+        {Do::restoreSetting, 0}},
+       {Do::deletePartition, Do::moveEntry, Do::moveEntry},
+       "3:20480,4096=A 4:8192,8192=B"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    EXPECT_EQ(queueStep(c.step).describe(), u"");
+    std::vector<std::uint64_t> kinds;
+    for (const std::string& line : Recovery::summary()) kinds.push_back(std::stoul(line));
+    EXPECT_EQ(kinds, c.summary);
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(describeMarks(image.path()), c.result);
+  }
+}
+
 TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWholeOrNotAtAll) {
   const std::string before = describeMarks(image.path());
   const Commands copy = copyTo(otherDisk, 2048);

@@ -59,6 +59,8 @@ struct EngineState {
   bool isReplaying = false;  // the queue is applied to the model, and described
   bool directMode = false;   // the queue is carried out on the disks
   bool pinsPlaces = false;   // the replay adds commands to the queue that hold its operations to their places
+  /// What runs belongs to a command that is queued itself.
+  bool suppressJournal = false;
 
   Journal journal;
   bool journalApplied = false;             // the model and the records show what is queued

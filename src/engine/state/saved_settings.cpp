@@ -23,6 +23,9 @@ void pushSetting(EngineState& state, std::uint32_t code) {
     const auto type = std::make_shared<Common::Guid>(*reinterpret_cast<const Common::Guid*>(setting.value));
     setting.value = reinterpret_cast<std::uint64_t>(type.get());
     setting.owned = type;
+  } else if (const holder* selected = state.currentHolder.get(); selected && code == EngineCommand::selectHolder) {
+    // Evaluations and replays put copies in place of partitions, with the same ids.
+    if (selected->getId()) setting = {EngineCommand::selectHolderId, selected->getId(), nullptr};
   }
   state.savedSettings.push_back(std::move(setting));
 }
@@ -31,11 +34,11 @@ static void giveBack(EngineState& state, std::uint32_t code) {
   const SavedSetting setting = std::move(state.savedSettings.back());
   state.savedSettings.pop_back();
   if (code == settingsGroup) return;
-  // The command that gives it back is in the queue already.
-  const bool wasTrial = state.trialMode;
-  if (isQueuedCode(code)) state.trialMode = true;
+  if (code == EngineCommand::selectHolder && setting.code == EngineCommand::selectHolderId) code = setting.code;
+  // The command that gives it back gets into the queue.
+  state.suppressJournal = true;
   lu_api_set(code, setting.value);
-  if (isQueuedCode(code)) state.trialMode = wasTrial;
+  state.suppressJournal = false;
 }
 
 /// Each is a command of its own, for the queue has to give back the same ones. What keeps commands from changing
