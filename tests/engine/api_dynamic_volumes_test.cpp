@@ -169,8 +169,8 @@ TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADisk) {
   const auto label = reinterpret_cast<std::uint64_t>(u"NEWNAME");
   for (const auto& change :
        {std::pair{Do::setLabel, label}, std::pair{Do::convertToCopy, std::uint64_t{FSType::fat16}}}) {
-    const bool isRefused = queueStep({{Do::selectHolderId, mirror}, {change.first, change.second}}).failed();
-    EXPECT_TRUE(isRefused || Recovery::commit().failed()) << change.first;
+    EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, change}).code(), EngineError::notWritable) << change.first;
+    std::ignore = Recovery::commit();
   }
   EXPECT_EQ(runTool("cksum <" + disks.image(1).path()), before);
 }

@@ -48,6 +48,10 @@ static Error changeUnmounted(EngineState& state, const holder& partition, resize
 /// Does what the options ask for, a label or a check. Null: the partition has no contents yet.
 static void changeVolume(EngineState& state, holder* partition, resizer::DestinationOptions options) {
   const bool direct = state.directMode;
+  if (partition && !areHolderMemberDisksReady(*partition)) {
+    state.lastError = engineFailure(EngineError::notWritable, {}, partition->getDisk());
+    return;
+  }
   if (partition) state.volumeRecords.refreshVolumeInformation(*partition);
   const PartitionParameters* known = partition ? state.volumeRecords.of(*partition) : nullptr;
   if (!known || resizer::MaxLabelLength(known->type) == 0) {
