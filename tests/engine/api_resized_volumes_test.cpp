@@ -6,6 +6,7 @@
 #include "engine/model/holders.h"
 #include "engine/model/notify.h"
 #include "engine/model_support.h"
+#include "engine/open_volume.h"
 #include "support/volume.h"
 
 namespace {
@@ -65,10 +66,8 @@ TEST(ApiGrowth, EndsWithAPrimaryPartitionIfItCantBecomeALogicalOne) {
   }
 }
 
-/// In use, so that it can't be locked.
-struct BusyVolume : vol_handler {
-  void* getNativeHandle() const override { return const_cast<BusyVolume*>(this); }
-  Common::Error lockVolumeMode1() override { return Common::ErrorRecord::createSystemStatus(5); }
+struct BusyVolume : OpenVolume {
+  BusyVolume() : OpenVolume(true) {}
   Common::Error extendVolume(std::uint64_t count) override {
     if (refuses) return Common::ErrorRecord::createSystemStatus(5);
     grownTo = count;

@@ -72,8 +72,7 @@ static void emptyDisk(EngineState& state, std::uint32_t style, std::uint32_t pas
   // One that takes a partition from here must not be put off until the disk is empty.
   if (state.operation && (state.operation->made || state.operation->disk == disk.getNumber())) endOperation(state);
   if (state.trialMode) return;
-  bool isRefused = false;
-  if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) {
+  if (!lockPartitions(disk, true, state.directMode)) {
     state.lastError = engineFailure(EngineError::volumeNotLocked, {}, &disk);
     return;
   }

@@ -64,7 +64,7 @@ static void changeVolume(EngineState& state, holder* partition, resizer::Destina
   const bool isMounted = systemCan && !path.empty();
 
   PartitionChange change(state, Code::setLabel);
-  if (!change.begin(*partition, isMounted ? ChangeNeeds::writableDisk : ChangeNeeds::lockedVolume)) return;
+  if (!change.begin(*partition, isMounted ? ChangeNeeds::writableDisk : ChangeNeeds::ownVolume)) return;
   const Error reason = isMounted ? labelMounted(path, options, direct) : changeUnmounted(state, *partition, options);
   if (reason.failed()) {
     const bool isCanceled = reason.find(resizer::ErrorCode::canceled).failed();
@@ -125,7 +125,7 @@ static void setVolumeLabelNow(EngineState& state, CommandCall& call) {
   if (!partition) return;
   holder* const present = findPresent(*partition);
   const VolHandlerPtr volume = present ? present->volume : nullptr;
-  const bool wasLocked = volume && volume->lockState & volumeLockWrite;
+  const std::uint32_t locksBefore = volume ? volume->lockState : 0;
   const bool wasTrial = std::exchange(state.trialMode, false), wasDirect = std::exchange(state.directMode, true);
   const EarlierCancelAside aside(state);
   const AskAboutFailedSectors asking;  // a volume may be built anew for its label
@@ -133,8 +133,8 @@ static void setVolumeLabelNow(EngineState& state, CommandCall& call) {
   state.trialMode = wasTrial;
   state.directMode = wasDirect;
   if (present && present != partition) discardDescription(state);  // the next replay shows the label
-  if (!volume || wasLocked) return;
-  const Error lost = volume->releaseLocks(volumeLockWrite);
+  if (!volume || locksBefore & volumeLockWrite) return;
+  const Error lost = volume->releaseLocks((volumeLockWrite | volumeLockDeferred) & ~locksBefore);
   if (state.lastError.ok()) state.lastError = lost;
 }
 

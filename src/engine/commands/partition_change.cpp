@@ -2,6 +2,7 @@
 
 #include "engine/hooks.h"
 #include "engine/model/vol_handler.h"
+#include "engine/queue/apply_operation.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
@@ -13,6 +14,13 @@ holder* currentPartition(EngineState& state) {
   return nullptr;
 }
 
+/// The lock is held until the commit, or until a replay comes to an end that doesn't need it.
+bool PartitionChange::isGivenUp(holder& partition, ChangeNeeds needs) const {
+  if (needs < ChangeNeeds::lockedVolume || state_.trialMode) return true;
+  if (!partition.lockVolume(volumeLockWrite, false)) return false;
+  return needs < ChangeNeeds::ownVolume || !state_.directMode || isOursAlone(partition);
+}
+
 bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
   if (state_.staysRefused()) return false;
   const stddisk* disk = partition.getDisk();
@@ -20,8 +28,7 @@ bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
     state_.lastError = engineFailure(EngineError::notWritable, {}, disk);
     return false;
   }
-  // The lock is held until the commit, or until a replay comes to an end that doesn't need it.
-  if (needs == ChangeNeeds::lockedVolume && !state_.trialMode && !partition.lockVolume(volumeLockWrite, false)) {
+  if (!isGivenUp(partition, needs)) {
     state_.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
     return false;
   }

@@ -9,8 +9,9 @@
 
 struct EngineState;
 
-/// What must be given before a partition changes.
-enum class ChangeNeeds { nothing, writableDisk, lockedVolume };
+/// What must be given before a partition changes; each with all before it. The user may go on without a lock, but only
+/// what leaves the contents alone is carried out then.
+enum class ChangeNeeds { nothing, writableDisk, lockedVolume, ownVolume };
 
 /// One command that changes the current holder. Between begin() and end() it makes the change: in direct mode on the
 /// disk, else in the model alone.
@@ -20,11 +21,13 @@ class PartitionChange {
 
   /// Answers false, with the last error set, when the disk can't be written to, the partition isn't given up, or the
   /// command was refused before.
-  [[nodiscard]] bool begin(holder& partition, ChangeNeeds needs = ChangeNeeds::lockedVolume);
+  [[nodiscard]] bool begin(holder& partition, ChangeNeeds needs = ChangeNeeds::ownVolume);
   /// Without a partition there is none any more.
   void end(const holder* partition, std::uint64_t amount = 0, std::uint64_t value = 0);
 
  private:
+  bool isGivenUp(holder& partition, ChangeNeeds needs) const;
+
   EngineState& state_;
   const std::uint32_t kind_;
   std::unique_ptr<HolderSnapshot> before_;
