@@ -2,8 +2,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/api_support.h"
+#include "engine/backup_support.h"
+#include "engine/marked_partitions.h"
+#include "engine/model/holders.h"
 #include "engine/model_support.h"
+#include "engine/open_volume.h"
 #include "support/volume.h"
 
 namespace {
@@ -23,6 +26,9 @@ class ApiChanges : public testing::Test {
       auto made = std::make_unique<ModelComputer>();
       computer = made.get();
       made->media = {&first, &second};
+      made->onRefreshVolumes = [this] {
+        if (holder* partition = findHolderById(shownId)) partition->setVolumeHandler(shown.get());
+      };
       return made;
     });
     startEngineModel(0);
@@ -37,6 +43,8 @@ class ApiChanges : public testing::Test {
   const Volume volume = makeVolume("mkswap", 20480 * 512);
   DiskImage first{40 * 2048}, second{40 * 2048};
   ModelComputer* computer = nullptr;
+  static constexpr std::uint32_t shownId = 220;  // of the first partition, which the system shows
+  const VolHandlerPtr shown{new OpenVolume};
 };
 
 }  // namespace
@@ -90,4 +98,24 @@ TEST_F(ApiChanges, AClosedComputerIsReadAnew) {
   lu_api_set(Do::openLocalComputer, 0);
   EXPECT_NE(lu_api_get(Ask::computer), 0u);
   EXPECT_EQ(Recovery::search().size(), 2u);
+}
+
+TEST_F(ApiChanges, APreparedBackupKeepsItsPartitionsLocked) {
+  lu_api_set(Do::selectHolderId, shownId);
+  lu_api_set(Do::setPartitionLevel, 1);
+  Backup backup;
+  BackupImageBuilder* const builder = new ImageBuilder(backup);  // the engine's from now on
+  lu_api_set(Do::attachBuilder, reinterpret_cast<std::uint64_t>(builder));
+  ASSERT_EQ(shown->lockState, volumeLockOrdinary);
+
+  EXPECT_EQ(queueStep({{Do::selectHolderId, shownId}, {Do::setPartitionType, 7}}).describe(), u"");
+  Recovery::takeBack();
+  EXPECT_EQ(shown->lockState, volumeLockOrdinary);
+  disk(2).isGone = true;
+  computer->media[1] = nullptr;
+  computer->onDiskSetChanged();
+  EXPECT_NE(handleDeviceChange(), 0u);
+  EXPECT_EQ(shown->lockState, volumeLockOrdinary);
+  lu_api_set(Do::resetBackup, 0);
+  EXPECT_EQ(shown->lockState, 0u);
 }

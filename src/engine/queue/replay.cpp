@@ -103,6 +103,7 @@ void applyJournal(EngineState& state, ReplayMode mode) {
   forgetMarksOfGone(state);
   replayJournal(state, mode);
   giveBack(locked);
+  state.backup.lockAgain();
   const auto refused = std::find_if(state.journal.begin(), state.journal.cursor(),
                                     [](const JournalRecord& record) { return record.wasRefused(); });
   state.lastError = refused == state.journal.cursor() ? Common::Error() : refused->refusal;

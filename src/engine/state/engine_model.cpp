@@ -50,6 +50,7 @@ void resetEngineModel(EngineState& state) {
   forgetQueue(state);
   revertModel();
   traceText(3, unlockAllVolumes(allLocks));
+  state.backup.lockAgain();
   state.resetSelection();
   state.trialMode = !(state.startupFlags & engineStartsNormal);
 }
@@ -148,9 +149,9 @@ void closeComputer(EngineState& state, lu_computer& computer) {
   ChangeNotifyBatch batch;
   const bool isAlone = nextComputer(nullptr) == &computer && !nextComputer(&computer);
   if (!isAlone) giveUpStepsFrom(state, computer);
+  for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) state.backup.loseDisk(*disk);
   if (isAlone || state.operationRecords.empty()) resetEngineModel(state);
   for (const stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
-    state.backup.loseDisk(*disk);
     state.volumeRecords.removeVolumeRecordsOverlapping(*disk);
   }
   computer.release();
