@@ -190,6 +190,21 @@ TEST(ApiDiskCommands, TheStartAreaEndsBeforeTheFirstPartition) {
   }
 }
 
+TEST(ApiDiskCommands, NoStartAreaTakesTheTypesOfHiddenPartitionsAlong) {
+  DiskImage source(40 * 2048), disk(40 * 2048);
+  source.sfdisk(withLogical);
+  fill(source, 0, bootCodeSize, 0x5A);
+  disk.sfdisk("label: dos\n2048,2048,83\n");
+  const Recovery recovery(disk.path() + ":" + source.path());
+  for (const std::uint64_t isHidden : {1, 0}) {
+    EXPECT_EQ(queueStep({{Do::selectHolderAtSector, 2048}, {Do::setHidden, isHidden}}).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listMarked(disk.path()).at(0).type, isHidden ? "bb" : "83");
+    EXPECT_EQ(queue(Do::copyStartArea, secondDisk).code(), isHidden ? EngineError::notSupported : 0);
+    Recovery::takeBack();
+  }
+}
+
 TEST(ApiDiskCommands, ACopyIsCountedInTheCylindersOfItsSource) {
   DiskImage source(40 * 2048), disk(40 * 2048), bare(40 * 2048);
   source.sfdisk(withGpt);

@@ -260,10 +260,9 @@ void takeBootRecord(stddisk& disk, const MbrSector& sector) {
   const auto& record = sector.hiddenTypes;
   const bool isThere = record.isValid() && record.drive >= 0x80;
   disk.setHasAdvancedBootRecord(isThere);
-  disk.getAdvancedBootRecord() = {};
-  if (!isThere) return;
-  disk.getAdvancedBootRecord() = {record.loaderSector.value(), record.drive, record.modes[0], record.modes[1], false,
-                                  record.storedTypes};
+  AdvancedBootRecord& own = disk.getAdvancedBootRecord() = {};
+  if (isThere) own = {record.loaderSector.value(), record.drive, record.modes[0], record.modes[1]};
+  if (record.isValid()) own.storedTypes = record.storedTypes;
 }
 
 /// 0 for one whose database can't be read.
