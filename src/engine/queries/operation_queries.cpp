@@ -118,10 +118,10 @@ static Answer answerFromEvaluation(EngineState& state, std::uint32_t code) {
       {Ask::freeAreaStart, [](O o) { return o.freeStart; }},
       {Ask::freeAreaSize, [](O o) { return o.freeCount; }},
       {Ask::maximumSize, [](O o) { return maximumSizeOf(o); }},
+      {Ask::placementFits, [](O o) { return o.isKindForced; }},
   };
   static constexpr QueryRow<O> ofPlacement[] = {
       {Ask::minimumSize, [](O o) { return o.minimumSize ? o.minimumSize : o.found.fileSystemSize; }},
-      {Ask::placementFits, [](O o) { return o.isKindForced; }},
       // With the table of a logical partition.
       {Ask::placedStart, [](O o) { return o.placement->start - tableSectorsOf(*o.placement); }},
       {Ask::placedLength, [](O o) { return o.placement->length + tableSectorsOf(*o.placement); }},
@@ -199,6 +199,12 @@ Answer answerFromOperation(EngineState& state, std::uint32_t code) {
     case Ask::isPrimary:
       // A trial leaves the model as it is.
       if (current && state.trialMode && isInWork(state)) return isToBePrimary(*state.operation);
+      return std::nullopt;
+    case Ask::letter:
+      if (current && state.trialMode && isInWork(state) && state.holderFilter.letterSet == liveLetterSet &&
+          state.operation->reservedLetterComputer) {
+        return letterOf(*state.operation);
+      }
       return std::nullopt;
     case Ask::becomesCopy:
       return state.operation && state.operation->replacesContents() && isInWork(state);
