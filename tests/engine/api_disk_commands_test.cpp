@@ -216,6 +216,8 @@ TEST(ApiDiskCommands, ACopyIsCountedInTheCylindersOfItsSource) {
   EXPECT_EQ(lu_api_get(Ask::sectorsPerTrack), 32u);
   EXPECT_EQ(lu_api_get(Ask::lastHead), 15u);
   EXPECT_EQ(queue(Do::takeOverGeometry, 99).code(), EngineError::noSourceDisk);
+  findDiskByNumber(firstDisk)->detectedBios = {0x80, true};  // with a geometry of its own
+  EXPECT_EQ(queue(Do::takeOverGeometry, secondDisk).code(), EngineError::noDisk);
 }
 
 TEST(ApiDiskCommands, FailedWritesAreReported) {

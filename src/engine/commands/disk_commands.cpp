@@ -6,7 +6,6 @@
 #include "engine/hooks.h"
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
-#include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/queue/apply_operation.h"
 #include "engine/queue/disk_changes.h"
@@ -213,7 +212,7 @@ static void takeOverDiskGeometry(EngineState& state, CommandCall& call) {
   const stddisk* from = findDiskByNumber(call.number());
   if (!mayChange(state, to)) return;
   if (to.bios().isBiosDisk) {
-    state.lastError = engineFailure(EngineError::notSupported);
+    state.lastError = engineFailure(EngineError::noDisk, {}, &to);
   } else if (!from || !from->hasPartitionTable() || from->sectorSize() != to.sectorSize()) {
     state.lastError = engineFailure(EngineError::noSourceDisk, {}, from);
   } else {
