@@ -316,6 +316,30 @@ TEST_F(GroupWithAPast, KnowsThatDisksWereUsedApartWhereTheClockIsBehind) {
   EXPECT_EQ(std::ranges::count(group.disks, LdmDiskType::Stalled, &LdmDisk::diskType), 1);
 }
 
+TEST_F(GroupWithAPast, ChangesNothingWhereADiskMayBeTheCopyOfTheRightOne) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume simple = make(LdmVolType::Simple, 300, {1}), striped = make(LdmVolType::Striped, 512, {1, 2}),
+               mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  using enum LdmVolumeState;
+  const auto states = [&] {
+    const LdmDiskGroup group = disks.read();
+    std::vector<LdmVolumeState> found;
+    for (const Volume& volume : {simple, striped, mirror}) {
+      found.push_back(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)));
+    }
+    return found;
+  };
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  EXPECT_EQ(states(), (std::vector{Healthy, FailedRedundancy, FailedRedundancy}));
+  for (const Volume& volume : {simple, striped, mirror}) EXPECT_TRUE(isThere(volume)) << volume.rid;
+  // One of the two would count as the newer one from then on.
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(DeleteVolume(group, simple.rid).code(), Fdisk::ErrorCode::ldmGroupNotUnderstood);
+  disks.take(3);
+  EXPECT_EQ(states(), (std::vector{Healthy, Healthy, Healthy}));
+}
+
 /// The disk was in another computer when its group moved to this one.
 void changeHost(DiskImage& image, const LdmDisk& disk) {
   for (const std::uint64_t place : disk.privHeadSectors()) {

@@ -162,6 +162,12 @@ LdmDisk* findDiskForDiskRecord(LdmDiskGroup& group, const DiskFields& record) {
   return match;
 }
 
+bool hasCopyOf(const LdmDiskGroup& group, const LdmDisk& disk) {
+  return disk.diskType == LdmDiskType::Dynamic && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+           return &other != &disk && other.diskType == LdmDiskType::Dynamic && other.diskGuid == disk.diskGuid;
+         });
+}
+
 void matchDisks(LdmDiskGroup& group) {
   for (const Vblk& record : group.records) {
     const auto* fields = record.as<DiskFields>();
@@ -172,6 +178,7 @@ void matchDisks(LdmDiskGroup& group) {
       match = &group.disks.back();
     }
     match->diskRid = record.rid;
+    match->hasCopy = hasCopyOf(group, *match);
   }
   // A disk that the group has given up, or a copy of one, mustn't be written to.
   for (LdmDisk& disk : group.disks) {
@@ -249,7 +256,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   for (LdmDisk& disk : group.disks) {
     disk.diskType = LdmDiskType::Dynamic;
     disk.diskRid = 0;
-    disk.mayHoldMore = false;
+    disk.mayHoldMore = disk.hasCopy = false;
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();

@@ -56,6 +56,9 @@ struct LdmDisk {
   /// read. The group may have given them up, or never have known them, where disks of one group were used apart.
   bool mayHoldMore = false;
 
+  /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
+  bool hasCopy = false;
+
   std::uint64_t pubStart() const { return heads.privHead.pubStart.value(); }
   std::uint64_t pubLen() const { return heads.privHead.pubLen.value(); }
   std::uint64_t privStart() const { return heads.privHead.privStart.value(); }

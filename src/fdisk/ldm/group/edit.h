@@ -16,9 +16,10 @@ namespace Fdisk::Ldm {
 /// Lets the work change a copy, which takes the group's place if nothing fails.
 template <class Work>
 Common::Error edit(LdmDiskGroup& group, Work&& work) {
-  if (!group.isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
+  Common::Error error = group.checkChangeable();
+  if (error.failed()) return error;
   LdmDiskGroup changed = group;
-  Common::Error error = work(changed);
+  error = work(changed);
   if (error.ok()) error = reactivateFilledDisks(group, changed);
   if (error.ok()) group = std::move(changed);
   return error;

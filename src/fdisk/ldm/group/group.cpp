@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "fdisk/core_errors.h"
+#include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
 
@@ -95,6 +96,24 @@ bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
          });
 }
 
+bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
+  if (std::ranges::none_of(disks, &LdmDisk::hasCopy)) return false;
+  std::set<const LdmDisk*> used;
+  for (const Vblk* plex : records.childrenOf(volume)) {
+    for (const Vblk* subdisk : records.childrenOf(*plex)) {
+      used.insert(findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID));
+    }
+  }
+  return used.size() > 1 && std::ranges::any_of(used, [](const LdmDisk* disk) { return disk && disk->hasCopy; });
+}
+
+Common::Error LdmDiskGroup::checkChangeable() const {
+  if (!isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
+  const auto isMixed = [&](const Vblk& record) { return record.kind() == VblkKind::Volume && mayBeMixed(record); };
+  if (std::ranges::none_of(records, isMixed)) return {};
+  return Common::ErrorRecord::createWide(ErrorCode::ldmGroupNotUnderstood, catalogueTexts[Text::ldmDiskCopied]);
+}
+
 /// A stalled disk may have missed writes. Without redundancy there is nothing better.
 bool LdmDiskGroup::holdsData(LdmVolType type, const PlexFields& plex, const SubdiskFields& subdisk) const {
   const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
@@ -138,7 +157,7 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
     if (lost == 0) ++whole;
   }
   if (whole == 0) return LdmVolumeState::Failed;
-  return whole == plexes.size() ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
+  return whole == plexes.size() && !mayBeMixed(volume) ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
 }
 
 std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) const {

@@ -61,6 +61,12 @@ class LdmDiskGroup {
   std::uint64_t firstPlexStripeSize(const Vblk& volume) const;
   LdmVolType volumeTypeOf(const Vblk& volume) const { return records.volumeTypeOf(volume); }
   LdmVolumeState GetVolumeState(const Vblk& volume) const;
+  /// Whether its pieces may be from different times: it lies on several disks, and a copy of one is there, too. It is
+  /// only read then.
+  bool mayBeMixed(const Vblk& volume) const;
+  /// Fails for a group that holds anything unknown, or volumes that may be mixed: a store would make one of two copies
+  /// the newer one.
+  [[nodiscard]] Common::Error checkChangeable() const;
   /// Whether the sizes and places of all pieces fit together. A change needs that.
   bool isLayoutSound(const Vblk& volume) const;
   /// Of the columns of a plex with a sound layout, those that don't hold what they should. A concatenated one has one.

@@ -178,6 +178,7 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
       group.disks, [&](const LdmDisk& disk) { return disk.id != diskId && disk.diskGuid == leaving.diskGuid; });
   if (copy == group.disks.end()) return false;
   if (leaving.diskRid != 0) copy->diskRid = leaving.diskRid;
+  copy->hasCopy = false;
   if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
   std::erase_if(group.disks, [&](const LdmDisk& disk) { return disk.id == diskId; });
   return true;

@@ -301,7 +301,7 @@ Common::Error finishInterruptedStore(LdmDiskGroup& group, const DM::SectorDisks&
 }  // namespace
 
 Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
-  if (!group.isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
+  if (Common::Error error = group.checkChangeable(); error.failed()) return error;
   std::vector<Target> targets;
   targets.reserve(group.disks.size());
   if (Common::Error error = collectTargets(group, disks, targets); error.failed()) return error;
