@@ -235,6 +235,19 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
   }
 }
 
+TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatWasDeletedThere) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume deleted = make(LdmVolType::Simple, 300, {2});
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  EXPECT_TRUE(isThere(make(LdmVolType::Simple, 5000, {2})));
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -1,5 +1,6 @@
 // Making and deleting volumes.
 #include <set>
+#include <tuple>
 
 #include "fdisk/ldm/group/edit.h"
 
@@ -255,7 +256,13 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
 Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) {
     if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
-    for (const std::uint64_t plex : plexesOf(changed, volumeRid)) removePlex(changed, plex);
+    for (const std::uint64_t plex : plexesOf(changed, volumeRid)) {
+      // A stalled disk that isn't told of it would seem to have a volume that the group never knew.
+      for (const std::uint64_t rid : subdisksOf(changed, plex)) {
+        std::ignore = reactivateUnasked(changed, {changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID});
+      }
+      removePlex(changed, plex);
+    }
     changed.records.deleteRecordByRid(volumeRid);
     return Common::Error();
   });
