@@ -134,6 +134,22 @@ static void clearEnds(GenericPartitionInfo place) {
   flush(*place.drive);
 }
 
+/// The same at the end of free space that a volume grows into: a mirror's mark there would pass for the whole volume's.
+static void clearNewEnd(const FSProcessor& to, const std::vector<FSProcessor*>& sources) {
+  GenericPartitionInfo place;
+  to.GetPlacement(place);
+  const std::uint64_t end = place.start + place.size, mostThatMarksTake = (512 << 10) / place.sectorSize;
+  place.start = end - std::min(place.size, mostThatMarksTake);
+  for (const FSProcessor* source : sources) {
+    GenericPartitionInfo old;
+    source->GetPartitionInfo(old);
+    place.start = std::max(place.start, old.start + old.size);
+  }
+  if (place.start >= end) return;
+  place.size = end - place.start;
+  clearEnds(place);
+}
+
 /// The last of the sources is the one that is copied; without any, the destination is formatted.
 static void write(GenericPartitionInfo& destination, const DestinationOptions& options,
                   const std::vector<FSProcessor*>& sources, bool isOverlapping, bool& changed) {
@@ -146,13 +162,14 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   if (isOverlapping) {
     to->DisableCancel();
     for (FSProcessor* each : sources) each->DisableCancel();
-    const auto mark = [&] {
+    to->beforeFirstWrite([&] {
+      clearNewEnd(*to, sources);
+      if (options.type == FSType::none) return;
       for (FSProcessor* each : sources) {
         if (overlaps(place, *each)) each->MarkUnsound();
       }
       flush(*place.drive);
-    };
-    if (options.type != FSType::none) to->beforeFirstWrite(mark);
+    });
   } else if (source || options.type != FSType::none) {
     to->beforeFirstWrite([&] {
       isCleared = true;

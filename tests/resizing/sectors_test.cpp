@@ -35,6 +35,19 @@ TEST(SectorCopies, ThatAreCancelledLeaveNoEntry) {
   EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, 24 * MiB}));
 }
 
+/// Tools look for it at a partition's end, and would take the volume for half a mirror.
+TEST(GrownVolumes, ArentTakenForTheMirrorThatWasBehindThem) {
+  const std::array<std::uint32_t, 4> markOfMirror = {0xA92B4EFC, 0, 90, 0};
+  for (const std::uint32_t type : {resizer::FSType::fat16, resizer::FSType::ext4, resizer::FSType::ntfs}) {
+    SCOPED_TRACE(type);
+    WorkDisk disk(64 * MiB);
+    ASSERT_DONE(disk.format({MiB, 24 * MiB}, type, u"grows"));
+    disk.setSector((41 * MiB - (64 << 10)) / 512, std::as_bytes(std::span(markOfMirror)));
+    ASSERT_DONE(disk.resize(MiB, 40 * MiB));
+    EXPECT_THAT(disk.cutOut(MiB)->run("blkid -p {}"), HasSubstr("LABEL=\"grows\""));
+  }
+}
+
 /// Neither the old volume is found there any more, nor half of the new one.
 TEST(NewVolumes, ThatAreNotFinishedPassForNone) {
   namespace FSType = resizer::FSType;
