@@ -163,7 +163,7 @@ TEST_F(QueueOfGroup, FormatsVolumesInTheirPlace) {
 }
 
 TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADisk) {
-  const Recovery recovery(disks.image(1).path(), {}, engineStartsWithCore);
+  const Recovery recovery(disks.image(1).path() + ':' + plain.path(), {}, engineStartsWithCore);
   const std::string before = runTool("cksum <" + disks.image(1).path());
   const std::uint64_t mirror = shown().begin()->first;
   const auto label = reinterpret_cast<std::uint64_t>(u"NEWNAME");
@@ -172,6 +172,13 @@ TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADisk) {
     EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, change}).code(), EngineError::notWritable) << change.first;
     std::ignore = Recovery::commit();
   }
+  const Commands copiedOverIt = {{Do::selectHolderId, partitionAt(2048, 5)},
+                                 {Do::copyPartition, 0},
+                                 {Do::setFileSystem, FSType::none},
+                                 {Do::setOperationDisk, groupDisk()},
+                                 {Do::setOperationArea, mirror}};
+  EXPECT_EQ(queueStep(copiedOverIt).code(), EngineError::notWritable);
+  std::ignore = Recovery::commit();
   EXPECT_EQ(runTool("cksum <" + disks.image(1).path()), before);
 }
 

@@ -56,7 +56,9 @@ static Error findInvolved(const EngineState& state, const stddisk& disk, Involve
   if (fillsEmptyDisk) found.known.count = disk.lastSector() + 1;
   for (const holder* item : found.leaving()) {
     const stddisk& own = *item->getDisk();
-    if (!own.isWritable()) return engineFailure(EngineError::notWritable, {}, &own);
+    if (!own.isWritable() || !areHolderMemberDisksReady(*item)) {
+      return engineFailure(EngineError::notWritable, {}, &own);
+    }
     if (!own.hasPartitionTable() && item != place) return engineFailure(EngineError::noTable, {}, &own);
   }
   for (holder* item : {found.area, found.second}) {
