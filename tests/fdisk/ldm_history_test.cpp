@@ -210,6 +210,33 @@ TEST_P(HalfOutdatedMirror, StillHasItsOldDataWhenTheNewIsLost) {
 
 INSTANTIATE_TEST_SUITE_P(Halves, HalfOutdatedMirror, testing::Bool());
 
+TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volumes[] = {make(LdmVolType::Mirrored, 300, {3, 4}), make(LdmVolType::Raid5, 512, {2, 3, 4}),
+                            make(LdmVolType::Raid5, 512, {1, 3, 4})};
+  const auto expectAll = [&](LdmVolumeState state) {
+    const LdmDiskGroup group = disks.read();
+    for (const Volume& volume : volumes) {
+      EXPECT_TRUE(isThere(volume)) << volume.rid;
+      EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), state) << volume.rid;
+    }
+  };
+  for (const std::uint32_t id : {2, 3, 4}) disks.take(id);
+  make(LdmVolType::Simple, 100, {1});
+  for (const std::uint32_t id : {2, 3, 4}) disks.putBack(id);
+  expectAll(LdmVolumeState::Healthy);
+
+  make(LdmVolType::Simple, 100, {3});
+  for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << volume.rid;
+  LdmDiskGroup group = disks.read();
+  for (const Volume& volume : volumes) EXPECT_EQ(ReactivateVolume(group, volume.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  expectAll(LdmVolumeState::Healthy);
+  disks.take(3);
+  expectAll(LdmVolumeState::FailedRedundancy);
+}
+
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

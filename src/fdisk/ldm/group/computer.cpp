@@ -107,6 +107,7 @@ const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& co
 /// A disk takes part in a store from the moment that its VMDB has the store's stamp. One with an older stamp was away.
 void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
+    group.disks[copy.disk].lastStore = std::min(copy.database.stampOnDisk, group.dbTimestamp);
     if (copy.database.stampOnDisk >= group.dbTimestamp) continue;
     ldmTrace("Disk Timestamp is early that DB");
     ldmTrace("Disk is stalled");
@@ -201,13 +202,26 @@ bool hasOwnChanges(const Vblk& own, const Vblk& known) {
   return ownFields.LogComId > knownFields.LogComId || ownFields.VolSize > knownFields.VolSize;
 }
 
+/// Whether the disk's own copy has all that the group thinks to lie there, in the same places.
+bool knowsItsPieces(const LdmDiskGroup& group, const LdmDisk& disk, const Records& own) {
+  return std::ranges::all_of(group.records, [&](const Vblk& record) {
+    const auto* known = record.as<SubdiskFields>();
+    if (!known || known->DiskRID != disk.diskRid) return true;
+    const auto* piece = own.fieldsOf<SubdiskFields>(record.rid);
+    return piece && piece->DiskRID == known->DiskRID && piece->PlexRID == known->PlexRID &&
+           piece->Start == known->Start && piece->VolOff == known->VolOff && piece->Size >= known->Size;
+  });
+}
+
 /// Nothing new goes where a stalled disk's own copy has a volume.
 void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
     LdmDisk& disk = group.disks[copy.disk];
     const Vblk* own = copy.database.ownDisk();
-    if (disk.diskType != LdmDiskType::Stalled || !own) continue;
+    if (disk.diskType != LdmDiskType::Stalled) continue;
     const Records& records = copy.database.records;
+    if (!own || !knowsItsPieces(group, disk, records)) disk.lastStore = 0;
+    if (!own) continue;
     // A copy of a member has data of its own, even in volumes that the group knows.
     if (disk.diskRid == 0 && !records.childrenOf(*own).empty()) disk.mayHoldMore = true;
     for (const Vblk* record : records.childrenOf(*own)) {
@@ -257,6 +271,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     disk.diskType = LdmDiskType::Dynamic;
     disk.diskRid = 0;
     disk.mayHoldMore = disk.hasCopy = false;
+    disk.lastStore = 0;
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();

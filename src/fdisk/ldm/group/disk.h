@@ -55,6 +55,8 @@ struct LdmDisk {
   /// Of a stalled disk: its own database has volumes that the group doesn't, or not as they are there, or can't be
   /// read. The group may have given them up, or never have known them, where disks of one group were used apart.
   bool mayHoldMore = false;
+  /// The stamp of the last store that it took part in; 0 when it can't be trusted to have what its group thinks.
+  std::uint64_t lastStore = 0;
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
   bool hasCopy = false;

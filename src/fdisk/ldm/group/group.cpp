@@ -114,11 +114,41 @@ Common::Error LdmDiskGroup::checkChangeable() const {
   return Common::ErrorRecord::createWide(ErrorCode::ldmGroupNotUnderstood, catalogueTexts[Text::ldmDiskCopied]);
 }
 
+std::uint64_t LdmDiskGroup::lastStoreOf(const PlexFields& plex, const SubdiskFields& subdisk) const {
+  const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
+  if (!disk || plex.PlxFlags & PlexFields::waitsForCopy || subdisk.Flags & SubdiskFields::waitsForRebuild) return 0;
+  return disk->diskType == LdmDiskType::Missing ? dbTimestamp : disk->lastStore;
+}
+
+bool LdmDiskGroup::isInStep(const Vblk& volume, const PlexFields& plex, const SubdiskFields& subdisk) const {
+  // A volume can be written while one plex is whole, or all but one column of RAID-5.
+  const bool isParity = hasParity(volumeTypeOf(volume));
+  std::vector<std::uint64_t> stores;  // the last with each whole plex or column
+  for (const Vblk* record : records.childrenOf(volume)) {
+    const auto& fields = *record->as<PlexFields>();
+    std::map<std::uint64_t, std::uint64_t> ofPart;
+    for (const auto& [column, subdisks] : columnsOf(records, *record)) {
+      for (const SubdiskFields* piece : subdisks) {
+        const std::uint64_t store = lastStoreOf(fields, *piece);
+        const auto part = ofPart.try_emplace(isParity ? column : 0, store).first;
+        part->second = std::min(part->second, store);
+      }
+    }
+    for (const auto& [part, store] : ofPart) stores.push_back(store);
+  }
+  std::ranges::sort(stores, std::greater());
+  const std::uint64_t needed = isParity ? plex.NumCol - 1 : 1;
+  const std::uint64_t own = lastStoreOf(plex, subdisk);
+  return own != 0 && stores.size() >= needed && own >= stores[needed - 1];
+}
+
 /// A stalled disk may have missed writes. Without redundancy there is nothing better.
-bool LdmDiskGroup::holdsData(LdmVolType type, const PlexFields& plex, const SubdiskFields& subdisk) const {
+bool LdmDiskGroup::holdsData(const Vblk& volume, const PlexFields& plex, const SubdiskFields& subdisk) const {
+  const LdmVolType type = volumeTypeOf(volume);
   const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
   if (!disk || subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) return false;
   if (!hasMirrors(type) && !hasParity(type)) return disk->isUsable();
+  if (disk->diskType == LdmDiskType::Stalled) return isInStep(volume, plex, subdisk);
   return disk->diskType == LdmDiskType::Dynamic && !(plex.PlxFlags & PlexFields::waitsForCopy) &&
          !(subdisk.Flags & SubdiskFields::waitsForRebuild);
 }
@@ -126,14 +156,13 @@ bool LdmDiskGroup::holdsData(LdmVolType type, const PlexFields& plex, const Subd
 std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
   const auto& fields = *plex.as<PlexFields>();
   const Vblk* volume = records.parentOf(plex);
-  const LdmVolType type = volume ? volumeTypeOf(*volume) : LdmVolType::Invalid;
   const std::uint64_t dataColumns = columnCountOf(fields) - (fields.Layout == PlexFields::raid);
   const std::uint64_t needed = volume ? volume->as<VolumeFields>()->VolSize / dataColumns : 0;
 
   std::set<std::uint64_t> lost;
   for (std::uint64_t column = 0; column < columnCountOf(fields); ++column) lost.insert(column);
   for (const auto& [number, subdisks] : columnsOf(records, plex)) {
-    const auto isThere = [&](const SubdiskFields* subdisk) { return holdsData(type, fields, *subdisk); };
+    const auto isThere = [&](const SubdiskFields* subdisk) { return volume && holdsData(*volume, fields, *subdisk); };
     if (lengthOf(subdisks) >= needed && std::ranges::all_of(subdisks, isThere)) lost.erase(number);
   }
   for (const NewRoom& room : newRoom) {
@@ -162,7 +191,8 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
 
 std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) const {
   std::vector<LdmExtentEntry> layout;
-  const bool hasOthers = hasMirrors(volumeTypeOf(volume));  // to wait for
+  const LdmVolType type = volumeTypeOf(volume);
+  const bool hasOthers = hasMirrors(type);  // to wait for
   for (const Vblk* plex : records.childrenOf(volume)) {
     const bool waits = hasOthers && plex->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
     const std::uint32_t number = plexNumber(*plex);
@@ -182,7 +212,10 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
         extent.plex = number;
         extent.column = static_cast<std::uint32_t>(column);
         extent.status = waits || (subdisk->Flags & SubdiskFields::waitsForRebuild);
-        extent.state = static_cast<std::uint32_t>(isThere ? disk->diskType : LdmDiskType::Missing);
+        const bool isCurrent = isThere && disk->diskType == LdmDiskType::Stalled && (hasOthers || hasParity(type)) &&
+                               isInStep(volume, *plex->as<PlexFields>(), *subdisk);
+        const LdmDiskType state = isCurrent ? LdmDiskType::Dynamic : isThere ? disk->diskType : LdmDiskType::Missing;
+        extent.state = static_cast<std::uint32_t>(state);
         layout.push_back(extent);
       }
     }

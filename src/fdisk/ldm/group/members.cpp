@@ -122,6 +122,7 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place) {
   disk.dgGuid = group.dgGuid;
   disk.dgName = group.dgName;
   disk.diskRid = group.takeRid();
+  disk.lastStore = group.dbTimestamp;
 
   DatabaseHeads& heads = disk.heads;
   heads.privHead = makePrivHead(group, disk, place);

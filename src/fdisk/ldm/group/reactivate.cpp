@@ -73,6 +73,7 @@ void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk) {
     auto* plex = group.records.fieldsOf<PlexFields>(subdisk->PlexRID);
     const Vblk* volume = plex ? group.records.findRecordByRid(plex->Parent) : nullptr;
     const LdmVolType type = volume ? group.volumeTypeOf(*volume) : LdmVolType::Invalid;
+    if ((hasParity(type) || hasMirrors(type)) && group.isInStep(*volume, *plex, *subdisk)) continue;
     if (hasParity(type)) subdisk->Flags |= SubdiskFields::waitsForRebuild;
     if (hasMirrors(type)) plex->PlxFlags |= PlexFields::waitsForCopy;
   }

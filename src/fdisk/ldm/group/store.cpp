@@ -217,6 +217,7 @@ void Target::finish() {
   disk_.heads.privHead.updateSequence = updateSequence_;
   disk_.heads.privHead.timestamp = newVmdb_.timestamp;
   disk_.dbState = LdmDbState::Valid;
+  disk_.lastStore = newVmdb_.timestamp.value();
 }
 
 /// Room that the database on the disks still gives to something else mustn't be filled before they know better. What
@@ -291,7 +292,9 @@ Common::Error finishInterruptedStore(LdmDiskGroup& group, const DM::SectorDisks&
   if (Common::Error error = storeDatabase(onDisk, disks); error.failed()) return error;
   for (LdmDisk& disk : group.disks) {
     const LdmDisk* stored = onDisk.findDiskById(disk.id);
-    if (stored && disk.dbState != LdmDbState::NotWritten) disk.heads = stored->heads;
+    if (!stored || disk.dbState == LdmDbState::NotWritten) continue;
+    disk.heads = stored->heads;
+    disk.lastStore = stored->lastStore;
   }
   group.vmdb = onDisk.vmdb;
   group.dbTimestamp = onDisk.dbTimestamp;
