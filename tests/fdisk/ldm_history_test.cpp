@@ -380,6 +380,17 @@ TEST_F(GroupWithAPast, ChangesNothingWhereADiskMayBeTheCopyOfTheRightOne) {
   EXPECT_EQ(states(), (std::vector{Healthy, Healthy, Healthy}));
 }
 
+TEST_F(GroupWithAPast, MakesNoDiskBasicWhoseHeadersAreLost) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  const LdmDisk disk = *disks.makeGroup().findDiskById(2);
+  for (const std::uint64_t place : disk.privHeadSectors()) {
+    disks.image(2).setSector(place, std::vector<std::byte>(sectorSize));
+  }
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, 2); }),
+            Fdisk::ErrorCode::ldmStructureDamaged);
+}
+
 /// The disk was in another computer when its group moved to this one.
 void changeHost(DiskImage& image, const LdmDisk& disk) {
   for (const std::uint64_t place : disk.privHeadSectors()) {

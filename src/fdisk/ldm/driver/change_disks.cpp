@@ -134,11 +134,15 @@ Common::Error PSLdmDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& 
 }
 
 void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, const Parameters& parameters) {
+  const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   Group* group = computer_.findGroupOfDisk(diskId);
-  if (!group) return;
+  if (!group) {
+    const auto fault = faults_.find(diskId);  // nothing tells what lies on such a disk
+    if (!cleansUp && fault != faults_.end()) throwIfFailed(fault->second);
+    return;
+  }
   LdmDisk disk = *group->findDiskById(diskId);
   Group changed = *group;
-  const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   const bool isReal = !cleansUp || parameters.getOr(Keys::realOperation, false);
   const bool staysAsCopy = cleansUp && Ldm::leaveToCopy(changed, diskId);
   if (staysAsCopy) {
