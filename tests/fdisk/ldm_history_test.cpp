@@ -380,6 +380,38 @@ TEST_F(GroupWithAPast, ChangesNothingWhereADiskMayBeTheCopyOfTheRightOne) {
   EXPECT_EQ(states(), (std::vector{Healthy, Healthy, Healthy}));
 }
 
+TEST_F(GroupWithAPast, LetsTheOnlyDiskGoThatIsUpToDate) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {2}), deleted = make(LdmVolType::Simple, 300, {1});
+  disks.take(2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(2);
+  for (const auto& image : disks.images()) image->forgetWrites();
+  for (const bool clears : {false, true}) {
+    SCOPED_TRACE(clears);
+    CoreBench core({&disks.image(1), &disks.image(2)});
+    EXPECT_EQ(clears ? core.clear() : CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, 1); }),
+              0u);
+    EXPECT_TRUE(isThere(volume));
+    EXPECT_EQ(disks.read().volumes().size(), 1u);
+    for (const auto& image : disks.images()) image->cutAfter(0);
+  }
+
+  // What the other disk has of its own stays there.
+  disks.take(1);
+  const Volume own = make(LdmVolType::Simple, 300, {2});
+  disks.putBack(1);
+  disks.take(2);
+  make(LdmVolType::Simple, 300, {1});
+  disks.putBack(2);
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  EXPECT_EQ(core.clear(), 0u);
+  for (const Volume& each : {volume, own}) EXPECT_TRUE(isThere(each)) << each.rid;
+}
+
 TEST_F(GroupWithAPast, MakesNoDiskBasicWhoseHeadersAreLost) {
   for (int i = 0; i < 2; ++i) disks.add();
   const LdmDisk disk = *disks.makeGroup().findDiskById(2);

@@ -133,6 +133,15 @@ Common::Error PSLdmDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& 
   });
 }
 
+/// Where the last disk leaves that has missed nothing, the others learn what it knew. One that may hold more keeps its
+/// own database.
+static void bringUpToDate(Ldm::LdmDiskGroup& group) {
+  if (std::ranges::find(group.disks, LdmDiskType::Dynamic, &LdmDisk::diskType) != group.disks.end()) return;
+  for (LdmDisk& disk : group.disks) {
+    if (!disk.mayHoldMore) Ldm::reactivateStalledDisk(group, disk);
+  }
+}
+
 void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, const Parameters& parameters) {
   const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   Group* group = computer_.findGroupOfDisk(diskId);
@@ -155,6 +164,7 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
       if (PSDriver* tables = factory.findDriver(scheme)) tables_.insert(tables);
     }
   }
+  if (!staysAsCopy) bringUpToDate(changed);
   if (isReal) leaving_.push_back(disk);
   takeOver(*group, std::move(changed), isReal && !staysAsCopy);
   disk.diskType = LdmDiskType::Basic;
@@ -166,8 +176,9 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
 Common::Error PSLdmDriver::storeGroups() {
   for (const std::uint32_t number : std::exchange(toStore_, {})) {
     for (Group& group : computer_.groups) {
-      // One that has lost its last disk is gone.
-      if (group.groupNumber != number || std::ranges::none_of(group.disks, &LdmDisk::isUsable)) continue;
+      // One that has lost its last disk is gone, and other disks may know better.
+      const bool hasDisks = std::ranges::count(group.disks, LdmDiskType::Dynamic, &LdmDisk::diskType) != 0;
+      if (group.groupNumber != number || !hasDisks) continue;
       if (Common::Error error = Ldm::storeDatabase(group, sectorDisks_); error.failed()) return error;
     }
   }
