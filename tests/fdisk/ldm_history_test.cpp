@@ -79,6 +79,39 @@ TEST_F(GroupWithAPast, LosesNothingWithOneDamagedSector) {
   }
 }
 
+struct DiskWithABadSector : Fdisk::SimpleDisk {
+  DiskWithABadSector(DiskImage& disk, std::uint64_t sector) : image(disk), bad(sector) {
+    sectorSize_ = image.sectorSize();
+    lastSector_ = image.lastSector();
+    geometry_ = image.geometry();
+  }
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    const bool isHit = operation == IoOp::Read && first <= bad && bad < first + count;
+    return isHit ? Common::ErrorRecord::createSystemStatus(5) : image.io(operation, first, buffer, count);
+  }
+  DiskImage& image;
+  std::uint64_t bad;
+};
+
+TEST_F(GroupWithAPast, CanBeChangedWhereOneCopyOfASectorCantBeRead) {
+  disks.add();
+  const LdmDisk disk = disks.makeGroup().disks.front();
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  std::vector<std::uint64_t> places = disk.privHeadSectors();
+  for (const std::uint64_t toc : tocBlockSectors) places.push_back(disk.privStart() + toc);
+  for (const std::uint64_t i : {0, 1}) places.push_back(disk.heads.klogStart + i);
+  for (const std::uint64_t place : places) {
+    SCOPED_TRACE(place);
+    for (const auto& image : disks.images()) image->forgetWrites();
+    DiskWithABadSector dying(disks.image(1), place);
+    LdmDiskGroup group = startLdm({{1, &dying}}).groups.at(0);
+    ASSERT_EQ(DeleteVolume(group, volume.rid).code(), 0u);
+    EXPECT_EQ(storeDatabase(group, {{1, &dying}}).code(), 0u);
+    EXPECT_TRUE(disks.read().volumes().empty());
+    for (const auto& image : disks.images()) image->cutAfter(0);
+  }
+}
+
 TEST_F(GroupWithAPast, LosesNothingWithADamagedRecordAfterACut) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

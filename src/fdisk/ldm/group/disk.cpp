@@ -242,46 +242,58 @@ LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors) {
 
 namespace {
 
-/// Changes a sector if it has the signature. The name is for the trace log.
-template <class Sector, class Change>
-Common::Error changeSigned(SimpleDisk& sectors, std::uint64_t place, std::string_view signature, const char* name,
-                           Change&& change) {
-  Sector sector;
-  Common::Error error = readSigned(sectors, place, signature, sector);
-  if (error.code() == ErrorCode::ldmStructureDamaged) return {};
-  if (error.failed()) {
-    ldmTrace("Error read %s", name);
-    return error;
-  }
-  change(sector);
-  error = writeSectors(sectors, place, bytesOf(sector));
-  if (error.failed()) ldmTrace("Error write %s", name);
-  return error;
-}
+/// Changes the copies of one sector, up to the first that can't be written. One that can't be read is left alone as
+/// long as there is another.
+class Copies {
+ public:
+  explicit Copies(SimpleDisk& sectors) : sectors_(sectors) {}
 
-/// Changes a copy of the sound sector. With a right checksum, damage in it would count as much as the others.
-template <class Sector, class Change>
-Common::Error changeCopy(SimpleDisk& sectors, std::uint64_t place, const Sector& sound, const char* name,
-                         Change&& change) {
-  return changeSigned<Sector>(sectors, place, sound.signature.text(), name, [&](Sector& copy) {
-    if (!hasRightChecksum(copy)) copy = sound;
-    change(copy);
-    copy.checksum = checksumOf(copy);
-  });
-}
+  /// Only if the sector has the signature. The name is for the trace log.
+  template <class Sector, class Change>
+  void changeSigned(std::uint64_t place, std::string_view signature, const char* name, Change&& change) {
+    if (notWritten_.failed()) return;
+    Sector sector;
+    const Common::Error error = readSigned(sectors_, place, signature, sector);
+    if (error.code() == ErrorCode::ldmStructureDamaged) return;
+    if (error.failed()) {
+      ldmTrace("Error read %s", name);
+      notRead_ = error;
+      return;
+    }
+    change(sector);
+    notWritten_ = writeSectors(sectors_, place, bytesOf(sector));
+    if (notWritten_.failed()) ldmTrace("Error write %s", name);
+    hasChanged_ = true;
+  }
+  /// Of the sound sector. With a right checksum, damage in a copy would count as much as the others.
+  template <class Sector, class Change>
+  void change(std::uint64_t place, const Sector& sound, const char* name, Change&& change) {
+    changeSigned<Sector>(place, sound.signature.text(), name, [&](Sector& copy) {
+      if (!hasRightChecksum(copy)) copy = sound;
+      change(copy);
+      copy.checksum = checksumOf(copy);
+    });
+  }
+  Common::Error result() const { return hasChanged_ ? notWritten_ : notRead_; }
+
+ private:
+  SimpleDisk& sectors_;
+  Common::Error notRead_, notWritten_;
+  bool hasChanged_ = false;
+};
 
 Common::Error changeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint8_t state, std::uint64_t previousId,
                          std::uint64_t id) {
-  Common::Error error;
-  for (std::uint64_t i = 0; error.ok() && i < 2; ++i) {
-    error = changeSigned<Klog>(sectors, disk.heads.klogStart + i, "KLOG", "KLOG", [&](Klog& log) {
+  Copies copies(sectors);
+  for (std::uint64_t i = 0; i < 2; ++i) {
+    copies.changeSigned<Klog>(disk.heads.klogStart + i, "KLOG", "KLOG", [&](Klog& log) {
       log.state = state;
       log.previousLogCommitId = previousId;
       log.logCommitId = id;
       log.rest.fill(0);
     });
   }
-  return error;
+  return copies.result();
 }
 
 }  // namespace
@@ -289,26 +301,25 @@ Common::Error changeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint8_t 
 Common::Error UpdatePrivHeadTimestamp(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t timestamp,
                                       std::uint64_t updateSequence) {
   if (timestamp == 0) timestamp = ldmNow();
-  Common::Error error;
+  Copies copies(sectors);
   for (const std::uint64_t place : disk.privHeadSectors()) {
-    if (error.failed()) break;
-    error = changeCopy(sectors, place, disk.heads.privHead, "PRIVHEAD for update timestamp", [&](PrivHead& head) {
+    copies.change(place, disk.heads.privHead, "PRIVHEAD for update timestamp", [&](PrivHead& head) {
       head.timestamp = timestamp;
       head.updateSequence = updateSequence;
     });
   }
-  return error;
+  return copies.result();
 }
 
 Common::Error writeToc(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t updateSequence) {
-  Common::Error error;
-  for (std::size_t i = 0; error.ok() && i < tocBlockSectors.size(); ++i) {
+  Copies copies(sectors);
+  for (std::size_t i = 0; i < tocBlockSectors.size(); ++i) {
     if (tocBlockSectors[i] >= disk.privLen()) continue;
     const std::string name = "TOC " + std::to_string(i);
-    error = changeCopy(sectors, disk.privStart() + tocBlockSectors[i], disk.heads.toc, name.c_str(),
-                       [&](TocBlock& toc) { toc.updateSequence = updateSequence; });
+    copies.change(disk.privStart() + tocBlockSectors[i], disk.heads.toc, name.c_str(),
+                  [&](TocBlock& toc) { toc.updateSequence = updateSequence; });
   }
-  return error;
+  return copies.result();
 }
 
 Common::Error writeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t logCommitId) {
@@ -320,11 +331,11 @@ Common::Error resetKlog(const LdmDisk& disk, SimpleDisk& sectors) {
 }
 
 Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors) {
-  Common::Error error;
+  Copies copies(sectors);
   for (const std::uint64_t place : disk.privHeadSectors()) {
-    if (error.failed()) break;
-    error = changeSigned<PrivHead>(sectors, place, "PRIVHEAD", "PRIVHEAD", [](PrivHead& head) { head = {}; });
+    copies.changeSigned<PrivHead>(place, "PRIVHEAD", "PRIVHEAD", [](PrivHead& head) { head = {}; });
   }
+  const Common::Error error = copies.result();
   return error.ok() ? sectors.sync() : error;
 }
 
