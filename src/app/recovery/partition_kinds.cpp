@@ -53,8 +53,12 @@ Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<Fo
   // A partition that reaches farther than its file system gives way to an old table only.
   const bool hasOldTable = isFree(find.oldTable, before ? before->volumeEnd() : 0);
   const bool hasRoom = hasOldTable || isFree(find.start - 1, before ? before->start + before->length : 0);
+  // One that the user leaves out could hardly come back later with a table in it.
+  const bool liesInOther = std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
+    return other.standing == LostVolume::certain && other.holds(find.oldTable) && !other.holds(find.start);
+  });
   // The table in front of a doubtful one may be part of a file as well.
-  return {index, find.start, hasRoom, hasOldTable && find.isCertain()};
+  return {index, find.start, hasRoom, hasOldTable && find.isCertain() && !liesInOther};
 }
 
 /// Logical partitions lie side by side: those from first to before end are, all others are primary.

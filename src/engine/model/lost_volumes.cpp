@@ -13,14 +13,13 @@ static bool overlap(const LostVolume& a, const LostVolume& b) {
   return rangesOverlap(a.first, a.count, b.first, b.count);
 }
 
-/// Whether the user wants something back that lies in its place. The automatic way takes nothing doubtful, and leaves
-/// the choice between two certain ones.
+/// Whether the user does without it: what is certain comes back unless they leave it out, what isn't is turned down by
+/// whoever wants a doubtful one back that lies in its place.
 static bool isTurnedDown(const stddisk& disk, const LostVolume& volume) {
-  return !volume.isChosen && std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
-    const bool isUsersChoice =
-        other.isChosen && (other.standing != LostVolume::certain || volume.standing == LostVolume::certain);
-    return isUsersChoice && overlap(volume, other);
-  });
+  if (volume.isChosen) return false;
+  return volume.standing == LostVolume::certain || std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
+           return other.isChosen && other.standing != LostVolume::certain && overlap(volume, other);
+         });
 }
 
 bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start) {
