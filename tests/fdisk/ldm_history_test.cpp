@@ -241,6 +241,23 @@ TEST_P(HalfOutdatedMirror, StillHasItsOldDataWhenTheNewIsLost) {
   EXPECT_TRUE(isThere(mirror));
 }
 
+TEST_P(HalfOutdatedMirror, DoesntTrustAHalfWhoseCopyWasCut) {
+  LdmDiskGroup group = disks.read();
+  const std::vector<Fdisk::LdmExtentEntry> halves = group.GetVolumeLayout(*group.records.findRecordByRid(mirror.rid));
+  ASSERT_EQ(halves.back().diskId, 2u);
+  disks.image(1).setSector(halves.front().start, std::vector<std::byte>(sectorSize, std::byte{0x77}));
+  disks.image(2).forgetWrites();
+  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const std::vector<DiskImage::Write>& writes = disks.image(2).writes();
+  const auto copied = std::ranges::find(writes, halves.back().start, &DiskImage::Write::sector);
+  ASSERT_NE(copied, writes.end());
+  disks.image(2).cutAfter(static_cast<std::size_t>(copied - writes.begin()) + 1);
+  for (const std::uint32_t id : {1, 3}) disks.take(id);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+}
+
 INSTANTIATE_TEST_SUITE_P(Halves, HalfOutdatedMirror, testing::Bool());
 
 TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {

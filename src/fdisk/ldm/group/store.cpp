@@ -7,6 +7,7 @@
 #include "common/byte_view.h"
 #include "common/guid.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/computer.h"
 #include "fdisk/ldm/group/new_room.h"
 #include "fdisk/ldm/group/vblk_image.h"
@@ -285,10 +286,28 @@ Common::Error writeAll(std::vector<Target>& targets) {
   return first;
 }
 
-/// Brings what the disks have to those that a cut kept from it.
-Common::Error finishInterruptedStore(LdmDiskGroup& group, const DM::SectorDisks& disks) {
+/// Whether an old half or column is copied anew in its place, on a disk whose own database calls it good.
+bool fillsOldPieces(const LdmDiskGroup& group, const std::vector<Target>& targets) {
+  for (const NewRoom& room : group.newRoom) {
+    for (const RoomOnDisk& place : placesOf(group, room)) {
+      for (const Target& target : targets) {
+        const Vblk* own = target.isCurrent() ? nullptr : target.old().ownDisk();
+        if (own && own->rid == place.diskRid && target.old().records.findRecordByRid(place.subdiskRid)) return true;
+      }
+    }
+  }
+  return false;
+}
+
+/// Brings what the disks have to those that a cut kept from it, and to those that were away and are used again. These
+/// learn what of theirs is old.
+Common::Error bringUpToDate(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   LdmDiskGroup onDisk = group;
   scanDiskGroup(onDisk, disks);
+  for (LdmDisk& disk : onDisk.disks) {
+    const LdmDisk* wanted = group.findDiskById(disk.id);
+    if (wanted && wanted->diskType == LdmDiskType::Dynamic) reactivateStalledDisk(onDisk, disk);
+  }
   if (Common::Error error = storeDatabase(onDisk, disks); error.failed()) return error;
   for (LdmDisk& disk : group.disks) {
     const LdmDisk* stored = onDisk.findDiskById(disk.id);
@@ -317,7 +336,11 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     if (std::ranges::none_of(targets, &Target::missedTheEnd)) {
       return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
     }
-    Common::Error error = finishInterruptedStore(group, disks);
+    Common::Error error = bringUpToDate(group, disks);
+    return error.ok() ? storeDatabase(group, disks) : error;
+  }
+  if (fillsOldPieces(group, targets)) {
+    Common::Error error = bringUpToDate(group, disks);
     return error.ok() ? storeDatabase(group, disks) : error;
   }
 
