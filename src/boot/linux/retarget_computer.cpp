@@ -49,6 +49,8 @@ Error retargetComputerSteps(const DiskPairs& disks, const PartitionPairs& partit
 
   const auto dispatcher = PartitionsDispatcher::create();
   for (const auto& [current, old] : partitions) dispatcher->dispatchPartition(current);
+  // One that has given all its partitions away may still start the computer.
+  for (const auto& [current, old] : disks) dispatcher->dispatchDisk(current);
   const LayoutMapping layouts = LayoutMapping::build(disks, partitions);
   const auto mapping = PartitionMapping::create(partitions);
   FileRepair files(*mapping, run);

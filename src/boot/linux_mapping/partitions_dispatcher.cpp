@@ -116,14 +116,17 @@ class WrapperCoreImpl final : public WrapperCore,
  public:
   void dispatchPartition(const PartitionPtr& partition) override {
     const DiskPtr disk = partition->getDisk();
-    const ComputerPtr computer = disk ? disk->getComputer() : nullptr;
-    if (!computer) {
+    if (!disk || !disk->getComputer()) {
       return kel::traceFailure(
           makeError(RetargetError::misuse, Text::partitionWithoutDisk, {Common::toUtf8(partition->getStrId())}));
     }
-    computers_.add(computer);
-    add(disks_, disk, u"Added dispatched dependent disk '{0}'");
+    dispatchDisk(disk);
     add(partitions_, partition, u"Added dispatched partition '{0}'");
+  }
+
+  void dispatchDisk(const DiskPtr& disk) override {
+    computers_.add(disk->getComputer());
+    add(disks_, disk, u"Added dispatched dependent disk '{0}'");
   }
 
   void dispatchRemainingDisks() override { dispatchRemaining(true); }

@@ -13,6 +13,8 @@ class PartitionsDispatcher {
 
   /// One without a disk or a computer is left out.
   virtual void dispatchPartition(const kel::PartitionPtr& partition) = 0;
+  /// Without its partitions.
+  virtual void dispatchDisk(const kel::DiskPtr& disk) = 0;
   /// All disks of the collected computers, with all their partitions.
   virtual void dispatchRemainingDisks() = 0;
   /// The same without disks that have no partition.

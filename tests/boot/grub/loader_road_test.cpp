@@ -63,21 +63,24 @@ TEST(LoaderRoad, APrimaryPartitionGetsTheSlotThatGrubKnowsAndIsActive) {
 }
 
 TEST(LoaderRoad, GrubFollowsItsSystemToAnotherDisk) {
-  for (const unsigned number : {2, 3}) {
-    LinuxDisk disk("label: dos\n,4M,L\n,8M,L\n"),
+  for (const auto& [old, number] : {std::pair(2u, 2u), {2u, 3u}, {1u, 2u}}) {
+    const bool leavesData = old == 2;
+    LinuxDisk disk(leavesData ? "label: dos\n,4M,L\n,8M,L\n" : "label: dos\n,8M,L\n"),
         other(number == 2 ? "label: dos\n,4M,L\n" : "label: dos\n,4M,L\n,4M,L\n");
-    disk.fillExt(1, "/data");
-    disk.fillExt(2, "/", systemFiles(2) + Files{{"etc/fstab", "/dev/sda2 / ext4 rw\n/dev/sda1 /data ext4 rw\n"}},
+    if (leavesData) disk.fillExt(1, "/data");
+    const std::string data = leavesData ? "/dev/sda1 /data ext4 rw\n" : "";
+    disk.fillExt(old, "/",
+                 systemFiles(old) + Files{{"etc/fstab", "/dev/sda" + std::to_string(old) + " / ext4 rw\n" + data}},
                  "ext4 -O ^metadata_csum,^64bit");
-    putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(2)));
-    const std::string uuid = disk.uuid(2);
+    putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(old)));
+    const std::string uuid = disk.uuid(old);
     {
       const Recovery engine(disk.path() + ":" + other.path());
-      EXPECT_EQ(queueStep({{EngineCommand::selectHolderAtSector, disk.was(2).start},
+      EXPECT_EQ(queueStep({{EngineCommand::selectHolderAtSector, disk.was(old).start},
                            {EngineCommand::changePartition, 0},
                            {EngineCommand::setFileSystem, 0},
                            {EngineCommand::setOperationDisk, 5},
-                           {EngineCommand::setLength, disk.was(2).count}})
+                           {EngineCommand::setLength, disk.was(old).count}})
                     .describe(),
                 u"");
       lu_api_set(EngineCommand::prepareCommit, 1);
@@ -90,7 +93,7 @@ TEST(LoaderRoad, GrubFollowsItsSystemToAnotherDisk) {
     const auto moved = views.add()->add(other)->findPartitionByNumber(0, number);
     EXPECT_EQ(outputOf("{ debugfs -R 'cat etc/fstab' '" + other.path() +
                        "?offset=" + std::to_string(moved->getStartSector() * 512) + "' 2>/dev/null; }"),
-              "UUID=" + uuid + " / ext4 rw\n/dev/sda1 /data ext4 rw\n");
+              "UUID=" + uuid + " / ext4 rw\n" + data);
   }
 }
 
