@@ -81,7 +81,9 @@ PartitionPtr GrubActivator::findMovedStage(const Place& place) const {
   if (!kel::isGrubLegacyStage1(sector) || !kel::isOwnDrive(pointer.drive) || !oldDisk) return nullptr;
   const PartitionPtr old = oldDisk->findPartitionContaining(pointer.sector.value());
   const PartitionPtr current = layouts_.currentPartitionOf(old);
-  return current && current->getStartSector() != old->getStartSector() ? current : nullptr;
+  const bool hasMoved = current && (current->getStartSector() != old->getStartSector() ||
+                                    !kel::samePartitionLocation(current->getDisk(), old->getDisk()));
+  return hasMoved ? current : nullptr;
 }
 
 void GrubActivator::activateLoader(const Place& place, const PartitionPtr& target, bool changesFile) {

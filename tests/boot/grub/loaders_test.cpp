@@ -339,16 +339,28 @@ struct LegacyGrub : Loaders {
 };
 
 TEST_F(LegacyGrub, Stage1FollowsAStage2ThatHasMovedWithItsPartition) {
+  const std::uint64_t block = std::stoul(volume.run("debugfs -R 'bmap boot/grub/stage2 0' {} 2>&1 | tail -1"));
+  MemoryDisk otherSectors{8192};
+  const auto other = now->add();
+  other->sectors = &otherSectors;
   const Partition old = wasThere(second);
-  old->start = 10000;
-  putStage1(10100, 0x800);
+  for (const auto& [home, oldStart] : {std::pair(disk, std::uint64_t{10000}), {other, second->start}}) {
+    std::erase(second->disk->partitions, second);
+    home->partitions.push_back(second);
+    second->disk = home.get();
+    old->start = oldStart;
+    putStage1(oldStart + 100, 0x800);
+    BootReport report;
+    RepairRun run(context, now, true, report);
+
+    ASSERT_TRUE(RestoreAnywhere::retargetComputer({{disk, formerOf(*disk)}}, {{second, old}}, run).ok());
+    const auto pointer = pointerIn<StagePointer>(bytesAt(0));
+    EXPECT_EQ(pointer.sector.value(), second->start + 8 * block);
+    EXPECT_EQ(pointer.drive, home == disk ? startingDrive : other->biosNumber);
+    EXPECT_EQ(report.changes.size(), 1u);
+  }
   BootReport report;
   RepairRun run(context, now, true, report);
-
-  ASSERT_TRUE(RestoreAnywhere::retargetComputer({{disk, formerOf(*disk)}}, {{second, old}}, run).ok());
-  const std::uint64_t block = std::stoul(volume.run("debugfs -R 'bmap boot/grub/stage2 0' {} 2>&1 | tail -1"));
-  EXPECT_EQ(pointerIn<StagePointer>(bytesAt(0)).sector.value(), second->start + 8 * block);
-  EXPECT_EQ(report.changes.size(), 1u);
   EXPECT_TRUE(RestoreAnywhere::retargetComputer({}, {}, run).failed()) << "without a computer";
 }
 
