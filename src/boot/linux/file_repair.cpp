@@ -76,7 +76,11 @@ bool FileRepair::wasSaved(const PartitionPtr& partition, const std::string& path
 // Names
 
 std::string FileRepair::follow(const std::string& spec, const Verdict& verdict, const PartitionPtr& home,
-                               const Namer& nameAnew) const {
+                               const Namer& nameByVolume) const {
+  const Namer nameAnew = [&](PartitionInfo& info) {
+    const std::string made = nameByVolume(info), partUuid = partUuidOf(*info.view());
+    return made.empty() && !partUuid.empty() ? "PARTUUID=" + partUuid : made;
+  };
   const PartitionName name = parsePartitionName(spec);
   std::string followed;
   if (name.form == PartitionName::none) {
@@ -84,6 +88,7 @@ std::string FileRepair::follow(const std::string& spec, const Verdict& verdict, 
     followed = isDevice ? followVolume(spec, nameAnew) : followContents(spec, home, nameAnew);
   } else if (verdict.mayChange && verdict.hasLeftDisk && !name.signature) {
     followed = nameAnew(*mapping.infoOf(verdict.partition));  // we don't know what the system calls that disk
+    if (followed.empty()) reportDanger(home, Text::noPartitionForName, spec);
   } else if (verdict.mayChange) {
     followed = renameSpec(spec, *verdict.partition);
   }

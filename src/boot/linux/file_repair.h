@@ -28,11 +28,11 @@ class FileRepair {
   /// Of the system whose files the partition holds.
   Common::WString systemOn(const kel::PartitionPtr& partition) const;
 
-  /// Gives a name of another form. Empty when there is none.
+  /// Gives a name of another form. Where it is empty, as for a file system that we can't read, the PARTUUID is taken.
   using Namer = std::function<std::string(PartitionInfo&)>;
   /// What the spec, in a file on `home`, has to be now. It keeps its form wherever that can still name the partition.
   std::string follow(const std::string& spec, const Verdict& verdict, const kel::PartitionPtr& home,
-                     const Namer& nameAnew) const;
+                     const Namer& nameByVolume) const;
   /// Its label. One that has none gets one; empty when that fails.
   Common::WString ensureLabel(PartitionInfo& info) const;
   /// By its UUID, or by a label where it is a swap area without one.

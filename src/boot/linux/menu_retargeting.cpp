@@ -91,16 +91,13 @@ class MenuRetargeting {
     isResumeChanged_ |= !isRoot;
   }
 
-  /// In a form that the entry's kernel and initrd can follow.
+  /// In a form that the entry's kernel and initrd can follow. Empty: by its PARTUUID.
   std::string nameRoot(const Entry& each, PartitionInfo& root) {
     const std::uint32_t flags = provider_.bootabilityRestoreFlags(root);
     // Only of this computer's own disks do we know what a Linux calls them.
     const bool byDevice =
         flags == (RestoreFlag::byDevice | RestoreFlag::noLabel) && root.view()->getDisk()->isBuiltIn();
-    if (each.entry->initrdPath().empty() && !byDevice) {
-      const std::string partUuid = partUuidOf(*root.view());
-      return partUuid.empty() ? "" : "PARTUUID=" + partUuid;
-    }
+    if (each.entry->initrdPath().empty() && !byDevice) return {};  // the kernel itself finds no UUID
     const bool byLabel = !(flags & RestoreFlag::noLabel) && hasOldKernel(each);
     return makeFstabSpec(root, byLabel ? repair_.ensureLabel(root) : Common::WString(), byDevice);
   }

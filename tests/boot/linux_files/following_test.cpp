@@ -127,6 +127,10 @@ TEST(FstabFollows, ToAnotherDiskTogetherWithTheMenu) {
        {1, 2},
        "sda1 / ext4, sda2 /home ext4, sda3 /x ext4",
        root + " / ext4, " + home + " /home ext4, sda3 /x ext4"},
+      {"another, on a btrfs",
+       {4},
+       "sda1 / ext4, sda2 /home ext4, sda4 /b btrfs",
+       "sda1 / ext4, sda2 /home ext4, PARTUUID=00001002-02 /b btrfs"},
       {"both, and the root has no such name",
        {1, 2},
        "UUID=1 / ext4, sda2 /home ext4, sda3 /x ext4",
@@ -134,7 +138,7 @@ TEST(FstabFollows, ToAnotherDiskTogetherWithTheMenu) {
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
-    MadeLinux system("11root 22/home 33ext");
+    MadeLinux system("11root 22/home 33ext 44btrfs");
     const auto other = system.addDisk("11/y");
     unsigned next = 2;
     for (const unsigned number : each.moved)
@@ -162,6 +166,17 @@ TEST(FstabFollows, ToAnotherDiskAndNotToTheOneThatHasItsNumberNow) {
   system.repair();
   EXPECT_EQ(system.root->files->contents("etc/fstab"),
             fstabOf("UUID=1 / ext4, UUID=15151515-1515-1515-1515-151515151515 /x ext4"));
+}
+
+TEST(FstabFollows, NotToADiskWhoseTableGivesItNoNameAndTheUserIsTold) {
+  constexpr std::uint32_t unknownTable = 0;
+  MadeLinux system("11root 22btrfs");
+  const auto moved = system.disk->partitions[1];
+  system.move(moved, *system.addDisk("", unknownTable), 1);
+  const std::string fstab = fstabOf("sda1 / ext4, sda2 /b btrfs");
+  system.root->files->put("etc/fstab", fstab);
+  EXPECT_THAT(troublesOf(system.repair()), testing::HasSubstr("/dev/sda2"));
+  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab);
 }
 
 TEST(FstabFollows, NotWhereItIsACopysOrAClonesOrMeansAnotherDisk) {

@@ -39,7 +39,8 @@ struct MadeLinux : MadeCommit {
       const unsigned number = word[1] - '0';
       const Partition partition = made->add(8 * number, 8, types.contains(holds) ? types.at(holds) : FSType::ext4);
       partition->number = number;
-      partition->serial = std::string(holds == "fat" ? 4 : 16, static_cast<char>(16 * made->number + number));
+      partition->serial = std::string(resizer::SerialNumberLength(partition->fileSystem),
+                                      static_cast<char>(16 * made->number + number));
       if (word[0] != '0') wasThere(partition)->number = word[0] - '0';
       if (number == 0) made->partitions.pop_back();
       if (number == 0) continue;
