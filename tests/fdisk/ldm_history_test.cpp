@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core_support.h"
+#include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/group/allocation.h"
 #include "fdisk/ldm/group/store.h"
 #include "support/disk_group.h"
@@ -285,6 +286,24 @@ TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
   expectAll(LdmVolumeState::Healthy);
   disks.take(3);
   expectAll(LdmVolumeState::FailedRedundancy);
+}
+
+TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(2);
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  disks.putBack(2);
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  const auto shown = std::ranges::find_if(core.head(), [](const auto& entry) { return !entry.second.freeSpace; });
+  Fdisk::Parameters parameters = core.request();
+  parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, shown->first).id());
+  parameters.set(Fdisk::Keys::addMirror, true);
+  parameters.set(Fdisk::Keys::opRequest, std::deque<Fdisk::LdmOpRequest>{{2, volume.size}});
+  parameters.set(Fdisk::Keys::realOperation, true);
+  EXPECT_EQ(core.stage.Change(parameters).code(), 0u);
+  disks.take(1);
+  EXPECT_TRUE(isThere(volume));
 }
 
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {

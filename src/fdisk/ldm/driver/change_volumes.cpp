@@ -12,7 +12,6 @@
 namespace Fdisk {
 
 using Ldm::LdmDisk;
-using Ldm::LdmDiskType;
 using Ldm::SpaceRequests;
 
 // What a request names.
@@ -35,19 +34,23 @@ PSLdmDriver::Group& PSLdmDriver::groupOf(std::uint32_t portionId) {
 }
 
 /// Of "OpRequest". All disks must be of the expected group, if there is one, and of one group in any case.
-SpaceRequests PSLdmDriver::spaceRequestsOf(const Parameters& parameters, const Group* expected,
-                                           bool takesStalled) const {
+SpaceRequests PSLdmDriver::spaceRequestsOf(const Parameters& parameters, const Group* expected) const {
   SpaceRequests requests;
   for (const LdmOpRequest& request : parameters.getRequired(Keys::opRequest)) {
     const LdmDisk* disk = computer_.findDiskById(static_cast<std::uint32_t>(request.disk));
     if (!disk) throw Ldm::Error(ErrorCode::noDisk);
-    const bool isRight =
-        disk->diskType == LdmDiskType::Dynamic || (takesStalled && disk->diskType == LdmDiskType::Stalled);
-    if (!isRight) throw Ldm::Error(ErrorCode::ldmDiskNotDynamic);
+    if (!disk->isUsable()) throw Ldm::Error(ErrorCode::ldmDiskNotDynamic);
     if (expected && !expected->findDiskById(disk->id)) throw Ldm::Error(ErrorCode::ldmSeveralGroups);
     requests.push_back({disk->diskRid, request.size, request.plexNumber, 0, request.windowStart, request.windowLength});
   }
   return requests;
+}
+
+/// A disk that was away may take part in any change.
+static void reactivateDisksOf(const SpaceRequests& requests, Ldm::LdmDiskGroup& group) {
+  std::set<std::uint64_t> diskRids;
+  for (const Ldm::SpaceRequest& request : requests) diskRids.insert(request.diskRid);
+  throwIfFailed(Ldm::reactivateUnasked(group, diskRids));
 }
 
 void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {
@@ -97,7 +100,7 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
   Group* group = wanted.empty() ? computer_.firstRootGroup()
                                 : computer_.findGroupOfDisk(static_cast<std::uint32_t>(wanted.front().disk));
   if (wanted.empty() && !group) throw Ldm::Error(ErrorCode::ldmNoGroup);
-  request.space = spaceRequestsOf(parameters, group, true);
+  request.space = spaceRequestsOf(parameters, group);
   if (wanted.empty() && request.type == LdmVolType::Invalid) request.type = LdmVolType::Simple;
   if (wanted.empty() || parameters.getOr(Keys::automaticLayout, false)) {
     constexpr std::uint32_t usualStrategy = 4;
@@ -108,6 +111,7 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
   if (createsByService(*group, request, parameters)) return createByService(*group, std::move(request), driveHint);
 
   Group changed = *group;
+  reactivateDisksOf(request.space, changed);
   std::uint64_t rid = 0;
   throwIfFailed(Ldm::CreateVolume(changed, request, rid));
   if (!driveHint.empty()) {
@@ -153,8 +157,9 @@ Common::Error PSLdmDriver::DeletePortion(const Parameters& parameters) {
 void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Parameters& parameters) const {
   const auto isAsked = [&](const Keys::KeyOf<bool>& key) { return parameters.getOr(key, false); };
   const auto space = [&] {
-    SpaceRequests requests = spaceRequestsOf(parameters, &group, false);
+    SpaceRequests requests = spaceRequestsOf(parameters, &group);
     if (requests.empty()) throw Ldm::Error(ErrorCode::ldmBadParameter);
+    reactivateDisksOf(requests, group);
     return requests;
   };
   if (isAsked(Keys::addMirror) && (isAsked(Keys::removeMirror) || isAsked(Keys::replaceColumn))) {

@@ -1,6 +1,8 @@
 // Changes of a group in memory. One that fails changes nothing. storeDatabase (store.h) brings them to the disks.
 #pragma once
 
+#include <set>
+
 #include "fdisk/ldm/group/group.h"
 
 namespace Fdisk::Ldm {
@@ -64,6 +66,8 @@ struct GrowFlags {
 [[nodiscard]] Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid);
 /// Makes a stalled disk dynamic. What it holds of mirrors and RAID-5 volumes stays unread until it was copied.
 void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk);
+/// The same for all stalled ones of these disks, but fails for one that may hold more than the group knows.
+[[nodiscard]] Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
 
 /// A blank is none.
 void setDriveHint(LdmDiskGroup& group, std::uint64_t volumeRid, const std::string& hint);

@@ -8,8 +8,6 @@
 
 namespace Fdisk::Ldm {
 
-/// Makes stalled ones of these disks dynamic, but fails for one that may hold more than the group knows.
-[[nodiscard]] Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
 /// Those where the change has taken new room, or else their own databases wouldn't know of it.
 [[nodiscard]] Common::Error reactivateFilledDisks(const LdmDiskGroup& old, LdmDiskGroup& changed);
 
