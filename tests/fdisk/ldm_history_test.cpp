@@ -188,6 +188,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
 
   disks.putBack(1);
   group = disks.read();
+  EXPECT_FALSE(group.findDiskById(1)->mayHoldMore);
   const SpaceRequests back = {{group.findDiskById(1)->diskRid, mirror.size}};
   EXPECT_EQ(AddMirror(group, mirror.rid, back).code(), Fdisk::ErrorCode::ldmDiskStalled);
   ASSERT_EQ(AddMirror(group, mirror.rid, back, true).code(), 0u);
@@ -304,6 +305,23 @@ TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
   EXPECT_EQ(core.stage.Change(parameters).code(), 0u);
   disks.take(1);
   EXPECT_TRUE(isThere(volume));
+}
+
+TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {3});  // from here on the half on disk 1 may be newer
+  disks.putBack(2);
+  disks.take(1);
+  LdmDiskGroup group = disks.read();
+  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
+  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(1);
+  EXPECT_TRUE(disks.read().findDiskById(1)->mayHoldMore);
 }
 
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {

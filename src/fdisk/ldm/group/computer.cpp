@@ -202,6 +202,15 @@ bool hasOwnChanges(const Vblk& own, const Vblk& known) {
   return ownFields.LogComId > knownFields.LogComId || ownFields.VolSize > knownFields.VolSize;
 }
 
+/// Whether the group gave up the plex and kept one that has changed since: that may be older.
+bool wasTheBetterHalf(const LdmDiskGroup& group, const Records& own, const Vblk& plex) {
+  if (group.records.findRecordByRid(plex.rid)) return false;
+  return std::ranges::any_of(own.childrenOf(*own.parentOf(plex)), [&](const Vblk* other) {
+    const auto* known = group.records.fieldsOf<PlexFields>(other->rid);
+    return known && known->LogComId > other->as<PlexFields>()->LogComId;
+  });
+}
+
 /// Whether the disk's own copy has all that the group thinks to lie there, in the same places.
 bool knowsItsPieces(const LdmDiskGroup& group, const LdmDisk& disk, const Records& own) {
   return std::ranges::all_of(group.records, [&](const Vblk& record) {
@@ -230,7 +239,9 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
       const Vblk* volume = plex ? records.findRecordByRid(plex->Parent) : nullptr;
       const auto* fields = volume ? volume->as<VolumeFields>() : nullptr;
       const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-      if (!known || hasOwnChanges(*volume, *known)) disk.mayHoldMore = true;
+      if (!known || hasOwnChanges(*volume, *known) || wasTheBetterHalf(group, records, *records.parentOf(*record))) {
+        disk.mayHoldMore = true;
+      }
       if (subdisk.Start < disk.pubLen()) CutRegion(disk.partitionalArea, disk.pubStart() + subdisk.Start, subdisk.Size);
     }
   }

@@ -51,8 +51,11 @@ Common::Error fillStripedMirror(LdmDiskGroup& group, std::uint64_t plexRid, cons
 /// Nothing is newer, but beside another plex it wouldn't count on a stalled disk, or while it waits for a copy.
 Common::Error keepOnlyPlex(LdmDiskGroup& group, std::uint64_t volumeRid) {
   const std::uint64_t plexRid = plexesOf(group, volumeRid).front();
-  group.records.fieldsOf<PlexFields>(plexRid)->PlxFlags &= ~PlexFields::waitsForCopy;
-  stampRecord(group, plexRid);
+  auto* plex = group.records.fieldsOf<PlexFields>(plexRid);
+  if (plex->PlxFlags & PlexFields::waitsForCopy) {
+    plex->PlxFlags &= ~PlexFields::waitsForCopy;
+    stampRecord(group, plexRid);
+  }
   std::set<std::uint64_t> diskRids;
   for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
     diskRids.insert(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
@@ -117,6 +120,10 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
     if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
     if (!keepsDataWithout(changed, volumeRid, {plexRid})) {
       return ldmError(ErrorCode::ldmVolumeFailed, "RemoveMirror: no other plex holds all data");
+    }
+    // If the only good half is on a disk that is missing, it is to be known for that when the disk comes back.
+    for (const std::uint64_t other : plexesOf(changed, volumeRid)) {
+      if (!changed.lostColumns(*changed.records.findRecordByRid(other)).empty()) stampRecord(changed, other);
     }
     removePlex(changed, plexRid);
     stampRecord(changed, volumeRid);
