@@ -33,6 +33,24 @@ TEST_F(StockTest, ColoursFollowTheLook) {
   EXPECT_TRUE(fxHighContrast()) << "the desktop's own colours hold";
 }
 
+TEST_F(StockTest, BannersAreDarkerThanAPaleSelection) {
+  const QPalette before = QApplication::palette();
+  const FXStock stock;
+  const auto bannerFor = [](const char* selection) {
+    QPalette palette;
+    palette.setColor(QPalette::Highlight, QColor(selection));
+    palette.setColor(QPalette::HighlightedText, Qt::white);
+    QApplication::setPalette(palette);
+    return toQColor(FXStockColor::follow(FXCOLOR_ACCENT));
+  };
+  EXPECT_EQ(bannerFor("#1F62C8"), QColor("#1F62C8"));
+  const QColor banner = bannerFor("#3DAEE9");
+  EXPECT_NEAR(banner.hue(), QColor("#3DAEE9").hue(), 2);
+  EXPECT_LT(banner.green(), 0x88);
+  EXPECT_GT(banner.green(), 0x60);
+  QApplication::setPalette(before);
+}
+
 TEST_F(StockTest, TheApplicationAddsColoursAndFonts) {
   FXStock stock(
       [](int index, FXColor& color) {

@@ -104,3 +104,14 @@ bool fxHighContrast() {
   // Black text on Qt's usual grey reaches 18, pure black and white 21.
   return contrast(palette.color(QPalette::Window), palette.color(QPalette::WindowText)) >= 20;
 }
+
+QColor fxBannerColor() {
+  const QPalette palette = QGuiApplication::palette();
+  const QColor text = palette.color(QPalette::HighlightedText);
+  QColor ground = palette.color(QPalette::Highlight);
+  const bool mustDarken = text.lightness() > ground.lightness();
+  constexpr double readable = 4.5;
+  for (int step = 0; step < 30 && contrast(ground, text) < readable; ++step)
+    ground = mustDarken ? ground.darker(105) : ground.lighter(105);
+  return ground;
+}

@@ -20,3 +20,6 @@ QPalette fxPalette(FXLook look);
 
 /// Whether the palette is one of high contrast: pictures and shades then give way to its colours.
 bool fxHighContrast();
+
+/// The accent as a ground for small text. Some desktops select in a colour that is too pale for it.
+QColor fxBannerColor();

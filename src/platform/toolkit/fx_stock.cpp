@@ -81,9 +81,11 @@ bool FXStock::systemColor(int index, FXColor& color) {
     case FXCOLOR_TEXT:
       return take(QPalette::Text);
     case FXCOLOR_SELECTION_BACK:
+      return take(QPalette::Highlight);
     case FXCOLOR_ACCENT:
     case FXCOLOR_ACCENT_2:
-      return take(QPalette::Highlight);
+      color = fxColor(fxBannerColor());
+      return true;
     case FXCOLOR_SELECTION_TEXT:
     case FXCOLOR_ACCENT_TITLE:
     case FXCOLOR_ACCENT_TEXT:
