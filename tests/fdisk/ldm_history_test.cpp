@@ -94,6 +94,25 @@ struct DiskWithABadSector : Fdisk::SimpleDisk {
   std::uint64_t bad;
 };
 
+TEST_F(GroupWithAPast, LosesNothingWithADiskThatIsUnpluggedAgainWhileItLearnsWhatItMissed) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {2});
+  disks.take(2);
+  for (int i = 0; i < 5; ++i) make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  disks.image(2).forgetWrites();
+  LdmDiskGroup group = disks.read();
+  std::uint64_t rid = 0;
+  ASSERT_EQ(CreateVolume(group, {.size = 100, .space = {{group.findDiskById(2)->diskRid}}}, rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(1);
+  for (std::size_t writes = disks.image(2).writes().size(); writes-- != 0;) {
+    disks.image(2).cutAfter(writes);
+    EXPECT_TRUE(isThere(volume)) << "after " << writes << " writes";
+  }
+}
+
 TEST_F(GroupWithAPast, CanBeChangedWhereOneCopyOfASectorCantBeRead) {
   disks.add();
   const LdmDisk disk = disks.makeGroup().disks.front();

@@ -21,9 +21,9 @@ constexpr std::uint16_t beingChanged = 2;  // state of a VMDB
 
 /// A disk that gets the new database.
 ///
-/// Those that hold the group's state keep what is overwritten in a log until the new VMDB is there. First all disks get
-/// the new records, and a VMDB that says so; then each gets the final VMDB. Whoever reads after a cut finds the new
-/// state on some disk, or restores the old one on all, and knows which disks took part.
+/// Those that hold the group's state, or a whole older one, keep what is overwritten in a log until the new VMDB is
+/// there. First all disks get the new records, and a VMDB that says so; then each gets the final VMDB. Whoever reads
+/// after a cut finds the new state on some disk, or restores the old one on all, and knows which disks took part.
 class Target {
  public:
   Target(LdmDisk& disk, SimpleDisk& sectors) : disk_(disk), sectors_(sectors) {}
@@ -62,7 +62,7 @@ class Target {
   SimpleDisk& sectors_;
   Database old_;
   bool isCurrent_ = false;  // it has missed nothing
-  bool keepsLog_ = false;   // it holds the group's state
+  bool keepsLog_ = false;   // it holds the group's state, or a whole older one
   std::vector<std::byte> newArea_;
   Vmdb newVmdb_{};
   std::uint64_t updateSequence_ = 0;
@@ -79,7 +79,7 @@ Common::Error Target::read(std::uint64_t groupStamp) {
   if (error.failed()) return error;
   if (std::memcmp(&old_.vmdb, &disk_.heads.vmdb, sizeof old_.vmdb) != 0) return coreError(ErrorCode::tablesChanged);
   isCurrent_ = old_.stampOnDisk >= groupStamp;
-  keepsLog_ = isCurrent_ && old_.vmdb.timestamp.value() == groupStamp && old_.vmdb.state.value() == Vmdb::consistent;
+  keepsLog_ = (!isCurrent_ || old_.vmdb.timestamp.value() == groupStamp) && old_.vmdb.state.value() == Vmdb::consistent;
   return {};
 }
 
@@ -136,6 +136,11 @@ Common::Error Target::mendInterruptedStore() {
 
 Common::Error Target::writeRecords() {
   if (isNew()) return writeFresh();
+  Vmdb changing = old_.vmdb;
+  changing.state = beingChanged;
+  // A disk that has missed something counts as old until it has everything.
+  if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
+
   std::vector<std::byte> onDisk = old_.vblkArea;
   Common::Error error;
   if (keepsLog_ && old_.isInterrupted) error = mendInterruptedStore();
@@ -146,15 +151,13 @@ Common::Error Target::writeRecords() {
       const bool differs = std::memcmp(&onDisk[i * sectorSize], &newArea_[i * sectorSize], sectorSize) != 0;
       if (i == 0 || differs) places.push_back(static_cast<std::uint16_t>(i));
     }
-    error = writeStoreLog(sectors_, disk_.heads, newVmdb_.timestamp.value(), places, onDisk);
+    error = writeStoreLog(sectors_, disk_.heads, changing.timestamp.value(), places, onDisk);
+    // After a long time away too much may differ. The others have it all.
+    if (!isCurrent_ && error.code() == ErrorCode::ldmNotEnoughSpace) error = eraseStoreLog(sectors_, disk_.heads);
     if (error.ok()) error = sectors_.sync();
   }
   if (error.failed()) return error;
 
-  Vmdb changing = old_.vmdb;
-  changing.state = beingChanged;
-  // A disk that has missed something counts as old until it has everything.
-  if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
   error = writeVmdb(changing);
   if (error.ok()) error = stampHeads();
   // Last, for until the new VMDB is there other programs refuse the group: its VMDB has to count all records.
