@@ -223,7 +223,8 @@ void PSLdmDriver::buildLdmLayer() {
       if (!isOutdated(group, volume)) addPortion(ldmLayer_, portionOf(group, volume));
     }
     for (const LdmDisk& disk : group.disks) {
-      if (disk.diskType != LdmDiskType::Dynamic) continue;
+      // What isn't understood may lie anywhere.
+      if (disk.diskType != LdmDiskType::Dynamic || !group.isWhollyUnderstood) continue;
       LdmLocation::SubDisks pieces;
       std::uint64_t size = 0;
       for (const Ldm::Extent& free : group.GetLdmFreeSpaces(disk)) {
