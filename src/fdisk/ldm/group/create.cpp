@@ -147,6 +147,17 @@ Common::Error checkSpace(const LdmDiskGroup& group, const VolumeRequest& request
                   "CreateVolume: wrong parameters - total selected space on selected disks is less that volume size");
 }
 
+void traceFailure(const Common::Error& error, LdmVolType type, std::uint64_t diskRid) {
+  const bool isSimple = type == LdmVolType::Simple;
+  if (error.code() == ErrorCode::ldmNoDiskRecord) {
+    ldmTrace("CreateVolume - internal - Can't find %s for Rid = %x", isSimple ? "Disk Record" : "disk record",
+             static_cast<unsigned>(diskRid));
+  } else if (error.code() == ErrorCode::ldmNoFreeExtent) {
+    ldmTrace(isSimple ? "CreateVolume - internal - free space not found on disk"
+                      : "CreateVolume - internal - Free space not found");
+  }
+}
+
 Common::Error fillPlexes(LdmDiskGroup& group, const VolumeRequest& request, const Shape& shape, std::uint64_t size,
                          std::uint64_t volumeRid) {
   const std::size_t disksOfPlex = request.space.size() / shape.plexes;
@@ -160,7 +171,10 @@ Common::Error fillPlexes(LdmDiskGroup& group, const VolumeRequest& request, cons
       if (shape.columns != 0) offset = 0;
       const std::uint64_t share = isSpanned ? std::min(where.size, size - offset) : shape.columnSize;
       Common::Error error = fillColumn(group, plexRid, shape.columns != 0 ? i : 0, where, share, offset);
-      if (error.failed()) return error;
+      if (error.failed()) {
+        traceFailure(error, request.type, where.diskRid);
+        return error;
+      }
     }
   }
   return {};
