@@ -405,7 +405,8 @@ class Weighing {
   bool hasNeighbourInFront(const FoundPartition& find) const {
     const SearchRegion* region = regionAt(find.start);
     const auto mayEndThere = [&](const ForeignVolume& volume) {
-      return find.follows(volume.start + volume.length) || (!volume.tellsLength && holds(volume, find.start));
+      return find.follows(volume.start + volume.length) ||
+             (!volume.tellsLength && holds(volume, find.start) && !endedBefore(volume, find));
     };
     return (region && find.follows(region->first)) ||
            std::ranges::any_of(finds_, [&](const FoundPartition* f) { return find.follows(f->volumeEnd()); }) ||

@@ -104,6 +104,19 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   return created;
 }
 
+/// Where an old entry is wrong, so may be the end of the one in front of it: that must not cut off a volume which
+/// doesn't tell its length.
+void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
+  GptSlot* inFront = nullptr;
+  for (GptSlot& slot : gpt.table->slots) {
+    if (slot.inUse && slot.first < wrong.first && (!inFront || slot.first > inFront->first)) inFront = &slot;
+  }
+  const auto beginsThere = [&](const LostVolume& volume) {
+    return volume.standing == LostVolume::foreignWithoutEnd && volume.first == inFront->first;
+  };
+  if (inFront && !inFront->partition && std::ranges::any_of(gpt.disk->lostVolumes, beginsThere)) *inFront = {};
+}
+
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
                    Error& reason, std::optional<std::uint32_t> wantedSlot = {}) {
   GptTable& table = *gpt.table;
@@ -133,8 +146,10 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   reason = Fdisk::tableError(ErrorCode::gptTableFull);
   if (slot == table.slots.size()) return nullptr;
   for (GptSlot& other : table.slots) {
-    const bool isOld = other.inUse && !other.partition;
-    if (isOverlapped(other) || (isOld && mayCutOffVolume(*gpt.disk, other))) other = {};
+    if (!isOverlapped(other)) continue;
+    const bool isProvedWrong = other.first != place.start && !isDoubted(*gpt.disk, place.start);
+    if (isProvedWrong && gpt.disk->getLayout(0).state.isStrayGpt) dropEntryInFront(gpt, other);
+    other = {};
   }
   const auto index = static_cast<std::uint32_t>(slot);
   if (!partition) partition = std::make_unique<GptPartitionHolder>(gpt.disk, place.start, place.length, index, &gpt);

@@ -177,23 +177,6 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   });
 }
 
-bool mayCutOffVolume(const stddisk& disk, const GptSlot& entry) {
-  const DiskLayout& asRead = disk.getLayout(2);
-  const auto isCutOff = [&](const LostVolume& volume) {
-    return volume.standing == LostVolume::foreignWithoutEnd && volume.first == entry.first;
-  };
-  if (!asRead.gpt() || !asRead.state.isStrayGpt || std::ranges::none_of(disk.lostVolumes, isCutOff)) return false;
-  // A find that doesn't come back may be a file, or as old as the entries.
-  std::uint64_t next = disk.lastSector() + 1;
-  for (const LostVolume& volume : disk.lostVolumes) {
-    const bool isThere = volume.isChosen || (volume.isForeign() && !isTurnedDown(disk, volume));
-    if (isThere && volume.first > entry.last) next = std::min(next, volume.first);
-  }
-  return std::ranges::any_of(asRead.gpt()->table->slots, [&](const GptSlot& other) {
-    return other.inUse && other.first < next && other.last >= next;
-  });
-}
-
 std::uint32_t getStyleToBe(const stddisk& disk, unsigned layout) {
   const bool staysGpt = isTooLargeForMbr(disk) || disk.getLayout(layout).state.namesGpt;
   return isGptRefuted(disk, layout) && !staysGpt ? std::uint32_t{layoutMbr} : disk.getLayoutStyle(layout);

@@ -4,7 +4,6 @@
 #include <cstdint>
 
 class stddisk;
-struct GptSlot;
 
 struct LostVolume {
   enum Standing : std::uint8_t {
@@ -42,9 +41,6 @@ bool isEndTaken(const stddisk& disk);
 bool hasRoomForGpt(const stddisk& disk);
 /// Whether a GPT is planned only for a copy that was left on the disk, and the volumes say that it is older than they.
 bool isGptRefuted(const stddisk& disk, unsigned layout = 0);
-/// Whether an entry of an old GPT would end a volume that tells no length, though what comes next behind it lies in the
-/// midst of another entry: both may be older than what is there now.
-bool mayCutOffVolume(const stddisk& disk, const GptSlot& entry);
 /// The layout's style, or the one that takes the place of a GPT that is refuted.
 std::uint32_t getStyleToBe(const stddisk& disk, unsigned layout = 0);
 

@@ -408,9 +408,16 @@ void check(unsigned seed) {
   // An MBR may have none for all partitions of a GPT, nor for what half a table leaves out.
   const bool isGptBack = !history.isGpt || isNamedGpt(history.disk);
   const bool hasEntries = isGptBack && !history.hasHalfATable;
+  // Whose entry is too short there, nobody can tell by a volume that doesn't state its length.
+  const bool isOlderGpt = !history.isGpt && isNamedGpt(history.disk);
+  const auto hidesLength = [&](const Partition& partition) {
+    return std::ranges::any_of(search.foreignVolumes, [&](const ForeignVolume& volume) {
+      return volume.start == partition.first && !volume.tellsLength;
+    });
+  };
   for (const Partition& partition : history.living) {
     const auto entry = std::ranges::find(listed, partition.first, &ListedPartition::first);
-    if (partition.kind->isForeign && entry != listed.end()) {
+    if (partition.kind->isForeign && entry != listed.end() && !(isOlderGpt && hidesLength(partition))) {
       EXPECT_GE(entry->count, partition.count) << partition.first << " is cut off";
     }
     if (partition.kind->isForeign || isListed(partition.first)) continue;
