@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/bridge/create_dynamic_volume.h"
 #include "engine/bridge/volume_holders.h"
+#include "engine/model/holders.h"
 #include "engine/model_support.h"
 #include "fdisk/ldm/records.h"
 
@@ -123,4 +125,17 @@ TEST(SingleMemberMirror, HasEachHalfInOnePiece) {
   }
   bool answer = true;
   EXPECT_EQ(isSingleMemberMirror(nullptr, answer).code(), 0x100159u);
+}
+
+TEST(PlannedVolume, GivesItsRoomBackWhereItTookIt) {
+  const TestModel model;
+  disk_easy_vol group(nullptr, "group", "", layoutDynamic);
+  const std::vector<VolumeExtent> free = {{1, 0, 2048, 20480}, {1, 0, 50000, 40000}};
+  holderListAppend(group.holders, std::make_unique<LdmFreeSpace>(&group, Common::Guid(), free));
+  const LdmHolder like(&group, {{1, 0, 100000, 30720}}, 30720, {}, nullptr, {});
+  Common::Error reason;
+  holder* planned = createDynamicVolume(false, like, {}, 30720, group, reason);
+  ASSERT_TRUE(planned);
+  ASSERT_TRUE(planned->removeSelf(0).ok());
+  EXPECT_TRUE(sameExtentSet(group.holders.head->getExtents(), free));
 }

@@ -122,7 +122,7 @@ holder* plan(const DynamicVolumeRequest& request, Allocation allocation, stddisk
                                              allocation.descriptor, nullptr, Common::Guid());
   if (request.holderId != 0) created->setId(request.holderId);
   traceText(3, created->attachVolume(false, request.volume.get(), request.letter));
-  LdmFreeSpace::adjust(group.holders, *created, LdmFreeSpace::take);
+  created->setPlannedRoom(LdmFreeSpace::adjust(group.holders, *created, LdmFreeSpace::take));
   holder* planned = created.get();
   holderListAppend(group.holders, std::move(created));
   return planned;

@@ -112,30 +112,30 @@ std::unique_ptr<holder> LdmFreeSpace::clone(stddisk* toDisk, holder* toParent) c
 }
 
 /// So many sectors of the disk, from whichever of its pieces has them. Where a volume will lie is not yet known.
-static void takeFrom(std::vector<VolumeExtent>& free, std::uint32_t disk, std::uint64_t count) {
+static void takeFrom(std::vector<VolumeExtent>& free, std::uint32_t disk, std::uint64_t count,
+                     std::vector<VolumeExtent>& taken) {
   for (VolumeExtent& piece : free) {
-    if (piece.diskId != disk) continue;
-    const std::uint64_t taken = std::min(piece.count, count);
-    piece.first += taken;
-    piece.count -= taken;
-    count -= taken;
+    const std::uint64_t share = piece.diskId == disk ? std::min(piece.count, count) : 0;
+    if (share == 0) continue;
+    taken.push_back({disk, 0, piece.first, share});
+    piece.first += share;
+    piece.count -= share;
+    count -= share;
   }
   std::erase_if(free, [](const VolumeExtent& piece) { return piece.count == 0; });
 }
 
-/// Back to the piece that it came from. A volume that was only planned doesn't know its place, but was to lie in front.
+/// To the piece behind it, if that is free.
 static void returnTo(std::vector<VolumeExtent>& free, const VolumeExtent& given) {
-  const bool wasPlanned = given.first == 0;
   const auto next = std::ranges::find_if(free, [&](const VolumeExtent& piece) {
-    return piece.diskId == given.diskId && piece.first >= given.count &&
-           (wasPlanned || piece.first == given.first + given.count);
+    return piece.diskId == given.diskId && piece.first == given.first + given.count;
   });
   if (next == free.end()) return free.push_back(given);
   next->first -= given.count;
   next->count += given.count;
 }
 
-void LdmFreeSpace::adjust(HolderList& list, const holder& volume, Mode mode) {
+std::vector<VolumeExtent> LdmFreeSpace::adjust(HolderList& list, const holder& volume, Mode mode) {
   const auto findFree = [&] {
     holder* item = list.head;
     while (item && !dynamic_cast<LdmFreeSpace*>(item)) item = item->link.next;
@@ -144,15 +144,16 @@ void LdmFreeSpace::adjust(HolderList& list, const holder& volume, Mode mode) {
   const LdmFreeSpace* old = findFree();
   const Common::Guid group = old ? old->group_ : groupOfDisk(*volume.getDisk());
   std::vector<VolumeExtent> free = old ? old->extents_ : std::vector<VolumeExtent>();
-  for (const VolumeExtent& piece : volume.getExtents()) {
-    if (mode == take) {
-      takeFrom(free, piece.diskId, piece.count);
-    } else {
-      returnTo(free, piece);
-    }
+  std::vector<VolumeExtent> taken;
+  if (mode == take) {
+    for (const VolumeExtent& piece : volume.getExtents()) takeFrom(free, piece.diskId, piece.count, taken);
+  } else {
+    const auto* known = dynamic_cast<const LdmHolder*>(&volume);
+    for (const VolumeExtent& piece : known ? known->room() : volume.getExtents()) returnTo(free, piece);
   }
   if (old) holderListRemove(list, findFree());
   if (!free.empty()) holderListAppend(list, std::make_unique<LdmFreeSpace>(volume.getDisk(), group, std::move(free)));
+  return taken;
 }
 
 void LdmFreeSpace::mergeLocation(stddisk& group, const LdmLocation& location) {

@@ -23,6 +23,9 @@ class LdmHolder final : public holder_easy_vol {
   bool isPrimary() const override { return descriptor_.isPrimary; }
   bool givesUpHandler() const override { return true; }
   const resizer::PartitionDescriptor& descriptor() const { return descriptor_; }
+  /// What it gives back to the free space. One that is only planned has no places of its own yet.
+  std::span<const VolumeExtent> room() const { return plannedRoom_.empty() ? getExtents() : plannedRoom_; }
+  void setPlannedRoom(std::vector<VolumeExtent> taken) { plannedRoom_ = std::move(taken); }
   void describe(BackupPartitionDescription& description) const override;
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
 
@@ -38,6 +41,7 @@ class LdmHolder final : public holder_easy_vol {
  private:
   resizer::PartitionDescriptor descriptor_;
   Common::Guid underlying_;
+  std::vector<VolumeExtent> plannedRoom_;
 };
 
 /// A GPT partition of a dynamic disk that holds no dynamic volumes. It is shown, and stays as it is.
@@ -74,8 +78,9 @@ class LdmFreeSpace final : public holder {
   bool givesUpHandler() const override { return true; }
   std::unique_ptr<holder> clone(stddisk* toDisk, holder* toParent) const override;
 
-  /// Makes the free space of a group's list what it is once the volume takes its room there, or no longer does.
-  static void adjust(HolderList& list, const holder& volume, Mode mode);
+  /// Makes the free space of a group's list what it is once the volume takes its room there, or no longer does. Answers
+  /// what it took.
+  static std::vector<VolumeExtent> adjust(HolderList& list, const holder& volume, Mode mode);
   /// Adds what the partitioning core has found free on one disk.
   static void mergeLocation(stddisk& group, const LdmLocation& location);
 
