@@ -299,7 +299,7 @@ TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
   expectAll(LdmVolumeState::Healthy);
 
   make(LdmVolType::Simple, 100, {3});
-  for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << volume.rid;
+  expectAll(LdmVolumeState::Healthy);
   LdmDiskGroup group = disks.read();
   for (const Volume& volume : volumes) EXPECT_EQ(ReactivateVolume(group, volume.rid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);

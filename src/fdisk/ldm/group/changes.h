@@ -64,7 +64,8 @@ struct GrowFlags {
 
 /// Makes a volume whole whose disks are back: what they hold of it is copied anew.
 [[nodiscard]] Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid);
-/// Makes a stalled disk dynamic. What it holds of mirrors and RAID-5 volumes stays unread until it was copied.
+/// Makes a stalled disk dynamic. What it holds of mirrors and RAID-5 volumes stays unread until it was copied, unless
+/// it is as new as the rest: then the disks with the rest come along, which would count as old beside this one.
 void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk);
 /// The same for all stalled ones of these disks, but fails for one that may hold more than the group knows.
 [[nodiscard]] Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);

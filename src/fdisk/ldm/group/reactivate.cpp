@@ -63,21 +63,40 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   stampRecord(group, volumeRid);
 }
 
+std::set<std::uint64_t> disksInStep(const LdmDiskGroup& group, const Vblk& volume) {
+  std::set<std::uint64_t> diskRids;
+  for (const Vblk* plex : group.records.childrenOf(volume)) {
+    for (const Vblk* record : group.records.childrenOf(*plex)) {
+      const auto& subdisk = *record->as<SubdiskFields>();
+      if (group.isInStep(volume, *plex->as<PlexFields>(), subdisk)) diskRids.insert(subdisk.DiskRID);
+    }
+  }
+  return diskRids;
+}
+
 }  // namespace
 
 void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk) {
   if (disk.diskRid == 0 || disk.diskType != LdmDiskType::Stalled) return;
+  std::set<std::uint64_t> partners;
   for (Vblk& record : group.records) {
     auto* subdisk = record.as<SubdiskFields>();
     if (!subdisk || subdisk->DiskRID != disk.diskRid) continue;
     auto* plex = group.records.fieldsOf<PlexFields>(subdisk->PlexRID);
     const Vblk* volume = plex ? group.records.findRecordByRid(plex->Parent) : nullptr;
     const LdmVolType type = volume ? group.volumeTypeOf(*volume) : LdmVolType::Invalid;
-    if ((hasParity(type) || hasMirrors(type)) && group.isInStep(*volume, *plex, *subdisk)) continue;
+    if ((hasParity(type) || hasMirrors(type)) && group.isInStep(*volume, *plex, *subdisk)) {
+      partners.merge(disksInStep(group, *volume));
+      continue;
+    }
     if (hasParity(type)) subdisk->Flags |= SubdiskFields::waitsForRebuild;
     if (hasMirrors(type)) plex->PlxFlags |= PlexFields::waitsForCopy;
   }
   disk.diskType = LdmDiskType::Dynamic;
+  for (const std::uint64_t rid : partners) {
+    LdmDisk* partner = group.findDiskByRid(rid);
+    if (partner && !partner->mayHoldMore) reactivateStalledDisk(group, *partner);
+  }
 }
 
 Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
