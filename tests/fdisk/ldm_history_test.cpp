@@ -196,7 +196,7 @@ TEST_F(GroupWithAPast, ReadsADiskThatWasCopiedToASmallerOne) {
 TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();
-  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   LdmDiskGroup group = disks.read();
   const Vblk* record = group.records.findRecordByRid(mirror.rid);
@@ -208,6 +208,13 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
   disks.putBack(1);
   group = disks.read();
   EXPECT_FALSE(group.findDiskById(1)->mayHoldMore);
+  disks.take(1);
+  mirror.size = 200;
+  ASSERT_EQ(ShrinkVolume(group, mirror.rid, mirror.size).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(1);
+  group = disks.read();
+  EXPECT_FALSE(group.findDiskById(1)->mayHoldMore) << "after a shrink";
   const SpaceRequests back = {{group.findDiskById(1)->diskRid, mirror.size}};
   EXPECT_EQ(AddMirror(group, mirror.rid, back).code(), Fdisk::ErrorCode::ldmDiskStalled);
   ASSERT_EQ(AddMirror(group, mirror.rid, back, true).code(), 0u);

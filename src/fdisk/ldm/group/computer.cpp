@@ -197,17 +197,22 @@ void useDisksWithDamagedCopies(LdmDiskGroup& group) {
 }
 
 /// Whether the volume has changed since the group and the disk went apart, other than in the group.
-bool hasOwnChanges(const Vblk& own, const Vblk& known) {
-  const auto &ownFields = *own.as<VolumeFields>(), &knownFields = *known.as<VolumeFields>();
-  return ownFields.LogComId > knownFields.LogComId || ownFields.VolSize > knownFields.VolSize;
+bool hasOwnChanges(const LdmDiskGroup& group, const Records& own, const Vblk& volume, const Vblk& known) {
+  if (volume.as<VolumeFields>()->LogComId > known.as<VolumeFields>()->LogComId) return true;
+  // A half that was made a volume of its own.
+  return own.childrenOf(volume).size() == 1 &&
+         std::ranges::any_of(group.records.childrenOf(known),
+                             [&](const Vblk* plex) { return !own.fieldsOf<PlexFields>(plex->rid); });
 }
 
-/// Whether the group gave up the plex and kept one that has changed since: that may be older.
-bool wasTheBetterHalf(const LdmDiskGroup& group, const Records& own, const Vblk& plex) {
-  if (group.records.findRecordByRid(plex.rid)) return false;
-  return std::ranges::any_of(own.childrenOf(*own.parentOf(plex)), [&](const Vblk* other) {
-    const auto* known = group.records.fieldsOf<PlexFields>(other->rid);
-    return known && known->LogComId > other->as<PlexFields>()->LogComId;
+/// Whether the group gave up the plex and kept one that has changed since, and not just in its size: that may be older.
+bool wasTheBetterHalf(const LdmDiskGroup& group, const Records& own, const Vblk& plex, const Vblk& known) {
+  const Vblk& volume = *own.parentOf(plex);
+  const bool isResized = volume.as<VolumeFields>()->VolSize != known.as<VolumeFields>()->VolSize;
+  if (isResized || group.records.findRecordByRid(plex.rid)) return false;
+  return std::ranges::any_of(own.childrenOf(volume), [&](const Vblk* other) {
+    const auto* kept = group.records.fieldsOf<PlexFields>(other->rid);
+    return kept && kept->LogComId > other->as<PlexFields>()->LogComId;
   });
 }
 
@@ -239,7 +244,8 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
       const Vblk* volume = plex ? records.findRecordByRid(plex->Parent) : nullptr;
       const auto* fields = volume ? volume->as<VolumeFields>() : nullptr;
       const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-      if (!known || hasOwnChanges(*volume, *known) || wasTheBetterHalf(group, records, *records.parentOf(*record))) {
+      if (!known || hasOwnChanges(group, records, *volume, *known) ||
+          wasTheBetterHalf(group, records, *records.parentOf(*record), *known)) {
         disk.mayHoldMore = true;
       }
       if (subdisk.Start < disk.pubLen()) CutRegion(disk.partitionalArea, disk.pubStart() + subdisk.Start, subdisk.Size);
