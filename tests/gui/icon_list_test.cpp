@@ -246,8 +246,11 @@ TEST_F(IconListTest, TheColumnsDialogMovesRowsOnlyWhereTheyCanGo) {
   key(Qt::Key_Down);
   EXPECT_EQ(usable(), "++");
   key(Qt::Key_D, Qt::AltModifier);
+  key(Qt::Key_Return);
+  EXPECT_EQ(usable(), "++") << "Enter would close the dialog";
+  EXPECT_TRUE(dialog.shown());
+  key(Qt::Key_Tab);
   EXPECT_EQ(usable(), "+-");
-  EXPECT_TRUE(findButton(dialog, u"Move up")->hasFocus()) << "Enter would close the dialog";
 }
 
 TEST_F(IconListTest, TheArrowsGoAsTheIconsLie) {

@@ -26,11 +26,6 @@ class FXQTextBlocks {
     return step > 0 ? (x / step + 1) * step : x;
   }
 
-  bool holdsLetters(int first, int end) const {
-    return std::any_of(words_.words.begin() + first, words_.words.begin() + end,
-                       [](const Word& word) { return word.trimmedEnd > word.start; });
-  }
-
   /// Hands out an amount by weights, down to the last pixel. What has no weight gets nothing.
   template <class Give>
   static void handOut(std::int64_t amount, const std::vector<int>& weights, const Give& give) {

@@ -285,7 +285,7 @@ class FXQTextLayout::Painter {
       if (neighbour < line.firstWord || neighbour >= line.endWord) return false;
       const auto& other = layout_.words_.words[neighbour];
       const auto& look = document_.styles[other.style].style;
-      return other.object < 0 && look.link == style.link && look.flags & style::underline;
+      return other.object < 0 && look.link == style.link && isUnderlined(look, hovered);
     };
     if (text.empty() && !goesOn(index - 1)) return;
     const bool onwards = goesOn(index + 1);

@@ -67,6 +67,11 @@ class Placer : FXQTextBlocks {
   /// For finding out what is needed where the height will be known: columns are as short as they can be.
   static constexpr Room anyRoom{1, 0, 0, 0};
 
+  bool holdsLetters(int first, int end) const {
+    return std::any_of(words_.words.begin() + first, words_.words.begin() + end,
+                       [](const Word& word) { return word.trimmedEnd > word.start; });
+  }
+
   /// In a narrow window a table may stick out of the blocks around it. They grow, so that their colour lies behind it.
   void coverInnerFrames() {
     for (int i = static_cast<int>(out_.frames.size()) - 1; i > 0; --i) {

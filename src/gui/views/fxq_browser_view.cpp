@@ -99,7 +99,7 @@ void FXQBrowserView::refresh(std::uint32_t updates) {
   const bool isListed = updates & (FXQBrowser::itemsListed | FXQBrowser::itemsChanged);
   const bool isRebuilt = setDisplayedParent(getDisplayedParent()) || isListed;
   if (isRebuilt) rebuild();
-  // First, for what is refreshed then is the item that is current now.
+  // Before the refresh, which is about the item that is current now.
   if (updates & FXQBrowser::currentChanged) followCurrentItem();
   if (updates & FXQBrowser::currentRefreshed && !isRebuilt && current_) {
     if (FXQBrowserViewItem* item = getCursor()) {

@@ -86,12 +86,10 @@ FXQIconItem* FXQChooseDetailsDialog::findOther(unsigned command) const {
 }
 
 long FXQChooseDetailsDialog::onUpdMove(FXObject* sender, FXSelector selector, void*) {
-  const bool canMove = findOther(fxSelectorId(selector));
-  sender->handle(this, fxSelector(SEL_COMMAND, canMove ? ID_ENABLE : ID_DISABLE), nullptr);
-  // Else the next Enter would close the dialog.
-  FXButton *own = up_, *opposite = down_;
-  if (fxSelectorId(selector) == ID_DOWN) std::swap(own, opposite);
-  if (!canMove && own->hasFocus()) opposite->setFocus();
+  // The one in use stays, or the next Enter would close the dialog. It does nothing then.
+  const FXButton* button = fxSelectorId(selector) == ID_UP ? up_ : down_;
+  const bool isUsable = findOther(fxSelectorId(selector)) || button->hasFocus();
+  sender->handle(this, fxSelector(SEL_COMMAND, isUsable ? ID_ENABLE : ID_DISABLE), nullptr);
   return 1;
 }
 

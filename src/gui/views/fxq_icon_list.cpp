@@ -118,9 +118,9 @@ FXColor FXQIconList::getColor(int index, const FXQBrowserItem*) const {
   const FXColor color = currentLook_.colors[index];
   if (color || (index != focusedSelectionBack && index != disabledColor)) return color;
   // The accent is the usual colour of a selection, and on it grey would be as strong as white.
-  constexpr FXColor black = 0xFF000000;
-  const FXColor back = currentLook_.colors[backColor];
-  return index == disabledColor ? fxMix(back, currentLook_.colors[textColor], 150) : fxMix(back, black, 80);
+  const FXColor back = currentLook_.colors[backColor], text = currentLook_.colors[textColor];
+  const FXColor oppositeOfText = ~text | 0xFF000000;
+  return index == disabledColor ? fxMix(back, text, 150) : fxMix(back, oppositeOfText, 80);
 }
 
 void FXQIconList::setColor(int index, const FXStockColor& color) {
