@@ -286,6 +286,15 @@ TEST_P(HalfOutdatedMirror, DoesntTrustAHalfWhoseCopyWasCut) {
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
 }
 
+TEST_P(HalfOutdatedMirror, DoesntTakeTheOldHalfForNewWhereTheOtherDiskHasADamagedDatabase) {
+  LdmDiskGroup group = disks.read();
+  for (std::uint64_t i = 0; i < 5; ++i) {
+    disks.image(1).setSector(group.findDiskById(1)->heads.vblkAreaStart + i, std::vector<std::byte>(sectorSize));
+  }
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+}
+
 INSTANTIATE_TEST_SUITE_P(Halves, HalfOutdatedMirror, testing::Bool());
 
 TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {

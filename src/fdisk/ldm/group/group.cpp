@@ -117,7 +117,7 @@ Common::Error LdmDiskGroup::checkChangeable() const {
 std::uint64_t LdmDiskGroup::lastStoreOf(const PlexFields& plex, const SubdiskFields& subdisk) const {
   const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
   if (!disk || plex.PlxFlags & PlexFields::waitsForCopy || subdisk.Flags & SubdiskFields::waitsForRebuild) return 0;
-  return disk->diskType == LdmDiskType::Missing ? dbTimestamp : disk->lastStore;
+  return disk->lastStore != 0 ? disk->lastStore : dbTimestamp;  // one that can't tell may be the newest
 }
 
 bool LdmDiskGroup::isInStep(const Vblk& volume, const PlexFields& plex, const SubdiskFields& subdisk) const {
@@ -139,7 +139,8 @@ bool LdmDiskGroup::isInStep(const Vblk& volume, const PlexFields& plex, const Su
   std::ranges::sort(stores, std::greater());
   const std::uint64_t needed = isParity ? plex.NumCol - 1 : 1;
   const std::uint64_t own = lastStoreOf(plex, subdisk);
-  return own != 0 && stores.size() >= needed && own >= stores[needed - 1];
+  const bool isKnown = own != 0 && findDiskByRid(subdisk.DiskRID)->lastStore != 0;
+  return isKnown && stores.size() >= needed && own >= stores[needed - 1];
 }
 
 /// A stalled disk may have missed writes. Without redundancy there is nothing better.
