@@ -55,7 +55,7 @@ Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<Fo
   const bool hasRoom = hasOldTable || isFree(find.start - 1, before ? before->start + before->length : 0);
   // One that the user leaves out could hardly come back later with a table in it.
   const bool liesInOther = std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
-    return other.standing == LostVolume::certain && other.holds(find.oldTable) && !other.holds(find.start);
+    return other.standing < LostVolume::overwritten && other.holds(find.oldTable) && !other.holds(find.start);
   });
   // The table in front of a doubtful one may be part of a file as well.
   return {index, find.start, hasRoom, hasOldTable && find.isCertain() && !liesInOther};

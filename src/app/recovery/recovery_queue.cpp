@@ -42,10 +42,14 @@ bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& f
   });
 }
 
+enum class Chooser { automatic, user };
+
 /// Tells the engine which finds are to come back.
-void markChosen(stddisk& disk, const Finds& finds) {
+void markChosen(stddisk& disk, const Finds& finds, Chooser chooser) {
   for (LostVolume& volume : disk.lostVolumes) {
-    volume.isChosen = !volume.isForeign() && std::ranges::count(finds, volume.first, &FoundPartition::start) != 0;
+    if (volume.isForeign()) continue;
+    volume.isChosen = std::ranges::count(finds, volume.first, &FoundPartition::start) != 0;
+    volume.isLeftOut = !volume.isChosen && chooser == Chooser::user;
   }
 }
 
@@ -61,7 +65,7 @@ bool fitsWithOtherKinds(FoundPartition& find, std::vector<FoundPartition>& finds
   if (!disk || !hasKinds(*disk)) return false;
   std::ranges::sort(together, {}, &FoundPartition::start);
   const std::vector<LostVolume> before = disk->lostVolumes;
-  markChosen(*disk, together);
+  markChosen(*disk, together, Chooser::user);
   const std::vector<PartitionKind> kinds = chooseKinds(*disk, together);
   disk->lostVolumes = before;
   return std::ranges::count(kinds, PartitionKind::noRoom) == 0;
@@ -78,12 +82,12 @@ void readQueuedPartition(FoundPartition& find) {
 }
 
 /// They don't overlap.
-void queueTogether(std::uint64_t number, Finds& finds) {
+void queueTogether(std::uint64_t number, Finds& finds, Chooser chooser) {
   std::ranges::sort(finds, {}, &FoundPartition::start);
   for (FoundPartition* find : finds) find->state = FoundPartition::conflicting;
   stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
   if (!disk) return;
-  markChosen(*disk, finds);
+  markChosen(*disk, finds, chooser);
   const std::vector<PartitionKind> kinds = chooseKinds(*disk, finds);
   for (std::size_t i = 0; i < finds.size(); ++i) {
     if (kinds[i] == PartitionKind::noRoom) continue;
@@ -132,15 +136,8 @@ bool queueFoundPartition(FoundPartition& find) {
   return !failed;
 }
 
-bool queueChosenPartitions(std::vector<FoundPartition>& finds) {
-  applyChosenPartitions(finds,
-                        [&](const FoundPartition& find) { return find.isCertain() && !isDisputed(find, finds); });
-  const auto isSettled = [](const FoundPartition& find) { return isQueued(find) || !find.isCertain(); };
-  return std::ranges::all_of(finds, isSettled) && (finds.empty() || std::ranges::any_of(finds, isQueued));
-}
-
-void applyChosenPartitions(std::vector<FoundPartition>& finds,
-                           const std::function<bool(const FoundPartition&)>& isChosen) {
+static void apply(std::vector<FoundPartition>& finds, const std::function<bool(const FoundPartition&)>& isChosen,
+                  Chooser chooser) {
   std::map<std::uint64_t, Finds> chosen;  // by disk
   for (FoundPartition& find : finds) {
     if (isQueued(find)) chosen[find.disk].push_back(&find);
@@ -153,11 +150,23 @@ void applyChosenPartitions(std::vector<FoundPartition>& finds,
       ofDisk.push_back(&find);
   }
   if (queuesAgain) unqueueChosenPartitions(finds);
-  for (auto& [disk, ofDisk] : chosen) queueTogether(disk, ofDisk);
+  for (auto& [disk, ofDisk] : chosen) queueTogether(disk, ofDisk, chooser);
   markConflicts(finds);
   for (FoundPartition& find : finds) {
     if (isQueued(find)) readQueuedPartition(find);
   }
+}
+
+bool queueChosenPartitions(std::vector<FoundPartition>& finds) {
+  const auto isChosen = [&](const FoundPartition& find) { return find.isCertain() && !isDisputed(find, finds); };
+  apply(finds, isChosen, Chooser::automatic);
+  const auto isSettled = [](const FoundPartition& find) { return isQueued(find) || !find.isCertain(); };
+  return std::ranges::all_of(finds, isSettled) && (finds.empty() || std::ranges::any_of(finds, isQueued));
+}
+
+void applyChosenPartitions(std::vector<FoundPartition>& finds,
+                           const std::function<bool(const FoundPartition&)>& isChosen) {
+  apply(finds, isChosen, Chooser::user);
 }
 
 bool tableReplacesForeignBytes(std::uint64_t disk) {

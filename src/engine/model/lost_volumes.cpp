@@ -13,13 +13,12 @@ static bool overlap(const LostVolume& a, const LostVolume& b) {
   return rangesOverlap(a.first, a.count, b.first, b.count);
 }
 
-/// Whether the user does without it: what is certain comes back unless they leave it out, what isn't is turned down by
-/// whoever wants a doubtful one back that lies in its place.
+/// Of a foreign one: whether the user wants something back that lies in its place. The automatic way takes nothing
+/// doubtful.
 static bool isTurnedDown(const stddisk& disk, const LostVolume& volume) {
-  if (volume.isChosen) return false;
-  return volume.standing == LostVolume::certain || std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
-           return other.isChosen && other.standing != LostVolume::certain && overlap(volume, other);
-         });
+  return std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
+    return other.isChosen && other.standing != LostVolume::certain && overlap(volume, other);
+  });
 }
 
 bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start) {
@@ -32,8 +31,8 @@ bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start
   if (isWhereLoadersLie && !isOldTable && !volumes.empty()) return false;
   return std::ranges::none_of(volumes, [&](const LostVolume& volume) {
     if (!volume.holds(sector)) return false;
-    const bool hasLost = volume.standing == LostVolume::overwritten || isTurnedDown(disk, volume) ||
-                         (isWanted && volume.standing != LostVolume::certain);
+    const bool hasLost = volume.standing == LostVolume::overwritten || volume.isLeftOut ||
+                         (volume.isForeign() && (isWanted || isTurnedDown(disk, volume)));
     if (isOldTable && hasLost) return false;
     return volume.isForeign() || !volume.holds(start);
   });

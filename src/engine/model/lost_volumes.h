@@ -18,6 +18,7 @@ struct LostVolume {
   Standing standing = certain;
   std::uint64_t oldTable = 0;  // the sector of the one in front of it; 0: none
   bool isChosen = false;       // to come back
+  bool isLeftOut = false;      // by the user, who has chosen others
 
   std::uint64_t end() const { return first + count; }
   bool holds(std::uint64_t sector) const { return sector >= first && sector < end(); }
