@@ -464,6 +464,40 @@ TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
   EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
 }
 
+TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  for (const std::uint32_t id : {1, 2}) {
+    disks.take(3 - id);
+    LdmDiskGroup group = disks.read();
+    const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+    const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
+    ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    disks.putBack(3 - id);
+  }
+  EXPECT_TRUE(disks.read().findDiskById(1)->mayHoldMore);
+}
+
+TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {2});
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  disks.image(2).forgetWrites();
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(1)->diskRid, volume.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (std::size_t writes = disks.image(2).writes().size(); writes-- != 0;) {
+    disks.image(2).cutAfter(writes);
+    EXPECT_FALSE(disks.read().findDiskById(2)->mayHoldMore) << writes;
+    EXPECT_TRUE(isThere(volume)) << writes;
+  }
+}
+
 TEST_F(GroupWithAPast, KnowsThatDisksWereUsedApartWhereTheClockIsBehind) {
   for (int i = 0; i < 2; ++i) disks.add();
   LdmDiskGroup group = disks.makeGroup();

@@ -197,12 +197,12 @@ void useDisksWithDamagedCopies(LdmDiskGroup& group) {
 }
 
 /// Whether the volume has changed since the group and the disk went apart, other than in the group.
-bool hasOwnChanges(const LdmDiskGroup& group, const Records& own, const Vblk& volume, const Vblk& known) {
+bool hasOwnChanges(const LdmDiskGroup& group, const Database& own, const Vblk& volume, const Vblk& known) {
   if (volume.as<VolumeFields>()->LogComId > known.as<VolumeFields>()->LogComId) return true;
-  // A half that was made a volume of its own.
-  return own.childrenOf(volume).size() == 1 &&
-         std::ranges::any_of(group.records.childrenOf(known),
-                             [&](const Vblk* plex) { return !own.fieldsOf<PlexFields>(plex->rid); });
+  return std::ranges::any_of(group.records.childrenOf(known), [&](const Vblk* plex) {
+    const bool wasKnown = plex->as<PlexFields>()->LogComId <= own.vmdb.committedLogId.value();
+    return wasKnown && !own.records.fieldsOf<PlexFields>(plex->rid);  // the disk has given it up
+  });
 }
 
 /// Whether the group gave up the plex and kept one that has changed since, and not just in its size: that may be older.
@@ -244,7 +244,7 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
       const Vblk* volume = plex ? records.findRecordByRid(plex->Parent) : nullptr;
       const auto* fields = volume ? volume->as<VolumeFields>() : nullptr;
       const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-      if (!known || hasOwnChanges(group, records, *volume, *known) ||
+      if (!known || hasOwnChanges(group, copy.database, *volume, *known) ||
           wasTheBetterHalf(group, records, *records.parentOf(*record), *known)) {
         disk.mayHoldMore = true;
       }
