@@ -404,9 +404,14 @@ class Weighing {
   /// A partition, a find or a volume of another kind. One that tells no length may end anywhere.
   bool hasNeighbourInFront(const FoundPartition& find) const {
     const SearchRegion* region = regionAt(find.start);
+    // The old table that tells how long a volume was may be older than that.
+    const auto tellsNoLength = [&](const ForeignVolume& volume) {
+      const auto isOfIt = [&](const Note& note) { return note.start == volume.start && note.length == 0; };
+      return std::ranges::any_of(notes_.volumes, isOfIt);
+    };
     const auto mayEndThere = [&](const ForeignVolume& volume) {
       return find.follows(volume.start + volume.length) ||
-             (!volume.tellsLength && holds(volume, find.start) && !endedBefore(volume, find));
+             (tellsNoLength(volume) && holds(volume, find.start) && !endedBefore(volume, find));
     };
     return (region && find.follows(region->first)) ||
            std::ranges::any_of(finds_, [&](const FoundPartition* f) { return find.follows(f->volumeEnd()); }) ||
