@@ -32,7 +32,7 @@ class lu_backup {
   /// The disk goes, or holds something else from now on. A builder that was told of it can't write its archive any
   /// more.
   void loseDisk(const stddisk& disk);
-  /// A commit has unlocked all volumes, and nobody is to write to those that the builder reads.
+  /// Volumes may have been unlocked since, and nobody is to write to those that the builder reads.
   void lockAgain();
   /// Nothing is selected, prepared or locked any more.
   void reset();
