@@ -73,7 +73,8 @@ void GrubActivator::follow(const Place& place, const kel::GrubReference& referen
   }
 }
 
-/// Stage 1 of GRUB legacy may name a sector within a partition, which a move leaves behind.
+/// Stage 1 of GRUB legacy may name a sector within a partition, which a move leaves behind. A copy of the whole disk
+/// has it where the other had it.
 PartitionPtr GrubActivator::findMovedStage(const Place& place) const {
   const std::string sector = place.sectors ? kel::readBootSector(*place.sectors) : "";
   const auto pointer = kel::pointerIn<kel::StagePointer>(sector);
@@ -82,7 +83,7 @@ PartitionPtr GrubActivator::findMovedStage(const Place& place) const {
   const PartitionPtr old = oldDisk->findPartitionContaining(pointer.sector.value());
   const PartitionPtr current = layouts_.currentPartitionOf(old);
   const bool hasMoved = current && (current->getStartSector() != old->getStartSector() ||
-                                    !kel::samePartitionLocation(current->getDisk(), old->getDisk()));
+                                    !kel::samePartitionLocation(current->getDisk(), place.disk));
   return hasMoved ? current : nullptr;
 }
 

@@ -359,8 +359,16 @@ TEST_F(LegacyGrub, Stage1FollowsAStage2ThatHasMovedWithItsPartition) {
     EXPECT_EQ(pointer.drive, home == disk ? startingDrive : other->biosNumber);
     EXPECT_EQ(report.changes.size(), 1u);
   }
+  // Of a disk that was copied as a whole, the copy starts by itself.
+  putStage1(old->start + 100, 0x800);
+  otherSectors.bytes() = sectors.bytes();
+  const std::string copied = bytesAt(0);
   BootReport report;
   RepairRun run(context, now, true, report);
+  ASSERT_TRUE(RestoreAnywhere::retargetComputer({{other, formerOf(*disk)}}, {{second, old}}, run).ok());
+  EXPECT_EQ(report.changes.size(), 0u);
+  EXPECT_TRUE(otherSectors.bytes() == sectors.bytes() && bytesAt(0) == copied);
+
   EXPECT_TRUE(RestoreAnywhere::retargetComputer({}, {}, run).failed()) << "without a computer";
 }
 
