@@ -325,9 +325,10 @@ bool References::isDead(const Reference& reference, const Partitions& unnamed) c
   if (!reference.name.number)
     return reference.name.form != PartitionName::none && std::ranges::any_of(unnamed, mayBeIt);
   const NamedDisk& named = diskOf(reference);
-  if (!named.isCertain) return reference.name.signature && std::ranges::any_of(unnamed, mayBeIt);
-  return commit_.isWritten(named.disk) &&
-         (named.numbering == Numbering::neither || std::ranges::any_of(onDisk(unnamed, named.disk), mayBeIt));
+  if (!named.isCertain && reference.name.signature) return std::ranges::any_of(unnamed, mayBeIt);
+  const bool mayBeHere = named.disk && std::ranges::any_of(onDisk(unnamed, named.disk), mayBeIt);
+  if (!named.isCertain) return mayBeHere && !hasRival(reference);
+  return commit_.isWritten(named.disk) && (named.numbering == Numbering::neither || mayBeHere);
 }
 
 std::vector<Verdict> References::judge() const {

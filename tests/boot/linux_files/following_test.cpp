@@ -63,6 +63,9 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
        "sda6 / ext4, sdb1 /home ext4, sdb2 none swap"},
       {"unplugged, and no name tells the system's own", "11root 05ntfs 56ext 67swap",
        "UUID=1 / ext4, sdb5 /x ext4, sdb6 none swap"},
+      {"nobody has its number, and only the type tells who had", "11root 55ext 06ext",
+       "UUID=1 / ext4, sda5 /x ext4, sda7 /srv ext4", "UUID=1 / ext4, sda5 /x ext4, sda7 /srv ext4", "/dev/sda7"},
+      {"the same on a disk that is unplugged", "11root 55ext 06ext", "UUID=1 / ext4, sda5 /x ext4, sdb7 /srv ext4"},
       {"a partition that stays lost", "01root", "sda1 / ext4, sda2 /home ext4"},
       {"no disk of this commit", "55root 66/home", "sda6 / ext4, sda7 /home ext4"},
       {"a lost signature", "05root 06swap", "PARTUUID=0000dead-06 / ext4, PARTUUID=0000dead-07 none swap",
@@ -196,6 +199,15 @@ TEST(FstabFollows, NotWhereItsSwapAreaIsOnAnotherDisk) {
   system.root->files->put("k", "");
   system.root->files->put("boot/grub/menu.lst", "title L\nkernel /k root=UUID=1 resume=/dev/sda2\n");
   EXPECT_THAT(system.repair().changes, IsEmpty());
+}
+
+TEST(FstabFollows, NobodyWhereItMayMeanAnotherDiskAndThatIsNoTrouble) {
+  MadeLinux system("11root 05ext");
+  system.addDisk("77ext");
+  system.root->files->put("etc/fstab", fstabOf("UUID=1 / ext4, sda7 /srv ext4"));
+  const kel::BootReport report = system.repair();
+  EXPECT_THAT(report.changes, IsEmpty());
+  EXPECT_EQ(troublesOf(report), "");
 }
 
 TEST(FstabFollows, NotInABackupOnADataDisk) {
