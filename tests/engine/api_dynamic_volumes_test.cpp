@@ -5,11 +5,13 @@
 
 #include "engine/backup_support.h"
 #include "engine/bridge/create_dynamic_volume.h"
+#include "engine/bridge/easy_volumes.h"
 #include "engine/bridge/local_computer.h"
 #include "engine/files/open_partition.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/computer.h"
 #include "engine/model/model.h"
+#include "fdisk/gpt_types.h"
 #include "fdisk/ldm/group/store.h"
 #include "resizer/fs_type.h"
 #include "support/disk_group.h"
@@ -91,6 +93,29 @@ TEST_F(QueueOfGroup, TellsItsDisksFromOthers) {
     found.push_back(Fdisk::detectDynamicDisk(core, protective, disk->getNumber()));
   }
   EXPECT_THAT(found, ElementsAre(dynamic, dynamic, protective));
+}
+
+/// Its partitions have the GUIDs of the original's.
+TEST_F(QueueOfGroup, ShowsThePartitionsOfADisksCopy) {
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  stddisk& group = *findDiskByNumber(static_cast<std::uint32_t>(groupDisk()));
+  stddisk& disk = *findDiskBySystemNumber(getLocalComputer(), 2);
+  const Common::Guid guid{1}, type = Fdisk::GptType::basicData;
+  const auto idsAfter = [&](const std::vector<std::uint64_t>& starts) {
+    for (holder* item = group.holders.head; item; item = item->link.next) item->unconfirmed = true;
+    for (const std::uint64_t start : starts) {
+      Fdisk::GptLocation partition(disk.getNumber(), start, 100, 0, guid, type, disk);
+      Fdisk::Old::PortionFillGuid(group).visitGpt(partition);
+    }
+    std::map<std::uint64_t, std::uint32_t> ids;
+    for (const holder* item = group.holders.head; item; item = item->link.next) {
+      if (!item->unconfirmed) ids[item->getExtents().front().first] = item->getId();
+    }
+    return ids;
+  };
+  const auto both = idsAfter({5000, 6000});
+  EXPECT_EQ(both.size(), 2u);
+  EXPECT_EQ(idsAfter({6000, 5000}), both);
 }
 
 TEST_F(QueueOfGroup, MakesAndCopiesVolumes) {

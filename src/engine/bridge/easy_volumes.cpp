@@ -96,6 +96,13 @@ static VolHandlerPtr makeHandler(stddisk& group, const Common::Guid& guid, const
   return {};
 }
 
+static bool isAtOnePlace(const holder& one, const holder& other) {
+  const auto isSame = [](const VolumeExtent& a, const VolumeExtent& b) {
+    return !extentLess(a, b) && !extentLess(b, a);
+  };
+  return std::ranges::equal(one.getExtents(), other.getExtents(), isSame);
+}
+
 void PortionFillGuid::addEasyVolume(const resizer::PartitionDescriptor& descriptor, const Common::Guid& underlying,
                                     std::vector<VolumeExtent> extents, std::uint32_t index,
                                     const VolumeRecord* record) {
@@ -112,8 +119,12 @@ void PortionFillGuid::addEasyVolume(const resizer::PartitionDescriptor& descript
   } else {
     created = std::make_unique<GptHolder>(&group_, extents.front(), guid, index, handler.get(), descriptor.typeGuid);
   }
-  holder* old = group_.holders.head;
-  while (old && (old->isFreeSpace() || !old->getGuid() || *old->getGuid() != guid)) old = old->link.next;
+  // A disk's copy has partitions with the same GUIDs. Their places tell them apart.
+  holder* old = nullptr;
+  for (holder* item = group_.holders.head; item; item = item->link.next) {
+    if (!item->unconfirmed || item->isFreeSpace() || !item->getGuid() || *item->getGuid() != guid) continue;
+    if (!old || isAtOnePlace(*item, *created)) old = item;
+  }
   if (holderId_ != 0) created->setId(holderId_);
   if (old) {
     created->setId(old->getId());
