@@ -226,17 +226,6 @@ Error MergePartitions(GenericPartitionInfo& destination, const GenericPartitionI
   });
 }
 
-Error ClearNewEnd(const GenericPartitionInfo& destination, const GenericPartitionInfo& source) {
-  // One that is longer than its entry, or isn't known, may get back what belongs to it.
-  const bool isWhole = std::max(source.fileSystemSize, source.bootSectorSize) <= source.size;
-  if (source.type == FSType::none || source.error.failed() || !isWhole) return {};
-  return runEntry([&] {
-    const ProcessorPtr from = recallSource(source, {}), to = createFor(FSType::none);
-    to->SetPlacement(destination);
-    clearNewEnd(*to, {from.get()});
-  });
-}
-
 // Labels.
 
 /// Only FAT asks for it, whose root directory can be full. All else stays as it is, the size too.

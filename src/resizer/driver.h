@@ -44,10 +44,6 @@ Common::Error CopyPartition(GenericPartitionInfo& destination, const GenericPart
 Common::Error MergePartitions(GenericPartitionInfo& destination, const GenericPartitionInfo& first,
                               const GenericPartitionInfo& second, const DestinationOptions& options, bool& changed);
 
-/// For an entry that becomes longer than the source's without a run: what a deleted volume has left at its new end
-/// would pass for the source's own. Keeps what may be its own.
-Common::Error ClearNewEnd(const GenericPartitionInfo& destination, const GenericPartitionInfo& source);
-
 /// Writes the options' label into the partition's file system, or the mark for a check at its next start. One that has
 /// no room for a label is built anew in its place.
 Common::Error SetPartitionLabel(GenericPartitionInfo& partition, const DestinationOptions& options, bool& changed);

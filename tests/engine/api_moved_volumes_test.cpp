@@ -79,31 +79,6 @@ TEST(ApiMovedVolumes, ArePlannedFromWhatTheyWillBe) {
   EXPECT_EQ(lu_api_get(Ask::secondId), id);
 }
 
-/// Tools look for a mirror's mark at the partition's end. A volume that was longer than its entry keeps what is its
-/// own.
-TEST(ApiMovedVolumes, ALongerEntryDoesntMakeThemHalfADeletedMirror) {
-  const std::array<std::uint32_t, 4> markOfMirror = {0xA92B4EFC, 0, 90, 0};
-  const std::uint64_t end = first + 16 * mebibyte, mark = end - 128;
-  for (const auto& [make, volumeSize] :
-       {std::pair{"mkfs.ext4 -q", 8}, {"mkfs.ext4 -q", 16}, {"mkntfs -qQF", 16}, {"mkfs.exfat", 16}}) {
-    SCOPED_TRACE(make);
-    DiskWith disk(make, volumeSize);
-    disk.sfdisk("label: dos\n" + std::to_string(first) + "," + std::to_string(8 * mebibyte) + ",83\n");
-    disk.setSector(mark, std::as_bytes(std::span(markOfMirror)));
-    const Recovery recovery(disk.path());
-    EXPECT_EQ(queueStep({{Do::selectHolderAtSector, first},
-                         {Do::changePartitionKeepType, 0},
-                         {Do::setFileSystem, FSType::none},
-                         {Do::setLength, end - first}})
-                  .describe(),
-              u"");
-    EXPECT_EQ(Recovery::commit().describe(), u"");
-    EXPECT_THAT(listPartitions(disk), testing::ElementsAre(ListedPartition{1, first, end - first}));
-    const std::string found = outputOf("od -An -tx4 -N4 -j" + std::to_string(mark * 512) + " " + disk.path());
-    EXPECT_EQ(found, volumeSize == 8 ? " 00000000\n" : " a92b4efc\n");
-  }
-}
-
 TEST(ApiMovedVolumes, GoToSectorsOfAnotherSizeOnlyIfTheyDontStateTheirs) {
   for (const std::string make : {"mkfs.ext4 -q -b 4096", "mkfs.fat -s 8"}) {
     SCOPED_TRACE(make);

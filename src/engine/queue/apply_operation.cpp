@@ -86,7 +86,6 @@ class OperationRun {
   Error checkPlace() const;
   bool growsWhileMounted() const;
   Error growWhileMounted();
-  Error clearNewEnd();
   Error changeEntryAlone();
 
   bool isTableInTheWay(std::uint32_t id) const;
@@ -208,15 +207,6 @@ Error OperationRun::growWhileMounted() {
   return error.failed() ? giveUp(error) : place();
 }
 
-Error OperationRun::clearNewEnd() {
-  const PartitionParameters* known = state_.volumeRecords.of(*findPartition(plan_.source));
-  if (!known || place_.length <= source_.size || disk_.isDynamicVolumeDisk()) return {};
-  PartitionParameters volume = *known;
-  initDiskExtent(volume, &disk_, source_.start, source_.size);
-  return overwrite(disk_, source_.start + source_.size, place_.length - source_.size,
-                   [&] { return resizer::ClearNewEnd(destination_, volume); });
-}
-
 /// The sectors stay where they are.
 Error OperationRun::changeEntryAlone() {
   const bool changesKind = !disk_.isDynamicVolumeDisk() && findPartition(plan_.source)->isPrimary() != place_.isPrimary;
@@ -224,7 +214,6 @@ Error OperationRun::changeEntryAlone() {
   if (refusal.failed()) return giveUp(refusal);
   destination_ = source_;
   destination_.size = place_.length;
-  if (Error error = clearNewEnd(); error.failed()) return giveUp(error);
   if (Error error = place(); error.failed()) return error;
   const Error reason = changesKind ? correctBootRecord(source_, *findPartition(made_)) : Error();
   return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, &disk_) : Error();
