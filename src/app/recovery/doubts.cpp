@@ -582,14 +582,19 @@ class Weighing {
   }
 
   void tellEngine() const {
-    disk_.lostVolumes.clear();
+    // The user may choose while the search goes on.
+    const std::vector<LostVolume> before = std::exchange(disk_.lostVolumes, {});
+    const auto wasLeftOut = [&](const FoundPartition& find) {
+      return std::ranges::any_of(
+          before, [&](const LostVolume& volume) { return volume.isLeftOut && volume.first == find.start; });
+    };
     tellOldTablesOfPartitions();
     for (const FoundPartition* find : finds_) {
       const auto standing = find->hasLostFolders ? LostVolume::overwritten
                             : find->isCertain()  ? LostVolume::certain
                                                  : LostVolume::doubted;
-      disk_.lostVolumes.push_back(
-          {find->start, find->volumeLength, standing, find->oldTable, find->state == FoundPartition::queued});
+      disk_.lostVolumes.push_back({find->start, find->volumeLength, standing, find->oldTable,
+                                   find->state == FoundPartition::queued, wasLeftOut(*find)});
     }
     for (const ForeignVolume& volume : volumes_) {
       const FoundPartition* host = certainHostOf(volume);

@@ -4,9 +4,12 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "app/recovery/doubts.h"
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
 #include "engine/lu_api.h"
+#include "engine/model/model.h"
+#include "engine/model/stddisk.h"
 #include "fdisk/format/gpt.h"
 #include "support/dynamic_disk.h"
 #include "support/foreign_files.h"
@@ -836,6 +839,18 @@ const Case cases[] = {
      std::nullopt},
 };
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
+
+/// Each further find has all others weighed anew.
+TEST(ChoiceDuringASearch, HoldsAfterIt) {
+  DiskImage disk(diskSectors);
+  build(disk, {sixPartitions, sixVolumes, at(35, 6, exFat), deleted("7 6 5 4 3 2 1")});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  applyChosenPartitions(search.finds,
+                        [](const FoundPartition& find) { return find.start != 31 * MiB && find.start != 35 * MiB; });
+  weighFinds(*findDiskByNumber(static_cast<std::uint32_t>(search.disk())), search.regions, {}, search.finds);
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "dos 1:1+9 2:10+10 3:20+10 5:41+9 6:51+9");
+}
 
 TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
   const std::pair<std::vector<Step>, std::string> cases[] = {
