@@ -446,6 +446,64 @@ TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
   }
 }
 
+TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume kept = make(LdmVolType::Simple, 300, {2});
+  for (const LdmVolType type : {LdmVolType::Simple, LdmVolType::Spanned, LdmVolType::Striped, LdmVolType::Mirrored}) {
+    for (const bool getsItsNumbers : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "type " << static_cast<int>(type) << ", same numbers " << getsItsNumbers);
+      for (const auto& image : disks.images()) image->forgetWrites();
+      const std::vector<std::uint32_t> ids =
+          type == LdmVolType::Simple ? std::vector<std::uint32_t>{2} : std::vector<std::uint32_t>{2, 3};
+      const Volume deleted = make(type, 512, ids);
+      if (!getsItsNumbers) make(LdmVolType::Simple, 100, {3});
+      disks.take(1);
+      LdmDiskGroup group = disks.read();
+      ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
+      ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+      const Volume added = make(type, 512, ids);
+      EXPECT_EQ(added.rid == deleted.rid, getsItsNumbers);
+      disks.putBack(1);
+      for (const std::uint32_t id : {2, 3}) disks.take(id);
+      make(LdmVolType::Simple, 100, {1});
+      for (const std::uint32_t id : {2, 3}) disks.putBack(id);
+
+      group = disks.read();
+      EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(deleted.rid)), LdmVolumeState::Failed);
+      EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(kept.rid)), LdmVolumeState::Healthy);
+      EXPECT_TRUE(group.findDiskById(2)->mayHoldMore);
+      disks.take(1);
+      EXPECT_TRUE(isThere(added));
+      disks.putBack(1);
+      for (const auto& image : disks.images()) image->cutAfter(0);
+    }
+  }
+}
+
+TEST_F(GroupWithAPast, ReadsAVolumeThatWasCutWhileItGrewOntoADiskThatWasUsedApart) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  disks.take(1);
+  for (int i = 0; i < 5; ++i) make(LdmVolType::Simple, 100, {2});
+  disks.putBack(1);
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  disks.image(2).forgetWrites();
+  LdmDiskGroup group = disks.read();
+  const SpaceRequests space = {{group.findDiskById(2)->diskRid}};
+  ASSERT_EQ(GrowVolume(group, volume.rid, 600, space, {.reactivatesDisks = true}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (std::size_t writes = disks.image(2).writes().size(); writes-- != 0;) {
+    disks.image(2).cutAfter(writes);
+    group = disks.read();
+    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::Healthy) << writes;
+    EXPECT_TRUE(isThere(volume)) << writes;
+  }
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -12,6 +12,7 @@ namespace Fdisk::Ldm {
 namespace {
 
 constexpr std::uint64_t firstNumber = 1028;  // of the RIDs and commit ids of a new group
+constexpr std::uint64_t largestNumber = ~std::uint64_t{0} >> 8;
 
 struct Copy {
   std::size_t disk;  // among the group's
@@ -136,10 +137,18 @@ void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
   group.nextLogCommitId = std::max(database.vmdb.committedLogId.value(), database.vmdb.pendingLogId.value());
   group.nextRid = group.records.maxRid() + 1;
   // New numbers must stay above the old ones.
-  constexpr std::uint64_t largestNumber = ~std::uint64_t{0} >> 8;
   if (std::max(group.nextLogCommitId, group.nextRid) > largestNumber) group.isWhollyUnderstood = false;
   ldmTrace("Next Log Commit Id = %x", static_cast<unsigned>(group.nextLogCommitId));
   ldmTrace("Next Database RID = %x", static_cast<unsigned>(group.nextRid));
+}
+
+/// New records get higher ids than any disk has that was used apart. So each copy shows whether it has missed a record
+/// or given it up.
+void skipCommitIds(LdmDiskGroup& group, const std::vector<Copy>& copies) {
+  for (const Copy& copy : copies) {
+    const std::uint64_t last = copy.database.vmdb.committedLogId.value();
+    if (last <= largestNumber) group.nextLogCommitId = std::max(group.nextLogCommitId, last);
+  }
 }
 
 LdmDisk makeMissingDisk(const LdmDiskGroup& group, const DiskFields& record) {
@@ -216,6 +225,43 @@ bool wasTheBetterHalf(const LdmDiskGroup& group, const Records& own, const Vblk&
   });
 }
 
+const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& piece) {
+  const auto* plex = records.fieldsOf<PlexFields>(piece.PlexRID);
+  return plex ? records.fieldsOf<VolumeFields>(plex->Parent) : nullptr;
+}
+
+/// Whether the disk's own copy and the group have the same data there. The numbers don't tell: a new volume may get
+/// those of a deleted one, and a piece that grows gets a new one.
+bool isSamePiece(const Records& own, const SubdiskFields& piece, const LdmDiskGroup& group,
+                 const SubdiskFields& known) {
+  if (piece.Start != known.Start || piece.VolOff != known.VolOff) return false;
+  const VolumeFields* volume = volumeOfPiece(own, piece);
+  const VolumeFields* knownVolume = volumeOfPiece(group.records, known);
+  return volume && knownVolume && volume->GUID == knownVolume->GUID;
+}
+
+/// Of the pieces that the group thinks to lie there, those that the disk's own copy must have known, and that it has no
+/// more, or not alone in their place.
+void noteGivenUpPieces(const LdmDiskGroup& group, const Database& own, LdmDisk& disk) {
+  const std::vector<const Vblk*> pieces = own.records.childrenOf(*own.ownDisk());
+  for (const Vblk& record : group.records) {
+    const auto* known = record.as<SubdiskFields>();
+    if (!known || known->DiskRID != disk.diskRid || known->LogComId > own.vmdb.committedLogId.value()) continue;
+    const auto isSame = [&](const Vblk* piece) {
+      return isSamePiece(own.records, *piece->as<SubdiskFields>(), group, *known);
+    };
+    const auto isInItsPlace = [&](const Vblk* piece) {
+      const auto& other = *piece->as<SubdiskFields>();
+      const bool overlaps = other.Start < known->Start ? known->Start - other.Start < other.Size
+                                                       : other.Start - known->Start < known->Size;
+      return overlaps && !isSame(piece);
+    };
+    if (std::ranges::any_of(pieces, isSame) && std::ranges::none_of(pieces, isInItsPlace)) continue;
+    disk.givenUp.insert(known->Start);
+    disk.mayHoldMore = true;
+  }
+}
+
 /// Whether the disk's own copy has all that the group thinks to lie there, in the same places.
 bool knowsItsPieces(const LdmDiskGroup& group, const LdmDisk& disk, const Records& own) {
   return std::ranges::all_of(group.records, [&](const Vblk& record) {
@@ -223,7 +269,7 @@ bool knowsItsPieces(const LdmDiskGroup& group, const LdmDisk& disk, const Record
     if (!known || known->DiskRID != disk.diskRid) return true;
     const auto* piece = own.fieldsOf<SubdiskFields>(record.rid);
     return piece && piece->DiskRID == known->DiskRID && piece->PlexRID == known->PlexRID &&
-           piece->Start == known->Start && piece->VolOff == known->VolOff && piece->Size >= known->Size;
+           isSamePiece(own, *piece, group, *known) && piece->Size >= known->Size;
   });
 }
 
@@ -236,6 +282,9 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     const Records& records = copy.database.records;
     if (!own || !knowsItsPieces(group, disk, records)) disk.lastStore = 0;
     if (!own) continue;
+    if (disk.dbState == LdmDbState::Valid && copy.database.isWhollyUnderstood) {
+      noteGivenUpPieces(group, copy.database, disk);
+    }
     // A copy of a member has data of its own, even in volumes that the group knows.
     if (disk.diskRid == 0 && !records.childrenOf(*own).empty()) disk.mayHoldMore = true;
     for (const Vblk* record : records.childrenOf(*own)) {
@@ -289,6 +338,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     disk.diskRid = 0;
     disk.mayHoldMore = disk.hasCopy = false;
     disk.lastStore = 0;
+    disk.givenUp.clear();
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();
@@ -305,6 +355,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   ldmTrace("Read Database from primary disk");
   takeDatabase(group, *primary);
   numberVolumes(group.records, before);
+  skipCommitIds(group, copies);
   stallOldDisks(group, copies);
   matchDisks(group);
   useDisksWithDamagedCopies(group);

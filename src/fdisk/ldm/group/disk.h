@@ -1,6 +1,7 @@
 // A disk as the code for dynamic disks sees it: what it is, and where on it the database and the volumes lie.
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "fdisk/ldm/database.h"
@@ -57,6 +58,9 @@ struct LdmDisk {
   bool mayHoldMore = false;
   /// The stamp of the last store that it took part in; 0 when it can't be trusted to have what its group thinks.
   std::uint64_t lastStore = 0;
+  /// Of a stalled disk: where the pieces begin that the group thinks to lie there, while its own database has given
+  /// them up. Other data may be in their place.
+  std::set<std::uint64_t> givenUp;
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
   bool hasCopy = false;

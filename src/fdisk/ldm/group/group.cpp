@@ -148,6 +148,7 @@ bool LdmDiskGroup::holdsData(const Vblk& volume, const PlexFields& plex, const S
   const LdmVolType type = volumeTypeOf(volume);
   const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
   if (!disk || subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) return false;
+  if (disk->diskType == LdmDiskType::Stalled && disk->givenUp.contains(subdisk.Start)) return false;
   if (!hasMirrors(type) && !hasParity(type)) return disk->isUsable();
   if (disk->diskType == LdmDiskType::Stalled) return isInStep(volume, plex, subdisk);
   return disk->diskType == LdmDiskType::Dynamic && !(plex.PlxFlags & PlexFields::waitsForCopy) &&
