@@ -324,6 +324,28 @@ TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
   expectAll(LdmVolumeState::FailedRedundancy);
 }
 
+TEST_F(GroupWithAPast, KeepsTheNewerHalfOfAMirrorThatIsUsedWhileTheOtherIsMissing) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {2});
+  const std::vector<std::byte> newer(sectorSize, std::byte{7});
+  disks.image(2).setSector(disks.read().findDiskById(2)->pubStart(), newer);
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {3});
+
+  disks.putBack(2);
+  LdmDiskGroup group = disks.read();
+  std::uint64_t rid = 0;
+  EXPECT_EQ(CreateVolume(group, {.size = 100, .space = {{group.findDiskById(2)->diskRid}}}, rid).code(),
+            Fdisk::ErrorCode::ldmDiskStalled);
+  disks.putBack(1);
+  group = disks.read();
+  const Vblk& mirror = *group.records.findRecordByRid(group.volumes().front().rid);
+  EXPECT_EQ(VolumeOfGroup(group, mirror, disks.sectors()).read(0, 1), newer);
+}
+
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

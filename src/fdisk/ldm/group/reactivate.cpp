@@ -99,11 +99,29 @@ void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk) {
   }
 }
 
+/// Whether the disk has a half or a column that is old only if a missing disk has a newer one. Marked as old, it would
+/// lose against that disk's when this is back, though it may be the newer one.
+static bool mayHoldNewest(const LdmDiskGroup& group, const LdmDisk& disk) {
+  return std::ranges::any_of(group.volumes(), [&](const LdmVolume& volume) {
+    const Vblk& record = *group.records.findRecordByRid(volume.rid);
+    const bool isRedundant = hasMirrors(volume.volType) || hasParity(volume.volType);
+    if (!isRedundant || !disksInStep(group, record).empty()) return false;
+    return std::ranges::any_of(group.records.childrenOf(record), [&](const Vblk* plex) {
+      const auto isOnDisk = [&](const Vblk* subdisk) { return subdisk->as<SubdiskFields>()->DiskRID == disk.diskRid; };
+      return std::ranges::any_of(group.records.childrenOf(*plex), isOnDisk);
+    });
+  });
+}
+
 Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   for (const std::uint64_t rid : diskRids) {
     LdmDisk* disk = group.findDiskByRid(rid);
     if (!disk || disk->diskType != LdmDiskType::Stalled) continue;
     if (disk->mayHoldMore) return ldmError(ErrorCode::ldmDiskStalled, "The disk may hold volumes of its own");
+    if (mayHoldNewest(group, *disk)) {
+      return ldmError(ErrorCode::ldmDiskStalled,
+                      "The disk may hold what is newest of a volume whose others are missing");
+    }
     reactivateStalledDisk(group, *disk);
   }
   return {};
