@@ -564,6 +564,22 @@ TEST(HfsPlus, TheVolumesOwnFilesSayWhereTheyLie) {
   EXPECT_EQ(driver.GetAlternateVolumeHeader().GetBlockArea().first, volume.sectors() - 2);
 }
 
+TEST(HfsPlus, ExtentsEndWithAnEmptyOneAndAreDamagedByHalfOfOne) {
+  const auto blocksOf = [](const std::vector<hfsplus::Area>& areas) {
+    hfsplus::ExtentRecord record{};
+    for (std::size_t i = 0; i < areas.size(); ++i) {
+      record[i].startBlock = areas[i].first;
+      record[i].blockCount = areas[i].count;
+    }
+    hfsplus::ExtentsDescriptorArray extents;
+    extents.Append(record, 100);
+    return extents.totalBlocks();
+  };
+  EXPECT_EQ(blocksOf({{3, 4}, {9, 2}, {0, 0}, {20, 1}}), 6u);
+  EXPECT_THROW(blocksOf({{3, 4}, {0, 5}}), FileCorrupt);
+  EXPECT_THROW(blocksOf({{3, 4}, {5, 0}}), FileCorrupt);
+}
+
 TEST(HfsPlus, TheFolderBehindHardLinksIsMadeWhenItIsAskedFor) {
   Volume volume = makeVolume(make + " 4096", 4 * MiB);
   hfsplus::HFSPlusDriver driver({volume, 0, volume.sectors()});

@@ -12,8 +12,9 @@ void ExtentsDescriptorArray::push(Area area) {
 void ExtentsDescriptorArray::Append(const ExtentRecord& record, std::uint32_t volumeBlocks) {
   for (const ExtentDescriptor& extent : record) {
     const Area area{extent.startBlock.value(), extent.blockCount.value()};
-    if (area.count == 0) return;
-    if (area.first == 0 || area.end() > volumeBlocks || area.count > volumeBlocks - totalBlocks()) throw FileCorrupt();
+    if (area.first == 0 && area.count == 0) return;
+    if (area.first == 0 || area.count == 0 || area.end() > volumeBlocks || area.count > volumeBlocks - totalBlocks())
+      throw FileCorrupt();
     push(area);
   }
 }
