@@ -325,8 +325,10 @@ TEST_F(StoragePools, TellWhyTheyRefuse) {
   EXPECT_EQ(missing.error.code(), Fdisk::ErrorCode::storagePropertyUnreadable);
   EXPECT_EQ(std::get<WString>(*missing.error.field("wmiPropertyName")), u"Colour");
 
-  for (const auto& read : {object.getUInt16Property(u"FriendlyName").error, object.getBoolProperty(u"UniqueId").error,
-                           object.getUInt16ArrayProperty(u"Usage").error}) {
+  for (const auto& read :
+       {object.getUInt16Property(u"FriendlyName").error, object.getBoolProperty(u"UniqueId").error,
+        object.getUInt16ArrayProperty(u"Usage").error, object.getStringProperty(u"OperationalStatus").error,
+        object.getUInt64Property(u"OperationalStatus").error}) {
     EXPECT_EQ(read.code(), Fdisk::ErrorCode::storagePropertyUnreadable) << "it has a value of another kind";
   }
 

@@ -64,8 +64,15 @@ ErrorAnd<Value> StorageObjectImpl::readNumber(const WString& name) const {
   return read;
 }
 
+ErrorAnd<Value> StorageObjectImpl::readTextOrNumber(const WString& name) const {
+  ErrorAnd<Value> read = readProperty(name);
+  if (!isNumber(read.value) && !std::holds_alternative<WString>(read.value))
+    return {unreadable(name, otherKindOfValue)};
+  return read;
+}
+
 ResultWithText StorageObjectImpl::getStringProperty(const WString& name) const {
-  const ErrorAnd<Value> read = readProperty(name);
+  const ErrorAnd<Value> read = readTextOrNumber(name);
   return {read.error, textIn(read.value)};
 }
 
@@ -80,7 +87,7 @@ ResultWithUInt32 StorageObjectImpl::getUInt16Property(const WString& name) const
 }
 
 ResultWithUInt64 StorageObjectImpl::getUInt64Property(const WString& name) const {
-  const ErrorAnd<Value> read = readProperty(name);
+  const ErrorAnd<Value> read = readTextOrNumber(name);
   return {read.error, numberIn(read.value)};
 }
 

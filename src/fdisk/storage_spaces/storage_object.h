@@ -82,6 +82,8 @@ class StorageObjectImpl : public virtual StorageObject {
   Common::Error unreadable(const WString& property, ServiceResult reason) const;
   /// Fails also for a value that is none.
   ErrorAnd<Value> readNumber(const WString& name) const;
+  /// No list and no object.
+  ErrorAnd<Value> readTextOrNumber(const WString& name) const;
 
   std::shared_ptr<Services> services_;
   InstancePtr instance_;
