@@ -346,6 +346,19 @@ TEST_F(GroupWithAPast, KeepsTheNewerHalfOfAMirrorThatIsUsedWhileTheOtherIsMissin
   EXPECT_EQ(VolumeOfGroup(group, mirror, disks.sectors()).read(0, 1), newer);
 }
 
+TEST_F(GroupWithAPast, LetsADiskGoWhoseMirrorHasItsOtherHalfOnAMissingOne) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(removeDisk(group, group.findDiskById(1)->diskRid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(1);
+  disks.putBack(2);
+  EXPECT_TRUE(isThere(mirror));
+}
+
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -81,6 +81,14 @@ bool canDoWithout(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_
   return lost.size() <= 1;
 }
 
+/// Whether the plex could be made whole again without a disk that is missing.
+bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid) {
+  return std::ranges::all_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
+    const LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+    return disk && disk->isUsable();
+  });
+}
+
 Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
   const std::vector<std::uint64_t> plexes = plexesOf(group, volumeRid);
   std::vector<std::uint64_t> leaving;
@@ -92,7 +100,10 @@ Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid,
   if (isSound && hasParity(type) && canDoWithout(group, plexes.front(), diskRid)) return {};
 
   const bool keepsOthers = hasMirrors(type) && leaving.size() < plexes.size();
-  if (keepsOthers && !keepsDataWithout(group, volumeRid, leaving)) {
+  const auto couldTakeOver = [&](std::uint64_t plexRid) {
+    return std::ranges::find(leaving, plexRid) == leaving.end() && hasItsDisks(group, plexRid);
+  };
+  if (keepsOthers && !keepsDataWithout(group, volumeRid, leaving) && std::ranges::any_of(plexes, couldTakeOver)) {
     return ldmError(ErrorCode::ldmVolumeFailed, "No other disk holds all data of a mirror");
   }
   for (const std::uint64_t plexRid : keepsOthers ? leaving : plexes) removePlex(group, plexRid);
