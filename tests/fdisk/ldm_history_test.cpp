@@ -329,7 +329,7 @@ TEST_F(GroupWithAPast, KeepsTheNewerHalfOfAMirrorThatIsUsedWhileTheOtherIsMissin
   disks.makeGroup();
   make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
-  make(LdmVolType::Simple, 100, {2});
+  const Volume simple = make(LdmVolType::Simple, 100, {2});
   const std::vector<std::byte> newer(sectorSize, std::byte{7});
   disks.image(2).setSector(disks.read().findDiskById(2)->pubStart(), newer);
   disks.take(2);
@@ -340,6 +340,7 @@ TEST_F(GroupWithAPast, KeepsTheNewerHalfOfAMirrorThatIsUsedWhileTheOtherIsMissin
   std::uint64_t rid = 0;
   EXPECT_EQ(CreateVolume(group, {.size = 100, .space = {{group.findDiskById(2)->diskRid}}}, rid).code(),
             Fdisk::ErrorCode::ldmDiskStalled);
+  EXPECT_EQ(ReactivateVolume(group, simple.rid).code(), Fdisk::ErrorCode::ldmDiskMissing);
   disks.putBack(1);
   group = disks.read();
   const Vblk& mirror = *group.records.findRecordByRid(group.volumes().front().rid);
@@ -357,6 +358,23 @@ TEST_F(GroupWithAPast, LetsADiskGoWhoseMirrorHasItsOtherHalfOnAMissingOne) {
   disks.take(1);
   disks.putBack(2);
   EXPECT_TRUE(isThere(mirror));
+}
+
+TEST_F(GroupWithAPast, ReactivatesADiskWithSimpleVolumes) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume deleted = make(LdmVolType::Simple, 300, {2}), kept = make(LdmVolType::Simple, 300, {2});
+  disks.take(2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(2);
+  group = disks.read();
+  ASSERT_TRUE(group.findDiskById(2)->mayHoldMore);
+  ASSERT_EQ(ReactivateVolume(group, kept.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  make(LdmVolType::Simple, 5000, {2});
+  EXPECT_TRUE(isThere(kept));
 }
 
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {

@@ -172,8 +172,16 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       }
     }
     const LdmVolType type = typeOf(changed, volumeRid);
-    if (!hasMirrors(type) && !hasParity(type)) return {};
+    const bool isRedundant = hasMirrors(type) || hasParity(type);
+    const auto isRisky = [&](const LdmDisk& disk) {
+      return disk.diskType == LdmDiskType::Stalled && mayHoldNewest(changed, disk) &&
+             changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
+    };
+    if (!isRedundant && std::ranges::any_of(changed.disks, isRisky)) {
+      return ldmError(ErrorCode::ldmDiskMissing, "ReactivateVolume: The disk may hold the newest half of a mirror");
+    }
     reactivateStalledDisksOfVolume(changed, volumeRid);
+    if (!isRedundant) return {};
     if (!hasSource(changed, volumeRid)) return ldmError(ErrorCode::ldmVolumeFailed);
     makeVolumeActive(changed, volumeRid);
     return {};
