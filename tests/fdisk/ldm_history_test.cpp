@@ -377,6 +377,23 @@ TEST_F(GroupWithAPast, ReactivatesADiskWithSimpleVolumes) {
   EXPECT_TRUE(isThere(kept));
 }
 
+TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2, 3});
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  disks.take(3);
+  LdmDiskGroup group = disks.read();
+  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
+  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(3);
+  EXPECT_FALSE(disks.read().findDiskById(3)->mayHoldMore);
+}
+
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

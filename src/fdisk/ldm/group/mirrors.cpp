@@ -122,8 +122,13 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
       return ldmError(ErrorCode::ldmVolumeFailed, "RemoveMirror: no other plex holds all data");
     }
     // If the only good half is on a disk that is missing, it is to be known for that when the disk comes back.
-    for (const std::uint64_t other : plexesOf(changed, volumeRid)) {
-      if (!changed.lostColumns(*changed.records.findRecordByRid(other)).empty()) stampRecord(changed, other);
+    std::vector<std::uint64_t> kept = plexesOf(changed, volumeRid);
+    std::erase(kept, plexRid);
+    const auto isWhole = [&](std::uint64_t other) {
+      return changed.lostColumns(*changed.records.findRecordByRid(other)).empty();
+    };
+    if (std::ranges::none_of(kept, isWhole)) {
+      for (const std::uint64_t other : kept) stampRecord(changed, other);
     }
     removePlex(changed, plexRid);
     stampRecord(changed, volumeRid);
