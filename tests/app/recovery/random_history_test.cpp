@@ -396,11 +396,15 @@ void check(unsigned seed) {
   for (const ListedPartition& entry : listed) {
     // A swap file that outlived its volume, a little behind a partition, looks like the next one. The copy of an
     // image's GPT may lie between them.
-    const auto isInFront = [&](const auto& other) {
-      const std::uint64_t end = other.first + other.count + 2 * MiB;
-      return other.first < entry.first && entry.first <= end + bytesPassedInSilence(0) / 512;
+    const auto isInFront = [&](std::uint64_t first, std::uint64_t count) {
+      const std::uint64_t end = first + count + 2 * MiB;
+      return first < entry.first && entry.first <= end + bytesPassedInSilence(0) / 512;
     };
-    const bool hasNeighbour = std::ranges::any_of(listed, isInFront) || std::ranges::any_of(history.living, isInFront);
+    const auto isPartitionInFront = [&](const auto& other) { return isInFront(other.first, other.count); };
+    const bool hasNeighbour =
+        std::ranges::any_of(listed, isPartitionInFront) || std::ranges::any_of(history.living, isPartitionInFront) ||
+        std::ranges::any_of(search.foreignVolumes,
+                            [&](const auto& other) { return isInFront(other.start, other.length); });
     if (history.swapFiles.contains(entry.first) && hasNeighbour) continue;
     EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
         << entry << " was never a partition";
