@@ -664,6 +664,25 @@ TEST_F(GroupWithAPast, ChangesNothingWhereADiskMayBeTheCopyOfTheRightOne) {
   EXPECT_EQ(states(), (std::vector{Healthy, Healthy, Healthy}));
 }
 
+TEST_F(GroupWithAPast, TellsADiskFromItsCopyWhenBothWereAway) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume striped = make(LdmVolType::Striped, 512, {1, 2});
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  for (const bool isNewer : {false, true}) {
+    SCOPED_TRACE(isNewer);
+    disks.take(1);
+    if (isNewer) make(LdmVolType::Simple, 100, {3});
+    disks.take(3);
+    make(LdmVolType::Simple, 100, {2});
+    for (const std::uint32_t id : {1, 3}) disks.putBack(id);
+    const LdmDiskGroup group = disks.read();
+    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(striped.rid)),
+              isNewer ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy);
+    EXPECT_NE(group.findDiskById(isNewer ? 3 : 1)->diskRid, 0u);
+  }
+}
+
 TEST_F(GroupWithAPast, LetsTheOnlyDiskGoThatIsUpToDate) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

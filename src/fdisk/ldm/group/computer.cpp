@@ -167,14 +167,15 @@ LdmDisk* findDiskForDiskRecord(LdmDiskGroup& group, const DiskFields& record) {
   LdmDisk* match = nullptr;
   for (LdmDisk& disk : group.disks) {
     if (disk.diskRid != 0 || disk.diskGuid != record.DiskGuid.text) continue;
-    if (!match || (match->diskType != LdmDiskType::Dynamic && disk.diskType == LdmDiskType::Dynamic)) match = &disk;
+    if (!match || disk.lastStore > match->lastStore) match = &disk;
   }
   return match;
 }
 
 bool hasCopyOf(const LdmDiskGroup& group, const LdmDisk& disk) {
-  return disk.diskType == LdmDiskType::Dynamic && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
-           return &other != &disk && other.diskType == LdmDiskType::Dynamic && other.diskGuid == disk.diskGuid;
+  return disk.isUsable() && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+           return &other != &disk && other.isUsable() && other.lastStore == disk.lastStore &&
+                  other.diskGuid == disk.diskGuid;
          });
 }
 
