@@ -516,6 +516,27 @@ TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
   }
 }
 
+TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  Volume copied = make(LdmVolType::Simple, 300, {1});
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  disks.take(3);
+  LdmDiskGroup group = disks.read();
+  copied.size = 200;
+  ASSERT_EQ(ShrinkVolume(group, copied.rid, copied.size).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  make(LdmVolType::Simple, 300, {1});
+  make(LdmVolType::Spanned, 300, {1, 2});
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  CoreBench core({&disks.image(1), &disks.image(2), &disks.image(3)});
+  ASSERT_EQ(core.clear(), 0u);
+  disks.take(1);
+  disks.putBack(3);
+  EXPECT_EQ(disks.read().volumes().size(), 2u);
+  for (const Volume& volume : {copied, mirror}) EXPECT_TRUE(isThere(volume)) << volume.rid;
+}
+
 TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

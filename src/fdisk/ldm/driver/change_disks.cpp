@@ -153,6 +153,8 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   LdmDisk disk = *group->findDiskById(diskId);
   Group changed = *group;
   const bool isReal = !cleansUp || parameters.getOr(Keys::realOperation, false);
+  if (cleansUp) throwIfFailed(Ldm::removeDiskFromNewerVolumes(changed, diskId));
+  const bool hasLostVolumes = changed.records.size() != group->records.size();
   const bool staysAsCopy = cleansUp && Ldm::leaveToCopy(changed, diskId);
   if (staysAsCopy) {
     Ldm::ldmTrace("A copy of the disk stays in its group");
@@ -166,7 +168,7 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   }
   if (!staysAsCopy) bringUpToDate(changed);
   if (isReal) leaving_.push_back(disk);
-  takeOver(*group, std::move(changed), isReal && !staysAsCopy);
+  takeOver(*group, std::move(changed), isReal && (!staysAsCopy || hasLostVolumes));
   disk.diskType = LdmDiskType::Basic;
   computer_.others.push_back(std::move(disk));
 }

@@ -90,6 +90,8 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place);
 [[nodiscard]] Common::Error removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid);
 /// And the disk out of the group. For columns that stay, a missing one takes its place.
 [[nodiscard]] Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid);
+/// Where another disk is an older copy of this one, takes the volumes off the disk that the copy doesn't have.
+[[nodiscard]] Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId);
 /// Another disk that is a copy of this one takes its place, and the volumes stay as they are. False without one.
 bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId);
 /// Takes out a disk without volumes.

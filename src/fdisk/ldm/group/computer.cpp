@@ -285,6 +285,7 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     if (!own) continue;
     if (disk.dbState == LdmDbState::Valid && copy.database.isWhollyUnderstood) {
       noteGivenUpPieces(group, copy.database, disk);
+      disk.ownVolumes.emplace();
     }
     // A copy of a member has data of its own, even in volumes that the group knows.
     if (disk.diskRid == 0 && !records.childrenOf(*own).empty()) disk.mayHoldMore = true;
@@ -294,6 +295,7 @@ void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
       const Vblk* volume = plex ? records.findRecordByRid(plex->Parent) : nullptr;
       const auto* fields = volume ? volume->as<VolumeFields>() : nullptr;
       const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
+      if (fields && disk.ownVolumes) disk.ownVolumes->push_back(fields->GUID);
       if (!known || hasOwnChanges(group, copy.database, *volume, *known) ||
           wasTheBetterHalf(group, records, *records.parentOf(*record), *known)) {
         disk.mayHoldMore = true;
@@ -340,6 +342,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     disk.mayHoldMore = disk.hasCopy = false;
     disk.lastStore = 0;
     disk.givenUp.clear();
+    disk.ownVolumes.reset();
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();

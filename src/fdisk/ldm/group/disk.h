@@ -1,6 +1,7 @@
 // A disk as the code for dynamic disks sees it: what it is, and where on it the database and the volumes lie.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -61,6 +62,9 @@ struct LdmDisk {
   /// Of a stalled disk: where the pieces begin that the group thinks to lie there, while its own database has given
   /// them up. Other data may be in their place.
   std::set<std::uint64_t> givenUp;
+
+  /// Of a stalled disk whose own database could be read: the volumes that this one has there.
+  std::optional<std::vector<RecordGuid>> ownVolumes;
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
   bool hasCopy = false;

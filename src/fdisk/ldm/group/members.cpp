@@ -184,10 +184,36 @@ Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   });
 }
 
+static auto findCopyOf(auto& disks, const LdmDisk& leaving) {
+  return std::ranges::find_if(
+      disks, [&](const LdmDisk& disk) { return disk.id != leaving.id && disk.diskGuid == leaving.diskGuid; });
+}
+
+Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId) {
+  const LdmDisk& leaving = *group.findDiskById(diskId);
+  const auto copy = findCopyOf(group.disks, leaving);
+  if (copy == group.disks.end() || leaving.diskRid == 0 || !copy->ownVolumes) return {};
+  std::set<std::uint64_t> newer;
+  for (const Vblk& record : group.records) {
+    const auto* volume = record.as<VolumeFields>();
+    if (volume && group.plexNumberOnDisk(record, leaving.diskRid) != 0 &&
+        std::ranges::find(*copy->ownVolumes, volume->GUID) == copy->ownVolumes->end()) {
+      newer.insert(record.rid);
+    }
+  }
+  if (newer.empty()) return {};
+  return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
+    for (const std::uint64_t volumeRid : newer) {
+      Common::Error error = removeDiskFromVolume(changed, volumeRid, leaving.diskRid);
+      if (error.failed()) return error;
+    }
+    return {};
+  });
+}
+
 bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
   const LdmDisk leaving = *group.findDiskById(diskId);
-  const auto copy = std::ranges::find_if(
-      group.disks, [&](const LdmDisk& disk) { return disk.id != diskId && disk.diskGuid == leaving.diskGuid; });
+  const auto copy = findCopyOf(group.disks, leaving);
   if (copy == group.disks.end()) return false;
   if (leaving.diskRid != 0) copy->diskRid = leaving.diskRid;
   copy->hasCopy = false;
