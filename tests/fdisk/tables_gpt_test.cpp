@@ -336,6 +336,38 @@ TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {
   EXPECT_EQ(listPartitions(larger), made);
 }
 
+TEST(GptTables, OfTwoBackupsTheOneLikeThePrimaryEntriesCounts) {
+  DiskImage disk(last + 1);
+  partition(disk);
+  const auto putImage = [&](DiskImage& larger) {
+    for (std::uint64_t sector = 0; sector <= last; ++sector) {
+      if (sector < 64 || sector > last - 64) larger.setSector(sector, disk.sector(sector));
+    }
+  };
+  DiskImage overwritten(4 * last), grown(4 * last);
+  overwritten.sfdisk("label: gpt\nstart=4096, size=100");
+  putImage(overwritten);
+  wipe(overwritten, 1);
+  std::optional<Gpt> gpt = Gpt::read(overwritten);
+  ASSERT_TRUE(gpt.has_value());
+  EXPECT_EQ(gpt->entry(0).first.value(), 2048u) << "the disk's end has the table from before the image";
+  EXPECT_FALSE(gpt->mayBeOld());
+  wipe(overwritten, 2), wipe(overwritten, 3);
+  gpt = Gpt::read(overwritten);
+  EXPECT_TRUE(gpt && gpt->mayBeOld()) << "nothing tells which";
+
+  putImage(grown);
+  gpt = Gpt::read(grown);
+  ASSERT_TRUE(gpt && gpt->useWholeDisk(grown));
+  gpt->setEntry(0, {});
+  ASSERT_TRUE(gpt->write(grown).ok());
+  wipe(grown, 1);
+  gpt = Gpt::read(grown);
+  ASSERT_TRUE(gpt.has_value());
+  EXPECT_TRUE(gpt->entry(0).isFree()) << "the protective MBR still names the old end";
+  EXPECT_FALSE(gpt->mayBeOld());
+}
+
 TEST(GptTables, NewTablesSuitTheDisk) {
   DiskImage small(40), disk(last + 1), modern(16384, 4096);
   EXPECT_FALSE(Gpt::create(small, {}).has_value());

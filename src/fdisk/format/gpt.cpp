@@ -204,16 +204,31 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
     places.push_back(std::uint64_t{entry.start.value()} + entry.count.value() - 1);
     mayBeGpt = true;
   }
+  std::optional<Gpt> first;
+  bool areSame = true;
   for (const std::uint64_t place : places) {
-    if (std::optional<Gpt> gpt = readCopy(disk, place)) return gpt;
+    std::optional<Gpt> gpt = readCopy(disk, place);
+    if (gpt && first) areSame = areSame && gpt->array_ == first->array_;
+    if (!first) first = std::move(gpt);
   }
-  return mayBeGpt ? readBackupElsewhere(disk, damaged) : std::nullopt;
+  if (!first) return mayBeGpt ? readBackupElsewhere(disk, damaged) : std::nullopt;
+  if (areSame) return first;
+  // The disk got the image of a smaller one, or has grown: one of them is from its earlier life.
+  if (std::optional<Gpt> newest = readNewest(disk, places, damaged)) return newest;
+  first->mayBeOld_ = true;
+  return first;
 }
 
 /// Where cutToDisk() may have put it. Other programs' tables leave one there as it is.
 std::optional<Gpt> Gpt::readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged) {
   std::vector<std::uint64_t> places = findHeadersInFront(disk);
   if (!damaged) std::ranges::copy(findPlacesBetween(disk), std::back_inserter(places));
+  return readNewest(disk, places, damaged);
+}
+
+/// The copy that agrees with what is left of the first one, or else one that doesn't contradict it.
+std::optional<Gpt> Gpt::readNewest(SimpleDisk& disk, const std::vector<std::uint64_t>& places,
+                                   const std::optional<Gpt>& damaged) {
   std::optional<Gpt> undated;
   for (const std::uint64_t place : places) {
     std::optional<Gpt> gpt = readCopy(disk, place);

@@ -65,8 +65,8 @@ class Gpt {
   static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
   /// Whether the primary copy is good. Systems look at no other and show no partitions without it.
   bool isPrimaryGood() const { return current_ == primary && !isCutOff_; }
-  /// It is a backup in front of a partition, and nothing is left of the primary copy that tells its age. Other programs
-  /// leave it as it is when they change the table.
+  /// It is a backup in front of a partition, which other programs leave as it is when they change the table, or one of
+  /// several that differ; and nothing is left of the primary copy that shows it to be the current one.
   bool mayBeOld() const { return mayBeOld_; }
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
@@ -127,6 +127,8 @@ class Gpt {
   static std::vector<std::uint64_t> findPlacesBetween(SimpleDisk& disk);
   static std::optional<Gpt> readBackup(SimpleDisk& disk);
   static std::optional<Gpt> readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged);
+  static std::optional<Gpt> readNewest(SimpleDisk& disk, const std::vector<std::uint64_t>& places,
+                                       const std::optional<Gpt>& damaged);
   enum class Age { current, older, unknown };
   Age compareWithPrimary(SimpleDisk& disk, const std::optional<Gpt>& damaged) const;
   bool sharesEntries() const;
