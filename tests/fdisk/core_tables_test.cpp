@@ -367,6 +367,25 @@ TEST(CoreTables, MbrPartitionsKeepSectorsStatusAndHiddenModeThroughChanges) {
   EXPECT_EQ(core.change(20000, Keys::hiddenFlag, Mbr::Hidden), ErrorCode::mbrHiddenTypeRefused);
 }
 
+TEST(CoreTables, ATableInFrontOfAPartitionSparesABootLoader) {
+  DiskImage disk(sectors);
+  const std::vector<std::byte> loader(512, std::byte{0xB1});
+  disk.setSector(1, loader);
+  CoreBench core({&disk});
+  ASSERT_EQ(core.label(Scheme::mbr), 0u);
+  ASSERT_EQ(core.create(64, 8000), 0u);
+  for (const char* what : {"over zeros", "over the old table"}) {
+    SCOPED_TRACE(what);
+    ASSERT_EQ(core.change(64, Keys::primaryFlag, logical), 0u);
+    EXPECT_EQ(extendedOn(disk)->first, 63u);
+    ASSERT_EQ(core.change(64, Keys::primaryFlag, true), 0u);
+  }
+  disk.setSector(63, loader);
+  EXPECT_EQ(core.change(64, Keys::primaryFlag, logical), ErrorCode::mbrPlaceTaken);
+  EXPECT_EQ(disk.sector(1), loader);
+  EXPECT_EQ(disk.sector(63), loader);
+}
+
 TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {
   DiskImage disk(sectors);
   disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");

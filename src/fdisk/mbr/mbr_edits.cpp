@@ -1,9 +1,12 @@
 // The edits of MbrDiskImage. A reference to a record is good until the next is inserted or erased.
 #include <algorithm>
+#include <cstring>
 #include <functional>
 
+#include "fdisk/buffer.h"
 #include "fdisk/core/chs.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/format/remains.h"
 #include "fdisk/mbr/mbr_disk_image.h"
 
 namespace Fdisk {
@@ -38,6 +41,17 @@ Place alignedPlace(Place place, std::optional<Mode> startMode, bool alignEnd, co
   if (startMode) Chs::alignSector(*startMode, place.first, geometry);
   if (alignEnd) Chs::alignSector(Mode::cylinderEndAtOrBefore, last, geometry);
   return exactPlace(place.first, last < place.first ? 0 : last - place.first + 1);
+}
+
+/// Loaders lie in the first MiB, where no table names them. What can't be read may be anything.
+bool mayBeLoader(SimpleDisk& disk, std::uint64_t sector) {
+  if (sector >= (1u << 20) / disk.sectorSize()) return false;
+  AlignedBuffer buffer(disk.sectorSize());
+  if (disk.io(IoOp::Read, sector, buffer.data(), 1).failed()) return true;
+  Format::MbrSector table;
+  std::memcpy(&table, buffer.data(), sizeof table);
+  const bool isOldTable = Format::looksLikeTable(table) && !Format::isTableOfDisk(table);
+  return !isOldTable && !Format::isZero(buffer.bytes());
 }
 
 }  // namespace
@@ -101,7 +115,8 @@ void MbrDiskImage::requireNoContainerIn(std::uint64_t first, std::uint64_t count
 /// A track before a logical partition, as is usual, or else right in front of it.
 std::uint64_t MbrDiskImage::tableSectorBefore(std::uint64_t start) const {
   for (const std::uint64_t distance : {std::uint64_t{disk_->geometry().sectorsPerTrack}, std::uint64_t{1}}) {
-    if (distance != 0 && distance < start && isFree(start - distance, distance)) return start - distance;
+    if (distance == 0 || distance >= start || !isFree(start - distance, distance)) continue;
+    if (!mayBeLoader(*disk_, start - distance)) return start - distance;
   }
   throw Mbr::Error(ErrorCode::mbrPlaceTaken);
 }
