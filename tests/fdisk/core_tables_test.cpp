@@ -389,7 +389,10 @@ TEST(CoreTables, ATableInFrontOfAPartitionSparesABootLoader) {
 TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {
   DiskImage disk(sectors);
   disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
-  editTable(disk, 1000, [](Format::MbrSector& table) { table.entries[0].start = 50000; });
+  editTable(disk, 1000, [](Format::MbrSector& table) {
+    table.entries[0].start = 50000;
+    table.entries[2].start = 60000, table.entries[2].count = 100;  // deleted by its type alone
+  });
   const Listed before = listDataPartitions(disk);
   disk.forgetWrites();
   MbrDiskImage image(disk);
@@ -400,6 +403,9 @@ TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {
   image.write();
   EXPECT_EQ(listDataPartitions(disk), before);
   EXPECT_EQ(listPartitions(disk)[0], (ListedPartition{1, 3 * 16065, 151000 - 3 * 16065}));
+  Format::MbrSector moved;
+  ASSERT_TRUE(Format::readTable(disk, 3 * 16065, moved).ok());
+  EXPECT_EQ(moved.entries[2].start.value(), 61000u - 3 * 16065) << "Linux still shows it";
 }
 
 TEST(CoreTables, DamagedChainsAreNeverEditedButCanBeCleared) {

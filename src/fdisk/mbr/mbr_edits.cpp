@@ -155,6 +155,13 @@ void MbrDiskImage::moveTable(const MbrRecord& extended, std::uint64_t newStart) 
   if (moved.primary) rebase(oldStart, newStart);
 
   MbrRecord& table = tableAt(newStart);
+  // Partitions that were deleted by their type alone have no record, but Linux shows them.
+  for (Format::MbrEntry& entry : table.table->entries) {
+    if (!entry.lostItsType()) continue;
+    const std::uint64_t first = oldStart + entry.start.value();
+    if (first <= newStart) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+    entry.start = static_cast<std::uint32_t>(first - newStart);
+  }
   for (MbrRecord& held : records_) {
     if (held.tableSector != oldStart) continue;
     if (held.isData() && held.start <= newStart) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
