@@ -401,21 +401,12 @@ class Weighing {
     return std::ranges::none_of(finds_, speaksAgainst) && std::ranges::count(notes_.volumes, first, &Note::start) == 0;
   }
 
-  /// A partition, a find or a volume of another kind. One that tells no length may end anywhere.
+  /// A partition, a find or a volume of another kind.
   bool hasNeighbourInFront(const FoundPartition& find) const {
     const SearchRegion* region = regionAt(find.start);
-    // The old table that tells how long a volume was may be older than that.
-    const auto tellsNoLength = [&](const ForeignVolume& volume) {
-      const auto isOfIt = [&](const Note& note) { return note.start == volume.start && note.length == 0; };
-      return std::ranges::any_of(notes_.volumes, isOfIt);
-    };
-    const auto mayEndThere = [&](const ForeignVolume& volume) {
-      return find.follows(volume.start + volume.length) ||
-             (tellsNoLength(volume) && holds(volume, find.start) && !endedBefore(volume, find));
-    };
     return (region && find.follows(region->first)) ||
            std::ranges::any_of(finds_, [&](const FoundPartition* f) { return find.follows(f->volumeEnd()); }) ||
-           std::ranges::any_of(volumes_, mayEndThere);
+           std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return find.follows(v.start + v.length); });
   }
 
   /// Many systems swap to a file, which outlives all other traces of its volume. A partition has neighbours, or ends
@@ -543,10 +534,8 @@ class Weighing {
     const auto noteReach = [&](std::uint64_t first, std::uint64_t end) {
       const bool reachesOut = find.start < first || find.volumeEnd() > end;
       find.isNoFile = reachesOut && isSound(find) && !isGuest(find);
-      const bool isSwapArea = find.details->fileSystem == resizer::FSType::linuxSwap;
-      find.mayBeOverOthers = find.isNoFile && isSwapArea && hasNeighbourInFront(find);
     };
-    find.isNoFile = find.mayBeOverOthers = false;
+    find.isNoFile = false;
     if (const ForeignVolume* volume = foreignVolumeOver(find)) {
       noteReach(volume->start, volume->start + volume->length);
       return set(Doubt::inForeignVolume, volume->kind);

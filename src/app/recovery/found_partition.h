@@ -46,8 +46,7 @@ struct FoundPartition {
   bool hasLostFolders = false;  // something newer was written over them
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;
-  bool isNoFile = false;         // in what casts doubt on it: it is older or newer than that
-  bool mayBeOverOthers = false;  // such a swap area: what lies in it is no file, but older or newer
+  bool isNoFile = false;  // in what casts doubt on it: it is older or newer than that
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
   std::optional<resizer::FileBirths> fileBirths;

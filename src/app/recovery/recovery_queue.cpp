@@ -6,6 +6,7 @@
 #include "app/recovery/partition_kinds.h"
 #include "engine/lu_api.h"
 #include "engine/model/model.h"
+#include "resizer/fs_type.h"
 #include "texts/recovery.h"
 
 namespace Do = EngineCommand;
@@ -35,7 +36,9 @@ bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& f
   const bool mayNeedTable = disk && hasKinds(*disk);
   return std::ranges::any_of(finds, [&](const FoundPartition& other) {
     const bool isOlder = other.birth != 0 && other.birth < find.birth;
-    const bool sharesPlace = other.crosses(find) || (other.mayBeOverOthers && overlap(find, other));
+    // What lies in a swap area is no file, but older or newer.
+    const bool isSwapArea = other.details->fileSystem == resizer::FSType::linuxSwap;
+    const bool sharesPlace = other.crosses(find) || (isSwapArea && overlap(find, other));
     if (mayNeedTable && other.isNoFile && !isOlder && other.start <= table && sharesPlace) return true;
     if (&other == &find || !other.isCertain() || !overlap(find, other)) return false;
     return other.start < find.start || other.volumeEnd() > find.volumeEnd() || other.isSameVolume(find);
