@@ -185,6 +185,8 @@ bool isTableCopyElsewhere(std::uint64_t number) {
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
   for (FoundPartition& find : finds) {
     if (isQueued(find)) lu_api_undoRedo(false, false, 0);
+    if (stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk)))
+      markChosen(*disk, {}, Chooser::automatic);
     const bool canBeChosen = find.doubt != FoundPartition::Doubt::overlapsPartition;
     find.state = canBeChosen ? FoundPartition::found : FoundPartition::conflicting;
     find.lacksEntry = false;

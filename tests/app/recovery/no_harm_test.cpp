@@ -860,6 +860,19 @@ TEST(ChoiceDuringASearch, HoldsAfterIt) {
   EXPECT_EQ(describeTable(disk), "dos 1:1+9 2:10+10 3:20+10 5:41+9 6:51+9");
 }
 
+/// A GPT that only the partition at 110 MiB bears out needs no sector of the swap area for the one at 60 MiB.
+TEST(ChoiceThatIsTakenBack, HasNoSayInTheAutomaticWay) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n1M,20M\\n110M,20M"), zeroed(0, 1), at(105, 95, xfs), at(1, 20, ext4),
+               at(110, 20, ext4), at(60, 20, ext4), at(22, 32, xfs), at(40, 60, swap)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_FALSE(queueChosenPartitions(search.finds));
+  unqueueChosenPartitions(search.finds);
+  applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start == 110 * MiB; });
+  unqueueChosenPartitions(search.finds);
+  EXPECT_FALSE(queueChosenPartitions(search.finds));
+}
+
 TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
   const std::pair<std::vector<Step>, std::string> cases[] = {
       {{at(1, 20, ext4), volume(90 * MiB + 40, 10 * MiB, ext4)}, "1+20 90+10(unusual)"},
