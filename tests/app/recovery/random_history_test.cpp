@@ -398,7 +398,7 @@ void check(unsigned seed) {
     // image's GPT may lie between them.
     const auto isInFront = [&](std::uint64_t first, std::uint64_t count) {
       const std::uint64_t end = first + count + 2 * MiB;
-      return first < entry.first && entry.first <= end + bytesPassedInSilence(0) / 512;
+      return first + count <= entry.first && entry.first <= end + bytesPassedInSilence(0) / 512;
     };
     const auto isPartitionInFront = [&](const auto& other) { return isInFront(other.first, other.count); };
     const bool hasNeighbour =
@@ -412,17 +412,18 @@ void check(unsigned seed) {
   // An MBR may have none for all partitions of a GPT, nor for what half a table leaves out.
   const bool isGptBack = !history.isGpt || isNamedGpt(history.disk);
   const bool hasEntries = isGptBack && !history.hasHalfATable;
-  // Whose entry is too short there, nobody can tell by a volume that doesn't state its length.
+  // How long a volume was that doesn't state it, only an older GPT may tell.
   const bool isOlderGpt = !history.isGpt && isNamedGpt(history.disk);
-  const auto hidesLength = [&](const Partition& partition) {
-    return std::ranges::any_of(search.foreignVolumes, [&](const ForeignVolume& volume) {
-      return volume.start == partition.first && !volume.tellsLength;
-    });
+  const auto knownLength = [&](const Partition& partition) {
+    const auto hidesLength = [&](const ForeignVolume& one) { return one.start == partition.first && !one.tellsLength; };
+    const auto noted = std::ranges::find_if(search.foreignVolumes, hidesLength);
+    const bool isKnown = !isOlderGpt || noted == search.foreignVolumes.end();
+    return isKnown ? partition.count : std::min(noted->length, partition.count);
   };
   for (const Partition& partition : history.living) {
     const auto entry = std::ranges::find(listed, partition.first, &ListedPartition::first);
-    if (partition.kind->isForeign && entry != listed.end() && !(isOlderGpt && hidesLength(partition))) {
-      EXPECT_GE(entry->count, partition.count) << partition.first << " is cut off";
+    if (partition.kind->isForeign && entry != listed.end()) {
+      EXPECT_GE(entry->count, knownLength(partition)) << partition.first << " is cut off";
     }
     if (partition.kind->isForeign || isListed(partition.first)) continue;
     EXPECT_FALSE(history.isPlain) << partition.first << " isn't back";
