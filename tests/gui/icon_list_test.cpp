@@ -302,6 +302,19 @@ TEST_F(IconListTest, TilesThatShareTheWidthAreHighEnough) {
   EXPECT_GE(pear->getPlace().h, pear->getHeightForWidth(pear->getPlace().w));
 }
 
+TEST_F(IconListTest, SelectedCategoriesHaveAColourOfTheirOwnInHighContrast) {
+  const QPalette before = QApplication::palette();
+  makeList()->setViewStyle(FXQIconList::CATEGORY, false);
+  for (const auto& [accent, text] : {std::pair(Qt::black, Qt::white), std::pair(Qt::white, Qt::black)}) {
+    QPalette palette;
+    palette.setColor(QPalette::Highlight, accent);
+    palette.setColor(QPalette::HighlightedText, text);
+    QApplication::setPalette(palette);
+    EXPECT_NE(list->getColor(FXQIconList::focusedSelectionBack), list->getColor(FXQIconList::backColor));
+  }
+  QApplication::setPalette(before);
+}
+
 TEST_F(IconListTest, ATableHasRoomForItsHeaderAndItsTexts) {
   list = new ShelfList(window.get(), {{FXWString(100, u'm'), u"letters"}}, LAYOUT_FILL);
   show();

@@ -119,8 +119,10 @@ FXColor FXQIconList::getColor(int index, const FXQBrowserItem*) const {
   if (color || (index != focusedSelectionBack && index != disabledColor)) return color;
   // The accent is the usual colour of a selection, and on it grey would be as strong as white.
   const FXColor back = currentLook_.colors[backColor], text = currentLook_.colors[textColor];
+  if (index == disabledColor) return fxMix(back, text, 150);
+  // In high contrast the accent may be black, which gets no darker, or white.
   const FXColor oppositeOfText = ~text | 0xFF000000;
-  return index == disabledColor ? fxMix(back, text, 150) : fxMix(back, oppositeOfText, 80);
+  return fxMix(back, back == oppositeOfText ? text : oppositeOfText, 80);
 }
 
 void FXQIconList::setColor(int index, const FXStockColor& color) {
