@@ -105,6 +105,19 @@ TEST(ApiOperations, AChangeGoesOnWhenMoreIsSaidOfIt) {
   EXPECT_EQ(lu_api_get(Ask::flag117), 1u);
 }
 
+TEST(ApiOperations, AChangeGoesOnAfterWhatItsPartitionCantHave) {
+  DiskImage image(160 * 2048);
+  image.sfdisk("label: dos\n2048,61440,5\n4096,20480,83\n");
+  const Recovery recovery(image.path());
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectHolderId, partitionAt(4096));
+  lu_api_set(Do::changePartitionKeepType, 0);
+  lu_api_set(Do::setLength, 40960);
+  lu_api_set(Do::moveEntry, 3);
+  EXPECT_EQ(lastError().code(), EngineError::notSupported) << "a logical partition has no slot to choose";
+  EXPECT_EQ(lu_api_get(Ask::isPartitionInWork), 1u);
+}
+
 TEST(ApiOperations, ValuesOfAPartitionGoWithIt) {
   DiskImage image(160 * 2048);
   image.sfdisk("label: gpt\n");

@@ -238,12 +238,7 @@ std::string queueAnything(RandomDisk& disk, std::set<std::uint64_t>& changed) {
   }
   if (commands.back().first != Do::deletePartition) {
     if (disk.chance(20)) commands.push_back({Do::makeActive, 0});
-    if (disk.chance(20)) {
-      commands.push_back({Do::moveEntry, disk.pick(0, 3)});
-      // A logical partition has no slot to choose: that ends the change, and what is said after it begins another one,
-      // which takes the file system along.
-      if (!isNew) changed.insert(commands.front().second);
-    }
+    if (disk.chance(20)) commands.push_back({Do::moveEntry, disk.pick(0, 3)});
     if (disk.chance(20)) commands.push_back({Do::setPartitionType, 0x82});
     if (disk.chance(70)) commands.push_back({Do::setLength, disk.chance(20) ? 0 : disk.pick(1, last)});
     if (disk.chance(20)) commands.push_back({Do::setPrimary, disk.chance(50)});

@@ -241,28 +241,27 @@ static void chooseLabel(EngineState& state, CommandCall& call) {
   options.labelPresent = true;
 }
 
-/// Whether a partition that is there can have it changed together with its place.
-static bool goesWithPlace(const PartitionOperation& operation, std::uint32_t code) {
+/// Whether such a partition has what the command changes.
+static bool hasAttribute(const PartitionOperation& operation, std::uint32_t code) {
   const stddisk* disk = findDiskByNumber(operation.disk);
+  if (!disk) return true;  // a new one, wherever it will be
   switch (code) {
-    case Code::setLabel:
-    case Code::requestCheck:
-      return true;
+    case Code::moveEntry:  // the number of a logical partition follows from its place
+      return disk->hasPartitionTable() && operation.isPrimary.value_or(true);
     case Code::makeActive:
     case Code::setHidden:
     case Code::setPartitionType:
     case Code::setGptType:
-      return disk && disk->hasPartitionTable();
-    case Code::moveEntry:
-      return disk && disk->hasPartitionTable() && operation.isPrimary.value_or(true);
+      return disk->hasPartitionTable();
     case Code::setLetter:
-      return disk && disk->getComputer()->capability & managesLetters;
+      return disk->getComputer()->capability & managesLetters;
     default:
-      return false;
+      return true;
   }
 }
 
-static bool isForOperation(const EngineState& state, std::uint32_t code) {
+/// Whether commands about a partition are about the one that the operation is to make or change.
+static bool hasInHand(const EngineState& state) {
   const std::optional<PartitionOperation>& operation = state.operation;
   if (!operation || operation->mode != placeNewFileSystem) return false;
   // In a commit the partition isn't there until the last of its commands.
@@ -270,7 +269,7 @@ static bool isForOperation(const EngineState& state, std::uint32_t code) {
   const holder* current = state.currentHolder.get();
   const std::uint32_t id = current ? current->getId() : 0;
   if (operation->partition == 0) return !current || (id != 0 && id == operation->made);
-  return id != 0 && (id == operation->partition || id == operation->made) && goesWithPlace(*operation, code);
+  return id != 0 && (id == operation->partition || id == operation->made);
 }
 
 /// Type and hiding decide again whether it gets a letter.
@@ -283,6 +282,7 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
   PartitionOperation& operation = *state.operation;
   switch (call.code) {
     case Code::deletePartition:
+      if (operation.partition) return false;  // it is there without the operation, too
       dropOperation(state);
       state.selectHolder(nullptr);
       return true;
@@ -323,9 +323,15 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
 }
 
 bool changeInHand(EngineState& state, CommandCall& call) {
-  if (!isForOperation(state, call.code) || !takeAttribute(state, call)) return false;
+  if (!hasInHand(state)) return false;
+  const bool isRefused = !hasAttribute(*state.operation, call.code);
+  if (isRefused) {
+    state.lastError = engineFailure(EngineError::notSupported);  // and the operation goes on as it was
+  } else if (!takeAttribute(state, call)) {
+    return false;
+  }
   if (state.isReplaying) state.runningRecord->wasForOperation = true;
-  if (!state.operation) return true;
+  if (isRefused || !state.operation) return true;
   state.operation->changesEntry |= call.code != Code::setLabel && call.code != Code::requestCheck;
   if (state.lastError.ok()) state.lastError = updateOperation(state);
   return true;
