@@ -4,7 +4,6 @@
 
 #include "engine/backup_support.h"
 #include "engine/marked_partitions.h"
-#include "engine/model/holders.h"
 #include "engine/model_support.h"
 #include "engine/open_volume.h"
 #include "support/volume.h"
@@ -22,29 +21,19 @@ class ApiChanges : public testing::Test {
       disk->sfdisk("label: dos\n2048,20480,83\n");
       disk->put(volume, 11 * 2048);
     }
-    setLocalComputerFactory([this] {
-      auto made = std::make_unique<ModelComputer>();
-      computer = made.get();
-      made->media = {&first, &second};
-      made->onRefreshVolumes = [this] {
-        if (holder* partition = findHolderById(shownId)) partition->setVolumeHandler(shown.get());
-      };
-      return made;
-    });
-    startEngineModel(0);
-  }
-  ~ApiChanges() override {
-    shutdownEngineModel();
-    setLocalComputerFactory({});
+    engine.emplace(std::vector<Fdisk::SimpleDisk*>{&first, &second}, shown);
   }
 
-  ModelDisk& disk(std::uint32_t number) { return static_cast<ModelDisk&>(*findDiskBySystemNumber(computer, number)); }
+  ModelComputer& computer() { return engine->computer(); }
+  ModelDisk& disk(std::uint32_t number) {
+    return static_cast<ModelDisk&>(*findDiskBySystemNumber(&computer(), number));
+  }
 
   const Volume volume = makeVolume("mkswap", 20480 * 512);
   DiskImage first{40 * 2048}, second{40 * 2048};
-  ModelComputer* computer = nullptr;
-  static constexpr std::uint32_t shownId = 220;  // of the first partition, which the system shows
+  static constexpr std::uint32_t shownId = ModelEngine::shownId;
   const VolHandlerPtr shown{new OpenVolume};
+  std::optional<ModelEngine> engine;
 };
 
 }  // namespace
@@ -58,8 +47,8 @@ TEST_F(ApiChanges, ADiskThatIsGoneTakesTheQueueAlong) {
   ASSERT_NE(partition, 0u);
 
   disk(2).isGone = true;
-  computer->media[1] = nullptr;
-  computer->onDiskSetChanged();
+  computer().media[1] = nullptr;
+  computer().onDiskSetChanged();
   EXPECT_EQ(handleDeviceChange(), modelChanged | queueIsLost);
   EXPECT_EQ(lu_api_get(Ask::journalLength), 0u);
   lu_api_set(Do::selectHolder, partition);
@@ -72,8 +61,8 @@ TEST_F(ApiChanges, NewDisksDontDisturbTheQueue) {
   ASSERT_TRUE(Recovery::queue(finds[0]).ok());
   DiskImage third(40 * 2048);
   third.sfdisk("label: gpt\n2048,20480\n");
-  computer->media.push_back(&third);
-  computer->onDiskSetChanged();
+  computer().media.push_back(&third);
+  computer().onDiskSetChanged();
   EXPECT_EQ(handleDeviceChange(), modelChanged);
   ASSERT_TRUE(Recovery::queue(finds[1]).ok());
   EXPECT_EQ(Recovery::summary().size(), 2u);
@@ -85,7 +74,7 @@ TEST_F(ApiChanges, NewDisksDontDisturbTheQueue) {
 
 TEST_F(ApiChanges, TablesAreReadAgainWhenNothingIsQueued) {
   first.sfdisk("label: dos\n2048,16384,83\n");
-  computer->onDiskChanged(1);
+  computer().onDiskChanged(1);
   EXPECT_EQ(handleDeviceChange(), modelChanged);
   EXPECT_EQ(Recovery::freeAreas().front().first, 2048u + 16384);
 }
@@ -112,8 +101,8 @@ TEST_F(ApiChanges, APreparedBackupKeepsItsPartitionsLocked) {
   Recovery::takeBack();
   EXPECT_EQ(shown->lockState, volumeLockOrdinary);
   disk(2).isGone = true;
-  computer->media[1] = nullptr;
-  computer->onDiskSetChanged();
+  computer().media[1] = nullptr;
+  computer().onDiskSetChanged();
   EXPECT_NE(handleDeviceChange(), 0u);
   EXPECT_EQ(shown->lockState, volumeLockOrdinary);
   lu_api_set(Do::resetBackup, 0);

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "engine/marked_partitions.h"
-#include "engine/model/holders.h"
 #include "engine/model/notify.h"
 #include "engine/model_support.h"
 #include "engine/open_volume.h"
@@ -100,25 +99,15 @@ TEST(ApiMountedNtfs, GrowsOnlyWhereTheSystemDoesIt) {
     const VolHandlerPtr mounted(new BusyVolume);
     auto& busy = static_cast<BusyVolume&>(*mounted);
     busy.refuses = c.refuses;
-    lu_api_startup();
-    setLocalComputerFactory([&] {
-      auto made = std::make_unique<ModelComputer>();
-      made->media = {&disk};
-      if (c.systemCan) made->capability |= growsMountedNtfs;
-      made->onRefreshVolumes = [&] {
-        if (holder* partition = findHolderById(220)) partition->setVolumeHandler(&busy);
-      };
-      return made;
-    });
-    startEngineModel(0);
+    auto engine = std::make_unique<ModelEngine>(std::vector<Fdisk::SimpleDisk*>{&disk}, mounted,
+                                                c.systemCan ? std::uint32_t{growsMountedNtfs} : 0);
     const Commands grow = {{Do::selectHolderAtSector, first},
                            {Do::changePartition, 0},
                            {Do::setLength, c.wanted},
                            {Do::setStart, c.start}};
     EXPECT_EQ(queueStep(grow).describe(), u"");
     EXPECT_EQ(Recovery::commit().ok(), c.result == c.wanted);
-    shutdownEngineModel();
-    setLocalComputerFactory({});
+    engine.reset();
 
     EXPECT_EQ(describeMarks(disk.path()), "1:8192," + std::to_string(c.result) + "=?");
     EXPECT_EQ(busy.grownTo, c.result == c.wanted ? c.wanted : 0);

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "engine/marked_partitions.h"
-#include "engine/model/holders.h"
 #include "engine/model/notify.h"
 #include "engine/model_support.h"
 #include "engine/open_volume.h"
@@ -22,30 +21,18 @@ class ApiUsedVolume : public testing::TestWithParam<std::uint32_t> {
     answer = GetParam();
     setVolumeLockFailedHook(
         [](std::uint32_t, std::uint32_t, const std::vector<OpenFiles>&, const Common::Error&) { return answer; });
-    lu_api_startup();
-    setLocalComputerFactory([this] {
-      auto made = std::make_unique<ModelComputer>();
-      made->media = {&disk};
-      made->onRefreshVolumes = [this] {
-        if (holder* partition = findHolderById(id)) partition->setVolumeHandler(volume.get());
-      };
-      return made;
-    });
-    startEngineModel(0);
+    engine.emplace(std::vector<Fdisk::SimpleDisk*>{&disk}, volume);
   }
-  ~ApiUsedVolume() override {
-    shutdownEngineModel();
-    setLocalComputerFactory({});
-    setVolumeLockFailedHook(nullptr);
-  }
+  ~ApiUsedVolume() override { setVolumeLockFailedHook(nullptr); }
 
   std::string digest() const { return outputOf("cksum < " + disk.path()); }
 
-  static constexpr std::uint32_t id = 220;
+  static constexpr std::uint32_t id = ModelEngine::shownId;
   static inline std::uint32_t answer;
   const std::uint64_t label = reinterpret_cast<std::uint64_t>(u"AFTER");
   const VolHandlerPtr volume{new OpenVolume(true)};
   DiskImage disk{40960};
+  std::optional<ModelEngine> engine;
 };
 INSTANTIATE_TEST_SUITE_P(Api, ApiUsedVolume, testing::Values(lockIsSkipped, lockIsPutOff), [](const auto& answer) {
   return std::string(answer.param == lockIsSkipped ? "Skipped" : "PutOff");

@@ -83,3 +83,16 @@ class TestModel {
   ModelComputer& computer;
   ModelDisk& disk(std::uint32_t systemNumber) const;
 };
+
+/// The engine on a local computer with these media. The system shows the volume for the first partition.
+class ModelEngine {
+ public:
+  static constexpr std::uint32_t shownId = 220;  // of that partition
+
+  ModelEngine(const std::vector<Fdisk::SimpleDisk*>& media, const VolHandlerPtr& shown, std::uint32_t capability = 0);
+  ~ModelEngine();
+  ModelEngine(const ModelEngine&) = delete;
+  ModelEngine& operator=(const ModelEngine&) = delete;
+
+  ModelComputer& computer() const { return static_cast<ModelComputer&>(*getLocalComputer()); }
+};
