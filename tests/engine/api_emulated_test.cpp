@@ -62,12 +62,16 @@ TEST(ApiEmulatedComputers, GetTheirLostPartitionsBack) {
 
     const std::vector<Find> finds = Recovery::search(computer);
     ASSERT_EQ(finds.size(), 1u);
+    const Commands::value_type onDisk{Do::selectDisk, finds[0].disk}, onFirst{Do::selectHolderAtSector, 2048};
+    queueStep(
+        {onDisk, {Do::createPartition, 0}, {Do::setPlacementMode, 1}, {Do::setLetter, 'Q'}, {Do::setStart, 43008}});
+    EXPECT_EQ(lettersOf(computer), "2048=C 22528=- 43008=Q 2048=D") << "chosen while it was lost";
+    Recovery::takeBack();
     EXPECT_EQ(Recovery::queue(finds[0]).describe(), u"");
     EXPECT_EQ(lettersOf(computer), "2048=C 22528=- 43008=E 2048=D");
     EXPECT_EQ(
         queueStep({{Do::selectDisk, finds[0].disk}, {Do::selectHolderAtSector, 2048}, {Do::setLetter, 'X'}}).code(),
         0u);
-    const Commands::value_type onDisk{Do::selectDisk, finds[0].disk}, onFirst{Do::selectHolderAtSector, 2048};
     const Commands::value_type onLinux{Do::selectHolderAtSector, 22528};
     queueStep({onDisk, onFirst, {Do::setHidden, 1}, onLinux, {Do::setPartitionType, 7}});
     EXPECT_EQ(lettersOf(computer), "2048=- 22528=C 43008=E 2048=D") << "hidden ones get none";

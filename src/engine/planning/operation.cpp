@@ -1,6 +1,8 @@
 #include "engine/planning/operation.h"
 
 #include "engine/command_codes.h"
+#include "engine/commands/commands.h"
+#include "engine/commands/partition_change.h"
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
@@ -172,25 +174,80 @@ static Error tryPlace(EngineState& state, stddisk& disk, const holder& freeArea,
   return refusal.failed() ? engineFailure(EngineError::notCreated, refusal) : Error();
 }
 
-static Error putIntoModel(EngineState& state, const PartitionParameters& found) {
+/// As commands about the partition. Those that it needs no more are left out.
+static std::vector<CommandCall> commandsFor(const PartitionOperation& said, const holder& partition) {
+  namespace Do = EngineCommand;
+  const auto at = [](const auto& value) { return reinterpret_cast<std::uint64_t>(&value); };
+  std::vector<CommandCall> commands;
+  const bool hasGptType = said.mbrType == 0 || (partition.getGptTypeGuid() && !said.gptType.isZero());
+  if (said.isTypeGiven) {
+    commands.push_back(hasGptType ? CommandCall{Do::setGptType, at(said.gptType)}
+                                  : CommandCall{Do::setPartitionType, said.mbrType});
+  }
+  if (said.slot && *said.slot != partition.entryIndex) commands.push_back({Do::moveEntry, *said.slot});
+  if (said.isActive && !partition.isActive()) commands.push_back({Do::makeActive, 0});
+  if (said.isHidingGiven && said.hiddenValue != partition.getEntryValue()) {
+    commands.push_back({Do::setHidden, said.hiddenValue});
+  }
+  if (said.options.labelPresent) commands.push_back({Do::setLabel, at(said.options.label)});
+  if (said.options.checkAtNextStart) commands.push_back({Do::requestCheck, 0});
+  return commands;
+}
+
+Error applyWishes(EngineState& state, const PartitionOperation& said) {
+  holder& partition = *state.currentHolder.get();
+  const bool hasLetterWish = said.letter.letter || said.letter.isGiven;
+  if (hasLetterWish && !state.directMode) planFor(state, partition).wishes.letter = said.letter;
+  for (CommandCall& command : commandsFor(said, partition)) {
+    state.lastError = {};
+    runCommand(state, command);
+    if (state.lastError.failed()) return state.lastError;
+  }
+  return {};
+}
+
+/// Puts the partition into the model as it was found.
+static holder* putIntoModel(EngineState& state, const PartitionParameters& found, Error& reason) {
   PartitionOperation& operation = *state.operation;
   Placement& placement = *operation.placement;
   placement.letter = state.reserveOperationLetters(*findDiskByNumber(placement.disk), placement.mbrType);
-  Error reason;
   holder* created = putBack(placement, false, reason);
   if (!created) {
     state.releaseOperationLetters();
-    return engineFailure(EngineError::notCreated, reason);
-  }
-  if (state.isReplaying) {
+    reason = engineFailure(EngineError::notCreated, reason);
+  } else if (state.isReplaying) {
     state.runningRecord->placement = operation.placement;
     state.runningRecord->found = found;
     addOperationRecord(state.operationRecords, EngineCommand::setPlacementMode, nullptr,
                        std::make_unique<HolderSnapshot>(*created, &operation.found));
   }
-  state.operation.reset();
-  state.selectHolder(created);
-  return {};
+  return created;
+}
+
+/// With all that was said of it, or not at all.
+static Error queuePlacement(EngineState& state, const PartitionParameters& found) {
+  stddisk& disk = *findDiskByNumber(state.operation->placement->disk);
+  const std::uint32_t lettersBefore = disk.getComputer()->workingFreeLetters;
+  const std::size_t recordsBefore = state.operationRecords.size();
+  const resizer::DestinationOptions& options = state.operation->options;
+  std::vector<KeptLayout> before;
+  if (state.operation->changesEntry || options.labelPresent || options.checkAtNextStart) keepLayouts(before, disk, {});
+  Error reason;
+  holder* created = putIntoModel(state, found, reason);
+  if (created) {
+    PartitionOperation said = std::move(*state.operation);
+    state.operation.reset();
+    state.selectHolder(created);
+    reason = applyWishes(state, said);
+    if (reason.ok()) return {};
+    state.operation = std::move(said);
+    state.operation->reservedLetter = 0;
+    disk.getComputer()->workingFreeLetters = lettersBefore;
+    state.operationRecords.resize(recordsBefore);
+    if (state.isReplaying) state.runningRecord->placement.reset();
+  }
+  restoreLayouts(before);
+  return reason;
 }
 
 Error updateOperation(EngineState& state) {
@@ -227,5 +284,5 @@ Error updateOperation(EngineState& state) {
   operation.found = found->parameters;
   operation.found.size = operation.placement->length;
   if (operation.found.size > room) return engineFailure(EngineError::doesNotFit);
-  return state.trialMode ? Error() : putIntoModel(state, found->parameters);
+  return state.trialMode ? Error() : queuePlacement(state, found->parameters);
 }

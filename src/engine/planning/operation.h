@@ -94,6 +94,9 @@ void dropOperation(EngineState& state);
 /// Outside trial mode one that can be put back is, and ends the operation.
 [[nodiscard]] Common::Error updateOperation(EngineState& state);
 
+/// Carries out what was said of a lost partition before it could be put back. It is the current one by now.
+[[nodiscard]] Common::Error applyWishes(EngineState& state, const PartitionOperation& said);
+
 /// A command that sets one.
 void setOperationParameter(EngineState& state, CommandCall& call);
 /// Takes commands about a partition that the operation in hand makes or changes, so that all is done in one go. Answers

@@ -260,16 +260,16 @@ static bool hasAttribute(const PartitionOperation& operation, std::uint32_t code
   }
 }
 
-/// Whether commands about a partition are about the one that the operation is to make or change.
+/// Whether commands about a partition are about the one that the operation is to make, change or find.
 static bool hasInHand(const EngineState& state) {
   const std::optional<PartitionOperation>& operation = state.operation;
-  if (!operation || operation->mode != placeNewFileSystem) return false;
+  if (!operation) return false;
   // In a commit the partition isn't there until the last of its commands.
   if (state.directMode) return state.runningRecord && state.runningRecord->wasForOperation;
   const holder* current = state.currentHolder.get();
   const std::uint32_t id = current ? current->getId() : 0;
   if (operation->partition == 0) return !current || (id != 0 && id == operation->made);
-  return id != 0 && (id == operation->partition || id == operation->made);
+  return operation->mode == placeNewFileSystem && id != 0 && (id == operation->partition || id == operation->made);
 }
 
 /// Type and hiding decide again whether it gets a letter.
@@ -280,6 +280,7 @@ static void chooseLetterAnew(PartitionOperation& operation) {
 /// False for a command that says nothing of a partition.
 static bool takeAttribute(EngineState& state, CommandCall& call) {
   PartitionOperation& operation = *state.operation;
+  const bool isGivenBack = state.suppressJournal;  // then it may also be that nothing had been said
   switch (call.code) {
     case Code::deletePartition:
       if (operation.partition) return false;  // it is there without the operation, too
@@ -287,7 +288,7 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
       state.selectHolder(nullptr);
       return true;
     case Code::makeActive:
-      operation.isActive = true;
+      operation.isActive = !isGivenBack || call.flag();
       return true;
     case Code::setHidden:
       operation.hiddenValue = static_cast<std::uint8_t>(call.argument);
@@ -306,11 +307,14 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
       return true;
     case Code::moveEntry:
       operation.slot = static_cast<std::uint8_t>(call.argument);
+      if (operation.slot == anySlot) operation.slot.reset();
       operation.needsItsSlot = true;
       return true;
-    case Code::setLetter:
-      operation.letter = {isDriveLetter(call.letter()) ? call.letter() : std::uint8_t{0}, true};
+    case Code::setLetter: {
+      const bool isLetter = isDriveLetter(call.letter());
+      operation.letter = {isLetter ? call.letter() : std::uint8_t{0}, isLetter || !isGivenBack};
       return true;
+    }
     case Code::setLabel:
       chooseLabel(state, call);
       return true;

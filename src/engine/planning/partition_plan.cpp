@@ -117,7 +117,6 @@ static Error completeEntry(holder& partition, const PartitionPlan& plan, const B
 }
 
 static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongings& own, bool direct, Error& reason) {
-  constexpr std::uint8_t anySlot = 4;
   const Placement& place = plan.placement;
   CreateRequest request;
   request.letter = plan.letter;

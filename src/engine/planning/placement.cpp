@@ -114,7 +114,7 @@ Placement choosePlacement(stddisk& disk, const holder& freeArea, const VolumeRec
 
 static CreateRequest requestFor(const Placement& placement) {
   CreateRequest request;
-  request.value102 = 4;  // any slot
+  request.value102 = anySlot;
   request.primary = placement.isPrimary;
   request.mbrType = placement.mbrType;
   request.letter = placement.letter;

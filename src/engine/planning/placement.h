@@ -7,6 +7,9 @@
 #include "engine/model/layout.h"
 #include "engine/state/volume_records.h"
 
+/// In place of a slot: any will do. Callers get and give it, too.
+constexpr std::uint8_t anySlot = 0xFF;
+
 struct Placement {
   std::uint32_t disk = 0;  // the model's number
   std::uint64_t start = 0;

@@ -25,10 +25,11 @@ static bool isToBePrimary(O operation) {
   return operation.placement ? operation.placement->isPrimary : operation.isPrimary.value_or(true);
 }
 
-/// That of the partition whose attributes it copies, or else the one that is reserved for it.
+/// That of the partition whose attributes it copies, or else the one that is reserved for it, or is to be.
 static std::uint64_t letterOf(O operation) {
   if (operation.copyLetter) return operation.copyLetter;
-  return operation.reservedLetter ? operation.reservedLetter : noLetter;
+  if (operation.reservedLetter) return operation.reservedLetter;
+  return operation.letter.letter ? operation.letter.letter : noLetter;
 }
 
 Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
@@ -40,6 +41,7 @@ Answer answerFromNewPartition(const EngineState& state, std::uint32_t code) {
       {Ask::partitionType, [](O o) { return getNewPartitionMbrType(o); }},
       {Ask::gptType, [](O o) { return addressOf(&getNewPartitionTypeName(o)); }},
       {Ask::hiddenValue, [](O o) { return o.hiddenValue; }},
+      {Ask::entrySlot, [](O o) { return o.slot.value_or(anySlot); }},
       {Ask::letter, [](O o) { return letterOf(o); }},
       {Ask::holderDisk, [](O o) { return o.disk; }},
       {Ask::firstSector, [](O o) { return o.placement ? o.placement->start : o.start; }},

@@ -45,6 +45,7 @@ Error carryOutPlacement(EngineState& state) {
   if (!state.runningRecord->placement) return {};
   Engine::callEventHook(EngineCommand::setPlacementMode);
   Placement placement = *state.runningRecord->placement;
+  const PartitionOperation said = std::move(*state.operation);
   state.operation.reset();
   stddisk* disk = findDiskByNumber(placement.disk);
   if (!disk) return engineFailure(EngineError::noSourceDisk);
@@ -63,9 +64,9 @@ Error carryOutPlacement(EngineState& state) {
   }
   state.selectHolder(created);
   // What the running system still uses can't be written to, and starts as it did before.
-  if (isUsed || isDoubted(*disk, placement.start)) return {};
-  reason = correctBootRecord(found, *created);
-  return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, disk) : Error();
+  const bool isKept = isUsed || isDoubted(*disk, placement.start);
+  reason = isKept ? Error() : correctBootRecord(found, *created);
+  return reason.failed() ? engineFailure(EngineError::bootRecordFailed, reason, disk) : applyWishes(state, said);
 }
 
 // The commit.
