@@ -524,6 +524,26 @@ TEST(CoreTables, AGptWithoutAGoodCopyIsAFaultAndCanBeCleared) {
   EXPECT_EQ(disk.sector(sectors - 1), std::vector<std::byte>(512));
 }
 
+TEST(CoreTables, AGptCopyFromTheDisksEarlierLifeIsNeitherShownNorLost) {
+  DiskImage image(sectors), disk(2 * sectors);
+  disk.sfdisk("label: gpt\nstart=4096, size=100");
+  const std::vector<std::byte> old = disk.sector(disk.lastSector());
+  partition(image, gpt);
+  disk.put(image, 0);
+  for (const std::uint64_t lost : {1, 2, 3}) disk.setSector(lost, std::vector<std::byte>(512));
+  ASSERT_EQ(CoreBench({&disk}).create(60000, 100), 0u);
+  EXPECT_EQ(listPartitions(disk), (Listed{{1, 2048, 8000}, {2, 60000, 100}, {3, 40000, 4096}, {5, 20000, 2048}}));
+  EXPECT_EQ(disk.sector(disk.lastSector()), old);
+
+  // Without the right one the old one is no table to change.
+  for (const std::uint64_t lost : {std::uint64_t{1}, sectors - 1}) disk.setSector(lost, std::vector<std::byte>(512));
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  EXPECT_EQ(core.computer.psManager().faults().at(1).code(), ErrorCode::gptMissing);
+  EXPECT_NE(core.create(60000, 100), 0u);
+  EXPECT_TRUE(disk.writes().empty());
+}
+
 TEST(CoreTables, GptFieldsChangeAndADamagedCopyIsMended) {
   DiskImage disk(sectors);
   partition(disk, gpt);

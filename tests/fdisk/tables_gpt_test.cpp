@@ -336,36 +336,54 @@ TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {
   EXPECT_EQ(listPartitions(larger), made);
 }
 
-TEST(GptTables, OfTwoBackupsTheOneLikeThePrimaryEntriesCounts) {
-  DiskImage disk(last + 1);
-  partition(disk);
-  const auto putImage = [&](DiskImage& larger) {
-    for (std::uint64_t sector = 0; sector <= last; ++sector) {
-      if (sector < 64 || sector > last - 64) larger.setSector(sector, disk.sector(sector));
-    }
-  };
-  DiskImage overwritten(4 * last), grown(4 * last);
+TEST(GptTables, ABackupFromTheDisksEarlierLifeIsNeverTakenForTheTable) {
+  constexpr std::uint64_t size = 4 * last;
+  DiskImage image(last + 1), overwritten(size), emptied(size), grown(size);
+  partition(image);
   overwritten.sfdisk("label: gpt\nstart=4096, size=100");
-  putImage(overwritten);
-  wipe(overwritten, 1);
-  std::optional<Gpt> gpt = Gpt::read(overwritten);
-  ASSERT_TRUE(gpt.has_value());
-  EXPECT_EQ(gpt->entry(0).first.value(), 2048u) << "the disk's end has the table from before the image";
-  EXPECT_FALSE(gpt->mayBeOld());
-  wipe(overwritten, 2), wipe(overwritten, 3);
-  gpt = Gpt::read(overwritten);
-  EXPECT_TRUE(gpt && gpt->mayBeOld()) << "nothing tells which";
-
-  putImage(grown);
-  gpt = Gpt::read(grown);
+  emptied.sfdisk("label: gpt");
+  for (DiskImage* disk : {&overwritten, &emptied, &grown}) {
+    for (std::uint64_t sector = 0; sector <= last; ++sector) {
+      if (sector < 64 || sector > last - 64) disk->setSector(sector, image.sector(sector));
+    }
+  }
+  // Its table was moved to the new end and changed, and its protective MBR still names the old one.
+  std::optional<Gpt> gpt = Gpt::read(grown);
   ASSERT_TRUE(gpt && gpt->useWholeDisk(grown));
   gpt->setEntry(0, {});
   ASSERT_TRUE(gpt->write(grown).ok());
-  wipe(grown, 1);
-  gpt = Gpt::read(grown);
-  ASSERT_TRUE(gpt.has_value());
-  EXPECT_TRUE(gpt->entry(0).isFree()) << "the protective MBR still names the old end";
-  EXPECT_FALSE(gpt->mayBeOld());
+
+  struct Case {
+    const char* what;
+    const DiskImage& disk;
+    std::vector<std::uint64_t> lost;
+    std::uint64_t first;  // of the first partition; 0: any
+    bool mayBeOld = false;
+  };
+  const Case cases[] = {
+      {"the first entries tell", overwritten, {1}, 2048},
+      {"the first header tells", overwritten, {2}, 2048},
+      {"sector 0 tells", overwritten, {1, 2, 3}, 2048},
+      {"the right one is lost", overwritten, {1, last}, 4096, true},
+      {"the right one and the first entries are lost", overwritten, {2, last}, 4096, true},
+      {"nothing is left of the right one", overwritten, {1, 2, 3, last}, 4096, true},
+      {"zeros are no table without partitions", emptied, {1, 2, 3}, 2048},
+      {"the table has moved", grown, {1}, 40960},
+      {"it may have moved to either place", grown, {1, 2, 3}, 0, true},
+      {"only one is left where it may be", grown, {1, 2, 3, last}, 40960, true},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(size);
+    disk.put(c.disk, 0);
+    for (const std::uint64_t sector : c.lost) wipe(disk, sector);
+    gpt = Gpt::read(disk);
+    ASSERT_TRUE(gpt.has_value());
+    std::uint32_t slot = 0;
+    while (gpt->entry(slot).isFree()) ++slot;
+    EXPECT_EQ(c.first ? gpt->entry(slot).first.value() : 0, c.first);
+    EXPECT_EQ(gpt->mayBeOld(), c.mayBeOld);
+  }
 }
 
 TEST(GptTables, NewTablesSuitTheDisk) {

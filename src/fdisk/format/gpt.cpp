@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <iterator>
 #include <utility>
 
@@ -196,57 +197,72 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   MbrSector mbr;
   if (readTable(disk, 0, mbr).failed()) mbr = {};
   std::vector<std::uint64_t> places;
-  if (damaged) places.push_back(damaged->header_.otherSector.value());
-  places.push_back(disk.lastSector());
-  bool mayBeGpt = std::ranges::all_of(mbr.entries, &MbrEntry::isFree);
+  const auto add = [&](std::uint64_t place) {
+    if (place <= disk.lastSector() && std::ranges::count(places, place) == 0) places.push_back(place);
+  };
+  if (damaged) add(damaged->header_.otherSector.value());
+  // The protective entry of a hybrid MBR ends in front of a partition, any other one with the table.
+  const auto used = std::ranges::count_if(mbr.entries, std::not_fn(&MbrEntry::isFree));
+  if (used > 1) add(disk.lastSector());
+  bool mayBeGpt = used == 0;
   for (const MbrEntry& entry : mbr.entries) {
     if (entry.type != MbrEntry::protectiveType) continue;
-    places.push_back(std::uint64_t{entry.start.value()} + entry.count.value() - 1);
+    add(std::uint64_t{entry.start.value()} + entry.count.value() - 1);
     mayBeGpt = true;
   }
-  std::optional<Gpt> first;
-  bool areSame = true;
-  for (const std::uint64_t place : places) {
-    std::optional<Gpt> gpt = readCopy(disk, place);
-    if (gpt && first) areSame = areSame && gpt->array_ == first->array_;
-    if (!first) first = std::move(gpt);
-  }
-  if (!first) return mayBeGpt ? readBackupElsewhere(disk, damaged) : std::nullopt;
-  if (areSame) return first;
-  // The disk got the image of a smaller one, or has grown: one of them is from its earlier life.
-  if (std::optional<Gpt> newest = readNewest(disk, places, damaged)) return newest;
-  first->mayBeOld_ = true;
-  return first;
+  add(disk.lastSector());
+
+  std::vector<Gpt> copies = readCopies(disk, places);
+  if (copies.empty()) return mayBeGpt ? readBackupElsewhere(disk, damaged) : std::nullopt;
+  Gpt& newest = findNewest(disk, copies, damaged);
+  // A disk that got the image of a smaller one still has the copy of its earlier table at its end. One that has grown
+  // has an older copy of the same table where it used to end, and not every program lets the protective entry follow.
+  const auto isRival = [&](const Gpt& other) {
+    return other.diskGuid() == newest.diskGuid() && other.array_ != newest.array_;
+  };
+  const bool isInPlace = newest.header_.ownSector.value() == places.front();
+  if (newest.age_ == Age::unknown && isInPlace && std::ranges::none_of(copies, isRival)) newest.age_ = Age::current;
+  return newest;
 }
 
 /// Where cutToDisk() may have put it. Other programs' tables leave one there as it is.
 std::optional<Gpt> Gpt::readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged) {
   std::vector<std::uint64_t> places = findHeadersInFront(disk);
   if (!damaged) std::ranges::copy(findPlacesBetween(disk), std::back_inserter(places));
-  return readNewest(disk, places, damaged);
+  std::vector<Gpt> copies = readCopies(disk, places);
+  if (copies.empty()) return std::nullopt;
+  const Gpt& newest = findNewest(disk, copies, damaged);
+  return newest.age_ == Age::older ? std::nullopt : std::optional(newest);
 }
 
-/// The copy that agrees with what is left of the first one, or else one that doesn't contradict it.
-std::optional<Gpt> Gpt::readNewest(SimpleDisk& disk, const std::vector<std::uint64_t>& places,
-                                   const std::optional<Gpt>& damaged) {
-  std::optional<Gpt> undated;
+std::vector<Gpt> Gpt::readCopies(SimpleDisk& disk, const std::vector<std::uint64_t>& places) {
+  std::vector<Gpt> copies;
   for (const std::uint64_t place : places) {
-    std::optional<Gpt> gpt = readCopy(disk, place);
-    if (!gpt) continue;
-    gpt->placeOtherCopy(disk);
-    const Age age = gpt->compareWithPrimary(disk, damaged);
-    if (age == Age::current) return gpt;
-    if (age == Age::unknown && !undated) undated = std::move(gpt);
+    if (std::optional<Gpt> gpt = readCopy(disk, place)) copies.push_back(std::move(*gpt));
   }
-  if (undated) undated->mayBeOld_ = true;
-  return undated;
+  return copies;
+}
+
+/// The copy that agrees with what is left of the first one, or else one that doesn't contradict it, if there is any.
+Gpt& Gpt::findNewest(SimpleDisk& disk, std::vector<Gpt>& copies, const std::optional<Gpt>& damaged) {
+  for (Gpt& gpt : copies) {
+    gpt.placeOtherCopy(disk);
+    gpt.age_ = gpt.compareWithPrimary(disk, damaged);
+  }
+  return *std::ranges::min_element(copies, {}, &Gpt::age_);
 }
 
 /// How old this copy is, by what is left of the first one.
 Gpt::Age Gpt::compareWithPrimary(SimpleDisk& disk, const std::optional<Gpt>& damaged) const {
-  if (damaged) return damaged->header_.arrayCrc.value() == header_.arrayCrc.value() ? Age::current : Age::older;
+  if (damaged && damaged->header_.arrayCrc.value() == header_.arrayCrc.value()) return Age::current;
   AlignedBuffer buffer(disk.sectorSize());
-  if (holds(disk, copies_[primary].array, array_, buffer)) return Age::current;
+  // Zeros may be all that is left, and no sign of a table without partitions.
+  if (holds(disk, copies_[primary].array, array_, buffer) && !isZero(array_)) return Age::current;
+  if (damaged) {
+    // A change that was cut off has reached this copy first.
+    const bool isNamed = damaged->header_.otherSector.value() == header_.ownSector.value();
+    return isNamed && damaged->diskGuid() == diskGuid() ? Age::unknown : Age::older;
+  }
   for (std::size_t done = 0, size = 0; done < array_.size(); done += size) {
     size = std::min<std::size_t>(disk.sectorSize(), array_.size() - done);
     const std::span<const std::byte> found(buffer.data() + done, size);
@@ -325,7 +341,7 @@ void Gpt::placeOtherCopy(SimpleDisk& disk) {
     const std::uint64_t lastPlace = std::max(firstUsable(), sectors) - sectors;
     AlignedBuffer buffer(disk.sectorSize());
     const auto isAt = [&](std::uint64_t place) { return holds(disk, place, array_, buffer); };
-    if (array == 0 && lastPlace > primaryPlace && !isAt(primaryPlace + 1) && isAt(lastPlace)) {
+    if (array == 0 && lastPlace > primaryPlace && !isZero(array_) && !isAt(primaryPlace + 1) && isAt(lastPlace)) {
       copies_[primary].array = lastPlace;
     }
     return;
@@ -535,7 +551,7 @@ Common::Error Gpt::write(SimpleDisk& disk) {
   if (error.ok()) error = writeCopy(disk, primary);
   if (error.failed()) return error;
   current_ = primary;
-  mayBeOld_ = false;
+  age_ = Age::current;
   header_.arraySector = copies_[primary].array;
   error = writeCopy(disk, backup);
   // What an older table left at the disk's end would be found before a copy that lies elsewhere.

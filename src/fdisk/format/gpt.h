@@ -57,17 +57,17 @@ inline constexpr std::uint64_t noLetter = 1ull << 63;  // of basic data partitio
 /// A whole GPT. Reading repairs nothing; writing leaves every entry in its slot and what isn't known as it was.
 class Gpt {
  public:
-  /// The primary copy if it is good, else the backup: where the primary header says, at the disk's end, at the end that
-  /// the protective MBR states, or in front of a partition. Nothing when no copy is good, or only one that is older
-  /// than what is left of the primary one.
+  /// The primary copy if it is good, else the backup: where the primary header or the protective MBR says, at the
+  /// disk's end, or in front of a partition. Nothing when no copy is good, or only one in front of a partition that is
+  /// older than what is left of the primary one.
   static std::optional<Gpt> read(SimpleDisk& disk);
   /// An empty table that uses the whole disk. Nothing when the disk is too small for one.
   static std::optional<Gpt> create(const SimpleDisk& disk, const Common::Guid& diskGuid);
   /// Whether the primary copy is good. Systems look at no other and show no partitions without it.
   bool isPrimaryGood() const { return current_ == primary && !isCutOff_; }
-  /// It is a backup in front of a partition, which other programs leave as it is when they change the table, or one of
-  /// several that differ; and nothing is left of the primary copy that shows it to be the current one.
-  bool mayBeOld() const { return mayBeOld_; }
+  /// It is a backup that neither what is left of the primary copy nor its place shows to be the disk's last table.
+  /// Other programs leave one in front of a partition as it is, or where a smaller disk ended.
+  bool mayBeOld() const { return age_ != Age::current; }
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
   enum class CopyState { missing, badHeader, badEntries, good };
@@ -127,9 +127,9 @@ class Gpt {
   static std::vector<std::uint64_t> findPlacesBetween(SimpleDisk& disk);
   static std::optional<Gpt> readBackup(SimpleDisk& disk);
   static std::optional<Gpt> readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged);
-  static std::optional<Gpt> readNewest(SimpleDisk& disk, const std::vector<std::uint64_t>& places,
-                                       const std::optional<Gpt>& damaged);
-  enum class Age { current, older, unknown };
+  static std::vector<Gpt> readCopies(SimpleDisk& disk, const std::vector<std::uint64_t>& places);
+  static Gpt& findNewest(SimpleDisk& disk, std::vector<Gpt>& copies, const std::optional<Gpt>& damaged);
+  enum class Age { current, unknown, older };
   Age compareWithPrimary(SimpleDisk& disk, const std::optional<Gpt>& damaged) const;
   bool sharesEntries() const;
   bool isSound(const SimpleDisk& disk) const;
@@ -150,7 +150,7 @@ class Gpt {
   std::array<Copy, 2> copies_;
   CopyNumber current_ = primary;  // the copy that counts
   bool isCutOff_ = false;         // it comes from a larger disk
-  bool mayBeOld_ = false;
+  Age age_ = Age::current;
 };
 
 }  // namespace Fdisk::Format

@@ -906,6 +906,22 @@ TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
   }
 }
 
+TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
+  const Step image = guestDisk(
+      0, 64 * MiB, {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4), at(31, 20, ext4), zeroed(1, 33)});
+  const std::pair<Step, std::string> cases[] = {{zeroed(1, 1), "gpt 1:1+20 2:21+10 3:31+20"},
+                                                {zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"}};
+  for (const auto& [loss, after] : cases) {
+    DiskImage disk(diskSectors);
+    build(disk, {table("label: gpt\\n4M,80M"), image, loss});
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    EXPECT_EQ(describe(search), "1+20 31+20");
+    ASSERT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), after);
+  }
+}
+
 TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
   const std::vector<Step> partitioned = {table("label: gpt\\n1M,10M"), at(1, 10, ext4)};
   const std::pair<Step, std::string> cases[] = {
