@@ -283,6 +283,49 @@ TEST(CoreTables, LinuxShowsBothPartitionsOfAnExtendedTableAtEveryCut) {
   }
 }
 
+TEST(CoreTables, LinuxKeepsPartitionsThatWereDeletedByTheirTypeAlone) {
+  struct Case {
+    const char* what;
+    std::string table;
+    std::uint64_t deletedIn;  // the extended table
+    Change change;
+    const char* after;  // the starts of all partitions by their numbers
+  };
+  const std::string crowded = "100,900,5\n101,99\n201,99\n301,99";
+  const Case cases[] = {
+      {"the one before goes", mbr, 67952, [](auto& c) { return c.remove(42048); }, "2048 67952 180000 70000 100000\n"},
+      {"the same with no sector to spare", crowded, 200, [](auto& c) { return c.remove(101); }, "100 201 301\n"},
+      {"the one behind goes", mbr, 67952, [](auto& c) { return c.remove(100000); }, "2048 40000 180000 42048 70000\n"},
+      {"the one before the last goes", mbr, 97952, [](auto& c) { return c.remove(70000); },
+       "2048 40000 180000 42048 100000\n"},
+      {"no other is left", mbr, 97952, [](auto& c) { return c.remove(42048) + c.remove(70000); },
+       "2048 97952 180000 100000\n"},
+      {"a new one behind", mbr, 97952, [](auto& c) { return c.create(150000, 1000, logical); },
+       "2048 40000 180000 42048 70000 100000 150003\n"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, c.table);
+    editTable(disk, c.deletedIn, [](Format::MbrSector& table) { table.entries[0].type = 0; });
+    CoreBench core({&disk});
+    EXPECT_EQ(c.change(core), 0u);
+    EXPECT_EQ(outputOf("partx -gbo START " + disk.path() + " | xargs"), c.after);
+  }
+}
+
+TEST(CoreTables, AFarTableGivesWayToANewPartition) {
+  DiskImage disk(sectors);
+  disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
+  editTable(disk, 1000, [](Format::MbrSector& table) {
+    table.entries[0].start = 50000;
+    table.entries[2].start = 30000, table.entries[2].count = 100;  // deleted by its type alone
+  });
+  CoreBench core({&disk});
+  ASSERT_EQ(core.create(900, 5000, logical), 0u);
+  EXPECT_EQ(outputOf("partx -gbo START " + disk.path() + " | xargs"), "900 945 51000 31000 100000\n");
+}
+
 TEST(CoreTables, WhatHasNoPlaceIsRefusedBeforeAnyWrite) {
   struct Case {
     const char* what;

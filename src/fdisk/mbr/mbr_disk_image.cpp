@@ -61,17 +61,14 @@ Common::Error MbrDiskImage::read() try {
 /// Whether a change of its extended tables could hit a partition, or would mean one thing here and another elsewhere.
 bool MbrDiskImage::contradictsItself() const {
   std::uint64_t dataEnd = 0;
-  std::map<std::uint64_t, std::uint64_t> extendedEnds;
+  unsigned extendedPartitions = 0;
   for (const MbrRecord& record : records_) {
-    if (record.isExtended()) {
-      if (record.start < dataEnd || std::ranges::count_if(record.table->entries, &MbrEntry::isLink) > 1) return true;
-      if (record.primary) extendedEnds[record.start] = record.end();
-    } else if (record.isData()) {
-      dataEnd = std::max(dataEnd, record.end());
-      if (!record.primary && record.end() > extendedEnds[record.extendedBase]) return true;
-    }
+    if (record.isData()) dataEnd = std::max(dataEnd, record.end());
+    if (!record.isExtended()) continue;
+    if (record.start < dataEnd || std::ranges::count_if(record.table->entries, &MbrEntry::isLink) > 1) return true;
+    if (record.primary && (contentEnd(record) > record.end() || ++extendedPartitions > 1)) return true;
   }
-  return extendedEnds.size() > 1;
+  return false;
 }
 
 std::size_t MbrDiskImage::countMisplaced() const {
@@ -261,12 +258,18 @@ MbrRecord& MbrDiskImage::tableAt(std::uint64_t sector) {
   return *found;
 }
 
+/// Goes by the tables, like isFree().
 std::uint64_t MbrDiskImage::contentEnd(const MbrRecord& extended) const {
   std::uint64_t end = extended.start + 1;
   for (const MbrRecord& record : records_) {
-    const bool belongs = extended.primary ? record.extendedBase == extended.extendedBase
-                                          : record.isData() && record.tableSector == extended.start;
-    if (belongs) end = std::max(end, record.isData() ? record.end() : record.start + 1);
+    const bool belongs =
+        extended.primary ? record.extendedBase == extended.extendedBase : record.start == extended.start;
+    if (!belongs || !record.isExtended()) continue;
+    end = std::max(end, record.start + 1);
+    for (const MbrEntry& entry : record.table->entries) {
+      const bool isPartition = !entry.isFree() && !Mbr::isExtendedType(entry.type);
+      if (isPartition) end = std::max(end, record.start + entry.start.value() + entry.count.value());
+    }
   }
   return end;
 }

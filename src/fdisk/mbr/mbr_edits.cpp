@@ -54,6 +54,26 @@ bool mayBeLoader(SimpleDisk& disk, std::uint64_t sector) {
   return !isOldTable && !Format::isZero(buffer.bytes());
 }
 
+/// Partitions that were deleted by their type alone have no record, but Linux shows them. They stay where they are when
+/// their table goes elsewhere.
+void keepDeleted(Format::MbrSector& table, std::uint64_t oldStart, std::uint64_t newStart) {
+  for (Format::MbrEntry& entry : table.entries) {
+    if (!entry.lostItsType()) continue;
+    const std::uint64_t first = oldStart + entry.start.value();
+    if (first <= newStart || first - newStart > UINT32_MAX) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+    entry.start = static_cast<std::uint32_t>(first - newStart);
+  }
+}
+
+/// Of the partitions in an extended table, deleted ones among them.
+std::uint64_t firstUsed(const MbrRecord& table) {
+  std::uint32_t first = UINT32_MAX;
+  for (const Format::MbrEntry& entry : table.table->entries) {
+    if (!entry.isFree() && !Mbr::isExtendedType(entry.type)) first = std::min(first, entry.start.value());
+  }
+  return table.start + first;
+}
+
 }  // namespace
 
 // Finding and checking.
@@ -155,13 +175,7 @@ void MbrDiskImage::moveTable(const MbrRecord& extended, std::uint64_t newStart) 
   if (moved.primary) rebase(oldStart, newStart);
 
   MbrRecord& table = tableAt(newStart);
-  // Partitions that were deleted by their type alone have no record, but Linux shows them.
-  for (Format::MbrEntry& entry : table.table->entries) {
-    if (!entry.lostItsType()) continue;
-    const std::uint64_t first = oldStart + entry.start.value();
-    if (first <= newStart) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
-    entry.start = static_cast<std::uint32_t>(first - newStart);
-  }
+  keepDeleted(*table.table, oldStart, newStart);
   for (MbrRecord& held : records_) {
     if (held.tableSector != oldStart) continue;
     if (held.isData() && held.start <= newStart) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
@@ -175,7 +189,8 @@ void MbrDiskImage::moveTable(const MbrRecord& extended, std::uint64_t newStart) 
 }
 
 /// The extended partition then begins with the second table. Where that isn't the first on the disk, or the change
-/// couldn't be written safely, it stays where it is and takes over that table's entries.
+/// couldn't be written safely, it stays where it is and takes over that table's entries, each in its slot: their order
+/// is that of the partitions' numbers.
 void MbrDiskImage::dropFirstTable() {
   const MbrRecord first = *container();
   const std::uint64_t second = linkedFrom(first)->start;
@@ -191,10 +206,18 @@ void MbrDiskImage::dropFirstTable() {
     shorter.fitToContent(extended);
     if (Mbr::planWrites(onDisk_, shorter.tables(), disk_->geometry())) return swap(shorter);
   }
-  container()->clearSlot(tableAt(second).slot);
-  for (MbrRecord& held : records_) {
-    if (held.tableSector == second) container()->putEntry(held);
+  const MbrRecord merged = tableAt(second);
+  Format::MbrSector old = *merged.table;
+  keepDeleted(old, second, first.start);
+  MbrRecord& table = *container();
+  table.clearSlot(merged.slot);
+  for (unsigned slot = 0; slot < old.entries.size(); ++slot) {
+    if (old.entries[slot].lostItsType()) table.table->entries[slot] = old.entries[slot];
   }
+  for (MbrRecord& held : records_) {
+    if (held.tableSector == second) table.putEntry(held, held.slot);
+  }
+  table.reclassify();
   erase(tableAt(second));
 }
 
@@ -220,12 +243,12 @@ void MbrDiskImage::dropEmptyTables() {
 void MbrDiskImage::normalise() {
   requireEditable();
   dropEmptyTables();
-  for (std::size_t index = 1; index + 1 < records_.size(); ++index) {
-    const MbrRecord &table = records_[index], &partition = records_[index + 1];
-    if (table.tableClass != MbrRecord::farTable || !partition.isData() || partition.tableSector != table.start)
-      continue;
-    const std::uint64_t closer = Chs::aligned(Mode::cylinderStart, partition.start, disk_->geometry());
-    if (closer > table.start && isFree(closer, 1)) moveTable(table, closer);
+  for (std::size_t index = 1; index < records_.size(); ++index) {
+    const MbrRecord& table = records_[index];
+    if (table.tableClass != MbrRecord::farTable) continue;
+    const std::uint64_t closer = Chs::aligned(Mode::cylinderStart, firstUsed(table), disk_->geometry());
+    const bool isNext = index + 1 == records_.size() || records_[index + 1].start > closer;
+    if (closer > table.start && isNext && isFree(closer, 1)) moveTable(table, closer);
   }
 }
 
