@@ -43,6 +43,12 @@ class Weighing {
       if (find.disk == disk.getNumber()) finds_.push_back(&find);
     }
     std::ranges::sort(finds_, {}, &FoundPartition::start);
+    for (const holder* item = disk.holders.head; item; item = item->link.next) {
+      const auto isQueued = [&](const FoundPartition* find) {
+        return find->start == item->first && find->state == FoundPartition::queued;
+      };
+      if (item->isPartition() && std::ranges::none_of(finds_, isQueued)) partitions_.push_back(item);
+    }
   }
 
   std::vector<ForeignVolume> run() {
@@ -122,15 +128,14 @@ class Weighing {
   }
 
   const holder* partitionAt(std::uint64_t start) const {
-    const holder* item = disk_.holders.head;
-    while (item && !(item->isPartition() && item->first == start)) item = item->link.next;
-    return item;
+    const auto found = std::ranges::find(partitions_, start, &holder::first);
+    return found == partitions_.end() ? nullptr : *found;
   }
 
   const holder* partitionOver(std::uint64_t sector) const {
-    const holder* item = disk_.holders.head;
-    while (item && !(item->isPartition() && sector - item->first < item->count)) item = item->link.next;
-    return item;
+    const auto found =
+        std::ranges::find_if(partitions_, [&](const holder* item) { return sector - item->first < item->count; });
+    return found == partitions_.end() ? nullptr : *found;
   }
 
   /// Whether the next partition begins there, give or take what aligning takes. A volume that reaches over that place
@@ -138,10 +143,8 @@ class Weighing {
   bool hasNextAt(std::uint64_t end) const {
     const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize();
     const auto isNext = [&](std::uint64_t first) { return first >= end && first - end <= mebibyte; };
-    const holder* next = disk_.holders.head;
-    while (next && !(next->isPartition() && isNext(next->first))) next = next->link.next;
-    return next || std::ranges::any_of(
-                       finds_, [&](const FoundPartition* find) { return isSound(*find) && isNext(find->start); });
+    return std::ranges::any_of(partitions_, isNext, &holder::first) ||
+           std::ranges::any_of(finds_, [&](const FoundPartition* f) { return isSound(*f) && isNext(f->start); });
   }
 
   /// Whether somebody made it anew, and shorter than its volume.
@@ -195,8 +198,8 @@ class Weighing {
       const bool isYounger = first < raid.end && end > note.start && note.raid.hadEndedBy(birth);
       return isOverData || isYounger;
     };
-    for (const holder* item = disk_.holders.head; item; item = item->link.next) {
-      if (!item->isPartition() || std::ranges::count(finds_, item->first, &FoundPartition::start) != 0) continue;
+    for (const holder* item : partitions_) {
+      if (std::ranges::count(finds_, item->first, &FoundPartition::start) != 0) continue;
       raid.successors.emplace_back(item->first, item->first + item->count);
       const std::optional<PartitionParameters> volume = isProved ? std::nullopt : readVolumeOf(disk_, *item);
       if (!volume) continue;
@@ -504,10 +507,9 @@ class Weighing {
   /// number could start from either.
   const holder* partitionLike(const FoundPartition& find) const {
     FXQPartitionItem item;
-    for (const holder* other = disk_.holders.head; other; other = other->link.next) {
-      const bool isRestored = std::ranges::count(finds_, other->first, &FoundPartition::start) != 0;
-      const PartitionParameters* known =
-          other->isPartition() && !isRestored ? engineState().volumeRecords.of(*other) : nullptr;
+    for (const holder* other : partitions_) {
+      const bool isOverlong = std::ranges::count(finds_, other->first, &FoundPartition::start) != 0;
+      const PartitionParameters* known = isOverlong ? nullptr : engineState().volumeRecords.of(*other);
       if (!known) continue;
       item.fileSystem = known->type;
       item.label = withoutControls(known->label.data());
@@ -562,28 +564,21 @@ class Weighing {
   /// Programs that delete a logical partition may leave its table to the next one. That needs its own again when the
   /// lost one comes back.
   void tellOldTablesOfPartitions() const {
-    for (const holder* item = disk_.holders.head; item; item = item->link.next) {
-      if (!item->isPartition() || item->isPrimary() || std::ranges::count(finds_, item->first, &FoundPartition::start))
-        continue;
+    for (const holder* item : partitions_) {
+      if (item->isPrimary() || std::ranges::count(finds_, item->first, &FoundPartition::start)) continue;
       const std::optional<OldTable> table = findOldTable(disk_, item->first);
       if (table) disk_.lostVolumes.push_back({item->first, 0, LostVolume::certain, table->sector});
     }
   }
 
   void tellEngine() const {
-    // The user may choose while the search goes on.
-    const std::vector<LostVolume> before = std::exchange(disk_.lostVolumes, {});
-    const auto wasLeftOut = [&](const FoundPartition& find) {
-      return std::ranges::any_of(
-          before, [&](const LostVolume& volume) { return volume.isLeftOut && volume.first == find.start; });
-    };
+    disk_.lostVolumes.clear();
     tellOldTablesOfPartitions();
     for (const FoundPartition* find : finds_) {
       const auto standing = find->hasLostFolders ? LostVolume::overwritten
                             : find->isCertain()  ? LostVolume::certain
                                                  : LostVolume::doubted;
-      disk_.lostVolumes.push_back({find->start, find->volumeLength, standing, find->oldTable,
-                                   find->state == FoundPartition::queued, wasLeftOut(*find)});
+      disk_.lostVolumes.push_back({find->start, find->volumeLength, standing, find->oldTable});
     }
     for (const ForeignVolume& volume : volumes_) {
       const FoundPartition* host = certainHostOf(volume);
@@ -597,7 +592,8 @@ class Weighing {
   const resizer::ForeignNotes& notes_;
   const bool trustsLostGpt_;
   std::vector<SearchRegion> regions_;
-  std::vector<FoundPartition*> finds_;  // by start
+  std::vector<FoundPartition*> finds_;     // by start
+  std::vector<const holder*> partitions_;  // in the table, without those that are only queued
   std::vector<ForeignVolume> volumes_;
   struct Overwritten {
     Note volume;
@@ -611,10 +607,21 @@ class Weighing {
 
 std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchRegion>& regions,
                                       const resizer::ForeignNotes& notes, std::vector<FoundPartition>& finds) {
+  // The user may choose while the search goes on. That is no evidence of what the finds are.
+  const std::vector<LostVolume> before = std::exchange(disk.lostVolumes, {});
   const auto weigh = [&](bool trustsLostGpt) { return Weighing(disk, regions, notes, finds, trustsLostGpt).run(); };
   std::vector<ForeignVolume> volumes = weigh(true);
-  if (!isGptRefuted(disk)) return volumes;
-  // Then it doesn't tell how long anything is either, unless it was refuted only by what would be a file without it.
-  volumes = weigh(false);
-  return isGptRefuted(disk) ? volumes : weigh(true);
+  if (isGptRefuted(disk, layoutAsRead)) {
+    // Then it doesn't tell how long anything is either, unless it was refuted only by what would be a file without it.
+    volumes = weigh(false);
+    if (!isGptRefuted(disk, layoutAsRead)) volumes = weigh(true);
+  }
+  for (LostVolume& volume : disk.lostVolumes) {
+    const auto isSame = [&](const LostVolume& old) { return !old.isForeign() && old.first == volume.first; };
+    const auto old = std::ranges::find_if(before, isSame);
+    if (volume.isForeign() || old == before.end()) continue;
+    volume.isChosen = old->isChosen;
+    volume.isLeftOut = old->isLeftOut;
+  }
+  return volumes;
 }

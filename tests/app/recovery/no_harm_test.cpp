@@ -860,6 +860,16 @@ TEST(ChoiceDuringASearch, HoldsAfterIt) {
   EXPECT_EQ(describeTable(disk), "dos 1:1+9 2:10+10 3:20+10 5:41+9 6:51+9");
 }
 
+TEST(ChoiceDuringASearch, SaysNothingOfWhatTheFindsAre) {
+  DiskImage disk(diskSectors);
+  build(disk, {emptyTable, at(1, 60, ext4), zeroed(MiB + 8, 2 * MiB), at(57, 4, swap), at(61, 20, ext4)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_EQ(describe(search), "1+60(overwritten) 57+4(in find) 61+20");
+  applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start == MiB; });
+  weighFinds(*findDiskByNumber(static_cast<std::uint32_t>(search.disk())), search.regions, {}, search.finds);
+  EXPECT_EQ(describe(search), "1+60(overwritten) 57+4(in find) 61+20");
+}
+
 /// A GPT that only the partition at 110 MiB bears out needs no sector of the swap area for the one at 60 MiB.
 TEST(ChoiceThatIsTakenBack, HasNoSayInTheAutomaticWay) {
   DiskImage disk(diskSectors);
