@@ -363,7 +363,15 @@ void check(unsigned seed) {
   before.put(history.disk, 0);
   const std::vector<ListedPartition> kept = listDataPartitions(before);
   const auto method = history.chance(50) ? undelete_class::quick : undelete_class::complete;
-  SearchedDisk search(history.disk.path(), method);
+  const bool ticksEarly = history.chance(30);
+  SearchedDisk search(history.disk.path(), method, ticksEarly ? 1 : 1000);
+  if (ticksEarly) {
+    history.story += "the user ticks something while the search goes on, and takes it back\n";
+    applyChosenPartitions(search.finds, [&](const FoundPartition& find) { return (find.start / 8 + seed) % 3 != 0; });
+    while (search.searchStep()) {
+    }
+    unqueueChosenPartitions(search.finds);
+  }
   const bool isSettled = queueChosenPartitions(search.finds);
   // The wizard takes back what is queued, and asks.
   if (!isSettled) {
