@@ -5,6 +5,7 @@
 
 #include "app/recovery/partition_kinds.h"
 #include "engine/lu_api.h"
+#include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "resizer/fs_type.h"
 #include "texts/recovery.h"
@@ -30,16 +31,18 @@ bool overlap(const FoundPartition& a, const FoundPartition& b) {
 /// Whether only the user can tell that the find is the right one. One that holds the other wholly mostly is: that may
 /// be a file in it. Not so the old head of a partition that was moved.
 bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
-  // Of a logical partition, where the sector in front of it may be part of one that is newer.
-  const std::uint64_t table = find.oldTable ? find.oldTable : find.start - 1;
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
   const bool mayNeedTable = disk && hasKinds(*disk);
+  const bool isNamedByTable = disk && !mayNeedTable && findOldEntry(*disk, find.start);
+  const auto mayBeOlderThan = [&](const FoundPartition& other) {
+    if (!other.isNoFile || isNamedByTable || (other.birth != 0 && other.birth < find.birth)) return false;
+    if (other.details->fileSystem != resizer::FSType::linuxSwap) return other.crosses(find);
+    // What lies in a swap area is no file either. Only the table of a logical partition would harm it.
+    const std::uint64_t table = find.oldTable ? find.oldTable : find.start - 1;
+    return mayNeedTable && other.start <= table && overlap(find, other);
+  };
   return std::ranges::any_of(finds, [&](const FoundPartition& other) {
-    const bool isOlder = other.birth != 0 && other.birth < find.birth;
-    // What lies in a swap area is no file, but older or newer.
-    const bool isSwapArea = other.details->fileSystem == resizer::FSType::linuxSwap;
-    const bool sharesPlace = other.crosses(find) || (isSwapArea && overlap(find, other));
-    if (mayNeedTable && other.isNoFile && !isOlder && other.start <= table && sharesPlace) return true;
+    if (mayBeOlderThan(other)) return true;
     if (&other == &find || !other.isCertain() || !overlap(find, other)) return false;
     return other.start < find.start || other.volumeEnd() > find.volumeEnd() || other.isSameVolume(find);
   });
