@@ -58,10 +58,20 @@ static bool isLent(const CommandCall& call) {
   return !call.owned && std::ranges::count(pointers, call.code) != 0;
 }
 
+/// Whether the operation in hand is still that of the newest command in the queue. A replay ends it, and so does a
+/// trial of another one.
+static bool hasQueuedOperation(EngineState& state) {
+  Journal& journal = state.journal;
+  return state.operation && journal.cursor() != journal.begin() &&
+         state.operation->lastQueued == std::prev(journal.cursor())->serial;
+}
+
 /// Answers the serial number in the queue.
-static std::uint64_t record(EngineState& state, CommandCall& call) {
+static std::uint64_t record(EngineState& state, CommandCall& call, bool wentOn) {
   Journal& journal = state.journal;
   discardRedo(state);
+  // What was queued for an operation of its own must not join the one before in a replay.
+  if (!wentOn && !journal.empty()) std::prev(journal.cursor())->hasEndedOperation = true;
   // A queue that only says "nothing" would still count as the user's choice.
   if (journal.empty() && selectsNothing(call)) return 0;
   const std::uint64_t argument = isLent(call) ? 0 : call.argument;
@@ -70,6 +80,7 @@ static std::uint64_t record(EngineState& state, CommandCall& call) {
   queued.answer = state.lastError;
   queued.hasEndedOperation = !state.operation;
   queued.nextId = holderIds().rewindableNext;
+  if (state.operation) state.operation->lastQueued = serial;
   return serial;
 }
 
@@ -88,10 +99,11 @@ std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
     return 0;
   }
   CommandCall call{code, argument};
+  const bool goesOn = hasQueuedOperation(state);
   runGuarded(state, [&] { runCommand(state, call); });
   const bool isQueueing =
       !state.trialMode && !state.suppressJournal && !state.isReplaying && !state.directMode && !state.isInReview();
-  return isQueueing && call.isQueued && isQueuedCode(call.code) ? record(state, call) : call.answer;
+  return isQueueing && call.isQueued && isQueuedCode(call.code) ? record(state, call, goesOn) : call.answer;
 }
 
 std::uint64_t lu_api_get(std::uint32_t code) {

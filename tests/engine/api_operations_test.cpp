@@ -118,6 +118,25 @@ TEST(ApiOperations, AChangeGoesOnAfterWhatItsPartitionCantHave) {
   EXPECT_EQ(lu_api_get(Ask::isPartitionInWork), 1u);
 }
 
+TEST(ApiOperations, AreNotUndoneByARefusedOneThatFollows) {
+  DiskImage image(160 * 2048);
+  image.sfdisk("label: gpt\n2048,20480\n");
+  const Recovery recovery(image.path());
+  const auto change = [](const Commands::value_type& wanted) {
+    lu_api_set(Do::setTrialMode, 0);
+    lu_api_set(Do::beginStep, 0);
+    lu_api_set(Do::selectHolderId, 220);
+    lu_api_set(Do::changePartitionKeepType, 0);
+    lu_api_set(wanted.first, wanted.second);
+    return lastError();
+  };
+  EXPECT_EQ(change({Do::setLength, 40960}).describe(), u"");
+  const std::vector<std::string> before = Recovery::summary();
+  EXPECT_EQ(before.size(), 1u);
+  EXPECT_TRUE(change({Do::setOperationDisk, 99}).failed());
+  EXPECT_EQ(Recovery::summary(), before);
+}
+
 TEST(ApiOperations, ValuesOfAPartitionGoWithIt) {
   DiskImage image(160 * 2048);
   image.sfdisk("label: gpt\n");

@@ -40,6 +40,8 @@ struct WantedPlace {
 struct PartitionOperation : WantedPlace, PartitionWishes {
   std::uint32_t kind = EngineCommand::createPartition;
 
+  std::uint32_t lastQueued = 0;  // the serial number of its newest command in the queue
+
   // What the caller gave.
   std::uint32_t mode = placeNewFileSystem;
   std::uint32_t partition = 0;  // the id of the one that changes; 0: a new one

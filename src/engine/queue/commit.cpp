@@ -226,6 +226,7 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
     const Error error = !record.wasRefused() ? state.lastError : isLost(record) ? record.refusal : Error();
+    if (record.hasEndedOperation) endOperation(state);
     if (isTooEarly(record, error)) continue;
     if (error.find(resizer::ErrorCode::canceled).failed()) return cancel();
     if (error.failed()) reportFailure(state, record, error);

@@ -23,7 +23,7 @@ struct JournalRecord {
   std::uint32_t serial = 0;
   std::shared_ptr<void> owned;     // what the argument points to
   Common::Error answer;            // that its caller got when it was queued
-  bool hasEndedOperation = false;  // no operation was in hand after it
+  bool hasEndedOperation = false;  // none was in hand when the next command came
   std::uint32_t nextId = 0;        // after which new partitions got theirs from then on
 
   CallersPlace place;  // when the last replay came to it

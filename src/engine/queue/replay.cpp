@@ -72,8 +72,8 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
     if (deviation.ok()) lu_api_set(record->code, record->argument);
     record->refusal = deviation.ok() ? state.lastError : deviation;
     if (record->refusal.code() == EngineError::refusedWhileLocked) deviation = record->refusal;
-    // What was refused may have ended the operation in hand all the same.
-    if (record->answer.failed() && record->hasEndedOperation && state.operation) endOperation(state);
+    // By a command that was refused all the same, or by what came between two commands.
+    if (record->hasEndedOperation && state.operation) endOperation(state);
   }
   state.runningRecord = nullptr;
   journal.setInsertionPoint(std::nullopt);
