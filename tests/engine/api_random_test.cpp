@@ -211,6 +211,34 @@ std::vector<ListedPartition> listModel() {
   return listed;
 }
 
+/// What their entries say beside the place: "2048 type 131 active hidden".
+std::vector<std::string> listAttributes() {
+  namespace Ask = EngineQuery;
+  std::vector<std::string> listed;
+  for (const ListedPartition& partition : listModel()) {
+    lu_api_set(EngineCommand::selectHolderAtSector, partition.first);
+    listed.push_back(std::to_string(partition.first) + " type " + std::to_string(lu_api_get(Ask::entryType)) +
+                     (lu_api_get(Ask::isActive) ? " active" : "") + (lu_api_get(Ask::hiddenValue) ? " hidden" : ""));
+  }
+  return listed;
+}
+
+/// Answers a line for the log, which marks what was refused.
+std::string queueStep(const std::vector<std::pair<std::uint32_t, std::uint64_t>>& commands) {
+  namespace Do = EngineCommand;
+  std::string log = "\n";
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::beginStep, 0);
+  lu_api_set(Do::selectDisk, 3);
+  lu_api_set(Do::selectHolderId, 0);  // for the queue doesn't know what was selected meanwhile
+  for (const auto& [code, argument] : commands) {
+    lu_api_set(code, argument);
+    log += " " + std::to_string(code) + ":" + std::to_string(argument) + (lastError().failed() ? "!" : "");
+  }
+  lu_api_set(Do::setTrialMode, 1);
+  return log;
+}
+
 /// Queues one of the operations on partitions, at any place and of any size.
 std::string queueAnything(RandomDisk& disk, std::set<std::uint64_t>& changed) {
   namespace Do = EngineCommand;
@@ -245,24 +273,22 @@ std::string queueAnything(RandomDisk& disk, std::set<std::uint64_t>& changed) {
     if (disk.chance(20)) commands.push_back({Do::setAlignmentUnit, disk.pick(0, 3)});
   }
 
-  std::string log = "\n";
-  lu_api_set(Do::setTrialMode, 0);
-  lu_api_set(Do::beginStep, 0);
-  lu_api_set(Do::selectDisk, 3);
-  for (const auto& [code, argument] : commands) {
-    lu_api_set(code, argument);
-    log += " " + std::to_string(code) + ":" + std::to_string(argument) + (lastError().failed() ? "!" : "");
-  }
-  lu_api_set(Do::setTrialMode, 1);
-  return log;
+  return queueStep(commands);
 }
 
 std::string recoverAnything(RandomDisk& disk) {
+  namespace Do = EngineCommand;
   const std::vector<Find> finds = Recovery::search();
   if (finds.empty()) return {};
   const Find& find = finds[disk.pick(0, finds.size() - 1)];
-  std::ignore = Recovery::queue(find);
-  return "\n recover " + std::to_string(find.start);
+  std::vector<std::pair<std::uint32_t, std::uint64_t>> commands = {{Do::createPartition, 0}, {Do::setPlacementMode, 1}};
+  if (disk.chance(70)) commands.push_back({Do::setPrimary, find.isPrimary});
+  if (disk.chance(20)) commands.push_back({Do::makeActive, 0});
+  if (disk.chance(20)) commands.push_back({Do::moveEntry, disk.pick(0, 5)});
+  if (disk.chance(20)) commands.push_back({Do::setPartitionType, disk.chance(50) ? 0x82 : 7});
+  if (disk.chance(20)) commands.push_back({Do::setHidden, 1});
+  commands.push_back({Do::setStart, find.start});
+  return queueStep(commands);
 }
 
 void changeAnything(unsigned seed) {
@@ -277,6 +303,7 @@ void changeAnything(unsigned seed) {
   std::set<std::uint64_t> changed;
   for (std::uint64_t left = disk.pick(1, 6); left > 0; --left) {
     log += disk.chance(30) ? recoverAnything(disk) : queueAnything(disk, changed);
+    if (disk.chance(15)) Recovery::summary();
     if (!disk.chance(15)) continue;
     Recovery::takeBack();
     log += "\n undo";
@@ -284,6 +311,7 @@ void changeAnything(unsigned seed) {
   SCOPED_TRACE(log);
   Recovery::summary();
   const std::vector<ListedPartition> planned = listModel();
+  const std::vector<std::string> attributes = listAttributes();
   const Common::Error error = Recovery::commit();
   EXPECT_TRUE(error.ok()) << Common::toUtf8(error.describe());
   std::vector<ListedPartition> written = listDataPartitions(disk.image);
@@ -296,6 +324,8 @@ void changeAnything(unsigned seed) {
   const bool hasOldEntries = there.empty() && disk.layout.starts_with("mklabel gpt");
   EXPECT_TRUE(hasOldEntries ? std::ranges::includes(written, planned) : written == planned)
       << testing::PrintToString(written) << " instead of " << testing::PrintToString(planned);
+  EXPECT_TRUE(hasOldEntries || listAttributes() == attributes)
+      << testing::PrintToString(listAttributes()) << " instead of " << testing::PrintToString(attributes);
   for (const std::uint64_t first : there) {
     const bool isThere = std::ranges::count(written, first, &ListedPartition::first);
     EXPECT_TRUE(isThere || changed.contains(first)) << first;
