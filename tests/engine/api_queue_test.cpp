@@ -110,6 +110,18 @@ TEST_F(ApiQueue, ThatIsPinnedIsCarriedOutAsItWas) {
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 3:12348,19782=A");
 }
 
+TEST_F(ApiQueue, ThatIsPinnedKeepsChangesApartThatASummaryHasParted) {
+  for (const Commands::value_type& wanted : Commands{{Do::setLength, 8192}, {Do::setStart, 20480}}) {
+    lu_api_set(Do::setTrialMode, 0);
+    for (const auto& [code, argument] : Commands{{Do::selectHolderId, idOfB}, {Do::changePartitionKeepType, 0}, wanted})
+      lu_api_set(code, argument);
+    EXPECT_EQ(Recovery::summary().size(), 1u + (wanted.first == Do::setStart));
+  }
+  pin();
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:20480,8192=B");
+}
+
 TEST_F(ApiQueue, ThatIsPinnedEndsRatherThanGoElsewhere) {
   queueCopy();
   queueStep({{Do::selectHolderId, idOfB}, {Do::deletePartition, 0}});

@@ -51,6 +51,16 @@ void keepIdsOfSteps(const JournalRecord& record) {
   holderIds().rewindableNext = std::max(holderIds().rewindableNext, record.nextId);
 }
 
+/// It was ended there before: by a command that was refused all the same, or by what came between two commands. Answers
+/// the last of its commands, for those that pin its place belong to it, too.
+static Journal::Iterator endOperationBehind(EngineState& state, Journal::Iterator record) {
+  const Journal::Iterator next = std::next(record);
+  state.journal.setInsertionPoint(next);
+  endOperation(state);
+  std::swap(record->hasEndedOperation, std::prev(next)->hasEndedOperation);
+  return std::prev(next);
+}
+
 /// Ends at a command which finds that the replay has come to another result than it was to.
 static void replayJournal(EngineState& state, ReplayMode mode) {
   Journal& journal = state.journal;
@@ -72,8 +82,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
     if (deviation.ok()) lu_api_set(record->code, record->argument);
     record->refusal = deviation.ok() ? state.lastError : deviation;
     if (record->refusal.code() == EngineError::refusedWhileLocked) deviation = record->refusal;
-    // By a command that was refused all the same, or by what came between two commands.
-    if (record->hasEndedOperation && state.operation) endOperation(state);
+    if (record->hasEndedOperation && state.operation) record = endOperationBehind(state, record);
   }
   state.runningRecord = nullptr;
   journal.setInsertionPoint(std::nullopt);
