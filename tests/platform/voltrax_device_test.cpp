@@ -46,18 +46,20 @@ TEST(VoltraxDevice, KernelFollowsTheTableAroundMountedPartitions) {
   const Mounted first(disk.partition(1));
 
   // A partition comes, another goes, and the mounted one stays as it is.
-  runTool(
-      "printf '2048,20480,83\\n24576,8192,83\\n65536,60000,5\\n67584,8192,7\\n' | sfdisk -q --force --no-reread "
-      "--no-tell-kernel " +
-      disk.path());
+  const std::string change = "' | sfdisk -q --force --no-reread --no-tell-kernel " + disk.path();
+  const std::string primary = "printf '2048,20480,83\\n24576,8192,83\\n65536,60000,5\\n";
+  runTool(primary + "67584,8192,7\\n" + change);
   EXPECT_EQ(textOf(vxInvalidateDrive(*drive)), "");
   EXPECT_EQ(partitionsOf(disk), "1 2048 20480\n2 24576 8192\n3 65536 2\n5 67584 8192\n");
+  runTool(primary + "65537,8192,7\\n" + change);
+  EXPECT_EQ(textOf(vxInvalidateDrive(*drive)), "");
+  EXPECT_EQ(partitionsOf(disk), "1 2048 20480\n2 24576 8192\n3 65536 1\n5 65537 8192\n");
   std::uint32_t count = 0;
   ASSERT_TRUE(vxGetVolumes(count).ok());
   EXPECT_EQ(mountPointsOf(1), std::vector{first.path()});
 
   // Only the one in use can't go.
-  runTool("printf '67584,8192,7\\n' | sfdisk -q --force --no-reread --no-tell-kernel " + disk.path());
+  runTool("printf '67584,8192,7\\n" + change);
   const Common::Error error = vxInvalidateDrive(*drive);
   EXPECT_EQ(vxStatus(error), VxStatus::accessDenied);
   EXPECT_THAT(textOf(error), HasSubstr("in use"));

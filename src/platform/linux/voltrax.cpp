@@ -231,8 +231,12 @@ Error vxInvalidateDrive(VxDrive& drive) {
   if (Error error = drive.isOffline ? Error() : drive.table(partitions); error.failed()) return error;
   std::vector<vx::KernelPartition> wanted;
   for (vx::TablePartition partition : partitions) {
-    // Of an extended partition the kernel shows no more than the room for a boot loader.
-    const std::uint64_t shown = std::max(1024 / drive.sectorSize(), 1u);
+    // Of an extended partition the kernel shows no more than the room for a boot loader. It takes no logical one that
+    // begins within that.
+    std::uint64_t shown = std::max(1024 / drive.sectorSize(), 1u);
+    for (const vx::TablePartition& other : partitions) {
+      if (other.first > partition.first) shown = std::min(shown, other.first - partition.first);
+    }
     if (partition.isExtended) partition.count = std::min(partition.count, shown);
     wanted.push_back(partition);
   }
