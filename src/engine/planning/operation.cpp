@@ -258,6 +258,7 @@ Error updateOperation(EngineState& state) {
   operation.isKindForced = true;
   takeBackPlan(state);
   if (operation.mode == placeNewFileSystem) return planPartition(state);
+  if (operation.partition || operation.source) return engineFailure(EngineError::doesNotFit);  // that one isn't lost
   if (operation.start == 0) return {};
   if (state.directMode) return carryOutPlacement(state);
   if (state.staysRefused()) return state.lastError;
