@@ -323,7 +323,7 @@ bool differsOnlyIn(std::vector<std::byte> old, const std::vector<std::byte>& now
   return old == now;
 }
 
-void expectNoByteHarmed(History& history, DiskImage& before) {
+void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<ForeignVolume>& noted) {
   const std::set<std::uint64_t> tables = livingTables(before);
   const std::vector<std::byte> lastSector = before.sector(diskSectors - 1), nothing(lastSector.size());
   const bool hadGptCopy = lastSector != nothing && Fdisk::Format::areRemainsOfGpt(lastSector);
@@ -340,8 +340,11 @@ void expectNoByteHarmed(History& history, DiskImage& before) {
       // The last copy of an old GPT is no byte of a volume that has never written there.
       const bool isWhereGptEnds = sector > diskSectors - 34;
       if (isWhereGptEnds && (hadGptCopy || old != nothing) && Fdisk::Format::areRemainsOfGpt(old)) continue;
-      // What an encrypted volume has stored is never zero.
-      if (isWhereGptEnds && isEncrypted(*partition.kind) && old == nothing) continue;
+      // What an encrypted volume has stored is never zero. Where it tells no length, it may end at an older find.
+      const bool isBehindNoted = std::ranges::any_of(noted, [&](const ForeignVolume& one) {
+        return one.start == partition.first && !one.tellsLength && sector >= one.start + one.length;
+      });
+      if ((isWhereGptEnds || isBehindNoted) && isEncrypted(*partition.kind) && old == nothing) continue;
       // Nor is an old table in the clear one of an encrypted volume.
       const bool wasTable = old[510] == std::byte{0x55} && old[511] == std::byte{0xAA};
       if (isEncrypted(*partition.kind) && wasTable && differsOnlyIn(old, now, 446, 510)) continue;
@@ -396,7 +399,7 @@ void check(unsigned seed) {
   }
   SCOPED_TRACE(story);
   EXPECT_EQ(search.commit(), "");
-  expectNoByteHarmed(history, before);
+  expectNoByteHarmed(history, before, search.foreignVolumes);
 
   const std::vector<ListedPartition> listed = listDataPartitions(history.disk);
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
