@@ -555,6 +555,7 @@ class Weighing {
     if (std::ranges::any_of(notes_.lvmVolumes, isIn))
       return set(Doubt::inForeignVolume, resizer::nameOfType(resizer::FSType::lvm));
     if (const holder* same = partitionLike(find)) return set(Doubt::copyOfPartition, same->getDeviceName());
+    find.isNoFile = find.details->fileSystem == resizer::FSType::linuxSwap;
     if (hasCopyElsewhere(find)) return set(Doubt::copyOfPartition, {});
     if (const GptSlot* entry = entryUnder(find)) return set(Doubt::inOtherFind, withoutControls(entry->name));
     if (!liesLikePartition(find)) return set(Doubt::unusualPlace, {});

@@ -46,7 +46,7 @@ struct FoundPartition {
   bool hasLostFolders = false;  // something newer was written over them
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;
-  bool isNoFile = false;  // in what casts doubt on it: it is older or newer than that
+  bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
   std::optional<resizer::FileBirths> fileBirths;

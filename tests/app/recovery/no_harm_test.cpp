@@ -196,6 +196,7 @@ TEST_P(NoHarm, IsDone) {
 
 const Step emptyTable = table("label: dos");
 const std::string oldExt4 = "E2FSPROGS_FAKE_TIME=1400000000 " + ext4;
+const std::string sameSwap = swap + " -U 01234567-89ab-cdef-0123-456789abcdef";
 const Step guestWithLoader = guestDisk(
     20 * MiB, 12 * MiB, {table("label: dos\\n1M,10M,7"), bootLoader(30), at(1, 10, ntfs + " -p 2048 -H 255 -S 63")});
 const Step sixPartitions = table("label: dos\\n1M,9M\\n10M,10M\\n20M,10M\\n30M,,5\\n31M,9M\\n41M,9M\\n51M,9M");
@@ -660,6 +661,18 @@ const Case cases[] = {
      "35+100(in LUKS) 60+20 LUKS:10+30",
      "dos",
      Sectors{},
+     false},
+    {"LogicalPartitionsInASwapAreaAtAnUnusualPlace",
+     {sixPartitions, sixVolumes, deleted("7 6 5 4 3 2 1"), zeroed(20 * MiB, 64), volume(25 * MiB + 40, 100 * MiB, swap)},
+     "1+9 10+10 25+100(unusual) 31+9 41+9 51+9",
+     "dos 1:1+9 2:10+10",
+     Sectors{0},
+     false},
+    {"LogicalPartitionsInASwapAreaThatWasMovedThere",
+     {sixPartitions, sixVolumes, deleted("7 6 5 4 3 2 1"), at(100, 30, sameSwap), at(30, 30, sameSwap)},
+     "1+9 10+10 20+10 30+30(copy) 31+9 41+9 51+9 100+30(copy)",
+     "dos 1:1+9 2:10+10 3:20+10",
+     Sectors{0},
      false},
     {"APartitionThatCrossesASwapAreaWhichBeganInAnOldEncryptedOne",
      {emptyTable, at(60, 40, exFat), bitLocker(MiB, 40 * MiB), at(25, 45, swap)},
