@@ -1,4 +1,4 @@
-// Queues of any commands on partitions, in any order: a replay comes to what their caller saw.
+// Queues of any commands on partitions, in any order: replays and commits come to what their caller saw.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -9,6 +9,7 @@
 #include "engine/queue/replay.h"
 #include "engine/seeds.h"
 #include "engine/state/engine_state.h"
+#include "resizer/fs_type.h"
 #include "support/volume.h"
 
 namespace {
@@ -43,6 +44,12 @@ class RandomCaller {
       } else if (kind == 3) {
         Recovery::summary();
         log += " summary";
+      } else if (kind == 4) {
+        lu_api_set(Do::setTrialMode, 1);
+        Recovery::search();
+        lu_api_set(Do::setTrialMode, 0);
+        log += " search";
+        select();  // for the queue doesn't know what a trial selects
       } else if (kind <= 9) {
         begin();
       } else {
@@ -69,11 +76,15 @@ class RandomCaller {
     return ids[pick(0, ids.size() - 1)];
   }
 
+  void select() {
+    set(Do::selectDisk, 3 + 2 * pick(0, 1));
+    set(Do::selectHolderId, anyPartition());
+  }
+
   void begin() {
     log += "\n";
     if (pick(1, 3) > 1) set(Do::beginStep, 0);
-    if (pick(1, 5) == 1) set(Do::selectDisk, 3 + 2 * pick(0, 1));
-    if (pick(1, 4) > 1) set(Do::selectHolderId, anyPartition());
+    if (pick(1, 4) > 1) select();
     const std::uint32_t kinds[] = {Do::changePartition, Do::changePartitionKeepType, Do::changePartitionKeepType,
                                    Do::copyPartition,   Do::createPartition,         Do::deletePartition,
                                    Do::endOperation};
@@ -102,6 +113,12 @@ class RandomCaller {
                           {Do::setPartitionType, pick(0, 1) ? 7 : 0x83},
                           {Do::moveEntry, pick(0, 5)},
                           {Do::endOperation, 0},
+                          {Do::convertToCopy, resizer::FSType::linuxSwap},
+                          {Do::setFileSystem, pick(0, 1) * resizer::FSType::linuxSwap},
+                          {Do::linkSource, anyPartition()},
+                          {Do::copyFromSource, pick(0, 1)},
+                          {Do::setLabel, reinterpret_cast<std::uint64_t>(u"label")},
+                          {Do::wipePartition, 1},
                           {Do::selectHolderId, anyPartition()},
                           {Do::selectHolderId, Do::holderOfOperation}};
     const auto& [code, argument] = all[pick(0, all.size() - 1)];
@@ -131,6 +148,11 @@ void queueAnything(unsigned seed) {
     discardDescription(engineState());
     applyJournal(engineState());
     EXPECT_EQ(listEntries(), seen);
+    if (round % 5 == 4) {
+      EXPECT_EQ(Common::toUtf8(Recovery::commit().describe()), "");
+      EXPECT_EQ(listEntries(), seen);
+      lu_api_set(Do::setTrialMode, 0);
+    }
     lu_api_undoRedo(false, true, 0);
   }
 }
