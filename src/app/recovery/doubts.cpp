@@ -348,8 +348,9 @@ class Weighing {
 
   /// Then whatever is in doubt neither for that volume nor for the newer find has come after it.
   bool wasOverwrittenWithItsHost(const FoundPartition& find) const {
-    return goneRaidUnder(find) ||
-           std::ranges::any_of(overwritten_, [&](const Overwritten& one) { return wasPartOf(find, one.volume); });
+    return goneRaidUnder(find) || std::ranges::any_of(overwritten_, [&](const Overwritten& one) {
+             return wasPartOf(find, one.volume) && !find.follows(one.by->volumeEnd());
+           });
   }
 
   bool isGuest(const FoundPartition& find) const {
