@@ -45,6 +45,22 @@ class GroupWithAPast : public testing::Test {
     return record && VolumeOfGroup(group, *record, disks.sectors()).read(0, volume.size) == volume.data();
   }
 
+  /// Lets the power go at each write of a change to the first two disks, and looks at them.
+  template <class Change, class Check>
+  void cutEverywhere(Change&& change, Check&& check) {
+    for (int writes = 0, failures = 1; failures != 0; ++writes) {
+      for (const auto& image : disks.images()) image->forgetWrites();
+      int left = writes;
+      FailingDisk first(disks.image(1), left), second(disks.image(2), left);
+      LdmDiskGroup group = disks.read();
+      ASSERT_EQ(change(group).code(), 0u);
+      failures = storeDatabase(group, {{1, &first}, {2, &second}}).failed();
+      SCOPED_TRACE(writes);
+      check();
+      for (const auto& image : disks.images()) image->cutAfter(0);
+    }
+  }
+
   DynamicDisks disks;
 };
 
@@ -137,23 +153,16 @@ TEST_F(GroupWithAPast, LosesNothingWithADamagedRecordAfterACut) {
   disks.makeGroup();
   const Volume volumes[] = {make(LdmVolType::Simple, 300, {1}), make(LdmVolType::Simple, 300, {2})};
   const Volume deleted = make(LdmVolType::Simple, 100, {2});
-  for (const auto& image : disks.images()) image->forgetWrites();
-  for (int writes = 0, failures = 1; failures != 0; ++writes) {
-    int left = writes;
-    FailingDisk first(disks.image(1), left), second(disks.image(2), left);
-    LdmDiskGroup group = disks.read();
-    ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
-    failures = storeDatabase(group, {{1, &first}, {2, &second}}).failed();
-    for (const LdmDisk& disk : group.disks) {
+  const auto check = [&] {
+    for (const LdmDisk& disk : disks.read().disks) {
       const std::uint64_t place = disk.heads.vblkAreaStart + 1;
       const std::vector<std::byte> sound = disks.image(disk.id).sector(place);
       disks.image(disk.id).setSector(place, std::vector<std::byte>(sectorSize));
-      for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << writes << " writes, disk " << disk.id;
+      for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << "disk " << disk.id;
       disks.image(disk.id).setSector(place, sound);
     }
-    for (const auto& image : disks.images()) image->cutAfter(0);
-    for (const auto& image : disks.images()) image->forgetWrites();
-  }
+  };
+  cutEverywhere([&](LdmDiskGroup& group) { return DeleteVolume(group, deleted.rid); }, check);
 }
 
 TEST_F(GroupWithAPast, FollowsMostDisksWhereAByteOfARecordDiffers) {
@@ -207,17 +216,17 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
 
   disks.putBack(1);
   group = disks.read();
-  EXPECT_FALSE(group.findDiskById(1)->mayHoldMore);
+  EXPECT_FALSE(group.findDiskById(1)->hasOwnData());
   disks.take(1);
+  group = disks.read();
   mirror.size = 200;
   ASSERT_EQ(ShrinkVolume(group, mirror.rid, mirror.size).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(1);
   group = disks.read();
-  EXPECT_FALSE(group.findDiskById(1)->mayHoldMore) << "after a shrink";
+  EXPECT_FALSE(group.findDiskById(1)->hasOwnData()) << "after a shrink";
   const SpaceRequests back = {{group.findDiskById(1)->diskRid, mirror.size}};
-  EXPECT_EQ(AddMirror(group, mirror.rid, back).code(), Fdisk::ErrorCode::ldmDiskStalled);
-  ASSERT_EQ(AddMirror(group, mirror.rid, back, true).code(), 0u);
+  ASSERT_EQ(AddMirror(group, mirror.rid, back).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.take(2);
   EXPECT_TRUE(isThere(mirror));
@@ -314,12 +323,7 @@ TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
   for (const std::uint32_t id : {2, 3, 4}) disks.putBack(id);
   expectAll(LdmVolumeState::Healthy);
 
-  make(LdmVolType::Simple, 100, {3});
-  expectAll(LdmVolumeState::Healthy);
-  LdmDiskGroup group = disks.read();
-  for (const Volume& volume : volumes) EXPECT_EQ(ReactivateVolume(group, volume.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  expectAll(LdmVolumeState::Healthy);
+  make(LdmVolType::Simple, 100, {1});  // wherever it is, the others learn that they are members again
   disks.take(3);
   expectAll(LdmVolumeState::FailedRedundancy);
 }
@@ -329,20 +333,16 @@ TEST_F(GroupWithAPast, KeepsTheNewerHalfOfAMirrorThatIsUsedWhileTheOtherIsMissin
   disks.makeGroup();
   make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
-  const Volume simple = make(LdmVolType::Simple, 100, {2});
+  make(LdmVolType::Simple, 100, {2});
   const std::vector<std::byte> newer(sectorSize, std::byte{7});
   disks.image(2).setSector(disks.read().findDiskById(2)->pubStart(), newer);
   disks.take(2);
   make(LdmVolType::Simple, 100, {3});
 
   disks.putBack(2);
-  LdmDiskGroup group = disks.read();
-  std::uint64_t rid = 0;
-  EXPECT_EQ(CreateVolume(group, {.size = 100, .space = {{group.findDiskById(2)->diskRid}}}, rid).code(),
-            Fdisk::ErrorCode::ldmDiskStalled);
-  EXPECT_EQ(ReactivateVolume(group, simple.rid).code(), Fdisk::ErrorCode::ldmDiskMissing);
+  make(LdmVolType::Simple, 100, {2});
   disks.putBack(1);
-  group = disks.read();
+  const LdmDiskGroup group = disks.read();
   const Vblk& mirror = *group.records.findRecordByRid(group.volumes().front().rid);
   EXPECT_EQ(VolumeOfGroup(group, mirror, disks.sectors()).read(0, 1), newer);
 }
@@ -360,7 +360,7 @@ TEST_F(GroupWithAPast, LetsADiskGoWhoseMirrorHasItsOtherHalfOnAMissingOne) {
   EXPECT_TRUE(isThere(mirror));
 }
 
-TEST_F(GroupWithAPast, ReactivatesADiskWithSimpleVolumes) {
+TEST_F(GroupWithAPast, TakesADiskBackWhoseVolumeWasDeletedWhileItWasAway) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();
   const Volume deleted = make(LdmVolType::Simple, 300, {2}), kept = make(LdmVolType::Simple, 300, {2});
@@ -369,10 +369,7 @@ TEST_F(GroupWithAPast, ReactivatesADiskWithSimpleVolumes) {
   ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(2);
-  group = disks.read();
-  ASSERT_TRUE(group.findDiskById(2)->mayHoldMore);
-  ASSERT_EQ(ReactivateVolume(group, kept.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  EXPECT_EQ(disks.read().volumes().size(), 1u);
   make(LdmVolType::Simple, 5000, {2});
   EXPECT_TRUE(isThere(kept));
 }
@@ -391,7 +388,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
   ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(3);
-  EXPECT_FALSE(disks.read().findDiskById(3)->mayHoldMore);
+  EXPECT_FALSE(disks.read().findDiskById(3)->hasOwnData());
 }
 
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
@@ -426,7 +423,7 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(1);
-  EXPECT_TRUE(disks.read().findDiskById(1)->mayHoldMore);
+  EXPECT_TRUE(disks.read().findDiskById(1)->hasOwnData());
 }
 
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
@@ -485,13 +482,12 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   ASSERT_EQ(chosen.size(), 1u);
   EXPECT_EQ(chosen.front().diskRid, group.findDiskById(2)->diskRid);
   make(LdmVolType::Simple, 5000, {1}, true);
-  const LdmDisk disk = *disks.read().findDiskById(1);
-  std::vector<std::byte> found;
-  for (std::uint64_t i = 0; i < unknown.size; ++i) {
-    const std::vector<std::byte> sector = disks.image(1).sector(disk.pubStart() + i);
-    found.insert(found.end(), sector.begin(), sector.end());
-  }
-  EXPECT_EQ(found, unknown.data());
+  group = disks.read();
+  const std::vector<LdmVolume> volumes = group.volumes();
+  const auto found = std::ranges::find(volumes, unknown.size, &LdmVolume::size);
+  ASSERT_NE(found, volumes.end()) << "it comes back with its disk";
+  VolumeOfGroup volume(group, *group.records.findRecordByRid(found->rid), disks.sectors());
+  EXPECT_EQ(volume.read(0, unknown.size), unknown.data());
 }
 
 TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
@@ -563,7 +559,7 @@ TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {
       group = disks.read();
       EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(deleted.rid)), LdmVolumeState::Failed);
       EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(kept.rid)), LdmVolumeState::Healthy);
-      EXPECT_TRUE(group.findDiskById(2)->mayHoldMore);
+      EXPECT_TRUE(group.findDiskById(2)->hasOwnData());
       disks.take(1);
       EXPECT_TRUE(isThere(added));
       disks.putBack(1);
@@ -582,17 +578,15 @@ TEST_F(GroupWithAPast, ReadsAVolumeThatWasCutWhileItGrewOntoADiskThatWasUsedApar
   disks.take(2);
   make(LdmVolType::Simple, 100, {1});
   disks.putBack(2);
-  disks.image(2).forgetWrites();
-  LdmDiskGroup group = disks.read();
-  const SpaceRequests space = {{group.findDiskById(2)->diskRid}};
-  ASSERT_EQ(GrowVolume(group, volume.rid, 600, space, {.reactivatesDisks = true}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  for (std::size_t writes = disks.image(2).writes().size(); writes-- != 0;) {
-    disks.image(2).cutAfter(writes);
-    group = disks.read();
-    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::Healthy) << writes;
-    EXPECT_TRUE(isThere(volume)) << writes;
-  }
+  const auto grow = [&](LdmDiskGroup& group) {
+    const SpaceRequests space = {{group.findDiskById(2)->diskRid}};
+    return GrowVolume(group, volume.rid, 600, space, {.reactivatesDisks = true});
+  };
+  cutEverywhere(grow, [&] {
+    const LdmDiskGroup group = disks.read();
+    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::Healthy);
+    EXPECT_TRUE(isThere(volume));
+  });
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
@@ -626,7 +620,7 @@ TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
     ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
     disks.putBack(3 - id);
   }
-  EXPECT_TRUE(disks.read().findDiskById(1)->mayHoldMore);
+  EXPECT_TRUE(disks.read().findDiskById(1)->hasOwnData());
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
@@ -636,15 +630,13 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
   disks.take(2);
   make(LdmVolType::Simple, 100, {1});
   disks.putBack(2);
-  disks.image(2).forgetWrites();
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(1)->diskRid, volume.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  for (std::size_t writes = disks.image(2).writes().size(); writes-- != 0;) {
-    disks.image(2).cutAfter(writes);
-    EXPECT_FALSE(disks.read().findDiskById(2)->mayHoldMore) << writes;
-    EXPECT_TRUE(isThere(volume)) << writes;
-  }
+  const auto mirror = [&](LdmDiskGroup& group) {
+    return AddMirror(group, volume.rid, {{group.findDiskById(1)->diskRid, volume.size}});
+  };
+  cutEverywhere(mirror, [&] {
+    EXPECT_FALSE(disks.read().findDiskById(2)->hasOwnData());
+    EXPECT_TRUE(isThere(volume));
+  });
 }
 
 TEST_F(GroupWithAPast, KnowsThatDisksWereUsedApartWhereTheClockIsBehind) {

@@ -215,6 +215,7 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
   database.isWhollyUnderstood = true;
   if (Common::Error error = readVblkArea(disk, database); error.failed()) return error;
   database.stampOnDisk = database.vmdb.timestamp.value();
+  database.storeOnDisk = database.vmdb.pendingLogId.value();
   database.isInterrupted = database.vmdb.state.value() != Vmdb::consistent &&
                            applyStoreLog(disk, database, database.stampOnDisk, database.vblkArea);
   const Common::ByteView area(database.vblkArea);

@@ -24,10 +24,10 @@ struct DatabaseHeads {
 
 struct Database : DatabaseHeads {
   std::vector<std::byte> vblkArea;  // as the last whole store left it
-  /// What came between the store of the records and its end. The VMDB that lies on the disk has the stamp of that
-  /// store.
+  /// What came between the store of the records and its end. The VMDB that lies on the disk has the stamp and the
+  /// number of that store.
   bool isInterrupted = false;
-  std::uint64_t stampOnDisk = 0;
+  std::uint64_t stampOnDisk = 0, storeOnDisk = 0;
 
   Records records;
   std::uint32_t dirtyRegionMark = 0;  // the last slot in use

@@ -78,6 +78,12 @@ LdmVolType Records::volumeTypeOf(const Vblk& volume) const {
   }
 }
 
+bool Records::waitsForData(const Vblk& subdisk) const {
+  const auto& fields = *subdisk.as<SubdiskFields>();
+  const auto* plex = fieldsOf<PlexFields>(fields.PlexRID);
+  return fields.Flags & SubdiskFields::waitsForRebuild || (plex && plex->PlxFlags & PlexFields::waitsForCopy);
+}
+
 std::uint64_t Records::maxRid() const {
   std::uint64_t highest = 0;
   for (const Vblk& record : records_) highest = std::max(highest, record.rid);

@@ -60,6 +60,8 @@ class Records {
   /// The volume of a plex, the plex of a sub-disk. Null where that is missing or of another kind.
   const Vblk* parentOf(const Vblk& child) const;
   LdmVolType volumeTypeOf(const Vblk& volume) const;
+  /// Of a sub-disk: whether it or its plex is marked as old.
+  bool waitsForData(const Vblk& subdisk) const;
   std::uint64_t maxRid() const;
   bool hasName(std::string_view name) const;
 

@@ -133,15 +133,6 @@ Common::Error PSLdmDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& 
   });
 }
 
-/// Where the last disk leaves that has missed nothing, the others learn what it knew. One that may hold more keeps its
-/// own database.
-static void bringUpToDate(Ldm::LdmDiskGroup& group) {
-  if (std::ranges::find(group.disks, LdmDiskType::Dynamic, &LdmDisk::diskType) != group.disks.end()) return;
-  for (LdmDisk& disk : group.disks) {
-    if (!disk.mayHoldMore) Ldm::reactivateStalledDisk(group, disk);
-  }
-}
-
 void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, const Parameters& parameters) {
   const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   Group* group = computer_.findGroupOfDisk(diskId);
@@ -166,7 +157,6 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
       if (PSDriver* tables = factory.findDriver(scheme)) tables_.insert(tables);
     }
   }
-  if (!staysAsCopy) bringUpToDate(changed);
   if (isReal) leaving_.push_back(disk);
   takeOver(*group, std::move(changed), isReal && (!staysAsCopy || hasLostVolumes));
   disk.diskType = LdmDiskType::Basic;

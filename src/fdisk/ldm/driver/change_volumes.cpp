@@ -46,11 +46,11 @@ SpaceRequests PSLdmDriver::spaceRequestsOf(const Parameters& parameters, const G
   return requests;
 }
 
-/// A disk that was away may take part in any change.
+/// A disk that was away may take part in any change. What only it has comes back with it.
 static void reactivateDisksOf(const SpaceRequests& requests, Ldm::LdmDiskGroup& group) {
-  std::set<std::uint64_t> diskRids;
-  for (const Ldm::SpaceRequest& request : requests) diskRids.insert(request.diskRid);
-  throwIfFailed(Ldm::reactivateUnasked(group, diskRids));
+  for (const Ldm::SpaceRequest& request : requests) {
+    throwIfFailed(Ldm::reactivateStalledDisk(group, request.diskRid));
+  }
 }
 
 void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {

@@ -69,13 +69,11 @@ class Allocator {
  private:
   std::uint32_t count() const { return static_cast<std::uint32_t>(candidates_.size()); }
 
-  /// New mirrors and parity need a disk that is up to date, and a stalled one may have volumes that its group forgot.
+  /// A disk that stays stalled may have volumes that its group doesn't know.
   bool isEligible(const LdmDisk& disk) const {
-    if (disk.diskRid == 0) return false;
-    if (disk.diskType == LdmDiskType::Stalled) {
-      return !disk.mayHoldMore && !hasMirrors(request_.type) && !hasParity(request_.type);
-    }
-    return disk.diskType == LdmDiskType::Dynamic || disk.diskType == LdmDiskType::Foreign;
+    const bool isStalled = disk.diskType == LdmDiskType::Stalled;
+    return disk.diskRid != 0 && ((isStalled && request_.reactivatesDisks) || disk.diskType == LdmDiskType::Dynamic ||
+                                 disk.diskType == LdmDiskType::Foreign);
   }
 
   void takeDisks(std::uint64_t leastFree) {

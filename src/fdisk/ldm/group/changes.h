@@ -1,8 +1,6 @@
 // Changes of a group in memory. One that fails changes nothing. storeDatabase (store.h) brings them to the disks.
 #pragma once
 
-#include <set>
-
 #include "fdisk/ldm/group/group.h"
 
 namespace Fdisk::Ldm {
@@ -64,11 +62,9 @@ struct GrowFlags {
 
 /// Makes a volume whole whose disks are back: what they hold of it is copied anew.
 [[nodiscard]] Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid);
-/// Makes a stalled disk dynamic. What it holds of mirrors and RAID-5 volumes stays unread until it was copied, unless
-/// it is as new as the rest: then the disks with the rest come along, which would count as old beside this one.
-void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk);
-/// The same for all stalled ones of these disks, but fails for one that may hold more than the group knows.
-[[nodiscard]] Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
+/// Makes a stalled disk dynamic, with the volumes that only it knows. Fails where it may hold the newest data of one
+/// that others have, too.
+[[nodiscard]] Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid);
 
 /// A blank is none.
 void setDriveHint(LdmDiskGroup& group, std::uint64_t volumeRid, const std::string& hint);
@@ -92,7 +88,8 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place);
 [[nodiscard]] Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid);
 /// Where another disk is an older copy of this one, takes the volumes off the disk that the copy doesn't have.
 [[nodiscard]] Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId);
-/// Another disk that is a copy of this one takes its place, and the volumes stay as they are. False without one.
+/// The volumes stay as they are, and another disk that is a copy of this one takes its place. Where this one is an
+/// older copy, the disk itself is missing from then on. False where neither is so.
 bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId);
 /// Takes out a disk without volumes.
 [[nodiscard]] Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid);

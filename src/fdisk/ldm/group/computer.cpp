@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fdisk/ldm/group/record_trace.h"
+#include "fdisk/ldm/group/returned_disks.h"
 
 namespace Fdisk::Ldm {
 
@@ -83,12 +84,12 @@ std::ptrdiff_t countEqual(const Copy& copy, const std::vector<Copy>& copies) {
 const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& copies) {
   ldmTrace("Default Dg DB Timestamp = %x", static_cast<unsigned>(group.dbTimestamp));
   const auto isValid = [&](const Copy& copy) { return group.disks[copy.disk].dbState == LdmDbState::Valid; };
-  std::uint64_t lastStore = 0;
+  std::uint64_t newest = 0;
   for (const Copy& copy : copies) {
-    if (isValid(copy)) lastStore = std::max(lastStore, stampOf(copy));
+    if (isValid(copy)) newest = std::max(newest, stampOf(copy));
   }
   const auto rank = [&](const Copy& copy) {
-    return std::tuple(copy.database.stampOnDisk >= lastStore, copy.database.isWhollyUnderstood, stampOf(copy),
+    return std::tuple(copy.database.stampOnDisk >= newest, copy.database.isWhollyUnderstood, stampOf(copy),
                       countEqual(copy, copies), !copy.database.isInterrupted);
   };
   const Copy* best = nullptr;
@@ -202,107 +203,30 @@ void useDisksWithDamagedCopies(LdmDiskGroup& group) {
   for (LdmDisk& disk : group.disks) {
     if (disk.diskType != LdmDiskType::Corrupted || disk.diskRid == 0) continue;
     disk.diskType = LdmDiskType::Stalled;
-    disk.mayHoldMore = true;
+    disk.mayHoldMore = disk.mayBeNewest = true;
   }
-}
-
-/// Whether the volume has changed since the group and the disk went apart, other than in the group.
-bool hasOwnChanges(const LdmDiskGroup& group, const Database& own, const Vblk& volume, const Vblk& known) {
-  if (volume.as<VolumeFields>()->LogComId > known.as<VolumeFields>()->LogComId) return true;
-  return std::ranges::any_of(group.records.childrenOf(known), [&](const Vblk* plex) {
-    const bool wasKnown = plex->as<PlexFields>()->LogComId <= own.vmdb.committedLogId.value();
-    return wasKnown && !own.records.fieldsOf<PlexFields>(plex->rid);  // the disk has given it up
-  });
-}
-
-/// Whether the group gave up the plex and kept one that has changed since, and not just in its size: that may be older.
-bool wasTheBetterHalf(const LdmDiskGroup& group, const Records& own, const Vblk& plex, const Vblk& known) {
-  const Vblk& volume = *own.parentOf(plex);
-  const bool isResized = volume.as<VolumeFields>()->VolSize != known.as<VolumeFields>()->VolSize;
-  if (isResized || group.records.findRecordByRid(plex.rid)) return false;
-  return std::ranges::any_of(own.childrenOf(volume), [&](const Vblk* other) {
-    const auto* kept = group.records.fieldsOf<PlexFields>(other->rid);
-    return kept && kept->LogComId > other->as<PlexFields>()->LogComId;
-  });
-}
-
-const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& piece) {
-  const auto* plex = records.fieldsOf<PlexFields>(piece.PlexRID);
-  return plex ? records.fieldsOf<VolumeFields>(plex->Parent) : nullptr;
-}
-
-/// Whether the disk's own copy and the group have the same data there. The numbers don't tell: a new volume may get
-/// those of a deleted one, and a piece that grows gets a new one.
-bool isSamePiece(const Records& own, const SubdiskFields& piece, const LdmDiskGroup& group,
-                 const SubdiskFields& known) {
-  if (piece.Start != known.Start || piece.VolOff != known.VolOff) return false;
-  const VolumeFields* volume = volumeOfPiece(own, piece);
-  const VolumeFields* knownVolume = volumeOfPiece(group.records, known);
-  return volume && knownVolume && volume->GUID == knownVolume->GUID;
-}
-
-/// Of the pieces that the group thinks to lie there, those that the disk's own copy must have known, and that it has no
-/// more, or not alone in their place.
-void noteGivenUpPieces(const LdmDiskGroup& group, const Database& own, LdmDisk& disk) {
-  const std::vector<const Vblk*> pieces = own.records.childrenOf(*own.ownDisk());
-  for (const Vblk& record : group.records) {
-    const auto* known = record.as<SubdiskFields>();
-    if (!known || known->DiskRID != disk.diskRid || known->LogComId > own.vmdb.committedLogId.value()) continue;
-    const auto isSame = [&](const Vblk* piece) {
-      return isSamePiece(own.records, *piece->as<SubdiskFields>(), group, *known);
-    };
-    const auto isInItsPlace = [&](const Vblk* piece) {
-      const auto& other = *piece->as<SubdiskFields>();
-      const bool overlaps = other.Start < known->Start ? known->Start - other.Start < other.Size
-                                                       : other.Start - known->Start < known->Size;
-      return overlaps && !isSame(piece);
-    };
-    if (std::ranges::any_of(pieces, isSame) && std::ranges::none_of(pieces, isInItsPlace)) continue;
-    disk.givenUp.insert(known->Start);
-    disk.mayHoldMore = true;
-  }
-}
-
-/// Whether the disk's own copy has all that the group thinks to lie there, in the same places.
-bool knowsItsPieces(const LdmDiskGroup& group, const LdmDisk& disk, const Records& own) {
-  return std::ranges::all_of(group.records, [&](const Vblk& record) {
-    const auto* known = record.as<SubdiskFields>();
-    if (!known || known->DiskRID != disk.diskRid) return true;
-    const auto* piece = own.fieldsOf<SubdiskFields>(record.rid);
-    return piece && piece->DiskRID == known->DiskRID && piece->PlexRID == known->PlexRID &&
-           isSamePiece(own, *piece, group, *known) && piece->Size >= known->Size;
-  });
 }
 
 /// Nothing new goes where a stalled disk's own copy has a volume.
-void keepOwnVolumes(LdmDiskGroup& group, const std::vector<Copy>& copies) {
-  for (const Copy& copy : copies) {
-    LdmDisk& disk = group.disks[copy.disk];
-    const Vblk* own = copy.database.ownDisk();
-    if (disk.diskType != LdmDiskType::Stalled) continue;
-    const Records& records = copy.database.records;
-    if (!own || !knowsItsPieces(group, disk, records)) disk.lastStore = 0;
-    if (!own) continue;
-    if (disk.dbState == LdmDbState::Valid && copy.database.isWhollyUnderstood) {
-      noteGivenUpPieces(group, copy.database, disk);
-      disk.ownVolumes.emplace();
-    }
-    // A copy of a member has data of its own, even in volumes that the group knows.
-    if (disk.diskRid == 0 && !records.childrenOf(*own).empty()) disk.mayHoldMore = true;
-    for (const Vblk* record : records.childrenOf(*own)) {
-      const auto& subdisk = *record->as<SubdiskFields>();
-      const auto* plex = records.fieldsOf<PlexFields>(subdisk.PlexRID);
-      const Vblk* volume = plex ? records.findRecordByRid(plex->Parent) : nullptr;
-      const auto* fields = volume ? volume->as<VolumeFields>() : nullptr;
-      const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-      if (fields && disk.ownVolumes) disk.ownVolumes->push_back(fields->GUID);
-      if (!known || hasOwnChanges(group, copy.database, *volume, *known) ||
-          wasTheBetterHalf(group, records, *records.parentOf(*record), *known)) {
-        disk.mayHoldMore = true;
-      }
-      if (subdisk.Start < disk.pubLen()) CutRegion(disk.partitionalArea, disk.pubStart() + subdisk.Start, subdisk.Size);
-    }
+void keepOwnPlaces(LdmDisk& disk, const Database& own) {
+  const Vblk* record = own.ownDisk();
+  if (!record) return;
+  for (const Vblk* piece : own.records.childrenOf(*record)) {
+    const auto& subdisk = *piece->as<SubdiskFields>();
+    if (subdisk.Start < disk.pubLen()) CutRegion(disk.partitionalArea, disk.pubStart() + subdisk.Start, subdisk.Size);
   }
+}
+
+void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
+  const auto forEach = [&](auto&& work) {
+    for (const Copy& copy : copies) {
+      LdmDisk& disk = group.disks[copy.disk];
+      if (disk.diskType == LdmDiskType::Stalled) work(disk, copy.database);
+    }
+  };
+  forEach([&](LdmDisk& disk, const Database& own) { compareWithGroup(group, own, disk); });
+  takeDisksBack(group);
+  forEach(keepOwnPlaces);
 }
 
 /// Without its disks, not even this one.
@@ -339,10 +263,11 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   for (LdmDisk& disk : group.disks) {
     disk.diskType = LdmDiskType::Dynamic;
     disk.diskRid = 0;
-    disk.mayHoldMore = disk.hasCopy = false;
+    disk.mayHoldMore = disk.mayBeNewest = disk.isOfOtherTime = disk.hasCopy = false;
     disk.lastStore = 0;
-    disk.givenUp.clear();
-    disk.ownVolumes.reset();
+    disk.lostPieces.clear();
+    disk.contestedPieces.clear();
+    disk.ownVolumes = {};
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();
@@ -363,7 +288,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   stallOldDisks(group, copies);
   matchDisks(group);
   useDisksWithDamagedCopies(group);
-  keepOwnVolumes(group, copies);
+  judgeStalledDisks(group, copies);
   traceGroup(group);
 }
 

@@ -213,8 +213,8 @@ Common::Error CreateVolume(LdmDiskGroup& group, const VolumeRequest& asked, std:
     VolumeRequest request = asked;
     Common::Error error;
     if (request.reactivatesDisks) {
-      error = reactivateStalledDisksOfRequest(changed, request.space);
-      if (error.failed()) ldmTrace("CreateVolume: auto reactivation of stalled disks failed");
+      error = reactivateStalledDisksOfRequest(changed, request.space,
+                                              "CreateVolume: auto reactivation of stalled disks failed");
     }
     if (error.ok()) {
       error = checkSpaceRequest(changed, request.space);
@@ -269,16 +269,15 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
 
 Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) {
-    if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
-    for (const std::uint64_t plex : plexesOf(changed, volumeRid)) {
-      // A stalled disk that isn't told of it would seem to have a volume that the group never knew.
-      for (const std::uint64_t rid : subdisksOf(changed, plex)) {
-        std::ignore = reactivateUnasked(changed, {changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID});
-      }
-      removePlex(changed, plex);
+    Common::Error error;
+    if (reactivatesDisks) {
+      error =
+          reactivateStalledDisksOfVolume(changed, volumeRid, "DeleteVolume: auto reactivation of stalled disks failed");
     }
+    if (error.failed()) return error;
+    for (const std::uint64_t plex : plexesOf(changed, volumeRid)) removePlex(changed, plex);
     changed.records.deleteRecordByRid(volumeRid);
-    return Common::Error();
+    return error;
   });
 }
 

@@ -1,7 +1,6 @@
 // A disk as the code for dynamic disks sees it: what it is, and where on it the database and the volumes lie.
 #pragma once
 
-#include <optional>
 #include <set>
 #include <vector>
 
@@ -54,17 +53,25 @@ struct LdmDisk {
   std::string diskGuid, hostGuid, dgGuid, dgName;
   DatabaseHeads heads;      // empty for a missing disk
   Extents partitionalArea;  // what volumes may lie in: the public region without the partitions of others
-  /// Of a stalled disk: its own database has volumes that the group doesn't, or not as they are there, or can't be
-  /// read. The group may have given them up, or never have known them, where disks of one group were used apart.
-  bool mayHoldMore = false;
-  /// The stamp of the last store that it took part in; 0 when it can't be trusted to have what its group thinks.
+  /// The stamp of the last store that it took part in.
   std::uint64_t lastStore = 0;
-  /// Of a stalled disk: where the pieces begin that the group thinks to lie there, while its own database has given
-  /// them up. Other data may be in their place.
-  std::set<std::uint64_t> givenUp;
-
-  /// Of a stalled disk whose own database could be read: the volumes that this one has there.
-  std::optional<std::vector<RecordGuid>> ownVolumes;
+  /// Of a stalled disk: since then it was changed apart from its group, or its database can't be read. So nothing tells
+  /// whether its data are older than the others'.
+  bool mayBeNewest = false;
+  /// Of a stalled disk: its group knows it from another time than it does itself. One of the two is a copy, or was put
+  /// back to an old state, or they were used apart.
+  bool isOfOtherTime = false;
+  /// Of a stalled disk that may be the newest: pieces on other disks that its own database has as old.
+  std::set<std::uint64_t> contestedPieces;
+  /// Of a stalled disk: volumes that the group doesn't know, as the disk's own database has them. The group may have
+  /// deleted them, or the disk was used apart.
+  Records ownVolumes;
+  /// Likewise, where they lie on other disks, too, or the group knows them, but not as they are there. Or nobody knows
+  /// what the disk has.
+  bool mayHoldMore = false;
+  /// Pieces that the group thinks to lie there, and that the disk's own database lacks, by their RIDs. Other data may
+  /// be in their place.
+  std::set<std::uint64_t> lostPieces;
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
   bool hasCopy = false;
@@ -73,6 +80,8 @@ struct LdmDisk {
   std::uint64_t pubLen() const { return heads.privHead.pubLen.value(); }
   std::uint64_t privStart() const { return heads.privHead.privStart.value(); }
   std::uint64_t privLen() const { return heads.privHead.privLen.value(); }
+  /// Whether something may be there that its group doesn't know.
+  bool hasOwnData() const { return mayHoldMore || ownVolumes.size() != 0; }
   /// Whether its sectors can be reached.
   bool isUsable() const { return diskType == LdmDiskType::Dynamic || diskType == LdmDiskType::Stalled; }
 

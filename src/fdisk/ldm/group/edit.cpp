@@ -120,6 +120,13 @@ void removePlex(LdmDiskGroup& group, std::uint64_t plexRid) {
   std::erase_if(group.newRoom, [&](const NewRoom& room) { return room.plexRid == plexRid; });
 }
 
+bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid) {
+  return std::ranges::all_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
+    const LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+    return disk && disk->isUsable() && !disk->lostPieces.contains(rid);
+  });
+}
+
 bool keepsDataWithout(const LdmDiskGroup& group, std::uint64_t volumeRid, const std::vector<std::uint64_t>& plexes) {
   if (group.GetVolumeState(*group.records.findRecordByRid(volumeRid)) == LdmVolumeState::Unknown) return false;
   bool goes = false, stays = false;

@@ -8,8 +8,9 @@
 
 namespace Fdisk::Ldm {
 
-/// Those where the change has taken new room, or else their own databases wouldn't know of it.
-[[nodiscard]] Common::Error reactivateFilledDisks(const LdmDiskGroup& old, LdmDiskGroup& changed);
+/// After a change: takes disks back that nothing keeps out any more. New room on one that stays out is refused, for its
+/// own database wouldn't know of it.
+[[nodiscard]] Common::Error settleDisks(const LdmDiskGroup& old, LdmDiskGroup& changed);
 
 /// Lets the work change a copy, which takes the group's place if nothing fails.
 template <class Work>
@@ -18,7 +19,7 @@ Common::Error edit(LdmDiskGroup& group, Work&& work) {
   if (error.failed()) return error;
   LdmDiskGroup changed = group;
   error = work(changed);
-  if (error.ok()) error = reactivateFilledDisks(group, changed);
+  if (error.ok()) error = settleDisks(group, changed);
   if (error.ok()) group = std::move(changed);
   return error;
 }
@@ -55,6 +56,8 @@ std::uint64_t addSubdisk(LdmDiskGroup& group, std::uint64_t plexRid, const LdmDi
                                        const SpaceRequest& where, std::uint64_t size, std::uint64_t& offset);
 
 void removePlex(LdmDiskGroup& group, std::uint64_t plexRid);
+/// Whether the plex could be made whole again without a disk that is missing.
+bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid);
 /// Whether a mirror without these plexes still has all data that it has now.
 bool keepsDataWithout(const LdmDiskGroup& group, std::uint64_t volumeRid, const std::vector<std::uint64_t>& plexes);
 
@@ -65,7 +68,10 @@ void stampRecord(LdmDiskGroup& group, std::uint64_t rid);
 /// made. One plex that holds all else stays the source of the others.
 void noteNewRoom(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t start);
 
-[[nodiscard]] Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRequests& requests);
-void reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid);
+// A failure is traced with the complaint.
+[[nodiscard]] Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRequests& requests,
+                                                            const char* complaint);
+[[nodiscard]] Common::Error reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid,
+                                                           const char* complaint);
 
 }  // namespace Fdisk::Ldm

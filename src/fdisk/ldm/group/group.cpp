@@ -15,24 +15,25 @@ namespace Fdisk::Ldm {
 namespace {
 
 /// The columns of a plex by their numbers; those of a concatenated one are a single column.
-std::map<std::uint64_t, std::vector<const SubdiskFields*>> columnsOf(const Records& records, const Vblk& plex) {
+std::map<std::uint64_t, std::vector<const Vblk*>> columnsOf(const Records& records, const Vblk& plex) {
   const bool isStriped = plex.as<PlexFields>()->Layout != PlexFields::concatenated;
-  std::map<std::uint64_t, std::vector<const SubdiskFields*>> columns;
-  for (const Vblk* record : records.childrenOf(plex)) {
-    const auto* subdisk = record->as<SubdiskFields>();
-    columns[isStriped ? subdisk->PlexIdx : 0].push_back(subdisk);
+  std::map<std::uint64_t, std::vector<const Vblk*>> columns;
+  for (const Vblk* subdisk : records.childrenOf(plex)) {
+    columns[isStriped ? subdisk->as<SubdiskFields>()->PlexIdx : 0].push_back(subdisk);
   }
-  for (auto& [number, subdisks] : columns) std::ranges::stable_sort(subdisks, {}, &SubdiskFields::VolOff);
+  const auto offsetOf = [](const Vblk* subdisk) { return subdisk->as<SubdiskFields>()->VolOff; };
+  for (auto& [number, subdisks] : columns) std::ranges::stable_sort(subdisks, {}, offsetOf);
   return columns;
 }
 
 /// Nothing when there is a gap or an overlap.
-std::optional<std::uint64_t> lengthOf(const std::vector<const SubdiskFields*>& column) {
+std::optional<std::uint64_t> lengthOf(const std::vector<const Vblk*>& column) {
   constexpr std::uint64_t largest = std::uint64_t{1} << 55;  // sums of a few stay in 64 bits
   std::uint64_t end = 0;
-  for (const SubdiskFields* subdisk : column) {
-    if (subdisk->VolOff != end || subdisk->Size > largest - end) return std::nullopt;
-    end += subdisk->Size;
+  for (const Vblk* record : column) {
+    const auto& subdisk = *record->as<SubdiskFields>();
+    if (subdisk.VolOff != end || subdisk.Size > largest - end) return std::nullopt;
+    end += subdisk.Size;
   }
   return end;
 }
@@ -97,62 +98,81 @@ bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
 }
 
 bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
-  if (std::ranges::none_of(disks, &LdmDisk::hasCopy)) return false;
+  const auto isInDoubt = [](const LdmDisk& disk) { return disk.hasCopy || disk.isOfOtherTime; };
+  if (std::ranges::none_of(disks, isInDoubt)) return false;
   std::set<const LdmDisk*> used;
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
       used.insert(findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID));
     }
   }
-  return used.size() > 1 && std::ranges::any_of(used, [](const LdmDisk* disk) { return disk && disk->hasCopy; });
+  return used.size() > 1 && std::ranges::any_of(used, [&](const LdmDisk* disk) { return disk && isInDoubt(*disk); });
+}
+
+/// Two disks have called each other's data old. Somebody has to choose.
+bool LdmDiskGroup::isContested(std::uint64_t subdiskRid) const {
+  return std::ranges::any_of(disks, [&](const LdmDisk& disk) { return disk.contestedPieces.contains(subdiskRid); });
 }
 
 Common::Error LdmDiskGroup::checkChangeable() const {
   if (!isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
   const auto isMixed = [&](const Vblk& record) { return record.kind() == VblkKind::Volume && mayBeMixed(record); };
-  if (std::ranges::none_of(records, isMixed)) return {};
+  if (std::ranges::none_of(disks, &LdmDisk::hasCopy) || std::ranges::none_of(records, isMixed)) return {};
   return Common::ErrorRecord::createWide(ErrorCode::ldmGroupNotUnderstood, catalogueTexts[Text::ldmDiskCopied]);
 }
 
-std::uint64_t LdmDiskGroup::lastStoreOf(const PlexFields& plex, const SubdiskFields& subdisk) const {
-  const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
-  if (!disk || plex.PlxFlags & PlexFields::waitsForCopy || subdisk.Flags & SubdiskFields::waitsForRebuild) return 0;
-  return disk->lastStore != 0 ? disk->lastStore : dbTimestamp;  // one that can't tell may be the newest
+namespace {
+
+/// The last store that a piece took part in. One that can't tell may be the newest, and so may a missing one.
+std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& piece) {
+  const LdmDisk* disk = group.findDiskByRid(piece.as<SubdiskFields>()->DiskRID);
+  const bool isStalled = disk && disk->diskType == LdmDiskType::Stalled;
+  if (group.records.waitsForData(piece)) return 0;
+  if (!isStalled || disk->mayBeNewest) return group.dbTimestamp;
+  return disk->isOfOtherTime || disk->lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
 }
 
-bool LdmDiskGroup::isInStep(const Vblk& volume, const PlexFields& plex, const SubdiskFields& subdisk) const {
-  // A volume can be written while one plex is whole, or all but one column of RAID-5.
-  const bool isParity = hasParity(volumeTypeOf(volume));
+/// From this store on nobody can have written a mirror or a RAID-5 volume: that takes one whole plex, or all columns
+/// but one.
+std::uint64_t lastWriteOf(const LdmDiskGroup& group, const Vblk& volume) {
+  const bool isParity = hasParity(group.volumeTypeOf(volume));
+  std::size_t needed = 1;
   std::vector<std::uint64_t> stores;  // the last with each whole plex or column
-  for (const Vblk* record : records.childrenOf(volume)) {
-    const auto& fields = *record->as<PlexFields>();
-    std::map<std::uint64_t, std::uint64_t> ofPart;
-    for (const auto& [column, subdisks] : columnsOf(records, *record)) {
-      for (const SubdiskFields* piece : subdisks) {
-        const std::uint64_t store = lastStoreOf(fields, *piece);
-        const auto part = ofPart.try_emplace(isParity ? column : 0, store).first;
-        part->second = std::min(part->second, store);
-      }
+  for (const Vblk* plex : group.records.childrenOf(volume)) {
+    const auto& fields = *plex->as<PlexFields>();
+    if (isParity) needed = std::max<std::uint64_t>(fields.NumCol, 2) - 1;
+    std::map<std::uint64_t, std::uint64_t> parts;
+    for (const Vblk* piece : group.records.childrenOf(*plex)) {
+      const std::uint64_t store = lastStoreOf(group, *piece);
+      std::uint64_t& part = parts.try_emplace(isParity ? piece->as<SubdiskFields>()->PlexIdx : 0, store).first->second;
+      part = std::min(part, store);
     }
-    for (const auto& [part, store] : ofPart) stores.push_back(store);
+    for (const auto& [number, store] : parts) stores.push_back(store);
   }
   std::ranges::sort(stores, std::greater());
-  const std::uint64_t needed = isParity ? plex.NumCol - 1 : 1;
-  const std::uint64_t own = lastStoreOf(plex, subdisk);
-  const bool isKnown = own != 0 && findDiskByRid(subdisk.DiskRID)->lastStore != 0;
-  return isKnown && stores.size() >= needed && own >= stores[needed - 1];
+  return stores.size() < needed ? group.dbTimestamp : stores[needed - 1];
 }
 
-/// A stalled disk may have missed writes. Without redundancy there is nothing better.
-bool LdmDiskGroup::holdsData(const Vblk& volume, const PlexFields& plex, const SubdiskFields& subdisk) const {
+}  // namespace
+
+std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   const LdmVolType type = volumeTypeOf(volume);
-  const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
-  if (!disk || subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) return false;
-  if (disk->diskType == LdmDiskType::Stalled && disk->givenUp.contains(subdisk.Start)) return false;
-  if (!hasMirrors(type) && !hasParity(type)) return disk->isUsable();
-  if (disk->diskType == LdmDiskType::Stalled) return isInStep(volume, plex, subdisk);
-  return disk->diskType == LdmDiskType::Dynamic && !(plex.PlxFlags & PlexFields::waitsForCopy) &&
-         !(subdisk.Flags & SubdiskFields::waitsForRebuild);
+  const bool isRedundant = hasMirrors(type) || hasParity(type);
+  const std::uint64_t lastWrite = isRedundant ? lastWriteOf(*this, volume) : 0;
+  std::set<std::uint64_t> current;
+  for (const Vblk* plex : records.childrenOf(volume)) {
+    for (const Vblk* piece : records.childrenOf(*plex)) {
+      const auto& subdisk = *piece->as<SubdiskFields>();
+      const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
+      if (!disk || !disk->isUsable() || disk->lostPieces.contains(piece->rid)) continue;
+      if (subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) continue;
+      const bool isStalled = disk->diskType == LdmDiskType::Stalled;
+      const bool isOld = records.waitsForData(*piece) || isContested(piece->rid) ||
+                         (isStalled && (disk->mayBeNewest || disk->isOfOtherTime || disk->lastStore < lastWrite));
+      if (!isRedundant || !isOld) current.insert(piece->rid);
+    }
+  }
+  return current;
 }
 
 std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
@@ -163,9 +183,10 @@ std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
 
   std::set<std::uint64_t> lost;
   for (std::uint64_t column = 0; column < columnCountOf(fields); ++column) lost.insert(column);
+  const std::set<std::uint64_t> current = volume ? currentPieces(*volume) : std::set<std::uint64_t>();
   for (const auto& [number, subdisks] : columnsOf(records, plex)) {
-    const auto isThere = [&](const SubdiskFields* subdisk) { return volume && holdsData(*volume, fields, *subdisk); };
-    if (lengthOf(subdisks) >= needed && std::ranges::all_of(subdisks, isThere)) lost.erase(number);
+    const auto isCurrent = [&](const Vblk* subdisk) { return current.contains(subdisk->rid); };
+    if (lengthOf(subdisks) >= needed && std::ranges::all_of(subdisks, isCurrent)) lost.erase(number);
   }
   for (const NewRoom& room : newRoom) {
     if (room.plexRid == plex.rid) lost.insert(room.column == NewRoom::allColumns ? 0 : room.column);
@@ -195,28 +216,29 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
   std::vector<LdmExtentEntry> layout;
   const LdmVolType type = volumeTypeOf(volume);
   const bool hasOthers = hasMirrors(type);  // to wait for
+  const std::set<std::uint64_t> current = currentPieces(volume);
   for (const Vblk* plex : records.childrenOf(volume)) {
     const bool waits = hasOthers && plex->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
     const std::uint32_t number = plexNumber(*plex);
     for (const auto& [column, subdisks] : columnsOf(records, *plex)) {
-      for (const SubdiskFields* subdisk : subdisks) {
-        const LdmDisk* disk = findDiskByRid(subdisk->DiskRID);
+      for (const Vblk* record : subdisks) {
+        const auto& subdisk = *record->as<SubdiskFields>();
+        const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
         if (!disk) {
           ldmTrace("GetVolumeLayout: Can't get disk access object for rid = %u",
-                   static_cast<unsigned>(subdisk->DiskRID));
+                   static_cast<unsigned>(subdisk.DiskRID));
         }
-        const bool isThere = disk && disk->isUsable();
+        const bool isThere = disk && disk->isUsable() && !disk->lostPieces.contains(record->rid);
+        const bool isAsNew = isThere && (hasOthers || hasParity(type)) && current.contains(record->rid);
         LdmExtentEntry extent;
         extent.diskId = disk ? disk->id : 0;
-        extent.start = isThere ? disk->pubStart() + subdisk->Start : subdisk->Start;
-        extent.size = subdisk->Size;
-        extent.volumeOffset = subdisk->VolOff;
+        extent.start = isThere ? disk->pubStart() + subdisk.Start : subdisk.Start;
+        extent.size = subdisk.Size;
+        extent.volumeOffset = subdisk.VolOff;
         extent.plex = number;
         extent.column = static_cast<std::uint32_t>(column);
-        extent.status = waits || (subdisk->Flags & SubdiskFields::waitsForRebuild);
-        const bool isCurrent = isThere && disk->diskType == LdmDiskType::Stalled && (hasOthers || hasParity(type)) &&
-                               isInStep(volume, *plex->as<PlexFields>(), *subdisk);
-        const LdmDiskType state = isCurrent ? LdmDiskType::Dynamic : isThere ? disk->diskType : LdmDiskType::Missing;
+        extent.status = waits || (subdisk.Flags & SubdiskFields::waitsForRebuild);
+        const LdmDiskType state = isAsNew ? LdmDiskType::Dynamic : isThere ? disk->diskType : LdmDiskType::Missing;
         extent.state = static_cast<std::uint32_t>(state);
         layout.push_back(extent);
       }

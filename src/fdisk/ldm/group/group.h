@@ -71,9 +71,9 @@ class LdmDiskGroup {
   bool isLayoutSound(const Vblk& volume) const;
   /// Of the columns of a plex with a sound layout, those that don't hold what they should. A concatenated one has one.
   std::set<std::uint64_t> lostColumns(const Vblk& plex) const;
-  /// Whether a piece of a mirror or RAID-5 volume has missed no write: since its disk was last there, the others
-  /// weren't enough for one.
-  bool isInStep(const Vblk& volume, const PlexFields& plex, const SubdiskFields& subdisk) const;
+  /// The pieces of a volume that hold what was written last, by their RIDs. Of a mirror or a RAID-5 volume these are
+  /// the ones that can have missed no write: since their disks were last there, the others weren't enough for one.
+  std::set<std::uint64_t> currentPieces(const Vblk& volume) const;
   /// By plex, column and offset. The plexes have different numbers.
   std::vector<LdmExtentEntry> GetVolumeLayout(const Vblk& volume) const;
 
@@ -111,8 +111,7 @@ class LdmDiskGroup {
 
  private:
   std::string makeChildName(std::string_view name) const;
-  bool holdsData(const Vblk& volume, const PlexFields& plex, const SubdiskFields& subdisk) const;
-  std::uint64_t lastStoreOf(const PlexFields& plex, const SubdiskFields& subdisk) const;
+  bool isContested(std::uint64_t subdiskRid) const;
 };
 
 }  // namespace Fdisk::Ldm

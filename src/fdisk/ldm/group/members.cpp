@@ -81,14 +81,6 @@ bool canDoWithout(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_
   return lost.size() <= 1;
 }
 
-/// Whether the plex could be made whole again without a disk that is missing.
-bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid) {
-  return std::ranges::all_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
-    const LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-    return disk && disk->isUsable();
-  });
-}
-
 Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
   const std::vector<std::uint64_t> plexes = plexesOf(group, volumeRid);
   std::vector<std::uint64_t> leaving;
@@ -97,7 +89,12 @@ Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid,
   if (leaving.empty()) return {};
   const bool isSound = group.isLayoutSound(*group.records.findRecordByRid(volumeRid));
   const LdmVolType type = typeOf(group, volumeRid);
-  if (isSound && hasParity(type) && canDoWithout(group, plexes.front(), diskRid)) return {};
+  if (isSound && hasParity(type)) {
+    if (canDoWithout(group, plexes.front(), diskRid)) return {};
+    if (hasItsDisks(group, plexes.front())) {
+      return ldmError(ErrorCode::ldmVolumeFailed, "A column of a RAID-5 volume has to be made anew first");
+    }
+  }
 
   const bool keepsOthers = hasMirrors(type) && leaving.size() < plexes.size();
   const auto couldTakeOver = [&](std::uint64_t plexRid) {
@@ -169,17 +166,26 @@ Common::Error removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid) 
   });
 }
 
+/// The record of the disk stays, and what lies there.
+static void becomeMissing(LdmDiskGroup& group, LdmDisk& disk) {
+  if (group.primaryDisk == disk.id) std::ignore = group.chooseNewPrimaryDisk();
+  LdmDisk missing;
+  missing.id = group.missingDiskId();
+  missing.diskType = LdmDiskType::Missing;
+  missing.diskRid = disk.diskRid;
+  missing.diskGuid = disk.diskGuid;
+  missing.hostGuid = disk.hostGuid;
+  missing.dgGuid = disk.dgGuid;
+  missing.dgName = disk.dgName;
+  disk = std::move(missing);
+}
+
 Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
     if (Common::Error error = removeDiskFromVolumes(changed, diskRid); error.failed()) return error;
     LdmDisk* disk = changed.findDiskByRid(diskRid);
     if (!disk || !hasSubdisks(changed, diskRid)) return removeDiskFromGroup(changed, diskRid);
-    // Its record stays for the columns. The disk itself is given up.
-    if (changed.primaryDisk == disk->id) std::ignore = changed.chooseNewPrimaryDisk();
-    disk->id = changed.missingDiskId();
-    disk->diskType = LdmDiskType::Missing;
-    disk->heads = {};
-    disk->partitionalArea.clear();
+    becomeMissing(changed, *disk);
     return {};
   });
 }
@@ -192,16 +198,11 @@ static auto findCopyOf(auto& disks, const LdmDisk& leaving) {
 Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId) {
   const LdmDisk& leaving = *group.findDiskById(diskId);
   const auto copy = findCopyOf(group.disks, leaving);
-  if (copy == group.disks.end() || leaving.diskRid == 0 || !copy->ownVolumes) return {};
+  if (copy == group.disks.end() || leaving.diskRid == 0 || copy->lostPieces.empty()) return {};
   std::set<std::uint64_t> newer;
-  for (const Vblk& record : group.records) {
-    const auto* volume = record.as<VolumeFields>();
-    if (volume && group.plexNumberOnDisk(record, leaving.diskRid) != 0 &&
-        std::ranges::find(*copy->ownVolumes, volume->GUID) == copy->ownVolumes->end()) {
-      newer.insert(record.rid);
-    }
+  for (const std::uint64_t rid : copy->lostPieces) {
+    newer.insert(group.records.fieldsOf<PlexFields>(group.records.fieldsOf<SubdiskFields>(rid)->PlexRID)->Parent);
   }
-  if (newer.empty()) return {};
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
     for (const std::uint64_t volumeRid : newer) {
       Common::Error error = removeDiskFromVolume(changed, volumeRid, leaving.diskRid);
@@ -212,13 +213,18 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
 }
 
 bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
-  const LdmDisk leaving = *group.findDiskById(diskId);
-  const auto copy = findCopyOf(group.disks, leaving);
-  if (copy == group.disks.end()) return false;
-  if (leaving.diskRid != 0) copy->diskRid = leaving.diskRid;
-  copy->hasCopy = false;
-  if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
-  std::erase_if(group.disks, [&](const LdmDisk& disk) { return disk.id == diskId; });
+  const auto leaving = std::ranges::find(group.disks, diskId, &LdmDisk::id);
+  const auto copy = findCopyOf(group.disks, *leaving);
+  if (copy != group.disks.end()) {
+    if (leaving->diskRid != 0) copy->diskRid = leaving->diskRid;
+    copy->hasCopy = false;
+    if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
+    group.disks.erase(leaving);
+    return true;
+  }
+  // Of an older copy, the disk itself may come back.
+  if (leaving->diskRid == 0 || !leaving->isOfOtherTime || leaving->mayBeNewest) return false;
+  becomeMissing(group, *leaving);
   return true;
 }
 

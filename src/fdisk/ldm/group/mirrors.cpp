@@ -5,6 +5,9 @@ namespace Fdisk::Ldm {
 
 namespace {
 
+constexpr const char* failedByVolume = "AddMirror: Failed to reactivate stalled disks by volume";
+constexpr const char* failedByRequest = "AddMirror: Failed to reactivate stalled disks by space request";
+
 Common::Error checkDisksOfMirror(const LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& space,
                                  std::uint64_t needed) {
   const Vblk& volume = *group.records.findRecordByRid(volumeRid);
@@ -48,7 +51,7 @@ Common::Error fillStripedMirror(LdmDiskGroup& group, std::uint64_t plexRid, cons
   return {};
 }
 
-/// Nothing is newer, but beside another plex it wouldn't count on a stalled disk, or while it waits for a copy.
+/// Nothing is newer. Beside another plex it wouldn't count while it waits for a copy, nor on a disk that stays stalled.
 Common::Error keepOnlyPlex(LdmDiskGroup& group, std::uint64_t volumeRid) {
   const std::uint64_t plexRid = plexesOf(group, volumeRid).front();
   auto* plex = group.records.fieldsOf<PlexFields>(plexRid);
@@ -56,11 +59,10 @@ Common::Error keepOnlyPlex(LdmDiskGroup& group, std::uint64_t volumeRid) {
     plex->PlxFlags &= ~PlexFields::waitsForCopy;
     stampRecord(group, plexRid);
   }
-  std::set<std::uint64_t> diskRids;
-  for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
-    diskRids.insert(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-  }
-  return reactivateUnasked(group, diskRids);
+  const bool isStalled = std::ranges::any_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
+    return group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID)->diskType == LdmDiskType::Stalled;
+  });
+  return isStalled ? ldmError(ErrorCode::ldmDiskStalled) : Common::Error();
 }
 
 }  // namespace
@@ -73,11 +75,9 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
       return ldmError(ErrorCode::ldmWrongVolumeType, "AddMirror: Invalid volume type for add mirror");
     }
     if (reactivatesDisks) {
-      reactivateStalledDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateStalledDisksOfRequest(changed, asked); error.failed()) {
-        ldmTrace("AddMirror: Failed to reactivate stalled disks by space request");
-        return error;
-      }
+      Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, failedByVolume);
+      if (error.ok()) error = reactivateStalledDisksOfRequest(changed, asked, failedByRequest);
+      if (error.failed()) return error;
     }
     if (Common::Error error = checkSpaceRequest(changed, asked); error.failed()) return error;
     if (changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed) {
@@ -117,7 +117,10 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
     if (!plex || plex->Parent != volumeRid) {
       return ldmError(ErrorCode::ldmBadParameter, "RemoveMirror: Plex is not child of volume");
     }
-    if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
+    if (reactivatesDisks) {
+      Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, failedByVolume);
+      if (error.failed()) return error;
+    }
     if (!keepsDataWithout(changed, volumeRid, {plexRid})) {
       return ldmError(ErrorCode::ldmVolumeFailed, "RemoveMirror: no other plex holds all data");
     }
@@ -128,6 +131,10 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
       return changed.lostColumns(*changed.records.findRecordByRid(other)).empty();
     };
     if (std::ranges::none_of(kept, isWhole)) {
+      const auto isThere = [&](std::uint64_t other) { return hasItsDisks(changed, other); };
+      if (std::ranges::none_of(kept, isThere)) {
+        return ldmError(ErrorCode::ldmDiskMissing, "RemoveMirror: the other plexes are on missing disks");
+      }
       for (const std::uint64_t other : kept) stampRecord(changed, other);
     }
     removePlex(changed, plexRid);
@@ -148,11 +155,9 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
     const PlexFields plex = *changed.records.fieldsOf<PlexFields>(plexRid);
     if (column >= plex.NumCol) return ldmError(ErrorCode::ldmBadParameter);
     if (reactivatesDisks) {
-      reactivateStalledDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateStalledDisksOfRequest(changed, {{.diskRid = diskRid}}); error.failed()) {
-        ldmTrace("AddMirror: Failed to reactivate stalled disks by space request");
-        return error;
-      }
+      Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, failedByVolume);
+      if (error.ok()) error = reactivateStalledDisksOfRequest(changed, {{.diskRid = diskRid}}, failedByRequest);
+      if (error.failed()) return error;
     }
     // The column is made from all the others.
     std::set<std::uint64_t> lost = changed.lostColumns(*changed.records.findRecordByRid(plexRid));

@@ -63,97 +63,29 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   stampRecord(group, volumeRid);
 }
 
-std::set<std::uint64_t> disksInStep(const LdmDiskGroup& group, const Vblk& volume) {
-  std::set<std::uint64_t> diskRids;
-  for (const Vblk* plex : group.records.childrenOf(volume)) {
-    for (const Vblk* record : group.records.childrenOf(*plex)) {
-      const auto& subdisk = *record->as<SubdiskFields>();
-      if (group.isInStep(volume, *plex->as<PlexFields>(), subdisk)) diskRids.insert(subdisk.DiskRID);
-    }
-  }
-  return diskRids;
-}
-
 }  // namespace
 
-void reactivateStalledDisk(LdmDiskGroup& group, LdmDisk& disk) {
-  if (disk.diskRid == 0 || disk.diskType != LdmDiskType::Stalled) return;
-  std::set<std::uint64_t> partners;
-  for (Vblk& record : group.records) {
-    auto* subdisk = record.as<SubdiskFields>();
-    if (!subdisk || subdisk->DiskRID != disk.diskRid) continue;
-    auto* plex = group.records.fieldsOf<PlexFields>(subdisk->PlexRID);
-    const Vblk* volume = plex ? group.records.findRecordByRid(plex->Parent) : nullptr;
-    const LdmVolType type = volume ? group.volumeTypeOf(*volume) : LdmVolType::Invalid;
-    if ((hasParity(type) || hasMirrors(type)) && group.isInStep(*volume, *plex, *subdisk)) {
-      partners.merge(disksInStep(group, *volume));
-      continue;
-    }
-    if (hasParity(type)) subdisk->Flags |= SubdiskFields::waitsForRebuild;
-    if (hasMirrors(type)) plex->PlxFlags |= PlexFields::waitsForCopy;
-  }
-  disk.diskType = LdmDiskType::Dynamic;
-  for (const std::uint64_t rid : partners) {
-    LdmDisk* partner = group.findDiskByRid(rid);
-    if (partner && !partner->mayHoldMore) reactivateStalledDisk(group, *partner);
-  }
-}
-
-/// Whether the disk has a half or a column that is old only if a missing disk has a newer one. Marked as old, it would
-/// lose against that disk's when this is back, though it may be the newer one.
-static bool mayHoldNewest(const LdmDiskGroup& group, const LdmDisk& disk) {
-  return std::ranges::any_of(group.volumes(), [&](const LdmVolume& volume) {
-    const Vblk& record = *group.records.findRecordByRid(volume.rid);
-    const bool isRedundant = hasMirrors(volume.volType) || hasParity(volume.volType);
-    if (!isRedundant || !disksInStep(group, record).empty()) return false;
-    return std::ranges::any_of(group.records.childrenOf(record), [&](const Vblk* plex) {
-      const auto isOnDisk = [&](const Vblk* subdisk) { return subdisk->as<SubdiskFields>()->DiskRID == disk.diskRid; };
-      return std::ranges::any_of(group.records.childrenOf(*plex), isOnDisk);
-    });
-  });
-}
-
-Common::Error reactivateUnasked(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
-  for (const std::uint64_t rid : diskRids) {
-    LdmDisk* disk = group.findDiskByRid(rid);
-    if (!disk || disk->diskType != LdmDiskType::Stalled) continue;
-    if (disk->mayHoldMore) return ldmError(ErrorCode::ldmDiskStalled, "The disk may hold volumes of its own");
-    if (mayHoldNewest(group, *disk)) {
-      return ldmError(ErrorCode::ldmDiskStalled,
-                      "The disk may hold what is newest of a volume whose others are missing");
-    }
-    reactivateStalledDisk(group, *disk);
-  }
-  return {};
-}
-
-Common::Error reactivateFilledDisks(const LdmDiskGroup& old, LdmDiskGroup& changed) {
-  std::set<std::uint64_t> filled;
-  for (const Vblk& record : changed.records) {
-    const auto* subdisk = record.as<SubdiskFields>();
-    const auto* before = subdisk ? old.records.fieldsOf<SubdiskFields>(record.rid) : nullptr;
-    if (subdisk && (!before || before->Size < subdisk->Size)) filled.insert(subdisk->DiskRID);
-  }
-  return reactivateUnasked(changed, filled);
-}
-
-void reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
+Common::Error reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid, const char* complaint) {
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
-      LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-      if (disk) reactivateStalledDisk(group, *disk);
+      Common::Error error = reactivateStalledDisk(group, group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+      if (error.ok()) continue;
+      ldmTrace(complaint);
+      return error;
     }
   }
+  return {};
 }
 
-Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRequests& requests) {
-  if (requests.empty()) return ldmError(ErrorCode::ldmBadParameter);
+Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRequests& requests,
+                                              const char* complaint) {
+  Common::Error error = requests.empty() ? ldmError(ErrorCode::ldmBadParameter) : Common::Error();
   for (const SpaceRequest& request : requests) {
-    LdmDisk* disk = group.findDiskByRid(request.diskRid);
-    if (!disk) return ldmError(ErrorCode::ldmNoSuchDisk);
-    reactivateStalledDisk(group, *disk);
+    if (error.ok() && !group.findDiskByRid(request.diskRid)) error = ldmError(ErrorCode::ldmNoSuchDisk);
+    if (error.ok()) error = reactivateStalledDisk(group, request.diskRid);
   }
-  return {};
+  if (error.failed()) ldmTrace(complaint);
+  return error;
 }
 
 Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
@@ -173,14 +105,15 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
-    const auto isRisky = [&](const LdmDisk& disk) {
-      return disk.diskType == LdmDiskType::Stalled && mayHoldNewest(changed, disk) &&
-             changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
-    };
-    if (!isRedundant && std::ranges::any_of(changed.disks, isRisky)) {
-      return ldmError(ErrorCode::ldmDiskMissing, "ReactivateVolume: The disk may hold the newest half of a mirror");
+    // What may be put together of old and new pieces is taken as it is.
+    if (!isRedundant) {
+      for (LdmDisk& disk : changed.disks) {
+        if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0)
+          disk.isOfOtherTime = false;
+      }
     }
-    reactivateStalledDisksOfVolume(changed, volumeRid);
+    Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
+    if (error.failed()) return error;
     if (!isRedundant) return {};
     if (!hasSource(changed, volumeRid)) return ldmError(ErrorCode::ldmVolumeFailed);
     makeVolumeActive(changed, volumeRid);

@@ -239,7 +239,11 @@ Common::Error ShrinkVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
       return ldmError(ErrorCode::ldmBadParameter,
                       "ShrinkVolume: New Volume size greater or equal to current volume size");
     }
-    if (reactivatesDisks) reactivateStalledDisksOfVolume(changed, volumeRid);
+    if (reactivatesDisks) {
+      Common::Error error =
+          reactivateStalledDisksOfVolume(changed, volumeRid, "ShrinkVolume: auto reactivation of stalled disks failed");
+      if (error.failed()) return error;
+    }
     std::uint64_t newSize = size;
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       const PlexFields plex = *changed.records.fieldsOf<PlexFields>(plexRid);
@@ -266,9 +270,13 @@ Common::Error GrowVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint
     constexpr std::uint64_t largestVolume = std::uint64_t{1} << 55;
     if (size < oldSize || size > largestVolume) return ldmError(ErrorCode::ldmNotEnoughSpace);
     if (flags.reactivatesDisks) {
-      reactivateStalledDisksOfVolume(changed, volumeRid);
-      if (Common::Error error = reactivateStalledDisksOfRequest(changed, space); error.failed()) {
-        ldmTrace("GrowVolume: Failed to reactivate stalled disks by space request");
+      Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid,
+                                                           "GrowVolume: Failed to reactivate stalled disks by volume");
+      if (error.ok()) {
+        error = reactivateStalledDisksOfRequest(changed, space,
+                                                "GrowVolume: Failed to reactivate stalled disks by space request");
+      }
+      if (error.failed()) {
         return error;
       }
     }

@@ -10,6 +10,7 @@
 #include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/computer.h"
 #include "fdisk/ldm/group/new_room.h"
+#include "fdisk/ldm/group/returned_disks.h"
 #include "fdisk/ldm/group/vblk_image.h"
 #include "fdisk/ldm/store_log.h"
 
@@ -36,7 +37,7 @@ class Target {
   std::uint64_t newestStamp() const { return std::max(old_.stampOnDisk, old_.vmdb.timestamp.value()); }
   const Database& old() const { return old_; }
   bool isCurrent() const { return isCurrent_; }
-  bool missedTheEnd() const { return isCurrent_ && !keepsLog_; }
+  bool isUpToDate() const { return isNew() || (isCurrent_ && keepsLog_); }
 
   /// Draws what will be written.
   void plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence);
@@ -139,7 +140,10 @@ Common::Error Target::writeRecords() {
   Vmdb changing = old_.vmdb;
   changing.state = beingChanged;
   // A disk that has missed something counts as old until it has everything.
-  if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
+  if (isCurrent_) {
+    changing.timestamp = newVmdb_.timestamp;
+    changing.pendingLogId = newVmdb_.pendingLogId;
+  }
 
   std::vector<std::byte> onDisk = old_.vblkArea;
   Common::Error error;
@@ -289,27 +293,17 @@ Common::Error writeAll(std::vector<Target>& targets) {
   return first;
 }
 
-/// Whether an old half or column is copied anew in its place, on a disk whose own database calls it good.
-bool fillsOldPieces(const LdmDiskGroup& group, const std::vector<Target>& targets) {
-  for (const NewRoom& room : group.newRoom) {
-    for (const RoomOnDisk& place : placesOf(group, room)) {
-      for (const Target& target : targets) {
-        const Vblk* own = target.isCurrent() ? nullptr : target.old().ownDisk();
-        if (own && own->rid == place.diskRid && target.old().records.findRecordByRid(place.subdiskRid)) return true;
-      }
-    }
-  }
-  return false;
-}
-
 /// Brings what the disks have to those that a cut kept from it, and to those that were away and are used again. These
 /// learn what of theirs is old.
 Common::Error bringUpToDate(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   LdmDiskGroup onDisk = group;
   scanDiskGroup(onDisk, disks);
-  for (LdmDisk& disk : onDisk.disks) {
-    const LdmDisk* wanted = group.findDiskById(disk.id);
-    if (wanted && wanted->diskType == LdmDiskType::Dynamic) reactivateStalledDisk(onDisk, disk);
+  for (const LdmDisk& wanted : group.disks) {
+    if (wanted.diskType != LdmDiskType::Dynamic || wanted.dbState == LdmDbState::NotWritten) continue;
+    const LdmDisk* disk = onDisk.findDiskById(wanted.id);
+    if (!disk || disk->diskRid != wanted.diskRid) return coreError(ErrorCode::tablesChanged);
+    // What the change itself has settled may still keep the disk out here.
+    if (reactivateStalledDisk(onDisk, disk->diskRid).failed()) makeDynamic(onDisk, {disk->diskRid});
   }
   if (Common::Error error = storeDatabase(onDisk, disks); error.failed()) return error;
   for (LdmDisk& disk : group.disks) {
@@ -335,18 +329,13 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     return group.disks.empty() ? Common::Error() : ldmError(ErrorCode::ldmDiskMissing);
   }
 
-  if (isInUse(group, targets)) {
-    if (std::ranges::none_of(targets, &Target::missedTheEnd)) {
-      return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
-    }
+  if (!group.newRoom.empty() && !std::ranges::all_of(targets, &Target::isUpToDate)) {
     Common::Error error = bringUpToDate(group, disks);
     return error.ok() ? storeDatabase(group, disks) : error;
   }
-  if (fillsOldPieces(group, targets)) {
-    Common::Error error = bringUpToDate(group, disks);
-    return error.ok() ? storeDatabase(group, disks) : error;
-  }
+  if (isInUse(group, targets)) return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
 
+  noteMembers(group);
   ldmTrace("PackAndStoreDB: Pack database");
   Records packed = group.records;
   std::uint32_t slots = targets.front().slotCount();

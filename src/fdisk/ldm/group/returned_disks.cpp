@@ -1,0 +1,327 @@
+#include "fdisk/ldm/group/returned_disks.h"
+
+#include "fdisk/ldm/group/edit.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+std::uint64_t commitIdOf(const Vblk& record) {
+  if (const auto* volume = record.as<VolumeFields>()) return volume->LogComId;
+  if (const auto* plex = record.as<PlexFields>()) return plex->LogComId;
+  const auto* subdisk = record.as<SubdiskFields>();
+  return subdisk ? subdisk->LogComId : 0;
+}
+
+bool hasSame(const Records& records, const Vblk& record) {
+  const Vblk* other = records.findRecordByRid(record.rid);
+  return other && other->kind() == record.kind() && commitIdOf(*other) == commitIdOf(record);
+}
+
+/// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
+/// that was only away has all that is as old as its last one.
+bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  return last > group.vmdb.committedLogId.value() || std::ranges::any_of(group.records, [&](const Vblk& record) {
+           return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record);
+         });
+}
+
+/// Whether nothing became of the volume on either side.
+bool isUnchanged(const LdmDiskGroup& group, const Records& own, const Vblk& volume, const Vblk& known) {
+  const std::vector<const Vblk*> plexes = own.childrenOf(volume);
+  return commitIdOf(volume) == commitIdOf(known) && plexes.size() == group.records.childrenOf(known).size() &&
+         std::ranges::all_of(plexes, [&](const Vblk* plex) { return hasSame(group.records, *plex); });
+}
+
+/// Whether the group gave up the plex and kept one that has changed since, and not just in its size: that may be older.
+bool wasTheBetterHalf(const LdmDiskGroup& group, const Records& own, const Vblk& plex, const Vblk& known) {
+  const Vblk& volume = *own.parentOf(plex);
+  const bool isResized = volume.as<VolumeFields>()->VolSize != known.as<VolumeFields>()->VolSize;
+  if (isResized || group.records.findRecordByRid(plex.rid)) return false;
+  return std::ranges::any_of(own.childrenOf(volume), [&](const Vblk* other) {
+    const auto* kept = group.records.fieldsOf<PlexFields>(other->rid);
+    return kept && kept->LogComId > other->as<PlexFields>()->LogComId;
+  });
+}
+
+const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& piece) {
+  const auto* plex = records.fieldsOf<PlexFields>(piece.PlexRID);
+  return plex ? records.fieldsOf<VolumeFields>(plex->Parent) : nullptr;
+}
+
+/// Whether a piece that the group knows is there. The numbers don't tell: a new volume may get those of a deleted one.
+bool holdsPiece(const LdmDiskGroup& group, const SubdiskFields& known, const Database& own) {
+  const VolumeFields* volume = volumeOfPiece(group.records, known);
+  return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* record) {
+    const auto& piece = *record->as<SubdiskFields>();
+    const VolumeFields* ownVolume = volumeOfPiece(own.records, piece);
+    return piece.Start == known.Start && piece.VolOff == known.VolOff && piece.Size >= known.Size && volume &&
+           ownVolume && ownVolume->GUID == volume->GUID;
+  });
+}
+
+std::vector<const Vblk*> piecesOf(const Records& records, const Vblk& volume) {
+  std::vector<const Vblk*> pieces;
+  for (const Vblk* plex : records.childrenOf(volume)) {
+    std::ranges::copy(records.childrenOf(*plex), std::back_inserter(pieces));
+  }
+  return pieces;
+}
+
+/// Whether a disk that is up to date had a piece of the volume. The group has deleted it then.
+bool isKnownAsDeleted(const LdmDiskGroup& group, const Records& own, const Vblk& volume) {
+  const auto isUpToDate = [&](const Vblk* piece) {
+    const auto* record = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    return record && std::ranges::any_of(group.disks, [&](const LdmDisk& disk) {
+             return disk.diskType == LdmDiskType::Dynamic && disk.diskGuid == record->DiskGuid.text;
+           });
+  };
+  return std::ranges::any_of(own.childrenOf(volume),
+                             [&](const Vblk* plex) { return std::ranges::any_of(own.childrenOf(*plex), isUpToDate); });
+}
+
+/// Keeps the records of a whole copy of a volume that the group has given up, or never had.
+void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, LdmDisk& disk) {
+  const std::vector<const Vblk*> pieces = own.childrenOf(plex);
+  const auto isElsewhere = [&](const Vblk* piece) {
+    const auto* of = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    return !of || of->DiskGuid.text != disk.diskGuid;
+  };
+  const auto isTaken = [&](const Vblk* piece) {
+    const auto& place = *piece->as<SubdiskFields>();
+    return std::ranges::any_of(group.records, [&](const Vblk& record) {
+      const auto* known = record.as<SubdiskFields>();
+      return known && known->DiskRID == disk.diskRid && known->Start < place.Start + place.Size &&
+             place.Start < known->Start + known->Size;
+    });
+  };
+  if (std::ranges::any_of(pieces, isElsewhere) || std::ranges::any_of(pieces, isTaken)) {
+    disk.mayHoldMore = true;
+    return;
+  }
+  disk.ownVolumes.add(*own.parentOf(plex));
+  disk.ownVolumes.add(plex);
+  for (const Vblk* piece : pieces) disk.ownVolumes.add(*piece);
+}
+
+bool isRedundant(const LdmDiskGroup& group, const Vblk& volume) {
+  const LdmVolType type = group.volumeTypeOf(volume);
+  return hasMirrors(type) || hasParity(type);
+}
+
+/// One whole plex, or all columns but one of RAID-5.
+bool hasSource(const LdmDiskGroup& group, const Vblk& volume) {
+  const LdmVolumeState state = group.GetVolumeState(volume);
+  return state == LdmVolumeState::Healthy || state == LdmVolumeState::FailedRedundancy;
+}
+
+void markAsOld(LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
+  auto& subdisk = *group.records.fieldsOf<SubdiskFields>(piece.rid);
+  if (hasParity(group.volumeTypeOf(volume))) {
+    subdisk.Flags |= SubdiskFields::waitsForRebuild;
+  } else {
+    group.records.fieldsOf<PlexFields>(subdisk.PlexRID)->PlxFlags |= PlexFields::waitsForCopy;
+  }
+}
+
+/// Of these stalled disks, those that can come back without a loss. One that stays out may keep others out, whose data
+/// count only as long as its own do.
+std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::uint64_t> disks) {
+  const auto staysOut = [&](const Vblk* piece) {
+    const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+    return !disk || (disk->diskType != LdmDiskType::Dynamic && !disks.contains(disk->diskRid));
+  };
+  for (std::size_t before = disks.size() + 1; disks.size() < before;) {
+    before = disks.size();
+    for (const Vblk& volume : group.records) {
+      if (volume.kind() != VblkKind::Volume) continue;
+      const std::set<std::uint64_t> current = group.currentPieces(volume);
+      const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid); };
+      const std::vector<const Vblk*> pieces = piecesOf(group.records, volume);
+      const bool needsOthers =
+          std::ranges::any_of(pieces, [&](const Vblk* piece) { return isCurrent(piece) && staysOut(piece); });
+      const bool canBeJudged = hasSource(group, volume);
+      for (const Vblk* piece : pieces) {
+        if (staysOut(piece)) continue;
+        const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+        const bool isOld = !isCurrent(piece);
+        const bool isJudged = !disk.mayBeNewest || disk.dbState == LdmDbState::Invalid;
+        const bool isKept = !isRedundant(group, volume) ? !isOld && !group.mayBeMixed(volume)
+                            : isOld                     ? canBeJudged && isJudged
+                                                        : !needsOthers;
+        if (!isKept) disks.erase(disk.diskRid);
+      }
+    }
+  }
+  return disks;
+}
+
+/// Volumes that only the disk knows become the group's.
+void adoptOwnVolumes(LdmDiskGroup& group, const LdmDisk& disk) {
+  for (const Vblk& volume : disk.ownVolumes) {
+    const auto* fields = volume.as<VolumeFields>();
+    if (!fields) continue;
+    const LdmVolType type = disk.ownVolumes.volumeTypeOf(volume);
+    const std::uint64_t rid = addVolumeRecord(group, type, fields->VolSize, fields->PartType, fields->VolFlags);
+    auto* made = group.records.fieldsOf<VolumeFields>(rid);
+    if (!group.findVolumeByGuid(fields->GUID)) made->GUID = fields->GUID;  // else it's a half that was given up
+    made->NtMntName = fields->NtMntName;
+    for (const Vblk* plex : disk.ownVolumes.childrenOf(volume)) {
+      const auto& shape = *plex->as<PlexFields>();
+      const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
+      for (const Vblk* piece : disk.ownVolumes.childrenOf(*plex)) {
+        const auto& place = *piece->as<SubdiskFields>();
+        addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+      }
+    }
+  }
+}
+
+}  // namespace
+
+/// Since this store of the disk, its own database has changed a volume, or has called some of it old, for it was
+/// written with the rest. If the group still has any of that rest, what it has beside it may be as old.
+static void noteContestedPieces(const LdmDiskGroup& group, const Records& own, std::uint64_t store, LdmDisk& disk) {
+  for (const Vblk& volume : own) {
+    const auto* fields = volume.as<VolumeFields>();
+    const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
+    if (!known || !isRedundant(group, *known)) continue;
+    std::set<std::uint64_t> written;
+    const std::vector<const Vblk*> pieces = piecesOf(own, volume), knownPieces = piecesOf(group.records, *known);
+    for (const Vblk* piece : pieces) {
+      if (!own.waitsForData(*piece)) written.insert(piece->rid);
+    }
+    const auto isWritten = [&](const Vblk* piece) { return written.contains(piece->rid); };
+    const bool hasChanged = commitIdOf(volume) > store && !isUnchanged(group, own, volume, *known);
+    if (!hasChanged && written.size() == pieces.size()) continue;
+    if (std::ranges::none_of(knownPieces, isWritten)) continue;
+    for (const Vblk* piece : knownPieces) {
+      if (!isWritten(piece)) disk.contestedPieces.insert(piece->rid);
+    }
+  }
+}
+
+void compareWithGroup(const LdmDiskGroup& group, const Database& own, LdmDisk& disk) {
+  const Vblk* ownRecord = own.ownDisk();
+  disk.mayBeNewest = disk.mayHoldMore = !ownRecord;
+  if (!ownRecord) return;
+  const auto known = std::ranges::find_if(group.records, [&](const Vblk& record) {
+    const auto* fields = record.as<DiskFields>();
+    return fields && fields->DiskGuid.text == disk.diskGuid;
+  });
+  // The last stores with the disk: as the group has it, as the disk has it, and the last of all in its own copy.
+  const DiskFields asKnown = known == group.records.end() ? DiskFields() : *known->as<DiskFields>();
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
+  // A disk that was cut off has the state from before. The others may have finished that store without it.
+  if (own.isInterrupted && ownStore != asKnown.LogId) ownStore = own.storeOnDisk;
+  const bool wasOnlyAway = ownStore == asKnown.LogId && (own.isInterrupted || ownStore == last);
+  disk.isOfOtherTime =
+      ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
+  disk.mayBeNewest = ownStore > asKnown.LogId || (!wasOnlyAway && wasChangedApart(group, own));
+
+  for (const Vblk& record : group.records) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (!piece || known == group.records.end() || piece->DiskRID != known->rid) continue;
+    const bool isOfCutStore = wasOnlyAway && piece->LogComId > last;
+    if (!isOfCutStore && !holdsPiece(group, *piece, own)) disk.lostPieces.insert(record.rid);
+  }
+  if (disk.diskRid != 0 && disk.mayBeNewest) noteContestedPieces(group, own.records, asKnown.LogId, disk);
+  std::set<std::uint64_t> seen;
+  for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
+    const Vblk* plex = own.records.parentOf(*piece);
+    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
+    const Vblk* knownVolume = volume ? group.findVolumeByGuid(volume->as<VolumeFields>()->GUID) : nullptr;
+    if (!volume || disk.diskRid == 0) {
+      disk.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
+    } else if (seen.insert(plex->rid).second) {
+      const bool isOwn = !knownVolume
+                             ? !wasOnlyAway && (disk.mayBeNewest || !isKnownAsDeleted(group, own.records, *volume))
+                         : disk.mayBeNewest ? !isUnchanged(group, own.records, *volume, *knownVolume)
+                                            : wasTheBetterHalf(group, own.records, *plex, *knownVolume);
+      if (isOwn) noteOwnPlex(group, own.records, *plex, disk);
+    }
+  }
+}
+
+void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
+  for (const Vblk& volume : group.records) {
+    if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume)) continue;
+    const std::set<std::uint64_t> current = group.currentPieces(volume);
+    for (const Vblk* piece : piecesOf(group.records, volume)) {
+      const bool comes = diskRids.contains(piece->as<SubdiskFields>()->DiskRID);
+      if (comes && !current.contains(piece->rid)) markAsOld(group, volume, *piece);
+    }
+  }
+  for (const std::uint64_t rid : diskRids) {
+    LdmDisk& disk = *group.findDiskByRid(rid);
+    disk.diskType = LdmDiskType::Dynamic;
+    disk.mayHoldMore = disk.mayBeNewest = disk.isOfOtherTime = false;
+    disk.ownVolumes = {};
+    disk.lostPieces.clear();
+    disk.contestedPieces.clear();
+  }
+}
+
+void noteMembers(LdmDiskGroup& group) {
+  for (const Vblk& volume : group.records) {
+    if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume) || !hasSource(group, volume)) continue;
+    for (const Vblk* piece : piecesOf(group.records, volume)) {
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      if (disk && disk->diskType == LdmDiskType::Missing) markAsOld(group, volume, *piece);
+    }
+  }
+  const std::uint64_t id = group.takeCommitId();
+  for (const LdmDisk& disk : group.disks) {
+    auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
+    if (record && disk.diskType == LdmDiskType::Dynamic) record->LogId = id;
+  }
+}
+
+void takeDisksBack(LdmDiskGroup& group) {
+  std::set<std::uint64_t> known;
+  for (const LdmDisk& disk : group.disks) {
+    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.hasOwnData()) known.insert(disk.diskRid);
+  }
+  if (!known.empty()) makeDynamic(group, findReturning(group, std::move(known)));
+}
+
+Common::Error settleDisks(const LdmDiskGroup& old, LdmDiskGroup& changed) {
+  takeDisksBack(changed);
+  for (const Vblk& record : changed.records) {
+    const auto* subdisk = record.as<SubdiskFields>();
+    const LdmDisk* disk = subdisk ? changed.findDiskByRid(subdisk->DiskRID) : nullptr;
+    if (!disk || disk->diskType != LdmDiskType::Stalled) continue;
+    const auto* before = old.records.fieldsOf<SubdiskFields>(record.rid);
+    if (!before || before->Size < subdisk->Size) return ldmError(ErrorCode::ldmDiskStalled);
+  }
+  return {};
+}
+
+Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
+  LdmDisk* asked = group.findDiskByRid(diskRid);
+  if (!asked || asked->diskType != LdmDiskType::Stalled) return {};
+  if (asked->dbState == LdmDbState::Invalid) asked->mayHoldMore = false;  // what the others say is all there is
+  std::set<std::uint64_t> known;
+  for (const LdmDisk& disk : group.disks) {
+    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.mayHoldMore) known.insert(disk.diskRid);
+  }
+  std::set<std::uint64_t> returning = findReturning(group, std::move(known));
+  if (!returning.contains(diskRid)) {
+    return ldmError(ErrorCode::ldmDiskStalled, "The disk may hold what is newest of a volume, or more than is known");
+  }
+  // Others with volumes of their own come only if this one can't come without them.
+  for (const LdmDisk& disk : group.disks) {
+    if (disk.diskRid == diskRid || !disk.hasOwnData() || !returning.contains(disk.diskRid)) continue;
+    std::set<std::uint64_t> fewer = returning;
+    fewer.erase(disk.diskRid);
+    fewer = findReturning(group, std::move(fewer));
+    if (fewer.contains(diskRid)) returning = std::move(fewer);
+  }
+  for (const std::uint64_t rid : returning) adoptOwnVolumes(group, *group.findDiskByRid(rid));
+  makeDynamic(group, returning);
+  return {};
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,25 @@
+// Disks that were away while their group changed: what their own copies of its database tell, and when a disk is one
+// like the others again. All that is said of such disks is said here; whether a volume's pieces are up to date follows
+// from it (LdmDiskGroup::currentPieces).
+#pragma once
+
+#include "fdisk/ldm/group/changes.h"
+
+namespace Fdisk::Ldm {
+
+/// Of a stalled disk: compares its own copy of the database with its group's. The group has all its disks by now.
+void compareWithGroup(const LdmDiskGroup& group, const Database& own, LdmDisk& disk);
+
+/// Makes stalled disks dynamic, so that every store reaches them: each that holds nothing of its own, and whose data
+/// the others can judge. What it has of mirrors and RAID-5 volumes is marked as old where others have newer data.
+void takeDisksBack(LdmDiskGroup& group);
+
+/// Makes these dynamic in any case.
+void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
+
+/// Before a store: gives the records of its disks the number of the store, by which each can tell later whether it was
+/// only away. What missing disks have of mirrors and RAID-5 volumes is marked as old, where the others are enough to
+/// write the volume.
+void noteMembers(LdmDiskGroup& group);
+
+}  // namespace Fdisk::Ldm
