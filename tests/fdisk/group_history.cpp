@@ -1,0 +1,676 @@
+#include "group_history.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "core_support.h"
+#include "fdisk/ldm/driver/ldm_simple_disk.h"
+#include "fdisk/ldm/driver/op_request.h"
+#include "fdisk/ldm/group/computer.h"
+#include "fdisk/ldm/group/store.h"
+
+using namespace Fdisk;
+using namespace Marks;
+using Ldm::LdmVolumeState;
+
+namespace Histories {
+
+static constexpr std::uint64_t bytesPerSector = PagedDisk::bytesPerSector;
+
+static constexpr const char* names[] = {"take away",
+                                        "put back",
+                                        "put the others in place of these",
+                                        "create",
+                                        "delete",
+                                        "grow",
+                                        "shrink",
+                                        "mirror",
+                                        "unmirror",
+                                        "replace column",
+                                        "reactivate",
+                                        "clear",
+                                        "make basic",
+                                        "add",
+                                        "write",
+                                        "copy",
+                                        "keep an image of",
+                                        "write the image back to",
+                                        "change everything"};
+
+std::string tell(const Step& step) {
+  static constexpr const char* types[] = {"",         "",       "simple", "spanned",         "striped",
+                                          "mirrored", "RAID-5", "",       "mirrored stripes"};
+  std::string text = names[static_cast<int>(step.act)];
+  if (step.volume != 0) text += " V" + std::to_string(step.volume);
+  if (step.act == Act::create) text += std::string(" ") + types[static_cast<int>(step.type)];
+  if (step.size != 0 || step.act == Act::replace) text += " " + std::to_string(step.size);
+  if (step.volume != 0 && !step.disks.empty()) text += " on";
+  for (const unsigned disk : step.disks) text += " " + std::to_string(disk);
+  if (step.writes != never) text += ", the power goes after " + std::to_string(step.writes) + " writes";
+  return text;
+}
+
+static bool isReadable(const LdmLocation& volume) {
+  const auto state = static_cast<LdmVolumeState>(volume.state);
+  return state == LdmVolumeState::Healthy || state == LdmVolumeState::FailedRedundancy;
+}
+static bool isHealthy(const LdmLocation& volume) {
+  return static_cast<LdmVolumeState>(volume.state) == LdmVolumeState::Healthy;
+}
+static bool isRedundant(LdmVolType type) { return hasMirrors(type) || hasParity(type); }
+
+/// A computer with the disks that are there.
+struct History::Bench {
+  explicit Bench(History& history) : slots(history.present.begin(), history.present.end()), core(disksOf(history)) {}
+  static std::vector<SimpleDisk*> disksOf(History& history) {
+    std::vector<SimpleDisk*> disks;
+    for (const unsigned slot : history.present) disks.push_back(&history.slots_[slot].disk);
+    return disks;
+  }
+  std::uint32_t idOf(unsigned slot) const {
+    return static_cast<std::uint32_t>(std::ranges::find(slots, slot) - slots.begin()) + 1;
+  }
+  unsigned slotOf(std::uint32_t id) const { return id != 0 && id <= slots.size() ? slots[id - 1] : 0; }
+  const PSPortion* find(const Volume& volume) const {
+    for (const auto& [id, portion] : core.head()) {
+      const auto* location = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
+      if (location && location->volumeGuid == volume.guid) return &portion;
+    }
+    return nullptr;
+  }
+  std::vector<unsigned> slots;
+  CoreBench core;
+};
+
+// The truth.
+
+bool History::holds(const Place& place, unsigned number, unsigned version) const {
+  const std::uint64_t length = volumes.at(number).versions[version - 1].length / place.shape.dataColumns();
+  for (std::uint64_t i = 0; i < place.size && place.offset + i < length; ++i) {
+    const std::uint64_t offset = place.offset + i;
+    const Mark mark = place.shape.markAt(number, version, place.column, offset);
+    if (!holdsMark(slots_[place.disk].disk.at(place.start + i), mark)) return false;
+  }
+  return true;
+}
+
+/// Whether the disks hold it all, in any of the places.
+bool History::isAvailable(unsigned number, unsigned version, const Slots& disks, const std::set<Place>& places) const {
+  const Volume& volume = volumes.at(number);
+  std::set<Shape> shapes;
+  for (const Place& place : places) shapes.insert(place.shape);
+  return std::ranges::any_of(shapes, [&](const Shape& shape) {
+    const std::uint64_t length = volume.versions[version - 1].length / shape.dataColumns();
+    std::vector<std::set<std::uint64_t>> found(length);
+    for (const Place& place : places) {
+      if (place.shape != shape || !disks.contains(place.disk)) continue;
+      for (std::uint64_t i = 0; i < place.size && place.offset + i < length; ++i) {
+        std::set<std::uint64_t>& columns = found[place.offset + i];
+        if (columns.contains(place.column) || place.start + i >= PagedDisk::diskSectors) continue;
+        const Mark mark = shape.markAt(number, version, place.column, place.offset + i);
+        if (holdsMark(slots_[place.disk].disk.at(place.start + i), mark)) columns.insert(place.column);
+      }
+    }
+    return std::ranges::all_of(found, [&](const auto& columns) { return columns.size() >= shape.dataColumns(); });
+  });
+}
+
+Slots History::availableVersions(unsigned number, const Slots& disks) {
+  Slots found;
+  for (unsigned version = 1; version <= volumes[number].versions.size(); ++version) {
+    if (isAvailable(number, version, disks)) found.insert(version);
+  }
+  return found;
+}
+
+/// After the user has wiped or replaced what a disk held.
+void History::forgetLost() {
+  for (auto& [number, volume] : volumes) {
+    std::erase_if(volume.newest, [&](unsigned version) { return !isAvailable(number, version, everySlot); });
+  }
+}
+
+void History::readStamps() {
+  std::set<std::uint64_t> past;  // that the store went on from
+  for (const unsigned slot : present) {
+    if (slots_[slot].stamp == stampOf(present)) past = slots_[slot].past;
+  }
+  for (const unsigned slot : present) {
+    const Ldm::LdmComputer alone = Ldm::startLdm({{1, &slots_[slot].disk}});
+    const std::uint64_t stamp = alone.groups.empty() ? 0 : alone.groups.front().dbTimestamp;
+    if (stamp == slots_[slot].stamp) continue;
+    slots_[slot].stamp = stamp;
+    slots_[slot].past = past;
+    slots_[slot].past.insert(stamp);
+  }
+}
+
+bool History::isKnown(unsigned volume, unsigned version) {
+  const std::uint64_t stamp = volumes[volume].version(version).stamp;
+  const auto knows = [&](unsigned slot) { return slots_[slot].past.contains(stamp); };
+  return stamp <= stampOf(present) && (std::ranges::none_of(everySlot, knows) || std::ranges::any_of(present, knows));
+}
+
+/// The disks that are there have stored the group. If none of them knew of a volume's newest data, they may well call
+/// what they have the newest: only the user can tell then.
+void History::noteStore(std::uint64_t known, std::uint64_t newest) {
+  isApart |= known < newest;
+  for (auto& [number, volume] : volumes) {
+    if (volume.newest.empty()) continue;
+    if (std::ranges::any_of(volume.newest, [&](unsigned each) { return volume.version(each).stamp <= known; }))
+      continue;
+    for (const unsigned version : availableVersions(number, present)) {
+      if (volume.newest.insert(version).second) volume.version(version).stamp = stampOf(present);
+    }
+  }
+}
+
+// The steps.
+
+bool History::makesSense(const Step& step) const {
+  const auto isPresent = [&](unsigned disk) { return disk == 0 || (present.contains(disk) && members.contains(disk)); };
+  const unsigned first = step.disks.empty() ? 0 : step.disks.front();
+  const bool needsVolume = step.volume != 0 && step.act != Act::create;
+  if (needsVolume && !shown.contains(step.volume)) return false;
+  switch (step.act) {
+    case Act::take:
+    case Act::keep:
+      return isPresent(first);
+    case Act::putBack:
+      return members.contains(first) && !present.contains(first);
+    case Act::swap:
+      return !std::ranges::includes(present, members);
+    case Act::add:
+      return !members.contains(first) && std::ranges::any_of(present, isPresent);
+    case Act::copy:
+      return isPresent(first) && !members.contains(step.disks[1]);
+    case Act::restore:
+      // With the same stamp, nothing tells the old state from the new one.
+      return present.contains(first) && kept.contains(first) && kept.at(first).stamp != slots_[first].stamp;
+    default:
+      return std::ranges::all_of(step.disks, isPresent) && std::ranges::any_of(present, isPresent);
+  }
+}
+
+void History::handleDisks(const Step& step) {
+  if (step.act == Act::swap) {
+    Slots others;
+    std::ranges::set_difference(members, present, std::inserter(others, others.end()));
+    present = others;
+    return;
+  }
+  const unsigned disk = step.disks.front();
+  if (step.act == Act::take) present.erase(disk);
+  if (step.act == Act::putBack) present.insert(disk);
+  if (step.act == Act::keep) kept[disk] = slots_[disk];
+  if (step.act == Act::copy) {
+    const unsigned copy = step.disks[1];
+    slots_[disk].hasTwin = true;
+    slots_[copy] = slots_[disk];
+    members.insert(copy);
+    present.insert(copy);
+    if (step.size != 0) present.erase(disk);
+    isApart = true;
+    for (auto& [number, volume] : volumes) {
+      for (Place place : std::set(volume.places)) {
+        if (place.disk == disk) volume.places.insert((place.disk = copy, place));
+      }
+    }
+  }
+  if (step.act == Act::restore) {
+    slots_[disk] = kept.at(disk);
+    slots_[disk].hasTwin = true;
+    members.insert(disk);
+    isApart = true;
+    forgetLost();
+    for (auto& [number, volume] : volumes) {
+      // The image may be all that is left of it.
+      const Slots back = volume.newest.empty() ? Slots() : availableVersions(number, everySlot);
+      if (!back.empty()) volume.newest.insert(*back.rbegin());
+      for (const unsigned version : volume.newest) {
+        std::uint64_t& stamp = volume.version(version).stamp;
+        stamp = std::max(stamp, slots_[disk].stamp + 1);
+      }
+    }
+  }
+}
+
+static Parameters asked(const CoreBench& core) {
+  Parameters parameters = parametersFor(core.computer);
+  parameters.set(Keys::realOperation, true);
+  parameters.set(Keys::driverFactory, &core.computer.driverFactory());
+  return parameters;
+}
+
+void History::create(Bench& bench, const Step& step) {
+  std::deque<LdmOpRequest> requests;
+  for (const unsigned disk : step.disks) {
+    const bool isDivided = step.type == LdmVolType::Spanned;
+    requests.push_back({bench.idOf(disk), isDivided ? step.size / step.disks.size() : step.size});
+  }
+  const PSDriver* driver = bench.core.computer.driverFactory().findDriver(Scheme::ldm);
+  const auto room = std::ranges::find_if(
+      bench.core.head(), [&](const auto& entry) { return driver && entry.second.ownerId == driver->id(); });
+  if (room == bench.core.head().end()) throw Error(ErrorCode::noDriver);
+  Parameters parameters = asked(bench.core);
+  parameters.set(Keys::portionId, room->first);
+  parameters.set(Keys::diskId, bench.idOf(step.disks.front()));
+  parameters.set(Keys::volumeType, step.type);
+  parameters.set(Keys::volumeSize, step.size);
+  parameters.set(Keys::stripeSize, static_cast<std::uint32_t>(stripe));
+  parameters.set(Keys::opRequest, std::move(requests));
+  const Created created = bench.core.stage.Create(parameters);
+  throwIfFailed(created.error);
+  const std::uint32_t portion = findVolume(bench.core.computer, created.id).portionId();
+  volumes[step.volume] = {.guid = bench.core.head().at(portion).locationAs<LdmLocation>()->volumeGuid};
+}
+
+void History::change(const Step& step) {
+  Bench bench(*this);
+  CoreBench& core = bench.core;
+  if (step.act == Act::create) return create(bench, step);
+  if (step.act == Act::makeBasic) return Operation::makeDiskBasic(core.computer, bench.idOf(step.disks.front()));
+  if (step.act == Act::add) {
+    const std::uint32_t id = bench.idOf(step.disks.front());
+    Operation::initialiseDisk(core.computer, id, step.disks.front() % 3 == 0 ? Scheme::gpt : Scheme::mbr);
+    return Operation::makeDiskDynamic(core.computer, id);
+  }
+  Parameters parameters = asked(core);
+  if (step.act == Act::clear) {
+    parameters.set(Keys::diskId, bench.idOf(step.disks.front()));
+    return throwIfFailed(core.stage.ClearDisk(parameters));
+  }
+  const PSPortion* portion = bench.find(volumes.at(step.volume));
+  if (!portion) throw Error(ErrorCode::noPortion);
+  const LdmLocation& volume = *portion->locationAs<LdmLocation>();
+  parameters.set(Keys::volumeId, volumeOfPortion(core.computer, portion->id()).id());
+  if (step.act == Act::remove) return throwIfFailed(core.stage.Delete(parameters));
+  const auto plexOn = [&](unsigned disk) -> std::uint32_t {
+    for (const auto& [key, piece] : volume.subDisks) {
+      if (disk == 0 ? piece.state == LdmExtentEntry::missingDisk : piece.diskId == bench.idOf(disk)) return piece.plex;
+    }
+    return 0;
+  };
+  std::deque<LdmOpRequest> requests;
+  for (const unsigned disk : step.disks) {
+    const bool grows = step.act == Act::grow;
+    requests.push_back({bench.idOf(disk), grows ? step.size - std::min(step.size, volume.size) : volume.size,
+                        grows ? plexOn(disk) : 0});
+  }
+  if (step.act == Act::grow || step.act == Act::shrink) parameters.set(Keys::volumeSize, step.size);
+  if (step.act == Act::grow) parameters.set(Keys::modifyVolumeType, true);
+  if (step.act == Act::mirror) parameters.set(Keys::addMirror, true);
+  if (step.act == Act::replace) parameters.set(Keys::replaceColumn, true);
+  if (step.act == Act::replace) parameters.set(Keys::stripeIndex, static_cast<std::uint32_t>(step.size));
+  if (step.act == Act::reactivate) parameters.set(Keys::reactivateVolume, true);
+  if (step.act == Act::unmirror) parameters.set(Keys::removeMirror, true);
+  if (step.act == Act::unmirror) parameters.set(Keys::plexIndex, plexOn(step.disks.front()));
+  parameters.set(Keys::opRequest, std::move(requests));
+  throwIfFailed(core.stage.Change(parameters));
+}
+
+void History::changeGroup(const Step& step) {
+  const std::array before = slots_;
+  const std::uint64_t known = stampOf(present), newest = stampOf(everySlot);
+  const std::map<unsigned, std::set<Place>> wasListed = listed_;
+  const std::map<unsigned, LdmLocation> wasShown = shown;
+  std::map<unsigned, bool> wasHere;  // whether the newest data of the volumes are on the disks that are there
+  for (auto& [number, volume] : volumes) {
+    wasHere[number] =
+        std::ranges::any_of(volume.newest, [&](unsigned version) { return isAvailable(number, version, present); });
+  }
+
+  PagedDisk::wasCut = false;
+  PagedDisk::writesLeft = step.writes;
+  lastError_ = CoreBench::reasonOf([&] { change(step); });
+  PagedDisk::writesLeft = never;
+  const bool isDone = lastError_ == 0;
+  if (!isDone) {
+    char code[20];
+    std::snprintf(code, sizeof code, ": error 0x%X", lastError_);
+    story += code;
+  }
+  if (PagedDisk::wasCut && isDone) throw Failure{"an error is hidden", "a write failed, and nobody says so"};
+  if (!isDone && !PagedDisk::wasCut) {
+    for (const unsigned slot : present) {
+      if (members.contains(slot) && !(slots_[slot].disk == before[slot].disk)) {
+        throw Failure{"a refusal changes a disk", "disk " + std::to_string(slot)};
+      }
+    }
+    return;
+  }
+  readStamps();
+  if (stampOf(present) != known) noteStore(known, newest);
+
+  if (step.act == Act::create) return isDone ? (check(), fill(step.volume)) : void();
+  if (step.act == Act::add) {
+    members.insert(step.disks.front());
+    slots_[step.disks.front()].identity = ++nextIdentity_;
+    return;
+  }
+  if (step.act == Act::clear || step.act == Act::makeBasic) {
+    const unsigned disk = step.disks.front();
+    slots_[disk] = {};
+    members.erase(disk);
+    for (const auto& [number, volume] : volumes) {
+      if (step.act == Act::clear || volume.newest.empty()) continue;
+      if (isAvailable(number, *volume.newest.rbegin(), everySlot)) continue;
+      throw Failure{"lost data", nameOf(number) + " was on a disk that became basic"};
+    }
+    forgetLost();
+    // Who isn't there doesn't know that the disk won't come back.
+    isApart |= !std::ranges::includes(present, members);
+    list();
+    for (const auto& [number, places] : wasListed) {
+      Volume& volume = volumes.at(number);
+      if (shown.contains(number) || stampOf(present) == 0) continue;
+      for (const unsigned version : Slots(volume.newest)) {
+        const bool isRest = isRedundant(wasShown.at(number).volumeType);  // else the user has picked its only disk
+        if (isRest && isAvailable(number, version, present, places)) {
+          throw Failure{"lost data", nameOf(number) + " is given up, though the other disks hold it"};
+        }
+      }
+      volume.newest.clear();
+    }
+    return;
+  }
+  Volume& volume = volumes.at(step.volume);
+  if (step.act == Act::remove) volume.newest.clear();
+  if (step.act == Act::shrink) {
+    for (Version& version : volume.versions) version.length = std::min(version.length, step.size);
+  }
+  // Who takes a half off a mirror that can't be read, or gives up the newest one while it is missing, wants the other.
+  const bool picks = !wasHere[step.volume] || !isReadable(wasShown.at(step.volume));
+  if (step.act == Act::unmirror && picks) {
+    picked.insert(step.volume);
+    for (const unsigned version : availableVersions(step.volume, everySlot)) {
+      if (volume.newest.insert(version).second) volume.version(version).stamp = stampOf(present);
+    }
+  }
+  if (step.act == Act::unmirror && isDone) {
+    list();
+    const auto isGivenUp = [&](const Place& place) {
+      return present.contains(place.disk) ? !listed_[step.volume].contains(place) : step.disks.front() == 0;
+    };
+    std::erase_if(volume.places, isGivenUp);
+    // Of two that contradict each other, the user has chosen one.
+    if (volume.newest.size() > 1) {
+      std::erase_if(volume.newest, [&](unsigned version) { return !isAvailable(step.volume, version, everySlot); });
+    }
+  }
+  if (step.act == Act::reactivate && isDone && !isRedundant(wasShown.at(step.volume).volumeType)) {
+    if (!isHealthy(wasShown.at(step.volume))) volume.newest.clear();  // the user takes it as it is
+  } else if (step.act == Act::reactivate && isDone) {
+    check();
+    if (!shown.contains(step.volume) || !isHealthy(shown.at(step.volume))) {
+      throw Failure{"wrong state", "V" + std::to_string(step.volume) + " isn't healthy after its reactivation"};
+    }
+  }
+}
+
+/// As another system does, which writes also what has lost a disk, but notes in the database what is missing.
+void History::write(unsigned number) {
+  const auto canBeWritten = [&] {
+    return shown.contains(number) && isReadable(shown.at(number)) &&
+           (isRedundant(shown.at(number).volumeType) || isHealthy(shown.at(number)));
+  };
+  if (!canBeWritten()) return;
+  const bool splits = stampOf(present) < stampOf(everySlot) && shownVersion_.contains(number);
+  const auto isTwin = [&](unsigned one, unsigned two) {
+    return one != two && slots_[one].identity != 0 && slots_[one].identity == slots_[two].identity &&
+           slots_[one].stamp == slots_[two].stamp;
+  };
+  bool hasTwin = false;
+  for (const unsigned one : present) {
+    for (const unsigned two : members) {
+      if (!isTwin(one, two)) continue;
+      if (present.contains(two)) return;  // nobody could tell what was written
+      hasTwin = true;
+    }
+  }
+  DM::SectorDisks disks;
+  for (const unsigned slot : present) disks[slot] = &slots_[slot].disk;
+  Ldm::LdmComputer computer = Ldm::startLdm(disks);
+  if (computer.groups.size() != 1) return;
+  Ldm::LdmDiskGroup& group = computer.groups.front();
+  const bool misses = std::ranges::count(group.disks, Ldm::LdmDiskType::Missing, &Ldm::LdmDisk::diskType) != 0;
+  if (misses || hasTwin || !isHealthy(shown.at(number))) {
+    const std::uint64_t known = stampOf(present), newest = stampOf(everySlot);
+    if (Ldm::storeDatabase(group, disks).failed()) return;
+    story += " (the database is stored first)";
+    readStamps();
+    noteStore(known, newest);
+    check();
+    if (!canBeWritten()) return;
+  }
+  const unsigned old = shownVersion_[number];
+  fill(number);
+  // Without the disks that know better, a volume may become two.
+  if (splits) volumes.at(number).newest.insert(old);
+}
+
+void History::fill(unsigned number) {
+  Volume& volume = volumes.at(number);
+  volume.newest.erase(shownVersion_[number]);
+  volume.versions.push_back({shown.at(number).size, stampOf(present)});
+  const auto version = static_cast<unsigned>(volume.versions.size());
+  for (const Place& place : usable_[number]) {
+    for (std::uint64_t i = 0; i < place.size; ++i) {
+      Mark mark = place.shape.markAt(number, version, place.column, place.offset + i);
+      std::array<std::byte, bytesPerSector> sector{};
+      std::memcpy(sector.data(), mark.data(), sizeof mark);
+      std::ignore = slots_[place.disk].disk.io(IoOp::Write, place.start + i, sector.data(), 1);
+    }
+  }
+  volume.newest.insert(version);
+}
+
+/// With all disks back, of which none was used apart, everything can be made whole and changed again.
+void History::settle() {
+  const auto isThere = [&](unsigned disk) { return present.contains(disk); };
+  if (isApart || !std::ranges::all_of(members, isThere)) return;
+  const auto attempt = [&](const Step& step) {
+    run(step);
+    return lastError_ == 0;
+  };
+  for (const auto& [number, volume] : std::map(shown)) {
+    if (!isRedundant(volume.volumeType) || isHealthy(volume) || volumes[number].newest.empty()) continue;
+    const auto isMissing = [](const auto& piece) { return piece.second.state == LdmExtentEntry::missingDisk; };
+    if (std::ranges::any_of(volume.subDisks, isMissing)) continue;  // of a disk that was cleared
+    if (!attempt({Act::reactivate, number})) {
+      throw Failure{"refused without need", "V" + std::to_string(number) + " can't be reactivated"};
+    }
+  }
+  for (const unsigned disk : members) {
+    const auto create = [&] { return attempt({Act::create, nextExtra_++, {disk}, unit, LdmVolType::Simple}); };
+    if (create()) continue;
+    for (const auto& [number, volume] : std::map(shown)) {
+      const auto isOnDisk = [&](const Place& place) { return place.disk == disk; };
+      if (std::ranges::any_of(usable_[number], isOnDisk)) attempt({Act::reactivate, number});
+    }
+    if (!create()) {
+      throw Failure{"refused without need", "disk " + std::to_string(disk) + " doesn't take a new volume"};
+    }
+  }
+  // What is healthy after a change can do without any disk.
+  const std::map<unsigned, LdmLocation> before = shown;
+  for (const unsigned disk : Slots(members)) {
+    present.erase(disk);
+    story += "  without disk " + std::to_string(disk) + "\n";
+    list();
+    for (const auto& [number, volume] : before) {
+      if (!isRedundant(volume.volumeType) || !isHealthy(volume)) continue;
+      if (shown.contains(number) && isReadable(shown.at(number))) continue;
+      throw Failure{"wrong state", nameOf(number) + " was healthy, and fails without this disk"};
+    }
+    present.insert(disk);
+  }
+  list();
+}
+
+void History::run(const Step& step) {
+  if (!makesSense(step)) return;
+  story += "  [";
+  for (const unsigned slot : present) {
+    if (members.contains(slot)) story += " " + std::to_string(slot);
+  }
+  story += " ] " + tell(step);
+  lastError_ = 0;
+  switch (step.act) {
+    case Act::take:
+    case Act::putBack:
+    case Act::swap:
+    case Act::copy:
+    case Act::keep:
+    case Act::restore:
+      handleDisks(step);
+      break;
+    case Act::write:
+      write(step.volume);
+      break;
+    case Act::settle:
+      story += "\n";
+      return settle();
+    default:
+      changeGroup(step);
+  }
+  story += "\n";
+  check();
+  // Of two halves that were written apart, the user has picked one.
+  const bool picksHalf = step.act == Act::reactivate || step.act == Act::unmirror;
+  if (picksHalf && lastError_ == 0 && shownVersion_.contains(step.volume)) {
+    std::erase_if(volumes[step.volume].newest, [&](unsigned version) {
+      return version != shownVersion_[step.volume] && isAvailable(step.volume, version, present);
+    });
+  }
+}
+
+// The judge.
+
+/// Reads all volumes, too.
+void History::list() {
+  shown.clear();
+  shownVersion_.clear();
+  usable_.clear();
+  listed_.clear();
+  const auto isThere = [&](unsigned disk) { return present.contains(disk); };
+  if (std::ranges::any_of(members, isThere)) {
+    const Bench bench(*this);
+    for (auto& [number, volume] : volumes) {
+      if (const PSPortion* portion = bench.find(volume)) checkVolume(number, *portion, bench);
+    }
+  }
+}
+
+void History::check() {
+  list();
+  const auto isThere = [&](unsigned disk) { return present.contains(disk); };
+  for (auto& [number, volume] : volumes) {
+    const bool isContradictory = volume.newest.size() > 1;
+    for (const unsigned version : Slots(volume.newest)) {
+      if (isAvailable(number, version, everySlot)) continue;
+      if (!isContradictory) {
+        throw Failure{"lost data", "the newest data of " + nameOf(number) + " are on no disk any more"};
+      }
+      volume.newest.erase(version);
+    }
+    if (isContradictory && volume.newest.empty())
+      throw Failure{"lost data", "neither half of " + nameOf(number) + " is left"};
+    if (isApart || picked.contains(number) || volume.newest.empty() || !std::ranges::all_of(members, isThere)) continue;
+    if (!shown.contains(number) || !isReadable(shown.at(number))) {
+      throw Failure{"wrong state", nameOf(number) + (shown.contains(number) ? " has failed" : " is gone") +
+                                       ", though all disks are back"};
+    }
+  }
+}
+
+void History::checkVolume(unsigned number, const PSPortion& portion, const Bench& bench) {
+  const auto& location = *portion.locationAs<LdmLocation>();
+  shown.emplace(number, location);
+  Volume& volume = volumes.at(number);
+  Shape shape;
+  if (location.volumeType == LdmVolType::Striped || location.volumeType == LdmVolType::MirroredStripes ||
+      hasParity(location.volumeType)) {
+    for (const auto& [key, piece] : location.subDisks)
+      shape.columns = std::max<std::uint64_t>(shape.columns, piece.column + 1);
+    shape.chunk = location.chunkSize;
+    shape.hasParity = hasParity(location.volumeType);
+  }
+  for (const auto& [key, piece] : location.subDisks) {
+    const unsigned slot = bench.slotOf(piece.diskId);
+    if (slot == 0 || piece.state == LdmExtentEntry::missingDisk) continue;
+    const Place place{shape, piece.column, piece.volumeOffset, slot, piece.start, piece.size};
+    volume.places.insert(place);
+    listed_[number].insert(place);
+    if (DM::isUsable(piece, location.volumeType)) usable_[number].push_back(place);
+  }
+  // One without redundancy is only read when it may have been put together of old and new pieces, and says so.
+  if (!isReadable(location) || (!isRedundant(location.volumeType) && !isHealthy(location))) return;
+
+  std::vector<std::byte> data(location.size * bytesPerSector);
+  if (portion.view().readExactly(0, data.data(), location.size).failed()) {
+    throw Failure{"wrong state", nameOf(number) + " can't be read, though it is shown as readable"};
+  }
+  for (auto version = static_cast<unsigned>(volume.versions.size()); version != 0; --version) {
+    const std::uint64_t length = std::min(volume.version(version).length, location.size);
+    bool isThis = true;
+    for (std::uint64_t i = 0; i < length && isThis; ++i) {
+      isThis = holdsMark(&data[i * bytesPerSector], markOf(number, version, i));
+    }
+    if (!isThis) continue;
+    shownVersion_[number] = version;
+    break;
+  }
+  if (volume.newest.empty()) {
+    const auto shortest = std::ranges::min_element(volume.versions, {}, &Version::length);
+    data.resize(shortest == volume.versions.end() ? 0 : std::min(data.size(), shortest->length * bytesPerSector));
+    if (hasDataOfAnother(number, data)) {
+      throw Failure{"data of another", nameOf(number) + ", once deleted, reads " + describe(data)};
+    }
+    return;
+  }
+  // An old copy of a disk looks like one that was away. Without redundancy, nothing was written then.
+  const auto isOfTwin = [&](const Place& place) { return slots_[place.disk].hasTwin; };
+  if (!isRedundant(location.volumeType) && std::ranges::any_of(usable_[number], isOfTwin) && holdsOnly(number, data)) {
+    return;
+  }
+  if (!shownVersion_.contains(number)) {
+    throw Failure{hasDataOfAnother(number, data) ? "data of another" : "mixed data",
+                  nameOf(number) + " reads " + describe(data)};
+  }
+  const unsigned found = shownVersion_[number];
+  // Where no disk can know that there is anything newer, nothing else can be read.
+  const bool isKnownToBeOld =
+      !volume.newest.contains(found) &&
+      std::ranges::any_of(volume.newest, [&](unsigned version) { return version > found && isKnown(number, version); });
+  if (isKnownToBeOld) {
+    throw Failure{"old data", nameOf(number) + " reads version " + std::to_string(found) + ", and version " +
+                                  std::to_string(*volume.newest.rbegin()) + " is newer"};
+  }
+  checkHalves(number, found);
+}
+
+/// Each that counts as current may be read the next time.
+void History::checkHalves(unsigned number, unsigned version) const {
+  for (const Place& place : usable_.at(number)) {
+    if (holds(place, number, version)) continue;
+    throw Failure{"old data counts as new", "what disk " + std::to_string(place.disk) + " holds of " + nameOf(number) +
+                                                " isn't what the others do"};
+  }
+}
+
+const History& History::of(unsigned disks) {
+  static std::map<unsigned, History> made;
+  History& history = made[disks];
+  if (!history.members.empty()) return history;
+  for (unsigned disk = 1; disk <= disks; ++disk) {
+    history.present.insert(disk);
+    history.change({Act::add, 0, {disk}});
+    history.members.insert(disk);
+    history.slots_[disk].identity = ++history.nextIdentity_;
+  }
+  history.readStamps();
+  return history;
+}
+
+}  // namespace Histories

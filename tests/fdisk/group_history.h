@@ -1,0 +1,142 @@
+// A group of dynamic disks that things happen to, and a model of its own of what its volumes should hold.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "fdisk/core/locations.h"
+#include "fdisk/ldm/records.h"
+#include "support/paged_disk.h"
+#include "volume_marks.h"
+
+namespace Histories {
+
+using Fdisk::LdmLocation;
+using Fdisk::LdmVolType;
+using Marks::Place;
+
+struct Version {
+  std::uint64_t length = 0;  // in sectors
+  std::uint64_t stamp = 0;   // only disks with this one, or a newer, may know that it was written
+};
+
+struct Volume {
+  LdmLocation::DatabaseGuid guid{};
+  std::vector<Version> versions;  // the first is 1
+  std::set<unsigned> newest;      // several where its disks were used apart, and none once it is deleted
+  std::set<Place> places;
+
+  Version& version(unsigned number) { return versions[number - 1]; }
+};
+
+struct Slot {
+  PagedDisk disk;
+  bool hasTwin = false;          // it was copied once, or put back to an old state
+  unsigned identity = 0;         // a copy has that of its original; 0 for a blank one
+  std::uint64_t stamp = 0;       // of the last store that it took part in
+  std::set<std::uint64_t> past;  // and of all before, as far as this disk can know of them
+};
+
+enum class Act {
+  take,
+  putBack,
+  swap,  // those that are away come in place of those that are there
+  create,
+  remove,
+  grow,
+  shrink,
+  mirror,
+  unmirror,
+  replace,  // a RAID-5 column
+  reactivate,
+  clear,
+  makeBasic,
+  add,      // a blank disk becomes a member of the group
+  write,    // by another system
+  copy,     // sector by sector; with a size, the copy is used in place of the disk
+  keep,     // an image
+  restore,  // from that image
+  settle    // whatever can be asked of a group that is whole
+};
+constexpr std::uint64_t never = ~std::uint64_t{0};
+
+struct Step {
+  Act act{};
+  unsigned volume = 0;
+  std::vector<unsigned> disks;  // 0 is any that is missing
+  std::uint64_t size = 0;       // or a column
+  LdmVolType type{};
+  std::uint64_t writes = never;  // until the power goes
+};
+
+std::string tell(const Step& step);
+
+struct Failure {
+  std::string kind, what;
+};
+
+constexpr unsigned slotCount = 7;   // for disks
+constexpr std::uint64_t unit = 96;  // of all sizes, in sectors: whole stripes for 2, 3 and 4 columns
+constexpr std::uint64_t stripe = 8;
+using Slots = std::set<unsigned>;
+const Slots everySlot = {1, 2, 3, 4, 5, 6, 7};
+
+class History {
+ public:
+  /// Of so many disks in one group.
+  static const History& of(unsigned disks);
+
+  /// Does nothing where the step has become senseless. Throws a Failure.
+  void run(const Step& step);
+
+  std::string story;
+  Slots present, members;  // members are all that aren't blank
+  std::map<unsigned, Volume> volumes;
+  std::map<unsigned, LdmLocation> shown;  // volumes by their numbers, as they are listed now
+  std::map<unsigned, Slot> kept;
+  std::set<unsigned> picked;  // volumes whose newest half the user has given up
+  bool isApart = false;       // disks were used without those that knew better, or aren't the ones they seem to be
+
+  std::uint64_t stampOf(const Slots& disks) const {
+    std::uint64_t newest = 0;
+    for (const unsigned disk : disks) newest = std::max(newest, slots_[disk].stamp);
+    return newest;
+  }
+
+ private:
+  struct Bench;
+
+  bool makesSense(const Step& step) const;
+  void handleDisks(const Step& step);
+  void changeGroup(const Step& step);
+  void change(const Step& step);
+  void create(Bench& bench, const Step& step);
+  void readStamps();
+  void noteStore(std::uint64_t known, std::uint64_t newest);
+  void forgetLost();
+  void write(unsigned number);
+  void fill(unsigned number);
+  void settle();
+
+  bool holds(const Place& place, unsigned volume, unsigned version) const;
+  bool isAvailable(unsigned volume, unsigned version, const Slots& disks) const {
+    return isAvailable(volume, version, disks, volumes.at(volume).places);
+  }
+  bool isAvailable(unsigned volume, unsigned version, const Slots& disks, const std::set<Place>& places) const;
+  Slots availableVersions(unsigned volume, const Slots& disks);
+  /// Whether a disk that is there can know of it.
+  bool isKnown(unsigned volume, unsigned version);
+  void list();
+  void check();
+  void checkVolume(unsigned number, const Fdisk::PSPortion& portion, const Bench& bench);
+  void checkHalves(unsigned number, unsigned version) const;
+
+  std::array<Slot, slotCount + 1> slots_;
+  unsigned nextIdentity_ = 1, nextExtra_ = 900;
+  std::map<unsigned, unsigned> shownVersion_;
+  std::map<unsigned, std::set<Place>> listed_;     // the pieces that are there
+  std::map<unsigned, std::vector<Place>> usable_;  // those that count as current
+  std::uint32_t lastError_ = 0;
+};
+
+}  // namespace Histories

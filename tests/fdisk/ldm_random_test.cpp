@@ -1,0 +1,216 @@
+// Groups of dynamic disks with a random history: disks are away, come back, are used apart, copied, or put back to an
+// old state, while volumes change and are written. SALVADEX_SEED is the first history, SALVADEX_HISTORY_COUNT how many
+// follow. A failure is told in the fewest steps.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "group_history.h"
+
+using namespace Histories;
+
+namespace {
+
+enum class Fate { onlyAway, usedApart, copied };  // each has what those before it have
+
+class Narrator {
+ public:
+  Narrator(unsigned seed, Fate fate)
+      : disks(3 + seed % 3), random_(seed * 3 + static_cast<unsigned>(fate)), fate_(fate) {}
+
+  Step next(const History& history) {
+    const auto& [present, members, volumes, shown] =
+        std::tie(history.present, history.members, history.volumes, history.shown);
+    static constexpr std::pair<Act, unsigned> weights[] = {
+        {Act::take, 16},      {Act::putBack, 18}, {Act::swap, 6},      {Act::create, 12},  {Act::remove, 5},
+        {Act::grow, 5},       {Act::shrink, 3},   {Act::mirror, 8},    {Act::unmirror, 7}, {Act::replace, 4},
+        {Act::reactivate, 7}, {Act::clear, 2},    {Act::makeBasic, 2}, {Act::add, 3},      {Act::write, 18},
+        {Act::copy, 2},       {Act::keep, 3},     {Act::restore, 3}};
+    unsigned all = 0;
+    for (const auto& [act, weight] : weights) all += weight;
+    unsigned chosen = below(all);
+    Step step;
+    for (const auto& [act, weight] : weights) {
+      step.act = act;
+      if (chosen < weight) break;
+      chosen -= weight;
+    }
+    const auto disk = [&](const Slots& from) {
+      return from.empty() ? 0 : *std::next(from.begin(), below(from.size()));
+    };
+    const auto some = [&](unsigned count) {
+      std::vector<unsigned> disks(present.begin(), present.end());
+      std::shuffle(disks.begin(), disks.end(), random_);
+      disks.resize(std::min<std::size_t>(count, disks.size()));
+      return disks;
+    };
+    if (!shown.empty()) step.volume = std::next(shown.begin(), below(shown.size()))->first;
+    switch (step.act) {
+      case Act::take: {
+        step.volume = 0;
+        step.disks = {disk(present)};
+        Slots rest = present;
+        rest.erase(step.disks[0]);
+        const bool parts = history.stampOf(rest) < history.stampOf(everySlot);
+        if (rest.empty() || (parts && fate_ == Fate::onlyAway)) return next(history);
+        break;
+      }
+      case Act::putBack: {
+        step.volume = 0;
+        Slots away;
+        std::ranges::set_difference(members, present, std::inserter(away, away.end()));
+        if (away.empty()) return next(history);
+        step.disks = {disk(away)};
+        break;
+      }
+      case Act::swap:
+        if (fate_ == Fate::onlyAway) return next(history);
+        step.volume = 0;
+        break;
+      case Act::create: {
+        static constexpr LdmVolType types[] = {LdmVolType::Simple,   LdmVolType::Spanned,  LdmVolType::Striped,
+                                               LdmVolType::Mirrored, LdmVolType::Mirrored, LdmVolType::Raid5,
+                                               LdmVolType::Raid5};
+        if (shown.size() > 4) return next(history);
+        step.volume = ++lastVolume_;
+        step.type = types[below(std::size(types))];
+        step.size = unit * (1 + below(3)) * (step.type == LdmVolType::Spanned ? 6 : 1);
+        step.disks = some(step.type == LdmVolType::Simple ? 1 : step.type == LdmVolType::Raid5 ? 3 + below(2) : 2);
+        break;
+      }
+      case Act::grow:
+      case Act::shrink:
+        if (shown.empty()) return next(history);
+        step.size = shown.at(step.volume).size;
+        if (step.act == Act::shrink && step.size <= unit) return next(history);
+        step.size += step.act == Act::grow ? unit * (1 + below(3)) : 0 - unit;
+        if (step.act == Act::grow) step.disks = some(1 + below(present.size()));
+        break;
+      case Act::mirror:
+        step.disks = some(1);
+        break;
+      case Act::unmirror:
+        step.disks = {below(3) == 0 ? 0 : disk(present)};
+        break;
+      case Act::replace:
+        step.size = below(4);
+        step.disks = some(1);
+        break;
+      case Act::clear:
+      case Act::makeBasic:
+        step.volume = 0;
+        step.disks = {disk(present)};
+        if (members.size() < 3) return next(history);
+        break;
+      case Act::add:
+        step.volume = 0;
+        step.disks = {1 + below(slotCount)};
+        break;
+      case Act::copy:
+      case Act::keep:
+      case Act::restore:
+        if (fate_ != Fate::copied) return next(history);
+        step.volume = 0;
+        step.disks = {disk(present)};
+        if (step.act == Act::copy) step.disks.push_back(1 + below(slotCount));
+        if (step.act == Act::copy) step.size = below(2);  // the copy is used instead, or beside the disk
+        break;
+      default:
+        break;
+    }
+    const bool needsVolume = step.act == Act::remove || step.act == Act::write || step.act == Act::reactivate ||
+                             step.act == Act::mirror || step.act == Act::unmirror || step.act == Act::replace;
+    if (needsVolume && shown.empty()) return next(history);
+    const bool isStored = step.act >= Act::create && step.act <= Act::reactivate;
+    if (isStored && below(12) == 0) step.writes = below(below(2) == 0 ? 40 : 400);
+    return step;
+  }
+
+  unsigned disks;
+
+ private:
+  unsigned below(std::size_t end) { return static_cast<unsigned>(random_() % std::max<std::size_t>(end, 1)); }
+  std::mt19937 random_;
+  Fate fate_;
+  unsigned lastVolume_ = 0;
+};
+
+struct Ending {
+  std::string kind, story;  // the kind without numbers
+};
+
+std::string withoutNumbers(std::string text) {
+  std::erase_if(text, [](char letter) { return letter >= '0' && letter <= '9'; });
+  return text;
+}
+
+/// Nothing when all went well.
+Ending endingOf(unsigned disks, const std::vector<Step>& steps) {
+  History history = History::of(disks);
+  try {
+    for (const Step& step : steps) history.run(step);
+    return {};
+  } catch (const Failure& failure) {
+    return {failure.kind + withoutNumbers(failure.what.substr(0, failure.what.find(" reads "))),
+            history.story + "\n  " + failure.kind + ": " + failure.what};
+  }
+}
+
+/// Leaves out what isn't needed for such a failure.
+Ending shorten(unsigned disks, std::vector<Step> steps) {
+  Ending best = endingOf(disks, steps);
+  for (std::size_t count = std::max<std::size_t>(steps.size() / 2, 1); count != 0;) {
+    bool isShorter = false;
+    for (std::size_t first = 0; first + count <= steps.size();) {
+      std::vector<Step> fewer = steps;
+      const auto from = fewer.begin() + static_cast<std::ptrdiff_t>(first);
+      fewer.erase(from, from + static_cast<std::ptrdiff_t>(count));
+      const Ending ending = endingOf(disks, fewer);
+      if (ending.kind == best.kind && !ending.kind.empty()) {
+        steps = fewer;
+        best = ending;
+        isShorter = true;
+      } else {
+        ++first;
+      }
+    }
+    if (count > 1 || !isShorter) count /= 2;
+  }
+  return best;
+}
+
+void live(unsigned seed, Fate fate) {
+  Narrator narrator(seed, fate);
+  History history = History::of(narrator.disks);
+  std::vector<Step> steps;
+  const auto add = [&](const Step& step) {
+    steps.push_back(step);
+    history.run(step);
+  };
+  try {
+    for (int i = 0; i < 40; ++i) add(narrator.next(history));
+    for (const unsigned disk : Slots(history.members)) add({Act::putBack, 0, {disk}});
+    add({Act::settle});
+  } catch (const Failure& failure) {
+    const Ending ending = shorten(narrator.disks, steps);
+    ADD_FAILURE() << "SALVADEX_SEED=" << seed << ", " << narrator.disks << " disks\n"
+                  << (ending.kind.empty() ? history.story + failure.kind + ": " + failure.what : ending.story);
+  }
+}
+
+unsigned setting(const char* name, unsigned usual) {
+  const char* value = std::getenv(name);
+  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
+}
+
+void liveAll(Fate fate) {
+  const unsigned first = setting("SALVADEX_SEED", 1), count = setting("SALVADEX_HISTORY_COUNT", 8);
+  for (unsigned seed = first; seed < first + count; ++seed) live(seed, fate);
+}
+
+TEST(RandomGroupHistory, OfDisksThatWereAway) { liveAll(Fate::onlyAway); }
+TEST(RandomGroupHistory, OfDisksThatWereUsedApart) { liveAll(Fate::usedApart); }
+TEST(RandomGroupHistory, OfDisksThatWereCopied) { liveAll(Fate::copied); }
+
+}  // namespace
