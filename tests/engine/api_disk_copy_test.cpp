@@ -287,3 +287,16 @@ TEST(ApiDiskCopyOfMounted, IsRefusedAndChangesNothing) {
     EXPECT_NO_THROW(runTool("e2fsck -fn " + target.partition(1)));
   }
 }
+
+TEST(ApiDiskCopyInAQueue, IsShownAsTheRestOfItLeavesIt) {
+  DiskImage source(65536), target(65536);
+  source.sfdisk("label: dos\n2048,20480,83\n");
+  const Recovery engine(source.path() + ":" + target.path());
+  EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+  const Commands::value_type onTarget{Do::selectDisk, targetDisk};
+  EXPECT_EQ(queueStep({onTarget, {Do::initialiseDisk, layoutRaw}}).describe(), u"");
+  EXPECT_EQ(queueStep({onTarget, {Do::createPartition, 0}, {Do::setFileSystem, 0}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(queueStep({onTarget, {Do::initialiseDisk, layoutMbr}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"") << "as if another program had changed it";
+}

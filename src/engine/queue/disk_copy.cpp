@@ -382,6 +382,7 @@ Error DiskCopy::write() {
 
   target_.pendingOperation = target_.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
   error = readDiskAgain(target_, false);
+  target_.tableUnread = true;  // for the rest of the commit may change it
   rescanDisk(target_);
   if (error.ok()) error = forgetLostLoaders();
   for (holder* copy : partitionsOf(target_)) {
