@@ -216,7 +216,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
 
   disks.putBack(1);
   group = disks.read();
-  EXPECT_FALSE(group.findDiskById(1)->hasOwnData());
+  EXPECT_FALSE(group.findDiskById(1)->past.hasOwnData());
   disks.take(1);
   group = disks.read();
   mirror.size = 200;
@@ -224,7 +224,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(1);
   group = disks.read();
-  EXPECT_FALSE(group.findDiskById(1)->hasOwnData()) << "after a shrink";
+  EXPECT_FALSE(group.findDiskById(1)->past.hasOwnData()) << "after a shrink";
   const SpaceRequests back = {{group.findDiskById(1)->diskRid, mirror.size}};
   ASSERT_EQ(AddMirror(group, mirror.rid, back).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
@@ -388,7 +388,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
   ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(3);
-  EXPECT_FALSE(disks.read().findDiskById(3)->hasOwnData());
+  EXPECT_FALSE(disks.read().findDiskById(3)->past.hasOwnData());
 }
 
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
@@ -423,7 +423,7 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(1);
-  EXPECT_TRUE(disks.read().findDiskById(1)->hasOwnData());
+  EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }
 
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
@@ -559,7 +559,7 @@ TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {
       group = disks.read();
       EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(deleted.rid)), LdmVolumeState::Failed);
       EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(kept.rid)), LdmVolumeState::Healthy);
-      EXPECT_TRUE(group.findDiskById(2)->hasOwnData());
+      EXPECT_TRUE(group.findDiskById(2)->past.hasOwnData());
       disks.take(1);
       EXPECT_TRUE(isThere(added));
       disks.putBack(1);
@@ -620,7 +620,7 @@ TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
     ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
     disks.putBack(3 - id);
   }
-  EXPECT_TRUE(disks.read().findDiskById(1)->hasOwnData());
+  EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
@@ -634,7 +634,7 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
     return AddMirror(group, volume.rid, {{group.findDiskById(1)->diskRid, volume.size}});
   };
   cutEverywhere(mirror, [&] {
-    EXPECT_FALSE(disks.read().findDiskById(2)->hasOwnData());
+    EXPECT_FALSE(disks.read().findDiskById(2)->past.hasOwnData());
     EXPECT_TRUE(isThere(volume));
   });
 }

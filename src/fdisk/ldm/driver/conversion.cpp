@@ -147,7 +147,7 @@ std::uint64_t ConvertDiskToDynamic(LdmDiskGroup& group, Disk& disk, PSDriver& ta
 }
 
 void ConvertDiskToBasic(LdmDiskGroup& group, const LdmDisk& disk, const PSDriverFactory& factory) {
-  if (disk.hasOwnData()) throw Error(ErrorCode::ldmDiskNotEmpty);
+  if (disk.past.hasOwnData()) throw Error(ErrorCode::ldmDiskNotEmpty);
   throwIfFailed(removeDiskFromGroup(group, disk.diskRid));
   PSDriver* tables = factory.findDriver(disk.isGpt ? Scheme::gpt : Scheme::mbr);
   if (!tables) return;

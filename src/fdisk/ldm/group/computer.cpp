@@ -203,7 +203,7 @@ void useDisksWithDamagedCopies(LdmDiskGroup& group) {
   for (LdmDisk& disk : group.disks) {
     if (disk.diskType != LdmDiskType::Corrupted || disk.diskRid == 0) continue;
     disk.diskType = LdmDiskType::Stalled;
-    disk.mayHoldMore = disk.mayBeNewest = true;
+    disk.past.mayHoldMore = disk.past.mayBeNewest = true;
   }
 }
 
@@ -224,7 +224,7 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
       if (disk.diskType == LdmDiskType::Stalled) work(disk, copy.database);
     }
   };
-  forEach([&](LdmDisk& disk, const Database& own) { compareWithGroup(group, own, disk); });
+  forEach([&](LdmDisk& disk, const Database& own) { disk.past = pastOf(disk, own, group); });
   takeDisksBack(group);
   forEach(keepOwnPlaces);
 }
@@ -263,11 +263,9 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   for (LdmDisk& disk : group.disks) {
     disk.diskType = LdmDiskType::Dynamic;
     disk.diskRid = 0;
-    disk.mayHoldMore = disk.mayBeNewest = disk.isOfOtherTime = disk.hasCopy = false;
     disk.lastStore = 0;
-    disk.lostPieces.clear();
-    disk.contestedPieces.clear();
-    disk.ownVolumes = {};
+    disk.hasCopy = false;
+    disk.past = {};
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();

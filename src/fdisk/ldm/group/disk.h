@@ -42,6 +42,30 @@ Extent findFreeExtent(const Extents& free, std::uint64_t size, Extent window = {
 const Extent* findFreeExtentAt(const Extents& free, std::uint64_t start);
 std::uint64_t totalFreeSpace(const Extents& extents);
 
+/// What the own database of a stalled disk says against its group's.
+struct DiskPast {
+  /// The disk was changed apart from its group, or its database can't be read. So nothing tells whether its data are
+  /// older than the others'.
+  bool mayBeNewest = false;
+  /// The group knows the disk from another time than it does itself. One of the two is a copy, or was put back to an
+  /// old state, or they were used apart.
+  bool isOfOtherTime = false;
+  /// Volumes that the group doesn't know: the disk's own records. The group may have deleted them, or the disk was used
+  /// apart.
+  Records ownVolumes;
+  /// Likewise, where they lie on other disks, too, or the group knows them, but not as they are there. Or nobody knows
+  /// what the disk has.
+  bool mayHoldMore = false;
+  /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
+  /// place.
+  std::set<std::uint64_t> lostPieces;
+  /// Pieces on other disks that the group calls good, and that may be older than what this one has.
+  std::set<std::uint64_t> contestedPieces;
+
+  /// Whether something may be there that the group doesn't know.
+  bool hasOwnData() const { return mayHoldMore || ownVolumes.size() != 0; }
+};
+
 struct LdmDisk {
   static constexpr std::uint32_t firstMissingId = 0x80000000;
 
@@ -55,23 +79,7 @@ struct LdmDisk {
   Extents partitionalArea;  // what volumes may lie in: the public region without the partitions of others
   /// The stamp of the last store that it took part in.
   std::uint64_t lastStore = 0;
-  /// Of a stalled disk: since then it was changed apart from its group, or its database can't be read. So nothing tells
-  /// whether its data are older than the others'.
-  bool mayBeNewest = false;
-  /// Of a stalled disk: its group knows it from another time than it does itself. One of the two is a copy, or was put
-  /// back to an old state, or they were used apart.
-  bool isOfOtherTime = false;
-  /// Of a stalled disk that may be the newest: pieces on other disks that its own database has as old.
-  std::set<std::uint64_t> contestedPieces;
-  /// Of a stalled disk: volumes that the group doesn't know, as the disk's own database has them. The group may have
-  /// deleted them, or the disk was used apart.
-  Records ownVolumes;
-  /// Likewise, where they lie on other disks, too, or the group knows them, but not as they are there. Or nobody knows
-  /// what the disk has.
-  bool mayHoldMore = false;
-  /// Pieces that the group thinks to lie there, and that the disk's own database lacks, by their RIDs. Other data may
-  /// be in their place.
-  std::set<std::uint64_t> lostPieces;
+  DiskPast past;
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
   bool hasCopy = false;
@@ -80,8 +88,6 @@ struct LdmDisk {
   std::uint64_t pubLen() const { return heads.privHead.pubLen.value(); }
   std::uint64_t privStart() const { return heads.privHead.privStart.value(); }
   std::uint64_t privLen() const { return heads.privHead.privLen.value(); }
-  /// Whether something may be there that its group doesn't know.
-  bool hasOwnData() const { return mayHoldMore || ownVolumes.size() != 0; }
   /// Whether its sectors can be reached.
   bool isUsable() const { return diskType == LdmDiskType::Dynamic || diskType == LdmDiskType::Stalled; }
 

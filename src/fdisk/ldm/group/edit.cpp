@@ -123,7 +123,7 @@ void removePlex(LdmDiskGroup& group, std::uint64_t plexRid) {
 bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid) {
   return std::ranges::all_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
     const LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-    return disk && disk->isUsable() && !disk->lostPieces.contains(rid);
+    return disk && disk->isUsable() && !disk->past.lostPieces.contains(rid);
   });
 }
 

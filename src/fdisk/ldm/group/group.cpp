@@ -98,7 +98,7 @@ bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
 }
 
 bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
-  const auto isInDoubt = [](const LdmDisk& disk) { return disk.hasCopy || disk.isOfOtherTime; };
+  const auto isInDoubt = [](const LdmDisk& disk) { return disk.hasCopy || disk.past.isOfOtherTime; };
   if (std::ranges::none_of(disks, isInDoubt)) return false;
   std::set<const LdmDisk*> used;
   for (const Vblk* plex : records.childrenOf(volume)) {
@@ -111,7 +111,8 @@ bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
 
 /// Two disks have called each other's data old. Somebody has to choose.
 bool LdmDiskGroup::isContested(std::uint64_t subdiskRid) const {
-  return std::ranges::any_of(disks, [&](const LdmDisk& disk) { return disk.contestedPieces.contains(subdiskRid); });
+  return std::ranges::any_of(disks,
+                             [&](const LdmDisk& disk) { return disk.past.contestedPieces.contains(subdiskRid); });
 }
 
 Common::Error LdmDiskGroup::checkChangeable() const {
@@ -128,8 +129,8 @@ std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& piece) {
   const LdmDisk* disk = group.findDiskByRid(piece.as<SubdiskFields>()->DiskRID);
   const bool isStalled = disk && disk->diskType == LdmDiskType::Stalled;
   if (group.records.waitsForData(piece)) return 0;
-  if (!isStalled || disk->mayBeNewest) return group.dbTimestamp;
-  return disk->isOfOtherTime || disk->lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
+  if (!isStalled || disk->past.mayBeNewest) return group.dbTimestamp;
+  return disk->past.isOfOtherTime || disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
 }
 
 /// From this store on nobody can have written a mirror or a RAID-5 volume: that takes one whole plex, or all columns
@@ -164,11 +165,12 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
     for (const Vblk* piece : records.childrenOf(*plex)) {
       const auto& subdisk = *piece->as<SubdiskFields>();
       const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
-      if (!disk || !disk->isUsable() || disk->lostPieces.contains(piece->rid)) continue;
+      if (!disk || !disk->isUsable() || disk->past.lostPieces.contains(piece->rid)) continue;
       if (subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) continue;
       const bool isStalled = disk->diskType == LdmDiskType::Stalled;
-      const bool isOld = records.waitsForData(*piece) || isContested(piece->rid) ||
-                         (isStalled && (disk->mayBeNewest || disk->isOfOtherTime || disk->lastStore < lastWrite));
+      const bool isOld =
+          records.waitsForData(*piece) || isContested(piece->rid) ||
+          (isStalled && (disk->past.mayBeNewest || disk->past.isOfOtherTime || disk->lastStore < lastWrite));
       if (!isRedundant || !isOld) current.insert(piece->rid);
     }
   }
@@ -228,7 +230,7 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
           ldmTrace("GetVolumeLayout: Can't get disk access object for rid = %u",
                    static_cast<unsigned>(subdisk.DiskRID));
         }
-        const bool isThere = disk && disk->isUsable() && !disk->lostPieces.contains(record->rid);
+        const bool isThere = disk && disk->isUsable() && !disk->past.lostPieces.contains(record->rid);
         const bool isAsNew = isThere && (hasOthers || hasParity(type)) && current.contains(record->rid);
         LdmExtentEntry extent;
         extent.diskId = disk ? disk->id : 0;

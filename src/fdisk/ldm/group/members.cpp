@@ -198,9 +198,9 @@ static auto findCopyOf(auto& disks, const LdmDisk& leaving) {
 Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId) {
   const LdmDisk& leaving = *group.findDiskById(diskId);
   const auto copy = findCopyOf(group.disks, leaving);
-  if (copy == group.disks.end() || leaving.diskRid == 0 || copy->lostPieces.empty()) return {};
+  if (copy == group.disks.end() || leaving.diskRid == 0 || copy->past.lostPieces.empty()) return {};
   std::set<std::uint64_t> newer;
-  for (const std::uint64_t rid : copy->lostPieces) {
+  for (const std::uint64_t rid : copy->past.lostPieces) {
     newer.insert(group.records.fieldsOf<PlexFields>(group.records.fieldsOf<SubdiskFields>(rid)->PlexRID)->Parent);
   }
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
@@ -223,7 +223,7 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     return true;
   }
   // Of an older copy, the disk itself may come back.
-  if (leaving->diskRid == 0 || !leaving->isOfOtherTime || leaving->mayBeNewest) return false;
+  if (leaving->diskRid == 0 || !leaving->past.isOfOtherTime || leaving->past.mayBeNewest) return false;
   becomeMissing(group, *leaving);
   return true;
 }

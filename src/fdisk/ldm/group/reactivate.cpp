@@ -109,7 +109,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     if (!isRedundant) {
       for (LdmDisk& disk : changed.disks) {
         if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0)
-          disk.isOfOtherTime = false;
+          disk.past.isOfOtherTime = false;
       }
     }
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");

@@ -82,7 +82,7 @@ bool isKnownAsDeleted(const LdmDiskGroup& group, const Records& own, const Vblk&
 }
 
 /// Keeps the records of a whole copy of a volume that the group has given up, or never had.
-void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, LdmDisk& disk) {
+void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, const LdmDisk& disk, DiskPast& past) {
   const std::vector<const Vblk*> pieces = own.childrenOf(plex);
   const auto isElsewhere = [&](const Vblk* piece) {
     const auto* of = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
@@ -97,12 +97,12 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
     });
   };
   if (std::ranges::any_of(pieces, isElsewhere) || std::ranges::any_of(pieces, isTaken)) {
-    disk.mayHoldMore = true;
+    past.mayHoldMore = true;
     return;
   }
-  disk.ownVolumes.add(*own.parentOf(plex));
-  disk.ownVolumes.add(plex);
-  for (const Vblk* piece : pieces) disk.ownVolumes.add(*piece);
+  past.ownVolumes.add(*own.parentOf(plex));
+  past.ownVolumes.add(plex);
+  for (const Vblk* piece : pieces) past.ownVolumes.add(*piece);
 }
 
 bool isRedundant(const LdmDiskGroup& group, const Vblk& volume) {
@@ -146,7 +146,7 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         if (staysOut(piece)) continue;
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
         const bool isOld = !isCurrent(piece);
-        const bool isJudged = !disk.mayBeNewest || disk.dbState == LdmDbState::Invalid;
+        const bool isJudged = !disk.past.mayBeNewest || disk.dbState == LdmDbState::Invalid;
         const bool isKept = !isRedundant(group, volume) ? !isOld && !group.mayBeMixed(volume)
                             : isOld                     ? canBeJudged && isJudged
                                                         : !needsOthers;
@@ -159,18 +159,18 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
 
 /// Volumes that only the disk knows become the group's.
 void adoptOwnVolumes(LdmDiskGroup& group, const LdmDisk& disk) {
-  for (const Vblk& volume : disk.ownVolumes) {
+  for (const Vblk& volume : disk.past.ownVolumes) {
     const auto* fields = volume.as<VolumeFields>();
     if (!fields) continue;
-    const LdmVolType type = disk.ownVolumes.volumeTypeOf(volume);
+    const LdmVolType type = disk.past.ownVolumes.volumeTypeOf(volume);
     const std::uint64_t rid = addVolumeRecord(group, type, fields->VolSize, fields->PartType, fields->VolFlags);
     auto* made = group.records.fieldsOf<VolumeFields>(rid);
     if (!group.findVolumeByGuid(fields->GUID)) made->GUID = fields->GUID;  // else it's a half that was given up
     made->NtMntName = fields->NtMntName;
-    for (const Vblk* plex : disk.ownVolumes.childrenOf(volume)) {
+    for (const Vblk* plex : disk.past.ownVolumes.childrenOf(volume)) {
       const auto& shape = *plex->as<PlexFields>();
       const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
-      for (const Vblk* piece : disk.ownVolumes.childrenOf(*plex)) {
+      for (const Vblk* piece : disk.past.ownVolumes.childrenOf(*plex)) {
         const auto& place = *piece->as<SubdiskFields>();
         addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
       }
@@ -182,7 +182,7 @@ void adoptOwnVolumes(LdmDiskGroup& group, const LdmDisk& disk) {
 
 /// Since this store of the disk, its own database has changed a volume, or has called some of it old, for it was
 /// written with the rest. If the group still has any of that rest, what it has beside it may be as old.
-static void noteContestedPieces(const LdmDiskGroup& group, const Records& own, std::uint64_t store, LdmDisk& disk) {
+static void noteContestedPieces(const LdmDiskGroup& group, const Records& own, std::uint64_t store, DiskPast& past) {
   for (const Vblk& volume : own) {
     const auto* fields = volume.as<VolumeFields>();
     const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
@@ -197,15 +197,16 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Records& own, s
     if (!hasChanged && written.size() == pieces.size()) continue;
     if (std::ranges::none_of(knownPieces, isWritten)) continue;
     for (const Vblk* piece : knownPieces) {
-      if (!isWritten(piece)) disk.contestedPieces.insert(piece->rid);
+      if (!isWritten(piece)) past.contestedPieces.insert(piece->rid);
     }
   }
 }
 
-void compareWithGroup(const LdmDiskGroup& group, const Database& own, LdmDisk& disk) {
+DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group) {
+  DiskPast past;
   const Vblk* ownRecord = own.ownDisk();
-  disk.mayBeNewest = disk.mayHoldMore = !ownRecord;
-  if (!ownRecord) return;
+  past.mayBeNewest = past.mayHoldMore = !ownRecord;
+  if (!ownRecord) return past;
   const auto known = std::ranges::find_if(group.records, [&](const Vblk& record) {
     const auto* fields = record.as<DiskFields>();
     return fields && fields->DiskGuid.text == disk.diskGuid;
@@ -217,32 +218,34 @@ void compareWithGroup(const LdmDiskGroup& group, const Database& own, LdmDisk& d
   // A disk that was cut off has the state from before. The others may have finished that store without it.
   if (own.isInterrupted && ownStore != asKnown.LogId) ownStore = own.storeOnDisk;
   const bool wasOnlyAway = ownStore == asKnown.LogId && (own.isInterrupted || ownStore == last);
-  disk.isOfOtherTime =
+  past.isOfOtherTime =
       ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
-  disk.mayBeNewest = ownStore > asKnown.LogId || (!wasOnlyAway && wasChangedApart(group, own));
+  past.mayBeNewest = ownStore > asKnown.LogId || (!wasOnlyAway && wasChangedApart(group, own));
 
   for (const Vblk& record : group.records) {
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || known == group.records.end() || piece->DiskRID != known->rid) continue;
     const bool isOfCutStore = wasOnlyAway && piece->LogComId > last;
-    if (!isOfCutStore && !holdsPiece(group, *piece, own)) disk.lostPieces.insert(record.rid);
+    if (!isOfCutStore && !holdsPiece(group, *piece, own)) past.lostPieces.insert(record.rid);
   }
-  if (disk.diskRid != 0 && disk.mayBeNewest) noteContestedPieces(group, own.records, asKnown.LogId, disk);
+  if (disk.diskRid != 0 && past.mayBeNewest) noteContestedPieces(group, own.records, asKnown.LogId, past);
+  const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
+    if (!knownVolume) return !wasOnlyAway && (past.mayBeNewest || !isKnownAsDeleted(group, own.records, volume));
+    return past.mayBeNewest ? !isUnchanged(group, own.records, volume, *knownVolume)
+                            : wasTheBetterHalf(group, own.records, plex, *knownVolume);
+  };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
     const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
     const Vblk* knownVolume = volume ? group.findVolumeByGuid(volume->as<VolumeFields>()->GUID) : nullptr;
     if (!volume || disk.diskRid == 0) {
-      disk.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
-    } else if (seen.insert(plex->rid).second) {
-      const bool isOwn = !knownVolume
-                             ? !wasOnlyAway && (disk.mayBeNewest || !isKnownAsDeleted(group, own.records, *volume))
-                         : disk.mayBeNewest ? !isUnchanged(group, own.records, *volume, *knownVolume)
-                                            : wasTheBetterHalf(group, own.records, *plex, *knownVolume);
-      if (isOwn) noteOwnPlex(group, own.records, *plex, disk);
+      past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
+    } else if (seen.insert(plex->rid).second && isOwn(*plex, *volume, knownVolume)) {
+      noteOwnPlex(group, own.records, *plex, disk, past);
     }
   }
+  return past;
 }
 
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
@@ -257,10 +260,7 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   for (const std::uint64_t rid : diskRids) {
     LdmDisk& disk = *group.findDiskByRid(rid);
     disk.diskType = LdmDiskType::Dynamic;
-    disk.mayHoldMore = disk.mayBeNewest = disk.isOfOtherTime = false;
-    disk.ownVolumes = {};
-    disk.lostPieces.clear();
-    disk.contestedPieces.clear();
+    disk.past = {};
   }
 }
 
@@ -282,7 +282,8 @@ void noteMembers(LdmDiskGroup& group) {
 void takeDisksBack(LdmDiskGroup& group) {
   std::set<std::uint64_t> known;
   for (const LdmDisk& disk : group.disks) {
-    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.hasOwnData()) known.insert(disk.diskRid);
+    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.hasOwnData())
+      known.insert(disk.diskRid);
   }
   if (!known.empty()) makeDynamic(group, findReturning(group, std::move(known)));
 }
@@ -302,10 +303,11 @@ Common::Error settleDisks(const LdmDiskGroup& old, LdmDiskGroup& changed) {
 Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   LdmDisk* asked = group.findDiskByRid(diskRid);
   if (!asked || asked->diskType != LdmDiskType::Stalled) return {};
-  if (asked->dbState == LdmDbState::Invalid) asked->mayHoldMore = false;  // what the others say is all there is
+  if (asked->dbState == LdmDbState::Invalid) asked->past.mayHoldMore = false;  // what the others say is all there is
   std::set<std::uint64_t> known;
   for (const LdmDisk& disk : group.disks) {
-    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.mayHoldMore) known.insert(disk.diskRid);
+    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.mayHoldMore)
+      known.insert(disk.diskRid);
   }
   std::set<std::uint64_t> returning = findReturning(group, std::move(known));
   if (!returning.contains(diskRid)) {
@@ -313,7 +315,7 @@ Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid) 
   }
   // Others with volumes of their own come only if this one can't come without them.
   for (const LdmDisk& disk : group.disks) {
-    if (disk.diskRid == diskRid || !disk.hasOwnData() || !returning.contains(disk.diskRid)) continue;
+    if (disk.diskRid == diskRid || !disk.past.hasOwnData() || !returning.contains(disk.diskRid)) continue;
     std::set<std::uint64_t> fewer = returning;
     fewer.erase(disk.diskRid);
     fewer = findReturning(group, std::move(fewer));

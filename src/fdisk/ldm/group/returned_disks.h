@@ -7,8 +7,8 @@
 
 namespace Fdisk::Ldm {
 
-/// Of a stalled disk: compares its own copy of the database with its group's. The group has all its disks by now.
-void compareWithGroup(const LdmDiskGroup& group, const Database& own, LdmDisk& disk);
+/// Of a stalled disk, by its own copy of the database. The group has all its disks by now.
+DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group);
 
 /// Makes stalled disks dynamic, so that every store reaches them: each that holds nothing of its own, and whose data
 /// the others can judge. What it has of mirrors and RAID-5 volumes is marked as old where others have newer data.
