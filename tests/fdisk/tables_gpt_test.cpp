@@ -386,6 +386,19 @@ TEST(GptTables, ABackupFromTheDisksEarlierLifeIsNeverTakenForTheTable) {
   }
 }
 
+TEST(GptTables, TheBackupOfAHugeDiskCountsWhereItsProtectiveEntryCantReach) {
+  constexpr std::uint64_t twoTiB = 1ull << 32;
+  for (const std::uint64_t formerSize : {twoTiB + last, twoTiB}) {
+    DiskImage former(formerSize), disk(twoTiB + last);
+    partition(former);
+    disk.put(former, 0);
+    for (const std::uint64_t lost : {1, 2, 3}) wipe(disk, lost);
+    const std::optional<Gpt> gpt = Gpt::read(disk);
+    ASSERT_TRUE(gpt.has_value());
+    EXPECT_FALSE(gpt->mayBeOld()) << formerSize;
+  }
+}
+
 TEST(GptTables, NewTablesSuitTheDisk) {
   DiskImage small(40), disk(last + 1), modern(16384, 4096);
   EXPECT_FALSE(Gpt::create(small, {}).has_value());
