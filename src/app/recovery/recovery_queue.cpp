@@ -28,12 +28,19 @@ bool overlap(const FoundPartition& a, const FoundPartition& b) {
   return a.disk == b.disk && a.start < b.volumeEnd() && b.start < a.volumeEnd();
 }
 
+/// A copy that may be older than the disk's last table says nothing of which find is the newer.
+bool isNamedByLostGpt(const stddisk& disk, const FoundPartition& find) {
+  const LayoutState& state = disk.getLayout(0).state;
+  const bool isOldCopy = state.namesGpt && state.isStrayGpt;
+  return !isOldCopy && findOldEntry(disk, find.start);
+}
+
 /// Whether only the user can tell that the find is the right one. One that holds the other wholly mostly is: that may
 /// be a file in it. Not so the old head of a partition that was moved.
 bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
   const bool mayNeedTable = disk && hasKinds(*disk);
-  const bool isNamedByTable = disk && !mayNeedTable && findOldEntry(*disk, find.start);
+  const bool isNamedByTable = disk && !mayNeedTable && isNamedByLostGpt(*disk, find);
   const auto mayBeOlderThan = [&](const FoundPartition& other) {
     if (!other.isNoFile || isNamedByTable || (other.birth != 0 && other.birth < find.birth)) return false;
     if (other.details->fileSystem != resizer::FSType::linuxSwap) return other.crosses(find);
