@@ -70,16 +70,15 @@ static bool hasQueuedOperation(EngineState& state) {
 static std::uint64_t record(EngineState& state, CommandCall& call, bool wentOn) {
   Journal& journal = state.journal;
   discardRedo(state);
-  // What was queued for an operation of its own must not join the one before in a replay.
-  if (!wentOn && !journal.empty()) std::prev(journal.cursor())->hasEndedOperation = true;
   // A queue that only says "nothing" would still count as the user's choice.
   if (journal.empty() && selectsNothing(call)) return 0;
   const std::uint64_t argument = isLent(call) ? 0 : call.argument;
-  const std::uint32_t serial = journal.appendJournalRecord(call.code, argument, std::move(call.owned));
-  JournalRecord& queued = *std::prev(journal.cursor());
-  queued.answer = state.lastError;
-  queued.hasEndedOperation = !state.operation;
-  queued.nextId = holderIds().rewindableNext;
+  const std::uint32_t serial = journal.appendJournalRecord(call.code, argument, std::move(call.owned), state.lastError);
+  const Journal::Iterator queued = std::prev(journal.cursor());
+  // What was queued for an operation of its own must not join the one before in a replay.
+  if (!wentOn && queued != journal.begin()) std::prev(queued)->hasEndedOperation = true;
+  queued->hasEndedOperation = !state.operation;
+  queued->nextId = holderIds().rewindableNext;
   if (state.operation) state.operation->lastQueued = serial;
   return serial;
 }

@@ -85,6 +85,19 @@ TEST_F(ApiQueue, DropsNoChangeThatNobodySelected) {
   EXPECT_EQ(Recovery::summary().size(), 1u) << "the user sees what the commit will do";
 }
 
+TEST_F(ApiQueue, KeepsWhatWasSaidOfAPartitionWhenItCantBeSaidAnew) {
+  const auto move = [](std::uint64_t slot) {
+    lu_api_set(Do::setTrialMode, 0);
+    lu_api_set(Do::selectHolderId, idOfB);
+    lu_api_set(Do::moveEntry, slot);
+    return lastError().code();
+  };
+  EXPECT_EQ(move(3), 0u);
+  EXPECT_EQ(move(0), EngineError::tableNotChanged) << "that one is taken";
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 4:8192,4096=B");
+}
+
 TEST_F(ApiQueue, KnowsAPartitionByItsIdThoughALaterStepSettlesItsPlace) {
   lu_api_set(Do::setTrialMode, 0);
   for (const auto& [code, argument] : Commands{{Do::beginStep, 0},

@@ -18,10 +18,11 @@ static void release(const JournalRecord& record) {
   if (UserOperation* operation = userOperationOf(record)) operation->discard();
 }
 
-std::uint32_t Journal::appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned) {
+std::uint32_t Journal::appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned,
+                                           Common::Error answer) {
   truncateJournalAtCursor();
-  dropRepeated(code);
-  records_.push_back({code, argument, ++lastSerial_, std::move(owned)});
+  if (answer.ok()) dropRepeated(code);
+  records_.push_back({code, argument, ++lastSerial_, std::move(owned), std::move(answer)});
   return lastSerial_;
 }
 
