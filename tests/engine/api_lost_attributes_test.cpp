@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/marked_partitions.h"
+#include "resizer/fs_type.h"
 #include "support/volume.h"
 
 namespace {
@@ -96,4 +97,20 @@ TEST_P(ApiLostAttributes, ThatCantBeHadAreRefusedBeforeTheCommit) {
   EXPECT_EQ(queueStep(find({{Do::moveEntry, 0}, place, {Do::moveEntry, 2}})).describe(), u"") << "a free one";
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(describe(), "3 BEFORE\n");
+}
+
+TEST_P(ApiLostAttributes, OfAPartitionThatIsThereBringNothingBack) {
+  const Recovery recovery(disk.path());
+  const std::uint64_t there = partitionAt(2048);
+  const Commands copy = {{Do::selectHolderId, there},
+                         {Do::copyPartition, 0},
+                         {Do::copyFromSource, 1},
+                         {Do::convertToCopy, resizer::FSType::linuxSwap},
+                         {Do::setPlacementMode, 1},
+                         {Do::setLength, 0},
+                         place};
+  for (const Commands& commands : {copy, find({{Do::setOperationArea, there}, {Do::setLength, 0}, place})}) {
+    EXPECT_TRUE(queueStep(commands).failed());
+    EXPECT_EQ(partitionAt(lost), 0u);
+  }
 }

@@ -224,14 +224,18 @@ static holder* putIntoModel(EngineState& state, const PartitionParameters& found
   return created;
 }
 
+/// Slot and active flag may also be those of a partition whose attributes were copied.
+static bool saysMoreThanPlace(const PartitionOperation& said) {
+  return said.changesEntry || said.slot || said.isActive || said.options.labelPresent || said.options.checkAtNextStart;
+}
+
 /// With all that was said of it, or not at all.
 static Error queuePlacement(EngineState& state, const PartitionParameters& found) {
   stddisk& disk = *findDiskByNumber(state.operation->placement->disk);
   const std::uint32_t lettersBefore = disk.getComputer()->workingFreeLetters;
   const std::size_t recordsBefore = state.operationRecords.size();
-  const resizer::DestinationOptions& options = state.operation->options;
   std::vector<KeptLayout> before;
-  if (state.operation->changesEntry || options.labelPresent || options.checkAtNextStart) keepLayouts(before, disk, {});
+  if (saysMoreThanPlace(*state.operation)) keepLayouts(before, disk, {});
   Error reason;
   holder* created = putIntoModel(state, found, reason);
   if (created) {
@@ -258,7 +262,8 @@ Error updateOperation(EngineState& state) {
   operation.isKindForced = true;
   takeBackPlan(state);
   if (operation.mode == placeNewFileSystem) return planPartition(state);
-  if (operation.partition || operation.source) return engineFailure(EngineError::doesNotFit);  // that one isn't lost
+  // What changes, is copied or gives way isn't lost.
+  if (operation.partition || operation.source || operation.area) return engineFailure(EngineError::doesNotFit);
   if (operation.start == 0) return {};
   if (state.directMode) return carryOutPlacement(state);
   if (state.staysRefused()) return state.lastError;
