@@ -83,7 +83,10 @@ class RandomQueue {
       for (const MarkedPartition& p : written) {
         left += p.mark;
         const auto isInTheWay = [&](const MarkedPartition& other) {
-          return p.number != other.number && meets(p, other);
+          // On its way from one table to the other a partition is in both, maybe still at the place that it has left.
+          const char moved = p.mark == '?' ? other.mark : p.mark;
+          const bool isInBothTables = (p.mark == '?' || other.mark == '?') && writtenOverThemselves_.contains(moved);
+          return p.number != other.number && meets(p, other) && !isInBothTables;
         };
         EXPECT_TRUE(std::ranges::none_of(written, isInTheWay)) << p;
       }
