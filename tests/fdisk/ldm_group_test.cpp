@@ -514,6 +514,17 @@ TEST(DiskGroup, GoesOnAfterAStoreThatWasCut) {
   }
 }
 
+TEST(DiskGroup, ChangesNoVolumeWhoseDiskNobodyKnows) {
+  DynamicDisks disks;
+  for (int i = 0; i < 2; ++i) disks.add();
+  LdmDiskGroup group = disks.makeGroup();
+  const std::uint64_t rid = create(group, LdmVolType::Simple, 500, {1});
+  for (Vblk& record : group.records) {
+    if (auto* subdisk = record.as<SubdiskFields>()) subdisk->DiskRID = 9999;
+  }
+  EXPECT_TRUE(AddMirror(group, rid, {{group.findDiskById(2)->diskRid, 500}}).failed());
+}
+
 TEST(DiskGroup, DoesntTrustADiskThatWasAway) {
   DynamicDisks disks;
   for (int i = 0; i < 4; ++i) disks.add(i % 2 == 1);

@@ -53,6 +53,12 @@ static void reactivateDisksOf(const SpaceRequests& requests, Ldm::LdmDiskGroup& 
   }
 }
 
+/// Or the change would reach no disk.
+static void requireMember(const Ldm::LdmDiskGroup& group) {
+  const auto isMember = [](const LdmDisk& disk) { return disk.diskType == Ldm::LdmDiskType::Dynamic; };
+  if (std::ranges::none_of(group.disks, isMember)) throw Ldm::Error(ErrorCode::ldmDiskStalled);
+}
+
 void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {
   if (isReal) toStore_.insert(changed.groupNumber);
   hasChanged_ |= isReal;
@@ -150,6 +156,7 @@ Common::Error PSLdmDriver::DeletePortion(const Parameters& parameters) {
     Group changed = group;
     const bool isOurs = way == Vds::LdmWay::OwnDatabase;
     throwIfFailed(isOurs ? Ldm::DeleteVolume(changed, rid) : service_.deleteVdsVolume(changed, rid));
+    if (isOurs) requireMember(changed);
     takeOver(group, std::move(changed), isOurs);
   });
 }
@@ -160,6 +167,7 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
     SpaceRequests requests = spaceRequestsOf(parameters, &group);
     if (requests.empty()) throw Ldm::Error(ErrorCode::ldmBadParameter);
     reactivateDisksOf(requests, group);
+    for (Ldm::SpaceRequest& request : requests) request.windowStart = request.windowLength = 0;
     return requests;
   };
   if (isAsked(Keys::addMirror) && (isAsked(Keys::removeMirror) || isAsked(Keys::replaceColumn))) {
@@ -209,6 +217,7 @@ Common::Error PSLdmDriver::ChangePortion(const Parameters& parameters) {
     Group& group = groupOf(portionId);
     Group changed = group;
     changeVolume(changed, group.findVolumeByLuid(portionId)->rid, parameters);
+    if (isReal) requireMember(changed);
     takeOver(group, std::move(changed), isReal);
   });
 }

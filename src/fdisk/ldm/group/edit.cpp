@@ -100,12 +100,12 @@ std::uint64_t addSubdisk(LdmDiskGroup& group, std::uint64_t plexRid, const LdmDi
 }
 
 Common::Error fillColumn(LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t column, const SpaceRequest& where,
-                         std::uint64_t size, std::uint64_t& offset) {
+                         std::uint64_t size, std::uint64_t& offset, const char* complaint) {
   const LdmDisk* disk = group.findDiskByRid(where.diskRid);
   if (!disk || !group.records.fieldsOf<DiskFields>(where.diskRid)) return ldmError(ErrorCode::ldmNoDiskRecord);
   while (size != 0) {
     Extent extent = findFreeExtent(group.GetLdmFreeSpaces(*disk), size, {where.windowStart, where.windowLength});
-    if (extent.size == 0) return ldmError(ErrorCode::ldmNoFreeExtent, "Free space not found");
+    if (extent.size == 0) return ldmError(ErrorCode::ldmNoFreeExtent, complaint);
     extent.size = std::min(extent.size, size);
     addSubdisk(group, plexRid, *disk, extent, column, offset);
     offset += extent.size;

@@ -51,9 +51,11 @@ std::uint64_t addPlex(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint8_t
 std::uint64_t addSubdisk(LdmDiskGroup& group, std::uint64_t plexRid, const LdmDisk& disk, const Extent& extent,
                          std::uint64_t column, std::uint64_t offset);
 
-/// Lays so many sectors of a column on a disk, in as few pieces as its free space allows. Moves the offset on.
+/// Lays so many sectors of a column on a disk, in as few pieces as its free space allows. Moves the offset on. Where
+/// the space ends, the complaint is traced.
 [[nodiscard]] Common::Error fillColumn(LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t column,
-                                       const SpaceRequest& where, std::uint64_t size, std::uint64_t& offset);
+                                       const SpaceRequest& where, std::uint64_t size, std::uint64_t& offset,
+                                       const char* complaint = "Free space not found");
 
 void removePlex(LdmDiskGroup& group, std::uint64_t plexRid);
 /// Whether the plex could be made whole again without a disk that is missing.

@@ -201,7 +201,10 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   if (copy == group.disks.end() || leaving.diskRid == 0 || copy->past.lostPieces.empty()) return {};
   std::set<std::uint64_t> newer;
   for (const std::uint64_t rid : copy->past.lostPieces) {
-    newer.insert(group.records.fieldsOf<PlexFields>(group.records.fieldsOf<SubdiskFields>(rid)->PlexRID)->Parent);
+    const Vblk* piece = group.records.findRecordByRid(rid);
+    const Vblk* plex = piece ? group.records.parentOf(*piece) : nullptr;
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    if (volume) newer.insert(volume->rid);
   }
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
     for (const std::uint64_t volumeRid : newer) {

@@ -20,7 +20,8 @@ Common::Error checkDisksOfMirror(const LdmDiskGroup& group, std::uint64_t volume
     }
     seen.push_back(where.diskRid);
     if (disk.diskType == LdmDiskType::Stalled) {
-      return ldmError(ErrorCode::ldmDiskStalled, "AddMirror: Can't add mirror on stalled disk");
+      return ldmError(ErrorCode::ldmDiskStalled, needed != 0 ? "AddMirror: Can't add mirror to stalled disk"
+                                                             : "AddMirror: Can't add mirror on stalled disk");
     }
     if (totalFreeSpace(group.GetLdmFreeSpaces(disk)) < (needed != 0 ? needed : where.size)) {
       return ldmError(ErrorCode::ldmNotEnoughSpace, "AddMirror: No enough free space on disk with rid=%x",
@@ -34,7 +35,8 @@ Common::Error fillMirror(LdmDiskGroup& group, std::uint64_t plexRid, const Space
   std::uint64_t offset = 0;
   for (const SpaceRequest& where : space) {
     const std::uint64_t share = std::min(where.size, length - offset);
-    if (Common::Error error = fillColumn(group, plexRid, 0, where, share, offset); error.failed()) return error;
+    Common::Error error = fillColumn(group, plexRid, 0, where, share, offset, "AddMirror: free space not found");
+    if (error.failed()) return error;
   }
   return offset == length ? Common::Error()
                           : ldmError(ErrorCode::ldmNotEnoughSpace, "AddMirror: No enough total space on disks");
@@ -44,9 +46,9 @@ Common::Error fillStripedMirror(LdmDiskGroup& group, std::uint64_t plexRid, cons
                                 std::uint64_t columns, std::uint64_t length) {
   for (std::uint64_t column = 0; column < columns; ++column) {
     std::uint64_t offset = 0;
-    if (Common::Error error = fillColumn(group, plexRid, column, space[column], length, offset); error.failed()) {
-      return error;
-    }
+    Common::Error error =
+        fillColumn(group, plexRid, column, space[column], length, offset, "AddMirror: free space not found");
+    if (error.failed()) return error;
   }
   return {};
 }
@@ -80,7 +82,8 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
       if (error.failed()) return error;
     }
     if (Common::Error error = checkSpaceRequest(changed, asked); error.failed()) return error;
-    if (changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed) {
+    const LdmVolumeState state = changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid));
+    if (state == LdmVolumeState::Failed || state == LdmVolumeState::Unknown) {
       return ldmError(ErrorCode::ldmVolumeFailed);
     }
 

@@ -100,7 +100,8 @@ class Growth {
       offset += taken;
     }
     stampRecord(group_, plexRid);
-    return fillColumn(group_, plexRid, 0, {.diskRid = where.diskRid}, growth, offset);
+    return fillColumn(group_, plexRid, 0, {.diskRid = where.diskRid}, growth, offset,
+                      "GrowVolume: no free space found");
   }
 
   /// Each plex grows on the disks that the request gives it.
@@ -200,7 +201,9 @@ class Growth {
       return ldmError(ErrorCode::ldmNoSuchDisk, "GrowVolume: Can't find disk access object for Rid = %x", diskRid);
     }
     if (type != LdmVolType::Striped && disk->diskType == LdmDiskType::Stalled) {
-      return ldmError(ErrorCode::ldmDiskStalled, "GrowVolume: can't grow volume on stalled disk");
+      return ldmError(ErrorCode::ldmDiskStalled, type == LdmVolType::MirroredStripes
+                                                     ? "GrowVolume: Can't grow RAID0+1 volume to stalled disk"
+                                                     : "GrowVolume: can't grow volume on stalled disk");
     }
     if (!disk->isUsable()) return ldmError(ErrorCode::ldmDiskMissing);
     if (freeOn(diskRid) < length - offset) {
@@ -217,7 +220,8 @@ class Growth {
     const bool mayExtend = !flags_.addsSubdisks && subdisk && subdisk->DiskRID == diskRid;
     const std::uint64_t taken = mayExtend ? extendSubdisk(group_, last, growth) : 0;
     offset += taken;
-    return fillColumn(group_, plexRid, column, {.diskRid = diskRid}, growth - taken, offset);
+    return fillColumn(group_, plexRid, column, {.diskRid = diskRid}, growth - taken, offset,
+                      "GrowVolume: No Free space found");
   }
 
   LdmDiskGroup& group_;
