@@ -205,7 +205,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   }
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
-  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && gpt->mayBeOld()));
+  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || gpt->isAssumed())));
   layout.state.namesGpt = wasGpt;
   return layout;
 }

@@ -201,13 +201,13 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
     if (place <= disk.lastSector() && std::ranges::count(places, place) == 0) places.push_back(place);
   };
   if (damaged) add(damaged->header_.otherSector.value());
-  // The protective entry of a hybrid MBR ends in front of a partition, that of a huge disk where it can't count on, and
-  // any other one with the table.
+  // The protective entry of a hybrid MBR ends in front of a partition, any other one with the table. Windows lets it
+  // count as far as it can, like everybody on a disk over 2 TiB: that names no place.
   const auto used = std::ranges::count_if(mbr.entries, std::not_fn(&MbrEntry::isFree));
-  const bool isHuge = std::ranges::any_of(mbr.entries, [](const MbrEntry& e) {
-    return e.type == MbrEntry::protectiveType && e.count.value() == UINT32_MAX;
+  const bool namesNoPlace = std::ranges::any_of(mbr.entries, [](const MbrEntry& entry) {
+    return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
   });
-  if (used > 1 || isHuge) add(disk.lastSector());
+  if (used > 1 || namesNoPlace) add(disk.lastSector());
   bool mayBeGpt = used == 0;
   for (const MbrEntry& entry : mbr.entries) {
     if (entry.type != MbrEntry::protectiveType) continue;
@@ -224,9 +224,11 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   const auto isRival = [&](const Gpt& other) {
     return other.diskGuid() == newest.diskGuid() && other.array_ != newest.array_;
   };
-  const std::uint64_t expected = isHuge ? copies.front().header_.ownSector.value() : places.front();
+  const std::uint64_t expected = namesNoPlace ? copies.front().header_.ownSector.value() : places.front();
   const bool isInPlace = newest.header_.ownSector.value() == expected;
-  if (newest.age_ == Age::unknown && isInPlace && std::ranges::none_of(copies, isRival)) newest.age_ = Age::current;
+  if (newest.age_ == Age::unknown && isInPlace && std::ranges::none_of(copies, isRival)) {
+    newest.age_ = namesNoPlace && !damaged ? Age::assumed : Age::current;
+  }
   return newest;
 }
 

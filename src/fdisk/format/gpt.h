@@ -67,7 +67,9 @@ class Gpt {
   bool isPrimaryGood() const { return current_ == primary && !isCutOff_; }
   /// It is a backup that neither what is left of the primary copy nor its place shows to be the disk's last table.
   /// Other programs leave one in front of a partition as it is, or where a smaller disk ended.
-  bool mayBeOld() const { return age_ != Age::current; }
+  bool mayBeOld() const { return age_ > Age::assumed; }
+  /// It lies where nearly all disks have the last one, but nothing else vouches for it.
+  bool isAssumed() const { return age_ == Age::assumed; }
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
   enum class CopyState { missing, badHeader, badEntries, good };
@@ -129,7 +131,7 @@ class Gpt {
   static std::optional<Gpt> readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged);
   static std::vector<Gpt> readCopies(SimpleDisk& disk, const std::vector<std::uint64_t>& places);
   static Gpt& findNewest(SimpleDisk& disk, std::vector<Gpt>& copies, const std::optional<Gpt>& damaged);
-  enum class Age { current, unknown, older };
+  enum class Age { current, assumed, unknown, older };
   Age compareWithPrimary(SimpleDisk& disk, const std::optional<Gpt>& damaged) const;
   bool sharesEntries() const;
   bool isSound(const SimpleDisk& disk) const;

@@ -955,8 +955,11 @@ TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
 TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
   const Step image = guestDisk(
       0, 64 * MiB, {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4), at(31, 20, ext4), zeroed(1, 33)});
+  // Its protective entry doesn't tell where the disk ended.
+  const Step asByWindows = shell("printf '\\377\\377\\377\\377' | dd of=$disk bs=1 seek=458 conv=notrunc");
   const std::pair<Step, std::string> cases[] = {{zeroed(1, 1), "gpt 1:1+20 2:21+10 3:31+20"},
-                                                {zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"}};
+                                                {zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"},
+                                                {asByWindows, "gpt 1:1+20 2:31+20"}};
   for (const auto& [loss, after] : cases) {
     DiskImage disk(diskSectors);
     build(disk, {table("label: gpt\\n4M,80M"), image, loss});
