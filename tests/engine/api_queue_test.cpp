@@ -98,6 +98,15 @@ TEST_F(ApiQueue, KeepsWhatWasSaidOfAPartitionWhenItCantBeSaidAnew) {
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 4:8192,4096=B");
 }
 
+TEST_F(ApiQueue, CarriesOutAChangeWithoutTheSlotThatItCantHave) {
+  const Commands change = {
+      {Do::selectHolderId, idOfB}, {Do::changePartitionKeepType, 0}, {Do::setLength, 8192}, {Do::moveEntry, 0}};
+  EXPECT_EQ(queueStep(change).code(), EngineError::notCreated) << "that one is taken";
+  EXPECT_EQ(queueStep({{Do::selectHolderId, idOfB}, {Do::moveEntry, 2}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 3:8192,8192=B");
+}
+
 TEST_F(ApiQueue, KnowsAPartitionByItsIdThoughALaterStepSettlesItsPlace) {
   lu_api_set(Do::setTrialMode, 0);
   for (const auto& [code, argument] : Commands{{Do::beginStep, 0},

@@ -37,7 +37,15 @@ struct WantedPlace {
   AlignmentWish alignment;
 };
 
-struct PartitionOperation : WantedPlace, PartitionWishes {
+/// What commands say of the partition: those that set a parameter, and those about its attributes.
+struct WantedPartition : WantedPlace, PartitionWishes {
+  std::uint8_t hiddenValue = 0;
+  bool isHidingGiven = false;  // and not only taken over
+  bool isTypeGiven = false;    // if only as the one that fits the file system
+  bool changesEntry = false;   // beside the place
+};
+
+struct PartitionOperation : WantedPartition {
   std::uint32_t kind = EngineCommand::createPartition;
 
   std::uint32_t lastQueued = 0;  // the serial number of its newest command in the queue
@@ -53,10 +61,6 @@ struct PartitionOperation : WantedPlace, PartitionWishes {
   std::optional<WantedPlace> placeBeforeArea;
   LetterWish letterBeforeArea;
   bool flag118 = false;  // kept for the caller
-  std::uint8_t hiddenValue = 0;
-  bool isHidingGiven = false;  // and not only taken over
-  bool isTypeGiven = false;    // if only as the one that fits the file system
-  bool changesEntry = false;   // beside the place
   bool copiesAttributes = false;
 
   // On a computer that has letters, taken until the next evaluation.

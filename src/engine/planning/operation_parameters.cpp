@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/trace.h"
 #include "engine/commands/commands.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
@@ -326,8 +327,27 @@ static bool takeAttribute(EngineState& state, CommandCall& call) {
   }
 }
 
+/// An operation that could be carried out before goes on without what it can't have.
+static Error updateOrKeep(EngineState& state, const WantedPartition& before) {
+  PartitionOperation& operation = *state.operation;
+  const bool wasPossible = !state.directMode && operation.mode == placeNewFileSystem && operation.placement;
+  if (wasPossible && state.staysRefused()) {
+    static_cast<WantedPartition&>(operation) = before;
+    selectSubject(state);
+    return state.lastError;
+  }
+  Error refusal = updateOperation(state);
+  // What a replay refuses was accepted before: the caller still counts on it.
+  if (wasPossible && refusal.failed() && !state.isReplaying) {
+    static_cast<WantedPartition&>(operation) = before;
+    traceText(3, updateOperation(state));
+  }
+  return refusal;
+}
+
 bool changeInHand(EngineState& state, CommandCall& call) {
   if (!hasInHand(state)) return false;
+  const WantedPartition before = *state.operation;
   const bool isRefused = !hasAttribute(*state.operation, call.code);
   if (isRefused) {
     state.lastError = engineFailure(EngineError::notSupported);  // and the operation goes on as it was
@@ -337,6 +357,6 @@ bool changeInHand(EngineState& state, CommandCall& call) {
   if (state.isReplaying) state.runningRecord->wasForOperation = true;
   if (isRefused || !state.operation) return true;
   state.operation->changesEntry |= call.code != Code::setLabel && call.code != Code::requestCheck;
-  if (state.lastError.ok()) state.lastError = updateOperation(state);
+  if (state.lastError.ok()) state.lastError = updateOrKeep(state, before);
   return true;
 }

@@ -548,8 +548,7 @@ void takeBackPlan(EngineState& state) {
   state.releaseOperationLetters();
 }
 
-/// Commands that follow are about what the operation made, or is to change.
-static void selectSubject(EngineState& state) {
+void selectSubject(EngineState& state) {
   const PartitionOperation& operation = *state.operation;
   state.selectHolder(findHolderById(operation.made ? operation.made : operation.partition));
 }
