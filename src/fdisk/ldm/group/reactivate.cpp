@@ -70,7 +70,7 @@ Common::Error reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t 
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
       Common::Error error = reactivateStalledDisk(group, group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
       if (error.ok()) continue;
-      ldmTrace(complaint);
+      ldmTrace("%s", complaint);
       return error;
     }
   }
@@ -84,7 +84,7 @@ Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRe
     if (error.ok() && !group.findDiskByRid(request.diskRid)) error = ldmError(ErrorCode::ldmNoSuchDisk);
     if (error.ok()) error = reactivateStalledDisk(group, request.diskRid);
   }
-  if (error.failed()) ldmTrace(complaint);
+  if (error.failed()) ldmTrace("%s", complaint);
   return error;
 }
 
