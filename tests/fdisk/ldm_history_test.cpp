@@ -54,7 +54,10 @@ class GroupWithAPast : public testing::Test {
       FailingDisk first(disks.image(1), left), second(disks.image(2), left);
       LdmDiskGroup group = disks.read();
       ASSERT_EQ(change(group).code(), 0u);
-      failures = storeDatabase(group, {{1, &first}, {2, &second}}).failed();
+      Fdisk::DM::SectorDisks failing = disks.sectors();
+      failing[1] = &first;
+      failing[2] = &second;
+      failures = storeDatabase(group, failing).failed();
       SCOPED_TRACE(writes);
       check();
       for (const auto& image : disks.images()) image->cutAfter(0);
@@ -636,6 +639,23 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
   cutEverywhere(mirror, [&] {
     EXPECT_FALSE(disks.read().findDiskById(2)->past.hasOwnData());
     EXPECT_TRUE(isThere(volume));
+  });
+}
+
+TEST_F(GroupWithAPast, TakesDisksBackOfWhichACutLeavesOneBehind) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Striped, 512, {1, 2});
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  make(LdmVolType::Simple, 100, {3});
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  const auto create = [&](LdmDiskGroup& group) {
+    std::uint64_t rid = 0;
+    return CreateVolume(group, {.size = 100, .space = {{group.findDiskById(1)->diskRid}}}, rid);
+  };
+  cutEverywhere(create, [&] {
+    const LdmDiskGroup group = disks.read();
+    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::Healthy);
   });
 }
 

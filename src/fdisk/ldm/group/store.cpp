@@ -139,11 +139,9 @@ Common::Error Target::writeRecords() {
   if (isNew()) return writeFresh();
   Vmdb changing = old_.vmdb;
   changing.state = beingChanged;
+  changing.pendingLogId = newVmdb_.pendingLogId;
   // A disk that has missed something counts as old until it has everything.
-  if (isCurrent_) {
-    changing.timestamp = newVmdb_.timestamp;
-    changing.pendingLogId = newVmdb_.pendingLogId;
-  }
+  if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
 
   std::vector<std::byte> onDisk = old_.vblkArea;
   Common::Error error;
