@@ -231,6 +231,12 @@ class Growth {
   GrowFlags flags_;
 };
 
+/// A disk that is missing knows the old size, and may be used alone.
+Common::Error checkReadable(const LdmDiskGroup& group, std::uint64_t volumeRid) {
+  const bool hasFailed = group.GetVolumeState(*group.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed;
+  return hasFailed ? ldmError(ErrorCode::ldmVolumeFailed) : Common::Error();
+}
+
 }  // namespace
 
 Common::Error ShrinkVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t size, bool reactivatesDisks) {
@@ -248,6 +254,7 @@ Common::Error ShrinkVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
           reactivateStalledDisksOfVolume(changed, volumeRid, "ShrinkVolume: auto reactivation of stalled disks failed");
       if (error.failed()) return error;
     }
+    if (Common::Error error = checkReadable(changed, volumeRid); error.failed()) return error;
     std::uint64_t newSize = size;
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       const PlexFields plex = *changed.records.fieldsOf<PlexFields>(plexRid);
@@ -284,6 +291,7 @@ Common::Error GrowVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint
         return error;
       }
     }
+    if (Common::Error error = checkReadable(changed, volumeRid); error.failed()) return error;
     if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) {
       ldmTrace(
           "GrowVolume: space request array contain any of basic, missing, unsupported DB version or corrupted disks");
