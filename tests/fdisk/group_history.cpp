@@ -475,6 +475,7 @@ void History::settle() {
   };
   for (const auto& [number, volume] : std::map(shown)) {
     if (!isRedundant(volume.volumeType) || isHealthy(volume) || volumes[number].newest.empty()) continue;
+    if (picked.contains(number)) continue;  // of two old halves, the user still has to take one off
     const auto isMissing = [](const auto& piece) { return piece.second.state == LdmExtentEntry::missingDisk; };
     if (std::ranges::any_of(volume.subDisks, isMissing)) continue;  // of a disk that was cleared
     if (!attempt({Act::reactivate, number})) {

@@ -659,6 +659,48 @@ TEST_F(GroupWithAPast, TakesDisksBackOfWhichACutLeavesOneBehind) {
   });
 }
 
+TEST_F(GroupWithAPast, DoesntTrustADiskThatWasCutApartFromTheOthers) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(3);
+  LdmDiskGroup group = disks.read();
+  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+  const std::uint32_t given = group.plexNumberOnDisk(record, group.findDiskById(1)->diskRid);
+  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, given)->rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  make(LdmVolType::Simple, 300, {1});  // in its place
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  disks.putBack(3);
+  make(LdmVolType::Simple, 100, {3});
+  disks.take(3);
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  const auto create = [&](LdmDiskGroup& changed) {
+    std::uint64_t rid = 0;
+    return CreateVolume(changed, {.size = 100, .space = {{changed.findDiskById(2)->diskRid}}}, rid);
+  };
+  cutEverywhere(create, [&] {
+    disks.take(2);
+    disks.putBack(3);
+    const LdmDiskGroup seen = disks.read();
+    EXPECT_EQ(seen.GetVolumeState(*seen.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+    disks.take(3);
+    disks.putBack(2);
+  });
+}
+
+TEST_F(GroupWithAPast, ResizesNoVolumeThatIsMissing) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {2});
+  disks.take(2);
+  LdmDiskGroup group = disks.read();
+  const SpaceRequests space = {{group.findDiskById(1)->diskRid, 100}};
+  EXPECT_EQ(GrowVolume(group, volume.rid, 400, space, {.mayChangeType = true}).code(),
+            Fdisk::ErrorCode::ldmVolumeFailed);
+  EXPECT_EQ(ShrinkVolume(group, volume.rid, 200).code(), Fdisk::ErrorCode::ldmVolumeFailed);
+}
+
 TEST_F(GroupWithAPast, KnowsThatDisksWereUsedApartWhereTheClockIsBehind) {
   for (int i = 0; i < 2; ++i) disks.add();
   LdmDiskGroup group = disks.makeGroup();

@@ -28,6 +28,8 @@ struct Database : DatabaseHeads {
   /// number of that store.
   bool isInterrupted = false;
   std::uint64_t stampOnDisk = 0, storeOnDisk = 0;
+  /// Whether the disk took part in this store of its group, or in a later one that was finished.
+  bool tookPartIn(std::uint64_t stamp) const { return stampOnDisk == stamp || vmdb.timestamp.value() >= stamp; }
 
   Records records;
   std::uint32_t dirtyRegionMark = 0;  // the last slot in use

@@ -89,7 +89,7 @@ const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& co
     if (isValid(copy)) newest = std::max(newest, stampOf(copy));
   }
   const auto rank = [&](const Copy& copy) {
-    return std::tuple(copy.database.stampOnDisk >= newest, copy.database.isWhollyUnderstood, stampOf(copy),
+    return std::tuple(copy.database.tookPartIn(newest), copy.database.isWhollyUnderstood, stampOf(copy),
                       countEqual(copy, copies), !copy.database.isInterrupted);
   };
   const Copy* best = nullptr;
@@ -109,8 +109,9 @@ const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& co
 /// A disk takes part in a store from the moment that its VMDB has the store's stamp. One with an older stamp was away.
 void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
-    group.disks[copy.disk].lastStore = std::min(copy.database.stampOnDisk, group.dbTimestamp);
-    if (copy.database.stampOnDisk >= group.dbTimestamp) continue;
+    const bool isCurrent = copy.database.tookPartIn(group.dbTimestamp);
+    group.disks[copy.disk].lastStore = isCurrent ? group.dbTimestamp : stampOf(copy);
+    if (isCurrent) continue;
     ldmTrace("Disk Timestamp is early that DB");
     ldmTrace("Disk is stalled");
     group.disks[copy.disk].diskType = LdmDiskType::Stalled;

@@ -15,7 +15,10 @@ std::uint64_t commitIdOf(const Vblk& record) {
 
 bool hasSame(const Records& records, const Vblk& record) {
   const Vblk* other = records.findRecordByRid(record.rid);
-  return other && other->kind() == record.kind() && commitIdOf(*other) == commitIdOf(record);
+  if (!other || other->kind() != record.kind() || commitIdOf(*other) != commitIdOf(record)) return false;
+  // Two computers that go on from the same state give the same numbers.
+  const auto* volume = record.as<VolumeFields>();
+  return !volume || volume->GUID == other->as<VolumeFields>()->GUID;
 }
 
 /// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
@@ -55,9 +58,9 @@ bool holdsPiece(const LdmDiskGroup& group, const SubdiskFields& known, const Dat
   const VolumeFields* volume = volumeOfPiece(group.records, known);
   return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* record) {
     const auto& piece = *record->as<SubdiskFields>();
+    if (piece.Start != known.Start || piece.VolOff != known.VolOff || piece.Size < known.Size) return false;
     const VolumeFields* ownVolume = volumeOfPiece(own.records, piece);
-    return piece.Start == known.Start && piece.VolOff == known.VolOff && piece.Size >= known.Size && volume &&
-           ownVolume && ownVolume->GUID == volume->GUID;
+    return volume && ownVolume && ownVolume->GUID == volume->GUID;
   });
 }
 

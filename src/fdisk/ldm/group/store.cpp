@@ -79,7 +79,7 @@ Common::Error Target::read(std::uint64_t groupStamp) {
   if (error.ok()) error = readRecords(sectors_, old_);
   if (error.failed()) return error;
   if (std::memcmp(&old_.vmdb, &disk_.heads.vmdb, sizeof old_.vmdb) != 0) return coreError(ErrorCode::tablesChanged);
-  isCurrent_ = old_.stampOnDisk >= groupStamp;
+  isCurrent_ = old_.tookPartIn(groupStamp);
   keepsLog_ = (!isCurrent_ || old_.vmdb.timestamp.value() == groupStamp) && old_.vmdb.state.value() == Vmdb::consistent;
   return {};
 }
