@@ -689,6 +689,27 @@ TEST_F(GroupWithAPast, DoesntTrustADiskThatWasCutApartFromTheOthers) {
   });
 }
 
+TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  for (const std::uint32_t id : {1, 3}) disks.take(id);
+  make(LdmVolType::Simple, 100, {2});
+  disks.take(2);
+  for (const std::uint32_t id : {1, 3}) disks.putBack(id);
+  LdmDiskGroup group = disks.read();
+  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
+  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  group = disks.read();  // the new half gets the numbers of the old one
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(2);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, ResizesNoVolumeThatIsMissing) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

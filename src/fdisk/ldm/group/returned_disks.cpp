@@ -195,7 +195,12 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Records& own, s
     for (const Vblk* piece : pieces) {
       if (!own.waitsForData(*piece)) written.insert(piece->rid);
     }
-    const auto isWritten = [&](const Vblk* piece) { return written.contains(piece->rid); };
+    // Another piece may have got the number of one that was given up.
+    const auto isWritten = [&](const Vblk* piece) {
+      const auto* then = own.fieldsOf<SubdiskFields>(piece->rid);
+      const auto& now = *piece->as<SubdiskFields>();
+      return written.contains(piece->rid) && then->DiskRID == now.DiskRID && then->Start == now.Start;
+    };
     const bool hasChanged = commitIdOf(volume) > store && !isUnchanged(group, own, volume, *known);
     if (!hasChanged && written.size() == pieces.size()) continue;
     if (std::ranges::none_of(knownPieces, isWritten)) continue;
