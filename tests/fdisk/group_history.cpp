@@ -126,7 +126,8 @@ Slots History::availableVersions(unsigned number, const Slots& disks) {
 /// After the user has wiped or replaced what a disk held.
 void History::forgetLost() {
   for (auto& [number, volume] : volumes) {
-    std::erase_if(volume.newest, [&](unsigned version) { return !isAvailable(number, version, everySlot); });
+    std::erase_if(volume.newest,
+                  [&, number = number](unsigned version) { return !isAvailable(number, version, everySlot); });
   }
 }
 
@@ -157,7 +158,8 @@ void History::noteStore(std::uint64_t known, std::uint64_t newest) {
   isApart |= known < newest;
   for (auto& [number, volume] : volumes) {
     if (volume.newest.empty()) continue;
-    if (std::ranges::any_of(volume.newest, [&](unsigned each) { return volume.version(each).stamp <= known; }))
+    if (std::ranges::any_of(volume.newest,
+                            [&, &volume = volume](unsigned each) { return volume.version(each).stamp <= known; }))
       continue;
     for (const unsigned version : availableVersions(number, present)) {
       if (volume.newest.insert(version).second) volume.version(version).stamp = stampOf(present);
@@ -316,8 +318,8 @@ void History::changeGroup(const Step& step) {
   const std::map<unsigned, LdmLocation> wasShown = shown;
   std::map<unsigned, bool> wasHere;  // whether the newest data of the volumes are on the disks that are there
   for (auto& [number, volume] : volumes) {
-    wasHere[number] =
-        std::ranges::any_of(volume.newest, [&](unsigned version) { return isAvailable(number, version, present); });
+    wasHere[number] = std::ranges::any_of(
+        volume.newest, [&, number = number](unsigned version) { return isAvailable(number, version, present); });
   }
 
   PagedDisk::wasCut = false;

@@ -20,8 +20,8 @@ class Narrator {
       : disks(3 + seed % 3), random_(seed * 3 + static_cast<unsigned>(fate)), fate_(fate) {}
 
   Step next(const History& history) {
-    const auto& [present, members, volumes, shown] =
-        std::tie(history.present, history.members, history.volumes, history.shown);
+    const Slots &present = history.present, &members = history.members;
+    const auto& shown = history.shown;
     static constexpr std::pair<Act, unsigned> weights[] = {
         {Act::take, 16},      {Act::putBack, 18}, {Act::swap, 6},      {Act::create, 12},  {Act::remove, 5},
         {Act::grow, 5},       {Act::shrink, 3},   {Act::mirror, 8},    {Act::unmirror, 7}, {Act::replace, 4},
