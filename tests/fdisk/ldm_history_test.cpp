@@ -467,6 +467,27 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatWasDeletedThere) {
   EXPECT_TRUE(isThere(make(LdmVolType::Simple, 5000, {2})));
 }
 
+TEST_F(GroupWithAPast, BringsBackAVolumeOfSeveralDisksThatOnlyTheyKnow) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(3);
+  const Volume unknown = make(LdmVolType::Striped, 512, {1, 2});
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  disks.putBack(3);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
+  disks.putBack(1);
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(1)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  disks.putBack(2);
+  make(LdmVolType::Simple, 100, {1}, true);
+  group = disks.read();
+  const std::vector<LdmVolume> volumes = group.volumes();
+  const auto found = std::ranges::find(volumes, LdmVolType::Striped, &LdmVolume::volType);
+  ASSERT_NE(found, volumes.end());
+  VolumeOfGroup volume(group, *group.records.findRecordByRid(found->rid), disks.sectors());
+  EXPECT_EQ(volume.read(0, unknown.size), unknown.data());
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -50,11 +50,10 @@ struct DiskPast {
   /// The group knows the disk from another time than it does itself. One of the two is a copy, or was put back to an
   /// old state, or they were used apart.
   bool isOfOtherTime = false;
-  /// Volumes that the group doesn't know: the disk's own records. The group may have deleted them, or the disk was used
-  /// apart.
+  /// Volumes that the group doesn't know, each whole copy with all its pieces: the disk's own records, but for the RIDs
+  /// of the disks. The group may have deleted them, or the disk was used apart.
   Records ownVolumes;
-  /// Likewise, where they lie on other disks, too, or the group knows them, but not as they are there. Or nobody knows
-  /// what the disk has.
+  /// Others lie in the place of some of its volumes, or nobody knows what the disk has.
   bool mayHoldMore = false;
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
   /// place.

@@ -84,28 +84,42 @@ bool isKnownAsDeleted(const LdmDiskGroup& group, const Records& own, const Vblk&
                              [&](const Vblk* plex) { return std::ranges::any_of(own.childrenOf(*plex), isUpToDate); });
 }
 
-/// Keeps the records of a whole copy of a volume that the group has given up, or never had.
-void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, const LdmDisk& disk, DiskPast& past) {
-  const std::vector<const Vblk*> pieces = own.childrenOf(plex);
-  const auto isElsewhere = [&](const Vblk* piece) {
-    const auto* of = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-    return !of || of->DiskGuid.text != disk.diskGuid;
-  };
-  const auto isTaken = [&](const Vblk* piece) {
-    const auto& place = *piece->as<SubdiskFields>();
-    return std::ranges::any_of(group.records, [&](const Vblk& record) {
-      const auto* known = record.as<SubdiskFields>();
-      return known && known->DiskRID == disk.diskRid && known->Start < place.Start + place.Size &&
-             place.Start < known->Start + known->Size;
+bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
+  return std::ranges::any_of(group.records, [&](const Vblk& record) {
+    const auto* known = record.as<SubdiskFields>();
+    return known && known->DiskRID == place.DiskRID && known->Start < place.Start + place.Size &&
+           place.Start < known->Start + known->Size;
+  });
+}
+
+/// Keeps the records of a copy of a volume that the group has given up, or never had. They name the group's disks.
+void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past) {
+  std::vector<Vblk> pieces;
+  for (const Vblk* piece : own.childrenOf(plex)) {
+    auto& place = *pieces.emplace_back(*piece).as<SubdiskFields>();
+    const auto* of = own.fieldsOf<DiskFields>(place.DiskRID);
+    const auto member = std::ranges::find_if(group.disks, [&](const LdmDisk& disk) {
+      return of && disk.diskRid != 0 && disk.diskGuid == of->DiskGuid.text;
     });
-  };
-  if (std::ranges::any_of(pieces, isElsewhere) || std::ranges::any_of(pieces, isTaken)) {
-    past.mayHoldMore = true;
-    return;
+    if (member == group.disks.end()) {
+      past.mayHoldMore = true;
+      return;
+    }
+    place.DiskRID = member->diskRid;
+    past.mayHoldMore |= isTaken(group, place);
   }
+  if (past.mayHoldMore) return;
   past.ownVolumes.add(*own.parentOf(plex));
   past.ownVolumes.add(plex);
-  for (const Vblk* piece : pieces) past.ownVolumes.add(*piece);
+  for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
+}
+
+/// Whether all disks of a plex that only they know are among these, and agree on it.
+bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
+  return std::ranges::all_of(disk.past.ownVolumes.childrenOf(plex), [&](const Vblk* piece) {
+    const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
+    return disks.contains(diskRid) && hasSame(group.findDiskByRid(diskRid)->past.ownVolumes, *piece);
+  });
 }
 
 bool isRedundant(const LdmDiskGroup& group, const Vblk& volume) {
@@ -137,6 +151,13 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
   };
   for (std::size_t before = disks.size() + 1; disks.size() < before;) {
     before = disks.size();
+    for (const std::uint64_t rid : std::set(disks)) {
+      const LdmDisk& disk = *group.findDiskByRid(rid);
+      const auto staysAlone = [&](const Vblk& record) {
+        return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
+      };
+      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone)) disks.erase(rid);
+    }
     for (const Vblk& volume : group.records) {
       if (volume.kind() != VblkKind::Volume) continue;
       const std::set<std::uint64_t> current = group.currentPieces(volume);
@@ -160,23 +181,26 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
   return disks;
 }
 
-/// Volumes that only the disk knows become the group's.
-void adoptOwnVolumes(LdmDiskGroup& group, const LdmDisk& disk) {
-  for (const Vblk& volume : disk.past.ownVolumes) {
-    const auto* fields = volume.as<VolumeFields>();
-    if (!fields) continue;
-    const LdmVolType type = disk.past.ownVolumes.volumeTypeOf(volume);
-    const std::uint64_t rid = addVolumeRecord(group, type, fields->VolSize, fields->PartType, fields->VolFlags);
+/// Volumes that only the disk knows become the group's. Of one that lies on several disks the first brings all.
+void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
+  for (const Vblk& plex : ownVolumes) {
+    const std::vector<const Vblk*> pieces = ownVolumes.childrenOf(plex);
+    const auto isThere = [&](const Vblk* piece) { return isTaken(group, *piece->as<SubdiskFields>()); };
+    if (plex.kind() != VblkKind::Plex || std::ranges::any_of(pieces, isThere)) continue;
+    const auto& fields = *ownVolumes.parentOf(plex)->as<VolumeFields>();
+    const auto& shape = *plex.as<PlexFields>();
+    const LdmVolType type = shape.Layout == PlexFields::raid ? LdmVolType::Raid5 : LdmVolType::Simple;
+    const bool isGivenUp = group.findVolumeByGuid(fields.GUID);  // it was a half of that one
+    const std::uint64_t rid = addVolumeRecord(group, type, fields.VolSize, fields.PartType, fields.VolFlags);
     auto* made = group.records.fieldsOf<VolumeFields>(rid);
-    if (!group.findVolumeByGuid(fields->GUID)) made->GUID = fields->GUID;  // else it's a half that was given up
-    made->NtMntName = fields->NtMntName;
-    for (const Vblk* plex : disk.past.ownVolumes.childrenOf(volume)) {
-      const auto& shape = *plex->as<PlexFields>();
-      const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
-      for (const Vblk* piece : disk.past.ownVolumes.childrenOf(*plex)) {
-        const auto& place = *piece->as<SubdiskFields>();
-        addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
-      }
+    if (!isGivenUp) made->GUID = fields.GUID;
+    made->NtMntName = fields.NtMntName;
+    made->Checkpnt = fields.Checkpnt;
+    const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
+    for (const Vblk* piece : pieces) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
+      addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
     }
   }
 }
@@ -250,7 +274,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second && isOwn(*plex, *volume, knownVolume)) {
-      noteOwnPlex(group, own.records, *plex, disk, past);
+      noteOwnPlex(group, own.records, *plex, past);
     }
   }
   return past;
@@ -329,7 +353,7 @@ Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid) 
     fewer = findReturning(group, std::move(fewer));
     if (fewer.contains(diskRid)) returning = std::move(fewer);
   }
-  for (const std::uint64_t rid : returning) adoptOwnVolumes(group, *group.findDiskByRid(rid));
+  for (const std::uint64_t rid : returning) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   makeDynamic(group, returning);
   return {};
 }
