@@ -21,6 +21,13 @@ static bool isTurnedDown(const stddisk& disk, const LostVolume& volume) {
   });
 }
 
+/// Of a foreign one that tells its length: whether a partition of the table begins in it. That has overwritten it.
+static bool hasPartitionIn(const stddisk& disk, const LostVolume& volume) {
+  return volume.standing == LostVolume::foreign && std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
+           return other.count == 0 && volume.holds(other.first);
+         });
+}
+
 bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start) {
   const std::vector<LostVolume>& volumes = disk.lostVolumes;
   const auto partition = std::ranges::find(volumes, start, &LostVolume::first);
@@ -32,7 +39,8 @@ bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start
   return std::ranges::none_of(volumes, [&](const LostVolume& volume) {
     if (!volume.holds(sector)) return false;
     const bool hasLost = volume.standing == LostVolume::overwritten || volume.isLeftOut ||
-                         (volume.isForeign() && (isWanted || isTurnedDown(disk, volume)));
+                         (volume.isForeign() && (isWanted || isTurnedDown(disk, volume))) ||
+                         hasPartitionIn(disk, volume);
     if (isOldTable && hasLost) return false;
     return volume.isForeign() || !volume.holds(start);
   });
