@@ -89,7 +89,10 @@ class Growth {
     std::uint64_t offset = columnEnd(group_, plexRid, 0);
     const std::uint64_t last = lastSubdisk(group_, plexRid, 0);
     const auto* subdisk = group_.records.fieldsOf<SubdiskFields>(last);
-    if (subdisk && subdisk->DiskRID == where.diskRid) {
+    if (!subdisk) {
+      return ldmError(ErrorCode::ldmStructureDamaged, "GrowVolume: can't find subdisk for plex with rid=%x", plexRid);
+    }
+    if (subdisk->DiskRID == where.diskRid) {
       if (flags_.addsSubdisks && !isSpanned && !flags_.mayChangeType) {
         return ldmError(ErrorCode::ldmNotEnoughSpace,
                         "Grow Volume: not allow to grow restricted simple volume on other disk");
@@ -144,7 +147,11 @@ class Growth {
     std::uint64_t oldLength = 0;
     for (const std::uint64_t plexRid : plexes) {
       const PlexFields plex = *group_.records.fieldsOf<PlexFields>(plexRid);
+      const bool tellsSteps = type == LdmVolType::MirroredStripes;
+      if (tellsSteps) ldmTrace("GrowVolume: Scan Plex rid=%d", static_cast<int>(plexRid));
+      if (tellsSteps) ldmTrace("GrowVolume: check existing of columns");
       if (Common::Error error = checkStripedRequest(type, plexRid, plex); error.failed()) return error;
+      if (tellsSteps) ldmTrace("GrowVolume: Create partitions");
       const std::uint64_t length = columnSizeFor(plex, size_);
       oldLength = columnSizeFor(plex, volume().VolSize);
       for (std::uint64_t column = 0; column < plex.NumCol; ++column) {
@@ -196,6 +203,9 @@ class Growth {
     std::uint64_t offset = columnEnd(group_, plexRid, column);
     if (offset >= length) return {};
     const std::uint64_t diskRid = diskOfColumn(plexRid, column);
+    if (type == LdmVolType::MirroredStripes) {
+      ldmTrace("Disk Rid for Stripe Column %d = %d", static_cast<int>(column), static_cast<int>(diskRid));
+    }
     const LdmDisk* disk = group_.findDiskByRid(diskRid);
     if (!disk) {
       return ldmError(ErrorCode::ldmNoSuchDisk, "GrowVolume: Can't find disk access object for Rid = %x", diskRid);
