@@ -215,11 +215,11 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
     CreateRequest request;
     request.primary = true;
     request.value102 = static_cast<std::uint8_t>(partition->entryIndex);
-    const bool wasActive = partition->isActive();
-    GptTableHolder* gpt = layout.gpt();
-    holder* moved = gpt ? putIntoGpt(*gpt, place, gptType, std::move(partition), reason)
-                        : putIntoMbr(*layout.mbrTable, place, request, mbrType, std::move(partition), reason);
-    if (moved && wasActive) std::ignore = moved->makeActive(false);
+    if (GptTableHolder* gpt = layout.gpt()) {
+      putIntoGpt(*gpt, place, gptType, std::move(partition), reason);
+    } else {
+      putIntoMbr(*layout.mbrTable, place, request, mbrType, std::move(partition), reason);
+    }
   };
   if (GptTableHolder* gpt = old.gpt()) {
     for (GptSlot& slot : gpt->table->slots) {
