@@ -200,7 +200,15 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     for (const Vblk* piece : pieces) {
       const auto& place = *piece->as<SubdiskFields>();
       const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
-      addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+      // A disk that was away longer doesn't know that its column is old.
+      const bool isOld = std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+        const Vblk* there = other.past.ownVolumes.findRecordByRid(piece->rid);
+        return there && there->kind() == VblkKind::Subdisk && other.past.ownVolumes.waitsForData(*there);
+      });
+      const std::uint64_t pieceRid =
+          addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+      if (isOld && type == LdmVolType::Raid5)
+        group.records.fieldsOf<SubdiskFields>(pieceRid)->Flags |= SubdiskFields::waitsForRebuild;
     }
   }
 }
@@ -247,9 +255,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const DiskFields asKnown = known == group.records.end() ? DiskFields() : *known->as<DiskFields>();
   const std::uint64_t last = own.vmdb.committedLogId.value();
   std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
-  // A disk that was cut off has the state from before. The others may have finished that store without it.
-  if (own.isInterrupted && ownStore != asKnown.LogId) ownStore = own.storeOnDisk;
-  const bool wasOnlyAway = ownStore == asKnown.LogId && (own.isInterrupted || ownStore == last);
+  // A disk that was cut off has the state from before, while the others may have finished that store without it.
+  const bool othersFinished = own.isInterrupted && own.storeOnDisk == asKnown.LogId;
+  if (othersFinished) ownStore = asKnown.LogId;
+  const bool wasOnlyAway = othersFinished || (ownStore == asKnown.LogId && ownStore == last);
   past.isOfOtherTime =
       ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
   past.mayBeNewest = ownStore > asKnown.LogId || (!wasOnlyAway && wasChangedApart(group, own));
