@@ -253,6 +253,17 @@ TEST(ApiMovesInAGpt, AreFollowedByAHybridMbr) {
             "1,size=2047,type=ee\n30720,size=4096,type=c,bootable\n");
 }
 
+TEST(ApiMovesInTurn, LeaveThePartitionThatLostOnlyItsTypeWhereItWas) {
+  const Disks disks(Move{"", logicals, {}, ""});
+  runTool("sfdisk -q --part-type " + disks.first.path() + " 7 0");
+  const Recovery recovery(disks.paths());
+  for (const std::uint64_t start : {10240, 22528}) {
+    EXPECT_EQ(queueStep({{Do::selectHolderAtSector, start}, {Do::deletePartition, 0}}).describe(), u"");
+  }
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(outputOf("partx -gbo START " + disks.first.path() + " | xargs"), "2048 8192 40960\n");
+}
+
 TEST(ApiMovesInTurn, AreNotMadeOfAPartitionThatGoesAnyway) {
   const Disks disks(Move{"", primaries, {}, ""});
   const Recovery recovery(disks.paths());

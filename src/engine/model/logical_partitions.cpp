@@ -1,6 +1,7 @@
 #include "engine/model/logical_partitions.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
@@ -59,11 +60,24 @@ const MbrTableHolder& firstTableOf(const MbrTableHolder& table) {
   return table.parent->isRootTable() ? table : firstTableOf(static_cast<const MbrTableHolder&>(*table.parent));
 }
 
+/// Entries count from their table. One that lost its type is still found by its place; before its table it can't be.
+void keepTypelessEntries(MbrTableHolder& table, std::uint64_t oldFirst) {
+  for (Entry& entry : table.getEntries()) {
+    if (!entry.lostItsType()) continue;
+    const std::uint64_t start = oldFirst + entry.raw.start.value();
+    if (start > table.first) {
+      entry.raw.start = static_cast<std::uint32_t>(start - table.first);
+    } else {
+      entry = {};
+    }
+  }
+}
+
 /// What the old sector holds is left to the partition that comes to lie there.
 void moveTable(MbrTableHolder& table, std::uint64_t sector) {
   Entry& own = *std::ranges::find_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
   auto& previous = static_cast<MbrTableHolder&>(*table.parent);
-  table.first = sector;
+  keepTypelessEntries(table, std::exchange(table.first, sector));
   own.raw.start = static_cast<std::uint32_t>(own.partition->first - sector);
   table.unwritten = MbrTableHolder::Unwritten::newTable;
   previous.getEntries()[table.entryIndex].raw.place(sector, endOf(*own.partition) - sector, firstTableOf(table).first,
@@ -287,6 +301,7 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
   while (isEmpty() && table.extendedEntry()) {
     const std::unique_ptr<MbrTableHolder> second = std::move(table.extendedEntry()->table);
     table.getEntries() = std::move(second->getEntries());
+    keepTypelessEntries(table, second->first);
     for (Entry& entry : table.getEntries()) {
       if (entry.table) entry.table->parent = &table;
       if (!entry.partition) continue;
