@@ -680,6 +680,50 @@ TEST_F(GroupWithAPast, TakesDisksBackOfWhichACutLeavesOneBehind) {
   });
 }
 
+TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const auto create = [&](LdmDiskGroup& group) {
+    std::uint64_t rid = 0;
+    return CreateVolume(group, {.size = 100, .space = {{group.findDiskById(3)->diskRid}}}, rid);
+  };
+  cutEverywhere(create, [&] {
+    for (const std::uint32_t id : {1, 2}) disks.take(id);
+    make(LdmVolType::Simple, 100, {3});
+    for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+    const LdmDiskGroup group = disks.read();
+    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+  });
+}
+
+TEST_F(GroupWithAPast, TakesADiskBackThatWasCutTwice) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Striped, 512, {1, 2});
+  const auto create = [&](LdmDiskGroup& group) {
+    std::uint64_t rid = 0;
+    return CreateVolume(group, {.size = 100, .space = {{group.findDiskById(1)->diskRid}}}, rid);
+  };
+  for (int writes = 0, failures = 1; failures != 0; ++writes) {
+    int left = writes;
+    FailingDisk second(disks.image(2), left);
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(create(group).code(), 0u);
+    Fdisk::DM::SectorDisks failing = disks.sectors();
+    failing[2] = &second;
+    failures = storeDatabase(group, failing).failed();
+    disks.take(2);
+    make(LdmVolType::Simple, 100, {3});
+    disks.putBack(2);
+    SCOPED_TRACE(writes);
+    cutEverywhere(create, [&] {
+      const LdmDiskGroup seen = disks.read();
+      EXPECT_EQ(seen.GetVolumeState(*seen.records.findRecordByRid(volume.rid)), LdmVolumeState::Healthy);
+    });
+  }
+}
+
 TEST_F(GroupWithAPast, DoesntTrustADiskThatWasCutApartFromTheOthers) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

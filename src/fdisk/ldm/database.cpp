@@ -150,12 +150,9 @@ Common::Error writeSectors(SimpleDisk& disk, std::uint64_t first, std::span<cons
   return error.ok() ? error : ldmError(ErrorCode::ldmTransferFailed, "Error write Ldm Disk").setCause(error);
 }
 
-const Vblk* Database::ownDisk() const {
-  const auto found = std::ranges::find_if(records, [this](const Vblk& record) {
-    const auto* disk = record.as<DiskFields>();
-    return disk && disk->DiskGuid.text == privHead.diskGuid.text();
-  });
-  return found == records.end() ? nullptr : &*found;
+bool Database::isFinishedIn(const Records& group) const {
+  const Vblk* known = group.findDiskByGuid(privHead.diskGuid.text());
+  return known && known->as<DiskFields>()->LogId == storeOnDisk;
 }
 
 Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads& heads) {

@@ -36,7 +36,10 @@ struct Database : DatabaseHeads {
   bool isWhollyUnderstood = true;     // else storing it would erase what isn't
 
   /// The record of the disk that this copy lies on.
-  const Vblk* ownDisk() const;
+  const Vblk* ownDisk() const { return records.findDiskByGuid(privHead.diskGuid.text()); }
+  /// Whether its group, which has these records, has finished the last store that the disk took part in. The disk may
+  /// have been cut off there, and have the state from before.
+  bool isFinishedIn(const Records& group) const;
 };
 
 /// Reads the header in this sector and its copy at the end of the database. One with a right checksum comes first.

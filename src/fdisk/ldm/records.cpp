@@ -31,6 +31,14 @@ Vblk* Records::findRecordByRid(std::uint64_t rid) {
   return const_cast<Vblk*>(std::as_const(*this).findRecordByRid(rid));
 }
 
+const Vblk* Records::findDiskByGuid(std::string_view guid) const {
+  const auto found = std::ranges::find_if(records_, [&](const Vblk& record) {
+    const auto* disk = record.as<DiskFields>();
+    return disk && disk->DiskGuid.text == guid;
+  });
+  return found == records_.end() ? nullptr : &*found;
+}
+
 std::vector<const Vblk*> Records::childrenOf(const Vblk& parent) const {
   std::vector<const Vblk*> children;
   for (const Vblk& record : records_) {

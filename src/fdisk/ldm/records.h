@@ -43,6 +43,7 @@ class Records {
 
   const Vblk* findRecordByRid(std::uint64_t rid) const;
   Vblk* findRecordByRid(std::uint64_t rid);
+  const Vblk* findDiskByGuid(std::string_view guid) const;
   /// Null when the record is of another kind.
   template <class Fields>
   const Fields* fieldsOf(std::uint64_t rid) const {

@@ -110,7 +110,10 @@ const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& co
 void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
     const bool isCurrent = copy.database.tookPartIn(group.dbTimestamp);
-    group.disks[copy.disk].lastStore = isCurrent ? group.dbTimestamp : stampOf(copy);
+    const bool wasCutOff = copy.database.isFinishedIn(group.records);
+    group.disks[copy.disk].lastStore = isCurrent   ? group.dbTimestamp
+                                       : wasCutOff ? copy.database.stampOnDisk
+                                                   : stampOf(copy);
     if (isCurrent) continue;
     ldmTrace("Disk Timestamp is early that DB");
     ldmTrace("Disk is stalled");

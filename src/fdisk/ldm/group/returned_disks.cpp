@@ -247,27 +247,23 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const Vblk* ownRecord = own.ownDisk();
   past.mayBeNewest = past.mayHoldMore = !ownRecord;
   if (!ownRecord) return past;
-  const auto known = std::ranges::find_if(group.records, [&](const Vblk& record) {
-    const auto* fields = record.as<DiskFields>();
-    return fields && fields->DiskGuid.text == disk.diskGuid;
-  });
-  // The last stores with the disk: as the group has it, as the disk has it, and the last of all in its own copy.
-  const DiskFields asKnown = known == group.records.end() ? DiskFields() : *known->as<DiskFields>();
-  const std::uint64_t last = own.vmdb.committedLogId.value();
-  std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
-  // A disk that was cut off has the state from before, while the others may have finished that store without it.
-  const bool othersFinished = own.isInterrupted && own.storeOnDisk == asKnown.LogId;
-  if (othersFinished) ownStore = asKnown.LogId;
-  const bool wasOnlyAway = othersFinished || (ownStore == asKnown.LogId && ownStore == last);
-  past.isOfOtherTime =
-      ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
-  past.mayBeNewest = ownStore > asKnown.LogId || (!wasOnlyAway && wasChangedApart(group, own));
+  const Vblk* known = group.records.findDiskByGuid(disk.diskGuid);
+  const DiskFields asKnown = known ? *known->as<DiskFields>() : DiskFields();
+  const std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
+  const bool wasOnlyAway = own.isFinishedIn(group.records) || own.vmdb.committedLogId.value() == asKnown.LogId;
+  if (!wasOnlyAway) {
+    past.isOfOtherTime =
+        ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
+    past.mayBeNewest = ownStore > asKnown.LogId || wasChangedApart(group, own);
+  }
 
+  // A disk that was cut off lacks the records of that store, but not what they name.
+  const bool wasCutOff =
+      wasOnlyAway && (ownStore != asKnown.LogId || own.storeOnDisk != own.vmdb.committedLogId.value());
   for (const Vblk& record : group.records) {
     const auto* piece = record.as<SubdiskFields>();
-    if (!piece || known == group.records.end() || piece->DiskRID != known->rid) continue;
-    const bool isOfCutStore = wasOnlyAway && piece->LogComId > last;
-    if (!isOfCutStore && !holdsPiece(group, *piece, own)) past.lostPieces.insert(record.rid);
+    if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
+    if (!holdsPiece(group, *piece, own)) past.lostPieces.insert(record.rid);
   }
   if (disk.diskRid != 0 && past.mayBeNewest) noteContestedPieces(group, own.records, asKnown.LogId, past);
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {

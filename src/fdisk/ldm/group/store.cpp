@@ -29,7 +29,7 @@ class Target {
  public:
   Target(LdmDisk& disk, SimpleDisk& sectors) : disk_(disk), sectors_(sectors) {}
 
-  Common::Error read(std::uint64_t groupStamp);
+  Common::Error read(const LdmDiskGroup& group);
   std::uint32_t slotCount() const {
     return static_cast<std::uint32_t>(std::min<std::uint64_t>(disk_.heads.vmdb.lastVblkIndex.value(),
                                                               disk_.heads.vblkAreaSize * sectorSize / vblkSize));
@@ -69,7 +69,7 @@ class Target {
   std::uint64_t updateSequence_ = 0;
 };
 
-Common::Error Target::read(std::uint64_t groupStamp) {
+Common::Error Target::read(const LdmDiskGroup& group) {
   static_cast<DatabaseHeads&>(old_) = disk_.heads;
   if (isNew()) {
     old_.vblkArea.resize(disk_.heads.vblkAreaSize * sectorSize);
@@ -79,8 +79,14 @@ Common::Error Target::read(std::uint64_t groupStamp) {
   if (error.ok()) error = readRecords(sectors_, old_);
   if (error.failed()) return error;
   if (std::memcmp(&old_.vmdb, &disk_.heads.vmdb, sizeof old_.vmdb) != 0) return coreError(ErrorCode::tablesChanged);
-  isCurrent_ = old_.tookPartIn(groupStamp);
-  keepsLog_ = (!isCurrent_ || old_.vmdb.timestamp.value() == groupStamp) && old_.vmdb.state.value() == Vmdb::consistent;
+  const std::uint64_t stamp = group.dbTimestamp;
+  isCurrent_ = old_.tookPartIn(stamp);
+  keepsLog_ = (!isCurrent_ || old_.vmdb.timestamp.value() == stamp) && old_.vmdb.state.value() == Vmdb::consistent;
+  // A disk that was cut off before must still be known for it if that happens again.
+  if (old_.isFinishedIn(group.records)) {
+    old_.vmdb.committedLogId = old_.vmdb.pendingLogId = old_.storeOnDisk;
+    std::memcpy(old_.vblkArea.data(), &old_.vmdb, sizeof old_.vmdb);
+  }
   return {};
 }
 
@@ -179,7 +185,9 @@ void Target::takeBack() {
   std::vector<std::byte> onDisk(old_.vblkArea.size());
   if (readSectors(sectors_, disk_.heads.vblkAreaStart, onDisk).failed()) return;
   if (writeChanges(onDisk, old_.vblkArea).failed() || sectors_.sync().failed()) return;
-  if (writeVmdb(old_.vmdb).ok()) std::ignore = eraseStoreLog(sectors_, disk_.heads);
+  if (writeVmdb(old_.vmdb).failed()) return;
+  disk_.heads.vmdb = old_.vmdb;
+  std::ignore = eraseStoreLog(sectors_, disk_.heads);
 }
 
 /// Nothing leads there before the partition table does.
@@ -250,7 +258,7 @@ Common::Error collectTargets(LdmDiskGroup& group, const DM::SectorDisks& disks, 
     const auto found = disks.find(disk.id);
     if (found == disks.end() || !found->second) return ldmError(ErrorCode::ldmDiskMissing);
     targets.emplace_back(disk, *found->second);
-    if (Common::Error error = targets.back().read(group.dbTimestamp); error.failed()) return error;
+    if (Common::Error error = targets.back().read(group); error.failed()) return error;
   }
   return {};
 }
@@ -368,7 +376,7 @@ Common::Error checkUnchanged(const LdmDiskGroup& group, const DM::SectorDisks& d
     const auto found = disks.find(disk.id);
     if (disk.diskType != LdmDiskType::Dynamic || disk.dbState == LdmDbState::NotWritten) continue;
     if (found == disks.end() || !found->second) return ldmError(ErrorCode::ldmDiskMissing);
-    if (Common::Error error = Target(disk, *found->second).read(group.dbTimestamp); error.failed()) return error;
+    if (Common::Error error = Target(disk, *found->second).read(group); error.failed()) return error;
   }
   return {};
 }
