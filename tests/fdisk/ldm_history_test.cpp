@@ -429,6 +429,26 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }
 
+TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Spanned, 300, {1, 3});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {1});  // the half on disk 2 is old from here on
+  disks.putBack(2);
+  disks.take(3);
+  group = disks.read();
+  const Vblk& record = *group.records.findRecordByRid(volume.rid);
+  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
+  ASSERT_EQ(RemoveMirror(group, volume.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(3);
+  EXPECT_EQ(disks.read().findDiskById(3)->diskType, LdmDiskType::Dynamic);
+}
+
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -72,16 +72,14 @@ std::vector<const Vblk*> piecesOf(const Records& records, const Vblk& volume) {
   return pieces;
 }
 
-/// Whether a disk that is up to date had a piece of the volume. The group has deleted it then.
-bool isKnownAsDeleted(const LdmDiskGroup& group, const Records& own, const Vblk& volume) {
-  const auto isUpToDate = [&](const Vblk* piece) {
+/// Whether one of these pieces was on a disk that is up to date. The group has deleted them then.
+bool areKnownAsDeleted(const LdmDiskGroup& group, const Records& own, const std::vector<const Vblk*>& pieces) {
+  return std::ranges::any_of(pieces, [&](const Vblk* piece) {
     const auto* record = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
     return record && std::ranges::any_of(group.disks, [&](const LdmDisk& disk) {
              return disk.diskType == LdmDiskType::Dynamic && disk.diskGuid == record->DiskGuid.text;
            });
-  };
-  return std::ranges::any_of(own.childrenOf(volume),
-                             [&](const Vblk* plex) { return std::ranges::any_of(own.childrenOf(*plex), isUpToDate); });
+  });
 }
 
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
@@ -201,14 +199,13 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
       const auto& place = *piece->as<SubdiskFields>();
       const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
       // A disk that was away longer doesn't know that its column is old.
-      const bool isOld = std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
-        const Vblk* there = other.past.ownVolumes.findRecordByRid(piece->rid);
-        return there && there->kind() == VblkKind::Subdisk && other.past.ownVolumes.waitsForData(*there);
-      });
+      const bool isOld = type == LdmVolType::Raid5 && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+                           const Records& there = other.past.ownVolumes;
+                           return hasSame(there, *piece) && there.waitsForData(*there.findRecordByRid(piece->rid));
+                         });
       const std::uint64_t pieceRid =
           addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
-      if (isOld && type == LdmVolType::Raid5)
-        group.records.fieldsOf<SubdiskFields>(pieceRid)->Flags |= SubdiskFields::waitsForRebuild;
+      if (isOld) group.records.fieldsOf<SubdiskFields>(pieceRid)->Flags |= SubdiskFields::waitsForRebuild;
     }
   }
 }
@@ -267,9 +264,12 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   }
   if (disk.diskRid != 0 && past.mayBeNewest) noteContestedPieces(group, own.records, asKnown.LogId, past);
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
-    if (!knownVolume) return !wasOnlyAway && (past.mayBeNewest || !isKnownAsDeleted(group, own.records, volume));
-    return past.mayBeNewest ? !isUnchanged(group, own.records, volume, *knownVolume)
-                            : wasTheBetterHalf(group, own.records, plex, *knownVolume);
+    const auto isGone = [&](const std::vector<const Vblk*>& pieces) {
+      return areKnownAsDeleted(group, own.records, pieces);
+    };
+    if (!knownVolume) return !wasOnlyAway && (past.mayBeNewest || !isGone(piecesOf(own.records, volume)));
+    if (past.mayBeNewest) return !isUnchanged(group, own.records, volume, *knownVolume);
+    return wasTheBetterHalf(group, own.records, plex, *knownVolume) && !isGone(own.records.childrenOf(plex));
   };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
