@@ -21,6 +21,7 @@ class ModelDisk : public plain_disk {
   }
 
   std::uint32_t getSystemNumber() const override { return systemNumber_; }
+  std::uint64_t getIdentity() const override { return identity; }
   bool isUnavailable() override { return isGone; }
   bool getDeviceName(Common::WString& name) const override {
     name = u"sd" + Common::WString(1, static_cast<char16_t>(u'a' + systemNumber_ - 1));
@@ -40,6 +41,7 @@ class ModelDisk : public plain_disk {
     return {};
   }
 
+  std::uint64_t identity = 0;
   bool isGone = false;
   int locks = 0;
   Common::Error lockRefusal;

@@ -5,6 +5,7 @@
 
 #include "engine/bridge/create_dynamic_volume.h"
 #include "engine/bridge/volume_holders.h"
+#include "engine/bridge/volume_record.h"
 #include "engine/model/holders.h"
 #include "engine/model_support.h"
 #include "fdisk/ldm/records.h"
@@ -138,4 +139,21 @@ TEST(PlannedVolume, GivesItsRoomBackWhereItTookIt) {
   ASSERT_TRUE(planned);
   ASSERT_TRUE(planned->removeSelf(0).ok());
   EXPECT_TRUE(sameExtentSet(group.holders.head->getExtents(), free));
+}
+
+TEST(VolumeMember, IsFoundByItsDisksIdentityAndOfSeveralByItsNumber) {
+  MemoryDisk medium(64);
+  const TestModel model({&medium, &medium, &medium, &medium});
+  const std::uint64_t identities[] = {0, 7, 7, 8};
+  for (std::uint32_t i = 0; i < 4; ++i) model.disk(i + 1).identity = identities[i];
+  const struct {
+    std::uint32_t noted;  // by the disk's number, with the identity
+    std::uint64_t identity;
+    std::uint32_t found;  // 0: none
+  } cases[] = {{1, 0, 1}, {2, 7, 2}, {3, 7, 3}, {1, 8, 4}, {1, 9, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.found);
+    const VolumeRecord::Member member{.disk = model.disk(c.noted).getNumber(), .identity = c.identity};
+    EXPECT_EQ(findDiskOf(member), c.found ? &model.disk(c.found) : nullptr);
+  }
 }

@@ -10,18 +10,11 @@ namespace CompositeVolumeFactory {
 using Fdisk::CompositeVolumeSpec;
 using Fdisk::Old::VolumeRecord;
 
-static stddisk* findMember(const VolumeRecord::Member& member) {
-  for (stddisk* disk = member.identity ? nextDisk(nullptr) : nullptr; disk; disk = nextDisk(disk)) {
-    if (disk->getIdentity() == member.identity) return disk;
-  }
-  return member.identity ? nullptr : findDiskByNumber(member.disk);
-}
-
 std::map<std::uint32_t, stddisk*> mapMemberDisks(VolumeRecord& record) {
   std::map<std::uint32_t, stddisk*> disks;
   for (VolumeRecord::Plex& plex : record.plexes) {
     for (VolumeRecord::Member& member : plex.members) {
-      stddisk* disk = member.disk == VolumeRecord::missingDisk ? nullptr : findMember(member);
+      stddisk* disk = member.disk == VolumeRecord::missingDisk ? nullptr : findDiskOf(member);
       if (!disk) continue;
       member.disk = disk->getNumber();
       disks.emplace(member.disk, disk);

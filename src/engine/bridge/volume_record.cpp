@@ -16,12 +16,11 @@ static std::uint64_t identityOf(std::uint32_t diskNumber) {
   return disk ? disk->getIdentity() : 0;
 }
 
-static std::uint32_t currentNumberOf(const VolumeRecord::Member& member) {
-  for (const stddisk* disk = member.identity ? nextDisk(nullptr) : nullptr; disk;
-       disk = nextDisk(const_cast<stddisk*>(disk))) {
-    if (disk->getIdentity() == member.identity) return disk->getNumber();
-  }
-  return member.disk;
+stddisk* findDiskOf(const VolumeRecord::Member& member) {
+  stddisk* disk = findDiskByNumber(member.disk);
+  if (member.identity == 0 || (disk && disk->getIdentity() == member.identity)) return disk;
+  for (disk = nextDisk(nullptr); disk && disk->getIdentity() != member.identity;) disk = nextDisk(disk);
+  return disk;
 }
 
 std::unique_ptr<VolumeRecord> packVolumeRecord(const Parameters& parameters) {
@@ -46,7 +45,8 @@ Parameters unpackVolumeRecord(const VolumeRecord& record) {
   std::deque<LdmOpRequest> requests;
   for (std::uint32_t plex = 0; plex < record.plexes.size(); ++plex) {
     for (const VolumeRecord::Member& member : record.plexes[plex].members) {
-      requests.push_back({currentNumberOf(member), member.count, plex});
+      const stddisk* disk = findDiskOf(member);
+      requests.push_back({disk ? disk->getNumber() : member.disk, member.count, plex});
     }
   }
   Parameters parameters;

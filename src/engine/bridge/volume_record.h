@@ -10,6 +10,8 @@
 #include "fdisk/core/locations.h"
 #include "fdisk/mapper/mapper_io.h"
 
+class stddisk;
+
 namespace Fdisk::Old {
 
 struct VolumeRecord {
@@ -43,6 +45,9 @@ struct VolumeRecord {
   std::vector<Plex> plexes;
   Wishes wishes;
 };
+
+/// Docks give all their disks one identity. The number decides then.
+stddisk* findDiskOf(const VolumeRecord::Member& member);
 
 /// Of a request by "VolumeType", "VolumeSize" and "OpRequest". Null when one is missing; throws for one of another
 /// type.
