@@ -314,6 +314,16 @@ TEST(CoreTables, LinuxKeepsPartitionsThatWereDeletedByTheirTypeAlone) {
   }
 }
 
+TEST(CoreTables, TheImageOnAnInstallationStickStays) {
+  DiskImage disk(sectors);
+  disk.sfdisk("2: start=70000, size=1000, type=ef");
+  editTable(disk, 0, [](Format::MbrSector& table) { table.entries[0].status = 0x80, table.entries[0].count = 60000; });
+  CoreBench core({&disk});
+  EXPECT_EQ(core.create(10000, 20000), ErrorCode::mbrPlaceTaken);
+  ASSERT_EQ(core.create(80000, 20000), 0u);
+  EXPECT_EQ(outputOf("partx -gbo NR,START " + disk.path() + " | xargs"), "1 0 2 70000 3 80000\n");
+}
+
 TEST(CoreTables, AFarTableGivesWayToANewPartition) {
   DiskImage disk(sectors);
   disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
@@ -560,8 +570,13 @@ TEST(CoreTables, AGptWithoutAGoodCopyIsAFaultAndCanBeCleared) {
     header[offsetof(Format::GptHeader, diskGuid)] ^= std::byte{1};
     disk.setSector(place, header);
   }
+  editTable(disk, 0, [&](Format::MbrSector& table) {
+    table.entries[1].type = 0x83;
+    table.entries[1].place(2048, 8000, 0, disk.geometry());
+  });
   CoreBench core({&disk});
   EXPECT_EQ(core.computer.psManager().faults().at(1).code(), ErrorCode::gptMissing);
+  EXPECT_EQ(core.remove(2048), ErrorCode::gptMissing) << "only from the MBR, where it stands as well";
   ASSERT_EQ(core.clear(), 0u);
   EXPECT_EQ(disk.sector(1), std::vector<std::byte>(512));
   EXPECT_EQ(disk.sector(sectors - 1), std::vector<std::byte>(512));

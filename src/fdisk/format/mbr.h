@@ -44,6 +44,8 @@ struct MbrEntry {
 
   /// Free by the format's rule: the other bytes don't matter.
   bool isFree() const { return type == 0 && start.value() == 0; }
+  /// The image on an installation stick, which begins with the disk. Linux shows it as a partition.
+  bool coversImage() const { return isFree() && count.value() != 0; }
   /// Some programs delete a partition by its type alone. Linux still counts it.
   bool lostItsType() const { return type == 0 && start.value() != 0 && count.value() != 0; }
   /// Leads to a further table, as Linux sees it.

@@ -153,8 +153,9 @@ Common::Error PSMbrDriver::CheckCommit() const {
   return std::ranges::all_of(images_, isWritable) ? Common::Error() : coreError(ErrorCode::mbrPlaceTaken);
 }
 
+static bool isProtective(const MbrRecord& record) { return record.type == Format::MbrEntry::protectiveType; }
+
 Common::Error PSMbrDriver::Commit() {
-  const auto isProtective = [](const MbrRecord& record) { return record.type == Format::MbrEntry::protectiveType; };
   for (auto& [diskId, image] : images_) {
     image.write();
     // Tools would go on finding the GPT that a new MBR replaces.
@@ -179,6 +180,10 @@ PSMbrDriver::Start PSMbrDriver::startOfPortion(const Parameters& parameters) con
 void PSMbrDriver::edit(std::uint32_t diskId, const std::function<void(MbrDiskImage&)>& change) {
   if (!images_.contains(diskId)) throw Mbr::Error(ErrorCode::noDisk);
   MbrDiskImage copy = images_.at(diskId);
+  // A GPT that can't be read may have the partition as well, and then keeps the old state of it.
+  if (std::ranges::any_of(copy.records(), isProtective) && !Format::Gpt::read(copy.disk())) {
+    throw Mbr::Error(ErrorCode::gptMissing);
+  }
   const std::size_t misplaced = copy.countMisplaced();
   change(copy);
   // A table with misplaced entries takes only changes that mend it.

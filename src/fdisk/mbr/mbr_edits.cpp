@@ -112,7 +112,8 @@ bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count) const {
     if (!record.table) continue;
     if (overlap(first, count, record.start, 1)) return false;
     for (const Format::MbrEntry& entry : record.table->entries) {
-      if (entry.isFree() || Mbr::isExtendedType(entry.type)) continue;
+      const bool coversImage = record.start == 0 && entry.coversImage();
+      if ((entry.isFree() && !coversImage) || Mbr::isExtendedType(entry.type)) continue;
       if (record.start == 0 && entry.type == Format::MbrEntry::protectiveType) return false;
       if (overlap(first, count, record.start + entry.start.value(), std::max(entry.count.value(), 1u))) return false;
     }

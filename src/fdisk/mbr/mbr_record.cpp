@@ -122,7 +122,8 @@ void MbrRecord::putEntry(MbrRecord& other, int inSlot) {
   // Some systems look for a table's partition in its first slot only, and for its link in the second.
   for (int tried = 0, next = other.isData() ? 0 : 1; inSlot == anySlot; ++tried, next = (next + 1) % 4) {
     if (tried == 4) throw Mbr::Error(ErrorCode::mbrTableFull);
-    if (sector.entries[next].isFree() && sector.typeOf(next).type == 0) inSlot = next;
+    const bool coversImage = start == 0 && sector.entries[next].coversImage();
+    if (sector.entries[next].isFree() && !coversImage && sector.typeOf(next).type == 0) inSlot = next;
   }
   if (!sector.setType(inSlot, {static_cast<std::uint8_t>(other.type), other.hiddenMode})) {
     throw Mbr::Error(ErrorCode::mbrHiddenTypeRefused);
