@@ -795,6 +795,24 @@ TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
+TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {2});
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {3});
+  disks.take(3);
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.putBack(3);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, ResizesNoVolumeThatIsMissing) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -214,7 +214,15 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
 
 /// Since this store of the disk, its own database has changed a volume, or has called some of it old, for it was
 /// written with the rest. If the group still has any of that rest, what it has beside it may be as old.
-static void noteContestedPieces(const LdmDiskGroup& group, const Records& own, std::uint64_t store, DiskPast& past) {
+static void noteContestedPieces(const LdmDiskGroup& group, const Database& database, std::uint64_t store,
+                                DiskPast& past) {
+  const Records& own = database.records;
+  // Only our own stores tell which disks were there.
+  const bool tellsDisks = database.ownDisk()->as<DiskFields>()->LogId > store;
+  const auto mayBeWrittenSince = [&](const Vblk* piece) {
+    const auto* disk = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    return !own.waitsForData(*piece) && (!tellsDisks || !disk || disk->LogId > store);
+  };
   for (const Vblk& volume : own) {
     const auto* fields = volume.as<VolumeFields>();
     const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
@@ -231,7 +239,7 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Records& own, s
       return written.contains(piece->rid) && then->DiskRID == now.DiskRID && then->Start == now.Start;
     };
     const bool hasChanged = commitIdOf(volume) > store && !isUnchanged(group, own, volume, *known);
-    if (!hasChanged && written.size() == pieces.size()) continue;
+    if (!hasChanged && (written.size() == pieces.size() || std::ranges::none_of(pieces, mayBeWrittenSince))) continue;
     if (std::ranges::none_of(knownPieces, isWritten)) continue;
     for (const Vblk* piece : knownPieces) {
       if (!isWritten(piece)) past.contestedPieces.insert(piece->rid);
@@ -262,7 +270,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
     if (!holdsPiece(group, *piece, own)) past.lostPieces.insert(record.rid);
   }
-  if (disk.diskRid != 0 && past.mayBeNewest) noteContestedPieces(group, own.records, asKnown.LogId, past);
+  if (disk.diskRid != 0 && past.mayBeNewest) noteContestedPieces(group, own, asKnown.LogId, past);
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
     const auto isGone = [&](const std::vector<const Vblk*>& pieces) {
       return areKnownAsDeleted(group, own.records, pieces);
