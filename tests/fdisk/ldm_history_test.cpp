@@ -813,6 +813,30 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) 
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
+TEST_F(GroupWithAPast, CanBeChangedWhileADiskWithHundredsOfMirrorsIsAway) {
+  constexpr std::uint64_t size = 16;
+  constexpr int atOnce = 50;
+  for (int i = 0; i < 2; ++i) disks.add();
+  LdmDiskGroup group = disks.makeGroup();
+  for (int i = 0; i < 250; ++i) {
+    VolumeRequest request{.type = LdmVolType::Mirrored, .size = size};
+    for (const LdmDisk& disk : group.disks) request.space.push_back({disk.diskRid});
+    std::uint64_t rid = 0;
+    ASSERT_EQ(CreateVolume(group, request, rid).code(), 0u);
+    if (i % atOnce != atOnce - 1) continue;
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  }
+  disks.take(2);
+  const Volume added = make(LdmVolType::Simple, 100, {1});
+  EXPECT_TRUE(isThere(added));
+  group = disks.read();
+  const auto isMarked = [](const Vblk& record) {
+    const auto* plex = record.as<PlexFields>();
+    return plex && plex->PlxFlags & PlexFields::waitsForCopy;
+  };
+  EXPECT_EQ(std::ranges::count_if(group.records, isMarked), 250);
+}
+
 TEST_F(GroupWithAPast, ResizesNoVolumeThatIsMissing) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -309,12 +309,15 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   }
 }
 
-void noteMembers(LdmDiskGroup& group) {
+bool noteMembers(LdmDiskGroup& group) {
+  constexpr int mostMarks = 100;  // each may change another sector, and a store can keep some 187 old ones
+  int marks = 0;
   for (const Vblk& volume : group.records) {
     if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume) || !hasSource(group, volume)) continue;
     for (const Vblk* piece : piecesOf(group.records, volume)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-      if (disk && disk->diskType == LdmDiskType::Missing) markAsOld(group, volume, *piece);
+      if (!disk || disk->diskType != LdmDiskType::Missing || group.records.waitsForData(*piece)) continue;
+      if (++marks <= mostMarks) markAsOld(group, volume, *piece);
     }
   }
   const std::uint64_t id = group.takeCommitId();
@@ -322,6 +325,7 @@ void noteMembers(LdmDiskGroup& group) {
     auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
     if (record && disk.diskType == LdmDiskType::Dynamic) record->LogId = id;
   }
+  return marks <= mostMarks;
 }
 
 void takeDisksBack(LdmDiskGroup& group) {

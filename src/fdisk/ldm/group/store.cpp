@@ -341,7 +341,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   }
   if (isInUse(group, targets)) return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
 
-  noteMembers(group);
+  const bool hasAllMarks = noteMembers(group);
   ldmTrace("PackAndStoreDB: Pack database");
   Records packed = group.records;
   std::uint32_t slots = targets.front().slotCount();
@@ -368,7 +368,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   group.dbTimestamp = vmdb.timestamp.value();
   group.newRoom.clear();
   ldmTrace("PackAndStoreDB: Complete");
-  return {};
+  return hasAllMarks ? Common::Error() : storeDatabase(group, disks);
 }
 
 Common::Error checkUnchanged(const LdmDiskGroup& group, const DM::SectorDisks& disks) {
