@@ -153,6 +153,29 @@ TEST_F(WindowsGroup, LosesOnlyWhatIsDeleted) {
   }
 }
 
+TEST_F(WindowsGroup, TakesDisksBackWhoseVolumeWasDeletedWhileTheyWereAway) {
+  const std::map<std::string, std::vector<std::uint32_t>> volumes = {
+      {"Volume1", {1, 2}}, {"Volume3", {5, 6}}, {"Volume4", {7, 8, 9}}, {"Volume5", {3, 5, 7}}};
+  for (const auto& [name, ids] : volumes) {
+    SCOPED_TRACE(name);
+    for (const auto& image : disks_.images()) image->forgetWrites();
+    for (const std::uint32_t id : ids) disks_.take(id);
+    LdmDiskGroup group = disks_.read();
+    ASSERT_EQ(DeleteVolume(group, volumeNamed(group, name).rid).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks_.sectors()).code(), 0u);
+    for (const std::uint32_t id : ids) disks_.putBack(id);
+    for (const std::uint32_t id : ids) {
+      group = disks_.read();
+      ASSERT_EQ(reactivateStalledDisk(group, group.findDiskById(id)->diskRid).code(), 0u) << "disk " << id;
+      ASSERT_EQ(storeDatabase(group, disks_.sectors()).code(), 0u);
+    }
+    group = disks_.read();
+    EXPECT_EQ(std::ranges::count(group.disks, LdmDiskType::Dynamic, &LdmDisk::diskType), 9);
+    for (const LdmVolume& volume : group.volumes()) EXPECT_NE(volume.state, LdmVolumeState::Failed) << volume.name;
+    for (const auto& image : disks_.images()) image->cutAfter(0);
+  }
+}
+
 TEST(DiskGroup, GetsVolumesOfEveryLayout) {
   const struct {
     LdmVolType type;
