@@ -449,6 +449,21 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
   EXPECT_EQ(disks.read().findDiskById(3)->diskType, LdmDiskType::Dynamic);
 }
 
+TEST_F(GroupWithAPast, KnowsThatADiskWasUsedApartAfterItWasPutBackToAnOldState) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  disks.image(2).forgetWrites();
+  make(LdmVolType::Simple, 100, {1});
+  disks.image(2).cutAfter(0);
+  disks.take(1);
+  make(LdmVolType::Simple, 300, {2});
+  disks.putBack(1);
+  disks.take(2);
+  make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
+}
+
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -1,5 +1,6 @@
 #include "fdisk/ldm/group/returned_disks.h"
 
+#include "common/guid.h"
 #include "fdisk/ldm/group/edit.h"
 
 namespace Fdisk::Ldm {
@@ -320,6 +321,10 @@ bool noteMembers(LdmDiskGroup& group) {
       if (++marks <= mostMarks) markAsOld(group, volume, *piece);
     }
   }
+  // By chance: two stores apart from each other mustn't get the same number.
+  std::uint16_t gap = 0;
+  Common::randomBytes(&gap, sizeof gap);
+  group.nextLogCommitId += std::uint64_t{2} * gap;
   const std::uint64_t id = group.takeCommitId();
   for (const LdmDisk& disk : group.disks) {
     auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
