@@ -503,24 +503,30 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatWasDeletedThere) {
 }
 
 TEST_F(GroupWithAPast, BringsBackAVolumeOfSeveralDisksThatOnlyTheyKnow) {
-  for (int i = 0; i < 3; ++i) disks.add();
+  for (int i = 0; i < 4; ++i) disks.add();
   disks.makeGroup();
-  disks.take(3);
-  const Volume unknown = make(LdmVolType::Striped, 512, {1, 2});
-  for (const std::uint32_t id : {1, 2}) disks.take(id);
-  disks.putBack(3);
-  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
-  disks.putBack(1);
-  LdmDiskGroup group = disks.read();
-  EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(1)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
-  disks.putBack(2);
-  make(LdmVolType::Simple, 100, {1}, true);
-  group = disks.read();
-  const std::vector<LdmVolume> volumes = group.volumes();
-  const auto found = std::ranges::find(volumes, LdmVolType::Striped, &LdmVolume::volType);
-  ASSERT_NE(found, volumes.end());
-  VolumeOfGroup volume(group, *group.records.findRecordByRid(found->rid), disks.sectors());
-  EXPECT_EQ(volume.read(0, unknown.size), unknown.data());
+  for (const LdmVolType type : {LdmVolType::Striped, LdmVolType::Raid5}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    for (const auto& image : disks.images()) image->forgetWrites();
+    disks.take(4);
+    const Volume unknown = make(type, 768, {1, 2, 3});
+    for (const std::uint32_t id : {1, 2, 3}) disks.take(id);
+    disks.putBack(4);
+    for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {4});
+    disks.putBack(1);
+    LdmDiskGroup group = disks.read();
+    EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(1)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+    for (const std::uint32_t id : {2, 3}) disks.putBack(id);
+    make(LdmVolType::Simple, 100, {1}, true);
+    group = disks.read();
+    const std::vector<LdmVolume> volumes = group.volumes();
+    const auto found = std::ranges::find(volumes, type, &LdmVolume::volType);
+    ASSERT_NE(found, volumes.end());
+    EXPECT_EQ(found->state, LdmVolumeState::Healthy);
+    VolumeOfGroup volume(group, *group.records.findRecordByRid(found->rid), disks.sectors());
+    EXPECT_EQ(volume.read(0, unknown.size), unknown.data());
+    for (const auto& image : disks.images()) image->cutAfter(0);
+  }
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {

@@ -294,7 +294,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   return past;
 }
 
-void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
+/// What these disks have of mirrors and RAID-5 volumes, where others have newer data.
+static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   for (const Vblk& volume : group.records) {
     if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume)) continue;
     const std::set<std::uint64_t> current = group.currentPieces(volume);
@@ -303,6 +304,12 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
       if (comes && !current.contains(piece->rid)) markAsOld(group, volume, *piece);
     }
   }
+}
+
+void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
+  markOldPieces(group, diskRids);
+  // Their own volumes come after that, for they are as old or as new as the disks say.
+  for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   for (const std::uint64_t rid : diskRids) {
     LdmDisk& disk = *group.findDiskByRid(rid);
     disk.diskType = LdmDiskType::Dynamic;
@@ -375,7 +382,6 @@ Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid) 
     fewer = findReturning(group, std::move(fewer));
     if (fewer.contains(diskRid)) returning = std::move(fewer);
   }
-  for (const std::uint64_t rid : returning) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   makeDynamic(group, returning);
   return {};
 }
