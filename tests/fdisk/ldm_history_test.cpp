@@ -425,6 +425,7 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
   ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  make(LdmVolType::Simple, 100, {3});  // with the numbers of the half that was given up
   disks.putBack(1);
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }

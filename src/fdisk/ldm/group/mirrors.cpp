@@ -127,7 +127,6 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
     if (!keepsDataWithout(changed, volumeRid, {plexRid})) {
       return ldmError(ErrorCode::ldmVolumeFailed, "RemoveMirror: no other plex holds all data");
     }
-    // If the only good half is on a disk that is missing, it is to be known for that when the disk comes back.
     std::vector<std::uint64_t> kept = plexesOf(changed, volumeRid);
     std::erase(kept, plexRid);
     const auto isWhole = [&](std::uint64_t other) {
@@ -138,7 +137,6 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
       if (std::ranges::none_of(kept, isThere)) {
         return ldmError(ErrorCode::ldmDiskMissing, "RemoveMirror: the other plexes are on missing disks");
       }
-      for (const std::uint64_t other : kept) stampRecord(changed, other);
     }
     removePlex(changed, plexRid);
     stampRecord(changed, volumeRid);

@@ -38,15 +38,12 @@ bool isUnchanged(const LdmDiskGroup& group, const Records& own, const Vblk& volu
          std::ranges::all_of(plexes, [&](const Vblk* plex) { return hasSame(group.records, *plex); });
 }
 
-/// Whether the group gave up the plex and kept one that has changed since, and not just in its size: that may be older.
-bool wasTheBetterHalf(const LdmDiskGroup& group, const Records& own, const Vblk& plex, const Vblk& known) {
-  const Vblk& volume = *own.parentOf(plex);
-  const bool isResized = volume.as<VolumeFields>()->VolSize != known.as<VolumeFields>()->VolSize;
-  if (isResized || group.records.findRecordByRid(plex.rid)) return false;
-  return std::ranges::any_of(own.childrenOf(volume), [&](const Vblk* other) {
-    const auto* kept = group.records.fieldsOf<PlexFields>(other->rid);
-    return kept && kept->LogComId > other->as<PlexFields>()->LogComId;
-  });
+/// Whether all other halves of a mirror were old when the disk was last used.
+bool wasTheBetterHalf(const Records& own, const Vblk& plex) {
+  const std::vector<const Vblk*> halves = own.childrenOf(*own.parentOf(plex));
+  const auto isOld = [](const Vblk* half) { return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy; };
+  return halves.size() > 1 && !isOld(&plex) &&
+         std::ranges::all_of(halves, [&](const Vblk* half) { return half == &plex || isOld(half); });
 }
 
 const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& piece) {
@@ -54,15 +51,19 @@ const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& p
   return plex ? records.fieldsOf<VolumeFields>(plex->Parent) : nullptr;
 }
 
-/// Whether a piece that the group knows is there. The numbers don't tell: a new volume may get those of a deleted one.
-bool holdsPiece(const LdmDiskGroup& group, const SubdiskFields& known, const Database& own) {
-  const VolumeFields* volume = volumeOfPiece(group.records, known);
-  return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* record) {
-    const auto& piece = *record->as<SubdiskFields>();
-    if (piece.Start != known.Start || piece.VolOff != known.VolOff || piece.Size < known.Size) return false;
-    const VolumeFields* ownVolume = volumeOfPiece(own.records, piece);
-    return volume && ownVolume && ownVolume->GUID == volume->GUID;
-  });
+/// What records have of a piece that others name, on the same disk. The numbers don't tell: a new volume may get those
+/// of a deleted one.
+const SubdiskFields* findPiece(const Records& records, const Vblk& disk, const Records& others,
+                               const SubdiskFields& piece) {
+  const VolumeFields* volume = volumeOfPiece(others, piece);
+  for (const Vblk* record : records.childrenOf(disk)) {
+    const auto& found = *record->as<SubdiskFields>();
+    const VolumeFields* of = volumeOfPiece(records, found);
+    if (found.Start == piece.Start && found.VolOff == piece.VolOff && volume && of && of->GUID == volume->GUID) {
+      return &found;
+    }
+  }
+  return nullptr;
 }
 
 std::vector<const Vblk*> piecesOf(const Records& records, const Vblk& volume) {
@@ -73,14 +74,21 @@ std::vector<const Vblk*> piecesOf(const Records& records, const Vblk& volume) {
   return pieces;
 }
 
-/// Whether one of these pieces was on a disk that is up to date. The group has deleted them then.
-bool areKnownAsDeleted(const LdmDiskGroup& group, const Records& own, const std::vector<const Vblk*>& pieces) {
-  return std::ranges::any_of(pieces, [&](const Vblk* piece) {
+/// How many of these pieces are on disks that are up to date.
+std::ptrdiff_t countOnMembers(const LdmDiskGroup& group, const Records& own, const std::vector<const Vblk*>& pieces) {
+  return std::ranges::count_if(pieces, [&](const Vblk* piece) {
     const auto* record = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
     return record && std::ranges::any_of(group.disks, [&](const LdmDisk& disk) {
              return disk.diskType == LdmDiskType::Dynamic && disk.diskGuid == record->DiskGuid.text;
            });
   });
+}
+
+/// Whether a copy of a volume can't have been used without disks that are up to date. The group knows what became of
+/// it then.
+bool needsMember(const LdmDiskGroup& group, const Records& own, const Vblk& plex) {
+  const int spare = plex.as<PlexFields>()->Layout == PlexFields::raid ? 1 : 0;
+  return countOnMembers(group, own, own.childrenOf(plex)) > spare;
 }
 
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
@@ -269,16 +277,23 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   for (const Vblk& record : group.records) {
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
-    if (!holdsPiece(group, *piece, own)) past.lostPieces.insert(record.rid);
+    const SubdiskFields* there = findPiece(own.records, *ownRecord, group.records, *piece);
+    if (!there || there->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
   if (disk.diskRid != 0 && past.mayBeNewest) noteContestedPieces(group, own, asKnown.LogId, past);
-  const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
-    const auto isGone = [&](const std::vector<const Vblk*>& pieces) {
-      return areKnownAsDeleted(group, own.records, pieces);
-    };
-    if (!knownVolume) return !wasOnlyAway && (past.mayBeNewest || !isGone(piecesOf(own.records, volume)));
-    if (past.mayBeNewest) return !isUnchanged(group, own.records, volume, *knownVolume);
-    return wasTheBetterHalf(group, own.records, plex, *knownVolume) && !isGone(own.records.childrenOf(plex));
+  const auto isKept = [&](const Vblk* piece) {
+    const auto& place = *piece->as<SubdiskFields>();
+    if (place.DiskRID != ownRecord->rid) return true;
+    const SubdiskFields* there = findPiece(group.records, *known, own.records, place);
+    return there && (!past.mayBeNewest || there->Size >= place.Size);
+  };
+  const auto isOwn = [&](const Vblk& plex, const Vblk& volume, bool isKnown) {
+    if (needsMember(group, own.records, plex) || std::ranges::all_of(own.records.childrenOf(plex), isKept)) {
+      return false;
+    }
+    if (past.mayBeNewest) return true;
+    return isKnown ? wasTheBetterHalf(own.records, plex)
+                   : !wasOnlyAway && countOnMembers(group, own.records, piecesOf(own.records, volume)) == 0;
   };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
@@ -287,7 +302,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const Vblk* knownVolume = volume ? group.findVolumeByGuid(volume->as<VolumeFields>()->GUID) : nullptr;
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
-    } else if (seen.insert(plex->rid).second && isOwn(*plex, *volume, knownVolume)) {
+    } else if (seen.insert(plex->rid).second && isOwn(*plex, *volume, knownVolume != nullptr)) {
       noteOwnPlex(group, own.records, *plex, past);
     }
   }
@@ -320,10 +335,14 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
 bool noteMembers(LdmDiskGroup& group) {
   constexpr int mostMarks = 100;  // each may change another sector, and a store can keep some 187 old ones
   int marks = 0;
-  for (const Vblk& volume : group.records) {
-    if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume) || !hasSource(group, volume)) continue;
-    for (const Vblk* piece : piecesOf(group.records, volume)) {
-      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+  LdmDiskGroup reached = group;
+  for (LdmDisk& disk : reached.disks) {
+    if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
+  }
+  for (const Vblk& volume : reached.records) {
+    if (volume.kind() != VblkKind::Volume || !isRedundant(reached, volume) || !hasSource(reached, volume)) continue;
+    for (const Vblk* piece : piecesOf(reached.records, volume)) {
+      const LdmDisk* disk = reached.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       if (!disk || disk->diskType != LdmDiskType::Missing || group.records.waitsForData(*piece)) continue;
       if (++marks <= mostMarks) markAsOld(group, volume, *piece);
     }
