@@ -530,6 +530,41 @@ TEST_F(GroupWithAPast, BringsBackAVolumeOfSeveralDisksThatOnlyTheyKnow) {
   }
 }
 
+TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {2});
+  disks.take(1);
+  const Volume own = make(LdmVolType::Simple, 500, {2});
+  disks.take(2);
+  disks.putBack(1);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  for (const std::uint64_t size : {0, 200}) {
+    SCOPED_TRACE(size);
+    for (const auto& image : disks.images()) image->forgetWrites();
+    CoreBench core({&disks.image(1), &disks.image(2)});
+    const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(volume.rid)->GUID;
+    const auto shown = std::ranges::find_if(core.head(), [&](const auto& entry) {
+      const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
+      return location && location->volumeGuid == guid;
+    });
+    Fdisk::Parameters parameters = core.request();
+    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, shown->first).id());
+    parameters.set(Fdisk::Keys::volumeSize, size);
+    parameters.set(Fdisk::Keys::realOperation, true);
+    ASSERT_EQ((size == 0 ? core.stage.Delete(parameters) : core.stage.Change(parameters)).code(), 0u);
+    const LdmDiskGroup group = disks.read();
+    EXPECT_EQ(group.findDiskById(2)->diskType, LdmDiskType::Dynamic);
+    std::multiset<std::uint64_t> sizes;
+    for (const LdmVolume& each : group.volumes()) sizes.insert(each.size);
+    std::multiset<std::uint64_t> expected = {100, 100, 100, own.size};
+    if (size != 0) expected.insert(size);
+    EXPECT_EQ(sizes, expected);
+    for (const auto& image : disks.images()) image->cutAfter(0);
+  }
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -155,7 +155,7 @@ Common::Error PSLdmDriver::DeletePortion(const Parameters& parameters) {
     if (way == Vds::LdmWay::Unavailable) throw Ldm::Error(ErrorCode::ldmWayUnavailable);
     Group changed = group;
     const bool isOurs = way == Vds::LdmWay::OwnDatabase;
-    throwIfFailed(isOurs ? Ldm::DeleteVolume(changed, rid) : service_.deleteVdsVolume(changed, rid));
+    throwIfFailed(isOurs ? Ldm::DeleteVolume(changed, rid, true) : service_.deleteVdsVolume(changed, rid));
     if (isOurs) requireMember(changed);
     takeOver(group, std::move(changed), isOurs);
   });
@@ -205,7 +205,7 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
     throwIfFailed(Ldm::GrowVolume(group, volumeRid, size, space(), flags));
   } else if (size < oldSize) {
     Ldm::ldmTrace("SHRINK VOLUME");
-    throwIfFailed(Ldm::ShrinkVolume(group, volumeRid, size));
+    throwIfFailed(Ldm::ShrinkVolume(group, volumeRid, size, true));
   }
 }
 

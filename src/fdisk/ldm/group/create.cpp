@@ -268,16 +268,23 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
 }
 
 Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks) {
-  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) {
-    Common::Error error;
-    if (reactivatesDisks) {
-      error =
-          reactivateStalledDisksOfVolume(changed, volumeRid, "DeleteVolume: auto reactivation of stalled disks failed");
+  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
+    std::set<std::uint64_t> used;
+    for (const std::uint64_t plex : plexesOf(changed, volumeRid)) {
+      for (const std::uint64_t rid : subdisksOf(changed, plex)) {
+        used.insert(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+      }
+      removePlex(changed, plex);
     }
-    if (error.failed()) return error;
-    for (const std::uint64_t plex : plexesOf(changed, volumeRid)) removePlex(changed, plex);
     changed.records.deleteRecordByRid(volumeRid);
-    return error;
+    // Whatever the volume had there keeps no disk out any more. One that stays out would bring it back.
+    for (const std::uint64_t disk : reactivatesDisks ? used : std::set<std::uint64_t>()) {
+      Common::Error error = reactivateStalledDisk(changed, disk);
+      if (error.ok()) continue;
+      ldmTrace("DeleteVolume: auto reactivation of stalled disks failed");
+      return error;
+    }
+    return {};
   });
 }
 
