@@ -324,6 +324,32 @@ TEST(CoreTables, TheImageOnAnInstallationStickStays) {
   EXPECT_EQ(outputOf("partx -gbo NR,START " + disk.path() + " | xargs"), "1 0 2 70000 3 80000\n");
 }
 
+TEST(CoreTables, ADeletedPartitionMayReachOutOfTheExtendedOne) {
+  const Change changes[] = {[](auto& c) { return c.remove(42048); },
+                            [](auto& c) { return c.remove(70000); },
+                            [](auto& c) { return c.change(42048, Keys::start, 55000); },
+                            [](auto& c) { return c.change(42048, Keys::primaryFlag, true); },
+                            [](auto& c) { return c.create(20000, 1000, logical); },
+                            [](auto& c) { return c.create(60000, 1000, logical); }};
+  for (const Change& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    DiskImage disk(sectors);
+    partition(disk, mbr);
+    editTable(disk, 97952, [](Format::MbrSector& table) { table.entries[0].type = 0; });
+    editTable(disk, 0, [&](Format::MbrSector& table) {
+      table.entries[1].place(40000, 65000, 0, disk.geometry());  // cut since, for the next one
+      table.entries[3].place(105000, 5000, 0, disk.geometry());
+    });
+    CoreBench core({&disk});
+    const PSDriver::Faults& faults = core.computer.psManager().faults();
+    EXPECT_TRUE(faults.empty());
+    EXPECT_EQ(change(core), 0u);
+    EXPECT_TRUE(faults.empty());
+    const Partitions after = placesOf(listPartitions(disk));
+    EXPECT_THAT(after, testing::IsSupersetOf(Partitions{{100000, 10000}, {105000, 5000}}));
+  }
+}
+
 TEST(CoreTables, AFarTableGivesWayToANewPartition) {
   DiskImage disk(sectors);
   disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");

@@ -258,17 +258,22 @@ MbrRecord& MbrDiskImage::tableAt(std::uint64_t sector) {
   return *found;
 }
 
-/// Goes by the tables, like isFree().
+/// Goes by the tables, like isFree(). But the extended partition may have been cut since one in it was deleted by its
+/// type alone: what reaches out is no content.
 std::uint64_t MbrDiskImage::contentEnd(const MbrRecord& extended) const {
+  const MbrEntry onDisk = Mbr::extendedEntry(onDisk_);
+  const std::uint64_t endOnDisk = std::uint64_t{onDisk.start.value()} + onDisk.count.value();
   std::uint64_t end = extended.start + 1;
   for (const MbrRecord& record : records_) {
     const bool belongs =
         extended.primary ? record.extendedBase == extended.extendedBase : record.start == extended.start;
     if (!belongs || !record.isExtended()) continue;
     end = std::max(end, record.start + 1);
-    for (const MbrEntry& entry : record.table->entries) {
-      const bool isPartition = !entry.isFree() && !Mbr::isExtendedType(entry.type);
-      if (isPartition) end = std::max(end, record.start + entry.start.value() + entry.count.value());
+    for (unsigned slot = 0; slot < record.table->entries.size(); ++slot) {
+      const MbrEntry& entry = record.table->entries[slot];
+      if (entry.isFree() || Mbr::isExtendedType(entry.type)) continue;
+      const std::uint64_t entryEnd = record.start + entry.start.value() + entry.count.value();
+      if (record.table->typeOf(slot).type != 0 || entryEnd <= endOnDisk) end = std::max(end, entryEnd);
     }
   }
   return end;

@@ -13,12 +13,6 @@ namespace {
 
 bool isPartition(const MbrEntry& entry) { return !entry.isFree() && !isExtendedType(entry.type); }
 
-/// The entry of the extended partition; zeros without one.
-MbrEntry extendedEntry(const Tables& tables) {
-  const ExtendedTable root{0, tables.at(0)};
-  return root.linkSlot() < root.table.entries.size() ? root.table.entries[root.linkSlot()] : MbrEntry{};
-}
-
 std::vector<ExtendedTable> chainOf(const Tables& tables) {
   std::vector<ExtendedTable> chain;
   const std::uint64_t base = extendedEntry(tables).start.value();
@@ -137,15 +131,18 @@ std::vector<std::uint64_t> hiddenByTheirLinks(const Tables& tables) {
   return hidden;
 }
 
-/// Whether the extended partition reaches to the end of all that is in it.
-bool holdsItsPartitions(const Tables& tables) {
+/// The ends of those that reach out of the extended partition. Only some that were deleted by their type alone may.
+std::vector<std::uint64_t> reachingOut(const Tables& tables) {
   const MbrEntry extended = extendedEntry(tables);
-  const std::uint64_t end = std::uint64_t{extended.start.value()} + extended.count.value();
-  return std::ranges::all_of(chainOf(tables), [&](const ExtendedTable& holder) {
-    return std::ranges::all_of(holder.table.entries, [&](const MbrEntry& entry) {
-      return !isPartition(entry) || holder.sector + entry.start.value() + entry.count.value() <= end;
-    });
-  });
+  std::vector<std::uint64_t> ends;
+  for (const ExtendedTable& holder : chainOf(tables)) {
+    for (const MbrEntry& entry : holder.table.entries) {
+      const std::uint64_t end = holder.sector + entry.start.value() + entry.count.value();
+      if (isPartition(entry) && end > std::uint64_t{extended.start.value()} + extended.count.value())
+        ends.push_back(end);
+    }
+  }
+  return ends;
 }
 
 /// Whether each write leaves the old partitions or the new ones.
@@ -157,12 +154,14 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
   };
   const auto old = partitionsIn(before, which), wanted = partitionsIn(after, which);
   const auto oldHidden = hiddenByTheirLinks(before), wantedHidden = hiddenByTheirLinks(after);
+  const auto oldOutside = reachingOut(before), wantedOutside = reachingOut(after);
   Tables now = before;
   return std::ranges::all_of(plan, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
     const auto shown = partitionsIn(now, which);
-    const auto hidden = hiddenByTheirLinks(now);
-    if (!holdsItsPartitions(now) || (hidden != oldHidden && hidden != wantedHidden)) return false;
+    const auto hidden = hiddenByTheirLinks(now), outside = reachingOut(now);
+    if (hidden != oldHidden && hidden != wantedHidden) return false;
+    if (outside != oldOutside && outside != wantedOutside) return false;
     return shown == old || shown == wanted || (isDynamic(shown) && isDynamic(wanted));
   });
 }
@@ -226,6 +225,11 @@ std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& af
 }
 
 }  // namespace
+
+MbrEntry extendedEntry(const Tables& tables) {
+  const ExtendedTable root{0, tables.at(0)};
+  return root.linkSlot() < root.table.entries.size() ? root.table.entries[root.linkSlot()] : MbrEntry{};
+}
 
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
   const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);

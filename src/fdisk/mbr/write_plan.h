@@ -13,6 +13,9 @@ namespace Fdisk::Mbr {
 /// By their sectors: the MBR, and the extended tables that it leads to.
 using Tables = std::map<std::uint64_t, Format::MbrSector>;
 
+/// The entry of the extended partition; zeros without one.
+Format::MbrEntry extendedEntry(const Tables& tables);
+
 /// Some of these lie in sectors of no partition, which hold a table only for a moment. They are to get their own bytes
 /// back afterwards.
 using WritePlan = std::vector<Format::ExtendedTable>;
