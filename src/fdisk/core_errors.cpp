@@ -57,6 +57,7 @@ constexpr ErrorText errorTexts[] = {
     {ErrorCode::mbrTableNotWritten, Text::mbrTableNotWritten},
     {ErrorCode::gptEntryRequired, Text::gptEntryRequired},
     {ErrorCode::gptOverBootLoader, Text::gptOverBootLoader},
+    {ErrorCode::gptCopyMayBeOld, Text::gptCopyMayBeOld},
 };
 
 }  // namespace

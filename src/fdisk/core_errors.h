@@ -47,5 +47,6 @@ inline constexpr std::uint32_t mbrTableNotWritten = 0x10840E;
 
 inline constexpr std::uint32_t gptEntryRequired = 0x108803;
 inline constexpr std::uint32_t gptOverBootLoader = 0x108805;
+inline constexpr std::uint32_t gptCopyMayBeOld = 0x108806;  // and the first one is lost
 
 }  // namespace Fdisk::ErrorCode

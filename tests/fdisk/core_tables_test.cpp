@@ -628,6 +628,26 @@ TEST(CoreTables, AGptCopyFromTheDisksEarlierLifeIsNeitherShownNorLost) {
   EXPECT_TRUE(disk.writes().empty());
 }
 
+TEST(CoreTables, AGptCopyThatNothingVouchesForIsShownButNotChanged) {
+  DiskImage image(sectors), disk(2 * sectors);
+  disk.sfdisk("label: gpt\nstart=4096, size=100");  // before it got the image of a smaller disk
+  partition(image, gpt);
+  disk.put(image, 0);
+  // As Windows does, and everybody on a disk over 2 TiB.
+  editTable(disk, 0, [](Format::MbrSector& table) { table.entries[0].count = UINT32_MAX; });
+  for (const std::uint64_t lost : {1, 2, 3}) disk.setSector(lost, std::vector<std::byte>(512));
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  EXPECT_EQ(core.partitions(), (Partitions{{4096, 100}}));
+  EXPECT_EQ(core.computer.psManager().faults().at(1).code(), ErrorCode::gptCopyMayBeOld);
+  EXPECT_EQ(core.create(60000, 100), ErrorCode::gptCopyMayBeOld);
+  EXPECT_EQ(core.change(4096, Keys::size, 50), ErrorCode::gptCopyMayBeOld);
+  EXPECT_EQ(core.remove(4096), ErrorCode::gptCopyMayBeOld);
+  EXPECT_TRUE(disk.writes().empty());
+  EXPECT_EQ(core.label(Scheme::gpt), 0u);
+  EXPECT_EQ(core.create(60000, 100), 0u);
+}
+
 TEST(CoreTables, GptFieldsChangeAndADamagedCopyIsMended) {
   DiskImage disk(sectors);
   partition(disk, gpt);

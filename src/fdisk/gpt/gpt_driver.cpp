@@ -35,7 +35,7 @@ void PSGptDriver::loadGptDisk(std::uint32_t diskId, SimpleDisk& disk, std::uint6
     return;
   }
   faults_.erase(diskId);  // of an earlier protective entry
-  if (table->countMisplaced() != 0) faults_[diskId] = coreError(ErrorCode::entriesMisplaced);
+  if (Common::Error fault = table->checkSound(); fault.failed()) faults_[diskId] = std::move(fault);
   tables_[diskId] = std::move(table);
 }
 

@@ -148,7 +148,13 @@ std::size_t GptPartitions::countMisplaced() const {
   return misplaced;
 }
 
+Common::Error GptPartitions::checkSound() const {
+  if (table().isAssumed()) return coreError(ErrorCode::gptCopyMayBeOld);
+  return countMisplaced() == 0 ? Common::Error() : coreError(ErrorCode::entriesMisplaced);
+}
+
 void GptPartitions::put(std::uint32_t slot, const GptEntry& entry) {
+  if (table().isAssumed()) throw Error(ErrorCode::gptCopyMayBeOld);
   table_->setEntry(slot, entry);
   changed_ = true;
 }

@@ -27,11 +27,14 @@ class GptPartitions {
   virtual std::unique_ptr<GptPartitions> clone() const { return std::make_unique<GptPartitions>(*this); }
   void swap(GptPartitions& other) { std::swap(*this, other); }
 
-  /// Takes the alternate copy when the primary one is damaged. The next change mends that.
+  /// Takes the alternate copy when the primary one is damaged. The next change mends that, unless the copy may be from
+  /// the disk's earlier life: then it is shown, but never changed.
   [[nodiscard]] Common::Error load();
   [[nodiscard]] Common::Error createEmpty();
   /// Whether the disk holds the table that was last loaded or written.
   [[nodiscard]] Common::Error checkUnchanged() const;
+  /// Fails when the table takes no changes, or only some.
+  [[nodiscard]] Common::Error checkSound() const;
   /// Entries that overlap another, leave the usable area or end before they begin.
   std::size_t countMisplaced() const;
   /// Writes both copies, if anything has changed. Throws.
