@@ -152,6 +152,15 @@ bool isDynamic(const Gpt& gpt) {
   return false;
 }
 
+/// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
+/// database, too.
+bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
+  if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
+  Medium medium(disk);
+  return !gpt.isAssumed() ||
+         Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != Fdisk::Ldm::LdmDiskType::Corrupted;
+}
+
 /// Of a GPT that sector 0 doesn't name. A second copy alone may be older than what the disk holds: the database tells.
 bool isStillDynamic(const Gpt& gpt, Medium& medium) {
   if (gpt.isPrimaryGood()) return isDynamic(gpt);
@@ -241,7 +250,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (namesGpt) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
-    if (gpt && !gpt->mayBeOld() && isDynamic(*gpt)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
+    if (gpt && isNamedDynamic(*gpt, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);

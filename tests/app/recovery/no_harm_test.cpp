@@ -965,12 +965,19 @@ TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
       0, 64 * MiB, {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4), at(31, 20, ext4), zeroed(1, 33)});
   // Its protective entry doesn't tell where the disk ended.
   const Step asByWindows = shell("printf '\\377\\377\\377\\377' | dd of=$disk bs=1 seek=458 conv=notrunc");
-  const std::pair<Step, std::string> cases[] = {{zeroed(1, 1), "gpt 1:1+20 2:21+10 3:31+20"},
-                                                {zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"},
-                                                {asByWindows, "gpt 1:1+20 2:31+20"}};
-  for (const auto& [loss, after] : cases) {
+  const Step basic = table("label: gpt\\n4M,80M");
+  const Step dynamic =
+      table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n4M,80M,AF9B60A0-1431-4F62-BC68-3311714A69AD");
+  const struct {
+    Step former, loss;
+    std::string after;
+  } cases[] = {{basic, zeroed(1, 1), "gpt 1:1+20 2:21+10 3:31+20"},
+               {basic, zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"},
+               {basic, asByWindows, "gpt 1:1+20 2:31+20"},
+               {dynamic, asByWindows, "gpt 1:1+20 2:31+20"}};
+  for (const auto& [former, loss, after] : cases) {
     DiskImage disk(diskSectors);
-    build(disk, {table("label: gpt\\n4M,80M"), image, loss});
+    build(disk, {former, image, loss});
     SearchedDisk search(disk.path(), undelete_class::quick);
     EXPECT_EQ(describe(search), "1+20 31+20");
     ASSERT_TRUE(queueChosenPartitions(search.finds));

@@ -10,6 +10,7 @@
 #include "engine/model/tables_support.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
+#include "support/disk_group.h"
 
 using Fdisk::Format::MbrSector;
 using testing::ElementsAre;
@@ -135,6 +136,19 @@ TEST(DiskLayouts, AreReadAsTheyAre) {
       EXPECT_EQ(getLastSectorFor(*item), c.origin == TableOrigin::planned ? last : item->first + item->count - 1);
     }
   }
+}
+
+TEST(DiskLayouts, ADynamicDiskWithoutItsFirstGptIsOneWhileItsDatabaseIsThere) {
+  DynamicDisks group;
+  DiskImage& disk = group.image(group.add(true, last + 1));
+  group.makeGroup();
+  changeMbr(disk, [](MbrSector& sector) { sector.entries[0].count = UINT32_MAX; });  // as Windows does
+  for (std::uint64_t sector = 1; sector < 34; ++sector) fill(disk, sector, 0);
+  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutUnsupported);
+  for (const std::uint64_t contents : {35, 36, 2079, 2080}) fill(disk, contents, 0);
+  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutUnsupported) << "the database is damaged";
+  for (const std::uint64_t head : {1890, 2081}) fill(disk, head, 0xF5);
+  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutGpt) << "something else has taken its place";
 }
 
 TEST(DiskLayouts, AFileSystemMayFillTheDisk) {
