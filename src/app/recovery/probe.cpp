@@ -68,9 +68,9 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   found.volumeLength = tellsNoLength ? regionEnd - place : std::max(volume.fileSystemSize, volume.bootSectorSize);
   found.details = askEngine(region.disk, place, volume.type);
   if (!found.details) {
-    // Within the region only finds that are queued can be in its way.
+    // Where the region reaches, only finds that are queued can be in its way.
     found.details = describe(disk, volume, found.volumeLength);
-    if (found.volumeEnd() > regionEnd && disk.getLayout(0).state.origin != TableOrigin::planned) {
+    if (found.volumeEnd() > region.reach && disk.getLayout(0).state.origin != TableOrigin::planned) {
       found.state = FoundPartition::conflicting;
       found.doubt = FoundPartition::Doubt::overlapsPartition;
       found.liesIn = nameWhatLiesIn(disk, regionEnd, found.volumeEnd());

@@ -25,6 +25,7 @@ class PartStructLocker {
 struct SearchRegion {
   std::uint64_t disk, first, count;
   std::shared_ptr<PartStructLocker> lock;  // only in an automatic search
+  std::uint64_t reach = 0;                 // where a partition that begins there must end; the search finds out
 };
 
 /// A disk that stays out of a search because another program holds it.

@@ -52,6 +52,13 @@ std::uint64_t damagedSectors(const Fdisk::SimpleDisk* disk) {
   return counting ? counting->unreadableSectors() : 0;
 }
 
+/// Asked before anything is queued there.
+std::uint64_t reachOf(const stddisk& disk, const SearchRegion& region) {
+  const holder* item = disk.holders.head;
+  while (item && !(item->isFreeSpace() && item->first == region.first)) item = item->link.next;
+  return item ? getLastSectorFor(*item) + 1 : region.first + region.count;
+}
+
 }  // namespace
 
 void undelete_class::startSearch() {
@@ -64,9 +71,10 @@ void undelete_class::startSearch() {
   stopRequested_ = 0;
   active_ = true;
   onRestarted();
-  for (const SearchRegion& region : regions) {
+  for (SearchRegion& region : regions) {
     stddisk* disk = selectDisk(region.disk);
     if (!disk) continue;
+    region.reach = reachOf(*disk, region);
     disk->lostVolumes.clear();
     disk->forgetUnreadable();  // what couldn't be read last time may be readable now, and is counted anew
   }

@@ -914,6 +914,21 @@ TEST(ChoiceDuringASearch, SaysNothingOfWhatTheFindsAre) {
   EXPECT_EQ(describe(search), "1+60(overwritten) 57+4(in find) 61+20");
 }
 
+TEST(ChoiceDuringASearch, TakesNoRoomFromAPartitionThatEndsWithTheDisk) {
+  DiskImage disk(diskSectors);
+  build(disk, {oldGpt, at(30, 60, exFat), at(81, 119, exFat), guestDisk(0, 24 * MiB, {table("label: gpt\\n1M,8M")})});
+  // More than a step of the search looks at.
+  for (std::uint64_t first = 40; first < 80; first += 2) at(first, 2, swap)(disk);
+  SearchedDisk search(disk.path(), undelete_class::quick, 1);
+  applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start == 30 * MiB; });
+  while (search.searchStep()) {
+  }
+  unqueueChosenPartitions(search.finds);
+  applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start == 81 * MiB; });
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "gpt 1:1+8 2:81+119");
+}
+
 /// A GPT that only the partition at 110 MiB bears out needs no sector of the swap area for the one at 60 MiB.
 TEST(ChoiceThatIsTakenBack, HasNoSayInTheAutomaticWay) {
   DiskImage disk(diskSectors);
