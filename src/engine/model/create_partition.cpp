@@ -1,6 +1,5 @@
 // Puts partitions at exact places.
 #include <algorithm>
-#include <functional>
 
 #include "common/error_codes.h"
 #include "engine/model/holder_enumerator.h"
@@ -187,7 +186,11 @@ bool losesOldEntries(const stddisk& disk, const Place& added) {
 /// Whether all partitions of a disk without a table, and the new one, suit that kind of table as primary ones.
 bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
   std::vector<Place> places = {added};
-  for (const holder* partition : partitionsOf(disk)) places.push_back({partition->first, 0, partition->count});
+  for (const holder* partition : partitionsOf(disk)) {
+    places.push_back({partition->first, 0, partition->count});
+    const std::uint8_t mbrType = partition->getTypeByte();
+    if (style == layoutGpt && partition->getEntryValue() && !Fdisk::Mbr::isWindowsDataType(mbrType)) return false;
+  }
   const DiskLayout empty = makeLayout(style, disk);
   if (empty.state.style != style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
   const GptTableHolder* gpt = empty.gpt();
@@ -202,40 +205,57 @@ bool becomesFormerGpt(stddisk& disk, const Place& added) {
   return disk.former.wasGpt && state.style == layoutMbr && suits(layoutGpt, disk, added);
 }
 
-/// Gives a disk without a table another kind of it. The partitions themselves stay.
+/// A partition on its way to a table of another kind, with its type there.
+struct MovedPartition {
+  std::unique_ptr<holder> partition;
+  std::uint8_t mbrType;
+  Common::Guid gptType;
+};
+
+void takeAll(MbrTableHolder& table, std::vector<MovedPartition>& taken) {
+  for (MbrTableHolder::Entry& entry : table.getEntries()) {
+    const std::uint8_t type = entry.raw.type;
+    if (entry.partition) taken.push_back({std::move(entry.partition), type, Fdisk::GptType::fromMbrType(type)});
+  }
+  if (MbrTableHolder::Entry* further = table.extendedEntry()) takeAll(*further->table, taken);
+}
+
+void takeAll(GptTableHolder& gpt, std::vector<MovedPartition>& taken) {
+  constexpr std::uint8_t linuxData = 0x83;
+  for (GptSlot& slot : gpt.table->slots) {
+    const std::uint8_t mbrType = Fdisk::GptType::toMbrType(slot.type);
+    if (slot.partition) taken.push_back({std::move(slot.partition), mbrType ? mbrType : linuxData, slot.type});
+  }
+}
+
+/// Gives a disk without a table another kind of it. The partitions themselves stay, active and hidden as they are.
 void changePlannedKind(std::uint32_t style, stddisk& disk) {
   DiskLayout old = std::exchange(disk.getLayout(0), makeLayout(style, disk));
   DiskLayout& layout = disk.getLayout(0);
   layout.state.signature = old.state.signature;
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = old.state.mayBeGpt;
-  Error reason;
-  const auto move = [&](std::unique_ptr<holder>& partition, std::uint8_t mbrType, const Common::Guid& gptType) {
+  layout.mbrTable->notesHiddenTypes = old.mbrTable->notesHiddenTypes;
+  std::vector<MovedPartition> partitions;
+  old.gpt() ? takeAll(*old.gpt(), partitions) : takeAll(*old.mbrTable, partitions);
+  TablePartitionHolder* active = nullptr;
+  for (auto& [partition, mbrType, gptType] : partitions) {
+    const bool wasActive = partition->isActive();
+    const auto hiddenValue = static_cast<std::uint8_t>(partition->getEntryValue());
     const Place place = {partition->first, partition->first, partition->count};
     CreateRequest request;
     request.primary = true;
     request.value102 = static_cast<std::uint8_t>(partition->entryIndex);
-    if (GptTableHolder* gpt = layout.gpt()) {
-      putIntoGpt(*gpt, place, gptType, std::move(partition), reason);
-    } else {
-      putIntoMbr(*layout.mbrTable, place, request, mbrType, std::move(partition), reason);
-    }
-  };
-  if (GptTableHolder* gpt = old.gpt()) {
-    for (GptSlot& slot : gpt->table->slots) {
-      constexpr std::uint8_t linuxData = 0x83;
-      const std::uint8_t mbrType = Fdisk::GptType::toMbrType(slot.type);
-      if (slot.partition) move(slot.partition, mbrType ? mbrType : linuxData, slot.type);
-    }
-    return;
+    Error reason;
+    GptTableHolder* gpt = layout.gpt();
+    auto* moved = static_cast<TablePartitionHolder*>(
+        gpt ? putIntoGpt(*gpt, place, gptType, std::move(partition), reason)
+            : putIntoMbr(*layout.mbrTable, place, request, mbrType, std::move(partition), reason));
+    if (!moved) continue;
+    std::ignore = moved->markHidden(hiddenValue);
+    if (wasActive) active = moved;
   }
-  const std::function<void(MbrTableHolder&)> moveAll = [&](MbrTableHolder& table) {
-    for (MbrTableHolder::Entry& entry : table.getEntries()) {
-      if (entry.partition) move(entry.partition, entry.raw.type, Fdisk::GptType::fromMbrType(entry.raw.type));
-    }
-    if (MbrTableHolder::Entry* further = table.extendedEntry()) moveAll(*further->table);
-  };
-  moveAll(*old.mbrTable);
+  if (active) active->markActive();
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ struct SavedLayout {
   std::uint32_t signature = 0;
   Common::Guid guid;
   VolHandlerPtr volume;
+  bool notesHiddenTypes = true;  // of an MBR
 };
 
 struct CreateRequest {

@@ -114,7 +114,10 @@ Common::Error initialiseDiskLayout(std::uint32_t style, stddisk& disk, std::uniq
                                    std::uint32_t flags) {
   DiskLayout layout = makeLayout(style, disk);
   layout.state.signature = saved ? saved->signature : disk.getSignature();
-  if (saved && saved->signature && layout.mbrTable) layout.mbrTable->newSignature = saved->signature;
+  if (saved && layout.mbrTable) {
+    if (saved->signature) layout.mbrTable->newSignature = saved->signature;
+    layout.mbrTable->notesHiddenTypes = saved->notesHiddenTypes;
+  }
   if (GptTableHolder* gpt = layout.gpt()) {
     if (saved && !saved->guid.isZero()) gpt->table->diskGuid = saved->guid;
     if (!(flags & newLayoutWithoutReserved)) addReservedPartition(disk, *gpt);
@@ -130,6 +133,7 @@ Common::Error detachDiskLayout(stddisk& disk, std::unique_ptr<SavedLayout>& save
     saved = std::make_unique<SavedLayout>();
     saved->signature = disk.getSignature();
   }
+  if (const auto& table = disk.getLayout(0).mbrTable) saved->notesHiddenTypes = table->notesHiddenTypes;
   Common::Error error;
   if (holder* root = disk.getRootHolder(0)) {
     saved->volume = root->volume;

@@ -115,6 +115,10 @@ class TablePartitionHolder : public BasePartitionHolder {
   /// Gives the entry another place. A logical partition stays behind its table and within the extended one.
   [[nodiscard]] Common::Error relocate(std::uint64_t newFirst, std::uint64_t newCount, bool direct);
 
+  // In the entry alone, for a table that isn't put together yet.
+  void markActive();
+  [[nodiscard]] Common::Error markHidden(std::uint8_t value);
+
  private:
   const MbrTableHolder::Entry* mbrEntry() const;
   const GptSlot* gptSlot() const;

@@ -31,13 +31,17 @@ constexpr std::uint8_t dynamicDisk = 0x42;
 bool coversDisk(std::uint8_t type) { return type == dynamicDisk || type == 0x44 || type == 0x54 || type == 0x55; }
 
 bool isUsed(const MbrEntry& entry) { return entry.type != 0 && entry.count.value() != 0; }
+bool isHidden(const MbrSector& sector, unsigned slot) {
+  return sector.typeOf(slot).mode != Fdisk::Mbr::Visible && sector.entries[slot].count.value() != 0;
+}
 /// Of no type, but there: of a stick that starts an installation.
 bool coversImage(const MbrEntry& entry) { return entry.isFree() && entry.status == 0x80 && entry.count.value() != 0; }
 
 bool isMbr(const MbrSector& sector, std::uint64_t lastSector) {
   unsigned inside = 0, cutOff = 0, outside = 0;
-  for (const MbrEntry& entry : sector.entries) {
-    if (!isUsed(entry) && !coversImage(entry)) continue;
+  for (unsigned slot = 0; slot < sector.entries.size(); ++slot) {
+    const MbrEntry& entry = sector.entries[slot];
+    if (!isUsed(entry) && !isHidden(sector, slot) && !coversImage(entry)) continue;
     const std::uint64_t first = entry.start.value();
     ++(first > lastSector ? outside : first + entry.count.value() - 1 > lastSector ? cutOff : inside);
   }
@@ -53,6 +57,10 @@ std::unique_ptr<holder> makePartition(stddisk& disk, std::uint64_t first, std::u
   return std::make_unique<Partition>(&disk, first, std::min(count, disk.lastSector() + 1 - first), slot, &table);
 }
 
+bool canNoteHiddenTypes(const MbrSector& sector) {
+  return sector.hiddenTypes.isValid() || sector.hiddenTypes.isBlank();
+}
+
 void takeEntries(MbrTableHolder& table, const MbrSector& sector) {
   for (unsigned slot = 0; slot < 4; ++slot) {
     MbrTableHolder::Entry& entry = table.getEntries()[slot];
@@ -61,7 +69,7 @@ void takeEntries(MbrTableHolder& table, const MbrSector& sector) {
     entry.raw.type = type.type;
     entry.state = type.mode;
   }
-  table.notesHiddenTypes = sector.hiddenTypes.isValid() || sector.hiddenTypes.isBlank();
+  table.notesHiddenTypes = canNoteHiddenTypes(sector);
 }
 
 void readLogicalPartitions(stddisk& disk, MbrTableHolder& first, std::uint64_t count) {
@@ -212,6 +220,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
   }
+  layout.mbrTable->notesHiddenTypes = canNoteHiddenTypes(sector);
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || gpt->isAssumed())));

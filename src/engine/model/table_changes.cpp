@@ -64,7 +64,7 @@ Error BasePartitionHolder::removeSelf(std::uint32_t flags, RemovedHolderRecord* 
 
 // Changing.
 
-Error TablePartitionHolder::makeActive(bool direct) {
+void TablePartitionHolder::markActive() {
   if (MbrTableHolder* table = mbrOf(*this)) {
     for (MbrTableHolder::Entry& entry : table->getEntries()) entry.raw.status = 0;
     table->getEntries()[entryIndex].raw.status = 0x80;
@@ -73,6 +73,10 @@ Error TablePartitionHolder::makeActive(bool direct) {
     for (GptSlot& slot : gpt->table->slots) slot.attributes &= ~GptAttribute::active;
     gpt->table->slots[entryIndex].attributes |= GptAttribute::active;
   }
+}
+
+Error TablePartitionHolder::makeActive(bool direct) {
+  markActive();
   return finishTableChange(*disk, direct);
 }
 
@@ -102,7 +106,7 @@ static bool canHide(const MbrTableHolder& table, std::uint8_t type, std::uint32_
   return mode == Visible || (mode == Hidden && isWindowsDataType(type)) || table.notesHiddenTypes;
 }
 
-Error TablePartitionHolder::setHiddenValue(std::uint8_t value, bool direct) {
+Error TablePartitionHolder::markHidden(std::uint8_t value) {
   if (getEntryValue() == value) return {};
   if (MbrTableHolder* table = mbrOf(*this)) {
     using namespace Fdisk::Mbr;
@@ -117,7 +121,13 @@ Error TablePartitionHolder::setHiddenValue(std::uint8_t value, bool direct) {
     if (slot.type != Fdisk::GptType::basicData) return notSupported();
     slot.attributes = value ? slot.attributes | GptAttribute::hidden : slot.attributes & ~GptAttribute::hidden;
   }
-  return finishTableChange(*disk, direct);
+  return {};
+}
+
+Error TablePartitionHolder::setHiddenValue(std::uint8_t value, bool direct) {
+  if (getEntryValue() == value) return {};
+  const Error refusal = markHidden(value);
+  return refusal.failed() ? refusal : finishTableChange(*disk, direct);
 }
 
 Error TablePartitionHolder::setPartitionType(const Common::Guid& gptType, std::uint8_t mbrType, bool direct) {

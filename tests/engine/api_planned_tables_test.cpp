@@ -1,0 +1,51 @@
+// Disks without a table, whose partitions decide what kind they get. What is said of a partition holds in each.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/planned_partitions.h"
+#include "fdisk/format/mbr.h"
+
+namespace Do = EngineCommand;
+namespace Mbr = Fdisk::Mbr;
+
+TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
+  const struct {
+    const char* what;
+    bool hasBootCode;
+    std::uint64_t type, hiddenValue, partitions;  // the first one is active and hidden
+    std::size_t made;
+    std::string first;
+  } cases[] = {
+      {"five make it a GPT", false, 7, Mbr::Hidden, 5, 5, "type 7 active hidden"},
+      {"which hides no other type", false, 0x83, Mbr::Hidden, 5, 4, "type 131 active hidden"},
+      {"hidden alone, as if free", false, 7, Mbr::Blank, 1, 1, "type 7 active hidden"},
+      {"boot code where types are noted", true, 0x83, Mbr::Hidden, 1, 1, "type 131 active"},
+  };
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.what);
+    DiskImage disk(65536), other(2048);
+    std::vector<std::byte> sector(512);
+    std::fill_n(sector.begin(), example.hasBootCode ? 440 : 0, std::byte{0x5A});
+    disk.setSector(0, sector);
+    const Recovery recovery(disk.path() + ":" + other.path());
+    for (std::uint64_t i = 0; i < example.partitions; ++i) {
+      queueStep({{Do::createPartition, 0},
+                 {Do::setFileSystem, 0},
+                 {Do::setPrimary, 1},
+                 {Do::setStart, 2048 + 8192 * i},
+                 {Do::setLength, 4096}});
+      if (i != 0) continue;
+      for (const Commands::value_type& attribute :
+           Commands{{Do::setPartitionType, example.type}, {Do::setHidden, example.hiddenValue}, {Do::makeActive, 0}}) {
+        queueStep({{Do::selectHolderAtSector, 2048}, attribute});
+      }
+    }
+    Recovery::summary();
+    const std::vector<std::string> shown = listEntries();
+    EXPECT_THAT(shown, testing::SizeIs(example.made));
+    EXPECT_THAT(shown, testing::Contains("3:2048 " + example.first));
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listEntries(), shown);
+    EXPECT_EQ(complaintsAbout(disk), "");
+  }
+}
