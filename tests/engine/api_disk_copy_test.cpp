@@ -300,3 +300,16 @@ TEST(ApiDiskCopyInAQueue, IsShownAsTheRestOfItLeavesIt) {
   EXPECT_EQ(queueStep({onTarget, {Do::initialiseDisk, layoutMbr}}).describe(), u"");
   EXPECT_EQ(Recovery::commit().describe(), u"") << "as if another program had changed it";
 }
+
+TEST(ApiDiskCopyInAQueue, OfAnEmptiedDiskHasATableForTheRestOfIt) {
+  constexpr std::uint64_t third = 7;
+  DiskImage source(65536), target(65536), next(65536);
+  for (DiskImage* disk : {&source, &target, &next}) disk->sfdisk("label: dos\n2048,20480,83\n");
+  const Recovery engine(source.path() + ":" + target.path() + ":" + next.path());
+  EXPECT_EQ(queueStep({{Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}}).describe(), u"");
+  EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+  EXPECT_EQ(queueStep({{Do::selectDisk, targetDisk}, {Do::rewriteTable, 0}}).describe(), u"");
+  EXPECT_EQ(queueStep({{Do::selectDisk, third}, {Do::copyDisk, targetDisk}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  for (const DiskImage* disk : {&source, &target, &next}) EXPECT_THAT(listPartitions(*disk), testing::IsEmpty());
+}

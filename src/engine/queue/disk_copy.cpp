@@ -68,6 +68,7 @@ class DiskCopy {
   bool isOfTable(std::uint64_t sector) const;
   Error copyAreas();
   Error forgetLostLoaders();
+  void keepEmptyTable();
   Error write();
   void clearTarget();
   void bringBackKept();
@@ -366,6 +367,13 @@ Error DiskCopy::forgetLostLoaders() {
   return error;
 }
 
+/// An empty table reads as none, but the rest of the queue counts on it.
+void DiskCopy::keepEmptyTable() {
+  std::unique_ptr<SavedLayout> saved;
+  traceText(3, detachDiskLayout(target_, saved, false));
+  traceText(3, initialiseDiskLayout(view_.getLayoutStyle(0), target_, std::move(saved), newLayoutWithoutReserved));
+}
+
 Error DiskCopy::write() {
   const TableIdentity identity = chooseIdentity();
   Error error;
@@ -382,6 +390,7 @@ Error DiskCopy::write() {
 
   target_.pendingOperation = target_.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
   error = readDiskAgain(target_, false);
+  if (target_.getLayout(0).state.origin == TableOrigin::planned) keepEmptyTable();
   target_.tableUnread = true;  // for the rest of the commit may change it
   rescanDisk(target_);
   if (error.ok()) error = forgetLostLoaders();
