@@ -8,6 +8,7 @@
 #include "engine/model/notify.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
+#include "resizer/fs_type.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -295,7 +296,11 @@ TEST(ApiDiskCopyInAQueue, IsShownAsTheRestOfItLeavesIt) {
   EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
   const Commands::value_type onTarget{Do::selectDisk, targetDisk};
   EXPECT_EQ(queueStep({onTarget, {Do::initialiseDisk, layoutRaw}}).describe(), u"");
-  EXPECT_EQ(queueStep({onTarget, {Do::createPartition, 0}, {Do::setFileSystem, 0}}).describe(), u"");
+  const auto fill = [&](std::uint32_t type) {
+    return queueStep({onTarget, {Do::createPartition, 0}, {Do::setFileSystem, type}});
+  };
+  EXPECT_EQ(fill(resizer::FSType::none).code(), EngineError::noTable) << "nothing would tell it from free space";
+  EXPECT_EQ(fill(resizer::FSType::linuxSwap).describe(), u"");
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(queueStep({onTarget, {Do::initialiseDisk, layoutMbr}}).describe(), u"");
   EXPECT_EQ(Recovery::commit().describe(), u"") << "as if another program had changed it";

@@ -476,6 +476,9 @@ bool isDamage(const Error& error) {
 
 Error Evaluation::run() {
   if (Error error = findInvolved(state_, disk_, involved_); error.failed()) return error;
+  // Without a table around it, only its file system tells a partition from free space.
+  const bool isUnformatted = !involved_.source && operation_.options.type == FSType::none;
+  if (isUnformatted && disk_.getLayoutStyle(0) == layoutRaw) return engineFailure(EngineError::noTable, {}, &disk_);
   Error reason = readContents(state_, involved_);
   isAsItIs_ = keepsItsForm(operation_, involved_) && involved_.partition->getDisk() == &disk_ &&
               (!disk_.hasPartitionTable() || (involved_.keepsStart && operation_.length == involved_.known.count));
