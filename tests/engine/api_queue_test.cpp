@@ -107,6 +107,15 @@ TEST_F(ApiQueue, CarriesOutAChangeWithoutTheSlotThatItCantHave) {
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 3:8192,8192=B");
 }
 
+TEST_F(ApiQueue, MakesNoLogicalPartitionForWantOfAPrimarysSlot) {
+  EXPECT_EQ(
+      queueStep({{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 16384}, {Do::moveEntry, 0}}).code(),
+      EngineError::notCreated)
+      << "that one is taken";
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(listPartitions(image).back().number, 3u);
+}
+
 TEST_F(ApiQueue, KnowsAPartitionByItsIdThoughALaterStepSettlesItsPlace) {
   lu_api_set(Do::setTrialMode, 0);
   for (const auto& [code, argument] : Commands{{Do::beginStep, 0},

@@ -406,9 +406,11 @@ holder* Evaluation::findPlace(Error& reason) {
     return tryPlace(knownPlace(), reason);
   }
   const std::vector<Extent> areas = findAreas(disk_, operation_, involved_);
+  const bool needsSlot = operation_.slot && operation_.needsItsSlot;  // which only a primary partition can choose
+  const std::optional<bool> wantedKind = needsSlot && !operation_.isPrimary ? true : operation_.isPrimary;
   bool hasKind = areas.empty();
   for (const Extent& area : areas) {
-    for (const bool isPrimary : kindsFor(disk_, area, operation_.isPrimary)) {
+    for (const bool isPrimary : kindsFor(disk_, area, wantedKind)) {
       hasKind = true;
       Error refusal;
       if (holder* made = tryArea(area, isPrimary, refusal)) {
