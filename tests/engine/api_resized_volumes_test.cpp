@@ -65,6 +65,28 @@ TEST(ApiGrowth, EndsWithAPrimaryPartitionIfItCantBecomeALogicalOne) {
   }
 }
 
+TEST(ApiResizedFat, IsNotCutToALengthThatItOnlyHasByCalculation) {
+  constexpr std::uint64_t odd = 65599;
+  DiskImage disk(163840);
+  disk.sfdisk("label: dos\n65599,16384,6\n");
+  const Volume small = makeVolume("mkfs.fat -s 2", length * 512);
+  small.run("v={}; seq 100000 | mcopy -i $v - ::file");  // where its clusters lie decides where the new ones begin
+  disk.put(small, odd);
+  const Recovery engine(disk.path());
+  const Commands::value_type select{Do::selectHolderAtSector, odd}, change{Do::changePartition, 0};
+  const Commands enlarge = {
+      select, change, {Do::setSectorsPerBlock, 16}, {Do::setAlignmentSectors, 1}, {Do::setLength, 32'174}};
+  EXPECT_EQ(queueStep(enlarge).describe(), u"");
+  EXPECT_EQ(queueStep({select, change, {Do::setFileSystem, 0}, {Do::setLength, 30'804}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  const std::vector<ListedPartition> after = listPartitions(disk);
+  ASSERT_EQ(after.size(), 1u);
+  const Volume volume(after[0].count * 512);
+  EXPECT_NO_THROW(volume.run("dd status=none skip=65599 count=" + std::to_string(after[0].count) +
+                             " if=" + disk.path() + " of={}"));
+  EXPECT_NO_THROW(volume.run("fsck.fat -n"));
+}
+
 struct BusyVolume : OpenVolume {
   BusyVolume() : OpenVolume(true) {}
   Common::Error extendVolume(std::uint64_t count) override {

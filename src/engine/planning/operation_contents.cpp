@@ -31,7 +31,9 @@ static bool isRaidMember(const holder& partition) {
 PartitionParameters sectorsOf(const holder& partition, const PartitionParameters* known, std::uint64_t bytes) {
   PartitionParameters sectors = known ? *known : PartitionParameters();
   initDiskExtent(sectors, partition.getDisk(), partition.first, partition.count);
-  const bool isMeasured = sectors.type != FSType::none && sectors.error.ok() && !isRaidMember(partition);
+  const auto future = getHolderVirtFs(partition);
+  const bool isMeasured = sectors.type != FSType::none && sectors.error.ok() && !isRaidMember(partition) &&
+                          !(future && future->mayBeLonger);
   const std::uint64_t needed = std::max({sectors.fileSystemSize, sectors.bootSectorSize, bytes / sectors.sectorSize});
   sectors.fileSystemSize = isMeasured ? std::min(needed, partition.count) : partition.count;
   return sectors;

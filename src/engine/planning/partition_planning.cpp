@@ -446,6 +446,7 @@ Error Evaluation::describeFuture(holder& made) {
   if (source && future->type == involved_.contents.type) {
     future->origin = before ? before->origin : virt_fs(*source, nullptr).origin;
   }
+  future->mayBeLonger = involved_.isAsSectors ? before && before->mayBeLonger : source != nullptr;
   future->isEmpty = !source && future->type == FSType::none;
   future->wishes = operation_;
   future->wishes.alignmentSectors = operation_.alignment.sectors;

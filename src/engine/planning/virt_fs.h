@@ -53,6 +53,7 @@ class virt_fs : public user_holder_data, public PartitionParameters {
   PartitionWishes wishes;
   std::optional<VolumeExtent> origin;  // where its contents lie until the commit; none for those that it makes
   bool isAsOnDisk = false;             // but for its label
+  bool mayBeLonger = false;            // than calculated: where the clusters begin follows from where they are now
   bool isEmpty = false;                // what lies there is of no use to anybody
   bool refusesOperations = false;      // until the commit
 };
