@@ -327,6 +327,17 @@ TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWholeOrNotAtAll) {
   }
 }
 
+TEST_F(ApiQueueOfTwoDisks, IsNotCarriedOutWithoutACopyOfWhichAnAttributeWasRefused) {
+  const std::string before = describeMarks(image.path());
+  Commands copy = copyTo(otherDisk, 2048);
+  copy.push_back({Do::moveEntry, 9});
+  EXPECT_EQ(queueStep(copy).code(), EngineError::notCreated) << "a slot that no MBR has";
+  EXPECT_EQ(queueStep({{Do::selectHolderId, idOfA}, {Do::deletePartition, 0}}).describe(), u"");
+  protectOther(true);
+  EXPECT_EQ(Recovery::commit().code(), EngineError::notWritable);
+  EXPECT_EQ(describeMarks(image.path()), before);
+}
+
 TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWithoutAFileThatIsMissing) {
   EXPECT_EQ(queueStep({{Do::selectHolderId, idOfA},
                        {Do::chooseReplacedFile, reinterpret_cast<std::uint64_t>(u"missing")},

@@ -528,12 +528,14 @@ static Error evaluate(EngineState& state, PartitionPlan& plan) {
   return Evaluation(state, *disk, plan).run();
 }
 
-/// Evaluations before this one don't count any more.
+/// Evaluations before this one don't count any more. But an attribute that was refused at once left the operation as it
+/// was.
 static void noteOutcome(EngineState& state, const PartitionPlan& plan, const Error& error) {
   PartitionOperation& operation = *state.operation;
   if (!state.isReplaying) return;
   if (error.failed()) {
-    for (JournalRecord* record : operation.refusedBy) record->isOverruled = true;
+    const bool saysNothing = state.runningRecord->wasForOperation && state.runningRecord->answer.failed();
+    for (JournalRecord* record : operation.refusedBy) record->isOverruled |= !saysNothing;
     operation.refusedBy.push_back(state.runningRecord);
     return;
   }
