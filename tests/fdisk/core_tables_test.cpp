@@ -350,13 +350,19 @@ TEST(CoreTables, ADeletedPartitionMayReachOutOfTheExtendedOne) {
   }
 }
 
+/// The first table of its extended partition leads to a partition far behind it, and to one that was deleted by its
+/// type alone.
+static void partitionFarFromTable(DiskImage& disk, std::uint32_t deleted) {
+  disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
+  editTable(disk, 1000, [&](Format::MbrSector& table) {
+    table.entries[0].start = 50000;
+    table.entries[2].start = deleted, table.entries[2].count = 100;
+  });
+}
+
 TEST(CoreTables, AFarTableGivesWayToANewPartition) {
   DiskImage disk(sectors);
-  disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
-  editTable(disk, 1000, [](Format::MbrSector& table) {
-    table.entries[0].start = 50000;
-    table.entries[2].start = 30000, table.entries[2].count = 100;  // deleted by its type alone
-  });
+  partitionFarFromTable(disk, 30000);
   CoreBench core({&disk});
   ASSERT_EQ(core.create(900, 5000, logical), 0u);
   EXPECT_EQ(outputOf("partx -gbo START " + disk.path() + " | xargs"), "900 945 51000 31000 100000\n");
@@ -467,11 +473,7 @@ TEST(CoreTables, ATableInFrontOfAPartitionSparesABootLoader) {
 
 TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {
   DiskImage disk(sectors);
-  disk.sfdisk("1000,150000,5\n3048,1000\n100000,1000");
-  editTable(disk, 1000, [](Format::MbrSector& table) {
-    table.entries[0].start = 50000;
-    table.entries[2].start = 60000, table.entries[2].count = 100;  // deleted by its type alone
-  });
+  partitionFarFromTable(disk, 60000);
   const Listed before = listDataPartitions(disk);
   disk.forgetWrites();
   MbrDiskImage image(disk);

@@ -45,6 +45,16 @@ class GroupWithAPast : public testing::Test {
     return record && VolumeOfGroup(group, *record, disks.sectors()).read(0, volume.size) == volume.data();
   }
 
+  /// Takes from a mirror its half on that disk; 0: on the missing one.
+  void giveUpHalf(const Volume& mirror, std::uint32_t id = 0) {
+    LdmDiskGroup group = disks.read();
+    const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+    const LdmDisk& disk = id ? *group.findDiskById(id) : group.disks.back();
+    const std::uint32_t half = group.plexNumberOnDisk(record, disk.diskRid);
+    ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, half)->rid).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  }
+
   /// Lets the power go at each write of a change to the first two disks, and looks at them.
   template <class Change, class Check>
   void cutEverywhere(Change&& change, Check&& check) {
@@ -210,15 +220,9 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
   disks.makeGroup();
   Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
-  LdmDiskGroup group = disks.read();
-  const Vblk* record = group.records.findRecordByRid(mirror.rid);
-  const LdmDisk& missing = group.disks.back();
-  const std::uint64_t lost = group.findPlexByNumber(*record, group.plexNumberOnDisk(*record, missing.diskRid))->rid;
-  ASSERT_EQ(RemoveMirror(group, mirror.rid, lost).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-
+  giveUpHalf(mirror);
   disks.putBack(1);
-  group = disks.read();
+  LdmDiskGroup group = disks.read();
   EXPECT_FALSE(group.findDiskById(1)->past.hasOwnData());
   disks.take(1);
   group = disks.read();
@@ -265,11 +269,8 @@ TEST_P(HalfOutdatedMirror, KeepsTheDiskWithItsData) {
 TEST_P(HalfOutdatedMirror, StillHasItsOldDataWhenTheNewIsLost) {
   disks.take(1);
   LdmDiskGroup group = disks.read();
-  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
-  EXPECT_EQ(group.GetVolumeState(record), LdmVolumeState::Failed);
-  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
-  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+  giveUpHalf(mirror);
   EXPECT_TRUE(isThere(mirror));
 
   group = disks.read();
@@ -385,11 +386,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
   make(LdmVolType::Simple, 100, {1});
   disks.putBack(2);
   disks.take(3);
-  LdmDiskGroup group = disks.read();
-  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
-  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
-  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  giveUpHalf(mirror);
   disks.putBack(3);
   EXPECT_FALSE(disks.read().findDiskById(3)->past.hasOwnData());
 }
@@ -420,11 +417,7 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   make(LdmVolType::Simple, 100, {3});  // from here on the half on disk 1 may be newer
   disks.putBack(2);
   disks.take(1);
-  LdmDiskGroup group = disks.read();
-  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
-  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
-  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  giveUpHalf(mirror);
   make(LdmVolType::Simple, 100, {3});  // with the numbers of the half that was given up
   disks.putBack(1);
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
@@ -441,11 +434,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
   make(LdmVolType::Simple, 100, {1});  // the half on disk 2 is old from here on
   disks.putBack(2);
   disks.take(3);
-  group = disks.read();
-  const Vblk& record = *group.records.findRecordByRid(volume.rid);
-  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
-  ASSERT_EQ(RemoveMirror(group, volume.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  giveUpHalf(volume);
   disks.putBack(3);
   EXPECT_EQ(disks.read().findDiskById(3)->diskType, LdmDiskType::Dynamic);
 }
@@ -714,11 +703,7 @@ TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   for (const std::uint32_t id : {1, 2}) {
     disks.take(3 - id);
-    LdmDiskGroup group = disks.read();
-    const Vblk& record = *group.records.findRecordByRid(mirror.rid);
-    const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
-    ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
-    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    giveUpHalf(mirror);
     disks.putBack(3 - id);
   }
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
@@ -806,11 +791,7 @@ TEST_F(GroupWithAPast, DoesntTrustADiskThatWasCutApartFromTheOthers) {
   disks.makeGroup();
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(3);
-  LdmDiskGroup group = disks.read();
-  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
-  const std::uint32_t given = group.plexNumberOnDisk(record, group.findDiskById(1)->diskRid);
-  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, given)->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  giveUpHalf(mirror, 1);
   make(LdmVolType::Simple, 300, {1});  // in its place
   for (const std::uint32_t id : {1, 2}) disks.take(id);
   disks.putBack(3);
@@ -839,12 +820,8 @@ TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
   make(LdmVolType::Simple, 100, {2});
   disks.take(2);
   for (const std::uint32_t id : {1, 3}) disks.putBack(id);
-  LdmDiskGroup group = disks.read();
-  const Vblk& record = *group.records.findRecordByRid(mirror.rid);
-  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
-  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  group = disks.read();  // the new half gets the numbers of the old one
+  giveUpHalf(mirror);
+  LdmDiskGroup group = disks.read();  // the new half gets the numbers of the old one
   ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.putBack(2);
@@ -1032,18 +1009,16 @@ TEST_F(GroupWithAPast, ShowsTheHalfThatWasChangedLastAlsoWhenTheOtherComputerSto
   disks.makeGroup();
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
-  LdmDiskGroup group = disks.read();
-  const Vblk record = *group.records.findRecordByRid(mirror.rid);
-  const std::uint32_t lost = group.plexNumberOnDisk(record, group.disks.back().diskRid);
-  ASSERT_EQ(RemoveMirror(group, mirror.rid, group.findPlexByNumber(record, lost)->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  giveUpHalf(mirror);
+  const LdmDiskGroup group = disks.read();
   disks.putBack(1);
   disks.take(2);
   make(LdmVolType::Simple, 100, {1});
   changeHost(disks.image(1), *group.findDiskById(2));
 
   CoreBench core({&disks.image(1), &disks.image(2)});
-  const std::vector<const Fdisk::PSPortion*> shown = portionsOf(core, record.as<VolumeFields>()->GUID);
+  const std::vector<const Fdisk::PSPortion*> shown =
+      portionsOf(core, group.records.fieldsOf<VolumeFields>(mirror.rid)->GUID);
   ASSERT_EQ(shown.size(), 1u);
   EXPECT_EQ(shown[0]->locationAs<Fdisk::LdmLocation>()->subDisks.begin()->second.diskId, 2u);
 }
