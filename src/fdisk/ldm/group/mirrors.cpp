@@ -61,10 +61,7 @@ Common::Error keepOnlyPlex(LdmDiskGroup& group, std::uint64_t volumeRid) {
     plex->PlxFlags &= ~PlexFields::waitsForCopy;
     stampRecord(group, plexRid);
   }
-  const bool isStalled = std::ranges::any_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
-    return group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID)->diskType == LdmDiskType::Stalled;
-  });
-  return isStalled ? ldmError(ErrorCode::ldmDiskStalled) : Common::Error();
+  return reactivateStalledDisksOfVolume(group, volumeRid, failedByVolume);
 }
 
 }  // namespace
