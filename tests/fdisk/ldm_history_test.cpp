@@ -554,6 +554,46 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere
   }
 }
 
+TEST_F(GroupWithAPast, ReadsVolumesWhoseDisksWereUsedTogetherApartFromTheOthers) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volumes[] = {make(LdmVolType::Mirrored, 300, {1, 2}), make(LdmVolType::Raid5, 768, {1, 2, 3}),
+                            make(LdmVolType::Striped, 768, {1, 2, 3}), make(LdmVolType::Raid5, 768, {2, 3, 4})};
+  const auto check = [&](LdmVolumeState last) {
+    const LdmDiskGroup group = disks.read();
+    for (const Volume& volume : volumes) {
+      SCOPED_TRACE(volume.rid);
+      EXPECT_TRUE(isThere(volume));
+      EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)),
+                volume.rid == volumes[3].rid ? last : LdmVolumeState::Healthy);
+    }
+  };
+  disks.take(4);
+  const Volume own = make(LdmVolType::Simple, 100, {1});
+  for (const std::uint32_t id : {1, 2, 3}) disks.take(id);
+  disks.putBack(4);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {4});
+  for (const std::uint32_t id : {1, 2, 3}) disks.putBack(id);
+  make(LdmVolType::Simple, 100, {1}, true);
+  check(LdmVolumeState::FailedRedundancy);
+  EXPECT_EQ(std::ranges::count(disks.read().volumes(), own.size, &LdmVolume::size), 5);
+}
+
+TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  const Volume own = make(LdmVolType::Simple, 500, {3});
+  disks.take(3);
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {1});
+  disks.putBack(3);
+  make(LdmVolType::Simple, 100, {3}, true);
+  EXPECT_TRUE(isThere(volume));
+  EXPECT_EQ(std::ranges::count(disks.read().volumes(), own.size, &LdmVolume::size), 1);
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -97,16 +97,34 @@ bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
          });
 }
 
-bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
-  const auto isInDoubt = [](const LdmDisk& disk) { return disk.hasCopy || disk.past.isOfOtherTime; };
-  if (std::ranges::none_of(disks, isInDoubt)) return false;
+std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
   std::set<const LdmDisk*> used;
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
-      used.insert(findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID));
+      const LdmDisk* disk = findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID);
+      const bool isOld = records.waitsForData(*subdisk) || isContested(subdisk->rid);
+      if (disk && disk->isUsable() && !isOld) used.insert(disk);
     }
   }
-  return used.size() > 1 && std::ranges::any_of(used, [&](const LdmDisk* disk) { return disk && isInDoubt(*disk); });
+  return used;
+}
+
+bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
+  const std::set<const LdmDisk*> used = disksOf(volume);
+  return std::ranges::all_of(used, [&](const LdmDisk* disk) {
+    const bool isOlderCopy = disk->past.isOfOtherTime && !disk->past.mayBeNewest;
+    return !isOlderCopy && disk->lastStore != 0 && disk->lastStore == (*used.begin())->lastStore;
+  });
+}
+
+bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
+  const auto isInDoubt = [](const LdmDisk& disk) { return disk.hasCopy || disk.past.isOfOtherTime; };
+  if (std::ranges::none_of(disks, isInDoubt)) return false;
+  const std::set<const LdmDisk*> used = disksOf(volume);
+  if (used.size() < 2) return false;
+  return std::ranges::any_of(used, &LdmDisk::hasCopy) ||
+         (!wereUsedTogether(volume) &&
+          std::ranges::any_of(used, [](const LdmDisk* disk) { return disk->past.isOfOtherTime; }));
 }
 
 /// Two disks have called each other's data old. Somebody has to choose.
@@ -125,18 +143,19 @@ Common::Error LdmDiskGroup::checkChangeable() const {
 namespace {
 
 /// The last store that a piece took part in. One that can't tell may be the newest, and so may a missing one.
-std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& piece) {
+std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& piece, bool isOfOneTime) {
   const LdmDisk* disk = group.findDiskByRid(piece.as<SubdiskFields>()->DiskRID);
   const bool isStalled = disk && disk->diskType == LdmDiskType::Stalled;
-  if (group.records.waitsForData(piece)) return 0;
-  if (!isStalled || disk->past.mayBeNewest) return group.dbTimestamp;
-  return disk->past.isOfOtherTime || disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
+  if (group.records.waitsForData(piece) || group.isContested(piece.rid)) return 0;
+  if (!isStalled || (disk->past.mayBeNewest && !isOfOneTime)) return group.dbTimestamp;
+  const bool isOlder = disk->past.isOfOtherTime && !isOfOneTime;
+  return isOlder || disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
 }
 
 /// From this store on nobody can have written a mirror or a RAID-5 volume: that takes one whole plex, or all columns
 /// but one.
 std::uint64_t lastWriteOf(const LdmDiskGroup& group, const Vblk& volume) {
-  const bool isParity = hasParity(group.volumeTypeOf(volume));
+  const bool isParity = hasParity(group.volumeTypeOf(volume)), isOfOneTime = group.wereUsedTogether(volume);
   std::size_t needed = 1;
   std::vector<std::uint64_t> stores;  // the last with each whole plex or column
   for (const Vblk* plex : group.records.childrenOf(volume)) {
@@ -144,7 +163,7 @@ std::uint64_t lastWriteOf(const LdmDiskGroup& group, const Vblk& volume) {
     if (isParity) needed = std::max<std::uint64_t>(fields.NumCol, 2) - 1;
     std::map<std::uint64_t, std::uint64_t> parts;
     for (const Vblk* piece : group.records.childrenOf(*plex)) {
-      const std::uint64_t store = lastStoreOf(group, *piece);
+      const std::uint64_t store = lastStoreOf(group, *piece, isOfOneTime);
       std::uint64_t& part = parts.try_emplace(isParity ? piece->as<SubdiskFields>()->PlexIdx : 0, store).first->second;
       part = std::min(part, store);
     }
@@ -160,6 +179,7 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   const LdmVolType type = volumeTypeOf(volume);
   const bool isRedundant = hasMirrors(type) || hasParity(type);
   const std::uint64_t lastWrite = isRedundant ? lastWriteOf(*this, volume) : 0;
+  const bool isOfOneTime = isRedundant && wereUsedTogether(volume);
   std::set<std::uint64_t> current;
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* piece : records.childrenOf(*plex)) {
@@ -167,10 +187,9 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
       const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
       if (!disk || !disk->isUsable() || disk->past.lostPieces.contains(piece->rid)) continue;
       if (subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) continue;
-      const bool isStalled = disk->diskType == LdmDiskType::Stalled;
-      const bool isOld =
-          records.waitsForData(*piece) || isContested(piece->rid) ||
-          (isStalled && (disk->past.mayBeNewest || disk->past.isOfOtherTime || disk->lastStore < lastWrite));
+      const bool isInDoubt = (disk->past.mayBeNewest || disk->past.isOfOtherTime) && !isOfOneTime;
+      const bool wasAway = disk->diskType == LdmDiskType::Stalled && (isInDoubt || disk->lastStore < lastWrite);
+      const bool isOld = records.waitsForData(*piece) || isContested(piece->rid) || wasAway;
       if (!isRedundant || !isOld) current.insert(piece->rid);
     }
   }

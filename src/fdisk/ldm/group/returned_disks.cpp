@@ -172,15 +172,14 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
       const std::vector<const Vblk*> pieces = piecesOf(group.records, volume);
       const bool needsOthers =
           std::ranges::any_of(pieces, [&](const Vblk* piece) { return isCurrent(piece) && staysOut(piece); });
-      const bool canBeJudged = hasSource(group, volume);
+      const bool isLoose = !isRedundant(group, volume);
+      const bool canLackIt = !isLoose && hasSource(group, volume), isMixed = isLoose && group.mayBeMixed(volume);
       for (const Vblk* piece : pieces) {
         if (staysOut(piece)) continue;
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-        const bool isOld = !isCurrent(piece);
-        const bool isJudged = !disk.past.mayBeNewest || disk.dbState == LdmDbState::Invalid;
-        const bool isKept = !isRedundant(group, volume) ? !isOld && !group.mayBeMixed(volume)
-                            : isOld                     ? canBeJudged && isJudged
-                                                        : !needsOthers;
+        // Disks of another time are known to fit together only as long as they stay together.
+        const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
+        const bool isKept = isCurrent(piece) ? !isMixed && (countsAlone || !needsOthers) : canLackIt;
         if (!isKept) disks.erase(disk.diskRid);
       }
     }
@@ -309,14 +308,15 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   return past;
 }
 
-/// What these disks have of mirrors and RAID-5 volumes, where others have newer data.
+/// What these disks and the members have of mirrors and RAID-5 volumes, where others have newer data.
 static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   for (const Vblk& volume : group.records) {
     if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume)) continue;
     const std::set<std::uint64_t> current = group.currentPieces(volume);
     for (const Vblk* piece : piecesOf(group.records, volume)) {
-      const bool comes = diskRids.contains(piece->as<SubdiskFields>()->DiskRID);
-      if (comes && !current.contains(piece->rid)) markAsOld(group, volume, *piece);
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      const bool isMember = disk && (disk->diskType == LdmDiskType::Dynamic || diskRids.contains(disk->diskRid));
+      if (isMember && !current.contains(piece->rid)) markAsOld(group, volume, *piece);
     }
   }
 }
