@@ -503,10 +503,12 @@ TEST_F(GroupWithAPast, BringsBackAVolumeOfSeveralDisksThatOnlyTheyKnow) {
     for (const std::uint32_t id : {1, 2, 3}) disks.take(id);
     disks.putBack(4);
     for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {4});
-    disks.putBack(1);
+    for (const std::uint32_t id : {1, 2}) disks.putBack(id);
     LdmDiskGroup group = disks.read();
-    EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(1)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
-    for (const std::uint32_t id : {2, 3}) disks.putBack(id);
+    ASSERT_EQ(reactivateStalledDisk(group, group.findDiskById(1)->diskRid).code(), 0u) << "the third may be dead";
+    EXPECT_EQ(group.volumes().back().state,
+              type == LdmVolType::Raid5 ? LdmVolumeState::FailedRedundancy : LdmVolumeState::Failed);
+    disks.putBack(3);
     make(LdmVolType::Simple, 100, {1}, true);
     group = disks.read();
     const std::vector<LdmVolume> volumes = group.volumes();

@@ -121,11 +121,13 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
 }
 
-/// Whether all disks of a plex that only they know are among these, and agree on it.
+/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead.
 bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
   return std::ranges::all_of(disk.past.ownVolumes.childrenOf(plex), [&](const Vblk* piece) {
     const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
-    return disks.contains(diskRid) && hasSame(group.findDiskByRid(diskRid)->past.ownVolumes, *piece);
+    const LdmDisk& other = *group.findDiskByRid(diskRid);
+    return other.diskType == LdmDiskType::Missing ||
+           (disks.contains(diskRid) && hasSame(other.past.ownVolumes, *piece));
   });
 }
 
