@@ -5,6 +5,7 @@
 #include "app/wizard/boot_texts.h"
 #include "common/error_codes.h"
 #include "common/escape_markup.h"
+#include "engine/planning/placement.h"
 #include "operations/computer.h"
 #include "operations/number_text.h"
 #include "operations/resize_error_text.h"
@@ -82,7 +83,7 @@ TextId reasonOf(const FoundPartition& find) {
     case Doubt::inOtherFind:
       return Text::reasonInOtherFind;
     case Doubt::unusualPlace:
-      return Text::reasonUnusualPlace;
+      return isUsualStart(find.start, find.details->sectorSize) ? Text::reasonLoneSwapArea : Text::reasonUnusualPlace;
     case Doubt::copyOfPartition:
       return Text::reasonCopyOfPartition;
     case Doubt::overlapsPartition:
