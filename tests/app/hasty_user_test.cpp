@@ -180,6 +180,20 @@ TEST_F(HastyUser, GetsAnUncertainFindOnlyByTickingIt) {
   EXPECT_TRUE(sees("A lost Btrfs volume"));
 }
 
+TEST_F(HastyUser, IsLedBackToAnUncertainFindWhenThereIsNothingElse) {
+  const std::string path = disk.path();
+  outputOf("mke2fs -q -t ext4 -L Home -E offset=1048576 " + path + " 64M");
+  outputOf("dd status=none bs=1M skip=1 seek=65 count=64 conv=notrunc if=" + path + " of=" + path);
+  disk.sfdisk("label: dos");
+  startOnDisk();
+  pass({welcome, mode, "Uncertain: there is a copy, Home"});
+  see("Then go back and tick it.");
+  press("Back");
+  press("Home");
+  pass({"Will be restored, Home", result});
+  see(summary);
+}
+
 TEST_F(HastyUser, IsAskedAgainBeforeATableGoesOverUnknownData) {
   startInTrouble("unknown-data");
   pass({welcome, mode, search, result});

@@ -223,7 +223,10 @@ void recover_wizard::onPageEntered(int id) {
     case manualNothingPage:
     case searchAgainPage:
       pages_->setOnlyLeftOut(!news().finds.empty() || !news().foreignVolumes.empty());
-      pages_->setNotes(static_cast<Page>(id), paragraphs({omissions(), catalogueTexts[Text::newPartitionAdvice]}));
+      pages_->setNotes(
+          static_cast<Page>(id),
+          paragraphs({omissions(), news().hasUncertainFinds() ? catalogueTexts[Text::tickWhatYouMiss] : WString(),
+                      catalogueTexts[Text::newPartitionAdvice]}));
       // The others say what else can be tried.
       if (id == nothingToSearchPage || (id == completeNothingPage && !news().hasUncertainFinds())) {
         getBackButton()->disable();
