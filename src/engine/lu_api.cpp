@@ -67,7 +67,7 @@ static bool hasQueuedOperation(EngineState& state) {
 }
 
 /// Answers the serial number in the queue.
-static std::uint64_t record(EngineState& state, CommandCall& call, bool wentOn) {
+static std::uint64_t record(EngineState& state, CommandCall& call, bool wentOn, const CallersPlace& place) {
   Journal& journal = state.journal;
   discardRedo(state);
   // A queue that only says "nothing" would still count as the user's choice.
@@ -77,6 +77,10 @@ static std::uint64_t record(EngineState& state, CommandCall& call, bool wentOn) 
   const Journal::Iterator queued = std::prev(journal.cursor());
   // What was queued for an operation of its own must not join the one before in a replay.
   if (!wentOn && queued != journal.begin()) std::prev(queued)->hasEndedOperation = true;
+  // Free areas have no ids by which the command that selected one could name it.
+  const bool isLedThere = queued != journal.begin() && std::prev(queued)->placeAfter == place && !place.diskOfArea;
+  if (!isLedThere) queued->calledFrom = place;
+  queued->placeAfter = state.getPlace();
   queued->hasEndedOperation = !state.operation;
   queued->nextId = holderIds().rewindableNext;
   if (state.operation) state.operation->lastQueued = serial;
@@ -99,10 +103,13 @@ std::uint64_t lu_api_set(std::uint32_t code, std::uint64_t argument) {
   }
   CommandCall call{code, argument};
   const bool goesOn = hasQueuedOperation(state);
-  runGuarded(state, [&] { runCommand(state, call); });
+  const CallersPlace place = state.getPlace();
   const bool isQueueing =
       !state.trialMode && !state.suppressJournal && !state.isReplaying && !state.directMode && !state.isInReview();
-  return isQueueing && call.isQueued && isQueuedCode(call.code) ? record(state, call, goesOn) : call.answer;
+  const bool wasOnlyTried = state.operation && state.operation->lastQueued == 0;
+  if (isQueueing && wasOnlyTried) endOperation(state);
+  runGuarded(state, [&] { runCommand(state, call); });
+  return isQueueing && call.isQueued && isQueuedCode(call.code) ? record(state, call, goesOn, place) : call.answer;
 }
 
 std::uint64_t lu_api_get(std::uint32_t code) {

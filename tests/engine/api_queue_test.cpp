@@ -10,6 +10,7 @@
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/odd_computer.h"
+#include "engine/planned_partitions.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_state.h"
 #include "resizer/fs_type.h"
@@ -129,6 +130,20 @@ TEST_F(ApiQueue, KnowsAPartitionByItsIdThoughALaterStepSettlesItsPlace) {
   EXPECT_EQ(queueStep({{Do::selectHolderAtSector, 20480}, {Do::setPartitionType, 7}}).describe(), u"");
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B 3:20480,4096=A");
+}
+
+TEST_F(ApiQueue, HasNothingOfAPartitionThatWasPlannedInATrial) {
+  queueStep({{Do::selectHolderId, idOfA}, {Do::setPartitionType, 7}});
+  for (const auto& [code, argument] : Commands{{Do::createPartition, 0},
+                                               {Do::setOperationDisk, 3},
+                                               {Do::setStart, 20480},
+                                               {Do::setTrialMode, 0},
+                                               {Do::convertToCopy, resizer::FSType::linuxSwap}}) {
+    lu_api_set(code, argument);
+  }
+  EXPECT_EQ(lastError().code(), EngineError::noOperation);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B");
 }
 
 TEST_F(ApiQueue, ThatIsPinnedIsCarriedOutAsItWas) {
@@ -308,6 +323,32 @@ TEST_F(ApiQueueOfTwoDisks, ShowsAndDoesWhatSurroundsASettingThatIsGivenBack) {
     EXPECT_EQ(kinds, c.summary);
     EXPECT_EQ(Recovery::commit().describe(), u"");
     EXPECT_EQ(describeMarks(image.path()), c.result);
+  }
+}
+
+TEST_F(ApiQueueOfTwoDisks, IsAboutWhatItsCallerStoodOnHoweverHeGotThere) {
+  const std::string before = describeMarks(image.path());
+  constexpr std::uint64_t freeOnOther = 0;  // is put in below
+  const Commands steps[] = {
+      {{Do::selectHolderId, idOfA}, {Do::selectHolder, freeOnOther}, {Do::selectDisk, 3}, {Do::wipePartition, 1}},
+      {{Do::selectDisk, 3}, {Do::selectHolder, freeOnOther}, {Do::cleanDisk, 0}},
+      {{Do::selectDisk, 3}, {Do::nextDisk, 0}, {Do::cleanDisk, 0}},
+      {{Do::selectDisk, 3},
+       {Do::setTrialMode, 1},
+       {Do::selectDisk, otherDisk},
+       {Do::setTrialMode, 0},
+       {Do::cleanDisk, 0}},
+  };
+  for (const Commands& step : steps) {
+    SCOPED_TRACE(describeStep(step));
+    const std::uint64_t area = findDiskByNumber(otherDisk)->holders.tail->serial;
+    lu_api_set(Do::setTrialMode, 0);
+    for (const auto& [code, argument] : step) lu_api_set(code, code == Do::selectHolder ? area : argument);
+    EXPECT_EQ(lastError().describe(), u"");
+    ASSERT_EQ(Recovery::summary().size(), 1u);
+    EXPECT_THAT(disksOf(engineState().operationRecords.front()), testing::ElementsAre(findDiskByNumber(otherDisk)));
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(describeMarks(image.path()), before);
   }
 }
 

@@ -49,7 +49,6 @@ class RandomCaller {
         Recovery::search();
         lu_api_set(Do::setTrialMode, 0);
         log += " search";
-        select();  // for the queue doesn't know what a trial selects
       } else if (kind <= 9) {
         begin();
       } else {

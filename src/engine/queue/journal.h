@@ -14,7 +14,12 @@ struct PartitionPlan;
 /// Where the engine's caller stands, by numbers that outlive the objects.
 struct CallersPlace {
   std::uint32_t computer = 0, disk = 0;
-  std::optional<std::uint32_t> partition;  // its id; 0: none is selected; nothing for a free area or a table
+  std::uint32_t partition = 0;  // its id
+  /// Of a free area or a table: its disk and the sector in its middle, for a commit may move its borders a little.
+  std::uint32_t diskOfArea = 0;
+  std::uint64_t area = 0;
+
+  bool operator==(const CallersPlace&) const = default;
 };
 
 struct JournalRecord {
@@ -26,7 +31,9 @@ struct JournalRecord {
   bool hasEndedOperation = false;  // none was in hand when the next command came
   std::uint32_t nextId = 0;        // after which new partitions got theirs from then on
 
-  CallersPlace place;  // when the last replay came to it
+  std::optional<CallersPlace> calledFrom;  // if the record before doesn't lead there
+  CallersPlace place;                      // when the last replay came to it
+  CallersPlace placeAfter;
 
   // How that ended.
   Common::Error refusal;

@@ -75,6 +75,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
   for (auto record = journal.begin(); record != journal.cursor(); ++record) {
     state.runningRecord = &*record;
     journal.setInsertionPoint(record);
+    if (record->calledFrom) state.returnTo(*record->calledFrom);
     record->place = state.getPlace();
     record->placement.reset();
     record->plan.reset();
@@ -83,6 +84,7 @@ static void replayJournal(EngineState& state, ReplayMode mode) {
     record->refusal = deviation.ok() ? state.lastError : deviation;
     if (record->refusal.code() == EngineError::refusedWhileLocked) deviation = record->refusal;
     if (record->hasEndedOperation && state.operation) record = endOperationBehind(state, record);
+    record->placeAfter = state.getPlace();
   }
   state.runningRecord = nullptr;
   journal.setInsertionPoint(std::nullopt);

@@ -33,17 +33,28 @@ void EngineState::selectHolder(const holder* item) {
 }
 
 CallersPlace EngineState::getPlace() const {
-  CallersPlace place{currentComputerNumber, currentDiskNumber, 0};
-  if (const holder* current = currentHolder.get()) {
-    place.partition = current->getId() ? std::optional(current->getId()) : std::nullopt;
+  CallersPlace place{currentComputerNumber, currentDiskNumber};
+  const holder* current = currentHolder.get();
+  if (!current) return place;
+  place.partition = current->getId();
+  if (place.partition == 0) {
+    place.diskOfArea = getHolderDiskNumber(current);
+    place.area = current->first + current->count / 2;
   }
   return place;
+}
+
+static const holder* findArea(std::uint32_t disk, std::uint64_t sector) {
+  const stddisk* found = disk ? findDiskByNumber(disk) : nullptr;
+  const holder* item = found ? found->holders.head : nullptr;
+  while (item && (item->getId() || !rangesOverlap(item->first, item->count, sector, 1))) item = item->link.next;
+  return item;
 }
 
 void EngineState::returnTo(const CallersPlace& place) {
   currentComputerNumber = place.computer;
   currentDiskNumber = place.disk;
-  if (place.partition) currentHolder = findHolderById(*place.partition);
+  currentHolder = place.partition ? findHolderById(place.partition) : findArea(place.diskOfArea, place.area);
 }
 
 std::uint64_t EngineState::callerValue(std::uint32_t command, std::uint32_t object) const {
