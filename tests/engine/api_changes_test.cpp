@@ -79,6 +79,21 @@ TEST_F(ApiChanges, TablesAreReadAgainWhenNothingIsQueued) {
   EXPECT_EQ(Recovery::freeAreas().front().first, 2048u + 16384);
 }
 
+TEST_F(ApiChanges, WhatWasOnlyTriedIsForgottenWhenADiskComes) {
+  markPartitions(first.path());
+  const std::uint64_t partition = partitionAt(2048);
+  lu_api_set(Do::wipePartition, 1);
+  DiskImage third(40 * 2048);
+  computer().media.push_back(&third);
+  computer().onDiskSetChanged();
+  EXPECT_EQ(handleDeviceChange(), modelChanged);
+  EXPECT_EQ(lu_api_get(Ask::holderId), partition);
+  queueStep(
+      {{Do::selectHolderId, partition}, {Do::changePartition, 0}, {Do::setFileSystem, 0}, {Do::setLength, 22528}});
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(describeMarks(first.path()), "1:2048,22528=A");
+}
+
 TEST_F(ApiChanges, AClosedComputerIsReadAnew) {
   ASSERT_TRUE(Recovery::queue(Recovery::search().front()).ok());
   lu_api_set(Do::closeComputer, 0);

@@ -39,7 +39,10 @@ bool PartitionChange::begin(holder& partition, ChangeNeeds needs) {
 }
 
 void PartitionChange::end(const holder* partition, std::uint64_t amount, std::uint64_t value) {
-  if (state_.trialMode) discardDescription(state_);  // so that the next replay takes back what was only tried
+  if (state_.trialMode) {
+    state_.showsTrial = true;
+    discardDescription(state_);  // so that the next replay takes it back
+  }
   if (!state_.isReplaying) return;
   std::unique_ptr<HolderSnapshot> after;
   if (partition) after = std::make_unique<HolderSnapshot>(*partition, state_.volumeRecords.of(*partition));

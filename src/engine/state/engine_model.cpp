@@ -30,6 +30,16 @@ void revertModel() {
   resetLetterMasks();
   restoreIdCounters();
   engineState().partitionValues = engineState().savedPartitionValues;
+  engineState().showsTrial = false;
+}
+
+/// Before tables are read that become the saved state with all that the model shows.
+static void forgetTrials(EngineState& state) {
+  if (!state.showsTrial || !state.journal.empty()) return;
+  const CallersPlace place = state.getPlace();
+  const KeptLevels levels;
+  revertModel();
+  state.returnTo(place);
 }
 
 void forgetFormerTables() {
@@ -65,6 +75,7 @@ static void rescanComputers(std::uint32_t rescanFlags) {
 
 void readChangedTables(EngineState& state) {
   const EarlierCancelAside aside(state);
+  forgetTrials(state);
   rescanComputers(rescanReadsTables);
   saveModel();
   state.volumeRecords.refreshVolumeInformation();
@@ -80,6 +91,7 @@ static std::unique_ptr<StableHolderIds> keepIdsApart(const EngineState& state) {
 static lu_computer* openLocalComputer(EngineState& state, std::uint32_t flags) {
   ChangeNotifyBatch batch;
   state.cancelRequested = 0;
+  forgetTrials(state);
   const bool isOpen = getLocalComputer();
   const auto ids = keepIdsApart(state);
   lu_computer* computer = getOrCreateLocalComputer(flags);
@@ -97,6 +109,7 @@ lu_computer* openLocalComputer(EngineState& state) { return openLocalComputer(st
 static void readNewComputer(EngineState& state, lu_computer& computer) {
   state.cancelRequested = 0;
   if (computer.getError().failed() && !computer.firstDisk) return;
+  forgetTrials(state);
   // While something is queued the model shows it, and must not become the saved state.
   std::uint32_t flags = state.journal.empty() ? rescanReadsTables : 0;
   const Common::Error error = rescanComputer(computer, flags);
@@ -271,6 +284,7 @@ std::uint32_t handleDeviceChange() {
   if (!deviceChangeFlag || getChangeNotifyDepth() != 0) return 0;
   EngineState& state = engineState();
   ChangeNotifyBatch batch;
+  forgetTrials(state);  // now, or it brought back what is gone
   const bool isGone = refreshComputersAfterChange(state);
   const bool losesQueue = isGone && !state.journal.empty();
   if (isGone) resetEngineModel(state);

@@ -64,6 +64,7 @@ struct EngineState {
 
   Journal journal;
   bool journalApplied = false;             // the model and the records show what is queued
+  bool showsTrial = false;                 // the model shows changes that were only tried
   JournalRecord* runningRecord = nullptr;  // of a replay or a commit
   /// Whether its command was refused before; the reason becomes the last error. The user was told that it can't be
   /// done, so it must not happen after all because a program has ended since.
