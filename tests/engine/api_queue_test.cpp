@@ -379,6 +379,11 @@ TEST_F(ApiQueueOfTwoDisks, IsNotCarriedOutWithoutACopyOfWhichAnAttributeWasRefus
   EXPECT_EQ(describeMarks(image.path()), before);
 }
 
+TEST_F(ApiQueueOfTwoDisks, FailsWithACommandThatFindsItsOperationGone) {
+  engineState().journal.appendJournalRecord(Do::setStart, 20480);
+  EXPECT_EQ(Recovery::commit().code(), EngineError::noOperation);
+}
+
 TEST_F(ApiQueueOfTwoDisks, IsCarriedOutWithoutAFileThatIsMissing) {
   EXPECT_EQ(queueStep({{Do::selectHolderId, idOfA},
                        {Do::chooseReplacedFile, reinterpret_cast<std::uint64_t>(u"missing")},

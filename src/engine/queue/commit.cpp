@@ -162,8 +162,7 @@ static void reportFailure(const EngineState& state, const JournalRecord& record,
 
 /// Whether its caller still counts on something that the last replay refused.
 static bool isLost(const JournalRecord& record) {
-  return record.wasRefused() && record.answer.ok() && !record.isOverruled && !isPreparation(record.code) &&
-         record.refusal.code() != EngineError::noOperation;  // then it was the beginning that was refused
+  return record.wasRefused() && record.answer.ok() && !record.isOverruled && !isPreparation(record.code);
 }
 
 /// Lost partitions are put back each for itself.
@@ -208,6 +207,12 @@ static bool isTooEarly(const JournalRecord& record, const Error& error) {
   return isPreparation(record.code) && error.code() == EngineError::noPartition;
 }
 
+/// Of an operation that was refused from its beginning on, that is the failure to report.
+static bool isNewFailure(const JournalRecord& record, const Outcome& outcome) {
+  const bool lacksBeginning = record.refusal.code() == EngineError::noOperation;
+  return isLost(record) && !(lacksBeginning && outcome.failure.failed());
+}
+
 /// Ends with a fatal failure, or when the user cancels. Lost partitions are still put back on the other disks.
 static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   Journal& journal = state.journal;
@@ -225,7 +230,8 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     state.returnTo(record.place);
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
-    const Error error = !record.wasRefused() ? state.lastError : isLost(record) ? record.refusal : Error();
+    const Error refusal = isNewFailure(record, outcome) ? record.refusal : Error();
+    const Error error = record.wasRefused() ? refusal : state.lastError;
     if (record.hasEndedOperation) endOperation(state);
     if (isTooEarly(record, error)) continue;
     if (error.find(resizer::ErrorCode::canceled).failed()) return cancel();
