@@ -60,6 +60,13 @@ TEST_F(ApiQueue, LeavesTheSettingsAloneThatItsCallerPutAside) {
   }
 }
 
+TEST_F(ApiQueue, MakesNoPartitionActiveByGivingBackThatItWasNot) {
+  EXPECT_EQ(
+      queueStep({{Do::selectHolderId, idOfA}, {Do::saveSetting, Do::makeActive}, {Do::restoreSetting, 0}}).describe(),
+      u"");
+  EXPECT_TRUE(Recovery::summary().empty());
+}
+
 TEST_F(ApiQueue, TakesNotesOfAPartitionThatIsStillBeingPlanned) {
   queueStep({{Do::selectHolderId, idOfA},
              {Do::copyPartition, 0},

@@ -87,6 +87,8 @@ static void changeEntry(EngineState& state, std::uint32_t kind, ChangeNeeds need
 }
 
 static void setPartitionActive(EngineState& state, CommandCall& call) {
+  const bool isGivenBack = state.suppressJournal;
+  if (isGivenBack && !call.flag()) return;  // it wasn't when that was put aside
   changeEntry(state, call.code, ChangeNeeds::writableDisk,
               [](holder& partition, bool direct) { return partition.makeActive(direct); });
 }
