@@ -95,17 +95,24 @@ bool hasMbrOnlyFor(std::uint32_t sectorSize, Fdisk::SimpleDisk& disk) {
   MbrSector mbr;
   if (sectorSize == disk.sectorSize() || readTable(disk, 0, mbr).failed() || !looksLikeTable(mbr)) return false;
   constexpr std::uint64_t mebibyte = 1 << 20;
-  const auto leadsToVolume = [&](std::uint32_t unit) {
+  const auto leadsToTable = [&](const MbrEntry& link, std::uint32_t unit) {
+    Image image(disk, 0, unit);
+    MbrSector extended;
+    const std::uint32_t place = link.start.value();
+    return place != 0 && place <= image.lastSector() && readTable(image, place, extended).ok() &&
+           looksLikeTable(extended);
+  };
+  const auto leadsSomewhere = [&](std::uint32_t unit) {
     return std::ranges::any_of(mbr.entries, [&](const MbrEntry& entry) {
+      if (entry.isLink()) return leadsToTable(entry, unit);
       const std::uint64_t place = std::uint64_t{entry.start.value()} * unit, sector = place / disk.sectorSize();
       // In the disk's own sectors it begins where partitions do, though nothing was recognised there.
       const bool isOwn = unit > disk.sectorSize() && place / unit * disk.sectorSize() % mebibyte == 0;
-      return entry.type != 0 && !entry.isLink() && place != 0 && place % disk.sectorSize() == 0 && !isOwn &&
-             sector <= disk.lastSector() &&
+      return entry.type != 0 && place != 0 && place % disk.sectorSize() == 0 && !isOwn && sector <= disk.lastSector() &&
              !findSignatures(disk, sector, disk.lastSector() + 1 - sector, LookAt::head).empty();
     });
   };
-  return !leadsToVolume(disk.sectorSize()) && leadsToVolume(sectorSize);
+  return !leadsSomewhere(disk.sectorSize()) && leadsSomewhere(sectorSize);
 }
 
 }  // namespace resizer

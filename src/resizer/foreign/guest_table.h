@@ -15,7 +15,7 @@ std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, s
 /// Whether the disk has a sound GPT only for a reader with sectors of that size. Some USB cases show a disk with other
 /// sectors than it has.
 bool hasGptOnlyFor(std::uint32_t sectorSize, Fdisk::SimpleDisk& disk);
-/// The same for its MBR, whose entries then lead to volumes.
+/// The same for its MBR, whose entries then lead to volumes or to an extended table.
 bool hasMbrOnlyFor(std::uint32_t sectorSize, Fdisk::SimpleDisk& disk);
 
 }  // namespace resizer

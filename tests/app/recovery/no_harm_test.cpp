@@ -1007,6 +1007,9 @@ TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
       {guestDisk(20 * MiB, 12 * MiB, {table("label: dos\\n1M,10M"), at(1, 10, ext4)}), "disk image"},
       {guestDisk(20 * MiB, 12 * MiB, partitioned), "disk image"},
       {guestDisk(0, diskSectors, partitioned), "GPT (512 B/sector)"},
+      // Counted in large sectors, the extended table would lie in the first logical partition.
+      {guestDisk(0, diskSectors, {table("label: dos\\n1M,,5\\n2M,40M\\n60M,20M"), at(2, 40, fat32), at(60, 20, ext4)}),
+       "MBR (512 B/sector)"},
   };
   for (const auto& [step, host] : cases) {
     DiskImage disk(diskSectors);
