@@ -199,12 +199,13 @@ static bool holdsRemainsOfGpt(Medium& medium, const holder& copy) {
          Fdisk::Format::areRemainsOfGpt({bytes.data(), size});
 }
 
-static bool holdsRemainsOfTable(Medium& medium, std::uint64_t sector) {
+/// A table that is in use may look like that of a disk.
+static bool holdsRemainsOfTable(Medium& medium, std::uint64_t sector, bool isInUse) {
   Fdisk::Format::MbrSector table;
   if (readTable(medium, sector, table).failed()) return false;
   if (sector == 0) return hasOnlyEntries(table);  // its other bytes stay
   const auto isZero = [](std::byte byte) { return byte == std::byte{0}; };
-  return (looksLikeTable(table) && !isTableOfDisk(table)) ||
+  return (looksLikeTable(table) && (isInUse || !isTableOfDisk(table))) ||
          std::ranges::all_of(std::as_bytes(std::span(&table, 1)), isZero);
 }
 
@@ -220,11 +221,14 @@ bool replacesForeignBytes(stddisk& disk) {
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
     const auto* table = dynamic_cast<const MbrTableHolder*>(walk.current());
     const bool isNew = table && table->unwritten == MbrTableHolder::Unwritten::newTable;
-    if (isNew && (liesInForeignVolume(disk, table->first) || !holdsRemainsOfTable(medium, table->first))) return true;
+    // An entry can lead anywhere, so the disk's own table may be none.
+    const bool isChanged = table && !table->isRootTable() && table->unwritten != MbrTableHolder::Unwritten::nothing;
+    if (isNew && liesInForeignVolume(disk, table->first)) return true;
+    if ((isNew || isChanged) && !holdsRemainsOfTable(medium, table->first, !isNew)) return true;
     hasPartitions |= walk.current()->isPartition();
   }
   if (!hasPartitions || layout.state.origin != TableOrigin::planned) return false;
   const GptTableHolder* gpt = layout.gpt();
-  return !holdsRemainsOfTable(medium, 0) ||
+  return !holdsRemainsOfTable(medium, 0, true) ||
          (gpt && !(holdsRemainsOfGpt(medium, *gpt) && holdsRemainsOfGpt(medium, *gpt->backup)));
 }

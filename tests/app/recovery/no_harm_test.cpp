@@ -1008,15 +1008,20 @@ TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
       {guestDisk(20 * MiB, 12 * MiB, partitioned), "disk image"},
       {guestDisk(0, diskSectors, partitioned), "GPT (512 B/sector)"},
       // Counted in large sectors, the extended table would lie in the first logical partition.
-      {guestDisk(0, diskSectors, {table("label: dos\\n1M,,5\\n2M,40M\\n60M,20M"), at(2, 40, fat32), at(60, 20, ext4)}),
+      {guestDisk(0, diskSectors,
+                 {table("label: dos\\n1M,,5\\n2M,40M\\n60M,20M"), at(2, 40, fat32), at(60, 20, ext4),
+                  copied(60 * MiB + 2, 8 * MiB, 1)}),
        "MBR (512 B/sector)"},
   };
   for (const auto& [step, host] : cases) {
     DiskImage disk(diskSectors);
     step(disk);
-    const SearchedDisk search(disk.path() + ",4096", undelete_class::quick);
+    SearchedDisk search(disk.path() + ",4096", undelete_class::quick);
     ASSERT_EQ(search.finds.size(), 1u);
     EXPECT_EQ(Common::toUtf8(search.finds[0].liesIn), host);
+    if (!host.starts_with("MBR")) continue;
+    applyChosenPartitions(search.finds, [](const FoundPartition&) { return true; });
+    EXPECT_TRUE(tableReplacesForeignBytes(search.finds[0].disk));
   }
 }
 
