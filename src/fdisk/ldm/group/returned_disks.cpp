@@ -342,10 +342,12 @@ bool noteMembers(LdmDiskGroup& group) {
     if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
   }
   for (const Vblk& volume : reached.records) {
-    if (volume.kind() != VblkKind::Volume || !isRedundant(reached, volume) || !hasSource(reached, volume)) continue;
+    if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume) || !hasSource(group, volume)) continue;
+    const bool needsStalled = !hasSource(reached, volume);
     for (const Vblk* piece : piecesOf(reached.records, volume)) {
-      const LdmDisk* disk = reached.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-      if (!disk || disk->diskType != LdmDiskType::Missing || group.records.waitsForData(*piece)) continue;
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      if (!disk || disk->diskType == LdmDiskType::Dynamic || group.records.waitsForData(*piece)) continue;
+      if (disk->diskType == LdmDiskType::Stalled && needsStalled) continue;
       if (++marks <= mostMarks) markAsOld(group, volume, *piece);
     }
   }
