@@ -103,7 +103,7 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
       const LdmDisk* disk = findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID);
       const bool isOld = records.waitsForData(*subdisk) || isContested(subdisk->rid);
-      if (disk && disk->isUsable() && !isOld) used.insert(disk);
+      if (disk && !isOld) used.insert(disk);
     }
   }
   return used;

@@ -63,8 +63,8 @@ class LdmDiskGroup {
   LdmVolumeState GetVolumeState(const Vblk& volume) const;
   /// Whether a disk that was used apart calls this piece old.
   bool isContested(std::uint64_t subdiskRid) const;
-  /// Whether the last store of all its disks was the same one, wherever that was, but for those that are missing or
-  /// whose data are old. What they hold fits together then, unless one is an older copy of its disk.
+  /// Whether all its disks are there, but for those whose data are old, and their last store was the same one, wherever
+  /// that was. What they hold fits together then, unless one is an older copy of its disk.
   bool wereUsedTogether(const Vblk& volume) const;
   /// Whether its pieces may be from different times: it lies on several disks, and a copy of one is there, too. It is
   /// only read then.
@@ -115,7 +115,7 @@ class LdmDiskGroup {
   [[nodiscard]] Common::Error chooseNewPrimaryDisk();
 
  private:
-  /// That are there and may have what is newest.
+  /// That may have what is newest.
   std::set<const LdmDisk*> disksOf(const Vblk& volume) const;
   std::string makeChildName(std::string_view name) const;
 };
