@@ -161,12 +161,20 @@ bool isDynamic(const Gpt& gpt) {
 }
 
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
-/// database, too.
+/// database, too. One that can't be read may still be there.
 bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
   if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
+  if (!gpt.isAssumed()) return true;
   Medium medium(disk);
-  return !gpt.isAssumed() ||
-         Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != Fdisk::Ldm::LdmDiskType::Corrupted;
+  using Fdisk::Ldm::LdmDiskType;
+  if (Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted) return true;
+  Fdisk::AlignedBuffer header(disk.sectorSize());
+  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
+    const GptEntry entry = gpt.entry(slot);
+    const bool holdsHeader = entry.type == Fdisk::GptType::ldmMetadata;
+    if (holdsHeader && medium.io(IoOp::Read, entry.last.value(), header.data(), 1).failed()) return true;
+  }
+  return false;
 }
 
 /// Of a GPT that sector 0 doesn't name. A second copy alone may be older than what the disk holds: the database tells.

@@ -149,6 +149,13 @@ TEST(DiskLayouts, ADynamicDiskWithoutItsFirstGptIsOneWhileItsDatabaseIsThere) {
   EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutUnsupported) << "the database is damaged";
   for (const std::uint64_t head : {1890, 2081}) fill(disk, head, 0xF5);
   EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutGpt) << "something else has taken its place";
+
+  MemoryDisk failing(last + 1);
+  ASSERT_TRUE(disk.readExactly(0, failing.bytes().data(), last + 1).ok());
+  for (std::uint64_t sector = 1; sector < 2082; ++sector) failing.unreadable.insert(sector);
+  TestModel model({&failing});
+  EXPECT_TRUE(readDiskLayout(model.disk(1), true).ok());
+  EXPECT_EQ(model.disk(1).getLayoutStyle(0), layoutUnsupported) << "it may still be there";
 }
 
 TEST(DiskLayouts, AFileSystemMayFillTheDisk) {
