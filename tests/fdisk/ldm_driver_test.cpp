@@ -8,6 +8,7 @@
 #include "core_support.h"
 #include "engine/seeds.h"
 #include "fdisk/format/gpt.h"
+#include "fdisk/format/mbr.h"
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/errors.h"
@@ -374,6 +375,21 @@ TEST(LdmDriver, NoVolumeLiesOverATableBetweenPartitions) {
   for (const auto& [key, free] : roomForVolumes(core)) {
     EXPECT_TRUE(free.start + free.size <= gpt->backupArray() || free.start > gpt->backupHeader()) << free.start;
   }
+}
+
+TEST(LdmDriver, NoVolumeLiesOverTheImageOnAnInstallationStick) {
+  constexpr std::uint32_t imageEnd = 60000;
+  DiskImage disk(sectors);
+  disk.sfdisk("2: start=70000, size=1000, type=ef");
+  ASSERT_TRUE(Format::changeMbr(disk, [](Format::MbrSector& table) {
+                table.entries[0].status = 0x80;
+                table.entries[0].count = imageEnd;
+                return Common::Error();
+              }).ok());
+  CoreBench core({&disk});
+  ASSERT_EQ(convert(core), 0u);
+  EXPECT_FALSE(roomForVolumes(core).empty());
+  for (const auto& [key, free] : roomForVolumes(core)) EXPECT_GE(free.start, imageEnd);
 }
 
 TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {

@@ -39,7 +39,7 @@ void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
     if (entry.count.value() != 0) list.push_back({base + entry.start.value(), entry.count.value()});
   };
   for (const Format::MbrEntry& entry : mbr.entries) {
-    if (entry.isFree()) continue;
+    if (entry.isFree() && !entry.coversImage()) continue;
     if (entry.type == ldmPartition) {
       tables.isDynamic = true;
       continue;
