@@ -650,6 +650,25 @@ TEST(CoreTables, AGptCopyThatNothingVouchesForIsShownButNotChanged) {
   EXPECT_EQ(core.create(60000, 100), 0u);
 }
 
+TEST(CoreTables, AHybridMbrVouchesForNoGptCopy) {
+  DiskImage image(sectors), disk(2 * sectors);
+  disk.sfdisk("label: gpt\nstart=4096, size=100");  // before it got the image of a smaller disk
+  partition(image, gpt);
+  disk.put(image, 0);
+  editTable(disk, 0, [&](Format::MbrSector& table) {
+    table.entries[0].count = 2047;
+    table.entries[1].type = 0x83;
+    table.entries[1].place(2048, 1000, 0, disk.geometry());
+  });
+  for (const std::uint64_t lost : {1, 2, 3}) disk.setSector(lost, std::vector<std::byte>(512));
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  EXPECT_EQ(core.computer.psManager().faults().at(1).code(), ErrorCode::gptCopyMayBeOld);
+  EXPECT_EQ(core.change(4096, Keys::size, 50), ErrorCode::gptCopyMayBeOld);
+  EXPECT_EQ(core.remove(2048), ErrorCode::gptCopyMayBeOld) << "the lost table may have it as well";
+  EXPECT_TRUE(disk.writes().empty());
+}
+
 TEST(CoreTables, GptFieldsChangeAndADamagedCopyIsMended) {
   DiskImage disk(sectors);
   partition(disk, gpt);

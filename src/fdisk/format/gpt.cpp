@@ -227,7 +227,7 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   const std::uint64_t expected = namesNoPlace ? copies.front().header_.ownSector.value() : places.front();
   const bool isInPlace = newest.header_.ownSector.value() == expected;
   if (newest.age_ == Age::unknown && isInPlace && std::ranges::none_of(copies, isRival)) {
-    newest.age_ = namesNoPlace && !damaged ? Age::assumed : Age::current;
+    newest.age_ = (used > 1 || namesNoPlace) && !damaged ? Age::assumed : Age::current;
   }
   return newest;
 }

@@ -181,8 +181,10 @@ void PSMbrDriver::edit(std::uint32_t diskId, const std::function<void(MbrDiskIma
   if (!images_.contains(diskId)) throw Mbr::Error(ErrorCode::noDisk);
   MbrDiskImage copy = images_.at(diskId);
   // A GPT that can't be read may have the partition as well, and then keeps the old state of it.
-  if (std::ranges::any_of(copy.records(), isProtective) && !Format::Gpt::read(copy.disk())) {
-    throw Mbr::Error(ErrorCode::gptMissing);
+  if (std::ranges::any_of(copy.records(), isProtective)) {
+    const std::optional<Format::Gpt> gpt = Format::Gpt::read(copy.disk());
+    if (!gpt || gpt->mayBeOld()) throw Mbr::Error(ErrorCode::gptMissing);
+    if (gpt->isAssumed()) throw Mbr::Error(ErrorCode::gptCopyMayBeOld);
   }
   const std::size_t misplaced = copy.countMisplaced();
   change(copy);
