@@ -392,6 +392,37 @@ TEST(LdmDriver, NoVolumeLiesOverTheImageOnAnInstallationStick) {
   for (const auto& [key, free] : roomForVolumes(core)) EXPECT_GE(free.start, imageEnd);
 }
 
+TEST(LdmDriver, TheDatabaseGoesOverNothingThatLinuxStillShows) {
+  const std::string primary = "2: start=4096, size=1000\n";
+  const std::string logical =
+      "3: start=40000, size=159900, type=5\n5: start=42048, size=1000\n6: start=150000, size=49000";
+  struct Entry {
+    const char* what;
+    std::string made;
+    std::uint64_t table;
+    std::uint32_t start;
+  };
+  const Entry cases[] = {{"the image on an installation stick", primary, 0, 0},
+                         {"a partition that was deleted by its type alone", primary, 0, 180000},
+                         {"a logical one", primary + logical, 147952, 2048}};
+  for (const Entry& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    disk.sfdisk(c.made);
+    const auto change = [&](Format::MbrSector& table) {
+      table.entries[0].type = 0;
+      table.entries[0].start = c.start;
+      table.entries[0].count = static_cast<std::uint32_t>(sectors - 100 - c.table - c.start);
+      return Common::Error();
+    };
+    ASSERT_TRUE((c.table ? Format::changeExtendedTable(disk, c.table, change) : Format::changeMbr(disk, change)).ok());
+    disk.forgetWrites();
+    CoreBench core({&disk});
+    EXPECT_EQ(convert(core), ErrorCode::ldmNoRoomForDatabase);
+    EXPECT_TRUE(disk.writes().empty());
+  }
+}
+
 TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {
   for (const char* table : {"label: dos", "label: gpt"}) {
     SCOPED_TRACE(table);

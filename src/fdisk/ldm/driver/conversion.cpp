@@ -6,6 +6,7 @@
 #include "fdisk/core/driver_factory.h"
 #include "fdisk/core/keys.h"
 #include "fdisk/format/gpt.h"
+#include "fdisk/format/mbr.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/driver/adoption.h"
 #include "fdisk/ldm/driver/gpt_partitions.h"
@@ -37,6 +38,28 @@ void requireNoTableIn(const Extent& region, std::uint32_t diskId, PSDriver& tabl
   }
 }
 
+/// The image on an installation stick and partitions that were deleted by their type alone are no portions. Linux still
+/// shows them.
+void requireNothingUnlistedIn(const Extent& region, SimpleDisk& disk) {
+  const auto check = [&](const Format::MbrSector& table, std::uint64_t base) {
+    for (const Format::MbrEntry& entry : table.entries) {
+      const std::uint64_t first = base + entry.start.value();
+      const bool isShown = entry.lostItsType() || (base == 0 && entry.coversImage());
+      requireRoom(!isShown || first >= region.end() || first + entry.count.value() <= region.start);
+    }
+  };
+  Format::MbrSector mbr;
+  throwIfFailed(Format::readTable(disk, 0, mbr));
+  check(mbr, 0);
+  for (const Format::MbrEntry& entry : mbr.entries) {
+    if (!entry.isLink()) continue;
+    for (const Format::ExtendedTable& holder :
+         Format::readExtendedTables(disk, entry.start.value(), entry.count.value())) {
+      check(holder.table, holder.sector);
+    }
+  }
+}
+
 NewDiskPlace placeOnMbrDisk(const Disk& disk, const PSDriver& tables) {
   const std::uint64_t privStart = databaseStartForConversion(disk);
   // Some cards have tracks that end before the header.
@@ -59,6 +82,7 @@ std::uint64_t convertMbrDisk(LdmDiskGroup& group, Disk& disk, PSDriver& tables) 
   const NewDiskPlace place = placeOnMbrDisk(disk, tables);
   throwIfFailed(checkMbrToLdmConversion(disk.id(), place.privStart, tables.GetLayer()));
   requireNoTableIn({place.privStart, databaseSectors}, disk.id(), tables);
+  requireNothingUnlistedIn({place.privStart, databaseSectors}, disk.simpleDisk());
   requireFreeHeaderSector(disk.simpleDisk());
   const std::uint64_t rid = addNewDisk(group, place);
   AdoptMbrPartitions(group, rid, tables);
