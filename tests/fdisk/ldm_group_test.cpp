@@ -679,4 +679,16 @@ TEST(DiskGroup, RefusesWhatWouldLoseData) {
   EXPECT_EQ(RemoveMirror(group, mirror, plexOn(missing)).code(), 0u);
 }
 
+TEST(DynamicDisk, IsNoneAnyMoreWithTheImageOfAnotherDisk) {
+  DynamicDisks disks;
+  const std::uint32_t id = disks.add(true, 65536);
+  disks.makeGroup();
+  DiskImage image(16384);
+  image.sfdisk("label: gpt\n2048,1000");
+  DiskImage& disk = disks.image(id);
+  disk.put(image, 0);
+  for (const std::uint64_t lost : {1, 16383}) disk.setSector(lost, std::vector<std::byte>(sectorSize));
+  EXPECT_EQ(detectDiskStyle(id, disk).diskType, LdmDiskType::Basic);
+}
+
 }  // namespace

@@ -59,7 +59,7 @@ void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
 
 void takeGpt(SimpleDisk& disk, Tables& tables) {
   const std::optional<Format::Gpt> gpt = Format::Gpt::read(disk);
-  if (!gpt) return;
+  if (!gpt || gpt->mayBeOld()) return;  // the disk may have been dynamic in an earlier life
   // The second copy of the table may lie between the partitions.
   tables.others = {{0, gpt->firstUsable()}, {gpt->backupArray(), gpt->arraySectors(disk) + 1}};
   bool hasData = false;
