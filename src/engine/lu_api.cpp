@@ -73,13 +73,14 @@ static std::uint64_t record(EngineState& state, CommandCall& call, bool wentOn, 
   // A queue that only says "nothing" would still count as the user's choice.
   if (journal.empty() && selectsNothing(call)) return 0;
   const std::uint64_t argument = isLent(call) ? 0 : call.argument;
-  const std::uint32_t serial = journal.appendJournalRecord(call.code, argument, std::move(call.owned), state.lastError);
+  // Free areas have no ids by which the command that selected one could name it.
+  const bool isLedThere =
+      journal.cursor() != journal.begin() && std::prev(journal.cursor())->placeAfter == place && !place.diskOfArea;
+  const std::uint32_t serial = journal.appendJournalRecord(call.code, argument, std::move(call.owned), state.lastError,
+                                                           isLedThere ? std::nullopt : std::optional(place));
   const Journal::Iterator queued = std::prev(journal.cursor());
   // What was queued for an operation of its own must not join the one before in a replay.
   if (!wentOn && queued != journal.begin()) std::prev(queued)->hasEndedOperation = true;
-  // Free areas have no ids by which the command that selected one could name it.
-  const bool isLedThere = queued != journal.begin() && std::prev(queued)->placeAfter == place && !place.diskOfArea;
-  if (!isLedThere) queued->calledFrom = place;
   queued->placeAfter = state.getPlace();
   queued->hasEndedOperation = !state.operation;
   queued->nextId = holderIds().rewindableNext;

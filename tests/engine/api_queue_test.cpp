@@ -153,6 +153,21 @@ TEST_F(ApiQueue, HasNothingOfAPartitionThatWasPlannedInATrial) {
   EXPECT_EQ(describeMarks(image.path()), "1:2048,4096=A 2:8192,4096=B");
 }
 
+TEST_F(ApiQueue, KeepsWhatWasSaidOfAPartitionThatATrialHadSelected) {
+  const Commands typeOfA = {{Do::selectHolderId, idOfA}, {Do::setPartitionType, 6}};
+  const Commands typeOfB = {
+      {Do::setTrialMode, 1}, {Do::selectHolderId, idOfB}, {Do::setTrialMode, 0}, {Do::setPartitionType, 7}};
+  const Commands select = {{Do::setTrialMode, 0}, {Do::selectHolderId, idOfA}};
+  for (const auto& steps : {std::vector{select, typeOfB, typeOfA}, std::vector{select, typeOfA, select, typeOfB}}) {
+    for (const Commands& step : steps) {
+      for (const auto& [code, argument] : step) lu_api_set(code, argument);
+    }
+    Recovery::summary();  // replays the queue
+    EXPECT_THAT(listEntries(), testing::ElementsAre("3:2048 type 6", "3:8192 type 7"));
+    lu_api_undoRedo(false, true, 0);
+  }
+}
+
 TEST_F(ApiQueue, ThatIsPinnedIsCarriedOutAsItWas) {
   queueCopy();
   queueStep({{Do::selectHolderId, idOfB}, {Do::deletePartition, 0}});

@@ -19,10 +19,11 @@ static void release(const JournalRecord& record) {
 }
 
 std::uint32_t Journal::appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned,
-                                           Common::Error answer) {
+                                           Common::Error answer, std::optional<CallersPlace> calledFrom) {
   truncateJournalAtCursor();
-  if (answer.ok()) dropRepeated(code);
+  if (answer.ok() && !calledFrom) dropRepeated(code);
   records_.push_back({code, argument, ++lastSerial_, std::move(owned), std::move(answer)});
+  records_.back().calledFrom = calledFrom;
   return lastSerial_;
 }
 
@@ -44,7 +45,7 @@ void Journal::dropRepeated(std::uint32_t code) {
   const std::uint64_t partition = record->argument;
   ++record;
   if (record != records_.rend() && record->code == beginStep) ++record;
-  if (record == records_.rend() || record->code != code) return;
+  if (record == records_.rend() || record->code != code || record->calledFrom) return;
   const Iterator repeated = std::prev(record.base());
   ++record;
   if (!isSelection() || record->argument != partition) return;

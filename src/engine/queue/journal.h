@@ -60,7 +60,7 @@ class Journal {
 
   /// Answers the serial number, which no other record ever gets.
   std::uint32_t appendJournalRecord(std::uint32_t code, std::uint64_t argument, std::shared_ptr<void> owned = {},
-                                    Common::Error answer = {});
+                                    Common::Error answer = {}, std::optional<CallersPlace> calledFrom = {});
   /// In front of the record that is being replayed; outside a replay, behind those that are applied.
   std::uint32_t insertJournalRecord(std::uint32_t code, std::uint64_t argument);
   void setInsertionPoint(std::optional<Iterator> record) { insertionPoint_ = record; }
