@@ -199,13 +199,15 @@ static bool holdsRemainsOfGpt(Medium& medium, const holder& copy) {
          Fdisk::Format::areRemainsOfGpt({bytes.data(), size});
 }
 
-/// A table that is in use may look like that of a disk.
+/// A table that is in use may look like that of a disk, and have garbage in its last two entries.
 static bool holdsRemainsOfTable(Medium& medium, std::uint64_t sector, bool isInUse) {
   Fdisk::Format::MbrSector table;
   if (readTable(medium, sector, table).failed()) return false;
   if (sector == 0) return hasOnlyEntries(table);  // its other bytes stay
   const auto isZero = [](std::byte byte) { return byte == std::byte{0}; };
-  return (looksLikeTable(table) && (isInUse || !isTableOfDisk(table))) ||
+  const auto isEntry = [](const Fdisk::Format::MbrEntry& entry) { return entry.status == 0 || entry.status == 0x80; };
+  if (isInUse && table.isSigned() && isEntry(table.entries[0]) && isEntry(table.entries[1])) return true;
+  return (looksLikeTable(table) && !isTableOfDisk(table)) ||
          std::ranges::all_of(std::as_bytes(std::span(&table, 1)), isZero);
 }
 

@@ -223,11 +223,11 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
-    if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
   }
+  if (wasGpt && layout.gpt()) keepStartingEntries(*layout.mbrTable, sector);
   layout.mbrTable->notesHiddenTypes = canNoteHiddenTypes(sector);
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <functional>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "fdisk/buffer.h"
@@ -192,6 +193,21 @@ std::vector<std::uint64_t> Gpt::findPlacesBetween(SimpleDisk& disk) {
   return places;
 }
 
+/// Whether a hybrid MBR names partitions, and this table has them all.
+bool Gpt::hasPartitionsOf(const MbrSector& hybrid) const {
+  bool hasAny = false;
+  for (const MbrEntry& entry : hybrid.entries) {
+    const std::uint64_t first = entry.start.value(), count = entry.count.value();
+    if (entry.type == 0 || entry.type == MbrEntry::protectiveType || count == 0) continue;
+    const auto isSame = [&](std::uint32_t slot) {
+      return this->entry(slot).first.value() == first && this->entry(slot).last.value() == first + count - 1;
+    };
+    if (std::ranges::none_of(std::views::iota(0u, slots()), isSame)) return false;
+    hasAny = true;
+  }
+  return hasAny;
+}
+
 std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   const std::optional<Gpt> damaged = readHeader(disk, primaryPlace);
   MbrSector mbr;
@@ -227,7 +243,8 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   const std::uint64_t expected = namesNoPlace ? copies.front().header_.ownSector.value() : places.front();
   const bool isInPlace = newest.header_.ownSector.value() == expected;
   if (newest.age_ == Age::unknown && isInPlace && std::ranges::none_of(copies, isRival)) {
-    newest.age_ = (used > 1 || namesNoPlace) && !damaged ? Age::assumed : Age::current;
+    const bool isVouchedFor = damaged || (used == 1 && !namesNoPlace) || newest.hasPartitionsOf(mbr);
+    newest.age_ = isVouchedFor ? Age::current : Age::assumed;
   }
   return newest;
 }
