@@ -160,21 +160,26 @@ bool isDynamic(const Gpt& gpt) {
   return false;
 }
 
-/// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
-/// database, too. One that can't be read may still be there.
-bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
-  if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
-  if (!gpt.isAssumed()) return true;
-  Medium medium(disk);
-  using Fdisk::Ldm::LdmDiskType;
-  if (Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted) return true;
-  Fdisk::AlignedBuffer header(disk.sectorSize());
+/// Whether the header of a dynamic disk's database can't be read. It may still be there.
+bool hidesDatabase(const Gpt& gpt, Medium& medium) {
+  Fdisk::AlignedBuffer header(medium.sectorSize());
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
     const GptEntry entry = gpt.entry(slot);
     const bool holdsHeader = entry.type == Fdisk::GptType::ldmMetadata;
     if (holdsHeader && medium.io(IoOp::Read, entry.last.value(), header.data(), 1).failed()) return true;
   }
   return false;
+}
+
+/// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
+/// database, too.
+bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
+  if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
+  if (!gpt.isAssumed()) return true;
+  Medium medium(disk);
+  using Fdisk::Ldm::LdmDiskType;
+  return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
+         hidesDatabase(gpt, medium);
 }
 
 /// Of a GPT that sector 0 doesn't name. A second copy alone may be older than what the disk holds: the database tells.
@@ -186,7 +191,7 @@ bool isStillDynamic(const Gpt& gpt, Medium& medium) {
     Fdisk::Ldm::Database database;
     if (readDatabase(medium, entry.last.value(), database).ok()) return true;
   }
-  return false;
+  return hidesDatabase(gpt, medium);
 }
 
 /// What lies behind sector 0, where a GPT would.

@@ -154,8 +154,11 @@ TEST(DiskLayouts, ADynamicDiskWithoutItsFirstGptIsOneWhileItsDatabaseIsThere) {
   ASSERT_TRUE(disk.readExactly(0, failing.bytes().data(), last + 1).ok());
   for (std::uint64_t sector = 1; sector < 2082; ++sector) failing.unreadable.insert(sector);
   TestModel model({&failing});
-  EXPECT_TRUE(readDiskLayout(model.disk(1), true).ok());
-  EXPECT_EQ(model.disk(1).getLayoutStyle(0), layoutUnsupported) << "it may still be there";
+  for (const char* what : {"named by sector 0", "by the second copy alone"}) {
+    EXPECT_TRUE(readDiskLayout(model.disk(1), true).ok());
+    EXPECT_EQ(model.disk(1).getLayoutStyle(0), layoutUnsupported) << "it may still be there, " << what;
+    std::ranges::fill_n(failing.bytes().data(), 512, std::byte{0});
+  }
 }
 
 TEST(DiskLayouts, AFileSystemMayFillTheDisk) {
