@@ -665,6 +665,29 @@ TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
   for (const Volume& volume : {copied, mirror}) EXPECT_TRUE(isThere(volume)) << volume.rid;
 }
 
+TEST_F(GroupWithAPast, KeepsNoHalfOfAMirrorThatAnOlderCopyOfItsDiskNeverHad) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+  disks.take(copy);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(2);
+  disks.putBack(copy);
+  make(LdmVolType::Simple, 100, {3});  // the copy is a member again
+  disks.take(1);
+  LdmDiskGroup group = disks.read();
+  const std::uint64_t half = group.records.childrenOf(*group.records.findRecordByRid(mirror.rid)).front()->rid;
+  EXPECT_EQ(RemoveMirror(group, mirror.rid, half).code(), Fdisk::ErrorCode::ldmVolumeFailed);
+
+  disks.putBack(1);
+  group = disks.read();
+  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(1);
+  giveUpHalf(mirror);
+  EXPECT_TRUE(isThere(mirror));
+}
+
 TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

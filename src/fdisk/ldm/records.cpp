@@ -92,6 +92,13 @@ bool Records::waitsForData(const Vblk& subdisk) const {
   return fields.Flags & SubdiskFields::waitsForRebuild || (plex && plex->PlxFlags & PlexFields::waitsForCopy);
 }
 
+bool Records::lacksData(const Vblk& plex) const {
+  return plex.as<PlexFields>()->Layout != PlexFields::raid &&
+         std::ranges::any_of(childrenOf(plex), [](const Vblk* subdisk) {
+           return subdisk->as<SubdiskFields>()->Flags & SubdiskFields::waitsForRebuild;
+         });
+}
+
 std::uint64_t Records::maxRid() const {
   std::uint64_t highest = 0;
   for (const Vblk& record : records_) highest = std::max(highest, record.rid);

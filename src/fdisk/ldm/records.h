@@ -63,6 +63,8 @@ class Records {
   LdmVolType volumeTypeOf(const Vblk& volume) const;
   /// Of a sub-disk: whether it or its plex is marked as old.
   bool waitsForData(const Vblk& subdisk) const;
+  /// Of a mirror's plex: whether some of it was never written, so that it doesn't even have old data.
+  bool lacksData(const Vblk& plex) const;
   std::uint64_t maxRid() const;
   bool hasName(std::string_view name) const;
 

@@ -50,7 +50,8 @@ struct PlexFields {
 
 /// A stretch of one disk in a plex.
 struct SubdiskFields {
-  static constexpr std::uint32_t waitsForRebuild = 8;  // of Flags: its column of a RAID-5 plex
+  /// Of Flags: its column of a RAID-5 plex. In a mirror, which has a flag of its own for that: it was never written.
+  static constexpr std::uint32_t waitsForRebuild = 8;
 
   std::uint32_t Flags = 0;
   std::uint64_t LogComId = 0;

@@ -129,12 +129,14 @@ bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid) {
 
 bool keepsDataWithout(const LdmDiskGroup& group, std::uint64_t volumeRid, const std::vector<std::uint64_t>& plexes) {
   if (group.GetVolumeState(*group.records.findRecordByRid(volumeRid)) == LdmVolumeState::Unknown) return false;
-  bool goes = false, stays = false;
+  bool goes = false, stays = false, keepsOldData = false;
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
-    if (!group.lostColumns(*group.records.findRecordByRid(plexRid)).empty()) continue;
-    (std::ranges::find(plexes, plexRid) != plexes.end() ? goes : stays) = true;
+    const Vblk& plex = *group.records.findRecordByRid(plexRid);
+    const bool leaves = std::ranges::find(plexes, plexRid) != plexes.end();
+    if (group.lostColumns(plex).empty()) (leaves ? goes : stays) = true;
+    keepsOldData |= !leaves && !group.records.lacksData(plex);
   }
-  return stays || !goes;
+  return stays || (!goes && keepsOldData);
 }
 
 void stampRecord(LdmDiskGroup& group, std::uint64_t rid) {

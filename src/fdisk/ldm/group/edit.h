@@ -60,7 +60,7 @@ std::uint64_t addSubdisk(LdmDiskGroup& group, std::uint64_t plexRid, const LdmDi
 void removePlex(LdmDiskGroup& group, std::uint64_t plexRid);
 /// Whether the plex could be made whole again without a disk that is missing.
 bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid);
-/// Whether a mirror without these plexes still has all data that it has now.
+/// Whether a mirror without these plexes still has all data that it has now. Where none is whole, old data will do.
 bool keepsDataWithout(const LdmDiskGroup& group, std::uint64_t volumeRid, const std::vector<std::uint64_t>& plexes);
 
 /// Marks the record as changed.

@@ -46,11 +46,13 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
       columns.insert(subdisk->PlexIdx);
       stampRecord(group, rid);
     }
+    auto* plex = group.records.fieldsOf<PlexFields>(plexRid);
+    const bool waitsForCopy = plex->PlxFlags & PlexFields::waitsForCopy;
+    if (waitsForCopy && plex->Layout != PlexFields::raid) columns.clear();  // they come with the rest
     for (const std::uint64_t column : columns) {
       group.newRoom.push_back({volumeRid, plexRid, static_cast<std::uint32_t>(column)});
     }
-    auto* plex = group.records.fieldsOf<PlexFields>(plexRid);
-    if (plex->PlxFlags & PlexFields::waitsForCopy) group.newRoom.push_back({volumeRid, plexRid});
+    if (waitsForCopy) group.newRoom.push_back({volumeRid, plexRid});
     const std::uint32_t marks = PlexFields::waitsForCopy | PlexFields::waitsForCheck;
     if (!(plex->PlxFlags & marks) && plex->PlxState == "ACTIVE") continue;
     plex->PlxFlags &= ~marks;

@@ -289,7 +289,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     return there && (!past.mayBeNewest || there->Size >= place.Size);
   };
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, bool isKnown) {
-    if (needsMember(group, own.records, plex) || std::ranges::all_of(own.records.childrenOf(plex), isKept)) {
+    if (needsMember(group, own.records, plex) || own.records.lacksData(plex) ||
+        std::ranges::all_of(own.records.childrenOf(plex), isKept)) {
       return false;
     }
     if (past.mayBeNewest) return true;
@@ -318,7 +319,10 @@ static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& di
     for (const Vblk* piece : piecesOf(group.records, volume)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       const bool isMember = disk && (disk->diskType == LdmDiskType::Dynamic || diskRids.contains(disk->diskRid));
-      if (isMember && !current.contains(piece->rid)) markAsOld(group, volume, *piece);
+      if (!isMember || current.contains(piece->rid)) continue;
+      markAsOld(group, volume, *piece);
+      if (!disk->past.lostPieces.contains(piece->rid)) continue;
+      group.records.fieldsOf<SubdiskFields>(piece->rid)->Flags |= SubdiskFields::waitsForRebuild;
     }
   }
 }
