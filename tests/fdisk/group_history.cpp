@@ -422,13 +422,13 @@ void History::write(unsigned number) {
     return one != two && slots_[one].identity != 0 && slots_[one].identity == slots_[two].identity &&
            slots_[one].stamp == slots_[two].stamp;
   };
+  const auto hasTwinAmong = [&](const Slots& others, unsigned one) {
+    return std::ranges::any_of(others, [&](unsigned two) { return isTwin(one, two); });
+  };
   bool hasTwin = false;
   for (const unsigned one : present) {
-    for (const unsigned two : members) {
-      if (!isTwin(one, two)) continue;
-      if (present.contains(two)) return;  // nobody could tell what was written
-      hasTwin = true;
-    }
+    if (hasTwinAmong(present, one)) return;  // nobody could tell what was written
+    hasTwin |= hasTwinAmong(members, one);
   }
   DM::SectorDisks disks;
   for (const unsigned slot : present) disks[slot] = &slots_[slot].disk;
@@ -444,6 +444,9 @@ void History::write(unsigned number) {
     noteStore(known, newest);
     check();
     if (!canBeWritten()) return;
+    // Nor could anybody where the store hasn't reached the disk, which stays stalled.
+    const auto isLikeTwin = [&](const Place& place) { return hasTwinAmong(members, place.disk); };
+    if (std::ranges::any_of(usable_[number], isLikeTwin)) return;
   }
   const unsigned old = shownVersion_[number];
   fill(number);
