@@ -521,6 +521,30 @@ TEST_F(GroupWithAPast, BringsBackAVolumeOfSeveralDisksThatOnlyTheyKnow) {
   }
 }
 
+TEST_F(GroupWithAPast, GoesOnWithTheNewerHalfOfAMirrorThatOnlyItsDisksKnow) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {2});  // from here on the half on disk 1 is old
+  LdmDiskGroup group = disks.read();
+  const Vblk record = *group.records.findRecordByRid(mirror.rid);
+  const std::vector<std::byte> newer(sectorSize, std::byte{7});
+  for (const Fdisk::LdmExtentEntry& half : group.GetVolumeLayout(record)) {
+    if (half.diskId == 2) disks.image(2).setSector(half.start, newer);
+  }
+  disks.take(2);
+  disks.putBack(3);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  for (const std::uint32_t id : {1, 2}) make(LdmVolType::Simple, 100, {id}, true);
+  group = disks.read();
+  const Vblk* known = group.findVolumeByGuid(record.as<VolumeFields>()->GUID);
+  ASSERT_TRUE(known);
+  EXPECT_EQ(VolumeOfGroup(group, *known, disks.sectors()).read(0, 1), newer);
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -189,6 +189,16 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
   return disks;
 }
 
+/// Whether a disk that was used longer has another half of the same mirror.
+bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vblk& plex) {
+  const auto& piece = *ownVolumes.childrenOf(plex).front()->as<SubdiskFields>();
+  const std::uint64_t lastStore = group.findDiskByRid(piece.DiskRID)->lastStore;
+  return std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+    const Records& there = other.past.ownVolumes;
+    return other.lastStore > lastStore && hasSame(there, *ownVolumes.parentOf(plex)) && !hasSame(there, plex);
+  });
+}
+
 /// Volumes that only the disk knows become the group's. Of one that lies on several disks the first brings all.
 void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
   for (const Vblk& plex : ownVolumes) {
@@ -201,7 +211,8 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     const bool isGivenUp = group.findVolumeByGuid(fields.GUID);  // it was a half of that one
     const std::uint64_t rid = addVolumeRecord(group, type, fields.VolSize, fields.PartType, fields.VolFlags);
     auto* made = group.records.fieldsOf<VolumeFields>(rid);
-    if (!isGivenUp) made->GUID = fields.GUID;
+    // Each half of a mirror becomes a volume, and systems go on with the newer one.
+    if (!isGivenUp && !isOlderHalf(group, ownVolumes, plex)) made->GUID = fields.GUID;
     made->NtMntName = fields.NtMntName;
     made->Checkpnt = fields.Checkpnt;
     const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
