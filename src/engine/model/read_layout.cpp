@@ -215,6 +215,11 @@ Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
 void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
   const auto startsOthers = [](const MbrEntry& e) { return isUsed(e) && e.type != MbrEntry::protectiveType; };
   const auto isActive = [](const MbrEntry& e) { return e.status == 0x80; };
+  // Without a sound one for the GPT, a system shows no partitions.
+  const auto isProtective = [](const MbrEntry& e) {
+    return e.type == MbrEntry::protectiveType && e.start.value() == 1;
+  };
+  if (!hasOnlyEntries(sector) || std::ranges::none_of(sector.entries, isProtective)) return;
   if (std::ranges::any_of(sector.entries, startsOthers)) return takeEntries(table, sector);
   if (std::ranges::any_of(sector.entries, isActive)) table.getEntries()[0].raw.status = 0x80;
 }

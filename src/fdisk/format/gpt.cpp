@@ -234,16 +234,22 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
 
   std::vector<Gpt> copies = readCopies(disk, places);
   if (copies.empty()) return mayBeGpt ? readBackupElsewhere(disk, damaged) : std::nullopt;
-  Gpt& newest = findNewest(disk, copies, damaged);
+  Gpt* chosen = &findNewest(disk, copies, damaged);
+  const auto isNamed = [&](const Gpt& gpt) { return gpt.age_ == Age::unknown && gpt.hasPartitionsOf(mbr); };
+  if (chosen->age_ == Age::unknown && !isNamed(*chosen)) {
+    const auto named = std::ranges::find_if(copies, isNamed);
+    if (named != copies.end()) chosen = &*named;
+  }
+  Gpt& newest = *chosen;
   // A disk that got the image of a smaller one still has the copy of its earlier table at its end. One that has grown
   // has an older copy of the same table where it used to end, and not every program lets the protective entry follow.
   const auto isRival = [&](const Gpt& other) {
     return other.diskGuid() == newest.diskGuid() && other.array_ != newest.array_;
   };
   const std::uint64_t expected = namesNoPlace ? copies.front().header_.ownSector.value() : places.front();
-  const bool isInPlace = newest.header_.ownSector.value() == expected;
+  const bool isInPlace = isNamed(newest) || newest.header_.ownSector.value() == expected;
   if (newest.age_ == Age::unknown && isInPlace && std::ranges::none_of(copies, isRival)) {
-    const bool isVouchedFor = damaged || (used == 1 && !namesNoPlace) || newest.hasPartitionsOf(mbr);
+    const bool isVouchedFor = damaged || (used == 1 && !namesNoPlace) || isNamed(newest);
     newest.age_ = isVouchedFor ? Age::current : Age::assumed;
   }
   return newest;
