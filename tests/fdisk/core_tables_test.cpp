@@ -650,7 +650,7 @@ TEST(CoreTables, AGptCopyThatNothingVouchesForIsShownButNotChanged) {
   EXPECT_EQ(core.create(60000, 100), 0u);
 }
 
-TEST(CoreTables, AHybridMbrVouchesOnlyForAGptCopyThatHasItsPartitions) {
+TEST(CoreTables, AHybridMbrVouchesForNoGptCopy) {
   DiskImage image(sectors), disk(2 * sectors);
   disk.sfdisk("label: gpt\nstart=4096, size=100");  // before it got the image of a smaller disk
   partition(image, gpt);
@@ -667,15 +667,6 @@ TEST(CoreTables, AHybridMbrVouchesOnlyForAGptCopyThatHasItsPartitions) {
   EXPECT_EQ(core.change(4096, Keys::size, 50), ErrorCode::gptCopyMayBeOld);
   EXPECT_EQ(core.remove(2048), ErrorCode::gptCopyMayBeOld) << "the lost table may have it as well";
   EXPECT_TRUE(disk.writes().empty());
-
-  partition(image, gpt);
-  editTable(image, 0, [&](Format::MbrSector& table) {
-    table.entries[0].count = 2047;
-    table.entries[1].type = 0x83;
-    table.entries[1].place(2048, 8000, 0, image.geometry());
-  });
-  for (const std::uint64_t lost : {1, 2, 3}) image.setSector(lost, std::vector<std::byte>(512));
-  EXPECT_EQ(CoreBench({&image}).create(60000, 100), 0u);
 }
 
 TEST(CoreTables, GptFieldsChangeAndADamagedCopyIsMended) {

@@ -236,12 +236,6 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = old.state.mayBeGpt;
   layout.mbrTable->notesHiddenTypes = old.mbrTable->notesHiddenTypes;
-  const bool keepsEntries = old.state.namesGpt && old.gpt() && layout.gpt();  // a computer may start by them
-  for (unsigned slot = 0; slot < 4 && keepsEntries; ++slot) {
-    const MbrTableHolder::Entry& entry = old.mbrTable->getEntries()[slot];
-    layout.mbrTable->getEntries()[slot].raw = entry.raw;
-    layout.mbrTable->getEntries()[slot].state = entry.state;
-  }
   std::vector<MovedPartition> partitions;
   old.gpt() ? takeAll(*old.gpt(), partitions) : takeAll(*old.mbrTable, partitions);
   TablePartitionHolder* active = nullptr;

@@ -215,11 +215,6 @@ Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
 void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
   const auto startsOthers = [](const MbrEntry& e) { return isUsed(e) && e.type != MbrEntry::protectiveType; };
   const auto isActive = [](const MbrEntry& e) { return e.status == 0x80; };
-  // Without a sound one for the GPT, a system shows no partitions.
-  const auto isProtective = [](const MbrEntry& e) {
-    return e.type == MbrEntry::protectiveType && e.start.value() == 1;
-  };
-  if (!hasOnlyEntries(sector) || std::ranges::none_of(sector.entries, isProtective)) return;
   if (std::ranges::any_of(sector.entries, startsOthers)) return takeEntries(table, sector);
   if (std::ranges::any_of(sector.entries, isActive)) table.getEntries()[0].raw.status = 0x80;
 }
@@ -233,15 +228,20 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
+    if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
   }
-  if (wasGpt && layout.gpt()) keepStartingEntries(*layout.mbrTable, sector);
   layout.mbrTable->notesHiddenTypes = canNoteHiddenTypes(sector);
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
-  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || gpt->isAssumed())));
+  // A hybrid MBR doesn't name the end of its GPT either, but is hardly ever in an image.
+  const bool namesNoEnd = std::ranges::any_of(sector.entries, [](const MbrEntry& entry) {
+    return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
+  });
+  const bool isOldCopy = gpt && (gpt->mayBeOld() || (gpt->isAssumed() && namesNoEnd));
+  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || isOldCopy);
   layout.state.namesGpt = wasGpt;
   return layout;
 }

@@ -137,18 +137,6 @@ static bool followInHybridMbr(MbrTableHolder& mbr, const Gpt& before, const std:
   return hasChanged;
 }
 
-/// Entries beside a new GPT may start the computer. Those that cross its partitions are older.
-static void dropCrossingEntries(MbrTableHolder& mbr, const std::vector<GptSlot>& slots) {
-  for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
-    const std::uint64_t first = entry.raw.start.value(), end = first + entry.raw.count.value();
-    if (entry.raw.type == 0 || entry.raw.type == MbrEntry::protectiveType) continue;
-    const auto isCrossed = [&](const GptSlot& slot) {
-      return slot.inUse && slot.first < end && slot.last >= first && (slot.first != first || slot.last + 1 != end);
-    };
-    if (std::ranges::any_of(slots, isCrossed)) entry = {};
-  }
-}
-
 Error GptTableHolder::write() {
   Medium medium(*disk);
   MbrTableHolder& mbr = *disk->getMbrTableHolder(0);
@@ -159,10 +147,7 @@ Error GptTableHolder::write() {
   if (getsFormerGuid) gpt->setDiskGuid(table->diskGuid);
   const bool isKnown = gpt && gpt->diskGuid() == table->diskGuid && gpt->slots() == table->slots.size();
   if (!isKnown && !isNew) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
-  if (!isKnown) {
-    gpt = Gpt::create(medium, table->diskGuid);
-    dropCrossingEntries(mbr, table->slots);
-  }
+  if (!isKnown) gpt = Gpt::create(medium, table->diskGuid);
   if (!gpt || (isNew && !gpt->useWholeDisk(medium))) return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
   const bool isOutgrown =
       table->lastUsable > gpt->lastUsable() && std::ranges::any_of(table->slots, [&](const GptSlot& slot) {

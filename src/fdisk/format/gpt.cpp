@@ -7,7 +7,6 @@
 #include <cstring>
 #include <functional>
 #include <iterator>
-#include <ranges>
 #include <utility>
 
 #include "fdisk/buffer.h"
@@ -193,21 +192,6 @@ std::vector<std::uint64_t> Gpt::findPlacesBetween(SimpleDisk& disk) {
   return places;
 }
 
-/// Whether a hybrid MBR names partitions, and this table has them all.
-bool Gpt::hasPartitionsOf(const MbrSector& hybrid) const {
-  bool hasAny = false;
-  for (const MbrEntry& entry : hybrid.entries) {
-    const std::uint64_t first = entry.start.value(), count = entry.count.value();
-    if (entry.type == 0 || entry.type == MbrEntry::protectiveType || count == 0) continue;
-    const auto isSame = [&](std::uint32_t slot) {
-      return this->entry(slot).first.value() == first && this->entry(slot).last.value() == first + count - 1;
-    };
-    if (std::ranges::none_of(std::views::iota(0u, slots()), isSame)) return false;
-    hasAny = true;
-  }
-  return hasAny;
-}
-
 std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   const std::optional<Gpt> damaged = readHeader(disk, primaryPlace);
   MbrSector mbr;
@@ -234,23 +218,16 @@ std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
 
   std::vector<Gpt> copies = readCopies(disk, places);
   if (copies.empty()) return mayBeGpt ? readBackupElsewhere(disk, damaged) : std::nullopt;
-  Gpt* chosen = &findNewest(disk, copies, damaged);
-  const auto isNamed = [&](const Gpt& gpt) { return gpt.age_ == Age::unknown && gpt.hasPartitionsOf(mbr); };
-  if (chosen->age_ == Age::unknown && !isNamed(*chosen)) {
-    const auto named = std::ranges::find_if(copies, isNamed);
-    if (named != copies.end()) chosen = &*named;
-  }
-  Gpt& newest = *chosen;
+  Gpt& newest = findNewest(disk, copies, damaged);
   // A disk that got the image of a smaller one still has the copy of its earlier table at its end. One that has grown
   // has an older copy of the same table where it used to end, and not every program lets the protective entry follow.
   const auto isRival = [&](const Gpt& other) {
     return other.diskGuid() == newest.diskGuid() && other.array_ != newest.array_;
   };
   const std::uint64_t expected = namesNoPlace ? copies.front().header_.ownSector.value() : places.front();
-  const bool isInPlace = isNamed(newest) || newest.header_.ownSector.value() == expected;
+  const bool isInPlace = newest.header_.ownSector.value() == expected;
   if (newest.age_ == Age::unknown && isInPlace && std::ranges::none_of(copies, isRival)) {
-    const bool isVouchedFor = damaged || (used == 1 && !namesNoPlace) || isNamed(newest);
-    newest.age_ = isVouchedFor ? Age::current : Age::assumed;
+    newest.age_ = (used > 1 || namesNoPlace) && !damaged ? Age::assumed : Age::current;
   }
   return newest;
 }

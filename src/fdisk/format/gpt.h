@@ -14,8 +14,6 @@
 
 namespace Fdisk::Format {
 
-struct MbrSector;
-
 struct GptHeader {
   std::array<char, 8> signature;  // "EFI PART"
   boost::endian::little_uint32_buf_t revision;
@@ -133,7 +131,6 @@ class Gpt {
   static std::optional<Gpt> readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged);
   static std::vector<Gpt> readCopies(SimpleDisk& disk, const std::vector<std::uint64_t>& places);
   static Gpt& findNewest(SimpleDisk& disk, std::vector<Gpt>& copies, const std::optional<Gpt>& damaged);
-  bool hasPartitionsOf(const MbrSector& hybrid) const;
   enum class Age { current, assumed, unknown, older };
   Age compareWithPrimary(SimpleDisk& disk, const std::optional<Gpt>& damaged) const;
   bool sharesEntries() const;

@@ -980,34 +980,24 @@ TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
       0, 64 * MiB, {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4), at(31, 20, ext4), zeroed(1, 33)});
   // Its protective entry doesn't tell where the disk ended.
   const Step asByWindows = shell("printf '\\377\\377\\377\\377' | dd of=$disk bs=1 seek=458 conv=notrunc");
-  // Nor does that of a hybrid MBR, but its partitions tell which copy is the last.
-  const auto hybrid = [](const std::string& entry, bool losesCopy) {
-    return shell("printf '\\200\\0\\0\\0\\203\\0\\0\\0" + entry + "' | dd of=$disk bs=1 seek=462 conv=notrunc" +
-                 (losesCopy ? "; dd if=/dev/zero of=$disk seek=131071 count=1 conv=notrunc" : ""));
-  };
-  const std::string first = "\\0\\010\\0\\0\\0\\240\\0\\0", crossing = "\\0\\120\\0\\0\\0\\360\\0\\0";
   const Step basic = table("label: gpt\\n4M,80M");
   const Step dynamic =
       table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n4M,80M,AF9B60A0-1431-4F62-BC68-3311714A69AD");
   const struct {
     Step former, loss;
     std::string after;
-    bool keepsOtherEntry = true;
-  } cases[] = {
-      {basic, zeroed(1, 1), "gpt 1:1+20 2:21+10 3:31+20"}, {basic, zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"},
-      {basic, asByWindows, "gpt 1:1+20 2:31+20"},          {basic, hybrid(first, false), "gpt 1:1+20 2:21+10 3:31+20"},
-      {basic, hybrid(first, true), "gpt 1:1+20 2:31+20"},  {basic, hybrid(crossing, true), "gpt 1:1+20 2:31+20", false},
-      {dynamic, asByWindows, "gpt 1:1+20 2:31+20"}};
-  for (const auto& [former, loss, after, keepsOtherEntry] : cases) {
+  } cases[] = {{basic, zeroed(1, 1), "gpt 1:1+20 2:21+10 3:31+20"},
+               {basic, zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"},
+               {basic, asByWindows, "gpt 1:1+20 2:31+20"},
+               {dynamic, asByWindows, "gpt 1:1+20 2:31+20"}};
+  for (const auto& [former, loss, after] : cases) {
     DiskImage disk(diskSectors);
     build(disk, {former, image, loss});
-    const std::string besideProtective = "od -An -tx1 -j462 -N16 " + disk.path(), before = outputOf(besideProtective);
     SearchedDisk search(disk.path(), undelete_class::quick);
     EXPECT_EQ(describe(search), "1+20 31+20");
     ASSERT_TRUE(queueChosenPartitions(search.finds));
     EXPECT_EQ(search.commit(), "");
     EXPECT_EQ(describeTable(disk), after);
-    EXPECT_EQ(outputOf(besideProtective) == before, keepsOtherEntry);
   }
 }
 
