@@ -171,11 +171,19 @@ bool hidesDatabase(const Gpt& gpt, Medium& medium) {
   return false;
 }
 
+/// Whether the disk may have got the image of a smaller one since this copy was written. A hybrid MBR doesn't name the
+/// end of its GPT either, but is hardly ever in an image.
+bool isDoubtful(const Gpt& gpt, const MbrSector& sector) {
+  return gpt.isAssumed() && std::ranges::any_of(sector.entries, [](const MbrEntry& entry) {
+           return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
+         });
+}
+
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
 /// database, too.
-bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
+bool isNamedDynamic(const Gpt& gpt, const MbrSector& sector, stddisk& disk) {
   if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
-  if (!gpt.isAssumed()) return true;
+  if (!isDoubtful(gpt, sector)) return true;
   Medium medium(disk);
   using Fdisk::Ldm::LdmDiskType;
   return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
@@ -236,12 +244,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.mbrTable->notesHiddenTypes = canNoteHiddenTypes(sector);
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
-  // A hybrid MBR doesn't name the end of its GPT either, but is hardly ever in an image.
-  const bool namesNoEnd = std::ranges::any_of(sector.entries, [](const MbrEntry& entry) {
-    return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
-  });
-  const bool isOldCopy = gpt && (gpt->mayBeOld() || (gpt->isAssumed() && namesNoEnd));
-  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || isOldCopy);
+  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector))));
   layout.state.namesGpt = wasGpt;
   return layout;
 }
@@ -277,7 +280,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (namesGpt) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
-    if (gpt && isNamedDynamic(*gpt, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
+    if (gpt && isNamedDynamic(*gpt, sector, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
