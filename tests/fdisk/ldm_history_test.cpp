@@ -479,6 +479,25 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
   }
 }
 
+TEST_F(GroupWithAPast, KnowsADiskThatWasOnlyAwaySinceAnotherOneCameBackForANewVolume) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  for (int i = 0; i < 8; ++i) {  // the numbers of stores have gaps by chance
+    SCOPED_TRACE(i);
+    const Volume deleted = make(LdmVolType::Simple, 100, {3});
+    disks.take(2);
+    make(LdmVolType::Simple, 100, {1});
+    disks.putBack(2);
+    make(LdmVolType::Raid5, 512, {1, 2, 3});
+    disks.take(3);
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    disks.putBack(3);
+    ASSERT_FALSE(disks.read().findDiskById(3)->past.hasOwnData());
+  }
+}
+
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatWasDeletedThere) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

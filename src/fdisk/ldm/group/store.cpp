@@ -320,6 +320,7 @@ Common::Error bringUpToDate(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   }
   group.vmdb = onDisk.vmdb;
   group.dbTimestamp = onDisk.dbTimestamp;
+  group.nextLogCommitId = std::max(group.nextLogCommitId, onDisk.nextLogCommitId);  // the next store needs a higher one
   return {};
 }
 
