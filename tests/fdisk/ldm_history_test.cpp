@@ -624,6 +624,23 @@ TEST_F(GroupWithAPast, ReadsVolumesWhoseDisksWereUsedTogetherApartFromTheOthers)
   EXPECT_EQ(std::ranges::count(disks.read().volumes(), own.size, &LdmVolume::size), 5);
 }
 
+TEST_F(GroupWithAPast, ReadsNothingOfAMemberThatDisksWhichWereUsedApartKnowAsOld) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  for (const std::uint32_t id : {1, 4}) disks.take(id);
+  make(LdmVolType::Spanned, 200, {2, 3});  // keeps both apart
+  for (const std::uint32_t id : {2, 3}) disks.take(id);
+  for (const std::uint32_t id : {1, 4}) disks.putBack(id);
+  make(LdmVolType::Simple, 100, {4});
+  const LdmDiskGroup group = disks.read();
+  for (const Fdisk::LdmExtentEntry& piece : group.GetVolumeLayout(*group.records.findRecordByRid(volume.rid))) {
+    if (piece.diskId == 1) disks.image(1).setSector(piece.start, std::vector<std::byte>(sectorSize));
+  }
+  for (const std::uint32_t id : {2, 3}) disks.putBack(id);
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

@@ -250,7 +250,8 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
                    static_cast<unsigned>(subdisk.DiskRID));
         }
         const bool isThere = disk && disk->isUsable() && !disk->past.lostPieces.contains(record->rid);
-        const bool isAsNew = isThere && (hasOthers || hasParity(type)) && current.contains(record->rid);
+        const bool isRedundant = hasOthers || hasParity(type);
+        const bool isAsNew = isThere && isRedundant && current.contains(record->rid);
         LdmExtentEntry extent;
         extent.diskId = disk ? disk->id : 0;
         extent.start = isThere ? disk->pubStart() + subdisk.Start : subdisk.Start;
@@ -258,7 +259,8 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
         extent.volumeOffset = subdisk.VolOff;
         extent.plex = number;
         extent.column = static_cast<std::uint32_t>(column);
-        extent.status = waits || (subdisk.Flags & SubdiskFields::waitsForRebuild);
+        extent.status =
+            waits || (subdisk.Flags & SubdiskFields::waitsForRebuild) || (isRedundant && isContested(record->rid));
         const LdmDiskType state = isAsNew ? LdmDiskType::Dynamic : isThere ? disk->diskType : LdmDiskType::Missing;
         extent.state = static_cast<std::uint32_t>(state);
         layout.push_back(extent);
