@@ -564,6 +564,29 @@ TEST_F(GroupWithAPast, GoesOnWithTheNewerHalfOfAMirrorThatOnlyItsDisksKnow) {
   EXPECT_EQ(VolumeOfGroup(group, *known, disks.sectors()).read(0, 1), newer);
 }
 
+TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhenTheOlderComesBackFirst) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {2});
+  disks.putBack(1);
+  make(LdmVolType::Simple, 100, {1});  // from here on disk 1 knows that its half is old
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  disks.putBack(3);
+  for (int i = 0; i < 4; ++i) make(LdmVolType::Simple, 100, {3});
+  for (const std::uint32_t id : {1, 2}) {
+    disks.putBack(id);
+    make(LdmVolType::Simple, 100, {id}, true);
+  }
+  const LdmDiskGroup group = disks.read();
+  const Vblk* known = group.findVolumeByGuid(guid);
+  ASSERT_TRUE(known);
+  EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -189,8 +189,10 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
   return disks;
 }
 
-/// Whether a disk that was used longer has another half of the same mirror.
+/// Whether another half of the same mirror is newer: the disk itself says so, or one that was used longer has it.
 bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vblk& plex) {
+  const bool hadOthers = ownVolumes.parentOf(plex)->as<VolumeFields>()->NumChild > 1;
+  if (hadOthers && plex.as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy) return true;
   const auto& piece = *ownVolumes.childrenOf(plex).front()->as<SubdiskFields>();
   const std::uint64_t lastStore = group.findDiskByRid(piece.DiskRID)->lastStore;
   return std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
