@@ -417,7 +417,8 @@ void History::write(unsigned number) {
            (isRedundant(shown.at(number).volumeType) || isHealthy(shown.at(number)));
   };
   if (!canBeWritten()) return;
-  const bool splits = stampOf(present) < stampOf(everySlot) && shownVersion_.contains(number);
+  const bool splits = stampOf(present) < stampOf(everySlot) && shownVersion_.contains(number) &&
+                      !volumes.at(number).newest.empty();  // where it was deleted, its old data are nobody's
   const auto isTwin = [&](unsigned one, unsigned two) {
     return one != two && slots_[one].identity != 0 && slots_[one].identity == slots_[two].identity &&
            slots_[one].stamp == slots_[two].stamp;
@@ -447,6 +448,8 @@ void History::write(unsigned number) {
     // Nor could anybody where the store hasn't reached the disk, which stays stalled.
     const auto isLikeTwin = [&](const Place& place) { return hasTwinAmong(members, place.disk); };
     if (std::ranges::any_of(usable_[number], isLikeTwin)) return;
+    const auto isReached = [&](const Place& place) { return slots_[place.disk].stamp == stampOf(present); };
+    if (!isHealthy(shown.at(number)) && !std::ranges::all_of(usable_[number], isReached)) return;
   }
   const unsigned old = shownVersion_[number];
   fill(number);
