@@ -161,7 +161,10 @@ void History::noteStore(std::uint64_t known, std::uint64_t newest) {
     if (std::ranges::any_of(volume.newest,
                             [&, &volume = volume](unsigned each) { return volume.version(each).stamp <= known; }))
       continue;
-    for (const unsigned version : availableVersions(number, present)) {
+    std::set<Place> places = volume.places;
+    places.insert(volume.givenUp.begin(), volume.givenUp.end());
+    for (unsigned version = 1; version <= volume.versions.size(); ++version) {
+      if (!isAvailable(number, version, present, places)) continue;
       if (volume.newest.insert(version).second) volume.version(version).stamp = stampOf(present);
     }
   }
@@ -394,6 +397,7 @@ void History::changeGroup(const Step& step) {
     const auto isGivenUp = [&](const Place& place) {
       return present.contains(place.disk) ? !listed_[step.volume].contains(place) : step.disks.front() == 0;
     };
+    std::ranges::copy_if(volume.places, std::inserter(volume.givenUp, volume.givenUp.end()), isGivenUp);
     std::erase_if(volume.places, isGivenUp);
     // Of two that contradict each other, the user has chosen one.
     if (volume.newest.size() > 1) {
@@ -452,9 +456,10 @@ void History::write(unsigned number) {
     if (!isHealthy(shown.at(number)) && !std::ranges::all_of(usable_[number], isReached)) return;
   }
   const unsigned old = shownVersion_[number];
+  const bool isDeleted = volumes.at(number).newest.empty();
   fill(number);
   // Without the disks that know better, a volume may become two.
-  if (splits) volumes.at(number).newest.insert(old);
+  if (splits && !isDeleted) volumes.at(number).newest.insert(old);
 }
 
 void History::fill(unsigned number) {
@@ -483,14 +488,21 @@ void History::settle() {
   };
   for (const auto& [number, volume] : std::map(shown)) {
     if (!isRedundant(volume.volumeType) || isHealthy(volume) || volumes[number].newest.empty()) continue;
-    if (picked.contains(number)) continue;  // of two old halves, the user still has to take one off
+    if (picked.contains(number)) continue;
     const auto isMissing = [](const auto& piece) { return piece.second.state == LdmExtentEntry::missingDisk; };
     if (std::ranges::any_of(volume.subDisks, isMissing)) continue;  // of a disk that was cleared
     if (!attempt({Act::reactivate, number})) {
       throw Failure{"refused without need", "V" + std::to_string(number) + " can't be reactivated"};
     }
   }
+  const auto isUndecided = [&](unsigned disk) {
+    return std::ranges::any_of(picked, [&](unsigned number) {
+      return shown.contains(number) && !isReadable(shown.at(number)) &&
+             std::ranges::count(listed_[number], disk, &Place::disk) != 0;
+    });
+  };
   for (const unsigned disk : members) {
+    if (isUndecided(disk)) continue;  // of two old halves, the user still has to take one off
     const auto create = [&] { return attempt({Act::create, nextExtra_++, {disk}, unit, LdmVolType::Simple}); };
     if (create()) continue;
     for (const auto& [number, volume] : std::map(shown)) {

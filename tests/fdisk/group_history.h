@@ -25,6 +25,7 @@ struct Volume {
   std::vector<Version> versions;  // the first is 1
   std::set<unsigned> newest;      // several where its disks were used apart, and none once it is deleted
   std::set<Place> places;
+  std::set<Place> givenUp;  // which disks that were away may still take for the volume
 
   Version& version(unsigned number) { return versions[number - 1]; }
 };
