@@ -8,6 +8,7 @@
 #include "engine/bridge/volume_record.h"
 #include "engine/model/holders.h"
 #include "engine/model_support.h"
+#include "fdisk/core/driver.h"
 #include "fdisk/ldm/records.h"
 
 using namespace Fdisk::Old;
@@ -155,5 +156,8 @@ TEST(VolumeMember, IsFoundByItsDisksIdentityAndOfSeveralByItsNumber) {
     SCOPED_TRACE(c.found);
     const VolumeRecord::Member member{.disk = model.disk(c.noted).getNumber(), .identity = c.identity};
     EXPECT_EQ(findDiskOf(member), c.found ? &model.disk(c.found) : nullptr);
+    VolumeRecord request;
+    request.plexes.push_back({.members = {member}});
+    EXPECT_EQ(Fdisk::resultOf([&] { unpackVolumeRecord(request); }).failed(), c.found == 0);
   }
 }

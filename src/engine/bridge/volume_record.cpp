@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "engine/model/model.h"
+#include "fdisk/core_errors.h"
 #include "fdisk/ldm/driver/ldm_simple_disk.h"
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/records.h"
@@ -46,7 +47,8 @@ Parameters unpackVolumeRecord(const VolumeRecord& record) {
   for (std::uint32_t plex = 0; plex < record.plexes.size(); ++plex) {
     for (const VolumeRecord::Member& member : record.plexes[plex].members) {
       const stddisk* disk = findDiskOf(member);
-      requests.push_back({disk ? disk->getNumber() : member.disk, member.count, plex});
+      if (!disk) throw Error(ErrorCode::noDisk);  // another one may have its number by now
+      requests.push_back({disk->getNumber(), member.count, plex});
     }
   }
   Parameters parameters;

@@ -52,7 +52,7 @@ stddisk* findDiskOf(const VolumeRecord::Member& member);
 /// Of a request by "VolumeType", "VolumeSize" and "OpRequest". Null when one is missing; throws for one of another
 /// type.
 std::unique_ptr<VolumeRecord> packVolumeRecord(const Parameters& parameters);
-/// The request again, with the numbers that the disks have now.
+/// The request again, with the numbers that the disks have now. Throws when one of them is gone.
 Parameters unpackVolumeRecord(const VolumeRecord& record);
 std::unique_ptr<VolumeRecord> volumeRecordFromLocation(const LdmLocation& location);
 
