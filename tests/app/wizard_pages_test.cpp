@@ -1,6 +1,7 @@
 // Each page of the wizard, as somebody meets it who can't see it.
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "app/application/recover_app.h"
@@ -35,7 +36,6 @@ class WizardPages : public AppTestOf<recover_app> {
     pump();
   }
 
- private:
   DiskImage disk_{100 * 2048};
 };
 
@@ -96,6 +96,21 @@ TEST_F(WizardPages, AScheduleListsWhatIsQueued) {
   schedule.updateControl();
   const Common::WString text = static_cast<FXQTextView*>(schedule.getControl())->getText();
   EXPECT_THAT(Common::toUtf8(text), testing::AllOf(testing::HasSubstr("photos"), testing::HasSubstr("OLD")));
+}
+
+TEST_F(WizardPages, PromiseThatPartitionsStayOnlyWhereThereAreSome) {
+  const auto promises = [&] {
+    recover_wizard wizard(&app);
+    open(wizard);
+    for (int page = 0; page < 3; ++page) next(wizard);
+    EXPECT_EQ(wizard.getCurrentPage(), recover_wizard::resultPage);
+    return std::ranges::any_of(accessibleThings(wizard), [](const AccessibleThing& thing) {
+      return thing.name.find("now stay as they are") != std::string::npos;
+    });
+  };
+  EXPECT_FALSE(promises());
+  disk_.sfdisk("126976,40960,6");
+  EXPECT_TRUE(promises());
 }
 
 TEST_F(WizardPages, OfferHelpOnlyWhereAnInstallationNamesIt) {

@@ -375,10 +375,11 @@ void recover_wizard::showResultPage() {
   readDisks(*app_, kel::surveyQueuedPartitions);
   const LuProcessor::Computer* disks = pages_->showResult(news().finds);
   const WString unexplained = disks ? describeUnexplainedSpace(news(), *disks) : WString();
-  const auto renamings =
-      disks ? readDisks(*app_, [search = search_->getSearch()] { return search->getRenamings(); }) : std::nullopt;
-  const WString others = !renamings           ? WString()
-                         : renamings->empty() ? catalogueTexts[Text::welcomePromise]
-                                              : describeRenamings(*renamings);
-  pages_->setNotes(resultPage, paragraphs({omissions(), others, unexplained}));
+  const auto describeOthers = [search = search_->getSearch()] {
+    const std::vector<Renaming> renamings = search->getRenamings();
+    const bool allStay = search->hadPartitions() && renamings.empty();
+    return allStay ? WString(catalogueTexts[Text::welcomePromise]) : describeRenamings(renamings);
+  };
+  const auto others = disks ? readDisks(*app_, describeOthers) : std::nullopt;
+  pages_->setNotes(resultPage, paragraphs({omissions(), others.value_or(WString()), unexplained}));
 }

@@ -56,6 +56,7 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   SearchNews getNews();
   /// What the queue makes of the names of partitions that were there already.
   std::vector<Renaming> getRenamings() const { return findRenamings(namesBefore_); }
+  bool hadPartitions() const { return !namesBefore_.empty(); }
 
  private:
   WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
